@@ -94,7 +94,7 @@ class DecoderModule : public Module
 {
 public:
     virtual bool Open(STDecoderOpenRequest &request) = 0;
-    virtual bool Close(STQxEncoderFluid *fluid) = 0;   // null if nothing was converted
+    virtual bool Close(STQxEncoderFluid *conversion) = 0;   // null if nothing was converted
     virtual bool DecodeBlock(STQxAudioBlock &block) = 0;
     virtual bool SetPosition(int64_t frame) = 0;   // from the start of the decode range
     // Removes the named tags of a file, or with no names all of them.
@@ -104,10 +104,10 @@ public:
 class EncoderModule : public Module
 {
 public:
-    virtual bool BeginConversion(STQxEncoderFluid &fluid) = 0;
+    virtual bool BeginConversion(STQxEncoderFluid &conversion) = 0;
     virtual bool EncodeBlock(STQxAudioBlock &block) = 0;
     // Sets writeTags if the worker is to write the tags into the finished file.
-    virtual bool EndConversion(STQxEncoderFluid &fluid, bool &writeTags) = 0;
+    virtual bool EndConversion(STQxEncoderFluid &conversion, bool &writeTags) = 0;
 };
 
 // A live effect (Property::IsLive) gets the audio in blocks, between BeginConversion and EndConversion. Other
@@ -115,12 +115,12 @@ public:
 class DSPModule : public Module
 {
 public:
-    virtual bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) = 0;
+    virtual bool BeginConversion(STQxEncoderFluid &conversion, const XStr &options) = 0;
     virtual bool PassAudioBlock(STQxAudioBlock &block) = 0;
-    virtual bool EndConversion(STQxEncoderFluid &fluid) = 0;
+    virtual bool EndConversion(STQxEncoderFluid &conversion) = 0;
     // Called once for each output file after the block loop, with Error set if the conversion failed. It is
     // not called if the conversion failed before that loop or was cancelled, or if the output was discarded.
-    virtual bool AfterConversion(STQxEncoderFluid &fluid) = 0;
+    virtual bool AfterConversion(STQxEncoderFluid &conversion) = 0;
     // The file holds raw samples, which the effect changes in place.
     virtual bool PassNonLive(const XStr &renderedFile, STQxAudioInfo &info, const XStr &options,
                              const XStr &quitEvent) = 0;

@@ -23,7 +23,10 @@ public:
     const XStr &GetMatchedExtension() const { return extension_; }
 
     bool Open(STDecoderOpenRequest &request) { return Call("Open", &DecoderModule::Open, request); }
-    bool Close(STQxEncoderFluid *fluid = nullptr) { return Call("Close", &DecoderModule::Close, fluid); }
+    bool Close(STQxEncoderFluid *conversion = nullptr)
+    {
+        return Call("Close", &DecoderModule::Close, conversion);
+    }
     bool DecodeBlock(STQxAudioBlock &block)
     {
         return Call("DecodeBlock", &DecoderModule::DecodeBlock, block);
@@ -50,17 +53,17 @@ class clQxEncoder : public ModuleHandle<EncoderModule>
 public:
     bool Load(std::wstring_view name);   // ignores case and apostrophes
 
-    bool BeginConversion(STQxEncoderFluid &fluid)
+    bool BeginConversion(STQxEncoderFluid &conversion)
     {
-        return Call("BeginConversion", &EncoderModule::BeginConversion, fluid);
+        return Call("BeginConversion", &EncoderModule::BeginConversion, conversion);
     }
     bool EncodeBlock(STQxAudioBlock &block)
     {
         return Call("EncodeBlock", &EncoderModule::EncodeBlock, block);
     }
-    bool EndConversion(STQxEncoderFluid &fluid, bool &writeTags)
+    bool EndConversion(STQxEncoderFluid &conversion, bool &writeTags)
     {
-        return Call("EndConversion", &EncoderModule::EndConversion, fluid, writeTags);
+        return Call("EndConversion", &EncoderModule::EndConversion, conversion, writeTags);
     }
 };
 
@@ -70,21 +73,21 @@ public:
     bool LoadByName(std::wstring_view name);   // or the path of a plug-in
     bool Create(const STNStdReport &report);
 
-    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options)
+    bool BeginConversion(STQxEncoderFluid &conversion, const XStr &options)
     {
-        return Call("BeginConversion", &DSPModule::BeginConversion, fluid, options);
+        return Call("BeginConversion", &DSPModule::BeginConversion, conversion, options);
     }
     bool PassAudioBlock(STQxAudioBlock &block)
     {
         return Call("PassAudioBlock", &DSPModule::PassAudioBlock, block);
     }
-    bool EndConversion(STQxEncoderFluid &fluid)
+    bool EndConversion(STQxEncoderFluid &conversion)
     {
-        return Call("EndConversion", &DSPModule::EndConversion, fluid);
+        return Call("EndConversion", &DSPModule::EndConversion, conversion);
     }
-    bool AfterConversion(STQxEncoderFluid &fluid)
+    bool AfterConversion(STQxEncoderFluid &conversion)
     {
-        return Call("AfterConversion", &DSPModule::AfterConversion, fluid);
+        return Call("AfterConversion", &DSPModule::AfterConversion, conversion);
     }
     bool PassNonLive(const XStr &renderedFile, STQxAudioInfo &info, const XStr &options,
                      const XStr &quitEvent)

@@ -32,14 +32,14 @@ XStr FindRoot(const XListElementValue &options)
     return location.resolve() ? location.url() : root;
 }
 
-XStr MakeTargetPath(const XListElementValue &options, const XStr &root, const STQxEncoderFluid &fluid)
+XStr MakeTargetPath(const XListElementValue &options, const XStr &root, const STQxEncoderFluid &conversion)
 {
-    const XStr title = GetFileTitle(fluid.Source), extension = GetFileExtension(fluid.Source);
+    const XStr title = GetFileTitle(conversion.Source), extension = GetFileExtension(conversion.Source);
     NTag tags, properties;
-    tags.FromRaw(fluid.TagData);
-    properties.FromRaw(fluid.PropsData);
-    const NTag variables = NamingVariablesToMoveFile(fluid.Source, fluid.Source, tags, properties,
-                                                     fluid.Info ? *fluid.Info : STQxAudioInfo());
+    tags.FromRaw(conversion.TagData);
+    properties.FromRaw(conversion.PropsData);
+    const NTag variables = NamingVariablesToMoveFile(conversion.Source, conversion.Source, tags, properties,
+                                                     conversion.Info ? *conversion.Info : STQxAudioInfo());
 
     const XStr pattern = options.Value(L"naming", L"[artist]/[artist] - [album] - [track] - [title]");
     XStr name = ExpandNamingPattern(pattern, variables, {}, true);
@@ -216,15 +216,15 @@ void clEncoder_ArrangeAudio::PlanOutputs(const XListElementValue &options, STPla
             ListReplaceableTargets(options, MakeTargetPath(options, root, planned.Conversion)));
 }
 
-bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &fluid)
+bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &conversion)
 {
-    const XStr &source = fluid.Source;
+    const XStr &source = conversion.Source;
     if (source.EndsWith(JoinListExtension, true))
         return Fail(L"Joined files can't be arranged: each gets a place of its own.");
     const XStr root = FindRoot(options_);
     if (root.IsEmpty())
         return Fail(XStr::Printf(L"Cannot resolve output folder: %s", options_.Value(L"rootfriendly")));
-    const XStr target = MakeTargetPath(options_, root, fluid);
+    const XStr target = MakeTargetPath(options_, root, conversion);
 
     // A batch replaces files only at its end, after all other files have been moved.
     ReplaceableFiles replaceable;

@@ -12,7 +12,7 @@ class clEncoder_ArrangeAudio : public clEncoder_TagOnly
 protected:
     const EncoderDescription &Describe() const override;
     void PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) override;
-    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Begin(STQxEncoderFluid &conversion) override;
 };
 
 // "_ArrangeAudio": at the end of a batch, moves the files whose new names were taken. Some of these names

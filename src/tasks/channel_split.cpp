@@ -47,27 +47,27 @@ void clEncoder_ChannelSplit::PlanOutputs(const XListElementValue &options, STPla
                                 planned);
 }
 
-bool clEncoder_ChannelSplit::Begin(STQxEncoderFluid &fluid)
+bool clEncoder_ChannelSplit::Begin(STQxEncoderFluid &conversion)
 {
     const ChosenEncoder encoder(options_);
     if (encoder.Name.IsEmpty())
         return Fail(L"Error encoder not specified.");
-    ChildConversion conversion;
-    conversion.Encoder = encoder.Name;
-    conversion.Options = encoder.Settings;
-    conversion.Tags = encoder.MakeTags(fluid);
-    conversion.Format = source_;
-    conversion.Format.SetChannels(1);
-    conversion.LengthMs = fluid.Info->Lengthmsec;
-    conversion.QuitEvent = quitEvent_;
+    ChildConversion child;
+    child.Encoder = encoder.Name;
+    child.Options = encoder.Settings;
+    child.Tags = encoder.MakeTags(conversion);
+    child.Format = source_;
+    child.Format.SetChannels(1);
+    child.LengthMs = conversion.Info->Lengthmsec;
+    child.QuitEvent = quitEvent_;
     channels_.clear();
-    if (!files_.Begin(fluid.FinalDestination))
-        return Fail(L"Error: Unable to create a folder beside '" + fluid.FinalDestination + L"' : " +
+    if (!files_.Begin(conversion.FinalDestination))
+        return Fail(L"Error: Unable to create a folder beside '" + conversion.FinalDestination + L"' : " +
                     GetLastErrorText());
     for (int i = 0; i < source_->nChannels; ++i) {
-        conversion.Output = files_.Add(encoder.MakePath(
-            fluid.FinalDestination, ChannelSuffix(options_.IntValue(L"naming"), source_, i)));
-        if (!channels_.emplace_back(std::make_unique<clChildConverterQueued>())->Start(conversion, report_))
+        child.Output = files_.Add(encoder.MakePath(conversion.FinalDestination,
+                                                   ChannelSuffix(options_.IntValue(L"naming"), source_, i)));
+        if (!channels_.emplace_back(std::make_unique<clChildConverterQueued>())->Start(child, report_))
             return false;
     }
     return true;
@@ -89,12 +89,13 @@ bool clEncoder_ChannelSplit::Encode(XAudioBlock &audio, STQxAudioBlock &)
     return true;
 }
 
-bool clEncoder_ChannelSplit::End(STQxEncoderFluid &fluid)
+bool clEncoder_ChannelSplit::End(STQxEncoderFluid &conversion)
 {
-    const bool areComplete =
-        !fluid.Error && std::ranges::all_of(channels_, [](const auto &channel) { return channel->Finish(); });
+    const bool areComplete = !conversion.Error && std::ranges::all_of(channels_, [](const auto &channel) {
+        return channel->Finish();
+    });
     channels_.clear();
-    const bool arePlaced = areComplete && (fluid.DropsOutput || files_.Place(fluid, report_));
+    const bool arePlaced = areComplete && (conversion.DropsOutput || files_.Place(conversion, report_));
     files_.Clear();
     return arePlaced;
 }

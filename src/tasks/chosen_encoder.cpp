@@ -21,10 +21,10 @@ int64_t ChosenEncoder::EstimateFileSize(const STQxAudioInfo &info, int64_t lengt
                : 0;
 }
 
-NTag ChosenEncoder::MakeTags(const STQxEncoderFluid &fluid) const
+NTag ChosenEncoder::MakeTags(const STQxEncoderFluid &conversion) const
 {
     NTag tags;
-    tags.FromRaw(fluid.TagData);
+    tags.FromRaw(conversion.TagData);
     const XStr old = tags.TakeValue(L"Encoder Settings");
     if (!old.IsEmpty() && !Settings.IsEmpty())
         tags.Add(L"Encoder Settings", Settings);

@@ -14,7 +14,7 @@ struct ChosenEncoder {
     int64_t EstimateFileSize(const STQxAudioInfo &info, int64_t lengthMs) const;   // 0: unknown
     // Returns the tags of the conversion. If they contain "Encoder Settings", it is set to those of this
     // encoder.
-    NTag MakeTags(const STQxEncoderFluid &fluid) const;
+    NTag MakeTags(const STQxEncoderFluid &conversion) const;
     // "Song-001.flac" for the destination "Song.IGNORE" and the suffix "-001".
     XStr MakePath(const XStr &destination, const XStr &suffix) const;
     // Adds the file and all files that the encoder writes in addition.

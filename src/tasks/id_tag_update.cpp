@@ -13,15 +13,15 @@ void clEncoder_IDTagUpdate::PlanOutputs(const XListElementValue &options, STPlan
         planned.Files.Add(art);
 }
 
-bool clEncoder_IDTagUpdate::Begin(STQxEncoderFluid &fluid)
+bool clEncoder_IDTagUpdate::Begin(STQxEncoderFluid &conversion)
 {
     clQxDecoder format;
     STDecoderOpenRequest request;
-    request.FileName = fluid.Source;
+    request.FileName = conversion.Source;
     request.Flags = STDecoderOpenRequest::IDTags;
-    if (!LoadDecoderForFile(fluid.Source, format, report_))
+    if (!LoadDecoderForFile(conversion.Source, format, report_))
         return Fail(L"ID Tag Update: Error cannot find tag reader for file, codec installed?");
-    if (!CheckTagsAreWritable(fluid.Source, report_))
+    if (!CheckTagsAreWritable(conversion.Source, report_))
         return false;
     // For a file without tags, TagData contains an empty list. If TagData has no bytes at all, the tags can't
     // be read.
@@ -32,19 +32,19 @@ bool clEncoder_IDTagUpdate::Begin(STQxEncoderFluid &fluid)
     NTag before;
     before.FromRaw(request.TagData);
     NTag tags = before;
-    ApplyTagRules(tags, options_, fluid.Source, fluid.Source, report_, fluid.Replaceable);
+    ApplyTagRules(tags, options_, conversion.Source, conversion.Source, report_, conversion.Replaceable);
 
     FileTimes times;
-    const bool keepsTimes = options_.Contains(L"preservefiletime") && GetFileTimes(fluid.Source, times);
+    const bool keepsTimes = options_.Contains(L"preservefiletime") && GetFileTimes(conversion.Source, times);
     // If the user keeps only some fields, all other data is removed, even if it is never displayed.
     const bool replacesAll = options_.Contains(L"delall0") || options_.Contains(L"delexcept0");
     const TagChanges changes = CompareTags(before, tags);
-    const bool written = replacesAll ? ReplaceFileTags(fluid.Source, tags, report_)
-                                     : ChangeFileTags(fluid.Source, changes, report_);
+    const bool written = replacesAll ? ReplaceFileTags(conversion.Source, tags, report_)
+                                     : ChangeFileTags(conversion.Source, changes, report_);
     if (!written)
         return Fail(L"ID Tag Update: Error writing new ID Tags");
-    ReportLostFields(fluid.Source, changes.Written, report_);
+    ReportLostFields(conversion.Source, changes.Written, report_);
     if (keepsTimes)
-        SetFileTimes(fluid.Source, times);
+        SetFileTimes(conversion.Source, times);
     return true;
 }

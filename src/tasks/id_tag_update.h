@@ -7,5 +7,5 @@ class clEncoder_IDTagUpdate : public clEncoder_TagOnly
 {
 protected:
     void PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) override;
-    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Begin(STQxEncoderFluid &conversion) override;
 };

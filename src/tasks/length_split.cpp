@@ -51,15 +51,15 @@ void clEncoder_LengthSplit::PlanOutputs(const XListElementValue &options, STPlan
     }
 }
 
-bool clEncoder_LengthSplit::Begin(STQxEncoderFluid &fluid)
+bool clEncoder_LengthSplit::Begin(STQxEncoderFluid &conversion)
 {
     encoder_ = ChosenEncoder(options_);
     if (encoder_.Name.IsEmpty())
         return Fail(L"Error encoder not specified.");
-    destination_ = fluid.FinalDestination;
+    destination_ = conversion.FinalDestination;
     conversion_.Encoder = encoder_.Name;
     conversion_.Options = encoder_.Settings;
-    conversion_.Tags = encoder_.MakeTags(fluid);
+    conversion_.Tags = encoder_.MakeTags(conversion);
     conversion_.Format = source_;
     conversion_.LengthMs = PieceLengthMs(options_);
     conversion_.QuitEvent = quitEvent_;
@@ -104,11 +104,11 @@ bool clEncoder_LengthSplit::Encode(XAudioBlock &audio, STQxAudioBlock &)
     return true;
 }
 
-bool clEncoder_LengthSplit::End(STQxEncoderFluid &fluid)
+bool clEncoder_LengthSplit::End(STQxEncoderFluid &conversion)
 {
-    const bool isComplete = !fluid.Error && FinishPiece();
+    const bool isComplete = !conversion.Error && FinishPiece();
     piece_.reset();   // discards an incomplete piece
-    const bool arePlaced = isComplete && (fluid.DropsOutput || files_.Place(fluid, report_));
+    const bool arePlaced = isComplete && (conversion.DropsOutput || files_.Place(conversion, report_));
     files_.Clear();
     return arePlaced;
 }

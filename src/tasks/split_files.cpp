@@ -27,20 +27,20 @@ XStr SplitFiles::Add(const XStr &path)
     return folder_ + GetFileName(path);
 }
 
-bool SplitFiles::Place(STQxEncoderFluid &fluid, const STNStdReport &report)
+bool SplitFiles::Place(STQxEncoderFluid &conversion, const STNStdReport &report)
 {
     NTag properties;
-    properties.FromRaw(fluid.PropsData);
+    properties.FromRaw(conversion.PropsData);
     int number = 0;
     for (const XStr &path : paths_) {
-        const XStr placed = PlaceWithCompanions(folder_ + GetFileName(path), path, fluid.Replaceable);
+        const XStr placed = PlaceWithCompanions(folder_ + GetFileName(path), path, conversion.Replaceable);
         if (placed.IsEmpty()) {
             StdReportError(FormatPlacingError(path), report);
             break;
         }
         properties.Add(XStr::Printf(L"FileName%d", ++number), placed);
     }
-    fluid.PropsData = properties.ToRaw();
+    conversion.PropsData = properties.ToRaw();
     return number == std::ssize(paths_);
 }
 

@@ -16,7 +16,7 @@ public:
     XStr Add(const XStr &path);                          // returns where to write the file
     // Moves the files to their destination. If another file has the name, the next free name is used. Adds
     // the paths to the properties of the conversion.
-    [[nodiscard]] bool Place(STQxEncoderFluid &fluid, const STNStdReport &report);
+    [[nodiscard]] bool Place(STQxEncoderFluid &conversion, const STNStdReport &report);
     void Clear();
 
 private:

@@ -7,5 +7,5 @@
 class clEncoder_TagFromFilename : public clEncoder_TagOnly
 {
 protected:
-    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Begin(STQxEncoderFluid &conversion) override;
 };

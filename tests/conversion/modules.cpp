@@ -35,11 +35,11 @@ public:
 class Spoil : public clDSP
 {
 public:
-    bool AfterConversion(STQxEncoderFluid &fluid) override
+    bool AfterConversion(STQxEncoderFluid &conversion) override
     {
         XFile file;
-        return !fluid.Destination.Contains(L"spoilt") ||
-               (file.OpenAlways(fluid.Destination) && file.WriteAt(file.GetSize() / 2, "broken", 6));
+        return !conversion.Destination.Contains(L"spoilt") ||
+               (file.OpenAlways(conversion.Destination) && file.WriteAt(file.GetSize() / 2, "broken", 6));
     }
 };
 

@@ -132,10 +132,10 @@ TEST(Effects, DoNotDependOnTheBlockSize)
         STQxAudioInfo info;
         XWaveFormat(2, 8000, 24).CopyToExtensible(info.WFXEx);
         info.Lengthmsec = 500;
-        STQxEncoderFluid fluid;
-        fluid.Info = &info;
+        STQxEncoderFluid conversion;
+        conversion.Info = &info;
         clQxDSP effect;
-        EXPECT_TRUE(LoadDSP(name, effect, {}) && effect.BeginConversion(fluid, options));
+        EXPECT_TRUE(LoadDSP(name, effect, {}) && effect.BeginConversion(conversion, options));
         XMem input = audio, output;
         STQxAudioBlock block;
         for (size_t done = 0; !block.Last; done += frames * 6) {

@@ -13,14 +13,14 @@ class TagProcessing : public clDSP
 {
 public:
     // Adds a tag, and another one with the other options that it received.
-    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) override
+    bool BeginConversion(STQxEncoderFluid &conversion, const XStr &options) override
     {
         NTag tags;
-        tags.FromRaw(fluid.TagData);
+        tags.FromRaw(conversion.TagData);
         const XListElementValue asked(options);
         tags.SetValue(L"mood", asked.Value(L"mood"));
         tags.SetValue(L"asked", options);
-        fluid.TagData = tags.ToRaw();
+        conversion.TagData = tags.ToRaw();
         return true;
     }
 };

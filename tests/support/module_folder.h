@@ -62,21 +62,21 @@ public:
         STDecoderOpenRequest source;
         if (!Open(decoder, from, source) || !LoadEncoder(encoderName, encoder, report_))
             return false;
-        STQxEncoderFluid fluid;
-        fluid.Source = source.FileName;
-        fluid.Destination = fluid.FinalDestination = Path(to);
-        fluid.Args = options;
-        fluid.Info = &source.Info;
-        fluid.TagData = source.TagData;
-        fluid.PropsData = source.PropsData;
-        bool converted = encoder.BeginConversion(fluid), writeTags = false;
+        STQxEncoderFluid conversion;
+        conversion.Source = source.FileName;
+        conversion.Destination = conversion.FinalDestination = Path(to);
+        conversion.Args = options;
+        conversion.Info = &source.Info;
+        conversion.TagData = source.TagData;
+        conversion.PropsData = source.PropsData;
+        bool converted = encoder.BeginConversion(conversion), writeTags = false;
         for (STQxAudioBlock block; converted && !block.Last;) {
             block = {};
             converted = decoder.DecodeBlock(block) && encoder.EncodeBlock(block);
         }
-        converted = decoder.Close(&fluid) && converted;
-        converted = encoder.EndConversion(fluid, writeTags) && converted;
-        for (const STQxEncoderFluid::Companion &file : fluid.Companions)
+        converted = decoder.Close(&conversion) && converted;
+        converted = encoder.EndConversion(conversion, writeTags) && converted;
+        for (const STQxEncoderFluid::Companion &file : conversion.Companions)
             file.Written.IsEmpty() ? DeleteFile(file.Final) : RenameFile(file.Written, file.Final);
         NTag tags;
         tags.FromRaw(source.TagData);

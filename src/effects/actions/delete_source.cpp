@@ -16,14 +16,14 @@ namespace
 {
 
 // Lists all files that were created from the source: some encoders write several.
-XStrList ListOutputs(const STQxEncoderFluid &fluid, const NTag &properties)
+XStrList ListOutputs(const STQxEncoderFluid &conversion, const NTag &properties)
 {
     XStrList outputs;
-    outputs.Add(fluid.Destination);
+    outputs.Add(conversion.Destination);
     for (const STInternalTag &property : properties.Tags)
         if (property.Name.StartsWith(L"FileName") && property.Name.Mid(9).ToInt64() > 0)
             outputs.Add(property.Value);
-    for (const STQxEncoderFluid::Companion &file : fluid.Companions)
+    for (const STQxEncoderFluid::Companion &file : conversion.Companions)
         if (FileExists(file.Final))
             outputs.Add(file.Final);
     return outputs;
@@ -57,24 +57,24 @@ bool clDSP_DeleteSourceFile::Get(std::wstring_view name, STModuleValue &value)
     return name == Property::DeletesSource || name == Property::RunsLast || clDSP::Get(name, value);
 }
 
-bool clDSP_DeleteSourceFile::BeginConversion(STQxEncoderFluid &fluid, const XStr &optionText)
+bool clDSP_DeleteSourceFile::BeginConversion(STQxEncoderFluid &conversion, const XStr &optionText)
 {
     source_ = {};
-    source_.Add(fluid.Source);
+    source_.Add(conversion.Source);
     const XListElementValue options(optionText);
     recycles_ = options.Contains(L"recycle");
     removesEmptyFolders_ = options.Contains(L"removeemptyfolders");
     return true;
 }
 
-bool clDSP_DeleteSourceFile::AfterConversion(STQxEncoderFluid &fluid)
+bool clDSP_DeleteSourceFile::AfterConversion(STQxEncoderFluid &conversion)
 {
-    const XStr &source = fluid.Source;
-    if (fluid.Error || source.Length() < 4 || !FileExists(source))
+    const XStr &source = conversion.Source;
+    if (conversion.Error || source.Length() < 4 || !FileExists(source))
         return true;
     NTag properties;
-    properties.FromRaw(fluid.PropsData);
-    const XStrList outputs = ListOutputs(fluid, properties);
+    properties.FromRaw(conversion.PropsData);
+    const XStrList outputs = ListOutputs(conversion, properties);
     const auto isSeparateCopy = [&](const XStr &output) {
         return IsRealOutput(output) && GetFileSize(output) > 0 && !IsSameFile(output, source);
     };
@@ -85,7 +85,7 @@ bool clDSP_DeleteSourceFile::AfterConversion(STQxEncoderFluid &fluid)
     if (!source_.Contains(source))
         return ReportKeptSource(source, L"it was changed during the conversion");
     if (!std::ranges::all_of(outputs, SyncWithFolder))
-        return Fail(L"Error writing '" + fluid.Destination + L"' to its disk: " + GetLastErrorText());
+        return Fail(L"Error writing '" + conversion.Destination + L"' to its disk: " + GetLastErrorText());
     if (!(recycles_ ? MoveFilesToTrash({source.c_str()}) : DeleteFile(source)))
         return ReportKeptSource(source,
                                 recycles_ ? XStr(L"it could not be moved to the trash") : GetLastErrorText());

@@ -9,8 +9,8 @@ class clDSP_DeleteSourceFile : public clDSP
 {
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override;
-    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) override;
-    bool AfterConversion(STQxEncoderFluid &fluid) override;
+    bool BeginConversion(STQxEncoderFluid &conversion, const XStr &options) override;
+    bool AfterConversion(STQxEncoderFluid &conversion) override;
 
 private:
     bool ReportKeptSource(const XStr &source, const XStr &why) const;

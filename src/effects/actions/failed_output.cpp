@@ -6,10 +6,10 @@
 #include "naming/variables.h"
 
 // An output that has replaced its source is the only copy of the music, so it is not touched.
-static bool HasFailedOutput(const STQxEncoderFluid &fluid)
+static bool HasFailedOutput(const STQxEncoderFluid &conversion)
 {
-    return fluid.Error && IsRealOutput(fluid.Destination) && FileExists(fluid.Destination) &&
-           !IsSameFile(fluid.Destination, fluid.Source);
+    return conversion.Error && IsRealOutput(conversion.Destination) && FileExists(conversion.Destination) &&
+           !IsSameFile(conversion.Destination, conversion.Source);
 }
 
 // Removes the folder at the start of a pattern and returns it: the output's own folder, or one that the user
@@ -37,25 +37,28 @@ bool clDSP_MoveDestOnError::BeginConversion(STQxEncoderFluid &, const XStr &opti
     return true;
 }
 
-bool clDSP_MoveDestOnError::AfterConversion(STQxEncoderFluid &fluid)
+bool clDSP_MoveDestOnError::AfterConversion(STQxEncoderFluid &conversion)
 {
-    if (!HasFailedOutput(fluid))
+    if (!HasFailedOutput(conversion))
         return true;
-    const XStr name = GetFinalOutputPath(fluid), &output = IsRealOutput(name) ? name : fluid.Destination;
-    const XStr target = BuildErrorDestinationPath(fluid, output);
-    if (IsSameFile(target, output) || IsSameFile(target, fluid.Source))
+    const XStr name = GetFinalOutputPath(conversion),
+               &output = IsRealOutput(name) ? name : conversion.Destination;
+    const XStr target = BuildErrorDestinationPath(conversion, output);
+    if (IsSameFile(target, output) || IsSameFile(target, conversion.Source))
         return true;
     return (CreateFolderPath(GetParentFolder(target)) &&
-            !PlaceFileUnderFreeName(fluid.Destination, target).IsEmpty()) ||
+            !PlaceFileUnderFreeName(conversion.Destination, target).IsEmpty()) ||
            Fail(L"Error moving the failed file to '" + target + L"' : " + GetLastErrorText());
 }
 
-XStr clDSP_MoveDestOnError::BuildErrorDestinationPath(const STQxEncoderFluid &fluid, const XStr &output) const
+XStr clDSP_MoveDestOnError::BuildErrorDestinationPath(const STQxEncoderFluid &conversion,
+                                                      const XStr &output) const
 {
     NTag tags, properties;
-    tags.FromRaw(fluid.TagData);
-    properties.FromRaw(fluid.PropsData);
-    const NTag variables = NamingVariablesToMoveFile(output, fluid.Source, tags, properties, *fluid.Info);
+    tags.FromRaw(conversion.TagData);
+    properties.FromRaw(conversion.PropsData);
+    const NTag variables =
+        NamingVariablesToMoveFile(output, conversion.Source, tags, properties, *conversion.Info);
     XStr root = EnsureTrailingSlash(root_);
     const XStr folder = ExtractFixedFolder(root, output);
     XStr name = ExpandNamingPattern(root + naming_, variables, {}, true);
@@ -64,9 +67,9 @@ XStr clDSP_MoveDestOnError::BuildErrorDestinationPath(const STQxEncoderFluid &fl
     return AppendSafePath(folder, name) + GetFileExtension(output);
 }
 
-bool clDSP_DeleteDestOnError::AfterConversion(STQxEncoderFluid &fluid)
+bool clDSP_DeleteDestOnError::AfterConversion(STQxEncoderFluid &conversion)
 {
-    if (HasFailedOutput(fluid))
-        DeleteFile(fluid.Destination);
+    if (HasFailedOutput(conversion))
+        DeleteFile(conversion.Destination);
     return true;
 }

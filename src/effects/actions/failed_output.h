@@ -9,11 +9,11 @@
 class clDSP_MoveDestOnError : public clDSP
 {
 public:
-    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) override;
-    bool AfterConversion(STQxEncoderFluid &fluid) override;
+    bool BeginConversion(STQxEncoderFluid &conversion, const XStr &options) override;
+    bool AfterConversion(STQxEncoderFluid &conversion) override;
 
 private:
-    XStr BuildErrorDestinationPath(const STQxEncoderFluid &fluid, const XStr &output) const;
+    XStr BuildErrorDestinationPath(const STQxEncoderFluid &conversion, const XStr &output) const;
 
     XStr root_;
     XStr naming_;
@@ -23,5 +23,5 @@ private:
 class clDSP_DeleteDestOnError : public clDSP
 {
 public:
-    bool AfterConversion(STQxEncoderFluid &fluid) override;
+    bool AfterConversion(STQxEncoderFluid &conversion) override;
 };

@@ -67,10 +67,10 @@ bool clDSP_FolderJpgPreserve::BeginConversion(STQxEncoderFluid &, const XStr &op
     return true;
 }
 
-bool clDSP_FolderJpgPreserve::AfterConversion(STQxEncoderFluid &fluid)
+bool clDSP_FolderJpgPreserve::AfterConversion(STQxEncoderFluid &conversion)
 {
-    if (!batchId_ && !fluid.Error && FileExists(fluid.Destination))
-        Preserve(options_, fluid.Source, fluid.Destination, fluid.Replaceable);
+    if (!batchId_ && !conversion.Error && FileExists(conversion.Destination))
+        Preserve(options_, conversion.Source, conversion.Destination, conversion.Replaceable);
     return true;
 }
 

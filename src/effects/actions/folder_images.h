@@ -9,8 +9,8 @@ class clDSP_FolderJpgPreserve : public clDSP
 {
 public:
     bool Set(std::wstring_view name, STModuleValue &value) override;
-    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) override;
-    bool AfterConversion(STQxEncoderFluid &fluid) override;
+    bool BeginConversion(STQxEncoderFluid &conversion, const XStr &options) override;
+    bool AfterConversion(STQxEncoderFluid &conversion) override;
 
 protected:
     void PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) const override;

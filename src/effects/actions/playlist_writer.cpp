@@ -65,18 +65,18 @@ bool clDSP_PlaylistWriter::Set(std::wstring_view name, STModuleValue &value)
 }
 
 // Some encoders write several files. Their lengths are read from the files.
-bool clDSP_PlaylistWriter::AfterConversion(STQxEncoderFluid &fluid)
+bool clDSP_PlaylistWriter::AfterConversion(STQxEncoderFluid &conversion)
 {
-    if (!batchId_ || fluid.Error || !IsRealOutput(fluid.Destination))
+    if (!batchId_ || conversion.Error || !IsRealOutput(conversion.Destination))
         return true;
     NTag tags;
-    tags.FromRaw(fluid.TagData);
+    tags.FromRaw(conversion.TagData);
     tags = NamingVariablesFromTags(tags);
-    const int64_t lengthMs = fluid.Destination == fluid.FinalDestination
-                                 ? fluid.Info->Lengthmsec
-                                 : QXMediaFileInfo::readLiteInfoFromFile(fluid.Destination).lengthMS();
+    const int64_t lengthMs = conversion.Destination == conversion.FinalDestination
+                                 ? conversion.Info->Lengthmsec
+                                 : QXMediaFileInfo::readLiteInfoFromFile(conversion.Destination).lengthMS();
     tags.SetValue(L"LenMS", XStr::FromInt64(lengthMs));
-    return BatchRecords(batchId_, TagRecords).Append(fluid.Destination, std::move(tags)) ||
+    return BatchRecords(batchId_, TagRecords).Append(conversion.Destination, std::move(tags)) ||
            Fail(L"Error noting the file for the playlist: " + GetLastErrorText());
 }
 

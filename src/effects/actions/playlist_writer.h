@@ -10,7 +10,7 @@ class clDSP_PlaylistWriter : public clDSP
 {
 public:
     bool Set(std::wstring_view name, STModuleValue &value) override;
-    bool AfterConversion(STQxEncoderFluid &fluid) override;
+    bool AfterConversion(STQxEncoderFluid &conversion) override;
 
 protected:
     void PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) const override;

@@ -8,23 +8,24 @@
 #include "naming/variables.h"
 
 static void ExpandRunExternalCommandLine(ShellCommand &command, const XStr &pattern,
-                                         const STQxEncoderFluid &fluid)
+                                         const STQxEncoderFluid &conversion)
 {
     NTag tags;
-    tags.FromRaw(fluid.TagData);
+    tags.FromRaw(conversion.TagData);
     NTag variables = NamingVariablesFromTags(tags);
     for (STInternalTag &variable : variables.Tags)
         variable.Value.Replace(L"\"", L"'");
     // If an encoder writes several files, FinalDestination is only a placeholder.
-    const XStr &output = IsRealOutput(fluid.FinalDestination) ? fluid.FinalDestination : fluid.Destination;
+    const XStr &output =
+        IsRealOutput(conversion.FinalDestination) ? conversion.FinalDestination : conversion.Destination;
     if (pattern.Contains(L"[unique]", true))
         NamingAddUniqueVariable(variables);
     variables.Add(L"extension", GetFileExtension(output).Mid(2));
-    NamingAddDateVariables(variables, fluid.Source);
-    NamingAddAudioInfoVariables(variables, *fluid.Info);
+    NamingAddDateVariables(variables, conversion.Source);
+    NamingAddAudioInfoVariables(variables, *conversion.Info);
     const XStrList files = {L"[outfile]", L"[outfilelong]", L"[infile]", L"[infilelong]"};
     for (const XStr &name : files)
-        variables.SetValue(name, name.StartsWith(L"[out") ? output : fluid.Source);
+        variables.SetValue(name, name.StartsWith(L"[out") ? output : conversion.Source);
     command.AppendPattern(pattern, variables, files);
 }
 
@@ -38,19 +39,19 @@ bool clDSP_RunExternal::Set(std::wstring_view name, STModuleValue &value)
     return RunIfDue(AfterBatch, nullptr);
 }
 
-bool clDSP_RunExternal::BeginConversion(STQxEncoderFluid &fluid, const XStr &options)
+bool clDSP_RunExternal::BeginConversion(STQxEncoderFluid &conversion, const XStr &options)
 {
     options_ = XListElementValue(options);
-    return RunIfDue(BeforeFile, &fluid);
+    return RunIfDue(BeforeFile, &conversion);
 }
 
-bool clDSP_RunExternal::AfterConversion(STQxEncoderFluid &fluid)
+bool clDSP_RunExternal::AfterConversion(STQxEncoderFluid &conversion)
 {
-    return RunIfDue(AfterFile, &fluid);
+    return RunIfDue(AfterFile, &conversion);
 }
 
 // The exit status of the command is ignored.
-bool clDSP_RunExternal::RunIfDue(When now, const STQxEncoderFluid *fluid) const
+bool clDSP_RunExternal::RunIfDue(When now, const STQxEncoderFluid *conversion) const
 {
     const XStr program = options_.Value(L"prog"), line = ShowQuotes(options_.Value(L"cli"), L"{qtD}");
     if (options_.IntValue(L"when") != now || (program.IsEmpty() && line.IsEmpty()))
@@ -64,7 +65,7 @@ bool clDSP_RunExternal::RunIfDue(When now, const STQxEncoderFluid *fluid) const
     ShellCommand command;
     command.AppendLiteral(program);
     command.AppendTyped(L" ");
-    fluid ? ExpandRunExternalCommandLine(command, line, *fluid) : command.AppendTyped(line);
+    conversion ? ExpandRunExternalCommandLine(command, line, *conversion) : command.AppendTyped(line);
     StdReportDebug(L"Command Line: " + command.Line(), report_);
 
     XWorkerProcess shell;

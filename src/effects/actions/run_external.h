@@ -11,12 +11,12 @@ class clDSP_RunExternal : public clDSP
 {
 public:
     bool Set(std::wstring_view name, STModuleValue &value) override;
-    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) override;
-    bool AfterConversion(STQxEncoderFluid &fluid) override;
+    bool BeginConversion(STQxEncoderFluid &conversion, const XStr &options) override;
+    bool AfterConversion(STQxEncoderFluid &conversion) override;
 
 private:
     enum When { AfterFile, AfterBatch, BeforeFile };
-    bool RunIfDue(When now, const STQxEncoderFluid *fluid) const;
+    bool RunIfDue(When now, const STQxEncoderFluid *conversion) const;
     void WaitFor(XWorkerProcess &command) const;
 
     XEvent quit_;

@@ -9,15 +9,15 @@ class clDSP_PreserveSourceAttributes : public clDSP
 {
 public:
     // The times are read at the start, because the output may replace its source.
-    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &) override
+    bool BeginConversion(STQxEncoderFluid &conversion, const XStr &) override
     {
-        hasTimes_ = fluid.Source.Length() >= 4 && GetFileTimes(fluid.Source, times_);
+        hasTimes_ = conversion.Source.Length() >= 4 && GetFileTimes(conversion.Source, times_);
         return true;
     }
-    bool AfterConversion(STQxEncoderFluid &fluid) override
+    bool AfterConversion(STQxEncoderFluid &conversion) override
     {
-        if (hasTimes_ && IsRealOutput(fluid.Destination))
-            SetFileTimes(fluid.Destination, times_);
+        if (hasTimes_ && IsRealOutput(conversion.Destination))
+            SetFileTimes(conversion.Destination, times_);
         return true;
     }
 

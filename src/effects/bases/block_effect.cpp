@@ -3,10 +3,10 @@
 #include "audio/sample_view.h"
 #include "engine/trace.h"
 
-bool BlockEffect::BeginConversion(STQxEncoderFluid &fluid, const XStr &options)
+bool BlockEffect::BeginConversion(STQxEncoderFluid &conversion, const XStr &options)
 {
     const EntryTrace trace(report_, "BeginConversion");
-    input_ = output_ = XWaveFormat(*fluid.Info);
+    input_ = output_ = XWaveFormat(*conversion.Info);
     optionText_ = options;
     position_ = 0;
     bypass_ = false;
@@ -14,7 +14,7 @@ bool BlockEffect::BeginConversion(STQxEncoderFluid &fluid, const XStr &options)
         return Fail(L"Invalid channel count");
     if (!input_->nBlockAlign || !input_->nSamplesPerSec)
         return Fail(L"Unsupported audio format: " + input_.ToText());
-    return Begin(fluid, XListElementValue(options));
+    return Begin(conversion, XListElementValue(options));
 }
 
 bool BlockEffect::PassAudioBlock(STQxAudioBlock &block)
@@ -32,15 +32,15 @@ bool BlockEffect::PassAudioBlock(STQxAudioBlock &block)
     return true;
 }
 
-void BlockEffect::ChangeFormat(STQxEncoderFluid &fluid, const XWaveFormat &format)
+void BlockEffect::ChangeFormat(STQxEncoderFluid &conversion, const XWaveFormat &format)
 {
     output_ = format;
-    SetOutputFormat(fluid, output_);
+    SetOutputFormat(conversion, output_);
 }
 
-void BlockEffect::ChangeLength(STQxEncoderFluid &fluid, int64_t milliseconds)
+void BlockEffect::ChangeLength(STQxEncoderFluid &conversion, int64_t milliseconds)
 {
-    SetOutputFormat(fluid, output_);
+    SetOutputFormat(conversion, output_);
     info_.Lengthmsec = milliseconds;
 }
 

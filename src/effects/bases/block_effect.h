@@ -9,18 +9,18 @@
 class BlockEffect : public clDSP
 {
 public:
-    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) final;
+    bool BeginConversion(STQxEncoderFluid &conversion, const XStr &options) final;
     bool PassAudioBlock(STQxAudioBlock &block) final;
 
 protected:
     // input_ and output_ contain the format of the incoming audio. ChangeFormat changes output_.
-    virtual bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) = 0;
+    virtual bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) = 0;
     // Only the last block can be empty.
     virtual bool Process(STQxAudioBlock &block) = 0;
 
     // Report a new format or length to the modules that follow.
-    void ChangeFormat(STQxEncoderFluid &fluid, const XWaveFormat &format);
-    void ChangeLength(STQxEncoderFluid &fluid, int64_t milliseconds);
+    void ChangeFormat(STQxEncoderFluid &conversion, const XWaveFormat &format);
+    void ChangeLength(STQxEncoderFluid &conversion, int64_t milliseconds);
     void LogFormats(std::wstring_view heading) const;
 
     XAudioBlock AudioOf(const STQxAudioBlock &block) const

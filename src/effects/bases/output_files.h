@@ -12,10 +12,10 @@ inline bool IsRealOutput(const XStr &path)
 
 // Returns the final path of the output. A ripper has the worker write to a temporary file, and moves it
 // later.
-inline XStr GetFinalOutputPath(const STQxEncoderFluid &fluid)
+inline XStr GetFinalOutputPath(const STQxEncoderFluid &conversion)
 {
     NTag properties;
-    properties.FromRaw(fluid.PropsData);
+    properties.FromRaw(conversion.PropsData);
     const XStr name = properties.GetValue(L"_outputname");
-    return IsRealOutput(name) ? name : fluid.FinalDestination;
+    return IsRealOutput(name) ? name : conversion.FinalDestination;
 }

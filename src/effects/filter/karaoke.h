@@ -6,7 +6,7 @@
 class clDSP_Karaoke : public BlockEffect
 {
 protected:
-    bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;
+    bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) override;
     bool Process(STQxAudioBlock &block) override;
 
 private:

@@ -18,15 +18,15 @@ private:
 
 class clDSP_Lowpass : public clDSP_FIRFilter
 {
-    bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;
+    bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) override;
 };
 
 class clDSP_Highpass : public clDSP_FIRFilter
 {
-    bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;
+    bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) override;
 };
 
 class clDSP_Bandpass : public clDSP_FIRFilter
 {
-    bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;
+    bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) override;
 };

@@ -34,7 +34,7 @@ SampleType ChooseType(SampleType input, SampleType min, SampleType max)
 
 }   // namespace
 
-bool clDSP_BitDepth::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
+bool clDSP_BitDepth::Begin(STQxEncoderFluid &conversion, const XListElementValue &options)
 {
     const auto [bits, isFloat] =
         ChooseType({input_->wBitsPerSample, input_.IsFloat()}, ReadLimit(options, L"mindepth", 8),
@@ -45,7 +45,7 @@ bool clDSP_BitDepth::Begin(STQxEncoderFluid &fluid, const XListElementValue &opt
     XWaveFormat format = input_;
     format.SetFormatTag(isFloat ? FormatTag::Float : FormatTag::PCM);
     format.SetBitsPerSample(static_cast<uint16_t>(bits));
-    ChangeFormat(fluid, format);
+    ChangeFormat(conversion, format);
 
     const XStr dither = bits <= 24 ? options.Value(L"dither") : XStr();
     dither_ = dither.Contains(L"rpdf")   ? Dither::Rectangular

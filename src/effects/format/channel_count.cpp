@@ -2,7 +2,7 @@
 
 #include "effects/bases/option_values.h"
 
-bool clDSP_ChannelCount::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
+bool clDSP_ChannelCount::Begin(STQxEncoderFluid &conversion, const XListElementValue &options)
 {
     const auto limit = [&](const wchar_t *name, int64_t defaultValue) {
         const int64_t count = IntegerOption(options, name, IntegerOption(options, L"channels", defaultValue));
@@ -14,7 +14,7 @@ bool clDSP_ChannelCount::Begin(STQxEncoderFluid &fluid, const XListElementValue 
         return true;
     XWaveFormat format = input_;
     format.SetChannels(input_->nChannels > max ? max : min);
-    ChangeFormat(fluid, format);
+    ChangeFormat(conversion, format);
     LogFormats(L"DSP Channel Count is Active:");
     return true;
 }

@@ -6,7 +6,7 @@
 
 static constexpr int64_t MaxChannels = XAudioChannelMixer::MaxChannels;
 
-bool clDSP_ChannelMapper::Begin(STQxEncoderFluid &fluid, const XListElementValue &given)
+bool clDSP_ChannelMapper::Begin(STQxEncoderFluid &conversion, const XListElementValue &given)
 {
     const XListElementValue options =
         given.Value(L"channels").IsEmpty() ? XListElementValue(L"-channels=2 -ch1=1,0 -ch2=2,0") : given;
@@ -19,7 +19,7 @@ bool clDSP_ChannelMapper::Begin(STQxEncoderFluid &fluid, const XListElementValue
             return Fail(L"Channel Mapper works with the channel numbers 1 to 8.");
     XWaveFormat format = input_;
     format.SetChannels(static_cast<uint16_t>(channels));
-    ChangeFormat(fluid, format);
+    ChangeFormat(conversion, format);
     LogMatrix();
     return true;
 }

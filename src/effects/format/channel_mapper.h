@@ -9,7 +9,7 @@
 class clDSP_ChannelMapper : public BlockEffect
 {
 protected:
-    bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;
+    bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) override;
     bool Process(STQxAudioBlock &block) override;
 
 private:

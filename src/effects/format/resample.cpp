@@ -29,10 +29,10 @@ XStr ResamplerOptions(const XListElementValue &options)
 
 }   // namespace
 
-bool clDSP_Resample::BeginConversion(STQxEncoderFluid &fluid, const XStr &optionText)
+bool clDSP_Resample::BeginConversion(STQxEncoderFluid &conversion, const XStr &optionText)
 {
     const XListElementValue options(optionText);
-    input_ = XWaveFormat(*fluid.Info);
+    input_ = XWaveFormat(*conversion.Info);
     output_ = input_;
     active_ = false;
     const int32_t rate = TargetRate(options, static_cast<int32_t>(input_->nSamplesPerSec));
@@ -46,7 +46,7 @@ bool clDSP_Resample::BeginConversion(STQxEncoderFluid &fluid, const XStr &option
         return true;
     }
     output_.SetSamplesPerSec(static_cast<uint32_t>(rate));
-    SetOutputFormat(fluid, output_);
+    SetOutputFormat(conversion, output_);
     StdReportDebug(L"DSP Resample is Active:", report_);
     StdReportDebug(L"  Source Audio " + input_.ToText(), report_);
     StdReportDebug(L"  Destination Audio " + output_.ToText(), report_);

@@ -8,7 +8,7 @@
 class clDSP_Resample : public clDSP
 {
 public:
-    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) override;
+    bool BeginConversion(STQxEncoderFluid &conversion, const XStr &options) override;
     bool PassAudioBlock(STQxAudioBlock &block) override;
 
 private:

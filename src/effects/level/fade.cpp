@@ -2,12 +2,12 @@
 
 #include "effects/bases/option_values.h"
 
-bool clDSP_Fade::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
+bool clDSP_Fade::Begin(STQxEncoderFluid &conversion, const XListElementValue &options)
 {
     const auto samplesIn = [&](int64_t ms) {
         return static_cast<double>(input_.MSToBytes(ms)) / input_.BytesPerSample();
     };
-    const double total = samplesIn(fluid.Info->Lengthmsec);
+    const double total = samplesIn(conversion.Info->Lengthmsec);
     fadeIn_ = options.Contains(L"nofadein") ? 0 : samplesIn(LengthOption(options, L"inlengthms", 6000));
     fadeOut_ = std::min(samplesIn(LengthOption(options, L"outlengthms", 6000)), total);
     fadeOutStart_ = options.Contains(L"nofadeout") || fadeOut_ <= 0 ? HUGE_VAL : total - fadeOut_;

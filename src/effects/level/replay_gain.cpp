@@ -130,46 +130,46 @@ void clDSP_ReplayGain::AddTrackTags(NTag &tags) const
         tags.SetValue(L"iTunNORM", clEBUR128::ITunNormText(gain));
 }
 
-bool clDSP_ReplayGain::EndConversion(STQxEncoderFluid &fluid)
+bool clDSP_ReplayGain::EndConversion(STQxEncoderFluid &conversion)
 {
     const EntryTrace trace(report_, "EndConversion");
-    if (fluid.Error || (!meter_ && !classic_))
+    if (conversion.Error || (!meter_ && !classic_))
         return true;
     NTag tags;
     if (!settings_.InputIsOutput)
-        tags.FromRaw(fluid.TagData);
+        tags.FromRaw(conversion.TagData);
     AddTrackTags(tags);
     if (!settings_.InputIsOutput)
-        fluid.TagData = tags.ToRaw();
-    else if (!tags.Tags.empty() && !WriteTags(fluid.Source, tags))
+        conversion.TagData = tags.ToRaw();
+    else if (!tags.Tags.empty() && !WriteTags(conversion.Source, tags))
         return false;
     awaitsAlbum_ = settings_.Album != Settings::Albums::None;
     return !awaitsAlbum_ || batchId_ || Fail(L"Cannot write album gain, Batch ID not set");
 }
 
-XStr clDSP_ReplayGain::AlbumKey(const STQxEncoderFluid &fluid) const
+XStr clDSP_ReplayGain::AlbumKey(const STQxEncoderFluid &conversion) const
 {
     if (settings_.Album == Settings::Albums::WholeBatch)
         return L"allsame";
     if (settings_.Album == Settings::Albums::ByFolder)
-        return GetParentFolder(fluid.Source);
+        return GetParentFolder(conversion.Source);
     NTag tags;
-    tags.FromRaw(fluid.TagData);
+    tags.FromRaw(conversion.TagData);
     return tags.GetValue(L"album artist") + L"-" + tags.GetValue(L"disc") + tags.GetValue(L"album");
 }
 
 // The track is added to its album only here, after the conversion has succeeded.
-bool clDSP_ReplayGain::AfterConversion(STQxEncoderFluid &fluid)
+bool clDSP_ReplayGain::AfterConversion(STQxEncoderFluid &conversion)
 {
-    if (!std::exchange(awaitsAlbum_, false) || fluid.Error)
+    if (!std::exchange(awaitsAlbum_, false) || conversion.Error)
         return true;
-    const XStr key = AlbumKey(fluid);
+    const XStr key = AlbumKey(conversion);
     const AlbumLoudness album(batchId_, key);
     NTag record;
     record.Add(L"album", key);
     const bool counted = meter_ ? album.AddTrack(meter_->Blocks(), settings_.Target, peakMeter_.Peak())
                                 : album.AddTrack(classic_->Histogram, peakMeter_.Peak());
-    const XStr &file = settings_.InputIsOutput ? fluid.Source : fluid.FinalDestination;
+    const XStr &file = settings_.InputIsOutput ? conversion.Source : conversion.FinalDestination;
     return (counted && BatchRecords(batchId_, AlbumRecords).Append(file, record)) ||
            Fail(L"Cannot write album gain: " + GetLastErrorText());
 }

@@ -16,11 +16,11 @@ class clDSP_ReplayGain : public BlockEffect
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override;
     bool Set(std::wstring_view name, STModuleValue &value) override;
-    bool EndConversion(STQxEncoderFluid &fluid) override;
-    bool AfterConversion(STQxEncoderFluid &fluid) override;
+    bool EndConversion(STQxEncoderFluid &conversion) override;
+    bool AfterConversion(STQxEncoderFluid &conversion) override;
 
 protected:
-    bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;
+    bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) override;
     bool Process(STQxAudioBlock &block) override;
 
 private:
@@ -39,7 +39,7 @@ private:
 
     double TrackGain() const;
     void AddTrackTags(NTag &tags) const;
-    XStr AlbumKey(const STQxEncoderFluid &fluid) const;
+    XStr AlbumKey(const STQxEncoderFluid &conversion) const;
     bool WriteAlbumGains(const FinishedBatch &batch);
     bool WriteTags(const XStr &path, const NTag &tags) const;
 

@@ -8,7 +8,7 @@ bool clDSP_ReplayGainApply::Get(std::wstring_view name, STModuleValue &value)
     return name == Property::SendOverReplayGainTags || clDSP::Get(name, value);
 }
 
-bool clDSP_ReplayGainApply::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
+bool clDSP_ReplayGainApply::Begin(STQxEncoderFluid &conversion, const XListElementValue &options)
 {
     if (!options.Contains(L"noclac") || options.Contains(L"writetag")) {
         StdReportInfo(
@@ -17,7 +17,7 @@ bool clDSP_ReplayGainApply::Begin(STQxEncoderFluid &fluid, const XListElementVal
         StdReportInfo(L"Scanning functionality of ReplayGain (Apply) is no longer supported.", report_);
     }
     NTag tags;
-    tags.FromRaw(fluid.TagData);
+    tags.FromRaw(conversion.TagData);
     XStr gain, peak;
     if (options.IntValue(L"mode") == 0) {
         gain = tags.GetValue(L"replaygain_track_gain");
@@ -34,7 +34,7 @@ bool clDSP_ReplayGainApply::Begin(STQxEncoderFluid &fluid, const XListElementVal
     for (const wchar_t *name : {L"replaygain_track_gain", L"replaygain_track_peak", L"replaygain_album_gain",
                                 L"replaygain_album_peak"})
         tags.RemoveByName(name);
-    fluid.TagData = tags.ToRaw();
+    conversion.TagData = tags.ToRaw();
     return true;
 }
 

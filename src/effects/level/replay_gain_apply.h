@@ -9,7 +9,7 @@ public:
     bool Get(std::wstring_view name, STModuleValue &value) override;
 
 protected:
-    bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;
+    bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) override;
     bool Process(STQxAudioBlock &block) override;
 
 private:

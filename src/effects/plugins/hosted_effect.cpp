@@ -41,7 +41,7 @@ std::optional<PlugInFormat> HostedEffect::Negotiate(const XStrList &arguments, c
     return std::nullopt;
 }
 
-bool HostedEffect::SetOutputChannels(STQxEncoderFluid &fluid, const PlugInFormat &format)
+bool HostedEffect::SetOutputChannels(STQxEncoderFluid &conversion, const PlugInFormat &format)
 {
     constexpr uint32_t MaxChannels = 256;
     if (format.SampleRate != input_->nSamplesPerSec || format.OutputChannels == 0 ||
@@ -52,7 +52,7 @@ bool HostedEffect::SetOutputChannels(STQxEncoderFluid &fluid, const PlugInFormat
         output.SetChannels(static_cast<uint16_t>(format.OutputChannels));
         if (output.IsExtensible())
             output.SetChannelMask(format.OutputMask);
-        ChangeFormat(fluid, output);
+        ChangeFormat(conversion, output);
     }
     return true;
 }

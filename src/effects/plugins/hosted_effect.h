@@ -22,7 +22,7 @@ protected:
     XStrList ProcessCommand() const;   // the arguments that every helper takes
     // Starts the helper and returns the format in which the plug-in works.
     std::optional<PlugInFormat> Negotiate(const XStrList &arguments, const std::string &state);
-    bool SetOutputChannels(STQxEncoderFluid &fluid, const PlugInFormat &format);
+    bool SetOutputChannels(STQxEncoderFluid &conversion, const PlugInFormat &format);
     // Replaces the audio of the block by the plug-in's output. The input must have the plug-in's number of
     // channels. The first blocks can get shorter, and the last one gets the rest.
     bool Render(const XAudioBlock &audio, STQxAudioBlock &block);

@@ -16,7 +16,7 @@ void clDSP_IDTagProcessing::PlanOutputs(const XListElementValue &options, STPlan
         planned.Files.Add(art);
 }
 
-bool clDSP_IDTagProcessing::BeginConversion(STQxEncoderFluid &fluid, const XStr &options)
+bool clDSP_IDTagProcessing::BeginConversion(STQxEncoderFluid &conversion, const XStr &options)
 {
     const EntryTrace trace(report_, "BeginConversion");
     const XListElementValue rules(options);
@@ -26,9 +26,10 @@ bool clDSP_IDTagProcessing::BeginConversion(STQxEncoderFluid &fluid, const XStr 
     MD5Init(md5_);
 
     NTag tags;
-    tags.FromRaw(fluid.TagData);
-    ApplyTagRules(tags, rules, fluid.Source, GetFinalOutputPath(fluid), report_, fluid.Replaceable);
-    fluid.TagData = tags.Tags.empty() ? XMem() : tags.ToRaw();
+    tags.FromRaw(conversion.TagData);
+    ApplyTagRules(tags, rules, conversion.Source, GetFinalOutputPath(conversion), report_,
+                  conversion.Replaceable);
+    conversion.TagData = tags.Tags.empty() ? XMem() : tags.ToRaw();
     return true;
 }
 
@@ -43,13 +44,13 @@ bool clDSP_IDTagProcessing::PassAudioBlock(STQxAudioBlock &block)
     return true;
 }
 
-bool clDSP_IDTagProcessing::EndConversion(STQxEncoderFluid &fluid)
+bool clDSP_IDTagProcessing::EndConversion(STQxEncoderFluid &conversion)
 {
     const EntryTrace trace(report_, "EndConversion");
     if (crcField_.IsEmpty() && md5Field_.IsEmpty())
         return true;
     NTag tags;
-    tags.FromRaw(fluid.TagData);
+    tags.FromRaw(conversion.TagData);
     if (!crcField_.IsEmpty())
         ReplaceField(tags, crcField_, XStr::Hex32(crc_));
     if (!md5Field_.IsEmpty()) {
@@ -57,6 +58,6 @@ bool clDSP_IDTagProcessing::EndConversion(STQxEncoderFluid &fluid)
         MD5Final(digest, md5_);
         ReplaceField(tags, md5Field_, XStr::FromBytesHex(digest, sizeof digest));
     }
-    fluid.TagData = tags.ToRaw();
+    conversion.TagData = tags.ToRaw();
     return true;
 }

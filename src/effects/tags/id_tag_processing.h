@@ -8,9 +8,9 @@
 class clDSP_IDTagProcessing : public clDSP
 {
 public:
-    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &options) override;
+    bool BeginConversion(STQxEncoderFluid &conversion, const XStr &options) override;
     bool PassAudioBlock(STQxAudioBlock &block) override;
-    bool EndConversion(STQxEncoderFluid &fluid) override;
+    bool EndConversion(STQxEncoderFluid &conversion) override;
 
 protected:
     void PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) const override;

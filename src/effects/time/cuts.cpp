@@ -4,17 +4,17 @@
 #include "effects/bases/option_values.h"
 #include "tags/tag.h"
 
-void CuttingEffect::KeepSection(STQxEncoderFluid &fluid, int64_t start, int64_t end)
+void CuttingEffect::KeepSection(STQxEncoderFluid &conversion, int64_t start, int64_t end)
 {
     start_ = start;
     end_ = end;
     const auto milliseconds = [&](int64_t bytes) {
         return input_.BytesToMS(bytes + input_->nBlockAlign - 1);
     };
-    int64_t length = fluid.Info->Lengthmsec;
+    int64_t length = conversion.Info->Lengthmsec;
     if (end != NoEnd)
         length = length > 0 ? std::min(length, milliseconds(end)) : milliseconds(end);
-    ChangeLength(fluid, std::max<int64_t>(length - milliseconds(start), 0));
+    ChangeLength(conversion, std::max<int64_t>(length - milliseconds(start), 0));
 }
 
 bool CuttingEffect::Process(STQxAudioBlock &block)
@@ -27,42 +27,42 @@ bool CuttingEffect::Process(STQxAudioBlock &block)
     return true;
 }
 
-bool clDSP_Trim::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
+bool clDSP_Trim::Begin(STQxEncoderFluid &conversion, const XListElementValue &options)
 {
-    const int64_t cut = LengthOption(options, L"lengthms", 1000), length = fluid.Info->Lengthmsec;
+    const int64_t cut = LengthOption(options, L"lengthms", 1000), length = conversion.Info->Lengthmsec;
     if (!options.Contains(L"end"))
-        KeepSection(fluid, input_.MSToBytes(cut), NoEnd);
+        KeepSection(conversion, input_.MSToBytes(cut), NoEnd);
     else
-        KeepSection(fluid, 0,
+        KeepSection(conversion, 0,
                     length > 0 && cut > 0 ? input_.MSToBytes(std::max<int64_t>(length - cut, 0)) : NoEnd);
     return true;
 }
 
-bool clDSP_Grabber::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
+bool clDSP_Grabber::Begin(STQxEncoderFluid &conversion, const XListElementValue &options)
 {
     const int64_t position = LengthOption(options, L"position");
     const int64_t start = input_.MSToBytes(
-        options.Contains(L"end") ? std::max<int64_t>(fluid.Info->Lengthmsec - position, 0) : position);
-    KeepSection(fluid, start, start + input_.MSToBytes(LengthOption(options, L"lengthms", 10000)));
+        options.Contains(L"end") ? std::max<int64_t>(conversion.Info->Lengthmsec - position, 0) : position);
+    KeepSection(conversion, start, start + input_.MSToBytes(LengthOption(options, L"lengthms", 10000)));
     return true;
 }
 
-bool clDSP_MaximumLength::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
+bool clDSP_MaximumLength::Begin(STQxEncoderFluid &conversion, const XListElementValue &options)
 {
     int64_t limit = LengthOption(options, L"lengthms", 30000);
     const double percent = std::max(DecimalOption(options, L"lengthpc", 100), 0.0);
     // The length is rounded to milliseconds, so 100 % of it must not become a limit.
-    if (const auto length = static_cast<double>(fluid.Info->Lengthmsec); length > 0 && percent < 100)
+    if (const auto length = static_cast<double>(conversion.Info->Lengthmsec); length > 0 && percent < 100)
         limit = std::min(limit, static_cast<int64_t>(length * percent / 100));
-    KeepSection(fluid, 0, input_.MSToBytes(limit));
+    KeepSection(conversion, 0, input_.MSToBytes(limit));
     return true;
 }
 
 // The tag contains the addresses of the track's start, of the gap, and of the track's end.
-bool clDSP_RemoveGaps::Begin(STQxEncoderFluid &fluid, const XListElementValue &)
+bool clDSP_RemoveGaps::Begin(STQxEncoderFluid &conversion, const XListElementValue &)
 {
     NTag tags;
-    tags.FromRaw(fluid.TagData);
+    tags.FromRaw(conversion.TagData);
     const XStr text = tags.GetValue(L"_cdgap");
     if (!text.IsEmpty())
         StdReportDebug(L"Got Gap LBA:" + text, report_);
@@ -79,7 +79,7 @@ bool clDSP_RemoveGaps::Begin(STQxEncoderFluid &fluid, const XListElementValue &)
     constexpr int64_t SectorsPerSecond = 75;
     const int64_t removedMs = (address(2) - address(1)) * 1000 / SectorsPerSecond;
     StdReportInfo(L"GAP Removal DSP: Removing " + FormatDuration(removedMs, 3), report_);
-    KeepSection(fluid, 0,
+    KeepSection(conversion, 0,
                 (address(1) - address(0)) * input_->nSamplesPerSec / SectorsPerSecond * input_->nBlockAlign);
     return true;
 }

@@ -3,7 +3,7 @@
 #include "core/text/number_format.h"
 #include "effects/bases/option_values.h"
 
-bool clDSP_HiddenTrackSilence::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
+bool clDSP_HiddenTrackSilence::Begin(STQxEncoderFluid &conversion, const XListElementValue &options)
 {
     constexpr int64_t MarginMs = 10000;
     digital_ = options.Contains(L"digsilence");
@@ -11,7 +11,7 @@ bool clDSP_HiddenTrackSilence::Begin(STQxEncoderFluid &fluid, const XListElement
     const int64_t window = IntegerOption(options, L"window");
     window_ = input_.MSToBytes(window < 1 ? 4000 : window);
     searchStart_ = input_.MSToBytes(MarginMs);
-    searchEnd_ = input_.MSToBytes(std::max<int64_t>(fluid.Info->Lengthmsec - MarginMs, 0));
+    searchEnd_ = input_.MSToBytes(std::max<int64_t>(conversion.Info->Lengthmsec - MarginMs, 0));
     silentBytes_ = 0;
     deletingSince_.Clear();
     return true;

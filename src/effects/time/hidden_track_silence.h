@@ -7,10 +7,10 @@
 class clDSP_HiddenTrackSilence : public BlockEffect
 {
 public:
-    bool EndConversion(STQxEncoderFluid &fluid) override;
+    bool EndConversion(STQxEncoderFluid &conversion) override;
 
 protected:
-    bool Begin(STQxEncoderFluid &fluid, const XListElementValue &options) override;
+    bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) override;
     bool Process(STQxAudioBlock &block) override;
 
 private:

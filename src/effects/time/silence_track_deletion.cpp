@@ -24,11 +24,11 @@ bool clDSP_SilenceTrackDeletion::Process(STQxAudioBlock &block)
     return true;
 }
 
-bool clDSP_SilenceTrackDeletion::EndConversion(STQxEncoderFluid &fluid)
+bool clDSP_SilenceTrackDeletion::EndConversion(STQxEncoderFluid &conversion)
 {
-    if (fluid.Error || hasSound_ || firstFrame_.empty())
+    if (conversion.Error || hasSound_ || firstFrame_.empty())
         return true;
     StdReportInfo(L"DSP: Audio CD - Silence Track Deletion:  Deleting Track as is Silence!", report_);
-    fluid.DropsOutput = true;
+    conversion.DropsOutput = true;
     return true;
 }

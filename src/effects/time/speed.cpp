@@ -7,7 +7,7 @@
 clDSP_Speed::clDSP_Speed() = default;
 clDSP_Speed::~clDSP_Speed() = default;
 
-bool clDSP_Speed::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
+bool clDSP_Speed::Begin(STQxEncoderFluid &conversion, const XListElementValue &options)
 {
     if (input_->nChannels > 2)
         return Fail(L"Only mono and stereo supported.");
@@ -29,8 +29,8 @@ bool clDSP_Speed::Begin(STQxEncoderFluid &fluid, const XListElementValue &option
     XWaveFormat format = input_;
     format.SetFormatTag(FormatTag::PCM);
     format.SetBitsPerSample(16);
-    ChangeFormat(fluid, format);
-    ChangeLength(fluid, std::llround(static_cast<double>(fluid.Info->Lengthmsec) / ratio));
+    ChangeFormat(conversion, format);
+    ChangeLength(conversion, std::llround(static_cast<double>(conversion.Info->Lengthmsec) / ratio));
     return true;
 }
 

@@ -2,7 +2,7 @@
 
 #include "effects/bases/option_values.h"
 
-bool clDSP_WriteSilence::Begin(STQxEncoderFluid &fluid, const XListElementValue &options)
+bool clDSP_WriteSilence::Begin(STQxEncoderFluid &conversion, const XListElementValue &options)
 {
     const int64_t milliseconds = LengthOption(options, L"lengthms", 10000);
     place_ = options.Contains(L"end")                 ? Place::End
@@ -14,8 +14,8 @@ bool clDSP_WriteSilence::Begin(STQxEncoderFluid &fluid, const XListElementValue 
         return true;
     if (length_ > INT32_MAX)   // the silence must fit into one block
         return Fail(L"Error allocating silence buffer");
-    if (fluid.Info->Lengthmsec > 0)
-        ChangeLength(fluid, fluid.Info->Lengthmsec + milliseconds);
+    if (conversion.Info->Lengthmsec > 0)
+        ChangeLength(conversion, conversion.Info->Lengthmsec + milliseconds);
     return true;
 }
 

@@ -198,12 +198,12 @@ try {
     StdReportInfo(XStr::FromUTF8(error.what()), report_, "ReadIDTags");
 }
 
-bool clDecoder::Close(STQxEncoderFluid *fluid)
+bool clDecoder::Close(STQxEncoderFluid *conversion)
 {
     const EntryTrace trace(report_, "Close");
     prepared_ = false;
     if (IsDelegated())
-        return delegate_.Close(fluid);
+        return delegate_.Close(conversion);
     CloseStream();
     input_.Close();
     return true;

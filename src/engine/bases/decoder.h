@@ -35,7 +35,7 @@ public:
     bool Get(std::wstring_view name, STModuleValue &value) override;
     bool Set(std::wstring_view name, STModuleValue &value) override;
     bool Open(STDecoderOpenRequest &request) override;
-    bool Close(STQxEncoderFluid *fluid) override;
+    bool Close(STQxEncoderFluid *conversion) override;
     bool DecodeBlock(STQxAudioBlock &block) override;
     bool SetPosition(int64_t frame) override;
     bool DeleteATag(const XStr &path, const XStrList &names) override;

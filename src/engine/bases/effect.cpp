@@ -22,9 +22,9 @@ bool clDSP::Fail(std::wstring_view message, const char *function) const
     return false;
 }
 
-void clDSP::SetOutputFormat(STQxEncoderFluid &fluid, const XWaveFormat &format)
+void clDSP::SetOutputFormat(STQxEncoderFluid &conversion, const XWaveFormat &format)
 {
-    info_ = *fluid.Info;
+    info_ = *conversion.Info;
     format.CopyToExtensible(info_.WFXEx);
-    fluid.Info = &info_;
+    conversion.Info = &info_;
 }

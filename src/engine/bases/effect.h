@@ -25,7 +25,7 @@ protected:
 
     bool Fail(std::wstring_view message, const char *function = nullptr) const;
     // Sets the format for the following modules. The length stays.
-    void SetOutputFormat(STQxEncoderFluid &fluid, const XWaveFormat &format);
+    void SetOutputFormat(STQxEncoderFluid &conversion, const XWaveFormat &format);
 
     STNStdReport report_;
     STQxAudioInfo info_;   // for the following modules, after SetOutputFormat

@@ -52,22 +52,23 @@ bool clEncoder::Set(std::wstring_view name, STModuleValue &value)
     return true;
 }
 
-bool clEncoder::BeginConversion(STQxEncoderFluid &fluid)
+bool clEncoder::BeginConversion(STQxEncoderFluid &conversion)
 {
     const EntryTrace trace(report_, "BeginConversion");
     begun_ = false;
-    if (fluid.Destination.IsEmpty() || !fluid.Info ||
-        (fluid.Destination == L"[memory]" && !CanEncodeToMemory()))
+    if (conversion.Destination.IsEmpty() || !conversion.Info ||
+        (conversion.Destination == L"[memory]" && !CanEncodeToMemory()))
         return Fail(L"Error unable to encode.", "BeginConversion");
-    StdReportDebug(L"Converting to '" + fluid.Destination + L"' encoder settings '" + fluid.Args + L"'",
+    StdReportDebug(L"Converting to '" + conversion.Destination + L"' encoder settings '" + conversion.Args +
+                       L"'",
                    report_);
-    options_.Parse(fluid.Args);
-    source_ = XWaveFormat(*fluid.Info);
+    options_.Parse(conversion.Args);
+    source_ = XWaveFormat(*conversion.Info);
     output_ = source_;
     converter_.Reset();
     newRearCentre_.reset();
     converterOptions_ = ConverterOptions();
-    begun_ = Begin(fluid);
+    begun_ = Begin(conversion);
     return begun_;
 }
 
@@ -90,11 +91,11 @@ bool clEncoder::EncodeBlock(STQxAudioBlock &block)
     return Encode(reordered, block);
 }
 
-bool clEncoder::EndConversion(STQxEncoderFluid &fluid, bool &writeTags)
+bool clEncoder::EndConversion(STQxEncoderFluid &conversion, bool &writeTags)
 {
     const EntryTrace trace(report_, "EndConversion");
     writeTags = !StandsForNoFile(Describe().Extension);
-    return End(fluid) && begun_;
+    return End(conversion) && begun_;
 }
 
 bool clEncoder::SetOutputFormat(const XWaveFormat &output)

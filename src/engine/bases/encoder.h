@@ -29,22 +29,22 @@ public:
 
     bool Get(std::wstring_view name, STModuleValue &value) override;
     bool Set(std::wstring_view name, STModuleValue &value) override;
-    bool BeginConversion(STQxEncoderFluid &fluid) override;
+    bool BeginConversion(STQxEncoderFluid &conversion) override;
     bool EncodeBlock(STQxAudioBlock &block) override;
-    bool EndConversion(STQxEncoderFluid &fluid, bool &writeTags) override;
+    bool EndConversion(STQxEncoderFluid &conversion, bool &writeTags) override;
 
 protected:
     virtual const EncoderDescription &Describe() const = 0;
 
     // Opens the output. options_ and source_ are set. Call SetOutputFormat here if Encode needs another
     // sample format than the source has.
-    virtual bool Begin(STQxEncoderFluid &fluid) = 0;
+    virtual bool Begin(STQxEncoderFluid &conversion) = 0;
     // The audio has the format output_. The block is the one that it came from: Encode can set its
     // ActionText, and returns the encoded data in it if no file is written. Only the last block may be empty.
     virtual bool Encode(XAudioBlock &audio, STQxAudioBlock &block) = 0;
     // Completes the file and checks that all of it was written. It is also called after a failure, to close
     // the file.
-    virtual bool End(STQxEncoderFluid &fluid) = 0;
+    virtual bool End(STQxEncoderFluid &conversion) = 0;
 
     // Properties that depend on an option string. They are read without a conversion.
     virtual void PlanOutputs(const XListElementValue &, STPlannedOutputs &) {}

@@ -2,13 +2,13 @@
 
 #include "core/files/file.h"
 
-bool clProgramEncoder::StartProgram(XStrList arguments, const STQxEncoderFluid &fluid)
+bool clProgramEncoder::StartProgram(XStrList arguments, const STQxEncoderFluid &conversion)
 {
-    inMemory_ = fluid.Destination == L"[memory]";
-    if (!inMemory_ && !XFile().Create(fluid.Destination))
-        return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.",
+    inMemory_ = conversion.Destination == L"[memory]";
+    if (!inMemory_ && !XFile().Create(conversion.Destination))
+        return Fail(L"Error unable to open File '" + conversion.Destination + L"' for writing.",
                     "BeginConversion");
-    arguments.Add(inMemory_ ? XStr(L"-") : fluid.Destination);
+    arguments.Add(inMemory_ ? XStr(L"-") : conversion.Destination);
     return StartProgram(std::move(arguments), {.FeedInput = true, .CatchOutput = inMemory_});
 }
 
@@ -58,16 +58,16 @@ bool clProgramEncoder::Finish(uint32_t timeoutMs)
     return false;
 }
 
-bool clProgramEncoder::End(STQxEncoderFluid &fluid)
+bool clProgramEncoder::End(STQxEncoderFluid &conversion)
 {
-    if (fluid.Error)
+    if (conversion.Error)
         program_.Kill();
-    if (fluid.Error || finished_)
+    if (conversion.Error || finished_)
         return true;
     if (!Finish())
         return false;
-    return inMemory_ || IsComplete(fluid.Destination) ||
-           Fail(L"Error writing to file '" + fluid.Destination + L"', disk full?", "EndConversion");
+    return inMemory_ || IsComplete(conversion.Destination) ||
+           Fail(L"Error writing to file '" + conversion.Destination + L"', disk full?", "EndConversion");
 }
 
 XStr GetProgramVersion(const XStrList &arguments)

@@ -15,7 +15,7 @@ protected:
     }
 
     // For Begin. Adds the destination as the last argument.
-    bool StartProgram(XStrList arguments, const STQxEncoderFluid &fluid);
+    bool StartProgram(XStrList arguments, const STQxEncoderFluid &conversion);
     // The same with complete arguments.
     bool StartProgram(XStrList arguments, HelperSetup setup);
     bool Send(const void *bytes, size_t count);
@@ -26,7 +26,7 @@ protected:
     virtual bool IsComplete(const XStr &) const { return true; }
 
     bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
-    bool End(STQxEncoderFluid &fluid) override;
+    bool End(STQxEncoderFluid &conversion) override;
     bool CanEncodeToMemory() const override { return true; }
 
     HelperProgram program_;

@@ -120,9 +120,9 @@ void BlockSource::DescribeAudio(STQxAudioBlock &block) const
     block.Info.Lengthmsec = format_.BytesToMS(block.Length);
 }
 
-bool BlockSource::Close(STQxEncoderFluid *fluid)
+bool BlockSource::Close(STQxEncoderFluid *conversion)
 {
-    return options_.FromStandardInput || Decoder.Close(fluid);
+    return options_.FromStandardInput || Decoder.Close(conversion);
 }
 
 bool BlockSource::Reads(const XStr &path) const

@@ -19,7 +19,7 @@ public:
     bool NextBlock(STQxAudioBlock &block);
     // From now on, NextBlock reads this file.
     bool OpenRendered(const XStr &path, const XWaveFormat &format);
-    bool Close(STQxEncoderFluid *fluid);
+    bool Close(STQxEncoderFluid *conversion);
     // Returns whether this is the source, or one of the files that are joined.
     bool Reads(const XStr &path) const;
 

@@ -24,7 +24,7 @@ ConversionOutput::~ConversionOutput()
 {
     if (!written_.IsEmpty())
         DeleteFile(written_);
-    for (const auto &file : fluid_.Companions)
+    for (const auto &file : conversion_.Companions)
         DeleteFile(file.Written);
 }
 
@@ -53,7 +53,7 @@ bool ConversionOutput::Create()
     if (written_.IsEmpty())
         return Fail(L"Error: Unable to create a file in '" + folder + L"' : " +
                     GetCreationErrorText(options_.Destination));
-    fluid_.Destination = written_;
+    conversion_.Destination = written_;
     AnnounceUnfinished(written_);
     return true;
 }
@@ -87,7 +87,7 @@ void ConversionOutput::AnnounceUnfinished(const XStr &path) const
 
 void ConversionOutput::AnnounceCompanions() const
 {
-    for (const auto &file : fluid_.Companions)
+    for (const auto &file : conversion_.Companions)
         AnnounceUnfinished(file.Written);
 }
 
@@ -106,10 +106,10 @@ bool ConversionOutput::Finish(bool writeTags)
     if (!MoveIntoPlace())
         return false;
     LogFileSize(L"core converter exit", options_.Destination);
-    for (auto &file : fluid_.Companions)
+    for (auto &file : conversion_.Companions)
         file.Written.Clear();
     written_.Clear();
-    fluid_.Destination = options_.Destination;
+    conversion_.Destination = options_.Destination;
     return true;
 }
 
@@ -117,7 +117,7 @@ bool ConversionOutput::WriteTags() const
 {
     channel_.SendStatus(L"Action: Writing ID Tags '" + GetFileTitle(options_.Destination) + L"'");
     channel_.Print(L"Writing ID Tags: ", false);
-    if (!WriteIDTags(written_, fluid_.TagData, options_.TagFormatFileName, channel_.Report()) ||
+    if (!WriteIDTags(written_, conversion_.TagData, options_.TagFormatFileName, channel_.Report()) ||
         channel_.ForwardAndCheckErrors())
         return false;
     channel_.Print(L"Done");
@@ -134,15 +134,15 @@ void ConversionOutput::LogFileSize(const wchar_t *when, const XStr &path) const
 bool ConversionOutput::MoveIntoPlace()
 {
     // A user who agreed to replace the destination also agreed to replace the files that belong to it.
-    if (fluid_.Replaceable.Contains(options_.Destination))
-        for (const auto &file : fluid_.Companions)
-            fluid_.Replaceable.Add(file.Final);
+    if (conversion_.Replaceable.Contains(options_.Destination))
+        for (const auto &file : conversion_.Companions)
+            conversion_.Replaceable.Add(file.Final);
     constexpr int maxNumber = 10000;
     for (int number = 1;; ++number) {
         std::vector<FileToPlace> files = {{written_, MakeNumberedPath(options_.Destination, number)}};
-        for (const auto &file : fluid_.Companions)
+        for (const auto &file : conversion_.Companions)
             files.push_back({file.Written, MakeNumberedPath(file.Final, number)});
-        if (const XStr failed = PlaceTogether(files, fluid_.Replaceable); failed.IsEmpty()) {
+        if (const XStr failed = PlaceTogether(files, conversion_.Replaceable); failed.IsEmpty()) {
             if (number > 1)
                 UseNumberedName(number);
             return true;
@@ -155,8 +155,8 @@ bool ConversionOutput::MoveIntoPlace()
 void ConversionOutput::UseNumberedName(int number)
 {
     options_.Destination = MakeNumberedPath(options_.Destination, number);
-    fluid_.FinalDestination = options_.Destination;
-    for (auto &file : fluid_.Companions)
+    conversion_.FinalDestination = options_.Destination;
+    for (auto &file : conversion_.Companions)
         file.Final = MakeNumberedPath(file.Final, number);
     channel_.SendStatus(L"FileName: " + options_.Destination);
 }

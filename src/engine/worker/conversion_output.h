@@ -10,8 +10,8 @@
 class ConversionOutput
 {
 public:
-    ConversionOutput(WorkerOptions &options, STQxEncoderFluid &fluid, ReportChannel &channel)
-        : options_(options), fluid_(fluid), channel_(channel)
+    ConversionOutput(WorkerOptions &options, STQxEncoderFluid &conversion, ReportChannel &channel)
+        : options_(options), conversion_(conversion), channel_(channel)
     {
     }
     ~ConversionOutput();
@@ -19,7 +19,7 @@ public:
     ConversionOutput &operator=(const ConversionOutput &) = delete;
 
     // Each returns false after an error line.
-    bool Create();                 // and makes it the fluid's destination
+    bool Create();                 // and makes it the conversion's destination
     bool Finish(bool writeTags);   // adds the tags and moves the files into place
 
     void AnnounceCompanions() const;   // the further files that the encoder has created
@@ -35,7 +35,7 @@ private:
     void LogFileSize(const wchar_t *when, const XStr &path) const;
 
     WorkerOptions &options_;
-    STQxEncoderFluid &fluid_;
+    STQxEncoderFluid &conversion_;
     ReportChannel &channel_;
     XStr written_;   // the unfinished file
 };

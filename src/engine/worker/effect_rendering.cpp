@@ -58,9 +58,9 @@ bool EffectRendering::RenderSource(const BlockReader &readBlock, const XStr &pat
 // A live effect processes the rendered file block by block, and then no longer takes part in the block loop.
 bool EffectRendering::PassBlocks(RunningEffect &effect, const XStr &path)
 {
-    const STQxAudioInfo source = *fluid_.Info;
+    const STQxAudioInfo source = *conversion_.Info;
     effect.GetsBlocks = false;
-    if (!effect.Module.BeginConversion(fluid_, effect.Options))
+    if (!effect.Module.BeginConversion(conversion_, effect.Options))
         return false;
     RenderedFile input;
     XFile output;
@@ -76,7 +76,7 @@ bool EffectRendering::PassBlocks(RunningEffect &effect, const XStr &path)
         if (!WriteBlock(output, block))
             return Fail(L"Error: Writing Temporary Rendered DSP file, disk full?.");
         if (block.Last)
-            fluid_.Info->WFXEx = block.Info.WFXEx;
+            conversion_.Info->WFXEx = block.Info.WFXEx;
     }
     if (!output.Close() || !RenameFile(result, path))
         return Fail(
@@ -95,12 +95,12 @@ bool EffectRendering::PassAll(RunningEffect &effect, const XStr &path)
     STModuleValue value;
     value.Data = &showProgress;
     effect.Module.Set(ProgressProperty, value);
-    return effect.Module.PassNonLive(path, *fluid_.Info, effect.Options, options_.QuitEvent);
+    return effect.Module.PassNonLive(path, *conversion_.Info, effect.Options, options_.QuitEvent);
 }
 
 void EffectRendering::UpdateLength(const XStr &path)
 {
-    STQxAudioInfo &info = *fluid_.Info;
+    STQxAudioInfo &info = *conversion_.Info;
     info.FileSize = GetFileSize(path);
     const int64_t bytesPerSecond = int64_t(info.WFXEx.nBlockAlign) * info.WFXEx.nSamplesPerSec;
     info.Lengthmsec = info.FileSize * 1000 / std::max<int64_t>(bytesPerSecond, 1);

@@ -27,13 +27,13 @@ public:
     using BlockReader = std::function<bool(STQxAudioBlock &)>;
 
     EffectRendering(const WorkerOptions &options, const RunControl &control, ReportChannel &channel,
-                    STQxEncoderFluid &fluid)
-        : options_(options), control_(control), channel_(channel), fluid_(fluid)
+                    STQxEncoderFluid &conversion)
+        : options_(options), control_(control), channel_(channel), conversion_(conversion)
     {
     }
 
-    // Writes the result to the file, and its format to the fluid's Info. Returns false after an error. If the
-    // user cancels, it may return true with an incomplete file.
+    // Writes the result to the file, and its format to the conversion's Info. Returns false after an error.
+    // If the user cancels, it may return true with an incomplete file.
     bool Render(const BlockReader &readBlock, const RunningEffects &effects, const XStr &path);
 
 private:
@@ -46,5 +46,5 @@ private:
     const WorkerOptions &options_;
     const RunControl &control_;
     ReportChannel &channel_;
-    STQxEncoderFluid &fluid_;
+    STQxEncoderFluid &conversion_;
 };

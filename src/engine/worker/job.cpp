@@ -40,7 +40,8 @@ XStrList ListFurtherContents(clQxDecoder &decoder)
 }   // namespace
 
 clCoreConverterJob::clCoreConverterJob()
-    : control_(channel_), source_(options_, channel_.DecoderReport()), output_(options_, fluid_, channel_)
+    : control_(channel_), source_(options_, channel_.DecoderReport()),
+      output_(options_, conversion_, channel_)
 {
 }
 
@@ -171,9 +172,9 @@ bool clCoreConverterJob::ConvertUndecoded()
         return FailToOpen();
     FillConversion(request);
     // [Audio Info] shows all properties, so it must not get those that FillConversion has added.
-    fluid_.PropsData = request.PropsData;
-    fluid_.Destination = options_.Destination;
-    return source_.Close(nullptr) && !UpdateError() && encoder_.BeginConversion(fluid_);
+    conversion_.PropsData = request.PropsData;
+    conversion_.Destination = options_.Destination;
+    return source_.Close(nullptr) && !UpdateError() && encoder_.BeginConversion(conversion_);
 }
 
 bool clCoreConverterJob::Convert()
@@ -196,7 +197,7 @@ bool clCoreConverterJob::Convert()
     channel_.SendStatus(L"msLen: " + XStr::FromInt64(request.Info.Lengthmsec));
     missingContents_ = ListFurtherContents(source_.Decoder);
     FillConversion(request);
-    fluid_.Destination = options_.Destination;
+    conversion_.Destination = options_.Destination;
     if ((!HasNoDestinationFile() && !output_.Create()) || !RenderForEffects() || UpdateError())
         return Fail();
     channel_.SendStatus(L"Action: Encoding '" + GetFileTitle(options_.Destination) + L"'");
@@ -207,7 +208,7 @@ bool clCoreConverterJob::Convert()
     FinishOutput();
     MarkIncompleteSource();
     AfterConversion();
-    return !fluid_.Error;
+    return !conversion_.Error;
 }
 
 void clCoreConverterJob::FillConversion(STDecoderOpenRequest &request)
@@ -221,14 +222,14 @@ void clCoreConverterJob::FillConversion(STDecoderOpenRequest &request)
         properties.Add(L"_outputname", options_.TagFormatFileName);
     sourceInfo_ = request.Info;
     currentInfo_ = request.Info;
-    fluid_.Source = request.FileName;
-    fluid_.FinalDestination = options_.Destination;
-    fluid_.Replaceable = options_.Replaceable;
-    fluid_.Args = encoderOptions_;
-    fluid_.Info = &currentInfo_;
-    fluid_.TagData =
+    conversion_.Source = request.FileName;
+    conversion_.FinalDestination = options_.Destination;
+    conversion_.Replaceable = options_.Replaceable;
+    conversion_.Args = encoderOptions_;
+    conversion_.Info = &currentInfo_;
+    conversion_.TagData =
         AssembleTags(options_, request.TagData, request.PropsData, keepReplayGain, encoderOptions_).ToRaw();
-    fluid_.PropsData = properties.ToRaw();
+    conversion_.PropsData = properties.ToRaw();
 }
 
 bool clCoreConverterJob::BeginModules()
@@ -236,8 +237,8 @@ bool clCoreConverterJob::BeginModules()
     bool begun = true;
     for (const auto &effect : effects_)
         if (effect->IsLive && effect->GetsBlocks)
-            begun = effect->Module.BeginConversion(fluid_, effect->Options) && begun;
-    if (!begun || !encoder_.BeginConversion(fluid_))
+            begun = effect->Module.BeginConversion(conversion_, effect->Options) && begun;
+    if (!begun || !encoder_.BeginConversion(conversion_))
         return false;
     output_.AnnounceCompanions();
     LogSettings();
@@ -258,13 +259,13 @@ void clCoreConverterJob::LogSettings() const
 
 void clCoreConverterJob::EndModules()
 {
-    if (!source_.Close(&fluid_) || control_.ShouldQuit() || control_.MustFail())
+    if (!source_.Close(&conversion_) || control_.ShouldQuit() || control_.MustFail())
         Fail();
     // Those that get no blocks here were begun by EffectRendering::PassBlocks.
     for (const auto &effect : effects_)
-        if (effect->IsLive && !effect->Module.EndConversion(fluid_))
+        if (effect->IsLive && !effect->Module.EndConversion(conversion_))
             Fail();
-    if (!encoder_.EndConversion(fluid_, writeTags_))
+    if (!encoder_.EndConversion(conversion_, writeTags_))
         Fail();
 }
 
@@ -275,9 +276,9 @@ void clCoreConverterJob::MarkIncompleteSource()
     if (encodedAudio_ && !channel_.DecoderWarned() && missingContents_.IsEmpty())
         return;
     NTag properties;
-    properties.FromRaw(fluid_.PropsData);
+    properties.FromRaw(conversion_.PropsData);
     properties.Add(FlawedSourceElement, L"1");
-    fluid_.PropsData = properties.ToRaw();
+    conversion_.PropsData = properties.ToRaw();
     channel_.SendStatus(L"FlawedSource");
     if (WillDeleteSource())
         channel_.SendStatus(L"KeptSource");
@@ -289,9 +290,9 @@ void clCoreConverterJob::FinishOutput()
         return;
     if (!hadAudio_)   // for example a file that was truncated after its header
         Fail(L"No audio received from '" + options_.Source + L"'");
-    else if (!fluid_.DropsOutput && !encodedAudio_)
+    else if (!conversion_.DropsOutput && !encodedAudio_)
         Fail(L"The effects leave no audio of '" + options_.Source + L"'");
-    else if (fluid_.DropsOutput)
+    else if (conversion_.DropsOutput)
         return;
     else if (channel_.DecoderWarned() && source_.Reads(options_.Destination))
         Fail(L"Error: '" + options_.Destination +
@@ -315,7 +316,7 @@ void clCoreConverterJob::CheckFields()
     if (options_.WithoutTags || !WillDeleteSource())
         return;
     NTag tags;
-    tags.FromRaw(fluid_.TagData);
+    tags.FromRaw(conversion_.TagData);
     const XStrList lost = FindLostUserFields(options_.Destination, std::move(tags));
     if (!lost.IsEmpty())
         StdReportInfo(L"Warning: this file format cannot hold these fields as given: " + lost.Join(L", "),
@@ -330,7 +331,7 @@ bool clCoreConverterJob::CheckFurtherContents()
         return true;
     clQxDecoder format;
     STDecoderOpenRequest request;
-    request.FileName = fluid_.Destination;
+    request.FileName = conversion_.Destination;
     request.Flags = STDecoderOpenRequest::AudioInfo;
     if (LoadDecoderForFile(options_.Destination, format, {}) && format.Open(request))
         for (const XStr &written : ListFurtherContents(format))
@@ -364,8 +365,8 @@ bool clCoreConverterJob::RenderForEffects()
         return isRead;
     };
     const bool rendered =
-        EffectRendering(options_, control_, channel_, fluid_).Render(readBlock, effects_, path) &&
-        source_.OpenRendered(path, *fluid_.Info);
+        EffectRendering(options_, control_, channel_, conversion_).Render(readBlock, effects_, path) &&
+        source_.OpenRendered(path, *conversion_.Info);
     channel_.SendStatus(L"Action: ");
     return rendered;
 }
@@ -373,21 +374,21 @@ bool clCoreConverterJob::RenderForEffects()
 void clCoreConverterJob::AfterConversion()
 {
     UpdateError();
-    if (fluid_.Error && control_.ShouldQuit())
+    if (conversion_.Error && control_.ShouldQuit())
         return;   // the user has cancelled
-    if (fluid_.DropsOutput && !fluid_.Error && !HasNoDestinationFile())
+    if (conversion_.DropsOutput && !conversion_.Error && !HasNoDestinationFile())
         return channel_.SendStatus(L"TakenAway: " + options_.Destination);
     const XStrList files = AnnounceOutputFiles();
     for (const auto &effect : effects_) {
         for (const XStr &file : files) {
-            STQxEncoderFluid finished = fluid_;
+            STQxEncoderFluid finished = conversion_;
             finished.Destination = file;
             if (!effect->Module.AfterConversion(finished))
                 Fail();
         }
     }
     for (const XStr &file : files)
-        if (!fluid_.Error && !effects_.empty() && !FileExists(file))
+        if (!conversion_.Error && !effects_.empty() && !FileExists(file))
             channel_.SendStatus(L"TakenAway: " + file);
 }
 
@@ -396,7 +397,7 @@ void clCoreConverterJob::AfterConversion()
 XStrList clCoreConverterJob::AnnounceOutputFiles()
 {
     NTag properties;
-    properties.FromRaw(fluid_.PropsData);
+    properties.FromRaw(conversion_.PropsData);
     XStrList files;
     for (int number = 1;; ++number) {
         const XStr file = properties.GetValue(XStr::Printf(L"FileName%d", number));
@@ -406,7 +407,7 @@ XStrList clCoreConverterJob::AnnounceOutputFiles()
         channel_.SendStatus(L"FileName: " + file);
     }
     if (files.IsEmpty())
-        files.Add(fluid_.Destination);
+        files.Add(conversion_.Destination);
     return files;
 }
 
@@ -425,8 +426,8 @@ bool clCoreConverterJob::Fail(std::wstring_view message, const char *function)
 bool clCoreConverterJob::UpdateError()
 {
     if (channel_.ForwardAndCheckErrors())
-        fluid_.Error = true;
-    return fluid_.Error;
+        conversion_.Error = true;
+    return conversion_.Error;
 }
 
 int CoreConverterMain(int argc, char **argv)

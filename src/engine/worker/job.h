@@ -44,7 +44,7 @@ private:
 
     bool Fail()
     {
-        fluid_.Error = true;
+        conversion_.Error = true;
         return false;
     }
     bool Fail(std::wstring_view message, const char *function = "QxCoreConverter");
@@ -71,7 +71,7 @@ private:
     STQxAudioInfo sourceInfo_;
     STQxAudioInfo currentInfo_;   // after the effects
     bool keepReplayGain_ = false;
-    STQxEncoderFluid fluid_;
+    STQxEncoderFluid conversion_;
     ConversionOutput output_;
     XStrList missingContents_;   // what the source has and the output lacks, except audio
     bool writeTags_ = false;

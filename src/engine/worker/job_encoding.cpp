@@ -11,7 +11,7 @@
 void clCoreConverterJob::EncodeBlocks()
 {
     StdReportDebug(L"============= CONVERSION BEGIN =============", channel_.Report());
-    for (bool last = false; !last && !fluid_.Error && !channel_.HasSeenErrors();) {
+    for (bool last = false; !last && !conversion_.Error && !channel_.HasSeenErrors();) {
         STQxAudioBlock block;
         if (!NextBlock(block)) {
             Fail();
@@ -30,8 +30,8 @@ void clCoreConverterJob::EncodeBlocks()
             Fail();
     }
     StdReportDebug(L"============= CONVERSION END =============", channel_.Report());
-    StdReportDebug(XStr::Printf(L"LastPCDone=%lld, EncoderError=%d, evtShouldQuit=%d", percent_, fluid_.Error,
-                                control_.ShouldQuit()),
+    StdReportDebug(XStr::Printf(L"LastPCDone=%lld, EncoderError=%d, evtShouldQuit=%d", percent_,
+                                conversion_.Error, control_.ShouldQuit()),
                    channel_.Report());
     channel_.Print(L"\r\n");
 }

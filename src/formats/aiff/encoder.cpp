@@ -32,10 +32,10 @@ const EncoderDescription &clEncoder_AIFF::Describe() const
     return description;
 }
 
-bool clEncoder_AIFF::Begin(STQxEncoderFluid &fluid)
+bool clEncoder_AIFF::Begin(STQxEncoderFluid &conversion)
 {
     XFile file;
-    if (!file.Create(fluid.Destination))
+    if (!file.Create(conversion.Destination))
         return Fail(L"Error failed to create output file.", "BeginConversion");
     if (!SetOutputFormat(ChooseOutput(options_, source_)))
         return Fail(L"Error failed to initialize sample rate converter.", "BeginConversion");

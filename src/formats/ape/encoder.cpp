@@ -47,19 +47,19 @@ bool clEncoder_APE::CanWrite(const XWaveFormat &audio) const
     return isMet;
 }
 
-bool clEncoder_APE::Begin(STQxEncoderFluid &fluid)
+bool clEncoder_APE::Begin(STQxEncoderFluid &conversion)
 {
     if (!CanWrite(source_.WithoutEmptyBytes()))
         return false;
     if (!SetOutputFormat(source_.WithoutEmptyBytes()))
         return Fail(L"Error converting audio data.", "BeginConversion");
-    if (!file_.Create(fluid.Destination))
-        return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.",
+    if (!file_.Create(conversion.Destination))
+        return Fail(L"Error unable to open File '" + conversion.Destination + L"' for writing.",
                     "BeginConversion");
     const ApeFormat format = {ChooseLevel(options_), output_->nChannels, output_->wBitsPerSample,
                               output_->nSamplesPerSec};
     StdReportDebug(XStr(L"Monkey Audio Compression Mode: ") + format.LevelName(), report_);
-    const int64_t milliseconds = std::max<int64_t>(fluid.Info->Lengthmsec, 0) + 1;
+    const int64_t milliseconds = std::max<int64_t>(conversion.Info->Lengthmsec, 0) + 1;
     writer_.emplace(file_, format, milliseconds * format.SampleRate / 1000);
     sourceDigest_.reset();
     if (options_.Contains(L"v"))
@@ -77,14 +77,14 @@ bool clEncoder_APE::Encode(XAudioBlock &audio, STQxAudioBlock &block)
     return true;
 }
 
-bool clEncoder_APE::End(STQxEncoderFluid &fluid)
+bool clEncoder_APE::End(STQxEncoderFluid &conversion)
 {
-    if (writer_ && !fluid.Error)
+    if (writer_ && !conversion.Error)
         writer_->Finish();
     writer_.reset();
     if (!file_.Close())
         return Fail(L"Error writing to file '" + file_ + L"': " + GetLastErrorText(), "EndConversion");
-    if (fluid.Error || !sourceDigest_)
+    if (conversion.Error || !sourceDigest_)
         return true;
     if (!Verify())
         return Fail(L"Error audio file failed verification '" + file_ + L"'.", "EndConversion");

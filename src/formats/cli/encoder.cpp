@@ -49,7 +49,7 @@ int64_t clEncoder_CLI::EstimateFileSize(const XListElementValue &options, const 
     return BitRateOf(command, info) / 8 * milliseconds / 1000;
 }
 
-bool clEncoder_CLI::Begin(STQxEncoderFluid &fluid)
+bool clEncoder_CLI::Begin(STQxEncoderFluid &conversion)
 {
     if (!source_.IsSupportedSampleFormat() ||
         (source_.GetFormatTag() != FormatTag::PCM && !source_.IsFloat()))
@@ -67,12 +67,12 @@ bool clEncoder_CLI::Begin(STQxEncoderFluid &fluid)
         return false;
 
     hasWaveHeader_ = !options_.Contains(L"nowavehdr") && !description_.Has(L"[nowavehdr]");
-    if (!ChooseOutputFile(fluid))
+    if (!ChooseOutputFile(conversion))
         return false;
     const bool readsFile = Names(command_, L"infile");
-    if (readsFile && !OpenAudioFile(fluid))
+    if (readsFile && !OpenAudioFile(conversion))
         return false;
-    SetVariables(fluid);
+    SetVariables(conversion);
     if (readsFile)
         return true;
     const XMem header = hasWaveHeader_ ? MakeWaveHeader(output_, UnknownSoundSize) : XMem();
@@ -102,14 +102,15 @@ bool clEncoder_CLI::ChooseCommand()
 }
 
 // Some programs choose the output format by the extension of the file.
-bool clEncoder_CLI::ChooseOutputFile(const STQxEncoderFluid &fluid)
+bool clEncoder_CLI::ChooseOutputFile(const STQxEncoderFluid &conversion)
 {
     using Disposition = XFile::Disposition;
     written_.Assign({});
     const bool renames = description_.Has(L"[forceextension]") &&
-                         !GetFileExtension(fluid.Destination).Equals(description_.Extension, true);
-    const XStr path = renames ? RemoveFileExtension(fluid.Destination) + L".temp" + description_.Extension
-                              : fluid.Destination;
+                         !GetFileExtension(conversion.Destination).Equals(description_.Extension, true);
+    const XStr path = renames
+                          ? RemoveFileExtension(conversion.Destination) + L".temp" + description_.Extension
+                          : conversion.Destination;
     if (!XFile().Open(path, XFile::Access::ReadWrite,
                       renames ? Disposition::CreateNew : Disposition::CreateAlways))
         return Fail(L"Unable to open '" + path + L"'");
@@ -118,14 +119,14 @@ bool clEncoder_CLI::ChooseOutputFile(const STQxEncoderFluid &fluid)
     return true;
 }
 
-bool clEncoder_CLI::OpenAudioFile(const STQxEncoderFluid &fluid)
+bool clEncoder_CLI::OpenAudioFile(const STQxEncoderFluid &conversion)
 {
     XTempFile file("cli", ".wav");
     audioPath_.Assign(file);
     file.Keep();
     audioBytes_ = 0;
     // The limit is below 4 GiB, since the audio may become a little longer than stated.
-    hasLargeHeader_ = fluid.Info->Lengthmsec * output_->nAvgBytesPerSec / 1000 > 4'000'000'000;
+    hasLargeHeader_ = conversion.Info->Lengthmsec * output_->nAvgBytesPerSec / 1000 > 4'000'000'000;
     const XMem header = hasWaveHeader_ ? MakeWaveHeader(output_, 0, hasLargeHeader_) : XMem();
     if (!audio_.Create(audioPath_))
         return Fail(L"Unable to open '" + audioPath_ + L"'");
@@ -141,21 +142,21 @@ bool clEncoder_CLI::CompleteAudioFile()
     return (audio_.Close() && isWritten) || Fail(L"Unable to write '" + audioPath_ + L"'");
 }
 
-void clEncoder_CLI::SetVariables(const STQxEncoderFluid &fluid)
+void clEncoder_CLI::SetVariables(const STQxEncoderFluid &conversion)
 {
     NTag tags;
-    tags.FromRaw(fluid.TagData);
+    tags.FromRaw(conversion.TagData);
     variables_ = NamingVariablesFromTags(tags);
     for (STInternalTag &variable : variables_.Tags)
         variable.Value.Replace(L"\"", L"'");
     if (command_.Contains(L"[unique]", true))
         NamingAddUniqueVariable(variables_);
     variables_.Add(L"extension", description_.Extension.Mid(2));
-    NamingAddDateVariables(variables_, fluid.Source);
+    NamingAddDateVariables(variables_, conversion.Source);
     STQxAudioInfo info;
     output_.CopyToExtensible(info.WFXEx);
     NamingAddAudioFormatVariables(variables_, info);
-    SetFileVariables(L"outfile", written_.IsEmpty() ? fluid.Destination : written_);
+    SetFileVariables(L"outfile", written_.IsEmpty() ? conversion.Destination : written_);
     SetFileVariables(L"infile", audioPath_);
 }
 
@@ -190,16 +191,16 @@ bool clEncoder_CLI::Encode(XAudioBlock &audio, STQxAudioBlock &block)
     return true;
 }
 
-bool clEncoder_CLI::End(STQxEncoderFluid &fluid)
+bool clEncoder_CLI::End(STQxEncoderFluid &conversion)
 {
-    const bool isDone = !fluid.Error && FinishProgram() && TakeOutput(fluid);
+    const bool isDone = !conversion.Error && FinishProgram() && TakeOutput(conversion);
     program_.Kill();
     audio_.Close();
     audioPath_.Assign({});
     written_.Assign({});
     if (isDone)
-        RunProgramAfterEncoding(fluid);
-    return isDone || fluid.Error;
+        RunProgramAfterEncoding(conversion);
+    return isDone || conversion.Error;
 }
 
 bool clEncoder_CLI::FinishProgram()
@@ -210,24 +211,24 @@ bool clEncoder_CLI::FinishProgram()
            Finish(WaitForever);
 }
 
-bool clEncoder_CLI::TakeOutput(const STQxEncoderFluid &fluid)
+bool clEncoder_CLI::TakeOutput(const STQxEncoderFluid &conversion)
 {
-    const XStr &path = written_.IsEmpty() ? fluid.Destination : written_;
+    const XStr &path = written_.IsEmpty() ? conversion.Destination : written_;
     const bool isThere = GetFileSize(path) > 0 || StandsForNoFile(path);
     for (const XStr &line : program_.TakeErrorLines())
         (isThere ? StdReportInfo : StdReportError)(L"[encoder] " + line, report_, nullptr);
     if (!isThere)
         return Fail(L"No file was created by the encoder");
-    return written_.IsEmpty() || RenameFile(written_, fluid.Destination) || Fail(GetLastErrorText());
+    return written_.IsEmpty() || RenameFile(written_, conversion.Destination) || Fail(GetLastErrorText());
 }
 
 // A failure of this program is not reported, since the file is already complete.
-void clEncoder_CLI::RunProgramAfterEncoding(const STQxEncoderFluid &fluid)
+void clEncoder_CLI::RunProgramAfterEncoding(const STQxEncoderFluid &conversion)
 {
     const XStrList lines = description_.ValuesOf(L"[afterencoderun]", 2);
     if (lines.IsEmpty())
         return;
-    SetFileVariables(L"outfile", fluid.Destination);
+    SetFileVariables(L"outfile", conversion.Destination);
     const XStrList arguments = Arguments(AppendPathComponent(description_.Folder, lines[0]), lines[1]);
     StdReportDebug(L"Running program after conversion: " + arguments.ToCommandLine(), report_);
     HelperProgram program;
@@ -236,9 +237,9 @@ void clEncoder_CLI::RunProgramAfterEncoding(const STQxEncoderFluid &fluid)
     StdReportDebug(L"Program completed", report_);
 }
 
-bool clEncoder_CLI::EndConversion(STQxEncoderFluid &fluid, bool &writeTags)
+bool clEncoder_CLI::EndConversion(STQxEncoderFluid &conversion, bool &writeTags)
 {
-    const bool isDone = clProgramEncoder::EndConversion(fluid, writeTags);
+    const bool isDone = clProgramEncoder::EndConversion(conversion, writeTags);
     writeTags = writeTags && !options_.Contains(L"noqxtag") && !description_.Has(L"[qxnotag]");
     return isDone;
 }

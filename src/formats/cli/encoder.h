@@ -13,7 +13,7 @@ class clEncoder_CLI : public clProgramEncoder
 {
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override;
-    bool EndConversion(STQxEncoderFluid &fluid, bool &writeTags) override;
+    bool EndConversion(STQxEncoderFluid &conversion, bool &writeTags) override;
 
 protected:
     explicit clEncoder_CLI(const wchar_t *registeredName);
@@ -24,9 +24,9 @@ protected:
     virtual int64_t BitRateOf(const XStr &command, const XWaveFormat &source) const;
 
     const EncoderDescription &Describe() const override { return about_; }
-    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Begin(STQxEncoderFluid &conversion) override;
     bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
-    bool End(STQxEncoderFluid &fluid) override;
+    bool End(STQxEncoderFluid &conversion) override;
     int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
                              int64_t milliseconds) override;
     bool NeedsHighQuality(const XListElementValue &options) const override;
@@ -34,15 +34,15 @@ protected:
 
 private:
     bool ChooseCommand();
-    bool ChooseOutputFile(const STQxEncoderFluid &fluid);
-    bool OpenAudioFile(const STQxEncoderFluid &fluid);
+    bool ChooseOutputFile(const STQxEncoderFluid &conversion);
+    bool OpenAudioFile(const STQxEncoderFluid &conversion);
     bool CompleteAudioFile();
-    void SetVariables(const STQxEncoderFluid &fluid);
+    void SetVariables(const STQxEncoderFluid &conversion);
     void SetFileVariables(const XStr &name, const XStr &path);
     XStrList Arguments(const XStr &program, const XStr &command) const;
     bool FinishProgram();
-    bool TakeOutput(const STQxEncoderFluid &fluid);
-    void RunProgramAfterEncoding(const STQxEncoderFluid &fluid);
+    bool TakeOutput(const STQxEncoderFluid &conversion);
+    void RunProgramAfterEncoding(const STQxEncoderFluid &conversion);
 
     const CLIDescription description_;
     const EncoderDescription about_;

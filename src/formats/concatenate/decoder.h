@@ -13,7 +13,7 @@ public:
     bool Get(std::wstring_view name, STModuleValue &value) override;
     bool Set(std::wstring_view, STModuleValue &) override { return false; }
     bool Open(STDecoderOpenRequest &request) override;
-    bool Close(STQxEncoderFluid *fluid) override;
+    bool Close(STQxEncoderFluid *conversion) override;
     bool DecodeBlock(STQxAudioBlock &block) override;
     bool SetPosition(int64_t frame) override;
     bool DeleteATag(const XStr &, const XStrList &) override { return false; }

@@ -163,13 +163,13 @@ bool clDecoder_FLAC::Seek(int64_t frame)
            (frame == 0 || flac_.Seek(static_cast<uint64_t>(frame)));
 }
 
-bool clDecoder_FLAC::Close(STQxEncoderFluid *fluid)
+bool clDecoder_FLAC::Close(STQxEncoderFluid *conversion)
 {
     const bool isIntact = flac_.Close();
     if (flac_.IsStartMissing() && input_.CanSeek())   // a broadcast never begins at its first frame
         WarnMissingStart();
     flac_.Notices.Report(report_, L"errors / information messages");
-    return clDecoder::Close(fluid) && isIntact;
+    return clDecoder::Close(conversion) && isIntact;
 }
 
 bool clDecoder_FLAC::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)

@@ -9,7 +9,7 @@ class clDecoder_FLAC : public clDecoder
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override;
     bool Open(STDecoderOpenRequest &request) override;
-    bool Close(STQxEncoderFluid *fluid) override;
+    bool Close(STQxEncoderFluid *conversion) override;
 
 protected:
     const DecoderDescription &Describe() const override;

@@ -81,17 +81,17 @@ uint64_t EstimateTagSize(const XMem &tagData)
 
 // Returns the source's CUESHEET block. Its positions are valid only while the sample rate and the length stay
 // the same. The library does not encode with a sheet that breaks its rules.
-std::unique_ptr<FLAC::Metadata::CueSheet> ReadCueSheetToKeep(const STQxEncoderFluid &fluid)
+std::unique_ptr<FLAC::Metadata::CueSheet> ReadCueSheetToKeep(const STQxEncoderFluid &conversion)
 {
-    const std::string path = PathToOS(fluid.Source);
+    const std::string path = PathToOS(conversion.Source);
     auto sheet = std::make_unique<FLAC::Metadata::CueSheet>();
     FLAC::Metadata::StreamInfo old;
     if (!FLAC::Metadata::get_cuesheet(path.c_str(), *sheet) || !sheet->is_legal(sheet->get_is_cd()) ||
         !FLAC::Metadata::get_streaminfo(path.c_str(), old) ||
-        old.get_sample_rate() != fluid.Info->WFXEx.nSamplesPerSec)
+        old.get_sample_rate() != conversion.Info->WFXEx.nSamplesPerSec)
         return nullptr;
     const auto lengthMs = static_cast<int64_t>(old.get_total_samples() * 1000 / old.get_sample_rate());
-    return std::abs(lengthMs - fluid.Info->Lengthmsec) <= 1 ? std::move(sheet) : nullptr;
+    return std::abs(lengthMs - conversion.Info->Lengthmsec) <= 1 ? std::move(sheet) : nullptr;
 }
 
 }   // namespace
@@ -123,7 +123,7 @@ int64_t clEncoder_FLAC::EstimateFileSize(const XListElementValue &options, const
            TypicalPCMSize;
 }
 
-bool clEncoder_FLAC::Begin(STQxEncoderFluid &fluid)
+bool clEncoder_FLAC::Begin(STQxEncoderFluid &conversion)
 {
     encodedFrames_ = audioBytes_ = 0;
     seekPoints_.clear();
@@ -135,12 +135,12 @@ bool clEncoder_FLAC::Begin(STQxEncoderFluid &fluid)
     if (source_->wBitsPerSample > FLAC__MAX_BITS_PER_SAMPLE)
         return Fail(
             XStr::Printf(L"Error FLAC limited to maximum %u bits per sample", FLAC__MAX_BITS_PER_SAMPLE));
-    if (!file_.Create(fluid.Destination))
-        return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.");
+    if (!file_.Create(conversion.Destination))
+        return Fail(L"Error unable to open File '" + conversion.Destination + L"' for writing.");
     encodedBits_ = ChooseBitsPerSample(source_);
-    expectedFrames_ = ExpectedFrames(*fluid.Info);
+    expectedFrames_ = ExpectedFrames(*conversion.Info);
     ConfigureEncoder();
-    AddMetadata(fluid);
+    AddMetadata(conversion);
     const FLAC__StreamEncoderInitStatus status = init();
     return status == FLAC__STREAM_ENCODER_INIT_STATUS_OK || FailInit(status);
 }
@@ -166,7 +166,7 @@ void clEncoder_FLAC::ConfigureEncoder()
 
 // Adds a seek table, whose points the library fills in while encoding, the channel mask, the cue sheet of a
 // source that the output replaces, and padding for the tags.
-void clEncoder_FLAC::AddMetadata(const STQxEncoderFluid &fluid)
+void clEncoder_FLAC::AddMetadata(const STQxEncoderFluid &conversion)
 {
     constexpr uint64_t maxPaddingBlock = 0xFFFFF8;   // the largest size of a block that is a multiple of 8
     // In KB, in the order of the setting's choices.
@@ -180,11 +180,11 @@ void clEncoder_FLAC::AddMetadata(const STQxEncoderFluid &fluid)
         comments->append_comment({ChannelMaskName, channelMask.c_str()});
         metadata_.push_back(std::move(comments));
     }
-    if (auto sheet = ReadCueSheetToKeep(fluid))
+    if (auto sheet = ReadCueSheetToKeep(conversion))
         metadata_.push_back(std::move(sheet));
 
     const uint32_t setting = ChosenOption(L"CodecOptions\\FLACPadding");
-    uint64_t padding = std::max(EstimateTagSize(fluid.TagData),
+    uint64_t padding = std::max(EstimateTagSize(conversion.TagData),
                                 minPadding[setting < std::size(minPadding) ? setting : 0] * 1024);
     for (; padding > 0; padding -= std::min(padding, maxPaddingBlock))
         metadata_.push_back(std::make_unique<FLAC::Metadata::Padding>(std::min(padding, maxPaddingBlock)));
@@ -234,13 +234,13 @@ bool clEncoder_FLAC::Encode(XAudioBlock &audio, STQxAudioBlock &block)
     return true;
 }
 
-bool clEncoder_FLAC::End(STQxEncoderFluid &fluid)
+bool clEncoder_FLAC::End(STQxEncoderFluid &conversion)
 {
     const bool isFinished = finish();
     if (!file_.Close() && writeError_.IsEmpty())
         writeError_ = GetLastErrorText();
     metadata_.clear();
-    if (fluid.Error)
+    if (conversion.Error)
         return true;
     if (!isFinished || !writeError_.IsEmpty())
         return FailWriting();

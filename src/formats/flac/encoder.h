@@ -13,16 +13,16 @@ class clEncoder_FLAC : public clEncoder, private FLAC::Encoder::Stream
 {
 protected:
     const EncoderDescription &Describe() const override;
-    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Begin(STQxEncoderFluid &conversion) override;
     bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
-    bool End(STQxEncoderFluid &fluid) override;
+    bool End(STQxEncoderFluid &conversion) override;
     int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
                              int64_t milliseconds) override;
     XStr ComponentVersion() const override;
 
 private:
     void ConfigureEncoder();
-    void AddMetadata(const STQxEncoderFluid &fluid);
+    void AddMetadata(const STQxEncoderFluid &conversion);
     bool FailInit(FLAC__StreamEncoderInitStatus status);
     bool FailWriting();
     void ReplaceSeekTable();

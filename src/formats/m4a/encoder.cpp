@@ -23,7 +23,7 @@ XStr clEncoder_ALAC::ComponentVersion() const
     return L"ALAC " + XStr::FromUTF8(FrameCodecVersion());
 }
 
-bool clEncoder_ALAC::Begin(STQxEncoderFluid &fluid)
+bool clEncoder_ALAC::Begin(STQxEncoderFluid &conversion)
 {
     XWaveFormat format = source_.WithoutEmptyBytes();
     if (format->wBitsPerSample < source_->wBitsPerSample && format->wBitsPerSample < 16)
@@ -42,8 +42,8 @@ bool clEncoder_ALAC::Begin(STQxEncoderFluid &fluid)
         return false;
     const uint32_t rate = format->nSamplesPerSec;
     codec_ = OpenFrameEncoder({static_cast<int>(rate), channels, bits});
-    if (!file_.Create(fluid.Destination))
-        return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.");
+    if (!file_.Create(conversion.Destination))
+        return Fail(L"Error unable to open File '" + conversion.Destination + L"' for writing.");
     writer_.emplace(M4AWriter{file_, channels, bits, rate, FrameEncoder::BlocksPerPacket});
     const XMem configuration = codec_->Configuration();
     M4AWriterSetCookie(*writer_, configuration.data(), configuration.size());
@@ -76,7 +76,7 @@ bool clEncoder_ALAC::Encode(XAudioBlock &audio, STQxAudioBlock &block)
     return true;
 }
 
-bool clEncoder_ALAC::End(STQxEncoderFluid &fluid)
+bool clEncoder_ALAC::End(STQxEncoderFluid &conversion)
 {
     if (!writer_)
         return true;   // Begin has failed
@@ -84,7 +84,7 @@ bool clEncoder_ALAC::End(STQxEncoderFluid &fluid)
     writer_.reset();
     codec_.reset();
     const bool isClosed = file_.Close();
-    if (fluid.Error)
+    if (conversion.Error)
         return true;
     if (isEmpty)
         return Fail(L"Error no samples.");
@@ -93,7 +93,7 @@ bool clEncoder_ALAC::End(STQxEncoderFluid &fluid)
     if (!options_.Contains(L"v"))
         return true;
     if (!Verify())
-        return Fail(L"Error audio file failed verification '" + fluid.Destination + L"'.");
+        return Fail(L"Error audio file failed verification '" + conversion.Destination + L"'.");
     StdReportInfo(L"Audio File Passed Verification", report_);
     return true;
 }

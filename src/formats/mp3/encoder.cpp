@@ -20,7 +20,7 @@ static XStr ChooseProgram(const XListElementValue &options)
     return isKnown && FileExists(FindHelperProgram(name)) ? name : L"lame";
 }
 
-bool clEncoder_LAME::Begin(STQxEncoderFluid &fluid)
+bool clEncoder_LAME::Begin(STQxEncoderFluid &conversion)
 {
     XWaveFormat input = ChooseLameInput(options_, source_);
     XStrList arguments = {ChooseProgram(options_).c_str()};
@@ -32,12 +32,12 @@ bool clEncoder_LAME::Begin(STQxEncoderFluid &fluid)
         return Fail(L"Lame Encoder: Error Converting from '" + source_.ToText() + L"' to '" + input.ToText() +
                         L"'",
                     "BeginConversion");
-    if (!StartProgram(arguments, fluid))
+    if (!StartProgram(arguments, conversion))
         return false;
-    if (fluid.Destination == L"[memory]") {
-        encoded_ = *fluid.Info;
+    if (conversion.Destination == L"[memory]") {
+        encoded_ = *conversion.Info;
         input.CopyToExtensible(encoded_.WFXEx);
-        fluid.Info = &encoded_;
+        conversion.Info = &encoded_;
     }
     return true;
 }

@@ -7,7 +7,7 @@ class clEncoder_LAME : public clProgramEncoder
 {
 protected:
     const EncoderDescription &Describe() const override;
-    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Begin(STQxEncoderFluid &conversion) override;
     bool IsComplete(const XStr &path) const override;
     int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
                              int64_t milliseconds) override;

@@ -38,7 +38,7 @@ static XMem MakeWaveHeader(const XWaveFormat &format)
     return header;
 }
 
-bool clEncoder_Opus::Begin(STQxEncoderFluid &fluid)
+bool clEncoder_Opus::Begin(STQxEncoderFluid &conversion)
 {
     if (const XWaveFormat input = ChooseInput(source_); !SetOutputFormat(input))
         return Fail(L"Opus Encoder: Error Converting from '" + source_.ToText() + L"' to '" + input.ToText() +
@@ -57,7 +57,7 @@ bool clEncoder_Opus::Begin(STQxEncoderFluid &fluid)
     }
     arguments.Add(L"-");
     const XMem header = MakeWaveHeader(output_);
-    return StartProgram(arguments, fluid) && Send(header.data(), header.size());
+    return StartProgram(arguments, conversion) && Send(header.data(), header.size());
 }
 
 int64_t clEncoder_Opus::EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &,

@@ -10,7 +10,7 @@ public:
 
 protected:
     const EncoderDescription &Describe() const override;
-    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Begin(STQxEncoderFluid &conversion) override;
     int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
                              int64_t milliseconds) override;
     XStr ComponentVersion() const override;

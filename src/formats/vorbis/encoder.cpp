@@ -35,12 +35,12 @@ static XWaveFormat ChooseInput(const XListElementValue &options, const XWaveForm
     return format;
 }
 
-bool clEncoder_Vorbis::Begin(STQxEncoderFluid &fluid)
+bool clEncoder_Vorbis::Begin(STQxEncoderFluid &conversion)
 {
     Clear();
     const XWaveFormat input = ChooseInput(options_, source_);
-    if (!file_.Create(fluid.Destination))
-        return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.",
+    if (!file_.Create(conversion.Destination))
+        return Fail(L"Error unable to open File '" + conversion.Destination + L"' for writing.",
                     "BeginConversion");
     if (!SetOutputFormat(input))
         return Fail(L"Ogg Encoder: Error Converting from '" + source_.ToText() + L"' to '" + input.ToText() +
@@ -51,7 +51,7 @@ bool clEncoder_Vorbis::Begin(STQxEncoderFluid &fluid)
     StdReportDebug(L"Ogg Encoder: Internal from '" + source_.ToText() + L"' to '" + input.ToText() + L"'",
                    report_);
     vorbis_info_init(&info_);
-    return SetQuality() && WriteHeaders(fluid.TagData);
+    return SetQuality() && WriteHeaders(conversion.TagData);
 }
 
 bool clEncoder_Vorbis::SetQuality()
@@ -178,11 +178,12 @@ bool clEncoder_Vorbis::EncodeBuffered(uint32_t frames)
     return isEncoded || Fail(L"Error converting audio data.", "EncodeBlock");
 }
 
-bool clEncoder_Vorbis::End(STQxEncoderFluid &fluid)
+bool clEncoder_Vorbis::End(STQxEncoderFluid &conversion)
 {
-    const bool isComplete = fluid.Error || !hasAudio_ || (EncodeBuffered(0) && WritePages(ogg_stream_flush));
+    const bool isComplete =
+        conversion.Error || !hasAudio_ || (EncodeBuffered(0) && WritePages(ogg_stream_flush));
     Clear();
-    if (!file_.Close() && !fluid.Error)
+    if (!file_.Close() && !conversion.Error)
         return Fail(L"Error writing to file '" + file_ + L"', disk full?", "EndConversion");
     return isComplete;
 }

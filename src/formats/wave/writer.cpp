@@ -63,25 +63,25 @@ bool clWaveWriter::Get(std::wstring_view name, STModuleValue &value)
     return !IsMode(options, L"ACM") && !IsMode(options, L"WAVEMP3");
 }
 
-bool clWaveWriter::Begin(STQxEncoderFluid &fluid)
+bool clWaveWriter::Begin(STQxEncoderFluid &conversion)
 {
     XFile file;
-    if (!file.Create(fluid.Destination))
-        return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.",
+    if (!file.Create(conversion.Destination))
+        return Fail(L"Error unable to open File '" + conversion.Destination + L"' for writing.",
                     "BeginConversion");
-    if (!ChooseRecord(fluid))
+    if (!ChooseRecord(conversion))
         return false;
     NTag tags;
-    tags.FromRaw(fluid.TagData);
+    tags.FromRaw(conversion.TagData);
     ArrangeChunks(tags);
     frames_ = 0;
     return BeginFile(std::move(file));
 }
 
-bool clWaveWriter::ChooseRecord(const STQxEncoderFluid &fluid)
+bool clWaveWriter::ChooseRecord(const STQxEncoderFluid &conversion)
 {
     if (IsMode(options_, L"WAVEMP3"))
-        return BeginMP3(fluid);
+        return BeginMP3(conversion);
     if (!IsMode(options_, L"ACM"))
         record_ = ChooseFormat(options_, source_);
     else if (!ReadRecord(options_, record_))
@@ -95,17 +95,17 @@ bool clWaveWriter::ChooseRecord(const STQxEncoderFluid &fluid)
 }
 
 // With the destination "[memory]", the MP3 encoder returns its output in the blocks that it is given.
-bool clWaveWriter::BeginMP3(const STQxEncoderFluid &fluid)
+bool clWaveWriter::BeginMP3(const STQxEncoderFluid &conversion)
 {
     const XListElementValue options = MP3Options(options_);
-    mp3Fluid_ = fluid;
+    mp3Fluid_ = conversion;
     mp3Fluid_.Destination = L"[memory]";
     mp3Fluid_.Args = options.ToCommandLine();
     if (!LoadEncoder(L"mp3 (Lame)", mp3_, report_))
         return Fail(L"Error loading mp3 encoder.", "BeginConversion");
     if (!mp3_.BeginConversion(mp3Fluid_))
         return false;
-    record_ = MakeMP3Record(*mp3Fluid_.Info, EstimateFileSize(options_, *fluid.Info, 1000));
+    record_ = MakeMP3Record(*mp3Fluid_.Info, EstimateFileSize(options_, *conversion.Info, 1000));
     return true;
 }
 

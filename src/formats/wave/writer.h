@@ -16,9 +16,9 @@ public:
 protected:
     using clChunkEncoder::clChunkEncoder;
 
-    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Begin(STQxEncoderFluid &conversion) override;
     bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
-    bool End(STQxEncoderFluid &fluid) override;
+    bool End(STQxEncoderFluid &conversion) override;
     int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
                              int64_t milliseconds) override;
     bool NeedsHighQuality(const XListElementValue &options) const override;
@@ -27,8 +27,8 @@ protected:
     virtual void AddFiller(std::vector<Chunk> &chunks) = 0;
 
 private:
-    bool ChooseRecord(const STQxEncoderFluid &fluid);
-    bool BeginMP3(const STQxEncoderFluid &fluid);
+    bool ChooseRecord(const STQxEncoderFluid &conversion);
+    bool BeginMP3(const STQxEncoderFluid &conversion);
     void ArrangeChunks(const NTag &tags);
 
     XWaveFormat record_;   // for the format chunk

@@ -53,10 +53,10 @@ void clEncoder_WavPack::PlanOutputs(const XListElementValue &options, STPlannedO
         planned.Files.Add(path);
 }
 
-bool clEncoder_WavPack::Begin(STQxEncoderFluid &fluid)
+bool clEncoder_WavPack::Begin(STQxEncoderFluid &conversion)
 {
     NTag properties;
-    properties.FromRaw(fluid.PropsData);
+    properties.FromRaw(conversion.PropsData);
     isDSD_ = properties.GetValue(L"DSD Passthrough").Equals(L"yes", true);
     audioBytes_ = 0;
     if (source_.IsFloat()) {
@@ -64,20 +64,20 @@ bool clEncoder_WavPack::Begin(STQxEncoderFluid &fluid)
         narrow.SetBitsPerSample(32);
         SetOutputFormat(narrow);
     }
-    return OpenFiles(fluid) && Configure(fluid);
+    return OpenFiles(conversion) && Configure(conversion);
 }
 
-bool clEncoder_WavPack::OpenFiles(const STQxEncoderFluid &fluid)
+bool clEncoder_WavPack::OpenFiles(const STQxEncoderFluid &conversion)
 {
     file_ = {};
     correction_ = {};
-    if (!file_.File.Create(fluid.Destination))
-        return Fail(L"Error unable to open File '" + fluid.Destination + L"' for writing.");
+    if (!file_.File.Create(conversion.Destination))
+        return Fail(L"Error unable to open File '" + conversion.Destination + L"' for writing.");
     const bool hasCorrection = options_.Contains(L"c");
     if (hasCorrection) {
         if (!options_.Contains(L"b"))
             return Fail(L"-c Correction file specified, but no bitrate supplied!");
-        const XStr path = CorrectionPath(fluid.FinalDestination);
+        const XStr path = CorrectionPath(conversion.FinalDestination);
         correctionFile_.Assign(CreateFileBeside(path));
         if (!correction_.File.Create(correctionFile_))
             return Fail(L"Error unable to open Correction File '" + path + L"' for writing.");
@@ -102,7 +102,7 @@ static int ModeFlags(const XListElementValue &options)
     return flags;
 }
 
-bool clEncoder_WavPack::Configure(const STQxEncoderFluid &fluid)
+bool clEncoder_WavPack::Configure(const STQxEncoderFluid &conversion)
 {
     constexpr int64_t unknownLength = -1;
     const uint16_t channels = output_->nChannels;
@@ -129,7 +129,7 @@ bool clEncoder_WavPack::Configure(const STQxEncoderFluid &fluid)
         config.flags |= CONFIG_MD5_CHECKSUM;
         md5_.emplace();
     }
-    if (!AddRiffHeader(fluid))
+    if (!AddRiffHeader(conversion))
         return Fail(L"Error unable to write RIFF header, disk full?");
     if (!WavpackSetConfiguration64(context_.get(), &config, unknownLength, nullptr))
         return FailWith(L"Error unable to Set Wavpack Configuration.");
@@ -143,7 +143,7 @@ bool clEncoder_WavPack::AddWrapper(XMem &bytes)
 
 // DSD audio gets no RIFF header, since WavPack's own decoder would restore a WAV file from it that contains
 // noise.
-bool clEncoder_WavPack::AddRiffHeader(const STQxEncoderFluid &fluid)
+bool clEncoder_WavPack::AddRiffHeader(const STQxEncoderFluid &conversion)
 {
     riffHeader_.clear();
     riffTrailer_.clear();
@@ -153,7 +153,7 @@ bool clEncoder_WavPack::AddRiffHeader(const STQxEncoderFluid &fluid)
         return true;
     }
     NTag tags;
-    tags.FromRaw(fluid.TagData);
+    tags.FromRaw(conversion.TagData);
     riffHeader_ = MakeRiffHeader(tags, output_);
     riffTrailer_ = MakeRiffTrailer(tags);
     return AddWrapper(riffHeader_);
@@ -216,15 +216,15 @@ bool clEncoder_WavPack::Encode(XAudioBlock &audio, STQxAudioBlock &block)
     return WavpackPackSamples(context_.get(), samples_.data(), frames) || FailWriting();
 }
 
-bool clEncoder_WavPack::End(STQxEncoderFluid &fluid)
+bool clEncoder_WavPack::End(STQxEncoderFluid &conversion)
 {
-    const bool isWritten = !fluid.Error && context_ && FinishStream();
+    const bool isWritten = !conversion.Error && context_ && FinishStream();
     context_.reset();
     md5_.reset();
     bool isClosed = file_.File.Close();
     isClosed = correction_.File.Close() && isClosed;
     if (!isWritten)
-        return fluid.Error;
+        return conversion.Error;
     if (!isClosed)
         return Fail(L"Error writing to file '" + file_.File + L"', disk full?");
     if (options_.Contains(L"verify")) {
@@ -233,7 +233,7 @@ bool clEncoder_WavPack::End(STQxEncoderFluid &fluid)
         StdReportInfo(L"Audio File Passed Verification", report_);
     }
     // Without a new correction file, this removes an old one, which does not fit the new audio.
-    fluid.Companions.push_back({correctionFile_, CorrectionPath(fluid.FinalDestination)});
+    conversion.Companions.push_back({correctionFile_, CorrectionPath(conversion.FinalDestination)});
     correctionFile_.Keep();
     return true;
 }

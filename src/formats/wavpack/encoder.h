@@ -17,9 +17,9 @@ public:
 protected:
     const EncoderDescription &Describe() const override;
     void PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) override;
-    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Begin(STQxEncoderFluid &conversion) override;
     bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
-    bool End(STQxEncoderFluid &fluid) override;
+    bool End(STQxEncoderFluid &conversion) override;
     int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
                              int64_t milliseconds) override;
     XStr ComponentVersion() const override;
@@ -34,10 +34,10 @@ private:
     };
     static int WriteBlock(void *output, void *bytes, int32_t count);
 
-    bool OpenFiles(const STQxEncoderFluid &fluid);
-    bool Configure(const STQxEncoderFluid &fluid);
+    bool OpenFiles(const STQxEncoderFluid &conversion);
+    bool Configure(const STQxEncoderFluid &conversion);
     bool AddWrapper(XMem &bytes);
-    bool AddRiffHeader(const STQxEncoderFluid &fluid);
+    bool AddRiffHeader(const STQxEncoderFluid &conversion);
     bool FinishStream();
     bool CompleteFirstBlocks(Output &output);
     bool FailWith(const XStr &message);   // adds the library's message

@@ -29,12 +29,12 @@ void clEncoder_CUEImage::PlanOutputs(const XListElementValue &options, STPlanned
     planned.Files.Add(RemoveFileExtension(image) + L".cue");
 }
 
-bool clEncoder_CUEImage::Begin(STQxEncoderFluid &fluid)
+bool clEncoder_CUEImage::Begin(STQxEncoderFluid &conversion)
 {
     if (!batchId_)
         return Fail(L"Not encoding part of Batch, CUE Image creation not possible.");
     NTag tags;
-    tags.FromRaw(fluid.TagData);
+    tags.FromRaw(conversion.TagData);
     if (!tags.Contains(L"_cdtoc"))
         return Fail(L"CUE Image requires the CD TOC ID Tag (in CD Ripper >> Options >> Meta Data & ID Tag "
                     L"Options >> Enable 'Raw CD TOC').");
@@ -42,7 +42,7 @@ bool clEncoder_CUEImage::Begin(STQxEncoderFluid &fluid)
     const bool isHiddenTrack = track == 0 && tags.GetValue(L"track").StartsWith(L"0");
     if ((track < 1 && !isHiddenTrack) || track > MaxCueTracks)
         return Fail(L"CUE Image requires the number of the track.");
-    track_ = {track, fluid.Source, std::move(tags), source_, MakeSamplesPath()};
+    track_ = {track, conversion.Source, std::move(tags), source_, MakeSamplesPath()};
     if (!CreateFolderPath(GetParentFolder(track_.Samples)) || !file_.Create(track_.Samples))
         return Fail(FormatOpenFileError(track_.Samples));
     samples_.Assign(track_.Samples);
@@ -73,10 +73,10 @@ bool clEncoder_CUEImage::FailToWrite() const
 }
 
 // An incomplete track is not added to the image.
-bool clEncoder_CUEImage::End(STQxEncoderFluid &fluid)
+bool clEncoder_CUEImage::End(STQxEncoderFluid &conversion)
 {
     const bool isWritten = file_.Close();
-    if (fluid.Error || fluid.DropsOutput)
+    if (conversion.Error || conversion.DropsOutput)
         return true;
     if (!isWritten || !track_.Save(batchId_))
         return FailToWrite();

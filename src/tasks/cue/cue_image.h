@@ -19,9 +19,9 @@ class clEncoder_CUEImage : public ChosenEncoderTask
 protected:
     const EncoderDescription &Describe() const override;
     void PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) override;
-    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Begin(STQxEncoderFluid &conversion) override;
     bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
-    bool End(STQxEncoderFluid &fluid) override;
+    bool End(STQxEncoderFluid &conversion) override;
 
 private:
     XStr MakeSamplesPath() const;

@@ -94,17 +94,17 @@ private:
     XStrList cells_;
 };
 
-void AddAudioProperties(TableRow &row, const STQxEncoderFluid &fluid, const XStr &dsdType)
+void AddAudioProperties(TableRow &row, const STQxEncoderFluid &conversion, const XStr &dsdType)
 {
-    const XWaveFormat format(*fluid.Info);
-    const int64_t length = fluid.Info->Lengthmsec;
-    const int64_t size = GetFileSize(fluid.Source);
+    const XWaveFormat format(*conversion.Info);
+    const int64_t length = conversion.Info->Lengthmsec;
+    const int64_t size = GetFileSize(conversion.Source);
     const int64_t plainSize = std::max(format->nAvgBytesPerSec * length / 1000, size);
     const bool isDSD = !dsdType.IsEmpty();
-    const int64_t bitRate = isDSD ? DSDBitRate(dsdType) * format->nChannels : fluid.Info->bps;
+    const int64_t bitRate = isDSD ? DSDBitRate(dsdType) * format->nChannels : conversion.Info->bps;
 
-    row.SetIfEmpty(L"File Name",
-                   fluid.Source == L"-" ? GetSourceNameForReport(fluid) : GetFileTitle(fluid.Source));
+    row.SetIfEmpty(L"File Name", conversion.Source == L"-" ? GetSourceNameForReport(conversion)
+                                                           : GetFileTitle(conversion.Source));
     row.SetIfEmpty(L"Length", FormatDuration(length, 2));
     row.SetIfEmpty(L"Channels", XStr::FromInt64(format->nChannels));
     row.SetIfEmpty(L"Sample Rate", isDSD ? dsdType : XStr::FromInt64(format->nSamplesPerSec) + L"Hz");
@@ -116,9 +116,9 @@ void AddAudioProperties(TableRow &row, const STQxEncoderFluid &fluid, const XStr
         row.SetIfEmpty(
             L"Compression (% of Original)",
             FormatDecimal(static_cast<double>(size) * 100 / static_cast<double>(plainSize), 1, true, 0));
-    row.SetIfEmpty(L"Type",
-                   GetFileTypeDescription(fluid.Source) + L"    [" + GetFileExtension(fluid.Source) + L"]");
-    row.SetIfEmpty(L"Path", GetParentFolder(fluid.Source));
+    row.SetIfEmpty(L"Type", GetFileTypeDescription(conversion.Source) + L"    [" +
+                                GetFileExtension(conversion.Source) + L"]");
+    row.SetIfEmpty(L"Path", GetParentFolder(conversion.Source));
 }
 
 bool AppendText(XFile &file, const XStr &text)
@@ -144,30 +144,31 @@ const EncoderDescription &clEncoder_AudioInfo::Describe() const
     return about;
 }
 
-bool clEncoder_AudioInfo::Begin(STQxEncoderFluid &fluid)
+bool clEncoder_AudioInfo::Begin(STQxEncoderFluid &conversion)
 {
     if (!batchId_)
         return true;
-    properties_.FromRaw(fluid.PropsData);
-    tags_.FromRaw(fluid.TagData);
+    properties_.FromRaw(conversion.PropsData);
+    tags_.FromRaw(conversion.TagData);
     XFile report;
     return (OpenBatchReport(report, batchId_, L"AudioInfoShowResults.txt") &&
-            (options_.Contains(L"tab") ? WriteRow(report, fluid) : WriteSection(report, fluid)) &&
+            (options_.Contains(L"tab") ? WriteRow(report, conversion) : WriteSection(report, conversion)) &&
             report.Close()) ||
            Fail(L"Error writing to file '" + report + L"' : " + GetLastErrorText());
 }
 
-bool clEncoder_AudioInfo::WriteSection(XFile &report, const STQxEncoderFluid &fluid) const
+bool clEncoder_AudioInfo::WriteSection(XFile &report, const STQxEncoderFluid &conversion) const
 {
-    const XWaveFormat format(*fluid.Info);
+    const XWaveFormat format(*conversion.Info);
     XStr text = report.GetSize() == 0 ? L"\uFEFF" : L"";
     text += L"\r\n\r\n========================================\r\nAudio Details for: " +
-            GetSourceNameForReport(fluid);
-    text += L"\r\n\r\nLength: " + FormatDuration(fluid.Info->Lengthmsec, 0);
+            GetSourceNameForReport(conversion);
+    text += L"\r\n\r\nLength: " + FormatDuration(conversion.Info->Lengthmsec, 0);
     text += L"\r\nChannels: " + FormatChannels(format->nChannels);
     text += L"\r\nSample Rate: " + FormatSampleRateOnly(format->nSamplesPerSec);
     text += L"\r\nSample Size: " + FormatBitDepth(format);
-    text += L"\r\nBit Rate: " + FormatBitRate(fluid.Info->bps, format->nChannels, format->nSamplesPerSec);
+    text +=
+        L"\r\nBit Rate: " + FormatBitRate(conversion.Info->bps, format->nChannels, format->nSamplesPerSec);
     if (options_.Contains(L"extensive"))
         text += DescribeElements(L"Audio Properties:", properties_) + DescribeElements(L"ID Tags:", tags_);
     return AppendText(report, text + L"\r\n");
@@ -175,7 +176,7 @@ bool clEncoder_AudioInfo::WriteSection(XFile &report, const STQxEncoderFluid &fl
 
 // The column titles are in a separate file, because later sources may add columns. Only the worker that has
 // the report open uses that file.
-bool clEncoder_AudioInfo::WriteRow(XFile &report, const STQxEncoderFluid &fluid) const
+bool clEncoder_AudioInfo::WriteRow(XFile &report, const STQxEncoderFluid &conversion) const
 {
     XFile titleFile;
     if (!titleFile.OpenAlways(GetBatchFolder(batchId_) + L"AudioTabTitles.txt"))
@@ -185,7 +186,7 @@ bool clEncoder_AudioInfo::WriteRow(XFile &report, const STQxEncoderFluid &fluid)
         titles.Add(title);
 
     TableRow row(titles);
-    AddAudioProperties(row, fluid, properties_.GetValue(L"DSD Type"));
+    AddAudioProperties(row, conversion, properties_.GetValue(L"DSD Type"));
     if (options_.Contains(L"extensive"))
         for (const NTag *elements : {&properties_, &tags_})
             for (const STInternalTag &element : elements->Tags)

@@ -10,11 +10,11 @@ class clEncoder_AudioInfo : public clEncoder_TagOnly
 {
 protected:
     const EncoderDescription &Describe() const override;
-    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Begin(STQxEncoderFluid &conversion) override;
 
 private:
-    bool WriteSection(XFile &report, const STQxEncoderFluid &fluid) const;
-    bool WriteRow(XFile &report, const STQxEncoderFluid &fluid) const;
+    bool WriteSection(XFile &report, const STQxEncoderFluid &conversion) const;
+    bool WriteRow(XFile &report, const STQxEncoderFluid &conversion) const;
 
     NTag properties_;
     NTag tags_;

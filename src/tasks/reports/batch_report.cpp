@@ -10,12 +10,12 @@ bool OpenBatchReport(XFile &file, uint32_t batchId, const wchar_t *name)
            file.OpenUpdateMedia(path);
 }
 
-XStr GetSourceNameForReport(const STQxEncoderFluid &fluid)
+XStr GetSourceNameForReport(const STQxEncoderFluid &conversion)
 {
-    if (fluid.Source != L"-")
-        return fluid.Source;
+    if (conversion.Source != L"-")
+        return conversion.Source;
     NTag tags;
-    tags.FromRaw(fluid.TagData);
+    tags.FromRaw(conversion.TagData);
     int64_t track, total;
     ParseNumberAndTotal(tags.GetValue(L"track"), track, total);
     XStrList name;
@@ -23,7 +23,7 @@ XStr GetSourceNameForReport(const STQxEncoderFluid &fluid)
         name.Add(XStr::Printf(L"%02lld", track));
     if (const XStr title = tags.GetValue(L"title"); !title.IsEmpty())
         name.Add(ReplaceCellSeparators(title));
-    return name.IsEmpty() ? fluid.Source : name.Join(L" ");
+    return name.IsEmpty() ? conversion.Source : name.Join(L" ");
 }
 
 XStr ReplaceCellSeparators(XStr text)

@@ -8,7 +8,7 @@
 bool OpenBatchReport(XFile &file, uint32_t batchId, const wchar_t *name);
 // Returns the name of the source in the report: its path or, for audio from a pipe such as that of a CD, the
 // number and title of the track.
-XStr GetSourceNameForReport(const STQxEncoderFluid &fluid);
+XStr GetSourceNameForReport(const STQxEncoderFluid &conversion);
 // Replaces tabs and line breaks, which separate the cells and rows of a table.
 XStr ReplaceCellSeparators(XStr text);
 // Appends all bytes or none.

@@ -17,13 +17,13 @@ const EncoderDescription &clEncoder_CalcAudioCRC::Describe() const
     return about;
 }
 
-bool clEncoder_CalcAudioCRC::Begin(STQxEncoderFluid &fluid)
+bool clEncoder_CalcAudioCRC::Begin(STQxEncoderFluid &conversion)
 {
     wantsCRC_ = options_.Contains(L"crc");
     wantsMD5_ = options_.Contains(L"md5");
     corrivex_ = {};
     corrivex_.Wanted =
-        (options_.Contains(L"ar") || options_.Contains(L"cv")) && corrivex_.Begin(source_, fluid);
+        (options_.Contains(L"ar") || options_.Contains(L"cv")) && corrivex_.Begin(source_, conversion);
     if (!wantsMD5_ && !corrivex_.Wanted)
         wantsCRC_ = true;
     crc_ = 0;
@@ -32,12 +32,12 @@ bool clEncoder_CalcAudioCRC::Begin(STQxEncoderFluid &fluid)
 }
 
 // Returns false if the audio can't be a CD track: only CD tracks have this checksum.
-bool clEncoder_CalcAudioCRC::Corrivex::Begin(const XWaveFormat &format, const STQxEncoderFluid &fluid)
+bool clEncoder_CalcAudioCRC::Corrivex::Begin(const XWaveFormat &format, const STQxEncoderFluid &conversion)
 {
     constexpr int64_t skippedFrames = 2940, sector = 588, sectorsPerSecond = 75;
     NTag tags, properties;
-    tags.FromRaw(fluid.TagData);
-    properties.FromRaw(fluid.PropsData);
+    tags.FromRaw(conversion.TagData);
+    properties.FromRaw(conversion.PropsData);
     XStr digits;
     for (const wchar_t c : properties.GetValue(L"Sample Count"))
         if (c >= L'0' && c <= L'9')
@@ -45,7 +45,7 @@ bool clEncoder_CalcAudioCRC::Corrivex::Begin(const XWaveFormat &format, const ST
     // For audio from a pipe only the duration is known, but it is exact enough to find the number of CD
     // sectors.
     const int64_t frames = digits.IsEmpty()
-                               ? (fluid.Info->Lengthmsec * sectorsPerSecond + 500) / 1000 * sector
+                               ? (conversion.Info->Lengthmsec * sectorsPerSecond + 500) / 1000 * sector
                                : digits.ToInt64();
     int64_t track, total;
     ParseNumberAndTotal(tags.GetValue(L"track"), track, total);
@@ -84,7 +84,7 @@ XStr clEncoder_CalcAudioCRC::MakeHeader() const
            (corrivex_.Wanted ? L"Corrivex CRC\t\t" : L"") + L"Filename\r\n\r\n";
 }
 
-XStr clEncoder_CalcAudioCRC::MakeLine(const STQxEncoderFluid &fluid)
+XStr clEncoder_CalcAudioCRC::MakeLine(const STQxEncoderFluid &conversion)
 {
     XStr line;
     if (wantsCRC_)
@@ -96,12 +96,12 @@ XStr clEncoder_CalcAudioCRC::MakeLine(const STQxEncoderFluid &fluid)
     }
     if (corrivex_.Wanted)
         line += XStr::Hex32(corrivex_.Sum) + L"\t\t";
-    if (fluid.Error)
+    if (conversion.Error)
         line += DecodeErrorMark;
-    return line + GetSourceNameForReport(fluid) + L"\r\n";
+    return line + GetSourceNameForReport(conversion) + L"\r\n";
 }
 
-bool clEncoder_CalcAudioCRC::End(STQxEncoderFluid &fluid)
+bool clEncoder_CalcAudioCRC::End(STQxEncoderFluid &conversion)
 {
     if (!batchId_)
         return true;
@@ -109,7 +109,8 @@ bool clEncoder_CalcAudioCRC::End(STQxEncoderFluid &fluid)
     if (OpenBatchReport(report, batchId_, L"CalculateAudioCRC.txt")) {
         // Paths are written with the bytes that they have in the file system: no other encoding can represent
         // all of them.
-        const std::string text = PathToOS((report.GetSize() == 0 ? MakeHeader() : XStr()) + MakeLine(fluid));
+        const std::string text =
+            PathToOS((report.GetSize() == 0 ? MakeHeader() : XStr()) + MakeLine(conversion));
         if (AppendBytes(report, text.data(), text.size()) && report.Close())
             return true;
     }

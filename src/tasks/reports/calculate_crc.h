@@ -12,15 +12,15 @@ class clEncoder_CalcAudioCRC : public clEncoder
 {
 protected:
     const EncoderDescription &Describe() const override;
-    bool Begin(STQxEncoderFluid &fluid) override;
+    bool Begin(STQxEncoderFluid &conversion) override;
     bool Encode(XAudioBlock &audio, STQxAudioBlock &block) override;
-    bool End(STQxEncoderFluid &fluid) override;
+    bool End(STQxEncoderFluid &conversion) override;
 
 private:
     // The sum of all frames, each multiplied by its position in the track. Some frames at the start of a
     // disc's first track and at the end of its last track are left out, because drives read them differently.
     struct Corrivex {
-        bool Begin(const XWaveFormat &format, const STQxEncoderFluid &fluid);
+        bool Begin(const XWaveFormat &format, const STQxEncoderFluid &conversion);
         void Add(const uint8_t *frames, size_t bytes);
 
         bool Wanted = false;
@@ -31,7 +31,7 @@ private:
     };
 
     XStr MakeHeader() const;
-    XStr MakeLine(const STQxEncoderFluid &fluid);
+    XStr MakeLine(const STQxEncoderFluid &conversion);
 
     bool wantsCRC_ = false;
     bool wantsMD5_ = false;

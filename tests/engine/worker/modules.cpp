@@ -12,9 +12,9 @@ namespace
 // Silences the first second.
 class Mute : public clDSP
 {
-    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &) override
+    bool BeginConversion(STQxEncoderFluid &conversion, const XStr &) override
     {
-        left_ = fluid.Info->WFXEx.nAvgBytesPerSec;
+        left_ = conversion.Info->WFXEx.nAvgBytesPerSec;
         return true;
     }
     bool PassAudioBlock(STQxAudioBlock &block) override
@@ -31,9 +31,9 @@ class Mute : public clDSP
 // Discards the output.
 class Drop : public clDSP
 {
-    bool EndConversion(STQxEncoderFluid &fluid) override
+    bool EndConversion(STQxEncoderFluid &conversion) override
     {
-        fluid.DropsOutput = true;
+        conversion.DropsOutput = true;
         return true;
     }
 };
@@ -41,11 +41,11 @@ class Drop : public clDSP
 // Adds two outputs. The folder of the second does not exist, so it can't be moved into place.
 class FurtherOutputs : public clDSP
 {
-    bool BeginConversion(STQxEncoderFluid &fluid, const XStr &) override
+    bool BeginConversion(STQxEncoderFluid &conversion, const XStr &) override
     {
-        const XStr folder = GetParentFolder(fluid.FinalDestination);
+        const XStr folder = GetParentFolder(conversion.FinalDestination);
         for (const wchar_t *name : {L"second", L"missing/third"})
-            fluid.Companions.push_back({CreateFileBeside(folder + L"new"), folder + name});
+            conversion.Companions.push_back({CreateFileBeside(folder + L"new"), folder + name});
         return true;
     }
 };

@@ -67,11 +67,11 @@ TEST(ApeConversions, FailIfVerificationFails)
     ASSERT_TRUE(LoadEncoder(Ape, encoder, report));
     STQxAudioInfo info;
     XWaveFormat(1, 44100, 16).CopyToExtensible(info.WFXEx);
-    STQxEncoderFluid fluid;
-    fluid.Destination = folder.Path("out.ape");
-    fluid.Args = L"-v";
-    fluid.Info = &info;
-    ASSERT_TRUE(encoder.BeginConversion(fluid));
+    STQxEncoderFluid conversion;
+    conversion.Destination = folder.Path("out.ape");
+    conversion.Args = L"-v";
+    conversion.Info = &info;
+    ASSERT_TRUE(encoder.BeginConversion(conversion));
     XMem samples(2 * 100000);
     std::ranges::generate(samples, std::mt19937());
     STQxAudioBlock block;
@@ -80,7 +80,7 @@ TEST(ApeConversions, FailIfVerificationFails)
     ASSERT_TRUE(encoder.EncodeBlock(block));
     folder.Run("printf XYZ | dd of=out.ape bs=1 seek=5000 conv=notrunc status=none");
     bool writeTags;
-    EXPECT_FALSE(encoder.EndConversion(fluid, writeTags));
+    EXPECT_FALSE(encoder.EndConversion(conversion, writeTags));
     close(report.hFileError);
 }
 

@@ -56,11 +56,11 @@ TEST(OpusEncoder, EncodesToMemory)
     clQxDecoder decoder;
     STDecoderOpenRequest source;
     ASSERT_TRUE(folder.Open(decoder, "in.wav", source) && LoadEncoder(L"Opus", encoder, {}));
-    STQxEncoderFluid fluid;
-    fluid.Destination = L"[memory]";
-    fluid.Args = L"-serial=\"1\"";
-    fluid.Info = &source.Info;
-    ASSERT_TRUE(encoder.BeginConversion(fluid));
+    STQxEncoderFluid conversion;
+    conversion.Destination = L"[memory]";
+    conversion.Args = L"-serial=\"1\"";
+    conversion.Info = &source.Info;
+    ASSERT_TRUE(encoder.BeginConversion(conversion));
     XMem encoded;
     for (STQxAudioBlock block; !block.Last;) {
         block = {};
@@ -68,7 +68,7 @@ TEST(OpusEncoder, EncodesToMemory)
         encoded.insert(encoded.end(), block.Data, block.Data + block.Length);
     }
     bool writeTags = false;
-    EXPECT_TRUE(encoder.EndConversion(fluid, writeTags));
+    EXPECT_TRUE(encoder.EndConversion(conversion, writeTags));
     EXPECT_TRUE(encoded == folder.Read("theirs.opus"));
 }
 

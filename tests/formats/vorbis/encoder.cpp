@@ -95,17 +95,17 @@ TEST(VorbisEncoder, AddsPaddingForTheTags)
     clQxDecoder decoder;
     STDecoderOpenRequest source;
     ASSERT_TRUE(folder.Open(decoder, "in.flac", source) && LoadEncoder(L"Ogg Vorbis", encoder, {}));
-    STQxEncoderFluid fluid;
-    fluid.Destination = folder.Path("out.ogg");
-    fluid.Info = &source.Info;
-    fluid.TagData = source.TagData;
-    ASSERT_TRUE(encoder.BeginConversion(fluid));
+    STQxEncoderFluid conversion;
+    conversion.Destination = folder.Path("out.ogg");
+    conversion.Info = &source.Info;
+    conversion.TagData = source.TagData;
+    ASSERT_TRUE(encoder.BeginConversion(conversion));
     for (STQxAudioBlock block; !block.Last;) {
         block = {};
         ASSERT_TRUE(decoder.DecodeBlock(block) && encoder.EncodeBlock(block));
     }
     bool writeTags = false;
-    ASSERT_TRUE(encoder.EndConversion(fluid, writeTags) && writeTags);
+    ASSERT_TRUE(encoder.EndConversion(conversion, writeTags) && writeTags);
     const std::string before = folder.Run("stat -c '%i %s' out.ogg");
     NTag tags;
     tags.FromRaw(source.TagData);

@@ -17,7 +17,7 @@ public:
     bool Set(std::wstring_view name, STModuleValue &value) override;
 
 private:
-    bool Begin(STQxEncoderFluid &fluid, const XListElementValue &) override;
+    bool Begin(STQxEncoderFluid &conversion, const XListElementValue &) override;
     bool Process(STQxAudioBlock &block) override;
 
     XStr path_;
@@ -35,7 +35,7 @@ bool clDSP_AudioUnitAdapter::Set(std::wstring_view name, STModuleValue &value)
     return true;
 }
 
-bool clDSP_AudioUnitAdapter::Begin(STQxEncoderFluid &fluid, const XListElementValue &)
+bool clDSP_AudioUnitAdapter::Begin(STQxEncoderFluid &conversion, const XListElementValue &)
 {
     const LV2State state = LV2State::FromText(optionText_);
     XStrList arguments = {HelperName};
@@ -45,7 +45,7 @@ bool clDSP_AudioUnitAdapter::Begin(STQxEncoderFluid &fluid, const XListElementVa
     if (!format)
         return false;
     channels_ = static_cast<uint16_t>(format->InputChannels);
-    return SetOutputChannels(fluid, *format);
+    return SetOutputChannels(conversion, *format);
 }
 
 bool clDSP_AudioUnitAdapter::Process(STQxAudioBlock &block)

@@ -16,7 +16,7 @@ public:
     bool Set(std::wstring_view name, STModuleValue &value) override;
 
 private:
-    bool Begin(STQxEncoderFluid &fluid, const XListElementValue &) override;
+    bool Begin(STQxEncoderFluid &conversion, const XListElementValue &) override;
     bool Process(STQxAudioBlock &block) override { return Render(AudioOf(block), block); }
 
     std::optional<QXVSTEffect> effect_;
@@ -31,7 +31,7 @@ bool clDSP_VSTAdapter::Set(std::wstring_view name, STModuleValue &value)
     return effect_.has_value();
 }
 
-bool clDSP_VSTAdapter::Begin(STQxEncoderFluid &fluid, const XListElementValue &)
+bool clDSP_VSTAdapter::Begin(STQxEncoderFluid &conversion, const XListElementValue &)
 {
     std::string state;
     if (!Base64Decode(optionText_.ToUTF8(), state))
@@ -40,7 +40,7 @@ bool clDSP_VSTAdapter::Begin(STQxEncoderFluid &fluid, const XListElementValue &)
     if (!format)
         return false;
     if (format->InputChannels == input_->nChannels)
-        return SetOutputChannels(fluid, *format);
+        return SetOutputChannels(conversion, *format);
     Fail(L"VST refused audio format", "BeginConversion");
     return Fail(format->InputChannels == 1 ? XStr(L"VST expects 1 channel (mono)")
                 : format->InputChannels == 2
