@@ -23,7 +23,6 @@ using testing::HasSubstr;
 namespace
 {
 
-constexpr uint32_t EndTimeMs = 60000;   // it takes a few, but the machine may be busy
 constexpr char Converter[] = PROGRAM_FOLDER "/vellumsong-converter";
 
 class Worker : public testing::Test

@@ -43,7 +43,7 @@ TEST(Relocation, CorrectsRelativeOffsets)
                     moof.WriteU64BE(0);
                 });
                 for (const auto &[type, offset] : {std::pair{"trun"_box, samples}, {"saio"_box, keys}})
-                    moof.WriteBox(type, [&] {
+                    moof.WriteBox(type, [&, type = type, offset = offset] {
                         moof.WriteU32BE(type == "trun"_box);
                         moof.WriteU32BE(1);
                         moof.WriteU32BE(offset);

@@ -245,9 +245,9 @@ TEST_F(MP4TagWriter, KeepsTheFileWhenTheDiskIsFull)
         int failures = 0;
         for (size_t limit = 0; limit < before.size() + 4000; limit += 500) {
             folder.Write("file.m4a", before);
-            const bool written = RunInChild([&] {
+            const bool written = RunInChild([&, order = fileOrder] {
                 LimitFileSize(limit);
-                return Write(L"Title", title, {.FileOrder = fileOrder});
+                return Write(L"Title", title, {.FileOrder = order});
             });
             failures += !written;
             const XMem after = folder.Read("file.m4a");

@@ -18,7 +18,7 @@ EncoderList::EncoderList(size_t count) : Card(2)
     const int line = fontMetrics().height() + scaled(Metrics::gap);
     for (int i = 0; i < static_cast<int>(count); ++i) {
         const QString name = QString("Encoder %1").arg(i + 1);
-        const Row &row = rows_.emplace_back(new Label, progressBar("encoderProgress", name, true));
+        const Row &row = rows_.emplace_back(Row{new Label, progressBar("encoderProgress", name, true)});
         row.status->setElideMode(Qt::ElideMiddle);
         grid->addWidget(new Label(name, Tone::Secondary), 2 * i, 0, Qt::AlignTop);
         grid->addWidget(row.status, 2 * i, 1, Qt::AlignTop);
