@@ -16,8 +16,8 @@ public:
     // Closes the file. If its folder was not known at the start, it is now moved to the folder of the first
     // ripped file, or deleted when nothing was ripped.
     void End(const XStr &firstRippedFile);
-    // Closes the file after the line that marks the log of every incomplete rip. If the user did not stop the
-    // rip, the caller writes the reason before.
+    // Writes "User Stopped Ripping", which ends the log of every incomplete rip, and closes the file. If
+    // there was another reason, the caller has to write it before.
     void Abandon();
 
 private:

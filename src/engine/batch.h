@@ -23,7 +23,7 @@ constexpr std::wstring_view BatchReplaceableElement = L"replaceable";
 
 // A further pass over the outputs of a batch.
 struct STBatchPass {
-    XStr ConvertTo;   // the name of an encoder
+    XStr ConvertTo;   // the task that makes the pass; tasks are loaded like encoders
     XStr EncoderArgs;
 };
 // The possible passes in their order.
@@ -59,13 +59,14 @@ public:
     // the error if there are effects.
     bool Begin(const XStr &chain, const XStr &convertTo, const XStr &encoderArgs);
     // Returns the chain for the workers: without the effects that the batch runs itself, and with the effect
-    // that the encoder requires. The removed effects are stored for GetPass and End. Begin does all this for
-    // DSPEffects; call it only if the files of a batch have chains of their own.
+    // that the encoder requires. The removed effects are stored for GetPass and End. Begin calls this
+    // function itself and sets DSPEffects. Call it only if the files of a batch have chains of their own.
     XStr PrepareDSPChain(const XStr &chain, const XStr &convertTo, const XStr &encoderArgs);
     XStr CommandLine() const;   // the part of the workers' command that all share
     // The given pass, if it is needed. It runs as a batch of its own.
     std::optional<STBatchPass> GetPass(BatchPass pass) const;
-    // Passes the files to all effects of the chain. Called after the last pass.
+    // Passes the files to all effects of the chain, deletes sources if that was left to the end, and removes
+    // the folder of the batch, so that BatchID is 0. Called after the last pass.
     void End(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report,
              const XStr &quitEvent = {});
 

@@ -4,13 +4,13 @@
 
 #include <functional>
 
-// What a worker and its effects exchange besides STQxEncoderFluid.
+// Names that a worker and its effects share.
 
 // Set before PassNonLive: Data points to a ProgressCallback that is valid during that call.
 constexpr Property::Name ProgressProperty = L"ProgressCallback";
 using ProgressCallback = std::function<void(int percent)>;
 
-// An element of the conversion's properties. It is set if the output may lack audio or tags of the source:
+// An element of STQxEncoderFluid::PropsData. It is set if the output may lack audio or tags of the source:
 // the decoder warned about damage, a truncated file or unreadable tags, the encoder got no audio, or the
 // output lacks further contents of the source, such as chapters.
 constexpr std::wstring_view FlawedSourceElement = L"_flawedsource";

@@ -9,5 +9,6 @@
 
 XStrList FindLostFields(const NTag &written, const NTag &stored);
 std::optional<NTag> ReadFileTags(const XStr &path);   // nothing if the file can't be read
-// Ignores fields that programs write to describe the encoding, and a date of which the file has the year.
+// The same for a file. Fields that describe the encoding don't count, and a date is not lost if the file has
+// its year.
 XStrList FindLostUserFields(const XStr &path, NTag written);

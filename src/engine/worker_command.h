@@ -50,5 +50,5 @@ struct WorkerCommand {
 
     XListElementValue ToOptions() const;
     static WorkerCommand FromOptions(const XListElementValue &options);
-    static bool IsOwnOption(const XStr &name);   // effects are not counted
+    static bool IsOwnOption(const XStr &name);   // false for effects (-dspeffect1)
 };

@@ -5,7 +5,7 @@
 
 #include <list>
 
-// The inserted discs by the names of their drives. The models belong to the watcher, so windows work on
+// The inserted discs by the names of their drives. The track lists belong to the watcher, so windows work on
 // copies (CDDATrackList::copyForMetaOps).
 using DiscsByDrive = std::map<XStr, std::shared_ptr<const CDDATrackList>>;
 
@@ -18,11 +18,11 @@ public:
     virtual void setIsCheckingNewDisc(bool) {}
     virtual void driveAppeared(const CDDADrive &) {}   // before setDriveList
     virtual void setDriveList(const DiscsByDrive &) {}
-    // The watcher sends no commands to a busy drive, and keeps its model until the drive is free again.
+    // The watcher sends no commands to a busy drive, and keeps the track list of its disc until then.
     virtual bool isDriveBusy(const XStr &) { return false; }
 };
 
-// Checks every second whether discs were inserted or removed, and builds the models of new discs.
+// Checks every second whether discs were inserted or removed, and builds the track lists of new discs.
 class ZKTDriveListWatcher2
 {
 public:

@@ -11,6 +11,6 @@ STMetaCDTOCs MakeTablesOfContents(const TOC &toc, std::span<const uint8_t> fullT
 
 // Returns the range of each audio track.
 std::vector<FrameRange> AudioTrackRanges(const STMetaCDTOCs &tocs);
-// The same for an STMetaCDTOCs::CDTocCDExtraLBA. The last track of a session seems to end at the next
-// session.
+// The same for an STMetaCDTOCs::CDTocCDExtraLBA, which doesn't say where sessions end: the last audio track
+// before another audio session seems to reach up to it.
 std::vector<FrameRange> AudioTrackRanges(const TOC &toc);

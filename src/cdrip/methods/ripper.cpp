@@ -84,7 +84,7 @@ TrackChecksums clRipperBASE::BeginChecksums() const
 TrackReadResult clRipperBASE::Verify(TrackChecksums &checksums) const
 {
     if (track_ == 0) {
-        // The audio is not compared with the record of the disc, but there may be none anyway.
+        // This audio is not compared. If the disc has no record at all, the result says so.
         const VerificationRecord *const record = request_.CorrivexRecord;
         const bool isMissing = record && record->Result != VerificationRecord::Status::Found;
         return {.Result = {.Confidence = isMissing ? RipResult::NotInDatabase : 0}, .CRC = checksums.CRC()};

@@ -6,8 +6,9 @@
 
 // Reads a track repeatedly and compares the reads. If Corrivex confirms the first pass, one is enough.
 // Otherwise there are at least two, and a frame is "bad" if one of its reads failed, had C2 errors or
-// differed. Bad frames are read again until most reads agree or the limit is reached; then they are
-// unrecoverable. The track is kept in memory until the end.
+// differed. Bad frames are read again until one content leads by five votes (FrameVotes). Those that still
+// differ at the limit are unrecoverable, unless just one content was read repeatedly. The track is kept in
+// memory until the end.
 class clRipperSecure : public clRipperBASE
 {
 public:

@@ -7,8 +7,9 @@
 // The read offsets of drives, in samples. Drives of one model share an offset, so every function accepts the
 // name of a drive ("sr0 [VENDOR - MODEL]") or its device name ("VENDOR - MODEL").
 
-// StoreDriveOffset also writes the offset to MyOffsetsConfig.bin. If the setting differs from that copy, it
-// was changed in another way. This function then deletes the setting, so that the offset is determined again.
+// Returns whether an offset is stored. If the setting differs from the copy that StoreDriveOffset keeps in
+// MyOffsetsConfig.bin, something else has changed it. The setting is then deleted, so that the offset is
+// determined again.
 bool IsDriveOffsetConfigured(std::wstring_view driveName);
 int32_t GetDriveOffset(std::wstring_view driveName);   // 0 when none is stored
 bool StoreDriveOffset(std::wstring_view driveName, int32_t offset);

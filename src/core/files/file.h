@@ -65,7 +65,7 @@ public:
     uint64_t GetModifiedTime(bool *error = nullptr) const;
     [[nodiscard]] bool SetSize(int64_t size);
     // Allocates disk space up to size, so that a full disk is noticed before data is moved or written. Keeps
-    // the length of the file. Bytes before from need no space, because the caller won't write there.
+    // the length of the file. Bytes before `from` need no space, because the caller won't write there.
     [[nodiscard]] bool Reserve(int64_t size, int64_t from = 0);
     [[nodiscard]] bool Sync();
     bool IsTemporary = false;   // may be lost in a crash, so that nothing has to be synced

@@ -29,6 +29,8 @@ bool IsSameFile(std::wstring_view a, std::wstring_view b);   // also compares fi
 bool GetFileTimes(std::wstring_view path, FileTimes &times);
 bool SetFileTimes(std::wstring_view path, const FileTimes &times);
 bool CopyFileTimesFrom(std::wstring_view reference, std::wstring_view target);
+// Expands "~" and resolves all symbolic links, also that of the file itself. A path that doesn't exist stays
+// relative.
 XStr MakeAbsolutePath(std::wstring_view path);
 
 // Creates missing folders, but never the mount point of a volume that is not mounted.

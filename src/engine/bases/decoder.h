@@ -85,7 +85,7 @@ protected:
     // The same, and the ID3v2 tag at the start of the file, which comes second in the order of precedence.
     void AddTagsAround(NTag &tags, XStr &kinds);
 
-    // Opens a file for ChangeTags and RemoveTags, and syncs it to the disk afterwards.
+    // Opens a file for ChangeTags and RemoveTags, and closes it afterwards.
     bool UpdateFile(const XStr &path, const char *function, const std::function<bool(XFile &)> &change) const;
     // The same for ChangeTags, if there is anything to change. The engine's internal elements are not
     // written, except for those that keepFlags selects (NTag::KeepAlbumArt and others).

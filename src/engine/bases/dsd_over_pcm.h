@@ -28,7 +28,7 @@ public:
     void Set(std::wstring_view property);
     // Without these properties, the user's setting decides.
     bool IsChosen(const wchar_t *settingsPath, bool ignoreSettings) const;
-    // A warning if D/A converters don't support DoP at this rate. Empty otherwise, and when no DoP is output.
+    // Why DoP can't be used at this rate; empty if it can. Ask only if DoP is chosen.
     XStr GetRateWarning(uint32_t sampleRate) const;
 
 private:

@@ -111,6 +111,7 @@ bool clEncoder::SetSpeakers(uint32_t channelMask)
         return Fail(XStr::Printf(L"Error this format does not accept %d channels.", output_->nChannels));
     if (!isMixed && !FitsLayout(source_, channelMask))
         return Fail(L"Error this format does not accept the channels '" + FormatSpeakers(source_) + L"'.");
+    // In 6.1 audio, the rear centre comes before side speakers, but after rear ones.
     constexpr uint32_t sides = 0x600;
     const bool isBefore = !isMixed && HasRearBeforeSides(source_), shallBeBefore = channelMask & sides;
     if (output_->nChannels == 7 && isBefore != shallBeBefore)

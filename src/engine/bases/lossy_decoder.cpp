@@ -9,8 +9,8 @@
 #include <span>
 #include <utility>
 
-// Adds triangular noise of up to one quantization step. XSampleView has no dither: with an option, it only
-// truncates.
+// Adds triangular noise of up to one quantization step. XSampleView can't dither: with an option, it
+// truncates instead of rounding.
 static void AddDither(float *samples, size_t count, uint16_t bits)
 {
     const float scale = std::ldexp(1.0f, 1 - bits - 16);

@@ -261,7 +261,7 @@ void clCoreConverterJob::EndModules()
 {
     if (!source_.Close(&conversion_) || control_.ShouldQuit() || control_.MustFail())
         Fail();
-    // Those that get no blocks here were begun by EffectRendering::PassBlocks.
+    // This includes effects without GetsBlocks, which EffectRendering::PassBlocks has begun.
     for (const auto &effect : effects_)
         if (effect->IsLive && !effect->Module.EndConversion(conversion_))
             Fail();
