@@ -19,16 +19,20 @@ protected:
         ASSERT_TRUE(Eventually([&] { return ripper.Track(track - 1).PCRipDone > 0; }));
     }
     void Release() { drives.Attach(0); }
-    // Waits until the worker of track 2 is the only one left.
+    // Waits until track 2 is the only one that is being encoded, which takes a worker and two threads.
     bool IsFirstTrackEncoded(const Ripper &ripper) const
     {
+        const std::string process = std::to_string(getpid());
         const std::string isEncoded = "flac -st '" + TemporaryFile(ripper) + "' && [ $(pgrep -c -P " +
-                                      std::to_string(getpid()) + " -f '[q]xcmd') = 1 ] && echo yes || true";
+                                      process + " -f '[q]xcmd') = 1 ] && [ $(grep -lx EncodeThread /proc/" +
+                                      process + "/task/*/comm | wc -l) = 2 ] && echo yes || true";
         return Eventually([&] { return folder.Run(isEncoded + " 2>&1") == "yes\n"; });
     }
     static std::string TemporaryFile(const Ripper &ripper, size_t track = 1)
     {
-        return PathToOS(ripper.Track(track - 1).lstTrackEncoders[0].TemporaryName);
+        const std::string path = PathToOS(ripper.Track(track - 1).lstTrackEncoders[0].TemporaryName);
+        (void)ripper.Errors();   // takes the lock that the rip takes before it changes the name
+        return path;
     }
 };
 
