@@ -169,9 +169,10 @@ bool XAudioChannelMixer::Mix(const XAudioBlock &block, uint16_t channels, std::w
     if (!Setup(block.Format, channels))
         return false;
     const uint32_t speakers = FindUnusualSpeakers(block.Format);
-    if (speakers || inputChannels_ != block.Format->nChannels || outputChannels_ != channels) {
+    if (speakers_ != speakers || inputChannels_ != block.Format->nChannels || outputChannels_ != channels) {
+        speakers_ = speakers;
         inputChannels_ = block.Format->nChannels;
-        outputChannels_ = speakers ? 0 : channels;   // 0: the next block may have other speakers
+        outputChannels_ = channels;
         gains_ =
             speakers ? BuildMatrixForSpeakers(speakers, channels) : BuildMatrix(inputChannels_, channels);
     }

@@ -22,6 +22,7 @@ public:
 private:
     uint16_t inputChannels_ = 0;
     uint16_t outputChannels_ = 0;
+    uint32_t speakers_ = 0;   // of the input, if they are unusual
     Gains gains_ = {};
     XAudioBlock output_;
 };

@@ -305,8 +305,8 @@ void clCoreConverterJob::FinishOutput()
 
 bool clCoreConverterJob::WillDeleteSource()
 {
-    return options_.DeletesSource || std::ranges::any_of(effects_, [](const auto &slot) {
-               return slot->Module.Has(Property::DeletesSource);
+    return options_.DeletesSource || std::ranges::any_of(effects_, [](const auto &effect) {
+               return effect->Module.Has(Property::DeletesSource);
            });
 }
 

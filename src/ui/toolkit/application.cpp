@@ -18,6 +18,7 @@
 #include <QSocketNotifier>
 #include <QToolTip>
 
+#include <cerrno>
 #include <chrono>
 #include <clocale>
 #include <csignal>
@@ -101,8 +102,10 @@ void handleSignal(int)
 {
     if (signalled.IsSet())
         return;
-    alarm(15);   // ends the process if its main thread hangs
+    const int error = errno;   // of the interrupted code
+    alarm(15);                 // ends the process if its main thread hangs
     signalled.Set();
+    errno = error;
 }
 
 // At logout and shutdown, the system ends programs with SIGTERM. A terminal sends the other signals.
