@@ -298,11 +298,17 @@ TEST_F(Conversion, WritesNothingToAnUnmountedFolder)
     files.Run("mkdir out");
     if (mount("none", (files / "out").c_str(), "tmpfs", 0, "size=64m") != 0)
         GTEST_SKIP() << "Only the administrator can mount a disk.";
-    ConversionRun run(SpecForAllFiles(L"Wave"), 1);
-    run.SetPause(true);
-    umount2((files / "out").c_str(), MNT_DETACH);
-    run.SetPause(false);
+    std::promise<ConversionRun *> created;
+    const std::shared_future<ConversionRun *> running = created.get_future().share();
+    // The next file is not begun before this returns.
+    const auto onChange = [&] {
+        if (running.get()->GetProgress().FilesDone == 1)
+            umount2((files / "out").c_str(), MNT_DETACH);
+    };
+    ConversionRun run(SpecForAllFiles(L"Wave"), 1, onChange);
+    created.set_value(&run);
     EXPECT_FALSE(run.Wait());
+    ASSERT_EQ(run.GetLogs().size(), 3u);
     EXPECT_THAT(PathToOS(run.GetLogs().back().Errors.Join(L" ")), HasSubstr("no longer connected"));
     EXPECT_EQ(files.Run("ls out"), "");
 }

@@ -34,8 +34,18 @@ bool ConversionOutput::Fail(std::wstring_view message) const
     return false;
 }
 
+// Returns false after an error line if the destination's volume has disappeared since this object was
+// created.
+bool ConversionOutput::IsVolumeMounted() const
+{
+    return volumes_.IsStillMounted(PathToOS(options_.Destination)) ||
+           Fail(FormatUnmountedError(options_.Destination));
+}
+
 bool ConversionOutput::Create()
 {
+    if (!IsVolumeMounted())
+        return false;
     const XStr folder = GetParentFolder(options_.Destination);
     if (!CreateFolderPath(folder))
         return Fail(L"Error: Unable to create output folder '" + folder + L"' : " +
@@ -94,6 +104,8 @@ void ConversionOutput::AnnounceCompanions() const
 // Tags are written before the file is moved into place, since a player may open it as soon as it appears.
 bool ConversionOutput::Finish(bool writeTags)
 {
+    if (!IsVolumeMounted())
+        return false;
     if (GetFileSize(written_) == 0)
         return Fail(
             (FileExists(written_) ? L"Encoder created an empty file '" : L"Encoder did not create file '") +

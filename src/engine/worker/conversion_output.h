@@ -3,6 +3,7 @@
 #include "engine/module.h"
 #include "engine/worker/report_channel.h"
 #include "engine/worker/worker_options.h"
+#include "platform/volumes.h"
 
 // The file that a conversion writes. It is created beside its destination, where it gets its tags, and moves
 // into place only when it is complete: until then an old file stays as it is. An unfinished file is removed
@@ -27,6 +28,7 @@ public:
 
 private:
     bool Fail(std::wstring_view message) const;
+    bool IsVolumeMounted() const;
     XStr CreateUnfinishedFile(const XStr &destination) const;
     void AnnounceUnfinished(const XStr &path) const;
     bool WriteTags() const;
@@ -37,5 +39,6 @@ private:
     WorkerOptions &options_;
     STQxEncoderFluid &conversion_;
     ReportChannel &channel_;
+    const MountedVolumes volumes_;
     XStr written_;   // the unfinished file
 };

@@ -90,6 +90,22 @@ TEST_F(ConversionSafety, ReportsIfNoNameIsFree)
     EXPECT_EQ(folder.Run("find . -name '*.wav' -size +0"), "./in.wav\n");
 }
 
+// "Reverse" needs the whole source before the encoder can begin, here until the share has disappeared.
+TEST_F(ConversionSafety, WritesNothingToAFolderUnmountedMeanwhile)
+{
+    if (folder.Run("mkdir out; mount -t tmpfs none out 2>&1 || echo failed") != "")
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    const std::string command = folder.Command(
+        "-", "Wave",
+        "-sourcefreq=44100 -sourcechannels=2 -sourcebits=16 -dspeffect1=Reverse=", "out/out.wav");
+    EXPECT_THAT(folder.Run("mkfifo audio; " + command +
+                           " < audio 2>&1 & exec 3> audio; "
+                           "until test -e out/out.wav.tmp.wav; do sleep 0.01; done; umount -l out; "
+                           "cat in.wav >&3; exec 3>&-; wait $! || printf failed"),
+                testing::AllOf(testing::HasSubstr("no longer connected"), EndsWith("failed")));
+    EXPECT_EQ(folder.Run("ls out"), "");
+}
+
 TEST_F(ConversionSafety, ReplacesOnlyCompleteSources)
 {
     folder.Run("sox in.wav -t wav - | cat > sox.wav; ffmpeg -v error -i in.wav -f wav - | cat > ffmpeg.wav; "
