@@ -1,5 +1,6 @@
 #include "cdrip/rip_log_header.h"
 
+#include "cdrip/drive/tables.h"
 #include "core/application.h"
 #include "core/clock.h"
 #include "core/desktop.h"
@@ -73,13 +74,13 @@ XStr PadLeft(const XStr &text, size_t width)
     return std::wstring(width - std::min(width, text.Text().size()), L' ') + text.Text();
 }
 
-void AddTableOfContents(XStrList &lines, const TOC &toc)
+void AddTableOfContents(XStrList &lines, const STMetaCDTOCs &tocs)
 {
     lines.Append({L"Table of Contents (TOC)", L"Track |   Start  |  Length  | Start LBA | End LBA",
                   L"-------------------------------------------------"});
-    for (const TOCTRACK &track : TracksOf(toc)) {
-        const auto start = static_cast<int32_t>(track.GetAddress());
-        const auto last = static_cast<int32_t>((&track)[1].GetAddress()) - 1;
+    for (const TOCTRACK &track : TracksOf(tocs.CDTocCDExtraLBA)) {
+        const auto [start, end] = GetTrackRange(track, tocs.SessionEnds);
+        const int32_t last = end - 1;
         constexpr int32_t maxFrame = 1000000;   // no disc is that long, so a higher number is damaged
         if (start >= last || last >= maxFrame)
             continue;
@@ -103,7 +104,7 @@ XStrList MakeLogHeader(const RipContext &rip, bool verificationActive)
     lines.Add({});
     AddEncoders(lines, rip.Queue[0]->lstTrackEncoders);
     lines.Add({});
-    AddTableOfContents(lines, rip.TOCs.CDTocCDExtraLBA);
+    AddTableOfContents(lines, rip.TOCs);
     lines.Add({});
     return lines;
 }

@@ -195,6 +195,17 @@ Track 1: LBA 0 to 149   Passes: 2
 )");
 }
 
+TEST_F(Outputs, IncludeALogWithTheLengthsOfTracksInSeveralSessions)
+{
+    disc.LastTrackIsSecondSession = true;
+    Insert();
+    SetMethod(Secure);
+    SetProfile(L"LogWriteToFile", 1);
+    Ripper(0, out).Run();
+    EXPECT_THAT(ReadLog(), HasSubstr("    2 |  0:04:00 |  0:01:74 |       150 |     299\n"
+                                     "    3 |  2:38:00 |  0:01:74 |     11700 |   11849\n"));
+}
+
 // No empty file may take the place of a removed one, or replace an older file.
 TEST_F(Outputs, RemovedByAnEffectReplaceNothing)
 {

@@ -108,22 +108,26 @@ STMetaCDTOCs ReadTablesOfContents(clCDDA &drive)
     return MakeTablesOfContents(*toc, TracksOf(*toc).size() > 1 ? drive.ReadFullTOC() : XMem());
 }
 
-std::vector<FrameRange> AudioTrackRanges(const STMetaCDTOCs &tocs)
+FrameRange GetTrackRange(const TOCTRACK &track, const std::vector<int32_t> &sessionEnds)
 {
-    std::vector<FrameRange> ranges = AudioTrackRanges(tocs.CDTocCDExtraLBA);
-    for (FrameRange &range : ranges)
-        for (const int32_t end : tocs.SessionEnds)
-            if (end > range.Start && end < range.End)
-                range.End = end;
-    return ranges;
+    FrameRange range{static_cast<int32_t>(track.GetAddress()),
+                     static_cast<int32_t>((&track)[1].GetAddress())};
+    for (const int32_t end : sessionEnds)
+        if (end > range.Start && end < range.End)
+            range.End = end;
+    return range;
 }
 
-std::vector<FrameRange> AudioTrackRanges(const TOC &toc)
+std::vector<FrameRange> AudioTrackRanges(const TOC &toc, const std::vector<int32_t> &sessionEnds)
 {
     std::vector<FrameRange> ranges;
     for (const TOCTRACK &track : TracksOf(toc))
         if (!track.IsData())
-            ranges.push_back(
-                {static_cast<int32_t>(track.GetAddress()), static_cast<int32_t>((&track)[1].GetAddress())});
+            ranges.push_back(GetTrackRange(track, sessionEnds));
     return ranges;
+}
+
+std::vector<FrameRange> AudioTrackRanges(const STMetaCDTOCs &tocs)
+{
+    return AudioTrackRanges(tocs.CDTocCDExtraLBA, tocs.SessionEnds);
 }

@@ -9,8 +9,9 @@ STMetaCDTOCs ReadTablesOfContents(clCDDA &drive);
 // Makes the tables from the drive's responses to READ TOC in format 0 and in format 2, which may be missing.
 STMetaCDTOCs MakeTablesOfContents(const TOC &toc, std::span<const uint8_t> fullTOC = {});
 
-// Returns the range of each audio track.
+// Returns the range of a track of an STMetaCDTOCs::CDTocCDExtraLBA. That table doesn't say where sessions
+// end: without sessionEnds, the last track before another audio session seems to reach up to it.
+FrameRange GetTrackRange(const TOCTRACK &track, const std::vector<int32_t> &sessionEnds);
+// Return the range of each audio track.
+std::vector<FrameRange> AudioTrackRanges(const TOC &toc, const std::vector<int32_t> &sessionEnds = {});
 std::vector<FrameRange> AudioTrackRanges(const STMetaCDTOCs &tocs);
-// The same for an STMetaCDTOCs::CDTocCDExtraLBA, which doesn't say where sessions end: the last audio track
-// before another audio session seems to reach up to it.
-std::vector<FrameRange> AudioTrackRanges(const TOC &toc);
