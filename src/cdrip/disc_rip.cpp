@@ -228,7 +228,7 @@ void DiscRip::Abandon()
         for (size_t i = 0; i < jobs_->Batches().size(); ++i)
             AbandonBatch(rip_, i, jobs_->Batches()[i]);
     }
-    log_.Abandon();
+    log_.Abandon(WereFilesKept(rip_) ? FindFirstRippedFile(rip_) : XStr());
 }
 
 // Messages about reading a track are listed with its first output.

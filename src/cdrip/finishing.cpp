@@ -9,6 +9,7 @@
 #include "tasks/cue/collected_track.h"
 #include "tasks/cue/cue_image_path.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace
@@ -178,6 +179,15 @@ void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConv
         return;
     ResetImageTracks(rip, encoderIndex);
     DeleteCollectedSamples(batch.BatchID);
+}
+
+bool WereFilesKept(const RipContext &rip)
+{
+    return std::ranges::any_of(rip.Queue, [](const STCDTrack *track) {
+        return std::ranges::any_of(track->lstTrackEncoders, [](const STTrackEncoder &output) {
+            return output.IsComplete && (output.HasFile || output.IsCueImage());
+        });
+    });
 }
 
 XStr FindFirstRippedFile(const RipContext &rip)

@@ -102,13 +102,10 @@ void RipLog::End(const XStr &firstRippedFile)
     file_.Close();
 }
 
-void RipLog::Abandon()
+void RipLog::Abandon(const XStr &firstRippedFile)
 {
     WriteText(L"User Stopped Ripping");
-    if (temporaryFolder_)
-        temporaryFolder_->Keep();
-    if (!file_.Close())
-        ReportWriteError();
+    End(firstRippedFile);
 }
 
 // A full disk affects all later lines, too, so only the first error is listed.

@@ -93,6 +93,33 @@ TEST_F(Interruption, CancelStopsTheEncodingOfAnImage)
     EXPECT_EQ(ripper.Errors(), "");
 }
 
+TEST_F(Interruption, CancelKeepsTheLogOfAnImageOnlyWithOtherFiles)
+{
+    disc.Tracks = {{75}, {20000}};
+    disc.Seed = 0;
+    SetMethod(Secure);
+    SetProfile(L"LogWriteToFile", 1);
+    SetDrive(L"DriveCacheKB", 0);
+    for (const bool hasOtherFiles : {false, true}) {
+        Insert();
+        Ripper ripper(0, out);
+        for (STCDTrack *track : ripper.Disc->trackRecords()) {
+            track->lstTrackEncoders.insert(track->lstTrackEncoders.begin(),
+                                           {L"x.ignore", L"[CUE Single File Image]",
+                                            L"-encoder=FLAC -filename=image -path=" + PathFromOS(out)});
+            track->lstTrackEncoders.resize(hasOtherFiles ? 2 : 1);
+        }
+        drives.Attach(0, "speed=2");
+        ripper.Start();
+        ASSERT_TRUE(Eventually([&] { return ripper.Track(0).Status == Complete; }));
+        ripper.Thread.Cancel();
+        EXPECT_FALSE(ripper.Finish());
+        EXPECT_EQ(List(), hasOtherFiles ? "1.flac Secure Ripping Log.txt" : "");
+        EXPECT_EQ(ripper.Errors(), "");
+    }
+    EXPECT_THAT(ReadLog(), testing::EndsWith("\nUser Stopped Ripping\n"));
+}
+
 TEST_F(Interruption, NothingIsWrittenBelowAnUnmountedShare)
 {
     folder.Run("mkdir -p out");
