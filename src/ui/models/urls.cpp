@@ -1,6 +1,7 @@
 #include "ui/models/urls.h"
 
 #include "core/files/files.h"
+#include "core/files/link_path.h"
 #include "ui/models/text.h"
 
 #include <QMimeData>
@@ -34,23 +35,10 @@ XStrList locationsFromMimeData(const QMimeData *data)
     return data ? locationsFromUrls(data->urls()) : XStrList();
 }
 
-// Doesn't resolve the path if it is a symbolic link itself: outputs belong beside the link, not beside its
-// target.
-static XStr absolutePath(const XStr &path)
-{
-    const XStr name = GetFileName(path);
-    if (name.IsEmpty() || name == L"." || name == L"..")
-        return MakeAbsolutePath(path);
-    const XStr folder = GetParentFolder(path);
-    if (folder.StartsWith(L"/") && !folder.Contains(L"/../") && !folder.Contains(L"/./"))
-        return path;
-    return AppendPathComponent(MakeAbsolutePath(folder.IsEmpty() ? XStr(L"./") : folder), name);
-}
-
 XStr locationFromArgument(const char *argument)
 {
     const XStr text = PathFromOS(argument);
     if (!text.Contains(L"://") || FileExists(text))
-        return absolutePath(text);
+        return MakeAbsoluteLinkPath(text);   // outputs belong beside a link, not beside its target
     return text.StartsWith(L"file://", true) ? locationFromUrl(QUrl::fromEncoded(argument)) : text;
 }

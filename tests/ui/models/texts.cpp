@@ -28,6 +28,10 @@ TEST(Text, SymbolicLinksInArgumentsAreNotResolved)
     const XStr link = PathFromOS(folder / "best/x.flac");
     EXPECT_EQ(locationFromArgument((folder / "best/x.flac").c_str()), link);
     EXPECT_EQ(locationFromArgument((folder / "music/../best/x.flac").c_str()), link);
+    const auto previous = std::filesystem::current_path();
+    std::filesystem::current_path(folder / "best");
+    EXPECT_EQ(locationFromArgument("x.flac"), link);
+    std::filesystem::current_path(previous);
 }
 
 TEST(Text, SortsLikeAFileManager)
