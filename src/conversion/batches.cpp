@@ -7,20 +7,24 @@
 #include <algorithm>
 #include <set>
 
-// Returns whether an output may replace a source or another output.
-static bool MayReplaceFiles(const QXConversionSpec &spec)
+// Returns whether an output may replace a source or another output, or whether several entries read the same
+// file, for example because one of them names a symbolic link to it.
+static bool HaveCommonFiles(const std::vector<QXConversionEntry> &entries)
 {
     FileNumbers numbers;
-    std::set<size_t> outputs;
-    return std::ranges::any_of(spec.entries, [&](const QXConversionEntry &entry) {
-        return !entry.urlTo.IsEmpty() &&
-               (FileExists(entry.urlTo) || !outputs.insert(numbers.Of(entry.urlTo)).second);
+    std::set<size_t> outputs, sources;
+    return std::ranges::any_of(entries, [&](const QXConversionEntry &entry) {
+        return (!entry.urlTo.IsEmpty() &&
+                (FileExists(entry.urlTo) || !outputs.insert(numbers.Of(entry.urlTo)).second)) ||
+               std::ranges::any_of(entry.convertFrom.files(), [&](const XStr &path) {
+                   return !sources.insert(numbers.Of(path)).second;
+               });
     });
 }
 
 ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
 {
-    const bool keepsSources = spec.encoders.size() > 1 || MayReplaceFiles(spec);
+    const bool keepsSources = spec.encoders.size() > 1 || HaveCommonFiles(spec.entries);
     for (const ZKTMultiEncEntry &encoder : spec.encoders) {
         clsBatchConversion &batch = *batches_.emplace_back(std::make_unique<clsBatchConversion>());
         batch.BatchLevel = true;

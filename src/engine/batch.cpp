@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <filesystem>
 
 #include <sys/stat.h>
 
@@ -166,7 +167,13 @@ void clsBatchConversion::DeleteSources(const std::vector<STPassDSPListFiles> &fi
                                        const STNStdReport &report) const
 {
     for (const ChainEffect &effect : deletingSources_) {
-        for (const STPassDSPListFiles &file : files) {
+        // Symbolic links are deleted first, because without their files they could not be checked.
+        std::vector<STPassDSPListFiles> sorted = files;
+        std::ranges::stable_partition(sorted, [](const STPassDSPListFiles &file) {
+            std::error_code error;
+            return std::filesystem::is_symlink(PathToOS(file.in), error);
+        });
+        for (const STPassDSPListFiles &file : sorted) {
             clQxDSP module;
             if (!FileExists(file.in) || !LoadDSP(effect.Path, module, report))
                 continue;

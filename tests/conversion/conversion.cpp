@@ -167,6 +167,25 @@ TEST_F(Conversion, DeletesSourcesOnlyAfterAllTheirOutputs)
     EXPECT_EQ(Outputs(), "half.wav\nsong.flac\nsong.wav\n");
 }
 
+// The first worker must not delete the file that the second one still has to read through the link.
+TEST_F(Conversion, DeletesLinkedSourcesOnlyWithACompleteCopy)
+{
+    files.Run("rm in/*; mkdir store; sox -n -r 44100 -b 16 store/song.wav synth 1 sine 440");
+    QXConversionSpec spec = SpecForAllFiles(L"FLAC", {{L"Delete Source File", L""}});
+    const std::string createSources =
+        "cp store/song.wav in; ln -s song.wav in/link.wav; ln -s ../store/song.wav in/other.wav";
+    files.Run(createSources);
+    for (const char *name : {"in/song.wav", "in/link.wav", "in/other.wav"})
+        AddEntry(spec, 0, PathOf(name));
+    EXPECT_TRUE(ConversionRun(spec, 1).Wait());
+    EXPECT_EQ(files.Run("ls in store"), "in:\n\nstore:\nsong.wav\n");
+
+    files.Run(createSources + "; rm -r out");
+    fs::create_directories(PathToOS(spec.entries[1].urlTo));   // makes this conversion fail
+    EXPECT_FALSE(ConversionRun(spec, 1).Wait());
+    EXPECT_EQ(files.Run("ls in store"), "in:\nlink.wav\nsong.wav\n\nstore:\nsong.wav\n");
+}
+
 TEST_F(Conversion, ConvertsASourceBeforeItIsReplaced)
 {
     files.Run(

@@ -59,7 +59,7 @@ int clCoreConverterJob::Run(int argc, const char *const *argv)
         output_.ReportFullDisk();
     if (options_.Batch.Equals(L"auto", true)) {
         STPassDSPListFiles file;
-        file.in = options_.Source;
+        file.in = options_.ChosenSource;
         file.out = options_.Destination;
         file.conversionhaderrors = failed;
         options_.OwnBatch.End({file}, channel_.Report());
@@ -383,6 +383,8 @@ void clCoreConverterJob::AfterConversion()
         for (const XStr &file : files) {
             STQxEncoderFluid finished = conversion_;
             finished.Destination = file;
+            if (effect->Module.Has(Property::DeletesSource))
+                finished.Source = options_.ChosenSource;   // deletes a link, not the file that it points to
             if (!effect->Module.AfterConversion(finished))
                 Fail();
         }

@@ -3,6 +3,7 @@
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/link_path.h"
 #include "core/text/text_lines.h"
 #include "engine/module_lookup.h"
 #include "engine/trace.h"
@@ -133,8 +134,11 @@ bool ParseCommandLine(WorkerOptions &options, const STNStdReport &report, bool &
 
     static_cast<WorkerCommand &>(options) = WorkerCommand::FromOptions(arguments);
     options.FromStandardInput = options.Source == L"-";
-    if (!options.FromStandardInput && !options.Source.IsEmpty() && !XMediaFile::IsURL(options.Source))
+    options.ChosenSource = options.Source;
+    if (!options.FromStandardInput && !options.Source.IsEmpty() && !XMediaFile::IsURL(options.Source)) {
+        options.ChosenSource = MakeAbsoluteLinkPath(options.Source);
         options.Source = MakeAbsolutePath(options.Source);
+    }
     if (!options.Destination.IsEmpty())
         options.Destination = MakeAbsolutePath(options.Destination);
     // A user who types a command agrees to replace its destination. Programs that start a worker ask the user

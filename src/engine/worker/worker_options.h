@@ -10,6 +10,7 @@ struct WorkerOptions : WorkerCommand {
     bool FromCommandFile = false;   // a parent process then reads the standard output
 
     bool FromStandardInput = false;
+    XStr ChosenSource;   // the source as the user named it: Source, or a symbolic link to it
     DSPChain Effects;
     uint32_t BatchId = 0;
     clsBatchConversion OwnBatch;   // started when this one file is a batch of its own
