@@ -57,6 +57,15 @@ bool ReadEffects(WorkerOptions &options)
     return true;
 }
 
+// The extension decides on the format of a file. If that of a symbolic link is not that of its target, the
+// link's counts, since the user chose the link.
+XStr ResolvePath(const XStr &path)
+{
+    const XStr target = MakeAbsolutePath(path);
+    return GetFileExtension(target).Equals(GetFileExtension(path), true) ? target
+                                                                         : MakeAbsoluteLinkPath(path);
+}
+
 }   // namespace
 
 XStr WorkerOptions::EncoderOptions() const
@@ -137,10 +146,10 @@ bool ParseCommandLine(WorkerOptions &options, const STNStdReport &report, bool &
     options.ChosenSource = options.Source;
     if (!options.FromStandardInput && !options.Source.IsEmpty() && !XMediaFile::IsURL(options.Source)) {
         options.ChosenSource = MakeAbsoluteLinkPath(options.Source);
-        options.Source = MakeAbsolutePath(options.Source);
+        options.Source = ResolvePath(options.Source);
     }
     if (!options.Destination.IsEmpty())
-        options.Destination = MakeAbsolutePath(options.Destination);
+        options.Destination = ResolvePath(options.Destination);
     // A user who types a command agrees to replace its destination. Programs that start a worker ask the user
     // first, and list the files in the command.
     if (!options.FromCommandFile)

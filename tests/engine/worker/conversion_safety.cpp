@@ -32,6 +32,17 @@ TEST_F(ConversionSafety, KeepsTheCueSheetOfFLAC)
     EXPECT_EQ(folder.Run("metaflac --export-cuesheet-to=- out.flac | grep -v FILE"), sheet);
 }
 
+// The extension of a link counts, even if the file that it points to has none.
+TEST_F(ConversionSafety, ReadsAndWritesThroughSymbolicLinks)
+{
+    folder.Run("mkdir store; flac -s -T TITLE=Song in.wav -o store/source; echo old > store/output;"
+               "ln -s store/source in.flac; ln -s store/output out.mp3");
+    EXPECT_EQ(ConvertAndDelete("in.flac", "mp3 (Lame)", "out.mp3"), "");
+    EXPECT_EQ(folder.Run("ls store; readlink out.mp3; test -L in.flac || echo deleted;"
+                         "ffprobe -v error -show_entries format_tags=title -of csv=p=0 store/output"),
+              "output\nsource\nstore/output\ndeleted\nSong\n");
+}
+
 TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
 {
     folder.Run(
