@@ -308,7 +308,11 @@ MountedVolumes::MountedVolumes()
 bool MountedVolumes::IsStillMounted(const std::string &path) const
 {
     std::error_code error;
-    fs::path folder = fs::weakly_canonical(path, error);   // mounts on demand, too
+    fs::path target = path;
+    // weakly_canonical doesn't resolve a link to a file that is missing, as all files of the volume may be.
+    for (int links = 0; links < 40 && fs::is_symlink(target, error); ++links)
+        target = target.parent_path() / fs::read_symlink(target, error);
+    fs::path folder = fs::weakly_canonical(target, error);   // mounts on demand, too
     for (; folder.has_relative_path(); folder = folder.parent_path())
         if (points_.contains(folder))
             return std::ranges::count(ReadMounts(true), folder.native(), &Mount::Point) > 0;

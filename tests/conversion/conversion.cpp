@@ -324,7 +324,10 @@ TEST_F(Conversion, WritesNothingToAnUnmountedFolder)
         if (running.get()->GetProgress().FilesDone == 1)
             umount2((files / "out").c_str(), MNT_DETACH);
     };
-    ConversionRun run(SpecForAllFiles(L"Wave"), 1, onChange);
+    QXConversionSpec spec = SpecForAllFiles(L"Wave");
+    files.Run("ln -s out/linked.wav link.wav");
+    spec.entries.back().urlTo = PathOf("link.wav");
+    ConversionRun run(std::move(spec), 1, onChange);
     created.set_value(&run);
     EXPECT_FALSE(run.Wait());
     ASSERT_EQ(run.GetLogs().size(), 3u);
