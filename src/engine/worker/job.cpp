@@ -339,7 +339,7 @@ bool clCoreConverterJob::CheckFurtherContents()
     const XStr missing = missingContents_.Join(L", ");
     if (!missing.IsEmpty() && source_.Reads(options_.Destination))
         return Fail(L"Error: '" + options_.Destination + L"' is not replaced, since the output lacks: " +
-                    missing);
+                    missing + L". Convert into another folder to keep both files.");
     if (!missing.IsEmpty() && !XMediaFile::IsURL(options_.Source))
         StdReportInfo(L"The output lacks these contents of '" + options_.Source + L"': " + missing,
                       channel_.Report());

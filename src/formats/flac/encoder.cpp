@@ -79,19 +79,44 @@ uint64_t EstimateTagSize(const XMem &tagData)
     return size;
 }
 
-// Returns the source's CUESHEET block. Its positions are valid only while the sample rate and the length stay
-// the same. The library does not encode with a sheet that breaks its rules.
+// The rules for sheets of CDs hold only at the sample rate of CDs.
+void ConvertPositions(FLAC::Metadata::CueSheet &sheet, uint32_t fromRate, uint32_t toRate)
+{
+    constexpr FLAC__byte leadOut = 255;   // 170 on a CD
+    const auto convert = [&](uint64_t frames) { return (frames * toRate + fromRate / 2) / fromRate; };
+    sheet.set_is_cd(false);
+    sheet.set_lead_in(0);
+    for (uint32_t i = 0; i < sheet.get_num_tracks(); ++i) {
+        FLAC::Metadata::CueSheet::Track track = sheet.get_track(i);
+        track.set_offset(convert(track.get_offset()));
+        if (i + 1 == sheet.get_num_tracks())
+            track.set_number(leadOut);
+        for (uint32_t number = 0; number < track.get_num_indices(); ++number) {
+            FLAC__StreamMetadata_CueSheet_Index index = track.get_index(number);
+            index.offset = convert(index.offset);
+            track.set_index(number, index);
+        }
+        sheet.set_track(i, track);
+    }
+}
+
+// Returns the source's CUESHEET block, with the positions for the output's sample rate. They are valid only
+// while the length stays the same. The library does not encode with a sheet that breaks its rules.
 std::unique_ptr<FLAC::Metadata::CueSheet> ReadCueSheetToKeep(const STQxEncoderFluid &conversion)
 {
     const std::string path = PathToOS(conversion.Source);
     auto sheet = std::make_unique<FLAC::Metadata::CueSheet>();
     FLAC::Metadata::StreamInfo old;
-    if (!FLAC::Metadata::get_cuesheet(path.c_str(), *sheet) || !sheet->is_legal(sheet->get_is_cd()) ||
-        !FLAC::Metadata::get_streaminfo(path.c_str(), old) ||
-        old.get_sample_rate() != conversion.Info->WFXEx.nSamplesPerSec)
+    if (!FLAC::Metadata::get_cuesheet(path.c_str(), *sheet) ||
+        !FLAC::Metadata::get_streaminfo(path.c_str(), old) || old.get_sample_rate() == 0)
         return nullptr;
-    const auto lengthMs = static_cast<int64_t>(old.get_total_samples() * 1000 / old.get_sample_rate());
-    return std::abs(lengthMs - conversion.Info->Lengthmsec) <= 1 ? std::move(sheet) : nullptr;
+    const uint32_t oldRate = old.get_sample_rate(), rate = conversion.Info->WFXEx.nSamplesPerSec;
+    const auto lengthMs = static_cast<int64_t>(old.get_total_samples() * 1000 / oldRate);
+    if (std::abs(lengthMs - conversion.Info->Lengthmsec) > 1)
+        return nullptr;
+    if (rate != oldRate)
+        ConvertPositions(*sheet, oldRate, rate);
+    return sheet->is_legal(sheet->get_is_cd()) ? std::move(sheet) : nullptr;
 }
 
 }   // namespace

@@ -30,6 +30,10 @@ TEST_F(ConversionSafety, KeepsTheCueSheetOfFLAC)
     EXPECT_EQ(ConvertAndDelete("in.flac", "WavPack", "out.wv"), "kept");
     EXPECT_EQ(ConvertAndDelete("in.flac", "FLAC", "out.flac"), "");
     EXPECT_EQ(folder.Run("metaflac --export-cuesheet-to=- out.flac | grep -v FILE"), sheet);
+    EXPECT_EQ(folder.Convert("out.flac", "FLAC", "-dspeffect1=Resample=-frequency=48000", "out.flac"), "");
+    EXPECT_EQ(folder.Run("metaflac --export-cuesheet-to=- out.flac | grep -v FILE"),
+              "  TRACK 01 AUDIO\n    INDEX 01 0\n  TRACK 02 AUDIO\n    INDEX 01 48000\n"
+              "REM FLAC__lead-in 0\nREM FLAC__lead-out 255 96000\n");
 }
 
 // The extension of a link counts, even if the file that it points to has none.
