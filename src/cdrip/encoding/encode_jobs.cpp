@@ -100,8 +100,12 @@ void EncodeJobs::FinishTrack(TrackJobs &track)
     else
         track.Record.AdvanceStatus(TrackStatus::Error);
     auto output = track.Record.lstTrackEncoders.begin();
-    for (const clCPUEncoder &job : track.Jobs)
-        output++->IsComplete = job.HasSucceeded() && track.Record.Status != TrackStatus::Cancelling;
+    for (const clCPUEncoder &job : track.Jobs) {
+        output->IsComplete = job.HasSucceeded() && track.Record.Status != TrackStatus::Cancelling;
+        if (output->IsComplete && output->HasFile)
+            rip_.Unfinished.Record(*output);
+        ++output;
+    }
 }
 
 void EncodeJobs::WaitForAll()
