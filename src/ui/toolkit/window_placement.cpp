@@ -13,11 +13,15 @@ namespace
 {
 
 constexpr int TypicalTitleBarHeight = 40;
+constexpr int TypicalLowerBorder = 6;
 
 QMargins windowFrameMargins(const QWidget *window)
 {
     const QWindow *const handle = window->windowHandle();
-    const QMargins frame = handle ? handle->frameMargins() : QMargins();
+    QMargins frame = handle ? handle->frameMargins() : QMargins();
+    // Some desktops widen the lower border when a window becomes resizable, which is not reported.
+    if (!frame.isNull())
+        frame.setBottom(std::max(frame.bottom(), scaled(TypicalLowerBorder)));
     // The frame is unknown until the desktop has shown the window.
     const bool isShown = handle && handle->isExposed();
     return frame.isNull() && !isShown ? QMargins(0, scaled(TypicalTitleBarHeight), 0, 0) : frame;
