@@ -1,6 +1,7 @@
 #include "engine/lost_fields.h"
 
 #include "engine/module_lookup.h"
+#include "tags/id3/further_frames.h"
 #include "tags/qx_tag.h"
 
 #include <algorithm>
@@ -66,6 +67,17 @@ std::optional<NTag> ReadFileTags(const XStr &path)
     return tags;
 }
 
+// Adds the ID3v2 frames without a field that are not stored, except for play counters and the data that
+// players generate for themselves. Decoders list chapters and timed lyrics as further contents.
+static void AddLostFrames(const NTag &written, const NTag &stored, XStrList &lost)
+{
+    XStrList kept = ListFurtherFrames(stored);
+    kept.Append(XStrList(L"CHAP,SYLT,PCNT,PRIV", L","));
+    for (const XStr &name : ListFurtherFrames(written))
+        if (!kept.Find(name) && !lost.Find(L"ID3 " + name))
+            lost.Add(L"ID3 " + name);
+}
+
 XStrList FindLostUserFields(const XStr &path, NTag written)
 {
     constexpr const wchar_t *generated[] = {L"Encoder",       L"Encoder Settings", L"Encoded By",
@@ -85,5 +97,7 @@ XStrList FindLostUserFields(const XStr &path, NTag written)
                (element.Data.empty() && std::ranges::any_of(renamed.Tags, isNewName));
     };
     std::erase_if(written.Tags, isPresentOrGenerated);
-    return FindLostFields(written, stored);
+    XStrList lost = FindLostFields(written, stored);
+    AddLostFrames(written, stored, lost);
+    return lost;
 }

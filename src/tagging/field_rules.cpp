@@ -87,7 +87,7 @@ void DeleteFields(NTag &tags, const XStrList &names)
 {
     for (const XStr &name : names) {
         if (name == AllArtwork)
-            tags.RemoveInternal(NTag::KeepRiff | NTag::KeepCDTOC | NTag::KeepCRC);
+            tags.RemoveInternal(~NTag::KeepAlbumArt);
         else
             tags.TakeValue(name);
     }

@@ -142,7 +142,8 @@ void NTag::RemoveInternal(int keepFlags)
                !((keepFlags & KeepRiff) && XStr(name).StartsWith(L"_riff_", true)) &&
                !((keepFlags & KeepCDTOC) && WStrEqualNoCase(name, L"_cdtoc")) &&
                !((keepFlags & KeepAlbumArt) && IsAlbumArtName(name)) &&
-               !((keepFlags & KeepCRC) && WStrEqualNoCase(name, L"_crc"));
+               !((keepFlags & KeepCRC) && WStrEqualNoCase(name, L"_crc")) &&
+               !((keepFlags & KeepID3Frames) && WStrEqualNoCase(name, L"_id3frames"));
     });
 }
 

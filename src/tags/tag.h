@@ -55,7 +55,7 @@ public:
     void RemoveAt(size_t index);
     bool RemoveByName(std::wstring_view name);
     XStr TakeValue(std::wstring_view name);
-    enum Keep { KeepRiff = 2, KeepCDTOC = 4, KeepAlbumArt = 8, KeepCRC = 16 };
+    enum Keep { KeepRiff = 2, KeepCDTOC = 4, KeepAlbumArt = 8, KeepCRC = 16, KeepID3Frames = 32 };
     void RemoveInternal(int keepFlags);
     void RemoveDataElements();
     // Removes pictures of this type (and description, unless it is empty) and renumbers the others.

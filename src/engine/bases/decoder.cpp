@@ -9,6 +9,7 @@
 #include "engine/tag_changes.h"
 #include "engine/trace.h"
 #include "tags/ape/apev2.h"
+#include "tags/id3/further_frames.h"
 #include "tags/id3/id3v1.h"
 
 #include <algorithm>
@@ -72,7 +73,7 @@ bool clDecoder::Get(std::wstring_view name, STModuleValue &value)
     if (name == Property::FurtherContents && IsDelegated())
         return delegate_.Get(name, value);
     if (name == Property::FurtherContents)
-        value.Text1 = ListFurtherContents().Join(L"\r");
+        value.Text1 = ListAllFurtherContents().Join(L"\r");
     else if (name == Property::DecoderDescription)
         value.Text1 = about.Description;
     else if (name == Property::PropertyElements)
@@ -267,6 +268,18 @@ bool clDecoder::DeleteATag(const XStr &path, const XStrList &names)
     const EntryTrace trace(report_, "DeleteATag");
     NTag none;
     return names.IsEmpty() ? RemoveTags(path) : ChangeTags(path, none, names);
+}
+
+// Chapters and timed lyrics in ID3v2 tags are not written to the output, whose times may differ.
+XStrList clDecoder::ListAllFurtherContents() const
+{
+    XStrList contents = ListFurtherContents();
+    const XStrList frames = ListFurtherFrames(tags_);
+    if (std::ranges::count(frames, L"CHAP") > 1)
+        contents.Add(L"chapters");
+    if (frames.Find(L"SYLT"))
+        contents.Add(L"synchronized lyrics");
+    return contents;
 }
 
 void clDecoder::ReadTags(NTag &, XStr &) {}

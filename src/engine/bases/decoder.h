@@ -133,6 +133,7 @@ private:
     bool CheckTransfer(const char *function) const;
     bool CheckFormat() const;
     void ReadTagsAndProperties(STDecoderOpenRequest &request);
+    XStrList ListAllFurtherContents() const;
     bool DecodeInRange(STQxAudioBlock &block);
     void LimitSearch(TagAPEv2 &ape) const;
 

@@ -30,11 +30,13 @@ public:
     void Change(Kinds kinds, const NTag &tags, const XStrList &removed)
     {
         const NTag none;
+        NTag others = tags;
+        others.RemoveInternal(~NTag::KeepID3Frames);
         // ID3v2 comes first: a wrong size in its header may be noticed only because it exceeds the size of
         // the file, and the other tags can make the file longer.
         edit_.Commit(ID3v2.Change(kinds.ID3v2 ? tags : none, removed) &&
-                     Ape.Change(kinds.Ape ? tags : none, removed) &&
-                     ID3v1.Change(kinds.ID3v1 ? tags : none, removed));
+                     Ape.Change(kinds.Ape ? others : none, removed) &&
+                     ID3v1.Change(kinds.ID3v1 ? others : none, removed));
     }
     void Remove() { edit_.Commit(ID3v2.Remove() && Ape.Remove() && ID3v1.Remove()); }
 };

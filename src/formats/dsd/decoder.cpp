@@ -213,7 +213,8 @@ std::vector<XMem> clDecoder_DSD::ReadWithoutMute(int64_t count)
 bool clDecoder_DSD::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
     return UpdateTags(
-        path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC, [&](XFile &file) {
+        path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC | NTag::KeepID3Frames,
+        [&](XFile &file) {
             EditDSFTag(file, id3Overrides_, [&](BaseTag &tag) { return tag.Change(tags, removed); });
             return true;
         });

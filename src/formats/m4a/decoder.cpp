@@ -377,10 +377,11 @@ bool clDecoder_M4A::ChangeTags(const XStr &path, NTag &tags, const XStrList &rem
         return Fail(FormatOpenFileError(path), "WriteIDTags");
     if (!IsRawAAC(media))
         return MergeFileTags(path, std::move(tags), TagOptions(), report_, removed);
-    return UpdateTags(path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt, [&](XFile &file) {
-        ChangeRawAACTags(file, tags, removed);
-        return true;
-    });
+    return UpdateTags(path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepID3Frames,
+                      [&](XFile &file) {
+                          ChangeRawAACTags(file, tags, removed);
+                          return true;
+                      });
 }
 
 bool clDecoder_M4A::RemoveTags(const XStr &path)

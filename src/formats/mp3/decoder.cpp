@@ -250,7 +250,8 @@ static bool IsOtherFormat(XFile &file)
 bool clDecoder_MP3::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
     return UpdateTags(
-        path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC, [&](XFile &file) {
+        path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepCRC | NTag::KeepID3Frames,
+        [&](XFile &file) {
             if (!tags.Tags.empty() && IsOtherFormat(file))
                 return Fail(L"The file '" + path + L"' is no MP3 file. Its tags were left as they are.",
                             "WriteIDTags");

@@ -81,7 +81,7 @@ bool WaveTagChunks::Read(NTag &tags, XStr &kinds) const
 
 bool WaveTagChunks::Change(NTag tags, XStrList removed)
 {
-    tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt);
+    tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepID3Frames);
     const bool hadBext = file_.Find("bext") != nullptr;
     const bool concernsBext = ContainsAny(tags, BextFields) ||
                               (hadBext && std::ranges::any_of(BextFields, [&](const wchar_t *name) {

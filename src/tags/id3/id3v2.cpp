@@ -4,6 +4,7 @@
 #include "core/text/text_tools.h"
 #include "tags/artist_names.h"
 #include "tags/id3/field_table.h"
+#include "tags/id3/further_frames.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -273,6 +274,7 @@ bool TagID3v2::ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVe
     const auto cdtoc = std::ranges::find(parsed.frames, CDTOCId, &frame::id);
     if (cdtoc != parsed.frames.end())
         tag.AddData(L"_cdtoc", cdtoc->data);
+    ReadFurtherFrames(parsed, tag);
     return true;
 }
 
@@ -290,6 +292,7 @@ void TagID3v2::ChangeIn(XMem &bytes, const NTag &tag, const XStrList &removed) c
     MergeFields(parsed, tag);
     MergePictures(parsed, tag, oldFrames);
     MergeCDTOC(parsed, tag);
+    MergeFurtherFrames(parsed, tag);
     sortPictures(parsed);
     const space newSpace = {bytes.size(), oldPadding + std::max(maxFree_, MaxPadding), MaxPadding, Alignment};
     bytes = parsed.frames.empty() && parsed.rest.empty() ? XMem() : writeTag(parsed, newSpace);

@@ -95,6 +95,31 @@ TEST_F(ConversionSafety, KeepsSourcesWithFieldsThatTheOutputLacks)
     EXPECT_EQ(ConvertAndDelete("plain.flac", "Wave64", "out.w64"), "");
 }
 
+// These frames have no field. Other programs use them, such as the identifiers of MusicBrainz.
+TEST_F(ConversionSafety, KeepsID3FramesWithoutFields)
+{
+    const auto python = [this](const std::string &code) {
+        return folder.Run("/usr/bin/python3 -c 'import mutagen, mutagen.id3 as i; " + code + "'");
+    };
+    folder.Run("lame --quiet in.wav ids.mp3; cp ids.mp3 chapters.mp3");
+    python("tags = i.ID3(); tags.add(i.UFID(\"a\", b\"1\")); tags.add(i.UFID(\"b\", b\"2\")); "
+           "tags.add(i.TMOO(3, \"Ж\")); tags.save(\"ids.mp3\"); tags = i.ID3(); "
+           "tags.add(i.CHAP(\"a\", 0, 9)); tags.add(i.CHAP(\"b\", 9, 99)); tags.save(\"chapters.mp3\")");
+    const std::pair<std::string, std::string> formats[] = {
+        {"mp3 (Lame)", "mp3"}, {"AIFF", "aiff"}, {"Wave", "wav"}};
+    for (const auto &[encoder, extension] : formats) {
+        folder.Run("cp ids.mp3 a.mp3");
+        EXPECT_EQ(ConvertAndDelete("a.mp3", encoder, "out." + extension), "") << encoder;
+        EXPECT_EQ(python("tags = mutagen.File(\"out." + extension +
+                         "\").tags; print(tags[\"UFID:a\"].data, tags[\"UFID:b\"].data, tags[\"TMOO\"])"),
+                  "b'1' b'2' Ж\n");
+    }
+    EXPECT_EQ(ConvertAndDelete("ids.mp3", "FLAC", "out.flac"), "kept");
+    EXPECT_EQ(ConvertAndDelete("chapters.mp3", "AIFF", "out.aiff"), "kept");
+    EXPECT_THAT(folder.Convert("chapters.mp3", "mp3 (Lame)", "", "chapters.mp3"),
+                testing::HasSubstr("the output lacks: chapters"));
+}
+
 TEST_F(ConversionSafety, ReportsIfNoNameIsFree)
 {
     folder.Run("seq 10000 | sed 's/.*/\"out (&).wav\"/' | xargs touch out.wav; printf '%s' '-infile=in.wav "
