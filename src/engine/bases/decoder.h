@@ -93,7 +93,8 @@ protected:
                     const std::function<bool(XFile &)> &write) const;
 
     // Every line that a decoder writes with StdReportInfo counts as a warning that audio may be missing, so
-    // the source is neither deleted nor replaced. Only lines that contain " OK: " are exempt.
+    // the source is neither deleted nor replaced. Only lines that contain " OK: " or
+    // ", trying alternate decoder" are exempt.
 
     // Reports the reason of a failure and returns false.
     bool Fail(std::wstring_view message, const char *function = nullptr) const;

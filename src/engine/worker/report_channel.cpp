@@ -30,11 +30,13 @@ void HideStatusWords(std::string &text)
         text[at + words.size() - 1] = ';';
 }
 
-// All information lines of decoders are warnings, except for the one about a correct checksum.
+// All information lines of decoders are warnings, except for those about a correct checksum, and about
+// another decoder, which reports damage itself.
 bool HasWarning(std::string lines)
 {
-    return std::ranges::any_of(TakePipeLines(lines, true),
-                               [](const XStr &line) { return !line.Contains(L" OK: "); });
+    return std::ranges::any_of(TakePipeLines(lines, true), [](const XStr &line) {
+        return !line.Contains(L" OK: ") && !line.Contains(L", trying alternate decoder");
+    });
 }
 
 // Duplicates the stream's descriptor, and redirects the stream itself to /dev/null for libraries that write

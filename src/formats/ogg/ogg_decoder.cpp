@@ -1,11 +1,13 @@
 #include "formats/ogg/ogg_decoder.h"
 
+#include "core/text/text_tools.h"
 #include "engine/bases/trailing_audio.h"
 #include "tags/vorbis/mapping.h"
 #include "tags/vorbis/ogg_pages.h"
 #include "tags/vorbis/ogg_tags.h"
 
 #include <algorithm>
+#include <map>
 
 bool clOggDecoder::Open(STDecoderOpenRequest &request)
 {
@@ -30,8 +32,29 @@ NTag clOggDecoder::ReadFileTags(const XStr &path) const
     return tags;
 }
 
+// Whether the file has damaged pages, or lacks some. FFmpeg skips them without a message.
+static bool LacksPages(XMediaFile &file)
+{
+    std::map<uint32_t, uint32_t> nextSequences;   // by serial number
+    bool lacksPages = false;
+    OggReader reader(file);
+    OggPage page;
+    for (auto bytes = reader.Next(page); !bytes.empty(); bytes = reader.Next(page)) {
+        if (page.IsEmpty()) {
+            lacksPages |= AsText(bytes).starts_with("OggS");   // other bytes may be a tag of another format
+            continue;
+        }
+        const auto next = nextSequences.try_emplace(page.Serial(), page.Sequence()).first;
+        lacksPages |= !(page.Flags() & OggPage::First) && next->second != page.Sequence();
+        next->second = page.Sequence() + 1;
+    }
+    return lacksPages && !nextSequences.empty();
+}
+
 bool clOggDecoder::HandOverToFFmpeg()
 {
+    if (willDecode_ && input_.CanSeek() && !input_.IsRemote() && input_.Seek(0) && LacksPages(input_))
+        StdReportInfo(L"Warning: the file is damaged, some of its audio may be missing.", report_, "Open");
     isHandedOver_ = DelegateTo(L"abc.mka");
     return isHandedOver_;
 }

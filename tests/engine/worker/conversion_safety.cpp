@@ -120,6 +120,18 @@ TEST_F(ConversionSafety, KeepsID3FramesWithoutFields)
                 testing::HasSubstr("the output lacks: chapters"));
 }
 
+// The Opus library does not support this channel mapping, so FFmpeg decodes the files.
+TEST_F(ConversionSafety, DeletesOnlyCompleteSourcesOfAnotherDecoder)
+{
+    folder.Run("ffmpeg -v error -i in.wav -c:a libopus -mapping_family 255 -page_duration 100000 whole.opus;"
+               "python3 -c 'pages = open(\"whole.opus\", \"rb\").read().split(b\"OggS\");"
+               "open(\"gap.opus\", \"wb\").write(b\"OggS\".join(pages[:9] + pages[10:]));"
+               "open(\"cut.opus\", \"wb\").write(b\"OggS\".join(pages)[:-100])'");
+    for (const std::string source : {"gap.opus", "cut.opus"})
+        EXPECT_EQ(ConvertAndDelete(source, "FLAC", "out.flac"), "kept") << source;
+    EXPECT_EQ(ConvertAndDelete("whole.opus", "FLAC", "out.flac"), "");
+}
+
 TEST_F(ConversionSafety, ReportsIfNoNameIsFree)
 {
     folder.Run("seq 10000 | sed 's/.*/\"out (&).wav\"/' | xargs touch out.wav; printf '%s' '-infile=in.wav "
