@@ -62,8 +62,7 @@ void MoveOutput(const RipContext &rip, size_t queueIndex, size_t encoderIndex)
                          output.TemporaryName, wanted, reason));
         MarkFailed(track, output);
     } else if (output.OutputName != wanted) {
-        information.Lines.Add(L"Another file took this name during the rip; saved as '" + output.OutputName +
-                              L"'.");
+        information.Lines.Add(FormatOtherName(output.OutputName));
     }
     if (output.IsComplete && output.WritesFile() && FileExists(output.OutputName))
         if (const XStr line = SaveCoverArt(rip, track, output.OutputName); !line.IsEmpty())

@@ -206,6 +206,27 @@ TEST_F(Outputs, IncludeALogWithTheLengthsOfTracksInSeveralSessions)
                                      "    3 |  2:38:00 |  0:01:74 |     11700 |   11849\n"));
 }
 
+TEST_F(Outputs, HaveTheirFinalNamesWhenAnEffectRunsAProgram)
+{
+    Insert();
+    folder.Run("mkdir out; echo mine > out/3.flac");
+    Ripper ripper(0, out);
+    for (STCDTrack *track : ripper.Disc->trackRecords())
+        track->lstTrackEncoders[0].DSPEffects = WriteDSPChain(
+            {{L"Run External", L"-cli=\"flac -st '[outfile]' && echo '[outfile]' [extension] >> '" +
+                                   PathFromOS(folder / "list") + L"'\""}});
+    drives.Attach(0, "hold=" + std::to_string(disc.Start(3)) + "-" + std::to_string(disc.End(3)));
+    ripper.Start();
+    folder.Run("rm out/3.flac; echo other > out/3.flac");
+    drives.Attach(0);
+    ripper.Finish();
+    EXPECT_EQ(ripper.Errors(), "");
+    EXPECT_EQ(folder.Run("sort list"),
+              out + "1.flac flac\n" + out + "2.flac flac\n" + out + "3 (2).flac flac\n");
+    EXPECT_EQ(List(), "1.flac 2.flac 3 (2).flac 3.flac");
+    EXPECT_THAT(ripper.Information(), HasSubstr("Track 3: Another file took this name"));
+}
+
 // No empty file may take the place of a removed one, or replace an older file.
 TEST_F(Outputs, RemovedByAnEffectReplaceNothing)
 {
@@ -214,8 +235,11 @@ TEST_F(Outputs, RemovedByAnEffectReplaceNothing)
     Insert();
     folder.Run("mkdir out; echo old > out/1.flac");
     Ripper ripper(0, out);
-    ripper.Track(0).lstTrackEncoders[0].DSPEffects = ripper.Track(1).lstTrackEncoders[0].DSPEffects =
-        WriteDSPChain({{L"Audio CD - Silence Track Deletion", {}}, {L"Verify Output Integrity", {}}});
+    SetProfile(L"WriteTagElements", XStr(L"Checksum"));   // is written into the file after the rip
+    DSPChain effects = {{L"Audio CD - Silence Track Deletion", {}}, {L"Verify Output Integrity", {}}};
+    ripper.Track(1).lstTrackEncoders[0].DSPEffects = WriteDSPChain(effects);
+    effects.push_back({L"Run External", L"-cli=true"});   // needs the final name
+    ripper.Track(0).lstTrackEncoders[0].DSPEffects = WriteDSPChain(effects);
     ripper.Run();
     EXPECT_EQ(ripper.Errors(), "");
     EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete, Complete));

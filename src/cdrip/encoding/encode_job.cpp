@@ -81,6 +81,7 @@ XStr clCPUEncoder::MakeArguments(const XStr &tagFile) const
     command.InputLengthMs = FramesToMS(track_.Frames());
     command.InputTags = tagFile;
     command.TagFormatFileName = output_.OutputName;
+    command.UsesFreeName = output_.TemporaryName.IsEmpty();
     XListElementValue options = command.ToOptions();
     if (output_.IsCueImage())
         options.Add(CueDiscTrack, XStr::FromInt64(track_.TrackNumber));
@@ -156,7 +157,7 @@ bool clCPUEncoder::TagResultsIntoFile()
 {
     const NTag tags =
         track_.MetaData.Read([this](const NTag &all) { return BuildResultTags(all, rip_.Settings); });
-    if (tags.Tags.empty() || !output_.WritesFile() || GetFileSize(WrittenFile()) == 0)
+    if (tags.Tags.empty() || !output_.WritesFile() || !output_.HasFile)
         return true;
     StdReportRecorder recorder;
     clQxDecoder decoder;
@@ -178,6 +179,18 @@ const XStr &clCPUEncoder::WrittenFile() const
 void clCPUEncoder::onPercentDone(int percent)
 {
     percentDone_ = std::clamp(percent, percentDone_.load(), 100);
+}
+
+void clCPUEncoder::onOutput(const XStr &path)
+{
+    output_.HasFile = true;
+    if (!output_.TemporaryName.IsEmpty() || !output_.WritesFile())
+        return;
+    if (path == output_.OutputName)
+        DeleteOldCompanions(output_);
+    else
+        AddInformation(FormatOtherName(path));
+    output_.OutputName = path;
 }
 
 // A worker that was stopped or made to fail reports errors that only follow from that.

@@ -43,7 +43,7 @@ private:
     void onPercentDone(int percent) override;
     void onInfoLine(const XStr &line) override { AddInformation(line); }
     void onErrorLine(const XStr &line) override;
-    void onOutput(const XStr &) override { output_.HasFile = true; }
+    void onOutput(const XStr &path) override;
     void onDebug(const XStr &line) override { rip_.Debug(line); }
 
     const RipContext &rip_;

@@ -3,8 +3,11 @@
 #include "core/files/companions.h"
 #include "core/files/folders.h"
 #include "core/settings/settings.h"
+#include "engine/effect_chain.h"
+#include "engine/module_lookup.h"
 #include "platform/folders.h"
 
+#include <algorithm>
 #include <cerrno>
 
 static XStr CreateNewFile(const XStr &folder, const XStr &name)
@@ -16,10 +19,17 @@ static XStr CreateNewFile(const XStr &folder, const XStr &name)
     return isCreated ? path : XStr();
 }
 
+static bool NeedsFinalName(const STTrackEncoder &output)
+{
+    return std::ranges::any_of(ParseDSPChain(output.DSPEffects), [](const ChainEffect &effect) {
+        return GetEffectProperty(effect, Property::NeedsFinalName).has_value();
+    });
+}
+
 // The name without its extension is unique, because encoders derive the names of further files from it.
 bool CreateTemporaryOutput(STTrackEncoder &output, const RipSettings &settings)
 {
-    if (settings.WhenRipping > 1 || !output.WritesFile())
+    if (settings.WhenRipping > 1 || !output.WritesFile() || NeedsFinalName(output))
         return true;
     const XStr tag = MakeUniqueTag();
     if (settings.WhenRipping == 0 && !IsInITunesAutoAddFolder(output.OutputName)) {
@@ -42,13 +52,22 @@ bool PlaceOutput(STTrackEncoder &output)
     const XStr path = PlaceWithCompanions(output.TemporaryName, output.OutputName, output.Replaceable);
     if (path.IsEmpty())
         return false;
-    // An old correction file that was not replaced does not belong to the new audio.
     if (path == output.OutputName)
-        for (const XStr &companion : output.Companions)
-            if (output.Replaceable.Contains(companion))
-                DeleteFile(companion);
+        DeleteOldCompanions(output);
     output.OutputName = path;
     return true;
+}
+
+void DeleteOldCompanions(const STTrackEncoder &output)
+{
+    for (const XStr &companion : output.Companions)
+        if (output.Replaceable.Contains(companion))
+            DeleteFile(companion);
+}
+
+XStr FormatOtherName(const XStr &path)
+{
+    return L"Another file took this name during the rip; saved as '" + path + L"'.";
 }
 
 void DiscardOutput(const STTrackEncoder &output)

@@ -5,13 +5,17 @@
 // Ripped files get their final names only at the end of the rip, so that music libraries that watch the
 // folder do not import half an album.
 
-// Creates the temporary file for the worker, if the profile asks for one. Sets errno on failure.
+// Creates the temporary file for the worker, unless an effect needs the final name or the profile asks for no
+// such file. Sets errno on failure.
 [[nodiscard]] bool CreateTemporaryOutput(STTrackEncoder &output, const RipSettings &settings);
 
 // Moves the temporary file to its final name, or to the next free one if a file exists that may not be
 // replaced. Sets errno on failure.
 [[nodiscard]] bool PlaceOutput(STTrackEncoder &output);
 void DiscardOutput(const STTrackEncoder &output);
+// Deletes correction files of a replaced output that do not belong to the new audio.
+void DeleteOldCompanions(const STTrackEncoder &output);
+XStr FormatOtherName(const XStr &path);   // the message that the output has the next free name
 
 // Keeps a finished file that could not be moved to its final name. The application's temporary folder is
 // deleted when the application exits, so a file in it is moved to the user's temporary folder, together with

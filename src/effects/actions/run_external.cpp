@@ -29,6 +29,13 @@ static void ExpandRunExternalCommandLine(ShellCommand &command, const XStr &patt
     command.AppendPattern(pattern, variables, files);
 }
 
+bool clDSP_RunExternal::Get(std::wstring_view name, STModuleValue &value)
+{
+    if (name != Property::NeedsFinalName)
+        return clDSP::Get(name, value);
+    return XListElementValue(value.Text1).IntValue(L"when") != AfterBatch;
+}
+
 bool clDSP_RunExternal::Set(std::wstring_view name, STModuleValue &value)
 {
     if (name == Property::EventQuit)

@@ -10,6 +10,7 @@
 class clDSP_RunExternal : public clDSP
 {
 public:
+    bool Get(std::wstring_view name, STModuleValue &value) override;
     bool Set(std::wstring_view name, STModuleValue &value) override;
     bool BeginConversion(STQxEncoderFluid &conversion, const XStr &options) override;
     bool AfterConversion(STQxEncoderFluid &conversion) override;
