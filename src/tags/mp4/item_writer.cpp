@@ -9,18 +9,6 @@
 namespace lib4pm
 {
 
-// Players support only texts of this length in the standard fields.
-constexpr size_t MaxTextLength = 255;
-
-static XStr TruncateText(XStr text)
-{
-    if (text.ToUTF8().size() > MaxTextLength)
-        text = text.Left(MaxTextLength);
-    while (text.ToUTF8().size() > MaxTextLength)
-        text.RemoveRight(1);
-    return text;
-}
-
 static int64_t NumberOf(const NumberItem &item, const XStr &text)
 {
     if (item.Kind == NumberItem::Flag) {
@@ -196,13 +184,11 @@ void ItemListWriter::WriteTexts(const STInternalTag &field)
         std::reverse(values.begin(), values.end());
 
     const TextItem *const item = FindTextItem(field.Name);
-    const bool isWhole = field.Name.Equals(L"Lyrics", true) || field.Name.Equals(L"Long Description", true);
     for (const XStr &value : values) {
         if (value.IsEmpty())
             continue;
         if (item)
-            WriteItem(item->Code, TextData,
-                      [&] { out_.WriteText((isWhole ? value : TruncateText(value)).ToUTF8()); });
+            WriteItem(item->Code, TextData, [&] { out_.WriteText(value.ToUTF8()); });
         else
             WriteFreeform(field.Name, value);
     }

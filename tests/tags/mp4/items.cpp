@@ -109,13 +109,13 @@ f.save())");
         ASSERT_TRUE(MergeFileTags(path, changes, {.MultiTagHandling = multiTagHandling}, {}));
         EXPECT_EQ(Python(list), before);
     }
-    // An edited field keeps its namespace. Only new fields are truncated.
+    // An edited field keeps its namespace. Long texts are not truncated.
     changes.Add(L"Note", L"third");
     changes.Add(L"Comment", std::wstring(300, L'x'));
     ASSERT_TRUE(MergeFileTags(path, changes, {}, {}));
     EXPECT_EQ(Python("import mutagen.mp4\nf = mutagen.mp4.MP4('file.m4a')\n"
                      "print(bytes(f['----:org.example:Note'][0]), len(f['\\xa9cmt'][0]))"),
-              "b'third' 255\n");
+              "b'third' 300\n");
 }
 
 // Phones store tags with keys instead of codes in a box with the same name.
