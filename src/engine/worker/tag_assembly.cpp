@@ -8,6 +8,8 @@
 #include "engine/trace.h"
 #include "tags/tag_text.h"
 
+#include <algorithm>
+
 namespace
 {
 
@@ -78,6 +80,21 @@ void UpdateConversionTags(NTag &tags, const WorkerOptions &options, const NTag &
     UpdateEncoderSettings(tags, encoderOptions);
 }
 
+// MP4 files store no picture types. Players use their first picture as the front cover, but an ID3 tag would
+// declare one without a type as "Other".
+void NameFrontCover(NTag &tags)
+{
+    constexpr int frontCover = 3;
+    const XStr suffix = AlbumArtTypeSuffix(frontCover);
+    XStr type, description;
+    STInternalTag *const first = tags.FindAlbumArt(1, &type, &description);
+    const auto isFrontCover = [&suffix](const STInternalTag &element) {
+        return IsAlbumArtName(element.Name) && element.Name.Contains(suffix, true);
+    };
+    if (first && type.IsEmpty() && std::ranges::none_of(tags.Tags, isFrontCover))
+        first->Name = MakeAlbumArtName(1, suffix.Mid(2), description);
+}
+
 // ID3 tags store some fields of players as comments.
 void RemoveFields(NTag &tags, std::initializer_list<std::wstring_view> names)
 {
@@ -113,6 +130,8 @@ NTag AssembleTags(const WorkerOptions &options, const XMem &sourceTags, const XM
                               options.Encoder != L"[ID Tag Update]";
     if (isConversion && !HasSetting(L"zKTNoUpdateEncoderTags"))
         UpdateConversionTags(tags, options, properties, encoderOptions);
+    if (isConversion)
+        NameFrontCover(tags);
     if (!HasSetting(L"zKTNoTagDropSpaces"))
         for (STInternalTag &tag : tags.Tags)
             NormalizeSpaces(tag.Value);

@@ -132,6 +132,20 @@ TEST_F(ConversionSafety, DeletesOnlyCompleteSourcesOfAnotherDecoder)
     EXPECT_EQ(ConvertAndDelete("whole.opus", "FLAC", "out.flac"), "");
 }
 
+// MP4 files store no picture types.
+TEST_F(ConversionSafety, KeepsTheFrontCoverOfMP4Files)
+{
+    folder.Run("ffmpeg -v error -f lavfi -i testsrc=s=64x64 -frames:v 1 cover.png; ffmpeg -v error -i in.wav "
+               "-i cover.png -map 0 -map 1 -c:v copy -disposition:v attached_pic in.m4a");
+    const std::pair<std::string, std::string> formats[] = {{"mp3 (Lame)", "out.mp3"}, {"AIFF", "out.aiff"}};
+    for (const auto &[encoder, output] : formats) {
+        EXPECT_EQ(folder.Convert("in.m4a", encoder, "", output), "");
+        EXPECT_EQ(folder.Run("/usr/bin/python3 -c 'import mutagen; print(int(mutagen.File(\"" + output +
+                             "\").tags.getall(\"APIC\")[0].type))'"),
+                  "3\n");
+    }
+}
+
 TEST_F(ConversionSafety, ReportsIfNoNameIsFree)
 {
     folder.Run("seq 10000 | sed 's/.*/\"out (&).wav\"/' | xargs touch out.wav; printf '%s' '-infile=in.wav "
