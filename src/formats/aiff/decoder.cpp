@@ -36,6 +36,12 @@ bool clDecoder_AIFF::ReadFormat(const XMem &contents)
     if (common_.GetFormatTag() == FormatTag::PCM)
         stored_.SetValidBits(common_.Bits);
     stored_.SetFormatTag(common_.GetFormatTag());
+    XMem layout;
+    if (const Chunk *const chunk = chunks_.Find("CHAN");
+        chunk && !streamed_ && chunk->Length <= ChannelLayout::MaxSize && !chunks_.Read(*chunk, layout))
+        return false;
+    speakers_ = ChannelLayout(layout, common_.Channels);
+    speakers_.Describe(stored_);
     return true;
 }
 
@@ -52,6 +58,7 @@ void clDecoder_AIFF::ConvertSamples(XMem &samples)
     const uint32_t bits = stored_->wBitsPerSample;
     if (bits == 8 ? !common_.IsUnsigned() : !common_.IsLittleEndian())
         SwapSampleBytes(samples.data(), samples.data(), samples.size(), bits);
+    speakers_.SortChannels(samples, stored_.BytesPerSample());
 }
 
 void clDecoder_AIFF::ReadTags(NTag &tags, XStr &kinds)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "formats/aiff/channel_layout.h"
 #include "formats/aiff/common_chunk.h"
 #include "formats/chunks/chunk_decoder.h"
 
@@ -21,4 +22,5 @@ protected:
 
 private:
     CommonChunk common_;
+    ChannelLayout speakers_;
 };

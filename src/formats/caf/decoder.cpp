@@ -124,6 +124,7 @@ bool clDecoder_CAF::Decode(STQxAudioBlock &block)
     // Samples of 8 bits are signed in either byte order.
     if (const uint32_t bits = stream_.Format->wBitsPerSample; bits == 8 || !handler_->IsLittleEndian)
         SwapSampleBytes(buffer_.data(), buffer_.data(), buffer_.size(), bits);
+    handler_->Layout.SortChannels(buffer_, stream_.Format.BytesPerSample());
     position_ += frames;
     block.Data = buffer_.data();
     block.Length = static_cast<uint32_t>(buffer_.size());

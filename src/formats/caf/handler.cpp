@@ -63,6 +63,11 @@ clCAFHandler::clCAFHandler(XMediaFile &file)
     if (!description || description->Size < 32)
         throw std::runtime_error("Invalid CAF File.");
     ReadDescription(body(*description, 32));
+    if (const STCAFChunk *const layout = FindChunk("chan"); layout && FormatId == "lpcm") {
+        Layout = ChannelLayout(body(*layout, std::min<int64_t>(layout->Size, ChannelLayout::MaxSize)),
+                               Format->nChannels);
+        Layout.Describe(Format);
+    }
     if (const STCAFChunk *const info = FindChunk("info"))
         ParseInfoChunk(body(*info, info->Size));
     if (const STCAFChunk *const packets = FindChunk("pakt"); packets && packets->Size >= 24) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "audio/wave_format.h"
+#include "formats/aiff/channel_layout.h"
 #include "net/media_file.h"
 #include "tags/tag.h"
 
@@ -34,6 +35,7 @@ public:
     std::string FormatId;       // "lpcm", "alac" …
     XWaveFormat Format;
     bool IsLittleEndian = false;
+    ChannelLayout Layout;
     int64_t TotalFrames = 0;   // of compressed audio
     NTag InfoEntries;          // by their keys in the information chunk
 

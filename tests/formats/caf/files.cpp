@@ -55,6 +55,34 @@ TEST(CAFDecoder, KeepsItsAudioWhenTagged)
     folder.Run("cmp cut.caf before");
 }
 
+// The channels may have any order. The test changes the layout of a 5.1 file to one with another order.
+TEST(CAFDecoder, UsesTheStoredSpeakersAsAIFFDoes)
+{
+    ModuleFolder folder;
+    const std::string tones = "ffmpeg -v error -f lavfi -i 'aevalsrc=d=0.1:exprs=";
+    folder.Run(tones + "sin(t*100)|sin(t*200)|sin(t*300)|sin(t*400)|sin(t*500)|sin(t*600):c=5.1' in.wav");
+    folder.Run(R"(ffmpeg -v error -i in.wav -c:a pcm_s16be in.caf; ffmpeg -v error -i in.wav in.aiff
+ffmpeg -v error -i in.wav -af 'channelmap=0|2|1|5|3|4:5.1' sorted.wav
+python3 -c '
+for name, start in ("in.aiff", 20), ("in.caf", 64):
+    file = open(name, "rb").read()
+    assert file[start:start + 4] == bytes((0, 121, 0, 6))
+    open(name, "wb").write(file[:start + 1] + bytes([123]) + file[start + 2:])
+labels = b"".join(bytes((0, 0, 0, label)) + bytes(16) for label in (1, 3, 2, 5, 6, 4))
+chunk = bytes((12 + len(labels),)) + bytes(11) + bytes([6]) + labels
+open("labels.caf", "wb").write(file[:start - 1] + chunk + file[start + 12:])')");
+    for (const std::string name : {"in.caf", "in.aiff", "labels.caf"}) {
+        ASSERT_TRUE(folder.Convert(name, "out.wav", L"Wave")) << folder.TakeErrors();
+        EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("sorted.wav")) << name;
+    }
+    for (const std::string name : {"four.caf", "four.aiff"}) {
+        folder.Run(tones + "0.1|0.2|0.3|0.4:c=4.0' " + name);
+        ASSERT_TRUE(folder.Convert(name, "out.wav", L"Wave")) << folder.TakeErrors();
+        EXPECT_EQ(folder.Run("ffprobe -v error -show_entries stream=channel_layout -of csv=p=0 out.wav"),
+                  "4.0\n");
+    }
+}
+
 TEST(CAFDecoder, DecodesTruncatedFiles)
 {
     ModuleFolder folder;
