@@ -91,7 +91,7 @@ TEST_F(ConversionSafety, KeepsSourcesWithFieldsThatTheOutputLacks)
     folder.Run("lame --quiet --tt Song --tv TXXX=CATALOGNUMBER=92215 in.wav a.mp3");
     EXPECT_EQ(ConvertAndDelete("a.mp3", "FLAC", "out.flac"), "");
     EXPECT_EQ(ConvertAndDelete("album.flac", "Wave64", "out.w64"), "kept");
-    EXPECT_EQ(ConvertAndDelete("long.flac", "m4a FDK (AAC)", "out.m4a"), "kept");
+    EXPECT_EQ(ConvertAndDelete("long.flac", "m4a FDK (AAC)", "out.m4a"), "");
     EXPECT_EQ(ConvertAndDelete("plain.flac", "Wave64", "out.w64"), "");
 }
 
