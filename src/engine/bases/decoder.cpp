@@ -349,6 +349,8 @@ void clDecoder::AddTagsAround(NTag &tags, XStr &kinds)
     TagID3v2 id3v2(input_);
     TagID3v1 id3v1(input_);
     id3Overrides_.Apply(id3v2);
+    if (!input_.IsRemote() && !id3v2.IsPresent())
+        id3v2.FindAtEnd(ape.TrailingTagSize());
     for (BaseTag *tag : std::initializer_list<BaseTag *>{&ape, &id3v2, &id3v1})
         AddTag(*tag, tags, kinds);
 }

@@ -15,6 +15,8 @@ public:
     explicit TagsAround(XFile &file) : edit_(file), Ape(edit_), ID3v2(edit_), ID3v1(edit_)
     {
         Ape.MaxSearched = TagAPEv2::ShortSearch;   // most of these files have no APE tag
+        if (!ID3v2.IsPresent() && ID3v2.FindAtEnd(Ape.TrailingTagSize()))
+            ID3v2.MoveToStart();
     }
 
     TagAPEv2 Ape;

@@ -14,8 +14,10 @@ bool MPEGInput::FindAudio(MPEGFrameHeader &first)
 {
     const int64_t size = file_.GetSize();
     end_ = size > 0 ? size : INT64_MAX;
-    if (size > 0)
-        end_ -= TagAPEv2(file_).TrailingTagSize();
+    if (size > 0) {
+        const int64_t otherTags = TagAPEv2(file_).TrailingTagSize();
+        end_ -= otherTags + TagID3v2(file_).FindAtEnd(otherTags);
+    }
     SkipID3v2Tags();
 
     constexpr int64_t maxJunk = 2 << 20;

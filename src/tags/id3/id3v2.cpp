@@ -17,6 +17,8 @@ using namespace id3parser;
 namespace
 {
 
+constexpr size_t FooterSize = 10;
+constexpr uint8_t HasFooter = 0x10;   // flag in the header
 constexpr uint32_t PictureId = frameId("APIC"), CDTOCId = frameId("MCDI");
 
 int PictureType(const XStr &typeText)
@@ -157,6 +159,36 @@ int64_t TagID3v2::ClaimedSize()
 {
     uint8_t header[10];
     return ReadAt(position_, header, sizeof header) ? static_cast<int64_t>(tagSize(header)) : 0;
+}
+
+// The footer of such a tag repeats the header, with another signature.
+int64_t TagID3v2::FindAtEnd(int64_t bytesAfterTag)
+{
+    uint8_t footer[FooterSize];
+    const int64_t end = FileSize() - bytesAfterTag;
+    if (end < 2 * std::ssize(footer) || !ReadAt(end - std::ssize(footer), footer, sizeof footer) ||
+        !AsText(footer).starts_with("3DI") || !(footer[5] & HasFooter))
+        return 0;
+    std::ranges::copy(std::string_view("ID3"), footer);
+    const auto size = static_cast<int64_t>(tagSize(footer));
+    uint8_t header[FooterSize];
+    if (size == 0 || size > end || !ReadAt(end - size, header, sizeof header) ||
+        !std::ranges::equal(header, footer))
+        return 0;
+    position_ = end - size;
+    return size;
+}
+
+void TagID3v2::MoveToStart()
+{
+    XMem bytes(ClaimedSize());
+    if (!ReadAt(position_, bytes.data(), bytes.size()) || !Replace(position_, std::ssize(bytes), {}))
+        throw std::runtime_error("The ID3v2 tag could not be read.");
+    bytes.resize(bytes.size() - FooterSize);
+    bytes[5] &= ~HasFooter;
+    position_ = 0;
+    if (!Replace(position_, 0, bytes))
+        throw std::runtime_error("The ID3v2 tag could not be moved.");
 }
 
 int64_t TagID3v2::GetTagSize()

@@ -27,6 +27,11 @@ public:
     // they can't do it.
     int64_t GetTagSize();
 
+    // Looks for a tag at the end of the file, before so many other bytes. Returns its size, or 0 if there is
+    // none. Otherwise, this object then reads that tag. It can only be changed after MoveToStart.
+    int64_t FindAtEnd(int64_t bytesAfterTag);
+    void MoveToStart();
+
     XStr GetTypeName() const override { return L"ID3v2"; }
     void SetOption(std::wstring_view name) override;
     bool IsPresent() override { return ClaimedSize() != 0; }

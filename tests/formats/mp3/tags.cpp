@@ -77,6 +77,32 @@ TEST(MP3Tags, AreMergedFromAllKinds)
     EXPECT_EQ(Kinds(folder, "out.mp3"), "");
 }
 
+// ID3v2.4 allows a tag at the end, where a footer marks it. An edit moves it to the start.
+TEST(MP3Tags, MayBeAtTheEnd)
+{
+    ModuleFolder folder;
+    folder.Run(R"(sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise; lame --quiet in.wav plain.mp3
+lame --quiet --id3v1-only --tt Old in.wav id3v1.mp3
+python3 -c '
+frames = b"".join(name + bytes((0, 0, 0, 5, 0, 0, 3)) + text for name, text in ((b"TIT2", b"Song"), (b"TCOM", b"Bach")))
+fields = bytes((4, 0, 16, 0, 0, 0, len(frames)))
+tag = b"ID3" + fields + frames + b"3DI" + fields
+for name, following in ("plain.mp3", 0), ("id3v1.mp3", 128):
+    file = open(name, "rb").read()
+    end = len(file) - following
+    open("tagged-" + name, "wb").write(file[:end] + tag + file[end:])')");
+    for (const std::string name : {"plain.mp3", "id3v1.mp3"}) {
+        const std::string tagged = "tagged-" + name;
+        EXPECT_EQ(folder.Decode(tagged), folder.Decode("plain.mp3"));
+        EXPECT_EQ(folder.ReadTags(tagged).GetValue(L"Title"), L"Song");
+        ASSERT_TRUE(folder.WriteTags(tagged, MakeTag({{L"Title", L"New"}}))) << folder.TakeErrors();
+        EXPECT_EQ(folder.Run("mid3v2 -l " + tagged + " | tail -n +2 | sort"), "TCOM=Bach\nTIT2=New\n");
+        ASSERT_TRUE(folder.DeleteTags(tagged));
+        EXPECT_EQ(folder.Run("cmp plain.mp3 " + tagged), "");
+    }
+    EXPECT_EQ(folder.TakeInformation(), "");
+}
+
 TEST(MP3Tags, TakePrecedenceOverGainsInTheInfoFrame)
 {
     ModuleFolder folder;
