@@ -1,5 +1,6 @@
 #include "tags/base_tag.h"
 
+#include "core/text/text_tools.h"
 #include "net/media_file.h"
 #include "tags/pending_edit.h"
 
@@ -23,7 +24,15 @@ bool BaseTag::ReadAt(int64_t offset, void *buffer, size_t length)
     return source_ ? source_->ReadAt(offset, buffer, length) : file_.ReadAt(offset, buffer, length);
 }
 
-bool BaseTag::ReadID3v1Block(XMem &block)
+// Whether this is the first part of an ID3v1 tag. Audio may contain "TAG", too, but hardly before text.
+static bool IsTruncatedID3v1Tag(std::string_view bytes)
+{
+    constexpr size_t titleEnd = 33;
+    return bytes.size() >= titleEnd && bytes.substr(3).find_first_not_of('\0') != bytes.npos &&
+           std::ranges::all_of(bytes, [](char c) { return c == 0 || static_cast<uint8_t>(c) >= ' '; });
+}
+
+bool BaseTag::ReadID3v1Block(XMem &block, bool *isTruncated)
 {
     // The end of an APE tag may look like the start of an ID3v1 tag, because of its "APETAGEX". So may the
     // remains of an older ID3v1 tag.
@@ -37,6 +46,8 @@ bool BaseTag::ReadID3v1Block(XMem &block)
     if (std::memcmp(tail, "APETAG", 6) != 0 && std::memcmp(footer, "APETAGEX", 8) != 0 &&
         std::memcmp(tail + 3, "TAG", 3) == 0)
         block.assign(tail + 3, std::end(tail));
+    else if (const std::string_view end = AsText(tail); isTruncated)
+        *isTruncated = IsTruncatedID3v1Tag(end.substr(std::min(end.rfind("TAG"), end.size())));
     return true;
 }
 

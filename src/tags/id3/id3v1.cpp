@@ -99,7 +99,8 @@ bool TagID3v1::Read(NTag &tag, bool addTagVersion)
 {
     tag.Tags.clear();
     XMem block;
-    if (!ReadID3v1Block(block))
+    bool isTruncated = false;
+    if (!ReadID3v1Block(block, &isTruncated) || isTruncated)
         return false;
     tag = ToTag(block);
     if (addTagVersion && !tag.Tags.empty())

@@ -103,6 +103,18 @@ for name, following in ("plain.mp3", 0), ("id3v1.mp3", 128):
     EXPECT_EQ(folder.TakeInformation(), "");
 }
 
+TEST(MP3Tags, AreReportedIfTheFileEndsWithinThem)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise; lame --quiet --id3v1-only --tt Song in.wav "
+        "whole.mp3; head -c -40 whole.mp3 > cut.mp3");
+    folder.ReadTags("whole.mp3");
+    EXPECT_EQ(folder.TakeInformation(), "");
+    folder.ReadTags("cut.mp3");
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr("Error reading ID3v1 tag."));
+}
+
 TEST(MP3Tags, TakePrecedenceOverGainsInTheInfoFrame)
 {
     ModuleFolder folder;
