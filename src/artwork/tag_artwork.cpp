@@ -1,6 +1,13 @@
 #include "artwork/tag_artwork.h"
 
+#include "tags/artwork.h"
+
 #include <algorithm>
+
+static int PriorityOf(const QXArtworkElem &picture)
+{
+    return picture.isDifferentArtworks() ? 0 : CoverPriority(picture.artDescription);
+}
 
 ArtworkList artWorkElems(const NTag &tag)
 {
@@ -38,21 +45,15 @@ void setArtworks(NTag &tag, const ArtworkList &pictures)
 
 const QXArtworkElem *findCover(const ArtworkList &pictures)
 {
-    auto found = std::ranges::find_if(pictures, &QXArtworkElem::isFrontCover);
-    if (found == pictures.end())
-        found = std::ranges::find_if(pictures, [](const QXArtworkElem &picture) {
-            return picture.artDescription.StartsWith(L"front cover ", true);
-        });
-    if (found == pictures.end())
-        found = pictures.begin();
-    return pictures.empty() ? nullptr : &*found;
+    const auto cover = std::ranges::max_element(pictures, {}, PriorityOf);
+    return cover == pictures.end() ? nullptr : &*cover;
 }
 
 void setFrontCover(ArtworkList &pictures, XMem bytes)
 {
-    const auto found = std::ranges::find_if(pictures, &QXArtworkElem::isFrontCover);
-    if (found != pictures.end())
-        found->setContent(std::move(bytes));
+    const auto cover = std::ranges::max_element(pictures, {}, PriorityOf);
+    if (cover != pictures.end() && PriorityOf(*cover) > 0)
+        cover->setContent(std::move(bytes));
     else
         pictures.emplace_back(FrontCoverType, XStr(), std::move(bytes));
 }

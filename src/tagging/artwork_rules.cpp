@@ -31,9 +31,7 @@ void ImportAlbumArt(NTag &tags, XStr pattern, const XStr &source)
     if (GetFileSize(path) > MaxPictureSize || !XFile::LoadFile(path, picture) ||
         XImageInfo(picture).Type == XImageInfo::Unknown)
         return;
-    while (const STInternalTag *first = tags.FindAlbumArt(1))
-        tags.RemoveAt(static_cast<size_t>(first - tags.Tags.data()));
-    tags.AddData(MakeAlbumArtName(1, L"Front Album Cover", {}), std::move(picture));
+    ReplaceCover(tags, std::move(picture));
 }
 
 void ConvertAlbumArtToJpeg(NTag &tags)
@@ -56,7 +54,7 @@ XStr GetExportedArtPath(const NTag &tags, const XStr &pattern, const XStr &desti
 bool ExportAlbumArt(const NTag &tags, const XStr &pattern, const XStr &destination,
                     const ReplaceableFiles &replaceable)
 {
-    const STInternalTag *const art = tags.FindAlbumArt(1);
+    const STInternalTag *const art = FindCover(tags);
     if (pattern.IsEmpty() || GetParentFolder(destination).IsEmpty() || !art)
         return true;
     XMem picture = art->Data;

@@ -2,6 +2,40 @@
 
 #include "images/image_bytes.h"
 
+#include <algorithm>
+
+static constexpr int FrontCoverType = 3;
+
+static int PriorityOf(const STInternalTag &picture)
+{
+    XStr type, description;
+    SplitAlbumArtName(picture.Name, type, description);
+    return IsAlbumArtName(picture.Name) ? CoverPriority(type) : -1;
+}
+
+int CoverPriority(const XStr &typeText)
+{
+    if (typeText.Equals(AlbumArtTypeSuffix(FrontCoverType).Mid(2), true) ||
+        typeText.Equals(L"Front Cover", true))
+        return 3;
+    return typeText.StartsWith(L"Front Cover ", true) ? 2 : typeText.IsEmpty() ? 1 : 0;
+}
+
+const STInternalTag *FindCover(const NTag &tag)
+{
+    const auto cover = std::ranges::max_element(tag.Tags, {}, PriorityOf);
+    return cover != tag.Tags.end() && IsAlbumArtName(cover->Name) ? &*cover : nullptr;
+}
+
+void ReplaceCover(NTag &tag, XMem bytes)
+{
+    const STInternalTag *const cover = FindCover(tag);
+    if (cover && PriorityOf(*cover) > 0)
+        tag.Tags[cover - tag.Tags.data()].Data = std::move(bytes);
+    else
+        tag.AddAlbumArt(FrontCoverType, {}, std::move(bytes));
+}
+
 bool ShrinkTagArtwork(NTag &tag, uint32_t pixelLimit, uint32_t kilobyteLimit)
 {
     bool allFit = true;

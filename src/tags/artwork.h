@@ -2,6 +2,14 @@
 
 #include "tags/tag.h"
 
+// Returns how well a picture of this type fits as the cover, or 0 if it is another picture. Some formats
+// store no types, and usually the cover comes first.
+int CoverPriority(const XStr &typeText);
+// Returns the first picture with the highest priority, even if that is 0. Null if there are no pictures.
+const STInternalTag *FindCover(const NTag &tag);
+// Replaces the cover where it is, or appends one. Other pictures are kept.
+void ReplaceCover(NTag &tag, XMem bytes);
+
 // Shrinks the pictures of a tag that exceed the limits with ShrinkImageBytes. If several pictures have the
 // same number, only the first one counts. Returns false if a picture still exceeds the limits.
 bool ShrinkTagArtwork(NTag &tag, uint32_t pixelLimit, uint32_t kilobyteLimit);

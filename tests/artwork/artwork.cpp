@@ -15,12 +15,22 @@ TEST(Artwork, IsReadFromTagsAndWrittenUnchanged)
     setArtworks(tag, pictures);
     EXPECT_EQ(tag.Tags, before.Tags);
 
+    EXPECT_EQ(unusedArtworkTypes(pictures).Count(), 18u);
+}
+
+TEST(Artwork, HasOneCover)
+{
+    ArtworkList pictures{{L"Media", {}, {1}}, {L"Back Album Cover", {}, {2}}};
     EXPECT_EQ(findCover(pictures), &pictures[0]);
     setFrontCover(pictures, {4});
     setFrontCover(pictures, {5});
     ASSERT_EQ(pictures.size(), 3u);
     EXPECT_EQ(findCover(pictures)->content(), XMem{5});
-    EXPECT_EQ(unusedArtworkTypes(pictures).Count(), 17u);
+
+    // Without types, the first picture is the cover.
+    pictures = {{{}, {}, {1}}, {{}, {}, {2}}};
+    setFrontCover(pictures, {3});
+    EXPECT_EQ(pictures, (ArtworkList{{{}, {}, {3}}, {{}, {}, {2}}}));
 }
 
 TEST(Artwork, IsSharedByFilesOrReplacedByAMarkerIfDifferent)

@@ -145,7 +145,7 @@ TEST_F(TagPictures, AreReadFromTheSourceFolder)
 {
     folder_.Run("cp in/cover.png in/AC-DC.png; cp in/cover.png in/song.png; echo text >in/notes.txt;"
                 "cp in/cover.png secret.png");
-    tags_ = Tags(L"artist=AC/DC\rB|album=../secret|_albumart_1_Media=x|_albumart_2_Media=y");
+    tags_ = Tags(L"artist=AC/DC\rB|album=../secret|_albumart_1_Media=x|_albumart_2_Front Album Cover=y");
     const NTag before = tags_;
     for (const wchar_t *unusable : {L"-importart=missing.png", L"-importart=notes.txt",
                                     L"-importart=[album].png", L"-importart=(none)"}) {
@@ -156,9 +156,29 @@ TEST_F(TagPictures, AreReadFromTheSourceFolder)
          {L"-importart=cover.png", L"-importart=[artist].png", L"-importart=[filename].png"}) {
         tags_ = before;
         Apply(name);
-        EXPECT_EQ(Text(tags_), L"artist=AC/DC\rB|album=../secret|_albumart_2_Media=y|"
-                               L"_albumart_1_Front Album Cover=");
-        EXPECT_EQ(tags_.FindAlbumArt(1)->Data, folder_.Read("in/cover.png")) << XStr(name).ToUTF8();
+        EXPECT_EQ(Text(tags_), Text(before));
+        EXPECT_EQ(tags_.FindAlbumArt(2)->Data, folder_.Read("in/cover.png")) << XStr(name).ToUTF8();
+    }
+}
+
+TEST_F(TagPictures, ReplaceOnlyTheCover)
+{
+    const struct {
+        const wchar_t *Before, *After;
+        int Cover;
+    } cases[] = {
+        {L"_albumart_1_Back Album Cover=", L"_albumart_1_Back Album Cover=|_albumart_2_Front Album Cover=",
+         2},
+        {L"_albumart_1=|_albumart_2=", L"_albumart_1=|_albumart_2=", 1},   // M4A stores no types
+        {L"_albumart_1=|_albumart_2_front cover=", L"_albumart_1=|_albumart_2_front cover=", 2},
+    };
+    for (const auto &[before, after, cover] : cases) {
+        tags_ = Tags(before);
+        Apply(L"-importart=cover.png");
+        Apply(L"-importart=cover.png -exportart=folder.png");
+        EXPECT_EQ(Text(tags_), after);
+        EXPECT_EQ(tags_.FindAlbumArt(cover)->Data, folder_.Read("in/cover.png"));
+        EXPECT_EQ(folder_.Run("cat out/*; rm out/*"), folder_.Run("cat in/cover.png"));
     }
 }
 

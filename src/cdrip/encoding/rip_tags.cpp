@@ -8,6 +8,7 @@
 #include "metadata/disc_ids.h"
 #include "naming/pattern.h"
 #include "naming/variables.h"
+#include "tags/artwork.h"
 #include "tags/qx_tag.h"
 
 #include <algorithm>
@@ -120,9 +121,9 @@ NTag BuildResultTags(const NTag &metadata, const RipSettings &settings)
 
 XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rippedFile)
 {
-    NTag metadata = track.MetaData.Get();
-    STInternalTag *const picture = metadata.FindAlbumArt(1);
-    if (rip.Settings.AlbumArtName.IsEmpty() || !picture || picture->Data.empty())
+    const NTag metadata = track.MetaData.Get();
+    const STInternalTag *const cover = FindCover(metadata);
+    if (rip.Settings.AlbumArtName.IsEmpty() || !cover || cover->Data.empty())
         return {};
     NTag variables = NamingVariablesFromTags(metadata);
     if (!variables.Contains(L"artist"))
@@ -135,9 +136,10 @@ XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rip
     const XStr path = AppendSafePath(GetParentFolder(rippedFile), name);
     if (!rip.CoversWritten.insert(path).second)
         return {};
-    EnsureJPEGArt(picture->Data);
+    XMem picture = cover->Data;
+    EnsureJPEGArt(picture);
     if (CreateFolderPath(GetParentFolder(path)) &&
-        !WriteUnderFreeName(picture->Data.data(), picture->Data.size(), path).IsEmpty())
+        !WriteUnderFreeName(picture.data(), picture.size(), path).IsEmpty())
         return {};
     return L"Could not save cover art: " + GetLastErrorText();
 }

@@ -3,6 +3,7 @@
 #include "core/files/paths.h"
 #include "core/text/number_format.h"
 #include "engine/module_lookup.h"
+#include "tags/artwork.h"
 #include "ui/models/text.h"
 
 #include <cmath>
@@ -26,7 +27,7 @@ std::optional<FWPlaylistEntry> FWPlaylistEntry::entryWithURL(const XStr &url)
     entry.artist = text(L"artist", L"unknown artist");
     entry.album = text(L"album", L"unknown album");
     entry.duration = static_cast<double>(request.Info.Lengthmsec) / 1000;
-    if (const STInternalTag *art = tags.FindAlbumArt(1))
+    if (const STInternalTag *art = FindCover(tags))
         entry.image = QImage::fromData(QByteArrayView(art->Data));
     return entry;
 }
