@@ -1,6 +1,7 @@
 #include "engine/lost_fields.h"
 
 #include "engine/module_lookup.h"
+#include "tags/common_names.h"
 #include "tags/id3/further_frames.h"
 #include "tags/qx_tag.h"
 
@@ -33,19 +34,24 @@ static bool HaveSameMeaning(const XStr &name, const XStr &written, const XStr &s
     return a.Equals(b, true);
 }
 
+// Fields can be read back under another name: "TRACKNUMBER" as "Track".
+static const STInternalTag *FindStored(const NTag &stored, const XStr &name)
+{
+    for (const XStr &known : {name, FieldOfCommonName(name), XStr(IsTempoField(name) ? L"Tempo" : L"")})
+        if (const STInternalTag *const found = known.IsEmpty() ? nullptr : stored.Find(known))
+            return found;
+    return nullptr;
+}
+
 XStrList FindLostFields(const NTag &written, const NTag &stored)
 {
     XStrList lost;
     for (const STInternalTag &element : written.Tags) {
-        const auto found = std::ranges::find_if(stored.Tags, [&element](const STInternalTag &other) {
-            return other.Name.Equals(element.Name, true) ||
-                   (IsTempoField(element.Name) && IsTempoField(other.Name));
-        });
+        const STInternalTag *const found = FindStored(stored, element.Name);
         const bool isLost = IsAlbumArtName(element.Name)
                                 ? CountPictures(stored) < CountPictures(written)
                                 : !element.Value.IsEmpty() && !element.Name.StartsWith(L"_") &&
-                                      !(found != stored.Tags.end() &&
-                                        HaveSameMeaning(element.Name, element.Value, found->Value));
+                                      !(found && HaveSameMeaning(found->Name, element.Value, found->Value));
         const XStr name = TagElementDisplayName(element.Name);
         if (isLost && !lost.Find(name))
             lost.Add(name);

@@ -103,6 +103,11 @@ TEST_F(TagTasks, WarnAboutUnsupportedFields)
                             "/vellumsong-converter -coreconverter -infile=a.m4a -outfile=out.IGNORE "
                             "'-convert_to=[ID Tag Update]' -add0=track=A1 -add1=tempo=120"),
                 HasSubstr("cannot hold these fields as given: track\r\n"));
+    // These names are read back as other ones.
+    EXPECT_EQ(folder_.Convert("in.flac", "[ID Tag Update]",
+                              "-add0=TRACKNUMBER=3 -add1=DATE=2001 -add2=ALBUMARTIST=A "
+                              "-add3=CATALOGNUMBER=X1 -add4=BPM=120"),
+              "");
     EXPECT_EQ(folder_.Convert("a.ogg", "[ID Tag Update]", "-add0=title=Tune"),
               "Tag writing is not supported for this file format\r\nfailed");
 }
