@@ -4,6 +4,8 @@
 
 #include <gmock/gmock.h>
 
+#include <regex>
+
 using testing::EndsWith;
 using testing::HasSubstr;
 
@@ -183,6 +185,35 @@ TEST_F(TagEditing, ChangesFilesInPlaceIfPossible)
     folder_.Run("ln -f b.flac link");
     EXPECT_EQ(Edit("b.flac", "-delall0=1 -add0=title=Air"), "");
     EXPECT_THAT(folder_.Run("metaflac --show-tag=title link"), EndsWith("=Air\n"));
+}
+
+// Other programs ignore an ID3v1 tag if there is a tag of another kind.
+TEST_F(TagEditing, KeepsTheFieldsOfAnID3v1TagVisible)
+{
+    folder_.Run("sox -n -r 44100 -c 2 -b 16 b.wav synth 0.5 sine 440; mpcenc --silent b.wav b.mpc;"
+                "for e in mp3 wv tta aac; do ffmpeg -v error -i b.wav -id3v2_version 0 b.$e; done");
+    const std::string read = R"(/usr/bin/python3 - <<'END'
+import mutagen.apev2 as a, mutagen.id3 as i
+try:
+    tag = a.APEv2('FILE')
+except a.APENoHeaderError:
+    tag = i.ID3('FILE', load_v1=False)
+print(*sorted(str(value) for name, value in tag.items() if name.lower() != 'encoder'))
+print(open('FILE', 'rb').read()[-125:-65].decode().replace('\0', ''))
+END)";
+    for (const std::string file : {"b.mp3", "b.wv", "b.mpc", "b.tta", "b.aac"}) {
+        const std::string readFile = std::regex_replace(read, std::regex("FILE"), file);
+        folder_.Run("/usr/bin/python3 -c \"import mutagen.apev2 as a; a.delete('" + file + "'); open('" +
+                    file +
+                    "', 'ab').write(b'TAG' + b'Song'.ljust(30, b'\\0') + b'Band'.ljust(30, b'\\0') + "
+                    "b'Album'.ljust(64, b'\\0') + b'\\xff')\"");
+        EXPECT_EQ(Edit(file, "-add0=composer=Me -delsingle0=album"), "") << file;
+        EXPECT_EQ(folder_.Run(readFile), "Band Me Song\nSongBand\n") << file;
+        EXPECT_EQ(Edit(file, "-add0=title=Tune"), "") << file;
+        EXPECT_EQ(folder_.Run(readFile), "Band Me Tune\nTuneBand\n") << file;
+        EXPECT_EQ(Edit(file, "-delall0"), "") << file;
+        EXPECT_EQ(folder_.Run("grep -ac 'Band\\|Tune' " + file + " || :"), "0\n") << file;
+    }
 }
 
 TEST_F(TagEditing, ReplacesAllTagsOfTTAAndMatroska)

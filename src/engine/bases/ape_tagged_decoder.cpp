@@ -1,8 +1,6 @@
 #include "engine/bases/ape_tagged_decoder.h"
 
-#include "tags/ape/apev2.h"
-#include "tags/id3/id3v2.h"
-#include "tags/pending_edit.h"
+#include "engine/bases/tags_around.h"
 
 void clApeTaggedDecoder::ReadTags(NTag &tags, XStr &kinds)
 {
@@ -13,9 +11,7 @@ bool clApeTaggedDecoder::ChangeTags(const XStr &path, NTag &tags, const XStrList
 {
     return UpdateTags(path, tags, removed, NTag::KeepAlbumArt, [&](XFile &file) {
         PendingEdit edit(file);
-        // A wrong size in an ID3v2 header may be noticed only because it exceeds the size of the file, and
-        // the APE tag can make the file longer.
-        edit.Commit(TagID3v2(edit).CorrectSize() && TagAPEv2(edit).Change(tags, removed));
+        edit.Commit(ChangeTagsAtEnd(edit, tags, removed));
         return true;
     });
 }
@@ -24,7 +20,7 @@ bool clApeTaggedDecoder::RemoveTags(const XStr &path)
 {
     return UpdateFile(path, "DeleteATag", [](XFile &file) {
         PendingEdit edit(file);
-        edit.Commit(TagAPEv2(edit).Remove());
+        edit.Commit(TagAPEv2(edit).Remove() && TagID3v1(edit).Remove());
         return true;
     });
 }

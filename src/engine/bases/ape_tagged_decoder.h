@@ -2,8 +2,7 @@
 
 #include "engine/bases/decoder.h"
 
-// The base class of decoders whose files end with an APE tag. An ID3v1 tag after it is read, but never
-// changed.
+// The base class of decoders whose files end with an APE tag, and possibly an ID3v1 tag after it.
 class clApeTaggedDecoder : public clDecoder
 {
 protected:

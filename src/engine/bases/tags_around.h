@@ -5,6 +5,14 @@
 #include "tags/id3/id3v2.h"
 #include "tags/pending_edit.h"
 
+// Most programs ignore an ID3v1 tag if there is a tag of another kind. So a new tag of another kind also gets
+// the fields of the ID3v1 tag that are neither replaced nor removed.
+NTag WithID3v1Fields(TagID3v1 &id3v1, const NTag &tags, const XStrList &removed);
+
+// Changes the tags of a file that ends with an APE tag, or with an ID3v1 tag after it. Fields are added to
+// the ID3v1 tag only if there is one.
+bool ChangeTagsAtEnd(PendingEdit &edit, const NTag &tags, const XStrList &removed);
+
 // The tags around audio whose format has no place for tags: ID3v2 before it, APE and ID3v1 after it. They are
 // edited together. If that fails, a runtime_error has the reason, and the file is unchanged.
 class TagsAround
@@ -32,11 +40,13 @@ public:
     void Change(Kinds kinds, const NTag &tags, const XStrList &removed)
     {
         const NTag none;
-        NTag others = tags;
+        const Kinds present = Present();
+        const NTag all = present.Ape || present.ID3v2 ? tags : WithID3v1Fields(ID3v1, tags, removed);
+        NTag others = all;
         others.RemoveInternal(~NTag::KeepID3Frames);
         // ID3v2 comes first: a wrong size in its header may be noticed only because it exceeds the size of
         // the file, and the other tags can make the file longer.
-        edit_.Commit(ID3v2.Change(kinds.ID3v2 ? tags : none, removed) &&
+        edit_.Commit(ID3v2.Change(kinds.ID3v2 ? all : none, removed) &&
                      Ape.Change(kinds.Ape ? others : none, removed) &&
                      ID3v1.Change(kinds.ID3v1 ? others : none, removed));
     }

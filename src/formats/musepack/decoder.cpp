@@ -1,10 +1,9 @@
 #include "formats/musepack/decoder.h"
 
 #include "audio/audio_texts.h"
+#include "engine/bases/tags_around.h"
 #include "engine/bases/trailing_audio.h"
 #include "formats/musepack/stream_gains.h"
-#include "tags/ape/apev2.h"
-#include "tags/id3/id3v1.h"
 
 #include <algorithm>
 
@@ -180,8 +179,7 @@ bool clDecoder_MPC::ChangeTags(const XStr &path, NTag &tags, const XStrList &rem
         // If the file has no fields for gains, there is nothing to remove.
         if ((writesGains || removesGains) && !gains.WriteTo(edit) && writesGains)
             return Fail(L"Writing ReplayGain failed", "WriteIDTags");
-        edit.Commit(TagID3v2(edit).CorrectSize() && TagAPEv2(edit).Change(tags, removed) &&
-                    TagID3v1(edit).RemoveFields(removed));
+        edit.Commit(ChangeTagsAtEnd(edit, tags, removed));
         return true;
     });
 }

@@ -1,0 +1,24 @@
+#include "engine/bases/tags_around.h"
+
+NTag WithID3v1Fields(TagID3v1 &id3v1, const NTag &tags, const XStrList &removed)
+{
+    NTag all = tags, old;
+    if (tags.Tags.empty() || !id3v1.Read(old, false))
+        return all;
+    for (STInternalTag &element : old.Tags)
+        if (!tags.Contains(element.Name) && !removed.Find(element.Name, true))
+            all.Tags.push_back(std::move(element));
+    return all;
+}
+
+bool ChangeTagsAtEnd(PendingEdit &edit, const NTag &tags, const XStrList &removed)
+{
+    TagAPEv2 ape(edit);
+    TagID3v1 id3v1(edit);
+    const bool hasID3v1 = id3v1.IsPresent();
+    const NTag all = hasID3v1 && !ape.IsPresent() ? WithID3v1Fields(id3v1, tags, removed) : tags;
+    // A wrong size in an ID3v2 header may be noticed only because it exceeds the size of the file, and the
+    // APE tag can make the file longer.
+    return TagID3v2(edit).CorrectSize() && ape.Change(all, removed) &&
+           id3v1.Change(hasID3v1 ? tags : NTag(), removed);
+}
