@@ -110,7 +110,10 @@ bool clChunkDecoder::ReadAudio(XMem &bytes, int64_t maxBytes)
 
 bool clChunkDecoder::Decode(STQxAudioBlock &block)
 {
-    int64_t maxBytes = stored_.AlignBytes(BlockBytes);
+    // Some effects decide about whole blocks, so a block must not be long even at a low sample rate.
+    constexpr uint32_t maxBlockMs = 2000;
+    int64_t maxBytes =
+        stored_.AlignBytes(std::clamp<int64_t>(stored_.MSToBytes(maxBlockMs), FrameBytes(), BlockBytes));
     if (EndFrame() >= 0)
         maxBytes = std::min(maxBytes, EndFrame() * FrameBytes() - position_);
     if (!ReadAudio(buffer_, maxBytes))

@@ -89,3 +89,16 @@ TEST_F(Rendering, ReportsAFullDisk)
                 testing::AllOf(HasSubstr("disk full?"), HasSubstr("status 1")));
     EXPECT_EQ(folder_.Run("ls . tmp"), ".:\nin.wav\nsettings\ntmp\n\ntmp:\nQx7\n");
 }
+
+// The effect decides about whole blocks, which must not be longer at a low sample rate.
+TEST_F(Rendering, HiddenSilenceIsRemovedAtEverySampleRate)
+{
+    for (const std::string rate : {"8000", "44100"}) {
+        folder_.Run("sox -n -r " + rate + " -b 8 -c 1 sine.wav synth 15 sine 400; " +
+                    "sox sine.wav sine.wav in.wav pad 20@15");
+        EXPECT_EQ(Convert("-infile=in.wav '-dspeffect1=Audio CD - Hidden Track Silence Removal="
+                          "-window={qt}4000{qt} -dbsilence={qt}-40{qt}'"),
+                  "status 0");
+        EXPECT_EQ(folder_.Run("soxi -D out.wav"), "34.000000\n") << rate;
+    }
+}

@@ -60,7 +60,7 @@ PageTable lengthSplitTable()
 {
     return {.name = L"[Length Split]",
             .fields = {noteField(L"Cuts each file into pieces of the same length."),
-                       millisecondsField(L"lengthms", L"&Split every", 60000).withRange(1, 2e9),
+                       millisecondsField(L"lengthms", L"&Split every", 60000).withRange(1000, 2e9),
                        millisecondsField(L"gobackms", L"O&verlap", 0), encoderField(L"AIFF"),
                        encoderOptionsField()},
             .check = checkOverlap,
