@@ -127,6 +127,25 @@ TEST(ID3v2, KeepsUnrelatedFrames)
     EXPECT_EQ(FramesOf(bytes), others + unreadable);
 }
 
+TEST(ID3v2, KeepsPlayCountsAndLanguages)
+{
+    const auto rating = [](const std::string &player, char value, char count) {
+        return Frame("POPM", player + '\0' + value + "\0\0\0"s + count);
+    };
+    XMem bytes = Tag(4, rating("a", '\x40', 57) + rating("b", '\x20', 12) + Frame("COMM", "\0deu\0Eins"s) +
+                            Frame("COMM", "\0spa\0Dos"s) + Frame("USLT", "\0fra\0Oh"s));
+    NTag tag;
+    tag.Add(L"Rating", L"10");
+    tag.Add(L"Comment", L"Zwei");
+    tag.Add(L"Lyrics", L"Ah");
+    TagID3v2().ChangeIn(bytes, tag);
+    const std::string texts = Frame("USLT", "\0fra\0Ah\0"s) + Frame("COMM", "\0deu\0Zwei\0"s);
+    EXPECT_EQ(FramesOf(bytes), texts + rating("a", '\xFF', 57) + rating("b", '\xFF', 12));
+    TagID3v2().ChangeIn(bytes, {}, {L"Rating"});
+    EXPECT_EQ(Read(bytes).GetValue(L"Rating"), L"");
+    EXPECT_EQ(FramesOf(bytes), rating("a", 0, 57) + rating("b", 0, 12) + texts);
+}
+
 TEST(ID3v2, WritesFieldsAsFrames)
 {
     const struct {

@@ -183,6 +183,50 @@ bool IsUnique(uint32_t id)
     return std::ranges::find(repeated, id) == std::end(repeated);
 }
 
+// Players store their play counts together with the ratings. So a new rating is written into the old frames,
+// and they are removed with the rating only if they contain no play count.
+void KeepPlayCounts(std::span<const frame> replaced, std::vector<frame> &frames)
+{
+    const auto isRating = [](const frame &frame) { return frame.id == frameId("POPM"); };
+    const auto ratingOf = [](auto &frame) { return std::ranges::find(frame.data, 0) + 1; };
+    if (std::ranges::none_of(replaced, isRating))
+        return;
+    const auto added = std::ranges::find_if(frames, isRating);
+    const uint8_t rating = added == frames.end() ? uint8_t{0} : *ratingOf(*added);
+    std::erase_if(frames, isRating);
+    for (frame old : replaced) {
+        if (!isRating(old))
+            continue;
+        *ratingOf(old) = rating;
+        if (std::any_of(ratingOf(old), old.data.end(), [](uint8_t byte) { return byte != 0; }))
+            frames.push_back(std::move(old));
+    }
+}
+
+// Comments and lyrics keep the languages of the replaced ones, in their order.
+void KeepLanguages(std::span<const frame> replaced, std::span<frame> frames, int version,
+                   const ID3FieldOptions &options)
+{
+    const auto readFields = [&](std::span<const frame> from) {
+        std::vector<XStr> fields(from.size());   // empty if the frame has no language
+        for (size_t i = 0; i < from.size(); i++)
+            if (from[i].id == frameId("COMM") || from[i].id == frameId("USLT"))
+                for (const auto &[name, values] : ReadFields(from.subspan(i, 1), version, options))
+                    fields[i] = name.Upper();
+        return fields;
+    };
+    constexpr size_t start = 1, length = 3;
+    const std::vector<XStr> oldFields = readFields(replaced);
+    std::vector<XStr> newFields = readFields(frames);
+    for (size_t i = 0; i < replaced.size(); i++) {
+        const auto found = std::ranges::find(newFields, oldFields[i]);
+        if (oldFields[i].IsEmpty() || found == newFields.end())
+            continue;
+        std::copy_n(&replaced[i].data[start], length, &frames[found - newFields.begin()].data[start]);
+        found->Clear();
+    }
+}
+
 }   // namespace
 
 void WriteFields(tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &options)
@@ -213,8 +257,14 @@ void WriteFields(tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &opt
     for (const frame &frame : frames)
         if (IsUnique(frame.id))
             given.insert(frame.id);
+    std::vector<frame> replaced, kept;
     for (size_t i = 0; i < carried.size(); i++)
-        if (!(carried[i].IsEmpty() ? given.contains(tag.frames[i].id) : changed.contains(carried[i])))
-            frames.push_back(std::move(tag.frames[i]));
+        if (!carried[i].IsEmpty() && changed.contains(carried[i]))
+            replaced.push_back(std::move(tag.frames[i]));
+        else if (!carried[i].IsEmpty() || !given.contains(tag.frames[i].id))
+            kept.push_back(std::move(tag.frames[i]));
+    KeepPlayCounts(replaced, frames);
+    KeepLanguages(replaced, frames, tag.version, options);
+    std::ranges::move(kept, std::back_inserter(frames));
     tag.frames = std::move(frames);
 }
