@@ -1,6 +1,7 @@
 #include "engine/lost_fields.h"
 
 #include "engine/module_lookup.h"
+#include "images/image_info.h"
 #include "tags/common_names.h"
 #include "tags/id3/further_frames.h"
 #include "tags/qx_tag.h"
@@ -12,6 +13,16 @@ static int64_t CountPictures(const NTag &tags)
 {
     return std::ranges::count_if(tags.Tags,
                                  [](const STInternalTag &element) { return IsAlbumArtName(element.Name); });
+}
+
+// Some formats store pictures of other types as JPEG.
+static bool HasPicture(const NTag &stored, const XMem &picture)
+{
+    const XImageInfo::Format type = XImageInfo(picture).Type;
+    return (type != XImageInfo::JPEG && type != XImageInfo::PNG) ||
+           std::ranges::any_of(stored.Tags, [&picture](const STInternalTag &element) {
+               return IsAlbumArtName(element.Name) && element.Data == picture;
+           });
 }
 
 // Formats have different separators for values and lines, and different ways to write numbers.
@@ -48,10 +59,11 @@ XStrList FindLostFields(const NTag &written, const NTag &stored)
     XStrList lost;
     for (const STInternalTag &element : written.Tags) {
         const STInternalTag *const found = FindStored(stored, element.Name);
-        const bool isLost = IsAlbumArtName(element.Name)
-                                ? CountPictures(stored) < CountPictures(written)
-                                : !element.Value.IsEmpty() && !element.Name.StartsWith(L"_") &&
-                                      !(found && HaveSameMeaning(found->Name, element.Value, found->Value));
+        const bool isLost =
+            IsAlbumArtName(element.Name)
+                ? CountPictures(stored) < CountPictures(written) || !HasPicture(stored, element.Data)
+                : !element.Value.IsEmpty() && !element.Name.StartsWith(L"_") &&
+                      !(found && HaveSameMeaning(found->Name, element.Value, found->Value));
         const XStr name = TagElementDisplayName(element.Name);
         if (isLost && !lost.Find(name))
             lost.Add(name);

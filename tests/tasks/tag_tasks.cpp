@@ -130,6 +130,37 @@ END)");
     EXPECT_EQ(folder_.Run("metaflac --list --block-type=PICTURE out.flac | grep -c METADATA"), "1\n");
 }
 
+// Speex files from other programs can have pictures, but this one writes none.
+TEST_F(TagTasks, KeepPicturesThatCannotBeReplaced)
+{
+    folder_.Run(R"(sox in.wav -r 16000 -c 1 low.wav; speexenc --quiet low.wav a.spx
+convert -size 9x9 xc:red cover.png; convert -size 9x9 xc:blue new.png
+/usr/bin/python3 - <<'END'
+import base64, mutagen
+from mutagen.flac import Picture
+f = mutagen.File('a.spx')
+pictures = []
+for kind in 4, 3:
+    p = Picture()
+    p.type, p.mime, p.data = kind, 'image/png', open('cover.png', 'rb').read()
+    pictures.append(base64.b64encode(p.write()).decode())
+f['metadata_block_picture'] = pictures
+f.save()
+END)");
+    const std::string pictures =
+        "/usr/bin/python3 -c \"import base64, mutagen; from mutagen.flac import Picture; print([Picture("
+        "base64.b64decode(p)).type for p in mutagen.File('a.spx').get('metadata_block_picture', [])])\"";
+    for (const char *rule : {"-importart=new.png", "-arttojpg"}) {
+        EXPECT_THAT(folder_.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -infile=a.spx "
+                                               "-outfile=out.IGNORE '-convert_to=[ID Tag Update]' " +
+                                std::string(rule)),
+                    HasSubstr("cannot hold these fields as given: Album Art"));
+        EXPECT_EQ(folder_.Run(pictures), "[4, 3]\n") << rule;
+    }
+    EXPECT_EQ(folder_.Convert("a.spx", "[ID Tag Update]", "'-delsingle0=_albumart_1_Back Album Cover'"), "");
+    EXPECT_EQ(folder_.Run(pictures), "[3]\n");
+}
+
 // If audio were moved within its own file, a crash would damage the file. The second link shows the old file.
 TEST_F(TagTasks, WriteANewFileIfTheAudioMoves)
 {

@@ -137,7 +137,7 @@ bool clDecoder_Speex::Seek(int64_t frame)
 
 bool clDecoder_Speex::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
-    return UpdateTags(path, tags, removed, 0, [&](XFile &file) {
+    return UpdateTags(path, tags, removed, NTag::KeepAlbumArt, [&](XFile &file) {
         WriteOggTags(file, tags, removed);
         return true;
     });

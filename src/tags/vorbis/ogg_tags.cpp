@@ -4,6 +4,8 @@
 #include "tags/vorbis/ogg_comments.h"
 #include "tags/vorbis/opus_gain.h"
 
+#include <algorithm>
+
 static const CommentFormat &FormatOf(OggCodec codec)
 {
     return codec == OggCodec::Opus    ? OpusComments
@@ -20,11 +22,32 @@ void ReadOggTags(XFile &file, NTag &tag)
         R128ToReplayGain(tag);
 }
 
+// An edit replaces all pictures together. If the new ones can't be stored, the old ones of the same types are
+// kept.
+static XStrList WithoutReplacedPictures(const XStrList &removed, const NTag &tag)
+{
+    const auto typeAndDescription = [](const XStr &name) {
+        XStr type, description;
+        SplitAlbumArtName(name, type, description);
+        return std::pair(type, description);
+    };
+    XStrList others;
+    for (const XStr &name : removed)
+        if (!IsAlbumArtName(name) || std::ranges::none_of(tag.Tags, [&](const STInternalTag &element) {
+                return IsAlbumArtName(element.Name) &&
+                       typeAndDescription(element.Name) == typeAndDescription(name);
+            }))
+            others.Add(name);
+    return others;
+}
+
 void WriteOggTags(XFile &file, const NTag &tag, const XStrList &removed)
 {
     UpdateOggComments(file, [&](VorbisComments &comments, OggCodec codec) {
-        if (!removed.IsEmpty())
-            RemoveVorbisComments(comments, FormatOf(codec), removed);
+        const bool writesPictures = CommentMapping(FormatOf(codec)).WritePictures;
+        const XStrList names = writesPictures ? removed : WithoutReplacedPictures(removed, tag);
+        if (!names.IsEmpty())
+            RemoveVorbisComments(comments, FormatOf(codec), names);
         NTag fields = tag;
         if (codec == OggCodec::Opus)
             ReplayGainToR128(fields);
