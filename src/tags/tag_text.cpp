@@ -4,6 +4,7 @@
 #include "tags/tag.h"
 
 #include <algorithm>
+#include <charconv>
 
 void ConvertTagLineBreaks(std::wstring_view fieldName, XStr &value, bool toEditing, bool useBraces)
 {
@@ -66,6 +67,37 @@ XStr DecodeTagText(std::string_view bytes)
         return std::wstring(text.begin(), text.end());
     XStr decoded = XStr::FromUTF8(text);
     return decoded.ToUTF8() == text ? decoded : XStr::FromAnsi(text);
+}
+
+static bool IsAllowedInFieldName(char c)
+{
+    return c >= 0x20 && c <= 0x7D;
+}
+
+std::string EncodeTagFieldName(const XStr &name)
+{
+    std::string encoded;
+    for (const char c : name.ToUTF8())
+        encoded +=
+            IsAllowedInFieldName(c)
+                ? std::string(1, c)
+                : XStr::Printf(L"%%%02X", static_cast<unsigned>(static_cast<unsigned char>(c))).ToUTF8();
+    return encoded;
+}
+
+XStr DecodeTagFieldName(std::string_view bytes)
+{
+    std::string decoded;
+    for (size_t i = 0; i < bytes.size(); i++) {
+        unsigned code = 0;
+        const bool isCode = bytes[i] == '%' && i + 2 < bytes.size() &&
+                            std::from_chars(&bytes[i + 1], &bytes[i] + 3, code, 16).ptr == &bytes[i] + 3 &&
+                            code != 0 && !IsAllowedInFieldName(static_cast<char>(code));
+        decoded += isCode ? static_cast<char>(code) : bytes[i];
+        i += isCode ? 2 : 0;
+    }
+    const bool isUTF8 = XStr::FromUTF8(decoded).ToUTF8() == decoded;
+    return DecodeTagText(isUTF8 ? decoded : bytes);
 }
 
 bool IsTagWordCharacter(wchar_t c)

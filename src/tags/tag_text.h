@@ -21,5 +21,10 @@ void NormalizeSpaces(XStr &text);
 // Decodes text that should be UTF-8. Text that is not valid UTF-8 is decoded as Windows-1252.
 XStr DecodeTagText(std::string_view bytes);
 
+// The names of APE items and Vorbis comments must be ASCII. Some programs can't read a tag that contains
+// another name, so other characters are percent-encoded as in URLs.
+std::string EncodeTagFieldName(const XStr &name);
+XStr DecodeTagFieldName(std::string_view bytes);
+
 // Returns whether a character belongs to a word when the case of tags is changed. Only separators don't.
 bool IsTagWordCharacter(wchar_t c);

@@ -16,6 +16,7 @@ static NTag MakeTag(const TagFiles &files)
     tag.Add(L"Comment", L"Grüße");
     tag.Add(L"Lyrics", TagFiles::Lyrics());
     tag.Add(L"Mood", L"静か");
+    tag.Add(L"Größe", L"10");
     tag.Add(L"replaygain_track_gain", L"-1.5 dB");
     const XMem cover = files.Read("cover.png");
     tag.AddAlbumArt(3, {}, cover);
@@ -36,6 +37,7 @@ TIT2 = Песня
 TPE1 = AC/DC/東京
 TPE2 = Ärzte
 TRCK = 3/12
+TXXX:Größe = 10
 TXXX:Mood = 静か
 TXXX:replaygain_track_gain = -1.5 dB
 TYER = 2004
@@ -52,6 +54,7 @@ TIT2 = Песня
 TPE1 = AC/DC | 東京
 TPE2 = Ärzte
 TRCK = 3/12
+TXXX:Größe = 10
 TXXX:Mood = 静か
 TXXX:replaygain_track_gain = -1.5 dB
 USLT = 248889 bytes, 92c74d07
@@ -62,6 +65,7 @@ Comment = Grüße
 Cover Art (back) = C:\Pretend.jpg cover, backwards
 Cover Art (front) = C:\Pretend.png cover
 Genre = Rock | Trip-Hop
+Gr%C3%B6%C3%9Fe = 10
 Lyrics = 248889 bytes, 92c74d07
 Mood = 静か
 Rating = 3.5
@@ -75,6 +79,7 @@ Artist = AC/DC | 東京
 Comment = Grüße
 Date = 2004
 Genre = Rock | Trip-Hop
+Gr%C3%B6%C3%9Fe = 10
 Lyrics = 248889 bytes, 92c74d07
 picture = 3 image/png '' 70x46 cover
 picture = 4  'Rückseite 裏' 0x0 cover, backwards
@@ -90,6 +95,7 @@ Artist = AC/DC | 東京
 Comment = Grüße
 Date = 2004
 Genre = Rock | Trip-Hop
+Gr%C3%B6%C3%9Fe = 10
 Lyrics = 248889 bytes, 92c74d07
 picture = 3 image/png '' 70x46 cover
 picture = 4  'Rückseite 裏' 0x0 cover, backwards

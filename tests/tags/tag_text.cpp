@@ -24,6 +24,16 @@ TEST(TagText, ShowsLineBreaksForEditing)
     }
 }
 
+TEST(TagText, EncodesFieldNamesAsASCII)
+{
+    for (const auto &[name, encoded] : {std::pair(L"Größe ~", "Gr%C3%B6%C3%9Fe %7E"), {L"100%", "100%"}}) {
+        EXPECT_EQ(EncodeTagFieldName(name), encoded);
+        EXPECT_EQ(DecodeTagFieldName(encoded), name);
+    }
+    // Names from other programs
+    EXPECT_EQ(DecodeTagFieldName("Größe 5%20%C3"), L"Größe 5%20%C3");
+}
+
 TEST(TagText, NormalizesSpaces)
 {
     XStr text = L"\u00A0a\u2009b\u2001\u3000 ";

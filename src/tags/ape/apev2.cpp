@@ -83,7 +83,7 @@ XMem CoverValue(const XMem &picture)
 
 void AddElement(NTag &tag, const ApeTag &ape, const ApeItem &item)
 {
-    const XStr key = DecodeTagText(item.Key);
+    const XStr key = DecodeTagFieldName(item.Key);
     if (key.IsEmpty() || item.Value.empty())
         return;
     if (item.IsText()) {
@@ -107,13 +107,13 @@ public:
     {
         XStrList names;
         for (const ApeItem &item : ape.Items)
-            names.Add(ElementName(DecodeTagText(item.Key)));
+            names.Add(ElementName(DecodeTagFieldName(item.Key)));
         names_ = FindNamesOfField(names, ElementName(elementName), CommonNames::Synonyms);
     }
 
     bool operator()(const ApeItem &item) const
     {
-        const XStr key = DecodeTagText(item.Key);
+        const XStr key = DecodeTagFieldName(item.Key);
         if (!IsAlbumArtName(elementName_))
             return names_.Find(ElementName(key));
         XStr typeText, description;
@@ -132,7 +132,7 @@ void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element)
     const bool cover = IsCover(key);
     const ItemsOfElement isOld(ape, element.Name);
     const auto isReplaced = [&](const ApeItem &item) {
-        return cover ? DecodeTagText(item.Key).Equals(key, true) : isOld(item);
+        return cover ? DecodeTagFieldName(item.Key).Equals(key, true) : isOld(item);
     };
     auto item = std::ranges::find_if(ape.Items, isReplaced);
     const bool isRemoved = element.Value.IsEmpty() && element.Data.empty();
@@ -142,7 +142,7 @@ void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element)
         return;
     const bool isNew = item == ape.Items.end();
     if (isNew)
-        item = ape.Items.insert(item, {key.ToUTF8(), ApeItem::Text, {}});
+        item = ape.Items.insert(item, {EncodeTagFieldName(key), ApeItem::Text, {}});
     if (element.Value.IsEmpty()) {
         item->Flags = ApeItem::Binary;
         item->Value = cover ? CoverValue(element.Data) : element.Data;

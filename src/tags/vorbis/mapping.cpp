@@ -33,7 +33,7 @@ bool IsTotalOf(const XStr &comment, const XStr &field)
 
 XStr NameOf(const std::string &comment)
 {
-    return DecodeTagText(std::string_view(comment).substr(0, comment.find('=')));
+    return DecodeTagFieldName(std::string_view(comment).substr(0, comment.find('=')));
 }
 
 XStr FieldOf(const std::string &comment, const CommentMapping &mapping)
@@ -51,7 +51,7 @@ bool ReadPicture(const std::string &comment, PictureBlock &picture)
 
 std::string MakeComment(const XStr &name, const XStr &value)
 {
-    return name.ToUTF8() + "=" + value.ToUTF8();
+    return EncodeTagFieldName(name) + "=" + value.ToUTF8();
 }
 
 std::string MakePictureComment(const STInternalTag &albumArt)
