@@ -54,16 +54,23 @@ static const STInternalTag *FindStored(const NTag &stored, const XStr &name)
     return nullptr;
 }
 
+static bool IsStored(const NTag &stored, const STInternalTag &element)
+{
+    if (const STInternalTag *const found = FindStored(stored, element.Name))
+        return HaveSameMeaning(found->Name, element.Value, found->Value);
+    int64_t number, total;
+    ParseNumberAndTotal(stored.GetValue(FieldWithTotal(element.Name)), number, total);
+    return total != 0 && total == element.Value.ToInt64();
+}
+
 XStrList FindLostFields(const NTag &written, const NTag &stored)
 {
     XStrList lost;
     for (const STInternalTag &element : written.Tags) {
-        const STInternalTag *const found = FindStored(stored, element.Name);
         const bool isLost =
             IsAlbumArtName(element.Name)
                 ? CountPictures(stored) < CountPictures(written) || !HasPicture(stored, element.Data)
-                : !element.Value.IsEmpty() && !element.Name.StartsWith(L"_") &&
-                      !(found && HaveSameMeaning(found->Name, element.Value, found->Value));
+                : !element.Value.IsEmpty() && !element.Name.StartsWith(L"_") && !IsStored(stored, element);
         const XStr name = TagElementDisplayName(element.Name);
         if (isLost && !lost.Find(name))
             lost.Add(name);

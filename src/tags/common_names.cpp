@@ -96,6 +96,14 @@ XStr CommonNameOfField(const XStr &field)
     return row ? XStr(row->Written) : field;
 }
 
+XStr FieldWithTotal(const XStr &name)
+{
+    const auto is = [&name](const wchar_t *total) { return name.Equals(total, true); };
+    return is(L"TRACKTOTAL") || is(L"TOTALTRACKS") ? L"Track"
+           : is(L"DISCTOTAL") || is(L"TOTALDISCS") ? L"Disc"
+                                                   : L"";
+}
+
 void UseFieldNames(NTag &tags, CommonNames names)
 {
     const auto rename = [&tags](const CommonName *(*find)(const XStr &)) {

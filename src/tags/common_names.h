@@ -12,6 +12,9 @@ class NTag;
 XStr FieldOfCommonName(const XStr &name);
 XStr CommonNameOfField(const XStr &field);   // returns "album_artist", for example
 
+// Returns the field whose total has this name: "Track" for "TRACKTOTAL". Empty for other names.
+XStr FieldWithTotal(const XStr &name);
+
 // In some formats, "author" and "publisher" mean the artist and the label. In others, they are separate
 // fields.
 enum class CommonNames { Synonyms, All };

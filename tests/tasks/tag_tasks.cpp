@@ -106,7 +106,7 @@ TEST_F(TagTasks, WarnAboutUnsupportedFields)
     // These names are read back as other ones.
     EXPECT_EQ(folder_.Convert("in.flac", "[ID Tag Update]",
                               "-add0=TRACKNUMBER=3 -add1=DATE=2001 -add2=ALBUMARTIST=A "
-                              "-add3=CATALOGNUMBER=X1 -add4=BPM=120"),
+                              "-add3=CATALOGNUMBER=X1 -add4=BPM=120 -add5=TRACKTOTAL=12"),
               "");
     EXPECT_EQ(folder_.Convert("a.ogg", "[ID Tag Update]", "-add0=title=Tune"),
               "Tag writing is not supported for this file format\r\nfailed");

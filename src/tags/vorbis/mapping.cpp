@@ -1,6 +1,7 @@
 #include "tags/vorbis/mapping.h"
 
 #include "tags/cd_toc.h"
+#include "tags/common_names.h"
 #include "tags/tag_text.h"
 #include "tags/vorbis/opus_gain.h"
 #include "tags/vorbis/picture_block.h"
@@ -13,22 +14,17 @@ namespace
 constexpr std::wstring_view PictureComment = L"METADATA_BLOCK_PICTURE";
 constexpr size_t MaxComments = 10000;   // further comments are ignored
 
-// A number and its total are stored in two comments. The total can have one of two names.
+// A number and its total are stored in two comments.
 constexpr struct {
     std::wstring_view Field;
     std::wstring_view Total;
-    std::wstring_view OtherTotal;
-} Totals[] = {{L"Track", L"TRACKTOTAL", L"TOTALTRACKS"}, {L"Disc", L"DISCTOTAL", L"TOTALDISCS"}};
+} Totals[] = {{L"Track", L"TRACKTOTAL"}, {L"Disc", L"DISCTOTAL"}};
 
 // Returns whether the comment contains the total for this field. The field may be the total itself.
 bool IsTotalOf(const XStr &comment, const XStr &field)
 {
-    return std::ranges::any_of(Totals, [&](const auto &total) {
-        const auto isTotal = [&total](const XStr &name) {
-            return name.Equals(total.Total, true) || name.Equals(total.OtherTotal, true);
-        };
-        return isTotal(comment) && (isTotal(field) || field.Equals(total.Field, true));
-    });
+    const XStr numbered = FieldWithTotal(comment);
+    return !numbered.IsEmpty() && (field.Equals(numbered, true) || FieldWithTotal(field) == numbered);
 }
 
 XStr NameOf(const std::string &comment)
