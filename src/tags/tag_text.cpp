@@ -74,14 +74,15 @@ static bool IsAllowedInFieldName(char c)
     return c >= 0x20 && c <= 0x7D;
 }
 
-std::string EncodeTagFieldName(const XStr &name)
+std::string EncodeTagFieldName(const XStr &name, bool encodesFirst)
 {
     std::string encoded;
-    for (const char c : name.ToUTF8())
-        encoded +=
-            IsAllowedInFieldName(c)
-                ? std::string(1, c)
-                : XStr::Printf(L"%%%02X", static_cast<unsigned>(static_cast<unsigned char>(c))).ToUTF8();
+    for (const char c : name.ToUTF8()) {
+        const unsigned code = static_cast<unsigned char>(c);
+        encoded += IsAllowedInFieldName(c) && !(encodesFirst && encoded.empty())
+                       ? std::string(1, c)
+                       : XStr::Printf(L"%%%02X", code).ToUTF8();
+    }
     return encoded;
 }
 
@@ -92,7 +93,7 @@ XStr DecodeTagFieldName(std::string_view bytes)
         unsigned code = 0;
         const bool isCode = bytes[i] == '%' && i + 2 < bytes.size() &&
                             std::from_chars(&bytes[i + 1], &bytes[i] + 3, code, 16).ptr == &bytes[i] + 3 &&
-                            code != 0 && !IsAllowedInFieldName(static_cast<char>(code));
+                            code != 0 && (i == 0 || !IsAllowedInFieldName(static_cast<char>(code)));
         decoded += isCode ? static_cast<char>(code) : bytes[i];
         i += isCode ? 2 : 0;
     }

@@ -23,7 +23,8 @@ XStr DecodeTagText(std::string_view bytes);
 
 // The names of APE items and Vorbis comments must be ASCII. Some programs can't read a tag that contains
 // another name, so other characters are percent-encoded as in URLs.
-std::string EncodeTagFieldName(const XStr &name);
+// With encodesFirst, the first character is always encoded.
+std::string EncodeTagFieldName(const XStr &name, bool encodesFirst = false);
 XStr DecodeTagFieldName(std::string_view bytes);
 
 // Returns whether a character belongs to a word when the case of tags is changed. Only separators don't.

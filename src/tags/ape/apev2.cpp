@@ -64,6 +64,13 @@ XStr ItemKey(const XStr &elementName)
     return elementName;
 }
 
+// Keys of one letter and the signatures of other formats are not allowed, so their first letter is encoded.
+std::string EncodeKey(const XStr &name)
+{
+    static const XStrList reserved = {L"ID3", L"TAG", L"OggS", L"MP+"};
+    return EncodeTagFieldName(name, name.Length() < 2 || reserved.Find(name, true));
+}
+
 // The maximum rating is 5 in the file and 10 in NTag.
 XStr ReadRating(const XStr &value)
 {
@@ -142,7 +149,7 @@ void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element)
         return;
     const bool isNew = item == ape.Items.end();
     if (isNew)
-        item = ape.Items.insert(item, {EncodeTagFieldName(key), ApeItem::Text, {}});
+        item = ape.Items.insert(item, {EncodeKey(key), ApeItem::Text, {}});
     if (element.Value.IsEmpty()) {
         item->Flags = ApeItem::Binary;
         item->Value = cover ? CoverValue(element.Data) : element.Data;
