@@ -1,5 +1,7 @@
 #include "tags/tag.h"
 
+#include "tags/tag_text.h"
+
 #include <algorithm>
 
 void ParseNumberAndTotal(std::wstring_view text, int64_t &number, int64_t &total)
@@ -82,7 +84,7 @@ bool IsSingleValueTagField(std::wstring_view name)
 XStrList ValuesOf(const STInternalTag &field)
 {
     if (field.HasSeveralValues || !IsSingleValueTagField(field.Name))
-        return {field.Value, L"\r"};
+        return SplitValues(field.Value);
     XStrList values;
     values.Add(field.Value);
     return values;

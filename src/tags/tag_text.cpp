@@ -44,6 +44,20 @@ XStr SplitFieldValues(std::wstring_view fieldName, XStr text)
     return text;
 }
 
+XStrList SplitValues(std::wstring_view text)
+{
+    XStrList values;
+    size_t start = 0;
+    for (size_t at = 0; at < text.size(); ++at)
+        if (text[at] == L'\r' && !text.substr(at + 1).starts_with(L'\n')) {
+            values.Add(text.substr(start, at - start));
+            start = at + 1;
+        }
+    if (!text.empty())
+        values.Add(text.substr(start));
+    return values;
+}
+
 void UseLineFeeds(XStr &text)
 {
     text.Replace(L"\r\n", L"\n");

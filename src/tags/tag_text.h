@@ -12,6 +12,9 @@ void ConvertTagLineBreaks(std::wstring_view fieldName, XStr &value, bool toEditi
 XStr JoinFieldValues(const STInternalTag &field);
 XStr SplitFieldValues(std::wstring_view fieldName, XStr text);
 
+// Splits a text at the carriage returns that separate values. Those before line feeds belong to line breaks.
+XStrList SplitValues(std::wstring_view text);
+
 // Replaces other line breaks by line feeds, as carriage returns would separate values.
 void UseLineFeeds(XStr &text);
 

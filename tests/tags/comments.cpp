@@ -113,8 +113,8 @@ TEST_F(Comments, AreJoinedIntoOneElementForEachField)
 
 TEST_F(Comments, StaySeparateInFieldsWithTexts)
 {
-    const std::vector<std::string> comments = {"LABEL=One", "LABEL=Two", "Lyrics=a\rb", "Comment=x\ny",
-                                               "Comment=z"};
+    const std::vector<std::string> comments = {"LABEL=One",    "LABEL=Two", "Lyrics=a\rb",
+                                               "Comment=x\ny", "Comment=z", "Notes=a\r\nb"};
     NTag tag;
     tag.FromRaw(Read(comments, FlacComments).ToRaw());
     EXPECT_EQ(tag.GetValue(L"Label"), L"One\rTwo");

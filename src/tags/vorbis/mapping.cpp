@@ -177,7 +177,7 @@ static void AppendComments(const STInternalTag &element, const CommentMapping &m
     } else if (IsSingleValueTagField(name) && !element.HasSeveralValues) {
         comments.push_back(MakeComment(name, element.Value));
     } else {
-        for (const XStr &value : XStrList(element.Value, L"\r"))
+        for (const XStr &value : SplitValues(element.Value))
             comments.push_back(MakeComment(name, value));
     }
 }
