@@ -146,6 +146,23 @@ TEST(ID3v2, KeepsPlayCountsAndLanguages)
     EXPECT_EQ(FramesOf(bytes), rating("a", 0, 57) + rating("b", 0, 12) + texts);
 }
 
+TEST(ID3v2, KeepsTextsInOtherLanguages)
+{
+    const std::string german = Frame("USLT", "\0deuabout\0Eins\nZwei"s);
+    XMem bytes = Tag(4, german + Frame("USLT", "\0eng\0One\nTwo"s) + Frame("COMM", "\0fra\0Un"s));
+    NTag tag = Read(bytes);
+    EXPECT_EQ(tag.GetValue(L"Lyrics"), L"Eins\nZwei\rOne\nTwo");
+    tag.Find(L"Lyrics")->Value += L"!";
+    tag.SetValue(L"Comment", L"Deux");
+    TagID3v2().ChangeIn(bytes, tag);
+    EXPECT_EQ(FramesOf(bytes),
+              german + Frame("USLT", "\0eng\0One\nTwo!\0"s) + Frame("COMM", "\0fra\0Deux\0"s));
+    tag.SetValue(L"Lyrics", L"Drei\rThree");
+    TagID3v2().ChangeIn(bytes, tag);
+    EXPECT_EQ(FramesOf(bytes), Frame("USLT", "\0deuabout\0Drei\0"s) + Frame("USLT", "\0eng\0Three\0"s) +
+                                   Frame("COMM", "\0fra\0Deux\0"s));
+}
+
 TEST(ID3v2, WritesFieldsAsFrames)
 {
     const struct {

@@ -104,16 +104,16 @@ void AppendUrl(XMem &out, const XStr &url)
     }
 }
 
-bool HasLanguage(uint32_t id)
+}   // namespace
+
+bool hasLanguage(uint32_t id)
 {
     return id == frameId("COMM") || id == frameId("USLT");
 }
 
-}   // namespace
-
 std::vector<XStr> getTexts(const frame &frame)
 {
-    const size_t header = HasLanguage(frame.id) ? 4 : 1;
+    const size_t header = hasLanguage(frame.id) ? 4 : 1;
     if (frame.data.size() <= header || frame.data[0] > UTF8)
         return {};
     TextDecoder decoder(frame.data[0]);
@@ -133,7 +133,7 @@ frame makeTextFrame(uint32_t id, textEncoding encoding, const std::vector<XStr> 
     if (encoding == textEncoding::Latin1 && !std::ranges::all_of(texts, IsLatin1))
         encoding = textEncoding::UTF16;
     frame frame{id, {static_cast<uint8_t>(encoding)}};
-    if (HasLanguage(id))
+    if (hasLanguage(id))
         std::ranges::copy(std::string_view("eng"), std::back_inserter(frame.data));
     for (const XStr &text : texts)
         AppendText(frame.data, frame.data[0], text);

@@ -330,18 +330,21 @@ void TagID3v2::ChangeIn(XMem &bytes, const NTag &tag, const XStrList &removed) c
     bytes = parsed.frames.empty() && parsed.rest.empty() ? XMem() : writeTag(parsed, newSpace);
 }
 
-std::vector<XStr> TagID3v2::ToFieldValues(const STInternalTag &element) const
+std::vector<XStr> TagID3v2::ToFieldValues(const STInternalTag &element, size_t oldCount) const
 {
     const int64_t year = element.Value.ToInt64();
     if (element.Name.Equals(L"Year", true) && !fullDate_ && !fieldOptions_.StrictYear && year != 0)
         return {XStr::FromInt64(year)};
     if (IsTempoField(element.Name))
         return {TempoWithoutUnit(element.Value)};
-    // Of the fields with a single text, only the label has a frame for several values.
-    if (IsSingleValueTagField(element.Name) &&
-        !(element.HasSeveralValues && element.Name.Equals(L"Label", true)))
+    // Of the fields with a single text, only the label has a frame for several values. Existing lyrics and
+    // comments may be in several languages, each with its own frame.
+    const XStrList values = SplitValues(element.Value);
+    const bool hasFrames = element.Name.Equals(L"Label", true) ||
+                           (values.Count() <= oldCount &&
+                            (element.Name.Equals(L"Lyrics", true) || element.Name.Equals(L"Comment", true)));
+    if (IsSingleValueTagField(element.Name) && !(element.HasSeveralValues && hasFrames))
         return {JoinFieldValues(element)};
-    const XStrList values(element.Value, L"\r");
     return {values.begin(), values.end()};
 }
 
@@ -360,7 +363,7 @@ void TagID3v2::MergeFields(tag &parsed, const NTag &tag) const
         if (element.Value.IsEmpty())
             fields.erase(name);
         else
-            fields[name] = ToFieldValues(element);
+            fields[name] = ToFieldValues(element, stored == fields.end() ? 0 : stored->second.size());
     }
     if (tag.Contains(L"Comments") && fields.contains(L"Comments")) {
         const auto comments = fields.extract(XStr(L"Comments"));

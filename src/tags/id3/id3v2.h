@@ -54,7 +54,7 @@ private:
     // Reads the bytes of the tag, with a corrected size in the header.
     bool LoadTag(XMem &bytes);
     bool LoadTagToChange(XMem &bytes);   // throws if the end of the tag is unknown
-    std::vector<XStr> ToFieldValues(const STInternalTag &element) const;
+    std::vector<XStr> ToFieldValues(const STInternalTag &element, size_t oldCount) const;
     void MergeFields(id3parser::tag &parsed, const NTag &tag) const;
     bool RemoveFieldsFrom(id3parser::tag &parsed, const XStrList &names) const;   // if there was one
 

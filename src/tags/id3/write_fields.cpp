@@ -1,6 +1,7 @@
 #include "tags/id3/field_table.h"
 
 #include <algorithm>
+#include <functional>
 #include <set>
 
 using namespace id3fields;
@@ -99,9 +100,9 @@ bool FrameWriter::WriteField(const Rule &rule, const Values &values)
     case Rating:
         return single && WriteRating(values[0]);
     case Lyrics:
-        if (single)
-            Add(id, {XStr(), values[0]}, options_.Encoding);
-        return single;
+        for (const XStr &value : values)
+            Add(id, {XStr(), value}, options_.Encoding);
+        return true;
     case DayAndMonth:   // written together with the year
     case Comment:
     case UserText:
@@ -203,28 +204,39 @@ void KeepPlayCounts(std::span<const frame> replaced, std::vector<frame> &frames)
     }
 }
 
-// Comments and lyrics keep the languages of the replaced ones, in their order.
-void KeepLanguages(std::span<const frame> replaced, std::span<frame> frames, int version,
-                   const ID3FieldOptions &options)
+// Fields contain neither the languages of comments and lyrics nor the descriptions of lyrics. Edited texts
+// keep those of the frames that they replace. Frames whose text was not edited stay as they were.
+void KeepLanguages(std::vector<frame> replaced, std::span<frame> frames)
 {
-    const auto readFields = [&](std::span<const frame> from) {
-        std::vector<XStr> fields(from.size());   // empty if the frame has no language
-        for (size_t i = 0; i < from.size(); i++)
-            if (from[i].id == frameId("COMM") || from[i].id == frameId("USLT"))
-                for (const auto &[name, values] : ReadFields(from.subspan(i, 1), version, options))
-                    fields[i] = name.Upper();
-        return fields;
+    const auto isText = [](const frame &frame) {
+        return hasLanguage(frame.id) && getTexts(frame).size() > 1;
     };
-    constexpr size_t start = 1, length = 3;
-    const std::vector<XStr> oldFields = readFields(replaced);
-    std::vector<XStr> newFields = readFields(frames);
-    for (size_t i = 0; i < replaced.size(); i++) {
-        const auto found = std::ranges::find(newFields, oldFields[i]);
-        if (oldFields[i].IsEmpty() || found == newFields.end())
-            continue;
-        std::copy_n(&replaced[i].data[start], length, &frames[found - newFields.begin()].data[start]);
-        found->Clear();
-    }
+    std::erase_if(replaced, std::not_fn(isText));
+    std::vector<frame *> added;
+    for (frame &frame : frames)
+        if (isText(frame))
+            added.push_back(&frame);
+    const auto keepLanguage = [&replaced](frame &frame, bool sameText) {
+        const Values texts = getTexts(frame);
+        const auto old = std::ranges::find_if(replaced, [&](const id3parser::frame &old) {
+            const Values oldTexts = getTexts(old);
+            return old.id == frame.id && (!sameText || oldTexts[1] == texts[1]) &&
+                   (old.id == frameId("USLT") || oldTexts[0].Equals(texts[0], true));
+        });
+        if (old == replaced.end())
+            return false;
+        if (!sameText) {
+            constexpr size_t start = 1, length = 3;
+            frame = makeTextFrame(frame.id, textEncoding{frame.data[0]}, {getTexts(*old)[0], texts[1]});
+            std::copy_n(&old->data[start], length, &frame.data[start]);
+        } else {
+            frame = std::move(*old);
+        }
+        replaced.erase(old);
+        return true;
+    };
+    for (const bool sameText : {true, false})
+        std::erase_if(added, [&](frame *frame) { return keepLanguage(*frame, sameText); });
 }
 
 }   // namespace
@@ -264,7 +276,7 @@ void WriteFields(tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &opt
         else if (!carried[i].IsEmpty() || !given.contains(tag.frames[i].id))
             kept.push_back(std::move(tag.frames[i]));
     KeepPlayCounts(replaced, frames);
-    KeepLanguages(replaced, frames, tag.version, options);
+    KeepLanguages(std::move(replaced), frames);
     std::ranges::move(kept, std::back_inserter(frames));
     tag.frames = std::move(frames);
 }
