@@ -115,6 +115,39 @@ TEST_F(TagEditorSession, WritesOnlyChangedFields)
     EXPECT_EQ(rows().entryAt(rows().findEntry(L"Lyrics"))->displayValue(), L"one; two\n\nthree");
 }
 
+TEST_F(TagEditorSession, KeepsLinesAndValuesThatWereNotEdited)
+{
+    const std::map<std::string, std::vector<std::string>> fields = {
+        {"LYRICS", {"One; two\nthree", "Eins; zwei\n\ndrei"}},
+        {"COMMENT", {"One; two", "three"}},
+        {"DESCRIPTION", {"One; two.\nThree"}},
+        {"PERFORMER", {"A; B", "C"}},
+        {"PURL", {"http://example.org/?a=1;b=2"}},
+    };
+    std::string options;
+    for (const auto &[name, values] : fields)
+        for (const std::string &value : values)
+            options += " -T '" + name + "=" + value + "'";
+    makeFlac("music/1.flac", options);
+    open();
+    for (const auto &[name, values] : fields) {
+        const XStr field = XStr::FromUTF8(name);
+        type(field.c_str(), toQ(rows().entryAt(rows().findEntry(field))->displayValue()) + "!");
+    }
+    type(L"Mood", "calm; wild");
+    type(L"Notes", "One; two.\nThree");
+    EXPECT_TRUE(apply().isComplete());
+
+    for (const auto &[name, values] : fields) {
+        std::string expected;
+        for (const std::string &value : values)
+            expected += name + "=" + value + (value == values.back() ? "!\n" : "\n");
+        EXPECT_EQ(files.Run("metaflac --show-tag=" + name + " music/1.flac"), expected);
+    }
+    EXPECT_EQ(comments("music/1.flac", "MOOD"), "calm\nwild\n");
+    EXPECT_EQ(comments("music/1.flac", "NOTES"), "One; two.\nThree\n");
+}
+
 TEST_F(TagEditorSession, KeepsTheEditsOfFilesThatWereNotWritten)
 {
     for (const char *name : {"music/1.flac", "music/2.flac", "music/3.flac"})

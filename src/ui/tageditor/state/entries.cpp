@@ -1,5 +1,6 @@
 #include "ui/tageditor/state/entries.h"
 
+#include "tags/base_tag.h"
 #include "ui/models/text.h"
 
 #include <algorithm>
@@ -17,6 +18,7 @@ bool comesBefore(const XStr &a, const XStr &b)
 struct Column {
     XStr spelling;
     std::vector<const XStr *> values;
+    bool hasSeveralValues = false;
 
     XStr mergedValue() const
     {
@@ -27,29 +29,85 @@ struct Column {
     }
 };
 
+bool hasLineBreaksOnly(const ZKTEditTagsEntry &entry)
+{
+    return !entry.hasSeveralValues && IsSingleValueTagField(entry.name);
+}
+
+// Returns the value with line feeds for line breaks, so that only separators are carriage returns.
+XStr withLineFeeds(const ZKTEditTagsEntry &entry)
+{
+    XStr text = entry.value;
+    text.Replace(L"\r\n", L"\n");
+    if (hasLineBreaksOnly(entry))
+        text.Replace(L"\r", L"\n");
+    return text;
+}
+
+std::wstring_view shownSeparator(const ZKTEditTagsEntry &entry)
+{
+    return QXTag::isFieldMultiVal(entry.name) ? L"; " : L"\n";
+}
+
+// Returns whether "; " separates values where it is typed. In texts, it is punctuation.
+bool canTypeSeparators(const ZKTEditTagsEntry &entry, const XStr &stored, const XStr &typed)
+{
+    const bool isText = hasLineBreaksOnly(entry) || entry.name.Contains(L"description", true) ||
+                        (!stored.Contains(L"\r") && (stored.Contains(L";") || typed.Contains(L"\n")));
+    return QXTag::isFieldMultiVal(entry.name) && !isText;
+}
+
+// Returns the value that an edit of the shown text results in. Only the part that differs is converted, so
+// that the other values, their line breaks and semicolons stay as they are.
+XStr applyEdit(const ZKTEditTagsEntry &entry, std::wstring_view typed)
+{
+    const std::wstring_view separator = shownSeparator(entry);
+    const auto shown = [separator](std::wstring_view character) {
+        return character == L"\r" ? separator : character;
+    };
+    const XStr stored = withLineFeeds(entry);
+    const bool hasTypedSeparators = canTypeSeparators(entry, stored, typed);
+    std::wstring_view replaced = stored;
+    while (!replaced.empty() && typed.starts_with(shown(replaced.substr(0, 1)))) {
+        typed.remove_prefix(shown(replaced.substr(0, 1)).size());
+        replaced.remove_prefix(1);
+    }
+    const size_t start = stored.Text().size() - replaced.size();
+    while (!replaced.empty() && typed.ends_with(shown(replaced.substr(replaced.size() - 1)))) {
+        typed.remove_suffix(shown(replaced.substr(replaced.size() - 1)).size());
+        replaced.remove_suffix(1);
+    }
+    XStr inserted = typed;
+    if (hasTypedSeparators)
+        inserted.Replace(L"; ", L"\r");
+    return stored.Text().substr(0, start) + inserted.Text() + stored.Text().substr(start + replaced.size());
+}
+
 }   // namespace
 
 XStr ZKTEditTagsEntry::displayValue() const
 {
-    if (QXTag::isFieldMultiVal(name))
+    if (KeepsSeveralValues(name))
         return QXTag::multiValToDisplay(value);
-    XStr text = value;
-    text.Replace(L"\r\n", L"\n");
-    text.Replace(L"\r", L"\n");
+    XStr text = withLineFeeds(*this);
+    text.Replace(L"\r", shownSeparator(*this));
     return text;
 }
 
-bool ZKTEditTagsEntry::setDisplayValue(XStr text)
+bool ZKTEditTagsEntry::setDisplayValue(const XStr &text)
 {
     if (text == displayValue())
         return false;
-    if (QXTag::isFieldMultiVal(name))
-        text = QXTag::multiValFromDisplay(text);
-    else if (value.Contains(L"\r"))
-        text.Replace(L"\n", value.Contains(L"\r\n") ? L"\r\n" : L"\r");
-    if (text == value)
+    XStr edited = KeepsSeveralValues(name) ? QXTag::multiValFromDisplay(text) : applyEdit(*this, text);
+    if (!hasLineBreaksOnly(*this))
+        edited.TrimRightChar(L'\r');   // after the last value, a separator has no meaning
+    if (value.Contains(L"\r\n"))
+        edited.Replace(L"\n", L"\r\n");
+    else if (hasLineBreaksOnly(*this) && value.Contains(L"\r"))
+        edited.Replace(L"\n", L"\r");
+    if (edited == value)
         return false;
-    value = std::move(text);
+    value = std::move(edited);
     isEdited = true;
     return true;
 }
@@ -66,15 +124,18 @@ std::vector<ZKTEditTagsEntry> makeEntries(EditStates files, QXTag ZKTEditTagsInt
                 column.spelling = element.Name;
             column.values.resize(files.size());
             column.values[i] = &element.Value;
+            column.hasSeveralValues |= element.HasSeveralValues;
         }
     }
 
     std::vector<ZKTEditTagsEntry> entries;
-    for (const XStr &name : fixedFields)
-        entries.push_back({name, columns[name.Lower()].mergedValue(), true});
+    for (const XStr &name : fixedFields) {
+        const Column &column = columns[name.Lower()];
+        entries.push_back({name, column.mergedValue(), column.hasSeveralValues, true});
+    }
     for (const auto &[name, column] : columns)
         if (!fixedFields.Find(name, true))
-            entries.push_back({column.spelling, column.mergedValue()});
+            entries.push_back({column.spelling, column.mergedValue(), column.hasSeveralValues});
     std::ranges::stable_sort(std::span(entries).subspan(fixedFields.Count()), comesBefore,
                              &ZKTEditTagsEntry::name);
     return entries;

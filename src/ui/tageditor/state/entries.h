@@ -6,8 +6,9 @@
 
 // One field of one or several files, shown in one row.
 struct ZKTEditTagsEntry {
-    XStr name;    // empty until the user has named a new row
-    XStr value;   // as it is stored, or the marker when the files differ
+    XStr name;                       // empty until the user has named a new row
+    XStr value;                      // as it is stored, or the marker when the files differ
+    bool hasSeveralValues = false;   // as in STInternalTag
     bool isFixedField = false;
     bool isEdited = false;
 
@@ -16,8 +17,8 @@ struct ZKTEditTagsEntry {
 
     // Returns the value with "; " between multiple values, and line feeds between lines.
     XStr displayValue() const;
-    // Returns whether the value changed. The type of line breaks is kept.
-    bool setDisplayValue(XStr text);
+    // Returns whether the value changed. Values and line breaks that were not edited are kept.
+    bool setDisplayValue(const XStr &text);
 };
 
 // Returns the fixed fields in their order, then all other fields that any of the files has in that tag,

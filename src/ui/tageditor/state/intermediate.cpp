@@ -25,7 +25,7 @@ void ZKTEditTagsIntermediate::setTagInFile(const NTag &tag)
     didDeleteAll = false;
 }
 
-void ZKTEditTagsIntermediate::setValue(const XStr &name, const XStr &value)
+void ZKTEditTagsIntermediate::setValue(const XStr &name, const XStr &value, bool hasSeveralValues)
 {
     // Uses the file's spelling of the name, so that an unchanged value doesn't count as a change.
     const STInternalTag *const stored = textInFile.Find(name);
@@ -33,10 +33,7 @@ void ZKTEditTagsIntermediate::setValue(const XStr &name, const XStr &value)
     if (value.IsEmpty())
         return;
     metadata.Add(stored ? stored->Name : name, value);
-    const bool hasSeveralValues = stored && stored->HasSeveralValues;
-    const bool hasLines =
-        stored && !hasSeveralValues && stored->Value.Text().find_first_of(L"\r\n") != std::wstring::npos;
-    metadata.Tags.back().HasSeveralValues = hasSeveralValues || (QXTag::isFieldMultiVal(name) && !hasLines);
+    metadata.Tags.back().HasSeveralValues = hasSeveralValues || !IsSingleValueTagField(name);
 }
 
 void ZKTEditTagsIntermediate::deleteAll()

@@ -20,8 +20,9 @@ struct ZKTEditTagsIntermediate {
     ArtworkList artwork;
     bool didDeleteAll = false;   // also removes tags that the editor doesn't show
 
-    void setTagInFile(const NTag &tag);                   // discards the edits
-    void setValue(const XStr &name, const XStr &value);   // an empty value removes the field
+    void setTagInFile(const NTag &tag);   // discards the edits
+    // An empty value removes the field.
+    void setValue(const XStr &name, const XStr &value, bool hasSeveralValues);
     void clearMeta() { metadata.Tags.clear(); }
     void deleteAll();
 

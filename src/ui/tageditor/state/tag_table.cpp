@@ -72,7 +72,7 @@ void TagTableModel::mergeState(EditStates files) const
             file.metadata.RemoveByName(name);
         for (const ZKTEditTagsEntry &entry : entries_)
             if (entry.shouldWrite())
-                file.setValue(entry.name, entry.value);
+                file.setValue(entry.name, entry.value, entry.hasSeveralValues);
         if (!keepsOwnPictures)
             file.artwork = shared;
     }
