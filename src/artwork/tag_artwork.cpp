@@ -3,6 +3,7 @@
 #include "tags/artwork.h"
 
 #include <algorithm>
+#include <iterator>
 
 static int PriorityOf(const QXArtworkElem &picture)
 {
@@ -56,6 +57,19 @@ void setFrontCover(ArtworkList &pictures, XMem bytes)
         cover->setContent(std::move(bytes));
     else
         pictures.emplace_back(FrontCoverType, XStr(), std::move(bytes));
+}
+
+void addPictures(ArtworkList &pictures, const ArtworkList &added)
+{
+    for (const QXArtworkElem &picture : added)
+        if (picture.isFrontCover())
+            setFrontCover(pictures, picture.content());
+    std::erase_if(pictures, [&added](const QXArtworkElem &own) {
+        return !own.isFrontCover() &&
+               std::ranges::find(added, own.artDescription, &QXArtworkElem::artDescription) != added.end();
+    });
+    std::ranges::copy_if(added, std::back_inserter(pictures),
+                         [](const QXArtworkElem &picture) { return !picture.isFrontCover(); });
 }
 
 std::span<const wchar_t *const> artworkTypes()

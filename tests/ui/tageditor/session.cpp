@@ -183,11 +183,16 @@ TEST_F(TagEditorSession, KeepsDifferentPicturesUntilTheirRowIsRemoved)
     EXPECT_EQ(comments("music/2.flac", "TITLE"), "");
     EXPECT_EQ(pictures("music/2.flac"), "3:64 4:600");
 
+    rows().addPicture({L"Back Album Cover", {}, files.Read("new.png")});
+    apply();
+    EXPECT_EQ(pictures("music/1.flac"), "3:600 4:64");
+    EXPECT_EQ(pictures("music/2.flac"), "3:64 4:64");
+
     context->setSingleEdit(1);
     rows().tryRemoveRow(rows().rowArtworkBase());
     rows().setPictureType(rows().rowArtworkBase(), L"Media");
     apply();
-    EXPECT_EQ(pictures("music/2.flac"), "6:600");
+    EXPECT_EQ(pictures("music/2.flac"), "6:64");
 
     context->setSingleEdit(ZKTEditTagsCtx::allFiles);
     rows().tryRemoveRow(rows().rowArtworkBase());

@@ -1,5 +1,6 @@
 #include "ui/tageditor/state/tag_table.h"
 
+#include "artwork/tag_artwork.h"
 #include "core/settings/global_options.h"
 #include "tags/name_lists.h"
 #include "ui/models/formatters.h"
@@ -63,8 +64,7 @@ void TagTableModel::importState(EditStates files)
 void TagTableModel::mergeState(EditStates files) const
 {
     ArtworkList shared = pictures_;
-    const bool keepsOwnPictures =
-        std::erase_if(shared, std::mem_fn(&QXArtworkElem::isDifferentArtworks)) > 0 && shared.empty();
+    const bool keepsOwnPictures = std::erase_if(shared, std::mem_fn(&QXArtworkElem::isDifferentArtworks)) > 0;
     for (ZKTEditTagsIntermediate &file : files) {
         if (deletedAll_)
             file.deleteAll();
@@ -73,7 +73,9 @@ void TagTableModel::mergeState(EditStates files) const
         for (const ZKTEditTagsEntry &entry : entries_)
             if (entry.shouldWrite())
                 file.setValue(entry.name, entry.value, entry.hasSeveralValues);
-        if (!keepsOwnPictures)
+        if (keepsOwnPictures)
+            addPictures(file.artwork, shared);
+        else
             file.artwork = shared;
     }
 }
