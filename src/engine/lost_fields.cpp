@@ -48,7 +48,10 @@ static bool HaveSameMeaning(const XStr &name, const XStr &written, const XStr &s
 // Fields can be read back under another name: "TRACKNUMBER" as "Track".
 static const STInternalTag *FindStored(const NTag &stored, const XStr &name)
 {
-    for (const XStr &known : {name, FieldOfCommonName(name), XStr(IsTempoField(name) ? L"Tempo" : L"")})
+    const XStr other = IsTempoField(name)                    ? L"Tempo"
+                       : name.Equals(L"CATALOGNUMBER", true) ? L"Catalog #"
+                                                             : L"";
+    for (const XStr &known : {name, FieldOfCommonName(name), other})
         if (const STInternalTag *const found = known.IsEmpty() ? nullptr : stored.Find(known))
             return found;
     return nullptr;

@@ -23,7 +23,6 @@ constexpr CommonName KnownNames[] = {
     {L"Track", L"track", {L"track number"}},
     {L"Disc", L"disc", {L"disc number", L"part of set"}},
     {L"Year", L"date", {L"date", L"date recorded", L"recorded date"}},
-    {L"Catalog #", L"Catalog #", {L"catalog number"}},
     {L"Release date", L"release date", {L"date released"}},
     {L"Comment", L"comment", {L"comments"}},
     {L"Label", L"publisher", {}, L"publisher"},

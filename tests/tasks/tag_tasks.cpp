@@ -112,6 +112,15 @@ TEST_F(TagTasks, WarnAboutUnsupportedFields)
               "Tag writing is not supported for this file format\r\nfailed");
 }
 
+// Stored rules and other programs use these names.
+TEST_F(TagTasks, KeepNamesOfOtherPrograms)
+{
+    folder_.Run("ffmpeg -v error -i in.wav -metadata title=Song -metadata CatalogNumber=X1 a.wv");
+    EXPECT_EQ(folder_.Convert("a.wv", "[ID Tag Update]", "-delexcept0=Title -delexcept1=CatalogNumber"), "");
+    EXPECT_EQ(folder_.Convert("a.wv", "WavPack", "", "out.wv"), "");
+    EXPECT_THAT(Tags("out.wv"), HasSubstr("TAG:CatalogNumber=X1\n"));
+}
+
 TEST_F(TagTasks, KeepLinksToPictures)
 {
     folder_.Run(R"(lame --quiet in.wav a.mp3; convert -size 200x200 plasma: cover.jpg
