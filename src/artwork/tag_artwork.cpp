@@ -53,10 +53,12 @@ const QXArtworkElem *findCover(const ArtworkList &pictures)
 void setFrontCover(ArtworkList &pictures, XMem bytes)
 {
     const auto cover = std::ranges::max_element(pictures, {}, PriorityOf);
-    if (cover != pictures.end() && PriorityOf(*cover) > 0)
-        cover->setContent(std::move(bytes));
-    else
+    if (cover == pictures.end() || PriorityOf(*cover) == 0)
         pictures.emplace_back(FrontCoverType, XStr(), std::move(bytes));
+    else if (cover->artDescription.Equals(UndefinedPictureType, true))
+        *cover = QXArtworkElem(FrontCoverType, XStr(), std::move(bytes));
+    else
+        cover->setContent(std::move(bytes));
 }
 
 void addPictures(ArtworkList &pictures, const ArtworkList &added)

@@ -18,7 +18,9 @@ int CoverPriority(const XStr &typeText)
     if (typeText.Equals(AlbumArtTypeSuffix(FrontCoverType).Mid(2), true) ||
         typeText.Equals(L"Front Cover", true))
         return 3;
-    return typeText.StartsWith(L"Front Cover ", true) ? 2 : typeText.IsEmpty() ? 1 : 0;
+    return typeText.StartsWith(L"Front Cover ", true)                          ? 2
+           : typeText.IsEmpty() || typeText.Equals(UndefinedPictureType, true) ? 1
+                                                                               : 0;
 }
 
 const STInternalTag *FindCover(const NTag &tag)
@@ -30,10 +32,13 @@ const STInternalTag *FindCover(const NTag &tag)
 void ReplaceCover(NTag &tag, XMem bytes)
 {
     const STInternalTag *const cover = FindCover(tag);
-    if (cover && PriorityOf(*cover) > 0)
-        tag.Tags[cover - tag.Tags.data()].Data = std::move(bytes);
-    else
-        tag.AddAlbumArt(FrontCoverType, {}, std::move(bytes));
+    if (!cover || PriorityOf(*cover) == 0)
+        return tag.AddAlbumArt(FrontCoverType, {}, std::move(bytes));
+    XStr name(AlbumArtCompareKey(cover->Name));   // the description was that of the old picture
+    name.Replace(XStr(L"_") + UndefinedPictureType, AlbumArtTypeSuffix(FrontCoverType));
+    STInternalTag &replaced = tag.Tags[cover - tag.Tags.data()];
+    replaced.Name = std::move(name);
+    replaced.Data = std::move(bytes);
 }
 
 bool ShrinkTagArtwork(NTag &tag, uint32_t pixelLimit, uint32_t kilobyteLimit)

@@ -2,12 +2,16 @@
 
 #include "tags/tag.h"
 
+// ID3v2 tags have this type, called "Other" in other programs. Many programs use it for covers.
+constexpr const wchar_t *UndefinedPictureType = L"Undefined";
+
 // Returns how well a picture of this type fits as the cover, or 0 if it is another picture. Some formats
 // store no types, and usually the cover comes first.
 int CoverPriority(const XStr &typeText);
 // Returns the first picture with the highest priority, even if that is 0. Null if there are no pictures.
 const STInternalTag *FindCover(const NTag &tag);
-// Replaces the cover where it is, or appends one. Other pictures are kept.
+// Replaces the cover where it is, or appends one. Other pictures are kept. An undefined type becomes that of
+// a front cover.
 void ReplaceCover(NTag &tag, XMem bytes);
 
 // Shrinks the pictures of a tag that exceed the limits with ShrinkImageBytes. If several pictures have the

@@ -31,6 +31,9 @@ TEST(Artwork, HasOneCover)
     pictures = {{{}, {}, {1}}, {{}, {}, {2}}};
     setFrontCover(pictures, {3});
     EXPECT_EQ(pictures, (ArtworkList{{{}, {}, {3}}, {{}, {}, {2}}}));
+    pictures = {{L"Undefined", L"x", {1}}};
+    setFrontCover(pictures, {2});
+    EXPECT_EQ(pictures, (ArtworkList{{FrontCoverType, {}, {2}}}));
 }
 
 TEST(Artwork, IsSharedByFilesOrReplacedByAMarkerIfDifferent)
