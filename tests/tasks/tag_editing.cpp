@@ -206,11 +206,11 @@ END)";
         folder_.Run("/usr/bin/python3 -c \"import mutagen.apev2 as a; a.delete('" + file + "'); open('" +
                     file +
                     "', 'ab').write(b'TAG' + b'Song'.ljust(30, b'\\0') + b'Band'.ljust(30, b'\\0') + "
-                    "b'Album'.ljust(64, b'\\0') + b'\\xff')\"");
-        EXPECT_EQ(Edit(file, "-add0=composer=Me -delsingle0=album"), "") << file;
-        EXPECT_EQ(folder_.Run(readFile), "Band Me Song\nSongBand\n") << file;
+                    "b'Album'.ljust(30, b'\\0') + b'1999'.ljust(34, b'\\0') + b'\\xff')\"");
+        EXPECT_EQ(Edit(file, "-add0=composer=Me -add1=DATE=2020 -delsingle0=album"), "") << file;
+        EXPECT_EQ(folder_.Run(readFile), "2020 Band Me Song\nSongBand\n") << file;
         EXPECT_EQ(Edit(file, "-add0=title=Tune"), "") << file;
-        EXPECT_EQ(folder_.Run(readFile), "Band Me Tune\nTuneBand\n") << file;
+        EXPECT_EQ(folder_.Run(readFile), "2020 Band Me Tune\nTuneBand\n") << file;
         EXPECT_EQ(Edit(file, "-delall0"), "") << file;
         EXPECT_EQ(folder_.Run("grep -ac 'Band\\|Tune' " + file + " || :"), "0\n") << file;
     }

@@ -1,12 +1,17 @@
 #include "engine/bases/tags_around.h"
 
+#include "tags/common_names.h"
+
 NTag WithID3v1Fields(TagID3v1 &id3v1, const NTag &tags, const XStrList &removed)
 {
     NTag all = tags, old;
     if (tags.Tags.empty() || !id3v1.Read(old, false))
         return all;
+    XStrList changed = removed;   // may have other names for the same fields: "DATE" for "Year"
+    for (const STInternalTag &element : tags.Tags)
+        changed.Add(element.Name);
     for (STInternalTag &element : old.Tags)
-        if (!tags.Contains(element.Name) && !removed.Find(element.Name, true))
+        if (FindNamesOfField(changed, element.Name, CommonNames::Synonyms).IsEmpty())
             all.Tags.push_back(std::move(element));
     return all;
 }
