@@ -23,8 +23,7 @@ public:
     explicit TagsAround(XFile &file) : edit_(file), Ape(edit_), ID3v2(edit_), ID3v1(edit_)
     {
         Ape.MaxSearched = TagAPEv2::ShortSearch;   // most of these files have no APE tag
-        if (!ID3v2.IsPresent() && ID3v2.FindAtEnd(Ape.TrailingTagSize()))
-            ID3v2.MoveToStart();
+        MoveID3v2ToStart();
     }
 
     TagAPEv2 Ape;
@@ -47,8 +46,26 @@ public:
         // ID3v2 comes first: a wrong size in its header may be noticed only because it exceeds the size of
         // the file, and the other tags can make the file longer.
         edit_.Commit(ID3v2.Change(kinds.ID3v2 ? all : none, removed) &&
+                     (!MoveID3v2ToStart() || ID3v2.Change(none, removed)) &&
                      Ape.Change(kinds.Ape ? others : none, removed) &&
                      ID3v1.Change(kinds.ID3v1 ? others : none, removed));
     }
-    void Remove() { edit_.Commit(ID3v2.Remove() && Ape.Remove() && ID3v1.Remove()); }
+    void Remove()
+    {
+        bool isRemoved = ID3v2.Remove();
+        while (isRemoved && MoveID3v2ToStart())
+            isRemoved = ID3v2.Remove();
+        edit_.Commit(isRemoved && Ape.Remove() && ID3v1.Remove());
+    }
+
+private:
+    // Without an ID3v2 tag at the start, one at the end of the file is read, so removed fields could reappear
+    // from it. Returns whether there was one to move.
+    bool MoveID3v2ToStart()
+    {
+        if (ID3v2.IsPresent() || ID3v2.FindAtEnd(Ape.TrailingTagSize()) == 0)
+            return false;
+        ID3v2.MoveToStart();
+        return true;
+    }
 };

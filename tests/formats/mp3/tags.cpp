@@ -90,7 +90,9 @@ tag = b"ID3" + fields + frames + b"3DI" + fields
 for name, following in ("plain.mp3", 0), ("id3v1.mp3", 128):
     file = open(name, "rb").read()
     end = len(file) - following
-    open("tagged-" + name, "wb").write(file[:end] + tag + file[end:])')");
+    open("tagged-" + name, "wb").write(file[:end] + tag + file[end:])
+start = b"ID3" + bytes((4, 0, 0, 0, 0, 0, len(frames))) + frames
+open("both.mp3", "wb").write(start + open("plain.mp3", "rb").read() + tag)')");
     for (const std::string name : {"plain.mp3", "id3v1.mp3"}) {
         const std::string tagged = "tagged-" + name;
         EXPECT_EQ(folder.Decode(tagged), folder.Decode("plain.mp3"));
@@ -99,6 +101,12 @@ for name, following in ("plain.mp3", 0), ("id3v1.mp3", 128):
         EXPECT_EQ(folder.Run("mid3v2 -l " + tagged + " | tail -n +2 | sort"), "TCOM=Bach\nTIT2=New\n");
         ASSERT_TRUE(folder.DeleteTags(tagged));
         EXPECT_EQ(folder.Run("cmp plain.mp3 " + tagged), "");
+    }
+    // Removed fields must not reappear from a second tag.
+    for (const XStrList &names : {XStrList(), XStrList(L"Title,Composer", L",")}) {
+        folder.Run("cp both.mp3 edited.mp3");
+        ASSERT_TRUE(folder.DeleteTags("edited.mp3", names)) << folder.TakeErrors();
+        EXPECT_EQ(folder.Run("cmp plain.mp3 edited.mp3"), "");
     }
     EXPECT_EQ(folder.TakeInformation(), "");
 }
