@@ -28,6 +28,9 @@ constexpr struct {
                {142, "2014583"}, {143, "2019a45"},  {144, "2019a458"}, {148, "0145267"},  {150, "021"},
                {151, "0218"},    {152, "0213"},     {153, "0183"},     {154, "02183"}};
 
+// Numbers that mean that the chunk contains the speakers itself.
+constexpr uint32_t ByDescriptions = 0, ByMask = 1;
+
 Speakers SpeakersOfLayout(uint32_t number)
 {
     const auto *const layout = std::ranges::find(Layouts, number, [](const auto &row) { return row.Number; });
@@ -70,12 +73,11 @@ Speakers SpeakersOfDescriptions(std::span<const uint8_t> descriptions)
 Speakers ReadSpeakers(std::span<const uint8_t> chunk)
 {
     constexpr size_t headerSize = 12;
-    constexpr uint32_t byDescriptions = 0, byMask = 1;
     if (chunk.size() < headerSize)
         return {};
     const uint32_t number = ReadBigEndian(&chunk[0]) >> 16;   // followed by the number of channels
-    return number == byDescriptions ? SpeakersOfDescriptions(chunk.subspan(headerSize))
-           : number == byMask       ? SpeakersOfMask(ReadBigEndian(&chunk[4]))
+    return number == ByDescriptions ? SpeakersOfDescriptions(chunk.subspan(headerSize))
+           : number == ByMask       ? SpeakersOfMask(ReadBigEndian(&chunk[4]))
                                     : SpeakersOfLayout(number);
 }
 
@@ -94,6 +96,18 @@ ChannelLayout::ChannelLayout(std::span<const uint8_t> chunk, uint16_t channels)
         return;
     for (const int speaker : SpeakersOfMask(mask))
         channels_.push_back(static_cast<size_t>(std::ranges::find(speakers, speaker) - speakers.begin()));
+}
+
+XMem ChannelLayout::ToBytes(const XWaveFormat &format)
+{
+    const uint32_t mask = SpeakersOf(format);
+    if (format->nChannels <= 2 || mask == DefaultChannelMask(format->nChannels))
+        return {};
+    XMem bytes;
+    AppendBigEndian(bytes, ByMask << 16, 4);
+    AppendBigEndian(bytes, mask, 4);
+    AppendBigEndian(bytes, 0, 4);   // number of descriptions
+    return bytes;
 }
 
 void ChannelLayout::Describe(XWaveFormat &format) const

@@ -1,6 +1,7 @@
 #include "formats/aiff/encoder.h"
 
 #include "formats/aiff/byte_order.h"
+#include "formats/aiff/channel_layout.h"
 #include "formats/aiff/common_chunk.h"
 #include "formats/aiff/layout.h"
 
@@ -42,6 +43,8 @@ bool clEncoder_AIFF::Begin(STQxEncoderFluid &conversion)
     const CommonChunk common(output_, 0);
     chunks_.FormType = common.IsAIFC() ? "AIFC" : "AIFF";
     chunks_.Chunks = {chunks_.Make("COMM", common.ToBytes())};
+    if (XMem speakers = ChannelLayout::ToBytes(output_); !speakers.empty())
+        chunks_.Chunks.push_back(chunks_.Make("CHAN", std::move(speakers)));
     const uint8_t prefix[8] = {};
     return BeginFile(std::move(file)) && WriteAudio(prefix, sizeof prefix);
 }

@@ -42,6 +42,24 @@ TEST(WaveAndAIFFSamples, ArePreserved)
     }
 }
 
+// The usual speakers are not stored, since programs assume them.
+TEST(WaveAndAIFFSamples, KeepUnusualSpeakersInAIFF)
+{
+    ModuleFolder folder;
+    const auto layoutOf = [&](const std::string &file) {
+        return folder.Run("ffprobe -v error -show_entries stream=channel_layout -of csv=p=0 " + file);
+    };
+    for (const std::string layout : {"4.0", "6.1", "5.1"}) {
+        folder.Run("ffmpeg -v error -y -f lavfi -i 'anoisesrc=d=0.1,pan=" + layout + "|c0=c0' in.wav");
+        ASSERT_TRUE(folder.Convert("in.wav", "out.aiff", L"AIFF") &&
+                    folder.Convert("out.aiff", "out.wav", L"Wave"))
+            << folder.TakeErrors();
+        const std::string expected = layout == "5.1" ? "unknown\n" : layout + "\n";
+        EXPECT_EQ(layoutOf("out.aiff"), expected);
+        EXPECT_EQ(layoutOf("out.wav"), expected);
+    }
+}
+
 // All representations of samples that other programs write.
 TEST(WaveAndAIFFSamples, AreReadFromFilesOfOtherPrograms)
 {
