@@ -2,6 +2,7 @@
 
 #include "formats/flac/channel_mask.h"
 #include "formats/flac/tags.h"
+#include "formats/ogg/input.h"
 #include "tags/vorbis/mapping.h"
 
 #include <algorithm>
@@ -116,13 +117,19 @@ void clDecoder_FLAC::FillProperties(NTag &properties)
 
 XStrList clDecoder_FLAC::ListFurtherContents() const
 {
-    return flac_.HasCueSheet ? XStrList{L"cue sheet"} : XStrList();
+    XStrList contents;
+    if (flac_.HasCueSheet)
+        contents.Add(L"cue sheet");
+    if (hasFurtherStreams_)
+        contents.Add(L"further streams");
+    return contents;
 }
 
 bool clDecoder_FLAC::PrepareToDecode()
 {
     if (std::ranges::any_of(links_, &OggLink::IsEndMissing))
         WarnTruncated();
+    hasFurtherStreams_ = isOgg_ && HasInterleavedStreams(input_);
     return true;
 }
 

@@ -30,6 +30,7 @@ private:
     FlacStream flac_{input_, report_};
     bool willDecode_ = false;
     bool isOgg_ = false;
-    std::vector<OggLink> links_;   // one entry for native files, and for streams that can't seek
-    size_t link_ = 0;              // index of the one that is being decoded
+    bool hasFurtherStreams_ = false;   // in the Ogg file
+    std::vector<OggLink> links_;       // one entry for native files, and for streams that can't seek
+    size_t link_ = 0;                  // index of the one that is being decoded
 };

@@ -1,5 +1,6 @@
 #include "formats/ogg/input.h"
 
+#include "core/text/text_tools.h"
 #include "tags/vorbis/ogg_pages.h"
 
 #include <algorithm>
@@ -16,6 +17,23 @@ bool HasOggPage(XMediaFile &file, int64_t offset, int64_t end)
             !page.IsEmpty() && !page.Body().empty())
             return true;
     return false;
+}
+
+// Interleaved streams all begin before the first other page. Skeleton streams only hold an index.
+bool HasInterleavedStreams(XMediaFile &file)
+{
+    constexpr int64_t maxSize = 1 << 13;   // first pages are small
+    XMem bytes(static_cast<size_t>(std::clamp<int64_t>(file.GetSize(), 0, maxSize)));
+    if (file.IsRemote() || !file.ReadAt(0, bytes.data(), bytes.size()))
+        return false;
+    int streams = 0;
+    std::span<uint8_t> rest = bytes;
+    for (OggPage page = OggPage::Find(rest); !page.IsEmpty() && (page.Flags() & OggPage::First);
+         page = OggPage::Find(rest)) {
+        streams += !AsText(page.Body()).starts_with("fishead");
+        rest = rest.subspan(page.Bytes().size());
+    }
+    return streams > 1;
 }
 
 namespace

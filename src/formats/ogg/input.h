@@ -7,6 +7,8 @@
 
 // Whether a page that is not empty begins at the offset or soon after it, and before the end.
 bool HasOggPage(XMediaFile &file, int64_t offset, int64_t end);
+// Whether a local file has several interleaved streams, usually audio and video.
+bool HasInterleavedStreams(XMediaFile &file);
 
 // The file access for the callbacks of the codec libraries.
 class OggInput

@@ -98,6 +98,7 @@ clOggDecoder::Ending clOggDecoder::FindEnding()
 void clOggDecoder::BeginAudio(OggAudioReader &reader, uint32_t rate)
 {
     const Ending ending = FindEnding();
+    hasFurtherStreams_ = HasInterleavedStreams(input_);
     if (isStartMissing_)
         WarnMissingStart();
     if (ending == Ending::InsidePage)
@@ -160,4 +161,9 @@ bool clOggDecoder::RemoveTags(const XStr &path)
         RemoveOggTags(file, {});
         return true;
     });
+}
+
+XStrList clOggDecoder::ListFurtherContents() const
+{
+    return hasFurtherStreams_ ? XStrList{L"further streams"} : XStrList();
 }

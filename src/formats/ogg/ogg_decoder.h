@@ -31,6 +31,7 @@ protected:
     void FillTags(const VorbisComments &comments, const CommentFormat &format, NTag &tags, XStr &kinds);
     bool ChangeTags(const XStr &path, NTag &tags, const XStrList &removed) override;
     bool RemoveTags(const XStr &path) override;
+    XStrList ListFurtherContents() const override;
 
 private:
     // Whether the last page has the end-of-stream flag, lacks it, or is truncated.
@@ -42,6 +43,7 @@ private:
     bool isHandedOver_ = false;   // to FFmpeg
     bool willDecode_ = false;
     bool isStartMissing_ = false;
+    bool hasFurtherStreams_ = false;
     OggAudioReader *reader_ = nullptr;
     uint32_t audioRate_ = 0;
     int64_t framesToStatedEnd_ = 0;   // 0: no warning is needed there

@@ -1,6 +1,7 @@
 #include "formats/speex/decoder.h"
 
 #include "engine/bases/trailing_audio.h"
+#include "formats/ogg/input.h"
 #include "tags/vorbis/mapping.h"
 #include "tags/vorbis/ogg_tags.h"
 
@@ -106,7 +107,13 @@ bool clDecoder_Speex::PrepareToDecode()
     if (packets_->IsTruncated)
         WarnTruncated();
     damageReported_ = false;
+    hasFurtherStreams_ = HasInterleavedStreams(input_);
     return Seek(0);
+}
+
+XStrList clDecoder_Speex::ListFurtherContents() const
+{
+    return hasFurtherStreams_ ? XStrList{L"further streams"} : XStrList();
 }
 
 bool clDecoder_Speex::Decode(STQxAudioBlock &block)

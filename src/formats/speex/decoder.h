@@ -21,6 +21,7 @@ protected:
     void CloseStream() override { packets_.reset(); }
     bool ChangeTags(const XStr &path, NTag &tags, const XStrList &removed) override;
     bool RemoveTags(const XStr &path) override;
+    XStrList ListFurtherContents() const override;
 
 private:
     void Rewind();   // to the first audio packet
@@ -33,5 +34,6 @@ private:
     int64_t delay_ = 0;          // decoded frames before the start of the audio
     int64_t skip_ = 0;           // frames that Decode still has to discard
     bool damageReported_ = false;
+    bool hasFurtherStreams_ = false;
     std::vector<int16_t> samples_;
 };

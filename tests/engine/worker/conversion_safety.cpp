@@ -56,13 +56,16 @@ TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
         "for e in mka m4a; do ffmpeg -v error -i in.wav -i in.wav -map 0 -map 1 tracks.$e;"
         "ffmpeg -v error -i in.wav -i chapters -map_chapters 1 chapters.$e; done;"
         "ffmpeg -v error $film film.mp4; ffmpeg -v error $film film.ts;"
+        "ffmpeg -v error $film -c:v libtheora -c:a libopus -f ogg film.opus;"
+        "ffmpeg -v error $film -c:v libtheora -c:a flac -f ogg film.flac;"
+        "ffmpeg -v error -i in.wav -i in.wav -map 0 -map 1 -c:a libopus -f ogg tracks.opus;"
         "ffmpeg -v error -i in.wav -i cover.png -map 0 -map 1 -c:v copy -disposition:v attached_pic "
         "cover.m4a;"
         "ffmpeg -v error -i in.wav -attach cover.png -metadata:s:t mimetype=image/png cover.mka;"
         "python3 -c 'import struct; wave = open(\"in.wav\", \"rb\").read(); body = wave[8:] + wave[36:];"
         "open(\"chunks.wav\", \"wb\").write(b\"RIFF\" + struct.pack(\"<I\", len(body)) + body)'");
-    for (const std::string source :
-         {"tracks.mka", "tracks.m4a", "chapters.mka", "chapters.m4a", "film.mp4", "film.ts", "chunks.wav"})
+    for (const std::string source : {"tracks.mka", "tracks.m4a", "chapters.mka", "chapters.m4a", "film.mp4",
+                                     "film.ts", "chunks.wav", "film.opus", "film.flac", "tracks.opus"})
         EXPECT_EQ(ConvertAndDelete(source, "FLAC", "out.flac"), "kept") << source;
     for (const std::string source : {"cover.m4a", "cover.mka"})
         EXPECT_EQ(ConvertAndDelete(source, "FLAC", "out.flac"), "") << source;
