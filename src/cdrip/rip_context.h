@@ -1,7 +1,6 @@
 #pragma once
 
 #include "cdrip/disc/track.h"
-#include "cdrip/encoding/unfinished_rips.h"
 #include "cdrip/rip_settings.h"
 #include "cdrip/rip_status.h"
 #include "core/debug_log.h"
@@ -22,9 +21,7 @@ struct RipContext {
     const XDebugLogFile DebugLog = {};
     const MountedVolumes Volumes = {};
 
-    // Used on the rip thread only.
-    mutable std::set<XStr> CoversWritten = {};   // paths
-    mutable UnfinishedRip Unfinished = {};
+    mutable std::set<XStr> CoversWritten = {};   // paths; used on the rip thread only
 
     // For messages about the whole rip, which are listed after those of the tracks.
     void AddError(STErrorInfo error, STErrorInfo information = {}) const

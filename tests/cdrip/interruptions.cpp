@@ -1,8 +1,6 @@
 // After every kind of interruption, the status of each track is correct, and no file is lost or left over.
 
-#include "cdrip/encoding/unfinished_rips.h"
 #include "cdrip/fixture.h"
-#include "core/application.h"
 #include "engine/effect_chain.h"
 #include "support/small_disk.h"
 
@@ -120,30 +118,6 @@ TEST_F(Interruption, CancelKeepsTheLogOfAnImageOnlyWithOtherFiles)
         EXPECT_EQ(ripper.Errors(), "");
     }
     EXPECT_THAT(ReadLog(), testing::EndsWith("\nUser Stopped Ripping\n"));
-}
-
-TEST_F(Interruption, NextStartKeepsCompleteTracksOfAKilledRip)
-{
-    disc.Tracks = {{}, {20000}};
-    disc.Seed = 0;
-    Insert();
-    Ripper ripper(0, out);
-    drives.Attach(0, "speed=2");
-    ripper.Start();
-    const std::string lists = "'" + PathToOS(GetAppFolderPath(L"UnfinishedRip-")) + "'*";
-    ASSERT_TRUE(Eventually([&] { return folder.Run("grep -cs 1.flac " + lists + " || true") == "1\n"; }));
-    FinishKilledRips();
-    EXPECT_THAT(List(), testing::MatchesRegex("1-.*\\.tmp 2-.*\\.tmp")) << "The rip is still running.";
-    // Cancelling changes the files, so those that would remain if the application was killed are copied.
-    folder.Run("mkdir killed; cp " + lists + " killed; cp out/*[0-9].tmp killed");
-    ripper.Thread.Cancel();
-    EXPECT_FALSE(ripper.Finish());
-    folder.Run("! ls " + lists + " 2> /dev/null && rm out/* && mv killed/*.tmp out && mv killed/* '" +
-               PathToOS(GetAppFolder()) + "'");
-    FinishKilledRips();
-    EXPECT_EQ(List(), "1.flac");
-    EXPECT_TRUE(HoldsTrack("1.flac", 1));
-    folder.Run("! ls " + lists + " 2> /dev/null");
 }
 
 TEST_F(Interruption, NothingIsWrittenBelowAnUnmountedShare)

@@ -35,7 +35,7 @@ clCPUEncoder::clCPUEncoder(const RipContext &rip, size_t queueIndex, size_t enco
     else if (!CreateTemporaryOutput(output_, rip.Settings))
         Fail(L"Error creating a file for '" + output_.OutputName + L"': " +
              GetCreationErrorText(output_.OutputName));
-    else if (rip.Unfinished.Record(output_); thread_.Start([this](XEvent &) { EncodeThread(); }))
+    else if (thread_.Start([this](XEvent &) { EncodeThread(); }))
         return;
     else
         Fail(L"Error starting the thread of the encoder.");

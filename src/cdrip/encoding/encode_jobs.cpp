@@ -100,12 +100,8 @@ void EncodeJobs::FinishTrack(TrackJobs &track)
     else
         track.Record.AdvanceStatus(TrackStatus::Error);
     auto output = track.Record.lstTrackEncoders.begin();
-    for (const clCPUEncoder &job : track.Jobs) {
-        output->IsComplete = job.HasSucceeded() && track.Record.Status != TrackStatus::Cancelling;
-        if (output->IsComplete && output->HasFile)
-            rip_.Unfinished.Record(*output);
-        ++output;
-    }
+    for (const clCPUEncoder &job : track.Jobs)
+        output++->IsComplete = job.HasSucceeded() && track.Record.Status != TrackStatus::Cancelling;
 }
 
 void EncodeJobs::WaitForAll()

@@ -3,8 +3,6 @@
 #include "apps/ripper/windows/main_view.h"
 #include "apps/ripper/windows/multi_rip.h"
 #include "apps/ripper/windows/options/options.h"
-#include "cdrip/encoding/unfinished_rips.h"
-#include "ui/models/main_thread.h"
 #include "ui/panels/stored_log.h"
 #include "ui/toolkit/panel_host.h"
 
@@ -22,7 +20,6 @@ void CDRipperAppDelegate::applicationDidFinishLaunching(const std::vector<std::s
     else
         onNewWindow();
     showStoredStatusLog();
-    runInBackground([] { FinishKilledRips(); });
 }
 
 void CDRipperAppDelegate::applicationWillTerminate()
