@@ -236,6 +236,16 @@ TEST_F(Actions, QuoteTagValuesInCommands)
     EXPECT_EQ(run(L"1", L"{qtD}[title] $((1+2)){qtD}"), "<[title] 3>");
 }
 
+TEST_F(Actions, GiveCommandsNoOlderFileAfterAnError)
+{
+    folder.Run("echo old > out.wav");
+    EXPECT_EQ(
+        folder.Run(folder.Command("cut.flac", "Wave",
+                                  "'-dspeffect1=Run External=-cli={qt}mv [outfile] moved{qt}'", "out.wav") +
+                   " 2> errors || printf failed; cat out.wav"),
+        "failedold\n");
+}
+
 TEST_F(Actions, TerminateCommandsWithTheirChildProcesses)
 {
     const std::string child = folder / "child", started = "until test -s child; do sleep 0.01; done";

@@ -15,9 +15,11 @@ static void ExpandRunExternalCommandLine(ShellCommand &command, const XStr &patt
     NTag variables = NamingVariablesFromTags(tags);
     for (STInternalTag &variable : variables.Tags)
         variable.Value.Replace(L"\"", L"'");
-    // If an encoder writes several files, FinalDestination is only a placeholder.
-    const XStr &output =
-        IsRealOutput(conversion.FinalDestination) ? conversion.FinalDestination : conversion.Destination;
+    // If an encoder writes several files, FinalDestination is only a placeholder. After an error, an older
+    // file may have that name, which the command must not move or delete.
+    const XStr &output = IsRealOutput(conversion.FinalDestination) && !conversion.Error
+                             ? conversion.FinalDestination
+                             : conversion.Destination;
     if (pattern.Contains(L"[unique]", true))
         NamingAddUniqueVariable(variables);
     variables.Add(L"extension", GetFileExtension(output).Mid(2));
