@@ -149,21 +149,19 @@ private:
     std::map<size_t, std::vector<std::pair<XStr, size_t>>> paths_;
 };
 
-// A file that was chosen twice, directly and through a link, would be converted twice; if converted in place,
-// the effects would be applied twice. The path without links is kept, and names the output.
-std::vector<bool> FindRepeatedSources(const std::vector<SourceToConvert> &sources, FileNumbers &numbers)
+// A file can be chosen twice, directly and through a link. Returns for each source the index of the first one
+// that is the same file.
+std::vector<size_t> FindSameSources(const std::vector<SourceToConvert> &sources, FileNumbers &numbers)
 {
     PathTable chosen(numbers);
-    std::vector<bool> areRepeated(sources.size());
+    std::vector<size_t> first(sources.size());
     for (size_t i = 0; i < sources.size(); ++i) {
         KL::checkAbort();
         const XStr &path = sources[i].source2.urlForConversion();
-        if (!sources[i].source2.concatURLs().IsEmpty() || chosen.Add(path, i))
-            continue;
-        size_t &first = *chosen.Find(path);
-        areRepeated[path == MakeAbsolutePath(path) ? std::exchange(first, i) : i] = true;
+        const bool isNew = !sources[i].source2.concatURLs().IsEmpty() || chosen.Add(path, i);
+        first[i] = isNew ? i : *chosen.Find(path);
     }
-    return areRepeated;
+    return first;
 }
 
 void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEncoding> &rules,
@@ -191,6 +189,36 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
     }
 }
 
+bool IsInPlace(const ZKTCheckFileNamesEntry &entry, FileNumbers &numbers)
+{
+    return numbers.Of(entry.destination) == numbers.Of(entry.source2.urlForConversion());
+}
+
+// Keeps one of several outputs with the same source and the same destination. If a file is converted in
+// place, it gets no other output by the same encoder, since the effects would be applied twice. The path
+// without links is kept, and names the output.
+void RemoveRepeatedOutputs(std::vector<ZKTCheckFileNamesEntry> &entries,
+                           const std::vector<size_t> &sameSources, FileNumbers &numbers)
+{
+    std::map<std::pair<size_t, size_t>, std::vector<ZKTCheckFileNamesEntry *>> bySourceAndEncoder;
+    for (ZKTCheckFileNamesEntry &entry : entries)
+        bySourceAndEncoder[{sameSources[entry.userData], entry.encoder}].push_back(&entry);
+    for (auto &[key, outputs] : bySourceAndEncoder) {
+        if (outputs.size() == 1)
+            continue;
+        std::ranges::stable_partition(outputs, [](const ZKTCheckFileNamesEntry *output) {
+            const XStr &path = output->source2.urlForConversion();
+            return path == MakeAbsolutePath(path);
+        });
+        const bool isInPlace = std::ranges::any_of(
+            outputs, [&](const ZKTCheckFileNamesEntry *output) { return IsInPlace(*output, numbers); });
+        std::set<size_t> destinations;
+        for (ZKTCheckFileNamesEntry *const output : outputs)
+            output->checked = destinations.insert(isInPlace ? 0 : numbers.Of(output->destination)).second;
+    }
+    std::erase_if(entries, [](const ZKTCheckFileNamesEntry &entry) { return !entry.checked; });
+}
+
 // Adds numbers to equal names, so that no output replaces another one.
 void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries, FileNumbers &numbers)
 {
@@ -198,9 +226,7 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries, FileNumbers &
     std::vector<ZKTCheckFileNamesEntry *> duplicates;
     for (const bool isInPlace : {true, false})   // outputs that replace their own source keep their names
         for (ZKTCheckFileNamesEntry &entry : entries)
-            if (!entry.destination.IsEmpty() &&
-                (numbers.Of(entry.destination) == numbers.Of(entry.source2.urlForConversion())) ==
-                    isInPlace &&
+            if (!entry.destination.IsEmpty() && IsInPlace(entry, numbers) == isInPlace &&
                 !taken.Add(entry.destination, 1))
                 duplicates.push_back(&entry);
     for (ZKTCheckFileNamesEntry *const entry : duplicates) {
@@ -245,12 +271,11 @@ ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToConvert> &source
     }
     state.entries.reserve(sources.size() * state.encoders.size());
     FileNumbers numbers;
-    const std::vector<bool> areRepeated = FindRepeatedSources(sources, numbers);
     for (size_t i = 0; i < sources.size(); ++i) {
         KL::checkAbort();
-        if (!areRepeated[i])
-            AddOutputs(state, rules, sources[i], i, needsInfo);
+        AddOutputs(state, rules, sources[i], i, needsInfo);
     }
+    RemoveRepeatedOutputs(state.entries, FindSameSources(sources, numbers), numbers);
     MakeNamesUnique(state.entries, numbers);
     AddFurtherFiles(state, sources);
     state.updateExistingFiles();

@@ -60,6 +60,6 @@ struct SourceToConvert {
 
 // Reads files and may mount volumes, so don't call it on the main thread. Throws user_abort if the calling
 // thread is aborted. All outputs get different names. A file that was chosen twice, directly and through a
-// link, gets one entry.
+// link, gets one entry if both would have the same destination, or if it is converted in place.
 ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToConvert> &sources,
                                       std::vector<ZKTMultiEncEntry> encoders);

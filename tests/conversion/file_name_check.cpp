@@ -122,6 +122,26 @@ TEST(FileNameCheck, ListsAFileAndItsLinkOnce)
     EXPECT_TRUE(state.existingFiles.at(state.entries[0].destination).isSource);
 }
 
+// Otherwise, deleting the sources would leave a link without its file, and no output in place of it.
+TEST(FileNameCheck, ConvertsAFileAndItsLinkIntoDifferentFolders)
+{
+    const SettingsFolder files;
+    files.Run("mkdir best && touch song.flac && ln -s ../song.flac best/07.flac");
+    const std::vector<SourceToConvert> sources = {
+        {QXConvertSource::withURL(PathFromOS(files / "best/07.flac"))},
+        {QXConvertSource::withURL(PathFromOS(files / "song.flac"))}};
+    ZKTMultiEncEntry beside;
+    beside.encoder = L"Wave";
+    beside.fileNaming = ZKTFileNaming::namingSameFolder();
+    const ZKTCheckFilenamesState state = CheckFileNames(sources, {beside});
+    ASSERT_EQ(state.entries.size(), 2u);
+    EXPECT_EQ(state.entries[0].destination, PathFromOS(files / "best/07.wav"));
+    EXPECT_EQ(state.entries[1].destination, PathFromOS(files / "song.wav"));
+
+    const ZKTMultiEncEntry together = Output(L"Wave", PathFromOS(files / ""), L"same");
+    EXPECT_EQ(CheckFileNames(sources, {together}).entries.size(), 1u);
+}
+
 // Either both a WavPack file and its correction file are copied, or neither of them.
 TEST(FileNameCheck, ProtectsExistingCorrectionFiles)
 {
