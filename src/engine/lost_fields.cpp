@@ -35,7 +35,7 @@ static bool HaveSameMeaning(const XStr &name, const XStr &written, const XStr &s
         ParseNumberAndTotal(written, number, total);
         ParseNumberAndTotal(stored, storedNumber, storedTotal);
         if (number != 0)
-            return number == storedNumber && total == storedTotal;
+            return number == storedNumber && (total == 0 || total == storedTotal);
     }
     if (IsTempoField(name) && written.ToInt64() != 0)
         return written.ToInt64() == stored.ToInt64();
@@ -48,11 +48,15 @@ static bool HaveSameMeaning(const XStr &name, const XStr &written, const XStr &s
 // Fields can be read back under another name: "TRACKNUMBER" as "Track".
 static const STInternalTag *FindStored(const NTag &stored, const XStr &name)
 {
-    const XStr other = IsTempoField(name)                    ? L"Tempo"
-                       : name.Equals(L"CATALOGNUMBER", true) ? L"Catalog #"
-                                                             : L"";
-    for (const XStr &known : {name, FieldOfCommonName(name), other})
-        if (const STInternalTag *const found = known.IsEmpty() ? nullptr : stored.Find(known))
+    XStrList names;
+    names.Add(name);
+    names.Add(FieldOfCommonName(name));
+    if (IsTempoField(name))
+        names.Append({L"Tempo", L"BPM"});
+    if (name.Equals(L"CATALOGNUMBER", true))
+        names.Add(L"Catalog #");
+    for (const XStr &known : names)
+        if (const STInternalTag *const found = stored.Find(known))
             return found;
     return nullptr;
 }
