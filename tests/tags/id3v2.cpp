@@ -161,6 +161,9 @@ TEST(ID3v2, KeepsTextsInOtherLanguages)
     TagID3v2().ChangeIn(bytes, tag);
     EXPECT_EQ(FramesOf(bytes), Frame("USLT", "\0deuabout\0Drei\0"s) + Frame("USLT", "\0eng\0Three\0"s) +
                                    Frame("COMM", "\0fra\0Deux\0"s));
+    tag.SetValue(L"Lyrics", L"Four");
+    TagID3v2().ChangeIn(bytes, tag);
+    EXPECT_EQ(FramesOf(bytes), Frame("USLT", "\0eng\0Four\0"s) + Frame("COMM", "\0fra\0Deux\0"s));
 }
 
 TEST(ID3v2, WritesFieldsAsFrames)

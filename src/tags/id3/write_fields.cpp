@@ -1,5 +1,7 @@
 #include "tags/id3/field_table.h"
 
+#include "core/text/text_tools.h"
+
 #include <algorithm>
 #include <functional>
 #include <set>
@@ -216,6 +218,13 @@ void KeepLanguages(std::vector<frame> replaced, std::span<frame> frames)
     for (frame &frame : frames)
         if (isText(frame))
             added.push_back(&frame);
+    // If one text replaces several, it replaces the English one, which is the only one that some players
+    // show.
+    for (const uint32_t id : {frameId("COMM"), frameId("USLT")})
+        if (std::ranges::count(added, id, &frame::id) == 1)
+            std::ranges::stable_partition(replaced, [id](const frame &old) {
+                return old.id == id && AsText(old.data).substr(1, 3) == "eng";
+            });
     const auto keepLanguage = [&replaced](frame &frame, bool sameText) {
         const Values texts = getTexts(frame);
         const auto old = std::ranges::find_if(replaced, [&](const id3parser::frame &old) {
