@@ -83,17 +83,17 @@ XStr DecodeTagText(std::string_view bytes)
     return decoded.ToUTF8() == text ? decoded : XStr::FromAnsi(text);
 }
 
-static bool IsAllowedInFieldName(char c)
+static bool IsAllowedInFieldName(char c, char last = '}')
 {
-    return c >= 0x20 && c <= 0x7D;
+    return c >= ' ' && c <= last;
 }
 
-std::string EncodeTagFieldName(const XStr &name, bool encodesFirst)
+std::string EncodeTagFieldName(const XStr &name, bool encodesFirst, char last)
 {
     std::string encoded;
     for (const char c : name.ToUTF8()) {
         const unsigned code = static_cast<unsigned char>(c);
-        encoded += IsAllowedInFieldName(c) && !(encodesFirst && encoded.empty())
+        encoded += IsAllowedInFieldName(c, last) && !(encodesFirst && encoded.empty())
                        ? std::string(1, c)
                        : XStr::Printf(L"%%%02X", code).ToUTF8();
     }

@@ -26,8 +26,10 @@ XStr DecodeTagText(std::string_view bytes);
 
 // The names of APE items and Vorbis comments must be ASCII. Some programs can't read a tag that contains
 // another name, so other characters are percent-encoded as in URLs.
-// With encodesFirst, the first character is always encoded.
-std::string EncodeTagFieldName(const XStr &name, bool encodesFirst = false);
+// With encodesFirst, the first character is always encoded. The last allowed one is "}" in Vorbis comments,
+// and
+// "~" in APE items.
+std::string EncodeTagFieldName(const XStr &name, bool encodesFirst = false, char last = '}');
 XStr DecodeTagFieldName(std::string_view bytes);
 
 // Returns whether a character belongs to a word when the case of tags is changed. Only separators don't.

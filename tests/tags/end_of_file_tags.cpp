@@ -128,10 +128,10 @@ TEST(TagAPEv2, StoresFieldsWithReservedNames)
 {
     const TagFiles files(0.2);
     NTag tag, stored;
-    for (const wchar_t *name : {L"x", L"Ö", L"TAG", L"oggs"})
+    for (const wchar_t *name : {L"x", L"Ö", L"TAG", L"oggs", L"a~b"})
         tag.Add(name, L"1");
     EXPECT_TRUE(TagAPEv2(files.Path("song.mp3"), true).Merge(tag));
-    EXPECT_EQ(files.Witness("read song.mp3 ape"), "%54AG = 1\n%6Fggs = 1\n%78 = 1\n%C3%96 = 1\n");
+    EXPECT_EQ(files.Witness("read song.mp3 ape"), "%54AG = 1\n%6Fggs = 1\n%78 = 1\n%C3%96 = 1\na~b = 1\n");
     EXPECT_TRUE(TagAPEv2(files.Path("song.mp3"), false).Read(stored, false));
     EXPECT_EQ(stored.Tags, tag.Tags);
 }

@@ -68,7 +68,7 @@ XStr ItemKey(const XStr &elementName)
 std::string EncodeKey(const XStr &name)
 {
     static const XStrList reserved = {L"ID3", L"TAG", L"OggS", L"MP+"};
-    return EncodeTagFieldName(name, name.Length() < 2 || reserved.Find(name, true));
+    return EncodeTagFieldName(name, name.Length() < 2 || reserved.Find(name, true), '~');
 }
 
 // The maximum rating is 5 in the file and 10 in NTag.
