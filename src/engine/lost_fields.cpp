@@ -99,12 +99,13 @@ std::optional<NTag> ReadFileTags(const XStr &path)
     return tags;
 }
 
-// Adds the ID3v2 frames without a field that are not stored, except for play counters and the data that
-// players generate for themselves. Decoders list chapters and timed lyrics as further contents.
+// Adds the ID3v2 frames without a field that are not stored, except for what programs can write again: play
+// counters, identifiers of databases, and the data of players. Decoders list chapters and timed lyrics as
+// further contents.
 static void AddLostFrames(const NTag &written, const NTag &stored, XStrList &lost)
 {
     XStrList kept = ListFurtherFrames(stored);
-    kept.Append(XStrList(L"CHAP,SYLT,PCNT,PRIV", L","));
+    kept.Append(XStrList(L"CHAP,SYLT,PCNT,PRIV,UFID", L","));
     for (const XStr &name : ListFurtherFrames(written))
         if (!kept.Find(name) && !lost.Find(L"ID3 " + name))
             lost.Add(L"ID3 " + name);

@@ -104,9 +104,10 @@ TEST_F(ConversionSafety, KeepsID3FramesWithoutFields)
     const auto python = [this](const std::string &code) {
         return folder.Run("/usr/bin/python3 -c 'import mutagen, mutagen.id3 as i; " + code + "'");
     };
-    folder.Run("lame --quiet in.wav ids.mp3; cp ids.mp3 chapters.mp3");
+    folder.Run("lame --quiet in.wav ids.mp3; cp ids.mp3 chapters.mp3; cp ids.mp3 only.mp3");
     python("tags = i.ID3(); tags.add(i.UFID(\"a\", b\"1\")); tags.add(i.UFID(\"b\", b\"2\")); "
-           "tags.add(i.TMOO(3, \"Ж\")); tags.save(\"ids.mp3\"); tags = i.ID3(); "
+           "tags.add(i.TMOO(3, \"Ж\")); tags.save(\"ids.mp3\"); "
+           "tags.delall(\"TMOO\"); tags.save(\"only.mp3\"); tags = i.ID3(); "
            "tags.add(i.CHAP(\"a\", 0, 9)); tags.add(i.CHAP(\"b\", 9, 99)); tags.save(\"chapters.mp3\")");
     const std::pair<std::string, std::string> formats[] = {
         {"mp3 (Lame)", "mp3"}, {"AIFF", "aiff"}, {"Wave", "wav"}};
@@ -118,6 +119,7 @@ TEST_F(ConversionSafety, KeepsID3FramesWithoutFields)
                   "b'1' b'2' Ж\n");
     }
     EXPECT_EQ(ConvertAndDelete("ids.mp3", "FLAC", "out.flac"), "kept");
+    EXPECT_EQ(ConvertAndDelete("only.mp3", "FLAC", "out.flac"), "") << "Identifiers can be looked up again.";
     EXPECT_EQ(ConvertAndDelete("chapters.mp3", "AIFF", "out.aiff"), "kept");
     EXPECT_THAT(folder.Convert("chapters.mp3", "mp3 (Lame)", "", "chapters.mp3"),
                 testing::HasSubstr("the output lacks: chapters"));
