@@ -206,7 +206,7 @@ void RemoveRepeatedOutputs(std::vector<ZKTCheckFileNamesEntry> &entries,
     for (auto &[key, outputs] : bySourceAndEncoder) {
         if (outputs.size() == 1)
             continue;
-        std::ranges::stable_partition(outputs, [](const ZKTCheckFileNamesEntry *output) {
+        std::stable_partition(outputs.begin(), outputs.end(), [](const ZKTCheckFileNamesEntry *output) {
             const XStr &path = output->source2.urlForConversion();
             return path == MakeAbsolutePath(path);
         });

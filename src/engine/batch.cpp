@@ -169,7 +169,7 @@ void clsBatchConversion::DeleteSources(const std::vector<STPassDSPListFiles> &fi
     for (const ChainEffect &effect : deletingSources_) {
         // Symbolic links are deleted first, because without their files they could not be checked.
         std::vector<STPassDSPListFiles> sorted = files;
-        std::ranges::stable_partition(sorted, [](const STPassDSPListFiles &file) {
+        std::stable_partition(sorted.begin(), sorted.end(), [](const STPassDSPListFiles &file) {
             std::error_code error;
             return std::filesystem::is_symlink(PathToOS(file.in), error);
         });

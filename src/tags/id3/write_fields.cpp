@@ -222,7 +222,7 @@ void KeepLanguages(std::vector<frame> replaced, std::span<frame> frames)
     // show.
     for (const uint32_t id : {frameId("COMM"), frameId("USLT")})
         if (std::ranges::count(added, id, &frame::id) == 1)
-            std::ranges::stable_partition(replaced, [id](const frame &old) {
+            std::stable_partition(replaced.begin(), replaced.end(), [id](const frame &old) {
                 return old.id == id && AsText(old.data).substr(1, 3) == "eng";
             });
     const auto keepLanguage = [&replaced](frame &frame, bool sameText) {
