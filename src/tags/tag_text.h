@@ -25,10 +25,8 @@ void NormalizeSpaces(XStr &text);
 XStr DecodeTagText(std::string_view bytes);
 
 // The names of APE items and Vorbis comments must be ASCII. Some programs can't read a tag that contains
-// another name, so other characters are percent-encoded as in URLs.
-// With encodesFirst, the first character is always encoded. The last allowed one is "}" in Vorbis comments,
-// and
-// "~" in APE items.
+// another name, so other characters are percent-encoded as in URLs. The last allowed one is "}" in Vorbis
+// comments, and "~" in APE items. With encodesFirst, the first character is always encoded.
 std::string EncodeTagFieldName(const XStr &name, bool encodesFirst = false, char last = '}');
 XStr DecodeTagFieldName(std::string_view bytes);
 

@@ -25,6 +25,6 @@ public:
 
 private:
     uint32_t mask_ = 0;
-    std::vector<size_t>
-        channels_;   // the stored channel of each sorted one; empty if they are sorted already
+    // The stored channel of each sorted one; empty if they are sorted already.
+    std::vector<size_t> channels_;
 };
