@@ -16,8 +16,9 @@ public:
     // Closes the file. If its folder was not known at the start, it is now moved to the folder of the first
     // ripped file, or deleted when nothing was ripped.
     void End(const XStr &firstRippedFile);
-    // Writes "User Stopped Ripping", which ends the log of every incomplete rip, and ends the log. If there
-    // was another reason, the caller has to write it before.
+    // Writes "User Stopped Ripping", the last line in the log of every incomplete rip, and calls End. The
+    // path is empty if the rip has left no files. If there was another reason, the caller has to write it
+    // before.
     void Abandon(const XStr &firstRippedFile);
 
 private:

@@ -15,7 +15,8 @@ static int64_t CountPictures(const NTag &tags)
                                  [](const STInternalTag &element) { return IsAlbumArtName(element.Name); });
 }
 
-// Some formats store pictures of other types as JPEG.
+// Returns whether the picture was stored unchanged. Only JPEG and PNG are compared, since some audio formats
+// convert other images to JPEG.
 static bool HasPicture(const NTag &stored, const XMem &picture)
 {
     const XImageInfo::Format type = XImageInfo(picture).Type;
@@ -65,6 +66,7 @@ static bool IsStored(const NTag &stored, const STInternalTag &element)
 {
     if (const STInternalTag *const found = FindStored(stored, element.Name))
         return HaveSameMeaning(found->Name, element.Value, found->Value);
+    // The format may store a total together with its number: "TRACKTOTAL" 12 as "Track" 3/12.
     int64_t number, total;
     ParseNumberAndTotal(stored.GetValue(FieldWithTotal(element.Name)), number, total);
     return total != 0 && total == element.Value.ToInt64();

@@ -81,8 +81,8 @@ constexpr Name StaysInBlockLoop = L"StaysInBlockLoop";
 constexpr Name MeasuringPass = L"MeasuringPass";
 constexpr Name VerifyingPass = L"VerifyingPass";
 constexpr Name DeletesSource = L"DeletesSource";   // flag: a batch may delay it until its end
-// Flag: the effect gives the path of the output to other programs, so the worker must not write to a
-// temporary file that is renamed later.
+// Flag: the effect gives the path of the output to other programs, so the ripper must start the worker with
+// the final name instead of a temporary one.
 constexpr Name NeedsFinalName = L"NeedsFinalName";
 constexpr Name BatchEndConversion =
     L"BatchEndConversion";   // set: called with the files of a batch after the last conversion

@@ -9,8 +9,9 @@ STMetaCDTOCs ReadTablesOfContents(clCDDA &drive);
 // Makes the tables from the drive's responses to READ TOC in format 0 and in format 2, which may be missing.
 STMetaCDTOCs MakeTablesOfContents(const TOC &toc, std::span<const uint8_t> fullTOC = {});
 
-// Returns the range of a track of an STMetaCDTOCs::CDTocCDExtraLBA. That table doesn't say where sessions
-// end: without sessionEnds, the last track before another audio session seems to reach up to it.
+// Returns the range of a track. It must be an element of an STMetaCDTOCs::CDTocCDExtraLBA, not a copy, since
+// the next element says where it ends. Without sessionEnds, the last track of an audio session seems to reach
+// up to the next audio session.
 FrameRange GetTrackRange(const TOCTRACK &track, const std::vector<int32_t> &sessionEnds);
 // Return the range of each audio track.
 std::vector<FrameRange> AudioTrackRanges(const TOC &toc, const std::vector<int32_t> &sessionEnds = {});

@@ -13,7 +13,8 @@
 // replaced. Sets errno on failure.
 [[nodiscard]] bool PlaceOutput(STTrackEncoder &output);
 void DiscardOutput(const STTrackEncoder &output);
-// Deletes correction files of a replaced output that do not belong to the new audio.
+// Deletes the old correction files of a replaced output. New ones with the same paths stay, since Replaceable
+// contains only the old files.
 void DeleteOldCompanions(const STTrackEncoder &output);
 XStr FormatOtherName(const XStr &path);   // the message that the output has the next free name
 

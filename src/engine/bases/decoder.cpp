@@ -270,7 +270,8 @@ bool clDecoder::DeleteATag(const XStr &path, const XStrList &names)
     return names.IsEmpty() ? RemoveTags(path) : ChangeTags(path, none, names);
 }
 
-// Chapters and timed lyrics in ID3v2 tags are not written to the output, whose times may differ.
+// Chapters and timed lyrics in ID3v2 tags are not written to the output, whose times may differ. A single
+// chapter divides nothing.
 XStrList clDecoder::ListAllFurtherContents() const
 {
     XStrList contents = ListFurtherContents();

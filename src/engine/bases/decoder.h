@@ -82,7 +82,8 @@ protected:
     void AddTag(BaseTag &tag, NTag &tags, XStr &kinds) const;
     // Reads the APE tag at the end of a file, and the ID3v1 tag after it.
     void AddTagsAtEnd(NTag &tags, XStr &kinds);
-    // The same, and the ID3v2 tag at the start of the file, which comes second in the order of precedence.
+    // The same, and the ID3v2 tag, which comes second in the order of precedence. Most files have it at the
+    // start. If not, local files are also searched for one before the other tags at the end.
     void AddTagsAround(NTag &tags, XStr &kinds);
 
     // Opens a file for ChangeTags and RemoveTags, and closes it afterwards.

@@ -41,14 +41,15 @@ public:
         const NTag none;
         const Kinds present = Present();
         const NTag all = present.Ape || present.ID3v2 ? tags : WithID3v1Fields(ID3v1, tags, removed);
-        NTag others = all;
-        others.RemoveInternal(~NTag::KeepID3Frames);
+        NTag withoutID3Frames = all;   // only ID3v2 tags can store frames without a field
+        withoutID3Frames.RemoveInternal(~NTag::KeepID3Frames);
         // ID3v2 comes first: a wrong size in its header may be noticed only because it exceeds the size of
-        // the file, and the other tags can make the file longer.
+        // the file, and the other tags can make the file longer. If it has no fields left, a second ID3v2 tag
+        // at the end takes its place, and must lose the removed fields, too.
         edit_.Commit(ID3v2.Change(kinds.ID3v2 ? all : none, removed) &&
                      (!MoveID3v2ToStart() || ID3v2.Change(none, removed)) &&
-                     Ape.Change(kinds.Ape ? others : none, removed) &&
-                     ID3v1.Change(kinds.ID3v1 ? others : none, removed));
+                     Ape.Change(kinds.Ape ? withoutID3Frames : none, removed) &&
+                     ID3v1.Change(kinds.ID3v1 ? withoutID3Frames : none, removed));
     }
     void Remove()
     {
@@ -59,8 +60,8 @@ public:
     }
 
 private:
-    // Without an ID3v2 tag at the start, one at the end of the file is read, so removed fields could reappear
-    // from it. Returns whether there was one to move.
+    // If the file has no ID3v2 tag at its start, this moves one from the end to there. Decoders would read it
+    // at the end, too, so that removed fields could reappear. Returns whether there was such a tag.
     bool MoveID3v2ToStart()
     {
         if (ID3v2.IsPresent() || ID3v2.FindAtEnd(Ape.TrailingTagSize()) == 0)

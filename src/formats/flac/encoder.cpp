@@ -79,7 +79,8 @@ uint64_t EstimateTagSize(const XMem &tagData)
     return size;
 }
 
-// The rules for sheets of CDs hold only at the sample rate of CDs.
+// Converts the positions to another sample rate. The sheet is then no longer marked as that of a CD, since
+// the rules for CDs hold only at 44.1 kHz.
 void ConvertPositions(FLAC::Metadata::CueSheet &sheet, uint32_t fromRate, uint32_t toRate)
 {
     constexpr FLAC__byte leadOut = 255;   // 170 on a CD
