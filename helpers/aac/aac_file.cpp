@@ -19,10 +19,9 @@ static void Check(int result, const char *what)
 AACFile::AACFile(const AACOptions &options, uint32_t channels, uint32_t sampleRate)
     : frame_(av_frame_alloc()), packet_(av_packet_alloc())
 {
-    const bool isStream = options.Output.ends_with(".aac");
     const std::string url = "file:" + options.Output;   // otherwise a colon could mark a protocol
     AVFormatContext *file = nullptr;
-    Check(avformat_alloc_output_context2(&file, nullptr, isStream ? "adts" : "ipod", url.c_str()),
+    Check(avformat_alloc_output_context2(&file, nullptr, options.IsStream() ? "adts" : "ipod", url.c_str()),
           "No format");
     file_.reset(file);
     OpenEncoder(options, channels, sampleRate);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "aac_output.h"
 #include "options.h"
 
 #include <memory>
@@ -9,23 +10,14 @@ extern "C" {
 #include <libavformat/avformat.h>
 }
 
-// The parts of an AAC stream, in frames: the encoder's delay, then the audio, then padding.
-struct GaplessInfo {
-    uint64_t Delay = 0;
-    uint64_t Audio = 0;
-    uint64_t Padding = 0;
-};
-
-// Encodes audio to an AAC file. All functions throw std::runtime_error on failure.
-class AACFile
+// Encodes AAC-LC with FFmpeg's encoder.
+class AACFile : public AACOutput
 {
 public:
     AACFile(const AACOptions &options, uint32_t channels, uint32_t sampleRate);
 
-    static constexpr size_t FramesPerPacket = 1024;
-    // Adds FramesPerPacket interleaved frames; only the last call may add fewer.
-    void Add(const double *samples, size_t frames);
-    GaplessInfo Finish();
+    void Add(const double *samples, size_t frames) override;
+    GaplessInfo Finish() override;
 
 private:
     void OpenEncoder(const AACOptions &options, uint32_t channels, uint32_t sampleRate);

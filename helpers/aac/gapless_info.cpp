@@ -73,9 +73,12 @@ void WriteGaplessInfo(std::wstring_view path, const GaplessInfo &gapless, uint32
         throw exception("The output can't be written.");
 
     NTag tags;
-    tags.Add(L"iTunSMPB", GaplessText(gapless));
+    if (!gapless.IsHE)
+        tags.Add(L"iTunSMPB", GaplessText(gapless));
     if (!soundCheck.IsEmpty())
         tags.Add(L"iTunNORM", soundCheck);
+    if (tags.Tags.empty())
+        return;
     constexpr MP4TagOptions AfterTheAudio = {.FileOrder = 1, .Padding = 1};
     if (!MergeFileTags(path, tags, AfterTheAudio, {.hFileError = STDERR_FILENO}))
         throw exception("The output can't be tagged.");

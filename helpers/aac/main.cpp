@@ -1,6 +1,7 @@
 // Converts WAV files to AAC, for encoders that run an external program.
 
 #include "aac_file.h"
+#include "fdk_output.h"
 #include "gapless_info.h"
 #include "options.h"
 
@@ -10,6 +11,17 @@
 #include <csignal>
 #include <cstdio>
 
+static std::unique_ptr<AACOutput> OpenOutput(const AACOptions &options, uint32_t channels,
+                                             uint32_t sampleRate)
+{
+    const bool hasFDK = FDKOutput::IsInstalled();
+    if (hasFDK && FDKOutput::Supports(channels, sampleRate))
+        return std::make_unique<FDKOutput>(options, channels, sampleRate);
+    if (!hasFDK && options.Profile != AACProfile::LC)
+        throw std::runtime_error("HE-AAC needs the package fdkaac.");
+    return std::make_unique<AACFile>(options, channels, sampleRate);
+}
+
 static void Convert(const AACOptions &options)
 {
     std::FILE *const input = options.Input == "-" ? stdin : fopen(options.Input.c_str(), "rbe");
@@ -18,16 +30,16 @@ static void Convert(const AACOptions &options)
     WaveInput wave(input, options.IgnoresLength ? WaveInput::Length::UntilEndOfInput
                                                 : WaveInput::Length::FromHeader);
 
-    AACFile file(options, wave.Channels(), wave.SampleRate());
+    const std::unique_ptr<AACOutput> file = OpenOutput(options, wave.Channels(), wave.SampleRate());
     clEBUR128 loudness(wave.Channels(), wave.SampleRate());
-    std::vector<double> samples(AACFile::FramesPerPacket * wave.Channels());
-    while (const size_t frames = wave.Read(samples.data(), AACFile::FramesPerPacket)) {
-        file.Add(samples.data(), frames);
+    std::vector<double> samples(AACOutput::FramesPerPacket * wave.Channels());
+    while (const size_t frames = wave.Read(samples.data(), AACOutput::FramesPerPacket)) {
+        file->Add(samples.data(), frames);
         if (options.WritesSoundCheck)
             loudness.AddFrames(samples.data(), frames);
     }
-    const GaplessInfo gapless = file.Finish();
-    if (options.Output.ends_with(".aac"))
+    const GaplessInfo gapless = file->Finish();
+    if (options.IsStream())
         return;
     constexpr double TargetLoudness = -18;
     const double gain = clEBUR128::GainFromBlocks(loudness.Blocks(), TargetLoudness);

@@ -21,10 +21,21 @@ static void Require(bool isPossible, const char *problem)
         throw std::runtime_error(problem);
 }
 
+static AACProfile ParseProfile(const std::string &name)
+{
+    constexpr struct {
+        std::string_view Number, Name;
+        AACProfile Profile;
+    } profiles[] = {
+        {"2", "aac", AACProfile::LC}, {"5", "aach", AACProfile::HE}, {"29", "aacp", AACProfile::HEv2}};
+    for (const auto &known : profiles)
+        if (name == known.Number || name == known.Name)
+            return known.Profile;
+    throw std::runtime_error("Unknown profile " + name);
+}
+
 AACOptions ParseOptions(int count, char **arguments)
 {
-    constexpr const char *OnlyLC =
-        "This encoder makes AAC-LC only. For HE-AAC there is none: choose the profile AAC-LC.";
     AACOptions options;
     std::vector<std::string> files;
     int index = 1;
@@ -40,16 +51,14 @@ AACOptions ParseOptions(int count, char **arguments)
             options.Mode = ParseNumber(next());
         else if (word == "-w")
             options.Bandwidth = ParseNumber(next());
-        else if (word == "-p")
-            Require(ParseNumber(next()) == 2, OnlyLC);
-        else if (word == "-d")
-            Require(next() == "aac", OnlyLC);
+        else if (word == "-p" || word == "-d")
+            options.Profile = ParseProfile(next());
         else if (word == "-f")
             Require(next() == "m4af", "This encoder makes M4A files only.");
         else if (word == "-q")
             options.IsThorough = ParseNumber(next()) >= 31;
         else if (word == "-s")
-            ParseNumber(next());   // the bit rate mode, of which this encoder has only one
+            ParseNumber(next());   // the bit rate mode; a quality sets a bit rate, too
         else if (word == "-u" || word == "-ue") {
             Require(next() == "vbrq", "The only property that can be set is vbrq.");
             options.Quality = ParseNumber(next());
@@ -75,9 +84,12 @@ AACOptions ParseOptions(int count, char **arguments)
 
 int64_t AACOptions::BitRateFor(uint32_t channels) const
 {
+    const AACFormat format = Profile == AACProfile::LC   ? AACFormat::LC
+                             : Profile == AACProfile::HE ? AACFormat::HE
+                                                         : AACFormat::HEv2;
     if (Quality >= 0)
-        return AACQualityBitRate(static_cast<uint32_t>(Quality), AACFormat::LC) * int64_t(500) * channels;
+        return AACQualityBitRate(static_cast<uint32_t>(Quality), format) * int64_t(500) * channels;
     if (Mode > 0)
-        return AACModeBitRate(2, Mode, channels) * int64_t(1000);
+        return AACModeBitRate(static_cast<int>(Profile), Mode, channels) * int64_t(1000);
     return BitRate;
 }

@@ -11,9 +11,19 @@ XStr clEncoder_FDKAAC::ComponentVersion() const
     return L"AAC " + XStr::FromUTF8(FrameCodecVersion());
 }
 
-// The modes -m 1 to 5 are quality levels. HE-AAC supports only the first four, HE-AAC v2 the first two.
-void clEncoder_FDKAAC::PrepareCommand(XWaveFormat &, XStr &command) const
+// Chooses the next higher sample rate that AAC has, or its highest.
+static void ChooseSampleRate(XWaveFormat &format)
 {
+    constexpr uint32_t rates[] = {8000,  11025, 12000, 16000, 22050, 24000,
+                                  32000, 44100, 48000, 64000, 88200, 96000};
+    const uint32_t *const next = std::ranges::lower_bound(rates, format->nSamplesPerSec);
+    format.SetSamplesPerSec(next == std::end(rates) ? rates[std::size(rates) - 1] : *next);
+}
+
+// The modes -m 1 to 5 are quality levels. HE-AAC supports only the first four, HE-AAC v2 the first two.
+void clEncoder_FDKAAC::PrepareCommand(XWaveFormat &format, XStr &command) const
+{
+    ChooseSampleRate(format);
     CommandWords words(command);
     const int64_t profile = words.NumberAfter(L"-p");
     const int64_t maxMode = profile == 5 ? 4 : profile == 29 ? 2 : 5;
@@ -45,7 +55,7 @@ void clEncoder_AppleAAC::PrepareCommand(XWaveFormat &format, XStr &command) cons
 {
     if (format->nChannels > 6)
         format.SetChannels(6);
-    format.SetSamplesPerSec(std::clamp(format->nSamplesPerSec, 8000u, 96000u));
+    ChooseSampleRate(format);
 
     CommandWords words(command);
     if (XStr *const fileType = words.After(L"-f"))

@@ -143,6 +143,17 @@ TEST_F(CLIEncoders, KeepTheSpeakers)
               (std::vector{300, 400, 500, 60, 800, 900, 700}));   // the rear centre is the last channel
 }
 
+TEST_F(CLIEncoders, ResampleToTheNextRateOfAAC)
+{
+    for (const auto &[rate, expected] :
+         {std::pair{"6000", "8000\n"}, {"37800", "44100\n"}, {"192000", "96000\n"}}) {
+        folder_.Run(std::string("sox -R -n -r ") + rate + " -c 2 in.wav synth 0.5 sine 440 gain -6");
+        EXPECT_TRUE(folder_.Convert("in.wav", "song.m4a", L"m4a FDK (AAC)")) << folder_.TakeErrors();
+        EXPECT_EQ(folder_.Run("ffprobe -v error -of csv=p=0 song.m4a -show_entries stream=sample_rate"),
+                  expected);
+    }
+}
+
 TEST_F(CLIEncoders, MakeAACFilesFromStoredSettings)
 {
     folder_.Run("sox -R -n -r 48000 -c 2 -b 24 in.wav synth 3.00001 pinknoise");
@@ -151,7 +162,7 @@ TEST_F(CLIEncoders, MakeAACFilesFromStoredSettings)
         int BitRate;
     } cases[] = {
         {L"m4a FDK (AAC)", L"", 128000},
-        {L"m4a FDK (AAC)", L"-cli_cmd=\"-m 4 -p 2 --ignorelength -S -o {qt}[outfile]{qt} -\"", 160000},
+        {L"m4a FDK (AAC)", L"-cli_cmd=\"-b 96000 -p 2 --ignorelength -S -o {qt}[outfile]{qt} -\"", 96000},
         {L"Apple AAC", L"", 128000},
         {L"Apple AAC", L"-cli_cmd=\"-f m4af -d aac -b 256000 -q 0 {qt}[infile]{qt} {qt}[outfile]{qt}\"",
          256000},
@@ -162,7 +173,4 @@ TEST_F(CLIEncoders, MakeAACFilesFromStoredSettings)
         EXPECT_NEAR(std::stoi(folder_.Run(probe)), bitRate, 0.1 * bitRate);
         EXPECT_EQ(folder_.Decode("song.m4b").size(), 3 * 48000 * 4);
     }
-    EXPECT_FALSE(folder_.Convert("in.wav", "song.m4a", L"Apple AAC",
-                                 L"-cli_cmd=\"-d aach -b 64000 [infile] [outfile]\""));
-    EXPECT_THAT(folder_.TakeErrors(), HasSubstr("choose the profile AAC-LC"));
 }

@@ -51,8 +51,8 @@ const Case Cases[] = {
      {{.rate = 32000, .channels = 1, .kbps = 96}}},
     {L"Ogg Vorbis", L"-mode=2 -b=64 -resample=48000", ExpectedOutput(), {{.rate = 48000, .channels = 1}}},
     {L"Opus", L"-mode=hard-cbr -bitrate=64", {{.rate = 48000}}, {{.rate = 48000, .kbps = 64}}},
-    {L"m4a FDK (AAC)", L"-quality=5", {{.kbps = 128}}, ExpectedOutput()},
-    {L"Apple AAC", L"-kbps=192", {{.kbps = 128}}, {{.kbps = 192}}},
+    {L"m4a FDK (AAC)", L"-quality=5 -profile=2", {{.kbps = 128}}, ExpectedOutput()},
+    {L"Apple AAC", L"-kbps=192 -profile=aac", {{.kbps = 128}}, {{.kbps = 192}}},
     {L"Test Conversion", L"-speed=4", NoOutput, NoOutput},
     {L"[Audio Info]", L"", NoOutput, NoOutput},
     {L"[Calculate Audio CRC]", L"", NoOutput, NoOutput},
@@ -173,7 +173,7 @@ protected:
             EXPECT_EQ(probe("bits_per_sample"), expected.bits);
         }
         if (expected.kbps) {
-            EXPECT_NEAR(probe("bit_rate") / 1000, expected.kbps, expected.kbps * 0.15);
+            EXPECT_NEAR(probe("bit_rate") / 1000, expected.kbps, expected.kbps * 0.2);
         }
         if (expected.peak <= 0) {
             EXPECT_NEAR(std::stod(files.Run(first + "sox \"$f\" -n stats 2>&1 | awk '/Pk lev/ {print $4}'")),

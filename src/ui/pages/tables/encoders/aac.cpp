@@ -1,4 +1,6 @@
 #include "audio/aac_bit_rates.h"
+#include "core/files/files.h"
+#include "core/process/helper_program.h"
 #include "formats/cli/command_words.h"
 #include "ui/pages/tables/common_fields.h"
 #include "ui/pages/tables/encoders/encoders.h"
@@ -22,14 +24,14 @@ Field qualitySlider(int lowest, int highest, int initial)
     return slider;
 }
 
-// The encoder supports only AAC-LC, so the pop-up appears only if stored options request another profile.
+// The encoder of Debian's main archive makes AAC-LC only.
 Field profileField(const Value &lowComplexity, const Value &highEfficiency, const Value &version2)
 {
+    const XStr missing = FileExists(FindHelperProgram(L"fdkaac")) ? L"" : L" (needs the package fdkaac)";
     const Choices profiles = {{L"AAC-LC", lowComplexity},
-                              {L"HE-AAC (not available)", highEfficiency, {}, false},
-                              {L"HE-AAC v2 (not available)", version2, {}, false}};
-    return Field{L"profile", FieldKind::Popup, StoredAs::None, L"Profi&le", lowComplexity, profiles}
-        .shownWhen(L"profile", {highEfficiency, version2});
+                              {L"HE-AAC" + missing, highEfficiency},
+                              {L"HE-AAC v2" + missing, version2}};
+    return {L"profile", FieldKind::Popup, StoredAs::None, L"Profi&le", lowComplexity, profiles};
 }
 
 void readRate(CommandWords &words, Values &values)
@@ -84,6 +86,13 @@ void writeFDK(const Values &values, XListElementValue &options)
     options.AddCLIVal(arguments.ToCommandLineAlternate() + L" --ignorelength -S -o \"[outfile]\" -");
 }
 
+void limitQuality(Values &values, std::wstring_view)
+{
+    const int64_t profile = values[L"profile"].integer(), highest = profile == 5 ? 4 : profile == 29 ? 2 : 5;
+    if (values[L"quality"].integer() > highest)
+        values.set(L"quality", highest);
+}
+
 PageTable fdkTable()
 {
     return {.name = L"m4a FDK (AAC)",
@@ -97,6 +106,7 @@ PageTable fdkTable()
                        qualitySlider(1, 5, 3).shownWhen(L"vbr"),
                        noteField(describeFDK),
                        profileField(2, 5, 29)},
+            .changed = limitQuality,
             .read = readFDK,
             .write = writeFDK,
             .isIncomplete = lacksCommand};
@@ -149,10 +159,20 @@ void writeApple(const Values &values, XListElementValue &options)
     options.AddCLIVal(command + L" \"[infile]\" \"[outfile]\"");
 }
 
+// The highest bit rates of the HE-AAC profiles are lower than those of AAC-LC.
+template <int HighEfficiency, int Version2>
+void limitRate(Values &values, std::wstring_view)
+{
+    const XStr &profile = values[L"profile"].text();
+    const int highest = profile == L"aach" ? HighEfficiency : profile == L"aacp" ? Version2 : 0;
+    if (highest && values[L"kbps"].integer() > highest)
+        values.set(L"kbps", highest);
+}
+
 PageTable appleTable(uint32_t sampleRate, uint32_t channels)
 {
-    const int highest =
-        sampleRate && channels ? static_cast<int>(channels) * (sampleRate > 24000 ? 160 : 64) : 512;
+    const bool isDisc = sampleRate && channels;
+    const int highest = isDisc ? static_cast<int>(channels) * (sampleRate > 24000 ? 160 : 64) : 512;
     const Choices efforts = {{L"Best", 127}, {L"Medium", 63}, {L"Fastest", 0}};
     return {.name = L"Apple AAC",
             .fields = {{L"strategy",
@@ -168,6 +188,7 @@ PageTable appleTable(uint32_t sampleRate, uint32_t channels)
                        profileField(L"aac", L"aach", L"aacp"),
                        {L"effort", FieldKind::Popup, StoredAs::None, L"Enco&der effort", 127, efforts},
                        {L"soundcheck", FieldKind::Check, StoredAs::None, L"Write &Sound Check data"}},
+            .changed = isDisc ? limitRate<64, 48> : limitRate<256, 192>,
             .read = readApple,
             .write = writeApple,
             .isIncomplete = lacksCommand};
