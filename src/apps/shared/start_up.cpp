@@ -21,6 +21,7 @@ namespace
 {
 
 constexpr int MissingArgument = -1;
+constexpr int WrongUsage = 2;
 
 // GetExecutablePath finds the path at its first call and keeps it. That call must come early: once an upgrade
 // has replaced the program's file, the system no longer knows the path.
@@ -33,6 +34,12 @@ void OpenSettings(bool replaceInherited)
 {
     XRegistry::SetFileLocation(GetAppFolderPath(L"XRegistry"), replaceInherited);
     XRegistry::SetDefaultRoot(SettingsHive, BuildSettingsKeyPath());
+}
+
+int PrintAndClose(const std::string &text)
+{
+    const bool printed = std::fputs(text.c_str(), stdout) >= 0;
+    return std::fclose(stdout) == 0 && printed ? EXIT_SUCCESS : EXIT_FAILURE;
 }
 
 std::vector<InternalTest> InternalTests()
@@ -50,6 +57,25 @@ bool HasDisplay()
                                    const char *const value = getenv(name);
                                    return value && *value;
                                });
+}
+
+// Returns the exit status, or nothing if the windows are to open. A file may have a name like an option.
+std::optional<int> HandleOptions(int argc, char **argv, const ApplicationIdentity &identity)
+{
+    const std::string_view usage = identity.Usage;
+    for (int i = 1; i < argc; ++i) {
+        const std::string_view argument = argv[i];
+        if (!argument.starts_with('-') || argument == identity.WindowOption ||
+            FileExists(PathFromOS(argv[i])))
+            continue;
+        if (argument == "--help" || argument == "-h")
+            return PrintAndClose(std::string(usage));
+        if (argument == "--version")
+            return PrintAndClose((GetAppName() + L" " + GetAppVersion()).ToUTF8() + "\n");
+        fprintf(stderr, "Unknown option: %s\n%s", argv[i], usage.data());
+        return WrongUsage;
+    }
+    return std::nullopt;
 }
 
 // The window process needs several pipes and events for every worker.
@@ -112,6 +138,8 @@ int RunEntry(int argc, char **argv, const ApplicationIdentity &identity)
     signal(SIGXFSZ, SIG_IGN);
     // The window program uses this program for its workers, so that they don't load Qt.
     if (const std::optional<int> status = RunWithoutWindow(argc, argv, identity))
+        return *status;
+    if (const std::optional<int> status = HandleOptions(argc, argv, identity))
         return *status;
     if (!HasDisplay()) {
         fprintf(stderr,

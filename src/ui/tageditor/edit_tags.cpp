@@ -211,9 +211,7 @@ QWidget *ZKTEditTags::makeFooter()
 
 void ZKTEditTags::addShortcuts()
 {
-    new QShortcut(QKeySequence("Ctrl+W"), this, this, [this] { panelCancel(); });
     new QShortcut(QKeySequence::Save, this, this, [this] { beginUpdate(false); });
-    new QShortcut(QKeySequence::HelpContents, this, this, [this] { host()->showHelp(); });
     new QShortcut(
         QKeySequence::Paste, mainTable_, this,
         [this] { artworkHandler_->pasteArtworkFrom(QApplication::clipboard()->mimeData()); },

@@ -24,6 +24,19 @@ TEST_P(ProgramStart, ExplainsTerminalUseWithoutADisplay)
     EXPECT_EQ(folder.Run(program + " -test-tags song.flac; echo $?"), "255\n");
 }
 
+TEST_P(ProgramStart, AnswersInTheTerminal)
+{
+    const auto answer = [&](const std::string &arguments) {
+        return folder.Run("env -u DISPLAY -u WAYLAND_DISPLAY " + program + " " + arguments +
+                          " 2>errors; echo $?");
+    };
+    EXPECT_THAT(answer("--help"),
+                testing::AllOf(HasSubstr("Usage: vellumsong-" + GetParam()), testing::EndsWith("\n0\n")));
+    EXPECT_THAT(answer("--version"), testing::MatchesRegex("Vellumsong [A-Za-z ]+ [0-9.]+\n0\n"));
+    EXPECT_EQ(answer("--edit-tag song.flac"), "2\n");
+    EXPECT_THAT(folder.Run("cat errors"), testing::StartsWith("Unknown option: --edit-tag\n"));
+}
+
 // With sanitizers, programs also load the libraries that they don't use.
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 TEST_P(ProgramStart, LoadsNoLargeLibraries)

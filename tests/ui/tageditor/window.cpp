@@ -93,6 +93,15 @@ struct FullDisk {
 
 }   // namespace
 
+TEST_F(TagEditorWindow, ClosesWithTheShortcutOfAllWindows)
+{
+    makeFlac("music/1.flac");
+    open();
+    const QPointer<QWidget> window = editor->window();
+    press(Qt::Key_W, Qt::ControlModifier);
+    EXPECT_TRUE(waitUntil([&] { return !window; }));
+}
+
 TEST_F(TagEditorWindow, CanBeUsedWithTheKeyboard)
 {
     for (const char *name : {"music/1.flac", "music/2.flac"})
