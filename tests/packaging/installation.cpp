@@ -1,5 +1,7 @@
 #include "support/settings_folder.h"
 
+#include <gmock/gmock.h>
+
 // One test, since two installations at once would share the build folder's manifest.
 TEST(Installation, WorksAfterMovingAndHasValidDesktopEntries)
 {
@@ -20,4 +22,20 @@ TEST(Installation, WorksAfterMovingAndHasValidDesktopEntries)
     // Every icon that an entry names is there, and is a picture.
     folder.Run("cd 'some where/share' && for icon in $(sed -n 's/^Icon=//p' applications/*); do "
                "grep -q '<path' icons/hicolor/scalable/apps/$icon.svg || exit 1; done");
+
+    // "Open With" offers the converter, but a double click opens the player, whatever the programs are
+    // called.
+    folder.Run("cd 'some where/share' && cp /usr/share/mime/packages/freedesktop.org.xml mime/packages && "
+               "printf '[Desktop Entry]\\nType=Application\\nName=Player\\nExec=true %%f\\n"
+               "MimeType=audio/flac;audio/x-wav;audio/mp4;application/ogg;inode/directory;\\n' "
+               "> applications/z-player.desktop && update-mime-database mime && "
+               "update-desktop-database applications");
+    for (const char *type :
+         {"audio/flac", "audio/x-wav", "audio/mp4", "audio/x-vorbis+ogg", "inode/directory"}) {
+        const std::string programs =
+            folder.Run("XDG_DATA_DIRS=\"$PWD/some where/share\" gio mime " + std::string(type));
+        EXPECT_THAT(programs, testing::HasSubstr(": z-player.desktop\n"));
+        EXPECT_THAT(programs, testing::HasSubstr("\tvellumsong-converter.desktop\n"));
+        EXPECT_THAT(programs, testing::HasSubstr("\tvellumsong-edit-tags.desktop\n"));
+    }
 }
