@@ -4,6 +4,7 @@
 #include "cdrip/methods/burst.h"
 #include "cdrip/methods/player_emulation.h"
 #include "cdrip/methods/secure.h"
+#include "engine/queries/report_recorder.h"
 #include "tasks/cue/cue_sheet.h"
 
 #include <algorithm>
@@ -24,6 +25,16 @@ std::unique_ptr<clRipperBASE> MakeMethod(const RipRequest &request)
     if (request.Settings.Method == RippingMethod::PlayerEmulation)
         return std::make_unique<clRipperCopyProtected>(request);
     return std::make_unique<clRipperBurst>(request);
+}
+
+XStr DescribeFaults(const RipResult &result)
+{
+    const XStr reason =
+        result.InterpolatedFrames > 0
+            ? XStr::Printf(L"Frames that could not be read, and were bridged: %d.", result.InterpolatedFrames)
+        : result.Secure == SecureStatus::Insecure ? XStr(L"Ripped insecurely.")
+                                                  : XStr(L"Differs from the rips in Corrivex.");
+    return reason + L" The track may have audible faults.";
 }
 
 // Keeps the audio of a short range in memory.
@@ -70,9 +81,14 @@ void DiscRip::Prepare()
     jobs_.emplace(rip_);
     if (rip_.Settings.MayVerify) {
         corrivexRecord_ = LoadDiscRecord(rip_.TOCs.CDTocCDExtraLBA);
-        // Without a server, it is unknown whether the disc is in the database, so nothing is verified.
-        if (GetCorrivexServer().IsEmpty() && corrivexRecord_->Result != VerificationRecord::Status::Found)
+        // Without an answer, it is unknown whether the disc is in the database, so nothing is verified.
+        if (!corrivexRecord_->IsAnswer()) {
             corrivexRecord_.reset();
+            if (!GetCorrivexServer().IsEmpty())
+                rip_.AddError(
+                    {},
+                    {L"Corrivex", {}, {}, {L"The server did not answer, so the tracks were not verified."}});
+        }
     }
     log_.Begin(corrivexRecord_.has_value(), logText_);
 }
@@ -164,7 +180,7 @@ try {
 bool DiscRip::Accept(const RipResult &result)
 {
     const RipSettings &settings = rip_.Settings;
-    const bool isInsecure = result.Secure == SecureStatus::Insecure && !result.IsAccurate();
+    const bool isInsecure = result.Secure == SecureStatus::Insecure && !result.IsVerified();
     if (isInsecure && settings.SecureCancelIfInsecure) {
         constexpr const wchar_t *line = L"Track Ripped Insecurely, Cancelling Rip.";
         AddError(line);
@@ -174,13 +190,17 @@ bool DiscRip::Accept(const RipResult &result)
         jobs_->WaitForAll();   // the earlier tracks are kept
         throw KL::user_abort();
     }
-    if (isInsecure && settings.ErrorIfInsecure)
+    if (isInsecure && settings.ErrorIfInsecure) {
         AddError(L"Track Ripped Insecurely.");
-    else if (!result.IsAccurate() && settings.ErrorIfNotVerified)
+        return false;
+    }
+    if (!result.IsVerified() && settings.ErrorIfNotVerified) {
         AddError(L"Track Not Verified By Corrivex.");
-    else
-        return true;
-    return false;
+        return false;
+    }
+    if (result.IsUnreliable())   // the file is kept, but the user has to know
+        AddError(DescribeFaults(result));
+    return true;
 }
 
 void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
@@ -214,8 +234,27 @@ void DiscRip::Finish()
     KL::checkAbort();
     if (corrivexRecord_)
         RecordVerificationResults(rip_.TOCs.CDTocCDExtraLBA, checksums_, rip_.Drive.name());
-    log_.Write({L"", L"--------------", L"", MakeRipSummary(results_).c_str()});
+    log_.Write({L"", L"--------------", L""});
+    LogErrors();
+    log_.Write({MakeRipSummary(results_).c_str()});
     log_.End(rip_.Settings.LogWriteToFile ? FindFirstRippedFile(rip_) : XStr());
+}
+
+// A track that was read well may still have failed, for example on a full disk.
+void DiscRip::LogErrors()
+{
+    for (size_t i = 0; i < rip_.Queue.size(); ++i)
+        if (rip_.Queue[i]->Status != TrackStatus::Complete)
+            results_[i].reset();
+    XStrList lines;
+    for (const STErrorInfo &error : rip_.Status.GetErrors())
+        for (const XStr &line : error.Lines)
+            lines.Add((error.Source.IsEmpty() ? error.Title : error.Source) + L": " +
+                      WithoutFunctionName(line));
+    if (lines.IsEmpty())
+        return;
+    lines.Add({});
+    log_.Write(lines);
 }
 
 void DiscRip::Abandon()

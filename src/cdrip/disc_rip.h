@@ -25,6 +25,7 @@ private:
     bool Accept(const RipResult &result);
     void StoreResult(const TrackReadResult &readResult, bool accepted);
     void Finish();
+    void LogErrors();
     void Abandon();
     void AddError(const XStr &line);
 

@@ -2,6 +2,7 @@
 
 #include "cdrip/encoding/output_files.h"
 #include "cdrip/rip_log_header.h"
+#include "core/application.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
 #include "naming/variables.h"
@@ -40,16 +41,25 @@ bool OpenToAppend(XFile &file, const XStr &path)
 
 }   // namespace
 
-XStr RipLog::GetLogFileName(const XStr &folder) const
+// A name without a folder means a file next to the ripped files.
+XStr RipLog::GetLogFileName(const XStr &rippedTo) const
 {
     NTag variables = NamingVariablesFromTags(rip_.Queue[0]->MetaData.Get());
-    variables.SetValue(FolderVariable, folder);
+    variables.SetValue(FolderVariable, rippedTo);
     XStr pattern = rip_.Settings.LogFileName;
+    pattern.ReplacePrefix(FolderVariable, L"");
     // The folder exists already, so none of the characters of its path may be replaced.
-    const bool isInFolder = pattern.ReplacePrefix(FolderVariable, L"");
-    const XStr name = ExpandNamingPattern(pattern, variables, {FolderVariable}, true);
-    return isInFolder ? AppendSafePath(folder, name, FileNameReplacement())
-                      : MakeSafePath(name, FileNameReplacement());
+    const XStr folder = IsNextToFiles()                     ? rippedTo
+                        : pattern.ReplacePrefix(L"~/", L"") ? GetKnownFolder(KnownFolder::Home)
+                                                            : XStr(L"/");
+    return AppendSafePath(folder, ExpandNamingPattern(pattern, variables, {FolderVariable}, true),
+                          FileNameReplacement());
+}
+
+bool RipLog::IsNextToFiles() const
+{
+    const XStr &pattern = rip_.Settings.LogFileName;
+    return !pattern.StartsWith(L"/") && !pattern.StartsWith(L"~/");
 }
 
 void RipLog::Begin(bool verificationActive, const XStr &text)
@@ -58,7 +68,7 @@ void RipLog::Begin(bool verificationActive, const XStr &text)
     if (outputs.empty())
         return;
     if (rip_.Settings.LogWriteToFile) {
-        if (!outputs[0].WritesFile() && rip_.Settings.LogFileName.Contains(FolderVariable))
+        if (!outputs[0].WritesFile() && IsNextToFiles())
             temporaryFolder_.emplace("log");
         const XStr path = temporaryFolder_ ? *temporaryFolder_ + L"Secure Ripping Log.txt"
                                            : GetLogFileName(GetParentFolder(outputs[0].OutputName));

@@ -22,7 +22,8 @@ public:
     void Abandon(const XStr &firstRippedFile);
 
 private:
-    XStr GetLogFileName(const XStr &folder) const;
+    XStr GetLogFileName(const XStr &rippedTo) const;
+    bool IsNextToFiles() const;
     void WriteText(const XStr &text);
     void ReportWriteError();
     void AddError(const XStr &line) const;

@@ -2,10 +2,14 @@
 
 #include "core/text/string_list.h"
 
+#include <algorithm>
+
 namespace
 {
 
 constexpr std::wstring_view AccuratePrefix = L"Corrivex: Accurate (confidence ";
+constexpr std::wstring_view OtherPressingPrefix = L"Corrivex: Other pressing (confidence ";
+constexpr std::wstring_view PressingOffsetPrefix = L", shifted by ";
 constexpr std::wstring_view InaccuratePrefix = L"Corrivex: Inaccurate (confidence ";
 constexpr std::wstring_view NotInDatabaseText = L"Corrivex: Not in database";
 constexpr std::wstring_view InterpolatedPrefix = L"Interpolated frames: ";
@@ -19,6 +23,7 @@ constexpr std::pair<SecureStatus, const wchar_t *> SecureTexts[] = {
 
 struct ResultCounts {
     size_t Accurate = 0;
+    size_t OtherPressing = 0;
     size_t Secure = 0;
     size_t SecureWithWarning = 0;
     size_t Inaccurate = 0;
@@ -29,26 +34,23 @@ struct ResultCounts {
     void Add(const RipResult &result)
     {
         IsInDatabase |= result.Confidence != 0 && result.Confidence != RipResult::NotInDatabase;
-        if (result.IsAccurate()) {
-            ++Accurate;
+        if (result.IsVerified()) {
+            ++(result.IsAccurate() ? Accurate : OtherPressing);
             return;
         }
         Secure += result.Secure == SecureStatus::Secure;
         SecureWithWarning += result.Secure == SecureStatus::SecureAfterReReading;
         AnyInsecure |= result.Secure == SecureStatus::Insecure;
-        Inaccurate += result.Secure == SecureStatus::Insecure || result.InterpolatedFrames > 0 ||
-                      (result.Secure == SecureStatus::None && result.Confidence < 0);
+        Inaccurate += result.IsUnreliable();
     }
 };
 
 XStr ListCounts(const ResultCounts &counts)
 {
     const std::pair<size_t, const wchar_t *> parts[] = {
-        {counts.Accurate, L" Accurate"},
-        {counts.Secure, L" Secure"},
-        {counts.SecureWithWarning, L" Secure (Warning)"},
-        {counts.Inaccurate, L" Inaccurate"},
-        {counts.Failed, L" Could Not Be Ripped"},
+        {counts.Accurate, L" Accurate"},     {counts.OtherPressing, L" Matching Another Pressing"},
+        {counts.Secure, L" Secure"},         {counts.SecureWithWarning, L" Secure (Warning)"},
+        {counts.Inaccurate, L" Inaccurate"}, {counts.Failed, L" Could Not Be Ripped"},
     };
     XStrList texts;
     for (const auto &[count, text] : parts)
@@ -64,12 +66,15 @@ XStr MakeRipResultText(const RipResult &result, uint32_t matchedChecksum)
     XStrList parts;
     if (result.IsAccurate())
         parts.Add(XStr::Printf(L"%s%d)", AccuratePrefix, result.Confidence));
+    else if (result.IsVerified())
+        parts.Add(XStr::Printf(L"%s%d%s%d samples)", OtherPressingPrefix, result.Confidence,
+                               PressingOffsetPrefix, result.PressingOffset));
     else if (result.Confidence < 0)
         parts.Add(XStr::Printf(L"%s%d)", InaccuratePrefix, -result.Confidence));
     else if (result.Confidence == RipResult::NotInDatabase)
         parts.Add(NotInDatabaseText);
     for (const auto &[status, text] : SecureTexts)
-        if (status == result.Secure && !result.IsAccurate())
+        if (status == result.Secure && !result.IsVerified())
             parts.Add(text);
     if (result.InterpolatedFrames > 0)
         parts.Add(InterpolatedPrefix + XStr::FromInt64(result.InterpolatedFrames));
@@ -81,13 +86,14 @@ XStr MakeRipResultText(const RipResult &result, uint32_t matchedChecksum)
 RipResult ParseRipResultText(std::wstring_view text)
 {
     RipResult result;
-    const auto numberAfter = [&](std::wstring_view prefix) {
+    const auto numberAfter = [&](std::wstring_view prefix, int64_t minimum = 0) {
         const size_t at = text.find(prefix);
-        return at == text.npos
-                   ? 0
-                   : static_cast<int32_t>(XStr(text.substr(at + prefix.size())).ToInt64() & INT32_MAX);
+        const int64_t number = at == text.npos ? 0 : XStr(text.substr(at + prefix.size())).ToInt64();
+        return static_cast<int32_t>(std::clamp<int64_t>(number, minimum, INT32_MAX));
     };
-    result.Confidence = numberAfter(AccuratePrefix) - numberAfter(InaccuratePrefix);
+    result.Confidence =
+        numberAfter(AccuratePrefix) + numberAfter(OtherPressingPrefix) - numberAfter(InaccuratePrefix);
+    result.PressingOffset = numberAfter(PressingOffsetPrefix, INT32_MIN);
     result.InterpolatedFrames = numberAfter(InterpolatedPrefix);
     if (text.find(NotInDatabaseText) != text.npos)
         result.Confidence = RipResult::NotInDatabase;
@@ -112,6 +118,8 @@ XStr MakeRipSummary(const std::vector<std::optional<RipResult>> &results)
         counts.IsInDatabase && !counts.AnyInsecure ? L" (Corrivex: Different Pressing?)" : L"";
     if (total == counts.Accurate)
         return tracks + L" Ripped Accurately";
+    if (total == counts.OtherPressing)
+        return tracks + L" Match Another Pressing (or the drive offset is wrong)";
     if (total == counts.Secure)
         return tracks + L" Ripped Securely" + otherPressing;
     if (total == counts.SecureWithWarning)

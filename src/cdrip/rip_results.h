@@ -21,8 +21,20 @@ struct RipResult {
     int32_t Confidence = 0;
     SecureStatus Secure = SecureStatus::None;
     int32_t InterpolatedFrames = 0;   // only set by methods that read once
+    // The other rips contain this audio shifted by this many samples. The reason may be another pressing of
+    // the disc, but also a wrong read offset of the drive.
+    int32_t PressingOffset = 0;
 
-    bool IsAccurate() const { return Confidence > 0 && Confidence != NotInDatabase; }
+    // Other people have read the same audio, so there are no read errors.
+    bool IsVerified() const { return Confidence > 0 && Confidence != NotInDatabase; }
+    bool IsAccurate() const { return IsVerified() && PressingOffset == 0; }
+    // The track may have audible faults. Without repeated reads, a difference from all other rips counts,
+    // too.
+    bool IsUnreliable() const
+    {
+        return !IsVerified() && (Secure == SecureStatus::Insecure || InterpolatedFrames > 0 ||
+                                 (Secure == SecureStatus::None && Confidence < 0));
+    }
     bool operator==(const RipResult &) const = default;
 };
 

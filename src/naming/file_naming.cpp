@@ -164,6 +164,8 @@ NTag ZKTFileNaming::variablesFor(const XStr &source, const QXMediaFileInfo *info
         XStr name =
             NamingNumberPart(info->IDTags.GetValue(L"track"), false) + L" " + info->IDTags.GetValue(L"title");
         name.Trim();
+        for (const wchar_t *separator : {L"/", L"\\"})
+            name.Replace(separator, L"-");   // this variable may otherwise create folders
         variables.SetValue(L"origfilename", name);
     }
     return variables;

@@ -69,6 +69,7 @@ TEST_F(DamagedDisc, IsRepairedWhenCacheIsLargerThanConfigured)
                                    HasSubstr("Frame 500 (0:01:25): Unrecoverable after 36 reads"),
                                    testing::EndsWith("2 Tracks Ripped: 1 Secure (Warning), 1 Inaccurate\n")));
         EXPECT_EQ(ripper.Status.GetInformation().at(0).Kind, STErrorInfo::SecureWithWarning);
+        EXPECT_EQ(ripper.Errors(), "Track 2: Ripped insecurely. The track may have audible faults.\n");
     }
 }
 
@@ -152,6 +153,8 @@ TEST_F(DamagedDisc, FailsWithBurstAndIsInterpolatedByOtherMethods)
     ExpectInterpolated(100, 106);
     EXPECT_THAT(emulation.Information(), HasSubstr("interpolated: 6\n"));
     EXPECT_EQ(emulation.Result(0), "Interpolated frames: 6");
+    EXPECT_THAT(emulation.Errors(),
+                HasSubstr("Track 1: Frames that could not be read, and were bridged: 6."));
 }
 
 TEST_F(DamagedDisc, IsReportedWhenTheGapBeforeTrack1IsUnreadable)

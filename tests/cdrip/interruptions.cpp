@@ -213,6 +213,8 @@ TEST_F(Interruption, RemovedOrExchangedDiscFailsTheRemainingTracks)
 TEST_F(Interruption, FailingEncoderAffectsOnlyItsOwnFile)
 {
     Insert();
+    SetMethod(Secure);
+    SetProfile(L"LogWriteToFile", 1);
     Ripper ripper(0, out);
     ripper.Track(0).lstTrackEncoders[0].DSPEffects = WriteDSPChain({{L"Crash", {}}});
     ripper.Track(1).lstTrackEncoders.push_back({Path("out/2.xyz"), L"No such encoder"});
@@ -220,8 +222,12 @@ TEST_F(Interruption, FailingEncoderAffectsOnlyItsOwnFile)
     EXPECT_THAT(ripper.Statuses(), ElementsAre(Error, Error, Complete));
     EXPECT_THAT(ripper.Errors(), testing::AllOf(HasSubstr("Track 1: The conversion crashed (signal 9)."),
                                                 HasSubstr("Track 2: Error: Unable to load encoder")));
-    EXPECT_EQ(List(), "2.flac 3.flac");
+    EXPECT_EQ(List(), "2.flac 3.flac Secure Ripping Log.txt");
     EXPECT_TRUE(HoldsTrack("2.flac", 2));
+    // All tracks were read securely, but the log must not vouch for files that do not exist.
+    EXPECT_THAT(ReadLog(),
+                testing::AllOf(HasSubstr("\nTrack 1: The conversion crashed"),
+                               testing::EndsWith("\n\n3 Tracks Ripped: 1 Secure, 2 Could Not Be Ripped\n")));
 }
 
 TEST_F(Interruption, FullDiskKeepsTheOldFile)

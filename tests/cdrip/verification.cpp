@@ -63,7 +63,8 @@ TEST_F(DiscInCorrivex, IsVerifiedWithOtherPressings)
         EXPECT_EQ(ripper.Disc->CVDiscStatus, CVStatus::InDatabase);
         ripper.Run();
         EXPECT_THAT(ripper.Result(0), HasSubstr("Corrivex: Accurate (confidence 7)   ["));
-        EXPECT_THAT(ripper.Result(1), HasSubstr("Corrivex: Accurate (confidence 3)   ["));
+        EXPECT_THAT(ripper.Result(1),
+                    HasSubstr("Corrivex: Other pressing (confidence 3, shifted by -1000 samples)   ["));
         EXPECT_THAT(ripper.Result(2),
                     HasSubstr(method == Burst ? "Inaccurate (confidence 12)   ["
                                               : "Inaccurate (confidence 12)   Secure: Yes   ["));
@@ -133,7 +134,7 @@ TEST_F(DiscInCorrivex, IsRepairedOutsideTheChecksums)
                                                 "disc. The drive's cache could not be emptied"));
 }
 
-TEST_F(Corrivex, GivesNoResultWithoutAServer)
+TEST_F(Corrivex, GivesNoResultWithoutAnAnswer)
 {
     disc.Tracks = {{}};
     Insert();
@@ -142,6 +143,13 @@ TEST_F(Corrivex, GivesNoResultWithoutAServer)
     EXPECT_EQ(alone.Disc->CVDiscStatus, CVStatus::Unknown);
     EXPECT_EQ(alone.Result(0) + alone.Errors(), "");
     EXPECT_FALSE(DriveOffsetNeedsConfiguring(SimulatedDrives::Name(0)));
+
+    XRegistry::SetString(L"http://127.0.0.1:1", L"CorrivexServer");
+    Ripper unanswered(0, out);
+    unanswered.Run();
+    EXPECT_EQ(unanswered.Disc->CVDiscStatus, CVStatus::Unknown);
+    EXPECT_EQ(unanswered.Result(0), "");
+    EXPECT_THAT(unanswered.Information(), HasSubstr("The server did not answer"));
 
     const HttpServer server(HttpServer::Files{});
     XRegistry::SetString(XStr::FromUTF8(server.URL()), L"CorrivexServer");
@@ -185,8 +193,12 @@ TEST_F(Corrivex, ReturnsTheOffsetsOfDrives)
 TEST(RipResults, AreSummarised)
 {
     const wchar_t *const accurate = L"Corrivex: Accurate (confidence 4)   [00000001]";
+    const wchar_t *const shifted =
+        L"Corrivex: Other pressing (confidence 4, shifted by -60 samples)   [00000001]";
     const std::pair<XStrList, const wchar_t *> cases[] = {
         {{accurate, accurate}, L"2 Tracks Ripped Accurately"},
+        {{shifted, shifted}, L"2 Tracks Match Another Pressing (or the drive offset is wrong)"},
+        {{accurate, shifted}, L"2 Tracks Ripped: 1 Accurate, 1 Matching Another Pressing"},
         {{L"Secure: Yes", L"Corrivex: Not in database   Secure: Yes"}, L"2 Tracks Ripped Securely"},
         {{L"Corrivex: Inaccurate (confidence 2)   Secure: Yes (warn)"},
          L"1 Tracks Ripped Securely (Warning: sectors had to be re-ripped) (Corrivex: Different Pressing?)"},

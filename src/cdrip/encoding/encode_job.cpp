@@ -221,7 +221,7 @@ void clCPUEncoder::SetResult(const RipResult &result)
         informationKind_ = STErrorInfo::Inaccurate;
     else if (result.Secure == SecureStatus::SecureAfterReReading)
         informationKind_ = STErrorInfo::SecureWithWarning;
-    else if (result.Secure == SecureStatus::Secure)
+    else if (result.IsVerified() || result.Secure == SecureStatus::Secure)
         informationKind_ = STErrorInfo::Secure;
 }
 

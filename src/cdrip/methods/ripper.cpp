@@ -91,7 +91,7 @@ TrackReadResult clRipperBASE::Verify(TrackChecksums &checksums) const
     }
     checksums.Add(shifted_.Bytes, after_);
     const TrackMatch match = checksums.Verify(*request_.CorrivexRecord, track_);
-    return {.Result = {.Confidence = match.Confidence},
+    return {.Result = {.Confidence = match.Confidence, .PressingOffset = match.PressingOffset},
             .MatchedChecksum = match.Checksum,
             .CRC = checksums.CRC(),
             .VerifiedTrack = track_,

@@ -54,7 +54,7 @@ TrackReadResult clRipperSecure::ReadAllPasses()
     reader_.UseC2 = settings_.UseC2;
     ReadPass(TrackStatus::FirstPass);
     TrackReadResult readResult = VerifyBuffer();
-    if (readResult.Result.IsAccurate() && ConfirmUncheckedFrames(readResult)) {
+    if (readResult.Result.IsVerified() && ConfirmUncheckedFrames(readResult)) {
         readResult.Result.Secure = SecureStatus::Secure;
         return readResult;
     }
@@ -67,7 +67,7 @@ TrackReadResult clRipperSecure::ReadAllPasses()
         ReReadBadFrames();
         readResult = VerifyBuffer();
         // The matching checksum says nothing about these frames, so the track does not count as accurate.
-        if (readResult.Result.IsAccurate() && std::ranges::any_of(unrecoverable_, [&](int32_t frame) {
+        if (readResult.Result.IsVerified() && std::ranges::any_of(unrecoverable_, [&](int32_t frame) {
                 return IsUnchecked(frame, readResult);
             }))
             readResult.Result.Confidence *= -1;

@@ -66,7 +66,7 @@ TrackChecksums::TrackChecksums(int32_t frames, bool isFirstTrack, bool isLastTra
     const int64_t end = int64_t{frames - (isLastTrack ? ExcludedEdgeFrames : 0)} * CDBytesPerFrame;
     sums_ = {{0, int64_t{frames} * CDBytesPerFrame}, {start, end}};
     for (const int32_t offset : pressingOffsets)
-        sums_.push_back({start + offset * CDBytesPerSample, end + offset * CDBytesPerSample});
+        sums_.push_back({start + offset * CDBytesPerSample, end + offset * CDBytesPerSample, offset});
 }
 
 void TrackChecksums::Add(int64_t position, std::span<const uint8_t> bytes)
@@ -98,8 +98,8 @@ TrackMatch TrackChecksums::Verify(const VerificationRecord &record, int track) c
     };
     for (const Sum &sum : std::span(sums_).subspan(1)) {
         const VerificationMatch match = LookupVerificationConfidence(record, track, sum.Checksum());
-        if (RipResult{match.Confidence}.IsAccurate())
-            return {match, countFrames(sum.Start), countFrames(sums_[0].End - sum.End)};
+        if (RipResult{match.Confidence}.IsVerified())
+            return {match, sum.PressingOffset, countFrames(sum.Start), countFrames(sums_[0].End - sum.End)};
     }
     return {LookupVerificationConfidence(record, track, sums_[1].Checksum())};
 }

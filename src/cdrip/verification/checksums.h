@@ -14,6 +14,7 @@ std::vector<int32_t> FindPressingOffsets(const VerificationRecord &record, int t
                                          clCDDA &drive, int32_t driveOffset);
 
 struct TrackMatch : VerificationMatch {
+    int32_t PressingOffset = 0;   // as in RipResult
     // The number of frames at each end of the track that the matching checksum does not include.
     int32_t UncheckedAtStart = 0;
     int32_t UncheckedAtEnd = 0;
@@ -41,6 +42,7 @@ private:
     struct Sum {
         int64_t Start;
         int64_t End;
+        int32_t PressingOffset = 0;
         uint32_t CRC = 0;
 
         uint32_t Checksum() const { return std::max(CRC, 1u); }   // 0 means that there is no checksum

@@ -153,13 +153,10 @@ VerificationRecord LoadDiscRecord(const TOC &toc)
 
 std::optional<bool> CheckDiscInVerificationDatabase(const TOC &toc)
 {
-    // This does not count as a failed lookup: windows show "Not in Corrivex".
     if (!QXGlobalOptions::allowInternetAccess() && XRegistry::GetDWORD(L"Corrivex-UseOfflineCV") == 0)
-        return false;
-    const Status status = LoadDiscRecord(toc).Result;
-    if (status != Status::Found && status != Status::NotInDatabase)
         return std::nullopt;
-    return status == Status::Found;
+    const VerificationRecord record = LoadDiscRecord(toc);
+    return record.IsAnswer() ? std::optional(record.Result == Status::Found) : std::nullopt;
 }
 
 VerificationMatch LookupVerificationConfidence(const VerificationRecord &record, int track, uint32_t checksum)

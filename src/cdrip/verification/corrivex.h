@@ -41,6 +41,8 @@ struct VerificationRecord {
     Status Result = Status::NoConnection;
     VerificationDiscIds Ids;
     std::vector<Pressing> Pressings;   // may include discs with other identifiers
+
+    bool IsAnswer() const { return Result == Status::Found || Result == Status::NotInDatabase; }
 };
 
 // Loads the record from the cache or the server. Blocks; aborting the thread throws user_abort.

@@ -53,6 +53,12 @@ TEST_F(Ripping, GivesEveryOutputAUniqueName)
     EXPECT_EQ(names.alreadyExists, std::set{names.entries[5].destination});
     EXPECT_TRUE(waitUntil([&] { return disc.tracks()[5].fileNameExists; }));
 
+    // A track has no source file. The name that stands for it can't create folders.
+    settings.setNaming(L"[origfilename]");
+    setValues(L"Title", L"AC/DC\\");
+    ASSERT_EQ(plan(), L"");
+    EXPECT_TRUE(names.entries[0].destination.EndsWith(L"/Music/01 AC-DC-.flac"));
+
     settings.setTargetPathString(L"Music/Old.flac/below");
     EXPECT_EQ(plan(), L"The chosen destination folder is inaccessible:\nMusic/Old.flac/below");
 }
@@ -101,6 +107,7 @@ TEST_F(Ripping, ShowsTheResultAndEjectsAccordingToIt)
     } cases[] = {
         {TrackStatus::Complete, {}, "Complete", false, false},
         {TrackStatus::Complete, {12, None}, "Accurate (12)", true, true},
+        {TrackStatus::Complete, {12, None, 0, 60}, "Other Pressing (12)", true, false},
         {TrackStatus::Complete, {-7, None}, "Inaccurate (7)", false, false},
         {TrackStatus::Complete, {-7, SecureAfterReReading}, "CV (7)|Secure", true, false},
         {TrackStatus::Complete, {unknown, None}, "Not in Corrivex", false, false},

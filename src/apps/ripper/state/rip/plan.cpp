@@ -41,6 +41,7 @@ void removeOldResults(STCDTrack &track)
 {
     track.MetaData.Edit([&](NTag &tag) {
         track.LastRipCRC = static_cast<uint32_t>(tag.TakeValue(L"_CRC").HexToUInt64());
+        tag.RemoveByName(L"_HDCD");
         tag.RemoveByName(L"CorrivexDiscID");
         tag.RemoveByName(L"CorrivexResult");
         if (const XStr rating = tag.TakeValue(L"Rating"); rating.ToInt64() != 0)
@@ -125,8 +126,8 @@ bool shouldEject(uint32_t ejectAfterRip, const CDDATrackList &disc)
         return ejectAfterRip != Never;
     return std::ranges::all_of(disc.trackRecords(), [&](const STCDTrack *track) {
         const RipResult result = track->GetRipResult();
-        const bool isSecure =
-            result.Secure == SecureStatus::Secure || result.Secure == SecureStatus::SecureAfterReReading;
+        const bool isSecure = result.IsVerified() || result.Secure == SecureStatus::Secure ||
+                              result.Secure == SecureStatus::SecureAfterReReading;
         return !track->RippingOrRipped ||
                (track->Status != TrackStatus::Error &&
                 (result.IsAccurate() || (ejectAfterRip == WhenSecure && isSecure)));

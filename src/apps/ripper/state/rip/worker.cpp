@@ -202,7 +202,7 @@ void CDRipperWorker::endJob()
 
 void CDRipperWorker::complete(bool aborted)
 {
-    const CDDATrackList::Pointer disc = job_->disc;
+    const CDDATrackList::Pointer disc = lastRippedDisc_ = job_->disc;
     disc->statusErrors = job_->status.GetErrors();
     disc->statusInfos = job_->status.GetInformation();
     disc_.refreshRipState();

@@ -31,6 +31,8 @@ public:
     void onClose();
 
     bool isRipping() const { return job_ != nullptr; }   // also true during the checks before the rip
+    // The disc of the last rip. Its messages can still be shown after it was ejected.
+    const CDDATrackList::Pointer &lastRippedDisc() const { return lastRippedDisc_; }
     const QString &progressText() const { return progressText_; }
     // Returns the progress of the track that is being read.
     std::optional<int> progressPercent() const { return progressPercent_; }
@@ -56,6 +58,7 @@ private:
     ShownDisc &disc_;
     RipperPrompts &prompts_;
     std::shared_ptr<Job> job_;
+    CDDATrackList::Pointer lastRippedDisc_;
     std::unique_ptr<class ZKTPreventSleep> preventSleep_;
     QTimer timer_;
     QString progressText_;

@@ -37,6 +37,16 @@ RipStatus describeResult(const RipResult &result)
             QString("Accurate: the same as the rips in Corrivex (confidence %1).").arg(result.Confidence);
         return status;
     }
+    if (result.IsVerified()) {
+        RipStatus status =
+            singleMark(Icon::OtherPressing, QString("Other Pressing (%1)").arg(result.Confidence));
+        status.description =
+            QString("The same as the rips in Corrivex (confidence %1), but shifted by %2 samples. "
+                    "This is another pressing of the disc, or the drive's offset is wrong.")
+                .arg(result.Confidence)
+                .arg(result.PressingOffset);
+        return status;
+    }
     if (result.InterpolatedFrames > 0) {
         RipStatus status = singleMark(Icon::Warning, QString("Bridged (%1)").arg(result.InterpolatedFrames));
         status.description =
@@ -96,6 +106,8 @@ Icon resultIcon(const RipResult &result)
 {
     if (result.IsAccurate())
         return Icon::Accurate;
+    if (result.IsVerified())
+        return Icon::OtherPressing;
     switch (result.Secure) {
     case SecureStatus::Secure:
         return Icon::Secure;
@@ -116,6 +128,7 @@ RipStatus describeTotals(const std::vector<Icon> &completed)
         const char *word;
         const char *remark;
     } groups[] = {{Icon::Accurate, "Accurate", ""},
+                  {Icon::OtherPressing, "Other Pressing", ""},
                   {Icon::Secure, "Secure", ""},
                   {Icon::Warning, "Secure", " (Warning)"},
                   {Icon::Error, "Inaccurate", ""}};

@@ -8,7 +8,7 @@
 
 // The content of a cell in the column "Rip Status": a row of icons with text, or a progress bar.
 struct RipStatus {
-    enum class Icon { None, Accurate, Secure, Warning, Error, Insecure, Unknown, Queued };
+    enum class Icon { None, Accurate, OtherPressing, Secure, Warning, Error, Insecure, Unknown, Queued };
     struct Mark {
         Icon icon;
         QString text;

@@ -15,9 +15,9 @@ QIcon iconOf(RipStatus::Icon icon)
 {
     using enum RipStatus::Icon;
     static const std::map<RipStatus::Icon, Status> statuses = {
-        {Accurate, Status::Accurate}, {Secure, Status::Secure},     {Warning, Status::Warning},
-        {Error, Status::Error},       {Insecure, Status::Insecure}, {Unknown, Status::Unknown},
-        {Queued, Status::Queued}};
+        {Accurate, Status::Accurate}, {OtherPressing, Status::Secure}, {Secure, Status::Secure},
+        {Warning, Status::Warning},   {Error, Status::Error},          {Insecure, Status::Insecure},
+        {Unknown, Status::Unknown},   {Queued, Status::Queued}};
     return statusIcon(statuses.at(icon));
 }
 
