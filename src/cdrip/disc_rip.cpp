@@ -1,5 +1,6 @@
 #include "cdrip/disc_rip.h"
 
+#include "cdrip/encoding/tag_elements.h"
 #include "cdrip/finishing.h"
 #include "cdrip/methods/burst.h"
 #include "cdrip/methods/player_emulation.h"
@@ -165,6 +166,9 @@ try {
     const FrameRange range{static_cast<int32_t>(track.StartLBAAddress),
                            static_cast<int32_t>(track.EndLBAAddress)};
     const bool isVerified = corrivexRecord_ && track.TrackNumber != 0;
+    hdcdSearch_.reset();
+    if (!rip_.Settings.DisableTagWriting && ChosenTagElements(rip_.Settings.WriteTagElements).Find(L"HDCD"))
+        hdcdSearch_.emplace();
     return MakeMethod({rip_.Drive, rip_.TOCs, rip_.Settings, pool_, *this, range, track.Name(),
                        isVerified ? &*corrivexRecord_ : nullptr})
         ->Rip();
@@ -203,6 +207,16 @@ bool DiscRip::Accept(const RipResult &result)
     return true;
 }
 
+bool DiscRip::FindHDCD()
+try {
+    return hdcdSearch_ && hdcdSearch_->Find();
+} catch (const KL::user_abort &) {
+    throw;
+} catch (const std::runtime_error &error) {
+    OnInformation(XStr::FromUTF8(error.what()));
+    return false;
+}
+
 void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
 {
     STCDTrack &track = current_->Record;
@@ -211,6 +225,7 @@ void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
         checksums_[readResult.VerifiedTrack - 1] = readResult.Checksums;
     const XStr text = MakeRipResultText(readResult.Result, readResult.MatchedChecksum);
     results_.push_back(readResult.Result);
+    const bool isHDCD = accepted && FindHDCD();
     track.MetaData.Edit([&](NTag &tags) {
         if (isVerified)
             tags.SetValue(L"CorrivexDiscID",
@@ -220,6 +235,9 @@ void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
         tags.RemoveByName(L"_CRC");
         if (accepted && readResult.CRC != 0)
             tags.Add(L"_CRC", XStr::Hex32(readResult.CRC));
+        tags.RemoveByName(L"_HDCD");
+        if (isHDCD)
+            tags.Add(L"_HDCD", L"Yes");
     });
 }
 
@@ -297,6 +315,8 @@ void DiscRip::OnLogSection(const XStrList &lines, const RipResult &result)
 
 void DiscRip::OnBlock(const RipBlockPointer &block)
 {
+    if (hdcdSearch_)
+        hdcdSearch_->Add(block->Audio);
     for (clCPUEncoder &job : current_->Jobs)
         job.PushBlock(block);
 }

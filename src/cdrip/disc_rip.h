@@ -1,6 +1,7 @@
 #pragma once
 
 #include "cdrip/encoding/encode_jobs.h"
+#include "cdrip/hdcd_search.h"
 #include "cdrip/methods/ripper.h"
 #include "cdrip/rip_log.h"
 
@@ -23,6 +24,7 @@ private:
     std::vector<RipBlockPointer> ReadGapForImage(STCDTrack &track);
     std::optional<TrackReadResult> ReadTrack();
     bool Accept(const RipResult &result);
+    bool FindHDCD();
     void StoreResult(const TrackReadResult &readResult, bool accepted);
     void Finish();
     void LogErrors();
@@ -45,6 +47,7 @@ private:
     std::optional<VerificationRecord> corrivexRecord_;   // empty when tracks are not verified
 
     EncodeJobs::TrackJobs *current_ = nullptr;   // the track that is being read
+    std::optional<HDCDSearch> hdcdSearch_;       // of that track; empty if the profile does not write the tag
     bool wereFilesMoved_ = false;
     std::vector<std::optional<RipResult>> results_;    // of each track so far
     std::vector<VerificationRecordEntry> checksums_;   // one for each audio track of the disc

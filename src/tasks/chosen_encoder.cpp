@@ -25,6 +25,11 @@ NTag ChosenEncoder::MakeTags(const STQxEncoderFluid &conversion) const
 {
     NTag tags;
     tags.FromRaw(conversion.TagData);
+    return MakeTags(std::move(tags));
+}
+
+NTag ChosenEncoder::MakeTags(NTag tags) const
+{
     const XStr old = tags.TakeValue(L"Encoder Settings");
     if (!old.IsEmpty() && !Settings.IsEmpty())
         tags.Add(L"Encoder Settings", Settings);

@@ -15,6 +15,7 @@ struct ChosenEncoder {
     // Returns the tags of the conversion. If they contain "Encoder Settings", it is set to those of this
     // encoder.
     NTag MakeTags(const STQxEncoderFluid &conversion) const;
+    NTag MakeTags(NTag tags) const;
     // "Song-001.flac" for the destination "Song.IGNORE" and the suffix "-001".
     XStr MakePath(const XStr &destination, const XStr &suffix) const;
     // Adds the file and all files that the encoder writes in addition.

@@ -3,6 +3,7 @@
 #include "cdrip/encoding/rip_tags.h"
 #include "cdrip/encoding/tag_elements.h"
 #include "cdrip/fixture.h"
+#include "cdrip/hdcd_search.h"
 #include "engine/effect_chain.h"
 
 using Outputs = RipTest;
@@ -35,6 +36,28 @@ TEST(RipTags, ContainTheFieldsThatTheProfileSelects)
     for (const RipTagOption &option : RipTagOptions)
         options.Add(option.Name);
     EXPECT_EQ(build(options), "artist=One;track=03;disc=01;year=2004;");
+}
+
+TEST_F(Outputs, HaveATagForHDCD)
+{
+    // Noise, and then silence with the packets of HDCD in its lowest bits.
+    XMem noise = disc.Audio(0, 75), signalling;
+    std::vector<int> lowest(44100);
+    for (size_t n = 0; n < lowest.size(); ++n) {
+        const size_t place = (n + 4410 - 100) % 4410;
+        const int bit = place < 48 ? 0x7E0FA00610EF >> (47 - place) & 1 : 0;
+        lowest[n] = n < 23 ? 0 : bit ^ lowest[n - 5] ^ lowest[n - 23];
+        for (const int byte : {lowest[n], 0, lowest[n], 0})
+            signalling.push_back(static_cast<uint8_t>(byte));
+    }
+    for (const XMem &audio : {noise, signalling}) {
+        HDCDSearch search;
+        search.Add(audio);
+        EXPECT_EQ(search.Find(), audio == signalling);
+    }
+    RipSettings settings;
+    settings.WriteTagElements = L"HDCD";
+    EXPECT_EQ(BuildResultTags({0, {{L"_HDCD", L"Yes", {}}}}, settings).GetValue(L"HDCD"), L"Yes");
 }
 
 TEST_F(Outputs, ContainTagsAndCover)
@@ -116,7 +139,8 @@ TEST_F(Outputs, OfSeveralEncodersAreWrittenInOneRip)
 
 TEST_F(Outputs, AreCompleteImagesThatReplaceNoOtherFiles)
 {
-    disc.Tracks = {{.Gap = 100}, {}};
+    disc.Tracks = {{.Gap = 100, .ISRC = "DEA120000001"}, {}};
+    SetProfile(L"WriteTagElements", XStr(L"ISRC\rLength"));
     for (const auto &[name, numberOffset] : {std::pair("image", 0), {"image (2)", 10}}) {
         disc.Seed += 1;
         Insert();
@@ -131,6 +155,10 @@ TEST_F(Outputs, AreCompleteImagesThatReplaceNoOtherFiles)
         EXPECT_TRUE(Decode(std::string(name) + ".flac") == disc.Audio(0, disc.End(2)));
         EXPECT_EQ(folder.Run("grep INDEX 'out/" + std::string(name) + ".cue' | tr -d ' \\r'"),
                   "INDEX0000:00:00\nINDEX0100:01:25\nINDEX0100:03:25\n");
+        // The tags describe the whole image, not its first track.
+        EXPECT_EQ(
+            folder.Run("metaflac --show-tag=ISRC --show-tag=Length 'out/" + std::string(name) + ".flac'"),
+            "Length=5333\n");
     }
 }
 

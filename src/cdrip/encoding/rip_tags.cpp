@@ -106,9 +106,13 @@ NTag BuildRipTags(NTag tags, uint32_t frames, const STTrackEncoder &output, cons
 NTag BuildResultTags(const NTag &metadata, const RipSettings &settings)
 {
     NTag tags;
-    if (settings.DisableTagWriting || !settings.MayVerify)
+    if (settings.DisableTagWriting)
         return tags;
     const XStrList chosen = ChosenTagElements(settings.WriteTagElements);
+    if (const XStr hdcd = metadata.GetValue(L"_HDCD"); chosen.Find(L"HDCD") && !hdcd.IsEmpty())
+        tags.Add(L"HDCD", hdcd);
+    if (!settings.MayVerify)
+        return tags;
     const XStr result = metadata.GetValue(L"CorrivexResult"), discId = metadata.GetValue(L"CorrivexDiscID");
     if (chosen.Find(L"Corrivex Result") && !result.IsEmpty() && !discId.IsEmpty()) {
         tags.Add(L"CorrivexResult", result);

@@ -4,6 +4,7 @@
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/free_names.h"
+#include "core/text/text_tools.h"
 #include "engine/bases/module_option.h"
 #include "engine/batch_files.h"
 #include "engine/child_converter.h"
@@ -17,6 +18,27 @@
 static int64_t GapBytes(const CollectedTrack &track)
 {
     return track.Format.AlignBytes(track.GapFrames * track.Format->nAvgBytesPerSec / CueFramesPerSecond);
+}
+
+// Returns the fields that describe the whole image. What only the first track has, such as its ISRC, is left
+// out, except for an artist if there is no album artist.
+static NTag MakeImageTags(NTag album, std::span<const CollectedTrack> tracks, int64_t lengthMs)
+{
+    if (const XStr artist = album.GetValue(L"Album Artist"); !artist.IsEmpty())
+        album.SetValue(L"Artist", artist);
+    if (album.Contains(L"Length"))
+        album.SetValue(L"Length", XStr::FromInt64(lengthMs));
+    const auto isSameIn = [](const STInternalTag &field) {
+        return [&field](const CollectedTrack &track) {
+            const STInternalTag *const other = track.Tags.Find(field.Name);
+            return track.Number == 0 || (other && other->Value == field.Value && other->Data == field.Data);
+        };
+    };
+    std::erase_if(album.Tags, [&](const STInternalTag &field) {
+        return !IsOneOfNoCase(field.Name, {L"Artist", L"Length"}) &&
+               !std::ranges::all_of(tracks, isSameIn(field));
+    });
+    return album;
 }
 
 bool clDSP_CUEEncoder::Set(std::wstring_view name, STModuleValue &value)
@@ -71,7 +93,7 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, Tracks tracks
     conversion.Encoder = encoder.Name;
     conversion.Options = encoder.Settings;
     conversion.Output = GetCueImagePath(options, album, info);
-    conversion.Tags = album;
+    conversion.Tags = encoder.MakeTags(MakeImageTags(album, tracks, info.Lengthmsec));
     conversion.Format = info;
     conversion.LengthMs = info.Lengthmsec;
     conversion.QuitEvent = quitEvent_;

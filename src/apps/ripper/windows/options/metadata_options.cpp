@@ -89,7 +89,6 @@ public:
     explicit TagElementsPage(const OptionsTarget &target) : OptionsPage(tagElementOptions(), target)
     {
         addGroup("Elements to Write", namesOf(RipTagElements), 4);
-        findChild<QCheckBox *>("HDCD")->setText("HDCD (has no effect)");   // ripping does not detect HDCD
         addGroup("Format", namesOf(RipTagOptions), 2);
     }
     bool writesTags() const { return form().values()[L"DisableTagWriting"].isOn(); }
