@@ -184,7 +184,7 @@ std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc)
 
 bool SaveCachedMetadata(const DiscRecord &disc, const DiscMetadata &metadata)
 {
-    if (!disc.TOCs.Valid || IsMetadataBlank(metadata.Tracks))
+    if (!disc.TOCs.Valid || HasOnlyAutomaticFields(metadata.Tracks))
         return true;
     const XMem record = EncodeCacheRecord(disc, metadata);
     const Entry entry{HashOfKey(disc), GetTimeTicks(), static_cast<uint32_t>(record.size()),

@@ -2,6 +2,7 @@
 
 #include "core/settings/global_options.h"
 #include "core/settings/settings.h"
+#include "core/text/text_tools.h"
 #include "images/image_bytes.h"
 
 #include <algorithm>
@@ -17,6 +18,18 @@ bool IsMetadataBlank(const TrackTags &tracks)
 {
     return std::ranges::all_of(tracks,
                                [](const NTag &tag) { return IsDefaultTitle(tag.GetValue(L"Title")); });
+}
+
+bool HasOnlyAutomaticFields(const TrackTags &tracks)
+{
+    const auto isAutomatic = [](const STInternalTag &tag) {
+        return IsMeasuredField(tag.Name) ||
+               IsOneOfNoCase(tag.Name, {L"Track", L"Profile", L"ISRC", L"UPC"}) ||
+               (tag.Name.Equals(L"Title", true) && IsDefaultTitle(tag.Value)) ||
+               (tag.Value.IsEmpty() && tag.Data.empty());
+    };
+    return std::ranges::all_of(tracks,
+                               [&](const NTag &tag) { return std::ranges::all_of(tag.Tags, isAutomatic); });
 }
 
 bool IsMeasuredField(std::wstring_view name)

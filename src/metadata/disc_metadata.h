@@ -29,6 +29,8 @@ struct DiscMetadata {
 
 bool IsDefaultTitle(std::wstring_view title);    // true for an empty title and "Track 3"
 bool IsMetadataBlank(const TrackTags &tracks);   // all titles are default titles
+// Returns whether there is neither text nor a picture from a lookup or from the user.
+bool HasOnlyAutomaticFields(const TrackTags &tracks);
 // Returns whether the field was read from this copy of the disc or set by a rip. Such fields are not cached,
 // and lookups do not replace them.
 bool IsMeasuredField(std::wstring_view name);

@@ -10,6 +10,7 @@
 #include "net/abort_link.h"
 
 #include <algorithm>
+#include <array>
 
 namespace
 {
@@ -69,18 +70,18 @@ bool ContainsOnlyCDText(const DiscMetadata &cached, const XStr &profileKey)
         return false;
     DiscMetadata rest = cached;
     RemoveUneditedCDText(rest, profileKey);
-    for (NTag &tag : rest.Tracks)
-        for (const wchar_t *automatic : {L"Track", L"Profile", L"ISRC", L"UPC"})
-            tag.RemoveByName(automatic);
-    return IsMetadataBlank(rest.Tracks) && std::ranges::all_of(rest.Tracks, [](const NTag &tag) {
-               return tag.Tags.size() == (tag.Contains(L"Title") ? 1u : 0u);
-           });
+    return HasOnlyAutomaticFields(rest.Tracks);
 }
 
 bool ApplyCached(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadata &metadata)
 {
     std::optional<DiscMetadata> cached = LoadCachedMetadata(disc);
-    if (!cached || (spec.Provider.IsEmpty() && ContainsOnlyCDText(*cached, spec.ProfileKey)))
+    // Without titles, the entry holds what the user typed for an unknown disc, which may be known by now.
+    const auto isIncomplete = [&] {
+        return ContainsOnlyCDText(*cached, spec.ProfileKey) ||
+               (!spec.Instant && IsMetadataBlank(cached->Tracks));
+    };
+    if (!cached || (spec.Provider.IsEmpty() && isIncomplete()))
         return false;
     if (!spec.Forced)
         RemoveUneditedCDText(metadata, spec.ProfileKey);
@@ -101,8 +102,16 @@ ProviderResponses QueryProviders(const DiscRecord &disc, const MetaLookupSpec &s
         responses.Candidates.CDTextMeta = ReadCDTextTags(disc);
     if (providers.Find(MetaProvider::ISRC))
         responses.CodesMeta = ReadCodeTags(disc);
-    if (spec.Instant || !QXGlobalOptions::allowInternetAccess())
+    if (spec.Instant)
         return responses;
+    if (!QXGlobalOptions::allowInternetAccess()) {
+        for (const XStr &provider : providers)
+            if (clMetaData::IsOnlineProvider(provider))
+                responses.Unavailable.Add(provider);
+        if (!responses.Unavailable.IsEmpty())
+            responses.Failures.Add(L"Internet access is switched off in the settings.");
+        return responses;
+    }
 
     const XStr typedCode = metadata.Tracks.empty() ? XStr() : metadata.Tracks.front().GetValue(L"UPC");
     try {
@@ -116,24 +125,36 @@ ProviderResponses QueryProviders(const DiscRecord &disc, const MetaLookupSpec &s
     return responses;
 }
 
+std::array<std::pair<const wchar_t *, const TrackTags *>, 8>
+ListByPriority(const ProviderResponses &responses)
+{
+    return {{{MetaProvider::MusicBrainz, &responses.Candidates.MusicBrainzMeta},
+             {MetaProvider::Discogs, &responses.Candidates.DiscogsMeta},
+             {MetaProvider::Freedb, &responses.Candidates.FreedbMeta},
+             {MetaProvider::CDText, &responses.Candidates.CDTextMeta},
+             {MetaProvider::Corrivex, &responses.Candidates.CorrivexMeta},
+             {MetaProvider::GD3, &responses.Candidates.GD3Meta},
+             {MetaProvider::BarCode, &responses.BarCodeMeta},
+             {MetaProvider::ISRC, &responses.CodesMeta}}};
+}
+
+// Returns whether a provider has failed that has priority over all those that found something.
+bool HasBestProviderFailed(const ProviderResponses &responses)
+{
+    for (const auto &[name, tracks] : ListByPriority(responses))
+        if (!tracks->empty() || responses.Unavailable.Find(name))
+            return tracks->empty();
+    return false;
+}
+
 // Returns the merged tags and cover, with the rules of the profile applied. There are no
 // tracks if nothing was found.
 DiscMetadata MergeResponses(ProviderResponses responses, const XStr &profileKey, bool byMajority)
 {
     RemoveArtistsFromGD3Titles(responses.Candidates.GD3Meta, profileKey);
-    const std::pair<const wchar_t *, const TrackTags *> byPriority[] = {
-        {MetaProvider::MusicBrainz, &responses.Candidates.MusicBrainzMeta},
-        {MetaProvider::Discogs, &responses.Candidates.DiscogsMeta},
-        {MetaProvider::Freedb, &responses.Candidates.FreedbMeta},
-        {MetaProvider::CDText, &responses.Candidates.CDTextMeta},
-        {MetaProvider::Corrivex, &responses.Candidates.CorrivexMeta},
-        {MetaProvider::GD3, &responses.Candidates.GD3Meta},
-        {MetaProvider::BarCode, &responses.BarCodeMeta},
-        {MetaProvider::ISRC, &responses.CodesMeta},
-    };
     std::vector<const TrackTags *> candidates;
     XStrList sources;
-    for (const auto &[name, tracks] : byPriority) {
+    for (const auto &[name, tracks] : ListByPriority(responses)) {
         if (tracks->empty())
             continue;
         candidates.push_back(tracks);
@@ -221,6 +242,7 @@ MetaLookupResult clMetaData::Lookup(const DiscRecord &disc, const MetaLookupSpec
     if (!result.WasFromCache) {
         ProviderResponses responses = QueryProviders(disc, spec, providers, metadata, status, abort);
         result.Failures = responses.Failures;
+        const bool hasBestFailed = HasBestProviderFailed(responses);
         DiscMetadata found = MergeResponses(std::move(responses), spec.ProfileKey, lists.IntelligentLookup);
         // ISRC and UPC alone only count as a result if that provider was requested by name, and then they do
         // not remove existing text.
@@ -229,7 +251,8 @@ MetaLookupResult clMetaData::Lookup(const DiscRecord &disc, const MetaLookupSpec
             return result;
         if (!spec.Forced && hasNames)
             RemoveUneditedCDText(metadata, spec.ProfileKey);
-        const ExistingText existing = ExistingTextFor(spec);
+        const ExistingText existing = hasBestFailed ? ExistingText::Kept : ExistingTextFor(spec);
+        result.OnlyFilledGaps = existing != ExistingTextFor(spec);
         ApplyFound(disc, std::move(found), hasNames ? existing : std::max(existing, ExistingText::Replaced),
                    metadata);
     }

@@ -39,6 +39,9 @@ struct MetaLookupStatus {
 struct MetaLookupResult {
     bool Found = false;   // if not, the metadata is unchanged
     bool WasFromCache = false;
+    // Existing text was kept, although it was to be replaced, because a better provider than those that
+    // answered has failed.
+    bool OnlyFilledGaps = false;
     XStrList Failures;   // "MusicBrainz: network timeout"; also reported by OnStatus
 };
 

@@ -18,6 +18,7 @@ public:
     {
         requests_.OnFailure = [this](const XStr &name, const XStr &reason) {
             responses_.Failures.Add(name + L": " + CleanText(reason));
+            responses_.Unavailable.Add(name);
         };
     }
 

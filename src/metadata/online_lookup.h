@@ -6,8 +6,9 @@
 struct ProviderResponses {
     STIntelMetas Candidates;
     TrackTags BarCodeMeta;
-    TrackTags CodesMeta;   // from "CD-ISRC"
-    XStrList Failures;
+    TrackTags CodesMeta;    // from "CD-ISRC"
+    XStrList Failures;      // as in MetaLookupResult
+    XStrList Unavailable;   // the names of the providers that failed
 };
 
 // Queries the online ones among the providers in parallel, and downloads the cover of the found release.

@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <cmath>
+#include <system_error>
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
@@ -17,7 +18,7 @@ constexpr size_t MaxWriteSize = 16384;
 
 static network_error SystemError(int number)
 {
-    return network_error("network error (" + std::to_string(number) + ")");
+    return network_error(std::system_category().message(number));   // "Connection refused"
 }
 
 static network_error_connect ConnectError(const network_error &cause)

@@ -76,7 +76,7 @@ std::vector<resolvedAddress> resolveAddresses(const std::string &host, const std
         if (!result.Addresses.empty())
             return std::move(result.Addresses);
         if (result.Status != EAI_AGAIN)
-            throw network_error();
+            throw network_error("the server '" + name + "' is unknown");
         if (timeout >= 0 && watch.elapsed() > timeout)
             throw network_error_timeout();
         abortableSleep(timeout >= 0 && timeout <= 1 ? 0.001 : 0.5);

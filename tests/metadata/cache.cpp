@@ -38,6 +38,12 @@ TEST_F(Cache, StoresNoBlankMetadataAndNoRipResults)
     EXPECT_TRUE(SaveCachedMetadata(disc, metadata));
     EXPECT_FALSE(LoadCachedMetadata(disc));
 
+    // What the user typed for an unknown disc is kept, too.
+    metadata.Tracks[1].SetValue(L"Album", L"Typed");
+    EXPECT_TRUE(SaveCachedMetadata(disc, metadata));
+    EXPECT_EQ(LoadCachedMetadata(disc).value().Tracks.at(1).GetValue(L"Album"), L"Typed");
+
+    metadata.Tracks[1].RemoveByName(L"Album");
     metadata.Tracks[1].SetValue(L"Title", L"First");
     EXPECT_TRUE(SaveCachedMetadata(disc, metadata));
     disc.Tracks.erase(disc.Tracks.begin());   // as if the hidden track was disabled

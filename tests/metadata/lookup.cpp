@@ -202,6 +202,27 @@ TEST_F(Lookups, TimeOutAndFailWithoutANetwork)
     EXPECT_TRUE(result.Failures.Find(L"MusicBrainz: network timeout"));
 }
 
+TEST_F(Lookups, ReplaceNothingIfTheBestProviderFailed)
+{
+    AddCDText();
+    XRegistry::SetString(L"127.0.0.1:1", L"CD-CDDBServer2");
+    for (const bool isOnline : {true, false}) {
+        XRegistry::SetDWORD(isOnline ? 0 : 1, L"NoInternetForDB");
+        server.SetReply("/ws/2/", HttpReply(500));
+        metadata.Tracks = {{0, {{L"Title", L"Typed", {}}}}};
+        const MetaLookupResult result = Lookup({.Forced = true});
+        EXPECT_TRUE(result.Found && result.OnlyFilledGaps && !result.Failures.IsEmpty());
+        EXPECT_EQ(Field(0, L"Title"), L"Typed");
+        EXPECT_EQ(Field(1, L"Title"), L"TWO");
+    }
+    // A failure of a provider with less priority makes no difference.
+    XRegistry::SetDWORD(0, L"NoInternetForDB");
+    server.AddAlbum(disc, {});
+    server.SetReply("/ws/2/", HttpReply(404));
+    EXPECT_FALSE(Lookup({.Forced = true}).OnlyFilledGaps);
+    EXPECT_EQ(Field(0, L"Title"), L"Song 1");
+}
+
 TEST_F(Lookups, KeepReceivedResultsWhenAborted)
 {
     AddFreedbEntry();

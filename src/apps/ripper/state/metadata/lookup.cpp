@@ -85,7 +85,8 @@ void MetadataLookup::start(MetaLookupSpec spec)
         run->result =
             copy->getMetaWith(run->spec, {onStatus, [run] { run->haveAnyMeta = true; }}, &run->abort);
         copy->stampCustomMetaWithProfile(profile);
-        run->needsProviders = run->spec.Instant && !run->result.WasFromCache && copy->shouldAutoGetMeta();
+        run->needsProviders = run->spec.Instant && copy->shouldAutoGetMeta() &&
+                              (!run->result.WasFromCache || copy->isMetaBlank());
         run->found = copy->takeMetadata();
         return [this, run] {
             if (run == currentRun_)
@@ -121,19 +122,29 @@ void MetadataLookup::finish(Run &run)
         followUp(run);
 }
 
+bool MetadataLookup::shouldSearchManually() const
+{
+    return disc_.trackList()->isMetaBlank() && QXGlobalOptions::allowInternetAccess() &&
+           !XRegistry::GetDWORD(noManualSearchSetting);
+}
+
 void MetadataLookup::followUp(const Run &run)
 {
-    const bool isBlank = disc_.trackList()->isMetaBlank();
+    const QString failures = toQ(run.result.Failures.Join(L"\n"));
+    const auto showResult = [&](const char *text) {
+        prompts_.showMessage(failures.isEmpty() ? text : text + ("\n\n" + failures), 0);
+    };
     const bool isRefresh = run.spec.Forced && run.spec.Provider.IsEmpty();
     if (!run.spec.Forced) {
-        if (isBlank && QXGlobalOptions::allowInternetAccess() && !XRegistry::GetDWORD(noManualSearchSetting))
-            Q_EMIT manualSearchRequested();
+        if (shouldSearchManually())
+            Q_EMIT manualSearchRequested(failures);
     } else if (!run.result.Found) {
-        QStringList lines = {"No metadata was found. The disc keeps what it had."};
-        if (!run.result.Failures.IsEmpty())
-            lines << toQ(run.result.Failures.Join(L"\n"));
-        prompts_.showMessage(lines.join("\n\n"), 0);
-    } else if (isRefresh && !isBlank && XRegistry::GetDWORD(alwaysReviewSetting)) {
+        showResult("No metadata was found. The disc keeps what it had.");
+    } else if (run.result.OnlyFilledGaps) {
+        showResult(
+            "The disc keeps its metadata, because a service could not be asked. Only missing fields were "
+            "filled in.");
+    } else if (isRefresh && !disc_.trackList()->isMetaBlank() && XRegistry::GetDWORD(alwaysReviewSetting)) {
         Q_EMIT reviewRequested();
     }
 }

@@ -25,6 +25,7 @@ public:
     // Returns whether internet access is allowed. If not, the user gets a message.
     bool requireInternet();
 
+    bool shouldSearchManually() const;   // the titles are unknown, and the user wants to search for them
     bool isRunning() const { return currentRun_ != nullptr; }
     const QString &progressText() const { return progressText_; }
     int progressPercent() const { return progressPercent_; }
@@ -32,7 +33,7 @@ public:
 Q_SIGNALS:
     void runningChanged();
     void progressChanged();
-    void manualSearchRequested();
+    void manualSearchRequested(const QString &failures);   // lists the providers that could not be asked
     void reviewRequested();
 
 private:

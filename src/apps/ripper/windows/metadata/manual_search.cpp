@@ -16,6 +16,8 @@
 #include <QProgressBar>
 #include <QStandardItemModel>
 
+static constexpr const char *SearchHint = "Type the artist or the album, then press Search";
+
 static QString countText(size_t count, const char *noun)
 {
     return QString("%1 %2%3").arg(count).arg(noun, count == 1 ? "" : "s");
@@ -73,7 +75,7 @@ QWidget *CDRipperMetaManualSearch::makeResultList()
     for (const int width : {54, 76, 124, 84})
         resultList_->setColumnWidth(++column, scaled(width));
     resultList_->setStretchColumn(0);
-    resultList_->setEmptyMessage("search", "Type the artist or the album, then press Search");
+    resultList_->setEmptyMessage("search", SearchHint);
     connect(resultList_->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             &CDRipperMetaManualSearch::loadSelectedRelease);
     connect(resultList_, &ZKTTableView::returnPressed, this, &CDRipperMetaManualSearch::apply);
@@ -106,6 +108,14 @@ QWidget *CDRipperMetaManualSearch::makeFooter()
     footer->buttons()->addButton(apply_, QDialogButtonBox::AcceptRole);
     progress_->hide();
     return footer;
+}
+
+void CDRipperMetaManualSearch::showFailures(const QString &lines)
+{
+    if (!lines.isEmpty())
+        resultList_->setEmptyMessage("exclamation-triangle-fill",
+                                     "The titles of this disc could not be looked up:\n" + lines + "\n\n" +
+                                         SearchHint);
 }
 
 void CDRipperMetaManualSearch::beginIn(ZKTPanelHostBase *host, std::function<void(int result)> handler)
