@@ -110,6 +110,35 @@ TEST_F(Editing, PastesCopiedMetadataOntoAnotherDisc)
     EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Comment"), L"one\n\ntwo");
 }
 
+TEST_F(Editing, RestoresWhatWasCopied)
+{
+    for (const wchar_t *album : {L"", L"X"}) {   // without fields of the album, the text starts with a track
+        setValues(
+            L"Album",
+            (XStr(album) + L"|" + album + L"|" + album + L"|" + album + L"|" + album + L"|" + album).c_str());
+        setValues(L"Title", L"a|b : c|d - e|4|5|6");
+        setValues(L"Artist", L"A|B|A|A|A|A");
+        setValues(L"Composer", L"Bach||Mozart|Bach|Bach|Bach");
+        setValues(L"Genre", L"Rock|Pop|Rock|Rock|Rock|Rock");
+        setValues(L"Rating", L"7||10|2|2|2");
+        disc.setChecks([](size_t index, const TrackInfo &) { return index != 5; });
+        const XStr text = copyMetadata(disc, {TrackColumn::Check, TrackColumn::Title});
+        const std::vector fields = {L"Album", L"Title", L"Artist", L"Composer", L"Genre", L"Rating"};
+        std::vector<XStr> before, after;
+        for (const wchar_t *field : fields)
+            before.push_back(values(field));
+        pasteMetadata(disc, text);
+        for (const wchar_t *field : fields)
+            after.push_back(values(field));
+        EXPECT_EQ(after, before);
+        setValues(L"Composer", L"x|x|x|x|x");
+        setValues(L"Title", L"x|x|x|x|x");
+        pasteMetadata(disc, text);
+        EXPECT_EQ(values(L"Composer"), before[3]);
+        EXPECT_EQ(values(L"Title"), before[1]);
+    }
+}
+
 TEST_F(Editing, PastesOneLineForEachCheckedTrack)
 {
     disc.setChecks([](size_t index, const TrackInfo &) { return index != 1; });
@@ -127,6 +156,11 @@ TEST_F(Editing, DetectsArtistsInTitlesAndSwapsThem)
     swapArtistAndTitle(disc);
     EXPECT_EQ(values(L"Title"), L"x|y|data");
     EXPECT_EQ(values(L"Artist"), L"A|B|");
+
+    setValues(L"Title", L"Song - Live / Anna|Other - Live / Bob");
+    detectArtistsInTitles(disc);
+    EXPECT_EQ(values(L"Title"), L"Song - Live|Other - Live|data");
+    EXPECT_EQ(values(L"Artist"), L"Anna|Bob|");
 }
 
 TEST(TextTools, CapitalizeOnlyHumanReadableFields)

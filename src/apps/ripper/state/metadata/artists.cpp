@@ -43,6 +43,7 @@ void detectArtistsInTitles(ShownDisc &disc)
             if (std::ranges::adjacent_find(audio, differ) != audio.end())
                 for (const size_t index : audio)
                     tags[index].SetValue(L"Compilation", L"1");
+            return;   // what is left of the titles may contain the next separator, as in "Song - Live"
         }
     });
 }

@@ -4,12 +4,15 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <optional>
 
 namespace
 {
 
 constexpr const wchar_t *AlbumFields[] = {L"Album Artist", L"Album", L"Disc",        L"Year",   L"Genre",
                                           L"Composer",     L"Style", L"Compilation", L"Comment"};
+constexpr std::wstring_view TrackFields[] = {L"Title", L"Artist", L"Rating"};
 
 // Line breaks are replaced: an empty line would end the paragraph, and a second line would be read as another
 // field.
@@ -56,7 +59,7 @@ std::vector<XStrList> splitParagraphs(const XStrList &lines)
     return paragraphs;
 }
 
-XStr pastedValue(const XStrList &paragraph, const XStr &field)
+std::optional<XStr> pastedValue(const XStrList &paragraph, const XStr &field)
 {
     for (XStr line : paragraph) {
         if (line.ReplacePrefix(field + L" : ", L"")) {
@@ -80,27 +83,53 @@ XStr ratingFromStars(const XStr &stars)
                            : XStr::FromInt64(std::lround(std::clamp(ParseDouble(stars) * 2, 0.0, 10.0)));
 }
 
+bool isLabelled(const XStr &firstLine)
+{
+    const auto startsLine = [&](const wchar_t *label) {
+        return firstLine.StartsWith(XStr(label) + L" :", true);
+    };
+    return std::ranges::any_of(AlbumFields, startsLine) || startsLine(L"Track") || startsLine(L"Title");
+}
+
+// Returns the paragraph of each checked track. Numbers that are missing follow the previous one.
+std::map<size_t, XStrList> findTrackParagraphs(const ShownDisc &disc, const std::vector<XStrList> &paragraphs)
+{
+    std::map<size_t, XStrList> found;
+    int64_t number = 0;
+    for (const XStrList &paragraph : paragraphs) {
+        if (pastedValue(paragraph, L"Title").value_or(XStr()).IsEmpty())
+            continue;
+        const std::optional<XStr> given = pastedValue(paragraph, L"Track");
+        number = given ? given->ToInt64() : number + 1;
+        for (const size_t index : disc.checkedTracks())
+            if (disc.tracks()[index].number + disc.trackNumberOffset() == number)
+                found[index] = paragraph;
+    }
+    return found;
+}
+
 void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraphs, TrackTags &tags)
 {
-    int64_t number = 0;
-    for (size_t i = 1; i < paragraphs.size(); ++i) {
-        const auto value = [&](const wchar_t *field) { return pastedValue(paragraphs[i], field); };
-        if (value(L"Title").IsEmpty())
-            continue;
-        number = value(L"Track").IsEmpty() ? number + 1 : value(L"Track").ToInt64();
-        for (const size_t index : disc.checkedTracks()) {
-            if (disc.tracks()[index].number + disc.trackNumberOffset() != number)
-                continue;
-            replaceField(tags[index], L"Title", value(L"Title"));
-            // The artist is missing if its column was not visible when the text was copied.
-            if (!value(L"Artist").IsEmpty())
-                replaceField(tags[index], L"Artist", value(L"Artist"));
-            replaceField(tags[index], L"Rating", ratingFromStars(value(L"Rating")));
+    const std::map<size_t, XStrList> byTrack = findTrackParagraphs(disc, paragraphs);
+    const bool startsWithAlbum = !pastedValue(paragraphs[0], L"Title");
+    const XStrList album = startsWithAlbum ? paragraphs[0] : XStrList();
+    for (size_t index = 0; index < tags.size(); ++index) {
+        const auto own = byTrack.find(index);
+        const auto ownValue = [&](const XStr &field) {
+            return own == byTrack.end() ? std::nullopt : pastedValue(own->second, field);
+        };
+        for (const wchar_t *field : AlbumFields) {
+            const std::optional<XStr> value = ownValue(field) ? ownValue(field) : pastedValue(album, field);
+            // If the tracks have different values, those of tracks that were not copied are unknown.
+            const bool differs = std::ranges::any_of(
+                byTrack, [&](const auto &track) { return pastedValue(track.second, field).has_value(); });
+            if (value || own != byTrack.end() || !differs)
+                replaceField(tags[index], field, value.value_or(XStr()));
         }
+        for (const std::wstring_view field : TrackFields)
+            if (const std::optional<XStr> value = ownValue(XStr(field)))
+                replaceField(tags[index], XStr(field), field == L"Rating" ? ratingFromStars(*value) : *value);
     }
-    for (NTag &tag : tags)
-        for (const wchar_t *field : AlbumFields)
-            replaceField(tag, field, pastedValue(paragraphs[0], field));
 }
 
 void pasteSimple(const ShownDisc &disc, const XStrList &lines, TrackTags &tags)
@@ -125,9 +154,22 @@ XStr copyMetadata(const ShownDisc &disc, const std::vector<TrackColumn> &columns
     if (disc.checkedTracks().empty())
         return {};
     XStr text;
-    const NTag &album = disc.tracks()[disc.withoutExtraTracks(disc.allTracks())[0]].tags;
-    for (const wchar_t *field : AlbumFields)
-        text += labelledLine(field, toEditingForm(field, album.GetValue(field)));
+    XStrList trackFields;   // the fields that each track needs, even if their columns are hidden
+    for (const std::wstring_view field : TrackFields)
+        trackFields.Add(XStr(field));
+    const std::vector<size_t> regular = disc.withoutExtraTracks(disc.allTracks());
+    const auto valueOf = [&](size_t index, const XStr &field) {
+        return disc.tracks()[index].tags.GetValue(field);
+    };
+    for (const wchar_t *field : AlbumFields) {
+        const XStr value = valueOf(regular[0], field);
+        if (std::ranges::all_of(regular, [&](size_t index) { return valueOf(index, field) == value; }))
+            text += labelledLine(field, toEditingForm(field, value));
+        else
+            trackFields.Add(field);
+    }
+    for (const TrackColumn column : columns)
+        trackFields.RemoveAll(CDRipperColumns::describe(column).title);
     text = text.Mid(2);
     for (const TrackInfo &track : disc.tracks()) {
         if (!track.isAudio || !track.checked)
@@ -137,6 +179,10 @@ XStr copyMetadata(const ShownDisc &disc, const std::vector<TrackColumn> &columns
             text += labelledLine(column == TrackColumn::Check ? L"Track"
                                                               : CDRipperColumns::describe(column).title,
                                  copiedValue(track, column, disc.trackNumberOffset()));
+        for (const XStr &field : trackFields)
+            text +=
+                labelledLine(field, field == L"Rating" ? copiedValue(track, TrackColumn::Rating, 0)
+                                                       : toEditingForm(field, track.tags.GetValue(field)));
     }
     return text;
 }
@@ -145,11 +191,12 @@ void pasteMetadata(ShownDisc &disc, const XStr &text)
 {
     XStrList lines;
     SplitTextLines(text, lines);
-    if (disc.checkedTracks().empty() || lines.IsEmpty())
+    const std::vector<XStrList> paragraphs = splitParagraphs(lines);
+    if (disc.checkedTracks().empty() || paragraphs.empty())
         return;
     disc.editTags([&](TrackTags &tags) {
-        if (lines[0].StartsWith(L"Album Artist :", true) || lines[0].StartsWith(L"Album :", true))
-            pasteLabelled(disc, splitParagraphs(lines), tags);
+        if (isLabelled(paragraphs[0][0]))
+            pasteLabelled(disc, paragraphs, tags);
         else
             pasteSimple(disc, lines, tags);
     });
