@@ -332,7 +332,7 @@ void ConversionRun::FinishEntry(Pass &pass, size_t encoder, size_t index, bool c
         weightDone_ += progress_.Pass == 0 ? WeightOf(entry) : 0;
         ++progress_.FilesDone;
         progress_.LengthDoneMs += progress_.Encoders[encoder].LengthMs;
-        progress_.Encoders[encoder] = {};
+        progress_.Encoders[encoder] = {.PercentDone = 100};   // the bar stays full until the next file
     });
 }
 

@@ -3,11 +3,16 @@
 #include "core/settings/settings.h"
 #include "naming/file_naming.h"
 
-// Each application has its own settings, and its own name for this one.
+static const wchar_t *settingOfApplication = L"zKTFileNameChrReplace";
+
+void SetFileNameReplacementSetting(const wchar_t *name)
+{
+    settingOfApplication = name;
+}
+
 XStr FileNameReplacement()
 {
-    for (const wchar_t *name :
-         {L"FileNameChrReplace", L"zKTFileNameChrReplace", L"CDRipperFileNameChrReplace"})
+    for (const wchar_t *name : {L"FileNameChrReplace", settingOfApplication})
         if (XStr pairs = XRegistry::GetString(name); !pairs.IsEmpty())
             return pairs;
     return ZKTFileNaming::defaultReplacement;

@@ -49,6 +49,10 @@ TEST_F(Disc, EndsAudioBeforeTrailingDataTracks)
     EXPECT_THAT(Describe(*ReadDisc()),
                 ElementsAre("0/2:0-300", "1/2:300-450 x", "2/2:450-600 x", "3/2:750-900 data"));
 
+    disc.Tracks = {{.IsData = true}, {}, {}};
+    Insert();
+    EXPECT_THAT(Describe(*ReadDisc()), ElementsAre("1/3:0-150 data", "2/3:150-300 x", "3/3:300-450 x"));
+
     disc.Tracks = {{.Gap = 299}, {}, {.IsData = true}};
     disc.LastTrackIsSecondSession = true;
     Insert();

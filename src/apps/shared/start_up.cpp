@@ -10,6 +10,7 @@
 #include "core/settings/global_options.h"
 #include "core/settings/settings.h"
 #include "engine/worker/job.h"
+#include "naming/replacement.h"
 
 #include <algorithm>
 #include <csignal>
@@ -103,6 +104,7 @@ std::optional<int> RunWithoutWindow(int argc, char **argv, const ApplicationIden
 {
     RememberOwnPath();
     SetAppName(identity.DisplayName);
+    SetFileNameReplacementSetting(identity.FileNameReplacementSetting);
     HandleVersionQueryArgs(argc, argv);
     // A worker that was started in a terminal stores counters in this folder. A folder that starts with the
     // settings of another one is not created here, because PrepareWindowProcess copies them only if the
@@ -161,6 +163,7 @@ void PrepareWindowProcess(const ApplicationIdentity &identity)
     signal(SIGXFSZ, SIG_IGN);
     RaiseOpenFileLimit();
     SetAppName(identity.DisplayName);
+    SetFileNameReplacementSetting(identity.FileNameReplacementSetting);
     const bool isNew = !FileExists(GetAppDataSubfolder(identity.Folder));
     SetAppFolder(identity.Folder, true);
     if (isNew && identity.SeedFolder)

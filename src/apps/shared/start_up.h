@@ -8,6 +8,8 @@
 struct ApplicationIdentity {
     const wchar_t *Folder;   // the name of the application's support folder
     const wchar_t *DisplayName;
+    // The characters that are not wanted in file names, and their replacements.
+    const wchar_t *FileNameReplacementSetting;
     std::string_view WindowOption;         // the only option of the window program
     std::string_view Usage;                // what --help prints
     bool HasTestVectors = false;           // the self-test also runs a script on a folder of test files
@@ -16,6 +18,7 @@ struct ApplicationIdentity {
 constexpr ApplicationIdentity ConverterIdentity = {
     .Folder = L"Vellumsong",
     .DisplayName = L"Vellumsong Music Converter",
+    .FileNameReplacementSetting = L"zKTFileNameChrReplace",
     .WindowOption = "--edit-tags",
     .Usage =
         "Usage: vellumsong-converter [FILE | FOLDER | ADDRESS]...\n"
@@ -27,6 +30,7 @@ constexpr ApplicationIdentity ConverterIdentity = {
 constexpr ApplicationIdentity RipperIdentity = {
     .Folder = L"Qxripper",
     .DisplayName = L"Vellumsong CD Ripper",
+    .FileNameReplacementSetting = L"CDRipperFileNameChrReplace",
     .WindowOption = "--multirip",
     .Usage = "Usage: vellumsong-ripper [--multirip]\n"
              "Copies audio CDs to files. --multirip uses several drives at the same time.\n",

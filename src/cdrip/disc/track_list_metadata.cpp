@@ -115,7 +115,9 @@ bool CDDATrackList::saveMeta() const
 
 bool CDDATrackList::updateMetaReadyForRipProfile(const XStr &profileName)
 {
-    const int count = ripAsOne_ ? 1 : CountAudioTracks(tocs_.CDTocRawLBA);
+    // On a disc that starts with a data track, the last of four audio tracks is number 5.
+    const auto last = std::ranges::find_if(tracks_.rbegin(), tracks_.rend(), &CDDATrack::isAudio);
+    const int count = last == tracks_.rend() ? 0 : (*last)->number();
     const XStr compilation = isThisCDCompilation() ? L"1" : L"";
     bool changed = false;
     for (const auto &track : tracks_) {

@@ -53,6 +53,19 @@ QString headerDetail(const ZKTStatusLogEntry &entry)
     return details.join(", ");
 }
 
+constexpr int CopiedTextRole = Qt::UserRole;
+
+// Unlike the list, the copied text also names the kind of the messages and the output.
+QString copiedHeader(const ZKTStatusLogEntry &entry, bool isError)
+{
+    const XStr &source = entry.source2.urlPerceived();
+    if (source.IsEmpty())
+        return headerText(entry, isError);
+    const QString text = QString("%1 converting to %2, '%3'")
+                             .arg(isError ? "Error" : "Information", toQ(entry.encoderName), toQ(source));
+    return hasOutput(entry) ? text + " to '" + toQ(entry.fnTo) + '\'' : text;
+}
+
 QStandardItem *makeItem(const ZKTStatusLogEntry &entry, bool isError)
 {
     const QString text = headerText(entry, isError), detail = headerDetail(entry);
@@ -60,6 +73,7 @@ QStandardItem *makeItem(const ZKTStatusLogEntry &entry, bool isError)
     item->setEditable(false);
     item->setData(true, BoldRole);
     item->setData(detail, DetailRole);
+    item->setData(copiedHeader(entry, isError), CopiedTextRole);
     item->setData(QString(text + ' ' + detail).trimmed(), Qt::AccessibleTextRole);
     if (hasOutput(entry))
         item->setToolTip(toQ(entry.source2.urlPerceived() + L"\nto " + entry.fnTo));
@@ -68,6 +82,7 @@ QStandardItem *makeItem(const ZKTStatusLogEntry &entry, bool isError)
     for (const XStr &line : entry.entries) {
         auto *message = new QStandardItem(toQ(WithoutFunctionName(line)));
         message->setEditable(false);
+        message->setData("   " + message->text(), CopiedTextRole);
         item->appendRow(message);
     }
     return item;
@@ -77,16 +92,15 @@ void copyLines(const QTreeView *list, bool onlySelected)
 {
     const QAbstractItemModel *model = list->model();
     QStringList lines;
-    const auto add = [&](const QModelIndex &index, const char *indent) {
+    const auto add = [&](const QModelIndex &index) {
         if (!onlySelected || list->selectionModel()->isSelected(index))
-            lines.append(indent +
-                         (index.data().toString() + ' ' + index.data(DetailRole).toString()).trimmed());
+            lines.append(index.data(CopiedTextRole).toString());
     };
     for (int file = 0; file < model->rowCount(); ++file) {
         const QModelIndex header = model->index(file, 0);
-        add(header, "");
+        add(header);
         for (int line = 0; line < model->rowCount(header); ++line)
-            add(model->index(line, 0, header), "   ");
+            add(model->index(line, 0, header));
     }
     QGuiApplication::clipboard()->setText(lines.join('\n'));
 }

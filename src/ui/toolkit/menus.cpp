@@ -56,6 +56,13 @@ void openPreferences(ZKTPanelHostBase *host)
 
 }   // namespace
 
+void enableInMenu(QMenu *menu, QAction *action, std::function<bool()> condition)
+{
+    QObject::connect(menu, &QMenu::aboutToShow, action,
+                     [=, condition = std::move(condition)] { action->setEnabled(condition()); });
+    QObject::connect(menu, &QMenu::aboutToHide, action, [=] { action->setEnabled(true); });
+}
+
 void fillMenuBar(ZKTPanelHostBase *host)
 {
     QMenu *const file = host->menuBar()->addMenu("&File");
@@ -70,8 +77,10 @@ void fillMenuBar(ZKTPanelHostBase *host)
     QMenu *const edit = host->menuBar()->addMenu("&Edit");
     addTextCommands(edit);
     edit->addSeparator();
-    addCommand(edit, "preferences", "Pre&ferences...", Qt::CTRL | Qt::Key_Comma,
-               [host] { openPreferences(host); });
+    QAction *const preferences = addCommand(edit, "preferences", "Pre&ferences...", Qt::CTRL | Qt::Key_Comma,
+                                            [host] { openPreferences(host); });
+    enableInMenu(edit, preferences,
+                 [host] { return !host->currentPanel() || host->currentPanel()->panelAllowsPreferences(); });
 
     QMenu *const help = host->menuBar()->addMenu("&Help");
     host->addAction(addCommand(help, "userGuide", "&User Guide", Qt::Key_F1, [host] { host->showHelp(); }));

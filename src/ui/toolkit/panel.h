@@ -43,10 +43,12 @@ public:
     virtual bool panelShouldClose() { return true; }
     virtual void panelWillClose() {}   // before another panel replaces it, or the window closes
     virtual void panelCancel() {}      // Escape
+    virtual void panelWindowDidBecomeKey() {}
     virtual void panelWindowDidResignKey() {}
 
     // For "Preferences" in the Edit menu.
     virtual bool panelCanConfigure() const { return false; }
+    virtual bool panelAllowsPreferences() const { return true; }
     virtual void panelConfigure() {}
 
     // For files and URLs that are dropped on the window, unless a control accepts them.

@@ -233,6 +233,8 @@ bool ZKTPanelHostBase::event(QEvent *event)
 {
     if (event->type() == QEvent::WindowDeactivate && current_)
         current_->panelWindowDidResignKey();
+    if (event->type() == QEvent::WindowActivate && current_)
+        current_->panelWindowDidBecomeKey();
     return QMainWindow::event(event);
 }
 

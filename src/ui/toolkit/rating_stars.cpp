@@ -13,6 +13,7 @@
 namespace
 {
 
+constexpr double starsBelowTextOpacity = 0.3;
 constexpr int StarCount = 5;
 constexpr double MaxRating = 10;
 
@@ -88,6 +89,11 @@ void QXRatingStarsCtrl::setSummary(bool summary)
 void QXRatingStarsCtrl::paintEvent(QPaintEvent *)
 {
     QPainter painter(this);
+    if (summary_) {
+        painter.setOpacity(starsBelowTextOpacity);
+        paintRatingStars(painter, rect(), 0, palette());
+        painter.setOpacity(1);
+    }
     if (summary_ || rating_ <= 0) {
         painter.setPen(toneColor(summary_ ? Tone::Normal : Tone::Disabled, palette()));
         painter.drawText(rect(), Qt::AlignCenter, summary_ ? "Rate All" : "Not Rated");
@@ -130,11 +136,18 @@ void RatingDelegate::paint(QPainter *painter, const QStyleOptionViewItem &option
                            const QModelIndex &index) const
 {
     const QVariant rating = index.data(Qt::EditRole);
-    // A text, such as "Rate All", is shown instead of the stars.
-    if (!rating.isValid() || index.data(Qt::DisplayRole).typeId() == QMetaType::QString)
+    if (!rating.isValid())
         return ItemDelegate::paint(painter, option, index);
     paintBackground(painter, option);
+    const QString text = index.data(Qt::DisplayRole).toString();   // "Rate All", over empty stars
+    painter->save();
+    painter->setOpacity(text.isEmpty() ? 1 : starsBelowTextOpacity);
     paintRatingStars(*painter, option.rect, rating.toDouble(), option.palette);
+    painter->setOpacity(1);
+    painter->setFont(index.data(BoldRole).toBool() ? boldFont() : option.font);
+    painter->setPen(toneColor(Tone::Normal, option.palette));
+    painter->drawText(option.rect, Qt::AlignCenter, text);
+    painter->restore();
 }
 
 QSize RatingDelegate::sizeHint(const QStyleOptionViewItem &, const QModelIndex &) const

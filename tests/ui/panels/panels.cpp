@@ -79,9 +79,11 @@ TEST_F(Panels, StatusLogCopiesMessagesAndReconvertsFailedFiles)
     checkLooks(log->host(), "status-log");
 
     click(log.get(), "copy");
-    EXPECT_EQ(clipboard(), "Nine Bells.flac in /music, to mp3 (Lame)\n   Disk full.\n"
-                           "Nine Bells.flac in /music, to Test Conversion\n   Bad frame.\n"
-                           "Errors of the whole batch\n   Could not start the player.");
+    EXPECT_EQ(clipboard(),
+              "Error converting to mp3 (Lame), '/music/Nine Bells.flac' to '/out/Nine Bells.mp3'\n"
+              "   Disk full.\n"
+              "Error converting to Test Conversion, '/music/Nine Bells.flac'\n   Bad frame.\n"
+              "Errors of the whole batch\n   Could not start the player.");
     auto *errors = find<QTreeView>(log.get(), "errors");
     errors->setCurrentIndex(errors->model()->index(0, 0, errors->model()->index(1, 0)));
     QTest::keySequence(errors, QKeySequence::Copy);

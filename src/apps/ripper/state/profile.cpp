@@ -81,6 +81,11 @@ bool CDRipperProfile::deleteProfile() const
     return XRegistry::DeleteKey(SettingsHive, profilesKey().c_str(), name_);
 }
 
+bool CDRipperProfile::exists() const
+{
+    return storedNames().Find(name_, true);
+}
+
 XStr CDRipperProfile::registryKey() const
 {
     return GetRipperProfileKey(name_);

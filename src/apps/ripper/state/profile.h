@@ -26,6 +26,7 @@ public:
     // Returns nothing if the name is blank, contains a backslash or is already used (ignoring case).
     static std::optional<CDRipperProfile> create(const XStr &name, const std::optional<XStr> &copyFrom);
     bool deleteProfile() const;
+    bool exists() const;   // false if another window has deleted it
 
     const XStr &profileName() const { return name_; }
     XStr registryKey() const;

@@ -107,6 +107,17 @@ void ProfileSettings::deleteProfile()
         emitChanged(false);
 }
 
+bool ProfileSettings::checkProfile()
+{
+    if (profile_.exists())
+        return true;
+    const QString deleted = toQ(profile_.profileName());
+    profile_ = CDRipperProfile::currentProfile();
+    reload();
+    Q_EMIT profileWasDeleted(deleted);
+    return false;
+}
+
 void ProfileSettings::setEncoderName(const XStr &name)
 {
     const bool stored = profile_.setEncoderName(name);

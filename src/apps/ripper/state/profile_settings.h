@@ -20,6 +20,9 @@ public:
     void setProfileName(const XStr &name);   // ignores unknown names
     void createProfile(const XStr &name, bool copyCurrent);
     void deleteProfile();   // deletes the current profile unless it is the only one
+    // Changes to another profile and returns false if another window has deleted the current one. Otherwise,
+    // the next setting would create it again with nothing else in it.
+    bool checkProfile();
 
     void setEncoderName(const XStr &name);
     void setEncoderArgs(const QXEncoderArgs &args);
@@ -45,8 +48,9 @@ public:
 
 Q_SIGNALS:
     void profileChanged();
-    void encoderChanged();   // also emitted when the profile changes
-    void changed();          // emitted after every change, including the two above
+    void profileWasDeleted(const QString &name);   // by another window
+    void encoderChanged();                         // also emitted when the profile changes
+    void changed();                                // emitted after every change, including the two above
     void storingFailed();
 
 private:

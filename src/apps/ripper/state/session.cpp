@@ -1,5 +1,7 @@
 #include "apps/ripper/state/session.h"
 
+#include "ui/models/text.h"
+
 RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
     : lookup(disc, settings, prompts), worker(disc, prompts), prompts_(prompts),
       fixedDrive_(std::move(fixedDrive))
@@ -7,7 +9,8 @@ RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
     connect(&drives_, &WatchedDrives::changed, this, &RipperSession::refreshDiscs);
     connect(&disc, &ShownDisc::trackListChanged, this, &RipperSession::changed);
     connect(&lookup, &MetadataLookup::runningChanged, this, [this] {
-        const bool startsRip = !lookup.isRunning() && isRipPending();
+        // Without titles, the search opens instead, so that no disc gets the name "Track 1" unseen.
+        const bool startsRip = !lookup.isRunning() && isRipPending() && !lookup.shouldSearchManually();
         if (!lookup.isRunning())
             discToRip_.reset();
         Q_EMIT changed();
@@ -21,6 +24,12 @@ RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
     });
     connect(&settings, &ProfileSettings::storingFailed, this,
             [this] { prompts_.showMessage("The settings could not be stored.", 0); });
+    connect(&settings, &ProfileSettings::profileWasDeleted, this, [this](const QString &name) {
+        prompts_.showMessage(
+            QString("The profile '%1' was deleted in another window. This window now uses '%2'.")
+                .arg(name, toQ(settings.profile().profileName())),
+            0);
+    });
     connect(&preview, &RangePreview::failed, this,
             [this](const QString &reason) { prompts_.showMessage(reason, 0); });
 }
@@ -100,7 +109,7 @@ void RipperSession::beginRip()
         discToRip_ = disc.trackList();
         Q_EMIT changed();
     }
-    if (!canShowOptions())
+    if (!canShowOptions() || !settings.checkProfile())
         return;
     if (wholeDisc_ && drives_.isBusy(wholeDisc_->driveName()))
         return prompts_.showMessage("Another window is ripping this disc.", 0);

@@ -37,7 +37,7 @@ public:
     bool canShowOptions() const { return !isRipping() && !lookup.isRunning(); }
     // The same condition applies to refreshing the metadata and to playing.
     bool canRip() const { return disc.trackList() && canShowOptions(); }
-    void beginRip();   // if a lookup is running, the rip starts after it
+    void beginRip();   // if a lookup is running, the rip starts after it, provided that it finds titles
     // Whether the rip will start after the lookup.
     bool isRipPending() const { return disc.trackList() && discToRip_.lock() == disc.trackList(); }
     void cancelLookup();   // also cancels a rip that waits for the lookup

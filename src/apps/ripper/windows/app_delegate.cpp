@@ -4,6 +4,7 @@
 #include "apps/ripper/windows/multi_rip.h"
 #include "apps/ripper/windows/options/options.h"
 #include "ui/panels/stored_log.h"
+#include "ui/toolkit/menus.h"
 #include "ui/toolkit/panel_host.h"
 
 #include <QMenu>
@@ -29,7 +30,12 @@ void CDRipperAppDelegate::applicationWillTerminate()
 
 void CDRipperAppDelegate::fillFileMenu(QMenu *menu, ZKTPanelHostBase *host)
 {
-    menu->addAction("&Rip Audio CD", QKeySequence("Ctrl+R"), host, [host] { onRipAudioCD(host); });
+    QAction *const rip =
+        menu->addAction("&Rip Audio CD", QKeySequence("Ctrl+R"), host, [host] { onRipAudioCD(host); });
+    enableInMenu(menu, rip, [host] {
+        const CDRipperMainView *const view = mainViewOf(host);
+        return !view || !view->panelIsWorking();
+    });
     menu->addSeparator();
     menu->addAction("&New Window", QKeySequence::New, host, onNewWindow);
     menu->addAction("&Multi Drive Ripping...", host, onMultiRip);

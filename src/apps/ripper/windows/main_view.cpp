@@ -122,9 +122,9 @@ void CDRipperMainView::connectCommands()
     connect(&session_.disc, &ShownDisc::metaChanged, this,
             [this] { albumArt_->cdRipperArtworkChanged(session_.disc.firstTrackTags()); });
     connect(&session_.lookup, &MetadataLookup::reviewRequested, this, &CDRipperMainView::onReviewMetadata);
-    connect(&session_.lookup, &MetadataLookup::manualSearchRequested, this, [this] {
+    connect(&session_.lookup, &MetadataLookup::manualSearchRequested, this, [this](const QString &failures) {
         if (isInFront())
-            onManualSearch();
+            onManualSearch(failures);
     });
 }
 
@@ -144,6 +144,12 @@ void CDRipperMainView::panelWillClose()
     commitEdits();
     session_.preview.stop();
     session_.disc.saveMeta();
+}
+
+void CDRipperMainView::panelWindowDidBecomeKey()
+{
+    if (!session_.isRipping())
+        session_.settings.checkProfile();
 }
 
 void CDRipperMainView::commitEdits()
@@ -224,7 +230,7 @@ void CDRipperMainView::onReviewMetadata()
     });
 }
 
-void CDRipperMainView::onManualSearch()
+void CDRipperMainView::onManualSearch(const QString &failures)
 {
     commitEdits();
     if (!session_.canRip() || !session_.lookup.requireInternet())
@@ -232,6 +238,7 @@ void CDRipperMainView::onManualSearch()
     const CDDATrackList::Pointer disc = session_.disc.trackList();
     const auto search = std::make_shared<CDRipperMetaManualSearch>(disc->discRecord(), disc->metadata(),
                                                                    session_.settings.profile().registryKey());
+    search->showFailures(failures);
     discPanel_ = search.get();
     search->beginIn(host(), [this, disc, search = search.get()](int result) {
         if (result == 1 && disc == session_.disc.trackList())
@@ -273,8 +280,11 @@ void CDRipperMainView::fillMenu(QMenu &menu)
         [this] { tracks_->paste(); });
     add("C&lear Metadata", disc && !session_.isRipping(), [this] { session_.disc.clearMeta(); });
     menu.addSeparator();
-    add("&Show Errors and Information", disc && !session_.isRipping(),
-        [this, disc] { showStatusLog(*disc); });
+    const CDDATrackList::Pointer ripped = session_.worker.lastRippedDisc();
+    add("&Show Errors and Information", (disc || ripped) && !session_.isRipping(), [this, disc, ripped] {
+        const bool hasOwn = disc && !(disc->statusErrors.empty() && disc->statusInfos.empty());
+        showStatusLog(hasOwn || !ripped ? *disc : *ripped);
+    });
     addAfterRippingMenu(*menu.addMenu("A&fter Ripping"));
     connect(&session_.disc, &ShownDisc::trackListChanged, &menu, &QMenu::close);
 }
@@ -304,11 +314,19 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
 
 void CDRipperMainView::showStatusLog(const CDDATrackList &disc)
 {
-    const auto entriesOf = [](const std::vector<STErrorInfo> &list) {
+    // The album is shown like the folder of a file. After a pile of discs, "Track 2" alone would say nothing.
+    XStr album;
+    for (const STCDTrack *track : disc.trackRecords())
+        if (album.IsEmpty())
+            album = track->MetaData.GetValue(L"Album");
+    album.Replace(L"/", L"-");
+    const auto entriesOf = [&album](const std::vector<STErrorInfo> &list) {
         std::vector<ZKTStatusLogEntry> entries;
-        for (const STErrorInfo &info : list)
-            entries.push_back(
-                {QXConvertSource::withURL(info.Source), info.Destination, info.Title, info.Lines});
+        for (const STErrorInfo &info : list) {
+            const bool isTrack = !info.Source.IsEmpty() && !info.Source.StartsWith(L"/") && !album.IsEmpty();
+            entries.push_back({QXConvertSource::withURL(isTrack ? album + L"/" + info.Source : info.Source),
+                               info.Destination, info.Title, info.Lines});
+        }
         return entries;
     };
     ZKTStatusLogContext context = {entriesOf(disc.statusErrors), entriesOf(disc.statusInfos), "Ripping",

@@ -26,7 +26,7 @@ public:
     void onBeginRip();
     void onRipAsOne();
     void onReviewMetadata();
-    void onManualSearch();
+    void onManualSearch(const QString &failures = {});   // of the lookup before it
 
     QString panelName() const override;
     QString panelHelpURL() const override { return "ripping"; }
@@ -38,8 +38,10 @@ public:
     QWidget *panelInitialFirstResponder() override;
     void panelWillClose() override;
     void panelCancel() override { session_.cancelLookup(); }
+    void panelWindowDidBecomeKey() override;
     void panelWindowDidResignKey() override { session_.disc.saveMeta(); }
     bool panelCanConfigure() const override { return true; }
+    bool panelAllowsPreferences() const override { return session_.canShowOptions(); }
     void panelConfigure() override;
 
 private:

@@ -112,7 +112,8 @@ QLayout *SettingsPane::makeOutputSection()
 
 bool SettingsPane::validate()
 {
-    return encoderPage_->validate();
+    // The rip itself checks whether the multi encoder has outputs. That message closes by itself.
+    return settings_.profile().encoderName() == QXEncoderDesc::strMultiEncoder || encoderPage_->validate();
 }
 
 void SettingsPane::commitFolder()

@@ -30,6 +30,21 @@ TEST_F(Profiles, RejectInvalidAndDuplicateNames)
     EXPECT_EQ(settings.profile().encoderName(), L"Wave");
 }
 
+TEST_F(Profiles, AreReplacedWhenAnotherWindowHasDeletedThem)
+{
+    settings.createProfile(L"Opus", true);
+    QString deleted;
+    QObject::connect(&settings, &ProfileSettings::profileWasDeleted, &settings,
+                     [&](const QString &name) { deleted = name; });
+    EXPECT_TRUE(settings.checkProfile());
+    ProfileSettings other;
+    other.deleteProfile();
+    EXPECT_FALSE(settings.checkProfile());
+    EXPECT_EQ(deleted, "Opus");
+    EXPECT_EQ(settings.profile().profileName(), CDRipperProfile::defaultName);
+    EXPECT_EQ(settings.profile().encoderName(), L"FLAC");
+}
+
 TEST_F(Profiles, MoveTheirEffectsIntoTheMultiEncoderOnlyOnce)
 {
     ZKTMultiEncConfig config;

@@ -57,7 +57,7 @@ TEST_F(Ripping, GivesEveryOutputAUniqueName)
     settings.setNaming(L"[origfilename]");
     setValues(L"Title", L"AC/DC\\");
     ASSERT_EQ(plan(), L"");
-    EXPECT_TRUE(names.entries[0].destination.EndsWith(L"/Music/01 AC-DC-.flac"));
+    EXPECT_EQ(GetFileTitle(names.entries[0].destination), L"1 AC-DC-");
 
     settings.setTargetPathString(L"Music/Old.flac/below");
     EXPECT_EQ(plan(), L"The chosen destination folder is inaccessible:\nMusic/Old.flac/below");

@@ -68,7 +68,14 @@ TEST_F(Ripping, ReportsInsecureTracksAndDoesNotEjectTheirDisc)
     EXPECT_THAT(status(1).toStdString(), HasSubstr("Secure, after some frames were read again"));
     EXPECT_THAT(status(2).toStdString(), HasSubstr("Insecure"));
     EXPECT_TRUE(drives.HasDisc(0));
+    EXPECT_THAT(window->windowTitle().toStdString(), HasSubstr("Ripping Errors & Status Information"));
+    click(window, "ok");
     checkLooks(window, "ripper-ripped");
+
+    // The log can still be shown when the disc is gone.
+    drives.Remove(0);
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    EXPECT_FALSE(session().worker.lastRippedDisc()->statusErrors.empty());
 }
 
 TEST_F(Ripping, CancelsAllTracksOrSkipsOne)
@@ -89,8 +96,7 @@ TEST_F(Ripping, CancelsAllTracksOrSkipsOne)
                            "03 Lantern Ferries - Song 3.flac\n" + album + "Folder.jpg\n");
 }
 
-// The lookup finds nothing here. The manual search would then open, but not if a rip is pending.
-TEST_F(Ripping, StartsAfterTheLookupIfRequestedDuringIt)
+TEST_F(Ripping, RequestedDuringTheLookupStartsOnlyIfItFindsTitles)
 {
     XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
     openWindow();
@@ -100,10 +106,17 @@ TEST_F(Ripping, StartsAfterTheLookupIfRequestedDuringIt)
         EXPECT_FALSE(find(view, "rip")->isEnabled());
     });
     drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return window->currentPanel().get() != view; }));
+    EXPECT_EQ(window->currentPanel()->panelName(), "Search for Metadata");
+    EXPECT_FALSE(session().isRipping() || session().isRipPending());
+
+    drives.Remove(0);
+    ASSERT_TRUE(waitUntil([this] { return window->currentPanel().get() == view; }));
+    addToLookupServer(disc, {});
+    drives.Insert(0, disc);
     ASSERT_TRUE(waitUntil([this] { return session().isRipping(); }));
     ASSERT_TRUE(waitForRip());
-    EXPECT_EQ(window->currentPanel().get(), view);
-    EXPECT_EQ(folder.Run("find home/Music -name '*.flac' | wc -l"), "3\n");
+    EXPECT_EQ(folder.Run("find home/Music -name '*Song*.flac' | wc -l"), "3\n");
 }
 
 TEST_F(Ripping, LetsTheWindowCloseWhileTheDriveHangs)
@@ -144,7 +157,8 @@ TEST_F(Ripping, ShowsTheLogAfterAFailure)
     EXPECT_EQ(status(1), "Error");
     EXPECT_THAT(window->windowTitle().toStdString(), HasSubstr("Ripping Errors & Status Information"));
     click(window, "copy");
-    EXPECT_TRUE(QApplication::clipboard()->text().startsWith("Track 2 to FLAC\n"));
+    EXPECT_TRUE(QApplication::clipboard()->text().startsWith(
+        "Error converting to FLAC, 'Salt Almanac/Track 2' to '"));
     click(window, "closeAndEject");
     EXPECT_TRUE(waitUntil([this] { return !drives.HasDisc(0); }));
     EXPECT_EQ(window->currentPanel().get(), view);

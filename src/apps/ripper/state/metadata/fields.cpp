@@ -132,7 +132,8 @@ XStrList MetadataFields::listedNames() const
     return names;
 }
 
-// Rows are added and removed one by one, so that an open editor and the selection stay with their fields.
+// Rows are added, moved and removed one by one, so that an open editor and the selection stay with their
+// fields.
 void MetadataFields::refresh()
 {
     yearWithoutDate_ = settings_.profile().tagOptYearNoDate();
@@ -145,12 +146,17 @@ void MetadataFields::refresh()
         endRemoveRows();
     }
     for (size_t at = 0; at < wanted.Count(); ++at) {
-        if (names_.Find(wanted[at]))
-            continue;
-        const int row = static_cast<int>(std::min(at, names_.Count()));
-        beginInsertRows({}, row, row);
-        names_.InsertAt(row, wanted[at]);
-        endInsertRows();
+        const int row = static_cast<int>(at);
+        if (size_t old = 0; !names_.Find(wanted[at], false, &old)) {
+            beginInsertRows({}, row, row);
+            names_.InsertAt(row, wanted[at]);
+            endInsertRows();
+        } else if (old != at) {   // a field that was added by hand is at the end
+            beginMoveRows({}, static_cast<int>(old), static_cast<int>(old), {}, row);
+            names_.RemoveAt(old);
+            names_.InsertAt(row, wanted[at]);
+            endMoveRows();
+        }
     }
     if (!names_.IsEmpty())
         Q_EMIT dataChanged(index(0, ValueColumn), index(rowCount() - 1, ValueColumn));

@@ -13,7 +13,7 @@ using enum CDRipperColumn::Trait;
 constexpr CDRipperColumn Columns[] = {
     {L"checkstate", L"", nullptr, 66, 66, FixedWidth},
     {L"title", L"Title", L"Title", 300, 60, Editable},
-    {L"length", L"Length", nullptr, 70, 50, RightAligned},
+    {L"length", L"Length", nullptr, 70, 50, RightAligned, 100},
     {L"ripState", L"Rip Status", L"CorrivexResult", 206, 150, Centred},
     {L"crc", L"CRC", L"_CRC", 86, 86, FixedWidth},
     {L"rating", L"Rating", L"Rating", 92, 92, Editable | Centred | FixedWidth},
@@ -92,8 +92,9 @@ int CDRipperColumns::width(TrackColumn column)
 {
     const CDRipperColumn &description = describe(column);
     const int stored = XRegistry::GetDWORD(widthValue(column), SettingsHive, widthsKey().c_str());
-    return stored == 0 || description.traits & FixedWidth ? description.width
-                                                          : std::max(stored, description.minWidth);
+    return stored == 0 || description.traits & FixedWidth
+               ? description.width
+               : std::clamp(stored, description.minWidth, description.maxWidth);
 }
 
 bool CDRipperColumns::setWidth(TrackColumn column, int width)

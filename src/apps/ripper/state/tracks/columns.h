@@ -41,6 +41,7 @@ struct CDRipperColumn {
     int width;            // in unscaled pixels
     int minWidth;
     int traits = 0;
+    int maxWidth = 10'000;
 };
 
 namespace CDRipperColumns

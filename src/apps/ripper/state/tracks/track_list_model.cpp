@@ -119,7 +119,9 @@ QVariant TrackListModel::trackData(const TrackInfo &track, TrackColumn column, i
             return QString::number(track.number + disc_.trackNumberOffset());
         return column == EstimatedSize ? sizeText(track.estimatedSize) : toQ(track.text(column));
     case Qt::CheckStateRole:
-        return column == Check ? QVariant(track.checked ? Qt::Checked : Qt::Unchecked) : QVariant();
+        // A data track can't be ripped, so it has no box.
+        return column == Check && track.isAudio ? QVariant(track.checked ? Qt::Checked : Qt::Unchecked)
+                                                : QVariant();
     case Qt::ToolTipRole:
         return isExistingFile ? QVariant("A file of this name exists already.") : QVariant();
     case ToneRole:
@@ -193,7 +195,8 @@ Qt::ItemFlags TrackListModel::flags(const QModelIndex &index) const
         return Qt::NoItemFlags;
     Qt::ItemFlags flags = Qt::ItemIsEnabled;
     flags.setFlag(Qt::ItemIsSelectable, isTrack);
-    flags.setFlag(Qt::ItemIsUserCheckable, editable_ && isTrack && column == Check);
+    flags.setFlag(Qt::ItemIsUserCheckable,
+                  editable_ && isTrack && column == Check && disc_.tracks()[trackAt(index.row())].isAudio);
     flags.setFlag(Qt::ItemIsEditable,
                   editable_ && hasTrait(column, CDRipperColumn::Editable) && (isTrack || column == Rating));
     return flags;

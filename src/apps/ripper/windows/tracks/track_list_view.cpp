@@ -112,8 +112,10 @@ void TrackListView::setUpHeader()
             return;
         const auto column = static_cast<TrackColumn>(section);
         CDRipperColumns::setWidth(column, qRound(size * 1000.0 / scaled(1000)));
-        if (const int minWidth = scaled(CDRipperColumns::describe(column).minWidth); size < minWidth)
-            setColumnWidth(section, minWidth);
+        const CDRipperColumn &description = CDRipperColumns::describe(column);
+        if (const int allowed = std::clamp(size, scaled(description.minWidth), scaled(description.maxWidth));
+            size != allowed)
+            setColumnWidth(section, allowed);
     });
     header->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(header, &QWidget::customContextMenuRequested, this, [this, header](const QPoint &position) {
@@ -191,7 +193,7 @@ void TrackListView::addRipCommand(QMenu &menu, const QString &title, const Track
         Q_EMIT ripRequested();
     });
     const auto matches = [&](size_t index) { return isRipped(index, session_.disc.tracks()[index]); };
-    action->setEnabled(session_.canRip() && std::ranges::any_of(session_.disc.allTracks(), matches));
+    action->setEnabled(session_.canRip() && std::ranges::any_of(session_.disc.audioTracks(), matches));
 }
 
 void TrackListView::fillContextMenu(QMenu &menu, int clickedRow)
