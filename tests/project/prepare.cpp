@@ -12,9 +12,8 @@ TEST(Prepare, InstallsMissingPackagesAndThoseOfTheTestsOnlyForAll)
                "printf '#!/bin/sh\\necho \"$@\" >> asked\\n' > bin/apt-get && chmod +x bin/*");
     EXPECT_EQ(folder.Run("PATH=$PWD/bin:$PATH scripts/prepare build programs"),
               "Installing packages: no-such-package\nBuilding (the first time takes some minutes) …\n");
-    EXPECT_EQ(folder.Run("cat asked"),
-              "update -qq\ninstall -y -qq --no-install-recommends no-such-package\n");
+    EXPECT_EQ(folder.Run("cat asked"), "update -q\ninstall --no-install-recommends no-such-package -y -q\n");
     folder.Run("PATH=$PWD/bin:$PATH scripts/prepare build all");
     EXPECT_EQ(folder.Run("tail -n 1 asked"),
-              "install -y -qq --no-install-recommends no-such-package no-such-witness\n");
+              "install --no-install-recommends no-such-package no-such-witness -y -q\n");
 }
