@@ -10,6 +10,7 @@
 #include "engine/join_list.h"
 #include "engine/no_file.h"
 #include "engine/worker_command.h"
+#include "engine/worker_status.h"
 #include "platform/process.h"
 
 #include <csignal>
@@ -162,28 +163,37 @@ void Conversion::ReadOutput()
 
 void Conversion::HandleStatusLine(const XStr &line)
 {
-    XStr status = line;
-    if (!status.ReplacePrefix(L"MSGTO: zKT: ", L""))
+    if (!line.StartsWith(WorkerStatusLine::Prefix))
         return callback_.onInfoLine(line);
-    const auto is = [&status](const wchar_t *kind) { return status.ReplacePrefix(kind, L""); };
-    if (is(L"msLen: "))
-        callback_.onLengthMS(status.ToInt64());
-    else if (is(L"PCDone: "))
-        callback_.onPercentDone(static_cast<int>(status.ToInt64()));
-    else if (is(L"Action: "))
-        callback_.onAction(status == L"Encoding 'no-output-file-specified'" ? XStr(L"Encoding...") : status);
-    else if (is(L"ActionOutput: "))
-        callback_.onAction(status);
-    else if (is(L"Writing: "))
-        temporaryFiles_.Add(status);
-    else if (is(L"FileName: "))
-        outputs_.Add(status);
-    else if (is(L"TakenAway: "))
-        removedOutputs_.Add(status);
-    else if (is(L"FlawedSource"))
-        callback_.onFlawedSource();
-    else if (is(L"KeptSource"))
-        callback_.onKeptSource();
+    const std::optional<WorkerStatusLine> report = WorkerStatusLine::Parse(line);
+    if (!report)
+        return;
+    const XStr &text = report->Text;
+    switch (report->Status) {
+    case WorkerStatus::LengthMs:
+        return callback_.onLengthMS(text.ToInt64());
+    case WorkerStatus::PercentDone:
+        return callback_.onPercentDone(static_cast<int>(text.ToInt64()));
+    case WorkerStatus::Action:
+        return callback_.onAction(text == L"Encoding 'no-output-file-specified'" ? XStr(L"Encoding...")
+                                                                                 : text);
+    case WorkerStatus::OutputAction:
+        return callback_.onAction(text);
+    case WorkerStatus::TemporaryFile:
+        return temporaryFiles_.Add(text);
+    case WorkerStatus::Output:
+        return outputs_.Add(text);
+    case WorkerStatus::RemovedOutput:
+        return removedOutputs_.Add(text);
+    case WorkerStatus::DamagedSource:
+        return callback_.onDamagedSource(text);
+    case WorkerStatus::FlawedSource:
+        return callback_.onFlawedSource();
+    case WorkerStatus::KeptSource:
+        return callback_.onKeptSource();
+    case WorkerStatus::InputAction:
+        break;
+    }
 }
 
 // Removes the temporary files and folders of a worker that was killed. Their names contain its process id.

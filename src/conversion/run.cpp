@@ -6,6 +6,7 @@
 #include "core/files/sync.h"
 #include "core/settings/global_options.h"
 #include "core/threads/waits.h"
+#include "engine/queries/report_recorder.h"
 
 #include <algorithm>
 #include <set>
@@ -107,6 +108,10 @@ public:
         const std::lock_guard lock(run_.mutex_);
         std::ignore = run_.debugLog_.WriteLine(XStr::Printf(L"entry %llu: %s", index_, line).ToUTF8(), true);
     }
+    void onDamagedSource(const XStr &why) override
+    {
+        run_.UpdateState([&] { EntryLog().Damage.Add(WithoutFunctionName(why)); });
+    }
     void onFlawedSource() override { entry_.sourceIsFlawed = true; }
     void onKeptSource() override
     {
@@ -118,7 +123,7 @@ private:
     Log &EntryLog()
     {
         const XStr &encoderName = pass_.Spec.encoders[entry_.encoder].encoder;
-        const Log empty = {entry_.convertFrom, entry_.urlTo, encoderName, {}, {}};
+        const Log empty = {entry_.convertFrom, entry_.urlTo, encoderName, {}, {}, {}};
         return run_.logs_.try_emplace(pass_.FirstLog + index_, empty).first->second;
     }
 
@@ -203,7 +208,8 @@ void ConversionRun::SyncOutputs()
             if (!entry.isDone || syncer.Sync(path) || errno == ENOENT)
                 continue;
             const XStr error = L"Error writing to file '" + path + L"' : " + GetLastErrorText();
-            Log log = {entry.convertFrom, path, spec_.encoders[entry.encoder].encoder, {error.c_str()}, {}};
+            Log log = {entry.convertFrom, path, spec_.encoders[entry.encoder].encoder,
+                       {error.c_str()},   {},   {}};
             UpdateState([&] {
                 entry.isDone = false;
                 entry.hadErrors = true;

@@ -32,6 +32,12 @@ void StdReportInfo(std::wstring_view text, const STNStdReport &report, const cha
     WriteText(report.hFileInfo, MakeLine(text, function));
 }
 
+void StdReportDamage(std::wstring_view text, const STNStdReport &report, const char *function)
+{
+    StdReportDebug(text, report, function, true, L"*** Damage: ");
+    WriteText(report.hFileDamage ? report.hFileDamage : report.hFileInfo, MakeLine(text, function));
+}
+
 void StdReportError(std::wstring_view text, const STNStdReport &report, const char *function)
 {
     StdReportDebug(text, report, function, true, L"*** Error: ");

@@ -7,10 +7,14 @@ struct STNStdReport {
     int hFileError = 0;
     int hFileInfo = 0;
     int hFileDebug = 0;
+    int hFileDamage = 0;   // 0: damage is reported to hFileInfo
 };
 
 // Each function writes one line at once. The name of the function follows the text in square brackets.
 void StdReportDebug(std::wstring_view text, const STNStdReport &report, const char *function = nullptr,
                     bool lineEnd = true, std::wstring_view prefix = {});
 void StdReportInfo(std::wstring_view text, const STNStdReport &report, const char *function = nullptr);
+// Reports that a file is damaged or incomplete, so that some of its audio or tags may be lost. Its source is
+// then neither deleted nor replaced.
+void StdReportDamage(std::wstring_view text, const STNStdReport &report, const char *function = nullptr);
 void StdReportError(std::wstring_view text, const STNStdReport &report, const char *function = nullptr);

@@ -5,6 +5,7 @@
 #include "core/text/text_lines.h"
 #include "core/threads/abort.h"
 #include "engine/worker_command.h"
+#include "engine/worker_status.h"
 
 bool clChildConverter::Start(const ChildConversion &conversion, const STNStdReport &report)
 {
@@ -83,10 +84,11 @@ void clChildConverter::ForwardLines()
         Fail(line);
     const XMem bytes = program_.TakeOutput();
     output_.append(bytes.begin(), bytes.end());
-    for (XStr line : TakePipeLines(output_, !running_)) {
-        if (line.ReplacePrefix(L"MSGTO: zKT: FileName: ", L""))
-            outputPath_ = line;
-        else if (!line.Contains(L"MSGTO: "))
+    for (const XStr &line : TakePipeLines(output_, !running_)) {
+        if (const auto status = WorkerStatusLine::Parse(line);
+            status && status->Status == WorkerStatus::Output)
+            outputPath_ = status->Text;
+        else if (!line.Contains(WorkerStatusLine::ReservedWords))
             StdReportInfo(encoder_ + L": " + line, report_);
     }
 }

@@ -196,7 +196,7 @@ try {
         request.PropsData = properties.ToRaw();
     }
 } catch (const std::exception &error) {
-    StdReportInfo(XStr::FromUTF8(error.what()), report_, "ReadIDTags");
+    ReportDamage(XStr::FromUTF8(error.what()), "ReadIDTags");
 }
 
 bool clDecoder::Close(STQxEncoderFluid *conversion)
@@ -315,7 +315,7 @@ void clDecoder::AddTag(BaseTag &tag, NTag &tags, XStr &kinds) const
 {
     NTag found;
     if (!tag.Read(found, true))
-        StdReportInfo(L"Error reading " + tag.GetTypeName() + L" tag.", report_, "ReadIDTags");
+        ReportDamage(L"Error reading " + tag.GetTypeName() + L" tag.", "ReadIDTags");
     const XStr version = found.TakeValue(L"TagVersion");
     if (!kinds.IsEmpty() && !version.IsEmpty())
         kinds += L" & ";
@@ -404,15 +404,19 @@ bool clDecoder::CorrectValidBits()
     return true;
 }
 
+void clDecoder::ReportDamage(std::wstring_view text, const char *function) const
+{
+    StdReportDamage(text, report_, function);
+}
+
 void clDecoder::WarnTruncated() const
 {
-    StdReportInfo(L"Warning: the file is shorter than it says, its end is missing.", report_, "Open");
+    ReportDamage(EndIsMissing, "Open");
 }
 
 void clDecoder::WarnMissingStart() const
 {
-    StdReportInfo(L"Warning: the file begins in the middle of its audio, what came before is missing.",
-                  report_, "Open");
+    ReportDamage(StartIsMissing, "Open");
 }
 
 void clDecoder::AddCommonProperties(NTag &properties, bool gapless, const XStrList &checksums) const

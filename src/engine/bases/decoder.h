@@ -25,6 +25,11 @@ struct DecoderDescription {
     std::span<const ModuleOption> Options;
 };
 
+// For ReportDamage.
+constexpr wchar_t StartIsMissing[] =
+    L"Warning: the file begins in the middle of its audio, what came before is missing.";
+constexpr wchar_t EndIsMissing[] = L"Warning: the file is shorter than it says, its end is missing.";
+
 // The base class of all decoders. It implements the properties, opens the input, applies the decode range,
 // counts the position and stores the tags. A derived class reads one format.
 class clDecoder : public DecoderModule
@@ -93,10 +98,6 @@ protected:
     bool UpdateTags(const XStr &path, NTag &tags, const XStrList &removed, int keepFlags,
                     const std::function<bool(XFile &)> &write) const;
 
-    // Every line that a decoder writes with StdReportInfo counts as a warning that audio may be missing, so
-    // the source is neither deleted nor replaced. Only lines that contain " OK: " or
-    // ", trying alternate decoder" are exempt.
-
     // Reports the reason of a failure and returns false.
     bool Fail(std::wstring_view message, const char *function = nullptr) const;
     // For PrepareToDecode of uncompressed formats. Encoders drop the bits that the format declares as
@@ -104,6 +105,9 @@ protected:
     // the format. Where reading them twice would be too slow, all bits count as valid. The caller has to seek
     // afterwards, since this moves the position of the input.
     bool CorrectValidBits();
+    // Reports that some of the file's audio or tags may be lost, though it is decoded. Its source is then
+    // neither deleted nor replaced. Lines of StdReportInfo have no such effect.
+    void ReportDamage(std::wstring_view text, const char *function = nullptr) const;
     // For a truncated file, whose remaining audio is decoded.
     void WarnTruncated() const;
     void WarnMissingStart() const;

@@ -10,8 +10,8 @@ void DecodingNotices::Add(const XStr &text)
 void DecodingNotices::Report(const STNStdReport &report, std::wstring_view kind)
 {
     if (count_)
-        StdReportInfo(XStr::FromInt64(count_) + L" " + kind + L" whilst decoding:", report);
+        StdReportDamage(XStr::FromInt64(count_) + L" " + kind + L" whilst decoding:", report);
     for (const XStr &text : texts_)
-        StdReportInfo(L"   " + text, report);
+        StdReportDamage(L"   " + text, report);
     *this = {};
 }

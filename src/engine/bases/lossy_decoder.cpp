@@ -73,12 +73,12 @@ void clLossyDecoder::Deliver(float *samples, size_t count, STQxAudioBlock &block
     block.Data = delivered_.data();
 }
 
-bool clLossyDecoder::ReportDamage(const wchar_t *message, const char *function, uint32_t choice)
+bool clLossyDecoder::AcceptDamage(const wchar_t *message, const char *function, uint32_t choice)
 {
     if (std::exchange(damageReported_, true) || choice == IsIgnored)
         return true;
     if (choice == IsError)
         return Fail(message, function);
-    StdReportInfo(message, report_, function);
+    ReportDamage(message, function);
     return true;
 }

@@ -31,7 +31,7 @@ protected:
     // Reports damaged audio, once per file. Returns false if decoding must stop, since the user has chosen to
     // treat damage as an error.
     enum Damage : uint32_t { IsInformation, IsError, IsIgnored };
-    bool ReportDamage(const wchar_t *message, const char *function, uint32_t choice = IsInformation);
+    bool AcceptDamage(const wchar_t *message, const char *function, uint32_t choice = IsInformation);
 
     bool isScanningGain_ = false;
     bool damageReported_ = false;   // since decoding began

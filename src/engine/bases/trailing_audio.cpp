@@ -6,7 +6,7 @@
 
 void WarnAudioAfterEnd(const STNStdReport &report)
 {
-    StdReportInfo(L"Warning: the file is longer than it says, what follows its end is left out.", report);
+    StdReportDamage(L"Warning: the file is longer than it says, what follows its end is left out.", report);
 }
 
 bool WarnIfConcatenated(XMediaFile &file, int64_t offset, std::string_view signature,

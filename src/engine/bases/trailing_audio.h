@@ -5,8 +5,8 @@
 
 #include <string_view>
 
-// If audio files were concatenated, decoders stop at the end of the first one. These functions warn the user
-// that more audio follows. After a decoder's warning, the source is neither deleted nor replaced.
+// If audio files were concatenated, decoders stop at the end of the first one. These functions report
+// that more audio follows, as damage, so that the source is neither deleted nor replaced.
 
 void WarnAudioAfterEnd(const STNStdReport &report);
 

@@ -92,7 +92,7 @@ void ConversionOutput::AnnounceUnfinished(const XStr &path) const
 {
     // A status line can't contain a line break, so the parent would remove another file.
     if (!path.Contains(L"\r") && !path.Contains(L"\n"))
-        channel_.SendStatus(L"Writing: " + path);
+        channel_.SendStatus(WorkerStatus::TemporaryFile, path);
 }
 
 void ConversionOutput::AnnounceCompanions() const
@@ -127,7 +127,8 @@ bool ConversionOutput::Finish(bool writeTags)
 
 bool ConversionOutput::WriteTags() const
 {
-    channel_.SendStatus(L"Action: Writing ID Tags '" + GetFileTitle(options_.Destination) + L"'");
+    channel_.SendStatus(WorkerStatus::Action,
+                        L"Writing ID Tags '" + GetFileTitle(options_.Destination) + L"'");
     channel_.Print(L"Writing ID Tags: ", false);
     if (!WriteIDTags(written_, conversion_.TagData, options_.TagFormatFileName, channel_.Report()) ||
         channel_.ForwardAndCheckErrors())
@@ -170,7 +171,7 @@ void ConversionOutput::UseNumberedName(int number)
     conversion_.FinalDestination = options_.Destination;
     for (auto &file : conversion_.Companions)
         file.Final = MakeNumberedPath(file.Final, number);
-    channel_.SendStatus(L"FileName: " + options_.Destination);
+    channel_.SendStatus(WorkerStatus::Output, options_.Destination);
 }
 
 // Few encoders report a full disk as such. The unfinished file still takes its space.

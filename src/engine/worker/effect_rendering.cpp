@@ -27,12 +27,12 @@ bool EffectRendering::Fail(std::wstring_view message) const
 
 bool EffectRendering::Render(const BlockReader &readBlock, const RunningEffects &effects, const XStr &path)
 {
-    channel_.SendStatus(L"Action: Rendering For DSPs...");
+    channel_.SendStatus(WorkerStatus::Action, L"Rendering For DSPs...");
     bool rendered = RenderSource(readBlock, path);
     for (const auto &effect : effects) {
         if (!rendered || control_.ShouldQuit())
             break;
-        channel_.SendStatus(L"Action: Running DSP Effect " + effect->Path);
+        channel_.SendStatus(WorkerStatus::Action, L"Running DSP Effect " + effect->Path);
         rendered = effect->IsLive && !effect->Module.Has(Property::StaysInBlockLoop, effect->Options)
                        ? PassBlocks(*effect, path)
                        : PassAll(*effect, path);
@@ -88,7 +88,8 @@ bool EffectRendering::PassAll(RunningEffect &effect, const XStr &path)
 {
     ProgressCallback showProgress = [&, shown = 0](int percent) mutable {
         if (std::exchange(shown, percent) != percent)
-            channel_.SendStatus(XStr::Printf(L"Action: Running DSP Effect %s (%d %%)", effect.Path, percent));
+            channel_.SendStatus(WorkerStatus::Action,
+                                XStr::Printf(L"Running DSP Effect %s (%d %%)", effect.Path, percent));
         if (!control_.MayContinue())
             throw KL::user_abort();
     };

@@ -40,8 +40,7 @@ XStrList ListFurtherContents(clQxDecoder &decoder)
 }   // namespace
 
 clCoreConverterJob::clCoreConverterJob()
-    : control_(channel_), source_(options_, channel_.DecoderReport()),
-      output_(options_, conversion_, channel_)
+    : control_(channel_), source_(options_, channel_.SourceReport()), output_(options_, conversion_, channel_)
 {
 }
 
@@ -194,13 +193,13 @@ bool clCoreConverterJob::Convert()
                     STDecoderOpenRequest::IDTags | STDecoderOpenRequest::AudioProps;
     if (!source_.Open(request))
         return FailToOpen();
-    channel_.SendStatus(L"msLen: " + XStr::FromInt64(request.Info.Lengthmsec));
+    channel_.SendStatus(WorkerStatus::LengthMs, XStr::FromInt64(request.Info.Lengthmsec));
     missingContents_ = ListFurtherContents(source_.Decoder);
     FillConversion(request);
     conversion_.Destination = options_.Destination;
     if ((!HasNoDestinationFile() && !output_.Create()) || !RenderForEffects() || UpdateError())
         return Fail();
-    channel_.SendStatus(L"Action: Encoding '" + GetFileTitle(options_.Destination) + L"'");
+    channel_.SendStatus(WorkerStatus::Action, L"Encoding '" + GetFileTitle(options_.Destination) + L"'");
     if (!BeginModules())
         return Fail();
     EncodeBlocks();
@@ -273,15 +272,15 @@ void clCoreConverterJob::EndModules()
 // at the end of a batch.
 void clCoreConverterJob::MarkIncompleteSource()
 {
-    if (encodedAudio_ && !channel_.DecoderWarned() && missingContents_.IsEmpty())
+    if (encodedAudio_ && !channel_.IsSourceDamaged() && missingContents_.IsEmpty())
         return;
     NTag properties;
     properties.FromRaw(conversion_.PropsData);
     properties.Add(FlawedSourceElement, L"1");
     conversion_.PropsData = properties.ToRaw();
-    channel_.SendStatus(L"FlawedSource");
+    channel_.SendStatus(WorkerStatus::FlawedSource);
     if (WillDeleteSource())
-        channel_.SendStatus(L"KeptSource");
+        channel_.SendStatus(WorkerStatus::KeptSource);
 }
 
 void clCoreConverterJob::FinishOutput()
@@ -294,7 +293,7 @@ void clCoreConverterJob::FinishOutput()
         Fail(L"The effects leave no audio of '" + options_.Source + L"'");
     else if (conversion_.DropsOutput)
         return;
-    else if (channel_.DecoderWarned() && source_.Reads(options_.Destination))
+    else if (channel_.IsSourceDamaged() && source_.Reads(options_.Destination))
         Fail(L"Error: '" + options_.Destination +
              L"' is not replaced, since its audio could not be read completely.");
     else if (!CheckFurtherContents() || !output_.Finish(writeTags_))
@@ -367,7 +366,7 @@ bool clCoreConverterJob::RenderForEffects()
     const bool rendered =
         EffectRendering(options_, control_, channel_, conversion_).Render(readBlock, effects_, path) &&
         source_.OpenRendered(path, *conversion_.Info);
-    channel_.SendStatus(L"Action: ");
+    channel_.SendStatus(WorkerStatus::Action);
     return rendered;
 }
 
@@ -377,7 +376,7 @@ void clCoreConverterJob::AfterConversion()
     if (conversion_.Error && control_.ShouldQuit())
         return;   // the user has cancelled
     if (conversion_.DropsOutput && !conversion_.Error && !HasNoDestinationFile())
-        return channel_.SendStatus(L"TakenAway: " + options_.Destination);
+        return channel_.SendStatus(WorkerStatus::RemovedOutput, options_.Destination);
     const XStrList files = AnnounceOutputFiles();
     for (const auto &effect : effects_) {
         for (const XStr &file : files) {
@@ -391,7 +390,7 @@ void clCoreConverterJob::AfterConversion()
     }
     for (const XStr &file : files)
         if (!conversion_.Error && !effects_.empty() && !FileExists(file))
-            channel_.SendStatus(L"TakenAway: " + file);
+            channel_.SendStatus(WorkerStatus::RemovedOutput, file);
 }
 
 // Reports and returns the files that were written. Encoders that write several list them as "FileName1",
@@ -406,7 +405,7 @@ XStrList clCoreConverterJob::AnnounceOutputFiles()
         if (file.IsEmpty())
             break;
         files.Add(file);
-        channel_.SendStatus(L"FileName: " + file);
+        channel_.SendStatus(WorkerStatus::Output, file);
     }
     if (files.IsEmpty())
         files.Add(conversion_.Destination);

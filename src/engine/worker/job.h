@@ -30,7 +30,7 @@ private:
     bool EncodeBlock(STQxAudioBlock &block);
     bool CutToFrames(STQxAudioBlock &block);
     void ShowProgress(int64_t positionMs);
-    void ShowAction(const wchar_t *kind, const XStr &text, XStr &last);
+    void ShowAction(WorkerStatus status, const XStr &text, XStr &last);
     void EndModules();
     void FinishOutput();
     bool CheckFurtherContents();

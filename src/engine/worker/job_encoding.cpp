@@ -19,7 +19,7 @@ void clCoreConverterJob::EncodeBlocks()
         }
         const bool sourceEnded = block.Last;
         hadAudio_ = hadAudio_ || block.Length;
-        ShowAction(L"ActionInput: ", block.ActionText, lastInputText_);
+        ShowAction(WorkerStatus::InputAction, block.ActionText, lastInputText_);
         ShowProgress(block.PositionMs);
         if (!EncodeBlock(block))
             Fail();
@@ -76,7 +76,7 @@ bool clCoreConverterJob::EncodeBlock(STQxAudioBlock &block)
         StdReportDebug(L"Aborting due to encode error", channel_.Report());
         return false;
     }
-    ShowAction(L"ActionOutput: ", block.ActionText, lastOutputText_);
+    ShowAction(WorkerStatus::OutputAction, block.ActionText, lastOutputText_);
     return true;
 }
 
@@ -100,16 +100,16 @@ void clCoreConverterJob::ShowProgress(int64_t positionMs)
         std::min<int64_t>(positionMs * 100 / std::max<int64_t>(sourceInfo_.Lengthmsec, 1), 100);
     if (percent <= percent_)
         return;
-    channel_.SendStatus(XStr::Printf(L"PCDone: %lld %%", percent));
+    channel_.SendStatus(WorkerStatus::PercentDone, XStr::Printf(L"%lld %%", percent));
     for (int64_t star = percent_ * maxStars / 100; star < percent * maxStars / 100; ++star)
         channel_.Print(L"*", false);
     percent_ = percent;
 }
 
-void clCoreConverterJob::ShowAction(const wchar_t *kind, const XStr &text, XStr &last)
+void clCoreConverterJob::ShowAction(WorkerStatus status, const XStr &text, XStr &last)
 {
     if (text.IsEmpty() || text == last)
         return;
     last = text;
-    channel_.SendStatus(kind + text);
+    channel_.SendStatus(status, text);
 }

@@ -25,18 +25,9 @@ std::string ReadPipe(int descriptor)
 // Only the worker writes status lines. In a module's message the same words come from a file name or a tag.
 void HideStatusWords(std::string &text)
 {
-    constexpr std::string_view words = "MSGTO:";
+    const std::string words = PathToOS(WorkerStatusLine::ReservedWords);
     for (size_t at = 0; (at = text.find(words, at)) != text.npos; at += words.size())
         text[at + words.size() - 1] = ';';
-}
-
-// All information lines of decoders are warnings, except for those about a correct checksum, and about
-// another decoder, which reports damage itself.
-bool HasWarning(std::string lines)
-{
-    return std::ranges::any_of(TakePipeLines(lines, true), [](const XStr &line) {
-        return !line.Contains(L" OK: ") && !line.Contains(L", trying alternate decoder");
-    });
 }
 
 // Duplicates the stream's descriptor, and redirects the stream itself to /dev/null for libraries that write
@@ -56,12 +47,12 @@ void RedirectStream(int &stream)
 
 ReportChannel::ReportChannel()
 {
-    if (!CreatePipe(errors_) || !CreatePipe(information_.Ends) || !CreatePipe(decoderInformation_.Ends) ||
+    if (!CreatePipe(errors_) || !CreatePipe(information_.Ends) || !CreatePipe(damage_.Ends) ||
         !CreatePipe(stop_))
         throw std::runtime_error("cannot create the report pipes");
     SetNonBlocking(errors_[0]);
     SetNonBlocking(information_.Ends[0]);
-    SetNonBlocking(decoderInformation_.Ends[0]);
+    SetNonBlocking(damage_.Ends[0]);
     report_.hFileError = errors_[1];
     report_.hFileInfo = information_.Ends[1];
     if (IsDebugLogEnabled()) {
@@ -69,8 +60,8 @@ ReportChannel::ReportChannel()
             open(PathToOS(MakeDebugLogPath()).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
         report_.hFileDebug = debugLog_;
     }
-    decoderReport_ = report_;
-    decoderReport_.hFileInfo = decoderInformation_.Ends[1];
+    sourceReport_ = report_;
+    sourceReport_.hFileDamage = damage_.Ends[1];
     thread_ = std::thread(&ReportChannel::ForwardLinesUntilStopped, this);
 }
 
@@ -79,9 +70,8 @@ ReportChannel::~ReportChannel()
     CloseDescriptor(stop_[1]);
     thread_.join();
     ForwardLines();
-    for (int *descriptor :
-         {&errors_[0], &errors_[1], &information_.Ends[0], &information_.Ends[1],
-          &decoderInformation_.Ends[0], &decoderInformation_.Ends[1], &stop_[0], &debugLog_})
+    for (int *descriptor : {&errors_[0], &errors_[1], &information_.Ends[0], &information_.Ends[1],
+                            &damage_.Ends[0], &damage_.Ends[1], &stop_[0], &debugLog_})
         CloseDescriptor(*descriptor);
 }
 
@@ -104,14 +94,19 @@ bool ReportChannel::SendErrorsTo(const XStr &path)
     return true;
 }
 
-void ReportChannel::SendStatus(std::wstring_view text)
+void ReportChannel::SendStatus(WorkerStatus status, const XStr &text)
+{
+    const std::lock_guard lock(mutex_);
+    WriteStatus(status, text);
+}
+
+void ReportChannel::WriteStatus(WorkerStatus status, const XStr &text)
 {
     if (!toParent_)
         return;
-    std::string line = PathToOS(L"MSGTO: zKT: " + XStr(text));   // file names are bytes
+    std::string line = PathToOS(WorkerStatusLine{status, text}.Format());   // file names are bytes
     std::ranges::replace_if(
         line, [](char c) { return c == '\r' || c == '\n'; }, ' ');
-    const std::lock_guard lock(mutex_);
     Write(output_, line + "\r\n");
 }
 
@@ -129,10 +124,10 @@ bool ReportChannel::ForwardAndCheckErrors()
     return hadErrors_;
 }
 
-bool ReportChannel::DecoderWarned()
+bool ReportChannel::IsSourceDamaged()
 {
     ForwardLines();
-    return decoderWarned_;
+    return isSourceDamaged_;
 }
 
 void ReportChannel::ForwardLinesUntilStopped()
@@ -141,7 +136,7 @@ void ReportChannel::ForwardLinesUntilStopped()
     pollfd sources[] = {{stop_[0], POLLIN, 0},
                         {errors_[0], POLLIN, 0},
                         {information_.Ends[0], POLLIN, 0},
-                        {decoderInformation_.Ends[0], POLLIN, 0}};
+                        {damage_.Ends[0], POLLIN, 0}};
     while (PollFor(sources, std::size(sources), WaitForever) >= 0 && !sources[0].revents)
         ForwardLines();
 }
@@ -163,9 +158,12 @@ std::string ReportChannel::ForwardInformation(InformationPipe &pipe)
 void ReportChannel::ForwardLines()
 {
     const std::lock_guard lock(mutex_);
-    if (HasWarning(ForwardInformation(decoderInformation_)))
-        decoderWarned_ = true;
     ForwardInformation(information_);
+    std::string damage = ForwardInformation(damage_);
+    for (const XStr &line : TakePipeLines(damage, true)) {
+        isSourceDamaged_ = true;
+        WriteStatus(WorkerStatus::DamagedSource, line);
+    }
     if (const std::string errors = ReadPipe(errors_[0]); !errors.empty()) {
         hadErrors_ = true;
         Write(errorOutput_, errors);

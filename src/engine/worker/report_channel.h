@@ -2,6 +2,7 @@
 
 #include "core/report.h"
 #include "core/threads/descriptors.h"
+#include "engine/worker_status.h"
 
 #include <atomic>
 #include <mutex>
@@ -20,7 +21,8 @@ public:
     ReportChannel &operator=(const ReportChannel &) = delete;
 
     const STNStdReport &Report() const { return report_; }   // for the modules and the worker itself
-    const STNStdReport &DecoderReport() const { return decoderReport_; }
+    // For what reads the source: damage that it reports is the source's.
+    const STNStdReport &SourceReport() const { return sourceReport_; }
 
     // Call this if a parent process reads the status lines. Nothing else is then written to the standard
     // streams.
@@ -28,8 +30,8 @@ public:
     void SetSilent() { silent_ = true; }
     bool SendErrorsTo(const XStr &path);
 
-    // Writes "MSGTO: zKT: " and the text, if a parent process reads the status lines.
-    void SendStatus(std::wstring_view text);
+    // Writes a status line, if a parent process reads them.
+    void SendStatus(WorkerStatus status, const XStr &text = {});
     // Writes text for the user, if the worker was started from a terminal.
     void Print(std::wstring_view text, bool lineEnd = true);
 
@@ -37,8 +39,8 @@ public:
     bool ForwardAndCheckErrors();
     // The same without forwarding, so that it may miss the latest error line. For the block loop.
     bool HasSeenErrors() const { return hadErrors_; }
-    // Also forwards all lines. Returns whether the decoder has warned about its file.
-    bool DecoderWarned();
+    // Also forwards all lines. Returns whether any damage of the source was reported.
+    bool IsSourceDamaged();
     // The pipe to the parent process; -1 if there is none.
     int ParentDescriptor() const { return toParent_ ? output_ : -1; }
 
@@ -51,21 +53,22 @@ private:
     void ForwardLinesUntilStopped();
     void ForwardLines();
     std::string ForwardInformation(InformationPipe &pipe);   // returns the lines
+    void WriteStatus(WorkerStatus status, const XStr &text);
     void Write(int descriptor, std::string_view bytes);
 
     std::mutex mutex_;   // guards the read ends and the two outputs
     int errors_[2] = {-1, -1};
     InformationPipe information_;
-    InformationPipe decoderInformation_;
+    InformationPipe damage_;
     int stop_[2] = {-1, -1};
     int output_ = 1;
     int errorOutput_ = 2;
     int debugLog_ = -1;
     std::atomic<bool> hadErrors_ = false;
-    std::atomic<bool> decoderWarned_ = false;
+    std::atomic<bool> isSourceDamaged_ = false;
     std::atomic<bool> toParent_ = false;
     std::atomic<bool> silent_ = false;
     STNStdReport report_;
-    STNStdReport decoderReport_;
+    STNStdReport sourceReport_;
     std::thread thread_;
 };

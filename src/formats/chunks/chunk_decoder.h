@@ -33,9 +33,8 @@ protected:
     // is damaged or contains data outside of its chunks.
     bool EditFile(const XStr &path, const std::function<bool(ChunkFile &)> &change);
 
-    // Reports an ID3 chunk that can't be read. The report also keeps the source from being replaced or
-    // deleted.
-    void ReportUnreadableID3() const { StdReportInfo(L"Error reading ID3v2 tag.", report_, "ReadIDTags"); }
+    // For an ID3 chunk that can't be read.
+    void ReportUnreadableID3() const { ReportDamage(L"Error reading ID3v2 tag.", "ReadIDTags"); }
 
     // Lists the file's chunks with their sizes, for the properties.
     XStr ListChunks() const;

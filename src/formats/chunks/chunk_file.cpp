@@ -36,6 +36,11 @@ bool ChunkFile::Fail(std::wstring_view message, const char *function) const
     return false;
 }
 
+void ChunkFile::ReportDamage(std::wstring_view message) const
+{
+    StdReportDamage(message, report_, "ScanFile");
+}
+
 void ChunkFile::Warn(std::wstring_view message) const
 {
     StdReportInfo(message, report_, "ScanFile");
@@ -85,7 +90,7 @@ bool ChunkFile::Scan(XMediaFile &file, Extent extent)
     while (end_ < formEnd_ && end_ + headerBytes <= fileSize_) {
         XMem header(layout_.HeaderBytes());
         if (Chunks.size() == MaxChunks || !file.ReadExactly(header.data(), header.size())) {
-            Warn(L"File error reading chunk.");
+            ReportDamage(L"File error reading chunk.");
             damaged_ = true;
             break;
         }
@@ -119,7 +124,7 @@ void ChunkFile::WarnWrongSizes() const
         Warn(XStr::Printf(L"Warning: %s chunk has uneven databytes, is non-compliant %s.", layout_.Name,
                           layout_.Name));
     if (statedEnd_ != fileSize_)
-        Warn(L"Warning 'RiffSizeLeft != FileSizeLeft' must be extra data on end of file.");
+        ReportDamage(L"Warning 'RiffSizeLeft != FileSizeLeft' must be extra data on end of file.");
     if (layout_.SizeBytes == 4 && statedEnd_ % 2 == 0 &&
         statedEnd_ != static_cast<int64_t>(FormLength()) + headerBytes)
         Warn(XStr::Printf(L"Error calculated total %s chunk size differs from file.", layout_.Name));
@@ -157,7 +162,8 @@ void ChunkFile::CorrectLength(Chunk &chunk)
         chunk.Length = largeAudio_;
     } else if (isAudio && HasUnknownLength(chunk)) {
         if (!isPiped_)   // files from a pipe are complete
-            Warn(L"Warning: the file does not say how long its audio is, so it is read up to the end.");
+            ReportDamage(
+                L"Warning: the file does not say how long its audio is, so it is read up to the end.");
         chunk.Length = fileSize_ == Chunk::Unknown ? Chunk::Unknown : maxLength;
         damaged_ = true;
         return;
@@ -167,7 +173,8 @@ void ChunkFile::CorrectLength(Chunk &chunk)
         chunk.Length += (maxLength - chunk.Length) >> 32 << 32;
     }
     if (chunk.Length > maxLength) {
-        Warn(XStr::Printf(chunk.Id == "ID3 " ? layout_.ID3OutOfFile : layout_.ChunkOutOfFile, chunk.Name()));
+        ReportDamage(
+            XStr::Printf(chunk.Id == "ID3 " ? layout_.ID3OutOfFile : layout_.ChunkOutOfFile, chunk.Name()));
         chunk.Length = maxLength;
         damaged_ = true;
     } else if (chunk.Length > maxInForm) {
@@ -229,7 +236,7 @@ bool ChunkFile::Read(const Chunk &chunk, XMem &contents) const
     if (chunk.Position < 0)
         return true;
     if (chunk.Length > MaxReadBytes) {
-        Warn(XStr::Printf(L"The chunk '%s' is too large to be read.", chunk.Name()));
+        ReportDamage(XStr::Printf(L"The chunk '%s' is too large to be read.", chunk.Name()));
         return false;
     }
     contents.resize(chunk.Length);

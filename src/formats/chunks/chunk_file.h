@@ -90,7 +90,8 @@ private:
 
     XStr ReadError(const Chunk &chunk, const wchar_t *otherChunks) const;
     bool Fail(std::wstring_view message, const char *function) const;
-    void Warn(std::wstring_view message) const;
+    void ReportDamage(std::wstring_view message) const;   // audio or tags may be lost
+    void Warn(std::wstring_view message) const;           // the file is unusual, but read completely
 
     const ChunkLayout &layout_;
     const STNStdReport &report_;

@@ -225,10 +225,10 @@ try {
     const bool isDamaged = diagnostics.hasDamage && diagnostics.isLossless();
     if (block.Last || isDamaged)
         for (const XStr &line : diagnostics.complaints)
-            StdReportInfo(L"FFmpeg: " + line, report_, "DecodeBlock");
+            ReportDamage(L"FFmpeg: " + line, "DecodeBlock");
     if (block.Last && diagnostics.complaints.IsEmpty() && LacksAudio())
-        StdReportInfo(L"Warning: the file holds less audio than it says, some of it is missing.", report_,
-                      "DecodeBlock");
+        ReportDamage(L"Warning: the file holds less audio than it says, some of it is missing.",
+                     "DecodeBlock");
     return !isDamaged || Fail(L"Error cannot decode data, audio file corrupt?", "DecodeBlock");
 } catch (const KL::user_abort &) {
     return false;

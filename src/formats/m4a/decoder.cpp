@@ -311,7 +311,7 @@ bool clDecoder_M4A::Decode(STQxAudioBlock &block)
     while (samples_.size() < minBytes && !block.Last) {
         const PacketDecoder::Result result = packets_->Next(packet_);
         block.Last = result == PacketDecoder::Result::End;
-        if (!block.Last && result != PacketDecoder::Result::Audio && !ReportDamage(result))
+        if (!block.Last && result != PacketDecoder::Result::Audio && !AcceptPacketError(result))
             return false;
         if (!block.Last)
             samples_.insert(samples_.end(), packet_.begin(), packet_.end());
@@ -326,7 +326,7 @@ bool clDecoder_M4A::Decode(STQxAudioBlock &block)
 }
 
 // Returns whether decoding shall continue.
-bool clDecoder_M4A::ReportDamage(PacketDecoder::Result result)
+bool clDecoder_M4A::AcceptPacketError(PacketDecoder::Result result)
 {
     const XStr text = isRaw_ ? L"Error aac audio file is corrupt."
                       : result == PacketDecoder::Result::Damaged && !packets_->Format().IsFloat

@@ -39,7 +39,7 @@ private:
     bool BeginRawAAC(std::unique_ptr<PacketSource> packets, const XMem &configuration, uint64_t count);
     bool BeginPackets(std::unique_ptr<PacketSource> packets, FrameCodec codec, const XMem &configuration);
     void SetAACFormat(const wchar_t *bitsSetting);
-    bool ReportDamage(PacketDecoder::Result result);
+    bool AcceptPacketError(PacketDecoder::Result result);
 
     bool wantsAudio_ = false;
     bool wantsOnlyTags_ = false;

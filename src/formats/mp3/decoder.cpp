@@ -167,7 +167,7 @@ bool clDecoder_MP3::PrepareToDecode()
 bool clDecoder_MP3::AcceptAudio(bool isDamaged)
 {
     return !isDamaged || damageReported_ ||
-           ReportDamage(L"Error decoding mp3 data stream, is corrupt?", "FillMp3Buffer",
+           AcceptDamage(L"Error decoding mp3 data stream, is corrupt?", "FillMp3Buffer",
                         ChosenOption(L"CodecOptions\\Mp3DecodeErrors"));
 }
 

@@ -129,7 +129,7 @@ bool clDecoder_Opus::Decode(STQxAudioBlock &block)
 bool clDecoder_Opus::AcceptError(int64_t error)
 {
     if (error == OP_HOLE || error == OP_EBADPACKET || error == OP_EBADLINK)
-        return ReportDamage(L"Error opus audio stream is corrupted.", "DecodeBlock");
+        return AcceptDamage(L"Error opus audio stream is corrupted.", "DecodeBlock");
     return Fail(error == OpusReader::FormatChanged ? L"Audio format changed in mid-file."
                 : error == OP_EREAD                ? L"Error reading file."
                                                    : L"Unknown decoding error.",

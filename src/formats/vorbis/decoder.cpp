@@ -214,7 +214,7 @@ bool clDecoder_Vorbis::AcceptError(int64_t error)
     if (error == OV_EBADLINK)
         return Fail(L"Error ogg vorbis audio stream is corrupted.", "DecodeBlock");
     if (error == OV_HOLE)
-        return ReportDamage(L"Error ogg vorbis audio stream is corrupted.", "DecodeBlock",
+        return AcceptDamage(L"Error ogg vorbis audio stream is corrupted.", "DecodeBlock",
                             ChosenOption(L"CodecOptions\\OggReportErrors"));
     return Fail(error == VorbisReader::FormatChanged ? L"Audio format changed in mid-file."
                 : error == OV_EREAD                  ? L"Error reading file."

@@ -138,8 +138,8 @@ void clWaveReader::AddCarriedChunks(NTag &tags, const std::function<bool(const C
         XMem contents;
         if (!chunks_.Is(chunk, layout_.FormatChunk) && !chunks_.Is(chunk, layout_.SoundChunk)) {
             if (chunk.Length > MaxCarriedBytes - carried) {
-                StdReportInfo(L"The chunk '" + chunk.Name() + L"' is too large to be carried over.", report_,
-                              "ReadIDTags");
+                ReportDamage(L"The chunk '" + chunk.Name() + L"' is too large to be carried over.",
+                             "ReadIDTags");
                 continue;
             }
             if (!chunks_.Read(chunk, contents))

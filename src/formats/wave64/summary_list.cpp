@@ -37,11 +37,11 @@ bool ReadSummaryList(const XMem &contents, const ListNames &names, NTag &tags, c
         if (const XStr field = FieldOfListEntry(id, names); !field.IsEmpty())
             tags.Add(field, SplitFieldValues(field, XStr::FromUTF16(text.c_str())));
         else
-            StdReportInfo(L"Unknown LIST sub chunk '" + XStr::FromAnsi(id) + L"' Dropping it.", report,
-                          "InitFrom");
+            StdReportDamage(L"Unknown LIST sub chunk '" + XStr::FromAnsi(id) + L"' Dropping it.", report,
+                            "InitFrom");
     });
     if (!isWhole)
-        StdReportInfo(L"Error LIST sub chunk is corrupted", report, "InitFrom");
+        StdReportDamage(L"Error LIST sub chunk is corrupted", report, "InitFrom");
     return !tags.Tags.empty();
 }
 

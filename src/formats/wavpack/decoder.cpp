@@ -82,7 +82,7 @@ void clDecoder_WavPack::ReadRiffChunks()
     const XMem trailer = takeWrapper();
     chunks_.Read(header, trailer, ignoreSettings_ ? 1 : 0);
     if (chunks_.IsTruncated)
-        StdReportInfo(L"Riff Chunk is out of file.", report_, "Open");
+        ReportDamage(L"Riff Chunk is out of file.", "Open");
 }
 
 bool clDecoder_WavPack::FindFormat()
@@ -283,24 +283,24 @@ void clDecoder_WavPack::CheckMD5()
         return XStr::FromBytesHex(digest.data(), digest.size());
     };
     if (!WavpackGetMD5Sum(context_.get(), stored.data()))
-        ReportDamage(L"Could not read MD5 checksum from WavPack file");
+        ReportWrongAudio(L"Could not read MD5 checksum from WavPack file");
     else if (stored != computed)
-        ReportDamage(L"WavPack MD5 mismatch, " + text(stored) + L" vs " + text(computed) + L" decoded");
+        ReportWrongAudio(L"WavPack MD5 mismatch, " + text(stored) + L" vs " + text(computed) + L" decoded");
     else
         StdReportInfo(L"WavPack MD5 OK: " + text(stored), report_);
 }
 
 // If errors are not ignored, this lets the conversion fail.
-void clDecoder_WavPack::ReportDamage(const XStr &text) const
+void clDecoder_WavPack::ReportWrongAudio(const XStr &text) const
 {
-    ignoreErrors_ ? StdReportInfo(text, report_) : StdReportError(text, report_);
+    ignoreErrors_ ? ReportDamage(text) : StdReportError(text, report_);
 }
 
 void clDecoder_WavPack::CloseStream()
 {
     notices_.Report(report_, L"errors");
     if (const int errors = context_ ? WavpackGetNumErrors(context_.get()) : 0)
-        ReportDamage(XStr::Printf(L"Error %d CRC errors detected, audio file corrupted.", errors));
+        ReportWrongAudio(XStr::Printf(L"Error %d CRC errors detected, audio file corrupted.", errors));
     md5_.reset();
     context_.reset();
     correction_.Close();

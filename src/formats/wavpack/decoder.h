@@ -33,7 +33,7 @@ private:
     void BeginMD5();
     void AddToMD5(std::span<const uint8_t> samples);
     void CheckMD5();
-    void ReportDamage(const XStr &text) const;
+    void ReportWrongAudio(const XStr &text) const;
     bool IsDSD() const { return qualifyMode_ & QMODE_DSD_AUDIO; }
 
     bool ignoreErrors_ = false;

@@ -214,7 +214,7 @@ ItemList ReadUdata(ByteView udta, MultiValues multiValues, const STNStdReport &r
             break;
         }
     if (reader.List.Damaged)
-        StdReportInfo(L"iTunes Tag is Corrupt", report, "ReadUdata");
+        StdReportDamage(L"iTunes Tag is Corrupt", report, "ReadUdata");
     return std::move(reader.List);
 }
 

@@ -106,6 +106,26 @@ TEST_F(Worker, ReportsProgressToItsParent)
                 testing::AllOf(HasSubstr("title=Song"), HasSubstr("artist=A \"quoted\" one\\")));
 }
 
+TEST_F(Worker, TellsItsParentWhyASourceIsDamaged)
+{
+    const ZKTProcessEvents events;
+    folder_.Run("head -c 3000 short.wav > cut.wav");
+    const std::pair<const char *, size_t> sources[] = {{"short.wav", 0}, {"cut.wav", 1}};
+    for (const auto &[source, damages] : sources) {
+        XWorkerProcess process;
+        Start(process, source, "out.wav", events);
+        const XStrList lines = ReadLines(process.m_StdOut);
+        EXPECT_EQ(std::ranges::count_if(lines,
+                                        [](const XStr &line) {
+                                            return line.StartsWith(L"MSGTO: zKT: DamagedSource: ") &&
+                                                   line.Contains(L"out of file");
+                                        }),
+                  damages)
+            << lines.Join(L"\n").ToUTF8();
+        EXPECT_EQ(lines.Find(L"MSGTO: zKT: FlawedSource: "), damages > 0);
+    }
+}
+
 // Headers with implausible formats must be rejected before memory is allocated.
 TEST_F(Worker, RejectsImplausibleFormats)
 {

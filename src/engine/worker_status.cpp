@@ -1,0 +1,41 @@
+#include "engine/worker_status.h"
+
+#include <algorithm>
+
+namespace
+{
+
+constexpr struct {
+    WorkerStatus Status;
+    const wchar_t *Name;
+} Names[] = {
+    {WorkerStatus::LengthMs, L"msLen: "},
+    {WorkerStatus::PercentDone, L"PCDone: "},
+    {WorkerStatus::Action, L"Action: "},
+    {WorkerStatus::InputAction, L"ActionInput: "},
+    {WorkerStatus::OutputAction, L"ActionOutput: "},
+    {WorkerStatus::TemporaryFile, L"Writing: "},
+    {WorkerStatus::Output, L"FileName: "},
+    {WorkerStatus::RemovedOutput, L"TakenAway: "},
+    {WorkerStatus::DamagedSource, L"DamagedSource: "},
+    {WorkerStatus::FlawedSource, L"FlawedSource: "},
+    {WorkerStatus::KeptSource, L"KeptSource: "},
+};
+
+}   // namespace
+
+XStr WorkerStatusLine::Format() const
+{
+    return XStr(Prefix) +
+           std::ranges::find(Names, Status, [](const auto &entry) { return entry.Status; })->Name + Text;
+}
+
+std::optional<WorkerStatusLine> WorkerStatusLine::Parse(const XStr &line)
+{
+    XStr text = line;
+    if (text.ReplacePrefix(Prefix, L""))
+        for (const auto &[status, name] : Names)
+            if (text.ReplacePrefix(name, L""))
+                return WorkerStatusLine{status, text};
+    return std::nullopt;
+}

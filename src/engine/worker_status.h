@@ -1,0 +1,35 @@
+#pragma once
+
+#include "core/text/text.h"
+
+#include <optional>
+
+// What a worker reports on its standard output to the program that started it, in status lines. All other
+// lines there are information for the user.
+enum class WorkerStatus {
+    LengthMs,        // of the source
+    PercentDone,     // a number and " %"
+    Action,          // what the worker is doing, for the user
+    InputAction,     // the same, by the decoder
+    OutputAction,    // the same, by the encoder
+    TemporaryFile,   // a file to be removed if the worker is killed
+    Output,          // a finished file
+    RemovedOutput,   // an output that an effect has moved or deleted
+    DamagedSource,   // why some of the source may be missing in the output
+    FlawedSource,    // the output may lack something that the source has, so the source must not be deleted
+    KeptSource,      // the source should have been deleted, but is flawed
+};
+
+struct WorkerStatusLine {
+    // Every status line begins with this text.
+    static constexpr std::wstring_view Prefix = L"MSGTO: zKT: ";
+    // Lines of modules must not contain these words, since other programs recognise status lines by them.
+    static constexpr std::wstring_view ReservedWords = L"MSGTO:";
+
+    WorkerStatus Status;
+    XStr Text;
+
+    XStr Format() const;
+    // Returns nothing if the line is no status line, or of an unknown kind.
+    static std::optional<WorkerStatusLine> Parse(const XStr &line);
+};
