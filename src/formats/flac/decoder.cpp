@@ -79,9 +79,15 @@ bool clDecoder_FLAC::ReadHeader()
     flac_.IgnoreErrors = ChosenOption(L"CodecOptions\\FLACIgnoreErrors") != 0;
     isOgg_ = IsOggInput();
     links_.clear();
+    damage_.Clear();
     link_ = 0;
-    if (isOgg_ && input_.CanSeek())
-        links_ = FindOggLinks(input_, !willDecode_ || input_.IsRemote());
+    if (isOgg_ && input_.CanSeek()) {
+        const bool isQuick = !willDecode_ || input_.IsRemote();
+        OggFileCheck check;
+        links_ = FindOggLinks(input_, isQuick, check);
+        if (!isQuick)
+            damage_ = check.ListDamage();
+    }
     if (links_.empty())
         links_.push_back({0, input_.CanSeek() ? input_.GetSize() : INT64_MAX, -1});
     if (!flac_.Open(links_[0], isOgg_, true))
@@ -127,8 +133,8 @@ XStrList clDecoder_FLAC::ListFurtherContents() const
 
 bool clDecoder_FLAC::PrepareToDecode()
 {
-    if (std::ranges::any_of(links_, &OggLink::IsEndMissing))
-        WarnTruncated();
+    for (const XStr &damage : damage_)
+        ReportDamage(damage, "Open");
     hasFurtherStreams_ = isOgg_ && HasInterleavedStreams(input_);
     return true;
 }
@@ -173,7 +179,8 @@ bool clDecoder_FLAC::Seek(int64_t frame)
 bool clDecoder_FLAC::Close(STQxEncoderFluid *conversion)
 {
     const bool isIntact = flac_.Close();
-    if (flac_.IsStartMissing() && input_.CanSeek())   // a broadcast never begins at its first frame
+    // A broadcast never begins at its first frame.
+    if (flac_.IsStartMissing() && input_.CanSeek() && !damage_.Find(StartIsMissing))
         WarnMissingStart();
     flac_.Notices.Report(report_, L"errors / information messages");
     return clDecoder::Close(conversion) && isIntact;

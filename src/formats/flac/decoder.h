@@ -31,6 +31,7 @@ private:
     bool willDecode_ = false;
     bool isOgg_ = false;
     bool hasFurtherStreams_ = false;   // in the Ogg file
+    XStrList damage_;                  // of the Ogg file, found before decoding
     std::vector<OggLink> links_;       // one entry for native files, and for streams that can't seek
     size_t link_ = 0;                  // index of the one that is being decoded
 };

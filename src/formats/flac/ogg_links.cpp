@@ -43,7 +43,7 @@ bool EndsWith(XMediaFile &file, uint32_t serial, int64_t frames)
 
 }   // namespace
 
-std::vector<OggLink> FindOggLinks(XMediaFile &file, bool isQuick)
+std::vector<OggLink> FindOggLinks(XMediaFile &file, bool isQuick, OggFileCheck &check)
 {
     const int64_t size = file.GetSize();
     std::vector<OggLink> links;
@@ -51,22 +51,24 @@ std::vector<OggLink> FindOggLinks(XMediaFile &file, bool isQuick)
     OggReader reader(file);
     OggPage page;
     for (auto bytes = reader.Next(page); !bytes.empty(); bytes = reader.Next(page)) {
+        check.Add(page, bytes);
         if (BeginsStream(page)) {
             const int64_t start = reader.Position() - std::ssize(bytes);
             const int64_t frames = ReadTotalFrames(page);
             serial = page.Serial();
             if (!links.empty())
                 links.back().End = start;
-            links.push_back({start, size, frames ? frames : -1, frames == 0});
+            links.push_back({start, size, frames ? frames : -1});
             if (isQuick && links.size() == 1 && frames && EndsWith(file, serial, frames))
                 return links;
         } else if (!links.empty() && !page.IsEmpty() && page.Serial() == serial) {
             links.back().Frames = std::max(links.back().Frames, page.Granule());
-            links.back().IsEndMissing &= !(page.Flags() & OggPage::Last);
-        } else if (!links.empty() && links.back().IsEndMissing && !OggPage::Find(bytes, true).IsEmpty()) {
+            links.back().HasEnded |= (page.Flags() & OggPage::Last) != 0;
+        } else if (!links.empty() && !links.back().HasEnded && !OggPage::Find(bytes, true).IsEmpty()) {
             links.back().Frames = -1;   // a damaged page may be the last one
         }
     }
+    check.Finish(file);
     return links;
 }
 
@@ -74,6 +76,8 @@ bool OggLinkReader::ReadPage()
 {
     OggPage page;
     unread_ = reader_.Next(page);
+    if (page.IsEmpty())
+        page = OggPage::Repair(unread_);
     const bool beginsStream = BeginsStream(page);
     isAtNext_ = beginsStream && hasBegun_;
     hasBegun_ |= beginsStream;

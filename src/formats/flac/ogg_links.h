@@ -1,7 +1,6 @@
 #pragma once
 
-#include "net/media_file.h"
-#include "tags/vorbis/ogg_pages.h"
+#include "formats/ogg/file_check.h"
 
 #include <optional>
 
@@ -10,13 +9,13 @@
 struct OggLink {
     int64_t Start = 0;   // offsets in the file
     int64_t End = INT64_MAX;
-    int64_t Frames = -1;         // -1: unknown
-    bool IsEndMissing = false;   // the stream states no length, and none of its pages is marked as the last
+    int64_t Frames = -1;     // -1: unknown
+    bool HasEnded = false;   // a page is marked as the last
 };
 
 // With isQuick, only the first and the last page are read if they seem to belong to the same stream. That
-// misses the second link of a file that was appended to itself.
-std::vector<OggLink> FindOggLinks(XMediaFile &file, bool isQuick);
+// misses the second link of a file that was appended to itself. Otherwise, the whole file is checked.
+std::vector<OggLink> FindOggLinks(XMediaFile &file, bool isQuick, OggFileCheck &check);
 
 // Reads the links one by one, from the current position of the input. Radio stations begin a new link with
 // each title. It also checks the sequence of the pages, since the FLAC library replaces missing ones by

@@ -131,7 +131,7 @@ bool FlacStream::Close()
         return !isEndLost || IgnoreErrors;
     if (!IgnoreErrors)
         return Fail(problem);
-    StdReportInfo(problem, report_);
+    StdReportDamage(problem, report_);
     return true;
 }
 

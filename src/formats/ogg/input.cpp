@@ -1,7 +1,6 @@
 #include "formats/ogg/input.h"
 
 #include "core/text/text_tools.h"
-#include "tags/vorbis/ogg_pages.h"
 
 #include <algorithm>
 #include <map>
@@ -36,61 +35,34 @@ bool HasInterleavedStreams(XMediaFile &file)
     return streams > 1;
 }
 
-namespace
+void OggInput::Examine()
 {
-
-// Finds gaps before the first audio of a stream. The libraries report only those that come later.
-class StartCheck
-{
-public:
-    void Add(const OggPage &page)
-    {
-        if (page.Flags() & OggPage::First)
-            nextSequences_[page.Serial()] = page.Sequence();
-        const auto next = nextSequences_.find(page.Serial());
-        if (next == nextSequences_.end())
-            return;
-        HasGap |= page.Sequence() != next->second++;
-        if (page.Granule() > 0)   // headers have 0
-            nextSequences_.erase(next);
-    }
-
-    bool HasGap = false;
-
-private:
-    std::map<uint32_t, uint32_t> nextSequences_;   // by serial number, until the audio begins
-};
-
-}   // namespace
-
-void OggInput::MakeSerialsUnique()
-{
-    constexpr int64_t serialOffset = 14;
     const int64_t position = Tell();
     if (Seek(0, SEEK_SET) != 0)
         return;
     std::set<uint32_t> taken;
-    std::map<uint32_t, uint32_t> replacements;
-    StartCheck start;
+    std::map<uint32_t, uint32_t> replacements;   // of serial numbers
     OggReader reader(*file_);
     OggPage page;
     for (auto bytes = reader.Next(page); !bytes.empty(); bytes = reader.Next(page)) {
+        const bool isRepaired = Check.Add(page, bytes);
         if (page.IsEmpty())
             continue;
-        start.Add(page);
         if (page.Flags() & OggPage::First) {
             uint32_t &serial = replacements.try_emplace(page.Serial(), page.Serial()).first->second;
             while (!taken.insert(serial).second)
                 ++serial;
         }
         const auto replacement = replacements.find(page.Serial());
-        if (replacement == replacements.end() || replacement->second == page.Serial())
-            continue;
-        page.SetSerial(replacement->second);
-        Patch &patch = patches_.emplace_back(Patch{reader.Position() - std::ssize(bytes) + serialOffset, {}});
-        std::ranges::copy(bytes.subspan(serialOffset, patch.Bytes.size()), patch.Bytes.begin());
+        const bool isRenumbered = replacement != replacements.end() && replacement->second != page.Serial();
+        if (isRenumbered)
+            page.SetSerial(replacement->second);
+        if (isRepaired || isRenumbered)
+            patches_.push_back(
+                {reader.Position() - std::ssize(bytes),
+                 XMem(bytes.begin(), isRepaired ? bytes.end() : bytes.begin() + OggPage::HeaderSize)});
     }
-    IsStartMissing = start.HasGap;
+    Check.Finish(*file_);
     Seek(position, SEEK_SET);
 }
 

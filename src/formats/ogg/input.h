@@ -1,8 +1,7 @@
 #pragma once
 
-#include "net/media_file.h"
+#include "formats/ogg/file_check.h"
 
-#include <array>
 #include <vector>
 
 // Whether a page that is not empty begins at the offset or soon after it, and before the end.
@@ -17,11 +16,12 @@ public:
     OggInput() = default;
     explicit OggInput(XMediaFile &file) : file_(&file) {}
 
-    // The libraries distinguish the streams of a file by their serial numbers. If files with the same number
-    // were concatenated, they would decode only a part. This function reads the whole file; after that, Read
-    // returns a different number for each stream.
-    void MakeSerialsUnique();
-    bool IsStartMissing = false;   // set by MakeSerialsUnique: pages are missing before the first audio
+    // Reads the whole file, and finds out whether it has all of its pages. After that, Read returns
+    // - pages in which one bit is wrong without that error,
+    // - a different serial number for each stream. The libraries distinguish the streams by these numbers, so
+    //   if files with the same number were concatenated, they would decode only a part.
+    void Examine();
+    OggFileCheck Check;   // set by Examine
 
     size_t Read(void *buffer, size_t length);
     bool HasFailed = false;   // whether the last Read has; the libraries can't distinguish that from the end
@@ -32,7 +32,7 @@ public:
 private:
     struct Patch {
         int64_t Offset;
-        std::array<uint8_t, 12> Bytes;   // of a page's header: serial number, sequence number, checksum
+        XMem Bytes;
     };
 
     XMediaFile *file_ = nullptr;

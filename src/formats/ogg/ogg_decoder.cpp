@@ -7,7 +7,6 @@
 #include "tags/vorbis/ogg_tags.h"
 
 #include <algorithm>
-#include <map>
 
 bool clOggDecoder::Open(STDecoderOpenRequest &request)
 {
@@ -27,34 +26,17 @@ NTag clOggDecoder::ReadFileTags(const XStr &path) const
         if (!XMediaFile::IsURL(path) && file.OpenReadMedia(path))
             ReadOggTags(file, tags);
     } catch (const std::runtime_error &error) {
-        StdReportInfo(XStr::FromUTF8(error.what()), report_, "ReadIDTags");
+        ReportDamage(XStr::FromUTF8(error.what()), "ReadIDTags");
     }
     return tags;
 }
 
-// Whether the file has damaged pages, or lacks some. FFmpeg skips them without a message.
-static bool LacksPages(XMediaFile &file)
-{
-    std::map<uint32_t, uint32_t> nextSequences;   // by serial number
-    bool lacksPages = false;
-    OggReader reader(file);
-    OggPage page;
-    for (auto bytes = reader.Next(page); !bytes.empty(); bytes = reader.Next(page)) {
-        if (page.IsEmpty()) {
-            lacksPages |= AsText(bytes).starts_with("OggS");   // other bytes may be a tag of another format
-            continue;
-        }
-        const auto next = nextSequences.try_emplace(page.Serial(), page.Sequence()).first;
-        lacksPages |= !(page.Flags() & OggPage::First) && next->second != page.Sequence();
-        next->second = page.Sequence() + 1;
-    }
-    return lacksPages && !nextSequences.empty();
-}
-
+// FFmpeg skips damaged pages without a message.
 bool clOggDecoder::HandOverToFFmpeg()
 {
-    if (willDecode_ && input_.CanSeek() && !input_.IsRemote() && input_.Seek(0) && LacksPages(input_))
-        StdReportInfo(L"Warning: the file is damaged, some of its audio may be missing.", report_, "Open");
+    const OggInput input = MakeInput();
+    if (input.Check.HasGap() || !damage_.IsEmpty())
+        ReportDamage(L"Warning: the file is damaged, some of its audio may be missing.", "Open");
     isHandedOver_ = DelegateTo(L"abc.mka");
     return isHandedOver_;
 }
@@ -69,8 +51,8 @@ OggInput clOggDecoder::MakeInput()
 {
     OggInput input(input_);
     if (willDecode_ && !input_.IsRemote())
-        input.MakeSerialsUnique();
-    isStartMissing_ = input.IsStartMissing;
+        input.Examine();
+    damage_ = input.Check.ListDamage();
     return input;
 }
 
@@ -92,16 +74,16 @@ clOggDecoder::Ending clOggDecoder::FindEnding()
                                           : Ending::Unflagged;
 }
 
-// Many programs do not set the end-of-stream flag, so a missing flag does not mean that the file is
-// truncated. If the flag is set, the library removes the padding of the last packet. Then all of its output
-// is audio, even where that is longer than the stated length, as in files that were concatenated or remuxed.
+// If the end-of-stream flag is set, the library removes the padding of the last packet. Then all of its
+// output is audio, even where that is longer than the stated length, as in files that were concatenated or
+// remuxed.
 void clOggDecoder::BeginAudio(OggAudioReader &reader, uint32_t rate)
 {
     const Ending ending = FindEnding();
     hasFurtherStreams_ = HasInterleavedStreams(input_);
-    if (isStartMissing_)
-        WarnMissingStart();
-    if (ending == Ending::InsidePage)
+    for (const XStr &damage : damage_)
+        ReportDamage(damage, "Open");
+    if (damage_.IsEmpty() && ending == Ending::InsidePage)
         WarnTruncated();
     stream_.AreFramesEstimated = ending == Ending::Flagged;
     reader_ = &reader;

@@ -16,9 +16,9 @@ public:
 protected:
     // Lets FFmpeg decode a file that the library for this format can't read. The tags are still read here.
     bool HandOverToFFmpeg();
-    // Makes the serial numbers unique only for local files that will be decoded, since it reads the whole
-    // file. In a remote file with equal numbers, the library reports a gap between the streams, or ReadAudio
-    // warns about the pages after the end.
+    // Only local files that will be decoded are examined, since that reads the whole file. In a remote file
+    // with equal serial numbers, the library reports a gap between the streams, or ReadAudio warns about the
+    // pages after the end.
     OggInput MakeInput();
     // Begins to decode at the start of the file. The decoder never seeks to continue: granule positions may
     // be inexact, so frames would be missing or repeated.
@@ -42,7 +42,7 @@ private:
 
     bool isHandedOver_ = false;   // to FFmpeg
     bool willDecode_ = false;
-    bool isStartMissing_ = false;
+    XStrList damage_;   // found before decoding
     bool hasFurtherStreams_ = false;
     OggAudioReader *reader_ = nullptr;
     uint32_t audioRate_ = 0;

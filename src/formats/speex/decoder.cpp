@@ -35,7 +35,7 @@ void clDecoder_Speex::Rewind()
             throw std::runtime_error(XStr(Corrupt).ToUTF8());
         return packet;
     };
-    packets_.emplace(input_);
+    packets_.emplace(ogg_);
     decoder_.emplace(next());
     next();
     std::span<const uint8_t> bytes(packet.packet, static_cast<size_t>(packet.bytes));
@@ -65,6 +65,8 @@ bool clDecoder_Speex::ReadHeader()
 try {
     if (!input_.FetchWhole())
         return false;
+    ogg_ = OggInput(input_);
+    ogg_.Examine();
     Rewind();
     FindLengthAndDelay();
     const SpeexHeader &header = decoder_->Header();
@@ -104,8 +106,8 @@ bool clDecoder_Speex::PrepareToDecode()
         return Fail(Corrupt, "Open");
     if (packets_->IsChained)
         WarnAudioAfterEnd(report_);
-    if (packets_->IsTruncated)
-        WarnTruncated();
+    for (const XStr &damage : ogg_.Check.ListDamage())
+        ReportDamage(damage, "Open");
     damageReported_ = false;
     hasFurtherStreams_ = HasInterleavedStreams(input_);
     return Seek(0);
@@ -124,7 +126,7 @@ bool clDecoder_Speex::Decode(STQxAudioBlock &block)
     for (ogg_packet packet; samples_.size() < minSamples && !(block.Last = !packets_->Next(packet));) {
         const bool isIntact = decoder_->Decode(packet, samples_) && !packets_->HasGap;
         if (!isIntact && !std::exchange(damageReported_, true))
-            StdReportInfo(Corrupt, report_, "DecodeBlock");
+            ReportDamage(Corrupt, "DecodeBlock");
         const int64_t skipped = std::min(skip_, std::ssize(samples_) / channels);
         samples_.erase(samples_.begin(), samples_.begin() + skipped * channels);
         skip_ -= skipped;

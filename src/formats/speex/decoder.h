@@ -27,6 +27,7 @@ private:
     void Rewind();   // to the first audio packet
     void FindLengthAndDelay();
 
+    OggInput ogg_;
     std::optional<SpeexPackets> packets_;
     std::optional<SpeexFrameDecoder> decoder_;
     VorbisComments comments_;

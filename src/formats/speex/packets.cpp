@@ -1,9 +1,9 @@
 #include "formats/speex/packets.h"
 
-#include <algorithm>
+#include <cstdio>
 #include <stdexcept>
 
-SpeexPackets::SpeexPackets(XMediaFile &file) : file_(file)
+SpeexPackets::SpeexPackets(OggInput &input) : input_(input)
 {
     ogg_sync_init(&sync_);
     ogg_stream_init(&stream_, 0);
@@ -21,16 +21,17 @@ bool SpeexPackets::ReadPage()
     for (int found; (found = ogg_sync_pageout(&sync_, &page)) != 1;) {
         if (found < 0)
             continue;   // bytes that are no page; ogg_stream_packetout reports it if a page is missing
-        const long count = std::min<long>(file_.GetSize() - position_, 1 << 16);
-        if (count <= 0) {
-            IsTruncated = sync_.fill > sync_.returned && !ogg_stream_eos(&stream_);
-            return false;
-        }
-        char *const buffer = ogg_sync_buffer(&sync_, count);
-        if (!buffer || !file_.ReadAt(position_, buffer, static_cast<size_t>(count)))
+        constexpr long step = 1 << 16;
+        char *const buffer = ogg_sync_buffer(&sync_, step);
+        const size_t count = buffer && input_.Seek(position_, SEEK_SET) == 0
+                                 ? input_.Read(buffer, static_cast<size_t>(step))
+                                 : 0;
+        if (!buffer || input_.HasFailed)
             throw std::runtime_error("Error reading data from file.");
-        ogg_sync_wrote(&sync_, count);
-        position_ += count;
+        if (count == 0)
+            return false;
+        ogg_sync_wrote(&sync_, static_cast<long>(count));
+        position_ += static_cast<int64_t>(count);
     }
     if (pages_++ == 0)
         ogg_stream_reset_serialno(&stream_, ogg_page_serialno(&page));

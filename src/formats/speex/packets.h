@@ -1,6 +1,6 @@
 #pragma once
 
-#include "net/media_file.h"
+#include "formats/ogg/input.h"
 
 #include <ogg/ogg.h>
 
@@ -8,7 +8,7 @@
 class SpeexPackets
 {
 public:
-    explicit SpeexPackets(XMediaFile &file);
+    explicit SpeexPackets(OggInput &input);
     ~SpeexPackets();
     SpeexPackets(const SpeexPackets &) = delete;
     SpeexPackets &operator=(const SpeexPackets &) = delete;
@@ -17,14 +17,13 @@ public:
     // fails.
     bool Next(ogg_packet &packet);
 
-    bool HasGap = false;        // pages are missing or damaged
-    bool IsTruncated = false;   // the file ends inside a page
-    bool IsChained = false;     // another stream follows this one
+    bool HasGap = false;      // pages are missing or damaged
+    bool IsChained = false;   // another stream follows this one
 
 private:
     bool ReadPage();
 
-    XMediaFile &file_;
+    OggInput &input_;
     int64_t position_ = 0;
     int64_t pages_ = 0;
     ogg_sync_state sync_;

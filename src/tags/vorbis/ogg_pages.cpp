@@ -3,6 +3,7 @@
 #include "core/byte_order.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <numeric>
 
@@ -10,6 +11,14 @@
 
 static constexpr char Capture[] = {'O', 'g', 'g', 'S'};
 static constexpr size_t SerialAt = 14, SequenceAt = 18, ChecksumAt = 22;
+
+static int CountWrongBits(std::span<const uint8_t> bytes, std::span<const char> expected)
+{
+    return std::inner_product(
+        expected.begin(), expected.end(), bytes.begin(), 0, std::plus(), [](char wanted, uint8_t byte) {
+            return std::popcount(static_cast<uint8_t>(static_cast<uint8_t>(wanted) ^ byte));
+        });
+}
 
 OggPage OggPage::Find(std::span<uint8_t> data, bool allowDamage)
 {
@@ -23,11 +32,37 @@ OggPage OggPage::Find(std::span<uint8_t> data, bool allowDamage)
     OggPage page(data.first(size));
     if (allowDamage)
         return page;
-    const uint32_t checksum = page.Number(ChecksumAt);
-    page.SetChecksum();
-    if (page.Number(ChecksumAt) == checksum)
+    return page.ComputeChecksum() == page.Number(ChecksumAt) ? page : OggPage();
+}
+
+// The checksum is linear: each wrong bit changes it by a value that only depends on the bit's distance from
+// the end of the page.
+OggPage OggPage::Repair(std::span<uint8_t> bytes)
+{
+    constexpr uint32_t polynomial = 0x04C11DB7;   // RFC 3533, 6
+    if (bytes.size() < HeaderSize || bytes.size() > MaxSize || CountWrongBits(bytes, Capture) > 1)
+        return {};
+    OggPage page(bytes);
+    const uint32_t stored = page.Number(ChecksumAt);
+    const uint32_t difference = stored ^ page.ComputeChecksum();
+    const auto isWhole = [&] { return Find(bytes).Bytes().size() == bytes.size(); };
+    page.SetNumber(ChecksumAt, stored ^ difference);   // the wrong bit may be one of the checksum's
+    if (std::has_single_bit(difference) && isWhole())
         return page;
-    page.SetNumber(ChecksumAt, checksum);
+    page.SetNumber(ChecksumAt, stored);
+    uint32_t change = polynomial;
+    for (size_t bit = 0; bit < 8 * bytes.size(); ++bit) {
+        if (change == difference) {
+            uint8_t &byte = bytes[bytes.size() - 1 - bit / 8];
+            const auto wrong = static_cast<uint8_t>(1 << bit % 8);
+            byte ^= wrong;
+            if (isWhole())
+                return page;
+            byte ^= wrong;
+            break;
+        }
+        change = change << 1 ^ (change >> 31 ? polynomial : 0);
+    }
     return {};
 }
 
@@ -77,10 +112,18 @@ void OggPage::SetNumber(size_t offset, uint32_t value)
 
 void OggPage::SetChecksum()
 {
-    const size_t header = HeaderSize + bytes_[26];
-    ogg_page page{bytes_.data(), static_cast<long>(header), bytes_.data() + header,
-                  static_cast<long>(bytes_.size() - header)};
+    ogg_page page{bytes_.data(), HeaderSize, bytes_.data() + HeaderSize,
+                  static_cast<long>(bytes_.size() - HeaderSize)};
     ogg_page_checksum_set(&page);
+}
+
+uint32_t OggPage::ComputeChecksum()
+{
+    const uint32_t stored = Number(ChecksumAt);
+    SetChecksum();
+    const uint32_t computed = Number(ChecksumAt);
+    SetNumber(ChecksumAt, stored);
+    return computed;
 }
 
 void OggReader::Fill()

@@ -20,6 +20,8 @@ public:
     // Returns the page at the start of the data. It is empty if there is none, or if the page is damaged and
     // allowDamage is false.
     static OggPage Find(std::span<uint8_t> data, bool allowDamage = false);
+    // Corrects a single wrong bit in the bytes between two pages, if that makes them a page. Empty if not.
+    static OggPage Repair(std::span<uint8_t> bytes);
     // Appends a new page.
     static void Append(XMem &out, uint8_t flags, int64_t granule, uint32_t serial, uint32_t sequence,
                        std::span<const uint8_t> segments, std::span<const uint8_t> body);
@@ -39,6 +41,7 @@ private:
     uint32_t Number(size_t offset) const;
     void SetNumber(size_t offset, uint32_t value);
     void SetChecksum();
+    uint32_t ComputeChecksum();
 
     std::span<uint8_t> bytes_;
 };

@@ -105,6 +105,11 @@ TEST(FlacDecoder, ReportsMissingPagesOfOggFiles)
     for (const size_t place : {file.size() / 2, file.size() - 100}) {
         XMem damaged = file;
         damaged[place] ^= 1;
+        folder.Write("bit.oga", damaged);
+        EXPECT_TRUE(folder.Convert("bit.oga", "out.wav", L"Wave")) << place;
+        EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("in.oga"));
+        EXPECT_THAT(folder.TakeInformation(), testing::HasSubstr("wrong bits, which were corrected"));
+        damaged[place] ^= 2;
         folder.Write("bad.oga", damaged);
         folder.SetModuleOption(L"CodecOptions\\FLACIgnoreErrors", 0);
         EXPECT_FALSE(folder.Convert("bad.oga", "out.wav", L"Wave")) << place;

@@ -122,14 +122,36 @@ TEST(VorbisDecoder, ReportsDamageAsTheSettingsSay)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr(message));
 }
 
-// The test includes Opus files, which use the same code.
+// The tests include files of other codecs, which use the same code.
+TEST(VorbisDecoder, CorrectsWrongBits)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -n -r 48000 -c 2 -b 16 in.wav synth 10 pinknoise; oggenc -Q in.wav; opusenc --quiet in.wav "
+        "in.opus; speexenc in.wav in.spx 2>/dev/null");
+    for (const char *name : {"in.ogg", "in.opus", "in.spx"}) {
+        const XMem whole = folder.Read(name), audio = folder.Decode(name);
+        EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
+        // The last place is in the header of the last page.
+        const std::string_view text(reinterpret_cast<const char *>(whole.data()), whole.size());
+        for (const size_t place : {whole.size() / 2, whole.size() - 1, text.rfind("OggS") + 5}) {
+            XMem damaged = whole;
+            damaged[place] ^= 4;
+            folder.Write(std::string("bit-") + name, damaged);
+            EXPECT_TRUE(folder.Decode(std::string("bit-") + name) == audio) << name << " " << place;
+            EXPECT_THAT(folder.TakeInformation(), HasSubstr("wrong bits, which were corrected"));
+        }
+    }
+}
+
 TEST(VorbisDecoder, WarnsIfTheStartOrTheEndIsMissing)
 {
     ModuleFolder folder;
     folder.Run(
         "sox -n -r 48000 -c 2 -b 16 in.wav synth 10 pinknoise; oggenc -Q in.wav; opusenc --quiet in.wav "
         "in.opus; for f in in.ogg in.opus; do head -c 50000 $f > cut-$f; (cat $f; printf TAG; head -c 125 "
-        "/dev/zero) > tagged-$f; done");
+        "/dev/zero) > tagged-$f; (cat $f; head -c 5000 /dev/zero) > padded-$f; (cat cut-$f; head -c 90000 "
+        "/dev/zero) > zeros-$f; (cat cut-$f; head -c 90000 in.wav) > garbage-$f; done");
     folder.Run(R"(/usr/bin/python3 - <<'EOF'
 from mutagen.ogg import OggPage
 for name in "in.ogg", "in.opus":
@@ -144,13 +166,17 @@ for name in "in.ogg", "in.opus":
 EOF
 )");
     for (const std::string name : {"in.ogg", "in.opus"}) {
-        EXPECT_GT(folder.Decode("cut-" + name).size(), 48000u * 4);
-        EXPECT_THAT(folder.TakeInformation(), HasSubstr("its end is missing"));
+        for (const std::string kind : {"cut-", "zeros-", "garbage-"}) {
+            EXPECT_GT(folder.Decode(kind + name).size(), 48000u * 4);
+            EXPECT_THAT(folder.TakeInformation(), HasSubstr("its end is missing")) << kind << name;
+        }
         EXPECT_LT(folder.Decode("late-" + name).size(), folder.Decode(name).size());
         EXPECT_THAT(folder.TakeInformation(), HasSubstr("what came before is missing"));
         EXPECT_TRUE(folder.Decode("tagged-" + name) == folder.Decode(name));
-        EXPECT_TRUE(folder.Decode("unmarked-" + name) == folder.Decode(name));
+        EXPECT_TRUE(folder.Decode("padded-" + name) == folder.Decode(name));
         EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
+        EXPECT_TRUE(folder.Decode("unmarked-" + name) == folder.Decode(name));
+        EXPECT_THAT(folder.TakeInformation(), HasSubstr("does not mark the end"));
     }
 }
 
