@@ -171,21 +171,42 @@ bool clDecoder_MP3::AcceptAudio(bool isDamaged)
                         ChosenOption(L"CodecOptions\\Mp3DecodeErrors"));
 }
 
-// Some programs write other data after the audio, and programs that cut files may not update the number of
-// frames. Both are accepted, unless the data replace a part of the audio or the last frame is truncated.
+// Some programs write other data after the audio. That is accepted, unless the data replace a part of it.
 bool clDecoder_MP3::AcceptEnd()
 {
-    const bool hasFrameCount = info_.Info.FrameCount.has_value();
-    const int64_t tolerance = 5 * info_.First.Samples;   // encoders count frames differently
-    const bool isShort = hasFrameCount && info_.Samples - mpeg_.Position() > tolerance;
-    if (mpeg_.FoundOtherData()) {
-        const bool replacesAudio =
-            hasFrameCount ? isShort : audio_->TrailingBytes() == MPEGInput::MaxTrailingBytes;
-        return AcceptAudio(replacesAudio || mpeg_.WasDamaged());
-    }
-    if (isShort && audio_->TrailingBytes() != 0)
+    MPEGInput::Frames frames;
+    if (input_.CanSeek())
+        frames = audio_->CountFrames(info_.First);
+    const bool isShort = LacksFrames(frames.Count);
+    const bool replacesAudio = info_.Info.FrameCount ? isShort : frames.HasUnknownEnd || !input_.CanSeek();
+    bool isDamaged = mpeg_.WasDamaged() || frames.HasGap;
+    if (frames.IsLastTruncated || (isShort && !mpeg_.FoundOtherData()))
         WarnTruncated();
-    return true;
+    else if (mpeg_.FoundOtherData() || frames.HasUnknownEnd)
+        isDamaged |= replacesAudio;
+    else if (!isDamaged && !HasIntactFrames())
+        return AcceptDamage(L"Warning: the audio does not match its checksum.", "FillMp3Buffer",
+                            ChosenOption(L"CodecOptions\\Mp3DecodeErrors"));
+    return AcceptAudio(isDamaged);
+}
+
+// Whether there are fewer frames than the file states.
+bool clDecoder_MP3::LacksFrames(int64_t count) const
+{
+    const std::optional<uint32_t> stated = info_.Info.FrameCount;
+    if (!stated)
+        return false;
+    return input_.CanSeek() ? count < *stated   // some encoders also count the info frame
+                            : info_.Samples - mpeg_.Position() > 5 * info_.First.Samples;
+}
+
+// LAME and FFmpeg store a checksum of all frames. Programs that change the volume leave it as it was.
+bool clDecoder_MP3::HasIntactFrames()
+{
+    const auto &lame = info_.Info.LameValues;
+    return !lame || lame->MusicCRC == 0 || !input_.CanSeek() || input_.IsRemote() || FirstFrame() > 0 ||
+           lame->MusicLength != audio_->Size() || tags_.Contains(L"mp3gain_minmax") ||
+           tags_.Contains(L"mp3gain_undo") || audio_->ComputeCRC(info_.First.Length) == lame->MusicCRC;
 }
 
 bool clDecoder_MP3::Decode(STQxAudioBlock &block)

@@ -33,6 +33,8 @@ private:
     bool AddLameGains();
     bool AcceptAudio(bool isDamaged);
     bool AcceptEnd();
+    bool LacksFrames(int64_t count) const;
+    bool HasIntactFrames();
 
     XMem streamTag_;   // the ID3v2 tag at the start of a live stream
     std::optional<MPEGInput> audio_;

@@ -52,6 +52,12 @@ bool MPEGFrameHeader::IsOfStream(const MPEGFrameHeader &other) const
            IsFreeFormat == other.IsFreeFormat && (!IsFreeFormat || BitRate == other.BitRate);
 }
 
+void MPEGFrameHeader::SetFreeFormatRate(const MPEGFrameHeader &other)
+{
+    BitRate = other.BitRate;
+    Length = LengthAt(BitRate);
+}
+
 uint32_t MPEGFrameHeader::LengthAt(uint32_t bitRate) const
 {
     if (bitRate == 0)

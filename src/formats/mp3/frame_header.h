@@ -33,6 +33,9 @@ struct MPEGFrameHeader {
     // Returns false when the bytes don't begin with a frame.
     bool Read(std::span<const uint8_t> bytes);
 
+    // For the last frame of free format, whose length does not follow from the next one.
+    void SetFreeFormatRate(const MPEGFrameHeader &other);
+
 private:
     void FindFreeFormatRate(std::span<const uint8_t> bytes);
     uint32_t LengthAt(uint32_t bitRate) const;

@@ -84,6 +84,8 @@ void MPEGInfoFrame::ReadLame(Bytes bytes)
         .TrackGain = Gain(Number(bytes, 15, 2)),
         .AlbumGain = Gain(Number(bytes, 17, 2)),
         .Preset = Number(bytes, 26, 2) & 0x7FF,
+        .MusicLength = Number(bytes, 28, 4),
+        .MusicCRC = static_cast<uint16_t>(Number(bytes, 32, 2)),
     };
 }
 

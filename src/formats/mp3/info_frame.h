@@ -24,6 +24,8 @@ struct MPEGInfoFrame {
         int32_t TrackGain = 0;   // tenths of a decibel; 0: unknown
         int32_t AlbumGain = 0;
         uint32_t Preset = 0;
+        uint32_t MusicLength = 0;   // bytes from the info frame to the end of the audio
+        uint16_t MusicCRC = 0;      // of all frames after the info frame
     };
     std::optional<Lame> LameValues;
 

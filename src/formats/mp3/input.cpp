@@ -5,10 +5,43 @@
 #include "tags/id3/id3v2.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <utility>
 
 static constexpr size_t PieceSize = 1 << 16;
+
+// CRC-16 with the reversed polynomial 0x8005.
+static uint16_t UpdateCRC16(uint16_t crc, std::span<const uint8_t> bytes)
+{
+    static constexpr auto table = [] {
+        std::array<uint16_t, 256> values = {};
+        for (uint32_t byte = 0; byte < values.size(); ++byte) {
+            uint32_t value = byte;
+            for (int bit = 0; bit < 8; ++bit)
+                value = value >> 1 ^ (value & 1 ? 0xA001 : 0);
+            values[byte] = static_cast<uint16_t>(value);
+        }
+        return values;
+    }();
+    for (const uint8_t byte : bytes)
+        crc = static_cast<uint16_t>(crc >> 8 ^ table[(crc ^ byte) & 0xFF]);
+    return crc;
+}
+
+static bool BeginsTag(std::span<const uint8_t> bytes)
+{
+    constexpr std::string_view signatures[] = {"ID3", "TAG", "APETAGEX", "LYRICSBEGIN"};
+    const std::string_view text(reinterpret_cast<const char *>(bytes.data()), bytes.size());
+    return std::ranges::any_of(signatures, [&](std::string_view tag) { return text.starts_with(tag); });
+}
+
+// Some programs append a few zeros.
+static bool IsPadding(std::span<const uint8_t> bytes)
+{
+    constexpr size_t maxSize = 4096;
+    return bytes.size() <= maxSize && std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; });
+}
 
 bool MPEGInput::FindAudio(MPEGFrameHeader &first)
 {
@@ -115,16 +148,43 @@ int64_t MPEGInput::FindMoreAudio()
     return next;
 }
 
-int64_t MPEGInput::TrailingBytes()
+MPEGInput::Frames MPEGInput::CountFrames(const MPEGFrameHeader &first)
 {
-    if (!CanSeek())
-        return MaxTrailingBytes;
-    const int64_t position = std::exchange(position_, std::max(begin_, end_ - MaxTrailingBytes));
-    std::span<const uint8_t> bytes = Peek(MaxTrailingBytes);
-    MPEGFrameHeader frame;
-    if (const size_t first = FindMPEGFrame(bytes, frame); first < bytes.size())
-        for (bytes = bytes.subspan(first); frame.Read(bytes) && frame.Length && frame.Length <= bytes.size();)
-            bytes = bytes.subspan(frame.Length);
+    // Twice the length of any frame, since in free format it follows from the next header.
+    constexpr size_t twoFrames = 8192;
+    const int64_t position = std::exchange(position_, begin_);
+    Frames frames;
+    for (MPEGFrameHeader frame; position_ < end_ && !failed_; position_ += frame.Length) {
+        const std::span<const uint8_t> bytes = Peek(twoFrames);
+        const bool isFrame = frame.Read(bytes);
+        if (isFrame && frame.Length == 0)
+            frame.SetFreeFormatRate(first);
+        if (isFrame && frame.IsOfStream(first)) {
+            frames.IsLastTruncated = frame.Length > bytes.size();
+            if (frames.IsLastTruncated)
+                break;
+        } else {
+            const bool isUnknown = !BeginsTag(bytes) && !IsPadding(bytes);
+            if (!MoveToFrame(frame, end_ - position_)) {
+                frames.HasUnknownEnd = isUnknown;
+                break;
+            }
+            frames.HasGap |= isUnknown;
+        }
+        ++frames.Count;
+    }
     position_ = position;
-    return std::ssize(bytes);
+    return frames;
+}
+
+uint16_t MPEGInput::ComputeCRC(int64_t start)
+{
+    const int64_t position = std::exchange(position_, begin_ + start);
+    uint16_t crc = 0;
+    for (auto bytes = Peek(PieceSize); !bytes.empty(); bytes = Peek(PieceSize)) {
+        crc = UpdateCRC16(crc, bytes);
+        position_ += std::ssize(bytes);
+    }
+    position_ = position;
+    return crc;
 }

@@ -27,9 +27,16 @@ public:
     // Returns the position of the next frame that is followed by others, or -1. Requires a file that can
     // seek.
     int64_t FindMoreAudio();
-    // Returns the number of bytes after the last complete frame, at most MaxTrailingBytes.
-    static constexpr int64_t MaxTrailingBytes = 1 << 16;
-    int64_t TrailingBytes();
+    // Counts the complete frames of the whole file, including an info frame.
+    struct Frames {
+        int64_t Count = 0;
+        bool HasGap = false;            // unknown data lies between two frames
+        bool HasUnknownEnd = false;     // or after the last one
+        bool IsLastTruncated = false;   // the file ends inside another frame
+    };
+    Frames CountFrames(const MPEGFrameHeader &first);
+    // Computes the checksum that LAME writes into the info frame, from this position to the end.
+    uint16_t ComputeCRC(int64_t start);
 
     bool HasFailed() const { return failed_; }
 

@@ -135,6 +135,34 @@ TEST(MP3Decoder, WarnsAboutTruncatedFiles)
     EXPECT_TRUE(folder.Decode("more.mp3") == folder.Decode("whole.mp3"));
     folder.Decode("cut.mp3", 0, 44100);
     EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << "nothing is missing";
+    // In files with and without an info frame, the last frame is truncated, or some are missing.
+    folder.Run("lame --quiet -t -b 128 in.wav plain.mp3; lame --quiet -b 128 in.wav stated.mp3;"
+               "head -c -100 plain.mp3 > cut1.mp3; head -c -100 stated.mp3 > cut2.mp3;"
+               "head -c -2500 stated.mp3 > cut3.mp3; head -c $((417 * 50)) stated.mp3 > cut4.mp3");
+    for (const char *name : {"cut1.mp3", "cut2.mp3", "cut3.mp3", "cut4.mp3"}) {
+        folder.Decode(name);
+        EXPECT_THAT(folder.TakeInformation(), HasSubstr("its end is missing")) << name;
+    }
+}
+
+TEST(MP3Decoder, ChecksTheAudio)
+{
+    ModuleFolder folder;
+    folder.Run(std::string(Noise) +
+               "lame --quiet -V 2 in.wav lame.mp3; ffmpeg -v error -i in.wav ffmpeg.mp3");
+    for (const std::string name : {"lame.mp3", "ffmpeg.mp3"}) {
+        folder.Decode(name);
+        EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << name;
+        XMem damaged = folder.Read(name);
+        damaged[damaged.size() / 2] ^= 1;
+        folder.Write("bit.mp3", damaged);
+        folder.Decode("bit.mp3");
+        EXPECT_NE(folder.TakeInformation(), "") << name;
+        folder.Run("/usr/bin/python3 -c \"import mutagen.apev2 as a; t = a.APEv2();"
+                   "t['MP3GAIN_MINMAX'] = '089,179'; t.save('bit.mp3')\"");
+        folder.Decode("bit.mp3");
+        EXPECT_EQ(folder.TakeInformation(), "") << "changed by another program";
+    }
 }
 
 TEST(MP3Decoder, ReportsNoDamageInIntactFiles)
@@ -142,11 +170,11 @@ TEST(MP3Decoder, ReportsNoDamageInIntactFiles)
     ModuleFolder folder;
     folder.Run(std::string(Noise) +
                "lame --quiet --resample 32 -b 64 in.wav whole.mp3; lame --quiet -t in.wav plain.mp3;"
-               "head -c $((288 * 50)) whole.mp3 > frames.mp3; cat whole.mp3 whole.mp3 > joined.mp3;"
+               "cat whole.mp3 whole.mp3 > joined.mp3;"
                "(cat plain.mp3; printf LYRICSBEGIN; yes words | head -c 3000; printf LYRICS200) > lyrics.mp3;"
                "(head -c 30000 plain.mp3; head -c 100000 /dev/zero) > lost.mp3;"
                "convert -seed 1 -size 400x400 plasma: picture.png; cat whole.mp3 picture.png > picture.mp3");
-    for (const char *name : {"frames.mp3", "joined.mp3", "lyrics.mp3"}) {
+    for (const char *name : {"joined.mp3", "lyrics.mp3"}) {
         folder.Decode(name);
         EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << name;
     }
