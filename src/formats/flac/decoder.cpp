@@ -3,6 +3,7 @@
 #include "formats/flac/channel_mask.h"
 #include "formats/flac/tags.h"
 #include "formats/ogg/input.h"
+#include "tags/ape/apev2.h"
 #include "tags/vorbis/mapping.h"
 
 #include <algorithm>
@@ -90,13 +91,15 @@ bool clDecoder_FLAC::ReadHeader()
     }
     if (links_.empty())
         links_.push_back({0, input_.CanSeek() ? input_.GetSize() : INT64_MAX, -1});
+    if (!isOgg_ && willDecode_ && input_.CanSeek() && !input_.IsRemote())
+        links_[0].End -= TagAPEv2(input_).TrailingTagSize();
     if (!flac_.Open(links_[0], isOgg_, true))
         return false;
     if (links_[0].Frames < 0 && flac_.Info.total_samples)
         links_[0].Frames = static_cast<int64_t>(flac_.Info.total_samples);
     stream_.Format = flac_.Format();
     stream_.BitRate = static_cast<int32_t>(stream_.Format->nAvgBytesPerSec * 8);
-    stream_.AreFramesEstimated = isOgg_ && !input_.CanSeek();
+    stream_.AreFramesEstimated = !isOgg_ || !input_.CanSeek();   // native files may be longer than they say
     stream_.Frames = 0;
     for (const OggLink &link : links_)
         stream_.Frames = link.Frames < 0 || stream_.Frames < 0 ? -1 : stream_.Frames + link.Frames;

@@ -44,7 +44,7 @@ bool FlacStream::OpenNextLink()
 bool FlacStream::ReadMetadata()
 {
     offset_ = link_.Start;
-    readFailed_ = damaged_ = false;
+    readFailed_ = damaged_ = isLengthWrong_ = false;
     decodesFromStart_ = true;
     decoded_ = 0;
     expectedFrame_.reset();
@@ -70,6 +70,10 @@ bool FlacStream::DecodeBlock()
             return Fail(L"Unable to read from File '" + input_.Source() + L"'");
         if (damaged_)
             return false;
+        if (Info.total_samples && IsAtEnd() && IsFollowedByBlock()) {
+            Info.total_samples = 0;   // the header is wrong
+            isLengthWrong_ = true;
+        }
         if (pending_ > before || IsAtEnd())
             return true;
         if (!processed)
@@ -92,19 +96,26 @@ bool FlacStream::IsAtEnd() const
            get_state() == FLAC__STREAM_DECODER_END_OF_STREAM;
 }
 
-bool FlacStream::IsFollowedByAudio()
+std::string FlacStream::PeekAfterBlock()
 {
-    if (!input_.CanSeek())
-        return false;
-    FLAC__uint64 position;
-    // The library does not know the position in Ogg files. In local ones, FindOggLinks has found all audio.
-    if (!get_decode_position(&position))
-        return input_.IsRemote() && HasOggPage(input_, offset_, link_.End);
-    char next[4];
-    if (!input_.ReadAt(link_.Start + static_cast<int64_t>(position), next, sizeof next))
-        return false;
-    const std::string_view bytes(next, sizeof next);
-    return bytes == "fLaC" || bytes.starts_with("\xFF\xF8") || bytes.starts_with("\xFF\xF9");
+    std::string next(4, 0);
+    FLAC__uint64 position;   // unknown in Ogg files
+    const bool isRead = !pages_ && input_.CanSeek() && get_decode_position(&position) &&
+                        input_.ReadAt(link_.Start + static_cast<int64_t>(position), next.data(), next.size());
+    return isRead ? next : std::string();
+}
+
+bool FlacStream::IsFollowedByBlock()
+{
+    const std::string next = PeekAfterBlock();
+    return next.starts_with("\xFF\xF8") || next.starts_with("\xFF\xF9");
+}
+
+// In local Ogg files, FindOggLinks has found all audio.
+bool FlacStream::IsFollowedByFile()
+{
+    return pages_ ? input_.CanSeek() && input_.IsRemote() && HasOggPage(input_, offset_, link_.End)
+                  : PeekAfterBlock() == "fLaC";
 }
 
 bool FlacStream::HasMD5() const
@@ -115,11 +126,14 @@ bool FlacStream::HasMD5() const
 bool FlacStream::Close()
 {
     const bool isChecked = decodesFromStart_ && IsAtEnd();
-    if (isChecked && IsFollowedByAudio())
+    if (isChecked && IsFollowedByFile())
         WarnAudioAfterEnd(report_);
     const bool isEndLost = isChecked && pages_ && pages_->FirstLostFrame() != INT64_MAX;
     if (isEndLost)
         ReportDamage(LostPage);
+    if (isChecked && isLengthWrong_ && !HasMD5())
+        StdReportDamage(L"Warning: the file is longer than it says, and has no checksum of the whole audio.",
+                        report_);
     const bool isIntact = finish();
     decodesFromStart_ = false;
     XStr problem;

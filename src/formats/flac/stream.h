@@ -46,8 +46,9 @@ public:
 
 private:
     bool ReadMetadata();
-    // Whether the end of the stream is followed by more FLAC blocks or by another FLAC file.
-    bool IsFollowedByAudio();
+    std::string PeekAfterBlock();   // the bytes after the last decoded block of a native file
+    bool IsFollowedByBlock();
+    bool IsFollowedByFile();
     bool Fail(std::wstring_view message) const;
     XStr DescribeDamage(const XStr &what) const;
     void ReportDamage(const XStr &what);
@@ -70,6 +71,7 @@ private:
     int64_t offset_ = 0;                   // in the input
     bool readFailed_ = false;
     bool damaged_ = false;
+    bool isLengthWrong_ = false;              // there is more audio than the header states
     bool decodesFromStart_ = false;           // no seek since Open
     uint64_t decoded_ = 0;                    // frames
     std::optional<uint64_t> expectedFrame_;   // with which the next block should begin

@@ -32,6 +32,20 @@ TEST(FlacDecoder, WarnsAboutAudioAfterTheStatedEnd)
     EXPECT_NE(folder.TakeInformation().find("longer than it says"), std::string::npos);
 }
 
+TEST(FlacDecoder, DecodesMoreFramesThanStated)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -b 16 -r 44100 in.wav synth 2 pinknoise; flac -s in.wav -o in.flac");
+    XMem file = folder.Read("in.flac");
+    constexpr size_t totalFrames = 23;   // the second of five bytes
+    file[totalFrames] = 0;
+    folder.Write("short.flac", file);
+    folder.Run("flac -s -t short.flac");
+    EXPECT_TRUE(folder.Convert("short.flac", "out.wav", L"Wave")) << folder.TakeErrors();
+    EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("in.wav"));
+    EXPECT_EQ(folder.TakeInformation(), "");
+}
+
 // If a file has no MD5 sum, missing samples can be found only by the frame numbers.
 TEST(FlacDecoder, ReportsMissingFrames)
 {
