@@ -92,10 +92,10 @@ bool clDecoder_WavPack::FindFormat()
               bits = WavpackGetBitsPerSample(context_.get());
     if (bytes < 1 || bytes > 4 || bits < 1 || bits > bytes * 8)
         return Fail(CannotDecode, "Open");
-    const int64_t frames = WavpackGetNumSamples64(context_.get());
+    total_ = WavpackGetNumSamples64(context_.get());
     const auto channels = static_cast<uint16_t>(WavpackGetNumChannels(context_.get()));
     const uint32_t rate = WavpackGetSampleRate(context_.get());
-    stream_.Frames = isDoP_ && frames > 0 ? frames / 2 : frames;
+    stream_.Frames = isDoP_ && total_ > 0 ? total_ / 2 : total_;
     const auto validBits = static_cast<uint16_t>(isDoP_ ? 24 : bits),
                storedBits = static_cast<uint16_t>(isDoP_ ? 24 : bytes * 8);
     stream_.Format = XWaveFormat(channels, isDoP_ ? rate / 2 : rate, storedBits);
@@ -152,6 +152,10 @@ bool clDecoder_WavPack::PrepareToDecode()
         if (const XStr obstacle = dop_.GetRateWarning(WavpackGetSampleRate(context_.get()) * 8);
             !obstacle.IsEmpty())
             return Fail(obstacle);
+    if (total_ >= 0 && input_.CanSeek() && !input_.IsRemote()) {
+        total_ = std::max(total_, CountFrames(input_));
+        stream_.Frames = isDoP_ ? total_ / 2 : total_;
+    }
     const WavPackStart start = input_.CanSeek() ? CheckStart(input_) : WavPackStart::Intact;
     if (start == WavPackStart::Missing)
         WarnMissingStart();
@@ -199,15 +203,14 @@ bool clDecoder_WavPack::Decode(STQxAudioBlock &block)
     uint32_t count;
     if (!Unpack(count))
         return false;
-    const int64_t total = WavpackGetNumSamples64(context_.get());
     const int64_t position = WavpackGetSampleIndex64(context_.get());
-    block.Last = count < StepFrames || position == total;
-    if (block.Last && position < total) {
+    block.Last = count == 0 || position == total_;   // the library pauses at the stated end
+    if (block.Last && position < total_) {
         if (!ignoreErrors_)
             return Fail(CannotDecode);
         notices_.Add(CannotDecode);
     }
-    if (position == total &&
+    if (position == total_ &&
         WarnIfConcatenated(input_, SkipBlocksWithoutAudio(input_, input_.Tell()), "wvpk", report_))
         md5_.reset();   // while it looks for the stored sum, the library would report the next file as damage
     const std::span<uint8_t> samples = isDoP_ ? ToDoP(count) : ToSamples(count);

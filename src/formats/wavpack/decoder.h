@@ -45,6 +45,7 @@ private:
     int mode_ = 0;
     int qualifyMode_ = 0;
     bool isDoP_ = false;
+    int64_t total_ = 0;   // frames of the library; -1: unknown
     RiffChunks chunks_;
 
     std::vector<int32_t> unpacked_;

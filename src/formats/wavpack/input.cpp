@@ -66,6 +66,24 @@ static int64_t FindFirstBlock(XMediaFile &input)
     return found == bytes.npos ? 0 : static_cast<int64_t>(found);
 }
 
+int64_t CountFrames(XMediaFile &input)
+{
+    int64_t first = -1, end = 0;
+    WavpackHeader header;
+    for (int64_t offset = FindFirstBlock(input);
+         input.ReadAt(offset, &header, sizeof header) && std::memcmp(header.ckID, "wvpk", 4) == 0;
+         offset += int64_t{header.ckSize} + 8) {
+        const int64_t start = GET_BLOCK_INDEX(header);
+        if (header.block_samples == 0)
+            continue;
+        if (start < end && (header.flags & INITIAL_BLOCK))
+            break;   // another file was appended
+        first = first < 0 ? start : first;
+        end = start + header.block_samples;
+    }
+    return end - std::max<int64_t>(first, 0);
+}
+
 WavPackStart CheckStart(XMediaFile &input)
 {
     constexpr uint32_t maxBlockSize = 1 << 20;

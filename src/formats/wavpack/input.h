@@ -20,6 +20,9 @@ WavPackContext OpenWavPack(XMediaFile &input, XMediaFile &correction, int flags,
 // the MD5 sum and the RIFF trailer.
 int64_t SkipBlocksWithoutAudio(XMediaFile &input, int64_t offset);
 
+// Counts the frames of all blocks. Some files state too few.
+int64_t CountFrames(XMediaFile &input);
+
 // Checks the first block with audio. The library does not report damaged or missing blocks at the start of a
 // file.
 enum class WavPackStart { Intact, Damaged, Missing };

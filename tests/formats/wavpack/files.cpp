@@ -229,3 +229,27 @@ TEST(WavPackFiles, SurviveRandomDamage)
         }
     }
 }
+
+TEST(WavPackFiles, AreDecodedCompletelyIfTheyStateTooFewFrames)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -b 16 in.wav synth 5 pinknoise; wavpack -q -m in.wav");
+    XMem file = folder.Read("in.wv");
+    WavpackHeader header;
+    std::memcpy(&header, file.data(), sizeof header);
+    // The header can only be changed without the block's checksum, which old versions did not write.
+    constexpr uint8_t checksum = 0x2F, unknownOptionalData = 0x2E;
+    constexpr uint32_t hasChecksum = 0x10000000;
+    uint8_t &lastKind = file[header.ckSize + 8 - 6];
+    ASSERT_EQ(lastKind, checksum);
+    lastKind = unknownOptionalData;
+    header.flags &= ~hasChecksum;
+    for (const uint32_t total : {header.block_samples, header.block_samples + 1}) {
+        header.total_samples = total;
+        std::memcpy(file.data(), &header, sizeof header);
+        folder.Write("few.wv", file);
+        EXPECT_TRUE(folder.Convert("few.wv", "out.wav", L"Wave")) << folder.TakeErrors();
+        EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("in.wav"));
+        EXPECT_THAT(folder.TakeInformation(), HasSubstr("WavPack MD5 OK"));
+    }
+}
