@@ -5,6 +5,7 @@
 #include "engine/bases/tags_around.h"
 #include "engine/bases/trailing_audio.h"
 #include "formats/external/asf_tags.h"
+#include "formats/external/container_check.h"
 #include "formats/external/sample_codec.h"
 #include "formats/external/stated_end.h"
 #include "tags/common_names.h"
@@ -100,7 +101,6 @@ bool clDecoder_FFmpeg::Set(std::wstring_view name, STModuleValue &value)
 
 bool clDecoder_FFmpeg::Open(STDecoderOpenRequest &request)
 {
-    wantsTags_ = request.Flags & (STDecoderOpenRequest::IDTags | STDecoderOpenRequest::AudioProps);
     setup_ = {request.FileName, 0, {}, quit_.Descriptor()};
     return clDecoder::Open(request);
 }
@@ -122,8 +122,7 @@ bool clDecoder_FFmpeg::ReadHeader()
     stream_.Frames = (process_->Diagnostics().durationMs / 1000.0) * stream_.Format->nSamplesPerSec + 0.5;
     stream_.AreFramesEstimated = true;
     stream_.BitRate = process_->Diagnostics().bitRate;
-    return !wantsTags_ || TagKindOf(setup_.Source) != TagKind::Matroska ||
-           MatroskaTags::Read(setup_.Source, matroskaTags_, report_);
+    return true;
 }
 
 bool clDecoder_FFmpeg::Start(double seconds)
@@ -149,17 +148,19 @@ void clDecoder_FFmpeg::ReadTags(NTag &tags, XStr &kinds)
     case TagKind::APEAndID3:
         return AddTagsAround(tags, kinds);
     case TagKind::Matroska:
-        tags = std::move(matroskaTags_);
-        return;
+        if (MatroskaTags::Read(setup_.Source, tags, report_))
+            return;
+        break;   // the tags are damaged, but ffmpeg may have read some of them
     case TagKind::ASF:
         tags = ReadASFTags(input_);
         return;
     case TagKind::None:
-        for (const auto &[name, value] : process_->Diagnostics().metadata)
-            if (!value.IsEmpty())
-                tags.Add(name, value);
-        UseFieldNames(tags);
+        break;
     }
+    for (const auto &[name, value] : process_->Diagnostics().metadata)
+        if (!value.IsEmpty())
+            tags.Add(name, value);
+    UseFieldNames(tags);
 }
 
 void clDecoder_FFmpeg::FillProperties(NTag &properties)
@@ -199,6 +200,10 @@ bool clDecoder_FFmpeg::PrepareToDecode()
         WarnTruncated();
     else if (end && !end->Signature.empty())
         WarnIfConcatenated(input_, end->Offset, end->Signature, report_);
+    const TagKind kind = TagKindOf(setup_.Source);
+    if (kind == TagKind::Matroska ? HasDamagedClusters(setup_.Source)
+                                  : kind == TagKind::ASF && HasDamagedASFPackets(input_))
+        ReportDamage(L"Warning: the file is damaged, some of its audio may be missing.", "Open");
     return true;
 }
 

@@ -39,8 +39,6 @@ private:
     XStr copiedFile_;   // the original, if the file to be tagged is a temporary copy
     FFmpegProcess::Setup setup_;
     std::optional<FFmpegProcess> process_;
-    bool wantsTags_ = false;
-    NTag matroskaTags_;
     int64_t fileSize_ = 0;
     int64_t framesToSkip_ = 0;
     bool isAtStart_ = false;   // ffmpeg was started at the start of the file, and nothing was read yet

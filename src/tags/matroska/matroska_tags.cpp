@@ -171,7 +171,7 @@ try {
     tag = {};
     XFile file;
     if (!file.OpenReadMedia(path)) {
-        StdReportError(L"Couldn't read tags from file: " + GetLastErrorText(), report, "Read");
+        StdReportDamage(L"Couldn't read tags from file: " + GetLastErrorText(), report, "Read");
         return false;
     }
     const Segment segment(file, Segment::Purpose::Read);
@@ -179,7 +179,7 @@ try {
     ReadPictures(segment, tag);
     return true;
 } catch (const std::exception &error) {
-    StdReportError(L"Couldn't parse Matroska tags: " + XStr::FromUTF8(error.what()), report, "Read");
+    StdReportDamage(L"Couldn't parse Matroska tags: " + XStr::FromUTF8(error.what()), report, "Read");
     return false;
 }
 

@@ -190,6 +190,42 @@ TEST(FFmpegDecoder, FindsDamageInLosslessAudio)
     }
 }
 
+TEST(FFmpegDecoder, ReportsDamageThatFFmpegSkips)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 in.wav synth 10 pinknoise; ffmpeg -v error -i in.wav in.wma;"
+               "ffmpeg -v error -i in.wav -c:a libopus -metadata title=Song in.mka");
+    for (const char *name : {"in.wma", "in.mka"}) {
+        EXPECT_TRUE(folder.Convert(name, "out.wav", L"Wave")) << folder.TakeErrors();
+        EXPECT_EQ(folder.TakeInformation(), "") << name;
+    }
+    XMem gap = folder.Read("in.wma");
+    std::fill_n(gap.begin() + std::ssize(gap) / 2, 12000, 0);
+    folder.Write("gap.wma", gap);
+    EXPECT_TRUE(folder.Convert("gap.wma", "out.wav", L"Wave")) << folder.TakeErrors();
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr("some of its audio may be missing"));
+
+    const XMem whole = folder.Read("in.mka");
+    XMem bit = whole;
+    bit[bit.size() / 2] ^= 1;
+    folder.Write("bit.mka", bit);
+    EXPECT_TRUE(folder.Convert("bit.mka", "out.wav", L"Wave")) << folder.TakeErrors();
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr("some of its audio may be missing"));
+
+    // Damaged tags cost neither the audio nor the properties.
+    XMem tags = whole;
+    const XMem id = {0x12, 0x54, 0xC3, 0x67};
+    const auto found = std::search(tags.begin(), tags.end(), id.begin(), id.end());
+    ASSERT_NE(found, tags.end());
+    std::fill_n(found + 12, 8, 0);
+    folder.Write("tags.mka", tags);
+    NTag properties;
+    folder.ReadTags("tags.mka", &properties);
+    EXPECT_EQ(properties.GetValue(L"Encoder"), L"opus");
+    EXPECT_TRUE(folder.Convert("tags.mka", "out.wav", L"Wave")) << folder.TakeErrors();
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr("Matroska tags"));
+}
+
 TEST(FFmpegDecoder, FailsWhenFFmpegFails)
 {
     const std::pair<std::string, std::string> cases[] = {

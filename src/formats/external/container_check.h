@@ -1,0 +1,9 @@
+#pragma once
+
+#include "net/media_file.h"
+
+// ffmpeg skips damaged parts of these containers without a message. These functions return whether there are
+// any. They read the structure of the whole file, and the checksums that it has.
+
+bool HasDamagedClusters(const XStr &matroskaPath);
+bool HasDamagedASFPackets(XMediaFile &file);
