@@ -179,12 +179,16 @@ bool clDecoder::CheckTransfer(const char *function) const
                 function);
 }
 
-// A file whose tags can't be read is still opened.
+// A file whose tags can't be read is still opened, with those that were read before the error.
 void clDecoder::ReadTagsAndProperties(STDecoderOpenRequest &request)
 try {
     tags_ = {};
     tagKinds_.Clear();
-    ReadTags(tags_, tagKinds_);
+    try {
+        ReadTags(tags_, tagKinds_);
+    } catch (const std::runtime_error &error) {
+        ReportDamage(XStr::FromUTF8(error.what()), "ReadIDTags");
+    }
     TraceTags(tags_, report_);
     if (request.Flags & STDecoderOpenRequest::IDTags)
         request.TagData = tags_.ToRaw();

@@ -81,7 +81,7 @@ try {
 void clDecoder_Speex::ReadTags(NTag &tags, XStr &kinds)
 {
     if (!hasComments_)
-        throw std::runtime_error("The comments of this Speex file are damaged.");
+        ReportDamage(L"The comments of this Speex file are damaged.", "ReadIDTags");
     VorbisCommentsToTag(comments_, SpeexComments, tags);
     kinds = comments_.List.empty() ? L"" : L"Speex";
 }

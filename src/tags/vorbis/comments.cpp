@@ -34,8 +34,11 @@ bool VorbisComments::Read(std::span<const uint8_t> &bytes)
     uint32_t count;
     if (!TakeText(bytes, Vendor) || !TakeNumber(bytes, count) || count > bytes.size() / 4)
         return false;
-    List.resize(count);
-    return std::ranges::all_of(List, [&bytes](std::string &text) { return TakeText(bytes, text); });
+    List.clear();
+    for (std::string text; List.size() < count; List.push_back(std::move(text)))
+        if (!TakeText(bytes, text))
+            return false;
+    return true;
 }
 
 void VorbisComments::AppendTo(XMem &bytes) const

@@ -1,5 +1,6 @@
 #include "support/damage.h"
 #include "support/module_folder.h"
+#include "tags/vorbis/ogg_pages.h"
 
 static void Encode(const ModuleFolder &folder, const std::string &format, const std::string &options,
                    int seconds = 12)
@@ -57,4 +58,22 @@ TEST(SpeexFiles, SurviveDamageAndReportChainedStreams)
         folder.Convert("bad.spx", "out.wav", L"Wave");
         folder.TakeErrors();
     }
+}
+
+TEST(SpeexFiles, KeepTheCommentsBeforeADamagedOne)
+{
+    ModuleFolder folder;
+    Encode(folder, "-r 8000 -c 1", "--title First --author Second", 1);
+    XMem file = folder.Read("in.spx");
+    const std::string_view text(reinterpret_cast<const char *>(file.data()), file.size());
+    const size_t second = text.find("author=Second");
+    ASSERT_NE(second, text.npos);
+    file[second - 1] = 0x7F;   // of its length
+    OggPage page = OggPage::Find(std::span(file).subspan(text.rfind("OggS", second)), true);
+    page.SetSequence(page.Sequence());   // updates the checksum
+    folder.Write("bad.spx", file);
+    NTag properties;
+    EXPECT_EQ(folder.ReadTags("bad.spx", &properties).GetValue(L"Title"), L"First");
+    EXPECT_TRUE(properties.Contains(L"Encoder Settings"));
+    EXPECT_NE(folder.TakeInformation().find("comments of this Speex file are damaged"), std::string::npos);
 }
