@@ -17,6 +17,8 @@ constexpr int64_t MaxTrailingBytes = 65536;
 constexpr uint64_t PipedLengths[] = {0x7FFFF000, 0x7FFFFFFF, 0x7F000008};
 // Some programs include the form's header in its size, or omit the alignment of the last chunk.
 constexpr int64_t StatedEndTolerance = 8;
+constexpr int64_t MaxAppendedBytes = 128;   // an ID3v1 tag
+constexpr wchar_t ExtraData[] = L"Warning 'RiffSizeLeft != FileSizeLeft' must be extra data on end of file.";
 
 XStr NameOf(const std::string &id)
 {
@@ -123,8 +125,10 @@ void ChunkFile::WarnWrongSizes() const
     if (length < layout_.MaxLength() && length % layout_.Alignment)
         Warn(XStr::Printf(L"Warning: %s chunk has uneven databytes, is non-compliant %s.", layout_.Name,
                           layout_.Name));
-    if (statedEnd_ != fileSize_)
-        ReportDamage(L"Warning 'RiffSizeLeft != FileSizeLeft' must be extra data on end of file.");
+    if (statedEnd_ - fileSize_ > StatedEndTolerance || fileSize_ - statedEnd_ > MaxAppendedBytes)
+        ReportDamage(ExtraData);
+    else if (statedEnd_ != fileSize_)
+        Warn(ExtraData);
     if (layout_.SizeBytes == 4 && statedEnd_ % 2 == 0 &&
         statedEnd_ != static_cast<int64_t>(FormLength()) + headerBytes)
         Warn(XStr::Printf(L"Error calculated total %s chunk size differs from file.", layout_.Name));
