@@ -278,6 +278,9 @@ void clCoreConverterJob::MarkIncompleteSource()
     properties.FromRaw(conversion_.PropsData);
     properties.Add(FlawedSourceElement, L"1");
     conversion_.PropsData = properties.ToRaw();
+    if (channel_.IsSourceDamaged() && encodedAudio_)
+        channel_.SendStatus(WorkerStatus::DamagedSource, L"What could be read was converted: " +
+                                                             FormatDuration(decodedMs_, 1) + L" of audio.");
     channel_.SendStatus(WorkerStatus::FlawedSource);
     if (WillDeleteSource())
         channel_.SendStatus(WorkerStatus::KeptSource);

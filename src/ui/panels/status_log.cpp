@@ -77,8 +77,11 @@ QStandardItem *makeItem(const ZKTStatusLogEntry &entry, bool isError)
     item->setData(QString(text + ' ' + detail).trimmed(), Qt::AccessibleTextRole);
     if (hasOutput(entry))
         item->setToolTip(toQ(entry.source2.urlPerceived() + L"\nto " + entry.fnTo));
-    item->setData(isError ? "x-octagon-fill" : "info-circle-fill", IconNameRole);
-    item->setData(static_cast<int>(isError ? Tone::Bad : Tone::Link), IconToneRole);
+    const auto &[icon, tone] = entry.isIncomplete ? std::pair("exclamation-triangle-fill", Tone::Warning)
+                               : isError          ? std::pair("x-octagon-fill", Tone::Bad)
+                                                  : std::pair("info-circle-fill", Tone::Link);
+    item->setData(icon, IconNameRole);
+    item->setData(static_cast<int>(tone), IconToneRole);
     for (const XStr &line : entry.entries) {
         auto *message = new QStandardItem(toQ(WithoutFunctionName(line)));
         message->setEditable(false);
@@ -191,6 +194,8 @@ void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
         hasKeptSources = hasKeptSources || log.IsSourceKept;
         if (!log.Errors.IsEmpty())
             errors.push_back({log.Source, log.Destination, log.EncoderName, log.Errors});
+        else if (!log.Damage.IsEmpty())
+            errors.push_back({log.Source, log.Destination, log.EncoderName, log.Damage, true});
         if (!log.Infos.IsEmpty())
             infos.push_back({log.Source, log.Destination, log.EncoderName, log.Infos});
     }
@@ -198,13 +203,24 @@ void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
 
 // Counts outputs, since a source may fail for one encoder and not for another. Errors of a task that
 // processes the outputs afterwards have such an output as their source.
+static size_t countFiles(const std::vector<ZKTStatusLogEntry> &errors, bool isIncomplete)
+{
+    std::set<XStr> files;
+    for (const ZKTStatusLogEntry &entry : errors)
+        if (entry.isIncomplete == isIncomplete)
+            files.insert(hasOutput(entry) ? entry.fnTo : entry.source2.urlPerceived());
+    files.erase(XStr());
+    return files.size();
+}
+
 size_t ZKTStatusLogContext::countFailedFiles() const
 {
-    std::set<XStr> failed;
-    for (const ZKTStatusLogEntry &entry : errors)
-        failed.insert(hasOutput(entry) ? entry.fnTo : entry.source2.urlPerceived());
-    failed.erase(XStr());
-    return failed.size();
+    return countFiles(errors, false);
+}
+
+size_t ZKTStatusLogContext::countIncompleteFiles() const
+{
+    return countFiles(errors, true);
 }
 
 bool ZKTStatusLogContext::hasImportantInfos() const
@@ -340,7 +356,7 @@ std::vector<QXConvertSource> ZKTStatusLogDialog::failedSources() const
     std::set<XFileName> seen;
     for (const ZKTStatusLogEntry &entry : context_.errors)
         if (const XFileName &path = entry.source2.urlForConversion();
-            !path.IsEmpty() && seen.insert(path).second)
+            !entry.isIncomplete && !path.IsEmpty() && seen.insert(path).second)
             sources.push_back(entry.source2);
     return sources;
 }

@@ -14,10 +14,11 @@ struct ZKTStatusLogEntry {
     XStr fnTo = {};
     XStr encoderName = {};
     XStrList entries = {};
+    bool isIncomplete = false;   // converted, but the source is damaged
 };
 
 struct ZKTStatusLogContext {
-    std::vector<ZKTStatusLogEntry> errors = {};
+    std::vector<ZKTStatusLogEntry> errors = {};   // and files that were converted incompletely
     std::vector<ZKTStatusLogEntry> infos = {};
     QString titleActionOverride = {};   // replaces "Conversion"
     bool sizeToHost = false;
@@ -30,6 +31,7 @@ struct ZKTStatusLogContext {
 
     void addLogs(const std::vector<ConversionRun::Log> &logs);
     size_t countFailedFiles() const;
+    size_t countIncompleteFiles() const;
     bool hasImportantInfos() const;   // about a whole batch, or a source that was not deleted
     bool isEmpty() const { return errors.empty() && infos.empty(); }
 };

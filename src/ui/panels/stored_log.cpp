@@ -24,6 +24,7 @@ void writeEntries(XJSON::Array &list, const Entries &entries)
         stored.Add(L"source", XStr(entry.source2.urlPerceived()));
         stored.Add(L"destination", entry.fnTo);
         stored.Add(L"encoder", entry.encoderName);
+        stored.Add(L"isIncomplete", entry.isIncomplete);
         XJSON::Array &lines = stored.AddArray(L"lines");
         for (const XStr &line : entry.entries)
             lines.Add(line);
@@ -39,6 +40,7 @@ Entries readEntries(const XJSON::AnyType &list)
         entry.source2 = QXConvertSource::withURL(stored.Get(L"source").AsString());
         entry.fnTo = stored.Get(L"destination").AsString();
         entry.encoderName = stored.Get(L"encoder").AsString();
+        entry.isIncomplete = stored.Get(L"isIncomplete").AsBoolean();
         for (const XJSON::AnyType &line : stored.Get(L"lines").AsArray())
             entry.entries.Add(line.AsString());
     }

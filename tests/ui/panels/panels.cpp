@@ -64,10 +64,17 @@ TEST_F(Panels, StatusLogCopiesMessagesAndReconvertsFailedFiles)
     bool ejected = false;
     ZKTStatusLogContext context;
     context.addLogs(
-        {{source, L"/out/Nine Bells.mp3", L"mp3 (Lame)", {L"Disk full.  [QxCoreConverter]"}, {}},
-         {source, L"/tmp/x.IGNORE", L"Test Conversion", {L"Bad frame."}, {L"Accurate   [0BADF00D]"}},
-         {{}, {}, {}, {L"Could not start the player."}, {}}});
+        {{source, L"/out/Nine Bells.mp3", L"mp3 (Lame)", {L"Disk full.  [QxCoreConverter]"}, {}, {}},
+         {source, L"/tmp/x.IGNORE", L"Test Conversion", {L"Bad frame."}, {L"Accurate   [0BADF00D]"}, {}},
+         {{}, {}, {}, {L"Could not start the player."}, {}, {}},
+         {QXConvertSource::withURL(L"/music/Cut.ogg"),
+          L"/out/Cut.wav",
+          L"Wave",
+          {},
+          {},
+          {L"Its end is missing."}}});
     EXPECT_EQ(context.countFailedFiles(), 2u);
+    EXPECT_EQ(context.countIncompleteFiles(), 1u);
     context.summary = "1 of 3 files converted";
     context.reconvert = [&](const std::vector<QXConvertSource> &sources, const PanelPtr &) {
         failed = sources.size();
@@ -83,7 +90,8 @@ TEST_F(Panels, StatusLogCopiesMessagesAndReconvertsFailedFiles)
               "Error converting to mp3 (Lame), '/music/Nine Bells.flac' to '/out/Nine Bells.mp3'\n"
               "   Disk full.\n"
               "Error converting to Test Conversion, '/music/Nine Bells.flac'\n   Bad frame.\n"
-              "Errors of the whole batch\n   Could not start the player.");
+              "Errors of the whole batch\n   Could not start the player.\n"
+              "Error converting to Wave, '/music/Cut.ogg' to '/out/Cut.wav'\n   Its end is missing.");
     auto *errors = find<QTreeView>(log.get(), "errors");
     errors->setCurrentIndex(errors->model()->index(0, 0, errors->model()->index(1, 0)));
     QTest::keySequence(errors, QKeySequence::Copy);
@@ -102,7 +110,7 @@ TEST_F(Panels, StatusLogWrapsLongMessages)
 {
     ZKTStatusLogContext context;
     const XStr path = L"/music/" + std::wstring(300, 'x') + L".flac";
-    context.addLogs({{QXConvertSource::withURL(path), {}, L"FLAC", {path, L"Disk full."}, {}}});
+    context.addLogs({{QXConvertSource::withURL(path), {}, L"FLAC", {path, L"Disk full."}, {}, {}}});
     ZKTPanelHostBase *const host = ZKTPanelHostBase::newWindow();
     host->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(context));
     const auto *const errors = find<QTreeView>(host, "errors");

@@ -32,7 +32,9 @@ TEST(ProgressTexts, ShowTimeAndSpeed)
     const ProgressTexts afterAPause(progress, 70'000, 60'000);
     EXPECT_EQ(afterAPause.elapsed, "1 minute 10 seconds elapsed");
     EXPECT_EQ(afterAPause.left + afterAPause.speed, texts.left + texts.speed);
-    EXPECT_EQ(conversionCountText(10, 3), "7 of 10 files converted");
+    EXPECT_EQ(conversionCountText(10, 3, 0), "7 of 10 files converted");
+    EXPECT_EQ(conversionCountText(10, 3, 2), "7 of 10 files converted, 2 of them incomplete");
+    EXPECT_EQ(conversionCountText(1, 0, 1), "1 file converted, but incomplete");
     EXPECT_EQ(completionText(10, 2), "Conversion of 10 tracks completed, 2 errors recorded.");
 }
 

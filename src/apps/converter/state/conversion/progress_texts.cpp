@@ -43,10 +43,15 @@ QString formatTimeSeconds(int64_t seconds)
     return parts.join(' ');
 }
 
-QString conversionCountText(size_t files, size_t failedFiles)
+QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteFiles)
 {
-    const QString all = formatCount(static_cast<int64_t>(files), "file") + " converted";
-    return failedFiles ? QString::number(files - std::min(failedFiles, files)) + " of " + all : all;
+    const size_t converted = files - std::min(failedFiles, files);
+    QString text = formatCount(static_cast<int64_t>(files), "file") + " converted";
+    if (failedFiles)
+        text = QString::number(converted) + " of " + text;
+    if (incompleteFiles)
+        text += converted == 1 ? ", but incomplete" : QString(", %1 of them incomplete").arg(incompleteFiles);
+    return text;
 }
 
 QString completionText(size_t files, size_t filesWithErrors)

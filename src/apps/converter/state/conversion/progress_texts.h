@@ -15,6 +15,7 @@ struct ProgressTexts {
     ProgressTexts(const ConversionRun::Progress &progress, int64_t elapsedMs, int64_t pausedMs = 0);
 };
 
-QString formatTimeSeconds(int64_t seconds);                      // "1 minute 59 seconds"; never in hours
-QString conversionCountText(size_t files, size_t failedFiles);   // "7 of 10 files converted"
+QString formatTimeSeconds(int64_t seconds);   // "1 minute 59 seconds"; never in hours
+// "7 of 10 files converted, 2 of them incomplete"
+QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteFiles);
 QString completionText(size_t files, size_t filesWithErrors);

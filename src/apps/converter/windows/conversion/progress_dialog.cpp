@@ -221,7 +221,7 @@ void ZKTProgressDialog::showLogos(const XStrList &encoderNames)
 void ZKTProgressDialog::onAllDone()
 {
     log_.addLogs(run_->GetLogs());
-    log_.summary = conversionCountText(numFiles_, log_.countFailedFiles());
+    log_.summary = conversionCountText(numFiles_, log_.countFailedFiles(), log_.countIncompleteFiles());
     endRun();
     finish_->show();
     finish_->setFocus();
