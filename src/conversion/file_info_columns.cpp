@@ -1,5 +1,6 @@
 #include "conversion/file_info_columns.h"
 
+#include "core/text/letter_case.h"
 #include "core/text/number_format.h"
 #include "engine/queries/audio_properties.h"
 
@@ -51,14 +52,14 @@ QXFileInfoColumns::QXFileInfoColumns(const QXMediaFileInfo &info)
 {
     const NTag columns = MakeColumns(info);
     for (const STInternalTag &column : columns.Tags)
-        for (const XStr &text : {column.Name.Lower(), column.Value})
+        for (const XStr &text : {FoldCase(column.Name), column.Value})
             values_.append(text.ToUTF8().c_str()).push_back('\0');
     values_.shrink_to_fit();
 }
 
 XStr QXFileInfoColumns::getValue(const XStr &column) const
 {
-    const std::string wanted = column.Lower().ToUTF8();
+    const std::string wanted = FoldCase(column).ToUTF8();
     for (const char *next = values_.data(); next != values_.data() + values_.size();) {
         const std::string_view name = next;
         const std::string_view value = next + name.size() + 1;

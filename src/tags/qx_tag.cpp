@@ -1,5 +1,7 @@
 #include "tags/qx_tag.h"
 
+#include "core/text/letter_case.h"
+
 #include <algorithm>
 #include <map>
 
@@ -13,7 +15,7 @@ std::set<XStr> QXTag::elemNameSet() const
 {
     std::set<XStr> names;
     for (const STInternalTag &element : Tags)
-        names.insert(element.Name.Lower());
+        names.insert(FoldCase(element.Name));
     return names;
 }
 
@@ -45,7 +47,7 @@ QXTag QXTag::combineTags(std::span<const QXTag> tags, std::wstring_view differen
     QXTag common = tags[0];
     std::map<XStr, size_t> places;   // the index of the last element with each name
     for (size_t i = 0; i < common.Tags.size(); i++)
-        places[common.Tags[i].Name.Lower()] = i;
+        places[FoldCase(common.Tags[i].Name)] = i;
     const auto markDifferent = [&](size_t index) {
         common.Tags[index].Value = different;
         common.Tags[index].Data.clear();
@@ -53,7 +55,7 @@ QXTag QXTag::combineTags(std::span<const QXTag> tags, std::wstring_view differen
     for (const QXTag &tag : tags.subspan(1)) {
         std::vector<bool> shared(common.Tags.size());
         for (const STInternalTag &element : tag.Tags) {
-            const auto [place, isNew] = places.emplace(element.Name.Lower(), common.Tags.size());
+            const auto [place, isNew] = places.emplace(FoldCase(element.Name), common.Tags.size());
             if (isNew) {
                 common.Add(element.Name, different);
                 shared.push_back(true);

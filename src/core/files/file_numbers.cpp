@@ -2,9 +2,9 @@
 
 #include "core/files/files.h"
 #include "core/files/placement_steps.h"
+#include "core/text/letter_case.h"
 
 #include <algorithm>
-#include <cwctype>
 #include <filesystem>
 
 #include <fcntl.h>
@@ -16,16 +16,6 @@ namespace fs = std::filesystem;
 
 namespace
 {
-
-// File systems that ignore case follow Unicode, whatever the user's locale is.
-std::wstring UpperCase(const std::string &name)
-{
-    static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
-    std::wstring upper = PathFromOS(name).Text();
-    for (wchar_t &letter : upper)
-        letter = static_cast<wchar_t>(unicode ? towupper_l(letter, unicode) : towupper(letter));
-    return upper;
-}
 
 std::string SwapCase(std::string name)
 {
@@ -125,7 +115,8 @@ size_t FileNumbers::OfFolderEntry(const fs::path &path, size_t newNumber)
     if (!path.has_relative_path())
         return newNumber;
     const size_t folder = OfAbsolute(path.parent_path());
-    std::map<std::string, size_t> &names = byFolderEntry_[{folder, UpperCase(path.filename())}];
+    std::map<std::string, size_t> &names =
+        byFolderEntry_[{folder, FoldCase(PathFromOS(path.filename().native())).Text()}];
     if (!names.empty() && !names.contains(path.filename())) {
         const auto [ignores, isNew] = ignoresCase_.emplace(folder, false);
         if (isNew)

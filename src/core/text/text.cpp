@@ -1,19 +1,27 @@
 #include "core/text/text.h"
 
+#include "core/text/letter_case.h"
+
 #include <algorithm>
 #include <utility>
 
 namespace
 {
 
-wchar_t FoldCase(wchar_t c)
+// Most texts that are compared are names in ASCII, for which this is faster than FoldCase.
+bool SameLetter(wchar_t a, wchar_t b)
 {
-    return c >= L'A' && c <= L'Z' ? c + (L'a' - L'A') : c;
+    if (a == b)
+        return true;
+    if (static_cast<uint32_t>(a | b) >= 0x80)
+        return FoldCase(a) == FoldCase(b);
+    const auto lower = static_cast<uint32_t>(a | 0x20);
+    return (a ^ b) == 0x20 && lower >= L'a' && lower <= L'z';
 }
 
 bool SameLetters(std::wstring_view a, std::wstring_view b)
 {
-    return std::ranges::equal(a, b, {}, FoldCase, FoldCase);
+    return std::ranges::equal(a, b, SameLetter);
 }
 
 // Returns the 0-based position of the first match, or npos.
@@ -22,8 +30,7 @@ size_t Search(std::wstring_view text, std::wstring_view needle, size_t from, boo
     if (!noCase)
         return text.find(needle, from);
     const std::wstring_view rest = text.substr(from);
-    const auto found = std::search(rest.begin(), rest.end(), needle.begin(), needle.end(),
-                                   [](wchar_t a, wchar_t b) { return FoldCase(a) == FoldCase(b); });
+    const auto found = std::search(rest.begin(), rest.end(), needle.begin(), needle.end(), SameLetter);
     const size_t place = from + static_cast<size_t>(found - rest.begin());
     return place + needle.size() <= text.size() ? place : std::wstring_view::npos;
 }
@@ -257,7 +264,9 @@ XStr XStr::Upper() const
 XStr XStr::Lower() const
 {
     XStr result(text_);
-    std::ranges::transform(result.text_, result.text_.begin(), FoldCase);
+    for (wchar_t &c : result.text_)
+        if (c >= L'A' && c <= L'Z')
+            c += L'a' - L'A';
     return result;
 }
 

@@ -1,5 +1,6 @@
 #include "engine/queries/effect_descriptor.h"
 
+#include "core/text/letter_case.h"
 #include "engine/module_lookup.h"
 
 #include <algorithm>
@@ -32,7 +33,7 @@ const std::vector<QXDSPDesc> &QXDSPDesc::listPlugIns()
         for (const PlugInHost &host : BuiltInModules().PlugInHosts)
             for (const PlugIn &plugIn : host.List())
                 list.push_back({plugIn.Path, plugIn.Name, plugIn.ShorterName});
-        std::ranges::stable_sort(list, {}, [](const QXDSPDesc &effect) { return effect.name.Lower(); });
+        std::ranges::stable_sort(list, {}, [](const QXDSPDesc &effect) { return FoldCase(effect.name); });
         return list;
     }();
     plugInsListed = true;

@@ -1,6 +1,7 @@
 #include "ui/naming/existing_files_model.h"
 
 #include "core/files/files.h"
+#include "core/text/letter_case.h"
 #include "core/threads/abort.h"
 #include "naming/friendly_names.h"
 #include "ui/models/item_roles.h"
@@ -20,7 +21,7 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
             else
                 rows_[row->second].sharedWith.push_back(&entry);
         };
-        plannedPaths_.insert(entry.destination.Lower());
+        plannedPaths_.insert(FoldCase(entry.destination));
         list(entry.destination, false);
         for (const XStr &path : entry.companions)
             list(path, false);
@@ -174,10 +175,10 @@ bool ExistingFilesModel::hasSourceFiles() const
 // Adds a number if another output has the same name. Case is ignored, as some file systems do.
 void ExistingFilesModel::rename(Row &row, const XStr &name)
 {
-    plannedPaths_.erase(row.path.Lower());
+    plannedPaths_.erase(FoldCase(row.path));
     const XStr requested = pathFromFriendlyName(name, row.path);
     row.path = requested;
-    for (int number = 2; !plannedPaths_.insert(row.path.Lower()).second; ++number)
+    for (int number = 2; !plannedPaths_.insert(FoldCase(row.path)).second; ++number)
         row.path = MakeNumberedPath(requested, number);
     row.entry->destination = row.path;
     for (XStr &companion : row.entry->companions) {

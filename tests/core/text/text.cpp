@@ -1,4 +1,5 @@
 #include "core/text/text.h"
+#include "core/text/letter_case.h"
 #include "support/print_text.h"
 
 #include <gtest/gtest.h>
@@ -85,7 +86,9 @@ TEST(Text, ComparesWithAndWithoutCase)
     EXPECT_EQ(XStr::Compare(L"abc", L"ab", -1), 0);
     EXPECT_EQ(XStr::Compare(L"ab", L"abc"), -1);
     EXPECT_EQ(XStr::Compare(L"_", L"A", 0, true), -1);
-    EXPECT_EQ(XStr::Compare(L"É", L"é", 0, true), -1);
+    EXPECT_EQ(XStr::Compare(L"É", L"é", 0, true), 0);
+    EXPECT_TRUE(XStr(L"Кино, ΟΔΟΣ").Equals(L"КИНО, οδος", true));
+    EXPECT_FALSE(XStr(L"\x212A\x130").Equals(L"ki", true));   // no letter equals an ASCII one
     EXPECT_TRUE(XStr(L"Track.FLAC").EndsWith(L".flac", true));
     EXPECT_FALSE(XStr(L"c").EndsWith(L"abc"));
     EXPECT_TRUE(XStr(L"abc").StartsWith(L""));
@@ -214,6 +217,15 @@ TEST(Text, FormatsLikePrintf)
     EXPECT_EQ(XStr::Printf(L"%s", XStr(L"%d and %s")), L"%d and %s");
     EXPECT_EQ(XStr::Printf(L"50%"), L"");
     EXPECT_EQ(XStr::Printf(L"%.1.2f", 1.0), L"");
+}
+
+TEST(Text, ChangesTheCaseOfAllScripts)
+{
+    EXPECT_EQ(ToUpperCase(L"dvořák, straße, кино, ǆ, ა"), L"DVOŘÁK, STRASSE, КИНО, Ǆ, Ა");
+    EXPECT_EQ(ToLowerCase(L"DVOŘÁK, İSTANBUL, КИНО, Σ ΟΔΟΣ ΣΑΣ"), L"dvořák, istanbul, кино, σ οδος σας");
+    EXPECT_EQ(ToCapital(L'ř'), L'Ř');
+    EXPECT_EQ(ToCapital(L'ǆ'), L'ǅ');
+    EXPECT_EQ(ToCapital(L'ა'), L'ა');
 }
 
 TEST(Text, FoldsToAscii)

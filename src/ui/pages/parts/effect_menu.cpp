@@ -1,5 +1,6 @@
 #include "ui/pages/parts/effect_menu.h"
 
+#include "core/text/letter_case.h"
 #include "effects/plugins/lv2/description.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
@@ -28,7 +29,7 @@ void addByMaker(QMenu *menu, const Effects &effects, const AddItem &addItem)
 {
     std::map<XStr, Effects> makers;
     for (const QXDSPDesc *effect : effects)
-        makers[LV2MakerOf(effect->path).Lower()].push_back(effect);
+        makers[FoldCase(LV2MakerOf(effect->path))].push_back(effect);
     for (const auto &[key, own] : makers) {
         if (!menu->isEmpty())
             menu->addSeparator();

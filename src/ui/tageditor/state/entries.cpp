@@ -1,5 +1,6 @@
 #include "ui/tageditor/state/entries.h"
 
+#include "core/text/letter_case.h"
 #include "tags/base_tag.h"
 #include "ui/models/text.h"
 
@@ -118,7 +119,7 @@ std::vector<ZKTEditTagsEntry> makeEntries(EditStates files, QXTag ZKTEditTagsInt
     std::map<XStr, Column> columns;   // by the name in lower case
     for (size_t i = 0; i < files.size(); ++i) {
         for (const STInternalTag &element : (files[i].*tag).Tags) {
-            const auto [place, isNew] = columns.try_emplace(element.Name.Lower());
+            const auto [place, isNew] = columns.try_emplace(FoldCase(element.Name));
             Column &column = place->second;
             if (isNew || column.spelling == place->first)   // prefers the first spelling with capitals
                 column.spelling = element.Name;
@@ -130,7 +131,7 @@ std::vector<ZKTEditTagsEntry> makeEntries(EditStates files, QXTag ZKTEditTagsInt
 
     std::vector<ZKTEditTagsEntry> entries;
     for (const XStr &name : fixedFields) {
-        const Column &column = columns[name.Lower()];
+        const Column &column = columns[FoldCase(name)];
         entries.push_back({name, column.mergedValue(), column.hasSeveralValues, true});
     }
     for (const auto &[name, column] : columns)
