@@ -1,6 +1,8 @@
 #include "naming/pattern_functions.h"
 
 #include "core/files/paths.h"
+#include "core/text/letter_case.h"
+#include "naming/ascii_names.h"
 #include "naming/pattern.h"
 
 #include <algorithm>
@@ -20,12 +22,12 @@ using Values = PatternValues;
 
 XStr Upper(Arguments &arguments, const Values &)
 {
-    return arguments.Rest().Upper();
+    return ToUpperCase(arguments.Rest());
 }
 
 XStr Lower(Arguments &arguments, const Values &)
 {
-    return arguments.Rest().Lower();
+    return ToLowerCase(arguments.Rest());
 }
 
 XStr Trim(Arguments &arguments, const Values &)
@@ -100,20 +102,37 @@ XStr Word(Arguments &arguments, const Values &)
     return words;
 }
 
+constexpr std::wstring_view Alphabets[] = {L"abcdefghijklmnopqrstuvwxyz", L"αβγδεζηθικλμνξοπρστυφχψω",
+                                           L"абвгдежзийклмнопрстуфхцчшщъыьэюя"};
+
+// Returns the letter of one of the alphabets as which another one is sorted: "e" for "É".
+wchar_t SortedLetter(wchar_t letter)
+{
+    constexpr std::wstring_view variants = L"άέήίόύώϊϋΐΰёєґіїў", letters = L"αεηιουωιυιυеегииу";
+    letter = FoldCase(letter);
+    if (const size_t place = variants.find(letter); place != variants.npos)
+        return letters[place];
+    const XStr latin = FoldToAnsiFileName({&letter, 1}).Lower();
+    return latin.IsEmpty() || latin == L"_" ? letter : latin[0];
+}
+
 // Returns the index group of a text: a-c, 0-9, or @ for all others.
 XStr Group(Arguments &arguments, const Values &)
 {
-    const int64_t size = std::clamp<int64_t>(arguments.NextNumber(), 1, 26);
-    XStr text = arguments.Rest().Lower();
+    const auto size = static_cast<size_t>(std::clamp<int64_t>(arguments.NextNumber(), 1, 64));
+    XStr text = arguments.Rest();
     text.TrimLeft();
-    const wchar_t first = text.IsEmpty() ? 0 : text[0];
+    const wchar_t first = text.IsEmpty() ? L' ' : SortedLetter(text[0]);
     if (first >= L'0' && first <= L'9')
         return L"0-9";
-    if (first < L'a' || first > L'z')
-        return L"@";
-    const auto from = static_cast<wchar_t>(first - (first - L'a') % size);
-    const auto to = static_cast<wchar_t>(std::min<int64_t>(from + size - 1, L'z'));
-    return size == 1 ? XStr(std::wstring{from}) : XStr(std::wstring{from, L'-', to});
+    for (const std::wstring_view alphabet : Alphabets) {
+        const size_t place = alphabet.find(first);
+        if (place == alphabet.npos)
+            continue;
+        const std::wstring_view group = alphabet.substr(place - place % size, size);
+        return size == 1 ? XStr(group) : XStr(std::wstring{group.front(), L'-', group.back()});
+    }
+    return L"@";
 }
 
 XStr Replace(Arguments &arguments, const Values &)

@@ -1,5 +1,6 @@
 #include "tagging/text_rules.h"
 
+#include "core/text/letter_case.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -47,14 +48,19 @@ static bool IsCapital(const XStr &text, size_t place, LetterCase letterCase)
 
 static XStr WithCase(const XStr &text, LetterCase letterCase)
 {
-    if (letterCase == LetterCase::Upper)
-        return text.Upper();
-    const XStr lower = text.Lower();
-    XStr result = lower;
-    if (letterCase != LetterCase::Lower)
-        for (size_t i = 0; i < lower.Text().size(); ++i)
-            if (lower[i] >= L'a' && lower[i] <= L'z' && IsCapital(lower, i, letterCase))
-                result[i] = lower[i] - L'a' + L'A';
+    const std::vector<bool> isAddress = FindWebAddresses(text);
+    const XStr lower = ToLowerCase(text);
+    XStr result;
+    for (size_t i = 0; i < text.Text().size(); ++i) {
+        if (isAddress[i])
+            result += text[i];
+        else if (letterCase == LetterCase::Upper)
+            result += ToUpperCase({&text.Text()[i], 1});
+        else if (letterCase != LetterCase::Lower && IsCapital(text, i, letterCase))
+            result += ToCapital(lower[i]);
+        else
+            result += lower[i];
+    }
     return result;
 }
 
@@ -63,5 +69,6 @@ void ChangeLetterCase(NTag &tags, LetterCase letterCase)
     if (letterCase < LetterCase::Lower || letterCase > LetterCase::LongWords)
         return;
     for (STInternalTag &element : tags.Tags)
-        element.Value = WithCase(element.Value, letterCase);
+        if (HasWords(element.Name))
+            element.Value = WithCase(element.Value, letterCase);
 }

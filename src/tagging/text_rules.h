@@ -11,5 +11,6 @@ void ReplaceTexts(NTag &tags, const XStr &pairs);
 // Replaces text in fields that can have several values.
 void ReplaceInMultiFields(NTag &tags, std::wstring_view from, std::wstring_view to);
 
+// Changes only names and other texts, and no web addresses in them.
 enum class LetterCase { Keep, Lower, Upper, EveryWord, LongWords };
 void ChangeLetterCase(NTag &tags, LetterCase letterCase);

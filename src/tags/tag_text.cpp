@@ -83,6 +83,12 @@ XStr DecodeTagText(std::string_view bytes)
     return decoded.ToUTF8() == text ? decoded : XStr::FromAnsi(text);
 }
 
+std::string EncodeTagText(const XStr &text)
+{
+    const std::string bytes = text.ToAnsi();
+    return DecodeTagText(bytes) == text ? bytes : text.ToUTF8();
+}
+
 static bool IsAllowedInFieldName(char c, char last = '}')
 {
     return c >= ' ' && c <= last;
@@ -117,6 +123,40 @@ XStr DecodeTagFieldName(std::string_view bytes)
 
 bool IsTagWordCharacter(wchar_t c)
 {
-    constexpr std::wstring_view separators = L"\r\n #-'/\\()~<>{}_&.@";
+    constexpr std::wstring_view separators = L"\r\n #-'/\\()~<>{}_&.@\u00A0\u2010\u2011\u2013\u2014\u3000";
     return separators.find(c) == separators.npos;
+}
+
+bool HasWords(std::wstring_view fieldName)
+{
+    // clang-format off
+    static constexpr std::wstring_view fields[] = {
+        L"album", L"album artist", L"album artist sort", L"album sort", L"arranger", L"art director", L"artist",
+        L"artist sort", L"band", L"category", L"chorus", L"comment", L"composer", L"composersort", L"conductor",
+        L"conductorsort", L"content group", L"copyright", L"description", L"djmixer", L"engineer", L"ensemble",
+        L"exectutive producer", L"genre", L"grouping", L"instrument", L"interpreted, remixed, or otherwise modified by",
+        L"involved people", L"itunes grouping", L"keyword", L"keywords", L"label", L"liner notes", L"long description",
+        L"lyricist", L"lyricist/text writer", L"mixer", L"mood", L"movement", L"movement name", L"musician credits",
+        L"orchestra", L"organization", L"original album/movie/show title", L"original artist",
+        L"original artist(s)/performer(s)", L"performer", L"period", L"producer", L"publisher", L"record company",
+        L"remixer", L"set subtitle", L"soloist", L"soloists", L"soloistssort", L"sound engineer", L"style", L"subject",
+        L"subtitle", L"title", L"title sort", L"track sub-title", L"tv show name", L"work", L"writer",
+    };
+    // clang-format on
+    return XStr(fieldName).Contains(L"lyrics", true) ||
+           std::ranges::any_of(
+               fields, [fieldName](std::wstring_view field) { return WStrEqualNoCase(field, fieldName); });
+}
+
+std::vector<bool> FindWebAddresses(std::wstring_view text)
+{
+    constexpr std::wstring_view blanks = L" \r\n\t";
+    std::vector<bool> marks(text.size());
+    for (size_t start = 0, end; start < text.size(); start = end + 1) {
+        end = std::min(text.find_first_of(blanks, start), text.size());
+        const XStr word = text.substr(start, end - start);
+        if (word.Contains(L"://") || word.Contains(L"www.", true))
+            std::fill_n(marks.begin() + static_cast<std::ptrdiff_t>(start), end - start, true);
+    }
+    return marks;
 }

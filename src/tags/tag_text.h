@@ -23,6 +23,9 @@ void NormalizeSpaces(XStr &text);
 
 // Decodes text that should be UTF-8. Text that is not valid UTF-8 is decoded as Windows-1252.
 XStr DecodeTagText(std::string_view bytes);
+// Encodes text for old formats: as Windows-1252 if DecodeTagText then returns the same text, otherwise as
+// UTF-8.
+std::string EncodeTagText(const XStr &text);
 
 // The names of APE items and Vorbis comments must be ASCII. Some programs can't read a tag that contains
 // another name, so other characters are percent-encoded as in URLs. The last allowed one is "}" in Vorbis
@@ -32,3 +35,10 @@ XStr DecodeTagFieldName(std::string_view bytes);
 
 // Returns whether a character belongs to a word when the case of tags is changed. Only separators don't.
 bool IsTagWordCharacter(wchar_t c);
+
+// Returns whether the field has names or other texts, whose case may be changed. Others have numbers, codes,
+// identifiers or addresses.
+bool HasWords(std::wstring_view fieldName);
+
+// Marks the characters of web addresses within a text. Their case must not be changed.
+std::vector<bool> FindWebAddresses(std::wstring_view text);

@@ -72,6 +72,9 @@ TEST(Pattern, IsExpandedToAName)
         {L"[WORD][tag]long[],2[]|[WORD][tag]long[],0[]|[WORD]a b,2[]", L"one  two|one  two; three|a b"},
         {L"[GROUP]3,The Beatles[] [GROUP]1,abba[] [GROUP]3,  2Pac[] [GROUP]3,[] [GROUP]5,Zappa[]",
          L"s-u a 0-9 @ z-z"},
+        {L"[GROUP]3,Édith[] [GROUP]1,Ørsted[] [GROUP]3,Кино[] [GROUP]4,Έλλη[] [GROUP]1,\u6B4C[]",
+         L"d-f o й-л ε-θ @"},
+        {L"[UPPER]Dvořák, Straße[] [LOWER]КИНО[]", L"DVOŘÁK, STRASSE кино"},
         {L"[SPLIT] ,[artist],2[]", L"Wind"},
         {L"[SPLIT]-,a--c,0[][SPLIT]-,a--c,2[][SPLIT]-,a--c,3[][SPLIT]-,a--c,4[]", L"ac"},
 

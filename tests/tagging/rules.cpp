@@ -71,11 +71,16 @@ TEST(TagRules, ChangeTexts)
         {L"-removemonthdayfromyear", L"year=2001", L"year=2001"},
         {L"-droptrackcount -dropdisccount", L"track=3 /12|disc=1", L"disc=1|Track=3"},
 
-        {L"-case=1", L"a=LoUD", L"a=loud"},
-        {L"-case=2", L"a=it's\u00E9", L"a=IT'S\u00E9"},
-        {L"-case=3", L"a=don't STOP (live)\rthe b-side", L"a=Don't Stop (Live)\rThe B-Side"},
-        {L"-case=4", L"a=the END of the world\rof it", L"a=The end of the World\rOf it"},
-        {L"-case=5", L"a=As It Is", L"a=As It Is"},
+        {L"-case=1", L"title=LoUD ČÁST", L"title=loud část"},
+        {L"-case=2", L"title=it's é", L"title=IT'S É"},
+        {L"-case=3", L"title=don't STOP (live)\rthe b-side", L"title=Don't Stop (Live)\rThe B-Side"},
+        {L"-case=3", L"artist=ANTONÍN dvořák|title=группа крови",
+         L"artist=Antonín Dvořák|title=Группа Крови"},
+        {L"-case=4", L"title=the END of the world\rof it", L"title=The end of the World\rOf it"},
+        {L"-case=4", L"title=ça IRA où", L"title=Ça ira où"},
+        {L"-case=5", L"title=As It Is", L"title=As It Is"},
+        {L"-case=1", L"ISRC=GBAYE|Acoustid Id=aB|WXXX=http://A/B|comment=SEE http://a.b/C NOW",
+         L"ISRC=GBAYE|Acoustid Id=aB|WXXX=http://A/B|comment=see http://a.b/C now"},
     };
     for (const auto &[options, before, after] : cases)
         EXPECT_EQ(Apply(before, options), after) << XStr(options).ToUTF8();

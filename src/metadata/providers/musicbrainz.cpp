@@ -1,5 +1,6 @@
 #include "metadata/providers/musicbrainz.h"
 
+#include "core/text/letter_case.h"
 #include "metadata/disc_ids.h"
 #include "metadata/providers/candidate.h"
 #include "metadata/web_service.h"
@@ -39,8 +40,8 @@ const Array &CreditOf(const Object &owner)
 XStr Capitalize(XStr text)
 {
     for (size_t i = 0; i < text.Text().size(); ++i)
-        if ((i == 0 || text[i - 1] == L' ' || text[i - 1] == L'-') && text[i] >= L'a' && text[i] <= L'z')
-            text[i] -= L'a' - L'A';
+        if (i == 0 || text[i - 1] == L' ' || text[i - 1] == L'-')
+            text[i] = ToCapital(text[i]);
     return text;
 }
 

@@ -1,5 +1,8 @@
 #include "apps/ripper/state/metadata/text_tools.h"
 
+#include "core/text/letter_case.h"
+#include "tags/tag_text.h"
+
 #include <algorithm>
 
 namespace
@@ -19,16 +22,10 @@ bool isWordCharacter(wchar_t c)
     return separators.find(c) == separators.npos;
 }
 
-wchar_t withCase(wchar_t c, bool upper)
-{
-    const XStr text(std::wstring(1, c));
-    return upper ? text.Upper()[0] : text.Lower()[0];
-}
-
 bool needsCapital(const std::wstring &text, size_t index)
 {
     const auto inWord = [&](size_t i) { return i < text.size() && isWordCharacter(text[i]); };
-    const auto is = [&](size_t i, wchar_t letter) { return withCase(text[i], false) == letter; };
+    const auto is = [&](size_t i, wchar_t letter) { return FoldCase(text[i]) == letter; };
     if (index == 0)
         return true;
     if (inWord(index - 1))   // "CD2"
@@ -42,28 +39,34 @@ bool needsCapital(const std::wstring &text, size_t index)
 void capitalize(NTag &tag)
 {
     for (STInternalTag &element : tag.Tags) {
-        if (!isHumanReadable(element))
+        if (!HasWords(element.Name))
             continue;
         XStr &text = element.Value;
-        for (size_t i = 0; i < text.Text().size(); ++i)
-            if (i == 0 || !isWordCharacter(text[i - 1]) || text[i - 1] == L'\r' || text[i - 1] == L'\n')
-                text[i] = withCase(text[i], true);
+        const std::vector<bool> isAddress = FindWebAddresses(text);
+        for (size_t i = 0; i < text.Text().size(); ++i) {
+            const bool beginsWord =
+                i == 0 || !isWordCharacter(text[i - 1]) || text[i - 1] == L'\r' || text[i - 1] == L'\n';
+            if (beginsWord && !isAddress[i])
+                text[i] = ToCapital(text[i]);
+        }
     }
 }
 
 void smartCapitalize(NTag &tag)
 {
-    static const XStrList excluded = {L"tempo", L"isrc", L"Catalog #", L"upc", L"lyrics"};
     for (STInternalTag &element : tag.Tags) {
-        if (!isHumanReadable(element) || excluded.Find(element.Name, true))
+        if (!HasWords(element.Name) || element.Name.Equals(L"lyrics", true))
             continue;
         // A new word starts after the separator between two values, but not after a line break within a
         // value.
         std::wstring words = element.Value.Text();
         if (!IsSingleValueTagField(element.Name))
             std::ranges::replace(words, L'\r', L' ');
+        const std::vector<bool> isAddress = FindWebAddresses(words);
+        const XStr lower = ToLowerCase(element.Value);
         for (size_t i = 0; i < words.size(); ++i)
-            element.Value[i] = withCase(element.Value[i], needsCapital(words, i));
+            if (!isAddress[i])
+                element.Value[i] = needsCapital(words, i) ? ToCapital(lower[i]) : lower[i];
     }
 }
 

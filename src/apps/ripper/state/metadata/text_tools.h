@@ -2,8 +2,8 @@
 
 #include "tags/tag.h"
 
-// These functions change all texts of a tag. Only the case of ASCII letters is changed. Machine-readable
-// fields, such as rip results and disc identifiers, stay unchanged.
+// These functions change all texts of a tag. Machine-readable fields, such as rip results and identifiers,
+// stay unchanged.
 
 // Capitalizes every word.
 void capitalize(NTag &tag);
