@@ -37,6 +37,16 @@ Number ReadNumber(const XMem &contents, size_t offset)
     return number;
 }
 
+std::string EncodeText(XStr text, size_t length)
+{
+    text = text.Left(static_cast<int64_t>(length));
+    while (EncodeTagText(text).size() > length)
+        text.RemoveRight(1);
+    std::string bytes = EncodeTagText(text);
+    bytes.resize(length);
+    return bytes;
+}
+
 }   // namespace
 
 bool ReadBext(const XMem &contents, NTag &tags)
@@ -66,18 +76,16 @@ void WriteBext(XMem &contents, const NTag &tags)
     NTag old;
     ReadBext(contents, old);
     const auto changes = [&](const wchar_t *name) { return tags.GetValue(name) != old.GetValue(name); };
-    for (const TextField &field : TextFields) {
-        std::string text = tags.GetValue(field.Name).ToAnsi();
-        text.resize(field.Length);
+    for (const TextField &field : TextFields)
         if (changes(field.Name))
-            std::ranges::copy(text, contents.begin() + field.Offset);
-    }
+            std::ranges::copy(EncodeText(tags.GetValue(field.Name), field.Length),
+                              contents.begin() + field.Offset);
     const int64_t time = tags.GetValue(L"TimeReference").ToInt64();
     std::memcpy(&contents[TimeReference], &time, sizeof time);
     if (!changes(L"CodingHistory"))
         return;
     contents.resize(FixedLength);
-    if (const std::string history = tags.GetValue(L"CodingHistory").ToAnsi(); !history.empty()) {
+    if (const std::string history = EncodeTagText(tags.GetValue(L"CodingHistory")); !history.empty()) {
         contents.insert(contents.end(), history.begin(), history.end());
         contents.resize(FixedLength + (history.size() + 1 + 3) / 4 * 4);
     }

@@ -101,7 +101,7 @@ XMem WriteListInfo(const NTag &tags, const ListNames &names)
             continue;
         if (list.empty())
             list = {'I', 'N', 'F', 'O'};
-        std::string bytes = text.ToAnsi();
+        std::string bytes = EncodeTagText(text);
         bytes.resize((bytes.size() + 2) / 2 * 2);   // a terminating zero, and an even length
         AppendEntry(list, std::move(id), bytes);
     }

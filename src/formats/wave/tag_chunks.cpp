@@ -20,14 +20,15 @@ bool ContainsAny(const NTag &tags, const Names &names)
     return std::ranges::any_of(names, [&](const wchar_t *name) { return tags.Contains(name); });
 }
 
-// A LIST chunk supports only some fields, no pictures, and only the characters of Windows-1252.
+// A LIST chunk supports only some fields, and no pictures. Some players expect only the characters of
+// Windows-1252.
 bool ListCanHold(const NTag &tags, const ListNames &names)
 {
     NTag stored;
     ReadListInfo(WriteListInfo(tags, names), names, stored);
     return std::ranges::all_of(tags.Tags, [&stored](const STInternalTag &element) {
         const STInternalTag *const text = stored.Find(element.Name);
-        return text && text->Value == element.Value;
+        return text && text->Value == element.Value && XStr::FromAnsi(text->Value.ToAnsi()) == text->Value;
     });
 }
 
@@ -105,8 +106,8 @@ bool WaveTagChunks::Change(NTag tags, XStrList removed)
     if (XMem contents; bext && file_.Read(*bext, contents))
         ReadBext(contents, inBext);
     for (const wchar_t *name : BextFields) {
-        // Fields that bext holds exactly are not repeated in the other chunks. Since its fields are short and
-        // in Windows-1252, it may hold only a part of a text.
+        // Fields that bext holds exactly are not repeated in the other chunks. Since its fields are short, it
+        // may hold only a part of a text.
         const STInternalTag *field = inBext.Find(name);
         if (field && field->Value == tags.GetValue(name))
             tags.RemoveByName(name);

@@ -113,6 +113,22 @@ TEST_F(WaveAndAIFFTags, AreReadByOtherPrograms)
               "Album,3/12,2004\n");
 }
 
+// Many players show only the LIST chunk.
+TEST_F(WaveAndAIFFTags, HaveAllLettersInLists)
+{
+    folder.SetModuleOption(L"Tagging\\WaveTagDefault", 1);
+    for (const XStr title : {L"Dvořák", L"Ария", L"Björk", L"Ã©"}) {
+        NTag tags;
+        tags.Add(L"Title", title);
+        ASSERT_TRUE(folder.WriteTags("song.wav", tags));
+        EXPECT_EQ(Missing(tags, folder.ReadTags("song.wav")), "");
+        const std::string shown =
+            folder.Run("ffprobe -v error -show_entries format_tags=title -of csv=p=0 song.wav");
+        const bool isAnsi = XStr::FromAnsi(title.ToAnsi()) == title;
+        EXPECT_EQ(shown == title.ToUTF8() + "\n", !isAnsi) << shown;   // ffprobe expects UTF-8
+    }
+}
+
 TEST_F(WaveAndAIFFTags, UpdateTheTextChunksOfAIFF)
 {
     folder.Run("ffmpeg -v error -i song.wav -metadata title=Old -metadata author=Them text.aiff");
