@@ -131,7 +131,8 @@ std::optional<Element> Segment::FollowSeek(const Element &seek) const
         throw ParseError();
     if (*offset >= static_cast<uint64_t>(segment_.DataSize()))
         return segment_.IsTruncated ? std::nullopt : throw ParseError();
-    const bool holdsTags = id == Id::SeekHead || id == Id::Tags || id == Id::Attachments;
+    const bool holdsTags = id == Id::SeekHead || id == Id::Info || id == Id::Tags ||
+                           id == Id::Attachments;   // Info has the title
     if (id == Id::Cluster || (purpose_ == Purpose::Read && !holdsTags))
         return std::nullopt;
     const Element target =

@@ -134,6 +134,19 @@ TEST_P(MatroskaEdits, AreMadeInPlaceIfTheyFit)
     EXPECT_EQ(folder.Run("stat -c %i a.mka"), inode);
 }
 
+// A long title moves the segment information behind the audio.
+TEST_P(MatroskaEdits, FindATitleBehindTheAudio)
+{
+    const MatroskaFolder folder(Muxers[GetParam()]);
+    folder.Run("mkvpropedit -q a.mka --set title=Old");
+    for (const size_t length : {20000, 5}) {
+        const XStr title = std::wstring(length, L'x');
+        ASSERT_TRUE(folder.Set(L"Title", title));
+        EXPECT_EQ(folder.ReadTags().GetValue(L"Title"), title);
+        EXPECT_EQ(folder.Run("mkvmerge -J a.mka | grep -c '\"title\": \"x*\"'"), "1\n");
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(OfEachMuxer, MatroskaEdits, testing::Range<int>(0, std::size(Muxers)));
 
 TEST(MatroskaTags, FillTheFollowingVoidElementCompletely)
