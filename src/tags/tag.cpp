@@ -1,8 +1,10 @@
 #include "tags/tag.h"
 
+#include "core/text/letter_case.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <utility>
 
 void NTag::Add(XStr name, XStr value)
@@ -160,12 +162,19 @@ void NTag::MergeFrom(const NTag &other, bool overwrite, bool albumArtLoose)
 
 void NTag::MergeMoveFrom(NTag &other, bool overwrite, bool albumArtLoose)
 {
+    const auto keyOf = [albumArtLoose](const STInternalTag &element) {
+        return FoldCase(albumArtLoose ? AlbumArtCompareKey(element.Name) : std::wstring_view(element.Name))
+            .Text();
+    };
+    std::unordered_map<std::wstring, size_t> places;   // of the first element with each name
+    for (size_t i = 0; i < Tags.size(); i++)
+        places.try_emplace(keyOf(Tags[i]), i);
     for (STInternalTag &element : other.Tags) {
-        STInternalTag *present = Find(element.Name, albumArtLoose);
-        if (!present)
+        const auto [place, isNew] = places.try_emplace(keyOf(element), Tags.size());
+        if (isNew)
             Tags.push_back(std::exchange(element, {}));
         else if (overwrite)
-            *present = std::exchange(element, {});
+            Tags[place->second] = std::exchange(element, {});
     }
 }
 

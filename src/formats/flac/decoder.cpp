@@ -113,6 +113,7 @@ void clDecoder_FLAC::ReadTags(NTag &tags, XStr &kinds)
         kinds = L"Vorbis Comments";
     for (const PictureBlock &picture : flac_.Pictures)
         tags.AddAlbumArt(static_cast<int>(picture.Type), picture.Description, picture.Data);
+    RequireAllComments(flac_.Comments);
 }
 
 void clDecoder_FLAC::FillProperties(NTag &properties)

@@ -1,12 +1,14 @@
 #include "tags/ape/apev2.h"
 
 #include "core/files/read_errors.h"
+#include "core/text/letter_case.h"
 #include "tags/common_names.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
 #include <cstring>
 #include <stdexcept>
+#include <unordered_set>
 
 namespace
 {
@@ -134,22 +136,32 @@ private:
     XStrList names_;
 };
 
-void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element)
+// Removes the old items of an element, except for the first one if there will be a new value. Returns its
+// index, or the number of items without one.
+size_t RemoveOldItems(ApeTag &ape, const XStr &key, const STInternalTag &element, bool isRemoved)
 {
-    const bool cover = IsCover(key);
     const ItemsOfElement isOld(ape, element.Name);
-    const auto isReplaced = [&](const ApeItem &item) {
-        return cover ? DecodeTagFieldName(item.Key).Equals(key, true) : isOld(item);
+    const auto isReplaced = [&, isCover = IsCover(key)](const ApeItem &item) {
+        return isCover ? DecodeTagFieldName(item.Key).Equals(key, true) : isOld(item);
     };
-    auto item = std::ranges::find_if(ape.Items, isReplaced);
-    const bool isRemoved = element.Value.IsEmpty() && element.Data.empty();
+    const auto item = std::ranges::find_if(ape.Items, isReplaced);
     const auto others = item == ape.Items.end() || isRemoved ? item : item + 1;
+    const auto index = static_cast<size_t>(item - ape.Items.begin());
     ape.Items.erase(std::remove_if(others, ape.Items.end(), isReplaced), ape.Items.end());
+    return std::min(index, ape.Items.size());
+}
+
+// With isNew, the tag has no items of the element.
+void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element, bool isNew)
+{
+    const bool cover = IsCover(key), isRemoved = element.Value.IsEmpty() && element.Data.empty();
+    const size_t index = isNew ? ape.Items.size() : RemoveOldItems(ape, key, element, isRemoved);
     if (isRemoved)
         return;
-    const bool isNew = item == ape.Items.end();
+    isNew = index == ape.Items.size();
     if (isNew)
-        item = ape.Items.insert(item, {EncodeKey(key), ApeItem::Text, {}});
+        ape.Items.push_back({EncodeKey(key), ApeItem::Text, {}});
+    ApeItem *const item = &ape.Items[index];
     if (element.Value.IsEmpty()) {
         item->Flags = ApeItem::Binary;
         item->Value = cover ? CoverValue(element.Data) : element.Data;
@@ -300,7 +312,7 @@ bool TagAPEv2::Read(NTag &tag, bool addTagVersion)
     UseFieldNames(tag, CommonNames::Synonyms);
     if (addTagVersion && !tag.Tags.empty())
         tag.Add(L"TagVersion", stored.Tag.Version == ApeTag::Version1 ? L"APEv1" : L"APEv2");
-    return !stored.IsDamaged;
+    return !stored.IsDamaged && (stored.Tag.ItemsInRest == 0 || stored.Tag.Rest.empty());
 }
 
 bool TagAPEv2::Merge(const NTag &tag)
@@ -312,6 +324,8 @@ bool TagAPEv2::Merge(const NTag &tag)
     NTag unique;   // if several elements have the same name, the last one is used
     unique.MergeFrom(tag, true);
     XStrList covers;
+    const bool wasEmpty = stored.Tag.Items.empty();
+    std::unordered_set<std::wstring> written;   // so that tags with very many fields need no search for each
     for (const STInternalTag &element : unique.Tags) {
         XStr key = ItemKey(element.Name);
         if (IsCover(key)) {
@@ -319,7 +333,8 @@ bool TagAPEv2::Merge(const NTag &tag)
             if (const auto number = std::ranges::count(covers, key); number > 1)
                 key = key.Left(key.Length() - 1) + L" " + XStr::FromInt64(number) + L")";
         }
-        PutItem(stored.Tag, key, element);
+        const bool isFirst = written.insert(FoldCase(FieldOfCommonName(ElementName(key))).Text()).second;
+        PutItem(stored.Tag, key, element, wasEmpty && isFirst);
     }
     return Store(stored);
 }

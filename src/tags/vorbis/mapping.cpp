@@ -7,12 +7,13 @@
 #include "tags/vorbis/picture_block.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 namespace
 {
 
 constexpr std::wstring_view PictureComment = L"METADATA_BLOCK_PICTURE";
-constexpr size_t MaxComments = 10000;   // further comments are ignored
+constexpr size_t MaxComments = 10000;   // many more would take hours to edit
 
 // A number and its total are stored in two comments.
 constexpr struct {
@@ -158,6 +159,14 @@ void VorbisCommentsToTag(const VorbisComments &comments, const CommentFormat &fo
             artist->Name = L"Album Artist";
     if (format.UniqueAlbumArtists)
         MakeAlbumArtistsUnique(tag);
+}
+
+void RequireAllComments(const VorbisComments &comments)
+{
+    if (comments.List.size() > MaxComments)
+        throw std::runtime_error(XStr::Printf(L"Warning: only the first %llu of %llu comments are read.",
+                                              MaxComments, comments.List.size())
+                                     .ToUTF8());
 }
 
 // Appends one comment for each value of the element.

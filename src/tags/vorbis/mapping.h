@@ -8,6 +8,8 @@
 // instead (picture_block.h).
 
 void VorbisCommentsToTag(const VorbisComments &comments, const CommentFormat &format, NTag &tag);
+// Throws if VorbisCommentsToTag leaves some out, because there are too many.
+void RequireAllComments(const VorbisComments &comments);
 // Replaces the comments of all fields in the tag and keeps the others. Returns false if the tag has no field
 // that can be stored as a comment.
 bool TagToVorbisComments(const NTag &tag, const CommentFormat &format, VorbisComments &comments);
