@@ -50,18 +50,44 @@ TEST(OggTags, KeepOtherStreams)
         for (const size_t length : {100000, 5}) {
             XFile writer;
             EXPECT_TRUE(writer.OpenUpdateMedia(files.Path(file)));
-            WriteOggTags(writer, OneField(L"Title", std::wstring(length, L'x')));
+            WriteOggTags(writer, OggCodec::Vorbis, OneField(L"Title", std::wstring(length, L'x')));
             EXPECT_TRUE(writer.Close());
             NTag tag;
             XFile reader;
             EXPECT_TRUE(reader.OpenRead(files.Path(file)));
-            ReadOggTags(reader, tag);
+            ReadOggTags(reader, OggCodec::Vorbis, tag);
             EXPECT_EQ(tag.GetValue(L"Title").Length(), static_cast<int64_t>(length)) << file;
             EXPECT_EQ(streams(), before) << file;
             EXPECT_EQ(files.Run("oggz-validate " + file), "") << file;
         }
         EXPECT_LT(files.Read(file).size(), size + 100) << file;
     }
+}
+
+// Each decoder plays the stream of its own codec, wherever that is in the file.
+TEST(OggTags, AreThoseOfThePreferredCodec)
+{
+    const TagFiles files(0.1);
+    files.Run("vorbiscomment -w -t TITLE=Vorbis song.ogg; opusenc --quiet --title Opus song.wav song.opus;"
+              "for order in 'song.ogg song.opus' 'song.opus song.ogg'; do set -- $order;"
+              "ffmpeg -v error -i $1 -i $2 -map 0 -map 1 -c copy -f ogg $1.both; done");
+    for (const char *file : {"song.ogg.both", "song.opus.both"})
+        for (const auto &[codec, title] :
+             {std::pair(OggCodec::Vorbis, L"Vorbis"), {OggCodec::Opus, L"Opus"}}) {
+            const auto read = [&, codec = codec] {
+                XFile reader;
+                NTag tag;
+                EXPECT_TRUE(reader.OpenRead(files.Path(file)));
+                ReadOggTags(reader, codec, tag);
+                return tag.GetValue(L"Title") + tag.GetValue(L"Artist");
+            };
+            EXPECT_EQ(read(), title) << file;
+            XFile writer;
+            EXPECT_TRUE(writer.OpenUpdateMedia(files.Path(file)));
+            WriteOggTags(writer, codec, OneField(L"Artist", title));
+            EXPECT_TRUE(writer.Close());
+            EXPECT_EQ(read(), XStr(title) + title) << file;
+        }
 }
 
 TEST(OggTags, ReportWhatIsWrongWithAFile)
@@ -77,7 +103,7 @@ TEST(OggTags, ReportWhatIsWrongWithAFile)
         XFile writer;
         EXPECT_TRUE(writer.OpenUpdateMedia(files.Path(file)));
         try {
-            WriteOggTags(writer, OneField(L"Title", L"x"));
+            WriteOggTags(writer, OggCodec::Vorbis, OneField(L"Title", L"x"));
             ADD_FAILURE() << file;
         } catch (const std::runtime_error &error) {
             EXPECT_STREQ(error.what(), reason) << file;

@@ -69,22 +69,22 @@ struct TagFormat {
         if (Open)
             return Open(path)->Read(tag, false);
         XFile file;
-        return file.OpenRead(path) && Try([&] { ReadOggTags(file, tag); });
+        return file.OpenRead(path) && Try([&] { ReadOggTags(file, OggCodec::Vorbis, tag); });
     }
     bool Merge(const XStr &path, const NTag &tag) const
     {
         return Open ? EditTag(path, [&](BaseTag &own) { return own.Merge(tag); })
-                    : Edit(path, [&](XFile &file) { WriteOggTags(file, tag); });
+                    : Edit(path, [&](XFile &file) { WriteOggTags(file, OggCodec::Vorbis, tag); });
     }
     bool RemoveFields(const XStr &path, const XStrList &names) const
     {
         return Open ? EditTag(path, [&](BaseTag &own) { return own.RemoveFields(names); })
-                    : Edit(path, [&](XFile &file) { RemoveOggTags(file, names); });
+                    : Edit(path, [&](XFile &file) { RemoveOggTags(file, OggCodec::Vorbis, names); });
     }
     bool Remove(const XStr &path) const
     {
         return Open ? EditTag(path, [](BaseTag &own) { return own.Remove(); })
-                    : Edit(path, [](XFile &file) { RemoveOggTags(file, {}); });
+                    : Edit(path, [](XFile &file) { RemoveOggTags(file, OggCodec::Vorbis, {}); });
     }
 
 private:

@@ -5,6 +5,7 @@
 #include "tags/vorbis/mapping.h"
 #include "tags/vorbis/ogg_pages.h"
 #include "tags/vorbis/ogg_tags.h"
+#include "tags/vorbis/opus_gain.h"
 
 #include <algorithm>
 
@@ -24,7 +25,7 @@ NTag clOggDecoder::ReadFileTags(const XStr &path) const
     try {
         XFile file;
         if (!XMediaFile::IsURL(path) && file.OpenReadMedia(path))
-            ReadOggTags(file, tags);
+            ReadOggTags(file, Codec(), tags);
     } catch (const std::runtime_error &error) {
         ReportDamage(XStr::FromUTF8(error.what()), "ReadIDTags");
     }
@@ -127,20 +128,23 @@ void clOggDecoder::FillTags(const VorbisComments &comments, const CommentFormat 
     VorbisCommentsToTag(comments, format, tags);
     if (!tags.Tags.empty())
         kinds = L"Vorbis Comment";
+    if (Codec() == OggCodec::Opus)
+        R128ToReplayGain(tags);
+    RequireAllComments(comments);
 }
 
 bool clOggDecoder::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
     return UpdateFile(path, "WriteIDTags", [&](XFile &file) {
-        WriteOggTags(file, tags, removed);
+        WriteOggTags(file, Codec(), tags, removed);
         return true;
     });
 }
 
 bool clOggDecoder::RemoveTags(const XStr &path)
 {
-    return UpdateFile(path, "DeleteATag", [](XFile &file) {
-        RemoveOggTags(file, {});
+    return UpdateFile(path, "DeleteATag", [this](XFile &file) {
+        RemoveOggTags(file, Codec(), {});
         return true;
     });
 }

@@ -5,6 +5,7 @@
 #include "formats/ogg/reader.h"
 #include "tags/vorbis/comment_format.h"
 #include "tags/vorbis/comments.h"
+#include "tags/vorbis/ogg_comments.h"
 
 // The base of the decoders for Ogg Vorbis and Opus, which read audio and tags in the same way.
 class clOggDecoder : public clLossyDecoder
@@ -14,6 +15,8 @@ public:
     bool SetPosition(int64_t frame) override;
 
 protected:
+    // Files with several streams have the tags of the stream that this decoder plays.
+    virtual OggCodec Codec() const = 0;
     // Lets FFmpeg decode a file that the library for this format can't read. The tags are still read here.
     bool HandOverToFFmpeg();
     // Only local files that will be decoded are examined, since that reads the whole file. In a remote file

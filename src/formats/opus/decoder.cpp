@@ -2,7 +2,6 @@
 
 #include "audio/audio_texts.h"
 #include "formats/ogg/comments.h"
-#include "tags/vorbis/opus_gain.h"
 
 #include <algorithm>
 #include <numeric>
@@ -62,7 +61,6 @@ bool clDecoder_Opus::ReadHeader()
 void clDecoder_Opus::ReadTags(NTag &tags, XStr &kinds)
 {
     FillTags(CopyComments(opus_.Tags()), OpusComments, tags, kinds);
-    R128ToReplayGain(tags);
 }
 
 void clDecoder_Opus::FillProperties(NTag &properties)

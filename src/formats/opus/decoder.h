@@ -9,6 +9,7 @@
 class clDecoder_Opus : public clOggDecoder
 {
 protected:
+    OggCodec Codec() const override { return OggCodec::Opus; }
     const DecoderDescription &Describe() const override;
     bool ReadHeader() override;
     void ReadTags(NTag &tags, XStr &kinds) override;

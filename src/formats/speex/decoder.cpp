@@ -84,6 +84,7 @@ void clDecoder_Speex::ReadTags(NTag &tags, XStr &kinds)
         ReportDamage(L"The comments of this Speex file are damaged.", "ReadIDTags");
     VorbisCommentsToTag(comments_, SpeexComments, tags);
     kinds = comments_.List.empty() ? L"" : L"Speex";
+    RequireAllComments(comments_);
 }
 
 void clDecoder_Speex::FillProperties(NTag &properties)
@@ -147,7 +148,7 @@ bool clDecoder_Speex::Seek(int64_t frame)
 bool clDecoder_Speex::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
     return UpdateTags(path, tags, removed, NTag::KeepAlbumArt, [&](XFile &file) {
-        WriteOggTags(file, tags, removed);
+        WriteOggTags(file, OggCodec::Speex, tags, removed);
         return true;
     });
 }
@@ -155,7 +156,7 @@ bool clDecoder_Speex::ChangeTags(const XStr &path, NTag &tags, const XStrList &r
 bool clDecoder_Speex::RemoveTags(const XStr &path)
 {
     return UpdateFile(path, "DeleteATag", [](XFile &file) {
-        RemoveOggTags(file, {});
+        RemoveOggTags(file, OggCodec::Speex, {});
         return true;
     });
 }

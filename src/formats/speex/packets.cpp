@@ -2,6 +2,15 @@
 
 #include <cstdio>
 #include <stdexcept>
+#include <string_view>
+#include <utility>
+
+static bool BeginsSpeex(const ogg_page &page)
+{
+    constexpr std::string_view signature = "Speex   ";
+    return page.body_len >= std::ssize(signature) &&
+           std::equal(signature.begin(), signature.end(), page.body);
+}
 
 SpeexPackets::SpeexPackets(OggInput &input) : input_(input)
 {
@@ -33,7 +42,10 @@ bool SpeexPackets::ReadPage()
         ogg_sync_wrote(&sync_, static_cast<long>(count));
         position_ += static_cast<int64_t>(count);
     }
-    if (pages_++ == 0)
+    // Other streams may begin before that of the audio.
+    if (!hasBegun_ && !BeginsSpeex(page))
+        return true;
+    if (!std::exchange(hasBegun_, true))
         ogg_stream_reset_serialno(&stream_, ogg_page_serialno(&page));
     IsChained = ogg_page_bos(&page) && stream_.packetno > 1;
     if (!IsChained)

@@ -4,7 +4,7 @@
 
 #include <ogg/ogg.h>
 
-// Reads the packets of the first stream in an Ogg file.
+// Reads the packets of the first Speex stream in an Ogg file.
 class SpeexPackets
 {
 public:
@@ -25,7 +25,7 @@ private:
 
     OggInput &input_;
     int64_t position_ = 0;
-    int64_t pages_ = 0;
+    bool hasBegun_ = false;
     ogg_sync_state sync_;
     ogg_stream_state stream_;
 };

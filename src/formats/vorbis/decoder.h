@@ -10,6 +10,7 @@ public:
     bool Get(std::wstring_view name, STModuleValue &value) override;
 
 protected:
+    OggCodec Codec() const override { return OggCodec::Vorbis; }
     const DecoderDescription &Describe() const override;
     bool ReadHeader() override;
     void ReadTags(NTag &tags, XStr &kinds) override;

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <optional>
 #include <stdexcept>
 
 namespace
@@ -34,12 +35,52 @@ constexpr Format Formats[] = {
     throw std::runtime_error(reason);
 }
 
-// The header packets of the first stream with comments.
+const Format *FindFormat(const OggPage &page)
+{
+    const auto *const found = std::ranges::find_if(Formats, [&page](const Format &format) {
+        return AsText(page.Body()).starts_with(format.Identification);
+    });
+    return found == std::end(Formats) ? nullptr : found;
+}
+
+// Returns the serial number of the first stream of the preferred codec, or else of the first one with
+// comments.
+uint32_t ChooseStream(XFile &file, OggCodec preferred)
+{
+    constexpr int64_t maxLeadingBytes = 11 * 4096;   // other programs may write tags before the stream
+    const auto rewind = [&file] {
+        if (!file.Seek(0))
+            Fail("Error reading the Ogg file.");
+    };
+    rewind();
+    OggReader reader(file, true);
+    OggPage page;
+    std::optional<uint32_t> chosen;
+    bool isInside = false;
+    // The first pages of all streams come before any other page.
+    while (!reader.Next(page).empty() && (page.IsEmpty() ? !isInside : page.Flags() & OggPage::First)) {
+        isInside = isInside || !page.IsEmpty();
+        const Format *const format = page.IsEmpty() ? nullptr : FindFormat(page);
+        if (!isInside && reader.Position() >= maxLeadingBytes)
+            Fail("Input is not an Ogg bitstream.");
+        const bool isPreferred = format && format->Codec == preferred;
+        if (format && (!chosen || isPreferred))
+            chosen = page.Serial();
+        if (isPreferred)
+            break;
+    }
+    rewind();
+    if (!isInside)
+        Fail("Input truncated or empty.");
+    return chosen ? *chosen : throw std::runtime_error("Ogg bitstream does not contain vorbis data.");
+}
+
+// The header packets of a stream.
 class Headers
 {
 public:
     enum class Extent { Comments, All };   // the data after the comments is needed only to edit them
-    Headers(OggReader &reader, Extent extent);
+    Headers(OggReader &reader, uint32_t serial, Extent extent);
 
     OggCodec Codec() const { return format_->Codec; }
     const VorbisComments &Comments() const { return comments_; }
@@ -52,7 +93,7 @@ public:
 
     int64_t Start = 0;   // offset of the old pages
     int64_t End = 0;
-    uint32_t Serial = 0;
+    const uint32_t Serial;
     uint32_t LastSequence = 0;
 
 private:
@@ -74,7 +115,7 @@ private:
     uint8_t lastFlag_ = 0;
 };
 
-Headers::Headers(OggReader &reader, Extent extent)
+Headers::Headers(OggReader &reader, uint32_t serial, Extent extent) : Serial(serial)
 {
     ReadFirstPage(reader);
     if (extent == Extent::All)
@@ -99,28 +140,17 @@ Headers::Headers(OggReader &reader, Extent extent)
 
 void Headers::ReadFirstPage(OggReader &reader)
 {
-    constexpr int64_t maxLeadingBytes = 11 * 4096;   // other programs may write tags before the stream
     OggPage page;
-    const Format *format = std::end(Formats);
-    while (format == std::end(Formats)) {
-        if (reader.Position() >= maxLeadingBytes)
-            Fail("Input is not an Ogg bitstream.");
+    do
         if (reader.Next(page).empty())
-            Fail("Input truncated or empty.");
-        if (page.IsEmpty())
-            continue;
-        // The first pages of all streams come before any other page.
-        if (!(page.Flags() & OggPage::First))
-            Fail("Ogg bitstream does not contain vorbis data.");
-        format = std::ranges::find_if(Formats, [&page](const Format &format) {
-            return AsText(page.Body()).starts_with(format.Identification);
-        });
-    }
+            Fail("Error reading initial header packet.");
+    while (page.IsEmpty() || page.Serial() != Serial);
     // The first packet must be alone in the first page.
     if (std::ranges::count_if(page.Segments(), [](uint8_t size) { return size < 255; }) != 1)
         Fail("Error reading initial header packet.");
-    format_ = format;
-    Serial = page.Serial();
+    format_ = FindFormat(page);
+    if (!format_)
+        Fail("Error reading initial header packet.");
     firstSequence_ = page.Sequence();
 }
 
@@ -229,20 +259,23 @@ bool CopyRemainingPages(OggReader &reader, uint32_t serial, uint32_t shift, XFil
 
 }   // namespace
 
-VorbisComments ReadOggComments(XFile &file, OggCodec &codec)
+VorbisComments ReadOggComments(XFile &file, OggCodec preferred, OggCodec &codec)
 {
+    const uint32_t serial = ChooseStream(file, preferred);
     OggReader reader(file, true);
-    Headers headers(reader, Headers::Extent::Comments);
+    Headers headers(reader, serial, Headers::Extent::Comments);
     codec = headers.Codec();
     return headers.TakeComments();
 }
 
-void UpdateOggComments(XFile &file, const std::function<void(VorbisComments &, OggCodec)> &change)
+void UpdateOggComments(XFile &file, OggCodec preferred,
+                       const std::function<void(VorbisComments &, OggCodec)> &change)
 {
     constexpr const char *writeFailed =
         "Error writing stream to output. Output stream may be corrupted or truncated.";
+    const uint32_t serial = ChooseStream(file, preferred);
     OggReader reader(file);
-    Headers headers(reader, Headers::Extent::All);
+    Headers headers(reader, serial, Headers::Extent::All);
     VorbisComments comments = headers.Comments();
     change(comments, headers.Codec());
     if (comments == headers.Comments())

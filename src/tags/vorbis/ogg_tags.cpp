@@ -1,7 +1,6 @@
 #include "tags/vorbis/ogg_tags.h"
 
 #include "tags/vorbis/mapping.h"
-#include "tags/vorbis/ogg_comments.h"
 #include "tags/vorbis/opus_gain.h"
 
 #include <algorithm>
@@ -13,10 +12,10 @@ static const CommentFormat &FormatOf(OggCodec codec)
                                       : OggVorbisComments;
 }
 
-void ReadOggTags(XFile &file, NTag &tag)
+void ReadOggTags(XFile &file, OggCodec preferred, NTag &tag)
 {
     OggCodec codec;
-    const VorbisComments comments = ReadOggComments(file, codec);
+    const VorbisComments comments = ReadOggComments(file, preferred, codec);
     VorbisCommentsToTag(comments, FormatOf(codec), tag);
     if (codec == OggCodec::Opus)
         R128ToReplayGain(tag);
@@ -41,9 +40,9 @@ static XStrList WithoutReplacedPictures(const XStrList &removed, const NTag &tag
     return others;
 }
 
-void WriteOggTags(XFile &file, const NTag &tag, const XStrList &removed)
+void WriteOggTags(XFile &file, OggCodec preferred, const NTag &tag, const XStrList &removed)
 {
-    UpdateOggComments(file, [&](VorbisComments &comments, OggCodec codec) {
+    UpdateOggComments(file, preferred, [&](VorbisComments &comments, OggCodec codec) {
         const bool writesPictures = CommentMapping(FormatOf(codec)).WritePictures;
         const XStrList names = writesPictures ? removed : WithoutReplacedPictures(removed, tag);
         if (!names.IsEmpty())
@@ -55,9 +54,9 @@ void WriteOggTags(XFile &file, const NTag &tag, const XStrList &removed)
     });
 }
 
-void RemoveOggTags(XFile &file, const XStrList &names)
+void RemoveOggTags(XFile &file, OggCodec preferred, const XStrList &names)
 {
-    UpdateOggComments(file, [&names](VorbisComments &comments, OggCodec codec) {
+    UpdateOggComments(file, preferred, [&names](VorbisComments &comments, OggCodec codec) {
         RemoveVorbisComments(comments, FormatOf(codec), names);
     });
 }
