@@ -46,6 +46,31 @@ bool BoxWalker::Next(Box &box)
     return true;
 }
 
+ByteView FindChild(ByteView parent, uint32_t type)
+{
+    memory_reader reader(parent);
+    BoxWalker walker(reader, 0, parent.size());
+    for (Box child; walker.Next(child);)
+        if (child.Type == type)
+            return PayloadOf(parent, child);
+    return {};
+}
+
+uint64_t StartOfMetaChildren(file_reader &reader, const Box &meta)
+{
+    // If there are version and flags, the size of the first child is at the position of its type.
+    Box first;
+    const bool hasVersion = !BoxWalker(reader, meta.PayloadStart(), meta.End()).Next(first);
+    return std::min(meta.PayloadStart() + (hasVersion ? 4 : 0), meta.End());
+}
+
+ByteView ChildrenOfMeta(ByteView parent, const Box &meta)
+{
+    memory_reader reader(parent);
+    const uint64_t start = StartOfMetaChildren(reader, meta);
+    return parent.subspan(start, meta.End() - start);
+}
+
 void membuffer::StoreSize(size_t start)
 {
     const size_t size = Bytes.size() - start;

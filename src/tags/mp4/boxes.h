@@ -86,6 +86,13 @@ void parse_with(file_reader &reader, const Box &parent, Handler &&handler)
     parse_with(reader, parent.PayloadStart(), parent.End(), std::forward<Handler>(handler));
 }
 
+// Returns the payload of the first child of this type, or an empty view.
+ByteView FindChild(ByteView parent, uint32_t type);
+
+// Some programs omit the version and flags before the children of a "meta" box.
+uint64_t StartOfMetaChildren(file_reader &reader, const Box &meta);
+ByteView ChildrenOfMeta(ByteView parent, const Box &meta);
+
 // Builds boxes in memory.
 class membuffer
 {

@@ -55,7 +55,7 @@ void ParseEncoderInfo(file_reader &reader, const Box &udta, mp4file &file)
     parse_with(reader, udta, [&](const Box &meta) {
         if (meta.Type != "meta"_box || std::exchange(metaSeen, true))
             return;
-        parse_with(reader, meta.PayloadStart() + 4, meta.End(), [&](const Box &child) {
+        parse_with(reader, StartOfMetaChildren(reader, meta), meta.End(), [&](const Box &child) {
             if (child.Type == "ilst"_box)
                 ParseItems(reader, child, file);
         });

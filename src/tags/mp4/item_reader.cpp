@@ -3,6 +3,7 @@
 #include "tags/mp4/item_table.h"
 #include "tags/mp4/items.h"
 #include "tags/mp4/structure.h"
+#include "tags/mp4/user_texts.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -10,30 +11,12 @@
 namespace lib4pm
 {
 
-// Returns the first child of this type, or an empty view.
-static ByteView FindChild(ByteView parent, uint32_t type)
-{
-    memory_reader reader(parent);
-    BoxWalker walker(reader, 0, parent.size());
-    for (Box child; walker.Next(child);)
-        if (child.Type == type)
-            return PayloadOf(parent, child);
-    return {};
-}
-
-// Returns the children of a "meta" box. Some programs omit its version and flags.
-static ByteView ChildrenOfMeta(ByteView meta)
-{
-    const bool hasVersion = meta.size() >= 4 && stream_reader_mem(meta).ReadU32BE() == 0;
-    return meta.subspan(hasVersion ? 4 : 0);
-}
-
 // Phones and cameras store other kinds of tags in a "meta" box. Those must not be changed.
 static bool IsItemMeta(ByteView parent, const Box &box)
 {
     if (box.Type != "meta"_box)
         return false;
-    const ByteView handler = FindChild(ChildrenOfMeta(PayloadOf(parent, box)), "hdlr"_box);
+    const ByteView handler = FindChild(ChildrenOfMeta(parent, box), "hdlr"_box);
     return handler.size() < 12 || AsText(handler.subspan(8, 4)) != "mdta";
 }
 
@@ -210,9 +193,10 @@ ItemList ReadUdata(ByteView udta, MultiValues multiValues, const STNStdReport &r
     BoxWalker walker(boxes, 0, udta.size());
     for (Box child; walker.Next(child);)
         if (IsItemMeta(udta, child)) {
-            reader.Read(FindChild(ChildrenOfMeta(PayloadOf(udta, child)), "ilst"_box));
+            reader.Read(FindChild(ChildrenOfMeta(udta, child), "ilst"_box));
             break;
         }
+    ReadUserTexts(udta, reader.List.Tags);
     if (reader.List.Damaged)
         StdReportDamage(L"iTunes Tag is Corrupt", report, "ReadUdata");
     return std::move(reader.List);
@@ -223,10 +207,9 @@ XMem CollectOtherUdtaChildren(ByteView udta, bool withTags)
     XMem others;
     memory_reader reader(udta);
     parse_with(reader, 0, udta.size(), [&](const Box &child) {
-        const ByteView whole = BytesOf(udta, child);
         const bool isTags = child.Type == "meta"_box && (!withTags || IsItemMeta(udta, child));
         if (!isTags && child.Type != "free"_box)
-            others.insert(others.end(), whole.begin(), whole.end());
+            AppendWithoutUserTexts(udta, child, others);
     });
     return others;
 }

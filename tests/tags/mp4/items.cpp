@@ -3,6 +3,7 @@
 #include "images/image_info.h"
 #include "support/print_text.h"
 #include "support/scratch_folder.h"
+#include "tags/mp4/encoder_info.h"
 #include "tags/mp4/mp4file.h"
 #include "tags/mp4/tag_writer.h"
 
@@ -133,16 +134,52 @@ TEST_F(MP4Items, KeepOtherKindsOfTags)
     EXPECT_EQ(list().find("com.example"), std::string::npos);
 }
 
-// Some programs omit the version of the "meta" box.
-TEST_F(MP4Items, AreFoundWithoutAVersionField)
+// QuickTime and 3GPP files have texts outside of the item list. An edit moves them there, so that no other
+// program shows an old value.
+TEST_F(MP4Items, IncludeTheTextsOfOtherFileTypes)
+{
+    const std::string ffmpeg = "ffmpeg -v error -y -f lavfi -i sine=d=0.1 -c:a aac -metadata title=Älter "
+                               "-metadata album=Alt -metadata genre=Rock -metadata com.example.place=here ";
+    for (const std::string type : {"-f mov", "-f 3gp", "-f mp4 -movflags use_metadata_tags"}) {
+        folder.Run(ffmpeg + type + " file.m4a");
+        NTag tags;
+        tags.Add(L"Title", L"New");
+        ASSERT_TRUE(MergeFileTags(path, tags, {}, {}));
+        EXPECT_THAT(folder.Run("ffprobe -v error -show_entries format_tags file.m4a"),
+                    testing::AllOf(testing::HasSubstr("title=New"), testing::HasSubstr("album=Alt"),
+                                   testing::HasSubstr("genre=Rock"),
+                                   testing::Not(testing::HasSubstr("lter"))))
+            << type;
+        ASSERT_TRUE(DeleteATag(path, {}, {}, {}));
+        EXPECT_EQ(folder.Run("grep -cE 'New|Alt' file.m4a || true"), "0\n") << type;
+    }
+    // A text in the encoding of old Macintosh systems.
+    const uint8_t old[] = {0, 4, 0, 0, 'S', 0x9F, 'd', 0xCA};
+    membuffer udta;
+    udta.WriteBox("\251nam"_box, [&] { udta.WriteBytes(old); });
+    EXPECT_EQ(ReadUdata(udta.Bytes, MultiValues::SeparateItems).Tags.GetValue(L"Title"), L"Süd\u00A0");
+}
+
+// Some programs omit the version and flags of the "meta" box, others set flags.
+TEST_F(MP4Items, AreFoundWhateverTheVersionFieldIs)
 {
     folder.Run("ffmpeg -v error -y -f lavfi -i sine=d=0.1 -c:a aac -metadata artist=Someone file.m4a");
     const XMem bytes = folder.Read("file.m4a");
     memory_reader reader(bytes);
-    XMem udta = extract_udta(reader);
-    udta.erase(udta.begin() + 8, udta.begin() + 12);
-    udta[3] -= 4;
-    EXPECT_EQ(ReadUdata(udta, MultiValues::SeparateItems).Tags.GetValue(L"Artist"), L"Someone");
+    const XMem udta = extract_udta(reader);
+    XMem withFlags = udta, without = udta;
+    withFlags[11] = 1;
+    without.erase(without.begin() + 8, without.begin() + 12);
+    without[3] -= 4;
+    for (const XMem &form : {udta, withFlags, without}) {
+        EXPECT_EQ(ReadUdata(form, MultiValues::SeparateItems).Tags.GetValue(L"Artist"), L"Someone");
+        membuffer box;
+        box.WriteBox("udta"_box, [&] { box.WriteBytes(form); });
+        memory_reader boxReader(box.Bytes);
+        mp4file file;
+        ParseEncoderInfo(boxReader, {.Type = "udta"_box, .HeaderSize = 8, .Size = box.Bytes.size()}, file);
+        EXPECT_THAT(file.EncodingTool, testing::StartsWith("Lavf"));
+    }
 }
 
 TEST_F(MP4Items, MayBeFollowedByFreeSpace)

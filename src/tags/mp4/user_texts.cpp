@@ -1,0 +1,172 @@
+#include "tags/mp4/user_texts.h"
+
+#include "tags/common_names.h"
+#include "tags/mp4/item_table.h"
+#include "tags/mp4/items.h"
+#include "tags/tag_text.h"
+
+#include <algorithm>
+
+namespace lib4pm
+{
+
+namespace
+{
+
+// 3GPP TS 26.244, clause 8.
+constexpr TextItem PhoneTexts[] = {{"titl"_box, L"Title"},       {"perf"_box, L"Artist"},
+                                   {"albm"_box, L"Album"},       {"gnre"_box, L"Genre"},
+                                   {"yrrc"_box, L"Year"},        {"auth"_box, L"Composer"},
+                                   {"dscp"_box, L"Description"}, {"cprt"_box, L"Copyright"}};
+
+// Other keys belong to the program that wrote them.
+constexpr std::wstring_view FieldsWithKeys[] = {
+    L"Title",   L"Artist", L"Album", L"Album Artist", L"Composer",    L"Genre", L"Year",
+    L"Comment", L"Track",  L"Disc",  L"Copyright",    L"Description", L"Lyrics"};
+
+XStr DecodeMacRoman(ByteView bytes)
+{
+    constexpr std::wstring_view upperHalf =
+        L"ÄÅÇÉÑÖÜáàâäãåçéèêëíìîïñóòôöõúùûü†°¢£§•¶ß®©™´¨≠ÆØ∞±≤≥¥µ∂∑∏π∫ªºΩæø"
+        L"¿¡¬√ƒ≈∆«»…\u00A0ÀÃÕŒœ–—“”‘’÷◊ÿŸ⁄€‹›ﬁﬂ‡·‚„‰ÂÊÁËÈÍÎÏÌÓÔ\uF8FFÒÚÛÙıˆ˜¯˘˙˚¸˝˛ˇ";
+    std::wstring text;
+    for (const uint8_t byte : bytes)
+        text += byte < 0x80 ? static_cast<wchar_t>(byte) : upperHalf[byte - 0x80];
+    return text;
+}
+
+XStr DecodeText(ByteView bytes)
+{
+    const bool isUTF16 = bytes.size() >= 2 && bytes[0] == 0xFE && bytes[1] == 0xFF;
+    return isUTF16 ? TextFromUTF16BE(bytes.subspan(2)) : DecodeTagText(AsText(bytes));
+}
+
+// The box has a text for each language. Languages below 0x400 are those of old Macintosh systems.
+XStr ReadQuickTimeText(ByteView payload)
+{
+    stream_reader_mem fields(payload);
+    const uint16_t length = fields.ReadU16BE();
+    const bool isMacintosh = fields.ReadU16BE() < 0x400;
+    const ByteView text = fields.ReadBytes(length);
+    const XStr decoded = DecodeText(text);
+    return isMacintosh && decoded.ToUTF8() != AsText(text) ? DecodeMacRoman(text) : decoded;
+}
+
+XStr ReadPhoneText(uint32_t type, ByteView payload)
+{
+    stream_reader_mem fields(payload);
+    fields.Skip(4);
+    const uint16_t language = fields.ReadU16BE();
+    return type == "yrrc"_box ? XStr::FromInt64(language) : DecodeText(fields.ReadBytes(fields.Left()));
+}
+
+// Returns nothing if the box has no text, or one without a field.
+STInternalTag ReadText(const Box &box, ByteView payload)
+{
+    const bool isQuickTime = box.Type >> 24 == 0xA9;
+    const std::span<const TextItem> items = isQuickTime ? std::span<const TextItem>(TextItems) : PhoneTexts;
+    const auto item = std::ranges::find(items, box.Type, &TextItem::Code);
+    try {
+        if (item != items.end())
+            return {XStr(item->Field),
+                    isQuickTime ? ReadQuickTimeText(payload) : ReadPhoneText(box.Type, payload),
+                    {}};
+    } catch (const exception &) {
+        // A damaged text stays as it is.
+    }
+    return {};
+}
+
+// The names of the items in a list with keys. Items count from 1.
+XStrList ReadKeys(ByteView keys)
+{
+    XStrList names;
+    if (keys.size() < 8)
+        return names;
+    memory_reader reader(keys);
+    BoxWalker walker(reader, 8, keys.size());
+    for (Box key; walker.Next(key);)
+        names.Add(DecodeTagText(AsText(PayloadOf(keys, key))));
+    return names;
+}
+
+XStr FieldOfKey(XStr key)
+{
+    key.ReplacePrefix(L"com.apple.quicktime.", L"");
+    const XStr field = FieldOfCommonName(key.Equals(L"displayname") ? XStr(L"title") : key);
+    const auto known = std::ranges::find_if(FieldsWithKeys,
+                                            [&](std::wstring_view name) { return field.Equals(name, true); });
+    return known == std::end(FieldsWithKeys) ? XStr() : XStr(*known);
+}
+
+STInternalTag ReadItem(const XStrList &keys, const Box &item, ByteView payload)
+{
+    const XStr field = item.Type >= 1 && item.Type <= keys.Count() ? FieldOfKey(keys[item.Type - 1]) : XStr();
+    const ByteView data = FindChild(payload, "data"_box);
+    const bool isText = data.size() > 8 && stream_reader_mem(data).ReadU32BE() == TextData;
+    if (field.IsEmpty() || !isText)
+        return {};
+    return {field, DecodeTagText(AsText(data.subspan(8))), {}};
+}
+
+}   // namespace
+
+void ReadUserTexts(ByteView udta, NTag &tag)
+{
+    NTag found;
+    const auto add = [&found](STInternalTag text) {
+        if (!text.Value.IsEmpty() && !found.Contains(text.Name))
+            found.Tags.push_back(std::move(text));
+    };
+    memory_reader reader(udta);
+    BoxWalker walker(reader, 0, udta.size());
+    for (Box child; walker.Next(child);) {
+        if (child.Type != "meta"_box) {
+            add(ReadText(child, PayloadOf(udta, child)));
+            continue;
+        }
+        const ByteView children = ChildrenOfMeta(udta, child), list = FindChild(children, "ilst"_box);
+        const XStrList keys = ReadKeys(FindChild(children, "keys"_box));
+        memory_reader listReader(list);
+        BoxWalker items(listReader, 0, list.size(), true);
+        for (Box item; !keys.IsEmpty() && items.Next(item);)
+            add(ReadItem(keys, item, PayloadOf(list, item)));
+    }
+    tag.MergeMoveFrom(found, false);
+}
+
+void AppendWithoutUserTexts(ByteView udta, const Box &child, XMem &out)
+{
+    const ByteView whole = BytesOf(udta, child);
+    const ByteView children = child.Type == "meta"_box ? ChildrenOfMeta(udta, child) : ByteView();
+    const XStrList keys = ReadKeys(FindChild(children, "keys"_box));
+    if (child.Type != "meta"_box && !ReadText(child, PayloadOf(udta, child)).Value.IsEmpty())
+        return;
+    if (keys.IsEmpty()) {
+        out.insert(out.end(), whole.begin(), whole.end());
+        return;
+    }
+    membuffer meta;
+    meta.WriteBox("meta"_box, [&] {
+        meta.WriteBytes(whole.subspan(8, whole.size() - 8 - children.size()));
+        memory_reader reader(children);
+        parse_with(reader, 0, children.size(), [&](const Box &part) {
+            if (part.Type != "ilst"_box)
+                return meta.WriteBytes(BytesOf(children, part));
+            const ByteView list = PayloadOf(children, part);
+            memory_reader listReader(list);
+            meta.WriteBox("ilst"_box, [&] {
+                parse_with(
+                    listReader, 0, list.size(),
+                    [&](const Box &item) {
+                        if (ReadItem(keys, item, PayloadOf(list, item)).Value.IsEmpty())
+                            meta.WriteBytes(BytesOf(list, item));
+                    },
+                    true);
+            });
+        });
+    });
+    out.insert(out.end(), meta.Bytes.begin(), meta.Bytes.end());
+}
+
+}   // namespace lib4pm
