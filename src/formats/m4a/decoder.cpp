@@ -10,6 +10,7 @@
 #include "formats/m4a/raw_aac_tags.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"
+#include "tags/mp4/structure.h"
 
 #include <algorithm>
 #include <bit>
@@ -95,7 +96,7 @@ bool clDecoder_M4A::ReadHeader()
 {
     start_ = 0;
     isAACRejected_ = false;
-    losslessTrack_ = nullptr;
+    track_ = losslessTrack_ = nullptr;
     isRaw_ = IsRawAAC(input_);
     ignoreErrors_ = Option(isRaw_ ? L"CodecOptions\\aacIgnoreErrors" : L"CodecOptions\\m4aIgnoreErrors") != 0;
     return isRaw_ ? wantsOnlyTags_ || OpenRawAAC() : OpenMP4();
@@ -119,6 +120,9 @@ bool clDecoder_M4A::OpenMP4()
         Fail(XStr::FromUTF8(error.what()), "Open");
         return Fail(L"Error opening tag reader.", "Open");
     }
+    if (wantsAudio_)
+        for (const XStr &finding : ScanStructure(*reader_).Findings)
+            StdReportInfo(finding, report_, "Open");
     constexpr uint32_t AACTypes[] = {0x40, 0x66, 0x67, 0x68};
     for (const mp4track &track : file_.Tracks)
         if (track.Codec == "mp4a"_box && std::ranges::find(AACTypes, track.ObjectType) != std::end(AACTypes))
@@ -159,6 +163,7 @@ bool clDecoder_M4A::OpenAACTrack(const mp4track &track)
     // This is another codec of MPEG-4, such as ALS, or the track has no configuration.
     if (!decoder)
         return HandOverMP4();
+    track_ = &track;
     const FrameFormat claimed = decoder->Format();
     try {
         packets_.emplace(std::make_unique<TrackPackets>(track, *reader_), std::move(decoder));
@@ -246,7 +251,7 @@ bool clDecoder_M4A::OpenLosslessTrack(const mp4track &track)
     start_ = std::min<int64_t>(start, total);
     stream_.Frames = std::min<int64_t>(frames, total - start_);
     stream_.AreFramesEstimated = start_ + stream_.Frames + 1 >= total;   // the stated times may be rounded
-    losslessTrack_ = &track;
+    track_ = losslessTrack_ = &track;
     stream_.BitRate = static_cast<int32_t>(stream_.Format->nAvgBytesPerSec * 8);
     return start_ == 0 || Seek(0);
 }

@@ -51,7 +51,8 @@ private:
 
     std::optional<lib4pm::media_reader> reader_;
     lib4pm::mp4file file_;
-    const lib4pm::mp4track *losslessTrack_ = nullptr;   // of file_
+    const lib4pm::mp4track *track_ = nullptr;   // the decoded one of file_
+    const lib4pm::mp4track *losslessTrack_ = nullptr;
     std::optional<PacketDecoder> packets_;
     int64_t start_ = 0;   // first frame of the audio; the codec's delay precedes it
     XMem packet_;

@@ -46,8 +46,9 @@ PacketDecoder::Result PacketDecoder::Next(XMem &samples)
 void PacketDecoder::MoveTo(int64_t frame)
 {
     constexpr int64_t leadIn = 2;
-    const int64_t packet = std::max<int64_t>(frame / packetFrames_ - leadIn, 0);
-    MoveTo(static_cast<uint64_t>(packet), frame - packet * packetFrames_);
+    const auto wanted = static_cast<uint64_t>(std::max<int64_t>(frame / packetFrames_ - leadIn, 0));
+    const uint64_t packet = source_->SyncPacketBefore(wanted);
+    MoveTo(packet, frame - static_cast<int64_t>(packet) * packetFrames_);
 }
 
 void PacketDecoder::MoveTo(uint64_t packet, int64_t framesToSkip)

@@ -12,6 +12,8 @@ public:
     // one after it.
     virtual bool Next(XMem &packet) = 0;
     virtual void MoveTo(uint64_t packet) = 0;
+    // Returns the last packet up to this one at which decoding can start.
+    virtual uint64_t SyncPacketBefore(uint64_t packet) const { return packet; }
 };
 
 // Reads the packets of a track in an MP4 file.
@@ -29,6 +31,7 @@ public:
         return true;
     }
     void MoveTo(uint64_t packet) override { next_ = packet; }
+    uint64_t SyncPacketBefore(uint64_t packet) const override { return track_.SyncSampleBefore(packet); }
 
 private:
     const lib4pm::mp4track &track_;

@@ -98,6 +98,40 @@ XStr DescribeAtoms(file_reader &reader, uint64_t start, uint64_t end, int style,
     return texts.Join(isTop ? L",  " : L", ");
 }
 
+XStr DescribeBitRates(const mp4track &track)
+{
+    return track.HighestBitRate > track.AverageBitRate()
+               ? XStr::Printf(L"Variable Bit Rate up to %u kbps", track.HighestBitRate / 1000)
+               : XStr();
+}
+
+// Lists the chapters with their lengths.
+XStr DescribeChapters(const mp4file &file)
+{
+    constexpr uint64_t perMillisecond = HundredNanoseconds / 1000;
+    const std::vector<SubTrack> chapters = file.SubTracks();
+    XStrList texts;
+    for (const SubTrack &chapter : chapters) {
+        const uint64_t length = std::max(chapter.End, chapter.Start) - chapter.Start;
+        texts.Add(XStr::Printf(L"%d. %s (%s)", texts.Count() + 1, chapter.Title,
+                               FormatDuration(static_cast<int64_t>(length / perMillisecond), 1)));
+    }
+    return chapters.size() > 1 ? texts.Join(L", ") : XStr();
+}
+
+// Names the tracks that are not decoded.
+void AddFurtherTracks(const mp4file &file, const mp4track *decoded, XStrList &contents)
+{
+    for (const mp4track &track : file.Tracks) {
+        if (track.IsVideo() && !track.Name.empty())
+            contents.Add(L"Video [" + XStr::FromUTF8(track.Name) + L"]");
+        if (track.IsVideo() && track.Width && track.Height)
+            contents.Add(XStr::Printf(L"Video Size [%u x %u]", track.Width, track.Height));
+        if (track.MediaType == "soun"_box && &track != decoded && !track.Language.empty())
+            contents.Add(L"Further Audio Track [" + XStr::FromUTF8(track.Language) + L"]");
+    }
+}
+
 }   // namespace
 
 void clDecoder_M4A::FillProperties(NTag &properties)
@@ -117,10 +151,13 @@ void clDecoder_M4A::FillProperties(NTag &properties)
     if (isRaw_)
         return;
     XStrList contents(properties.GetValue(L"Contains"), L", ");
-    for (const mp4track &track : file_.Tracks)
-        if (track.IsVideo() && !track.Name.empty())
-            contents.Add(L"Video [" + XStr::FromUTF8(track.Name) + L"]");
+    AddFurtherTracks(file_, track_, contents);
     if (!contents.IsEmpty())
         properties.SetValue(L"Contains", contents.Join(L", "));
+    for (const auto &[name, text] :
+         {std::pair(L"Encoder Settings", track_ ? DescribeBitRates(*track_) : XStr()),
+          {L"Chapters", DescribeChapters(file_)}})
+        if (!text.IsEmpty())
+            properties.Add(name, text);
     properties.Add(L"Atoms", DescribeAtoms(*reader_, 0, reader_->size(), ignoreSettings_ ? 1 : 0));
 }

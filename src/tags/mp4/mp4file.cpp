@@ -33,6 +33,20 @@ static void ParseTimes(ByteView payload, uint32_t &timeScale, uint64_t &duration
         duration = UnknownTime;
 }
 
+// The language of a media header is stored as three letters of five bits. Smaller numbers are those of an
+// older list.
+static std::string ParseLanguage(ByteView payload)
+{
+    const size_t offset = payload[0] == 1 ? 32 : 20;
+    if (payload.size() < offset + 2)
+        return {};
+    const uint16_t code = stream_reader_mem(payload.subspan(offset)).ReadU16BE();
+    std::string language;
+    for (const int shift : {10, 5, 0})
+        language += static_cast<char>(0x60 + (code >> shift & 0x1F));
+    return code < 0x400 || code > 0x7FFF || language == "und" ? std::string() : language;
+}
+
 namespace
 {
 
@@ -158,7 +172,9 @@ void MovieParser::ParseMdia(const Box &mdia, mp4track &track)
 {
     parse_with(reader_, mdia, [&](const Box &child) {
         if (child.Type == "mdhd"_box) {
-            ParseTimes(Load(child), track.TimeScale, track.Duration, "unknown mdhd version");
+            const XMem header = Load(child);
+            ParseTimes(header, track.TimeScale, track.Duration, "unknown mdhd version");
+            track.Language = ParseLanguage(header);
         } else if (child.Type == "hdlr"_box && child.PayloadSize() >= 12) {
             const XMem handler = Load(child);
             stream_reader_mem fields(handler);
@@ -181,6 +197,10 @@ void MovieParser::ParseStbl(const Box &stbl, mp4track &track)
             return ParseStsd(track, Load(child));
         case "stts"_box:
             return track.ParseStts(stream_reader_mem(Load(child)));
+        case "ctts"_box:
+            return track.ParseCtts(stream_reader_mem(Load(child)));
+        case "stss"_box:
+            return track.ParseStss(stream_reader_mem(Load(child)));
         case "stsz"_box:
             return track.ParseStsz(stream_reader_mem(Load(child)));
         case "stz2"_box:
@@ -234,6 +254,20 @@ const mp4track *mp4file::FindTrackByCodec(uint32_t codec) const
         if (track.Codec == codec)
             return &track;
     return nullptr;
+}
+
+std::vector<SubTrack> mp4file::SubTracks() const
+{
+    std::vector<SubTrack> tracks;
+    for (const Chapter &chapter : Chapters) {
+        if (!tracks.empty())
+            tracks.back().End = chapter.Start;
+        tracks.push_back({chapter.Start, 0, chapter.Title});
+    }
+    if (tracks.empty())
+        tracks.emplace_back();
+    tracks.back().End = ConvertTime(Duration, TimeScale, HundredNanoseconds);
+    return tracks;
 }
 
 XMem extract_udta(file_reader &reader)

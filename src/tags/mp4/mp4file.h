@@ -15,6 +15,12 @@ struct Chapter {
     XStr Title;
 };
 
+// A part of the music that has its own title.
+struct SubTrack {
+    uint64_t Start = 0, End = 0;   // in units of 100 ns
+    XStr Title;
+};
+
 // The properties of an MP4 file that a decoder needs.
 class mp4file
 {
@@ -30,6 +36,8 @@ public:
     void Open(file_reader &reader);
 
     const mp4track *FindTrackByCodec(uint32_t codec) const;
+    // Returns one for each chapter, or a single one without chapters.
+    std::vector<SubTrack> SubTracks() const;
     // Returns the first sample of the music and the number of samples, without the encoder's delay and
     // padding. The sample rate is that of the decoder's output, and decoderDelay the number of samples by
     // which the decoder delays it.

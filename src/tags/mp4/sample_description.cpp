@@ -82,7 +82,8 @@ static void ParseEsds(mp4track &track, ByteView payload)
     Expect(fields.ReadU8() == 4, "invalid esds atom (2)");
     Expect(fields.ReadDescriptorLength() >= 13, "invalid esds atom (3)");
     track.ObjectType = fields.ReadU8();
-    fields.Skip(8);   // stream type, buffer size, maximum bit rate
+    fields.Skip(4);   // stream type, buffer size
+    track.HighestBitRate = fields.ReadU32BE();
     track.StatedBitRate = fields.ReadU32BE();
     if (fields.Left() > 0 && fields.ReadU8() == 5) {
         const ByteView setup = fields.ReadBytes(fields.ReadDescriptorLength());
@@ -134,7 +135,7 @@ static void ParseCodecSetup(mp4track &track, uint32_t type, ByteView payload)
             track.SampleRate = stream_reader_mem(payload.subspan(24)).ReadU32BE();
         break;
     case "esds"_box:
-        Expect(track.Codec == "mp4a"_box, "esds not expected here");
+        Expect(track.Codec == "mp4a"_box || track.Codec == "mp4v"_box, "esds not expected here");
         ParseEsds(track, payload);
         break;
     case "dOps"_box:
@@ -144,32 +145,72 @@ static void ParseCodecSetup(mp4track &track, uint32_t type, ByteView payload)
     }
 }
 
-static void ParseAudioSampleEntry(mp4track &track, ByteView payload)
+static void ParseAudioSampleEntry(mp4track &track, ByteView payload, bool isQuickTime)
 {
     stream_reader_mem fields(payload);
-    fields.Skip(16);
+    fields.Skip(8);
+    const uint16_t version = fields.ReadU16BE();
+    fields.Skip(6);
     track.Channels = fields.ReadU16BE();
     track.BitsPerSample = fields.ReadU16BE();
     fields.Skip(4);
     track.SampleRate = fields.ReadU16BE();   // 0 if it doesn't fit into 16 bits
     fields.Skip(2);
+    if (isQuickTime)
+        fields.Skip(version == 1 ? 16 : version == 2 ? 36 : 0);
 
+    const auto parseSetup = [&track](ByteView parent, const Box &child) {
+        ParseCodecSetup(track, child.Type, PayloadOf(parent, child));
+    };
     memory_reader reader(payload);
-    parse_with(reader, payload.size() - fields.Left(), payload.size(),
-               [&](const Box &child) { ParseCodecSetup(track, child.Type, PayloadOf(payload, child)); });
+    parse_with(reader, payload.size() - fields.Left(), payload.size(), [&](const Box &child) {
+        if (child.Type != "wave"_box)
+            return parseSetup(payload, child);
+        const ByteView boxes =
+            PayloadOf(payload, child);   // QuickTime files have the other boxes in this one
+        memory_reader boxReader(boxes);
+        BoxWalker walker(boxReader, 0, boxes.size());
+        for (Box box; walker.Next(box);)
+            parseSetup(boxes, box);
+    });
     if (track.Codec == "mp4a"_box && !track.Setup.empty())
         ReadAudioSpecificConfig(track);
+}
+
+static void ParseAmrSampleEntry(mp4track &track, ByteView payload)
+{
+    stream_reader_mem fields(payload);
+    fields.Skip(24);
+    if (fields.ReadU16BE() == 0)
+        throw exception_invalid_timescale();
+    fields.Skip(2);
+    memory_reader reader(payload);
+    Box child;
+    Expect(BoxWalker(reader, payload.size() - fields.Left(), payload.size()).Next(child) &&
+               child.Type == "damr"_box,
+           "expected damr header");
+    track.SampleRate = 8000;
+    track.Channels = 1;
 }
 
 static void ParseVisualSampleEntry(mp4track &track, ByteView payload, const char *codecName)
 {
     stream_reader_mem fields(payload);
-    fields.Skip(42);
+    fields.Skip(24);
+    track.Width = fields.ReadU16BE();
+    track.Height = fields.ReadU16BE();
+    fields.Skip(14);
     const uint8_t length = fields.ReadU8();
     const std::string_view name = AsText(fields.ReadBytes(31));
     track.Name = length < 32 ? name.substr(0, std::min<size_t>(length, name.find('\0'))) : "";
     if (track.Name.empty())
         track.Name = codecName;
+    fields.Skip(std::min<size_t>(fields.Left(), 4));   // colour depth and table
+    memory_reader reader(payload);
+    BoxWalker walker(reader, payload.size() - fields.Left(), payload.size());
+    for (Box child; walker.Next(child);)
+        if (child.Type == "esds"_box)
+            ParseCodecSetup(track, child.Type, PayloadOf(payload, child));
 }
 
 void ParseStsd(mp4track &track, ByteView payload)
@@ -182,11 +223,13 @@ void ParseStsd(mp4track &track, ByteView payload)
             return;
         track.Codec = codec->Codec;
         const ByteView content = PayloadOf(payload, entry);
-        if (track.Codec == "samr"_box || track.Codec == "sawp"_box) {
-            track.SampleRate = track.Codec == "samr"_box ? 8000 : 16000;
+        if (track.Codec == "samr"_box) {
+            ParseAmrSampleEntry(track, content);
+        } else if (track.Codec == "sawp"_box) {
+            track.SampleRate = 16000;
             track.Channels = 1;
         } else if (codec->Kind == KnownCodec::Audio) {
-            ParseAudioSampleEntry(track, content);
+            ParseAudioSampleEntry(track, content, payload[0] == 0);
         } else if (codec->Kind == KnownCodec::Video) {
             ParseVisualSampleEntry(track, content, codec->Name);
         }

@@ -19,6 +19,39 @@ void mp4track::ParseStts(stream_reader_mem fields)
     }
 }
 
+void mp4track::ParseCtts(stream_reader_mem fields)
+{
+    if (!compositionOffsets_.empty())
+        throw exception("duplicate ctts data");
+    fields.Skip(4);
+    const uint32_t entries = fields.ReadU32BE();
+    fields.need(uint64_t{entries} * 8);
+    compositionOffsets_.reserve(entries);
+    uint64_t sample = 0;
+    for (uint32_t entry = 0; entry < entries; ++entry) {
+        const uint32_t count = fields.ReadU32BE();
+        compositionOffsets_.push_back({sample, static_cast<int32_t>(fields.ReadU32BE())});
+        sample += count;
+    }
+}
+
+void mp4track::ParseStss(stream_reader_mem fields)
+{
+    fields.Skip(4);
+    const uint32_t entries = fields.ReadU32BE();
+    fields.need(uint64_t{entries} * 4);
+    syncSamples_.clear();
+    syncSamples_.reserve(entries);
+    uint32_t before = 0;
+    for (uint32_t entry = 0; entry < entries; ++entry) {
+        const uint32_t number = fields.ReadU32BE();   // counts from 1
+        if (number <= before)
+            throw exception("invalid stss data");
+        syncSamples_.push_back(number - 1);
+        before = number;
+    }
+}
+
 void mp4track::AppendTimes(uint32_t count, uint32_t duration)
 {
     if (!count)

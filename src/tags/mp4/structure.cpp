@@ -24,26 +24,54 @@ static bool EndsInZeros(file_reader &reader, uint64_t at)
     return true;
 }
 
-std::vector<Box> CheckStructure(file_reader &reader)
+// Describes what follows the last box, if it is not another one.
+static void CheckEnd(file_reader &reader, uint64_t end, FileStructure &structure)
 {
-    std::vector<Box> boxes;
+    if (IsID3v1(reader, end)) {
+        structure.Findings.push_back(L"File is corrupted, apparent ID3 tag found at the end.");
+    } else if (!EndsInZeros(reader, end)) {
+        structure.Obstacles.push_back(
+            reader.size() - end < 8
+                ? XStr(L"File is corrupted, garbage found at the end.")
+                : XStr::Printf(L"Invalid box header found at %llu bytes, giving up.", end));
+    }
+}
+
+FileStructure ScanStructure(file_reader &reader)
+{
+    FileStructure structure;
+    std::vector<XStr> &obstacles = structure.Obstacles;
     BoxWalker walker(reader, 0, reader.size());
     for (Box box; walker.Next(box);) {
-        if (box.Truncated)
-            throw exception(XStr::Printf(L"Object \"%s\" at %llu bytes is truncated.",
-                                         AtomTypeToText(box.Type), box.Start)
-                                .ToUTF8());
-        boxes.push_back(box);
+        structure.Boxes.push_back(box);
+        if (!box.Truncated)
+            continue;
+        obstacles.push_back(
+            XStr::Printf(L"Object \"%s\" at %llu bytes is truncated.", AtomTypeToText(box.Type), box.Start));
+        if (box.Type == "mdat"_box)
+            obstacles.push_back(L"Media data is truncated, the file may not be playable completely.");
     }
-    const uint64_t end = walker.Position();
-    if (!IsID3v1(reader, end) && !EndsInZeros(reader, end))
-        throw exception(XStr::Printf(L"Invalid box header found at %llu bytes, giving up.", end).ToUTF8());
-    const auto moovs = std::ranges::count(boxes, "moov"_box, &Box::Type);
-    if (moovs == 0)
-        throw exception("No MOOV boxes found, the file is unplayable.");
-    if (moovs > 1)
-        throw exception("Invalid file, multiple MOOV boxes found.");
-    return boxes;
+    CheckEnd(reader, walker.Position(), structure);
+    const auto count = [&](uint32_t type) { return std::ranges::count(structure.Boxes, type, &Box::Type); };
+    if (count("moov"_box) == 0)
+        obstacles.push_back(L"No MOOV boxes found, the file is unplayable.");
+    if (count("moov"_box) > 1)
+        obstacles.push_back(L"Invalid file, multiple MOOV boxes found.");
+    structure.Findings.insert(structure.Findings.end(), obstacles.begin(), obstacles.end());
+    if (count("mdat"_box) == 0)
+        structure.Findings.push_back(
+            L"No MDAT box found, the file does not contain valid media data to play.");
+    if (count("ftyp"_box) == 0)
+        structure.Findings.push_back(L"No FTYP atom found, the file is invalid.");
+    return structure;
+}
+
+std::vector<Box> CheckStructure(file_reader &reader)
+{
+    FileStructure structure = ScanStructure(reader);
+    if (!structure.Obstacles.empty())
+        throw exception(structure.Obstacles.front().ToUTF8());
+    return std::move(structure.Boxes);
 }
 
 std::vector<Box> CheckChildren(ByteView bytes)

@@ -68,7 +68,19 @@ SampleInfo mp4track::GetSampleInfo(uint64_t sample) const
     const TimeEntry &time = EntryOf(times_, sample);
     info.Duration = time.Duration;
     info.Time = time.FirstTime + (sample - time.FirstSample) * time.Duration;
+    if (!compositionOffsets_.empty()) {
+        const int64_t offset = EntryOf(compositionOffsets_, sample).Offset;
+        info.Time += static_cast<uint64_t>(std::max(offset, -static_cast<int64_t>(info.Time)));
+    }
     return info;
+}
+
+uint64_t mp4track::SyncSampleBefore(uint64_t sample) const
+{
+    if (syncSamples_.empty())
+        return sample;
+    const auto next = std::ranges::upper_bound(syncSamples_, sample);
+    return next == syncSamples_.begin() ? 0 : next[-1];
 }
 
 void mp4track::ReadSample(uint64_t sample, file_reader &reader, XMem &bytes) const

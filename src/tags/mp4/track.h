@@ -15,7 +15,7 @@ struct SampleInfo {
     uint64_t Offset = 0;
     uint32_t Size = 0;
     uint32_t Duration = 0;   // times are in the track's time scale
-    uint64_t Time = 0;
+    uint64_t Time = 0;       // when the sample is played
 };
 
 // Consecutive samples of a movie fragment.
@@ -43,7 +43,10 @@ public:
     uint32_t BitsPerSample = 0;
     uint32_t SampleRate = 0;
     uint32_t StatedBitRate = 0;
-    XMem Setup;   // the decoder configuration
+    uint32_t HighestBitRate = 0;
+    uint16_t Width = 0, Height = 0;
+    std::string Language;   // its code in ISO 639-2; empty if unknown
+    XMem Setup;             // the decoder configuration
     std::string Name;
     uint32_t ChapterTrack = 0;   // the ID of the track with the chapter names
 
@@ -67,10 +70,14 @@ public:
     std::pair<uint64_t, uint64_t> SampleForTime(uint64_t time) const;
     uint64_t EndTime() const;
     SampleInfo GetSampleInfo(uint64_t sample) const;
+    // Returns the last sample up to this one at which decoding can start.
+    uint64_t SyncSampleBefore(uint64_t sample) const;
     void ReadSample(uint64_t sample, file_reader &reader, XMem &bytes) const;
 
     // Read the sample tables. Each of them occurs at most once.
     void ParseStts(stream_reader_mem fields);
+    void ParseCtts(stream_reader_mem fields);
+    void ParseStss(stream_reader_mem fields);
     void ParseStsz(stream_reader_mem fields);
     void ParseStz2(stream_reader_mem fields);
     void ParseStsc(stream_reader_mem fields);
@@ -87,6 +94,10 @@ private:
         uint64_t FirstTime;
         uint32_t Duration;
     };
+    struct CompositionEntry {
+        uint64_t FirstSample;
+        int32_t Offset;   // from the time of decoding to that of playing
+    };
     struct ChunkEntry {
         uint64_t FirstSample;
         uint64_t FirstChunk;   // counts from 1, as in the file
@@ -102,6 +113,8 @@ private:
     uint64_t sizeCount_ = 0;
     std::vector<TimeEntry> times_;
     uint64_t timeCount_ = 0;
+    std::vector<CompositionEntry> compositionOffsets_;
+    std::vector<uint32_t> syncSamples_;   // empty if decoding can start at all of them
     std::vector<ChunkEntry> chunks_;
     std::vector<uint64_t> chunkOffsets_;
 };

@@ -62,6 +62,38 @@ TEST(M4AFiles, KeepTheirAudioWhenTagged)
     EXPECT_THAT(folder.TakeErrors(), testing::HasSubstr("Tag write failure: "));
 }
 
+TEST(M4AFiles, MayBeQuickTimeFiles)
+{
+    ModuleFolder folder;
+    folder.Run("sox -R -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise");
+    for (const std::string codec : {"alac", "aac"}) {
+        folder.Run("ffmpeg -v error -y -i in.wav -c:a " + codec +
+                   " -f mov mov.m4a; "
+                   "ffmpeg -v error -y -i mov.m4a -c copy mp4.m4a");
+        NTag properties, expected;
+        folder.ReadTags("mov.m4a", &properties);
+        folder.ReadTags("mp4.m4a", &expected);
+        EXPECT_EQ(properties.GetValue(L"Encoder"), expected.GetValue(L"Encoder"));
+        EXPECT_EQ(folder.Decode("mov.m4a"), folder.Decode("mp4.m4a"));
+    }
+}
+
+TEST(M4AFiles, ReportWhatIsWrongWithTheirStructure)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 whole.m4a; "
+               "{ cat whole.m4a; printf TAG; head -c 125 /dev/zero; } >tag.m4a; { cat whole.m4a; echo more; "
+               "} >more.m4a");
+    for (const auto &[file, finding] : {std::pair("whole.m4a", ""),
+                                        {"tag.m4a", "File is corrupted, apparent ID3 tag found at the end."},
+                                        {"more.m4a", "File is corrupted, garbage found at the end."}}) {
+        EXPECT_EQ(folder.Decode(file), folder.Decode("whole.m4a"));
+        EXPECT_THAT(folder.TakeInformation(), testing::HasSubstr(finding));
+    }
+    folder.Decode("whole.m4a");
+    EXPECT_EQ(folder.TakeInformation(), "");
+}
+
 TEST(M4AFiles, ReportWhyTheyCannotBeRead)
 {
     ModuleFolder folder;

@@ -57,6 +57,10 @@ TEST(MP4File, ListsChapters)
     EXPECT_EQ(file.Chapters[0].Title, L"Début");
     EXPECT_EQ(file.Chapters[1].Title, L"Fin");
     EXPECT_EQ(file.Chapters[1].Start, 10000000u);
+    const std::vector<SubTrack> tracks = file.SubTracks();
+    ASSERT_EQ(tracks.size(), 2u);
+    EXPECT_EQ(std::pair(tracks[0].End, tracks[1].Start), std::pair(uint64_t{10000000}, uint64_t{10000000}));
+    EXPECT_NEAR(static_cast<double>(tracks[1].End), 3e7, 1e6);
     // The chapter track must not shorten the audio.
     EXPECT_EQ(file.SubTrackRange(file.Tracks.at(0), 44100), std::pair(uint64_t{1024}, uint64_t{132300}));
 }

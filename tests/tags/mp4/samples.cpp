@@ -28,7 +28,7 @@ std::vector<Packet> ProbePackets(const ScratchFolder &folder, const std::string 
 {
     std::istringstream lines(folder.Run("ffprobe -v error -ignore_editlist 1 -select_streams " +
                                         std::to_string(stream) +
-                                        " -show_entries packet=dts,size,pos -of csv=p=0 " + file));
+                                        " -show_entries packet=pts,size,pos -of csv=p=0 " + file));
     std::vector<Packet> packets;
     char comma;
     for (Packet packet; lines >> packet.Time >> comma >> packet.Size >> comma >> packet.Position;)
@@ -61,9 +61,9 @@ mp4file OpenFile(const std::string &path)
 TEST(MP4Samples, HaveTheOffsetsThatFFprobeReports)
 {
     const ScratchFolder folder;
-    folder.Run(
-        "ffmpeg -v error -f lavfi -i sine=440:d=3 -f lavfi -i anoisesrc=s=1:d=3:r=48000 "
-        "-f lavfi -i testsrc=d=3:s=64x64 -map 0 -map 1 -map 2 -c:v mpeg4 -c:a:0 aac -c:a:1 alac all.mov");
+    folder.Run("ffmpeg -v error -f lavfi -i sine=440:d=3 -f lavfi -i anoisesrc=s=1:d=3:r=48000 "
+               "-f lavfi -i testsrc=d=3:s=64x64 -map 0 -map 1 -map 2 -c:v mpeg4 -bf 2 -c:a:0 aac -c:a:1 alac "
+               "all.mov");
     const char *const cases[] = {
         "-map 0:0",
         "-map 0:1 -movflags faststart",
@@ -86,6 +86,21 @@ TEST(MP4Samples, HaveTheOffsetsThatFFprobeReports)
             EXPECT_EQ(ListPackets(file.Tracks[stream]), expected) << options << ", stream " << stream;
         }
     }
+}
+
+TEST(MP4Samples, HaveLanguageSizeAndKeyFrames)
+{
+    const ScratchFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -f lavfi -i testsrc=d=1:s=64x48 -c:v mpeg4 -g 10 "
+               "-metadata:s:a:0 language=deu -map 0 -map 1 file.mp4");
+    const mp4file file = OpenFile(folder / "file.mp4");
+    ASSERT_EQ(file.Tracks.size(), 2u);
+    const mp4track &audio = file.Tracks[0], &video = file.Tracks[1];
+    EXPECT_EQ(audio.Language + "," + video.Language, "deu,");
+    EXPECT_EQ(std::pair(video.Width, video.Height), (std::pair<uint16_t, uint16_t>(64, 48)));
+    EXPECT_EQ(audio.SyncSampleBefore(13), 13u);
+    EXPECT_EQ(video.SyncSampleBefore(13), 10u);
+    EXPECT_EQ(video.SyncSampleBefore(9), 0u);
 }
 
 // Twelve bytes claim 4 billion samples of one byte each, followed by fragments.
