@@ -1,14 +1,32 @@
 #pragma once
 
 #include "core/byte_order.h"
+#include "core/threads/abort.h"
 #include "images/image.h"
 
 #include <stdexcept>
+
+class FileBytes;
+
+struct RasterSize {
+    uint32_t Width = 0, Height = 0;
+
+    // Returns the unchanged size if it fits or there is no limit.
+    RasterSize Within(uint32_t pixelLimit) const;
+};
+
+// Read the size from the header of a file. It is 0 x 0 if the file has another format.
+RasterSize MeasureTIFF(const FileBytes &file);
+RasterSize MeasurePCX(const FileBytes &file);
+RasterSize MeasureTGA(const FileBytes &file);
+RasterSize MeasureSKA(const FileBytes &file);
+RasterSize MeasureWBMP(const FileBytes &file);
 
 // A decoder for each file format. If a file is damaged, truncated or too large, it returns false or throws
 // KL::invalid_input, and image is undefined.
 bool DecodeGIF(std::span<const uint8_t> file, XRaster &image);
 bool DecodeBMP(std::span<const uint8_t> file, XRaster &image);
+bool DecodeTIFF(std::span<const uint8_t> file, XRaster &image);
 bool DecodeICO(std::span<const uint8_t> file, XRaster &image);
 bool DecodePCX(std::span<const uint8_t> file, XRaster &image);
 bool DecodeTGA(std::span<const uint8_t> file, XRaster &image);
@@ -20,12 +38,13 @@ bool DecodeJPEG(std::span<const uint8_t> file, uint32_t pixelLimit, XRaster &ima
 bool DecodePNG(std::span<const uint8_t> file, uint32_t pixelLimit, XRaster &image);
 bool DecodeWebP(std::span<const uint8_t> file, uint32_t pixelLimit, XRaster &image);
 
-struct RasterSize {
-    uint32_t Width, Height;
-
-    // Returns the unchanged size if it fits or there is no limit.
-    RasterSize Within(uint32_t pixelLimit) const;
-};
+// Returns whether the work of this thread was aborted. Decoders check it for each row, since large pictures
+// take seconds.
+inline bool IsCancelled()
+{
+    const KL::aborter *const aborter = KL::currentAborter();
+    return aborter && aborter->isSet();
+}
 
 // Scales a picture down while its rows are decoded from top to bottom.
 class RowAverager

@@ -7,9 +7,6 @@
 namespace
 {
 
-// Red, green, blue and alpha for each index. Missing entries are transparent.
-using Palette = std::array<std::array<uint8_t, 4>, 256>;
-
 // The data is stored in blocks of up to 255 bytes, each after its length. An empty block marks the end.
 XMem ReadBlocks(const FileBytes &file, size_t &at)
 {
@@ -22,13 +19,13 @@ XMem ReadBlocks(const FileBytes &file, size_t &at)
     return data;
 }
 
-void ReadPalette(const FileBytes &file, size_t &at, uint8_t flags, Palette &palette)
+void ReadPalette(const FileBytes &file, size_t &at, uint8_t flags, std::vector<XRaster::Colour> &palette)
 {
     if (!(flags & 0x80))
         return;
-    palette = {};
+    palette.clear();
     for (size_t i = 0; i < size_t{2} << (flags & 7); ++i, at += 3)
-        palette[i] = {file[at], file[at + 1], file[at + 2], 255};
+        palette.push_back({file[at], file[at + 1], file[at + 2]});
 }
 
 // Decompresses LZW data. A code represents one colour, or a previous sequence: the colours of an earlier code
@@ -71,30 +68,38 @@ struct RowOrder {
 };
 constexpr RowOrder Interlaced[] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}}, Plain[] = {{0, 1}};
 
-bool DecodeFrame(const FileBytes &file, size_t at, Palette palette, int transparent, XRaster &image)
+// Makes the whole picture transparent, since a frame can be smaller. If no index is free for that, it gets
+// the background colour.
+void Clear(XRaster &image, uint8_t background)
+{
+    if (image.TransparentIndex < 0 && image.Palette.size() < 256)
+        image.TransparentIndex = static_cast<int>(image.Palette.size());
+    const auto index = image.TransparentIndex < 0 ? background : static_cast<uint8_t>(image.TransparentIndex);
+    std::fill(image.GetRow(0), image.GetRow(image.GetHeight()), index);
+}
+
+// The image has the size of the file, its palette and the transparent index.
+bool DecodeFrame(const FileBytes &file, size_t at, XRaster &image)
 {
     const uint32_t left = file.Little(at, 2), top = file.Little(at + 2, 2);
     const uint32_t width = file.Little(at + 4, 2), height = file.Little(at + 6, 2);
     const uint8_t flags = file[at + 8];
     at += 9;
-    ReadPalette(file, at, flags, palette);
-    if (transparent >= 0)
-        palette[transparent] = {};
+    ReadPalette(file, at, flags, image.Palette);
     const int colourBits = file[at++];
     if (colourBits < 2 || colourBits > 8 || width == 0 || height == 0 || left + width > image.GetWidth() ||
         top + height > image.GetHeight())
         return false;
     const XMem colours = Unpack(FileBytes(ReadBlocks(file, at)), colourBits, size_t{width} * height);
 
+    if (width < image.GetWidth() || height < image.GetHeight())
+        Clear(image, file[11]);
+    image.Palette.resize(256);
     auto colour = colours.begin();
     const std::span<const RowOrder> passes = flags & 0x40 ? std::span<const RowOrder>(Interlaced) : Plain;
-    for (const auto &pass : passes) {
-        for (uint32_t y = pass.First; y < height; y += pass.Step) {
-            uint8_t *pixel = image.GetRow(top + y) + size_t{left} * 4;
-            for (uint32_t x = 0; x < width; ++x, pixel += 4)
-                std::copy_n(palette[*colour++].begin(), 4, pixel);
-        }
-    }
+    for (const auto &pass : passes)
+        for (uint32_t y = pass.First; y < height; y += pass.Step, colour += width)
+            std::copy_n(colour, width, image.GetRow(top + y) + left);
     return true;
 }
 
@@ -103,21 +108,19 @@ bool DecodeFrame(const FileBytes &file, size_t at, Palette palette, int transpar
 bool DecodeGIF(std::span<const uint8_t> bytes, XRaster &image)
 {
     const FileBytes file(bytes);
-    if (!image.Create(file.Little(6, 2), file.Little(8, 2), 4))
+    if (!image.Create(file.Little(6, 2), file.Little(8, 2), 1))
         return false;
-    Palette palette = {};
     size_t at = 13;
-    ReadPalette(file, at, file[10], palette);
-    int transparent = -1;
+    ReadPalette(file, at, file[10], image.Palette);
     for (;;) {
         const uint8_t mark = file[at++];
         if (mark == 0x2C)
-            return DecodeFrame(file, at, palette, transparent, image);
+            return DecodeFrame(file, at, image);
         if (mark != 0x21)
             return false;
         const bool isGraphicControl = file[at++] == 0xF9;
         const XMem extension = ReadBlocks(file, at);
         if (isGraphicControl && extension.size() >= 4 && extension[0] & 1)
-            transparent = extension[3];
+            image.TransparentIndex = extension[3];
     }
 }

@@ -17,7 +17,6 @@ bool DecodeWhole(std::span<const uint8_t> file, uint32_t, XRaster &image)
     return Decode(file, image);
 }
 
-// Formats without a signature come last, starting with the least ambiguous one.
 constexpr struct {
     Format Type;
     XImageInfo::Format Signature;
@@ -28,11 +27,12 @@ constexpr struct {
     {Format::GIF, XImageInfo::GIF, DecodeWhole<DecodeGIF>},
     {Format::BMP, XImageInfo::BMP, DecodeWhole<DecodeBMP>},
     {Format::WebP, XImageInfo::WebP, DecodeWebP},
+    {Format::TIFF, XImageInfo::TIFF, DecodeWhole<DecodeTIFF>},
     {Format::ICO, XImageInfo::ICO, DecodeWhole<DecodeICO>},
-    {Format::PCX, {}, DecodeWhole<DecodePCX>},
-    {Format::SKA, {}, DecodeWhole<DecodeSKA>},
-    {Format::TGA, {}, DecodeWhole<DecodeTGA>},
-    {Format::WBMP, {}, DecodeWhole<DecodeWBMP>},
+    {Format::PCX, XImageInfo::PCX, DecodeWhole<DecodePCX>},
+    {Format::SKA, XImageInfo::SKA, DecodeWhole<DecodeSKA>},
+    {Format::TGA, XImageInfo::TGA, DecodeWhole<DecodeTGA>},
+    {Format::WBMP, XImageInfo::WBMP, DecodeWhole<DecodeWBMP>},
 };
 
 XMem EncodeWithoutPalette(const XRaster &image, Format format, int quality)
@@ -65,7 +65,8 @@ XRaster XRaster::Copy() const
     if (IsValid() && copy.Create(width_, height_, channels_)) {
         std::copy_n(GetRow(0), GetRowSize() * height_, copy.GetRow(0));
         copy.Palette = Palette;
-        copy.Selection = Selection;
+        copy.TransparentIndex = TransparentIndex;
+        copy.SelectionCopyFrom(*this);
     }
     return copy;
 }
@@ -77,16 +78,23 @@ bool XRaster::Decode(std::span<const uint8_t> file, Format format, uint32_t pixe
         if (format == Format::Unknown ? decoder.Signature != signature : decoder.Type != format)
             continue;
         try {
-            if (XRaster image; decoder.Decode(file, pixelLimit, image) && image.ScaleDown(pixelLimit)) {
+            XRaster image;
+            const bool isDecoded = decoder.Decode(file, pixelLimit, image);
+            const auto [width, height] = RasterSize{image.width_, image.height_}.Within(pixelLimit);
+            if (isDecoded && width == image.width_ && height == image.height_) {
                 *this = std::move(image);
                 return true;
             }
-        } catch (const ImageError &error) {
-            error_ = error.what();
+            if (isDecoded && image.Resample2(width, height, {.Destination = this}))
+                return true;
         } catch (const KL::invalid_input &) {
             error_ = "The image file ends too early";
+        } catch (const std::runtime_error &error) {   // also if a codec is missing
+            error_ = error.what();
         }
     }
+    if (IsCancelled())
+        error_ = "Cancelled";
     return false;
 }
 
@@ -151,5 +159,6 @@ bool XRaster::Create(uint32_t width, uint32_t height, int channels)
     width_ = width;
     height_ = height;
     channels_ = channels;
+    SelectionClear();
     return true;
 }

@@ -29,7 +29,20 @@ public:
     // Larger files are not decoded.
     static constexpr size_t MaxBytes = size_t{256} << 20;
 
-    enum class Format { Unknown = 0, BMP = 1, GIF, JPEG, PNG, ICO, TGA = 7, PCX, WBMP, SKA = 18, WebP = 21 };
+    enum class Format {
+        Unknown = 0,
+        BMP = 1,
+        GIF,
+        JPEG,
+        PNG,
+        ICO,
+        TGA = 7,
+        PCX,
+        WBMP,
+        TIFF,
+        SKA = 18,
+        WebP = 21
+    };
     using Colour = std::array<uint8_t, 3>;
 
     XRaster() = default;
@@ -38,10 +51,10 @@ public:
     explicit XRaster(std::span<const uint8_t> file, uint32_t pixelLimit = 0);
     XRaster Copy() const;
 
-    // Decodes a file. With Unknown, the format is detected from the first bytes; PCX, SKA, TGA and WBMP,
-    // which have no signature, are tried in this order. For GIF and icon files, the first picture is decoded.
-    // A picture whose longer side exceeds pixelLimit is scaled down (0 means no limit); JPEG, PNG and WebP
-    // files are scaled while decoding to save memory.
+    // Decodes a file. With Unknown, the format is detected. For GIF and icon files, the first picture is
+    // decoded. A picture whose longer side exceeds pixelLimit is scaled down (0 means no limit); JPEG, PNG
+    // and WebP files are scaled while decoding to save memory. If the thread is aborted, decoding fails with
+    // the error "Cancelled". XImageInfo reads only the size.
     bool Decode(std::span<const uint8_t> file, Format format = Format::Unknown, uint32_t pixelLimit = 0);
     // GIF and ICO can't be written. The quality applies to JPEG and WebP. On failure, file stays unchanged.
     static constexpr int Lossless = -1;
@@ -49,7 +62,14 @@ public:
     const std::string &GetLastError() const { return error_; }
 
     std::vector<Colour> Palette;   // empty, or 2, 16 or 256 entries
-    XMem Selection;   // empty, or one byte for each pixel, which is not 0 if the pixel is selected
+    int TransparentIndex = -1;     // the palette index of transparent pixels; -1 if there are none
+
+    // The smallest part of the picture that contains the selection. Rows count from the bottom; the right
+    // column and the top row are no longer part of it.
+    struct Box {
+        uint32_t Left = 0, Top = 0, Right = 0, Bottom = 0;
+        bool operator==(const Box &) const = default;
+    };
 
     // Creates a black picture. Returns false if the size is 0 or too large.
     bool Create(uint32_t width, uint32_t height, int channels);
@@ -66,12 +86,22 @@ public:
     bool IsGrayScale() const;
     Colour GetPaletteColor(uint8_t index) const;   // returns a grey if there is no palette
     Colour GetPixelColor(uint32_t x, uint32_t y) const;
-    bool SelectionContains(uint32_t x, uint32_t y) const
-    {
-        return Selection.empty() || Selection[size_t{y} * width_ + x];
-    }
 
-    bool RaiseBitDepth(int bits);   // to 4, 8 or 24 bits
+    bool Select(XMem mask);   // one byte for each pixel, which is not 0 if the pixel is selected
+    void SelectionClear();
+    bool SelectionContains(uint32_t x, uint32_t y) const   // also true if there is no selection
+    {
+        return selection_.empty() || selection_[size_t{y} * width_ + x];
+    }
+    const Box &GetSelectionBox() const { return selectionBox_; }
+    // These return false if there is no selection, or if the source has another size.
+    bool SelectionCopyFrom(const XRaster &source);
+    bool SelectionFlipVertical();
+    bool SelectionMirrorHorizontal();
+
+    // Converts to 4, 8 or 24 bits, with alpha if there are transparent pixels.
+    bool RaiseBitDepth(int bits);
+    bool RaiseBitDepth(int bits, XRaster &destination) const;
     bool FlipVertical(bool flipSelection = false);
     bool MirrorHorizontal(bool mirrorSelection = false);
     bool Invert();   // only the selected part; with a colour palette, everything
@@ -85,8 +115,9 @@ public:
         bool DisableAveraging = false;
         XRasterThreads *Threads = nullptr;
         std::atomic<int> *Progress = nullptr;   // from 0 to 100
-        // If set to true, resampling fails and the picture stays unchanged.
+        // If set to true, or if this thread is aborted, resampling fails and the picture stays unchanged.
         const std::atomic<bool> *Escape = nullptr;
+        XRaster *Destination = nullptr;   // gets the result, and this picture stays unchanged
     };
     // If both sides shrink, each new pixel is the average of the area that it covers; otherwise it is
     // interpolated.
@@ -97,8 +128,9 @@ public:
     bool Resample(uint32_t width, uint32_t height, InterpolationMethod mode);
 
 private:
-    bool ScaleDown(uint32_t pixelLimit);
     bool ResampleRows(uint32_t width, uint32_t height, const Resampling &how, float centre, float shift);
+    // Otherwise the pixels are grey levels or contain their colours.
+    bool NeedsPalette() const { return !Palette.empty() && (!IsGrayScale() || TransparentIndex >= 0); }
     bool RemovePalette();
 
     struct Free {
@@ -108,6 +140,8 @@ private:
     uint32_t width_ = 0;
     uint32_t height_ = 0;
     int channels_ = 0;
+    XMem selection_;   // empty, or the mask
+    Box selectionBox_;
     std::string error_;
 };
 

@@ -10,6 +10,18 @@ bool ConvertImageBytes(XMem &file, XImageInfo::Format format)
     return format == XImageInfo::PNG ? EncodeImageAsPng(image, file) : EncodeImageAsJpeg(image, file, 99);
 }
 
+bool IsJPEGOrPNG(const XMem &file)
+{
+    const XImageInfo::Format type = XImageInfo(file).Type;
+    return type == XImageInfo::JPEG || type == XImageInfo::PNG;
+}
+
+bool ConvertToJPEGOrPNG(XMem &file)
+{
+    constexpr int quality = 90;
+    return IsJPEGOrPNG(file) || EncodeImageAsJpeg(XRaster(file), file, quality);
+}
+
 // Finds the best quality that fits by binary search in steps of 2, because the size decreases with the
 // quality. The lowest quality is used whatever its size.
 static bool EncodeWithin(const XRaster &image, uint64_t sizeLimit, XMem &file)
@@ -43,9 +55,7 @@ bool ShrinkImageBytes(XMem &file, uint32_t pixelLimit, uint32_t kilobyteLimit)
 {
     if (pixelLimit == 0 && kilobyteLimit == 0)
         return false;
-    const XImageInfo::Format type = XImageInfo(file).Type;
-    const bool isCommon = type == XImageInfo::JPEG || type == XImageInfo::PNG;
-    if (isCommon && FitsLimits(file, pixelLimit, kilobyteLimit))
+    if (IsJPEGOrPNG(file) && FitsLimits(file, pixelLimit, kilobyteLimit))
         return false;
 
     const XRaster image(file, pixelLimit);

@@ -10,6 +10,11 @@
 // Converts a picture of any format to JPEG or PNG.
 bool ConvertImageBytes(XMem &file, XImageInfo::Format format);
 
+bool IsJPEGOrPNG(const XMem &file);
+// Converts a picture to JPEG unless it is a JPEG or PNG already: many players show no other formats. Returns
+// false if the data is no picture, or none that can be decoded.
+bool ConvertToJPEGOrPNG(XMem &file);
+
 // Returns whether the longer side and the size in kilobytes are within the limits. 0 means no limit.
 bool FitsLimits(const XMem &file, uint32_t pixelLimit, uint32_t kilobyteLimit);
 

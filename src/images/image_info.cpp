@@ -1,6 +1,6 @@
 #include "images/image_info.h"
 
-#include "core/exceptions.h"
+#include "images/codecs.h"
 #include "images/file_bytes.h"
 
 namespace
@@ -8,12 +8,7 @@ namespace
 
 using namespace std::string_view_literals;
 
-struct PixelSize {
-    uint32_t Width = 0;
-    uint32_t Height = 0;
-};
-
-PixelSize MeasureJPEG(const FileBytes &file)
+RasterSize MeasureJPEG(const FileBytes &file)
 {
     if (!file.Has("\xFF\xD8\xFF"))
         return {};
@@ -33,21 +28,21 @@ PixelSize MeasureJPEG(const FileBytes &file)
     }
 }
 
-PixelSize MeasurePNG(const FileBytes &file)
+RasterSize MeasurePNG(const FileBytes &file)
 {
     if (!file.Has("\x89PNG\r\n\x1A\n") || !file.Has("IHDR", 12))
         return {};
     return {file.Big(16, 4), file.Big(20, 4)};
 }
 
-PixelSize MeasureGIF(const FileBytes &file)
+RasterSize MeasureGIF(const FileBytes &file)
 {
     if (!file.Has("GIF87a") && !file.Has("GIF89a"))
         return {};
     return {file.Little(6, 2), file.Little(8, 2)};
 }
 
-PixelSize MeasureBMP(const FileBytes &file)
+RasterSize MeasureBMP(const FileBytes &file)
 {
     if (!file.Has("BM"))
         return {};
@@ -61,7 +56,7 @@ PixelSize MeasureBMP(const FileBytes &file)
     return {file.Little(18, 4), isTopFirst ? -height : height};
 }
 
-PixelSize MeasureWebP(const FileBytes &file)
+RasterSize MeasureWebP(const FileBytes &file)
 {
     if (!file.Has("RIFF") || !file.Has("WEBP", 8))
         return {};
@@ -76,28 +71,7 @@ PixelSize MeasureWebP(const FileBytes &file)
     return {};
 }
 
-PixelSize MeasureTIFF(const FileBytes &file)
-{
-    const bool isLittle = file.Has("II*\0"sv);
-    if (!isLittle && !file.Has("MM\0*"sv))
-        return {};
-    const auto number = [&](size_t at, size_t count) {
-        return isLittle ? file.Little(at, count) : file.Big(at, count);
-    };
-    PixelSize size;
-    size_t entry = size_t{number(4, 4)} + 2;
-    for (uint32_t left = number(entry - 2, 2); left > 0; --left, entry += 12) {
-        const uint32_t tag = number(entry, 2);
-        const bool isShort = number(entry + 2, 2) == 3;
-        if (tag == 256)
-            size.Width = number(entry + 8, isShort ? 2 : 4);
-        else if (tag == 257)
-            size.Height = number(entry + 8, isShort ? 2 : 4);
-    }
-    return size;
-}
-
-PixelSize MeasureICO(const FileBytes &file)
+RasterSize MeasureICO(const FileBytes &file)
 {
     if (!file.Has("\0\0\1\0"sv) || file.Little(4, 2) == 0)
         return {};
@@ -125,11 +99,11 @@ FileBytes ContentOfBox(FileBytes boxes, std::string_view type)
 
 // The file contains the sizes of the picture, its tiles and its thumbnails. The largest is that of the
 // picture.
-PixelSize MeasureHEIF(const FileBytes &file)
+RasterSize MeasureHEIF(const FileBytes &file)
 {
     const FileBytes meta = ContentOfBox(file, "meta").From(4);
     FileBytes properties = ContentOfBox(ContentOfBox(meta, "iprp"), "ipco");
-    PixelSize largest;
+    RasterSize largest;
     while (properties.Size() > 0) {
         const FileBytes box = TakeBox(properties);
         if (box.Has("ispe", 4) && box.Big(12, 4) > largest.Width)
@@ -138,22 +112,23 @@ PixelSize MeasureHEIF(const FileBytes &file)
     return largest;
 }
 
-PixelSize MeasureAVIF(const FileBytes &file)
+RasterSize MeasureAVIF(const FileBytes &file)
 {
-    return file.Has("ftypavif", 4) || file.Has("ftypavis", 4) ? MeasureHEIF(file) : PixelSize();
+    return file.Has("ftypavif", 4) || file.Has("ftypavis", 4) ? MeasureHEIF(file) : RasterSize();
 }
 
-PixelSize MeasureHEIC(const FileBytes &file)
+RasterSize MeasureHEIC(const FileBytes &file)
 {
-    return file.Has("ftyphei", 4) || file.Has("ftypmif1", 4) ? MeasureHEIF(file) : PixelSize();
+    return file.Has("ftyphei", 4) || file.Has("ftypmif1", 4) ? MeasureHEIF(file) : RasterSize();
 }
 
+// The last formats have no signature, so their headers are checked more strictly.
 constexpr struct {
     XImageInfo::Format Type;
     const char *Name;
     const char *MimeType;
     const char *Extension;
-    PixelSize (*Measure)(const FileBytes &file);
+    RasterSize (*Measure)(const FileBytes &file);
 } Formats[] = {
     {XImageInfo::JPEG, "JPEG", "image/jpeg", "jpg", MeasureJPEG},
     {XImageInfo::PNG, "PNG", "image/png", "png", MeasurePNG},
@@ -164,14 +139,20 @@ constexpr struct {
     {XImageInfo::ICO, "ICO", "image/x-icon", "ico", MeasureICO},
     {XImageInfo::AVIF, "AVIF", "image/avif", "avif", MeasureAVIF},
     {XImageInfo::HEIC, "HEIC", "image/heic", "heic", MeasureHEIC},
+    {XImageInfo::PCX, "PCX", "image/x-pcx", "pcx", MeasurePCX},
+    {XImageInfo::SKA, "SKA", "image/x-ska", "ska", MeasureSKA},
+    {XImageInfo::TGA, "TGA", "image/x-tga", "tga", MeasureTGA},
+    {XImageInfo::WBMP, "WBMP", "image/vnd.wap.wbmp", "wbmp", MeasureWBMP},
 };
 
-PixelSize MeasureOrNothing(PixelSize (*measure)(const FileBytes &), const FileBytes &file)
+RasterSize MeasureOrNothing(RasterSize (*measure)(const FileBytes &), const FileBytes &file)
 {
     try {
         return measure(file);
     } catch (const KL::invalid_input &) {
         return {};   // truncated
+    } catch (const ImageError &) {
+        return {};
     }
 }
 
@@ -180,7 +161,7 @@ PixelSize MeasureOrNothing(PixelSize (*measure)(const FileBytes &), const FileBy
 XImageInfo::XImageInfo(std::span<const uint8_t> bytes)
 {
     for (const auto &format : Formats) {
-        const PixelSize size = MeasureOrNothing(format.Measure, FileBytes(bytes));
+        const RasterSize size = MeasureOrNothing(format.Measure, FileBytes(bytes));
         if (size.Width == 0 || size.Height == 0)
             continue;
         Type = format.Type;

@@ -6,7 +6,7 @@
 // Reads the type and size of a picture from the first bytes of a file, without decoding it. All fields stay
 // empty if the bytes are not a picture or the header is damaged.
 struct XImageInfo {
-    enum Format { Unknown, JPEG, PNG, GIF, BMP, WebP, TIFF, ICO, AVIF, HEIC };
+    enum Format { Unknown, JPEG, PNG, GIF, BMP, WebP, TIFF, ICO, AVIF, HEIC, PCX, SKA, TGA, WBMP };
 
     explicit XImageInfo(std::span<const uint8_t> bytes);
 

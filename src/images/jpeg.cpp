@@ -72,6 +72,8 @@ public:
             return false;
         jpeg_start_decompress(&codec_);
         while (codec_.output_scanline < codec_.output_height) {
+            if (IsCancelled())
+                return false;
             JSAMPROW row = image.GetRow(codec_.output_scanline);
             jpeg_read_scanlines(&codec_, &row, 1);
         }
@@ -101,10 +103,10 @@ private:
                 break;
     }
 
-    // A few bytes can request another pass over all pixels.
+    // Is called for each row of blocks. A few bytes can request another pass over all pixels.
     static void LimitScans(j_common_ptr codec)
     {
-        if (reinterpret_cast<j_decompress_ptr>(codec)->input_scan_number > 200)
+        if (IsCancelled() || reinterpret_cast<j_decompress_ptr>(codec)->input_scan_number > 200)
             ErrorExit::Leave(codec);
     }
 
@@ -145,6 +147,8 @@ public:
         }
         jpeg_start_compress(&codec_, TRUE);
         while (codec_.next_scanline < codec_.image_height) {
+            if (IsCancelled())
+                return false;
             JSAMPROW row = const_cast<JSAMPROW>(image.GetRow(codec_.next_scanline));
             jpeg_write_scanlines(&codec_, &row, 1);
         }

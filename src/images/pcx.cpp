@@ -35,19 +35,29 @@ static std::vector<XRaster::Colour> ReadPalette(const FileBytes &file, size_t bi
     return palette;
 }
 
+static bool IsKnownDepth(size_t bits, size_t planes)
+{
+    return bits == 8 ? planes == 1 || planes == 3 || planes == 4
+                     : (bits == 1 || bits == 2 || bits == 4) && planes >= 1 && bits * planes <= 4;
+}
+
+RasterSize MeasurePCX(const FileBytes &file)
+{
+    if (!file.Has("\n") || file[1] > 5 || file[2] > 1 || !IsKnownDepth(file[3], file[65]))
+        return {};
+    return {(file.Little(8, 2) - file.Little(4, 2) + 1) & 0xFFFF,
+            (file.Little(10, 2) - file.Little(6, 2) + 1) & 0xFFFF};
+}
+
 bool DecodePCX(std::span<const uint8_t> bytes, XRaster &image)
 {
     const FileBytes file(bytes);
-    if (!file.Has("\n") || file[1] > 5 || file[2] > 1)
-        return false;
-    const uint32_t width = (file.Little(8, 2) - file.Little(4, 2) + 1) & 0xFFFF;
-    const uint32_t height = (file.Little(10, 2) - file.Little(6, 2) + 1) & 0xFFFF;
+    const auto [width, height] = MeasurePCX(file);
     const size_t bits = file[3], planes = file[65], planeSize = file.Little(66, 2);
     const size_t size = planeSize * planes * height;
-    const bool hasChannels = bits == 8 && (planes == 1 || planes == 3 || planes == 4);
-    const bool hasFewColours = (bits == 1 || bits == 2 || bits == 4) && planes >= 1 && bits * planes <= 4;
+    const bool hasChannels = bits == 8;
     const FileBytes data = file.From(128);
-    if (!(hasChannels || hasFewColours) || planeSize * 8 < width * bits || size > XRaster::MaxBytes ||
+    if (width == 0 || planeSize * 8 < width * bits || size > XRaster::MaxBytes ||
         size > data.Size() * MaxRun ||
         !image.Create(width, height, hasChannels ? static_cast<int>(planes) : 1))
         return false;
@@ -58,6 +68,8 @@ bool DecodePCX(std::span<const uint8_t> bytes, XRaster &image)
     if (unpacked.size() < size)
         return false;
     for (size_t plane = 0; plane < planes * height; ++plane) {
+        if (IsCancelled())
+            return false;
         uint8_t *const row = image.GetRow(static_cast<uint32_t>(plane / planes));
         for (size_t x = 0, bit = 0; x < width; ++x, bit += bits) {
             const int value =

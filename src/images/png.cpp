@@ -71,7 +71,7 @@ bool ScaleRows(PNGRows &file, RasterSize size, XRaster &image)
     RowAverager averager(file.Size(), image);
     XMem row(size_t{file.Size().Width} * file.Channels());
     for (uint32_t left = file.Size().Height; left > 0; --left) {
-        if (!file.ReadRow(row.data()))
+        if (IsCancelled() || !file.ReadRow(row.data()))
             return false;
         averager.Add(row.data());
     }

@@ -146,24 +146,24 @@ void RowAverager::Add(const uint8_t *row)
     });
 }
 
-bool XRaster::ScaleDown(uint32_t pixelLimit)
-{
-    const RasterSize size = RasterSize{width_, height_}.Within(pixelLimit);
-    return Resample2(size.Width, size.Height);
-}
-
 bool XRaster::ResampleRows(uint32_t width, uint32_t height, const Resampling &how, float centre, float shift)
 {
-    if (!IsValid() || (width == width_ && height == height_))
-        return IsValid();
-    XRaster plain = Palette.empty() ? XRaster() : Copy(), result;
-    const XRaster &source = Palette.empty() ? *this : plain;
-    if (!source.IsValid() || !plain.RemovePalette() || !result.Create(width, height, source.channels_)) {
+    if (IsValid() && width == width_ && height == height_) {
+        if (how.Destination)
+            *how.Destination = Copy();
+        return !how.Destination || how.Destination->IsValid();
+    }
+    XRaster colours, result;
+    if (!IsValid() || (NeedsPalette() && !RaiseBitDepth(24, colours)))
+        return false;
+    const XRaster &source = NeedsPalette() ? colours : *this;
+    if (!result.Create(width, height, source.channels_)) {
         error_ = result.error_;
         return false;
     }
     const bool averages = width < width_ && height < height_ && !how.DisableAveraging;
-    const auto isStopped = [&] { return how.Escape && *how.Escape; };
+    const KL::aborter *const aborter = KL::currentAborter();
+    const auto isStopped = [&] { return (how.Escape && *how.Escape) || (aborter && aborter->isSet()); };
     std::atomic<uint32_t> next = 0;
     const auto job = [&] {
         for (uint32_t y; !isStopped() && (y = next++) < height;) {
@@ -180,7 +180,7 @@ bool XRaster::ResampleRows(uint32_t width, uint32_t height, const Resampling &ho
         how.Threads->Wait();
     if (isStopped())
         return false;
-    *this = std::move(result);
+    (how.Destination ? *how.Destination : *this) = std::move(result);
     return true;
 }
 

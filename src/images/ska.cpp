@@ -10,14 +10,18 @@ static constexpr std::string_view Constant = "\3\0\0\0\1"sv;
 static constexpr size_t PaletteAt = 9, PixelsAt = PaletteAt + 3 * 256;
 static constexpr uint32_t MaxSide = 32767;
 
+RasterSize MeasureSKA(const FileBytes &file)
+{
+    const RasterSize size = {file.Little(0, 2), file.Little(2, 2)};
+    return file.Has(Constant, 4) && std::max(size.Width, size.Height) <= MaxSide ? size : RasterSize();
+}
+
 bool DecodeSKA(std::span<const uint8_t> bytes, XRaster &image)
 {
     const FileBytes file(bytes);
-    if (!file.Has(Constant, 4))
-        return false;
-    const uint32_t width = file.Little(0, 2), height = file.Little(2, 2);
+    const auto [width, height] = MeasureSKA(file);
     const FileBytes pixels = file.Part(PixelsAt, size_t{width} * height);
-    if (std::max(width, height) > MaxSide || !image.Create(width, height, 1))
+    if (!image.Create(width, height, 1))
         return false;
     for (size_t at = PaletteAt; at < PixelsAt; at += 3)
         image.Palette.push_back({file[at], file[at + 1], file[at + 2]});

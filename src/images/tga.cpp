@@ -24,21 +24,26 @@ void ReadPixel(const FileBytes &stored, uint8_t *pixel, int channels)
         std::swap(pixel[0], pixel[2]);
 }
 
-// Packets may continue in the next row.
-void ReadPixels(const FileBytes &data, size_t pixelSize, bool isPacked, XRaster &image)
+// Packets may continue in the next row. Returns false if the work was cancelled.
+bool ReadPixels(const FileBytes &data, size_t pixelSize, bool isPacked, XRaster &image)
 {
     const int channels = image.GetChannels();
     uint8_t *pixel = image.GetRow(0);
-    size_t at = 0;
-    for (size_t left = size_t{image.GetWidth()} * image.GetHeight(); left > 0;) {
+    const size_t width = image.GetWidth();
+    size_t at = 0, rowsLeft = 0;
+    for (size_t left = width * image.GetHeight(); left > 0;) {
+        if (rowsLeft != left / width && IsCancelled())
+            return false;
+        rowsLeft = left / width;
         const uint8_t packet = isPacked ? data[at++] : 0;
         const bool isRun = packet & 0x80;
-        const size_t count = isPacked ? std::min<size_t>((packet & 0x7F) + 1, left) : left;
+        const size_t count = std::min<size_t>(isPacked ? (packet & 0x7F) + 1 : width, left);
         for (size_t i = 0; i < count; ++i, pixel += channels)
             ReadPixel(data.Part(at + (isRun ? 0 : i * pixelSize), pixelSize), pixel, channels);
         at += (isRun ? 1 : count) * pixelSize;
         left -= count;
     }
+    return true;
 }
 
 bool IsColourDepth(uint32_t bits)
@@ -48,19 +53,29 @@ bool IsColourDepth(uint32_t bits)
 
 }   // namespace
 
-bool DecodeTGA(std::span<const uint8_t> bytes, XRaster &image)
-try {
-    const FileBytes file(bytes);
+RasterSize MeasureTGA(const FileBytes &file)
+{
     if (file.Size() < HeaderSize)
         throw ImageError("Not a TGA");
     const int type = file[2] & ~RunLengthEncoded;
-    if (type < Mapped || type > Grey)
+    if (type < Mapped || type > Grey || file[1] > 1 || (type == Mapped && file[1] == 0))
         throw ImageError("Unknown TGA image type");
     const uint32_t firstEntry = file.Little(3, 2), entries = file[1] ? file.Little(5, 2) : 0;
-    const uint32_t width = file.Little(12, 2), height = file.Little(14, 2), depth = file[16];
-    if (!width || !height || (entries && (firstEntry + entries > 256 || !IsColourDepth(file[7]))) ||
+    const RasterSize size = {file.Little(12, 2), file.Little(14, 2)};
+    const uint32_t depth = file[16];
+    if (!size.Width || !size.Height || (entries && (firstEntry + entries > 256 || !IsColourDepth(file[7]))) ||
         (depth != 8 && !IsColourDepth(depth)))
         throw ImageError("bad TGA header");
+    return size;
+}
+
+bool DecodeTGA(std::span<const uint8_t> bytes, XRaster &image)
+try {
+    const FileBytes file(bytes);
+    const auto [width, height] = MeasureTGA(file);
+    const int type = file[2] & ~RunLengthEncoded;
+    const uint32_t firstEntry = file.Little(3, 2), entries = file[1] ? file.Little(5, 2) : 0,
+                   depth = file[16];
 
     const size_t entrySize = (file[7] + 7u) / 8, pixelSize = (depth + 7) / 8;
     const FileBytes map = file.From(HeaderSize + file[0]), data = map.From(entries * entrySize);
@@ -74,8 +89,7 @@ try {
         for (size_t i = 0; i < entries; ++i)
             ReadPixel(map.Part(i * entrySize, entrySize), image.Palette[firstEntry + i].data(), 3);
     }
-    ReadPixels(data, pixelSize, isPacked, image);
-    return (file[17] & TopFirst || image.FlipVertical()) &&
+    return ReadPixels(data, pixelSize, isPacked, image) && (file[17] & TopFirst || image.FlipVertical()) &&
            (!(file[17] & RightToLeft) || image.MirrorHorizontal());
 } catch (const KL::invalid_input &) {
     throw ImageError("corrupted TGA");

@@ -22,19 +22,30 @@ static void WriteMultiByte(XMem &file, uint32_t value)
     file.push_back(value & 0x7F);
 }
 
-bool DecodeWBMP(std::span<const uint8_t> bytes, XRaster &image)
+static size_t RowSize(uint32_t width)
 {
-    const FileBytes file(bytes);
+    return (size_t{width} + 7) / 8;
+}
+
+RasterSize MeasureWBMP(const FileBytes &file)
+{
     size_t at = 0;
     if (ReadMultiByte(file, at) != 0)
         throw ImageError("Unsupported WBMP type");
     ReadMultiByte(file, at);
     const uint32_t width = ReadMultiByte(file, at), height = ReadMultiByte(file, at);
-    const size_t rowSize = (size_t{width} + 7) / 8;
     // The format has no signature. Only the exact length distinguishes such a file from others that start
     // with a zero.
-    if (!width || !height || file.Size() - at != rowSize * height)
+    if (!width || !height || file.Size() - at != RowSize(width) * height)
         throw ImageError("Corrupted WBMP");
+    return {width, height};
+}
+
+bool DecodeWBMP(std::span<const uint8_t> bytes, XRaster &image)
+{
+    const FileBytes file(bytes);
+    const auto [width, height] = MeasureWBMP(file);
+    const size_t rowSize = RowSize(width), at = file.Size() - rowSize * height;
     if (!image.Create(width, height, 1))
         throw ImageError("WBMP Create failed");
     image.Palette = {{0, 0, 0}, {255, 255, 255}};

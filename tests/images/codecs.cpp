@@ -1,3 +1,4 @@
+#include "core/threads/abort.h"
 #include "support/damage.h"
 #include "witness.h"
 
@@ -99,6 +100,38 @@ TEST_F(Pictures, AreWrittenForOtherPrograms)
     EXPECT_EQ(rose.GetLastError(), "SKA Images must be 8 bit or less");
 }
 
+// The last byte of each row is filled up, and a part of the second row is skipped.
+TEST(BMP, ReadsRunsOfFourBits)
+{
+    XMem file = {'B', 'M', 0, 0, 0, 0, 0, 0, 0, 0, 62, 0, 0, 0, 40, 0,
+                 0,   0,   5, 0, 0, 0, 2, 0, 0, 0, 1,  0, 4, 0, 2};
+    file.resize(54);
+    file.insert(file.end(), {0, 0, 0, 0, 30, 20, 10, 0});
+    file.insert(file.end(), {5, 0x10, 0, 0, 0, 2, 1, 0, 0, 3, 0x11, 0x10, 0, 1});
+    const XRaster image(file);
+    ASSERT_TRUE(image.IsValid());
+    std::string pixels;
+    for (uint32_t y = 0; y < 2; ++y)
+        for (uint32_t x = 0; x < 5; ++x)
+            pixels += image.GetPixelColor(x, y) == XRaster::Colour{10, 20, 30} ? '1' : '0';
+    EXPECT_EQ(pixels, "0111010101");
+}
+
+TEST_F(Pictures, AreNotDecodedAfterTheThreadWasAborted)
+{
+    folder.Run("for e in jpg bmp tga pcx; do convert rose.png a.$e; done");
+    KL::aborter aborter;
+    const KL::abortScope scope(aborter);
+    for (const char *name : {"a.jpg", "a.bmp", "a.tga", "a.pcx"}) {
+        XRaster image = Load(name);
+        aborter.set();
+        EXPECT_FALSE(image.Decode(folder.Read(name))) << name;
+        EXPECT_EQ(image.GetLastError(), "Cancelled") << name;
+        EXPECT_FALSE(image.Resample2(10, 10));
+        aborter.reset();
+    }
+}
+
 TEST(TGA, ReadsColourMapsWithAllEntrySizes)
 {
     const XMem file = {0, 1, 1, 0, 0, 2, 0, 16, 0, 0, 0, 0, 2, 0, 1, 0, 8, 0x10, 0x1F, 0, 0, 0x7C, 0, 1};
@@ -110,10 +143,18 @@ TEST(TGA, ReadsColourMapsWithAllEntrySizes)
 
 TEST_F(Pictures, AreRotatedAndInvertedWithTheirSelection)
 {
-    XRaster image = Load("rose.png");
-    image.Selection.resize(69 * 46);
-    std::fill_n(image.Selection.begin(), 10, 1);
-    ASSERT_TRUE(image.FlipVertical(true) && image.MirrorHorizontal(true) && image.Invert());
+    XRaster image = Load("rose.png"), copy;
+    XMem mask(69 * 46);
+    std::fill_n(mask.begin(), 10, 1);
+    ASSERT_TRUE(image.Select(mask));
+    EXPECT_EQ(image.GetSelectionBox(), (XRaster::Box{0, 46, 10, 45}));
+    ASSERT_TRUE(image.FlipVertical(true) && image.MirrorHorizontal(true));
+    EXPECT_EQ(image.GetSelectionBox(), (XRaster::Box{59, 1, 69, 0}));
+    ASSERT_TRUE(image.RaiseBitDepth(24, copy) && image.Invert());
+    EXPECT_EQ(copy.GetSelectionBox(), image.GetSelectionBox());
+    copy.SelectionClear();
+    EXPECT_EQ(copy.GetSelectionBox(), (XRaster::Box{69, 0, 0, 46}));
+    EXPECT_FALSE(copy.SelectionCopyFrom(Load("rose.png")));
     EXPECT_EQ(DifferenceFrom(image, "-region 10x1+0+0 -negate +region -flip -flop"), 0);
 }
 
@@ -136,7 +177,10 @@ TEST_F(Pictures, AreEnlargedLikeInOtherPrograms)
         ASSERT_TRUE(image.Resample2(345, 230, {.Method = method, .Threads = &threads}));
         EXPECT_LT(DifferenceFrom(image, "-filter " + filter + " -resize 500%"), 0.004) << filter;
     }
-    XRaster image = Load("rose.png");
+    XRaster image = Load("rose.png"), small;
+    ASSERT_TRUE(image.Resample2(10, 7, {.Destination = &small}));
+    EXPECT_EQ(small.GetWidth(), 10u);
+    EXPECT_EQ(image.GetWidth(), 69u);
     const std::atomic<bool> escape = true;
     EXPECT_FALSE(image.Resample2(345, 230, {.Escape = &escape}));
     ASSERT_TRUE(image.Resample(138, 92, Method::Nearest));

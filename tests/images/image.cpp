@@ -26,17 +26,26 @@ TEST(XRaster, DecodesFilesByOtherPrograms)
         {"-colorspace gray png:picture", 1},
         {"-monochrome png:picture", 1},
         {"-transparent white png32:picture", 4},
-        {"gif:picture", 4},
-        {"-interlace line gif:picture", 4},
-        {"-colors 3 gif:picture", 4},
+        {"gif:picture", 3},
+        {"-interlace line gif:picture", 3},
+        {"-colors 3 gif:picture", 3},
         {"-fuzz 30% -transparent red gif:picture", 4},
         {"bmp:picture", 3},
         {"bmp2:picture", 3},
         {"-colors 200 -compress none bmp3:picture", 3},
         {"-colors 9 -compress none bmp3:picture", 3},
         {"-monochrome bmp3:picture", 3},
+        {"-colors 200 -type Palette -compress RLE bmp3:picture", 3},
         {"-define bmp:subtype=RGB565 bmp:picture", 3},
         {"-define bmp:subtype=RGB555 bmp:picture", 3},
+        {"-compress none tiff:picture", 4},
+        {"-compress LZW -endian MSB tiff:picture", 4},
+        {"-compress JPEG -quality 95 tiff:picture", 4},
+        {"-compress Zip -depth 16 tiff:picture", 4},
+        {"-define tiff:tile-geometry=64x64 tiff:picture", 4},
+        {"-colors 9 -type Palette tiff:picture", 4},
+        {"-monochrome -compress Group4 tiff:picture", 4},
+        {"-fuzz 30% -transparent red tiff:picture", 4},
         {"webp:picture", 3},
         {"-define webp:lossless=true webp:picture", 3},
         {"-fuzz 30% -transparent red webp:picture", 4},
@@ -55,6 +64,22 @@ TEST(XRaster, DecodesFilesByOtherPrograms)
         folder.Write("ours.png", png);
         folder.Run("convert picture -colorspace sRGB theirs.png");
         EXPECT_LT(Difference(folder, "theirs.png", "ours.png"), 0.004) << expected.Options;
+    }
+}
+
+TEST(XRaster, DecodesFramesAndRotatedTIFF)
+{
+    const ScratchFolder folder;
+    for (const std::string options :
+         {"-colors 9 -repage 160x110+4+5 gif:picture", "-orient RightTop tiff:picture",
+          "-quality 100 '(' +clone -negate ')' webp:picture"}) {
+        folder.Run(Photo + options +
+                   "; convert 'picture[0]' -background none -flatten -auto-orient "
+                   "theirs.png");
+        XMem png;
+        ASSERT_TRUE(EncodeImageAsPng(XRaster(folder.Read("picture")), png)) << options;
+        folder.Write("ours.png", png);
+        EXPECT_LT(Difference(folder, "theirs.png", "ours.png"), 0.004) << options;
     }
 }
 

@@ -20,7 +20,11 @@ TEST(ShrinkImageBytes, KeepsTheLimits)
         {"convert rose: -resize '300x300!' png:picture", 300, 1000, false, XImageInfo::PNG, 300, 300},
         {"convert rose: -resize '300x300!' png:picture", 0, 20, true, XImageInfo::JPEG, 300, 300},
         {"convert rose: -resize '300x300!' gif:picture", 300, 1000, true, XImageInfo::JPEG, 300, 300},
-        {"convert rose: -resize '300x300!' tiff:picture", 100, 10, false, XImageInfo::TIFF, 300, 300},
+        {"convert rose: -resize '300x300!' tiff:picture", 100, 10, true, XImageInfo::JPEG, 100, 100},
+        {"convert rose: -resize '300x300!' tga:picture", 100, 10, true, XImageInfo::JPEG, 100, 100},
+        {"convert rose: -resize '300x300!' -monochrome wbmp:picture", 0, 10, true, XImageInfo::JPEG, 300,
+         300},
+        {"convert rose: -resize '300x300!' avif:picture", 100, 10, false, XImageInfo::AVIF, 300, 300},
         {"printf 'no picture' > picture", 100, 10, false, XImageInfo::Unknown, 0, 0},
     };
     const ScratchFolder folder;

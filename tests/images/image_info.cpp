@@ -24,6 +24,10 @@ TEST(XImageInfo, ReadsTypeAndSizeOfFilesByOtherPrograms)
         {"convert rose: -resize 300x7! -endian LSB tiff:picture", XImageInfo::TIFF, "image/tiff", "tif"},
         {"convert rose: -resize 300x7! -endian MSB tiff:picture", XImageInfo::TIFF, "image/tiff", "tif"},
         {"convert rose: -resize 300x7! avif:picture", XImageInfo::AVIF, "image/avif", "avif"},
+        {"convert rose: -resize 300x7! pcx:picture", XImageInfo::PCX, "image/x-pcx", "pcx"},
+        {"convert rose: -resize 300x7! -compress RLE tga:picture", XImageInfo::TGA, "image/x-tga", "tga"},
+        {"convert rose: -resize 300x7! -monochrome wbmp:picture", XImageInfo::WBMP, "image/vnd.wap.wbmp",
+         "wbmp"},
     };
     const ScratchFolder folder;
     for (const auto &expected : cases) {
