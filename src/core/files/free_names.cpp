@@ -25,10 +25,25 @@ bool HaveSameContents(std::wstring_view a, std::wstring_view b)
     return true;
 }
 
+XStr FindSameContents(const XStr &source, const XStr &target)
+{
+    for (int number = 1;; ++number) {
+        const XStr path = MakeNumberedPath(target, number);
+        if (!FileExists(path))
+            return {};
+        if (HaveSameContents(source, path))
+            return path;
+    }
+}
+
+// All names are searched first. Otherwise the picture of an album could replace that of another one in the
+// same folder.
 template <class Place>
 static XStr PlaceUnlessPresent(const XStr &contents, const XStr &target, const ReplaceableFiles &replaceable,
                                Place place)
 {
+    if (const XStr present = FindSameContents(contents, target); !present.IsEmpty())
+        return present;
     return TryNumberedPaths(target, [&](const XStr &path) {
         const auto isPresent = [&] { return FileExists(path) && HaveSameContents(contents, path); };
         if (isPresent())

@@ -11,4 +11,7 @@
 [[nodiscard]] XStr CopyUnderFreeName(const XStr &source, const XStr &target,
                                      const ReplaceableFiles &replaceable = {});
 
+// Returns that file, if there is one. Otherwise the path is empty.
+XStr FindSameContents(const XStr &source, const XStr &target);
+
 bool HaveSameContents(std::wstring_view a, std::wstring_view b);

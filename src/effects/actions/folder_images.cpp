@@ -7,7 +7,7 @@
 #include "engine/batch_files.h"
 
 #include <algorithm>
-#include <set>
+#include <map>
 
 static XStrList ListPatterns(const XListElementValue &options)
 {
@@ -40,7 +40,7 @@ void clDSP_FolderJpgPreserve::PlanOutputs(const XListElementValue &options, STPl
     const auto &[source, output] = std::tie(planned.Conversion.Source, planned.Conversion.FinalDestination);
     for (const XStr &image : FindFolderImages(options, source))
         if (const XStr path = GetParentFolder(output) + GetFileName(image);
-            !options.Contains(L"move") && !HaveSameContents(image, path))
+            !options.Contains(L"move") && FindSameContents(image, path).IsEmpty())
             planned.Files.Add(path);
 }
 
@@ -53,11 +53,16 @@ bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
     if (name != Property::BatchEndConversion)
         return clDSP::Set(name, value);
     const FinishedBatch batch(value);
-    std::set<std::pair<XStr, XStr>> done;
+    std::map<std::pair<XStr, XStr>, const STPassDSPListFiles *> folders;   // one file of each pair
     for (const STPassDSPListFiles &file : batch.Files)
-        if (!file.conversionhaderrors && FileExists(file.out) &&
-            done.emplace(GetParentFolder(file.in), GetParentFolder(file.out)).second)
-            Preserve(batch.Options, file.in, file.out, batch.Replaceable);
+        if (!file.conversionhaderrors && FileExists(file.out))
+            folders.emplace(std::pair(GetParentFolder(file.in), GetParentFolder(file.out)), &file);
+    // Albums that are written to one folder must not replace each other's pictures.
+    for (const auto &[folder, file] : folders)
+        for (const XStr &image : FindFolderImages(batch.Options, file->in))
+            kept_.Add(FindSameContents(image, folder.second + GetFileName(image)));
+    for (const auto &[folder, file] : folders)
+        Preserve(batch.Options, file->in, file->out, batch.Replaceable);
     return true;
 }
 
@@ -77,11 +82,13 @@ bool clDSP_FolderJpgPreserve::AfterConversion(STQxEncoderFluid &conversion)
 void clDSP_FolderJpgPreserve::Preserve(const XListElementValue &options, const XStr &source,
                                        const XStr &output, const ReplaceableFiles &replaceable) const
 {
+    const ReplaceableFiles none;
     for (const XStr &image : FindFolderImages(options, source)) {
         const XStr path = GetParentFolder(output) + GetFileName(image);
-        const bool isDone = options.Contains(L"move")
-                                ? FileExists(path) || MoveFile(image, path)
-                                : !CopyUnderFreeName(image, path, replaceable).IsEmpty();
+        const bool isDone =
+            options.Contains(L"move")
+                ? FileExists(path) || MoveFile(image, path)
+                : !CopyUnderFreeName(image, path, kept_.Contains(path) ? none : replaceable).IsEmpty();
         if (!isDone)
             StdReportInfo(L"Could not preserve '" + image + L"' as '" + path + L"' : " + GetLastErrorText(),
                           report_);
