@@ -1,14 +1,9 @@
 #include "conversion/unchanged_copy.h"
 
+#include "core/files/companions.h"
 #include "core/files/files.h"
-#include "core/files/folders.h"
 
 #include <cerrno>
-
-static XStr GetCorrectionPath(const XStr &path)
-{
-    return path + L"c";
-}
 
 // A WavPack file can't be read with the correction file of another one. So an old correction file at the
 // destination is replaced or deleted in any case.
@@ -20,30 +15,6 @@ XStrList ListCopiedCompanions(const XStr &source, const XStr &destination)
     return hasCompanion ? XStrList{correction.c_str()} : XStrList();
 }
 
-// Copies the correction file under a temporary name first, so that a full disk is noticed before any file is
-// replaced.
-static bool CopyWithCorrectionFile(const XStr &source, const XStr &destination,
-                                   const ReplaceableFiles &replaceable)
-{
-    const XStr correction = GetCorrectionPath(destination);
-    XTempFileNoCreate copy;
-    if (FileExists(GetCorrectionPath(source))) {
-        copy.Assign(CreateFileBeside(correction));
-        if (copy.IsEmpty() || !CopyFile(GetCorrectionPath(source), copy, false))
-            return false;
-    }
-    const bool isNew = !FileExists(destination);
-    if (!PlaceCopy(source, destination, replaceable))
-        return false;
-    if (copy.IsEmpty() ? DeleteFile(correction) : PlaceFile(copy, correction, replaceable))
-        return true;
-    const int error = errno;
-    if (isNew)
-        DeleteFile(destination);
-    errno = error;
-    return false;
-}
-
 bool CopyUnchanged(const XStr &source, const XStr &destination, const ReplaceableFiles &replaceable)
 {
     if (!CreateFolderPath(GetParentFolder(destination)))
@@ -51,13 +22,12 @@ bool CopyUnchanged(const XStr &source, const XStr &destination, const Replaceabl
     const XStrList companions = ListCopiedCompanions(source, destination);
     if (companions.IsEmpty())
         return PlaceCopy(source, destination, replaceable);
-    // Permission to replace the WavPack file includes its correction file.
-    if (FileExists(companions[0]) && !replaceable.Contains(companions[0]) &&
-        !replaceable.Contains(destination)) {
-        errno = EEXIST;
-        return false;
-    }
     ReplaceableFiles both = replaceable;
-    both.Add(companions[0]);
-    return CopyWithCorrectionFile(source, destination, both);
+    if (replaceable.Contains(destination))   // this includes its correction file
+        both.Add(companions[0]);
+    const XStr correction = GetCorrectionPath(source);
+    return PlaceTogether({{source, destination, true},
+                          {FileExists(correction) ? correction : XStr(), companions[0], true}},
+                         both)
+        .IsEmpty();
 }

@@ -1,6 +1,7 @@
 #include "tasks/arrange_audio.h"
 
 #include "core/application.h"
+#include "core/files/companions.h"
 #include "core/files/files.h"
 #include "engine/batch_files.h"
 #include "engine/join_list.h"
@@ -52,7 +53,7 @@ XStrList ListReplaceableTargets(const XListElementValue &options, const XStr &ta
 {
     if (!options.Contains(L"overwrite"))
         return {};
-    return target.EndsWith(L".wv", true) ? XStrList{target.c_str(), (target + L"c").c_str()}
+    return target.EndsWith(L".wv", true) ? XStrList{target.c_str(), GetCorrectionPath(target).c_str()}
                                          : XStrList{target.c_str()};
 }
 

@@ -1,6 +1,7 @@
 #include "tasks/audio_file_move.h"
 
 #include "core/files/companions.h"
+#include "core/files/emptied_folders.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 
@@ -29,24 +30,6 @@ void MoveImages(const XStr &source, const XStr &target)
     }
 }
 
-// Removes this folder and its parent folders as long as they are empty. The settings files of a file manager
-// don't count.
-void RemoveEmptyFolders(XStr folder)
-{
-    constexpr int64_t minLength = 4;
-    for (; folder.Length() >= minLength; folder = GetParentFolder(folder)) {
-        folder = RemoveTrailingSlashes(folder);
-        std::vector<XStr> leftovers;
-        for (XFindFile entry(L"*.*", folder); entry.FindNext();) {
-            if (!GetFileName(entry).Equals(L".ds_store", true))
-                return;
-            leftovers.push_back(entry);
-        }
-        if (!std::ranges::all_of(leftovers, DeleteFile) || !RemoveFolder(folder))
-            return;
-    }
-}
-
 bool CreateFolderAndPlace(const std::vector<FileToPlace> &files, const ReplaceableFiles &replaceable)
 {
     const auto place = [&] {
@@ -65,13 +48,13 @@ bool MoveAudioFile(const XStr &source, const XStr &target, const XListElementVal
     std::vector<FileToPlace> files = {{source, target}};
     // A hybrid WavPack file is lossy without its correction file, and can't be read with that of another
     // file.
-    if (const XStr correction = source + L"c"; source.EndsWith(L".wv", true))
-        files.push_back({FileExists(correction) ? correction : XStr(), target + L"c"});
+    if (const XStr correction = GetCorrectionPath(source); source.EndsWith(L".wv", true))
+        files.push_back({FileExists(correction) ? correction : XStr(), GetCorrectionPath(target)});
     if (!CreateFolderAndPlace(files, replaceable))
         return false;
     if (options.Contains(L"extablumart"))
         MoveImages(source, target);
     if (options.Contains(L"rmvemptyfolders"))
-        RemoveEmptyFolders(GetParentFolder(source));
+        RemoveEmptiedFolders(GetParentFolder(source));
     return true;
 }

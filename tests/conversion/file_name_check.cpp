@@ -1,6 +1,7 @@
 #include "conversion/file_name_check.h"
 
 #include "conversion/run.h"
+#include "conversion/unchanged_copy.h"
 #include "core/files/paths.h"
 #include "engine/queries/media_format_filter.h"
 #include "support/case_insensitive_disk.h"
@@ -163,6 +164,12 @@ TEST(FileNameCheck, ProtectsExistingCorrectionFiles)
     EXPECT_EQ(files.Run("ls out; cat out/x.wvc"), "x.wvc\n");
     EXPECT_TRUE(convert(true));
     EXPECT_EQ(files.Run("ls out; cmp x.wv out/x.wv; cmp x.wvc out/x.wvc"), "x.wv\nx.wvc\n");
+
+    files.Run("rm out/x.wvc; mkdir out/x.wvc; echo old > out/x.wv");
+    ReplaceableFiles old;
+    old.Add(PathFromOS(files / "out/x.wv"));
+    EXPECT_FALSE(CopyUnchanged(PathFromOS(files / "x.wv"), PathFromOS(files / "out/x.wv"), old));
+    EXPECT_EQ(files.Run("ls out; cat out/x.wv"), "x.wv\nx.wvc\nold\n");
 }
 
 TEST(FileNameCheck, AppliesConditionalEncoding)

@@ -107,6 +107,17 @@ TEST_F(Actions, DeleteOnlySourcesWithACompleteOutput)
               "cut.flac\nin.wav\nshort.wav\n.hidden\n2001-02-03\n");
 }
 
+TEST_F(Actions, DeleteSourcesWithTheirCorrectionFiles)
+{
+    folder.Run("for name in pair PAIR; do wavpack -q -b300 -c in.wav -o $name.wv; done;"
+               "mv PAIR.wv PAIR.WV; mv PAIR.wvc PAIR.WVC");
+    for (const char *source : {"pair.wv", "PAIR.WV"}) {
+        EXPECT_EQ(folder.Apply({"Delete Source File="}, source), "");
+        EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("in.wav")) << source;
+    }
+    EXPECT_EQ(folder.Run("ls | grep -i pair; true"), "");
+}
+
 TEST_F(Actions, KeepJoinedAndTruncatedSources)
 {
     folder.Run("sox in.wav -b 16 -r 44100 a.wav trim 0 1; wavpack -q -m a.wav; mpcenc --silent --title T "
@@ -189,6 +200,26 @@ TEST_F(Actions, KeepExistingPicturesAndPlaylists)
     EXPECT_EQ(folder.Run("cd out; cat cover.jpg art.png AC*ve.m3u; cmp ../art.png 'art (2).png'; ls"),
               "old\nold\nold\n1.wav\n2.wav\nAC-DC - Live (2).m3u\nAC-DC - Live.m3u\nart (2).png\nart.png\n"
               "cover (2).jpg\ncover.jpg\n");
+}
+
+TEST_F(Actions, KeepThePicturesOfTwoAlbumsInOneFolder)
+{
+    folder.Run("mkdir in/c out; for i in a c; do cp in.wav in/$i/$i.wav; echo $i > in/$i/folder.jpg; done");
+    const auto run = [&] {
+        QXConversionSpec spec = MakeSpec({"a/a.wav", "c/c.wav"}, L"FLAC", {{L"Folder.jpg Preserve", L""}});
+        for (QXConversionEntry &entry : spec.entries) {
+            entry.urlTo = PathOf("out/") + GetFileName(entry.urlTo);
+            for (const char *old : {"out/a.flac", "out/c.flac", "out/folder.jpg", "out/folder (2).jpg"})
+                entry.replaceable.Add(PathOf(old));
+        }
+        EXPECT_TRUE(ConversionRun(std::move(spec), 2).Wait());
+        return folder.Run("cd out; cat *.jpg | sort; ls");
+    };
+    const std::string both = "a\nc\na.flac\nc.flac\nfolder (2).jpg\nfolder.jpg\n";
+    EXPECT_EQ(run(), both);
+    EXPECT_EQ(run(), both);
+    folder.Run("echo b > in/c/folder.jpg");
+    EXPECT_THAT(run(), testing::StartsWith("a\nb\n"));
 }
 
 TEST_F(Actions, KeepASilentFileThatIsConvertedInPlace)

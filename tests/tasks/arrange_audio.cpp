@@ -1,4 +1,5 @@
 #include "support/case_insensitive_disk.h"
+#include "support/environment.h"
 #include "support/folders.h"
 #include "support/worker_folder.h"
 
@@ -73,9 +74,21 @@ TEST_F(ArrangeAudio, NeverLosesFiles)
 
 TEST_F(ArrangeAudio, MovesCorrectionFiles)
 {
-    folder_.Run("wavpack -q -b300 -c in.wav -o in/pair.wv");
+    folder_.Run(
+        "wavpack -q -b300 -c in.wav -o in/pair.wv; cp in/pair.wv in/OTHER.WV; cp in/pair.wvc in/OTHER.WVC");
     EXPECT_EQ(Arrange("in/pair.wv", "-naming=moved"), "");
-    EXPECT_EQ(folder_.Run("ls sorted"), "moved.wv\nmoved.wvc\n");
+    EXPECT_EQ(Arrange("in/OTHER.WV", "-naming=OTHER"), "");
+    EXPECT_EQ(folder_.Run("LC_ALL=C ls sorted"), "OTHER.WV\nOTHER.WVC\nmoved.wv\nmoved.wvc\n");
+}
+
+TEST_F(ArrangeAudio, NeverRemovesTheFoldersOfTheUser)
+{
+    const EnvironmentChange home("HOME", (folder_ / "home").c_str());
+    for (const std::string source : {"Music/album", "Music", "Downloads"}) {
+        folder_.Run("mkdir -p home/" + source + "; cp song home/" + source + "/song.flac");
+        EXPECT_EQ(Arrange("home/" + source + "/song.flac", "-rmvemptyfolders -overwrite"), "");
+    }
+    EXPECT_EQ(folder_.Run("ls home home/Music"), "home:\nDownloads\nMusic\n\nhome/Music:\n");
 }
 
 TEST_F(ArrangeAudio, ChangesTheCaseOfFileNames)

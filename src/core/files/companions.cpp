@@ -42,7 +42,7 @@ public:
         if (file_.Finished.IsEmpty())
             return true;
         finished_ = file_.Finished;
-        if (!IsOnVolumeOf(finished_, target_)) {
+        if (file_.IsCopied || !IsOnVolumeOf(finished_, target_)) {
             if (!CopyBeside(finished_, target_, copy_))
                 return false;
             finished_ = copy_;
@@ -79,7 +79,7 @@ public:
         oldFile_.Keep();   // a file that can't be restored keeps its second name
     }
 
-    bool DeleteCopiedFile() const { return copy_.IsEmpty() || DeleteFile(file_.Finished); }
+    bool DeleteCopiedFile() const { return copy_.IsEmpty() || file_.IsCopied || DeleteFile(file_.Finished); }
 
 private:
     const FileToPlace &file_;
@@ -122,6 +122,21 @@ XStr PlaceTogether(const std::vector<FileToPlace> &files, const ReplaceableFiles
         placements.emplace_back(file, replaceable);
     const Placement *const failed = PlaceAll(placements);
     return failed ? failed->Target() : XStr();
+}
+
+XStr GetCorrectionPath(const XStr &path)
+{
+    const XStr title = RemoveFileExtension(path);
+    const XStr usual = title + (path.EndsWith(L"V") ? L".WVC" : L".wvc");
+    if (FileExists(usual))
+        return usual;
+    for (const XStr &audio : {title + L".wv", title + L".WV", path}) {
+        const bool belongsToOther = audio != path && FileExists(audio);
+        for (const wchar_t *letter : {L"c", L"C"})
+            if (!belongsToOther && FileExists(audio + letter))
+                return audio + letter;
+    }
+    return usual;
 }
 
 XStrList FindCompanions(const XStr &file)

@@ -9,11 +9,16 @@
 struct FileToPlace {
     XStr Finished;
     XStr Target;
+    bool IsCopied = false;   // the finished file stays, and its copy gets the path
 };
 
 // Places files that belong together as PlaceFile does, all or none. After a failure, the finished files and
 // the old ones are where they were. Returns the target that failed, with errno; empty on success.
 [[nodiscard]] XStr PlaceTogether(const std::vector<FileToPlace> &files, const ReplaceableFiles &replaceable);
+
+// Returns the path of the correction file of a WavPack file, which is lossy without it. If there is one, its
+// extension may be in upper or lower case. Otherwise it is the path for a new one.
+XStr GetCorrectionPath(const XStr &path);
 
 // Finds the files that an encoder wrote next to its output, such as WavPack's correction file: all files of
 // the folder with the same name and another extension.

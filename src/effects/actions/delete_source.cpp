@@ -1,13 +1,13 @@
 #include "effects/actions/delete_source.h"
 
-#include "core/application.h"
 #include "core/desktop.h"
+#include "core/files/companions.h"
+#include "core/files/emptied_folders.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/sync.h"
 #include "effects/bases/output_files.h"
 #include "engine/effect_context.h"
-#include "platform/volumes.h"
 #include "tags/tag.h"
 
 #include <algorithm>
@@ -29,24 +29,15 @@ XStrList ListOutputs(const STQxEncoderFluid &conversion, const NTag &properties)
     return outputs;
 }
 
-bool IsProtectedFolder(const XStr &folder)
+// Lists the source and, for a hybrid WavPack file, its correction file.
+XStrList ListSourceFiles(const XStr &source, const XStrList &outputs)
 {
-    for (XStr known : {L"~", L"~/Music", L"~/Pictures", L"~/Movies", L"~/Desktop", L"/var", L"/etc", L"/tmp",
-                       L"/var/tmp"}) {
-        ExpandTildePath(known);
-        if (IsSameFile(folder, known))
-            return true;
-    }
-    for (const KnownFolder known : {KnownFolder::Music, KnownFolder::Pictures, KnownFolder::Movies})
-        if (IsSameFile(folder, GetKnownFolder(known)))
-            return true;
-    return IsMountParent(PathToOS(GetParentFolder(RemoveTrailingSlashes(folder))));
-}
-
-void RemoveEmptyFolders(XStr folder)
-{
-    while (!IsProtectedFolder(folder) && RemoveFolder(RemoveTrailingSlashes(folder)))
-        folder = GetParentFolder(RemoveTrailingSlashes(folder));
+    XStrList files = {source.c_str()};
+    const XStr correction = source.EndsWith(L".wv", true) ? GetCorrectionPath(source) : XStr();
+    const auto isCorrection = [&](const XStr &output) { return IsSameFile(output, correction); };
+    if (FileExists(correction) && std::ranges::none_of(outputs, isCorrection))
+        files.Add(correction);
+    return files;
 }
 
 }   // namespace
@@ -86,11 +77,12 @@ bool clDSP_DeleteSourceFile::AfterConversion(STQxEncoderFluid &conversion)
         return ReportKeptSource(source, L"it was changed during the conversion");
     if (!std::ranges::all_of(outputs, SyncWithFolder))
         return Fail(L"Error writing '" + conversion.Destination + L"' to its disk: " + GetLastErrorText());
-    if (!(recycles_ ? MoveFilesToTrash({source.c_str()}) : DeleteFile(source)))
+    const XStrList files = ListSourceFiles(source, outputs);
+    if (!(recycles_ ? MoveFilesToTrash(files) : std::ranges::all_of(files, DeleteFile)))
         return ReportKeptSource(source,
                                 recycles_ ? XStr(L"it could not be moved to the trash") : GetLastErrorText());
     if (removesEmptyFolders_)
-        RemoveEmptyFolders(GetParentFolder(source));
+        RemoveEmptiedFolders(GetParentFolder(source));
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include "audio/audio_texts.h"
 #include "audio/integer_samples.h"
+#include "core/files/companions.h"
 #include "core/files/files.h"
 #include "engine/bases/trailing_audio.h"
 
@@ -51,8 +52,8 @@ bool clDecoder_WavPack::ReadHeader()
 {
     ignoreErrors_ = !ignoreSettings_ && ChosenOption(L"CodecOptions\\WavPackIgnoreErrors") != 0;
     const bool wantsDoP = dop_.IsChosen(L"CodecOptions\\WavPackDSDProcessing", ignoreSettings_);
-    if (!input_.IsRemote() && FileExists(CorrectionPath(input_.Source())))
-        correction_.Open(CorrectionPath(input_.Source()));
+    if (!input_.IsRemote() && FileExists(GetCorrectionPath(input_.Source())))
+        correction_.Open(GetCorrectionPath(input_.Source()));
     XStr error;
     context_ = OpenWavPack(input_, correction_,
                            OPEN_NORMALIZE | OPEN_ALT_TYPES | (input_.CanSeek() ? OPEN_WRAPPER : 0) |

@@ -1,6 +1,7 @@
 #include "formats/wavpack/encoder.h"
 
 #include "audio/integer_samples.h"
+#include "core/files/companions.h"
 #include "core/files/files.h"
 #include "formats/wavpack/riff_chunks.h"
 #include "formats/wavpack/verify.h"
@@ -48,7 +49,7 @@ int64_t clEncoder_WavPack::EstimateFileSize(const XListElementValue &options, co
 // An old correction file is always listed, since it does not fit the new audio and is replaced or removed.
 void clEncoder_WavPack::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned)
 {
-    if (const XStr path = CorrectionPath(planned.Conversion.FinalDestination);
+    if (const XStr path = GetCorrectionPath(planned.Conversion.FinalDestination);
         options.Contains(L"c") || FileExists(path))
         planned.Files.Add(path);
 }
@@ -77,7 +78,7 @@ bool clEncoder_WavPack::OpenFiles(const STQxEncoderFluid &conversion)
     if (hasCorrection) {
         if (!options_.Contains(L"b"))
             return Fail(L"-c Correction file specified, but no bitrate supplied!");
-        const XStr path = CorrectionPath(conversion.FinalDestination);
+        const XStr path = GetCorrectionPath(conversion.FinalDestination);
         correctionFile_.Assign(CreateFileBeside(path));
         if (!correction_.File.Create(correctionFile_))
             return Fail(L"Error unable to open Correction File '" + path + L"' for writing.");
@@ -233,7 +234,7 @@ bool clEncoder_WavPack::End(STQxEncoderFluid &conversion)
         StdReportInfo(L"Audio File Passed Verification", report_);
     }
     // Without a new correction file, this removes an old one, which does not fit the new audio.
-    conversion.Companions.push_back({correctionFile_, CorrectionPath(conversion.FinalDestination)});
+    conversion.Companions.push_back({correctionFile_, GetCorrectionPath(conversion.FinalDestination)});
     correctionFile_.Keep();
     return true;
 }

@@ -27,9 +27,3 @@ int64_t CountFrames(XMediaFile &input);
 // file.
 enum class WavPackStart { Intact, Damaged, Missing };
 WavPackStart CheckStart(XMediaFile &input);
-
-// The path of the correction file that belongs to a lossy file.
-inline XStr CorrectionPath(const XStr &path)
-{
-    return RemoveFileExtension(path) + L".wvc";
-}

@@ -211,6 +211,18 @@ TEST(WavPackFiles, AreReplacedWithTheirCorrectionFiles)
     EXPECT_EQ(convert("in.wav", ""), "0\nsong.wv\n");
 }
 
+// Names from other systems can be in upper case.
+TEST(WavPackFiles, FindCorrectionFilesInUpperCase)
+{
+    const ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise; wavpack -q -b300 -c in.wav -o song.wv;"
+               "mv song.wv SONG.WV; mv song.wvc SONG.WVC");
+    EXPECT_TRUE(folder.Decode("SONG.WV") == folder.Decode("in.wav"));
+    // This one belongs to another file.
+    folder.Run("sox in.wav 2.wav reverse; wavpack -q -b300 2.wav -o SONG.wv");
+    EXPECT_FALSE(folder.Decode("SONG.wv") == folder.Decode("2.wav"));
+}
+
 TEST(WavPackFiles, SurviveRandomDamage)
 {
     ModuleFolder folder;
