@@ -79,7 +79,7 @@ bool ReplaceBytes(XFile &file, Replacements replacements)
     int64_t moved = tail.empty() ? 0 : size - tail.front().Offset;
     for (const ByteReplacement &replacement : tail)
         moved -= replacement.Length;
-    if (moved <= maxMovedBytes)
+    if (moved <= maxMovedBytes && !file.IsTemporary)
         return ReplaceInPlace(file, size, head, tail);
     if (!file.IsTemporary && file.HasPath())
         return ReplaceInNewFile(file, replacements);

@@ -92,7 +92,11 @@ void ReadBlob(std::vector<STInternalTag> &elements, const void *data, size_t siz
 
 XMem NTag::ToRaw() const
 {
+    size_t size = sizeof(uint32_t);
+    for (const STInternalTag &element : Tags)   // a character has at most four bytes
+        size += sizeof(uint32_t) * (element.Name.Length() + element.Value.Length() + 2) + element.Data.size();
     XMem blob;
+    blob.reserve(size);
     AppendLittleEndian(blob, Tags.size());
     for (const STInternalTag &element : Tags) {
         XMem texts;

@@ -21,9 +21,12 @@ bool ChangeTagsAtEnd(PendingEdit &edit, const NTag &tags, const XStrList &remove
     TagAPEv2 ape(edit);
     TagID3v1 id3v1(edit);
     const bool hasID3v1 = id3v1.IsPresent();
-    const NTag all = hasID3v1 && !ape.IsPresent() ? WithID3v1Fields(id3v1, tags, removed) : tags;
+    NTag withID3v1Fields;
+    const NTag *all = &tags;   // not copied, since pictures can need much memory
+    if (hasID3v1 && !ape.IsPresent())
+        all = &(withID3v1Fields = WithID3v1Fields(id3v1, tags, removed));
     // A wrong size in an ID3v2 header may be noticed only because it exceeds the size of the file, and the
     // APE tag can make the file longer.
-    return TagID3v2(edit).CorrectSize() && ape.Change(all, removed) &&
+    return TagID3v2(edit).CorrectSize() && ape.Change(*all, removed) &&
            id3v1.Change(hasID3v1 ? tags : NTag(), removed);
 }

@@ -111,8 +111,9 @@ void clDecoder_FLAC::ReadTags(NTag &tags, XStr &kinds)
     VorbisCommentsToTag(WithoutChannelMask(flac_.Comments), FlacComments, tags);
     if (!tags.Tags.empty())
         kinds = L"Vorbis Comments";
-    for (const PictureBlock &picture : flac_.Pictures)
-        tags.AddAlbumArt(static_cast<int>(picture.Type), picture.Description, picture.Data);
+    for (PictureBlock &picture : flac_.Pictures)
+        tags.AddAlbumArt(static_cast<int>(picture.Type), picture.Description, std::move(picture.Data));
+    flac_.Pictures.clear();
     RequireAllComments(flac_.Comments);
 }
 

@@ -66,21 +66,32 @@ void FlacMetadata::ReadBlocks()
     }
 }
 
-XMem FlacMetadata::ToBytes(int64_t paddingSize) const
+int64_t FlacMetadata::SizeWithoutPadding() const
 {
-    XMem bytes(std::begin(Signature), std::end(Signature));
+    int64_t size = std::ssize(Signature);
+    for (const Block &block : Blocks)
+        size += HeaderSize + std::ssize(block.Data);
+    return size;
+}
+
+XMem FlacMetadata::TakeBytes(int64_t paddingSize)
+{
+    XMem bytes;
+    bytes.reserve(SizeWithoutPadding() + paddingSize);
+    bytes.assign(std::begin(Signature), std::end(Signature));
     size_t lastHeader = 0;
     const auto appendHeader = [&](uint8_t type, int64_t size) {
         lastHeader = bytes.size();
         bytes.insert(bytes.end(), {type, static_cast<uint8_t>(size >> 16), static_cast<uint8_t>(size >> 8),
                                    static_cast<uint8_t>(size)});
     };
-    for (const Block &block : Blocks) {
+    for (Block &block : Blocks) {
         if (std::ssize(block.Data) > MaxBlockSize)
             Fail(block.Type == Picture ? "FLAC files can't hold pictures of 16 MB and more."
                                        : "FLAC files can't hold texts of 16 MB and more.");
         appendHeader(block.Type, std::ssize(block.Data));
         bytes.insert(bytes.end(), block.Data.begin(), block.Data.end());
+        block.Data = XMem();
     }
     while (paddingSize > 0) {
         int64_t size = paddingSize - HeaderSize;
@@ -102,14 +113,14 @@ void FlacMetadata::Write()
                                  GetLastErrorText().ToUTF8());
     };
     const int64_t oldSize = audioStart_ - start_;
-    const int64_t newPaddingSize = oldSize - std::ssize(ToBytes(0));
+    const int64_t newPaddingSize = oldSize - SizeWithoutPadding();
     // A file without padding is rewritten once, so that later edits find some.
     if (padding_ > 0 && (newPaddingSize == 0 || newPaddingSize >= HeaderSize)) {
-        if (!ReplaceBytes(file_, start_, oldSize, ToBytes(newPaddingSize)))
+        if (!ReplaceBytes(file_, start_, oldSize, TakeBytes(newPaddingSize)))
             failToWrite();
         return;
     }
-    const XMem bytes = ToBytes(HeaderSize + (padding_ ? padding_ : defaultPadding));
+    const XMem bytes = TakeBytes(HeaderSize + (padding_ ? padding_ : defaultPadding));
     XMem leadingTags(start_);
     const bool replaced = ReplaceFile(file_, [&](XFile &output) {
         return file_.ReadAt(0, leadingTags.data(), leadingTags.size()) && file_.Seek(audioStart_) &&

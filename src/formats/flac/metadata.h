@@ -21,8 +21,10 @@ public:
 
 private:
     void ReadBlocks();
-    // Appends padding of paddingSize bytes, which includes the headers of the padding blocks.
-    XMem ToBytes(int64_t paddingSize) const;
+    int64_t SizeWithoutPadding() const;
+    // Appends padding of paddingSize bytes, which includes the headers of the padding blocks. Empties the
+    // other blocks meanwhile, since pictures can need much memory.
+    XMem TakeBytes(int64_t paddingSize);
 
     XFile &file_;
     int64_t start_ = 0;        // offset of the FLAC signature; some programs write an ID3v2 tag before it

@@ -90,11 +90,12 @@ void FlacTags::ReplacePictures()
     std::erase_if(metadata_.Blocks, [](const FlacMetadata::Block &block) {
         return block.Type == FlacMetadata::Picture && PictureBlock().Read(block.Data);
     });
-    for (const STInternalTag &picture : Pictures.Tags) {
+    for (STInternalTag &picture : Pictures.Tags) {
         const auto old = std::ranges::find(oldPictures_.Tags, picture) - oldPictures_.Tags.begin();
         metadata_.Blocks.push_back({FlacMetadata::Picture, old < std::ssize(oldPictureBlocks_)
                                                                ? oldPictureBlocks_[old]
                                                                : PictureBlock(picture).ToBytes()});
+        picture.Data = XMem();   // pictures can need much memory
     }
 }
 

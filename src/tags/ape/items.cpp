@@ -62,21 +62,22 @@ XMem ApeTag::ToBytes() const
 {
     if (Items.empty() && Rest.empty())
         return {};
-    XMem items;
-    for (const ApeItem &item : Items) {
-        AppendLittleEndian(items, item.Value.size());
-        AppendLittleEndian(items, item.Flags);
-        items.insert(items.end(), item.Key.c_str(), item.Key.c_str() + item.Key.size() + 1);
-        items.insert(items.end(), item.Value.begin(), item.Value.end());
-    }
-    items.insert(items.end(), Rest.begin(), Rest.end());
-
-    const auto size = static_cast<uint32_t>(items.size() + ApeFooter::Size);
+    size_t itemBytes = Rest.size();
+    for (const ApeItem &item : Items)
+        itemBytes += 2 * sizeof(uint32_t) + item.Key.size() + 1 + item.Value.size();
+    const auto size = static_cast<uint32_t>(itemBytes + ApeFooter::Size);
     const auto count = static_cast<uint32_t>(Items.size()) + ItemsInRest;
     XMem bytes;
+    bytes.reserve(itemBytes + 2 * ApeFooter::Size);
     if (Version == Version2)
         AppendFooter(bytes, Version, size, count, HasHeaderFlag | IsHeaderFlag);
-    bytes.insert(bytes.end(), items.begin(), items.end());
+    for (const ApeItem &item : Items) {
+        AppendLittleEndian(bytes, item.Value.size());
+        AppendLittleEndian(bytes, item.Flags);
+        bytes.insert(bytes.end(), item.Key.c_str(), item.Key.c_str() + item.Key.size() + 1);
+        bytes.insert(bytes.end(), item.Value.begin(), item.Value.end());
+    }
+    bytes.insert(bytes.end(), Rest.begin(), Rest.end());
     AppendFooter(bytes, Version, size, count, Version == Version2 ? HasHeaderFlag : 0);
     return bytes;
 }

@@ -56,7 +56,9 @@ bool PictureBlock::Read(std::span<const uint8_t> bytes)
 
 XMem PictureBlock::ToBytes() const
 {
+    constexpr size_t otherFields = 1024;
     XMem bytes;
+    bytes.reserve(Data.size() + otherFields);
     AppendBigEndian(bytes, Type);
     AppendField(bytes, MimeType);
     AppendField(bytes, Description.ToUTF8());
