@@ -5,29 +5,6 @@
 #include "images/image_bytes.h"
 
 #include <algorithm>
-#include <map>
-#include <mutex>
-
-// Returns the existing copy of these bytes if there is one, so that a cover that many
-// files share is stored once.
-static std::shared_ptr<const XMem> Intern(XMem bytes)
-{
-    static std::mutex mutex;
-    static std::multimap<size_t, std::weak_ptr<const XMem>> bySize;
-    static size_t cleanUpSize = 0;
-
-    const std::lock_guard lock(mutex);
-    for (auto [entry, end] = bySize.equal_range(bytes.size()); entry != end; ++entry)
-        if (auto existing = entry->second.lock(); existing && *existing == bytes)
-            return existing;
-    if (bySize.size() >= cleanUpSize) {
-        std::erase_if(bySize, [](const auto &entry) { return entry.second.expired(); });
-        cleanUpSize = 2 * bySize.size() + 64;
-    }
-    auto added = std::make_shared<const XMem>(std::move(bytes));
-    bySize.emplace(added->size(), added);
-    return added;
-}
 
 QXArtworkElem::QXArtworkElem(XStr type, XStr description, XMem bytes)
     : artDescription(std::move(type)), subDescription(std::move(description))
@@ -35,15 +12,14 @@ QXArtworkElem::QXArtworkElem(XStr type, XStr description, XMem bytes)
     setContent(std::move(bytes));
 }
 
-const XMem &QXArtworkElem::content() const
+XMem QXArtworkElem::content() const
 {
-    static const XMem none;
-    return content_ ? *content_ : none;
+    return content_ ? content_->Load() : XMem();
 }
 
 void QXArtworkElem::setContent(XMem bytes)
 {
-    content_ = bytes.empty() ? nullptr : Intern(std::move(bytes));
+    content_ = bytes.empty() ? nullptr : StorePicture(std::move(bytes));
 }
 
 bool QXArtworkElem::isFrontCover() const
@@ -55,8 +31,8 @@ std::array<XStr, 2> QXArtworkElem::artworkInfoLines() const
 {
     if (!content_)
         return {};
-    const XImageInfo info(*content_);
-    const XStr fileSize = FormatFileSize(std::ssize(*content_), false, 0);
+    const XImageInfo &info = content_->Info();
+    const XStr fileSize = FormatFileSize(static_cast<int64_t>(content_->Size()), false, 0);
     if (info.Type == XImageInfo::Unknown)
         return {L"Unknown format", fileSize};
     return {XStr::Printf(L"%i x %i", info.Width, info.Height),
@@ -65,7 +41,7 @@ std::array<XStr, 2> QXArtworkElem::artworkInfoLines() const
 
 XStr QXArtworkElem::formatExtension() const
 {
-    return XStr::FromUTF8(XImageInfo(content()).Extension);
+    return XStr::FromUTF8(content_ ? content_->Info().Extension : "");
 }
 
 std::optional<XMem> QXArtworkElem::contentAsJPEG() const
@@ -81,9 +57,11 @@ bool QXArtworkElem::resizeToFitInPixels(int32_t pixelLimit, int32_t kilobyteLimi
 {
     const auto pixels = static_cast<uint32_t>(std::max(pixelLimit, 0));
     const auto kilobytes = static_cast<uint32_t>(std::max(kilobyteLimit, 0));
-    const PixelSize size = queryImageSizeOfImage(content());
-    const bool hasTooManyPixels = pixels > 0 && std::max(size.width, size.height) > pixels;
-    const bool hasTooManyBytes = kilobytes > 0 && content().size() > uint64_t{kilobytes} * 1024;
+    if (!content_)
+        return false;
+    const bool hasTooManyPixels =
+        pixels > 0 && std::max(content_->Info().Width, content_->Info().Height) > pixels;
+    const bool hasTooManyBytes = kilobytes > 0 && content_->Size() > uint64_t{kilobytes} * 1024;
     if (!hasTooManyPixels && !hasTooManyBytes)
         return false;
     XMem bytes = content();

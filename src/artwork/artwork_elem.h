@@ -1,5 +1,6 @@
 #pragma once
 
+#include "artwork/picture_store.h"
 #include "tags/tag.h"
 
 #include <array>
@@ -15,7 +16,7 @@ struct PixelSize {
 
 constexpr const wchar_t *FrontCoverType = L"Front Album Cover";
 
-// One picture of a tag. Equal pictures share their bytes in memory.
+// One picture of a tag. Equal pictures are stored once, and those of a large collection on the disk.
 class QXArtworkElem
 {
 public:
@@ -26,8 +27,9 @@ public:
     QXArtworkElem(XStr type, XStr description, XMem bytes);
     bool operator==(const QXArtworkElem &) const = default;
 
-    const XMem &content() const;   // the encoded picture; empty for the marker
+    XMem content() const;   // the encoded picture; empty for the marker
     void setContent(XMem bytes);
+    bool hasContent() const { return content_ != nullptr; }
     bool isDifferentArtworks() const { return differentArtworks_; }
     bool isFrontCover() const;   // also true for the type "Front Cover"
 
@@ -45,7 +47,7 @@ public:
     static PixelSize queryImageSizeOfImage(const XMem &bytes);   // from the header; 0 x 0 when unreadable
 
 private:
-    std::shared_ptr<const XMem> content_;   // null if empty; equal pictures have the same pointer
+    std::shared_ptr<const StoredPicture> content_;   // null if empty; equal pictures have the same pointer
     bool differentArtworks_ = false;
 };
 

@@ -40,7 +40,7 @@ TEST(Artwork, IsSharedByFilesOrReplacedByAMarkerIfDifferent)
 {
     const auto file = [](uint8_t last) { return ArtworkList{{FrontCoverType, {}, {1, 2, last}}}; };
     const std::vector<ArtworkList> same{file(3), file(3)};
-    EXPECT_EQ(&same[0][0].content(), &same[1][0].content());
+    EXPECT_EQ(same[0][0], same[1][0]);
     EXPECT_EQ(QXArtworkElem::mergeMultiFileArtList(same), same[0]);
     for (const ArtworkList &other : {file(4), ArtworkList()})
         EXPECT_TRUE(QXArtworkElem::mergeMultiFileArtList({file(3), other}).at(0).isDifferentArtworks());
@@ -63,4 +63,17 @@ TEST(Artwork, IsDescribedResizedAndConverted)
     EXPECT_EQ(rubbish.artworkInfoLines()[0], L"Unknown format");
     EXPECT_FALSE(rubbish.resizeToFitInPixels(0, 1));
     EXPECT_FALSE(rubbish.contentAsJPEG());
+}
+
+// Larger pictures lie in a temporary file.
+TEST(QXArtworkElem, ReturnsItsContentWhateverItsSize)
+{
+    std::vector<QXArtworkElem> pictures;
+    for (const size_t size : {1, 5000, 100'000})
+        for (const uint8_t byte : {1, 2})
+            pictures.push_back({L"Media", L"", XMem(size, byte)});
+    pictures.erase(pictures.begin() + 2);
+    EXPECT_EQ(pictures[2].content(), XMem(5000, 2));
+    EXPECT_EQ(pictures[4].content(), XMem(100'000, 2));
+    EXPECT_EQ(pictures[4], QXArtworkElem(L"Media", L"", XMem(100'000, 2)));
 }
