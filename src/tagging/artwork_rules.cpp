@@ -28,8 +28,7 @@ void ImportAlbumArt(NTag &tags, XStr pattern, const XStr &source)
 
     constexpr int64_t MaxPictureSize = 0x0FFFFFFF;
     XMem picture;
-    if (GetFileSize(path) > MaxPictureSize || !XFile::LoadFile(path, picture) ||
-        XImageInfo(picture).Type == XImageInfo::Unknown)
+    if (GetFileSize(path) > MaxPictureSize || !XFile::LoadFile(path, picture) || !ConvertToJPEGOrPNG(picture))
         return;
     ReplaceCover(tags, std::move(picture));
 }

@@ -41,6 +41,15 @@ void ReplaceCover(NTag &tag, XMem bytes)
     replaced.Data = std::move(bytes);
 }
 
+bool ConvertTagArtwork(NTag &tag)
+{
+    bool areConverted = true;
+    for (STInternalTag &element : tag.Tags)
+        if (IsAlbumArtName(element.Name) && !element.Data.empty())
+            areConverted = ConvertToJPEGOrPNG(element.Data) && areConverted;
+    return areConverted;
+}
+
 bool ShrinkTagArtwork(NTag &tag, uint32_t pixelLimit, uint32_t kilobyteLimit)
 {
     bool allFit = true;

@@ -14,6 +14,10 @@ const STInternalTag *FindCover(const NTag &tag);
 // a front cover.
 void ReplaceCover(NTag &tag, XMem bytes);
 
+// Converts pictures of other formats to JPEG. Returns false if that is impossible for one, which then stays
+// as it is.
+bool ConvertTagArtwork(NTag &tag);
+
 // Shrinks the pictures of a tag that exceed the limits with ShrinkImageBytes. If several pictures have the
 // same number, only the first one counts. Returns false if a picture still exceeds the limits.
 bool ShrinkTagArtwork(NTag &tag, uint32_t pixelLimit, uint32_t kilobyteLimit);

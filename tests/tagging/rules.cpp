@@ -205,7 +205,7 @@ TEST_F(TagPictures, AreExportedToTheDestinationFolder)
     EXPECT_EQ(folder_.Read("out/a-b\uFF1F copy.png"), folder_.Read("in/cover.png"));
     folder_.Run("convert in/cover.png in/cover.gif");
     Apply(L"-importart=cover.gif -exportart=../[origpath]art/folder.jpg");
-    EXPECT_EQ(tags_.FindAlbumArt(1)->Data, folder_.Read("in/cover.gif"));
+    EXPECT_EQ(XImageInfo(tags_.FindAlbumArt(1)->Data).Type, XImageInfo::JPEG);
     EXPECT_EQ(folder_.Run("find . -type f | LC_ALL=C sort"),
               "./in/cover.gif\n./in/cover.png\n./out/_/art/folder.jpg\n./out/a-b\uFF1F copy.png\n");
     EXPECT_EQ(XImageInfo(folder_.Read("out/_/art/folder.jpg")).Type, XImageInfo::JPEG);

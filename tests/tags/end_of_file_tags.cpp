@@ -102,7 +102,7 @@ TEST(TagAPEv2, KeepsUnrelatedItems)
     tag.Add(L"Rating", L"7");
     EXPECT_TRUE(ape.Merge(tag));
     const std::string edited = link + Item("Media JukeBox: Composer", "new") + Item("Performer", "A\0B"s) +
-                               Item("Cover Art (Back)", "C:\\Pretend.jpg\0\1"s, 2) + Item("Rating", "3.5");
+                               Item("Cover Art (Back)", "b\0\1"s, 2) + Item("Rating", "3.5");
     EXPECT_EQ(folder.Read("file"), Bytes(audio + ApeTagOf(edited + tooLarge, 6) + id3v1));
 
     EXPECT_EQ(ape.TrailingTagSize(), static_cast<int64_t>(folder.Read("file").size()) - 300);

@@ -9,6 +9,7 @@
 #include "engine/tag_changes.h"
 #include "engine/trace.h"
 #include "tags/ape/apev2.h"
+#include "tags/artwork.h"
 #include "tags/id3/further_frames.h"
 #include "tags/id3/id3v1.h"
 
@@ -85,6 +86,15 @@ bool clDecoder::Get(std::wstring_view name, STModuleValue &value)
     return !value.Text1.IsEmpty();
 }
 
+// All tags are written through this class, so that no other formats of pictures get into a file.
+static void ConvertPictures(NTag &tags, const STNStdReport &report)
+{
+    if (!ConvertTagArtwork(tags))
+        StdReportInfo(
+            L"A picture could not be converted to JPEG. It stays as it is, but many players don't show it.",
+            report, "WriteIDTags");
+}
+
 bool clDecoder::Set(std::wstring_view name, STModuleValue &value)
 {
     StdReportDebug(name, report_, "Set");
@@ -93,10 +103,12 @@ bool clDecoder::Set(std::wstring_view name, STModuleValue &value)
             return false;
         NTag tags;
         tags.FromRaw(value.Data, value.Number);
+        ConvertPictures(tags, report_);
         return tags.Tags.empty() || ChangeTags(value.Text1, tags, {});
     }
     if (name == Property::ChangeIDTags) {
         TagChanges changes = *static_cast<const TagChanges *>(value.Data);
+        ConvertPictures(changes.Written, report_);
         return changes.IsEmpty() || ChangeTags(value.Text1, changes.Written, changes.Removed);
     }
     settingsForDelegate_.emplace_back(name, value);
@@ -211,6 +223,9 @@ bool clDecoder::Close(STQxEncoderFluid *conversion)
         return delegate_.Close(conversion);
     CloseStream();
     input_.Close();
+    for (STInternalTag &element : tags_.Tags)
+        if (IsAlbumArtName(element.Name))
+            element.Data = XMem();   // so that writing the output needs less memory
     return true;
 }
 

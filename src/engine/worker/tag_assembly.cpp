@@ -6,6 +6,7 @@
 #include "engine/module_lookup.h"
 #include "engine/no_file.h"
 #include "engine/trace.h"
+#include "tags/artwork.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -111,7 +112,7 @@ bool HasSetting(const wchar_t *name)
 
 }   // namespace
 
-NTag AssembleTags(const WorkerOptions &options, const XMem &sourceTags, const XMem &sourceProperties,
+NTag AssembleTags(const WorkerOptions &options, XMem sourceTags, const XMem &sourceProperties,
                   bool keepReplayGain, const XStr &encoderOptions)
 {
     NTag tags;
@@ -123,6 +124,7 @@ NTag AssembleTags(const WorkerOptions &options, const XMem &sourceTags, const XM
     }
     NTag source, properties;
     source.FromRaw(sourceTags);
+    sourceTags = XMem();   // pictures can need much memory
     properties.FromRaw(sourceProperties);
     tags.MergeMoveFrom(source, false);
 
@@ -130,8 +132,10 @@ NTag AssembleTags(const WorkerOptions &options, const XMem &sourceTags, const XM
                               options.Encoder != L"[ID Tag Update]";
     if (isConversion && !HasSetting(L"zKTNoUpdateEncoderTags"))
         UpdateConversionTags(tags, options, properties, encoderOptions);
-    if (isConversion)
+    if (isConversion) {
         NameFrontCover(tags);
+        ConvertTagArtwork(tags);   // before encoders reserve space for the tags
+    }
     if (!HasSetting(L"zKTNoTagDropSpaces"))
         for (STInternalTag &tag : tags.Tags)
             NormalizeSpaces(tag.Value);
@@ -145,7 +149,7 @@ NTag AssembleTags(const WorkerOptions &options, const XMem &sourceTags, const XM
     return tags;
 }
 
-bool WriteIDTags(const XStr &path, XMem tags, const XStr &tagFormatFileName, const STNStdReport &report)
+bool WriteIDTags(const XStr &path, const XMem &tags, const XStr &tagFormatFileName, const STNStdReport &report)
 {
     const EntryTrace trace(report, "IDTagWriter");
     const auto nothingToDo = [&](const wchar_t *why) {
@@ -162,7 +166,11 @@ bool WriteIDTags(const XStr &path, XMem tags, const XStr &tagFormatFileName, con
 
     decoder.Set(Property::TemporaryFile);
     StdReportDebug(L"Writing tags...", report);
-    const bool written = decoder.WriteTags(path, std::move(tags));
+    STModuleValue value;   // without a copy of the pictures
+    value.Text1 = path;
+    value.Data = const_cast<uint8_t *>(tags.data());
+    value.Number = static_cast<uint32_t>(tags.size());
+    const bool written = decoder.Set(Property::IDTags, value);
     StdReportDebug(written ? L"... writing tags succeeded" : L"... writing tags failed", report);
     return written;
 }

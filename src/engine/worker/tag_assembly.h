@@ -5,9 +5,9 @@
 
 // Returns the tags of the output. Tags of the options take precedence over those of the source. Fields that
 // describe the conversion, such as the encoder, are updated if they exist.
-NTag AssembleTags(const WorkerOptions &options, const XMem &sourceTags, const XMem &sourceProperties,
+NTag AssembleTags(const WorkerOptions &options, XMem sourceTags, const XMem &sourceProperties,
                   bool keepReplayGain, const XStr &encoderOptions);
 
 // Writes a tag blob to a finished file. The extension of tagFormatFileName selects the decoder that does it.
 // If there is no such decoder, the format has no tags, which is no failure.
-bool WriteIDTags(const XStr &path, XMem tags, const XStr &tagFormatFileName, const STNStdReport &report);
+bool WriteIDTags(const XStr &path, const XMem &tags, const XStr &tagFormatFileName, const STNStdReport &report);

@@ -79,9 +79,15 @@ XStr ReadRating(const XStr &value)
     return XStr::FromInt64(static_cast<int64_t>(ParseDouble(value) * 2));
 }
 
-// The data of a picture starts with a file name.
-XMem CoverValue(const XMem &picture)
+// The data of a picture starts with a file name. An unchanged picture keeps the name that another program
+// gave it.
+XMem CoverValue(const XMem &picture, const std::vector<XMem> &oldCovers)
 {
+    for (const XMem &old : oldCovers) {
+        const auto nameEnd = std::ranges::find(old, 0);
+        if (nameEnd != old.end() && std::equal(nameEnd + 1, old.end(), picture.begin(), picture.end()))
+            return old;
+    }
     const bool png = picture.size() >= 4 && std::memcmp(&picture[1], "PNG", 3) == 0;
     const std::string_view name = png ? "C:\\Pretend.png" : "C:\\Pretend.jpg";
     XMem value(name.begin(), name.end());
@@ -152,7 +158,8 @@ size_t RemoveOldItems(ApeTag &ape, const XStr &key, const STInternalTag &element
 }
 
 // With isNew, the tag has no items of the element.
-void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element, bool isNew)
+void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element, const std::vector<XMem> &oldCovers,
+             bool isNew)
 {
     const bool cover = IsCover(key), isRemoved = element.Value.IsEmpty() && element.Data.empty();
     const size_t index = isNew ? ape.Items.size() : RemoveOldItems(ape, key, element, isRemoved);
@@ -164,7 +171,7 @@ void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element, bool is
     ApeItem *const item = &ape.Items[index];
     if (element.Value.IsEmpty()) {
         item->Flags = ApeItem::Binary;
-        item->Value = cover ? CoverValue(element.Data) : element.Data;
+        item->Value = cover ? CoverValue(element.Data, oldCovers) : element.Data;
         return;
     }
     const XStr value = key.Equals(L"rating", true) ? XStr::FromDouble(element.Value.ToInt64() * 0.5, 1)
@@ -288,6 +295,13 @@ bool TagAPEv2::LoadToChange(Stored &stored)
     return isLoaded;
 }
 
+void TagAPEv2::NoteCovers(const Stored &stored)
+{
+    for (const ApeItem &item : stored.Tag.Items)
+        if (IsCover(DecodeTagFieldName(item.Key)))
+            oldCovers_.push_back(item.Value);
+}
+
 bool TagAPEv2::Store(const Stored &stored)
 {
     XMem tail = stored.Tag.ToBytes();
@@ -321,12 +335,13 @@ bool TagAPEv2::Merge(const NTag &tag)
     Stored stored;
     if (!LoadToChange(stored))
         return false;
+    NoteCovers(stored);
     NTag unique;   // if several elements have the same name, the last one is used
     unique.MergeFrom(tag, true);
     XStrList covers;
     const bool wasEmpty = stored.Tag.Items.empty();
     std::unordered_set<std::wstring> written;   // so that tags with very many fields need no search for each
-    for (const STInternalTag &element : unique.Tags) {
+    for (STInternalTag &element : unique.Tags) {
         XStr key = ItemKey(element.Name);
         if (IsCover(key)) {
             covers.Add(key);
@@ -334,7 +349,8 @@ bool TagAPEv2::Merge(const NTag &tag)
                 key = key.Left(key.Length() - 1) + L" " + XStr::FromInt64(number) + L")";
         }
         const bool isFirst = written.insert(FoldCase(FieldOfCommonName(ElementName(key))).Text()).second;
-        PutItem(stored.Tag, key, element, wasEmpty && isFirst);
+        PutItem(stored.Tag, key, element, oldCovers_, wasEmpty && isFirst);
+        element.Data = XMem();   // pictures can need much memory
     }
     return Store(stored);
 }
@@ -344,6 +360,7 @@ bool TagAPEv2::RemoveFields(const XStrList &names)
     Stored stored;
     if (!LoadToChange(stored))
         return false;
+    NoteCovers(stored);
     size_t removed = 0;
     for (const XStr &name : names)
         removed += std::erase_if(stored.Tag.Items, ItemsOfElement(stored.Tag, name));

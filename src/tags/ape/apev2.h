@@ -33,7 +33,10 @@ private:
     bool FindElsewhere(int64_t end, Stored &stored);
     bool LoadElsewhere(int64_t position, int64_t end, Stored &stored);
     bool LoadToChange(Stored &stored);
+    void NoteCovers(const Stored &stored);
     bool Store(const Stored &stored);
 
     bool writeVersion1_ = false;
+    std::vector<XMem>
+        oldCovers_;   // with their file names; Change removes all pictures before it adds the new ones
 };

@@ -1,4 +1,3 @@
-#include "images/image_bytes.h"
 #include "tags/genres.h"
 #include "tags/mp4/item_table.h"
 #include "tags/mp4/items.h"
@@ -213,15 +212,6 @@ void ItemListWriter::WriteFreeform(const XStr &name, const XStr &value)
     });
 }
 
-// Players show no pictures of other formats in these files.
-XMem AsJPEGOrPNG(XMem picture)
-{
-    const XImageInfo::Format format = XImageInfo(picture).Type;
-    if (format != XImageInfo::Unknown && format != XImageInfo::JPEG && format != XImageInfo::PNG)
-        ConvertImageBytes(picture, XImageInfo::JPEG);
-    return picture;
-}
-
 void ItemListWriter::WritePictures()
 {
     constexpr std::string_view PNGMark = "\x89PNG";
@@ -229,9 +219,8 @@ void ItemListWriter::WritePictures()
         for (const STInternalTag &field : tags_.Tags) {
             if (field.Data.empty() || !IsAlbumArtName(field.Name))
                 continue;
-            const XMem picture = AsJPEGOrPNG(field.Data);
-            const bool isPNG = AsText(picture).starts_with(PNGMark);
-            WriteData(isPNG ? PNGData : JPEGData, [&] { out_.WriteBytes(picture); });
+            const bool isPNG = AsText(field.Data).starts_with(PNGMark);
+            WriteData(isPNG ? PNGData : JPEGData, [&] { out_.WriteBytes(field.Data); });
         }
     });
     written_.insert("covr"_box);

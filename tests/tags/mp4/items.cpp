@@ -1,6 +1,5 @@
 #include "tags/mp4/items.h"
 
-#include "images/image_info.h"
 #include "support/print_text.h"
 #include "support/scratch_folder.h"
 #include "tags/mp4/encoder_info.h"
@@ -246,18 +245,4 @@ TEST_F(MP4Items, AreRemovedWhenDeleted)
     EXPECT_EQ(keys(), "['----:com.apple.iTunes:iTunSMPB', '©nam', '©too']\n");
     ASSERT_TRUE(DeleteATag(path, {}, {}, {}));
     EXPECT_EQ(keys(), "['----:com.apple.iTunes:iTunSMPB', '©too']\n");
-}
-
-TEST_F(MP4Items, StoreOnlyPicturesThatPlayersShow)
-{
-    folder.Run("convert rose: cover.gif; convert rose: cover.png");
-    NTag tags;
-    tags.AddData(L"_albumart_1_Front Album Cover", folder.Read("cover.gif"));
-    tags.AddData(L"_albumart_2_Back Album Cover", folder.Read("cover.png"));
-    ASSERT_TRUE(WriteTheseTags(tags, path, {}, {}));
-    const XMem bytes = folder.Read("file.m4a");
-    memory_reader reader(bytes);
-    const NTag stored = ReadTags(reader, {});
-    EXPECT_EQ(XImageInfo(stored.Tags.at(0).Data).Type, XImageInfo::JPEG);
-    EXPECT_EQ(stored.Tags.at(1).Data, folder.Read("cover.png"));
 }
