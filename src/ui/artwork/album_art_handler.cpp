@@ -9,6 +9,7 @@
 #include "ui/artwork/images.h"
 #include "ui/artwork/picture_files.h"
 #include "ui/artwork/viewer.h"
+#include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/drop_target.h"
@@ -162,20 +163,28 @@ void CDRipperAlbumArtHandler::removeCover()
 std::function<void(XMem)> CDRipperAlbumArtHandler::coverSetter()
 {
     return [this, disc = discNumber_](XMem bytes) {
-        if (disc != discNumber_ || !albumArtCanDropNow())
-            return;
-        std::optional<XMem> cover = pictureForTag(std::move(bytes));
-        if (!cover)
-            return showImageLoadError(this);
-        ArtworkList pictures = pictures_;
-        setFrontCover(pictures, std::move(*cover));
-        TrackTags shrunk(1);
-        setArtworks(shrunk[0], pictures);
-        ShrinkDiscArtwork(shrunk, profileKey_());
-        pictures = artWorkElems(shrunk[0]);
-        setPictures(pictures);
-        Q_EMIT artworkEdited(pictures);
+        runInBackground(this, [this, disc, bytes = std::move(bytes), profile = profileKey_()] {
+            std::optional<XMem> cover = pictureForTag(bytes);
+            if (cover) {
+                TrackTags shrunk(1);
+                shrunk[0].AddAlbumArt(0, {}, std::move(*cover));
+                ShrinkDiscArtwork(shrunk, profile);
+                cover = std::move(shrunk[0].Tags[0].Data);
+            }
+            return [this, disc, cover] {
+                if (disc == discNumber_ && albumArtCanDropNow())
+                    cover ? replaceCover(*cover) : showImageLoadError(this);
+            };
+        });
     };
+}
+
+void CDRipperAlbumArtHandler::replaceCover(const XMem &cover)
+{
+    ArtworkList pictures = pictures_;
+    setFrontCover(pictures, cover);
+    setPictures(pictures);
+    Q_EMIT artworkEdited(pictures);
 }
 
 void CDRipperAlbumArtHandler::setPictures(ArtworkList pictures)

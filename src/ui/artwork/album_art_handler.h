@@ -53,6 +53,7 @@ private:
     void searchOnline();
     void removeCover();
     std::function<void(XMem)> coverSetter();
+    void replaceCover(const XMem &cover);
     void setPictures(ArtworkList pictures);
 
     std::function<XStr()> profileKey_;

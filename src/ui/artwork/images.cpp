@@ -2,6 +2,7 @@
 
 #include "artwork/artwork_elem.h"
 #include "images/image.h"
+#include "images/image_bytes.h"
 
 #include <QBuffer>
 #include <QImageReader>
@@ -15,16 +16,21 @@ QImage KLLoadImageFitting(const XMem &bytes, QSize maximum, QSize *pixelSize)
     QImageReader reader(&buffer);
     reader.setAutoTransform(true);
     const QSize stored = reader.size();
-    if (stored.isEmpty() || int64_t{stored.width()} * stored.height() > int64_t{XRaster::MaxBytes / 4})
+    if (XMem converted; !reader.canRead() && !IsJPEGOrPNG(bytes) && ConvertToJPEGOrPNG(converted = bytes))
+        return KLLoadImageFitting(converted, maximum, pixelSize);
+    if (stored.isEmpty())
         return {};
     if (pixelSize)
         *pixelSize = stored;
 
     if (reader.transformation() & QImageIOHandler::TransformationRotate90)
         maximum.transpose();
+    QSize size = stored;
     if (!maximum.isEmpty() && stored.boundedTo(maximum) != stored)
-        reader.setScaledSize(stored.scaled(maximum, Qt::KeepAspectRatio).expandedTo({1, 1}));
-    return reader.read();
+        size = stored.scaled(maximum, Qt::KeepAspectRatio).expandedTo({1, 1});
+    if (size != stored)
+        reader.setScaledSize(size);   // large JPEG files are scaled while decoding
+    return int64_t{size.width()} * size.height() <= int64_t{XRaster::MaxBytes / 4} ? reader.read() : QImage();
 }
 
 static XMem encode(const QImage &image, const char *format, int quality)
@@ -52,11 +58,8 @@ XMem kl_exportPNG(const QImage &image)
 
 std::optional<XMem> pictureForTag(XMem bytes)
 {
-    const QImage image = KLLoadImageFitting(bytes);
-    if (image.isNull())
-        return std::nullopt;
-    const PixelSize size = QXArtworkElem::queryImageSizeOfImage(bytes);
-    if (size.width == 0 || size.height == 0)
-        bytes = kl_exportJPEG(image);
+    if (ConvertToJPEGOrPNG(bytes))
+        return KLLoadImageFitting(bytes, {64, 64}).isNull() ? std::nullopt : std::optional(std::move(bytes));
+    bytes = kl_exportJPEG(KLLoadImageFitting(bytes));
     return bytes.empty() ? std::nullopt : std::optional(std::move(bytes));
 }

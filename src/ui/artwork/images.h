@@ -17,6 +17,6 @@ QImage KLLoadImageFitting(const XMem &bytes, QSize maximum = {}, QSize *pixelSiz
 XMem kl_exportJPEG(const QImage &image, int quality = 80);
 XMem kl_exportPNG(const QImage &image);
 
-// Returns the picture unchanged, or converted to JPEG if only Qt supports its format. Returns nothing if the
-// data is not a picture.
+// Returns the picture unchanged if it is a JPEG or PNG, otherwise converted to JPEG. Returns nothing if the
+// data is no picture.
 std::optional<XMem> pictureForTag(XMem bytes);

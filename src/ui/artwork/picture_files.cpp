@@ -96,7 +96,7 @@ void choosePictureFile(QWidget *parent, const XStr &startFolder, std::function<v
     const FileDialogOptions options{
         "Choose Artwork",
         startFolder,
-        {"Pictures (*.jpg *.jpeg *.png *.gif *.bmp *.webp *.tif *.tiff *.JPG *.JPEG *.PNG)",
+        {"Pictures (*.jpg *.jpeg *.png *.gif *.bmp *.webp *.tif *.tiff *.tga *.pcx *.JPG *.JPEG *.PNG)",
          "All files (*)"}};
     chooseFile(parent, options, [parent, chosen = std::move(chosen)](const XStr &path) {
         if (path.IsEmpty())
@@ -121,8 +121,8 @@ void savePictureAs(QWidget *parent, const QXArtworkElem &picture, const XStr &st
     }
     options.start = AppendPathComponent(startFolder, name);
     chooseSaveFile(parent, options, [parent, picture](const XStr &path) {
-        if (path.IsEmpty() ||
-            XFile::WriteFileAtomic(path, picture.content().data(), picture.content().size()))
+        const XMem bytes = picture.content();
+        if (path.IsEmpty() || XFile::WriteFileAtomic(path, bytes.data(), bytes.size()))
             return;
         const XStr reason = GetLastErrorText();
         tell(parent, "Could not save the picture.", toQ(path + L"\n" + reason));

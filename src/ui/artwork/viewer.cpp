@@ -12,7 +12,8 @@
 ZKTShowArtwork::ZKTShowArtwork(const QXArtworkElem &picture)
     : Sheet(picture.artDescription.IsEmpty() ? "Artwork" : toQ(picture.artDescription), Metrics::tableMargin)
 {
-    const QImage image = KLLoadImageFitting(picture.content());
+    const QImage image =
+        KLLoadImageFitting(picture.content(), screen()->availableSize() * screen()->devicePixelRatio());
     auto *view = new PictureView(windowTitle());
     view->setImage(image);
     view->setMinimumSize(scaled(360), scaled(240));

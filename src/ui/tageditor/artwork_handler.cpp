@@ -74,7 +74,8 @@ void ZKTEditArtworkHandler::addCommandsTo(QMenu *menu)
         [this] { searchArtworkOnline(); });
     menu->addSeparator();
     add("importFolderArt", "&Import Folder.jpg", "box-arrow-in-down", true, [this] { importFolderJPG(); });
-    add("exportFolderArt", "&Export Folder.jpg", "box-arrow-up", hasPictures, [this] { exportFolderJPG(); });
+    add("exportFolderArt", "&Export Folder.jpg", "box-arrow-up", hasPictures,
+        [this] { exportFolderJPG({}); });
     QMenu *const sizes = menu->addMenu(icon("arrows-angle-contract"), "Resi&ze Artwork");
     sizes->setEnabled(hasPictures);
     addResizeCommandsTo(sizes);
@@ -102,20 +103,28 @@ XStr ZKTEditArtworkHandler::startFolder() const
 
 void ZKTEditArtworkHandler::showItemFullSize(int row)
 {
-    if (const QXArtworkElem *const picture = context_.tags().pictureAt(row);
-        picture && !picture->content().empty())
+    if (const QXArtworkElem *const picture = context_.tags().pictureAt(row); picture && picture->hasContent())
         ZKTShowArtwork::show(*picture, table_);
 }
 
 void ZKTEditArtworkHandler::addArtFromData(XMem bytes, const XStr &type)
 {
-    std::optional<XMem> picture = pictureForTag(std::move(bytes));
-    if (!picture)
-        return showImageLoadError(table_);
     table_->commitEdit();
-    context_.tags().addPicture({type, {}, std::move(*picture)});
-    table_->selectRows({context_.tags().rowCount() - 1});
-    table_->scrollToBottom();
+    const auto picture = std::make_shared<std::optional<XMem>>();
+    const auto add = [this, picture, type](bool) {
+        if (!*picture)
+            return showImageLoadError(table_);
+        context_.tags().addPicture({type, {}, std::move(**picture)});
+        table_->selectRows({context_.tags().rowCount() - 1});
+        table_->scrollToBottom();
+    };
+    // Meanwhile no other files can be shown, which would get the picture.
+    context_.workOnShownFiles(
+        [picture, bytes = std::move(bytes)](EditStates) {
+            *picture = pictureForTag(bytes);
+            return false;
+        },
+        add);
 }
 
 void ZKTEditArtworkHandler::addWithChosenType(XMem bytes)
@@ -147,7 +156,7 @@ void ZKTEditArtworkHandler::searchArtworkOnline()
 {
     std::vector<CDRipperChooseAlbumArtData> existing;
     for (const QXArtworkElem &picture : context_.tags().pictures())
-        if (!picture.content().empty())
+        if (picture.hasContent())
             existing.push_back({picture.content(), ("Existing " + toQ(picture.artDescription)).trimmed()});
     auto *const search = new CDRipperChooseAlbumArt;
     search->setSearchTag(context_.firstShownFile().metadata);
@@ -162,7 +171,10 @@ void ZKTEditArtworkHandler::importFolderJPG()
 {
     context_.workOnShownFiles(
         [](EditStates files) {
-            return importFolderPictures(files, [](const XStr &path) { return readPictureFile(path); });
+            return importFolderPictures(files, [](const XStr &path) {
+                std::optional<XMem> bytes = readPictureFile(path);
+                return bytes ? pictureForTag(std::move(*bytes)) : std::nullopt;
+            });
         },
         [this](bool isFound) {
             if (!isFound)
@@ -170,18 +182,23 @@ void ZKTEditArtworkHandler::importFolderJPG()
         });
 }
 
-void ZKTEditArtworkHandler::exportFolderJPG()
+void ZKTEditArtworkHandler::exportFolderJPG(const ReplaceableFiles &replaceable)
 {
-    const auto failures = std::make_shared<XStrList>();
+    const auto result = std::make_shared<FolderPictureExport>();
+    const auto finish = [this, result](bool) {
+        if (!result->failures.IsEmpty())
+            showFailures(table_,
+                         "Some of the pictures could not be saved:", toQ(result->failures.Join(L"\n")));
+        if (!result->others.IsEmpty())
+            askAboutFiles(table_, "Replace these pictures?", toQ(result->others.Join(L"\n")), "Replace",
+                          [this, result] { exportFolderJPG(result->replaceable); });
+    };
     context_.workOnShownFiles(
-        [failures](EditStates files) {
-            *failures = exportFolderPictures(files);
+        [result, replaceable](EditStates files) {
+            *result = exportFolderPictures(files, replaceable);
             return false;
         },
-        [this, failures](bool) {
-            if (!failures->IsEmpty())
-                showFailures(table_, "Some of the pictures could not be saved:", toQ(failures->Join(L"\n")));
-        });
+        finish);
 }
 
 void ZKTEditArtworkHandler::resizeArtToFitInPixels(int pixels, int kilobytes)

@@ -7,6 +7,7 @@
 
 class QMenu;
 class QMimeData;
+class ReplaceableFiles;
 class ZKTEditTagsCtx;
 class ZKTTableView;
 
@@ -29,7 +30,7 @@ private:
     void addArtFromData(XMem bytes, const XStr &type);
     void searchArtworkOnline();
     void importFolderJPG();
-    void exportFolderJPG();
+    void exportFolderJPG(const ReplaceableFiles &replaceable);   // after asking about others
     void resizeArtToFitInPixels(int pixels, int kilobytes);
 
     ZKTEditTagsCtx &context_;

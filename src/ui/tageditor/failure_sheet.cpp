@@ -8,9 +8,9 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 
-void showFailures(QWidget *parent, const QString &message, const QString &failures)
+static Sheet *makeListSheet(const QString &message, const QString &lines)
 {
-    auto *const list = new QPlainTextEdit(failures);
+    auto *const list = new QPlainTextEdit(lines);
     list->setObjectName("failures");
     list->setAccessibleName(message);
     list->setReadOnly(true);
@@ -19,7 +19,25 @@ void showFailures(QWidget *parent, const QString &message, const QString &failur
     auto *const sheet = new Sheet("Edit Tags");
     sheet->body()->addWidget(headingLabel(message));
     sheet->body()->addWidget(list);
-    sheet->addAcceptButton()->setFocus();
     sheet->setPreferredSize(560, 320);
+    return sheet;
+}
+
+void showFailures(QWidget *parent, const QString &message, const QString &failures)
+{
+    Sheet *const sheet = makeListSheet(message, failures);
+    sheet->addAcceptButton()->setFocus();
     runSheet(sheet, parent);
+}
+
+void askAboutFiles(QWidget *parent, const QString &question, const QString &files, const QString &acceptText,
+                   std::function<void()> accepted)
+{
+    Sheet *const sheet = makeListSheet(question, files);
+    sheet->addCancelButton()->setFocus();
+    sheet->addAcceptButton(acceptText);
+    runSheet(sheet, parent, [accepted = std::move(accepted)](int result) {
+        if (result == 1)
+            accepted();
+    });
 }

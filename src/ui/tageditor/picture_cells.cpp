@@ -45,7 +45,7 @@ PictureThumbnail::PictureThumbnail(const QXArtworkElem &picture)
     const QSize size = QSize(1, 1) * scaled(RowHeight - 2 * VerticalMargin);
     view->setFixedSize(size);
     cellLayout(this)->addWidget(view, 0, Qt::AlignLeft);
-    if (picture.content().empty())
+    if (!picture.hasContent())
         return;
     const auto showImage = [this, view, description = toQ(picture.subDescription)](const QImage &image) {
         view->setImage(image);

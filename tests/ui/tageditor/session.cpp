@@ -69,8 +69,7 @@ TEST_F(TagEditorSession, ListsRegularFilesInNaturalOrder)
     for (const ZKTEditTagsIntermediate &file : context->files())
         names.Add(GetFileName(file.url));
     EXPECT_EQ(names.Join(L" "), L"1.flac 2.flac a.flac 10.flac broken.flac");
-    EXPECT_EQ(&context->files()[0].artwork.at(0).content(),
-              &context->files()[3].artworkInFile.at(0).content());
+    EXPECT_EQ(context->files()[0].artwork.at(0), context->files()[3].artworkInFile.at(0));
     EXPECT_EQ(rows().findValue(L"Album"), L"<different>");
 
     std::vector<int> visited;

@@ -212,6 +212,15 @@ TEST_F(TagEditorWindow, ImportsExportsAndResizesPictures)
     runCommand("300 x 300");
     EXPECT_TRUE(textsOf(editor).contains("300 x 300"));
     files.Run("cp new.png music/Folder.jpg");
+    for (const auto &[button, expected] : {std::pair("Cancel", "PNG 64"), {"Replace", "JPEG 300"}}) {
+        runCommand("exportFolderArt");
+        checkLooks(waitForSheet(), "tag-editor-replace-pictures");
+        answer(button);
+        ASSERT_TRUE(
+            waitUntil([&] { return files.Run("identify -format '%m %w' music/Folder.jpg") == expected; }));
+    }
+    waitUntilEditable();
+    files.Run("cp new.png music/Folder.jpg");
     runCommand("importFolderArt");
     ASSERT_TRUE(dropOn(table->viewport(), {path("old.png").c_str()}));
     answer("OK");

@@ -28,7 +28,7 @@ struct ZKTEditTagsIntermediate {
 
     NTag editedTag() const;
     TagChanges changes() const;
-    bool isEdited() const { return didDeleteAll || !changes().IsEmpty(); }
+    bool isEdited() const { return didDeleteAll || artwork != artworkInFile || !changes().IsEmpty(); }
 };
 
 using EditStates = std::span<ZKTEditTagsIntermediate>;

@@ -3,8 +3,10 @@
 #include "artwork/tag_artwork.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/files/paths.h"
 
+#include <cerrno>
 #include <set>
 
 static XStr picturePathOf(const ZKTEditTagsIntermediate &file)
@@ -30,23 +32,50 @@ bool importFolderPictures(EditStates files, const std::function<std::optional<XM
     return isAnyFound;
 }
 
-XStrList exportFolderPictures(EditStates files)
+// Returns false with errno on failure; it is EEXIST if another file may not be replaced.
+static bool writePicture(const XMem &bytes, const XStr &path, const ReplaceableFiles &replaceable)
 {
-    XStrList failures;
+    const XTempFileNoCreate finished(CreateFileBeside(path));
+    XFile file;
+    return !finished.IsEmpty() && file.Create(finished) && file.Write(bytes.data(), bytes.size()) &&
+           file.Close() && PlaceFile(finished, path, replaceable);
+}
+
+static XStr describePicture(const XMem &bytes)
+{
+    auto [pixels, size] = QXArtworkElem({}, {}, bytes).artworkInfoLines();
+    size.Replace(L"  ", L" ");
+    return pixels + L", " + size;
+}
+
+FolderPictureExport exportFolderPictures(EditStates files, const ReplaceableFiles &replaceable)
+{
+    FolderPictureExport result;
     std::set<XStr> done;
     for (const ZKTEditTagsIntermediate &file : files) {
         const XStr path = picturePathOf(file);
         const QXArtworkElem *const cover = findCover(file.artwork);
         if (!cover || !done.insert(path).second)
             continue;
-        if (const std::optional<XMem> jpeg = cover->contentAsJPEG(); !jpeg) {
-            failures.Add(path + L"\n The picture could not be converted to JPEG.");
-        } else if (!XFile::WriteFileAtomic(path, jpeg->data(), jpeg->size())) {
+        const std::optional<XMem> jpeg = cover->contentAsJPEG();
+        XMem existing;
+        if (!jpeg) {
+            result.failures.Add(path + L"\n The picture could not be converted to JPEG.");
+        } else if (XFile::LoadFile(path, existing) && existing == *jpeg) {
+            continue;
+        } else if (!writePicture(*jpeg, path, replaceable)) {
+            const bool isOther = errno == EEXIST;
             const XStr reason = GetLastErrorText();
-            failures.Add(path + L"\n " + reason);
+            if (isOther) {
+                result.replaceable.Add(path);
+                result.others.Add(path + L"\n " + describePicture(existing) + L". The new one: " +
+                                  describePicture(*jpeg));
+            } else {
+                result.failures.Add(path + L"\n " + reason);
+            }
         }
     }
-    return failures;
+    return result;
 }
 
 bool resizePictures(EditStates files, int pixels, int kilobytes)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/files/placement.h"
 #include "ui/tageditor/state/intermediate.h"
 
 #include <functional>
@@ -9,7 +10,15 @@
 
 // Sets the "Folder.jpg" in the folder of each file as its front cover. Returns false if no folder has one.
 bool importFolderPictures(EditStates files, const std::function<std::optional<XMem>(const XStr &)> &read);
-// Writes "Folder.jpg" from the first file of each folder that has a picture. Returns a text for each failure.
-XStrList exportFolderPictures(EditStates files);
+
+struct FolderPictureExport {
+    XStrList failures;                   // a text for each
+    XStrList others;                     // a description of each file that exists with another picture
+    ReplaceableFiles replaceable = {};   // those files
+};
+// Writes "Folder.jpg" from the first file of each folder that has a picture. A file with another picture is
+// replaced only if the user agreed to it.
+FolderPictureExport exportFolderPictures(EditStates files, const ReplaceableFiles &replaceable);
+
 // Shrinks pictures to the limits; 0 means no limit. Returns whether any picture changed.
 bool resizePictures(EditStates files, int pixels, int kilobytes);
