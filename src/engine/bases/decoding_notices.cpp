@@ -15,3 +15,10 @@ void DecodingNotices::Report(const STNStdReport &report, std::wstring_view kind)
         StdReportDamage(L"   " + text, report);
     *this = {};
 }
+
+void DecodingNotices::ReportWithoutNumber(const STNStdReport &report)
+{
+    for (const XStr &text : texts_)
+        StdReportInfo(text, report);
+    *this = {};
+}

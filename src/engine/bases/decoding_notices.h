@@ -9,7 +9,9 @@ class DecodingNotices
 {
 public:
     void Add(const XStr &text);
-    void Report(const STNStdReport &report, std::wstring_view kind);   // and clears the list
+    // Reports the errors after a line with their number and kind, then clears the list.
+    void Report(const STNStdReport &report, std::wstring_view kind);
+    void ReportWithoutNumber(const STNStdReport &report);
 
 private:
     int64_t count_ = 0;

@@ -89,12 +89,16 @@ void clDecoder_CAF::FillProperties(NTag &properties)
     if (isLossless)
         properties.Add(L"Audio Quality", stream_.Format.GetAudioQualityName());
     properties.Add(L"Encoder Settings", FormatName(handler_->FormatId));
+    if (stream_.Frames != 0)
+        properties.Add(L"Sample Count", FormatCount(RangeFrames()));
     XStrList chunks;
     for (const STCAFChunk &chunk : handler_->Chunks)
         chunks.Add(L"'" + XStr::FromAnsi(chunk.Id) + L"' " +
                    FormatFileSize(chunk.Size, false, ignoreSettings_ ? 1 : 0));
     properties.Add(L"Riff Chunks", chunks.Join(L",  "));
     AddCommonProperties(properties, isLossless);
+    if (stream_.Frames == 0)
+        properties.RemoveByName(L"Sample Count");
 }
 
 void clDecoder_CAF::FillAudioInfo(STQxAudioInfo &info)

@@ -145,7 +145,7 @@ bool FlacStream::Close()
         return !isEndLost || IgnoreErrors;
     if (!IgnoreErrors)
         return Fail(problem);
-    StdReportDamage(problem, report_);
+    StdReportDamage(problem.EndsWith(L".") ? problem : problem + L".", report_);
     return true;
 }
 

@@ -359,7 +359,7 @@ bool clDecoder_M4A::Seek(int64_t frame)
 
 void clDecoder_M4A::CloseStream()
 {
-    notices_.Report(report_, L"errors");
+    notices_.ReportWithoutNumber(report_);
     packets_.reset();
     reader_.reset();
 }
