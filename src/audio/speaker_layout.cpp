@@ -3,6 +3,20 @@
 #include <algorithm>
 #include <bit>
 
+void StateSpeakers(XWaveFormat &format, uint32_t channelMask)
+{
+    if (format.IsExtensible() || (format->nChannels > 2 && channelMask != 0 && format.MakeExtensible()))
+        format.SetChannelMask(channelMask);
+}
+
+void SetUsualChannels(XWaveFormat &format, uint16_t channels)
+{
+    if (channels == format->nChannels)
+        return;
+    format.SetChannels(channels);
+    StateSpeakers(format, DefaultChannelMask(channels));
+}
+
 // If there are side speakers but no rear ones, replaces them by these.
 static uint32_t WithSidesAsRear(uint32_t channelMask)
 {

@@ -10,7 +10,7 @@ namespace
 
 constexpr size_t PlainSize = offsetof(WAVEFORMATEXTENSIBLE, cbSize) + sizeof(uint16_t);
 constexpr uint16_t ExtensibleExtra = sizeof(WAVEFORMATEXTENSIBLE) - PlainSize;
-constexpr uint32_t NoSpeakerPositions = 0x80000000;
+constexpr uint32_t NoSpeakerPositions = 0x80000000, KnownSpeakers = 0x3FFFF;
 
 constexpr GUID SubFormatOf(uint16_t tag)
 {
@@ -301,7 +301,7 @@ uint32_t DefaultChannelMask(uint16_t channels)
 
 uint32_t SpeakersOf(const XWaveFormat &format)
 {
-    const uint32_t mask = format.IsExtensible() ? format->dwChannelMask & ~NoSpeakerPositions : 0;
+    const uint32_t mask = format.IsExtensible() ? format->dwChannelMask & KnownSpeakers : 0;
     return std::popcount(mask) == format->nChannels ? mask : DefaultChannelMask(format->nChannels);
 }
 

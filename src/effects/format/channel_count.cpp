@@ -1,5 +1,6 @@
 #include "effects/format/channel_count.h"
 
+#include "audio/speaker_layout.h"
 #include "effects/bases/option_values.h"
 
 bool clDSP_ChannelCount::Begin(STQxEncoderFluid &conversion, const XListElementValue &options)
@@ -13,7 +14,7 @@ bool clDSP_ChannelCount::Begin(STQxEncoderFluid &conversion, const XListElementV
     if (bypass_)
         return true;
     XWaveFormat format = input_;
-    format.SetChannels(input_->nChannels > max ? max : min);
+    SetUsualChannels(format, input_->nChannels > max ? max : min);
     ChangeFormat(conversion, format);
     LogFormats(L"DSP Channel Count is Active:");
     return true;

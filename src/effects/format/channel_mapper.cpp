@@ -1,5 +1,6 @@
 #include "effects/format/channel_mapper.h"
 
+#include "audio/speaker_layout.h"
 #include "effects/bases/option_values.h"
 
 #include <numeric>
@@ -18,7 +19,7 @@ bool clDSP_ChannelMapper::Begin(STQxEncoderFluid &conversion, const XListElement
         if (!ReadRow(output, options.Value(XStr::Printf(L"ch%d", output + 1))))
             return Fail(L"Channel Mapper works with the channel numbers 1 to 8.");
     XWaveFormat format = input_;
-    format.SetChannels(static_cast<uint16_t>(channels));
+    SetUsualChannels(format, static_cast<uint16_t>(channels));
     ChangeFormat(conversion, format);
     LogMatrix();
     return true;

@@ -1,5 +1,6 @@
 #include "effects/plugins/hosted_effect.h"
 
+#include "audio/speaker_layout.h"
 #include "core/settings/settings.h"
 
 #include <algorithm>
@@ -30,7 +31,7 @@ std::optional<PlugInFormat> HostedEffect::Negotiate(const XStrList &arguments, c
         return std::nullopt;
     }
     const uint32_t channels = input_->nChannels;
-    const uint32_t mask = channels == 1 ? 4 : channels == 2 ? 3 : input_->dwChannelMask;
+    const uint32_t mask = SpeakersOf(input_);
     PlugInFormat format = {input_->nSamplesPerSec, channels, mask, channels, mask};
     if (Send(PlugInCommand::State, state.data(), state.size()) &&
         Send(PlugInCommand::Format, &format, sizeof format) && Receive(&format, sizeof format))
@@ -50,8 +51,7 @@ bool HostedEffect::SetOutputChannels(STQxEncoderFluid &conversion, const PlugInF
     if (format.OutputChannels != input_->nChannels) {
         XWaveFormat output = input_;
         output.SetChannels(static_cast<uint16_t>(format.OutputChannels));
-        if (output.IsExtensible())
-            output.SetChannelMask(format.OutputMask);
+        StateSpeakers(output, format.OutputMask);
         ChangeFormat(conversion, output);
     }
     return true;

@@ -1,6 +1,7 @@
 #include "engine/bases/lossy_decoder.h"
 
 #include "audio/sample_view.h"
+#include "audio/speaker_layout.h"
 #include "core/random.h"
 
 #include <algorithm>
@@ -52,11 +53,7 @@ void clLossyDecoder::SetFormat(uint32_t channels, uint32_t rate, SampleType type
     stream_.Format.SetPCM(static_cast<uint16_t>(channels), rate, bits);
     if (type == Float32)
         stream_.Format.SetFormatTag(FormatTag::Float);
-    if (const uint32_t speakers = DefaultChannelMask(static_cast<uint16_t>(channels));
-        channels > 2 && speakers) {
-        stream_.Format.MakeExtensible();
-        stream_.Format.SetChannelMask(speakers);
-    }
+    StateSpeakers(stream_.Format, DefaultChannelMask(static_cast<uint16_t>(channels)));
 }
 
 void clLossyDecoder::Deliver(float *samples, size_t count, STQxAudioBlock &block)

@@ -1,5 +1,6 @@
 #include "formats/aiff/channel_layout.h"
 
+#include "audio/speaker_layout.h"
 #include "core/byte_order.h"
 
 #include <algorithm>
@@ -100,8 +101,8 @@ ChannelLayout::ChannelLayout(std::span<const uint8_t> chunk, uint16_t channels)
 
 XMem ChannelLayout::ToBytes(const XWaveFormat &format)
 {
-    const uint32_t mask = SpeakersOf(format);
-    if (format->nChannels <= 2 || mask == DefaultChannelMask(format->nChannels))
+    const uint32_t mask = format.IsExtensible() ? format->dwChannelMask : 0;
+    if (format->nChannels <= 2 || std::popcount(mask) != format->nChannels)
         return {};
     XMem bytes;
     AppendBigEndian(bytes, ByMask << 16, 4);
@@ -112,8 +113,8 @@ XMem ChannelLayout::ToBytes(const XWaveFormat &format)
 
 void ChannelLayout::Describe(XWaveFormat &format) const
 {
-    if (mask_ != 0 && mask_ != DefaultChannelMask(format->nChannels) && format.MakeExtensible())
-        format.SetChannelMask(mask_);
+    if (mask_ != 0)
+        StateSpeakers(format, mask_);
 }
 
 void ChannelLayout::SortChannels(XMem &samples, size_t sampleBytes) const

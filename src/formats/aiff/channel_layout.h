@@ -16,10 +16,10 @@ public:
     ChannelLayout() = default;
     // Chunks that are damaged, or name other things than speakers, are ignored.
     ChannelLayout(std::span<const uint8_t> chunk, uint16_t channels);
-    // Returns the contents of a new chunk. They are empty if the speakers are the usual ones.
+    // Returns the contents of a new chunk. They are empty for mono, stereo and unknown speakers.
     static XMem ToBytes(const XWaveFormat &format);
 
-    void Describe(XWaveFormat &format) const;   // adds the speakers, unless they are the usual ones
+    void Describe(XWaveFormat &format) const;   // adds the speakers
     // Moves the samples of each frame into the order of the speakers in a channel mask.
     void SortChannels(XMem &samples, size_t sampleBytes) const;
 

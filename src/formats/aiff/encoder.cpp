@@ -1,5 +1,6 @@
 #include "formats/aiff/encoder.h"
 
+#include "audio/speaker_layout.h"
 #include "formats/aiff/byte_order.h"
 #include "formats/aiff/channel_layout.h"
 #include "formats/aiff/common_chunk.h"
@@ -15,7 +16,8 @@ XWaveFormat ChooseOutput(const XListElementValue &options, const XWaveFormat &so
         if (!options.Value(option).IsEmpty())
             (format.*setter)(options.IntValue(option), true);
     };
-    set(L"channels", &XWaveFormat::SetChannels);
+    if (!options.Value(L"channels").IsEmpty())
+        SetUsualChannels(format, static_cast<uint16_t>(options.IntValue(L"channels")));
     set(L"freq", &XWaveFormat::SetSamplesPerSec);
     set(L"bits", &XWaveFormat::SetBitsPerSample);
     if (format.IsFloat() && !IsSupportedSampleBits(format->wBitsPerSample, true))

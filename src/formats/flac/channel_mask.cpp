@@ -40,7 +40,7 @@ uint32_t ReadChannelMask(const VorbisComments &comments, uint32_t channels)
 std::string ChannelMaskComment(const XWaveFormat &format)
 {
     const uint16_t channels = format->nChannels;
-    const uint32_t mask = format.IsExtensible() ? format->dwChannelMask : DefaultChannelMask(channels);
+    const uint32_t mask = SpeakersOf(format);
     const uint32_t usual = channels == 7 ? SevenChannelMask : DefaultChannelMask(channels);
     if (channels <= 2 || std::popcount(mask) != channels || mask == usual)
         return {};

@@ -1,6 +1,7 @@
 #include "formats/flac/stream.h"
 
 #include "audio/sample_types.h"
+#include "audio/speaker_layout.h"
 #include "engine/bases/trailing_audio.h"
 #include "formats/flac/channel_mask.h"
 #include "formats/ogg/input.h"
@@ -156,8 +157,7 @@ XWaveFormat FlacStream::Format() const
     const uint32_t mask = ReadChannelMask(Comments, Info.channels);
     if (mask)
         format.MakeExtensible();
-    if (format.IsExtensible())
-        format.SetChannelMask(mask ? mask : DefaultChannelMask(format->nChannels));
+    StateSpeakers(format, mask ? mask : DefaultChannelMask(format->nChannels));
     return format;
 }
 

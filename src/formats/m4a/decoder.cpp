@@ -1,6 +1,7 @@
 #include "formats/m4a/decoder.h"
 
 #include "audio/audio_texts.h"
+#include "audio/speaker_layout.h"
 #include "core/files/files.h"
 #include "core/text/number_format.h"
 #include "engine/bases/tags_around.h"
@@ -200,12 +201,8 @@ void clDecoder_M4A::SetAACFormat(const wchar_t *bitsSetting)
               isScanningGain_             ? Float32
               : chosen < std::size(types) ? types[chosen]
                                           : Int16);
-    // The usual speakers need not be stated.
-    const uint32_t speakers = packets_->Kind().ChannelMask;
-    if (std::popcount(speakers) == format.Channels && speakers != DefaultChannelMask(format.Channels))
-        stream_.Format.SetChannelMask(speakers);
-    else
-        stream_.Format.MakePlain();
+    if (const uint32_t speakers = packets_->Kind().ChannelMask; std::popcount(speakers) == format.Channels)
+        StateSpeakers(stream_.Format, speakers);
 }
 
 // Returns the message for a configuration that the decoder has rejected.
@@ -238,10 +235,7 @@ bool clDecoder_M4A::OpenLosslessTrack(const mp4track &track)
     stream_.Format.SetPCM(channels, format.SampleRate, (format.BitsPerSample + 7) / 8 * 8);
     if (format.BitsPerSample % 8)
         stream_.Format.SetValidBits(static_cast<uint16_t>(format.BitsPerSample));
-    if (channels > 2) {
-        stream_.Format.MakeExtensible();
-        stream_.Format.SetChannelMask(LosslessSpeakers(channels));
-    }
+    StateSpeakers(stream_.Format, LosslessSpeakers(channels));
     // In files that were joined, any packet may be shorter than the configuration states.
     const uint64_t maxPacketFrames = stream_reader_mem(configuration).ReadU32BE();
     const auto total =

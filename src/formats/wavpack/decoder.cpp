@@ -2,6 +2,7 @@
 
 #include "audio/audio_texts.h"
 #include "audio/integer_samples.h"
+#include "audio/speaker_layout.h"
 #include "core/files/companions.h"
 #include "core/files/files.h"
 #include "engine/bases/trailing_audio.h"
@@ -108,9 +109,8 @@ bool clDecoder_WavPack::FindFormat()
         chunks_.Format.GetFormatTag() == stream_.Format.GetFormatTag())
         stream_.Format = chunks_.Format;
     else if (const auto speakers = static_cast<uint32_t>(WavpackGetChannelMask(context_.get()));
-             std::popcount(speakers) == channels && speakers != DefaultChannelMask(channels) &&
-             stream_.Format.MakeExtensible())
-        stream_.Format.SetChannelMask(speakers);
+             std::popcount(speakers) == channels)
+        StateSpeakers(stream_.Format, speakers);
     stream_.Format.SetValidBits(validBits, storedBits);
     stream_.BitRate =
         static_cast<int32_t>(mode_ & MODE_LOSSLESS ? stream_.Format->nAvgBytesPerSec * 8
