@@ -5,130 +5,119 @@
 
 #include <algorithm>
 #include <bit>
+#include <functional>
 #include <numbers>
+#include <numeric>
+#include <utility>
 #include <vector>
 
 namespace
 {
 
-enum Speaker { FrontLeft, FrontRight, FrontCentre, LowFrequency, BackLeft, BackRight, SideLeft, SideRight };
-constexpr int Absent = -1;
+// Speakers by their bits in a channel mask.
+constexpr uint32_t FrontLeft = 0x1, FrontRight = 0x2, Front = FrontLeft | FrontRight, FrontCentre = 0x4;
+constexpr uint32_t BackLeft = 0x10, BackRight = 0x20, Back = BackLeft | BackRight;
+constexpr uint32_t SideLeft = 0x200, SideRight = 0x400, Side = SideLeft | SideRight;
+constexpr uint32_t Behind = 0x38730;   // all that are not in front of the listener
+constexpr uint32_t AnySpeaker = 0x3FFFF;
 
-// The channel that belongs to each speaker, for 1 to 8 channels.
-constexpr int Layouts[XAudioChannelMixer::MaxChannels][XAudioChannelMixer::MaxChannels] = {
-    {Absent, Absent, 0, Absent, Absent, Absent, Absent, Absent},
-    {0, 1, Absent, Absent, Absent, Absent, Absent, Absent},
-    {0, 1, Absent, 2, Absent, Absent, Absent, Absent},
-    {0, 1, Absent, Absent, 2, 3, Absent, Absent},
-    {0, 1, 2, Absent, 3, 4, Absent, Absent},
-    {0, 1, 2, 3, 4, 5, Absent, Absent},
-    {0, 1, 2, 3, 4, 5, 6, Absent},
-    {0, 1, 2, 3, 4, 5, 6, 7},
+// What replaces a speaker that either the input or the output lacks. In each list, the first entry counts of
+// which the other one has a speaker.
+struct Substitutes {
+    uint32_t InOutput[3];       // play the channel of a speaker that the output lacks
+    uint32_t InInput[3] = {};   // are played by a speaker that the input has nothing for
+};
+
+constexpr Substitutes SpeakerSubstitutes[] = {
+    {{FrontCentre}, {FrontCentre}},   // front left and right
+    {{FrontCentre}, {FrontCentre}},
+    {{Front}, {Front}},                                               // front centre
+    {{Front, FrontCentre}, {AnySpeaker}},                             // low frequencies
+    {{FrontLeft, FrontCentre}, {SideLeft, FrontLeft, FrontCentre}},   // back left and right
+    {{FrontRight, FrontCentre}, {SideRight, FrontRight, FrontCentre}},
+    {{FrontLeft, FrontCentre}},   // left and right of centre
+    {{FrontRight, FrontCentre}},
+    {{Back, Front, FrontCentre}, {Back, Front, FrontCentre}},          // back centre
+    {{FrontLeft | BackLeft, FrontCentre}, {FrontLeft, FrontCentre}},   // side left and right
+    {{FrontRight | BackRight, FrontCentre}, {FrontRight, FrontCentre}},
+    {{Front, FrontCentre}},       // the ceiling: centre,
+    {{FrontLeft, FrontCentre}},   // front left, centre and right,
+    {{FrontCentre, Front}},
+    {{FrontRight, FrontCentre}},
+    {{BackLeft, FrontLeft, FrontCentre}},   // back left, centre and right
+    {{Back, Front, FrontCentre}},
+    {{BackRight, FrontRight, FrontCentre}},
 };
 
 constexpr double Half = 1 / std::numbers::sqrt2;   // half of the power
 constexpr double Aside = 0.44;
 
-bool Has(int channels, int speaker)
+// Returns the available speakers of the first entry that has any.
+uint32_t Choose(const uint32_t (&entries)[3], uint32_t available)
 {
-    return Layouts[channels - 1][speaker] != Absent;
+    for (const uint32_t entry : entries)
+        if (entry & available)
+            return entry & available;
+    return 0;
 }
 
-double EvenShare(int inputs)
+const Substitutes &SubstitutesOf(uint32_t speaker)
 {
-    return std::max(Aside, 1.0 / inputs);
+    return SpeakerSubstitutes[std::countr_zero(speaker)];
 }
 
-double UpmixGain(int inputs, int outputs, int from, int to)
+// Returns the speaker of each channel. Most formats have one name for two speakers beside or behind the
+// listener, so that those at the sides count as rear ones if the output has no others.
+std::vector<uint32_t> ListSpeakers(uint32_t mask, uint32_t outputs)
 {
-    if (from == to)
-        return 1;
-    if (Has(inputs, to) && Has(outputs, from))
-        return 0;
-    switch (to) {
-    case BackLeft:
-    case SideLeft:
-        return from == FrontLeft ? Half : 0;
-    case BackRight:
-    case SideRight:
-        return from == FrontRight ? Half : 0;
-    default:
-        return EvenShare(inputs);
+    std::vector<uint32_t> speakers;
+    const bool areRear = !(mask & Back) && !(outputs & Side);
+    for (; mask; mask &= mask - 1) {
+        const uint32_t speaker = mask & -mask;
+        speakers.push_back(areRear && speaker & Side ? speaker >> 5 : speaker);
     }
+    return speakers;
 }
 
-double DownmixGain(int inputs, int outputs, int from, int to)
+double GainBetween(uint32_t from, uint32_t to, uint32_t outputs, bool isDownmix)
 {
-    double gain = Has(outputs, from) ? 0 : Aside;
+    if (outputs == FrontCentre)
+        return from & Front ? Aside * std::numbers::sqrt2 : Aside;
     if (from == to)
-        gain = outputs == 1 ? EvenShare(inputs) : Half;
-    else if (from >= BackLeft)
-        gain = -gain;
-    if (outputs == 1)
-        return from <= FrontRight ? gain * std::numbers::sqrt2 : gain;
-    if (to == FrontCentre)
-        return from == FrontCentre ? 1 : 0;
-
-    const bool isLeft = to == FrontLeft || (to == BackLeft && from == SideLeft);
-    const bool isRight = to == FrontRight || (to == BackRight && from == SideRight);
-    if (from == to || from < BackLeft)
-        return gain;
-    return (from == BackLeft || from == SideLeft ? isLeft : isRight) ? gain : 0;
+        return isDownmix && from & (Front | Back | Side) ? Half : 1;
+    return !(from & outputs) && Choose(SubstitutesOf(from).InOutput, outputs) & to ? Aside : 0;
 }
 
-double SpeakerGain(int inputs, int outputs, int from, int to)
+// Returns the gains in an output that would be silent otherwise.
+std::vector<double> GainsOfSubstitutes(const std::vector<uint32_t> &inputs, uint32_t to)
 {
-    if (inputs == 1)
-        return 1;
-    if (to == LowFrequency && from == LowFrequency)
-        return 1;
-    if (to == LowFrequency && Has(inputs, LowFrequency))
-        return 0;
-    return inputs < outputs ? UpmixGain(inputs, outputs, from, to) : DownmixGain(inputs, outputs, from, to);
+    const uint32_t available = std::accumulate(inputs.begin(), inputs.end(), 0u, std::bit_or());
+    const uint32_t sources = Choose(SubstitutesOf(to).InInput, available);
+    std::vector<double> gains;
+    for (const uint32_t from : inputs)
+        gains.push_back(from & sources ? std::max(Aside, 1.0 / static_cast<double>(inputs.size())) : 0);
+    return gains;
 }
 
-// Limits the gain of an output that receives many inputs, and avoids silent outputs.
-void BalanceOutput(std::array<double, XAudioChannelMixer::MaxChannels> &gains, int inputs)
+// Returns the gains of all inputs in one of the outputs.
+std::vector<double> GainsOfOutput(const std::vector<uint32_t> &inputs, uint32_t outputs, uint32_t to)
 {
-    const auto begin = gains.begin();
-    const auto end = begin + inputs;
-    const auto feeding = inputs - std::count(begin, end, 0.0);
-    if (feeding == 0)
-        std::fill(begin, end, EvenShare(inputs));
-    if (feeding <= 3)
-        std::transform(begin, end, begin, [](double gain) { return std::abs(gain); });
-    if (feeding >= 2)
-        std::replace(begin, end, 1.0, Half);
-}
+    const bool isDownmix = std::cmp_greater(inputs.size(), std::popcount(outputs));
+    std::vector<double> gains;
+    for (const uint32_t from : inputs)
+        gains.push_back(GainBetween(from, to, outputs, isDownmix));
+    const auto isHeard = [](double gain) { return gain != 0; };
+    if (std::ranges::none_of(gains, isHeard))
+        gains = GainsOfSubstitutes(inputs, to);
 
-// Returns the speakers that the audio states, if its channels are not those of Layouts, otherwise 0.
-uint32_t FindUnusualSpeakers(const XWaveFormat &audio)
-{
-    constexpr uint32_t supported = 0x7FF;   // all but the speakers at the ceiling
-    const uint32_t speakers = audio.IsExtensible() ? audio->dwChannelMask : 0;
-    // Layouts has no place for the rear centre of 6.1 audio.
-    const bool isUsual = audio->nChannels != 7 && FitsLayout(audio, DefaultChannelMask(audio->nChannels));
-    return isUsual || std::popcount(speakers) != audio->nChannels || speakers & ~supported ? 0 : speakers;
-}
-
-// Each channel gets the gains that its speaker has in 7.1 audio. The rear centre is divided between both rear
-// speakers.
-XAudioChannelMixer::Gains BuildMatrixForSpeakers(uint32_t speakers, int outputChannels)
-{
-    constexpr Speaker places[] = {FrontLeft, FrontRight, FrontCentre, LowFrequency, BackLeft, BackRight,
-                                  FrontLeft, FrontRight, BackLeft,    SideLeft,     SideRight};
-    constexpr int rearCentre = 8;
-    auto all = XAudioChannelMixer::BuildMatrix(XAudioChannelMixer::MaxChannels, outputChannels);
-    if (outputChannels > std::popcount(speakers))   // no channel needs to be attenuated
-        for (auto &row : all)
-            std::ranges::replace(row, Half, 1.0);
-    XAudioChannelMixer::Gains gains = {};
-    for (int to = 0; to < outputChannels; ++to)
-        for (uint32_t rest = speakers, channel = 0; rest; rest &= rest - 1, ++channel) {
-            const int speaker = std::countr_zero(rest);
-            gains[to][channel] = speaker == rearCentre ? (all[to][BackLeft] + all[to][BackRight]) * Half
-                                                       : all[to][places[speaker]];
-        }
+    const auto heard = std::ranges::count_if(gains, isHeard);
+    for (size_t i = 0; i < inputs.size(); ++i) {
+        if (heard == 1 ? gains[i] != 0 && inputs[i] != to : gains[i] == 1)
+            gains[i] = Half;
+        // If no speaker is behind the listener, an inverted phase keeps some of the spatial impression.
+        if (heard > 3 && !(outputs & Back) && inputs[i] & Behind)
+            gains[i] = -gains[i];
+    }
     return gains;
 }
 
@@ -143,20 +132,17 @@ bool XAudioChannelMixer::Setup(const XWaveFormat &input, uint16_t channels)
            input->nChannels <= MaxChannels && channels > 0 && channels <= MaxChannels;
 }
 
-XAudioChannelMixer::Gains XAudioChannelMixer::BuildMatrix(int inputChannels, int outputChannels)
+XAudioChannelMixer::Gains XAudioChannelMixer::BuildMatrix(uint32_t inputSpeakers, int outputChannels)
 {
+    const uint32_t outputs = DefaultChannelMask(static_cast<uint16_t>(outputChannels));
+    const std::vector<uint32_t> inputs = ListSpeakers(inputSpeakers, outputs);
     Gains gains = {};
-    for (int to = 0; to < MaxChannels; ++to) {
-        if (!Has(outputChannels, to))
-            continue;
-        auto &output = gains[Layouts[outputChannels - 1][to]];
-        for (int from = 0; from < MaxChannels; ++from) {
-            if (Has(inputChannels, from))
-                output[Layouts[inputChannels - 1][from]] =
-                    SpeakerGain(inputChannels, outputChannels, from, to);
-        }
-        BalanceOutput(output, inputChannels);
-    }
+    auto *output = gains.data();
+    for (uint32_t rest = outputs; rest; rest &= rest - 1, ++output)
+        if (inputs.size() == 1)
+            output->front() = 1;
+        else
+            std::ranges::copy(GainsOfOutput(inputs, outputs, rest & -rest), output->begin());
     return gains;
 }
 
@@ -168,33 +154,32 @@ bool XAudioChannelMixer::Mix(const XAudioBlock &block, uint16_t channels, std::w
     }
     if (!Setup(block.Format, channels))
         return false;
-    const uint32_t speakers = FindUnusualSpeakers(block.Format);
-    if (speakers_ != speakers || inputChannels_ != block.Format->nChannels || outputChannels_ != channels) {
+    const uint32_t speakers = SpeakersOf(block.Format);
+    if (speakers_ != speakers || outputChannels_ != channels) {
         speakers_ = speakers;
-        inputChannels_ = block.Format->nChannels;
         outputChannels_ = channels;
-        gains_ =
-            speakers ? BuildMatrixForSpeakers(speakers, channels) : BuildMatrix(inputChannels_, channels);
+        gains_ = BuildMatrix(speakers, channels);
     }
     XWaveFormat format = block.Format;
-    format.SetChannels(channels);
+    SetUsualChannels(format, channels);
     if (!output_.SetFormatAndAllocateFrames(block.Frames(), format))
         return false;
     output_.Used = output_.Capacity();
 
+    const size_t inputChannels = block.Format->nChannels;
     constexpr size_t BlockFrames = 1024;   // frames per block, small enough for the processor's cache
-    std::vector<double> input(BlockFrames * inputChannels_);
+    std::vector<double> input(BlockFrames * inputChannels);
     std::vector<double> output(BlockFrames * channels);
     const XSampleView reader(block);
     XSampleView writer(output_, 0, options);
     for (size_t frame = 0; frame < block.Frames(); frame += BlockFrames) {
         const size_t count = std::min<size_t>(BlockFrames, block.Frames() - frame);
-        reader.GetSamples(frame * inputChannels_, count * inputChannels_, input.data());
+        reader.GetSamples(frame * inputChannels, count * inputChannels, input.data());
         for (size_t to = 0; to < channels; ++to) {
             for (size_t i = 0; i < count; ++i) {
                 double sum = 0;
-                for (size_t from = 0; from < inputChannels_; ++from)
-                    sum += gains_[to][from] * input[i * inputChannels_ + from];
+                for (size_t from = 0; from < inputChannels; ++from)
+                    sum += gains_[to][from] * input[i * inputChannels + from];
                 output[i * channels + to] = sum;
             }
         }

@@ -13,16 +13,16 @@ public:
 
     // Returns whether audio of this format can be mixed. Equal channel counts are always possible.
     static bool Setup(const XWaveFormat &input, uint16_t channels);
-    static Gains BuildMatrix(int inputChannels, int outputChannels);
+    // The speakers of the input are a channel mask. The output has the usual ones (DefaultChannelMask).
+    static Gains BuildMatrix(uint32_t inputSpeakers, int outputChannels);
 
     // If the channel counts are equal, the output references the block's samples. Options: see XSampleView.
     bool Mix(const XAudioBlock &block, uint16_t channels, std::wstring_view options = {});
     XAudioBlock &OutputBlock() { return output_; }
 
 private:
-    uint16_t inputChannels_ = 0;
+    uint32_t speakers_ = 0;   // of the input
     uint16_t outputChannels_ = 0;
-    uint32_t speakers_ = 0;   // of the input, if they are unusual
     Gains gains_ = {};
     XAudioBlock output_;
 };
