@@ -10,10 +10,10 @@ namespace
 
 constexpr wchar_t Lossless[] = L"Apple Lossless";
 
-std::string MakeNoise(int bits, int channels, int rate)
+std::string MakeNoise(int bits, const std::string &layout, int rate)
 {
     return "ffmpeg -v error -y -f lavfi -i anoisesrc=s=1:c=pink:a=0.5:d=0.3:r=" + std::to_string(rate) +
-           " -ac " + std::to_string(channels) + " -c:a pcm_s" + std::to_string(bits) + "le in.wav";
+           " -af 'aformat=channel_layouts=" + layout + "' -c:a pcm_s" + std::to_string(bits) + "le in.wav";
 }
 
 }   // namespace
@@ -22,12 +22,14 @@ TEST(AppleLosslessFiles, PreserveSamples)
 {
     ModuleFolder folder;
     struct Format {
-        int Bits, Channels, Rate;
+        int Bits;
+        const char *Layout;
+        int Rate;
     };
-    for (const auto &[bits, channels, rate] :
-         {Format{16, 2, 44100}, {24, 6, 96000}, {32, 1, 8000}, {32, 8, 192000}}) {
-        SCOPED_TRACE(std::to_string(bits) + " bits x " + std::to_string(channels));
-        folder.Run(MakeNoise(bits, channels, rate));
+    for (const auto &[bits, layout, rate] :
+         {Format{16, "stereo", 44100}, {24, "5.1", 96000}, {32, "mono", 8000}, {32, "7.1(wide)", 192000}}) {
+        SCOPED_TRACE(std::to_string(bits) + " bits, " + layout);
+        folder.Run(MakeNoise(bits, layout, rate));
         EXPECT_TRUE(folder.Convert("in.wav", "out.m4a", Lossless, L"-v")) << folder.TakeErrors();
         EXPECT_EQ(folder.TakeInformation(), "Audio File Passed Verification\r\n");
         EXPECT_EQ(folder.Hash("out.m4a"), folder.Hash("in.wav"));
@@ -50,7 +52,7 @@ TEST(AppleLosslessFiles, KeepTheOrderOfSevenChannels)
 TEST(AppleLosslessFiles, HaveOnlyTheSpeakersOfTheirFormat)
 {
     ModuleFolder folder;
-    EXPECT_EQ(FindAcceptedLayouts(folder, Lossless, "out.m4a"), "4.0 5.0(side) 6.1 7.1 ");
+    EXPECT_EQ(FindAcceptedLayouts(folder, Lossless, "out.m4a"), "4.0 5.0(side) 6.1 7.1(wide) ");
 }
 
 TEST(AppleLosslessFiles, CanSeekIfMadeByOtherEncoders)
