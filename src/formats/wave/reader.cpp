@@ -23,6 +23,19 @@ const wchar_t *DescribeRecord(const XWaveFormat &format, size_t size)
     return size == 14 ? L"Wave Format" : size == 16 ? L"Wave Format PCM" : L"Invalid";
 }
 
+// Returns the size of a stored sample, which may have more bytes than its bits need. Since many files state a
+// wrong block alignment, it is ignored if the byte rate confirms the smaller size.
+uint16_t FindStoredBits(const XWaveFormat &format, const XMem &record)
+{
+    constexpr uint32_t maxBytes = 8;
+    const uint32_t channels = format->nChannels, needed = (format->wBitsPerSample + 7u) / 8;
+    const uint32_t byteRate = ReadLittleEndian(&record[8]), frameBytes = ReadLittleEndian(&record[12], 2);
+    const bool isWider = channels > 0 && frameBytes % channels == 0 && frameBytes > needed * channels &&
+                         frameBytes <= maxBytes * channels &&
+                         byteRate != needed * channels * format->nSamplesPerSec;
+    return static_cast<uint16_t>((isWider ? frameBytes / channels : needed) * 8);
+}
+
 }   // namespace
 
 bool clWaveReader::IsMPEG() const
@@ -59,15 +72,9 @@ bool clWaveReader::ReadFormat(const XMem &contents)
         return Fail(L"Error 'fmt ' chunk is a bad size.", "ReadFormat");
     stored_.SetSized(contents.data(), contents.size());
     recordKind_ = DescribeRecord(stored_, contents.size());
-    // These are 24-bit samples in 4 bytes each. Some programs use the upper bytes and some the lower, so all
-    // 32 bits are kept.
-    const uint32_t slots = 4u * stored_->nChannels;
-    if (stored_.GetFormatTag() == FormatTag::PCM && stored_->wBitsPerSample == 24 &&
-        ReadLittleEndian(&contents[12], 2) == slots &&
-        ReadLittleEndian(&contents[8]) == slots * stored_->nSamplesPerSec)
-        stored_.SetBitsPerSample(32);
-    if (stored_.GetFormatTag() == FormatTag::PCM && stored_->wBitsPerSample % 8 != 0)
-        stored_.SetValidBits(stored_->wBitsPerSample);
+    if (stored_.GetFormatTag() == FormatTag::PCM)
+        if (const uint16_t bits = FindStoredBits(stored_, contents); bits != stored_->wBitsPerSample)
+            stored_.SetValidBits(stored_.ValidBits(), bits);
     return true;
 }
 

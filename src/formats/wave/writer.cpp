@@ -37,6 +37,15 @@ bool ReadRecord(const XListElementValue &options, XWaveFormat &format)
     return true;
 }
 
+// Returns whether the source has an extensible record that the output can keep. Formats that became
+// extensible only to state their valid bits have a mask of their own. For these, bytes without valid bits are
+// left out, since some programs misread them.
+bool HasOwnRecord(const XWaveFormat &source)
+{
+    constexpr uint32_t noSpeakerPositions = 0x80000000;
+    return source.IsExtensible() && source->dwChannelMask != noSpeakerPositions;
+}
+
 bool IsUncompressed(const XWaveFormat &format)
 {
     return format.GetFormatTag() == FormatTag::PCM || format.IsFloat();
@@ -83,11 +92,11 @@ bool clWaveWriter::ChooseRecord(const STQxEncoderFluid &conversion)
     if (IsMode(options_, L"WAVEMP3"))
         return BeginMP3(conversion);
     if (!IsMode(options_, L"ACM"))
-        record_ = ChooseFormat(options_, source_);
+        record_ = ChooseFormat(options_, HasOwnRecord(source_) ? source_ : source_.WithoutEmptyBytes());
     else if (!ReadRecord(options_, record_))
         return Fail(L"Error ACM command settings not specified.", "BeginConversion");
-    if (record_->nChannels != source_->nChannels)
-        record_.MakePlain();   // the channel mask of the source does not fit
+    if (record_->nChannels != source_->nChannels && record_->nChannels <= 2)
+        record_.MakePlain();
     return (IsUncompressed(record_) && SetOutputFormat(record_)) ||
            Fail(XStr::Printf(L"Wave Encoder: Error Converting from '%s' to '%s'", source_.ToText(),
                              record_.ToText()),

@@ -3,6 +3,7 @@
 
 #include "raw_file.h"
 #include "support/module_folder.h"
+#include "support/padded_wave.h"
 
 #include <algorithm>
 
@@ -42,25 +43,27 @@ TEST(WaveAndAIFFSamples, ArePreserved)
     }
 }
 
-// The usual speakers are not stored, since programs assume them.
-TEST(WaveAndAIFFSamples, KeepUnusualSpeakersInAIFF)
+// Players that are not told the speakers take the centre of 3.0 audio for the sub-woofer, for example.
+TEST(WaveAndAIFFSamples, KeepTheirSpeakers)
 {
     ModuleFolder folder;
     const auto layoutOf = [&](const std::string &file) {
         return folder.Run("ffprobe -v error -show_entries stream=channel_layout -of csv=p=0 " + file);
     };
-    for (const std::string layout : {"4.0", "6.1", "5.1"}) {
-        folder.Run("ffmpeg -v error -y -f lavfi -i 'anoisesrc=d=0.1,pan=" + layout + "|c0=c0' in.wav");
+    for (const std::string layout : {"3.0", "quad", "4.0", "5.1", "6.1"}) {
+        folder.Run("ffmpeg -v error -y -f lavfi -i 'anoisesrc=d=0.1,pan=" + layout +
+                   "|c0=c0' -y in.wav -y in.flac");
         ASSERT_TRUE(folder.Convert("in.wav", "out.aiff", L"AIFF") &&
-                    folder.Convert("out.aiff", "out.wav", L"Wave"))
+                    folder.Convert("out.aiff", "out.wav", L"Wave") &&
+                    folder.Convert("in.flac", "flac.wav", L"Wave"))
             << folder.TakeErrors();
-        const std::string expected = layout == "5.1" ? "unknown\n" : layout + "\n";
-        EXPECT_EQ(layoutOf("out.aiff"), expected);
-        EXPECT_EQ(layoutOf("out.wav"), expected);
+        for (const char *file : {"out.aiff", "out.wav", "flac.wav"})
+            EXPECT_EQ(layoutOf(file), layout + "\n") << file;
     }
+    ASSERT_TRUE(folder.Convert("in.wav", "mixed.wav", L"Wave", L"-channels=3"));
+    EXPECT_EQ(layoutOf("mixed.wav"), "3.0\n");
 }
 
-// All representations of samples that other programs write.
 TEST(WaveAndAIFFSamples, AreReadFromFilesOfOtherPrograms)
 {
     ModuleFolder folder;
@@ -132,6 +135,26 @@ TEST(WaveAndAIFFSamples, KeepTheirValidBits)
     folder.Write("12.aiff", MakeRawFile("AIFF", {{"COMM", common}, {"SSND", audio}}));
     EXPECT_TRUE(folder.Convert("12.aiff", "out.wav", L"Wave")) << folder.TakeErrors();
     EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("12.aiff"));
+}
+
+// Some programs store samples in more bytes than they need, and state this only by the size of a frame.
+TEST(WaveAndAIFFSamples, AreReadFromWiderSlots)
+{
+    ModuleFolder folder;
+    for (const auto &[stored, valid] :
+         {std::pair(16, 8), {16, 12}, {24, 12}, {24, 16}, {32, 16}, {24, 20}, {32, 20}, {32, 24}}) {
+        SCOPED_TRACE(std::to_string(valid) + " in " + std::to_string(stored));
+        const XMem extensible = MakePaddedWave(stored, valid);
+        const XMem samples(extensible.begin() + 68, extensible.end());
+        const RawChunk format = MakeFormat(2, 44100, valid, stored / 4);
+        folder.Write("in.wav", MakeRawFile("WAVE", {format, {"data", samples}}));
+        EXPECT_EQ(folder.Decode("in.wav"), samples);
+        folder.Run("wavpack -q -y in.wav -o theirs.wv");
+        for (const auto &[file, encoder] : {std::pair("out.flac", L"FLAC"), {"out.w64", L"Wave64"}}) {
+            ASSERT_TRUE(folder.Convert("in.wav", file, encoder)) << folder.TakeErrors();
+            EXPECT_EQ(folder.Hash(file), folder.Hash("theirs.wv")) << file;
+        }
+    }
 }
 
 TEST(WaveAndAIFFSamples, AreExactInARange)
