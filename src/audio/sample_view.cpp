@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace
 {
@@ -20,12 +21,19 @@ int32_t RoundToInteger(double value)
     return static_cast<int32_t>(static_cast<uint32_t>(integer) << (32 - Bits));
 }
 
+// Returns 0 for values that are no finite numbers. One of them in a filter would spread over its whole
+// length.
+double ToFinite(double value)
+{
+    return std::abs(value) <= std::numeric_limits<double>::max() ? value : 0;
+}
+
 template <class Type>
 void ReadSamples(const uint8_t *from, size_t count, double *values)
 {
     for (size_t i = 0; i < count; ++i) {
         const auto sample = Type::Load(from + i * SampleBytes<Type>);
-        values[i] = IsFloatSample<Type> ? sample : sample * 0x1p-31;
+        values[i] = IsFloatSample<Type> ? ToFinite(sample) : sample * 0x1p-31;
     }
 }
 

@@ -130,6 +130,43 @@ TEST(Resampler, PassesFrequenciesBelowBothNyquistLimits)
     }
 }
 
+TEST(Resampler, ConvertsBetweenDistantRatesWithSteepFilters)
+{
+    const struct {
+        uint16_t Channels;
+        uint32_t From, To;
+    } cases[] = {
+        {6, 8000, 192000}, {2, 44100, 2822400}, {2, 8000, 384000}, {6, 192000, 8000}, {2, 352800, 11025}};
+    for (const auto &[channels, from, to] : cases) {
+        const uint32_t lower = std::min(from, to);
+        Samples sine(size_t{from} / 2 * channels);
+        for (size_t i = 0; i < sine.size(); ++i)
+            sine[i] = Sine(i / channels, lower / 4, from);
+        const Samples result =
+            Resample(sine, DoubleFormat(channels, from), to, L"-srcquality=\"max bandwidth\"");
+        ASSERT_EQ(result.size(), (size_t{to} + 1) / 2 * channels) << from << " to " << to;
+        double error = 0;
+        for (size_t i = result.size() / 3; i < result.size() / 2; ++i)
+            error = std::max(error, std::abs(result[i] - Sine(i / channels, lower / 4, to)));
+        EXPECT_LT(error, 1e-6) << from << " to " << to;
+    }
+}
+
+// Otherwise, it would silence everything within the reach of the filter.
+TEST(Resampler, TakesInvalidSamplesForSilence)
+{
+    Samples noise(60000);
+    std::mt19937 random(1);
+    for (double &sample : noise)
+        sample = std::uniform_real_distribution(-1.0, 1.0)(random);
+    noise[30000] = 0;
+    const Samples expected = Resample(noise, DoubleFormat(1, 44100), 48000);
+    for (const double invalid : {std::nan(""), HUGE_VAL, -HUGE_VAL}) {
+        noise[30000] = invalid;
+        EXPECT_EQ(Resample(noise, DoubleFormat(1, 44100), 48000), expected);
+    }
+}
+
 TEST(Resampler, RejectsUnsupportedFormats)
 {
     XAudioFreqConv resampler;

@@ -23,5 +23,7 @@ public:
     void End();
 
 private:
-    std::unique_ptr<XSRC_Base> engine_;
+    // The second one is only used if the rates are far apart. A steep filter then works at twice the lower
+    // rate, where it needs much less time and memory, and a short one does the rest.
+    std::unique_ptr<XSRC_Base> engines_[2];
 };

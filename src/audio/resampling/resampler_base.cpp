@@ -11,8 +11,8 @@
 namespace
 {
 
-// The maximum for each window, of which two are in memory. Only the steepest filters between very different
-// rates would need more.
+// The maximum for each window, of which two are in memory. Only the steepest filters for many channels would
+// need more.
 constexpr size_t MaxSamples = 1 << 25;
 
 // Returns the next length from n that is fast to transform.
@@ -28,12 +28,11 @@ size_t RoundUpSmooth(size_t n)
 
 }   // namespace
 
-bool XSRC_Base::Begin(const XWaveFormat &input, uint32_t outputRate, std::wstring_view options)
+bool XSRC_Base::Begin(const XWaveFormat &input, const XWaveFormat &output, std::wstring_view options)
 {
     End();
-    rates_ = {input->nSamplesPerSec, outputRate};
-    output_.Format = input;
-    output_.Format.SetSamplesPerSec(outputRate);
+    rates_ = {input->nSamplesPerSec, output->nSamplesPerSec};
+    output_.Format = output;
     if (rates_.In == rates_.Out)
         return true;
     if (!rates_.In || !rates_.Out || !input->nChannels || !XAudioBlock::CanConvertSampleType(input, 64, true))
@@ -43,7 +42,7 @@ bool XSRC_Base::Begin(const XWaveFormat &input, uint32_t outputRate, std::wstrin
         return false;
 
     channels_ = input->nChannels;
-    writer_.Reset(nullptr, input, options);
+    writer_.Reset(nullptr, output, options);
     const uint32_t divisor = std::gcd(rates_.In, rates_.Out);
     const size_t unitIn = rates_.In / divisor;   // the shortest duration with whole frames at both rates
     const size_t unitOut = rates_.Out / divisor;

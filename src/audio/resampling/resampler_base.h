@@ -15,7 +15,8 @@ class XSRC_Base
 public:
     virtual ~XSRC_Base() = default;
 
-    bool Begin(const XWaveFormat &input, uint32_t outputRate, std::wstring_view options);
+    // The sample types of input and output may differ.
+    bool Begin(const XWaveFormat &input, const XWaveFormat &output, std::wstring_view options);
     bool Process(const XAudioBlock &block, bool last);
     XAudioBlock &OutputBlock() { return output_; }
     void End();

@@ -51,9 +51,13 @@ double XSRC_DFT::Design(Rates rates, std::wstring_view quality)
     const Preset &chosen = preset == std::end(Presets) ? Default : *preset;
     bandwidth_ = chosen.Bandwidth;
     phase_ = chosen.Phase;
-    // After this time, the impulse response is below 1e-11.
-    constexpr double Reach = 48;
-    return Reach / ((1 - bandwidth_) * std::min(rates.In, rates.Out));
+    return Reach(rates);
+}
+
+// Returns the time after which the impulse response is below 1e-11.
+double XSRC_DFT::Reach(Rates rates) const
+{
+    return 48 / ((1 - bandwidth_) * std::min(rates.In, rates.Out));
 }
 
 std::vector<std::complex<double>> XSRC_DFT::Response(size_t windowIn, size_t windowOut) const
@@ -66,4 +70,17 @@ std::vector<std::complex<double>> XSRC_DFT::Response(size_t windowIn, size_t win
                                 -phase_ / std::numbers::sqrt2 * PhaseCurve(x));
     }
     return gains;
+}
+
+double XSRC_HalfBand::Design(Rates rates, std::wstring_view)
+{
+    bandwidth_ = 0.5;
+    return Reach(rates);
+}
+
+// Returns an even number if the next step halves the rate, so that the final length is rounded only once.
+uint64_t XSRC_HalfBand::OutputFrames(uint64_t inputFrames, Rates rates) const
+{
+    return rates.In < rates.Out ? XSRC_DFT::OutputFrames(inputFrames, rates)
+                                : 2 * XSRC_DFT::OutputFrames(inputFrames, {rates.In, rates.Out / 2});
 }

@@ -2,6 +2,8 @@
 
 #include "audio/audio_texts.h"
 #include "audio/integer_samples.h"
+#include "audio/sample_view.h"
+#include "audio/speaker_layout.h"
 #include "engine/trace.h"
 
 #include <algorithm>
@@ -72,6 +74,15 @@ bool clEncoder::BeginConversion(STQxEncoderFluid &conversion)
     return begun_;
 }
 
+// Lossy codecs lose all audio around a sample that is not a number.
+static void SilenceInvalidSamples(XAudioBlock &audio)
+{
+    std::vector<double> samples(audio.Format.BytesToSamples(audio.Used));
+    XSampleView view(audio);
+    view.GetSamples(0, samples.size(), samples.data());
+    view.SetSamples(0, samples.size(), samples.data());
+}
+
 bool clEncoder::EncodeBlock(STQxAudioBlock &block)
 {
     if (!begun_)
@@ -84,6 +95,8 @@ bool clEncoder::EncodeBlock(STQxAudioBlock &block)
     if (!converter_.Convert(input, output_, block.Last, converterOptions_))
         return Fail(L"Error converting audio data.", "EncodeBlock");
     XAudioBlock &converted = converter_.OutputBlock();
+    if (output_.IsFloat() && !Describe().IsLossless)
+        SilenceInvalidSamples(converted);
     if (!newRearCentre_)
         return Encode(converted, block);
     XAudioBlock reordered(converted.Data(), converted.Used, converted.Format, false);
@@ -131,7 +144,7 @@ XWaveFormat ChooseFormat(const XListElementValue &options, const XWaveFormat &so
     format.SetFormatTag(FormatTag::PCM);
     format.ClearExtraBytes();
     if (const int channels = options.IntValue(L"channels"))
-        format.SetChannels(static_cast<uint16_t>(channels));
+        SetUsualChannels(format, static_cast<uint16_t>(channels));
     if (const int rate = options.IntValue(L"freq"))
         format.SetSamplesPerSec(static_cast<uint32_t>(rate));
     const XStr bits = options.Value(L"bits");
