@@ -91,6 +91,19 @@ TEST_F(Actions, MeasureEachAlbumSeparately)
     }
 }
 
+// Without an album artist, the folder tells albums of the same name apart. Tracks without an album have no
+// gain.
+TEST_F(Actions, TellAlbumsOfTheSameNameApart)
+{
+    folder.Run("flac -s -T album=Live in.wav -o in/a/1.flac; sox in.wav quiet.wav vol -10dB;"
+               "flac -s -T album=Live quiet.wav -o in/a/b/2.flac; flac -s quiet.wav -o in/a/3.flac");
+    EXPECT_TRUE(
+        RunBatch({"a/1.flac", "a/b/2.flac", "a/3.flac"}, L"FLAC", {{L"ReplayGain", L"-albummode=0"}}));
+    for (const char *file : {"out/a/1.flac", "out/a/b/2.flac"})
+        EXPECT_EQ(folder.Tag(file, "replaygain_album_gain"), folder.Tag(file, "replaygain_track_gain"));
+    EXPECT_EQ(folder.Run("metaflac --show-tag=replaygain_album_gain out/a/3.flac"), "");
+}
+
 TEST_F(Actions, DeleteOnlySourcesWithACompleteOutput)
 {
     const Chain deleting = {"Delete Source File=-removeemptyfolders", "Preserve Source Attributes="};

@@ -155,7 +155,12 @@ XStr clDSP_ReplayGain::AlbumKey(const STQxEncoderFluid &conversion) const
         return GetParentFolder(conversion.Source);
     NTag tags;
     tags.FromRaw(conversion.TagData);
-    return tags.GetValue(L"album artist") + L"-" + tags.GetValue(L"disc") + tags.GetValue(L"album");
+    const XStr album = tags.GetValue(L"album"), artist = tags.GetValue(L"album artist");
+    if (album.IsEmpty())
+        return {};
+    // Different albums can have one title, such as "Live".
+    return (artist.IsEmpty() ? GetParentFolder(conversion.Source) : artist) + L"\n" + tags.GetValue(L"disc") +
+           L"\n" + album;
 }
 
 // The track is added to its album only here, after the conversion has succeeded.
@@ -164,6 +169,8 @@ bool clDSP_ReplayGain::AfterConversion(STQxEncoderFluid &conversion)
     if (!std::exchange(awaitsAlbum_, false) || conversion.Error)
         return true;
     const XStr key = AlbumKey(conversion);
+    if (key.IsEmpty())
+        return true;
     const AlbumLoudness album(batchId_, key);
     NTag record;
     record.Add(L"album", key);

@@ -39,7 +39,7 @@ private:
 
     double TrackGain() const;
     void AddTrackTags(NTag &tags) const;
-    XStr AlbumKey(const STQxEncoderFluid &conversion) const;
+    XStr AlbumKey(const STQxEncoderFluid &conversion) const;   // empty if the track belongs to no album
     bool WriteAlbumGains(const FinishedBatch &batch);
     bool WriteTags(const XStr &path, const NTag &tags) const;
 
