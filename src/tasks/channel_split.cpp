@@ -15,10 +15,13 @@ constexpr const wchar_t *ShortSpeakerNames[] = {L"FL",  L"FR",  L"C",   L"LFE", 
                                                 L"TFL", L"TFC", L"TFR", L"TBL", L"TBC", L"TBR"};
 static_assert(std::size(ShortSpeakerNames) == std::size(SpeakerNames));
 
-// Returns the suffix of a channel's file: "naming" selects a short name, a long name or a number.
+// Returns the suffix of a channel's file: "naming" selects a short name, a long name or a number. Mono audio,
+// and channels without speakers, are named like the first ones of 7.1 audio.
 XStr ChannelSuffix(int naming, const XWaveFormat &format, int channel)
 {
-    uint32_t speakers = SpeakersOf(format);
+    uint32_t speakers = format->nChannels > 1 ? SpeakersOf(format) : 0;
+    if (!speakers)
+        speakers = DefaultChannelMask(8);
     for (int i = 0; i < channel; ++i)
         speakers &= speakers - 1;
     const auto speaker = static_cast<size_t>(std::countr_zero(speakers));

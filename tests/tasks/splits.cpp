@@ -91,6 +91,7 @@ TEST_F(Splits, ChannelsAreNamedAfterTheirSpeakers)
         {"4.0", "out_BC.wav out_C.wav out_FL.wav out_FR.wav"},
         {"2.1", "out_FL.wav out_FR.wav out_LFE.wav"},
         {"5.1(side)", "out_C.wav out_FL.wav out_FR.wav out_LFE.wav out_sL.wav out_sR.wav"},
+        {"mono", "out_FL.wav"},
     };
     for (const auto &[layout, files] : cases) {
         folder_.Run("rm -f *.wav; ffmpeg -v error -f lavfi -i 'anullsrc=cl=" + std::string(layout) +
@@ -98,6 +99,11 @@ TEST_F(Splits, ChannelsAreNamedAfterTheirSpeakers)
         EXPECT_EQ(folder_.Convert("in.wav", "[Channel Split]", "-naming=1 -encoder=Wave"), "");
         EXPECT_EQ(folder_.Run("LC_ALL=C ls out_* | xargs echo -n"), files) << layout;
     }
+    folder_.Run("rm -f *.wav; sox -n -r 44100 -b 16 -c 10 in.wav trim 0 0.1");
+    EXPECT_EQ(folder_.Convert("in.wav", "[Channel Split]", "-naming=1 -encoder=Wave"), "");
+    EXPECT_EQ(folder_.Run("LC_ALL=C ls out_* | xargs echo -n"),
+              "out_BL.wav out_BR.wav out_C.wav out_Ch10.wav out_Ch9.wav out_FL.wav out_FR.wav out_LFE.wav "
+              "out_sL.wav out_sR.wav");
 }
 
 TEST_F(Splits, ReportAndTagTheirFiles)
