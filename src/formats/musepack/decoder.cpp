@@ -163,7 +163,8 @@ bool clDecoder_MPC::Seek(int64_t frame)
 
 bool clDecoder_MPC::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
-    return UpdateTags(path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt, [&](XFile &file) {
+    bool areGainsWritten = true;
+    const auto change = [&](XFile &file) {
         StreamGains gains;
         bool writesGains = false, removesGains = false;
         for (size_t field = 0; field < StreamGains::Count; ++field) {
@@ -177,11 +178,13 @@ bool clDecoder_MPC::ChangeTags(const XStr &path, NTag &tags, const XStrList &rem
         }
         PendingEdit edit(file);
         // If the file has no fields for gains, there is nothing to remove.
-        if ((writesGains || removesGains) && !gains.WriteTo(edit) && writesGains)
-            return Fail(L"Writing ReplayGain failed", "WriteIDTags");
+        if (writesGains || removesGains)
+            areGainsWritten = gains.WriteTo(edit) || !writesGains;
         edit.Commit(ChangeTagsAtEnd(edit, tags, removed));
         return true;
-    });
+    };
+    return UpdateTags(path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt, change) &&
+           (areGainsWritten || Fail(L"Writing ReplayGain failed", "WriteIDTags"));
 }
 
 bool clDecoder_MPC::RemoveTags(const XStr &path)

@@ -90,6 +90,11 @@ TEST(MusepackTags, StoreGainsInTheStream)
     EXPECT_FALSE(tags.Contains(L"replaygain_track_gain"));
     EXPECT_EQ(tags.GetValue(L"replaygain_album_gain"), L"2 dB");
     EXPECT_EQ(tags.GetValue(L"Artist"), L"A");
+
+    folder.Run("sed -i 's/RG/XX/' in.mpc");   // without this packet, the stream can't hold gains
+    EXPECT_FALSE(folder.WriteTags("in.mpc", MakeTag({{L"Artist", L"B"}, {L"replaygain_track_gain", L"1"}})));
+    EXPECT_EQ(folder.TakeErrors(), "Writing ReplayGain failed  [WriteIDTags]\r\n");
+    EXPECT_EQ(folder.ReadTags("in.mpc").GetValue(L"Artist"), L"B");
 }
 
 // The test makes the header itself, since no program here writes version 7.
