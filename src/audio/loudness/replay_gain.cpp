@@ -171,7 +171,7 @@ void AddGainHistograms(GainHistogram &sum, const GainHistogram &histogram)
     std::transform(sum.begin(), sum.end(), histogram.begin(), sum.begin(), std::plus());
 }
 
-double ReplayGainHistogramGain(const GainHistogram &histogram)
+double ReplayGainHistogramGain(const GainHistogram &histogram, double min, double max)
 {
     constexpr double Reference = 64.54 - 0.03;
     const uint64_t total = std::accumulate(histogram.begin(), histogram.end(), uint64_t{0});
@@ -180,7 +180,7 @@ double ReplayGainHistogramGain(const GainHistogram &histogram)
     do
         louder += histogram[--level];
     while (louder * 20 < total);
-    return std::clamp(Reference - static_cast<double>(level) / 100, -24.0, 24.0);
+    return std::clamp(Reference - static_cast<double>(level) / 100, min, max);
 }
 
 bool STGainAnalysis::InitGainAnalysis(uint32_t sampleRate)

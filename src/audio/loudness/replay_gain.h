@@ -10,7 +10,8 @@
 using GainHistogram = std::array<uint32_t, 12000>;
 
 void AddGainHistograms(GainHistogram &sum, const GainHistogram &histogram);
-double ReplayGainHistogramGain(const GainHistogram &histogram);   // in decibels, from -24 to 24
+// All gains are in decibels.
+double ReplayGainHistogramGain(const GainHistogram &histogram, double min = -24, double max = 24);
 
 // The original ReplayGain measurement for one or two channels: the loudness that is exceeded during 5 % of
 // the time, after an equal-loudness filter.

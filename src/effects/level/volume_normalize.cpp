@@ -64,7 +64,8 @@ std::optional<double> clDSP_VolumeNormalize::ReplayGainFactor(RenderedAudio &aud
     audio.ForEachPiece(audio.Frames(), [&](int64_t first, int64_t count) {
         analysis.AnalyzeGainBlock(audio.Read(first, count), first + count == audio.Frames());
     });
-    const double gain = ReplayGainHistogramGain(analysis.Histogram);
+    constexpr double minGain = -24.03, maxGain = 23.97;
+    const double gain = ReplayGainHistogramGain(analysis.Histogram, minGain, maxGain);
     StdReportDebug(L"Track ReplayGain: " + clEBUR128::GainText(gain), report_);
     return DecibelsToFactor(gain);
 }

@@ -61,6 +61,8 @@ bool clEncoder_WavPack::Begin(STQxEncoderFluid &conversion)
     isDSD_ = properties.GetValue(L"DSD Passthrough").Equals(L"yes", true);
     audioBytes_ = 0;
     if (source_.IsFloat()) {
+        if (source_->wBitsPerSample > 32)
+            StdReportInfo(L"Warning: this format stores samples of 64 bits with 32 bits.", report_);
         XWaveFormat narrow = source_;
         narrow.SetBitsPerSample(32);
         SetOutputFormat(narrow);
