@@ -107,9 +107,10 @@ std::optional<XStr> ZKTFileNaming::subPathForSource(const XStr &source, const QX
     if (fileNamingType != Dynamic)
         return GetFileTitle(direct);
 
-    const NTag variables = variablesFor(direct, info);
+    NTag variables = variablesFor(direct, info);
+    const XStr pattern = direct.IsEmpty() ? dynamicFormat : patternFor(variables);
     XStr path;
-    std::wstring_view rest = dynamicFormat;
+    std::wstring_view rest = pattern;
     for (const std::wstring_view prefix : SourcePrefixes) {
         if (WStrEqualNoCase(rest.substr(0, prefix.size()), prefix)) {
             path = ExpandNamingPattern(prefix, variables, {}, true);
@@ -125,11 +126,25 @@ std::optional<XStr> ZKTFileNaming::subPathForSource(const XStr &source, const QX
         if (!EndsWithFolder(rest) && makeSafe(GetFileName(text)) == L"_")
             text = text.Left(text.ReverseFindChar(L'/')) + L"_";   // or the last folder would become the name
         path += makeSafe(text).Mid(begun.Length() + 1);
-    } else if (path.EndsWith(L"/") && dynamicFormat.EndsWith(L"[origfilename]", true)) {
+    } else if (path.EndsWith(L"/") && pattern.EndsWith(L"[origfilename]", true)) {
         path += L"_";   // the source is named ".wav", for example
     }
     path.Replace(L"//", L"/");
     return RemoveTrailingSlashes(path);
+}
+
+// Without tags, a pattern would give all files names such as " - ". A file that has none of the tags in the
+// pattern keeps its name and that of its folder, and one without a title gets its name as the title.
+XStr ZKTFileNaming::patternFor(NTag &variables) const
+{
+    if (!dynamicFormat.Contains(L"[origfilename]", true) && !HasNamingValues(dynamicFormat, variables))
+        return dynamicFormat.StartsWith(SourcePrefixes[1], true) ? XStr(SourcePrefixes[0])
+                                                                 : XStr(L"[BACKFOLDER]2[]/[origfilename]");
+    const bool replacesMissingTitle =
+        dynamicFormat.Contains(L"[IFVALUE]title", true) || dynamicFormat.Contains(L"[IFVALUE][title]", true);
+    if (variables.GetValue(L"title").IsEmpty() && !replacesMissingTitle)
+        variables.SetValue(L"title", variables.GetValue(L"origfilename"));
+    return dynamicFormat;
 }
 
 NTag ZKTFileNaming::variablesFor(const XStr &source, const QXMediaFileInfo *info) const

@@ -68,6 +68,7 @@ private:
     };
     explicit ZKTFileNaming(Bare) {}
 
+    XStr patternFor(NTag &variables) const;
     NTag variablesFor(const XStr &source, const QXMediaFileInfo *info) const;
     void addEncoderVariables(NTag &variables, const QXMediaFileInfo *info) const;
     XStr makeSafe(const XStr &name) const;

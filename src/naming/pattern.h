@@ -18,6 +18,11 @@ XStr ReplaceEscapeWords(XStr pattern);   // <comma_> and <brackets_>
 std::wstring EvaluatePattern(std::wstring text, const NTag &variables, const XStrList &extraNames,
                              bool isPath);
 
+// Returns whether a name from this pattern would hold anything of the file. It is false if the pattern uses
+// tags and the file has none of them, so that only the text between the variables would be left, such as
+// " - ". The source's own name doesn't count.
+bool HasNamingValues(std::wstring_view pattern, NTag variables);
+
 // Returns the number or the total of a value such as 5/12.
 XStr NamingNumberPart(std::wstring_view value, bool total);
 

@@ -90,6 +90,28 @@ TEST_F(FileNaming, BuildsNamesFromTags)
     EXPECT_EQ(name(Below(L"/srv", L"[UNIQUE]")), L"2");
 }
 
+// Otherwise all untagged files would be named " - ", and nobody could tell them apart.
+TEST_F(FileNaming, KeepsTheNamesOfFilesWithoutTags)
+{
+    const QXMediaFileInfo untagged, untitled = Song({{L"artist", L"Art"}});
+    const struct {
+        const wchar_t *Pattern, *Untagged, *Untitled;
+    } cases[] = {
+        {L"[artist]/[artist] - [title]", L"/srv/Oma 1987/Lied 1.mp3", L"/srv/Art/Art - Lied 1.mp3"},
+        {L"[origpath]/[artist] - [title]", L"/srv/m/Oma 1987/Lied 1.mp3",
+         L"/srv/m/Oma 1987/Art - Lied 1.mp3"},
+        {L"[IFVALUE]artist,[artist],Unknown[]/[origfilename]", L"/srv/Unknown/Lied 1.mp3",
+         L"/srv/Art/Lied 1.mp3"},
+        {L"[IFVALUE]title,[title],No Title[]", L"/srv/No Title.mp3", L"/srv/No Title.mp3"},
+        {L"[artist]/[origfilename]", L"/srv/Lied 1.mp3", L"/srv/Art/Lied 1.mp3"},
+    };
+    for (const auto &[pattern, withoutTags, withoutTitle] : cases) {
+        ZKTFileNaming naming = Below(L"/srv", pattern);
+        EXPECT_EQ(naming.fullPathForSource(L"/m/Oma 1987/Lied 1.flac", &untagged, L".mp3"), withoutTags);
+        EXPECT_EQ(naming.fullPathForSource(L"/m/Oma 1987/Lied 1.flac", &untitled, L".mp3"), withoutTitle);
+    }
+}
+
 // Otherwise the file would be named after its folder, and be written next to it.
 TEST_F(FileNaming, ReplacesAnEmptyName)
 {
@@ -99,11 +121,10 @@ TEST_F(FileNaming, ReplacesAnEmptyName)
         naming.characterReplacement = L"?*";   // deletes question marks
         return naming.fullPathForSource(L"/m/x.flac", &untitled, L".mp3");
     };
-    EXPECT_EQ(path(L"[artist]/[album]/[title]"), L"/srv/Art/Alb/_.mp3");
-    EXPECT_EQ(path(L"[artist]/[genre]/[title]"), L"/srv/Art/_.mp3");
-    EXPECT_EQ(path(L"[genre]/[title]"), L"/srv/_.mp3");
+    EXPECT_EQ(path(L"[artist]/[album]/[isrc]"), L"/srv/Art/Alb/_.mp3");
+    EXPECT_EQ(path(L"[artist]/[genre]/[isrc]"), L"/srv/Art/_.mp3");
     EXPECT_EQ(path(L"[artist]/???"), L"/srv/Art/_.mp3");
-    EXPECT_EQ(path(L"[origpath]/[origfilename]/[title]"), L"/srv/m/x/_.mp3");
+    EXPECT_EQ(path(L"[origpath]/[origfilename]/[artist]/[isrc]"), L"/srv/m/x/Art/_.mp3");
     EXPECT_EQ(path(L"[artist]/[album]/"), L"/srv/Art/Alb.mp3");
     for (ZKTFileNaming naming : {ZKTFileNaming(), ZKTFileNaming::namingSameFolder()})
         EXPECT_EQ(naming.fullPathForSource(L"/m/a/.wav", nullptr, L".mp3"), L"/m/a/_.mp3");
