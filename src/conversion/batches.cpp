@@ -24,14 +24,18 @@ static bool HaveCommonFiles(const std::vector<QXConversionEntry> &entries)
 
 ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
 {
-    const bool keepsSources = spec.encoders.size() > 1 || HaveCommonFiles(spec.entries);
+    const bool keepsSources = spec.encoders.size() > 1 || HaveCommonFiles(spec.entries) ||
+                              std::ranges::any_of(spec.entries, &QXConversionEntry::replacesCopy);
     for (const ZKTMultiEncEntry &encoder : spec.encoders) {
         clsBatchConversion &batch = *batches_.emplace_back(std::make_unique<clsBatchConversion>());
         batch.BatchLevel = true;
         batch.DeletesSourcesAtEnd = keepsSources;
-        for (const QXConversionEntry &entry : spec.entries)
-            if (&spec.encoders[entry.encoder] == &encoder)
-                batch.Replaceable.Add(entry.replaceable);
+        for (const QXConversionEntry &entry : spec.entries) {
+            if (&spec.encoders[entry.encoder] != &encoder)
+                continue;
+            batch.Replaceable.Add(entry.replaceable);
+            batch.HasCopies = batch.HasCopies || entry.justCopy;
+        }
         batch.Begin(WriteDSPChain(encoder.dspEffects), encoder.encoder, encoder.encoderArgsV2.strArgs);
     }
 }
@@ -54,7 +58,8 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(BatchPass kind, std::vec
     std::set<size_t> taggedFiles;
     for (size_t i = 0; i < spec_.entries.size(); ++i) {
         const QXConversionEntry &entry = spec_.entries[i];
-        if (!passEncoders.contains(entry.encoder) || entry.hadErrors || entry.justCopy)
+        if (!passEncoders.contains(entry.encoder) || entry.hadErrors ||
+            (entry.justCopy && kind == BatchPass::Verify))
             continue;
         for (const XStr &file : entry.outputs) {
             if (!taggedFiles.insert(numbers.Of(file)).second)
@@ -69,27 +74,57 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(BatchPass kind, std::vec
     return pass.entries.empty() ? std::nullopt : std::optional(std::move(pass));
 }
 
-// Returns the sources that must not be deleted: those that were replaced by an output or have changed since
-// the conversion started, and those with an output that is missing or was replaced by another one.
-static std::set<size_t> FindSourcesToKeep(const QXConversionSpec &spec, FileNumbers &numbers)
+// Returns why the source of this entry has to be kept, or an empty text.
+static XStr FindReasonToKeep(const QXConversionEntry &entry, const std::multiset<size_t> &outputs,
+                             FileNumbers &numbers)
 {
+    const auto isComplete = [&](const XStr &path) {
+        return outputs.count(numbers.Of(path)) == 1 && GetFileSize(path) > 0;
+    };
+    return !entry.isDone          ? L"not all of its conversions succeeded"
+           : entry.sourceIsFlawed ? L"the output does not hold all of it"
+           : entry.replacesCopy
+               ? L"it was to be copied unchanged, but the encoder or another effect changes it"
+           : !std::ranges::all_of(entry.outputs, isComplete) ? L"what was made of it is not complete"
+                                                             : L"";
+}
+
+// Lists the sources of an encoder, with the reasons to keep them from all entries. Those that were replaced
+// by an output are left out, and those of which no conversion succeeded: that was reported already.
+std::vector<FinishedSource> ZKTBatch::listFinishedSources(size_t encoder) const
+{
+    FileNumbers numbers;
     std::multiset<size_t> outputs;
-    for (const QXConversionEntry &entry : spec.entries)
+    for (const QXConversionEntry &entry : spec_.entries)
         for (const XStr &path : entry.isDone ? entry.outputs : XStrList{entry.urlTo.c_str()})
             outputs.insert(numbers.Of(path));   // a failed conversion may have written its file
 
-    std::set<size_t> sourcesToKeep;
-    for (const QXConversionEntry &entry : spec.entries) {
-        const bool isDone = entry.isDone && !entry.sourceIsFlawed &&
-                            std::ranges::all_of(entry.outputs, [&](const XStr &path) {
-                                return outputs.count(numbers.Of(path)) == 1 && GetFileSize(path) > 0;
-                            });
-        for (const XStr &path : entry.convertFrom.files())
-            if (const size_t source = numbers.Of(path);
-                !isDone || outputs.contains(source) || !entry.sources.Contains(path))
-                sourcesToKeep.insert(source);
+    struct Verdict {
+        bool IsConverted = false;
+        XStr WhyKept;
+    };
+    std::map<size_t, Verdict> verdicts;
+    for (const QXConversionEntry &entry : spec_.entries) {
+        const XStr reason = FindReasonToKeep(entry, outputs, numbers);
+        for (const XStr &path : entry.convertFrom.files()) {
+            Verdict &verdict = verdicts[numbers.Of(path)];
+            verdict.IsConverted = verdict.IsConverted || entry.isDone;
+            if (verdict.WhyKept.IsEmpty())
+                verdict.WhyKept = !reason.IsEmpty() || entry.sources.Contains(path)
+                                      ? reason
+                                      : XStr(L"it was changed during the conversion");
+        }
     }
-    return sourcesToKeep;
+
+    std::vector<FinishedSource> sources;
+    for (const QXConversionEntry &entry : spec_.entries) {
+        for (const XStr &path : entry.encoder == encoder ? entry.convertFrom.files() : XStrList()) {
+            const size_t number = numbers.Of(path);
+            if (const Verdict &verdict = verdicts[number]; verdict.IsConverted && !outputs.contains(number))
+                sources.push_back({path, entry.outputs, verdict.WhyKept});
+        }
+    }
+    return sources;
 }
 
 // Some encoders write several files. If an effect has removed the output, an older file may still have its
@@ -104,8 +139,6 @@ static XStrList ListOutputs(const QXConversionEntry &entry)
 
 std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
 {
-    FileNumbers numbers;
-    const std::set<size_t> sourcesToKeep = FindSourcesToKeep(spec_, numbers);
     std::vector<STPassDSPListFiles> files;
     for (const QXConversionEntry &entry : spec_.entries) {
         if (entry.encoder != encoder)
@@ -115,9 +148,6 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
         if (file.in.IsEmpty())
             file.in = L"-";
         file.conversionhaderrors = entry.hadErrors;
-        // The list contains only the first of several joined files, so they are never deleted.
-        file.sourceIsDone =
-            entry.convertFrom.concatURLs().IsEmpty() && !sourcesToKeep.contains(numbers.Of(file.in));
         for (const XStr &output : ListOutputs(entry)) {
             file.out = output;
             files.push_back(file);
@@ -132,6 +162,8 @@ XStrList ZKTBatch::finish(const XStr &quitEvent, XStrList &infos)
     for (size_t i = 0; i < batches_.size(); ++i) {
         // Only effects use the list, and creating it takes a while for a whole collection.
         const bool hasEffects = !spec_.encoders[i].dspEffects.empty() || !batches_[i]->DSPEffects.IsEmpty();
+        if (batches_[i]->DeletesSources())
+            batches_[i]->FinishedSources = listFinishedSources(i);
         batches_[i]->End(hasEffects ? makeFileListFor(i) : std::vector<STPassDSPListFiles>(),
                          recorder.Report(), quitEvent);
     }

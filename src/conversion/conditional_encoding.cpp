@@ -1,7 +1,12 @@
 #include "conversion/conditional_encoding.h"
 
+#include "core/files/file_patterns.h"
 #include "core/files/files.h"
+#include "core/files/paths.h"
 #include "core/text/options.h"
+#include "engine/effect_context.h"
+#include "engine/module_lookup.h"
+#include "engine/no_file.h"
 #include "engine/queries/audio_properties.h"
 
 #include <algorithm>
@@ -43,22 +48,33 @@ bool PassesFileTest(const XStr &source, const XStr &destination, int64_t test)
     }
 }
 
+// Returns whether a copy can take the place of this output. An encoder that makes several files of a source
+// has to read it, and so has an effect that changes the audio or the tags. Passes over the finished outputs
+// also work on copies.
+bool CanBeCopied(const ZKTMultiEncEntry &output)
+{
+    return !StandsForNoFile(output.outputExtension()) &&
+           std::ranges::all_of(output.dspEffects, [](const ChainEffect &effect) {
+               return GetEffectProperty(effect, KeepsContentsProperty) ||
+                      GetEffectProperty(effect, Property::MeasuringPass);
+           });
+}
+
 }   // namespace
 
-QXConditionalEncoding::QXConditionalEncoding(const DSPChain &effects)
+QXConditionalEncoding::QXConditionalEncoding(const ZKTMultiEncEntry &output)
 {
-    for (const ChainEffect &effect : effects) {
+    for (const ChainEffect &effect : output.dspEffects) {
         if (effect.Path != L"Conditional Encoding")
             continue;
         const XListElementValue options(effect.Options);
         const auto number = [&](const wchar_t *name) {
             return static_cast<int32_t>(options.Value(name).ToInt64());
         };
-        const XStr extensions = options.Value(L"ext");
-        rules_.push_back({number(L"action") == 0, number(L"cond"),
-                          extensions.IsEmpty() ? XStrList() : XStrList(extensions, L"; "), number(L"bitrate"),
-                          number(L"freq"), number(L"bitdepth"), number(L"gen")});
+        rules_.push_back({number(L"action") == 0, number(L"cond"), ParseFilePatterns(options.Value(L"ext")),
+                          number(L"bitrate"), number(L"freq"), number(L"bitdepth"), number(L"gen")});
     }
+    canCopy_ = !rules_.empty() && CanBeCopied(output);
 }
 
 bool QXConditionalEncoding::needMetaFromFiles() const
@@ -78,7 +94,7 @@ bool QXConditionalEncoding::Rule::Applies(const XStr &source, const QXMediaFileI
         any |= passes;
     };
     if (!Extensions.IsEmpty())
-        addResult(Extensions.Find(GetFileExtension(source), true));
+        addResult(MatchesAnyPattern(GetFileName(source), Extensions));
     if (BitRate)
         addResult(isKnown && PassesBitRate(*info, BitRate));
     if (SampleRate)
@@ -90,18 +106,38 @@ bool QXConditionalEncoding::Rule::Applies(const XStr &source, const QXMediaFileI
     return (Combine == 1 && all) || (Combine == 0 && any);
 }
 
-QXConditionalEncoding::Action
-QXConditionalEncoding::chooseAction(const XStr &source, const QXMediaFileInfo *info, XStr &destination) const
+QXConditionalEncoding::Action QXConditionalEncoding::chooseAction(const QXConvertSource &source,
+                                                                  const QXMediaFileInfo *info,
+                                                                  XStr &destination) const
 {
+    if (rules_.empty())
+        return Action::Convert;
+    const XStrList files = source.files();
+    std::vector<QXMediaFileInfo> joined;
+    if (files.Count() > 1 && needMetaFromFiles())
+        for (const XStr &file : files)
+            joined.push_back(QXMediaFileInfo::readLiteInfoFromFile(file));
+    const auto anyApplies = [&](bool copies, const XStr &output) {
+        return std::ranges::any_of(rules_, [&](const Rule &rule) {
+            bool applies = rule.Copies == copies;
+            for (size_t i = 0; applies && i < files.Count(); ++i)
+                applies = rule.Applies(files[i], joined.empty() ? info : &joined[i], output);
+            return applies;
+        });
+    };
+    // The tests of existing files look at the file that would be written.
+    const XStr extension = GetFileExtension(files[0]);
+    const XStr copy = RemoveFileExtension(destination) + (extension == L"." ? XStr() : extension);
     Action action = Action::Convert;
-    for (const Rule &rule : rules_) {
-        if (!rule.Applies(source, info, destination))
-            continue;
-        if (!rule.Copies || destination.IsEmpty())
+    if (anyApplies(true, destination.IsEmpty() ? destination : copy)) {
+        if (destination.IsEmpty())
             return Action::Skip;
-        const XStr extension = GetFileExtension(source);
-        destination = RemoveFileExtension(destination) + (extension == L"." ? XStr() : extension);
-        action = Action::Copy;
+        if (source.concatURLs().IsEmpty())
+            action = canCopy_ ? Action::Copy : Action::ConvertInsteadOfCopy;
     }
-    return action == Action::Copy && IsSameFile(source, destination) ? Action::Skip : action;
+    if (action == Action::Copy)
+        destination = copy;
+    if (anyApplies(false, destination) || (action == Action::Copy && IsSameFile(files[0], destination)))
+        return Action::Skip;
+    return action;
 }

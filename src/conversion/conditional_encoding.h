@@ -1,21 +1,27 @@
 #pragma once
 
-#include "engine/effect_chain.h"
-#include "engine/queries/media_file_info.h"
+#include "conversion/convert_source.h"
+#include "conversion/multi_encoder.h"
 
-// The "Conditional Encoding" effects of a chain. They decide before any worker starts whether a file is
+// The "Conditional Encoding" effects of an output. They decide before any worker starts whether a file is
 // converted, copied unchanged, or skipped.
 class QXConditionalEncoding
 {
 public:
-    enum class Action { Convert, Copy, Skip };
+    enum class Action {
+        Convert,
+        ConvertInsteadOfCopy,   // since a copy would lack what the encoder or another effect does
+        Copy,
+        Skip,
+    };
 
-    explicit QXConditionalEncoding(const DSPChain &effects);
+    explicit QXConditionalEncoding(const ZKTMultiEncEntry &output);
 
     bool needMetaFromFiles() const;
     // A copy keeps the extension of its source, which changes the destination. A file is also skipped if it
-    // would be copied onto itself, or if there is no destination.
-    Action chooseAction(const XStr &source, const QXMediaFileInfo *info, XStr &destination) const;
+    // would be copied onto itself, or if there is no destination. A rule applies to joined files only if it
+    // applies to each of them.
+    Action chooseAction(const QXConvertSource &source, const QXMediaFileInfo *info, XStr &destination) const;
 
 private:
     struct Rule {
@@ -28,4 +34,5 @@ private:
     };
 
     std::vector<Rule> rules_;
+    bool canCopy_ = true;
 };

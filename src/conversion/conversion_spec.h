@@ -13,6 +13,7 @@ struct QXConversionEntry {
     ReplaceableFiles sources;       // in their state when the conversion started
     XStrList outputs;               // the written files; some encoders write several
     bool justCopy = false;
+    bool replacesCopy = false;   // the user wanted a copy, but the encoder or the effects change the file
     bool hadErrors = false;
     bool sourceIsFlawed = false;   // damaged or not completely read, so it is never deleted
     bool isDone = false;           // the output is complete, and was verified if requested

@@ -18,6 +18,14 @@ XStrList ZKTCheckFileNamesEntry::destinations() const
     return paths;
 }
 
+XStrList ZKTCheckFileNamesEntry::allFiles() const
+{
+    XStrList paths = destinations();
+    paths.Append(ownFiles);
+    paths.Append(furtherFiles);
+    return paths;
+}
+
 void ZKTCheckFilenamesState::updateExistingFiles()
 {
     sources_ = {};
@@ -29,9 +37,7 @@ void ZKTCheckFilenamesState::updateExistingFiles()
     for (ZKTCheckFileNamesEntry &entry : entries) {
         KL::checkAbort();
         entry.existing = {};
-        XStrList paths = entry.destinations();
-        paths.Append(entry.furtherFiles);
-        for (const XStr &path : paths) {
+        for (const XStr &path : entry.allFiles()) {
             const std::optional<ZKTExistingFile> found = findExistingFile(path);
             if (found && alreadyExists.insert(path).second)
                 existingFiles[path] = *found;
@@ -82,6 +88,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
         entry.replaceable = std::move(planned.existing);
         entry.encoder = planned.encoder;
         entry.justCopy = planned.justCopy;
+        entry.replacesCopy = planned.replacesCopy;
         entry.sourceSizeBytes = planned.sourceSizeBytes;
     }
     return spec;
@@ -181,11 +188,17 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
             state.unnamedSources.Add(source.source2.perceivedFilename());
             return;
         }
-        const Action action =
-            rules[encoder].chooseAction(source.source2.urlForConversion(), info.get(), *destination);
-        if (action != Action::Skip)
-            state.entries.push_back(
-                {true, action == Action::Copy, source.source2, *destination, {}, size, encoder, index});
+        const Action action = rules[encoder].chooseAction(source.source2, info.get(), *destination);
+        if (action == Action::Skip)
+            continue;
+        ZKTCheckFileNamesEntry &entry = state.entries.emplace_back();
+        entry.justCopy = action == Action::Copy;
+        entry.replacesCopy = action == Action::ConvertInsteadOfCopy;
+        entry.source2 = source.source2;
+        entry.destination = *destination;
+        entry.sourceSizeBytes = size;
+        entry.encoder = encoder;
+        entry.userData = index;
     }
 }
 
@@ -201,8 +214,10 @@ void RemoveRepeatedOutputs(std::vector<ZKTCheckFileNamesEntry> &entries,
                            const std::vector<size_t> &sameSources, FileNumbers &numbers)
 {
     std::map<std::pair<size_t, size_t>, std::vector<ZKTCheckFileNamesEntry *>> bySourceAndEncoder;
+    constexpr size_t anyEncoder = SIZE_MAX;   // copies for several encoders are equal
     for (ZKTCheckFileNamesEntry &entry : entries)
-        bySourceAndEncoder[{sameSources[entry.userData], entry.encoder}].push_back(&entry);
+        bySourceAndEncoder[{sameSources[entry.userData], entry.justCopy ? anyEncoder : entry.encoder}]
+            .push_back(&entry);
     for (auto &[key, outputs] : bySourceAndEncoder) {
         if (outputs.size() == 1)
             continue;
@@ -266,7 +281,7 @@ ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToConvert> &source
     bool needsInfo = false;
     for (ZKTMultiEncEntry &output : state.encoders) {
         output.updateNamingVariables();
-        needsInfo |= rules.emplace_back(output.dspEffects).needMetaFromFiles();
+        needsInfo |= rules.emplace_back(output).needMetaFromFiles();
         needsInfo |= WritesIntoFolder(output) && output.fileNaming.needsMetaFromFiles();
     }
     state.entries.reserve(sources.size() * state.encoders.size());

@@ -12,16 +12,19 @@
 struct ZKTCheckFileNamesEntry {
     bool checked = true;   // selected for conversion
     bool justCopy = false;
+    bool replacesCopy = false;   // the user wanted a copy, but the encoder or the effects change the file
     QXConvertSource source2;
     XFileName destination;            // empty: the encoder writes no file
     ReplaceableFiles existing = {};   // the existing file that this entry may replace
     uint64_t sourceSizeBytes = 0;
-    size_t encoder = 0;           // index in the encoders of the state
-    size_t userData = 0;          // index of the source; in the ripper, of the track
-    XStrList companions = {};     // files that belong to the destination, such as a correction file
-    XStrList furtherFiles = {};   // written by the encoder or an effect, which can use other names
+    size_t encoder = 0;         // index in the encoders of the state
+    size_t userData = 0;        // index of the source; in the ripper, of the track
+    XStrList companions = {};   // files that belong to the destination, such as a correction file
+    XStrList ownFiles = {};     // what an encoder makes that has no destination: pieces, or the image of a CD
+    XStrList furtherFiles = {};   // written by a task or an effect, which can use other names
 
     XStrList destinations() const;   // with the companions
+    XStrList allFiles() const;
 };
 
 // An existing file with the path of an output.

@@ -1,8 +1,8 @@
 #include "conversion/planned_outputs.h"
 
 #include "conversion/process.h"
-#include "conversion/unchanged_copy.h"
 #include "core/files/files.h"
+#include "engine/unchanged_copy.h"
 
 PlannedOutputs::PlannedOutputs(const ZKTMultiEncEntry &output) : encoderOptions_(output.encoderArgsV2.strArgs)
 {
@@ -14,14 +14,20 @@ PlannedOutputs::PlannedOutputs(const ZKTMultiEncEntry &output) : encoderOptions_
 
 void PlannedOutputs::AddFilesTo(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo)
 {
-    if (entry.justCopy) {   // no encoder or effect runs
+    if (entry.justCopy)   // no encoder runs
         entry.companions = ListCopiedCompanions(entry.source2.urlForConversion(), entry.destination);
-        return;
-    }
-    (WritesFile(entry.destination) ? entry.companions : entry.furtherFiles) =
-        QueryFiles(encoder_, encoderOptions_, entry, getInfo);
+    else
+        ListOfEncoder(entry) = QueryFiles(encoder_, encoderOptions_, entry, getInfo);
     for (auto &[effect, options] : effects_)
         entry.furtherFiles.Append(QueryFiles(effect, options, entry, getInfo));
+}
+
+// Tasks that process the source itself only write pictures, or move files.
+XStrList &PlannedOutputs::ListOfEncoder(ZKTCheckFileNamesEntry &entry)
+{
+    return WritesFile(entry.destination)                 ? entry.companions
+           : encoder_.Has(Property::SendRawUnCompressed) ? entry.furtherFiles
+                                                         : entry.ownFiles;
 }
 
 template <class Handle>

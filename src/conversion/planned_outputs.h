@@ -16,6 +16,7 @@ public:
     void AddFilesTo(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo);
 
 private:
+    XStrList &ListOfEncoder(ZKTCheckFileNamesEntry &entry);
     template <class Handle>
     static XStrList QueryFiles(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
                                const QXMediaFileInfo *info);

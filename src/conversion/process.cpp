@@ -112,6 +112,7 @@ XStr Conversion::MakeCommand() const
     command.Source = sourceList_ ? *sourceList_ : arg_.srcFrom.urlForConversion();
     command.Destination = arg_.urlTo.IsEmpty() ? XStr(NoOutputPath) : arg_.urlTo;
     command.HasLiteralPaths = true;
+    command.CopiesSource = arg_.copiesSource;
     command.Replaceable = arg_.replaceable;
     if (arg_.events) {
         command.PauseEvent = arg_.events->pauseName();

@@ -1,6 +1,5 @@
 #include "conversion/run.h"
 
-#include "conversion/unchanged_copy.h"
 #include "core/files/creation_error.h"
 #include "core/files/file_numbers.h"
 #include "core/files/sync.h"
@@ -303,22 +302,12 @@ bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
     }
     for (const XStr &path : entry.convertFrom.files())
         entry.sources.Add(path);
+    ZKTProcessArg worker = {entry.convertFrom, entry.urlTo, pass.Batch.multiCommandLine(entry.encoder),
+                            &events_};
+    worker.replaceable = entry.replaceable;
+    worker.copiesSource = entry.justCopy;
     try {
-        if (!entry.justCopy)
-            return ZKTProcess::convertWithArg({entry.convertFrom, entry.urlTo,
-                                               pass.Batch.multiCommandLine(entry.encoder), &events_, -1,
-                                               entry.replaceable},
-                                              reporter);
-        const KL::aborter canceller(events_.quitDescriptor());
-        const KL::abortScope cancelled(canceller);
-        const XStr &source = entry.convertFrom.urlForConversion();
-        if (IsSameFile(source, entry.urlTo) || CopyUnchanged(source, entry.urlTo, entry.replaceable)) {
-            entry.outputs.Add(entry.urlTo);
-            return true;
-        }
-        reporter.onErrorLine(errno == EEXIST ? FormatPlacingError(entry.urlTo)
-                                             : XStr::Printf(L"Could not copy to '%s': %s", entry.urlTo,
-                                                            GetCreationErrorText(entry.urlTo)));
+        return ZKTProcess::convertWithArg(worker, reporter);
     } catch (const KL::user_abort &) {
     } catch (const std::exception &error) {
         reporter.onErrorLine(XStr::FromUTF8(error.what()));

@@ -3,6 +3,7 @@
 #include "core/clock.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "engine/effect_context.h"
 #include "engine/module_lookup.h"
 #include "engine/worker_command.h"
 #include "tags/tag.h"
@@ -36,6 +37,20 @@ std::optional<STBatchPass> TakeOutPass(DSPChain &chain, Property::Name property,
             encoder && !convertTo.Equals(*encoder, true))
             return STBatchPass{*encoder, TakeOut(chain, property)[0].Options};
     return std::nullopt;
+}
+
+// Returns the effects that delete sources. They stay in the chain, but only the batch reports which sources
+// were kept.
+DSPChain ShareDeletion(DSPChain &chain)
+{
+    DSPChain effects;
+    for (ChainEffect &effect : chain) {
+        if (!GetEffectProperty(effect, Property::DeletesSource))
+            continue;
+        effects.push_back(effect);
+        effect.Options += L" -quiet";
+    }
+    return effects;
 }
 
 NTag ListFiles(const std::vector<STPassDSPListFiles> &files)
@@ -101,12 +116,14 @@ XStr clsBatchConversion::PrepareDSPChain(const XStr &text, const XStr &convertTo
     if (!LoadEncoder(convertTo, encoder, {}))
         return text;
     DSPChain chain = ParseDSPChain(text);
-    if (BatchLevel && !encoder.Has(Property::IsLossless, encoderArgs))
+    if (BatchLevel && (HasCopies || !encoder.Has(Property::IsLossless, encoderArgs)))
         measuring_ = TakeOutPass(chain, Property::MeasuringPass, convertTo);
     if (BatchLevel)
         verifying_ = TakeOutPass(chain, Property::VerifyingPass, convertTo);
     if (verifying_ || DeletesSourcesAtEnd)
         deletingSources_ = TakeOut(chain, Property::DeletesSource);
+    else if (BatchLevel)
+        deletingSources_ = ShareDeletion(chain);
 
     STModuleValue required;
     required.Text1 = encoderArgs;
@@ -123,7 +140,7 @@ XStr clsBatchConversion::CommandLine() const
     WorkerCommand command;
     command.Batch = XStr::FromInt64(BatchID);
     command.Encoder = ConvertTo;
-    command.DeletesSource = !deletingSources_.empty();
+    command.DeletesSource = DeletesSources();
     XListElementValue options = command.ToOptions();
     options.Append(XListElementValue(EncoderArgs));
     return options.ToCommandLine() + DSPEffects;
@@ -159,39 +176,37 @@ void clsBatchConversion::End(const std::vector<STPassDSPListFiles> &files, const
         value.Data = list.data();
         module.Set(Property::BatchEndConversion, value);
     }
-    DeleteSources(files, report);
+    DeleteSources(report);
     RemoveFolder();
 }
 
-void clsBatchConversion::DeleteSources(const std::vector<STPassDSPListFiles> &files,
-                                       const STNStdReport &report) const
+void clsBatchConversion::DeleteSources(const STNStdReport &report) const
 {
+    // Symbolic links are deleted first, because without their files they could not be checked.
+    std::vector<FinishedSource> sources = FinishedSources;
+    std::stable_partition(sources.begin(), sources.end(), [](const FinishedSource &source) {
+        std::error_code error;
+        return std::filesystem::is_symlink(PathToOS(source.Path), error);
+    });
     for (const ChainEffect &effect : deletingSources_) {
-        // Symbolic links are deleted first, because without their files they could not be checked.
-        std::vector<STPassDSPListFiles> sorted = files;
-        std::stable_partition(sorted.begin(), sorted.end(), [](const STPassDSPListFiles &file) {
-            std::error_code error;
-            return std::filesystem::is_symlink(PathToOS(file.in), error);
-        });
-        for (const STPassDSPListFiles &file : sorted) {
+        for (const FinishedSource &source : sources) {
             clQxDSP module;
-            if (!FileExists(file.in) || !LoadDSP(effect.Path, module, report))
+            if (!FileExists(source.Path) || !LoadDSP(effect.Path, module, report))
                 continue;
-            if (!file.sourceIsDone) {
-                if (!file.conversionhaderrors && !IsSameFile(file.in, file.out))
-                    StdReportInfo(L"The source '" + file.in +
-                                      L"' was not deleted: what was made of it is not complete",
-                                  report);
-                continue;
-            }
+            NTag properties;
+            for (size_t i = 0; i < source.Outputs.Count(); ++i)
+                properties.Add(XStr::Printf(L"FileName%u", i + 1), source.Outputs[i]);
+            if (!source.WhyKept.IsEmpty())
+                properties.Add(FlawedSourceElement, source.WhyKept);
             STQxAudioInfo info;
             STQxEncoderFluid conversion;
-            conversion.Source = file.in;
-            conversion.Destination = file.out;
-            conversion.FinalDestination = file.out;
+            conversion.Source = source.Path;
+            conversion.Destination = source.Outputs.IsEmpty() ? XStr(L"-") : source.Outputs[0];
+            conversion.FinalDestination = conversion.Destination;
             conversion.Info = &info;
+            conversion.PropsData = properties.ToRaw();
             if (module.BeginConversion(conversion, effect.Options))
-                module.AfterConversion(conversion);   // deletes the source
+                module.AfterConversion(conversion);
         }
     }
 }

@@ -13,8 +13,14 @@ struct STPassDSPListFiles {
     XStr outtmp;   // where the worker wrote the output, if it was moved to out afterwards
     XStr out = L"-";
     bool conversionhaderrors = false;
-    bool sourceIsDone = false;   // all outputs of this source are complete, so that it may be deleted
     XStrList errors;
+};
+
+// A source of a batch that was converted, for "Delete Source File".
+struct FinishedSource {
+    XStr Path;
+    XStrList Outputs;
+    XStr WhyKept;   // empty: the outputs hold all of it, so it may be deleted
 };
 
 // Property::BatchEndConversion passes the files of a batch as a tag blob. This element of it lists the
@@ -46,9 +52,12 @@ public:
     // out of the chain and become a pass: measuring the loudness of lossy outputs, and verifying outputs. If
     // outputs are verified, sources are deleted only afterwards.
     bool BatchLevel = false;
-    // Deletes sources only at the end, since several outputs are made from them.
+    // Deletes sources only at the end, since several outputs are made from them. Otherwise the workers delete
+    // them as soon as possible, and the batch those that are left.
     bool DeletesSourcesAtEnd = false;
+    bool HasCopies = false;         // some outputs are copies, whose loudness no worker measures
     ReplaceableFiles Replaceable;   // existing files that effects may replace at the end
+    std::vector<FinishedSource> FinishedSources;   // set before End
 
     clsBatchConversion() = default;
     ~clsBatchConversion() { RemoveFolder(); }
@@ -63,6 +72,7 @@ public:
     // function itself and sets DSPEffects. Call it only if the files of a batch have chains of their own.
     XStr PrepareDSPChain(const XStr &chain, const XStr &convertTo, const XStr &encoderArgs);
     XStr CommandLine() const;   // the part of the workers' command that all share
+    bool DeletesSources() const { return !deletingSources_.empty(); }
     // The given pass, if it is needed. It runs as a batch of its own.
     std::optional<STBatchPass> GetPass(BatchPass pass) const;
     // Passes the files to all effects of the chain, deletes sources if that was left to the end, and removes
@@ -73,7 +83,7 @@ public:
 private:
     bool CreateFolder();
     void RemoveFolder();
-    void DeleteSources(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report) const;
+    void DeleteSources(const STNStdReport &report) const;
 
     XStr folder_;
     int folderError_ = 0;

@@ -20,6 +20,7 @@ void ForEachOption(Command &command, Function function)
     function(L"pauserfd", command.PauseDescriptor);
     function(L"quitterfd", command.QuitDescriptor);
     function(L"tmpfolder", command.TemporaryFolder);
+    function(L"copiessource", command.CopiesSource);
     function(L"deletessource", command.DeletesSource);
     function(L"batchid", command.Batch);
     function(L"convert_to", command.Encoder);

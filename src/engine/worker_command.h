@@ -17,6 +17,7 @@ struct WorkerCommand {
     bool UsesFreeName = false;      // if the destination exists, the output gets the next free name
     XStr TemporaryFolder;
     XStr Encoder;
+    bool CopiesSource = false;    // copies the source unchanged; only effects that act on files run
     bool DeletesSource = false;   // the caller deletes the source at the end of the batch
     XStr Batch;                   // its id, or "auto" for a file that is a batch of its own
 

@@ -1,3 +1,4 @@
+#include "conversion/file_name_check.h"
 #include "conversion/run.h"
 
 #include "core/files/files.h"
@@ -165,6 +166,53 @@ TEST_F(Conversion, DeletesSourcesOnlyAfterAllTheirOutputs)
     EXPECT_TRUE(run.GetLogs().back().Infos.Join(L"").Contains(L"half.wav' was not deleted: "));
     EXPECT_EQ(files.Run("ls in"), "half.wav\n");
     EXPECT_EQ(Outputs(), "half.wav\nsong.flac\nsong.wav\n");
+}
+
+// One rule decides, whatever was made of the sources, and whether some of the outputs existed or not.
+TEST_F(Conversion, DeletesOnlySourcesThatTheOutputsHoldCompletely)
+{
+    const auto path = [&](const char *name) { return PathOf("in/" + std::string(name)); };
+    // Returns the sources that were kept, and how many lines say why.
+    const auto convert = [&](const std::vector<QXConvertSource> &sources, const wchar_t *encoder,
+                             DSPChain effects) {
+        std::vector<SourceToConvert> chosen;
+        for (const QXConvertSource &source : sources)
+            chosen.push_back({source});
+        effects.push_back({L"Delete Source File", L""});
+        ZKTMultiEncEntry output;
+        output.encoder = encoder;
+        output.dspEffects = effects;
+        output.fileNaming =
+            ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+        ConversionRun run(CheckFileNames(chosen, {output}).takeSpec());
+        EXPECT_TRUE(run.Wait());
+        int reasons = 0;
+        for (const ConversionRun::Log &log : run.GetLogs())
+            for (const XStr &line : log.Infos)
+                reasons += line.Contains(L"' was not deleted: ");
+        return files.Run("cd in; echo *") + std::to_string(reasons);
+    };
+    const std::string create = "rm -rf in/* out; mkdir -p out; cd in; sox -n -r 44100 -b 16 a.wav synth 0.1 "
+                               "sine; cp a.wav b.wav; for i in a b; do flac -s -T title=$i $i.wav; done;";
+    const auto single = [&](const char *name) { return QXConvertSource::withURL(path(name)); };
+    const auto join = [&](const char *first, const char *second) {
+        return QXConvertSource::joined({path(first).c_str(), path(second).c_str()});
+    };
+    const ChainEffect copying = {L"Conditional Encoding", L"-ext=flac"};
+    for (const std::string existing : {"", "touch ../out/a.wav"}) {
+        files.Run(create + existing);
+        EXPECT_EQ(convert({single("a.flac"), single("b.flac"), single("a.wav")}, L"Wave64", {copying}),
+                  "b.wav\n0");
+    }
+    files.Run(create);
+    EXPECT_EQ(convert({join("a.wav", "b.wav")}, L"FLAC", {}), "a.flac b.flac\n0");
+    // The second title would be lost.
+    files.Run(create);
+    EXPECT_EQ(convert({join("a.flac", "b.flac")}, L"Wave", {}), "a.flac a.wav b.flac b.wav\n2");
+    // The user wanted an unchanged copy.
+    files.Run(create);
+    EXPECT_EQ(convert({single("a.flac")}, L"Wave", {copying, {L"Reverse", L""}}),
+              "a.flac a.wav b.flac b.wav\n1");
 }
 
 // The first worker must not delete the file that the second one still has to read through the link.

@@ -1,7 +1,7 @@
 #include "conversion/file_name_check.h"
 
 #include "conversion/run.h"
-#include "conversion/unchanged_copy.h"
+#include "engine/unchanged_copy.h"
 #include "core/files/paths.h"
 #include "engine/queries/media_format_filter.h"
 #include "support/case_insensitive_disk.h"
@@ -184,7 +184,8 @@ TEST(FileNameCheck, AppliesConditionalEncoding)
         {L"-cond=0", L"out", L"x.wav"},
         {L"-cond=1", L"", L""},   // a copy onto itself
         {L"-cond=1 -action=1 -ext=\".mp3; .FLAC\"", L"out", L""},
-        {L"-cond=1 -action=1 -ext=flac", L"out", L"x.wav"},
+        {L"-cond=1 -action=1 -ext=flac", L"out", L""},
+        {L"-cond=1 -action=1 -ext=fla", L"out", L"x.wav"},
         {L"-cond=1 -bitrate=1", L"out", L"x.flac"},
         {L"-cond=1 -bitrate=2", L"out", L"x.wav"},
         {L"-cond=1 -bitrate=-16", L"out", L"x.wav"},
@@ -205,6 +206,54 @@ TEST(FileNameCheck, AppliesConditionalEncoding)
         EXPECT_TRUE(state.entries.empty() ||
                     state.entries[0].justCopy == XStr(test.Expected).EndsWith(L"flac"));
     }
+}
+
+// Otherwise, the copy would lack what the user asked for.
+TEST(FileNameCheck, CopiesOnlyFilesThatNothingChanges)
+{
+    const SettingsFolder files;
+    files.Run("sox -n -b 16 -r 44100 a.flac synth 0.1 sine && cp a.flac b.flac && touch c.mp3");
+    const auto path = [&](const char *name) { return PathFromOS(files / name); };
+    const auto join = [&](const char *first, const char *second) {
+        return QXConvertSource::joined({path(first).c_str(), path(second).c_str()});
+    };
+    const auto plan = [&](const QXConvertSource &source, const DSPChain &effects, const wchar_t *encoder) {
+        ZKTMultiEncEntry output = Output(encoder, path("out"), L"[origfilename]");
+        output.dspEffects = effects;
+        const ZKTCheckFilenamesState state = CheckFileNames({{source}}, {output});
+        return state.entries.empty()           ? "skipped"
+               : state.entries[0].justCopy     ? "copied"
+               : state.entries[0].replacesCopy ? "converted instead of copied"
+                                               : "converted";
+    };
+    const ChainEffect copyFlac = {L"Conditional Encoding", L"-ext=flac"},
+                      skipFlac = {L"Conditional Encoding", L"-action=1 -ext=flac"};
+    const QXConvertSource single = QXConvertSource::withURL(path("a.flac"));
+    EXPECT_STREQ(plan(single, {copyFlac}, L"Wave"), "copied");
+    EXPECT_STREQ(plan(join("a.flac", "b.flac"), {copyFlac}, L"Wave"), "converted");
+    EXPECT_STREQ(plan(join("a.flac", "b.flac"), {skipFlac}, L"Wave"), "skipped");
+    EXPECT_STREQ(plan(join("a.flac", "c.mp3"), {skipFlac}, L"Wave"), "converted");
+    EXPECT_STREQ(plan(single, {copyFlac}, L"[Length Split]"), "converted instead of copied");
+    EXPECT_STREQ(plan(single, {copyFlac}, L"[ID Tag Update]"), "skipped");
+    for (const wchar_t *changing : {L"Trim", L"Volume Normalize", L"ID Tag Processing"})
+        EXPECT_STREQ(plan(single, {copyFlac, {changing, L""}}, L"Wave"), "converted instead of copied")
+            << XStr(changing).ToUTF8();
+    for (const wchar_t *other : {L"Delete Source File", L"Playlist Writer", L"Verify Output Integrity",
+                                 L"Preserve Source Attributes", L"CPU Throttle", L"ReplayGain"})
+        EXPECT_STREQ(plan(single, {copyFlac, {other, L""}}, L"Wave"), "copied") << XStr(other).ToUTF8();
+
+    // Two formats need only one copy.
+    std::vector outputs(2, Output(L"Wave", path("out"), L"[origfilename]"));
+    outputs[1].encoder = L"AIFF";
+    outputs[0].dspEffects = outputs[1].dspEffects = {copyFlac};
+    EXPECT_EQ(CheckFileNames({{single}}, outputs).entries.size(), 1u);
+
+    // The file that would be written exists, whatever the order of the rules is.
+    files.Run("mkdir out && touch out/a.flac");
+    const ChainEffect skipExisting = {L"Conditional Encoding", L"-action=1 -gen=4"};
+    EXPECT_STREQ(plan(single, {skipExisting, copyFlac}, L"Wave"), "skipped");
+    EXPECT_STREQ(plan(single, {copyFlac, skipExisting}, L"Wave"), "skipped");
+    EXPECT_STREQ(plan(single, {skipExisting}, L"Wave"), "converted");
 }
 
 TEST(FormatFilter, AcceptsOnlyEnabledFormats)

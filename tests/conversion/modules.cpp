@@ -5,6 +5,7 @@
 #include "core/files/files.h"
 #include "engine/bases/effect.h"
 #include "engine/bases/encoder.h"
+#include "formats/concatenate/decoder.h"
 #include "formats/wave/encoder.h"
 #include "tags/tag.h"
 
@@ -65,6 +66,7 @@ const ModuleTables &BuiltInModules()
     static const ModuleTables tables = [] {
         ModuleTables modules = SharedModules();
         modules.Encoders.push_back(Encoder<LossyWave>(L"Lossy Wave"));
+        modules.Decoders.push_back(Decoder<clDecoder_Concat>(L"Concat"));
         modules.Effects.insert(modules.Effects.begin(), {
                                                             Effect<ListBatch>(L"List Batch"),
                                                             Effect<Spoil>(L"Spoil"),

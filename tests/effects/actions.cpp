@@ -235,6 +235,30 @@ TEST_F(Actions, KeepThePicturesOfTwoAlbumsInOneFolder)
     EXPECT_THAT(run(), testing::StartsWith("a\nb\n"));
 }
 
+// The effects also run for files that are copied, and names have no characters that the user has excluded.
+TEST_F(Actions, WorkOnCopiesLikeOnConvertedFiles)
+{
+    folder.Run("for i in 1 2; do flac -s -T artist='Who?' -T album='A: B' -T title=T$i in.wav -o in/$i.flac;"
+               "touch -d 2001-02-03 in/$i.flac; done; echo picture > in/cover.jpg");
+    QXConversionSpec spec = MakeSpec({"1.flac", "2.flac"}, L"WavPack",
+                                     {{L"Playlist Writer", L""},
+                                      {L"Preserve Source Attributes", L""},
+                                      {L"Folder.jpg Preserve", L""},
+                                      {L"ReplayGain", L""}});
+    spec.entries[0].justCopy = true;
+    spec.entries[0].urlTo = PathOf("out/1.flac");
+    EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+    EXPECT_EQ(folder.Run("cd out; ls; cat *.m3u; date -I -r 1.flac"),
+              "1.flac\n2.wv\nWho\xEF\xBC\x9F - A; B.m3u\ncover.jpg\n"
+              "#EXTM3U\r\n#EXTINF:2,Who? - T1\r\n1.flac\r\n#EXTINF:2,Who? - T2\r\n2.wv2001-02-03\n");
+    for (const char *file : {"out/1.flac", "out/2.wv"})
+        EXPECT_NEAR(folder.Tag(file, "replaygain_track_gain"), -18 - folder.Loudness("in.wav"), 0.1) << file;
+
+    folder.Run("rm -r out; cp in.wav in/3.wav");
+    EXPECT_TRUE(RunBatch({"3.wav"}, L"FLAC", {{L"Playlist Writer", L""}}));
+    EXPECT_EQ(folder.Run("ls out"), "3.flac\nPlaylist.m3u\n");
+}
+
 TEST_F(Actions, KeepASilentFileThatIsConvertedInPlace)
 {
     folder.Run("sox -D in.wav silent.wav vol 0; cp silent.wav copy");

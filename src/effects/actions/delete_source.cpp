@@ -45,7 +45,7 @@ XStrList ListSourceFiles(const XStr &source, const XStrList &outputs)
 // This effect runs last, because others may need the source, fail, or remove the output.
 bool clDSP_DeleteSourceFile::Get(std::wstring_view name, STModuleValue &value)
 {
-    return name == Property::DeletesSource || name == Property::RunsLast || clDSP::Get(name, value);
+    return name == Property::DeletesSource || name == Property::RunsLast || FileAction::Get(name, value);
 }
 
 bool clDSP_DeleteSourceFile::BeginConversion(STQxEncoderFluid &conversion, const XStr &optionText)
@@ -55,6 +55,7 @@ bool clDSP_DeleteSourceFile::BeginConversion(STQxEncoderFluid &conversion, const
     const XListElementValue options(optionText);
     recycles_ = options.Contains(L"recycle");
     removesEmptyFolders_ = options.Contains(L"removeemptyfolders");
+    isQuiet_ = options.Contains(L"quiet");
     return true;
 }
 
@@ -66,13 +67,13 @@ bool clDSP_DeleteSourceFile::AfterConversion(STQxEncoderFluid &conversion)
     NTag properties;
     properties.FromRaw(conversion.PropsData);
     const XStrList outputs = ListOutputs(conversion, properties);
-    const auto isSeparateCopy = [&](const XStr &output) {
-        return IsRealOutput(output) && GetFileSize(output) > 0 && !IsSameFile(output, source);
-    };
-    if (!std::ranges::all_of(outputs, isSeparateCopy))
-        return true;
-    if (properties.Contains(FlawedSourceElement))
-        return ReportKeptSource(source, L"the output does not hold all of it");
+    if (std::ranges::any_of(outputs, [&](const XStr &output) { return IsSameFile(output, source); }))
+        return true;   // it was converted in place
+    const auto isWritten = [](const XStr &output) { return IsRealOutput(output) && GetFileSize(output) > 0; };
+    if (const XStr why = properties.GetValue(FlawedSourceElement); !why.IsEmpty())
+        return ReportKeptSource(source, why);
+    if (!std::ranges::all_of(outputs, isWritten))
+        return ReportKeptSource(source, L"there is no other file with its audio");
     if (!source_.Contains(source))
         return ReportKeptSource(source, L"it was changed during the conversion");
     if (!std::ranges::all_of(outputs, SyncWithFolder))
@@ -88,6 +89,7 @@ bool clDSP_DeleteSourceFile::AfterConversion(STQxEncoderFluid &conversion)
 
 bool clDSP_DeleteSourceFile::ReportKeptSource(const XStr &source, const XStr &why) const
 {
-    StdReportInfo(L"The source '" + source + L"' was not deleted: " + why, report_);
+    if (!isQuiet_)
+        StdReportInfo(L"The source '" + source + L"' was not deleted: " + why, report_);
     return true;
 }

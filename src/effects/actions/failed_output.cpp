@@ -3,6 +3,7 @@
 #include "core/files/files.h"
 #include "effects/bases/output_files.h"
 #include "naming/pattern.h"
+#include "naming/replacement.h"
 #include "naming/variables.h"
 
 // An output that has replaced its source is the only copy of the music, so it is not touched.
@@ -64,7 +65,7 @@ XStr clDSP_MoveDestOnError::BuildErrorDestinationPath(const STQxEncoderFluid &co
     XStr name = ExpandNamingPattern(root + naming_, variables, {}, true);
     if (name.IsEmpty() || name.EndsWith(L"/"))   // the pattern gives no file name
         name += GetFileTitle(output);
-    return AppendSafePath(folder, name) + GetFileExtension(output);
+    return AppendSafePath(folder, name, FileNameReplacement()) + GetFileExtension(output);
 }
 
 bool clDSP_DeleteDestOnError::AfterConversion(STQxEncoderFluid &conversion)

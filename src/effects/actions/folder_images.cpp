@@ -1,12 +1,12 @@
 #include "effects/actions/folder_images.h"
 
 #include "core/files/file.h"
+#include "core/files/file_patterns.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/files/free_names.h"
 #include "engine/batch_files.h"
 
-#include <algorithm>
 #include <map>
 
 static XStrList ListPatterns(const XListElementValue &options)
@@ -14,11 +14,7 @@ static XStrList ListPatterns(const XListElementValue &options)
     XStrList patterns;
     if (!options.Contains(L"nofolder"))
         patterns = {L"folder.jpg", L"folder.png", L"cover.jpg", L"cover.png"};
-    XStr list = options.Value(L"ext").Lower();
-    list.Replace(L"; ", L";");
-    for (const XStr &item : XStrList(list, L";"))
-        if (!item.IsEmpty())
-            patterns.Add(!item.Contains(L".") ? L"*." + item : item.StartsWith(L".") ? L"*" + item : item);
+    patterns.Append(ParseFilePatterns(options.Value(L"ext")));
     return patterns;
 }
 
@@ -26,12 +22,10 @@ static std::vector<XStr> FindFolderImages(const XListElementValue &options, cons
 {
     const XStrList patterns = ListPatterns(options);
     std::vector<XStr> images;
-    for (XFindFile file(L"*.*", GetParentFolder(source)); file.FindNext();) {
-        const XStr name = GetFileName(file).Lower();
-        const auto matches = [&](const XStr &pattern) { return WildcardMatch(name, pattern); };
-        if (!file.IsDirectory() && std::ranges::any_of(patterns, matches) && !IsSameFile(file, source))
+    for (XFindFile file(L"*.*", GetParentFolder(source)); file.FindNext();)
+        if (!file.IsDirectory() && MatchesAnyPattern(GetFileName(file), patterns) &&
+            !IsSameFile(file, source))
             images.push_back(file);
-    }
     return images;
 }
 

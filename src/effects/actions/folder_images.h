@@ -1,11 +1,11 @@
 #pragma once
 
 #include "core/files/placement.h"
-#include "engine/bases/effect.h"
+#include "effects/bases/file_action.h"
 
 // "Folder.jpg Preserve": copies or moves the pictures of the source's folder, and the files that "ext" lists,
 // to the folder of the output. A batch does this at its end, because other files may need them until then.
-class clDSP_FolderJpgPreserve : public clDSP
+class clDSP_FolderJpgPreserve : public FileAction
 {
 public:
     bool Set(std::wstring_view name, STModuleValue &value) override;

@@ -6,6 +6,7 @@
 #include "engine/batch_files.h"
 #include "engine/queries/media_file_info.h"
 #include "naming/pattern.h"
+#include "naming/replacement.h"
 #include "naming/variables.h"
 #include "tags/playlists/m3u.h"
 #include "tags/playlists/pls.h"
@@ -27,11 +28,15 @@ XStr MakePlaylistPath(const XListElementValue &options, const XStr &output, cons
     const XStr folder = options.Contains(L"writeto")
                             ? TextOption(options, L"writepath", GetKnownFolder(KnownFolder::Music))
                             : GetParentFolder(output);
-    XStr name = ExpandNamingPattern(TextOption(options, L"filename", L"[artist] - [album]"), tags, {}, true);
+    const XStr pattern = TextOption(options, L"filename", L"[artist] - [album]");
+    XStr name = ExpandNamingPattern(pattern, tags, {}, true);
+    if (!HasNamingValues(pattern, tags))
+        name = name.Left(name.ReverseFindChar(L'/'));   // keeps the folders that the user has typed
     if (name.IsEmpty() || name.EndsWith(L"/"))
         name += L"Playlist";
     const XStr type = options.Value(L"type");
-    return AppendSafePath(folder, name) + L"." + (type == L"m3u8" || type == L"pls" ? type : XStr(L"m3u"));
+    return AppendSafePath(folder, name, FileNameReplacement()) + L"." +
+           (type == L"m3u8" || type == L"pls" ? type : XStr(L"m3u"));
 }
 
 NTag MakeEntry(const XListElementValue &options, const XStr &output, const NTag &tags)

@@ -1,12 +1,12 @@
 #pragma once
 
-#include "engine/bases/effect.h"
+#include "effects/bases/file_action.h"
 
 struct FinishedBatch;
 
 // "Playlist Writer": writes a playlist of all outputs at the end of a batch, in their order. Each worker
 // stores the tags of its file for this.
-class clDSP_PlaylistWriter : public clDSP
+class clDSP_PlaylistWriter : public FileAction
 {
 public:
     bool Set(std::wstring_view name, STModuleValue &value) override;

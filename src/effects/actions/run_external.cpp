@@ -34,7 +34,7 @@ static void ExpandRunExternalCommandLine(ShellCommand &command, const XStr &patt
 bool clDSP_RunExternal::Get(std::wstring_view name, STModuleValue &value)
 {
     if (name != Property::NeedsFinalName)
-        return clDSP::Get(name, value);
+        return FileAction::Get(name, value);
     return XListElementValue(value.Text1).IntValue(L"when") != AfterBatch;
 }
 

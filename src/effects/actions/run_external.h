@@ -2,12 +2,12 @@
 
 #include "core/process/child_process.h"
 #include "core/threads/events.h"
-#include "engine/bases/effect.h"
+#include "effects/bases/file_action.h"
 
 // "Run External": runs the program "prog" with the command line "cli" through the shell, and waits for it.
 // "when" is 0 to run it after each file, 1 after the batch, and 2 before each file. For files, the command
 // line is a naming pattern.
-class clDSP_RunExternal : public clDSP
+class clDSP_RunExternal : public FileAction
 {
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override;

@@ -1,11 +1,11 @@
 #pragma once
 
 #include "core/files/files.h"
+#include "effects/bases/file_action.h"
 #include "effects/bases/output_files.h"
-#include "engine/bases/effect.h"
 
 // "Preserve Source Attributes": gives each output the access and modification times of its source.
-class clDSP_PreserveSourceAttributes : public clDSP
+class clDSP_PreserveSourceAttributes : public FileAction
 {
 public:
     // The times are read at the start, because the output may replace its source.

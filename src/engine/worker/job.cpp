@@ -1,18 +1,23 @@
 #include "engine/worker/job.h"
 
 #include "core/application.h"
+#include "core/files/creation_error.h"
 #include "core/files/files.h"
 #include "core/settings/global_options.h"
 #include "core/text/number_format.h"
 #include "engine/effect_context.h"
+#include "engine/join_list.h"
 #include "engine/lost_fields.h"
 #include "engine/no_file.h"
+#include "engine/queries/media_file_info.h"
+#include "engine/unchanged_copy.h"
 #include "engine/worker/read_ahead.h"
 #include "engine/worker/tag_assembly.h"
 #include "net/media_file.h"
 #include "platform/process.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 
 namespace
@@ -51,7 +56,9 @@ int clCoreConverterJob::Run(int argc, const char *const *argv)
         return 1;
     PrintHeader();
     const auto begin = std::chrono::steady_clock::now();
-    const bool converted = LoadModules() && (ReadsSourceItself() ? ConvertUndecoded() : Convert());
+    const bool converted = options_.CopiesSource
+                               ? CopySource()
+                               : LoadModules() && (ReadsSourceItself() ? ConvertUndecoded() : Convert());
     const auto elapsed = std::chrono::steady_clock::now() - begin;
     bool failed = !converted || UpdateError();
     if (failed)
@@ -176,6 +183,35 @@ bool clCoreConverterJob::ConvertUndecoded()
     return source_.Close(nullptr) && !UpdateError() && encoder_.BeginConversion(conversion_);
 }
 
+// Also copies files that can't be decoded. Then the effects get no tags.
+bool clCoreConverterJob::CopySource()
+{
+    if (!LoadEffects())
+        return false;
+    if (!FileExists(options_.Source))
+        return FailToOpen();
+    const QXMediaFileInfo info = QXMediaFileInfo::infoForFile(options_.Source);
+    STDecoderOpenRequest request;
+    request.FileName = options_.Source;
+    request.Info = info.AudioInfo;
+    request.TagData = info.IDTags.ToRaw();
+    request.PropsData = info.MediaProps.ToRaw();
+    FillConversion(request);
+    conversion_.Destination = options_.Destination;
+    for (const auto &effect : effects_)
+        if (!effect->Module.BeginConversion(conversion_, effect->Options))
+            return Fail();
+    if (!IsSameFile(options_.Source, options_.Destination) &&
+        !CopyUnchanged(options_.Source, options_.Destination, options_.Replaceable)) {
+        Fail(errno == EEXIST ? FormatPlacingError(options_.Destination)
+                             : XStr::Printf(L"Could not copy to '%s': %s", options_.Destination,
+                                            GetCreationErrorText(options_.Destination)));
+        conversion_.Destination.Clear();   // an older file may have that name
+    }
+    AfterConversion();
+    return !conversion_.Error;
+}
+
 bool clCoreConverterJob::Convert()
 {
     if (!LoadEffects())
@@ -260,6 +296,8 @@ void clCoreConverterJob::EndModules()
 {
     if (!source_.Close(&conversion_) || control_.ShouldQuit() || control_.MustFail())
         Fail();
+    if (channel_.IsSourceDamaged())
+        SetFlawedSource();   // for encoders that report on the source
     // This includes effects without GetsBlocks, which EffectRendering::PassBlocks has begun.
     for (const auto &effect : effects_)
         if (effect->IsLive && !effect->Module.EndConversion(conversion_))
@@ -268,16 +306,21 @@ void clCoreConverterJob::EndModules()
         Fail();
 }
 
+void clCoreConverterJob::SetFlawedSource()
+{
+    NTag properties;
+    properties.FromRaw(conversion_.PropsData);
+    properties.SetValue(FlawedSourceElement, L"the output does not hold all of it");
+    conversion_.PropsData = properties.ToRaw();
+}
+
 // Marks a source whose contents are not all in the output. Such a source is never deleted, neither here nor
 // at the end of a batch.
 void clCoreConverterJob::MarkIncompleteSource()
 {
     if (encodedAudio_ && !channel_.IsSourceDamaged() && missingContents_.IsEmpty())
         return;
-    NTag properties;
-    properties.FromRaw(conversion_.PropsData);
-    properties.Add(FlawedSourceElement, L"1");
-    conversion_.PropsData = properties.ToRaw();
+    SetFlawedSource();
     if (channel_.IsSourceDamaged() && encodedAudio_)
         channel_.SendStatus(WorkerStatus::DamagedSource, L"What could be read was converted: " +
                                                              FormatDuration(decodedMs_, 1) + L" of audio.");
@@ -322,6 +365,24 @@ void clCoreConverterJob::CheckFields()
     const XStrList lost = FindLostUserFields(options_.Destination, std::move(tags));
     if (!lost.IsEmpty())
         StdReportInfo(L"Warning: this file format cannot hold these fields as given: " + lost.Join(L", "),
+                      channel_.Report());
+    missingContents_.Append(lost);
+    CheckFieldsOfJoinedFiles();
+}
+
+// The output has the tags of the first file. What the others have besides would be lost with them.
+void clCoreConverterJob::CheckFieldsOfJoinedFiles()
+{
+    XStrList files, lost;
+    if (!options_.Source.EndsWith(JoinListExtension, true) || !LoadJoinList(options_.Source, files))
+        return;
+    for (size_t i = 1; i < files.Count(); ++i) {
+        const std::optional<NTag> tags = ReadFileTags(files[i]);
+        lost.Append(tags ? FindLostUserFields(options_.Destination, *tags) : XStrList{L"all tags"}, false);
+    }
+    if (!lost.IsEmpty())
+        StdReportInfo(L"The output has the tags of the first file. These fields of the others differ: " +
+                          lost.Join(L", "),
                       channel_.Report());
     missingContents_.Append(lost);
 }

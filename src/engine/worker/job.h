@@ -21,6 +21,7 @@ private:
     bool ReadsSourceItself();
     bool Convert();
     bool ConvertUndecoded();
+    bool CopySource();
     void FillConversion(STDecoderOpenRequest &request);
     bool BeginModules();
     void LogSettings() const;
@@ -35,7 +36,9 @@ private:
     void FinishOutput();
     bool CheckFurtherContents();
     void CheckFields();
+    void CheckFieldsOfJoinedFiles();
     bool WillDeleteSource();   // after this conversion or at the end of the batch
+    void SetFlawedSource();
     void MarkIncompleteSource();
     void AfterConversion();
     XStrList AnnounceOutputFiles();

@@ -23,6 +23,8 @@ bool clDecoder_Concat::Get(std::wstring_view name, STModuleValue &value)
         value.Number = 0;
     } else if (name == Property::DecoderDescription) {
         value.Text1 = L"Concatenate Decoder";
+    } else if (name == Property::FurtherContents) {
+        value.Text1 = furtherContents_.Join(L"\r");
     } else {
         return name == Property::Unlisted;
     }
@@ -42,11 +44,13 @@ bool clDecoder_Concat::Open(Request &request)
     first.Flags = request.Flags | Request::AudioInfo;
     if (!OpenFile(0, first))
         return false;
+    furtherContents_.Clear();
+    AddFurtherContents(inner_);
     request.Info = first.Info;
     request.TagData = std::move(first.TagData);
     request.PropsData = std::move(first.PropsData);
     if (request.Flags & Request::AudioInfo)
-        request.Info.Lengthmsec += LengthOfFurtherFiles();
+        request.Info.Lengthmsec += ExamineFurtherFiles();
 
     if (request.Flags & Request::PrepareDecode) {
         current_ = 0;
@@ -68,8 +72,13 @@ bool clDecoder_Concat::ReadList(const XStr &path)
     return !files_.IsEmpty() || Fail(L"Empty concatenate list, nothing to do.", "Open");
 }
 
+void clDecoder_Concat::AddFurtherContents(clQxDecoder &file)
+{
+    furtherContents_.Append(XStrList(file.GetText(Property::FurtherContents), L"\r"), false);
+}
+
 // Ignores files that can't be opened. DecodeBlock reports them later.
-int64_t clDecoder_Concat::LengthOfFurtherFiles() const
+int64_t clDecoder_Concat::ExamineFurtherFiles()
 {
     int64_t length = 0;
     clQxDecoder decoder;
@@ -77,9 +86,11 @@ int64_t clDecoder_Concat::LengthOfFurtherFiles() const
         Request request;
         request.FileName = files_[index];
         request.Flags = Request::AudioInfo;
-        if (!IsJoinList(files_[index]) && LoadDecoderForFile(files_[index], decoder, {}) &&
-            decoder.Open(request))
-            length += request.Info.Lengthmsec;
+        if (IsJoinList(files_[index]) || !LoadDecoderForFile(files_[index], decoder, {}) ||
+            !decoder.Open(request))
+            continue;
+        length += request.Info.Lengthmsec;
+        AddFurtherContents(decoder);
     }
     return length;
 }

@@ -20,7 +20,8 @@ public:
 
 private:
     bool ReadList(const XStr &path);
-    int64_t LengthOfFurtherFiles() const;
+    int64_t ExamineFurtherFiles();   // all but the first; returns their length in milliseconds
+    void AddFurtherContents(clQxDecoder &file);
     bool OpenFile(size_t index, STDecoderOpenRequest &request);
     bool OpenNextFile();
     bool Convert(STQxAudioBlock &block);
@@ -28,6 +29,7 @@ private:
 
     STNStdReport report_;
     XStrList files_;
+    XStrList furtherContents_;        // of all files
     std::optional<size_t> current_;   // index in files_; not set unless prepared to decode
     clQxDecoder inner_;
     bool advance_ = false;   // the current file has ended, and another follows

@@ -1,5 +1,7 @@
 #include "core/files/paths.h"
 
+#include "core/files/file_patterns.h"
+
 #include "core/files/placement.h"
 #include "support/environment.h"
 #include "support/print_text.h"
@@ -104,6 +106,27 @@ TEST(Paths, MatchWildcards)
     EXPECT_FALSE(WildcardMatch(L"", L"?"));
     // An exponential algorithm would not finish.
     EXPECT_FALSE(WildcardMatch(Repeated(5000, L'a'), L"a*a*a*a*a*a*a*a*b"));
+}
+
+TEST(Paths, ReadListsOfExtensionsAsUsersTypeThem)
+{
+    const struct {
+        const wchar_t *Typed, *Patterns;
+    } cases[] = {
+        {L".mp3; .m4a", L"*.mp3 *.m4a"},
+        {L"mp3", L"*.mp3"},
+        {L"*.mp3", L"*.mp3"},
+        {L".mp3;.m4a", L"*.mp3 *.m4a"},
+        {L".mp3, .m4a", L"*.mp3 *.m4a"},
+        {L" mp3  m4a; ", L"*.mp3 *.m4a"},
+        {L"*.log;cover.jpg", L"*.log cover.jpg"},
+        {L"Booklet 1.pdf", L"Booklet 1.pdf"},
+        {L"", L""},
+    };
+    for (const auto &[typed, patterns] : cases)
+        EXPECT_EQ(ParseFilePatterns(typed).Join(L" "), patterns) << XStr(typed).ToUTF8();
+    EXPECT_TRUE(MatchesAnyPattern(L"a.b.MP3", ParseFilePatterns(L"m4a, mp3")));
+    EXPECT_FALSE(MatchesAnyPattern(L"mp3", ParseFilePatterns(L"m4a, mp3")));
 }
 
 TEST(SafeFilePath, ReplacesCharactersInNames)

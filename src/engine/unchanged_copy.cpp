@@ -1,4 +1,4 @@
-#include "conversion/unchanged_copy.h"
+#include "engine/unchanged_copy.h"
 
 #include "core/files/companions.h"
 #include "core/files/files.h"

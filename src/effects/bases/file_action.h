@@ -1,0 +1,15 @@
+#pragma once
+
+#include "engine/bases/effect.h"
+#include "engine/effect_context.h"
+
+// The base class of effects that act on files, programs or the speed of a conversion, and change neither the
+// audio nor the tags.
+class FileAction : public clDSP
+{
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        return name == KeepsContentsProperty || clDSP::Get(name, value);
+    }
+};
