@@ -185,20 +185,20 @@ void GetTagFieldPlaceholders(XStrList &names, XStrList &placeholders)
     }
 }
 
+// The folders are read first, so that a field in the file's name replaces the same field of a folder: tracks
+// of a compilation have their own artists.
 std::optional<NTag> ReadTagsFromPath(const XStr &path, const XStr &pattern)
 {
-    NTag tags;
     const XStrList levels(pattern, L"/");
-    XStr folder = RemoveTrailingSlashes(GetParentFolder(path));
-    for (size_t level = levels.Count(); level-- > 0;) {
-        const bool isFile = level + 1 == levels.Count();
-        const XStr name = isFile ? GetFileTitle(path) : GetFileName(folder);
+    XStrList names = {GetFileTitle(path).c_str()};
+    for (XStr folder = GetParentFolder(path); names.Count() < levels.Count();
+         folder = GetParentFolder(RemoveTrailingSlashes(folder)))
+        names.InsertAt(0, GetFileName(RemoveTrailingSlashes(folder)));
+    NTag tags;
+    for (size_t level = 0; level < levels.Count(); ++level)
         // An empty level of the pattern matches any name.
-        if (!levels[level].IsEmpty() && !MatchName(name, SplitPattern(levels[level]), tags))
+        if (!levels[level].IsEmpty() && !MatchName(names[level], SplitPattern(levels[level]), tags))
             return std::nullopt;
-        if (!isFile)
-            folder = RemoveTrailingSlashes(GetParentFolder(folder));
-    }
     if (tags.Tags.empty())
         return std::nullopt;
     return tags;
