@@ -2,6 +2,7 @@
 
 #include "core/application.h"
 #include "core/files/companions.h"
+#include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "engine/batch_files.h"
 #include "engine/join_list.h"
@@ -13,6 +14,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <map>
 #include <set>
 
 namespace
@@ -20,6 +22,7 @@ namespace
 
 constexpr wchar_t MoveRecords[] = L"Arranged.tmp";
 constexpr wchar_t TargetElement[] = L"target";
+constexpr wchar_t OriginElement[] = L"origin";
 
 // Returns an empty path if the folder that the user chose is not available.
 XStr FindRoot(const XListElementValue &options)
@@ -33,16 +36,45 @@ XStr FindRoot(const XListElementValue &options)
     return location.resolve() ? location.url() : root;
 }
 
+// Files without a title are named after themselves. If such a file was arranged before, this returns its name
+// without what the pattern adds to it, so that this is not added again.
+XStr FindOwnName(const XStr &title, const XStr &pattern, NTag variables)
+{
+    constexpr wchar_t mark = 0xE000;   // a character without a meaning
+    const XStr marked = std::wstring(1, mark);
+    variables.SetValue(L"origfilename", marked);
+    if (variables.GetValue(L"title") == title)
+        variables.SetValue(L"title", marked);
+    const XStr name = GetFileName(
+        AppendSafePath(L"/", ExpandNamingPattern(pattern, variables, {}, true), FileNameReplacement()));
+    const int64_t place = name.FindChar(mark);
+    const XStr before = name.Left(place - 1), after = name.Mid(place + 1);
+    const bool isArranged = place && !after.Contains(marked) && title.StartsWith(before) &&
+                            title.EndsWith(after) && title.Length() > before.Length() + after.Length();
+    return isArranged ? title.SubStr(place, title.Length() - after.Length()) : title;
+}
+
+// Returns an empty path if the pattern uses tags, and the file has none of them.
 XStr MakeTargetPath(const XListElementValue &options, const XStr &root, const STQxEncoderFluid &conversion)
 {
     const XStr title = GetFileTitle(conversion.Source), extension = GetFileExtension(conversion.Source);
     NTag tags, properties;
     tags.FromRaw(conversion.TagData);
     properties.FromRaw(conversion.PropsData);
-    const NTag variables = NamingVariablesToMoveFile(conversion.Source, conversion.Source, tags, properties,
-                                                     conversion.Info ? *conversion.Info : STQxAudioInfo());
+    NTag variables = NamingVariablesToMoveFile(conversion.Source, conversion.Source, tags, properties,
+                                               conversion.Info ? *conversion.Info : STQxAudioInfo());
+    NTag known = variables;
+    const bool hasTitle = !tags.GetValue(L"title").IsEmpty();
+    if (!hasTitle)
+        known.RemoveByName(L"title");
+    const XStr pattern = options.Value(L"naming", DefaultArrangement);
+    if (!HasNamingValues(pattern, known))
+        return {};
 
-    const XStr pattern = options.Value(L"naming", L"[artist]/[artist] - [album] - [track] - [title]");
+    const XStr ownName = FindOwnName(title, pattern, variables);
+    variables.SetValue(L"origfilename", ownName);
+    if (!hasTitle)
+        variables.SetValue(L"title", ownName);
     XStr name = ExpandNamingPattern(pattern, variables, {}, true);
     if (name.IsEmpty() || name.EndsWith(L"/"))   // the pattern gives no file name
         name += title;
@@ -63,6 +95,12 @@ void ReportExistingTarget(const XStr &source, const XStr &target, const XListEle
     StdReportInfo(options.Contains(L"overwrite")
                       ? L"'" + source + L"' stays where it is: '" + target + L"' is another file."
                       : L"File Exists, overwrite option off '" + target + L"'",
+                  report);
+}
+
+void ReportMissingTags(const XStr &source, const STNStdReport &report)
+{
+    StdReportInfo(L"'" + source + L"' stays where it is: it has none of the tags that the arrangement uses.",
                   report);
 }
 
@@ -100,39 +138,45 @@ bool MoveToTarget(const XStr &source, const XStr &target, const XListElementValu
     return oldName == newName || !oldName.Equals(newName, true) || ChangeCaseOfName(source, target, options);
 }
 
-struct PendingMove {
-    XStr Source;
+// A file of a batch.
+struct ArrangedFile {
+    XStr Place;
     XStr Target;
+    XStr Origin;   // set if a worker has moved the file already
 };
 
-// The files of a batch whose new names were taken.
-class PendingMoves
+// The files of a batch, at its end.
+class ArrangedFiles
 {
 public:
-    PendingMoves(const FinishedBatch &batch, const XListElementValue &options, const STNStdReport &report)
+    ArrangedFiles(const FinishedBatch &batch, const XListElementValue &options, const STNStdReport &report)
         : options_(options), report_(report)
     {
         BatchRecords records(batch.Id, MoveRecords);
         hasFailed_ = !records.Load(report);
         for (const auto &[file, tags] : records.All()) {
-            AddBatchFile(file);
-            if (const XStr target = tags.GetValue(TargetElement); !target.IsEmpty())
-                moves_.push_back({file, target});
+            const XStr target = tags.GetValue(TargetElement);
+            if (target.IsEmpty())
+                ReportMissingTags(file, report);
+            files_.push_back({file, target.IsEmpty() ? file : target, tags.GetValue(OriginElement)});
         }
     }
 
-    bool Run(const ReplaceableFiles &replaceable)
+    bool Move(const ReplaceableFiles &replaceable)
     {
         if (hasFailed_)   // a file of this batch could be replaced
             return false;
+        KeepFilesWithOneTarget();
+        for (const ArrangedFile &file : files_)
+            AddBatchFile(file.Place);
         while (MoveToFreeNames() || BreakCycle()) {
         }
         // The new names of the remaining files belong to files that stay. If those are files of this batch,
         // they are not replaced.
-        for (const PendingMove &move : moves_) {
-            const auto old = GetFileIdentity(move.Target);
-            if (!TryMove(move, old && batchFiles_.contains(*old) ? ReplaceableFiles() : replaceable))
-                ReportExistingTarget(move.Source, move.Target, options_, report_);
+        for (const ArrangedFile &file : files_) {
+            const auto old = GetFileIdentity(file.Target);
+            if (!TryMove(file, old && batchFiles_.contains(*old) ? ReplaceableFiles() : replaceable))
+                ReportExistingTarget(file.Place, file.Target, options_, report_);
         }
         return !hasFailed_;
     }
@@ -144,62 +188,96 @@ private:
             batchFiles_.insert(*identity);
     }
 
-    // Returns false if the name is taken.
-    bool TryMove(const PendingMove &move, const ReplaceableFiles &replaceable)
+    // If several files would get the same name, all stay where they are. If one of them got it, the tracks of
+    // two discs could be mixed.
+    void KeepFilesWithOneTarget()
     {
-        if (!MoveAudioFile(move.Source, move.Target, options_, replaceable)) {
-            if (errno == EEXIST)
+        FileNumbers numbers;
+        std::map<size_t, std::vector<const ArrangedFile *>> byTarget;
+        for (const ArrangedFile &file : files_)
+            byTarget[numbers.Of(file.Target)].push_back(&file);
+        std::set<XStr> kept;
+        for (const auto &[number, files] : byTarget) {
+            XStrList sources;
+            for (const ArrangedFile *const file : files) {
+                sources.Add(L"'" + (file->Origin.IsEmpty() ? file->Place : file->Origin) + L"'");
+                if (files.size() > 1)
+                    kept.insert(file->Place);
+                if (files.size() > 1 && !file->Origin.IsEmpty())
+                    TryMove({file->Place, file->Origin, {}}, {});
+            }
+            if (files.size() > 1)
+                StdReportInfo(L"These files stay where they are, since all of them would become '" +
+                                  files[0]->Target + L"': " + sources.Join(L", "),
+                              report_);
+        }
+        for (const XStr &path : kept)
+            AddBatchFile(path);
+        std::erase_if(files_, [&kept](const ArrangedFile &file) { return kept.contains(file.Place); });
+    }
+
+    // Returns false if the name is taken.
+    bool TryMove(const ArrangedFile &file, const ReplaceableFiles &replaceable)
+    {
+        if (!MoveToTarget(file.Place, file.Target, options_, replaceable)) {
+            if (errno == EEXIST && FileExists(file.Target))
                 return false;
             const XStr reason = GetLastErrorText();
-            StdReportError(L"Error Moving File '" + move.Source + L"' to '" + move.Target + L"' " + reason,
+            StdReportError(L"Error Moving File '" + file.Place + L"' to '" + file.Target + L"' " + reason,
                            report_);
             hasFailed_ = true;
             return true;
         }
-        AddBatchFile(move.Target);
+        AddBatchFile(file.Target);
         return true;
     }
 
     bool MoveToFreeNames()
     {
-        return std::erase_if(moves_, [this](const PendingMove &move) { return TryMove(move, {}); }) > 0;
+        return std::erase_if(files_, [this](const ArrangedFile &file) { return TryMove(file, {}); }) > 0;
     }
 
     // If files wait for each other's names in a circle, renames one of them to a free name.
     bool BreakCycle()
     {
-        for (PendingMove &first : moves_) {
-            const PendingMove *move = &first;
-            for (size_t steps = 0; move && steps < moves_.size(); ++steps) {
-                move = FindMoveFrom(move->Target);
-                if (move == &first)
-                    return RenameSourceToFreeName(first);
+        for (ArrangedFile &first : files_) {
+            const ArrangedFile *file = &first;
+            for (size_t steps = 0; file && steps < files_.size(); ++steps) {
+                file = FindFileAt(file->Target);
+                if (file == &first)
+                    return RenameFileToFreeName(first);
             }
         }
         return false;
     }
 
-    const PendingMove *FindMoveFrom(const XStr &path) const
+    const ArrangedFile *FindFileAt(const XStr &path) const
     {
-        const auto found = std::ranges::find(moves_, path, &PendingMove::Source);
-        return found == moves_.end() ? nullptr : &*found;
+        const auto found = std::ranges::find(files_, path, &ArrangedFile::Place);
+        return found == files_.end() ? nullptr : &*found;
     }
 
-    bool RenameSourceToFreeName(PendingMove &move)
+    bool RenameFileToFreeName(ArrangedFile &file)
     {
-        const XStr path = RenameToFreeName(move.Source, options_);
+        const XStr path = RenameToFreeName(file.Place, options_);
         if (path.IsEmpty())
             return false;
-        move.Source = path;
+        file.Place = path;
         return true;
     }
 
     const XListElementValue &options_;
     const STNStdReport &report_;
-    std::vector<PendingMove> moves_;
-    std::set<FileIdentity> batchFiles_;   // files that the batch has moved or will move
+    std::vector<ArrangedFile> files_;     // that have not been moved yet
+    std::set<FileIdentity> batchFiles_;   // all files of the batch
     bool hasFailed_ = false;
 };
+
+bool AreOnOneVolume(const XStr &a, const XStr &b)
+{
+    const auto first = GetFileIdentity(a), second = GetFileIdentity(b);
+    return first && second && first->first == second->first;
+}
 
 }   // namespace
 
@@ -212,9 +290,14 @@ const EncoderDescription &clEncoder_ArrangeAudio::Describe() const
 
 void clEncoder_ArrangeAudio::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned)
 {
-    if (const XStr root = FindRoot(options); !root.IsEmpty())
-        planned.Files.Append(
-            ListReplaceableTargets(options, MakeTargetPath(options, root, planned.Conversion)));
+    const XStr root = FindRoot(options);
+    if (root.IsEmpty() || !options.Contains(L"overwrite"))
+        return;
+    if (!planned.Conversion.Info)
+        return planned.Files.Add(root);   // so that the tags are read for the real answer
+    const XStr target = MakeTargetPath(options, root, planned.Conversion);
+    if (!target.IsEmpty() && target != planned.Conversion.Source)
+        planned.Files.Append(ListReplaceableTargets(options, target));
 }
 
 bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &conversion)
@@ -226,26 +309,47 @@ bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &conversion)
     if (root.IsEmpty())
         return Fail(XStr::Printf(L"Cannot resolve output folder: %s", options_.Value(L"rootfriendly")));
     const XStr target = MakeTargetPath(options_, root, conversion);
-
-    // A batch replaces files only at its end, after all other files have been moved.
-    ReplaceableFiles replaceable;
-    if (!batchId_)
-        for (const XStr &file : ListReplaceableTargets(options_, target))
-            replaceable.Add(file);
-    const bool isMoved = MoveToTarget(source, target, options_, replaceable);
-    if (!isMoved && (errno != EEXIST || !FileExists(target))) {
-        const XStr reason = GetLastErrorText();
-        return Fail(L"Error Moving File '" + source + L"' to '" + target + L"' " + reason);
-    }
-    if (!isMoved && !batchId_)
-        ReportExistingTarget(source, target, options_, report_);
-    if (!batchId_)
+    if (batchId_)
+        return MoveInBatch(source, target, root);
+    if (target.IsEmpty()) {
+        ReportMissingTags(source, report_);
         return true;
+    }
+    ReplaceableFiles replaceable;
+    for (const XStr &file : ListReplaceableTargets(options_, target))
+        replaceable.Add(file);
+    if (MoveToTarget(source, target, options_, replaceable))
+        return true;
+    if (errno != EEXIST || !FileExists(target))
+        return FailToMove(source, target);
+    ReportExistingTarget(source, target, options_, report_);
+    return true;
+}
+
+// The batch moves files at its end, when it knows which ones would get the same name. Only moves to another
+// volume are made at once, because they take time.
+bool clEncoder_ArrangeAudio::MoveInBatch(const XStr &source, const XStr &target, const XStr &root) const
+{
     NTag record;
-    if (!isMoved)
+    XStr place = source;
+    if (!target.IsEmpty())
         record.Add(TargetElement, target);
-    return BatchRecords(batchId_, MoveRecords).Append(isMoved ? target : source, std::move(record)) ||
+    if (!target.IsEmpty() && !AreOnOneVolume(source, root)) {
+        if (MoveToTarget(source, target, options_, {})) {
+            place = target;
+            record.Add(OriginElement, source);
+        } else if (errno != EEXIST || !FileExists(target)) {
+            return FailToMove(source, target);
+        }
+    }
+    return BatchRecords(batchId_, MoveRecords).Append(place, std::move(record)) ||
            Fail(L"Error noting the new place of '" + source + L"' : " + GetLastErrorText());
+}
+
+bool clEncoder_ArrangeAudio::FailToMove(const XStr &source, const XStr &target) const
+{
+    const XStr reason = GetLastErrorText();
+    return Fail(L"Error Moving File '" + source + L"' to '" + target + L"' " + reason);
 }
 
 bool clDSP_ArrangeAudio::Set(std::wstring_view name, STModuleValue &value)
@@ -254,5 +358,5 @@ bool clDSP_ArrangeAudio::Set(std::wstring_view name, STModuleValue &value)
         return clDSP::Set(name, value);
     const FinishedBatch batch(value);
     const XListElementValue options(value.Text2);
-    return PendingMoves(batch, options, report_).Run(batch.Replaceable);
+    return ArrangedFiles(batch, options, report_).Move(batch.Replaceable);
 }

@@ -4,19 +4,27 @@
 #include "engine/bases/effect.h"
 #include "tasks/tag_only.h"
 
+inline constexpr wchar_t DefaultArrangement[] =
+    L"[artist]/[artist] - [album] - [IFMULTI][disc]-[][track] - [title]";
+
 // "[Arrange Audio]": moves the source file to the path that a naming pattern ("naming") gives it below a
-// folder ("root"). Options also move the pictures of its old folder ("extablumart") and remove folders that
-// are empty afterwards ("rmvemptyfolders").
+// folder ("root"). A file without any tag that the pattern uses stays where it is. Options also move the
+// pictures of its old folder ("extablumart") and remove folders that are empty afterwards
+// ("rmvemptyfolders").
 class clEncoder_ArrangeAudio : public clEncoder_TagOnly
 {
 protected:
     const EncoderDescription &Describe() const override;
     void PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) override;
     bool Begin(STQxEncoderFluid &conversion) override;
+
+private:
+    bool MoveInBatch(const XStr &source, const XStr &target, const XStr &root) const;
+    bool FailToMove(const XStr &source, const XStr &target) const;
 };
 
-// "_ArrangeAudio": at the end of a batch, moves the files whose new names were taken. Some of these names
-// belonged to files of the batch that have been moved meanwhile, or are also waiting.
+// "_ArrangeAudio": moves the files at the end of a batch, except those that would get the same name. Some new
+// names belong to other files of the batch, which are moved first.
 class clDSP_ArrangeAudio : public clDSP
 {
 public:

@@ -1,5 +1,6 @@
 #include "engine/queries/encoder_descriptor.h"
 #include "naming/location.h"
+#include "tasks/arrange_audio.h"
 #include "tasks/filename_pattern.h"
 #include "ui/pages/tables/common_fields.h"
 #include "ui/pages/tables/encoders/encoders.h"
@@ -142,8 +143,7 @@ PageTable arrangeAudioTable()
         .fields = {noteField(L"Moves the files to where their tags say, without converting them."),
                    {L"root", FieldKind::Folder, StoredAs::Text, L"Root fo&lder",
                     ZKTLocationDescriptor::withDefaultFolder().url()},
-                   {L"naming", FieldKind::Pattern, StoredAs::Text, L"&Arrangement",
-                    L"[artist]/[artist] - [album] - [track] - [title]"},
+                   {L"naming", FieldKind::Pattern, StoredAs::Text, L"&Arrangement", DefaultArrangement},
                    {L"overwrite", FieldKind::Check, StoredAs::Flag, L"Over&write existing files"},
                    {L"extablumart", FieldKind::Check, StoredAs::Flag, L"&Move album art files along"},
                    {L"rmvemptyfolders", FieldKind::Check, StoredAs::Flag, L"Remove emptied &source folders"},
