@@ -7,6 +7,7 @@
 #include "core/text/options.h"
 #include "metadata/disc_ids.h"
 #include "naming/pattern.h"
+#include "naming/replacement.h"
 #include "naming/variables.h"
 #include "tags/artwork.h"
 #include "tags/qx_tag.h"
@@ -137,7 +138,7 @@ XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rip
     variables.SetValue(L"unique", XStr::FromUInt64(disc * 1000 + track.TrackNumber % 1000));
     variables.SetValue(L"discunique", XStr::FromUInt64(disc));
     const XStr name = ExpandNamingPattern(rip.Settings.AlbumArtName, variables, {L"[filename]"}, true);
-    const XStr path = AppendSafePath(GetParentFolder(rippedFile), name);
+    const XStr path = AppendSafePath(GetParentFolder(rippedFile), name, FileNameReplacement());
     if (!rip.CoversWritten.insert(path).second)
         return {};
     XMem picture = cover->Data;
