@@ -13,6 +13,8 @@
 
 #include <gmock/gmock.h>
 
+#include <sstream>
+
 using testing::HasSubstr;
 
 namespace
@@ -90,6 +92,25 @@ FILE "Say 'はい'.flac" FLAC
     EXPECT_EQ(folder_.Run("ls tmp | grep -v event"), "Qx7\n");
 }
 
+// Few files have the table of contents of their disc.
+TEST_F(BatchEnd, CreatesAnImageOfEachDiscFromFiles)
+{
+    folder_.Run(
+        "for disc in 1 2; do for track in 1 2; do sox -n -r 44100 -b 16 -c 2 x.wav synth $disc.$track "
+        "sine 440; flac -s -T album=Book -T disc=$disc/2 -T track=$track -T title=T$track x.wav -o "
+        "$track-$disc.flac; done; done");
+    clsBatchConversion batch;
+    const std::string options =
+        "-encoder=Wave -path=\"" + folder_ / "images" + "\" -filename=\"[album] [disc]\"";
+    ASSERT_TRUE(batch.Begin({}, L"[CUE Single File Image]", PathFromOS(options)));
+    for (const char *file : {"2-2", "1-1", "1-2", "2-1"})
+        Convert(batch, std::string("-infile=") + file + ".flac");
+    batch.End({}, {});
+    EXPECT_EQ(folder_.Run("cd images; soxi -D *.wav; grep -h TITLE *.cue | tr -d '\\r'"),
+              "2.300000\n4.300000\nTITLE \"Book\"\n    TITLE \"T1\"\n    TITLE \"T2\"\nTITLE \"Book\"\n"
+              "    TITLE \"T1\"\n    TITLE \"T2\"\n");
+}
+
 TEST_F(BatchEnd, KeepsAllTracksAndAnExistingImage)
 {
     clsBatchConversion batch;
@@ -116,20 +137,48 @@ TEST_F(BatchEnd, KeepsAllTracksAndAnExistingImage)
 TEST_F(BatchEnd, ArrangesFilesThatSwapTheirNames)
 {
     folder_.Run("sox -n -r 44100 -b 16 -c 2 in.wav synth 0.1 pinknoise; mkdir x; echo old > x/old.flac;"
-                "set -- 2 3 1 1 old free; for i in 1 2 3 4 5 6; do "
+                "set -- 2 3 1 same same old free; for i in 1 2 3 4 5 6 7; do "
                 "flac -s -T title=$1 -T track=$i in.wav -o x/$i.flac; shift; done");
     clsBatchConversion batch;
     const std::string options = "-overwrite -naming=[title] -root=\"" + folder_ / "x" + "\"";
     ASSERT_TRUE(batch.Begin({}, L"[Arrange Audio]", PathFromOS(options)));
-    for (const std::string file : {"1", "2", "3", "4", "5", "6", "old"})
+    for (const std::string file : {"1", "2", "3", "4", "5", "6", "7", "old"})
         batch.Replaceable.Add(PathFromOS(folder_ / "x/" + file + ".flac"));
-    for (const char *file : {"1", "2", "3", "4", "5", "6"})
+    for (const char *file : {"1", "2", "3", "4", "5", "6", "7"})
         Convert(batch, std::string("-infile=x/") + file + ".flac");
-    batch.End({}, {});
-    // The new name of the fourth file has been taken by another file of the batch.
+    StdReportRecorder recorder;
+    batch.End({}, recorder.Report());
+    // Two files want the same name, so both stay.
     EXPECT_EQ(folder_.Run("cd x; for f in *; do echo $f $(metaflac --show-tag=track $f); done"),
-              "1.flac track=3\n2.flac track=1\n3.flac track=2\n4.flac track=4\nfree.flac track=6\n"
-              "old.flac track=5\n");
+              "1.flac track=3\n2.flac track=1\n3.flac track=2\n4.flac track=4\n5.flac track=5\n"
+              "free.flac track=7\nold.flac track=6\n");
+    EXPECT_THAT(PathToOS(recorder.GetInfos().Join(L"\n")),
+                testing::AllOf(HasSubstr("/x/4.flac', '"), HasSubstr("/x/5.flac'")));
+}
+
+// A second run finds everything in its place.
+TEST_F(BatchEnd, ArrangesACollectionOnce)
+{
+    const auto arrange = [&] {
+        clsBatchConversion batch;
+        const std::string options = "-rmvemptyfolders -root=\"" + folder_ / "music" + "\"";
+        EXPECT_TRUE(batch.Begin({}, L"[Arrange Audio]", PathFromOS(options)));
+        std::istringstream files(folder_.Run("find music -name '*.flac'"));
+        for (std::string file; std::getline(files, file);)
+            Convert(batch, "'-infile=" + file + "'");
+        batch.End({}, {});
+        return folder_.Run("cd music; find * -type f | LC_ALL=C sort");
+    };
+    folder_.Run(
+        "sox -n -r 44100 -b 16 in.wav synth 0.1 sine; mkdir -p music/CD1 music/CD2 music/x \"music/Oma "
+        "1987\";"
+        "for i in 1 2; do flac -s -T artist=A -T album=Book -T title=One -T track=1 -T disc=$i/2 in.wav -o "
+        "music/CD$i/1.flac; done; flac -s in.wav -o \"music/Oma 1987/Lied 1.flac\";"
+        "flac -s -T artist=B -T album=C in.wav -o music/x/untitled.flac");
+    const std::string arranged = "A/A - Book - 1-01 - One.flac\nA/A - Book - 2-01 - One.flac\n"
+                                 "B/B - C -  - untitled.flac\nOma 1987/Lied 1.flac\n";
+    EXPECT_EQ(arrange(), arranged);
+    EXPECT_EQ(arrange(), arranged);
 }
 
 // The workers list their files for the end of the batch. Here, a folder has the name of that list.

@@ -2,6 +2,7 @@
 
 #include "core/files/files.h"
 #include "engine/batch_files.h"
+#include "naming/pattern.h"
 
 #include <algorithm>
 #include <cstring>
@@ -29,11 +30,15 @@ CollectedTrack MakeTrack(const XStr &samples, NTag tags)
     return track;
 }
 
-const XMem &DiscOf(const CollectedTrack &track)
+// Identifies the disc: by its table of contents, or else by the album and its folder.
+XMem DiscOf(const CollectedTrack &track)
 {
-    static const XMem unknown;
-    const STInternalTag *const contents = track.Tags.Find(L"_cdtoc");
-    return contents ? contents->Data : unknown;
+    if (const STInternalTag *const contents = track.Tags.Find(L"_cdtoc"))
+        return contents->Data;
+    const XStr disc = GetParentFolder(track.Source) + track.Tags.GetValue(L"album") + L"/" +
+                      NamingNumberPart(track.Tags.GetValue(L"disc"), false);
+    const std::string bytes = PathToOS(disc);
+    return XMem(bytes.begin(), bytes.end());
 }
 
 }   // namespace
@@ -55,7 +60,7 @@ bool LoadCollectedTracks(uint32_t batchId, const STNStdReport &report, std::vect
     for (const auto &[samples, tags] : records.All())
         tracks.push_back(MakeTrack(samples, tags));
     std::ranges::sort(tracks, [](const CollectedTrack &a, const CollectedTrack &b) {
-        return std::tie(DiscOf(a), a.Number, a.Source) < std::tie(DiscOf(b), b.Number, b.Source);
+        return std::tuple(DiscOf(a), a.Number, a.Source) < std::tuple(DiscOf(b), b.Number, b.Source);
     });
     return hasAllTracks;
 }

@@ -35,9 +35,6 @@ bool clEncoder_CUEImage::Begin(STQxEncoderFluid &conversion)
         return Fail(L"Not encoding part of Batch, CUE Image creation not possible.");
     NTag tags;
     tags.FromRaw(conversion.TagData);
-    if (!tags.Contains(L"_cdtoc"))
-        return Fail(L"CUE Image requires the CD TOC ID Tag (in CD Ripper >> Options >> Meta Data & ID Tag "
-                    L"Options >> Enable 'Raw CD TOC').");
     const int64_t track = tags.GetValue(L"track").ToInt64();
     const bool isHiddenTrack = track == 0 && tags.GetValue(L"track").StartsWith(L"0");
     if ((track < 1 && !isHiddenTrack) || track > MaxCueTracks)
