@@ -103,8 +103,8 @@ void AddAudioProperties(TableRow &row, const STQxEncoderFluid &conversion, const
     const bool isDSD = !dsdType.IsEmpty();
     const int64_t bitRate = isDSD ? DSDBitRate(dsdType) * format->nChannels : conversion.Info->bps;
 
-    row.SetIfEmpty(L"File Name", conversion.Source == L"-" ? GetSourceNameForReport(conversion)
-                                                           : GetFileTitle(conversion.Source));
+    const XStr name = GetSourceNameForReport(conversion);
+    row.SetIfEmpty(L"File Name", conversion.Source == name ? GetFileTitle(name) : name);
     row.SetIfEmpty(L"Length", FormatDuration(length, 2));
     row.SetIfEmpty(L"Channels", XStr::FromInt64(format->nChannels));
     row.SetIfEmpty(L"Sample Rate", isDSD ? dsdType : XStr::FromInt64(format->nSamplesPerSec) + L"Hz");

@@ -1,6 +1,8 @@
 #include "tasks/reports/batch_report.h"
 
+#include "core/files/paths.h"
 #include "engine/batch.h"
+#include "engine/join_list.h"
 #include "tags/tag.h"
 
 bool OpenBatchReport(XFile &file, uint32_t batchId, const wchar_t *name)
@@ -12,6 +14,12 @@ bool OpenBatchReport(XFile &file, uint32_t batchId, const wchar_t *name)
 
 XStr GetSourceNameForReport(const STQxEncoderFluid &conversion)
 {
+    if (XStrList files; conversion.Source.EndsWith(JoinListExtension, true) &&
+                        LoadJoinList(conversion.Source, files) && !files.IsEmpty()) {
+        for (size_t i = 1; i < files.Count(); ++i)
+            files[i] = GetFileName(files[i]);
+        return files.Join(L" + ");
+    }
     if (conversion.Source != L"-")
         return conversion.Source;
     NTag tags;

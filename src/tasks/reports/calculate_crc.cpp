@@ -1,6 +1,7 @@
 #include "tasks/reports/calculate_crc.h"
 
 #include "core/files/files.h"
+#include "engine/effect_context.h"
 #include "tags/tag.h"
 #include "tasks/reports/batch_report.h"
 
@@ -96,7 +97,9 @@ XStr clEncoder_CalcAudioCRC::MakeLine(const STQxEncoderFluid &conversion)
     }
     if (corrivex_.Wanted)
         line += XStr::Hex32(corrivex_.Sum) + L"\t\t";
-    if (conversion.Error)
+    NTag properties;
+    properties.FromRaw(conversion.PropsData);
+    if (conversion.Error || properties.Contains(FlawedSourceElement))
         line += DecodeErrorMark;
     return line + GetSourceNameForReport(conversion) + L"\r\n";
 }

@@ -1,6 +1,7 @@
 // The reports of tasks that only read files.
 
 #include "support/worker_folder.h"
+#include "tasks/reports/calculate_crc.h"
 
 #include <gmock/gmock.h>
 
@@ -154,6 +155,21 @@ if sys.argv[2] == 's16le':
             ReadReport("CalculateAudioCRC.txt", "UTF-8"),
             HasSubstr("\n" + folder_.Run("python3 sums.py $(md5sum <raw | cut -c1-32) " + samples) + "/"));
     }
+}
+
+TEST_F(Reports, MarkIncompleteFilesAndNameJoinedOnes)
+{
+    folder_.Run("sox -n -r 44100 -b 16 -c 2 a.wav synth 3 sine 440; lame --quiet a.wav a.mp3;"
+                "head -c 99000 a.wav > cut.wav; head -c 20000 a.mp3 > cut.mp3;"
+                "printf '%s\\r\\n' $PWD/a.wav $PWD/a.mp3 > list.vellumsong-concat");
+    for (const char *file : {"a.wav", "cut.wav", "cut.mp3", "list.vellumsong-concat"})
+        EXPECT_EQ(folder_.Convert(file, "[Calculate Audio CRC]"), "");
+    const std::string report = ReadReport("CalculateAudioCRC.txt", "UTF-8");
+    const std::string mark = XStr(DecodeErrorMark).ToUTF8(), folder = folder_ / "";
+    EXPECT_THAT(report, HasSubstr("\t" + folder + "a.wav\n"));
+    EXPECT_THAT(report, HasSubstr("\t" + mark + folder + "cut.wav\n"));
+    EXPECT_THAT(report, HasSubstr("\t" + mark + folder + "cut.mp3\n"));
+    EXPECT_THAT(report, HasSubstr("\t" + folder + "a.wav + a.mp3\n"));
 }
 
 TEST_F(Reports, AreWrittenOneAtATime)
