@@ -25,6 +25,8 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
         list(entry.destination, false);
         for (const XStr &path : entry.companions)
             list(path, false);
+        for (const XStr &path : entry.ownFiles)
+            list(path, false);
         for (const XStr &path : entry.furtherFiles)
             list(path, true);
     }
@@ -135,9 +137,16 @@ bool ExistingFilesModel::isWritten(const Row &row) const
     return row.entry->checked || std::ranges::any_of(row.sharedWith, &ZKTCheckFileNamesEntry::checked);
 }
 
+// All tracks of a CD are in one image, so they are checked together.
 void ExistingFilesModel::setChecked(Row &row, bool checked)
 {
-    (row.isRenamedIfUnchecked ? row.isReplaced : row.entry->checked) = checked;
+    if (row.isRenamedIfUnchecked) {
+        row.isReplaced = checked;
+        return;
+    }
+    row.entry->checked = checked;
+    for (ZKTCheckFileNamesEntry *const entry : row.sharedWith)
+        entry->checked = checked;
 }
 
 void ExistingFilesModel::toggleAll(bool checked)
@@ -220,10 +229,8 @@ void ExistingFilesModel::permitReplacing()
         if (isChecked(row) && found(row))
             replaced.insert(row.path);
     for (ZKTCheckFileNamesEntry &entry : state_->entries) {
-        XStrList paths = entry.destinations();
-        paths.Append(entry.furtherFiles);
         entry.existing = {};
-        for (const XStr &path : paths)
+        for (const XStr &path : entry.allFiles())
             if (replaced.contains(path))
                 entry.existing.Add(existingFiles_[path].file);
     }

@@ -40,7 +40,7 @@ private:
         XFileName path;              // the destination, or another file that the entry writes
         bool isRenamedIfUnchecked;   // so that both files are kept; otherwise the entry is skipped
         bool isReplaced = true;      // the check mark if isRenamedIfUnchecked
-        std::vector<const ZKTCheckFileNamesEntry *> sharedWith = {};   // other entries that write the file
+        std::vector<ZKTCheckFileNamesEntry *> sharedWith = {};   // other entries that write the file
     };
     const ZKTExistingFile *found(const Row &row) const;
     bool isChecked(const Row &row) const

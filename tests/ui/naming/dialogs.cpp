@@ -260,6 +260,29 @@ TEST_F(NamingDialogs, NoToAllOverwritesNothing)
     EXPECT_TRUE(state->entries[3].existing.IsEmpty());
 }
 
+// Otherwise the source would be split again under other names, or the disc be read again for a second image.
+TEST_F(NamingDialogs, NoToAllMakesNoSecondPiecesOrImages)
+{
+    files.Run("touch song-001.flac song-002.flac disc.wav; sox -n -r 44100 -b 16 song.wav synth 1 sine 440");
+    ZKTMultiEncEntry split;
+    split.encoder = L"[Length Split]";
+    split.encoderArgsV2.strArgs = L"-encoder=FLAC -lengthms=1000";
+    split.fileNaming = ZKTFileNaming::namingSameFolder();
+    ZKTMultiEncEntry image;
+    image.encoder = L"[CUE Single File Image]";
+    image.encoderArgsV2.strArgs = L"-encoder=Wave -filename=disc -path=\"" + PathFromOS(files / "") + L"\"";
+    const SourceToConvert source = {QXConvertSource::withURL(PathFromOS(files / "song.wav"))};
+    for (const ZKTMultiEncEntry &output : {split, image}) {
+        const auto checked = std::make_shared<ZKTCheckFilenamesState>(CheckFileNames({source}, {output}));
+        ASSERT_EQ(checked->entries.size(), 1u);
+        starts.reset();
+        confirmFileNames(checked, nullptr, [this](bool start) { starts = start; });
+        click(waitForSheet(), "noToAll");
+        EXPECT_TRUE(waitUntil([&] { return starts == false; })) << output.encoder.ToUTF8();
+        EXPECT_EQ(checked->numItemsChecked(), 0u);
+    }
+}
+
 TEST_F(NamingDialogs, SourcesWithoutANameStopTheConversion)
 {
     ZKTMultiEncEntry output;
