@@ -46,6 +46,7 @@ XStr RipLog::GetLogFileName(const XStr &rippedTo) const
 {
     NTag variables = NamingVariablesFromTags(rip_.Queue[0]->MetaData.Get());
     variables.SetValue(FolderVariable, rippedTo);
+    variables.SetValue(L"cddb_id", XStr::Hex32(ComputeCDDBDiscId(rip_.TOCs.CDTocRawLBA)));
     XStr pattern = rip_.Settings.LogFileName;
     pattern.ReplacePrefix(FolderVariable, L"");
     // The folder exists already, so none of the characters of its path may be replaced.

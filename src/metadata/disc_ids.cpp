@@ -26,17 +26,6 @@ DiscOffsets MusicBrainzOffsets(const STMetaCDTOCs &tocs)
     return offsets;
 }
 
-uint32_t ComputeCDDBDiscId(const STMetaCDTOCs &tocs)
-{
-    const DiscOffsets offsets = CDDBOffsets(tocs);
-    uint32_t digitSum = 0;
-    for (const uint32_t offset : offsets.Tracks)
-        for (uint32_t seconds = offset / CDFramesPerSecond; seconds > 0; seconds /= 10)
-            digitSum += seconds % 10;
-    const uint32_t length = offsets.LeadOut / CDFramesPerSecond - offsets.Tracks.front() / CDFramesPerSecond;
-    return digitSum % 255 << 24 | (length & 0xFFFF) << 8 | static_cast<uint32_t>(offsets.Tracks.size());
-}
-
 XStr ComputeMusicBrainzDiscId(const STMetaCDTOCs &tocs)
 {
     const DiscOffsets offsets = MusicBrainzOffsets(tocs);

@@ -13,5 +13,4 @@ struct DiscOffsets {
 DiscOffsets CDDBOffsets(const STMetaCDTOCs &tocs);          // all tracks
 DiscOffsets MusicBrainzOffsets(const STMetaCDTOCs &tocs);   // without trailing data tracks
 
-uint32_t ComputeCDDBDiscId(const STMetaCDTOCs &tocs);
 XStr ComputeMusicBrainzDiscId(const STMetaCDTOCs &tocs);

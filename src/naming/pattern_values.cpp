@@ -1,6 +1,7 @@
 #include "naming/pattern_values.h"
 
 #include "naming/pattern.h"
+#include "tags/common_names.h"
 
 #include <algorithm>
 
@@ -61,7 +62,9 @@ XStr PatternValues::AllEntries(std::wstring_view name) const
 {
     if (isCompilation_ && WStrEqualNoCase(name, L"compilation"))
         return L"1";
-    const STInternalTag *const element = variables_.Find(name);
+    const STInternalTag *element = variables_.Find(name);
+    if (!element)   // patterns may contain any name of a field
+        element = variables_.Find(FieldOfCommonName(name, CommonNames::Synonyms));
     if (!element)
         return {};
     const XStr value = EscapeSyntax(element->Value);

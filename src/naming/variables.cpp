@@ -7,8 +7,19 @@
 #include "core/text/options.h"
 #include "engine/effect_chain.h"
 #include "engine/module_lookup.h"
+#include "tags/cd_toc.h"
 
 #include <algorithm>
+
+// Files from a CD may contain the id itself, or the table of contents in one of two forms.
+static XStr FindCDDBDiscId(const NTag &tags)
+{
+    const XStr id = tags.GetValue(L"CDDB Disc ID"), text = tags.GetValue(L"CDTOC");
+    const STInternalTag *const toc = tags.Find(L"_cdtoc");
+    if (!id.IsEmpty() || (text.IsEmpty() && !toc))
+        return id;
+    return XStr::Hex32(ComputeCDDBDiscId(toc ? TOCFromBytes(toc->Data) : ParseCDTOCString(text)));
+}
 
 NTag NamingVariablesFromTags(const NTag &tags)
 {
@@ -21,6 +32,8 @@ NTag NamingVariablesFromTags(const NTag &tags)
             std::ranges::none_of(setByTheProgram, isElement))
             set.Add(element.Name, element.Value);
     }
+    if (const XStr id = FindCDDBDiscId(tags); !id.IsEmpty() && !set.Contains(L"cddb_id"))
+        set.Add(L"cddb_id", id);
     return set;
 }
 

@@ -64,7 +64,7 @@ constexpr NamingVariable Variables[] = {
     {L"[length_hhmmss]", L"[Length hh:mm:ss]", true},
     {L"[encoder]", L"[Encoder]", true},
     {L"[encoder+]", L"[Encoder Extra]", true},
-    {L"[cddb_id]", L"[CDDB ID]", false},
+    {L"[cddb_id]", L"[CDDB ID]", true},
     {L"[protected]", L"[Protected]", true},
     {L"[id_tag]", L"[ID Tag]", true},
     {L"[audio_quality]", L"[Audio Quality]", true},

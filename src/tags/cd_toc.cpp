@@ -83,6 +83,21 @@ bool TOCIsEnhancedCD(const TOC &toc)
     return tracks.size() > 1 && tracks.back().IsData() && CountAudioTracks(toc) + 1 == std::ssize(tracks);
 }
 
+uint32_t ComputeCDDBDiscId(const TOC &source)
+{
+    const TOC toc = CopyTOCClamped(source);
+    const std::span<const TOCTRACK> tracks = TracksOf(toc);
+    const auto secondsAt = [&toc](size_t index) {
+        return (toc.Tracks[index].GetAddress() + CDLeadInFrames) / CDFramesPerSecond;
+    };
+    uint32_t digitSum = 0;
+    for (size_t i = 0; i < tracks.size(); ++i)
+        for (uint32_t seconds = secondsAt(i); seconds > 0; seconds /= 10)
+            digitSum += seconds % 10;
+    const uint32_t length = secondsAt(tracks.size()) - secondsAt(0);
+    return digitSum % 255 << 24 | (length & 0xFFFF) << 8 | static_cast<uint32_t>(tracks.size());
+}
+
 XStr MakeCDTOCString(const TOC &source)
 {
     const TOC toc = CopyTOCClamped(source);

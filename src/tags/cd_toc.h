@@ -61,6 +61,9 @@ std::span<const TOCTRACK> TracksOf(const TOC &toc);
 int CountAudioTracks(const TOC &toc);
 bool TOCIsEnhancedCD(const TOC &toc);   // audio tracks, followed by one data track
 
+// The id by which the database CDDB identifies a disc, from the lengths of its tracks.
+uint32_t ComputeCDDBDiscId(const TOC &toc);
+
 // Converts a table of contents to the text format used in tags: the number of audio tracks, the start of each
 // track and the end of the disc, all in frames. A data track before the audio comes last, as "X…".
 XStr MakeCDTOCString(const TOC &toc);

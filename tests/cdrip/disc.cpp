@@ -151,7 +151,7 @@ TEST_F(Disc, ReadsRecordedDiscs)
         Insert("seek_ms=0");
         const CDDATrackList::Pointer model = ReadDisc();
         EXPECT_EQ(ComputeMusicBrainzDiscId(model->metaCDTOCs()), real.Get(L"musicbrainz").AsString());
-        EXPECT_EQ(XStr::Printf(L"%08x", ComputeCDDBDiscId(model->metaCDTOCs())),
+        EXPECT_EQ(XStr::Printf(L"%08x", ComputeCDDBDiscId(model->metaCDTOCs().CDTocRawLBA)),
                   real.Get(L"cddb").AsString());
         model->getMetaWith({.Instant = true});
         EXPECT_EQ(model->tracks()[starts[0] > 0]->field(L"title"), L"Gone But Not Forgotten");

@@ -60,7 +60,7 @@ TEST_F(Simulation, HasTheSameDiscIdInCdDiscid)
         disc.Tracks.back().IsData = lastIsData;
         disc.LastTrackIsSecondSession = isEnhanced;
         Insert("seek_ms=0");
-        EXPECT_EQ(XStr::Printf(L"%08x", ComputeCDDBDiscId(ReadDisc()->metaCDTOCs())).ToUTF8(),
+        EXPECT_EQ(XStr::Printf(L"%08x", ComputeCDDBDiscId(ReadDisc()->metaCDTOCs().CDTocRawLBA)).ToUTF8(),
                   Run("cd-discid /dev/sr0").substr(0, 8));
     }
 }

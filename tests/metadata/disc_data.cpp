@@ -42,7 +42,8 @@ TEST(DiscIds, AreTheSameAsInLibdiscid)
         const DiscRecord disc = MakeDisc(addresses, {count + 1});
         script += "print(" + put(count, audioEnd) + ".id," + put(count + isEnhanced, addresses.back()) +
                   ".freedb_id)\n";
-        ours += XStr::Printf(L"%s %08x\n", ComputeMusicBrainzDiscId(disc.TOCs), ComputeCDDBDiscId(disc.TOCs))
+        ours += XStr::Printf(L"%s %08x\n", ComputeMusicBrainzDiscId(disc.TOCs),
+                             ComputeCDDBDiscId(disc.TOCs.CDTocRawLBA))
                     .ToUTF8();
     }
     EXPECT_EQ(ours, ScratchFolder().Run("/usr/bin/python3 -c '" + script + "'"));

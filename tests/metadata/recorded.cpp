@@ -43,7 +43,8 @@ protected:
                         addresses[0] > 300);
         metadata = {};
         EXPECT_EQ(ComputeMusicBrainzDiscId(disc.TOCs), toc.Get(L"musicbrainz").AsString());
-        EXPECT_EQ(XStr::Printf(L"%08x", ComputeCDDBDiscId(disc.TOCs)), toc.Get(L"cddb").AsString());
+        EXPECT_EQ(XStr::Printf(L"%08x", ComputeCDDBDiscId(disc.TOCs.CDTocRawLBA)),
+                  toc.Get(L"cddb").AsString());
     }
 
     // Another pressing has an unknown id and slightly different track lengths.

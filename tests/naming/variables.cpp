@@ -6,6 +6,7 @@
 #include "support/child_command.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"
+#include "tags/cd_toc.h"
 
 #include <set>
 
@@ -64,6 +65,26 @@ TEST(Variables, FromTagsNeverRevealTheSourceFolder)
     const NTag set = NamingVariablesFromTags(tags);
     ASSERT_EQ(set.Tags.size(), 1u);
     EXPECT_EQ(set.Tags[0].Name, L"Title");
+}
+
+TEST(Variables, IdentifyTheDisc)
+{
+    const XStr text = L"2+96+1096+2096";   // two tracks from 2 to 56 and 111 seconds
+    const TOC toc = ParseCDTOCString(text);
+    NTag asText, asBytes;
+    asText.Add(L"CDTOC", text);
+    asBytes.AddData(L"_cdtoc", TOCToBytes(toc));
+    for (const NTag &tags : {asText, asBytes})
+        EXPECT_EQ(ExpandNamingPattern(L"[cddb_id]", NamingVariablesFromTags(tags)), L"0D006D02");
+}
+
+// The patterns of users may contain names that other formats or older versions use.
+TEST(Variables, HaveSeveralNames)
+{
+    NTag tags;
+    tags.Add(L"Tempo", L"120");
+    tags.Add(L"Lyricist", L"Poet");
+    EXPECT_EQ(ExpandNamingPattern(L"[tempo] [TAG]BPM[] [TAG]Lyricist/Text writer[]", tags), L"120 120 Poet");
 }
 
 TEST(Variables, UseTheTagsAfterTheEffects)

@@ -96,7 +96,7 @@ NTag BuildRipTags(NTag tags, uint32_t frames, const STTrackEncoder &output, cons
         if (chosen.Find(L"Raw CD TOC") || output.IsCueImage() ||
             output.DSPEffects.Contains(L"CUE Sheet - Multiple Files"))
             tags.AddData(L"_cdtoc", TOCToBytes(CopyTOCClamped(tocs.CDTocCDExtraLBA)));
-        add(L"CDDB Disc ID", XStr::Hex32(ComputeCDDBDiscId(tocs)));
+        add(L"CDDB Disc ID", XStr::Hex32(ComputeCDDBDiscId(tocs.CDTocRawLBA)));
     }
     for (const RipTagOption &option : RipTagOptions)
         if (STInternalTag *const field = tags.Find(option.Field); field && chosen.Find(option.Name))
@@ -137,6 +137,7 @@ XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rip
     variables.SetValue(L"[filename]", GetFileTitle(rippedFile));
     variables.SetValue(L"unique", XStr::FromUInt64(disc * 1000 + track.TrackNumber % 1000));
     variables.SetValue(L"discunique", XStr::FromUInt64(disc));
+    variables.SetValue(L"cddb_id", XStr::Hex32(ComputeCDDBDiscId(rip.TOCs.CDTocRawLBA)));
     const XStr name = ExpandNamingPattern(rip.Settings.AlbumArtName, variables, {L"[filename]"}, true);
     const XStr path = AppendSafePath(GetParentFolder(rippedFile), name, FileNameReplacement());
     if (!rip.CoversWritten.insert(path).second)

@@ -70,7 +70,7 @@ XStrList QueryMatches(const STMetaCDTOCs &tocs)
 {
     const DiscOffsets offsets = CDDBOffsets(tocs);
     XStrList command{L"cddb", L"query"};
-    command.Add(XStr::Printf(L"%08x", ComputeCDDBDiscId(tocs)));
+    command.Add(XStr::Printf(L"%08x", ComputeCDDBDiscId(tocs.CDTocRawLBA)));
     command.Add(XStr::FromUInt64(offsets.Tracks.size()));
     for (const uint32_t offset : offsets.Tracks)
         command.Add(XStr::FromUInt64(offset));

@@ -221,6 +221,8 @@ QXMediaFileInfo ShownDisc::infoForNaming(size_t index) const
         year->Value = yearWithoutDate(year->Value);
     tags.Add(L"unique", XStr::FromUInt64(discUnique_ * 1000 + static_cast<uint64_t>(track.number % 1000)));
     tags.Add(L"discunique", XStr::FromUInt64(discUnique_));
+    if (trackList_)
+        tags.Add(L"cddb_id", XStr::Hex32(ComputeCDDBDiscId(trackList_->metaCDTOCs().CDTocRawLBA)));
     return QXMediaFileInfo::cddaInfoWithLengthFrames(track.record->frames(), tags);
 }
 
