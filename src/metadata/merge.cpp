@@ -2,6 +2,7 @@
 
 #include "artwork/tag_artwork.h"
 #include "core/text/text_tools.h"
+#include "tags/tag_text.h"
 
 #include <algorithm>
 #include <functional>
@@ -97,9 +98,10 @@ void ApplyFoundTags(TrackTags &tracks, TrackTags found, const DiscRecord &disc, 
         NTag &tag = tracks[index];
         if (existing == ExistingText::Removed)
             std::erase_if(tag.Tags, std::not_fn(IsNeverRemoved));
-        for (const STInternalTag &element : found[index].Tags) {
+        for (STInternalTag &element : found[index].Tags) {
             if (IsAlbumArtName(element.Name) || IsMeasuredField(element.Name))
                 continue;
+            NormalizeSpaces(element.Value);
             const STInternalTag *old = tag.Find(element.Name);
             const bool isProtected =
                 existing == ExistingText::Kept || IsNeverReplaced(element.Name, disc, index);

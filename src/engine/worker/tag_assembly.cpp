@@ -35,22 +35,10 @@ void UpdateSource(NTag &tags, const NTag &properties, const XStr &sourcePath)
     Update(tags, L"Source", value);
 }
 
-// The codec's version without its name: "libvorbis 1.3.7" becomes "1.3.7". That works only for long names,
-// since only a blank after the eighth character counts. For others, such as "FLAC 1.4.2", the result is the
-// name of the encoder. It stays so, to give new files the same value as older ones.
-XStr EncoderVersion(const XStr &encoder)
+// Returns the name of the codec with its version, such as "libvorbis 1.3.7".
+XStr DescribeEncoder(const XStr &encoder)
 {
-    XStr version = GetComponentVersion(encoder);
-    if (!version.StartsWith(L"Release", true)) {
-        constexpr int64_t searchStart = 9;
-        const int64_t blank = version.FindChar(L' ', searchStart);
-        version = blank ? version.Mid(blank + 1) : XStr();
-        version.Trim();
-        if (version.StartsWith(L"[") || version.StartsWith(L"("))
-            version.DeleteChar(1);
-        if (version.EndsWith(L"]") || version.EndsWith(L")"))
-            version.DeleteChar(XStr::End);
-    }
+    const XStr version = GetComponentVersion(encoder);
     return version.IsEmpty() ? encoder : version;
 }
 
@@ -77,7 +65,7 @@ void UpdateConversionTags(NTag &tags, const WorkerOptions &options, const NTag &
         return;
     }
     if (tags.Contains(L"Encoder"))   // getting the version may start a program
-        Update(tags, L"Encoder", EncoderVersion(options.Encoder));
+        Update(tags, L"Encoder", DescribeEncoder(options.Encoder));
     UpdateEncoderSettings(tags, encoderOptions);
 }
 
@@ -103,6 +91,13 @@ void RemoveFields(NTag &tags, std::initializer_list<std::wstring_view> names)
         tags.RemoveByName(name);
         tags.RemoveByName(L"Comment " + XStr(name));
     }
+}
+
+// Lines may be indented, as in lyrics.
+void DropOuterSpaces(STInternalTag &tag)
+{
+    if (!tag.Name.Contains(L"lyrics", true) && !tag.Value.Contains(L"\n"))
+        tag.Value.Trim();
 }
 
 bool HasSetting(const wchar_t *name)
@@ -138,7 +133,7 @@ NTag AssembleTags(const WorkerOptions &options, XMem sourceTags, const XMem &sou
     }
     if (!HasSetting(L"zKTNoTagDropSpaces"))
         for (STInternalTag &tag : tags.Tags)
-            NormalizeSpaces(tag.Value);
+            DropOuterSpaces(tag);
     if (!keepReplayGain && !HasSetting(L"zKTNoDropRPGainTags"))
         RemoveFields(tags, {L"replaygain_track_gain", L"replaygain_track_peak", L"replaygain_album_gain",
                             L"replaygain_album_peak", L"iTunNORM"});
