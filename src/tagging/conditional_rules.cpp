@@ -25,7 +25,7 @@ struct Statement {
 
 bool Holds(const Statement &condition, const NTag &tags)
 {
-    const XStr value = tags.GetValue(condition.Field);
+    const XStr value = tags.GetValue(FindFieldName(tags, condition.Field));
     if (!condition.Is(L"if") && !condition.Is(L"IFCONTAINS"))
         return false;
     if (condition.Value.IsEmpty())
@@ -40,9 +40,10 @@ void Perform(const Statement &action, NTag &tags)
     if (!action.Is(L"SET"))
         return;
     const XStr value = ExpandNamingPattern(action.Value, NamingVariablesFromTags(tags));
-    tags.RemoveByName(action.Field);
+    const XStr field = FindFieldName(tags, action.Field);
+    tags.RemoveByName(field);
     if (!value.IsEmpty())
-        tags.Add(action.Field, value);
+        tags.Add(field, value);
 }
 
 }   // namespace

@@ -1,14 +1,22 @@
 #include "tagging/field_rules.h"
 
 #include "core/text/text_tools.h"
+#include "tags/common_names.h"
 
 #include <algorithm>
 
 // Represents all pictures in a list of field names.
 static constexpr wchar_t AllArtwork[] = L"[Album Artwork]";
 
+XStr FindFieldName(const NTag &tags, XStr typed)
+{
+    typed.Trim();
+    return tags.Contains(typed) ? typed : FieldOfCommonName(typed, CommonNames::Synonyms);
+}
+
 void ReplaceField(NTag &tags, XStr name, XStr value)
 {
+    name = FindFieldName(tags, name);
     if (name.IsEmpty())
         return;
     tags.RemoveByName(name);
@@ -77,7 +85,7 @@ static void ForEachAssignment(const XStrList &rules, Function function)
 void CopyFields(NTag &tags, const XStrList &rules)
 {
     ForEachAssignment(rules, [&](const XStr &source, const XStr &destination) {
-        const XStr value = tags.GetValue(source);
+        const XStr value = tags.GetValue(FindFieldName(tags, source));
         if (!value.IsEmpty())
             ReplaceField(tags, destination, value);
     });
@@ -89,13 +97,16 @@ void DeleteFields(NTag &tags, const XStrList &names)
         if (name == AllArtwork)
             tags.RemoveInternal(~NTag::KeepAlbumArt);
         else
-            tags.TakeValue(name);
+            tags.TakeValue(FindFieldName(tags, name));
     }
 }
 
-void KeepOnlyFields(NTag &tags, const XStrList &names)
+void KeepOnlyFields(NTag &tags, const XStrList &typed)
 {
-    const bool keepsArtwork = names.Find(AllArtwork);
+    const bool keepsArtwork = typed.Find(AllArtwork);
+    XStrList names;
+    for (const XStr &name : typed)
+        names.Add(FindFieldName(tags, name));
     std::erase_if(tags.Tags, [&](const STInternalTag &element) {
         return !names.Find(element.Name, true) &&
                !(keepsArtwork && element.Name.StartsWith(L"_albumart_", true));

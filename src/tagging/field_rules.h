@@ -4,6 +4,9 @@
 
 // Rules that move, copy and delete fields.
 
+// Returns the name of a field in the tags for a name that a user typed, which may be another common one.
+XStr FindFieldName(const NTag &tags, XStr typed);
+
 // Removes all elements with this name and appends a new one.
 void ReplaceField(NTag &tags, XStr name, XStr value);
 

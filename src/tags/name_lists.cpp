@@ -44,6 +44,8 @@ static void LoadNames(const XStr &path, const XStrList &builtIn, XStrList &names
         SaveText(path, builtIn.Join(L"\r\n") + L"\r\n");
     XMem text;
     names = XFile::LoadFile(path, text) ? SplitTextLines(text) : builtIn;
+    for (XStr &name : names)
+        name.Trim();
     names.RemoveAll(L"");
 }
 

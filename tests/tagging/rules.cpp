@@ -103,6 +103,7 @@ TEST(TagRules, CopyDeleteAndAddFields)
         {L"-delall0", L"artist=A|_cdtoc=x", L""},
         {L"-add0=\"genre=Rock; Pop\" -add1=\"Title=A; B\" -add2=\"comment=\" -add3=\"n=say {qtD}a=b{qtD}\"",
          L"title=x|Comment=y", L"genre=Rock\rPop|Title=A; B|comment=|n=say \"a=b\""},
+        {L"-add0=\"Label =Firm\" -delsingle0=BPM", L"Label=x|Tempo=120", L"Label=Firm"},
         {L"-add0=\"=x\" -map0=\"title=\"", L"title=a", L"title=a"},
         // The order of the rules is fixed, and doesn't depend on the options.
         {L"-add0=\"title=b\" -map0=\"title=comment\" -case=2", L"title=a", L"comment=A|title=b"},

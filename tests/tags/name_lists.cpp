@@ -48,7 +48,7 @@ TEST_F(NameLists, ReadWhatUsersAndEditorsWrite)
         LoadGenreList(genres);
         EXPECT_EQ(genres, (XStrList{L"Blües", L"rock"})) << text;
     }
-    EXPECT_TRUE(SaveDefaultTagEditFields(L"Título\nArtist"));
+    EXPECT_TRUE(SaveDefaultTagEditFields(L"Título \n\nArtist"));
     XStrList fields;
     LoadDefaultTagEditFields(fields);
     EXPECT_EQ(fields, (XStrList{L"Título", L"Artist"}));
