@@ -1,5 +1,6 @@
 #include "engine/lost_fields.h"
 
+#include "core/text/text_tools.h"
 #include "engine/module_lookup.h"
 #include "images/image_info.h"
 #include "tags/common_names.h"
@@ -40,6 +41,9 @@ static bool HaveSameMeaning(const XStr &name, const XStr &written, const XStr &s
     }
     if (IsTempoField(name) && written.ToInt64() != 0)
         return written.ToInt64() == stored.ToInt64();
+    const auto isYes = [](const XStr &value) { return IsOneOfNoCase(value, {L"1", L"yes", L"true"}); };
+    if (isYes(written) && isYes(stored))
+        return true;
     XStr a = QXTag::multiValToDisplay(written), b = QXTag::multiValToDisplay(stored);
     a.Trim();
     b.Trim();
@@ -52,10 +56,6 @@ static const STInternalTag *FindStored(const NTag &stored, const XStr &name)
     XStrList names;
     names.Add(name);
     names.Add(FieldOfCommonName(name));
-    if (IsTempoField(name))
-        names.Append({L"Tempo", L"BPM"});
-    if (name.Equals(L"CATALOGNUMBER", true))
-        names.Add(L"Catalog #");
     for (const XStr &known : names)
         if (const STInternalTag *const found = stored.Find(known))
             return found;

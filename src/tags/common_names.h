@@ -4,23 +4,42 @@
 
 class NTag;
 
-// Field names of other programs, for formats that allow any name: Matroska, Core Audio, Windows Media, Speex
-// and APE tags, and the output of ffmpeg.
-
-// Returns the field for a name: "album_artist", "ALBUMARTIST" and "WM/AlbumArtist" are all "Album Artist".
-// Unknown names are returned unchanged.
-XStr FieldOfCommonName(const XStr &name);
-XStr CommonNameOfField(const XStr &field);   // returns "album_artist", for example
-
-// Returns the field whose total has this name: "Track" for "TRACKTOTAL". Empty for other names.
-XStr FieldWithTotal(const XStr &name);
+// The names that other programs give to the fields, for tags that allow any name. All readers use them, so
+// that each field has the same name whatever the format.
 
 // In some formats, "author" and "publisher" mean the artist and the label. In others, they are separate
 // fields.
 enum class CommonNames { Synonyms, All };
 
-// Renames fields that were read with such names. If several of them mean the same field, only the first one
-// is renamed.
+// Returns the field for a name: "album_artist", "ALBUMARTIST" and "WM/AlbumArtist" are all "Album Artist".
+// Unknown names are returned unchanged.
+XStr FieldOfCommonName(const XStr &name, CommonNames known = CommonNames::All);
+
+enum class NamesIn {
+    Matroska,         // and Core Audio
+    VorbisComments,   // except for the names that settings select
+    APE,
+    CustomFields   // "TXXX" frames of ID3v2 tags and "----" items of MP4 files
+};
+// Returns the name for a field that most programs read: "album_artist" in Matroska files, for example.
+XStr CommonNameOfField(const XStr &field, NamesIn kind = NamesIn::Matroska);
+
+// Returns the field whose total has this name: "Track" for "TRACKTOTAL". Empty for other names.
+XStr FieldWithTotal(const XStr &name);
+
+bool IsCommonField(const XStr &name);
+
+// Many programs write a field under two names. If both values say the same, such as a year and its full date,
+// or a number with and without its total, this keeps the fuller one in the first text, and returns true.
+bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other);
+// Adds a value that was read under one of the names of a field, unless the field has it already. With first,
+// it precedes the other values.
+void AddReadValue(NTag &tags, const XStr &field, XStr value, bool first = false);
+// Moves separate totals to their numbers: "TRACKTOTAL" 12 and "Track" 3 become "Track" 3/12.
+void JoinTotals(NTag &tags);
+
+// Renames fields that were read with such names, and joins totals to their numbers. If several names mean the
+// same field, and their values differ, only the first one is renamed.
 void UseFieldNames(NTag &tags, CommonNames names = CommonNames::All);
 // Returns all names in a file that mean this field. They must be removed when the field gets a new value.
 XStrList FindNamesOfField(const XStrList &names, const XStr &field, CommonNames known = CommonNames::All);

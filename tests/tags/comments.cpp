@@ -52,13 +52,15 @@ TEST_F(Comments, UseTheNamesFromTheSettings)
         {OpusComments, L"OGGVCMap_Year", 1, L"Year", L"2004", "Year=2004"},
         {OpusComments, L"OGGVCMap_Label1", 1, L"Label", L"x", "Organization=x"},
         {OpusComments, L"OggTagForceUppercase", 1, L"a=b", L"x", "A_B=x"},
-        {OpusComments, L"OGGVCMap_Catalog", 2, L"Catalog #", L"x", "Catalog #=x"},
+        {OpusComments, L"OGGVCMap_Catalog", 2, L"Catalog #", L"x", "CATALOGNUMBER=x"},
         {OggVorbisComments, L"OGGVCMap_Catalog", 2, L"Catalog #", L"x", "LABELNO=x"},
         {FlacComments, L"FLACVCMap_Catalog", 1, L"Catalog #", L"x", "Catalog #=x"},
         {FlacComments, L"FLACVCMap_AlbumArtist", 2, L"Album Artist", L"x", "Ensemble=x"},
         {FlacComments, L"FLACRating", 0, L"Rating", L"7", "Rating=3.5"},
         {FlacComments, L"FLACRating", 1, L"Rating", L"7", "Rating=7"},
+        {FlacComments, L"FLACRating", 1, L"Rating", L"4", "Rating=4.0"},
         {FlacComments, L"FLACRating", 2, L"Rating", L"7", "Rating=70"},
+        {FlacComments, L"FLACRating", 0, L"Rating", L"★★★★", "Rating=★★★★"},
         {FlacComments, nullptr, 0, L"_crc", L"1234", "CRC=1234"},
         {FlacComments, nullptr, 0, L"Title Sort", L"x", "TITLESORT=x"},
         {OpusComments, nullptr, 0, L"Album Artist Sort", L"x", "ALBUMARTISTSORT=x"},
@@ -105,10 +107,35 @@ TEST_F(Comments, AreJoinedIntoOneElementForEachField)
     XStrList fields;
     for (const STInternalTag &element : tag.Tags)
         fields.Add(element.Name + L"=" + element.Value);
-    EXPECT_EQ(fields.Join(L","), L"Track=3/12,genre=a\rb,rating=7,Ensemble=Y,latin=ü,Disc=/2,Album Artist=X");
+    EXPECT_EQ(fields.Join(L","), L"Track=3/12,genre=a\rb,rating=7,Album Artist=X,Ensemble=Y,latin=ü,Disc=/2");
     EXPECT_EQ(Read({"Ensemble=Y"}, FlacComments).GetValue(L"Album Artist"), L"Y");
     EXPECT_EQ(Read({"YEAR=1999", "DATE=1999-05-01", "year=1999"}, FlacComments).GetValue(L"Year"),
               L"1999-05-01");
+}
+
+TEST_F(Comments, MayHaveSeveralNamesForOneValue)
+{
+    const NTag tag = Read({"DISC=1/2", "DISCNUMBER=1", "ALBUMARTIST=X", "ALBUM ARTIST=X", "LYRICIST=Y",
+                           "Lyricist/Text writer=Y", "BPM=120", "TEMPO=120"},
+                          FlacComments);
+    EXPECT_EQ(tag.GetValue(L"Disc"), L"1/2");
+    EXPECT_EQ(tag.GetValue(L"Album Artist"), L"X");
+    EXPECT_EQ(tag.GetValue(L"Lyricist"), L"Y");
+    EXPECT_EQ(tag.GetValue(L"Tempo"), L"120");
+    EXPECT_EQ(tag.Tags.size(), 4u);
+}
+
+// Files may contain ratings from before the setting was changed, and those of other programs.
+TEST_F(Comments, ContainRatingsInSeveralRanges)
+{
+    for (const uint32_t range : {0, 1, 2}) {
+        Set(L"FLACRating", range);
+        for (const auto &[comment, rating] :
+             {std::pair("3", L"6"), {"5", L"10"}, {"3.5", L"7"}, {"60", L"6"}, {"100", L"10"}})
+            EXPECT_EQ(Read({"RATING=" + std::string(comment)}, FlacComments).GetValue(L"Rating"), rating)
+                << comment << " in range " << range;
+    }
+    Set(L"FLACRating", 0);
 }
 
 TEST_F(Comments, StaySeparateInFieldsWithTexts)

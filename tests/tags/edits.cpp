@@ -36,7 +36,7 @@ TEST(TagEdits, ChangeOnlyTheirFields)
         files.Witness("write " + file + " " + format.WitnessKind);
         const std::string audio = files.AudioHash(file);
         const auto others = [&] {   // all fields except the edited one
-            return files.Witness("read " + file + " " + format.WitnessKind + " | grep -aiv 'mood ='");
+            return files.Witness("read " + file + " " + format.WitnessKind + " | grep -aiv 'mood =\\|^TMOO'");
         };
         const std::string before = others();
         // These texts enlarge and shrink the tag.

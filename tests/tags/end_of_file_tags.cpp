@@ -110,6 +110,19 @@ TEST(TagAPEv2, KeepsUnrelatedItems)
     EXPECT_EQ(folder.Read("file"), Bytes(audio + id3v1));
 }
 
+TEST(TagAPEv2, HasOneTotalForEachNumber)
+{
+    const ScratchFolder folder;
+    const std::string audio(300, 'x');
+    folder.Write("file", Bytes(audio + ApeTagOf(Item("disctotal", "5") + Item("DISC", "1"), 2)));
+    TagAPEv2 ape(PathFromOS(folder / "file"), true);
+    NTag tag;
+    EXPECT_TRUE(ape.Read(tag, false));
+    EXPECT_EQ(tag.GetValue(L"Disc"), L"1/5");
+    EXPECT_TRUE(ape.Merge(OneField(L"Disc", L"1/2")));
+    EXPECT_EQ(folder.Read("file"), Bytes(audio + ApeTagOf(Item("DISC", "1/2"), 1)));
+}
+
 TEST(TagAPEv2, ReplacesABinaryItemWithText)
 {
     const ScratchFolder folder;

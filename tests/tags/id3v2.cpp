@@ -74,6 +74,26 @@ TEST(ID3v2, ReadsFramesAsFields)
          L"Genre", L"200\rAlternative Rock"},
         {3, Frame("POPM", "x\0\x21"s), L"Rating", L"4"},
         {3, Frame("POPM", "x\0\xFF"s), L"Rating", L"10"},
+        // Other players divide the range differently.
+        {3, Frame("POPM", "x\0\x36"s), L"Rating", L"3"},
+        {3, Frame("POPM", "x\0\x99"s), L"Rating", L"6"},
+        {3, Frame("TIT1", "\0A"s), L"Grouping", L"A"},
+        {3, Frame("TIT1", "\0A"s) + Frame("GRP1", "\0B"s), L"Grouping", L"B"},
+        {3, Frame("TIT1", "\0A"s) + Frame("GRP1", "\0B"s), L"Work", L"A"},
+        {3, Frame("TPE2", "\0A"s) + Frame("TXXX", "\0ALBUM ARTIST\0A"s), L"Album Artist", L"A"},
+        {3,
+         Frame("TPOS", "\0"
+                       "1"s) +
+             Frame("TXXX", "\0DISCTOTAL\0"
+                           "2"s),
+         L"Disc", L"1/2"},
+        {3, Frame("TXXX", "\0Lyricist/Text writer\0A"s), L"Lyricist", L"A"},   // from older versions
+        {3, Frame("IPLS", "\0producer\0A\0violin\0B"s), L"Producer", L"A"},
+        {3, Frame("IPLS", "\0producer\0A\0violin\0B"s), L"Performer", L"B (violin)"},
+        {3,
+         Frame("MVIN", "\0"
+                       "2/4"s),
+         L"Movement Count", L"4"},
         {3, Frame("COMM", "\0eng\0text"s), L"Comment", L"text"},
         {3, Frame("COMM", "\0engabout\0text"s), L"Comment about", L"text"},
         {3, Frame("TXXX", "\0Soloists\0A/B"s), L"Soloists", L"A\rB"},
@@ -198,7 +218,7 @@ TEST(ID3v2, WritesFieldsAsFrames)
         {L"", L"Rating", L"11",
          Frame("TXXX", "\0Rating\0"
                        "11\0"s)},
-        {L"", L"Mood", L"A\rB", Frame("TXXX", "\0Mood\0A\0"s) + Frame("TXXX", "\0Mood\0B\0"s)},
+        {L"", L"Note", L"A\rB", Frame("TXXX", "\0Note\0A\0"s) + Frame("TXXX", "\0Note\0B\0"s)},
         {L"", L"User defined URL link x", L"http://é東", Frame("WXXX", "\0x\0http://\xE9%E6%9D%B1"s)},
     };
     for (const auto &expected : cases) {
@@ -210,6 +230,23 @@ TEST(ID3v2, WritesFieldsAsFrames)
         id3.ChangeIn(bytes, tag);
         EXPECT_EQ(FramesOf(bytes), expected.Frames) << expected.Frames;
     }
+}
+
+// One frame contains several fields, and the meaning of another depends on a third.
+TEST(ID3v2, KeepsTheOtherFieldsOfAFrame)
+{
+    XMem bytes = Tag(3, Frame("IPLS", "\0producer\0A\0violin\0B"s) + Frame("TIT1", "\0Work"s) +
+                            Frame("GRP1", "\0Group"s) +
+                            Frame("MVIN", "\0"
+                                          "2/4"s));
+    NTag tag;
+    tag.Add(L"Producer", L"C");
+    tag.Add(L"Movement Number", L"3");
+    TagID3v2().ChangeIn(bytes, tag, {L"Grouping"});
+    EXPECT_EQ(FramesOf(bytes), Frame("IPLS", "\0producer\0C\0violin\0B\0"s) +
+                                   Frame("MVIN", "\0"
+                                                 "3/4\0"s) +
+                                   Frame("TXXX", "\0WORK\0Work\0"s));
 }
 
 TEST(ID3v2, ReusesTheSpaceOfTheOldTag)

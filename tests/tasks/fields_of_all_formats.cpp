@@ -18,6 +18,9 @@ namespace
 const std::string WithLabel = "-metadata publisher= -metadata label=Firm";
 const std::string InVorbisComments = WithLabel + " -metadata comment=";
 
+// ffmpeg writes them only to formats that allow any name.
+const std::string Named = "initial key|lyricist|mood|movement.*|original date|remixer";
+
 struct Source {
     std::string File;
     std::string Options = "";       // for ffmpeg, which creates the file
@@ -52,7 +55,10 @@ protected:
             "ffmpeg -v error -i in.wav -metadata title=Song -metadata artist=Singer -metadata "
             "album=Album -metadata album_artist=Band -metadata track=3/12 -metadata disc=1/2 -metadata "
             "date=1999 -metadata genre=Folk -metadata composer=Writer -metadata comment=Remark "
-            "-metadata copyright=Owner -metadata publisher=Firm " +
+            "-metadata copyright=Owner -metadata publisher=Firm -metadata grouping=Group "
+            "-metadata lyricist=Poet -metadata initialkey=Am -metadata language=eng -metadata mood=Calm "
+            "-metadata originaldate=1985 -metadata remixer=Mixer -metadata movementname=Largo "
+            "-metadata movement=2 -metadata movementtotal=4 " +
             options + " " + file);
     }
     // Removes the lines of missing fields.
@@ -77,8 +83,9 @@ TEST_P(TagFields, AreConvertedAndEdited)
     const std::string file = GetParam().File;
     const std::string fields =
         "\nalbum=Album\nalbum artist=Band\nartist=Singer\ncomment=Remark\ncomposer=Writer\n"
-        "copyright=Owner\ndisc=1/2\ngenre=Folk\nlabel=Firm\ntitle=Song\ntrack=3/12\n"
-        "year=1999\n";
+        "copyright=Owner\ndisc=1/2\ngenre=Folk\ngrouping=Group\ninitial key=Am\nlabel=Firm\n"
+        "language=eng\nlyricist=Poet\nmood=Calm\nmovement=2/4\nmovement name=Largo\noriginal date=1985\n"
+        "remixer=Mixer\ntitle=Song\ntrack=3/12\nyear=1999\n";
     for (const auto &[target, encoder] : {std::pair<std::string, std::string>("out.mp3", "mp3 (Lame)"),
                                           {"out.m4a", "Apple Lossless"},
                                           {"out.flac", "FLAC"}}) {
@@ -127,6 +134,24 @@ TEST(Tempo, IsWrittenToTheFieldOfEachFormat)
     }
 }
 
+// The names are those of the mapping tables that taggers publish.
+TEST(TagFields, HaveTheNamesThatTaggersRead)
+{
+    const WorkerFolder folder;
+    const std::string witness = "/usr/bin/python3 '" SOURCE_FOLDER "/tests/tasks/tagger_fields.py' ";
+    const std::pair<std::string, std::string> formats[] = {
+        {"mp3", "mp3 (Lame)"}, {"m4a", "Apple Lossless"}, {"flac", "FLAC"}, {"wv", "WavPack"}};
+    folder.Run("sox -n in.wav synth 0.3 sine 440");
+    for (const auto &[source, unused] : formats) {
+        const std::string file = "in." + source;
+        folder.Run("ffmpeg -v error -i in.wav " + file + " && " + witness + "write " + file);
+        for (const auto &[target, encoder] : formats) {
+            EXPECT_EQ(folder.Convert(file, encoder, "", "out." + target), "");
+            EXPECT_EQ(folder.Run(witness + "check out." + target), "") << source << " to " << target;
+        }
+    }
+}
+
 static std::string RunMutagen(const std::string &script)
 {
     return "; /usr/bin/python3 -c 'from mutagen import File; " + script + "'";
@@ -141,7 +166,7 @@ INSTANTIATE_TEST_SUITE_P(
         Source{"a.wma", "", "-", "-", false}, Source{"a.mka"}, Source{"a.weba", "-c:a libopus -f webm"},
         Source{"a.caf"}, Source{"a.spx", "-ar 8000 " + InVorbisComments, "comment"},
         Source{"a.tta", WithLabel}, Source{"a.wv", WithLabel}, Source{"a.mp3"},
-        Source{"a.aiff", "-write_id3v2 1"}, Source{"a.m4a", "", "label"},
+        Source{"a.aiff", "-write_id3v2 1"}, Source{"a.m4a", "", "label|language|" + Named},
         Source{"a.flac", InVorbisComments, "comment"}, Source{"a.ogg", InVorbisComments, "comment"},
         Source{"a.opus", InVorbisComments, "comment"},
         Source{"a.oga", "-c:a flac " + InVorbisComments, "comment", "-", false},
@@ -153,6 +178,9 @@ INSTANTIATE_TEST_SUITE_P(
                WorkerFolder::Command("in.wav", "DSD", "", "a.dsf") +
                    RunMutagen("file = File(\"a.dsf\"); file.tags or file.add_tags();"
                               "file.tags.update(File(\"tags.mp3\").tags); file.save()")},
-        Source{"a.wav", "", "album.artist|disc|composer|label", "album.artist|disc|composer"},
-        Source{"a.au", "", "album.artist|disc|composer|label|comment|copyright|year", "-", false}),
+        Source{"a.wav", "", "album.artist|disc|composer|label|grouping|" + Named,
+               "album.artist|disc|composer"},
+        Source{"a.au", "",
+               "album.artist|disc|composer|label|comment|copyright|year|grouping|language|" + Named, "-",
+               false}),
     [](const auto &info) { return info.param.File.substr(2); });

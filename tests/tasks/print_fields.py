@@ -13,9 +13,13 @@ NAMES = {
     "COMM::eng": "comment", "USLT::eng": "lyrics", "TSOT": "title sort", "TSOP": "artist sort",
     "TSOA": "album sort", "TSO2": "album artist sort",
     "©nam": "title", "©ART": "artist", "©alb": "album", "aART": "album artist", "trkn": "track", "disk": "disc",
-    "©day": "year", "©gen": "genre", "©wrt": "composer", "cprt": "copyright", "----:com.apple.itunes:label": "label",
+    "©day": "year", "©gen": "genre", "©wrt": "composer", "cprt": "copyright",
     "©cmt": "comment", "©lyr": "lyrics", "sonm": "title sort", "soar": "artist sort", "soal": "album sort",
     "soaa": "album artist sort",
+    "TIT1": "grouping", "©grp": "grouping", "TEXT": "lyricist", "TKEY": "initial key", "initialkey": "initial key",
+    "TLAN": "language", "TMOO": "mood", "TDOR": "original date", "originaldate": "original date", "TPE4": "remixer",
+    "MVNM": "movement name", "©mvn": "movement name", "movementname": "movement name", "MVIN": "movement",
+    "©mvi": "movement", "©mvc": "movementtotal",
     "TBPM": "tempo", "tmpo": "tempo", "bpm": "tempo",
     "albumartist": "album artist", "tracknumber": "track", "discnumber": "disc", "date": "year",
     "titlesort": "title sort", "artistsort": "artist sort", "albumsort": "album sort",
@@ -41,8 +45,9 @@ def main(path):
         else:
             values = value if isinstance(value, list) else getattr(value, "text", [value])
             values = [values] if isinstance(values, str) else values
-            fields[NAMES.get(name, NAMES.get(name.lower(), name))] = " & ".join(text(value) for value in values)
-    for name in ("track", "disc"):
+            lower = name.lower().removeprefix("----:com.apple.itunes:")
+            fields[NAMES.get(name, NAMES.get(lower, lower if name[0] == "-" else name))] = " & ".join(text(value) for value in values)
+    for name in ("track", "disc", "movement"):
         total = fields.pop(name + "total", None)
         if total:
             fields[name] += "/" + total

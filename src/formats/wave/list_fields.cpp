@@ -23,6 +23,7 @@ constexpr Entry Entries[] = {
     {"IGNR", L"Genre"},
     {"IKEY", L"Keywords"},
     {"ILGT", L"Lightness"},
+    {"ILNG", L"Language"},
     {"IMED", L"Medium"},
     {"INAM", L"Title"},
     {"IPLT", L"Palette Setting"},

@@ -3,6 +3,7 @@
 #include "core/files/read_errors.h"
 #include "core/text/letter_case.h"
 #include "tags/common_names.h"
+#include "tags/rating.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -19,7 +20,7 @@ constexpr std::wstring_view CoverPrefix = L"Cover Art (";
 constexpr struct {
     const wchar_t *Key;
     const wchar_t *Element;
-} KeyNames[] = {{L"Tool Name", L"Encoded by"}, {L"BPM", L"tempo"}, {L"CRC", L"_crc"}};
+} KeyNames[] = {{L"Tool Name", L"Encoded by"}, {L"CRC", L"_crc"}};
 
 bool IsCover(const XStr &key)
 {
@@ -63,7 +64,7 @@ XStr ItemKey(const XStr &elementName)
     for (const auto &names : KeyNames)
         if (elementName.Equals(names.Element, true))
             return names.Key;
-    return elementName;
+    return CommonNameOfField(elementName, NamesIn::APE);
 }
 
 // Keys of one letter and the signatures of other formats are not allowed, so their first letter is encoded.
@@ -71,12 +72,6 @@ std::string EncodeKey(const XStr &name)
 {
     static const XStrList reserved = {L"ID3", L"TAG", L"OggS", L"MP+"};
     return EncodeTagFieldName(name, name.Length() < 2 || reserved.Find(name, true), '~');
-}
-
-// The maximum rating is 5 in the file and 10 in NTag.
-XStr ReadRating(const XStr &value)
-{
-    return XStr::FromInt64(static_cast<int64_t>(ParseDouble(value) * 2));
 }
 
 // The data of a picture starts with a file name. An unchanged picture keeps the name that another program
@@ -142,6 +137,25 @@ private:
     XStrList names_;
 };
 
+// Removes the total of a number that is stored as an item of its own.
+size_t RemoveTotal(ApeTag &ape, const XStr &elementName)
+{
+    if (!elementName.Equals(L"Track", true) && !elementName.Equals(L"Disc", true))
+        return 0;
+    return std::erase_if(ape.Items, [&elementName](const ApeItem &item) {
+        return FieldWithTotal(DecodeTagFieldName(item.Key)).Equals(elementName, true);
+    });
+}
+
+// Returns the field that an element means, unless the file has an item of its own for that name.
+XStr FieldOfElement(const ApeTag &ape, const XStr &name)
+{
+    const bool isStored = std::ranges::any_of(ape.Items, [&name](const ApeItem &item) {
+        return ElementName(DecodeTagFieldName(item.Key)).Equals(name, true);
+    });
+    return isStored ? name : FieldOfCommonName(name, CommonNames::Synonyms);
+}
+
 // Removes the old items of an element, except for the first one if there will be a new value. Returns its
 // index, or the number of items without one.
 size_t RemoveOldItems(ApeTag &ape, const XStr &key, const STInternalTag &element, bool isRemoved)
@@ -174,7 +188,7 @@ void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element, const s
         item->Value = cover ? CoverValue(element.Data, oldCovers) : element.Data;
         return;
     }
-    const XStr value = key.Equals(L"rating", true) ? XStr::FromDouble(element.Value.ToInt64() * 0.5, 1)
+    const XStr value = key.Equals(L"rating", true) ? WriteRating(element.Value)
                        : IsTempoField(key)         ? TempoWithoutUnit(element.Value)
                                                    : element.Value;
     if (!isNew && item->IsText() && ape.GetText(*item) == value)
@@ -342,6 +356,9 @@ bool TagAPEv2::Merge(const NTag &tag)
     const bool wasEmpty = stored.Tag.Items.empty();
     std::unordered_set<std::wstring> written;   // so that tags with very many fields need no search for each
     for (STInternalTag &element : unique.Tags) {
+        element.Name = wasEmpty ? FieldOfCommonName(element.Name, CommonNames::Synonyms)
+                                : FieldOfElement(stored.Tag, element.Name);
+        RemoveTotal(stored.Tag, element.Name);
         XStr key = ItemKey(element.Name);
         if (IsCover(key)) {
             covers.Add(key);
@@ -363,7 +380,8 @@ bool TagAPEv2::RemoveFields(const XStrList &names)
     NoteCovers(stored);
     size_t removed = 0;
     for (const XStr &name : names)
-        removed += std::erase_if(stored.Tag.Items, ItemsOfElement(stored.Tag, name));
+        removed +=
+            RemoveTotal(stored.Tag, name) + std::erase_if(stored.Tag.Items, ItemsOfElement(stored.Tag, name));
     return removed == 0 || Store(stored);
 }
 

@@ -20,7 +20,19 @@ std::wstring_view FieldOf(const Rule &rule, const ID3FieldOptions &options)
         return L"Orchestra";
     if (options.StyleInTIT1 && rule.Id() == id3parser::frameId("TIT1"))
         return L"Style";
+    if (options.WorkInTIT1 && rule.Id() == id3parser::frameId("TIT1"))
+        return L"Work";
     return rule.Field;
+}
+
+bool HasWorkInTIT1(std::span<const id3parser::frame> frames)
+{
+    const auto find = [frames](std::string_view id) {
+        const auto found = std::ranges::find(frames, id3parser::frameId(id), &id3parser::frame::id);
+        return found == frames.end() ? std::vector<XStr>() : getTexts(*found);
+    };
+    const std::vector<XStr> grouping = find("GRP1");
+    return !grouping.empty() && grouping != find("TIT1");
 }
 
 XStr Join(const std::vector<XStr> &values, std::wstring_view separator)

@@ -10,6 +10,7 @@ enum Kind {
     Text,
     Texts,   // several values: separate texts in version 2.4, separated by slashes in older versions
     Number,
+    Flag,
     Url,
     Date,
     Year,
@@ -18,6 +19,11 @@ enum Kind {
     Genre,
     Rating,
     Lyrics,
+    MovementNumber,   // with the count, which is a field of its own
+    RecordingId,      // of MusicBrainz; other programs use this frame for their own identifiers
+    Podcast,          // a flag
+    FeedUrl,          // some players store it like a text
+    People,           // see people.h
     Comment,
     UserText,
     UserUrl
@@ -37,7 +43,7 @@ struct Rule {
 
 // clang-format off
 inline constexpr Rule Rules[] = {
-    {"TIT1", L"Content Group", Texts},
+    {"TIT1", L"Grouping", Text},
     {"TIT2", L"Title", Text},
     {"TIT3", L"Subtitle", Text},
     {"TSST", L"Set subtitle", Text},
@@ -50,7 +56,7 @@ inline constexpr Rule Rules[] = {
     {"TRSN", L"Internet radio station name", Text},
     {"TRSO", L"Internet radio station owner", Text},
     {"TSSE", L"Encoder Settings", Text},
-    {"TBPM", L"BPM", Text},
+    {"TBPM", L"Tempo", Text},
     {"TMED", L"Source", Text},
     {"TKEY", L"Initial key", Text},
     {"TSOT", L"Title Sort", Text},
@@ -58,40 +64,52 @@ inline constexpr Rule Rules[] = {
     {"TSOA", L"Album Sort", Text},
     {"TSO2", L"Album Artist Sort", Texts},
     {"TSOC", L"ComposerSort", Texts},
-    {"GRP1", L"iTunes Grouping", Text},
+    {"GRP1", L"Grouping", Text},
+    {"MVNM", L"Movement Name", Text},
+    {"MVIN", L"Movement Number", MovementNumber},
     {"TLEN", L"Length", Text},
-    {"TLAN", L"Language(s)", Texts},
+    {"TLAN", L"Language", Texts},
+    {"TMOO", L"Mood", Text},
     {"USLT", L"Lyrics", Lyrics},
     {"TCON", L"Genre", Genre},
     {"WCOM", L"Commercial information", Url},
-    {"WCOP", L"Copyright/Legal infromation", Url},
+    {"WCOP", L"License", Url},
     {"WOAF", L"Official audio file webpage", Url},
-    {"WOAR", L"Official artist/performer webpage", Url},
+    {"WOAR", L"Website", Url},
     {"WOAS", L"Official audio source webpage", Url},
     {"WORS", L"Official internet radio station homepage", Url},
     {"WPAY", L"Payment", Url},
     {"WPUB", L"Official publisher webpage", Url},
-    {"TCMP", L"Compilation", Text},
+    {"TCMP", L"Compilation", Flag},
     {"TDRC", L"Year", Date, From24},
     {"TYER", L"Year", Year, UpTo23},
     {"TDAT", L"Year", DayAndMonth, UpTo23},
-    {"TDOR", L"Original release year", Date, From24},
-    {"TORY", L"Original release year", OriginalYear, UpTo23},
-    {"TIPL", L"Involved People", Texts, From24},
+    {"TDOR", L"Original Date", Date, From24},
+    {"TORY", L"Original Date", OriginalYear, UpTo23},
+    {"TIPL", L"", People},
+    {"IPLS", L"", People},
     {"TRDA", L"Recording dates", Text, UpTo23},
-    {"TMCL", L"Musician Credits", Texts, From24},
+    {"TMCL", L"", People},
     {"TDRL", L"Release date", Date},
     {"TRCK", L"Track", Number},
     {"TPOS", L"Disc", Number},
-    {"TOPE", L"Original artist(s)/performer(s)", Texts},
-    {"TOAL", L"Original album/movie/show title", Texts},
+    {"TOPE", L"Original Artist", Texts},
+    {"TOAL", L"Original Album", Text},
+    {"TOFN", L"Original Filename", Text},
     {"TPE1", L"Artist", Texts},
     {"TPE2", L"Album Artist", Texts},
     {"TPE3", L"Conductor", Texts},
-    {"TPE4", L"Interpreted, remixed, or otherwise modified by", Texts},
+    {"TPE4", L"Remixer", Texts},
     {"TCOM", L"Composer", Texts},
-    {"TEXT", L"Lyricist/Text writer", Texts},
+    {"TEXT", L"Lyricist", Texts},
     {"POPM", L"Rating", Rating},
+    {"UFID", L"MusicBrainz Track Id", RecordingId},
+    {"TCAT", L"Category", Text},
+    {"TKWD", L"Keyword", Text},
+    {"TDES", L"Long Description", Text},
+    {"TGID", L"Podcast ID", Text},
+    {"PCST", L"Podcast", Podcast},
+    {"WFED", L"Podcast URL", FeedUrl},
     // These three frames may occur several times with different descriptions.
     {"COMM", L"Comment", Comment},
     {"TXXX", L"", UserText},
@@ -100,11 +118,20 @@ inline constexpr Rule Rules[] = {
 // clang-format on
 
 // The values of POPM for the ratings 0 to 10.
-inline constexpr uint8_t RatingBytes[] = {0, 0, 1, 32, 64, 96, 128, 160, 196, 228, 255};
+inline constexpr uint8_t RatingBytes[] = {0, 13, 1, 32, 64, 96, 128, 160, 196, 228, 255};
+// What other programs write for some of them.
+inline constexpr std::pair<uint8_t, int> OtherRatingBytes[] = {
+    {13, 1}, {51, 2}, {54, 3}, {102, 4}, {118, 5}, {153, 6}, {186, 7}, {204, 8}, {242, 9}};
+
+inline constexpr std::wstring_view MovementCount = L"Movement Count";
+inline constexpr std::string_view RecordingIdOwner = "http://musicbrainz.org";
 
 const Rule *FindRule(uint32_t id);
 // Returns the field of a frame. The options can change that of TPE2 and TIT1.
 std::wstring_view FieldOf(const Rule &rule, const ID3FieldOptions &options);
+
+// Returns whether the tag has another frame for the grouping: see ID3FieldOptions.
+bool HasWorkInTIT1(std::span<const id3parser::frame> frames);
 
 XStr Join(const std::vector<XStr> &values, std::wstring_view separator);
 bool IsReplayGain(std::wstring_view field);

@@ -19,7 +19,10 @@ struct ID3FieldOptions {
     id3parser::textEncoding Encoding = id3parser::textEncoding::Latin1;
     bool StrictYear = false;   // version 2.3: write year and day in two frames instead of a complete date
     bool OrchestraInTPE2 = false;   // TPE2 contains the orchestra instead of the album artist
-    bool StyleInTIT1 = false;       // TIT1 contains the style instead of the content group
+    bool StyleInTIT1 = false;       // TIT1 contains the style instead of the grouping
+    // Set by ReadFields and WriteFields: players that write GRP1 use it for the grouping, and TIT1 for the
+    // work.
+    bool WorkInTIT1 = false;
 };
 
 ID3FieldMap ReadFields(std::span<const id3parser::frame> frames, int version, const ID3FieldOptions &options);

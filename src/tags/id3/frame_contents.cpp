@@ -111,7 +111,7 @@ bool hasLanguage(uint32_t id)
     return id == frameId("COMM") || id == frameId("USLT");
 }
 
-std::vector<XStr> getTexts(const frame &frame)
+std::vector<XStr> getTexts(const frame &frame, bool keepsEmpty)
 {
     const size_t header = hasLanguage(frame.id) ? 4 : 1;
     if (frame.data.size() <= header || frame.data[0] > UTF8)
@@ -120,7 +120,7 @@ std::vector<XStr> getTexts(const frame &frame)
     std::vector<XStr> texts;
     for (Bytes rest = Bytes(frame.data).subspan(header); !rest.empty();) {
         XStr text = decoder.Decode(TakeText(rest, frame.data[0]));
-        if (texts.empty() || !text.IsEmpty())
+        if (texts.empty() || keepsEmpty || !text.IsEmpty())
             texts.push_back(std::move(text));
         if (texts.size() > MaxTexts)
             return {};

@@ -77,8 +77,8 @@ void sortPictures(tag &tag);                // moves pictures to the end, with f
 enum class textEncoding : uint8_t { Latin1 = 0, UTF16 = 1, UTF8 = 3 };
 
 bool hasLanguage(uint32_t id);   // true for comments and lyrics
-// Returns the texts of a frame. Empty texts after the first are omitted.
-std::vector<XStr> getTexts(const frame &frame);
+// Returns the texts of a frame. Empty texts after the first are omitted, unless their positions matter.
+std::vector<XStr> getTexts(const frame &frame, bool keepsEmpty = false);
 // Uses UTF-16 if the encoding doesn't support all characters.
 frame makeTextFrame(uint32_t id, textEncoding encoding, const std::vector<XStr> &texts);
 

@@ -26,9 +26,17 @@ constexpr char Excluded[][5] = {"APIC", "MCDI", "AENC", "ASPI", "CTOC", "ENCR", 
                                 "SEEK", "SIGN", "SYTC", "TDEN", "TDLY", "TDTG", "TFLT", "TSIZ"};
 constexpr char WithPositions[][5] = {"CHAP", "SYLT"};   // in the audio
 
+constexpr uint32_t IdentifierId = frameId("UFID");   // only those of one database have a field
+
+bool HasField(const frame &frame)
+{
+    return id3fields::FindRule(frame.id) &&
+           (frame.id != IdentifierId || !ReadFields({&frame, 1}, 4, {}).empty());
+}
+
 bool IsFurther(const frame &frame)
 {
-    return frame.id != 0 && !frame.opaque && !id3fields::FindRule(frame.id) && !IsOneOf(frame.id, Excluded);
+    return frame.id != 0 && !frame.opaque && !HasField(frame) && !IsOneOf(frame.id, Excluded);
 }
 
 // The element may also come from an item of that name in an APE tag, with any contents.
@@ -54,8 +62,10 @@ void MergeFurtherFrames(tag &parsed, const NTag &tag)
 {
     const std::vector<frame> present = parsed.frames;
     for (frame &frame : FramesIn(tag)) {
-        if (IsOneOf(frame.id, WithPositions) ||
-            std::ranges::count(present, frame.id, &id3parser::frame::id) > 0)
+        const auto isPresent = [&frame](const id3parser::frame &other) {
+            return other.id == frame.id && (frame.id != IdentifierId || other.data == frame.data);
+        };
+        if (IsOneOf(frame.id, WithPositions) || std::ranges::any_of(present, isPresent))
             continue;
         // Older versions lack two of the four text encodings.
         const bool isText = frame.id >> 24 == 'T';

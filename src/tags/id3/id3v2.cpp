@@ -3,6 +3,7 @@
 #include "core/files/read_errors.h"
 #include "core/text/text_tools.h"
 #include "tags/artist_names.h"
+#include "tags/common_names.h"
 #include "tags/id3/field_table.h"
 #include "tags/id3/further_frames.h"
 #include "tags/tag_text.h"
@@ -26,25 +27,30 @@ int PictureType(const XStr &typeText)
     return typeText.IsEmpty() || typeText.Equals(L"Undefined", true) ? 0 : AlbumArtTypeFromName(typeText);
 }
 
-// Field names of NTag that differ from those of ID3v2 fields.
+// The volume adjustment of a popular player, which other formats store as a field.
+constexpr wchar_t VolumeElement[] = L"iTunNORM", VolumeField[] = L"Comment iTunNORM";
+
 XStr FieldName(const XStr &elementName)
 {
-    if (elementName.Equals(L"content group description", true))
-        return L"Style";
-    if (elementName.Equals(L"iTunNORM", true))
-        return L"Comment iTunNORM";
-    if (IsTempoField(elementName))
-        return L"BPM";
-    return elementName;
+    return elementName.Equals(VolumeElement, true) ? VolumeField
+                                                   : FieldOfCommonName(elementName, CommonNames::Synonyms);
+}
+
+// Removes a field, and its total if that has a frame of its own. Returns whether there was one.
+bool EraseField(ID3FieldMap &fields, const XStr &name)
+{
+    return std::erase_if(fields, [&name](const auto &field) {
+               return field.first.Equals(name, true) || FieldWithTotal(field.first).Equals(name, true);
+           }) > 0;
 }
 
 // Joins the values into one text, as NTag stores them.
-XStr ToElementValue(const XStr &field, std::vector<XStr> values)
+XStr ToElementValue(std::vector<XStr> values)
 {
     if (values.size() > 1)
         std::ranges::for_each(values, UseLineFeeds);
     XStr text = id3fields::Join(values, L"\r");
-    if (field.StartsWith(L"artist", true) || field.StartsWith(L"album artist", true))
+    if (values.size() > 1)
         RestoreSlashNames(text);
     return text;
 }
@@ -301,7 +307,11 @@ bool TagID3v2::ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVe
         tag.Add(L"TagVersion", L"ID3v2." + XStr::FromInt64(parsed.version));
     for (const auto &[name, values] : ReadFields(parsed.frames, parsed.version, fieldOptions_))
         if (!name.StartsWith(L"_"))
-            tag.Tags.push_back({name, ToElementValue(name, values), {}, values.size() > 1});
+            tag.Tags.push_back({name.Equals(VolumeField, true) ? VolumeElement : name,
+                                ToElementValue(values),
+                                {},
+                                values.size() > 1});
+    JoinTotals(tag);
     ReadPictures(parsed, tag);
     const auto cdtoc = std::ranges::find(parsed.frames, CDTOCId, &frame::id);
     if (cdtoc != parsed.frames.end())
@@ -351,27 +361,28 @@ std::vector<XStr> TagID3v2::ToFieldValues(const STInternalTag &element, size_t o
 void TagID3v2::MergeFields(tag &parsed, const NTag &tag) const
 {
     ID3FieldMap fields = ReadFields(parsed.frames, parsed.version, fieldOptions_);
+    ID3FieldMap further;   // from elements with other names of a field that the tag contains, too
     for (const STInternalTag &element : tag.Tags) {
         if (element.Name.StartsWith(L"_"))
             continue;
         const XStr name = FieldName(element.Name);
-        if (!name.Equals(element.Name, true))
-            fields.erase(element.Name);
         const auto stored = fields.find(name);
-        if (stored != fields.end() && ToElementValue(name, stored->second) == element.Value)
+        const size_t oldCount = stored == fields.end() ? 0 : stored->second.size();
+        if (!name.Equals(element.Name, true) && tag.Contains(name)) {
+            std::ranges::move(ToFieldValues(element, oldCount), std::back_inserter(further[name]));
+            continue;
+        }
+        if (stored != fields.end() && ToElementValue(stored->second) == element.Value)
             continue;   // keep a complete date, even if the options say otherwise for new ones
-        if (element.Value.IsEmpty())
-            fields.erase(name);
-        else
-            fields[name] = ToFieldValues(element, stored == fields.end() ? 0 : stored->second.size());
+        std::vector<XStr> values = ToFieldValues(element, oldCount);
+        EraseField(fields, name);
+        if (!element.Value.IsEmpty())
+            fields[name] = std::move(values);
     }
-    if (tag.Contains(L"Comments") && fields.contains(L"Comments")) {
-        const auto comments = fields.extract(XStr(L"Comments"));
-        std::vector<XStr> &own = fields[L"Comment"];
-        for (const XStr &comment : comments.mapped())
-            if (std::ranges::find(own, comment) == own.end())
-                own.push_back(comment);
-    }
+    for (const auto &[name, values] : further)
+        for (const XStr &value : values)
+            if (std::vector<XStr> &own = fields[name]; std::ranges::find(own, value) == own.end())
+                own.push_back(value);
     WriteFields(parsed, fields, fieldOptions_);
 }
 
@@ -385,7 +396,7 @@ bool TagID3v2::RemoveFieldsFrom(tag &parsed, const XStrList &names) const
         else if (name.Equals(L"_cdtoc", true))
             removed |= removeFrames(parsed, CDTOCId);
         else
-            removed |= fields.erase(FieldName(name)) + fields.erase(name) > 0;
+            removed |= EraseField(fields, FieldName(name));
     }
     if (removed)
         WriteFields(parsed, fields, fieldOptions_);

@@ -1,5 +1,8 @@
+#include "core/text/text_tools.h"
+#include "tags/common_names.h"
 #include "tags/genres.h"
 #include "tags/id3/field_table.h"
+#include "tags/id3/people.h"
 
 #include <algorithm>
 
@@ -69,6 +72,9 @@ XStr ReadRating(const frame &frame)
     const auto email = std::ranges::find(frame.data, 0);
     if (frame.data.end() - email < 2 || email[1] == 0)
         return {};
+    for (const auto &[byte, known] : OtherRatingBytes)
+        if (email[1] == byte)
+            return XStr::FromInt64(known);
     const auto rating = std::ranges::lower_bound(std::span(RatingBytes).subspan(2), email[1]);
     return XStr::FromInt64(&*rating - RatingBytes);
 }
@@ -112,7 +118,7 @@ void ReadUserText(Values texts, int version, ID3FieldMap &fields)
             fields[name].push_back(texts[1]);
         return;
     }
-    name = WithoutIndex(name);
+    name = FieldOfCommonName(WithoutIndex(name), CommonNames::Synonyms);
     if (name.IsEmpty())
         return;
     texts.erase(texts.begin());
@@ -128,6 +134,23 @@ void ReadUserUrl(const frame &frame, std::wstring_view field, ID3FieldMap &field
         AddValue(fields[texts[0].IsEmpty() ? XStr(field) : XStr(field) + L" " + texts[0]], getUserUrl(frame));
 }
 
+void ReadMovementNumber(const XStr &text, std::wstring_view field, ID3FieldMap &fields)
+{
+    XStr number, count;
+    text.SplitAt(L"/", number, count);
+    AddValue(fields[field], number);
+    AddValue(fields[MovementCount], count);
+}
+
+// MusicBrainz calls its recordings tracks.
+XStr ReadRecordingId(const frame &frame)
+{
+    const std::string_view data = AsText(frame.data);
+    const bool isIts = data.starts_with(RecordingIdOwner) && data.size() > RecordingIdOwner.size() &&
+                       data[RecordingIdOwner.size()] == 0;
+    return isIts ? XStr::FromAnsi(data.substr(RecordingIdOwner.size() + 1)) : XStr();
+}
+
 void ReadFrame(const frame &frame, int version, const ID3FieldOptions &options, ID3FieldMap &fields)
 {
     const Rule *rule = frame.opaque ? nullptr : FindRule(frame.id);
@@ -139,6 +162,7 @@ void ReadFrame(const frame &frame, int version, const ID3FieldOptions &options, 
     switch (rule->HowRead) {
     case Text:
     case Number:
+    case Flag:
     case Date:
     case OriginalYear:
         AddValue(fields[field], text);
@@ -167,6 +191,21 @@ void ReadFrame(const frame &frame, int version, const ID3FieldOptions &options, 
         if (texts.size() > 1)
             AddValue(fields[field], texts[1]);
         break;
+    case MovementNumber:
+        ReadMovementNumber(text, field, fields);
+        break;
+    case RecordingId:
+        AddValue(fields[field], ReadRecordingId(frame));
+        break;
+    case Podcast:
+        fields[field] = {L"1"};
+        break;
+    case FeedUrl:
+        AddValue(fields[field], texts.empty() ? getUrl(frame) : text);
+        break;
+    case People:
+        ReadPeople(getTexts(frame, true), fields);
+        break;
     case Comment:
         ReadComment(texts, fields);
         break;
@@ -179,22 +218,28 @@ void ReadFrame(const frame &frame, int version, const ID3FieldOptions &options, 
     }
 }
 
+// Tags that mix versions, or the habits of programs, contain the same value in several frames.
+void RemoveRepeatedValues(const XStr &field, Values &values)
+{
+    Values unique;
+    for (XStr &value : values)
+        if (std::ranges::none_of(unique, [&](XStr &other) { return KeepFullerValue(field, other, value); }))
+            unique.push_back(std::move(value));
+    values = std::move(unique);
+}
+
 }   // namespace
 
-ID3FieldMap ReadFields(std::span<const frame> frames, int version, const ID3FieldOptions &options)
+ID3FieldMap ReadFields(std::span<const frame> frames, int version, const ID3FieldOptions &userOptions)
 {
+    ID3FieldOptions options = userOptions;
+    options.WorkInTIT1 |= HasWorkInTIT1(frames);
     ID3FieldMap fields;
     for (const frame &frame : frames)
         ReadFrame(frame, version, options, fields);
     std::erase_if(fields, [](const auto &field) { return field.second.empty(); });
-
-    // Tags that mix versions contain the same year in several frames.
-    if (const auto years = fields.find(L"Year"); years != fields.end()) {
-        Values unique;
-        for (const XStr &year : years->second)
-            if (std::ranges::find(unique, year) == unique.end())
-                unique.push_back(year);
-        years->second = std::move(unique);
-    }
+    for (auto &[name, values] : fields)
+        if (values.size() > 1 && IsCommonField(name))
+            RemoveRepeatedValues(name, values);
     return fields;
 }

@@ -1,10 +1,13 @@
 #include "tags/id3/field_table.h"
 
 #include "core/text/text_tools.h"
+#include "tags/common_names.h"
+#include "tags/id3/people.h"
 
 #include <algorithm>
 #include <functional>
 #include <set>
+#include <utility>
 
 using namespace id3fields;
 using namespace id3parser;
@@ -27,6 +30,8 @@ public:
 
     std::vector<frame> Run()
     {
+        JoinMovementCount();
+        WritePeople();
         for (const Rule &rule : Rules) {
             const auto field = fields_.find(FieldOf(rule, options_));
             if (rule.IsFor(version_) && field != fields_.end() && WriteField(rule, field->second))
@@ -45,6 +50,8 @@ private:
 
     // Returns false if the field has no frame of its own, and must be stored in one with a description.
     bool WriteField(const Rule &rule, const Values &values);
+    void JoinMovementCount();
+    void WritePeople();
     bool WriteYear(const XStr &date);
     bool WriteRating(const XStr &rating);
     void WriteNamedField(const XStr &name, const Values &values);
@@ -63,6 +70,34 @@ bool IsDate(const XStr &text)
     return IsTimestamp(text) || (IsTimestamp(first) && IsTimestamp(second));
 }
 
+XMem MakeRecordingId(const XStr &id)
+{
+    const std::string data = std::string(RecordingIdOwner) + '\0' + id.ToAnsi();
+    return {data.begin(), data.end()};
+}
+
+// One frame contains both.
+void FrameWriter::JoinMovementCount()
+{
+    const auto number = fields_.find(L"Movement Number"), count = fields_.find(MovementCount);
+    if (number == fields_.end() || count == fields_.end())
+        return;
+    number->second[0] += L"/" + count->second[0];
+    fields_.erase(count);
+}
+
+// Version 2.3 has one list for all.
+void FrameWriter::WritePeople()
+{
+    auto [involved, musicians] = TakePeople(fields_);
+    if (version_ < 4)
+        std::ranges::move(std::exchange(musicians, {}), std::back_inserter(involved));
+    if (!involved.empty())
+        Add(frameId(version_ < 4 ? "IPLS" : "TIPL"), involved, options_.Encoding);
+    if (!musicians.empty())
+        Add(frameId("TMCL"), musicians, options_.Encoding);
+}
+
 bool FrameWriter::WriteField(const Rule &rule, const Values &values)
 {
     const uint32_t id = rule.Id();
@@ -76,18 +111,40 @@ bool FrameWriter::WriteField(const Rule &rule, const Values &values)
         Add(id, version_ == 4 ? values : Values{Join(values, L"/")}, options_.Encoding);
         return true;
     case Number:
+    case MovementNumber:
         Add(id, {values[0]}, textEncoding::Latin1);
         return true;
+    case Flag:
+        Add(id, {IsOneOfNoCase(values[0], {L"yes", L"true"}) ? XStr(L"1") : values[0]}, textEncoding::Latin1);
+        return true;
+    case Podcast:
+        if (values[0] == L"1")
+            frames_.push_back({id, XMem(4)});
+        return true;
+    case FeedUrl:
+        frames_.push_back(makeUrlFrame(id, values[0]));
+        return true;
+    case RecordingId:
+        if (single)
+            frames_.push_back({id, MakeRecordingId(values[0])});
+        return single;
     case Url:
+        if (!values[0].Contains(L":"))
+            return false;   // a license may be a text
         if (single)
             frames_.push_back(makeUrlFrame(id, values[0]));
         return single;
     case Date:
+        if (!single || !IsDate(values[0]))
+            return false;
+        Add(id, values, textEncoding::Latin1);
+        return true;
     case OriginalYear: {
-        const bool fits = single && (rule.HowRead == Date ? IsDate(values[0]) : Matches(values[0], L"####"));
-        if (fits)
-            Add(id, values, textEncoding::Latin1);
-        return fits;
+        const XStr year = values[0].Left(4);
+        if (!single || !Matches(year, L"####"))
+            return false;
+        Add(id, {year}, textEncoding::Latin1);
+        return year == values[0];   // a full date also gets a frame with a description
     }
     case Year:
         return single && WriteYear(values[0]);
@@ -106,6 +163,7 @@ bool FrameWriter::WriteField(const Rule &rule, const Values &values)
             Add(id, {XStr(), value}, options_.Encoding);
         return true;
     case DayAndMonth:   // written together with the year
+    case People:
     case Comment:
     case UserText:
     case UserUrl:
@@ -171,18 +229,18 @@ void FrameWriter::WriteNamedField(const XStr &name, const Values &values)
         Add(frameId("TXXX"), {name, values[0]}, textEncoding::Latin1);
     } else if (version_ == 4 || KeepsSlashes(name)) {
         Values texts = version_ == 4 ? values : Values{Join(values, L"/")};
-        texts.insert(texts.begin(), name);
+        texts.insert(texts.begin(), CommonNameOfField(name, NamesIn::CustomFields));
         Add(frameId("TXXX"), texts, options_.Encoding);
     } else {
         for (const XStr &value : values)
-            Add(frameId("TXXX"), {name, value}, options_.Encoding);
+            Add(frameId("TXXX"), {CommonNameOfField(name, NamesIn::CustomFields), value}, options_.Encoding);
     }
 }
 
 bool IsUnique(uint32_t id)
 {
-    constexpr uint32_t repeated[] = {frameId("COMM"), frameId("TXXX"), frameId("WXXX"), frameId("USLT"),
-                                     frameId("POPM")};
+    constexpr uint32_t repeated[] = {frameId("COMM"), frameId("TXXX"), frameId("WXXX"),
+                                     frameId("USLT"), frameId("POPM"), frameId("UFID")};
     return std::ranges::find(repeated, id) == std::end(repeated);
 }
 
@@ -250,13 +308,13 @@ void KeepLanguages(std::vector<frame> replaced, std::span<frame> frames)
 
 }   // namespace
 
-void WriteFields(tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &options)
+void WriteFields(tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &userOptions)
 {
     if (tag.version == 2)
         prepareForVersion3(tag);
 
     std::set<XStr, NoCaseLess> changed;
-    const ID3FieldMap stored = ReadFields(tag.frames, tag.version, options);
+    const ID3FieldMap stored = ReadFields(tag.frames, tag.version, userOptions);
     const auto insertChanged = [&changed](const ID3FieldMap &first, const ID3FieldMap &second) {
         for (const auto &[name, values] : first)
             if (const auto other = second.find(name); other == second.end() || other->second != values)
@@ -264,11 +322,23 @@ void WriteFields(tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &opt
     };
     insertChanged(stored, fields);
     insertChanged(fields, stored);
+    if (changed.contains(MovementCount) || changed.contains(L"Movement Number"))
+        changed.insert({MovementCount, L"Movement Number"});
+    if (std::ranges::any_of(changed, IsPeopleField))
+        for (const auto &[name, values] : fields)
+            if (IsPeopleField(name))
+                changed.insert(name);
 
+    ID3FieldOptions options = userOptions;
+    options.WorkInTIT1 = HasWorkInTIT1(tag.frames);
     std::vector<XStr> carried;   // the field of each frame; empty if it has none
     for (const frame &frame : tag.frames) {
         const ID3FieldMap own = ReadFields({&frame, 1}, tag.version, options);
         carried.push_back(own.empty() ? XStr() : own.begin()->first);
+    }
+    if (options.WorkInTIT1 && !fields.contains(L"Grouping")) {   // then, TIT1 would be read as the grouping
+        options.WorkInTIT1 = false;
+        changed.insert(L"Work");
     }
 
     ID3FieldMap written = fields;

@@ -1,9 +1,11 @@
 #include "tags/artist_names.h"
+#include "tags/common_names.h"
 #include "tags/genres.h"
 #include "tags/mp4/item_table.h"
 #include "tags/mp4/items.h"
 #include "tags/mp4/structure.h"
 #include "tags/mp4/user_texts.h"
+#include "tags/rating.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -84,6 +86,7 @@ void ItemListReader::Read(ByteView ilst)
         if (!field_.Name.IsEmpty())
             List.Codes.insert(item.Type);
     }
+    JoinTotals(List.Tags);
     List.Damaged |= !walker.IsAtEnd() && !HoldsOnlyZeros(ilst.subspan(walker.Position()));
 }
 
@@ -99,7 +102,7 @@ void ItemListReader::Add(const XStr &field, XStr value)
     if (value.IsEmpty())
         return;
     field_.Name = field;
-    List.Tags.Add(field, std::move(value));
+    AddReadValue(List.Tags, field, std::move(value));
 }
 
 void ItemListReader::AddText(const XStr &field, XStr text)
@@ -112,7 +115,7 @@ void ItemListReader::AddText(const XStr &field, XStr text)
     XStrList values;
     areJoined ? values.Split(text, L"/") : values.Add(text);
     for (const XStr &value : values)
-        List.Tags.AddValue(field, value, multiValues_ == MultiValues::SeparateItemsReversed);
+        AddReadValue(List.Tags, field, value, multiValues_ == MultiValues::SeparateItemsReversed);
 }
 
 void ItemListReader::ReadItem(uint32_t code, ByteView item)
@@ -134,6 +137,9 @@ void ItemListReader::ReadValue(uint32_t code, uint32_t type, ByteView value)
     if (code == "covr"_box && !value.empty()) {
         field_.Name = PicturesField;
         List.Tags.AddBytes(XStr::Printf(L"_albumart_%d", ++pictures_), value.data(), value.size());
+    } else if (code == "rate"_box) {
+        Add(L"Rating",
+            ReadRating(type == TextData ? DecodeTagText(AsText(value)) : XStr::FromInt64(IntegerOf(value))));
     } else if (isNumeric && (code == "trkn"_box || code == "disk"_box)) {
         ReadNumberAndTotal(value, code == "trkn"_box ? L"Track" : L"Disc");
     } else if (code == "gnre"_box && (isNumeric || value.size() == 2)) {
@@ -170,18 +176,25 @@ void ItemListReader::ReadGenre(ByteView value)
 void ItemListReader::ReadFreeform(ByteView item)
 {
     const ByteView name = FindChild(item, "name"_box), mean = FindChild(item, "mean"_box);
-    const XStr field = name.size() > 4 ? DecodeTagText(AsText(name.subspan(4))) : XStr();
-    if (field.IsEmpty() || field[0] == L'_')   // such names are the engine's own
+    const XStr nameInFile = name.size() > 4 ? DecodeTagText(AsText(name.subspan(4))) : XStr();
+    if (nameInFile.IsEmpty() || nameInFile[0] == L'_')   // such names are the engine's own
         return;
+    field_.NameInFile = nameInFile;
+    const XStr field = FieldOfCommonName(nameInFile, CommonNames::Synonyms);
     if (mean.size() > 4)
         field_.NameSpace = DecodeTagText(AsText(mean.subspan(4)));
     memory_reader reader(item);
     BoxWalker walker(reader, 0, item.size());
     for (Box child; walker.Next(child);) {
         const ByteView data = PayloadOf(item, child);
-        if (child.Type == "data"_box && data.size() > 8 && stream_reader_mem(data).ReadU32BE() == TextData)
-            AddText(field, DecodeTagText(AsText(data.subspan(8))));
+        if (child.Type != "data"_box || data.size() <= 8 || stream_reader_mem(data).ReadU32BE() != TextData)
+            continue;
+        const XStr text = DecodeTagText(AsText(data.subspan(8)));
+        AddText(field, field.Equals(L"Rating", true) ? ReadPlainRating(text) : text);
     }
+    const XStr numbered = FieldWithTotal(field);
+    if (!numbered.IsEmpty() && !field_.Name.IsEmpty())
+        field_.Name = numbered;   // the total becomes a part of that field
 }
 
 }   // namespace

@@ -1,14 +1,18 @@
+#include "tags/common_names.h"
 #include "tags/genres.h"
 #include "tags/mp4/item_table.h"
 #include "tags/mp4/items.h"
+#include "tags/rating.h"
 
 #include <algorithm>
+#include <optional>
 #include <set>
 
 namespace lib4pm
 {
 
-static int64_t NumberOf(const NumberItem &item, const XStr &text)
+// Returns nothing if the text is no such number, as a tempo with decimals.
+static std::optional<int64_t> NumberOf(const NumberItem &item, const XStr &text)
 {
     if (item.Kind == NumberItem::Flag) {
         NTag flag;
@@ -18,7 +22,8 @@ static int64_t NumberOf(const NumberItem &item, const XStr &text)
     for (const NamedNumber &named : NamedNumbers(item))
         if (text.Equals(named.Name, true))
             return named.Number;
-    return text.ToInt64();
+    const int64_t number = text.ToInt64();
+    return TempoWithoutUnit(text) == XStr::FromInt64(number) ? std::optional(number) : std::nullopt;
 }
 
 // Numbers that don't fit are omitted instead of being truncated.
@@ -98,16 +103,14 @@ void ItemListWriter::WriteField(const STInternalTag &field)
         return WriteNumberAndTotal("trkn"_box, field.Value);
     if (field.Name.Equals(L"Disc", true))
         return WriteNumberAndTotal("disk"_box, field.Value);
-    const XStr tempo = TempoWithoutUnit(field.Value);
-    const bool isTempo =
-        IsTempoField(field.Name) && !tags_.Contains(L"Tempo") && tempo == XStr::FromInt64(tempo.ToInt64());
-    for (const NumberItem &item : NumberItems)
-        if (isTempo ? item.Kind == NumberItem::Tempo : field.Name.Equals(item.Field, true)) {
-            const int64_t number = NumberOf(item, field.Value);
-            if (Fits(number, item.Width))
-                WriteItem(item.Code, IntegerData, [&] { out_.WriteNumber(number, item.Width); });
-            return;
-        }
+    if (const XStr rating = WriteRating(field.Value, RatingRange::To100);
+        field.Name.Equals(L"Rating", true) && rating != field.Value)
+        return WriteItem("rate"_box, TextData, [&] { out_.WriteText(rating.ToUTF8()); });
+    for (const NumberItem &item : NumberItems) {
+        const auto number = field.Name.Equals(item.Field, true) ? NumberOf(item, field.Value) : std::nullopt;
+        if (number && Fits(*number, item.Width))
+            return WriteItem(item.Code, IntegerData, [&] { out_.WriteNumber(*number, item.Width); });
+    }
     WriteTexts(field);
 }
 
@@ -168,8 +171,9 @@ const TextItem *ItemListWriter::FindTextItem(const XStr &field) const
 {
     const TextItem *found = nullptr;
     for (const TextItem &item : TextItems)
-        if (field.Equals(item.Field, true) && item.Code != "grup"_box &&
-            (!found || old_.Codes.contains(item.Code)))
+        if (field.Equals(item.Field, true) &&
+            (old_.Codes.contains(item.Code) ||
+             (!found && std::ranges::find(RareCodes, item.Code) == std::end(RareCodes))))
             found = &item;
     return found;
 }
@@ -195,10 +199,12 @@ void ItemListWriter::WriteTexts(const STInternalTag &field)
 
 void ItemListWriter::WriteFreeform(const XStr &name, const XStr &value)
 {
-    XStr nameSpace = StandardNameSpace;
+    XStr nameSpace = StandardNameSpace, nameInFile = CommonNameOfField(name, NamesIn::CustomFields);
     for (const StoredField &old : old_.Fields)
-        if (name.Equals(old.Name, true) && !old.NameSpace.IsEmpty())
+        if (name.Equals(old.Name, true) && !old.NameSpace.IsEmpty()) {
             nameSpace = old.NameSpace;
+            nameInFile = old.NameInFile;
+        }
     const auto writeText = [&](uint32_t type, const XStr &text) {
         out_.WriteBox(type, [&] {
             out_.WriteU32BE(0);
@@ -207,7 +213,7 @@ void ItemListWriter::WriteFreeform(const XStr &name, const XStr &value)
     };
     out_.WriteBox("----"_box, [&] {
         writeText("mean"_box, nameSpace);
-        writeText("name"_box, name);
+        writeText("name"_box, nameInFile);
         WriteData(TextData, [&] { out_.WriteText(value.ToUTF8()); });
     });
 }

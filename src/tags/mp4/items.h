@@ -18,6 +18,7 @@ enum class MultiValues { SeparateItems, SeparateItemsReversed, JoinedBySlash };
 struct StoredField {
     XStr Name;        // PicturesField for all pictures
     XStr NameSpace;   // for freeform items, which contain their own name
+    XStr NameInFile;
     XMem Items;
 };
 inline constexpr std::wstring_view PicturesField = L"_albumart";

@@ -1,6 +1,7 @@
 #include "tags/mp4/tag_writer.h"
 
 #include "core/files/files.h"
+#include "tags/common_names.h"
 #include "tags/mp4/items.h"
 #include "tags/mp4/moov_update.h"
 #include "tags/mp4/mp4file.h"
@@ -90,11 +91,13 @@ bool MergeFileTags(std::wstring_view path, NTag changes, const MP4TagOptions &op
 {
     changes.RemoveInternal(NTag::KeepAlbumArt);
     NumberPictures(changes);
+    for (STInternalTag &element : changes.Tags)
+        element.Name = FieldOfCommonName(element.Name, CommonNames::Synonyms);
     if (changes.Tags.empty() && removed.IsEmpty())
         return true;
     return ChangeTags(path, options, report, false, [&](NTag tags) {
         for (const XStr &name : removed)
-            tags.TakeValue(name);
+            tags.TakeValue(FieldOfCommonName(name, CommonNames::Synonyms));
         tags.MergeMoveFrom(changes, true);
         return tags;
     });

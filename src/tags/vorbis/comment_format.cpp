@@ -2,7 +2,6 @@
 
 #include "core/settings/global_options.h"
 #include "core/settings/settings.h"
-#include "tags/common_names.h"
 
 #include <algorithm>
 
@@ -39,26 +38,16 @@ static constexpr CommentName FlacNames[] = {
     {L"_crc", nullptr, {L"CRC"}},
 };
 
-// Fields whose comment names have no setting.
-static constexpr std::pair<const wchar_t *, const wchar_t *> FixedNames[] = {
-    {L"Title Sort", L"TITLESORT"},
-    {L"Artist Sort", L"ARTISTSORT"},
-    {L"Album Sort", L"ALBUMSORT"},
-    {L"Album Artist Sort", L"ALBUMARTISTSORT"},
-    {L"Tempo", L"BPM"},
-};
-
 const CommentFormat OpusComments = {.Names = OpusNames,
                                     .UppercaseSetting = L"OggTagForceUppercase",
-                                    .DropPicturesSetting = L"OGGVC_AlbumArt",
-                                    .UniqueAlbumArtists = false};
+                                    .DropPicturesSetting = L"OGGVC_AlbumArt"};
 const CommentFormat OggVorbisComments = {.Names = OggVorbisNames,
                                          .UppercaseSetting = L"OggTagForceUppercase",
                                          .DropPicturesSetting = L"OGGVC_AlbumArt"};
 const CommentFormat SpeexComments = {.Names = OggVorbisNames,
                                      .UppercaseSetting = L"OggTagForceUppercase",
                                      .PicturesAreComments = false,
-                                     .HasCommonNames = true,
+                                     .Known = CommonNames::All,
                                      .FieldWithoutName = L"Comment"};
 const CommentFormat FlacComments = {.Names = FlacNames,
                                     .RatingSetting = L"FLACRating",
@@ -82,7 +71,7 @@ static std::wstring_view ChooseName(const CommentName &name)
 }
 
 CommentMapping::CommentMapping(const CommentFormat &format, const XRegistrySnapshot &)
-    : Format(format), RatingRange(GetSetting(format.RatingSetting)),
+    : Format(format), Ratings(static_cast<RatingRange>(std::min(GetSetting(format.RatingSetting), 2u))),
       WritePictures(format.PicturesAreComments && GetSetting(format.DropPicturesSetting) == 0),
       uppercase_(GetSetting(format.UppercaseSetting) != 0)
 {
@@ -91,13 +80,11 @@ CommentMapping::CommentMapping(const CommentFormat &format, const XRegistrySnaps
 
 XStr CommentMapping::ToComment(const XStr &field) const
 {
-    XStr comment = field;
-    for (const auto &[known, name] : FixedNames)
-        if (field.Equals(known, true))
-            comment = name;
+    XStr comment = CommonNameOfField(field, NamesIn::VorbisComments);
+    const XStr known = FieldOfCommonName(field, CommonNames::Synonyms);
     for (size_t i = 0; i < Format.Names.size(); i++)
-        if (field.Equals(Format.Names[i].Field, true) && !chosen_[i].empty())
-            comment = chosen_[i];
+        if (known.Equals(Format.Names[i].Field, true))
+            comment = chosen_[i].empty() ? known : XStr(chosen_[i]);
     comment.Replace(L"=", L"_");
     return uppercase_ ? comment.Upper() : comment;
 }
@@ -115,6 +102,5 @@ XStr CommentMapping::ToField(const XStr &comment) const
         if (isIts)
             return name.Field;
     }
-    const XStr field = FieldOfCommonName(comment);
-    return Format.HasCommonNames || field.EndsWith(L"Sort") ? field : comment;
+    return FieldOfCommonName(comment, Format.Known);
 }

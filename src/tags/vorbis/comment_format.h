@@ -1,6 +1,8 @@
 #pragma once
 
 #include "core/settings/settings.h"
+#include "tags/common_names.h"
+#include "tags/rating.h"
 
 #include <array>
 #include <span>
@@ -17,13 +19,11 @@ struct CommentName {
 struct CommentFormat {
     std::span<const CommentName> Names;
     const wchar_t *UppercaseSetting = nullptr;
-    const wchar_t *RatingSetting = nullptr;   // maximum rating: 0 for 5, 1 for 10, 2 for 100
+    const wchar_t *RatingSetting = nullptr;   // a RatingRange
     const wchar_t *DropPicturesSetting = nullptr;
     bool PicturesAreComments = true;
     const wchar_t *OtherAlbumArtist = nullptr;   // read as the album artist if no other comment has it
-    // Removes duplicates, because some programs write album artists under two names.
-    bool UniqueAlbumArtists = true;
-    bool HasCommonNames = false;                 // also reads the names in tags/common_names.h
+    CommonNames Known = CommonNames::Synonyms;
     const wchar_t *FieldWithoutName = nullptr;   // field for comments without "="
 };
 
@@ -39,7 +39,7 @@ public:
     XStr ToField(const XStr &comment) const;
 
     const CommentFormat &Format;
-    const uint32_t RatingRange;
+    const RatingRange Ratings;
     const bool WritePictures;
 
 private:

@@ -2,6 +2,7 @@
 
 #include "tags/cd_toc.h"
 #include "tags/common_names.h"
+#include "tags/rating.h"
 #include "tags/tag_text.h"
 #include "tags/vorbis/opus_gain.h"
 #include "tags/vorbis/picture_block.h"
@@ -72,64 +73,12 @@ bool HoldsField(const std::string &comment, const XStr &field, const CommentMapp
            (description.IsEmpty() || picture.Description == description);
 }
 
-// In NTag, the maximum rating is 10.
-XStr ReadRating(const XStr &value, uint32_t range)
-{
-    const double rating = ParseDouble(value) * (range == 0 ? 2 : range == 2 ? 0.1 : 1);
-    return XStr::FromInt64(static_cast<int64_t>(rating));
-}
-
-XStr WriteRating(const XStr &value, uint32_t range)
-{
-    return XStr::FromDouble(static_cast<double>(value.ToInt64()) * (range == 0   ? 0.5
-                                                                    : range == 2 ? 10
-                                                                                 : 1),
-                            1);
-}
-
-void AddField(NTag &tag, const XStr &name, const XStr &value, uint32_t ratingRange)
-{
-    if (name.Equals(L"rating", true)) {
-        if (!tag.Contains(name))
-            tag.Add(name, ReadRating(value, ratingRange));
-        return;
-    }
-    // Many files contain the year under both names, one of them as a complete date.
-    const XStr before = tag.GetValue(name);
-    if (name.Equals(L"Year", true) && (before.StartsWith(value) || value.StartsWith(before))) {
-        tag.RemoveByName(name);
-        tag.Add(name, before.Length() > value.Length() ? before : value);
-    } else {
-        tag.AddValue(name, value);
-    }
-}
-
-void AddTotal(NTag &tag, const XStr &field, const XStr &total)
-{
-    if (total.IsEmpty())
-        return;
-    const XStr number = tag.GetValue(field);
-    if (!number.Contains(L"/"))
-        tag.SetValue(field, number + L"/" + total);
-}
-
-void MakeAlbumArtistsUnique(NTag &tag)
-{
-    if (!tag.Contains(L"Album Artist"))
-        return;
-    const XStrList all(tag.TakeValue(L"Album Artist"), L"\r");
-    XStrList unique;
-    unique.Append(all, false, true);
-    tag.Add(L"Album Artist", unique.Join(L"\r"));
-}
-
 }   // namespace
 
 void VorbisCommentsToTag(const VorbisComments &comments, const CommentFormat &format, NTag &tag)
 {
     const CommentMapping mapping(format);
     NTag pictures;
-    XStr totals[std::size(Totals)];
     tag.Tags.clear();
     for (const std::string &comment :
          std::span(comments.List).first(std::min(comments.List.size(), MaxComments))) {
@@ -137,28 +86,22 @@ void VorbisCommentsToTag(const VorbisComments &comments, const CommentFormat &fo
         const XStr name = FieldOf(comment, mapping);
         if (name.IsEmpty() || text.empty())
             continue;
-        if (name.Equals(PictureComment, true)) {
-            if (PictureBlock picture; ReadPicture(comment, picture))
-                pictures.AddAlbumArt(static_cast<int>(picture.Type), picture.Description,
-                                     std::move(picture.Data));
-            continue;
-        }
         const XStr value = DecodeTagText(text);
-        const auto total =
-            std::ranges::find_if(Totals, [&name](const auto &total) { return IsTotalOf(name, total.Field); });
-        if (total != std::end(Totals))
-            totals[total - Totals] = value;
-        else if (!value.IsEmpty())
-            AddField(tag, name, value, mapping.RatingRange);
+        if (PictureBlock picture; name.Equals(PictureComment, true) && ReadPicture(comment, picture))
+            pictures.AddAlbumArt(static_cast<int>(picture.Type), picture.Description,
+                                 std::move(picture.Data));
+        else if (name.Equals(PictureComment, true) || value.IsEmpty())
+            continue;
+        else if (!name.Equals(L"rating", true))
+            AddReadValue(tag, name, value);
+        else if (!tag.Contains(name))
+            tag.Add(name, ReadRating(value, mapping.Ratings));
     }
     tag.MergeMoveFrom(pictures, false);
-    for (size_t i = 0; i < std::size(Totals); i++)
-        AddTotal(tag, Totals[i].Field, totals[i]);
+    JoinTotals(tag);
     if (format.OtherAlbumArtist && !tag.Contains(L"Album Artist"))
         if (STInternalTag *artist = tag.Find(format.OtherAlbumArtist))
             artist->Name = L"Album Artist";
-    if (format.UniqueAlbumArtists)
-        MakeAlbumArtistsUnique(tag);
 }
 
 void RequireAllComments(const VorbisComments &comments)
@@ -180,7 +123,7 @@ static void AppendComments(const STInternalTag &element, const CommentMapping &m
     } else if (element.Value.IsEmpty()) {
         return;
     } else if (name.Equals(L"rating", true)) {
-        comments.push_back(MakeComment(name, WriteRating(element.Value, mapping.RatingRange)));
+        comments.push_back(MakeComment(name, WriteRating(element.Value, mapping.Ratings)));
     } else if (IsTempoField(name)) {
         comments.push_back(MakeComment(name, TempoWithoutUnit(element.Value)));
     } else if (IsSingleValueTagField(name) && !element.HasSeveralValues) {
