@@ -77,10 +77,17 @@ void AddText(NTag &tags, XStr name, const XStr &value)
         tags.Add(std::move(name), value);
 }
 
+// Some programs write no byte order mark. The first letter of a name is almost always ASCII.
+bool IsUTF16(XFile &file)
+{
+    char letter[2];
+    return file.HasUTF16BOM() || (file.ReadAt(0, letter, sizeof letter) && letter[0] > 0 && letter[1] == 0);
+}
+
 NTag TagFolder::Read() const
 {
     XFile list;
-    if (!list.OpenRead(list_) || !list.HasUTF16BOM())
+    if (!list.OpenRead(list_) || !IsUTF16(list))
         Fail(L"It left no list of tags in UTF-16");
     NTag tags;
     for (XStr line; list.ReadLine(line, true, false);) {
