@@ -1,5 +1,7 @@
 #include "core/settings/settings.h"
 
+#include "core/settings/default_settings.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -19,6 +21,7 @@ XStr defaultKey;
 
 thread_local XRegistryTransaction *current = nullptr;
 thread_local std::shared_ptr<const AnyType> snapshot;
+thread_local std::shared_ptr<const AnyType> hiddenSnapshot;   // by XRegistryDefaults
 
 bool Store(const std::vector<SettingsChange> &changes)
 {
@@ -281,6 +284,18 @@ XRegistrySnapshot::~XRegistrySnapshot()
 {
     if (own_)
         snapshot.reset();
+}
+
+XRegistryDefaults::XRegistryDefaults()
+{
+    const auto nothing = std::make_shared<AnyType>();
+    nothing->MakeObject();
+    hiddenSnapshot = std::exchange(snapshot, nothing);
+}
+
+XRegistryDefaults::~XRegistryDefaults()
+{
+    snapshot = std::move(hiddenSnapshot);
 }
 
 XRegistryTransaction::XRegistryTransaction() : previous_(std::exchange(current, this)) {}

@@ -4,6 +4,7 @@
 #include "audio/limits.h"
 #include "core/files/files.h"
 #include "core/files/read_errors.h"
+#include "core/settings/default_settings.h"
 #include "core/settings/settings.h"
 #include "core/text/number_format.h"
 #include "engine/tag_changes.h"
@@ -14,6 +15,7 @@
 #include "tags/id3/id3v1.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace
 {
@@ -129,6 +131,9 @@ bool clDecoder::Set(std::wstring_view name, STModuleValue &value)
 bool clDecoder::Open(STDecoderOpenRequest &request)
 {
     const EntryTrace trace(report_, "Open");
+    std::optional<XRegistryDefaults> defaults;
+    if (ignoreSettings_)
+        defaults.emplace();
     const XRegistrySnapshot settings;   // opening a file reads many settings
     delegate_.Destroy();
     getsPackets_ = (request.Flags & STDecoderOpenRequest::ExternalPackets) != 0;

@@ -104,4 +104,20 @@ TEST_P(TestModes, WriteTheTagsOfAFileAsTextAndCompareThem)
     EXPECT_THAT(Run("-read-tags"), EndsWith("status 255"));
 }
 
+TEST_P(TestModes, IgnoreTheSettings)
+{
+    folder_.Run("flac -s --tag=Organization=Firm in.wav");
+    EXPECT_EQ(Run("-read-tags in.flac text"), "status 0");
+    folder_.Run(R"(echo '{"HKCU": {"Software": {"Merrowfield": {"Vellumsong": {"Tagging":)"
+                R"({"FLACVCMap_Label1": 1}}}}}}' > new; find . -name XRegistry -exec cp new '{}' ';')");
+    EXPECT_EQ(Run("-test-tags in.flac text"), "status 0");
+}
+
+TEST_P(TestModes, FailWithoutFiles)
+{
+    const std::string output = Run("-test-tagging songs");
+    EXPECT_THAT(output, testing::StartsWith("No content found in specified folder:\n"));
+    EXPECT_THAT(output, EndsWith("status 255"));
+}
+
 INSTANTIATE_TEST_SUITE_P(Programs, TestModes, testing::Values("vellumsong-converter", "vellumsong-ripper"));

@@ -443,8 +443,10 @@ int TestFolder(const XStr &folder)
         if (!TestFile(file))
             failed.Add(L"  " + file);
     }
-    if (files.IsEmpty())
+    if (files.IsEmpty()) {
         PrintLine(L"No content found in specified folder:\n" + folder);
+        return -1;
+    }
     PrintLine(failed.IsEmpty() ? XStr(L"All OK")
                                : XStr::Printf(L"Problems encountered in %u files:\n%s", failed.Count(),
                                               failed.Join(L"\n")));
