@@ -108,10 +108,11 @@ char *EncodeCharacter(uint32_t c, char *out)
     return out + size;
 }
 
-// The characters 0x80 to 0x9F of Windows-1252. The five undefined ones become "_".
+// The characters 0x80 to 0x9F of Windows-1252. The five undefined ones keep their numbers, so that bytes of
+// other encodings that were decoded as Windows-1252 can be restored.
 constexpr wchar_t AnsiTable[] =
-    L"\u20AC_\u201A\u0192\u201E\u2026\u2020\u2021\u02C6\u2030\u0160\u2039\u0152_\u017D_"
-    L"_\u2018\u2019\u201C\u201D\u2022\u2013\u2014\u02DC\u2122\u0161\u203A\u0153_\u017E\u0178";
+    L"\u20AC\x81\u201A\u0192\u201E\u2026\u2020\u2021\u02C6\u2030\u0160\u2039\u0152\x8D\u017D\x8F"
+    L"\x90\u2018\u2019\u201C\u201D\u2022\u2013\u2014\u02DC\u2122\u0161\u203A\u0153\x9D\u017E\u0178";
 static_assert(std::size(AnsiTable) == 33);
 
 char AnsiByte(wchar_t c)

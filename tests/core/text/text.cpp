@@ -64,11 +64,8 @@ TEST(Text, ConvertsWindows1252)
     for (int byte = 1; byte < 256; ++byte)
         all += static_cast<char>(byte);
     const XStr text = XStr::FromAnsi(all);
-    EXPECT_EQ(text.SubStr(0x80, 0x9F), L"€_‚ƒ„…†‡ˆ‰Š‹Œ_Ž__‘’“”•–—˜™š›œ_žŸ");
-    std::string back = all;
-    for (const int undefined : {0x81, 0x8D, 0x8F, 0x90, 0x9D})
-        back[static_cast<size_t>(undefined - 1)] = '_';
-    EXPECT_EQ(text.ToAnsi(), back);
+    EXPECT_EQ(text.SubStr(0x80, 0x9F), L"€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8DŽ\x8F\x90‘’“”•–—˜™š›œ\x9DžŸ");
+    EXPECT_EQ(text.ToAnsi(), all);
     EXPECT_EQ(XStr(L"\x80Ā\x1F600").ToAnsi(), "___");
 }
 
