@@ -52,8 +52,16 @@ TOC CopyTOCClamped(const TOC &toc)
     return copy;
 }
 
+// Some programs store the text format in UTF-16. The length at the start of the other one begins with 3 at
+// most.
 TOC TOCFromBytes(const XMem &bytes)
 {
+    if (!bytes.empty() && bytes[0] >= '0') {
+        std::u16string text;
+        for (size_t i = 0; i + 2 <= bytes.size(); i += 2)
+            text += static_cast<char16_t>(bytes[i] | bytes[i + 1] << 8);
+        return ParseCDTOCString(XStr::FromUTF16(text));
+    }
     TOC toc{};
     std::memcpy(&toc, bytes.data(), std::min(bytes.size(), sizeof toc));
     return toc;
@@ -101,6 +109,8 @@ uint32_t ComputeCDDBDiscId(const TOC &source)
 XStr MakeCDTOCString(const TOC &source)
 {
     const TOC toc = CopyTOCClamped(source);
+    if (toc.LastTrack == 0)
+        return {};
     int audioTracks = 0;
     XStr starts, leadingData;
     for (size_t i = 0; i < std::size(toc.Tracks); i++) {

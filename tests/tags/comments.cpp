@@ -170,6 +170,11 @@ TEST(CDTOC, IsStoredAsText)
         const auto *bytes = reinterpret_cast<const uint8_t *>(&toc);
         EXPECT_EQ(MakeCDTOCString(TOCFromBytes({bytes, bytes + sizeof toc})), text);
     }
+    // Windows Media Player stores the text in ID3 tags.
+    const std::u16string text = u"2+96+1096+2096";
+    const auto *bytes = reinterpret_cast<const uint8_t *>(text.data());
+    EXPECT_EQ(MakeCDTOCString(TOCFromBytes({bytes, bytes + 2 * text.size()})), L"2+96+1096+2096");
+    EXPECT_EQ(MakeCDTOCString(TOCFromBytes({1, 2})), L"");
     EXPECT_EQ(ParseCDTOCString(L"2+3096+4096+5096+X96").LastTrack, 3);
     EXPECT_TRUE(ParseCDTOCString(L"2+96+1096+6096+9096").Tracks[2].IsData());
 }

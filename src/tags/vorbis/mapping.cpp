@@ -156,7 +156,8 @@ static void TurnTOCIntoText(NTag &tag)
         return;
     const XStr text = MakeCDTOCString(TOCFromBytes(toc->Data));
     tag.RemoveByName(L"_cdtoc");
-    tag.SetValue(L"CDTOC", text);
+    if (!text.IsEmpty())
+        tag.SetValue(L"CDTOC", text);
 }
 
 bool TagToVorbisComments(const NTag &tag, const CommentFormat &format, VorbisComments &comments)
