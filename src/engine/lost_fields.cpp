@@ -4,6 +4,7 @@
 #include "engine/module_lookup.h"
 #include "images/image_info.h"
 #include "tags/common_names.h"
+#include "tags/dates.h"
 #include "tags/id3/further_frames.h"
 #include "tags/qx_tag.h"
 
@@ -38,6 +39,12 @@ static bool HaveSameMeaning(const XStr &name, const XStr &written, const XStr &s
         ParseNumberAndTotal(stored, storedNumber, storedTotal);
         if (number != 0)
             return number == storedNumber && (total == 0 || total == storedTotal);
+    }
+    if (name.Equals(L"Year", true)) {
+        constexpr int64_t withMinutes = 16;   // some formats store no seconds
+        const XStr date = ToTimestamp(written);
+        if (date == ToTimestamp(stored) || (stored.Length() >= withMinutes && date.StartsWith(stored)))
+            return true;
     }
     if (IsTempoField(name) && written.ToInt64() != 0)
         return written.ToInt64() == stored.ToInt64();
@@ -119,7 +126,6 @@ XStrList FindLostUserFields(const XStr &path, NTag written)
                                             L"Encoding Tool", L"Source",           L"Length",
                                             L"iTunNORM",      L"Comment iTunNORM"};
     const NTag stored = ReadFileTags(path).value_or(NTag());
-    const XStr storedYear = stored.GetValue(L"Year");
     NTag renamed = stored;   // formats have their own names for some fields
     std::erase_if(renamed.Tags, [&](const STInternalTag &other) { return written.Contains(other.Name); });
     const auto isPresentOrGenerated = [&](const STInternalTag &element) {
@@ -128,7 +134,6 @@ XStrList FindLostUserFields(const XStr &path, NTag written)
             return HaveSameMeaning(element.Name, element.Value, other.Value);
         };
         return element.Name.StartsWith(L"replaygain_", true) || std::ranges::any_of(generated, is) ||
-               (is(L"Year") && !storedYear.IsEmpty() && element.Value.StartsWith(storedYear)) ||
                (element.Data.empty() && std::ranges::any_of(renamed.Tags, isNewName));
     };
     std::erase_if(written.Tags, isPresentOrGenerated);

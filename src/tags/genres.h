@@ -2,12 +2,7 @@
 
 #include <string_view>
 
-// Genres that files store as numbers. The lists of the formats have different spellings and lengths.
-enum class GenreList {
-    ID3v1,   // 0 to 127; also for "gnre" in MP4 files
-    ID3v2,   // 0 to 125
-    MP4      // 0 to 147, in the spelling of MP4 tags
-};
-
-std::wstring_view GenreName(int code, GenreList list);   // empty for unknown codes
-int GenreCode(std::wstring_view name, GenreList list);   // -1 for unknown names
+// The genres that ID3 tags and MP4 files store as numbers, 0 to 191: those of ID3v1 and all later extensions.
+std::wstring_view GenreName(int code);   // empty for unknown codes
+// Returns -1 for unknown names. Spellings of other programs are known, too.
+int GenreCode(std::wstring_view name);

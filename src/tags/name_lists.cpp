@@ -21,7 +21,7 @@ XStrList DefaultGenreList()
     constexpr int count = 126;
     XStrList genres;
     for (int code = 0; code < count; code++)
-        genres.Add(GenreName(code, GenreList::ID3v1));
+        genres.Add(GenreName(code));
     return genres;
 }
 

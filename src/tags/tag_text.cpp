@@ -74,13 +74,41 @@ void NormalizeSpaces(XStr &text)
     text.Trim();
 }
 
+static bool IsNotAscii(char c)
+{
+    return static_cast<unsigned char>(c) >= 0x80;
+}
+
+// Fields of a fixed size may end within a character of UTF-8.
+static bool IsStartOfCharacter(std::string_view bytes)
+{
+    const auto isContinuation = [](char c) { return (c & 0xC0) == 0x80; };
+    return bytes.size() < 4 && static_cast<unsigned char>(bytes[0]) > 0xC1 &&
+           std::ranges::all_of(bytes.substr(1), isContinuation);
+}
+
 XStr DecodeTagText(std::string_view bytes)
 {
     const std::string_view text = bytes.substr(0, bytes.find('\0'));
-    if (std::ranges::all_of(text, [](char c) { return static_cast<unsigned char>(c) < 0x80; }))
+    if (std::ranges::none_of(text, IsNotAscii))
         return std::wstring(text.begin(), text.end());
-    XStr decoded = XStr::FromUTF8(text);
-    return decoded.ToUTF8() == text ? decoded : XStr::FromAnsi(text);
+    XStr decoded = XStr::FromUTF8(text);   // up to the first invalid character
+    const std::string valid = decoded.ToUTF8();
+    const bool isUTF8 = valid == text || (std::ranges::any_of(valid, IsNotAscii) &&
+                                          IsStartOfCharacter(text.substr(valid.size())));
+    return isUTF8 ? decoded : XStr::FromAnsi(text);
+}
+
+bool MayHaveOtherEncoding(const XStr &text)
+{
+    constexpr std::wstring_view undefined = L"\x81\x8D\x8F\x90\x9D";
+    int64_t inARow = 0, longest = 0;
+    for (const wchar_t c : text) {
+        inARow = c < 0x80 ? 0 : inARow + 1;
+        longest = std::max(longest, inARow);
+    }
+    return (longest > 2 || text.Text().find_first_of(undefined) != std::wstring::npos) &&
+           XStr::FromAnsi(text.ToAnsi()) == text;
 }
 
 std::string EncodeTagText(const XStr &text)

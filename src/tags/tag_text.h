@@ -27,6 +27,10 @@ XStr DecodeTagText(std::string_view bytes);
 // UTF-8.
 std::string EncodeTagText(const XStr &text);
 
+// Whether a text that was decoded as Windows-1252 seems to have another encoding, such as Shift-JIS or one
+// for Cyrillic. Such a text has many characters beyond ASCII in a row, or undefined ones.
+bool MayHaveOtherEncoding(const XStr &text);
+
 // The names of APE items and Vorbis comments must be ASCII. Some programs can't read a tag that contains
 // another name, so other characters are percent-encoded as in URLs. The last allowed one is "}" in Vorbis
 // comments, and "~" in APE items. With encodesFirst, the first character is always encoded.

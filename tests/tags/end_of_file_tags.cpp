@@ -1,5 +1,7 @@
 #include "tag_files.h"
 
+#include <algorithm>
+
 using namespace std::string_literals;
 
 static XMem Bytes(const std::string &text)
@@ -44,6 +46,36 @@ TEST(TagID3v1, TruncatesLongValues)
         EXPECT_TRUE(id3.Remove());
         EXPECT_EQ(folder.Read("file"), audio);
     }
+}
+
+// Only the player knows the encoding. UTF-8 is recognised, even if its last character was cut.
+TEST(TagID3v1, KeepsTheBytesOfUnchangedFields)
+{
+    const std::string sakura = "\x82\xB3\x82\xAD\x82\xE7", hatsukoi = "\x8F\x89\x97\xF6";   // in Shift-JIS
+    const std::string artist = "Dvořák, Janáček, Martinů\xC4";
+    const auto pad = [](std::string text, size_t size) {
+        text.resize(size);
+        return text;
+    };
+    const auto block = [&](const std::string &comment) {
+        return Bytes("TAG" + pad(sakura, 30) + pad(artist, 30) + pad(hatsukoi, 30) + "1999" +
+                     pad(comment, 30) + "\xBF");
+    };
+    const ScratchFolder folder;
+    const XMem audio(200, 'x');
+    XMem file = audio;
+    std::ranges::copy(block("old"), std::back_inserter(file));
+    folder.Write("file", file);
+    TagID3v1 id3(PathFromOS(folder / "file"), true);
+    NTag tag;
+    EXPECT_TRUE(id3.Read(tag, false));
+    EXPECT_EQ(tag.GetValue(L"Artist"), L"Dvořák, Janáček, Martinů");
+    EXPECT_EQ(tag.GetValue(L"Album").ToAnsi(), hatsukoi);
+    EXPECT_EQ(tag.GetValue(L"Genre"), L"Psybient");
+    tag.SetValue(L"Comment", L"new");
+    EXPECT_TRUE(id3.Merge(tag));
+    const XMem edited = folder.Read("file");
+    EXPECT_EQ(XMem(edited.begin() + 200, edited.end()), block("new"));
 }
 
 TEST(TagID3v1, IsReadByOtherPrograms)

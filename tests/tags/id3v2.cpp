@@ -60,7 +60,26 @@ TEST(ID3v2, ReadsFramesAsFields)
              Frame("TYER", "\0"
                            "2004"s),
          L"Year", L"2004-05"},
-        {3, Frame("TCON", "\0(17)(6)"s), L"Genre", L"Rock"},
+        {3,
+         Frame("TDAT", "\0"
+                       "1205"s) +
+             Frame("TIME", "\0"
+                           "1345"s) +
+             Frame("TYER", "\0"
+                           "2004"s),
+         L"Year", L"2004-05-12T13:45"},
+        {4,
+         Frame("TYER", "\0"
+                       "2004"s) +
+             Frame("TDRC", "\0"
+                           "2004-05-12"s),
+         L"Year", L"2004-05-12"},
+        {4, Frame("TIT2", "\3One\0Two"s), L"Title", L"One\rTwo"},
+        {3, Frame("TCON", "\0(17)(6)"s), L"Genre", L"Rock\rGrunge"},
+        {3, Frame("TCON", "\0(137)Heavy Metal"s), L"Genre", L"Heavy Metal"},
+        {3, Frame("TCON", "\0(17)(4)Eurodisco"s), L"Genre", L"Rock\rEurodisco"},
+        {3, Frame("TCON", "\0(255)"s), L"Genre", L""},
+        {4, Frame("TCON", "\0(191)\0CR"s), L"Genre", L"Psybient\rCover"},
         {3,
          Frame("TCON", "\0"
                        "17; Pop"s),
@@ -124,10 +143,67 @@ TEST(ID3v2, ReadsMalformedTags)
         {"unsynchronised in name only", Tag(3, Frame("PRIV", "x\0\xFF\xE0"s) + title, '\x80')},
         {"cut off", Tag(3, title + "TALB\0\0\1\0\0\0\0half"s)},
         {"padded", Tag(3, title + std::string(100, '\0'))},
+        // Read with the other format of sizes, the lyrics would end in the zeros of the frame with a wrong
+        // size.
+        {"with a frame of a wrong size", Tag(4, "USLT\0\0\1\x48\0\0"s + std::string(200, 'x') + title +
+                                                    "PRIV\0\0\7\7\0\0"s + std::string(200, '\0') + "x")},
         {"with an extended header", Tag(3, "\0\0\0\6\0\0\0\0\0\0"s + title, '\x40')},
     };
     for (const auto &expected : cases)
         EXPECT_EQ(Read(expected.Bytes).GetValue(L"Title"), L"Song") << expected.What;
+}
+
+TEST(ID3v2, KeepsCompressedAndGroupedFrames)
+{
+    const std::string compressed = "\x78\x9C\x63\x08\xCE\xCF\x4B\x07\x00\x03\xE1\x01\x98"s;
+    const struct {
+        char Version;
+        std::string Flags, Body;
+    } cases[] = {
+        {3, "\x80\0"s, "\0Song"s},   // the frame may be discarded when the tag changes
+        {3, "\0\x80"s, "\0\0\0\5"s + compressed},
+        {3, "\0\x20"s, "g\0Song"s},
+        {4, "\x10\0"s, "\0Song"s},   // read-only
+        {4, "\0\x09"s, "\0\0\0\5"s + compressed},
+        {4, "\0\x41"s, "g\0\0\0\5\0Song"s},
+        {4, "\0\x03"s, "\0\0\0\7\1\xFF\0\xFE\xFF\0\0"s},
+    };
+    for (const auto &[version, flags, body] : cases) {
+        const std::string title = Frame("TIT2", body, flags);
+        XMem bytes = Tag(version, Frame("TALB", "\0Old"s) + title);
+        EXPECT_EQ(Read(bytes).GetValue(L"Title"), flags == "\0\3"s ? L"ÿ" : L"Song") << title;
+        NTag tag;
+        tag.Add(L"Album", L"New");
+        TagID3v2().ChangeIn(bytes, tag);
+        EXPECT_EQ(FramesOf(bytes), Frame("TALB", "\0New\0"s) + title);
+    }
+}
+
+// Sizes in the format of version 2.3 mean that the whole tag follows that version.
+TEST(ID3v2, TakesTheVersionFromTheSizes)
+{
+    const XMem bytes = Tag(4, "TALB\0\0\1\0\0\0\0"s + std::string(255, 'x') + Frame("TPE1", "\0A/B"s));
+    NTag tag;
+    TagID3v2().ReadFrom(bytes, tag, true);
+    EXPECT_EQ(tag.GetValue(L"TagVersion"), L"ID3v2.3");
+    EXPECT_EQ(tag.GetValue(L"Artist"), L"A\rB");
+}
+
+// Programs that ignore ID3v2 tags must not find audio in a picture.
+TEST(ID3v2, ProtectsNewFramesInVersion24)
+{
+    TagID3v2 id3;
+    id3.SetOption(L"ID3v2WriteV24");
+    NTag tag;
+    const XMem picture = {0xFF, 0xD8, 0xFF, 0xE0, 0xFF, 0, 0xFF};
+    tag.AddAlbumArt(3, L"", picture);
+    XMem bytes = Tag(4, Frame("PRIV", "x\0\xFF\0y"s));
+    id3.ChangeIn(bytes, tag);
+    EXPECT_EQ(bytes[5], 0x80);
+    EXPECT_EQ(FramesOf(bytes),
+              Frame("PRIV", "\0\0\0\5x\0\xFF\0\0y"s, "\0\3"s) +
+                  Frame("APIC", "\0\0\0\x15\0image/jpeg\0\3\0\xFF\xD8\xFF\0\xE0\xFF\0\0\xFF\0"s, "\0\3"s));
+    EXPECT_EQ(Read(bytes).FindAlbumArt(1)->Data, picture);
 }
 
 TEST(ID3v2, KeepsUnrelatedFrames)
@@ -194,9 +270,13 @@ TEST(ID3v2, WritesFieldsAsFrames)
         const wchar_t *Value;
         std::string Frames;
     } cases[] = {
-        {L"", L"Year", L"2004-05-12",
+        {L"", L"Year", L"2004-05-12 13:45:30Z",
          Frame("TYER", "\0"
-                       "2004\0"s)},
+                       "2004\0"s) +
+             Frame("TDAT", "\0"
+                           "1205\0"s) +
+             Frame("TIME", "\0"
+                           "1345\0"s)},
         {L"", L"Year", L"circa 1990", Frame("TYER", "\0circa 1990\0"s)},
         {L"WriteFullDateInYearTag", L"Year", L"2004-05-12",
          Frame("TYER", "\0"
@@ -207,8 +287,10 @@ TEST(ID3v2, WritesFieldsAsFrames)
              Frame("TDAT", "\0"
                            "1205\0"s)},
         {L"WriteStrictYearDate", L"Year", L"1990s",
-         Frame("TXXX", "\0Year\0"
-                       "1990s\0"s)},
+         Frame("TYER", "\0"
+                       "1990\0"s) +
+             Frame("TXXX", "\0Year\0"
+                           "1990s\0"s)},
         {L"TPE2Orchestra", L"Orchestra", L"X", Frame("TPE2", "\0X\0"s)},
         {L"", L"Genre", L"(x)\rPop", Frame("TCON", "\0((x);Pop\0"s)},
         {L"", L"Title", L"東", Frame("TIT2", "\1\xFF\xFE\x71\x67\0\0"s)},   // not available in Latin-1

@@ -26,7 +26,7 @@ TEST_F(NameLists, AreWrittenWhenMissing)
     XStrList genres, fields;
     LoadGenreList(genres);
     EXPECT_EQ(genres.Count(), 126u);
-    EXPECT_EQ(genres[0], L"Acapella");
+    EXPECT_EQ(genres[0], L"A Cappella");
     EXPECT_EQ(genres[125], L"Vocal");
     const XMem file = folder_.Read("Test/genres.txt");
     EXPECT_EQ(std::string(file.begin(), file.begin() + 12), "Blues\r\nClass");
@@ -56,16 +56,16 @@ TEST_F(NameLists, ReadWhatUsersAndEditorsWrite)
 
 TEST(Genres, AreFoundInSeveralSpellings)
 {
-    for (const auto &[code, list, name] : {std::tuple(81, GenreList::ID3v1, L"Folk-Rock"),
-                                           {81, GenreList::ID3v2, L"Folk/Rock"},
-                                           {126, GenreList::ID3v1, L"Undefined"},
-                                           {126, GenreList::MP4, L"Goa"},
-                                           {147, GenreList::MP4, L"SynthPop"},
-                                           {125, GenreList::ID3v2, L"Dance Hall"}}) {
-        EXPECT_EQ(XStr(GenreName(code, list)), name);
-        EXPECT_EQ(GenreCode(name, list), code);
+    for (const auto &[code, name, other] : {std::tuple(0, L"Blues", L"blues"),
+                                            {67, L"Psychedelic", L"Psychadelic"},
+                                            {81, L"Folk-Rock", L"Folk/Rock"},
+                                            {126, L"Goa", L"GOA"},
+                                            {191, L"Psybient", L"Psybient"}}) {
+        EXPECT_EQ(XStr(GenreName(code)), name);
+        EXPECT_EQ(GenreCode(other), code);
     }
-    EXPECT_EQ(GenreCode(L"Goa", GenreList::ID3v2), -1);
+    EXPECT_EQ(XStr(GenreName(192)), L"");
+    EXPECT_EQ(GenreCode(L"Unheard of"), -1);
 }
 
 TEST(ArtistNames, KeepTheirSlashes)

@@ -82,7 +82,7 @@ bool MP3Tags::FitsID3v1(const NTag &tags) const
         if (name == L"COMMENT")
             return length <= (writesID3v10_ ? 30 : 28);
         if (name == L"GENRE")
-            return element.Value.IsEmpty() || GenreCode(element.Value, GenreList::ID3v1) >= 0;
-        return name == L"YEAR" || name == L"TRACK";
+            return element.Value.IsEmpty() || GenreCode(element.Value) >= 0;
+        return name == L"TRACK" || (name == L"YEAR" && length <= 4);
     });
 }

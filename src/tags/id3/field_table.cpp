@@ -63,19 +63,4 @@ XStr WithoutIndex(std::wstring_view name)
     return index.find_first_not_of(L"0123456789") == index.npos ? name.substr(0, bracket) : name;
 }
 
-bool Matches(std::wstring_view text, std::wstring_view pattern)
-{
-    return std::ranges::equal(text, pattern, [](wchar_t c, wchar_t wanted) {
-        return wanted == L'#' ? c >= L'0' && c <= L'9' : c == wanted;
-    });
-}
-
-bool IsTimestamp(std::wstring_view text)
-{
-    constexpr std::wstring_view full = L"####-##-##T##:##:##";
-    constexpr size_t lengths[] = {4, 7, 10, 13, 16, 19};
-    return std::ranges::find(lengths, text.size()) != std::end(lengths) &&
-           Matches(text, full.substr(0, text.size()));
-}
-
 }   // namespace id3fields

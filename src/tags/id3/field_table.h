@@ -14,7 +14,7 @@ enum Kind {
     Url,
     Date,
     Year,
-    DayAndMonth,
+    PartOfDate,   // that TYER doesn't hold: day and month, or time
     OriginalYear,
     Genre,
     Rating,
@@ -83,7 +83,8 @@ inline constexpr Rule Rules[] = {
     {"TCMP", L"Compilation", Flag},
     {"TDRC", L"Year", Date, From24},
     {"TYER", L"Year", Year, UpTo23},
-    {"TDAT", L"Year", DayAndMonth, UpTo23},
+    {"TDAT", L"Year", PartOfDate, UpTo23},
+    {"TIME", L"Year", PartOfDate, UpTo23},
     {"TDOR", L"Original Date", Date, From24},
     {"TORY", L"Original Date", OriginalYear, UpTo23},
     {"TIPL", L"", People},
@@ -139,7 +140,5 @@ bool IsReplayGain(std::wstring_view field);
 bool KeepsSlashes(std::wstring_view field);
 // Removes the number that some programs append to names: "name[2]".
 XStr WithoutIndex(std::wstring_view name);
-bool IsTimestamp(std::wstring_view text);
-bool Matches(std::wstring_view text, std::wstring_view pattern);   // "#" matches a digit
 
 }   // namespace id3fields

@@ -17,7 +17,11 @@ using ID3FieldMap = std::map<XStr, std::vector<XStr>, NoCaseLess>;
 
 struct ID3FieldOptions {
     id3parser::textEncoding Encoding = id3parser::textEncoding::Latin1;
-    bool StrictYear = false;   // version 2.3: write year and day in two frames instead of a complete date
+    bool KeepsUnknownEncodings = false;   // for texts of an ID3v1 tag
+    // Version 2.3 has a frame for the year, and others for the day and the time. Some programs write a
+    // complete date to the first one.
+    bool WholeDateInYear = false;
+    bool StrictYear = false;        // write texts that are no date to a frame of their own
     bool OrchestraInTPE2 = false;   // TPE2 contains the orchestra instead of the album artist
     bool StyleInTIT1 = false;       // TIT1 contains the style instead of the grouping
     // Set by ReadFields and WriteFields: players that write GRP1 use it for the grouping, and TIT1 for the

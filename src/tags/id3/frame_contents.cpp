@@ -130,7 +130,9 @@ std::vector<XStr> getTexts(const frame &frame, bool keepsEmpty)
 
 frame makeTextFrame(uint32_t id, textEncoding encoding, const std::vector<XStr> &texts)
 {
-    if (encoding == textEncoding::Latin1 && !std::ranges::all_of(texts, IsLatin1))
+    if (encoding == textEncoding::Unknown)
+        encoding = textEncoding::Latin1;
+    else if (encoding == textEncoding::Latin1 && !std::ranges::all_of(texts, IsLatin1))
         encoding = textEncoding::UTF16;
     frame frame{id, {static_cast<uint8_t>(encoding)}};
     if (hasLanguage(id))

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include <zlib.h>
+
 namespace id3parser
 {
 
@@ -89,6 +91,25 @@ XMem WithoutUnsynchronisation(Bytes bytes)
     return plain;
 }
 
+bool MayLookLikeAudio(Bytes bytes)
+{
+    return (!bytes.empty() && bytes.back() == 0xFF) ||
+           std::ranges::adjacent_find(bytes, [](uint8_t a, uint8_t b) { return a == 0xFF && b >= 0xE0; }) !=
+               bytes.end();
+}
+
+XMem WithUnsynchronisation(Bytes bytes)
+{
+    XMem out;
+    out.reserve(bytes.size() + bytes.size() / 64);
+    for (size_t i = 0; i < bytes.size(); i++) {
+        out.push_back(bytes[i]);
+        if (bytes[i] == 0xFF && (i + 1 == bytes.size() || bytes[i + 1] == 0 || bytes[i + 1] >= 0xE0))
+            out.push_back(0);
+    }
+    return out;
+}
+
 // Converts the three-letter picture format of version 2.2 to a MIME type.
 bool TurnIntoVersion23Picture(XMem &data)
 {
@@ -112,20 +133,28 @@ struct FrameHeader {
     uint16_t Flags;
 };
 
+// Some programs have copied frames of version 2.2 to later versions.
+bool IsShortName(std::string_view name)
+{
+    return name.size() == 3 || name[3] == 0;
+}
+
+bool HasFrameName(Bytes bytes, int version)
+{
+    const std::string_view name = AsText(bytes).substr(0, version == 2 ? 3 : 4);
+    const auto isNameLetter = [](char c) { return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9'); };
+    return name.size() == (version == 2 ? 3 : 4) && std::ranges::all_of(name.substr(0, 3), isNameLetter) &&
+           (IsShortName(name) || name[3] == ' ' || isNameLetter(name[3]));
+}
+
 // Returns nothing if the bytes are not a frame, or if its size exceeds the available data.
 std::optional<FrameHeader> ReadFrameHeader(Bytes bytes, int version, bool syncsafe)
 {
     FrameHeader header{0, version == 2 ? size_t(6) : HeaderSize, 0, 0};
-    if (bytes.size() < header.Length)
+    if (bytes.size() < header.Length || !HasFrameName(bytes, version))
         return {};
-    const std::string_view name(reinterpret_cast<const char *>(bytes.data()), version == 2 ? 3 : 4);
-    // Some programs have copied frames of version 2.2 to later versions.
-    const bool shortName = version == 2 || name[3] == 0;
-    const auto isNameLetter = [](char c) { return (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9'); };
-    if (!std::ranges::all_of(name.substr(0, 3), isNameLetter) ||
-        !(shortName || name[3] == ' ' || isNameLetter(name[3])))
-        return {};
-    header.Id = shortName ? IdOfVersion22(name.substr(0, 3)) : frameId(name);
+    const std::string_view name = AsText(bytes).substr(0, version == 2 ? 3 : 4);
+    header.Id = IsShortName(name) ? IdOfVersion22(name.substr(0, 3)) : frameId(name);
     if (version == 2) {
         header.Size = ReadBigEndian(&bytes[3], 3);
     } else {
@@ -137,41 +166,101 @@ std::optional<FrameHeader> ReadFrameHeader(Bytes bytes, int version, bool syncsa
     return header;
 }
 
-constexpr uint16_t Opaque23 = 0x00E0;   // compressed, encrypted, grouped
-constexpr uint16_t Opaque24 = 0x704C;   // also read-only, or with alter preservation flags
+// How the data of a frame are stored. The flags differ between the versions.
+struct Storage {
+    Storage(uint16_t flags, int version)
+        : IsGrouped(flags & (version == 4 ? 0x40 : 0x20)), IsCompressed(flags & (version == 4 ? 0x08 : 0x80)),
+          IsEncrypted(flags & (version == 4 ? 0x04 : 0x40)), IsUnsynchronised(version == 4 && (flags & 0x02)),
+          HasLength(version == 4 ? flags & 0x01 : IsCompressed)
+    {
+    }
+    bool IsGrouped, IsCompressed, IsEncrypted, IsUnsynchronised, HasLength;
+
+    bool IsPlain() const
+    {
+        return !IsGrouped && !IsCompressed && !IsEncrypted && !IsUnsynchronised && !HasLength;
+    }
+};
 constexpr uint16_t Unsynchronised24 = 0x0002, LengthGiven24 = 0x0001;
 
-frame MakeFrame(const FrameHeader &header, Bytes body, int version)
+// The limit is for all frames of a tag together, and is lowered by the size.
+std::optional<XMem> Decompress(Bytes bytes, uint32_t size, size_t &limit)
 {
-    frame frame{header.Id, {}, (header.Flags & (version == 3 ? Opaque23 : Opaque24)) != 0, header.Flags};
-    if (!frame.opaque && version == 4) {
-        if ((header.Flags & LengthGiven24) && body.size() >= 4)
-            body = body.subspan(4);
-        if (header.Flags & Unsynchronised24) {
-            frame.data = WithoutUnsynchronisation(body);
-            return frame;
-        }
+    constexpr size_t maxRatio = 1032;   // of this method
+    if (size > maxRatio * bytes.size() || size > limit)
+        return {};
+    limit -= size;
+    XMem plain(size);
+    uLongf length = size;
+    if (uncompress(plain.data(), &length, bytes.data(), bytes.size()) != Z_OK || length != size)
+        return {};
+    return plain;
+}
+
+std::optional<XMem> Decode(Bytes stored, const Storage &storage, int version, size_t &limit)
+{
+    const size_t lengthSize = storage.HasLength ? 4 : 0, groupSize = storage.IsGrouped ? 1 : 0;
+    if (storage.IsEncrypted || stored.size() < lengthSize + groupSize)
+        return {};
+    const Bytes length = stored.subspan(version == 4 ? groupSize : 0, lengthSize);
+    const Bytes body = stored.subspan(lengthSize + groupSize);
+    XMem plain = storage.IsUnsynchronised ? WithoutUnsynchronisation(body) : XMem(body.begin(), body.end());
+    if (!storage.IsCompressed)
+        return plain;
+    return storage.HasLength
+               ? Decompress(plain, version == 4 ? Syncsafe(length) : ReadBigEndian(length.data()), limit)
+               : std::nullopt;
+}
+
+frame MakeFrame(const FrameHeader &header, Bytes body, int version, size_t &decompressionLimit)
+{
+    frame frame{.id = header.Id, .flags = header.Flags, .isNew = false};
+    const Storage storage(header.Flags, version);
+    if (storage.IsPlain()) {
+        frame.data.assign(body.begin(), body.end());
+    } else {
+        std::optional<XMem> data = Decode(body, storage, version, decompressionLimit);
+        frame.opaque = !data;
+        frame.data = std::move(data).value_or(XMem());
+        frame.stored.assign(body.begin(), body.end());
     }
-    frame.data.assign(body.begin(), body.end());
     if (version == 2 && frame.id == frameId("APIC") && !TurnIntoVersion23Picture(frame.data))
         frame.id = 0;
     return frame;
 }
 
-tag ReadFrames(Bytes body, int version, bool syncsafe)
+// The frames of a tag if their sizes are in one of the two formats.
+struct Reading {
+    id3parser::tag Tag;
+    bool IsWhole = true;   // only padding follows the frames
+    size_t FrameCount = 0;
+};
+
+// Some programs store the sizes in the format of another version.
+enum class Sizes { Plain, Syncsafe };
+
+Reading ReadFrames(Bytes body, int version, Sizes sizes, bool isUnsynchronised = false)
 {
-    tag tag{version, {}, {}};
+    size_t decompressionLimit = 64 << 20;
+    Reading reading{{version, {}, {}}};
     while (!body.empty() && body[0] != 0) {
-        const auto header = ReadFrameHeader(body, version, syncsafe);
+        auto header = ReadFrameHeader(body, version, sizes == Sizes::Syncsafe);
         if (!header) {
-            tag.rest.assign(body.begin(), body.end());
+            reading.Tag.rest.assign(body.begin(), body.end());
+            // A frame with a wrong size counts, too: it shows that the frames before it have the right ones.
+            reading.FrameCount += HasFrameName(body, version);
             break;
         }
+        if (isUnsynchronised)
+            header->Flags |= Unsynchronised24;
         if (header->Size > 0)
-            tag.frames.push_back(MakeFrame(*header, body.subspan(header->Length, header->Size), version));
+            reading.Tag.frames.push_back(
+                MakeFrame(*header, body.subspan(header->Length, header->Size), version, decompressionLimit));
+        reading.FrameCount++;
         body = body.subspan(header->Length + header->Size);
     }
-    return tag;
+    reading.IsWhole = std::ranges::none_of(body, std::identity());
+    return reading;
 }
 
 // Returns the data after the frames and the padding.
@@ -238,37 +327,68 @@ tag parseTag(std::span<const uint8_t> bytes)
         throw parseError();
 
     const size_t size = std::min<size_t>(Syncsafe(bytes.subspan(6, 4)), bytes.size() - HeaderSize);
-    Bytes body = bytes.subspan(HeaderSize, size);
-    XMem plain;
-    if (unsynchronised && version < 4)
-        body = plain = WithoutUnsynchronisation(body);
-    if (extendedHeader)
-        body = SkipExtendedHeader(body, version);
-    tag tag = ReadFrames(body, version, version == 4);
-    if (!tag.rest.empty() && version > 2) {
-        // Some programs store frame sizes in the format of version 2.3 in a tag of version 2.4, and vice
-        // versa.
-        id3parser::tag other = ReadFrames(body, version, version == 3);
-        if (other.rest.empty())
-            return other;
+    const Bytes body = bytes.subspan(HeaderSize, size);
+    const auto read = [&](int readVersion, Sizes sizes) {
+        XMem plain;
+        Bytes frames = body;
+        if (unsynchronised && version < 4)
+            frames = plain = WithoutUnsynchronisation(body);
+        if (extendedHeader)
+            frames = SkipExtendedHeader(frames, readVersion);
+        return ReadFrames(frames, readVersion, sizes, unsynchronised && readVersion == 4);
+    };
+    Reading reading = read(version, version == 4 ? Sizes::Syncsafe : Sizes::Plain);
+    if (!reading.IsWhole && version > 2) {
+        // A tag of version 2.4 with the sizes of version 2.3 also follows that in other ways.
+        Reading other = read(3, version == 4 ? Sizes::Plain : Sizes::Syncsafe);
+        if (other.FrameCount > reading.FrameCount ||
+            (other.FrameCount == reading.FrameCount && other.IsWhole))
+            return std::move(other.Tag);
     }
-    return tag;
+    return std::move(reading.Tag);
+}
+
+static void AppendFrame(XMem &out, const frame &frame, int version, bool unsynchronises)
+{
+    Bytes data = frame.stored.empty() ? frame.data : frame.stored;
+    uint16_t flags = frame.isNew ? 0 : frame.flags;
+    XMem safe;
+    if (unsynchronises && !(flags & Unsynchronised24))
+        safe = WithUnsynchronisation(data);
+    if (safe.size() > data.size()) {
+        if (frame.stored.empty()) {
+            XMem length;
+            AppendSyncsafe(length, static_cast<uint32_t>(data.size()));
+            safe.insert(safe.begin(), length.begin(), length.end());
+            flags |= LengthGiven24;
+        }
+        flags |= Unsynchronised24;
+        data = safe;
+    }
+    if (out.size() + data.size() >= SizeLimit)
+        throw writeError();
+    AppendBigEndian(out, frame.id);
+    if (version == 4)
+        AppendSyncsafe(out, static_cast<uint32_t>(data.size()));
+    else
+        AppendBigEndian(out, data.size());
+    AppendBigEndian(out, flags, 2);
+    out.insert(out.end(), data.begin(), data.end());
 }
 
 XMem writeTag(const tag &tag, const space &space)
 {
+    // Players without ID3v2 could mistake a picture for audio. Once one frame is protected from that, the
+    // flag in the header says that all are.
+    const bool unsynchronises =
+        tag.version == 4 && std::ranges::any_of(tag.frames, [](const frame &frame) {
+            return frame.isNew ? MayLookLikeAudio(frame.data) : (frame.flags & Unsynchronised24) != 0;
+        });
     XMem out = {'I', 'D', '3', static_cast<uint8_t>(tag.version), 0, 0, 0, 0, 0, 0};
-    for (const frame &frame : tag.frames) {
-        if (out.size() + frame.data.size() >= SizeLimit)
-            throw writeError();
-        AppendBigEndian(out, frame.id);
-        if (tag.version == 4)
-            AppendSyncsafe(out, static_cast<uint32_t>(frame.data.size()));
-        else
-            AppendBigEndian(out, frame.data.size());
-        AppendBigEndian(out, frame.opaque ? frame.flags : 0, 2);
-        out.insert(out.end(), frame.data.begin(), frame.data.end());
-    }
+    if (unsynchronises)
+        out[5] = UnsynchronisedTag;
+    for (const frame &frame : tag.frames)
+        AppendFrame(out, frame, tag.version, unsynchronises);
     out.insert(out.end(), tag.rest.begin(), tag.rest.end());
 
     const bool stays = space.available >= out.size() &&

@@ -36,11 +36,13 @@ constexpr uint32_t frameId(std::string_view name)
 
 struct frame {
     uint32_t id = 0;   // frames of version 2.2 have the ID used in 2.3, or 0 if there is none
-    XMem data;
-    // The frame is compressed, encrypted, grouped or protected. Its data and flags are kept
-    // unchanged.
-    bool opaque = false;
+    XMem data = {};
+    bool opaque = false;   // encrypted or damaged, so there are no data
+    // Frames of a file are written back as they were, with their flags. These are their bytes if they were
+    // compressed, grouped or protected.
+    XMem stored = {};
     uint16_t flags = 0;
+    bool isNew = true;   // not from a file
 };
 
 struct tag {
@@ -74,7 +76,9 @@ void prepareForVersion3(tag &tag);
 bool removeFrames(tag &tag, uint32_t id);   // returns whether there was one
 void sortPictures(tag &tag);                // moves pictures to the end, with front covers first
 
-enum class textEncoding : uint8_t { Latin1 = 0, UTF16 = 1, UTF8 = 3 };
+// Unknown is that of texts that were decoded as Windows-1252, though they have another encoding. Their bytes
+// are stored as Latin-1, since players that let the user choose an encoding apply it to Latin-1.
+enum class textEncoding : uint8_t { Latin1 = 0, UTF16 = 1, UTF8 = 3, Unknown };
 
 bool hasLanguage(uint32_t id);   // true for comments and lyrics
 // Returns the texts of a frame. Empty texts after the first are omitted, unless their positions matter.

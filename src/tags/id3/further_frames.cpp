@@ -5,6 +5,7 @@
 #include "tags/id3/field_table.h"
 
 #include <algorithm>
+#include <functional>
 
 using namespace id3parser;
 
@@ -36,14 +37,16 @@ bool HasField(const frame &frame)
 
 bool IsFurther(const frame &frame)
 {
-    return frame.id != 0 && !frame.opaque && !HasField(frame) && !IsOneOf(frame.id, Excluded);
+    return frame.id != 0 && !frame.data.empty() && !HasField(frame) && !IsOneOf(frame.id, Excluded);
 }
 
-// The element may also come from an item of that name in an APE tag, with any contents.
+// The element may also come from a file that another program has made, with any contents.
 std::vector<frame> FramesIn(const NTag &tag)
 try {
     const STInternalTag *const element = tag.Find(ElementName);
-    return element ? parseTag(element->Data).frames : std::vector<frame>();
+    std::vector<frame> frames = element ? parseTag(element->Data).frames : std::vector<frame>();
+    std::erase_if(frames, std::not_fn(IsFurther));
+    return frames;
 } catch (const parseError &) {
     return {};
 }
@@ -71,7 +74,7 @@ void MergeFurtherFrames(tag &parsed, const NTag &tag)
         const bool isText = frame.id >> 24 == 'T';
         if (isText && parsed.version < 4 && frame.data[0] > static_cast<uint8_t>(textEncoding::UTF16))
             frame = makeTextFrame(frame.id, textEncoding::Latin1, getTexts(frame));
-        parsed.frames.push_back(std::move(frame));
+        parsed.frames.push_back({frame.id, std::move(frame.data)});
     }
 }
 

@@ -34,19 +34,20 @@ NTag ToTag(const XMem &block)
         return tag;
     for (const auto &field : TextFields) {
         const auto *text = reinterpret_cast<const char *>(&block[field.Offset]);
-        XStr value = SplitFieldValues(field.Field, XStr::FromAnsi({text, strnlen(text, field.Width)}));
+        XStr value = SplitFieldValues(field.Field, DecodeTagText({text, field.Width}));
         value.Trim();
         if (!value.IsEmpty())
             tag.Add(field.Field, value);
     }
-    if (block[GenreAt] < 127)
-        tag.Add(L"Genre", GenreName(block[GenreAt], GenreList::ID3v1));
+    if (const std::wstring_view genre = GenreName(block[GenreAt]); !genre.empty())
+        tag.Add(L"Genre", genre);
     if (HasTrack(block))
         tag.Add(L"Track", XStr::FromInt64(block[TrackAt]));
     return tag;
 }
 
-// Changes the fields that the tag contains. Returns no bytes if the resulting ID3v1 tag would be empty.
+// Changes the fields that the tag contains. Others keep their bytes, whatever encoding these have. Returns no
+// bytes if the resulting ID3v1 tag would be empty.
 XMem ChangeBlock(XMem block, const NTag &tag, bool write10)
 {
     if (block.empty()) {
@@ -54,6 +55,7 @@ XMem ChangeBlock(XMem block, const NTag &tag, bool write10)
         block.resize(BlockSize);
         block[GenreAt] = NoGenre;
     }
+    const NTag stored = ToTag(block);
     int64_t track = HasTrack(block) ? block[TrackAt] : 0;
     if (tag.Contains(L"Track")) {
         if (track != 0)
@@ -62,7 +64,7 @@ XMem ChangeBlock(XMem block, const NTag &tag, bool write10)
     }
     for (const auto &field : TextFields) {
         const STInternalTag *const element = tag.Find(field.Field);
-        if (!element)
+        if (!element || element->Value == stored.GetValue(field.Field))
             continue;
         std::string text = JoinFieldValues(*element).ToAnsi();
         text.resize(field.Width);
@@ -73,8 +75,8 @@ XMem ChangeBlock(XMem block, const NTag &tag, bool write10)
         block[TrackAt] = static_cast<uint8_t>(track);
     }
     if (tag.Contains(L"Genre")) {
-        const int genre = GenreCode(tag.GetFirstValue(L"Genre"), GenreList::ID3v1);
-        block[GenreAt] = genre < 0 || genre == 127 ? NoGenre : static_cast<uint8_t>(genre);
+        const int genre = GenreCode(tag.GetFirstValue(L"Genre"));
+        block[GenreAt] = genre < 0 ? NoGenre : static_cast<uint8_t>(genre);
     }
     const bool empty = block[GenreAt] == NoGenre && std::all_of(&block[3], &block[GenreAt], [](uint8_t byte) {
                            return byte == 0 || byte == ' ';

@@ -20,6 +20,7 @@ namespace
 
 constexpr size_t FooterSize = 10;
 constexpr uint8_t HasFooter = 0x10;   // flag in the header
+constexpr int MaxTags = 10;           // one after the other
 constexpr uint32_t PictureId = frameId("APIC"), CDTOCId = frameId("MCDI");
 
 int PictureType(const XStr &typeText)
@@ -152,7 +153,7 @@ void TagID3v2::SetOption(std::wstring_view name)
     else if (name == L"ID3v2WriteV24")
         writeV24_ = true;
     else if (name == L"WriteFullDateInYearTag")
-        fullDate_ = true;
+        fieldOptions_.WholeDateInYear = true;
     else if (name == L"WriteStrictYearDate")
         fieldOptions_.StrictYear = true;
     else if (name == L"TPE2Orchestra")
@@ -264,21 +265,54 @@ bool TagID3v2::LoadTagToChange(XMem &bytes)
     return true;
 }
 
+// Some programs write a new tag before the old one instead of changing it. The fields of the first tag take
+// precedence.
 bool TagID3v2::Read(NTag &tag, bool addTagVersion)
 {
-    XMem bytes;
-    const bool isReadable = LoadTag(bytes) && isEndKnown_;
-    return ReadFrom(bytes, tag, addTagVersion) && isReadable;
+    const int64_t start = position_;
+    bool isReadable = true;
+    tag.Tags.clear();
+    for (int count = 0; count == 0 || (isReadable && count < MaxTags && IsPresent()); count++) {
+        XMem bytes;
+        NTag fields;
+        isReadable = LoadTag(bytes) && isEndKnown_;
+        isReadable = ReadFrom(bytes, fields, addTagVersion && count == 0) && isReadable;
+        tag.MergeMoveFrom(fields, false);
+        position_ += std::ssize(bytes);
+    }
+    position_ = start;
+    return isReadable;
 }
 
+// Writes all fields to the first tag. Others are changed only where they have the same fields.
 bool TagID3v2::Change(const NTag &tag, const XStrList &removed)
 {
-    XMem bytes;
-    if (!LoadTagToChange(bytes))
-        return false;
-    const int64_t oldSize = std::ssize(bytes);
-    ChangeIn(bytes, tag, removed);
-    return Replace(position_, oldSize, bytes);
+    const int64_t start = position_;
+    bool isChanged = true;
+    for (int count = 0; count == 0 || (isChanged && count < MaxTags && IsPresent()); count++) {
+        XMem bytes;
+        if (!LoadTagToChange(bytes))
+            return false;
+        const int64_t oldSize = std::ssize(bytes);
+        NTag written = tag, stored;
+        if (count > 0 && ReadFrom(bytes, stored, false))
+            std::erase_if(written.Tags, [&stored](const STInternalTag &element) {
+                return !stored.Find(element.Name, true);
+            });
+        ChangeIn(bytes, written, removed);
+        isChanged = Replace(position_, oldSize, bytes);
+        position_ += std::ssize(bytes);
+    }
+    position_ = start;
+    return isChanged;
+}
+
+bool TagID3v2::AddID3v1Fields(const NTag &tag)
+{
+    fieldOptions_.KeepsUnknownEncodings = true;
+    const bool isAdded = Merge(tag);
+    fieldOptions_.KeepsUnknownEncodings = false;
+    return isAdded;
 }
 
 // There may be several consecutive tags.
@@ -342,9 +376,6 @@ void TagID3v2::ChangeIn(XMem &bytes, const NTag &tag, const XStrList &removed) c
 
 std::vector<XStr> TagID3v2::ToFieldValues(const STInternalTag &element, size_t oldCount) const
 {
-    const int64_t year = element.Value.ToInt64();
-    if (element.Name.Equals(L"Year", true) && !fullDate_ && !fieldOptions_.StrictYear && year != 0)
-        return {XStr::FromInt64(year)};
     if (IsTempoField(element.Name))
         return {TempoWithoutUnit(element.Value)};
     // Of the fields with a single text, only the label has a frame for several values. Existing lyrics and

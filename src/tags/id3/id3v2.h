@@ -42,6 +42,8 @@ public:
     bool Remove() override;
     // Corrects a header whose size includes audio; it could appear valid once the file has grown.
     bool CorrectSize() { return Change({}, {}); }
+    // Like Merge, for texts that were read from an ID3v1 tag, whose encoding may be unknown.
+    bool AddID3v1Fields(const NTag &tag);
 
     // Do the same for a tag in memory, as embedded in other formats. Empty bytes mean that there is no tag.
     bool ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVersion) const;
@@ -62,7 +64,6 @@ private:
     bool isEndKnown_ = true;
     size_t maxFree_ = 0;   // free space that doesn't justify moving the audio
     bool writeV24_ = false;
-    bool fullDate_ = false;
     ID3FieldOptions fieldOptions_;
 };
 

@@ -1,10 +1,11 @@
-#include "core/text/text_tools.h"
 #include "tags/common_names.h"
+#include "tags/dates.h"
 #include "tags/genres.h"
 #include "tags/id3/field_table.h"
 #include "tags/id3/people.h"
 
 #include <algorithm>
+#include <optional>
 
 using namespace id3fields;
 using namespace id3parser;
@@ -40,22 +41,37 @@ Values SplitValues(const XStr &text, wchar_t separator)
     return values;
 }
 
-// A genre is a name, a number, or a number in brackets that a name may follow. If a name starts with a
-// bracket, the bracket is doubled.
-XStr DecodeGenre(const XStr &text)
+// Returns the genre for a number, which may be unknown and then has no name, or for "RX" or "CR". Returns
+// nothing for other texts.
+std::optional<std::wstring_view> GenreOfCode(std::wstring_view code)
 {
-    const std::wstring_view digits = std::wstring_view(text).substr(text.StartsWith(L"("));
-    if (!digits.empty() && digits[0] >= L'0' && digits[0] <= L'9') {
-        const bool bracket = text.StartsWith(L"(");
-        if (!bracket && digits.find_first_not_of(L"0123456789") != digits.npos)
-            return text;
-        const int code = static_cast<int>(std::min<int64_t>(XStr(digits).ToInt64(), 1000));
-        const std::wstring_view name = GenreName(code, GenreList::ID3v2);
-        return name.empty() && !bracket ? text : XStr(name);
+    if (code == L"RX" || code == L"CR")
+        return code == L"RX" ? L"Remix" : L"Cover";
+    if (code.empty() || code.size() > 3 || code.find_first_not_of(L"0123456789") != code.npos)
+        return {};
+    return GenreName(static_cast<int>(XStr(code).ToInt64()));
+}
+
+// A genre is a name or a code. Older versions have codes in brackets, of which the last one may be followed
+// by a name that replaces it: "(17)(4)Eurodisco". If a name starts with a bracket, the bracket is doubled.
+Values DecodeGenres(std::wstring_view text)
+{
+    Values genres;
+    std::wstring_view last;
+    while (text.starts_with(L"(") && !text.starts_with(L"((")) {
+        const size_t end = std::min(text.find(L')'), text.size());
+        const auto genre = GenreOfCode(text.substr(1, end - 1));
+        if (!genre)
+            break;
+        AddValue(genres, last);
+        last = *genre;
+        text.remove_prefix(std::min(end + 1, text.size()));
     }
-    if (text.StartsWith(L"(("))
-        return text.Mid(2);
-    return text == L"(CR)" ? L"Cover" : text == L"(RX)" ? L"Remix" : text;
+    XStr name = text.substr(text.starts_with(L"(("));
+    name.TrimLeft();
+    const std::wstring_view known = GenreOfCode(name).value_or(L"");
+    AddValue(genres, known.empty() && !name.IsEmpty() ? name : XStr(known.empty() ? last : known));
+    return genres;
 }
 
 Values ReadGenres(const frame &frame, int version)
@@ -63,7 +79,7 @@ Values ReadGenres(const frame &frame, int version)
     Values genres;
     for (const XStr &text : getTexts(frame))
         for (const XStr &part : version == 4 ? Values{text} : SplitValues(text, L';'))
-            AddValue(genres, DecodeGenre(part));
+            std::ranges::move(DecodeGenres(part), std::back_inserter(genres));
     return genres;
 }
 
@@ -79,27 +95,32 @@ XStr ReadRating(const frame &frame)
     return XStr::FromInt64(&*rating - RatingBytes);
 }
 
-// Version 2.3 stores the year and the day with the month in separate frames, in any order.
-void PutYear(Values &values, const XStr &text)
+XStr FirstText(std::span<const frame> frames, uint32_t id)
 {
-    if (values.empty())
-        AddValue(values, text);
-    else if (Matches(text, L"####"))
-        values[0] = text + (IsTimestamp(values[0]) ? std::wstring_view(values[0]).substr(4) : L"");
+    for (const frame &frame : frames)
+        if (frame.id == id && !frame.opaque)
+            if (const Values texts = getTexts(frame); !texts.empty() && !texts[0].IsEmpty())
+                return texts[0];
+    return {};
 }
 
-void PutDayAndMonth(Values &values, const XStr &text)
+// Version 2.3 stores a date in three frames: "2004", "1205" for the day and the month, and "1345" for the
+// time. Some programs store all of it, or any other text, in one of them.
+XStr ReadDate(std::span<const frame> frames)
 {
-    if (!Matches(text, L"####")) {
-        if (values.empty())
-            AddValue(values, text);
-        return;
-    }
-    if (values.empty())
-        values.emplace_back(L"0000");
-    if (IsTimestamp(values[0]))
-        values[0] = values[0].Left(4) + L"-" + text.Right(2) +
-                    (text.StartsWith(L"00") ? XStr() : L"-" + text.Left(2));
+    const XStr day = FirstText(frames, frameId("TDAT")), time = FirstText(frames, frameId("TIME"));
+    XStr date = FirstText(frames, frameId("TYER"));
+    if (!MatchesPattern(day, L"####"))
+        return date.IsEmpty() ? day : date;
+    if (date.IsEmpty())
+        date = L"0000";
+    if (!MatchesPattern(date, L"####"))
+        return date;
+    date += L"-" + day.Right(2);
+    if (day.StartsWith(L"00"))
+        return date;
+    date += L"-" + day.Left(2);
+    return MatchesPattern(time, L"####") ? date + L"T" + time.Left(2) + L":" + time.Right(2) : date;
 }
 
 void ReadComment(const Values &texts, ID3FieldMap &fields)
@@ -165,7 +186,8 @@ void ReadFrame(const frame &frame, int version, const ID3FieldOptions &options, 
     case Flag:
     case Date:
     case OriginalYear:
-        AddValue(fields[field], text);
+        for (const XStr &value : texts)
+            AddValue(fields[field], value);
         break;
     case Texts:
         for (const XStr &value : version < 4 && texts.size() == 1 ? SplitValues(text, L'/') : texts)
@@ -175,10 +197,7 @@ void ReadFrame(const frame &frame, int version, const ID3FieldOptions &options, 
         AddValue(fields[field], getUrl(frame));
         break;
     case Year:
-        PutYear(fields[field], text);
-        break;
-    case DayAndMonth:
-        PutDayAndMonth(fields[field], text);
+    case PartOfDate:   // see ReadDate
         break;
     case Genre:
         std::ranges::move(ReadGenres(frame, version), std::back_inserter(fields[field]));
@@ -237,6 +256,8 @@ ID3FieldMap ReadFields(std::span<const frame> frames, int version, const ID3Fiel
     ID3FieldMap fields;
     for (const frame &frame : frames)
         ReadFrame(frame, version, options, fields);
+    if (const XStr date = ReadDate(frames); !date.IsEmpty())
+        fields[L"Year"].insert(fields[L"Year"].begin(), date);
     std::erase_if(fields, [](const auto &field) { return field.second.empty(); });
     for (auto &[name, values] : fields)
         if (values.size() > 1 && IsCommonField(name))

@@ -2,7 +2,9 @@
 
 #include "core/text/text_tools.h"
 #include "tags/common_names.h"
+#include "tags/dates.h"
 #include "tags/id3/people.h"
+#include "tags/tag_text.h"
 
 #include <algorithm>
 #include <functional>
@@ -45,13 +47,16 @@ public:
 private:
     void Add(uint32_t id, const Values &texts, textEncoding encoding)
     {
-        frames_.push_back(makeTextFrame(id, encoding, texts));
+        const bool isUnknown =
+            options_.KeepsUnknownEncodings && std::ranges::any_of(texts, MayHaveOtherEncoding);
+        frames_.push_back(makeTextFrame(id, isUnknown ? textEncoding::Unknown : encoding, texts));
     }
 
     // Returns false if the field has no frame of its own, and must be stored in one with a description.
     bool WriteField(const Rule &rule, const Values &values);
     void JoinMovementCount();
     void WritePeople();
+    bool WriteDate(uint32_t id, const XStr &date);
     bool WriteYear(const XStr &date);
     bool WriteRating(const XStr &rating);
     void WriteNamedField(const XStr &name, const Values &values);
@@ -135,13 +140,10 @@ bool FrameWriter::WriteField(const Rule &rule, const Values &values)
             frames_.push_back(makeUrlFrame(id, values[0]));
         return single;
     case Date:
-        if (!single || !IsDate(values[0]))
-            return false;
-        Add(id, values, textEncoding::Latin1);
-        return true;
+        return single && WriteDate(id, ToTimestamp(values[0]));
     case OriginalYear: {
         const XStr year = values[0].Left(4);
-        if (!single || !Matches(year, L"####"))
+        if (!single || !MatchesPattern(year, L"####"))
             return false;
         Add(id, {year}, textEncoding::Latin1);
         return year == values[0];   // a full date also gets a frame with a description
@@ -162,7 +164,7 @@ bool FrameWriter::WriteField(const Rule &rule, const Values &values)
         for (const XStr &value : values)
             Add(id, {XStr(), value}, options_.Encoding);
         return true;
-    case DayAndMonth:   // written together with the year
+    case PartOfDate:   // written together with the year
     case People:
     case Comment:
     case UserText:
@@ -172,18 +174,33 @@ bool FrameWriter::WriteField(const Rule &rule, const Values &values)
     return false;
 }
 
-bool FrameWriter::WriteYear(const XStr &date)
+// For a text that is no date but starts with a year, the frame contains only that, so that players show it.
+bool FrameWriter::WriteDate(uint32_t id, const XStr &date)
 {
-    constexpr uint32_t year = frameId("TYER"), day = frameId("TDAT");
-    if (!options_.StrictYear || Matches(date, L"####")) {
-        Add(year, {date}, textEncoding::Latin1);
+    const XStr year = date.Left(4);
+    const bool isDate = IsDate(date);
+    if (isDate || IsTimestamp(year))
+        Add(id, {isDate ? date : year}, textEncoding::Latin1);
+    return isDate;
+}
+
+// Version 2.3 has no frame for seconds.
+bool FrameWriter::WriteYear(const XStr &text)
+{
+    constexpr uint32_t year = frameId("TYER"), day = frameId("TDAT"), time = frameId("TIME");
+    const XStr date = ToTimestamp(text);
+    if (!IsTimestamp(date) && (options_.StrictYear || IsTimestamp(date.Left(4))))
+        return WriteDate(year, date);
+    if (!IsTimestamp(date) || (options_.WholeDateInYear && !options_.StrictYear)) {
+        Add(year, {text}, textEncoding::Latin1);
         return true;
     }
-    const bool full = Matches(date, L"####-##-##") || Matches(date, L"#### ## ##");
-    if (!full && !Matches(date, L"####-##"))
-        return false;
     Add(year, {date.Left(4)}, textEncoding::Latin1);
-    Add(day, {(full ? date.Right(2) : XStr(L"00")) + date.SubStr(6, 7)}, textEncoding::Latin1);
+    const auto part = [&date](int64_t first) { return date.SubStr(first, first + 1); };
+    if (date.Length() >= 7)
+        Add(day, {(date.Length() >= 10 ? part(9) : XStr(L"00")) + part(6)}, textEncoding::Latin1);
+    if (date.Length() >= 16)
+        Add(time, {part(12) + part(15)}, textEncoding::Latin1);
     return true;
 }
 
@@ -260,7 +277,7 @@ void KeepPlayCounts(std::span<const frame> replaced, std::vector<frame> &frames)
             continue;
         *ratingOf(old) = rating;
         if (std::any_of(ratingOf(old), old.data.end(), [](uint8_t byte) { return byte != 0; }))
-            frames.push_back(std::move(old));
+            frames.push_back({old.id, std::move(old.data)});
     }
 }
 
@@ -334,7 +351,9 @@ void WriteFields(tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &use
     std::vector<XStr> carried;   // the field of each frame; empty if it has none
     for (const frame &frame : tag.frames) {
         const ID3FieldMap own = ReadFields({&frame, 1}, tag.version, options);
-        carried.push_back(own.empty() ? XStr() : own.begin()->first);
+        const Rule *const rule = frame.opaque ? nullptr : FindRule(frame.id);
+        const bool isPartOfDate = rule && rule->HowRead == PartOfDate;
+        carried.push_back(isPartOfDate ? XStr(rule->Field) : own.empty() ? XStr() : own.begin()->first);
     }
     if (options.WorkInTIT1 && !fields.contains(L"Grouping")) {   // then, TIT1 would be read as the grouping
         options.WorkInTIT1 = false;

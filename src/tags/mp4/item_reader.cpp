@@ -165,11 +165,10 @@ void ItemListReader::ReadNumberAndTotal(ByteView value, const wchar_t *field)
     Add(field, text);
 }
 
-// Stored genre numbers are one higher than the codes of the genre lists.
+// Stored genre numbers are one higher than those of ID3 tags.
 void ItemListReader::ReadGenre(ByteView value)
 {
-    const int code = static_cast<int>(IntegerOf(value)) - 1;
-    Add(L"Genre", GenreName(code, code <= 126 ? GenreList::ID3v1 : GenreList::MP4));
+    Add(L"Genre", GenreName(static_cast<int>(IntegerOf(value)) - 1));
 }
 
 // Reads an item that contains its own name. Other programs use such items for data of their own.

@@ -140,8 +140,9 @@ bool ItemListWriter::KeepItems(const XStr &field)
 
 bool ItemListWriter::WriteGenre(const XStr &name)
 {
-    const int code = GenreCode(name, GenreList::ID3v1);
-    if (code < 0 || code > 126)
+    constexpr int lastCommonCode = 125;   // not all players know the later ones
+    const int code = GenreCode(name);
+    if (code < 0 || code > lastCommonCode || !WStrEqualNoCase(GenreName(code), name))
         return false;
     WriteItem("gnre"_box, BinaryData, [&] { out_.WriteU16BE(static_cast<uint16_t>(code + 1)); });
     return true;

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "core/text/text.h"
+
+// Dates in tags have one to six parts: "2004", "2004-05-12", "2004-05-12T13:45:00".
+bool IsTimestamp(std::wstring_view text);
+// Other formats separate the parts by other characters or not at all, or add a time zone. Returns texts that
+// are no complete date unchanged.
+XStr ToTimestamp(const XStr &text);
+
+bool MatchesPattern(std::wstring_view text, std::wstring_view pattern);   // "#" matches a digit
