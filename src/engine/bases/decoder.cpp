@@ -54,6 +54,12 @@ void TraceTags(const NTag &tags, const STNStdReport &report)
     }
 }
 
+// Fields of a file may have the names of internal elements, which contain data except for checksums.
+bool IsForged(const STInternalTag &element)
+{
+    return element.Name.StartsWith(L"_") && element.Data.empty() && !element.Name.Equals(L"_crc", true);
+}
+
 }   // namespace
 
 bool clDecoder::Get(std::wstring_view name, STModuleValue &value)
@@ -206,6 +212,7 @@ try {
     } catch (const std::runtime_error &error) {
         ReportDamage(XStr::FromUTF8(error.what()), "ReadIDTags");
     }
+    std::erase_if(tags_.Tags, IsForged);
     TraceTags(tags_, report_);
     if (request.Flags & STDecoderOpenRequest::IDTags)
         request.TagData = tags_.ToRaw();

@@ -91,10 +91,16 @@ XMem CoverValue(const XMem &picture, const std::vector<XMem> &oldCovers)
     return value;
 }
 
+// Elements with a leading "_" are the engine's own. APE tags hold only one kind of these under its own name.
+bool IsInternal(const XStr &key)
+{
+    return key.StartsWith(L"_") && !key.Equals(L"_cdtoc", true);
+}
+
 void AddElement(NTag &tag, const ApeTag &ape, const ApeItem &item)
 {
     const XStr key = DecodeTagFieldName(item.Key);
-    if (key.IsEmpty() || item.Value.empty())
+    if (key.IsEmpty() || IsInternal(key) || item.Value.empty())
         return;
     if (item.IsText()) {
         const XStr name = ElementName(key), value = ape.GetText(item);
