@@ -115,6 +115,64 @@ TEST_F(TagTasks, WarnAboutUnsupportedFields)
               "Tag writing is not supported for this file format\r\nfailed");
 }
 
+// Some programs write ID3 tags around files of any format. Others read only the format's own tags.
+TEST_F(TagTasks, IncludeID3TagsAroundOtherFormats)
+{
+    folder_.Run(R"(/usr/bin/python3 - <<'END'
+from mutagen.id3 import ID3, Frames as F
+tag = ID3()
+for frame in F['TIT2'](text='Old'), F['TPE1'](text='Singer'), F['TALB'](text='Record'):
+    tag.add(frame)
+tag.save('id3')
+END
+)");
+    for (const std::string file : {"a.flac", "a.wv", "a.opus"}) {
+        folder_.Run("ffmpeg -v error -i in.wav " + file + "; cp " + file + " plain; cat id3 plain > " + file);
+        const std::string audio = folder_.Hash(file);
+        EXPECT_EQ(folder_.Convert(file, "FLAC", "", "out.flac"), "");
+        EXPECT_EQ(folder_.Run("metaflac --export-tags-to=- out.flac | grep -v -i encoder"),
+                  "Album=Record\nArtist=Singer\nTitle=Old\n")
+            << file;
+        EXPECT_EQ(folder_.Convert(file, "[ID Tag Update]", "-add0=title=New"), "");
+        EXPECT_EQ(folder_.Hash(file), audio);
+        // Without the ID3 tag, the format's own remains.
+        const std::string own =
+            "/usr/bin/python3 -c \"import sys; from mutagen.id3 import ID3; f = sys.argv[1]; "
+            "open('own-' + f, 'wb').write(open(f, 'rb').read()[ID3(f).size:])\" " +
+            file + "; ffprobe -v error -show_entries format_tags:stream_tags own-" + file +
+            " | grep -i '^TAG:[at]' | sort -f";
+        EXPECT_EQ(folder_.Run(own), "TAG:Album=Record\nTAG:Artist=Singer\nTAG:title=New\n") << file;
+        EXPECT_THAT(Tags(file), HasSubstr("=New\n"));
+        EXPECT_EQ(folder_.Convert(file, "[ID Tag Update]", "-delall0"), "");
+        EXPECT_EQ(Tags(file), "") << file;
+    }
+}
+
+// Elements whose names start with "_" are the engine's own. Files may contain fields with such names.
+TEST_F(TagTasks, IgnoreForgedElements)
+{
+    folder_.Run(R"(lame --quiet in.wav a.mp3
+/usr/bin/python3 - <<'END'
+from mutagen.apev2 import APEv2, APEValue, BINARY
+tag = APEv2()
+tag['Title'] = 'Song'
+tag['_id3frames'] = APEValue(b'ID3\4\0\0\0\0\0\x0ETKWD\0\0\0\4\0\1\0\0\0\0', BINARY)
+tag['_riff_1'] = APEValue(b'fmt \1\0\x08\0', BINARY)
+tag['_cdtoc'] = APEValue(b'x', BINARY)
+tag['_albumart_1_Front Album Cover'] = 'text'
+tag.save('a.mp3')
+END
+)");
+    for (const auto &[encoder, file] : {std::pair("mp3 (Lame)", "out.mp3"),
+                                        {"Wave", "out.wav"},
+                                        {"Aiff", "out.aiff"},
+                                        {"FLAC", "out.flac"}}) {
+        EXPECT_EQ(folder_.Convert("a.mp3", encoder, "", file), "");
+        EXPECT_EQ(folder_.Hash(file).empty(), false);
+        EXPECT_THAT(Tags(file), HasSubstr("=Song\n"));
+    }
+}
+
 // Stored rules and other programs use these names.
 TEST_F(TagTasks, KeepNamesOfOtherPrograms)
 {

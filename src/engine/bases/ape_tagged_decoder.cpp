@@ -4,14 +4,13 @@
 
 void clApeTaggedDecoder::ReadTags(NTag &tags, XStr &kinds)
 {
-    AddTagsAtEnd(tags, kinds);
+    AddTagsAround(tags, kinds);
 }
 
 bool clApeTaggedDecoder::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
     return UpdateTags(path, tags, removed, NTag::KeepAlbumArt, [&](XFile &file) {
-        PendingEdit edit(file);
-        edit.Commit(ChangeTagsAtEnd(edit, tags, removed));
+        TagsAround(file).ChangeApe(tags, removed);
         return true;
     });
 }
@@ -19,8 +18,9 @@ bool clApeTaggedDecoder::ChangeTags(const XStr &path, NTag &tags, const XStrList
 bool clApeTaggedDecoder::RemoveTags(const XStr &path)
 {
     return UpdateFile(path, "DeleteATag", [](XFile &file) {
-        PendingEdit edit(file);
-        edit.Commit(TagAPEv2(edit).Remove() && TagID3v1(edit).Remove());
+        TagsAround tags(file);
+        tags.Ape.MaxSearched = TagAPEv2::LongSearch;
+        tags.Remove();
         return true;
     });
 }

@@ -2,7 +2,7 @@
 
 #include "engine/bases/decoder.h"
 
-// The base class of decoders whose files end with an APE tag, and possibly an ID3v1 tag after it.
+// The base class of decoders whose files end with an APE tag. Some programs add ID3 tags around it.
 class clApeTaggedDecoder : public clDecoder
 {
 protected:

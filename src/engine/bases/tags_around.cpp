@@ -1,32 +1,126 @@
 #include "engine/bases/tags_around.h"
 
 #include "tags/common_names.h"
+#include "tags/tag_text.h"
 
-NTag WithID3v1Fields(TagID3v1 &id3v1, const NTag &tags, const XStrList &removed)
+#include <algorithm>
+
+void TagsAround::Prepare()
 {
-    NTag all = tags, old;
-    if (tags.Tags.empty() || !id3v1.Read(old, false))
-        return all;
+    Ape.MaxSearched = TagAPEv2::ShortSearch;   // most files of other formats have no APE tag
+    MoveID3v2ToStart();
+}
+
+// If the file has no ID3v2 tag at its start, this moves one from the end to there. Decoders would read it at
+// the end, too, so that removed fields could reappear. Returns whether there was such a tag.
+bool TagsAround::MoveID3v2ToStart()
+{
+    if (ID3v2.IsPresent() || ID3v2.FindAtEnd(Ape.TrailingTagSize()) == 0)
+        return false;
+    ID3v2.MoveToStart();
+    return true;
+}
+
+// Returns the fields of a tag that are neither replaced nor removed.
+static NTag UnchangedFields(BaseTag &source, const NTag &tags, const XStrList &removed)
+{
+    NTag fields;
+    source.Read(fields, false);   // a damaged tag still has fields
     XStrList changed = removed;   // may have other names for the same fields: "DATE" for "Year"
     for (const STInternalTag &element : tags.Tags)
         changed.Add(element.Name);
-    for (STInternalTag &element : old.Tags)
-        if (FindNamesOfField(changed, element.Name, CommonNames::Synonyms).IsEmpty())
-            all.Tags.push_back(std::move(element));
-    return all;
+    const bool changesPictures = std::ranges::any_of(changed, IsAlbumArtName);
+    fields.RemoveInternal(changesPictures ? 0 : NTag::KeepAlbumArt);
+    std::erase_if(fields.Tags, [&changed](const STInternalTag &element) {
+        return !FindNamesOfField(changed, element.Name, CommonNames::Synonyms).IsEmpty();
+    });
+    return fields;
 }
 
-bool ChangeTagsAtEnd(PendingEdit &edit, const NTag &tags, const XStrList &removed)
+// For fields of an ID3v1 tag that are added to one whose texts are in UTF-8.
+static NTag WithoutUnknownEncodings(NTag tags)
 {
-    TagAPEv2 ape(edit);
+    std::erase_if(tags.Tags,
+                  [](const STInternalTag &element) { return MayHaveOtherEncoding(element.Value); });
+    return tags;
+}
+
+void TagsAround::Change(Kinds kinds, const NTag &tags, const XStrList &removed)
+{
+    const NTag none;
+    const Kinds present = Present();
+    const bool addsKind = !tags.Tags.empty() && !present.Ape && !present.ID3v2;
+    const NTag others = addsKind ? UnchangedFields(ID3v1, tags, removed) : none;
+    NTag forApe = tags, forID3v1 = tags;
+    forApe.MergeFrom(WithoutUnknownEncodings(others), false);
+    for (NTag *const fields : {&forApe, &forID3v1})   // only ID3v2 tags can store frames without a field
+        fields->RemoveInternal(~NTag::KeepID3Frames);
+    // ID3v2 comes first: a wrong size in its header may be noticed only because it exceeds the size of the
+    // file, and the other tags can make the file longer. If it has no fields left, a second ID3v2 tag at the
+    // end takes its place, and must lose the removed fields, too.
+    edit_.Commit((!kinds.ID3v2 || ID3v2.AddID3v1Fields(others)) &&
+                 ID3v2.Change(kinds.ID3v2 ? tags : none, removed) &&
+                 (!MoveID3v2ToStart() || ID3v2.Change(none, removed)) &&
+                 Ape.Change(kinds.Ape ? forApe : none, removed) &&
+                 ID3v1.Change(kinds.ID3v1 ? forID3v1 : none, removed));
+}
+
+// Changes only those fields that the tag has already.
+static bool ChangeExisting(BaseTag &tag, const NTag &tags, const XStrList &removed)
+{
+    NTag stored, written = tags;
+    if (!tag.IsPresent())
+        return true;
+    tag.Read(stored, false);   // if that fails because the tag has a wrong size, so does Change
+    XStrList names;
+    for (const STInternalTag &element : stored.Tags)
+        names.Add(element.Name);
+    std::erase_if(written.Tags, [&](const STInternalTag &element) {
+        return IsAlbumArtName(element.Name)
+                   ? !stored.Find(element.Name, true)
+                   : FindNamesOfField(names, element.Name, CommonNames::Synonyms).IsEmpty();
+    });
+    return tag.Change(written, removed);
+}
+
+void TagsAround::ChangeApe(const NTag &tags, const XStrList &removed)
+{
+    Ape.MaxSearched = TagAPEv2::LongSearch;
+    NTag all = tags, own;
+    Ape.Read(own, false);
+    AddFieldsOfID3Tags(edit_, own, removed, all);
+    edit_.Commit(ChangeID3Tags(edit_, tags, removed) && Ape.Change(all, removed));
+}
+
+void TagsAround::Remove()
+{
+    bool isRemoved = ID3v2.Remove();
+    while (isRemoved && MoveID3v2ToStart())
+        isRemoved = ID3v2.Remove();
+    edit_.Commit(isRemoved && Ape.Remove() && ID3v1.Remove());
+}
+
+void AddFieldsOfID3Tags(PendingEdit &edit, const NTag &own, const XStrList &removed, NTag &written)
+{
+    TagID3v2 id3v2(edit);
     TagID3v1 id3v1(edit);
-    const bool hasID3v1 = id3v1.IsPresent();
-    NTag withID3v1Fields;
-    const NTag *all = &tags;   // not copied, since pictures can need much memory
-    if (hasID3v1 && !ape.IsPresent())
-        all = &(withID3v1Fields = WithID3v1Fields(id3v1, tags, removed));
-    // A wrong size in an ID3v2 header may be noticed only because it exceeds the size of the file, and the
-    // APE tag can make the file longer.
-    return TagID3v2(edit).CorrectSize() && ape.Change(*all, removed) &&
-           id3v1.Change(hasID3v1 ? tags : NTag(), removed);
+    if (written.Tags.empty())
+        return;
+    NTag others = UnchangedFields(id3v2, written, removed);
+    others.MergeFrom(WithoutUnknownEncodings(UnchangedFields(id3v1, written, removed)), false);
+    std::erase_if(others.Tags,
+                  [&own](const STInternalTag &element) { return own.Find(element.Name, true) != nullptr; });
+    written.MergeMoveFrom(others, false);
+}
+
+bool ChangeID3Tags(PendingEdit &edit, const NTag &tags, const XStrList &removed)
+{
+    TagID3v2 id3v2(edit);
+    TagID3v1 id3v1(edit);
+    return ChangeExisting(id3v2, tags, removed) && ChangeExisting(id3v1, tags, removed);
+}
+
+bool RemoveID3Tags(PendingEdit &edit)
+{
+    return TagID3v2(edit).Remove() && TagID3v1(edit).Remove();
 }

@@ -292,10 +292,12 @@ try {
     XFile file;
     if (!file.OpenUpdateMedia(file_))
         throw std::runtime_error("Could not open file for writing");
-    FlacMetadata metadata(file);
+    PendingEdit edit(file);
+    FlacMetadata metadata(edit);
     std::erase_if(metadata.Blocks, [](const auto &block) { return block.Type == FlacMetadata::SeekTable; });
     metadata.Blocks.insert(metadata.Blocks.begin() + 1, std::move(table));
     metadata.Write();
+    edit.Commit();
 } catch (const std::runtime_error &error) {
     StdReportInfo(L"Could not update FLAC seek table: " + XStr::FromUTF8(error.what()), report_);
 }

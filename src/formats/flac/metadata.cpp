@@ -1,8 +1,6 @@
 #include "formats/flac/metadata.h"
 
-#include "core/files/files.h"
 #include "tags/id3/frames.h"
-#include "tags/replace_bytes.h"
 
 #include <algorithm>
 #include <cstring>
@@ -23,13 +21,13 @@ constexpr uint8_t LastBlockFlag = 0x80;
 
 }   // namespace
 
-FlacMetadata::FlacMetadata(XFile &file) : file_(file)
+FlacMetadata::FlacMetadata(PendingEdit &edit) : edit_(edit)
 {
     uint8_t header[10];
-    while (file.ReadAt(start_, header, sizeof header) && id3parser::tagSize(header) > 0)
+    while (edit.ReadAt(start_, header, sizeof header) && id3parser::tagSize(header) > 0)
         start_ += static_cast<int64_t>(id3parser::tagSize(header));
     char signature[sizeof Signature];
-    if (!file.ReadAt(start_, signature, sizeof signature) ||
+    if (!edit.ReadAt(start_, signature, sizeof signature) ||
         std::memcmp(signature, Signature, sizeof signature) != 0)
         Fail("This is not a FLAC file.");
     audioStart_ = start_ + std::ssize(Signature);
@@ -37,17 +35,17 @@ FlacMetadata::FlacMetadata(XFile &file) : file_(file)
     // If the size of a block is wrong, the supposed start of the audio is not a FLAC frame. An edit would
     // then overwrite audio.
     uint8_t frame[2];
-    if (audioStart_ != file.GetSize() &&
-        (!file.ReadAt(audioStart_, frame, sizeof frame) || frame[0] != 0xFF || (frame[1] & 0xFC) != 0xF8))
+    if (audioStart_ != edit.GetSize() &&
+        (!edit.ReadAt(audioStart_, frame, sizeof frame) || frame[0] != 0xFF || (frame[1] & 0xFC) != 0xF8))
         Fail("The metadata of the FLAC file are damaged.");
 }
 
 void FlacMetadata::ReadBlocks()
 {
-    const int64_t end = file_.GetSize();
+    const int64_t end = edit_.GetSize();
     for (bool last = false; !last;) {
         uint8_t header[HeaderSize];
-        if (!file_.ReadAt(audioStart_, header, sizeof header))
+        if (!edit_.ReadAt(audioStart_, header, sizeof header))
             Fail("The metadata of the FLAC file are cut off.");
         const int64_t size = header[1] << 16 | header[2] << 8 | header[3];
         last = header[0] & LastBlockFlag;
@@ -60,7 +58,7 @@ void FlacMetadata::ReadBlocks()
             continue;
         }
         block.Data.resize(size);
-        if (!file_.ReadAt(audioStart_ - size, block.Data.data(), size))
+        if (!edit_.ReadAt(audioStart_ - size, block.Data.data(), size))
             Fail("The metadata of the FLAC file can't be read.");
         Blocks.push_back(std::move(block));
     }
@@ -108,25 +106,11 @@ XMem FlacMetadata::TakeBytes(int64_t paddingSize)
 void FlacMetadata::Write()
 {
     constexpr int64_t defaultPadding = 32768;
-    const auto failToWrite = [] {
-        throw std::runtime_error("The metadata of the FLAC file can't be written. " +
-                                 GetLastErrorText().ToUTF8());
-    };
     const int64_t oldSize = audioStart_ - start_;
     const int64_t newPaddingSize = oldSize - SizeWithoutPadding();
     // A file without padding is rewritten once, so that later edits find some.
-    if (padding_ > 0 && (newPaddingSize == 0 || newPaddingSize >= HeaderSize)) {
-        if (!ReplaceBytes(file_, start_, oldSize, TakeBytes(newPaddingSize)))
-            failToWrite();
-        return;
-    }
-    const XMem bytes = TakeBytes(HeaderSize + (padding_ ? padding_ : defaultPadding));
-    XMem leadingTags(start_);
-    const bool replaced = ReplaceFile(file_, [&](XFile &output) {
-        return file_.ReadAt(0, leadingTags.data(), leadingTags.size()) && file_.Seek(audioStart_) &&
-               output.Write(leadingTags.data(), leadingTags.size()) &&
-               output.Write(bytes.data(), bytes.size()) && CopyBytes(file_, output);
-    });
-    if (!replaced)
-        failToWrite();
+    const bool fits = padding_ > 0 && (newPaddingSize == 0 || newPaddingSize >= HeaderSize);
+    const int64_t paddingSize = fits ? newPaddingSize : HeaderSize + (padding_ ? padding_ : defaultPadding);
+    if (!edit_.Replace(start_, oldSize, TakeBytes(paddingSize)))
+        Fail("The metadata of the FLAC file can't be read.");
 }

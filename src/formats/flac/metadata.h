@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/files/file.h"
+#include "tags/pending_edit.h"
 
 // The metadata blocks of a native FLAC file, which precede its audio. Padding leaves room for later edits.
 class FlacMetadata
@@ -12,9 +12,9 @@ public:
         XMem Data;
     };
 
-    // The constructor and Write throw a std::runtime_error with the reason and leave the file unchanged.
-    explicit FlacMetadata(XFile &file);
-    // Writes in place if the padding is large enough. Otherwise it replaces the whole file.
+    // The constructor and Write throw a std::runtime_error with the reason.
+    explicit FlacMetadata(PendingEdit &edit);
+    // Keeps the size if the padding is large enough. Otherwise, the whole file will be replaced.
     void Write();
 
     std::vector<Block> Blocks;   // except padding
@@ -26,7 +26,7 @@ private:
     // other blocks meanwhile, since pictures can need much memory.
     XMem TakeBytes(int64_t paddingSize);
 
-    XFile &file_;
+    PendingEdit &edit_;
     int64_t start_ = 0;        // offset of the FLAC signature; some programs write an ID3v2 tag before it
     int64_t audioStart_ = 0;   // offset
     int64_t padding_ = 0;      // bytes

@@ -1,5 +1,6 @@
 #include "formats/flac/tags.h"
 
+#include "engine/bases/tags_around.h"
 #include "formats/flac/channel_mask.h"
 #include "formats/flac/metadata.h"
 #include "tags/vorbis/mapping.h"
@@ -25,12 +26,13 @@ bool IsAlbumArt(const STInternalTag &element)
 class FlacTags
 {
 public:
-    explicit FlacTags(XFile &file) : metadata_(file)
+    explicit FlacTags(PendingEdit &edit) : metadata_(edit)
     {
         ReadComments();
         ReadPictures();
     }
     void Write();
+    NTag ToTag() const;
 
     VorbisComments Comments;
     NTag Pictures;
@@ -60,6 +62,15 @@ void FlacTags::ReadComments()
     oldComments_ = Comments;
     if (Comments.Vendor.empty())
         Comments.Vendor = FLAC__VENDOR_STRING;
+}
+
+NTag FlacTags::ToTag() const
+{
+    NTag tag;
+    VorbisCommentsToTag(Comments, FlacComments, tag);
+    std::erase_if(tag.Tags, IsAlbumArt);
+    tag.MergeFrom(Pictures, false);
+    return tag;
 }
 
 // Some programs store pictures in comments, as in Ogg files. Write moves those to blocks if any picture
@@ -116,9 +127,14 @@ void FlacTags::Write()
 
 }   // namespace
 
-void ChangeFlacTags(XFile &file, const NTag &tag, const XStrList &removed)
+void ChangeFlacTags(XFile &file, const NTag &changed, const XStrList &removed)
 {
-    FlacTags stored(file);
+    PendingEdit edit(file);
+    NTag tag = changed;
+    AddFieldsOfID3Tags(edit, FlacTags(edit).ToTag(), removed, tag);
+    if (!ChangeID3Tags(edit, changed, removed))
+        throw std::runtime_error("The ID3 tags of the FLAC file can't be read.");
+    FlacTags stored(edit);
     NTag pictures;
     XStrList emptied;
     for (const XStr &name : removed) {
@@ -140,12 +156,16 @@ void ChangeFlacTags(XFile &file, const NTag &tag, const XStrList &removed)
         RemoveVorbisComments(stored.Comments, FlacComments, emptied);
     TagToVorbisComments(tag, FlacComments, stored.Comments);
     stored.Write();
+    edit.Commit();
 }
 
 void RemoveFlacTags(XFile &file)
 {
-    FlacTags stored(file);
+    PendingEdit edit(file);
+    const bool isRemoved = RemoveID3Tags(edit);
+    FlacTags stored(edit);
     stored.Pictures.Tags.clear();
     stored.Comments.List.clear();
     stored.Write();
+    edit.Commit(isRemoved);
 }

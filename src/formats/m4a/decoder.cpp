@@ -365,8 +365,7 @@ void clDecoder_M4A::ReadTags(NTag &tags, XStr &kinds)
         kinds = tags.Tags.empty() ? L"" : L"Apple iTunes";
         return;
     }
-    if (input_.CanSeek())
-        AddTagsAround(tags, kinds);
+    AddTagsAround(tags, kinds);
 }
 
 bool clDecoder_M4A::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)

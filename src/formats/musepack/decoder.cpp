@@ -92,7 +92,7 @@ bool clDecoder_MPC::ReadHeader()
 
 void clDecoder_MPC::ReadTags(NTag &tags, XStr &kinds)
 {
-    AddTagsAtEnd(tags, kinds);
+    AddTagsAround(tags, kinds);
     // The values in the stream header take precedence over those in the tag.
     for (const wchar_t *name : StreamGains::Names)
         tags.RemoveByName(name);
@@ -180,7 +180,7 @@ bool clDecoder_MPC::ChangeTags(const XStr &path, NTag &tags, const XStrList &rem
         // If the file has no fields for gains, there is nothing to remove.
         if (writesGains || removesGains)
             areGainsWritten = gains.WriteTo(edit) || !writesGains;
-        edit.Commit(ChangeTagsAtEnd(edit, tags, removed));
+        TagsAround(edit).ChangeApe(tags, removed);
         return true;
     };
     return UpdateTags(path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt, change) &&
@@ -190,8 +190,9 @@ bool clDecoder_MPC::ChangeTags(const XStr &path, NTag &tags, const XStrList &rem
 bool clDecoder_MPC::RemoveTags(const XStr &path)
 {
     return UpdateFile(path, "DeleteATag", [](XFile &file) {
-        PendingEdit edit(file);
-        edit.Commit(TagAPEv2(edit).Remove() && TagID3v1(edit).Remove());
+        TagsAround tags(file);
+        tags.Ape.MaxSearched = TagAPEv2::LongSearch;
+        tags.Remove();
         return true;
     });
 }

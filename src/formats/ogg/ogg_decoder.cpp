@@ -2,6 +2,7 @@
 
 #include "core/text/text_tools.h"
 #include "engine/bases/trailing_audio.h"
+#include "formats/ogg/edit_tags.h"
 #include "tags/vorbis/mapping.h"
 #include "tags/vorbis/ogg_pages.h"
 #include "tags/vorbis/ogg_tags.h"
@@ -130,13 +131,14 @@ void clOggDecoder::FillTags(const VorbisComments &comments, const CommentFormat 
         kinds = L"Vorbis Comment";
     if (Codec() == OggCodec::Opus)
         R128ToReplayGain(tags);
+    AddID3Tags(tags, kinds);
     RequireAllComments(comments);
 }
 
 bool clOggDecoder::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
     return UpdateFile(path, "WriteIDTags", [&](XFile &file) {
-        WriteOggTags(file, Codec(), tags, removed);
+        ChangeOggFileTags(file, Codec(), tags, removed);
         return true;
     });
 }
@@ -144,7 +146,7 @@ bool clOggDecoder::ChangeTags(const XStr &path, NTag &tags, const XStrList &remo
 bool clOggDecoder::RemoveTags(const XStr &path)
 {
     return UpdateFile(path, "DeleteATag", [this](XFile &file) {
-        RemoveOggTags(file, Codec(), {});
+        RemoveOggFileTags(file, Codec());
         return true;
     });
 }

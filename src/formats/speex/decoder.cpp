@@ -1,9 +1,9 @@
 #include "formats/speex/decoder.h"
 
 #include "engine/bases/trailing_audio.h"
+#include "formats/ogg/edit_tags.h"
 #include "formats/ogg/input.h"
 #include "tags/vorbis/mapping.h"
-#include "tags/vorbis/ogg_tags.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -84,6 +84,7 @@ void clDecoder_Speex::ReadTags(NTag &tags, XStr &kinds)
         ReportDamage(L"The comments of this Speex file are damaged.", "ReadIDTags");
     VorbisCommentsToTag(comments_, SpeexComments, tags);
     kinds = comments_.List.empty() ? L"" : L"Speex";
+    AddID3Tags(tags, kinds);
     RequireAllComments(comments_);
 }
 
@@ -148,7 +149,7 @@ bool clDecoder_Speex::Seek(int64_t frame)
 bool clDecoder_Speex::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
     return UpdateTags(path, tags, removed, NTag::KeepAlbumArt, [&](XFile &file) {
-        WriteOggTags(file, OggCodec::Speex, tags, removed);
+        ChangeOggFileTags(file, OggCodec::Speex, tags, removed);
         return true;
     });
 }
@@ -156,7 +157,7 @@ bool clDecoder_Speex::ChangeTags(const XStr &path, NTag &tags, const XStrList &r
 bool clDecoder_Speex::RemoveTags(const XStr &path)
 {
     return UpdateFile(path, "DeleteATag", [](XFile &file) {
-        RemoveOggTags(file, OggCodec::Speex, {});
+        RemoveOggFileTags(file, OggCodec::Speex);
         return true;
     });
 }

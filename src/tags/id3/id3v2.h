@@ -40,8 +40,6 @@ public:
     bool RemoveFields(const XStrList &names) override { return Change({}, names); }
     bool Change(const NTag &tag, const XStrList &removed) override;
     bool Remove() override;
-    // Corrects a header whose size includes audio; it could appear valid once the file has grown.
-    bool CorrectSize() { return Change({}, {}); }
     // Like Merge, for texts that were read from an ID3v1 tag, whose encoding may be unknown.
     bool AddID3v1Fields(const NTag &tag);
 

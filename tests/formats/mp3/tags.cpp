@@ -77,6 +77,58 @@ TEST(MP3Tags, AreMergedFromAllKinds)
     EXPECT_EQ(Kinds(folder, "out.mp3"), "");
 }
 
+// Players that let the user choose an encoding apply it to Latin-1 texts.
+TEST(MP3Tags, KeepUnknownEncodingsInNewTags)
+{
+    ModuleFolder folder;
+    folder.Run(R"(sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise; lame --quiet in.wav out.mp3
+/usr/bin/python3 -c '
+texts = ["Don\u2019t".encode("cp1252"), "初恋".encode("shift-jis"), "Čtení".encode()]
+open("out.mp3", "ab").write(b"TAG" + b"".join(text.ljust(30, b"\0") for text in texts) + bytes(34) + b"\xFF")')");
+    const auto composer = MakeTag({{L"Composer", L"C"}});
+    for (const uint32_t setting : {3, 1}) {
+        folder.SetModuleOption(L"Tagging\\Mp3TagDefault", setting);
+        folder.Run("cp out.mp3 edited.mp3");
+        ASSERT_TRUE(folder.WriteTags("edited.mp3", composer)) << folder.TakeErrors();
+        EXPECT_EQ(folder.Run(
+                      "/usr/bin/python3 -c '"
+                      "from mutagen import apev2, id3\n"
+                      "if " +
+                      std::to_string(setting) +
+                      " == 1: print(apev2.APEv2(\"edited.mp3\").pprint())\n"
+                      "else:\n"
+                      " tag = id3.ID3(\"edited.mp3\")\n"
+                      " print(tag[\"TPE1\"].text[0].encode(\"latin1\").decode(\"shift-jis\"), tag[\"TIT2\"], "
+                      "tag[\"TALB\"])'"),
+                  setting == 1 ? "Album=Čtení\nComposer=C\nTitle=Don’t\n" : "初恋 Don’t Čtení\n");
+    }
+}
+
+// Some programs write a new ID3v2 tag before the old one instead of changing it.
+TEST(MP3Tags, MayFollowEachOther)
+{
+    ModuleFolder folder;
+    folder.Run(R"(sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise; lame --quiet in.wav plain.mp3
+lame --quiet --id3v2-only --tt New --ta A in.wav first.mp3
+lame --quiet --id3v2-only --tt Old --tl Album --tv TCOM=Bach in.wav second.mp3
+/usr/bin/python3 -c '
+from mutagen.id3 import ID3
+tags = b"".join(open(name, "rb").read(ID3(name).size) for name in ("first.mp3", "second.mp3"))
+open("out.mp3", "wb").write(tags + open("plain.mp3", "rb").read())')");
+    const NTag tags = folder.ReadTags("out.mp3");
+    EXPECT_EQ(tags.GetValue(L"Title"), L"New");
+    EXPECT_EQ(tags.GetValue(L"Album"), L"Album");
+    ASSERT_TRUE(folder.WriteTags("out.mp3", MakeTag({{L"Title", L"Newer"}}))) << folder.TakeErrors();
+    // ffmpeg shows the fields of the last tag.
+    EXPECT_EQ(folder.Run("ffprobe -v error -show_entries format_tags=title,album -of csv=p=0 out.mp3"),
+              "Newer,Album\n");
+    ASSERT_TRUE(folder.DeleteTags("out.mp3", {L"Title", L"Composer"})) << folder.TakeErrors();
+    EXPECT_FALSE(folder.ReadTags("out.mp3").Contains(L"Title"));
+    EXPECT_FALSE(folder.ReadTags("out.mp3").Contains(L"Composer"));
+    ASSERT_TRUE(folder.DeleteTags("out.mp3")) << folder.TakeErrors();
+    EXPECT_EQ(folder.Run("cmp plain.mp3 out.mp3"), "");
+}
+
 // ID3v2.4 allows a tag at the end, where a footer marks it. An edit moves it to the start.
 TEST(MP3Tags, MayBeAtTheEnd)
 {
