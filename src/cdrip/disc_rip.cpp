@@ -80,18 +80,20 @@ void DiscRip::Prepare()
 {
     rip_.Status.SetStatusMessage({});
     jobs_.emplace(rip_);
+    XStr text = logText_;
     if (rip_.Settings.MayVerify) {
         corrivexRecord_ = LoadDiscRecord(rip_.TOCs.CDTocCDExtraLBA);
         // Without an answer, it is unknown whether the disc is in the database, so nothing is verified.
         if (!corrivexRecord_->IsAnswer()) {
             corrivexRecord_.reset();
-            if (!GetCorrivexServer().IsEmpty())
-                rip_.AddError(
-                    {},
-                    {L"Corrivex", {}, {}, {L"The server did not answer, so the tracks were not verified."}});
+            if (!GetCorrivexServer().IsEmpty()) {
+                constexpr const wchar_t *line = L"Corrivex did not answer, so the tracks were not verified.";
+                rip_.AddError({}, {L"Corrivex", {}, {}, {line}});
+                text += XStr(line) + L"\r\n\r\n";
+            }
         }
     }
-    log_.Begin(corrivexRecord_.has_value(), logText_);
+    log_.Begin(corrivexRecord_.has_value(), text);
 }
 
 void DiscRip::RipTrack(size_t queueIndex)

@@ -145,11 +145,16 @@ TEST_F(Corrivex, GivesNoResultWithoutAnAnswer)
     EXPECT_FALSE(DriveOffsetNeedsConfiguring(SimulatedDrives::Name(0)));
 
     XRegistry::SetString(L"http://127.0.0.1:1", L"CorrivexServer");
+    SetMethod(Secure);
+    SetProfile(L"LogWriteToFile", 1);
     Ripper unanswered(0, out);
     unanswered.Run();
     EXPECT_EQ(unanswered.Disc->CVDiscStatus, CVStatus::Unknown);
-    EXPECT_EQ(unanswered.Result(0), "");
-    EXPECT_THAT(unanswered.Information(), HasSubstr("The server did not answer"));
+    EXPECT_EQ(unanswered.Result(0), "Secure: Yes");
+    EXPECT_THAT(unanswered.Information(), HasSubstr("Corrivex did not answer"));
+    EXPECT_THAT(ReadLog(),
+                HasSubstr("\n\nCorrivex did not answer, so the tracks were not verified.\n\nExtraction"));
+    SetMethod(Burst);
 
     const HttpServer server(HttpServer::Files{});
     XRegistry::SetString(XStr::FromUTF8(server.URL()), L"CorrivexServer");

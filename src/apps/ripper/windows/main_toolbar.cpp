@@ -6,7 +6,9 @@
 #include "ui/toolkit/icons.h"
 #include "ui/toolkit/theme.h"
 
+#include <QApplication>
 #include <QComboBox>
+#include <QKeyEvent>
 
 namespace
 {
@@ -64,8 +66,21 @@ MainToolbar::MainToolbar(RipperSession &session)
     connect(&blinkTimer_, &QTimer::timeout, this, [this, other = false]() mutable {
         refresh_->setIcon(icon((other = !other) ? "arrow-repeat" : "arrow-clockwise"));
     });
+    qApp->installEventFilter(this);
     refreshProfiles();
     refresh();
+}
+
+// In a text field, Ctrl+E would otherwise move the cursor to the end of the line, so that the disc stays in
+// the drive after its title was typed.
+bool MainToolbar::eventFilter(QObject *receiver, QEvent *event)
+{
+    if (event->type() != QEvent::ShortcutOverride || !receiver->isWidgetType() ||
+        static_cast<QWidget *>(receiver)->window() != window() ||
+        static_cast<QKeyEvent *>(event)->keyCombination() != eject_->shortcut()[0])
+        return false;
+    event->ignore();   // the key press is then handled as a shortcut
+    return true;
 }
 
 QWidget *MainToolbar::ripButton() const

@@ -24,6 +24,9 @@ Q_SIGNALS:
     void optionsRequested();
     void menuRequested(QWidget *below);
 
+protected:
+    bool eventFilter(QObject *receiver, QEvent *event) override;
+
 private:
     void onProfileSelected(int index);
     void askToCreateProfile();

@@ -168,7 +168,9 @@ TEST_F(Ripping, ShowsTheLogAfterAFailure)
 TEST_F(Ripping, IgnoresClicksAfterTheDiscWasRemoved)
 {
     openWithDisc();
-    click(view, "eject");
+    auto *const album = find<QLineEdit>(view, "Album");
+    album->setFocus();
+    QTest::keyClick(album, Qt::Key_E, Qt::ControlModifier);
     ASSERT_TRUE(waitUntil([this] { return !session().drive(); }));
     for (const char *button : {"eject", "refresh"})
         Q_EMIT find<QAbstractButton>(view, button)->clicked();
