@@ -49,8 +49,8 @@ public:
     auto begin() const { return text_.begin(); }
     auto end() const { return text_.end(); }
 
-    // Returns -1, 0 or 1. noCase ignores only the case of A-Z. A positive count limits the compared length; a
-    // count of -1 means the length of b, so that the result 0 means "a starts with b".
+    // Returns -1, 0 or 1. noCase ignores the case of all letters. A positive count limits the compared
+    // length; a count of -1 means the length of b, so that the result 0 means "a starts with b".
     static int Compare(std::wstring_view a, std::wstring_view b, int64_t count = 0, bool noCase = false);
     bool Equals(std::wstring_view other, bool noCase = false) const;
     bool StartsWith(std::wstring_view prefix, bool noCase = false) const;
@@ -89,7 +89,7 @@ public:
     void Trim();
     void Replace(std::wstring_view from, std::wstring_view to, bool noCase = false);
     bool ReplacePrefix(std::wstring_view prefix, std::wstring_view replacement);
-    XStr Upper() const;   // changes only ASCII letters
+    XStr Upper() const;   // changes only ASCII letters, for identifiers
     XStr Lower() const;
 
     static XStr FromInt64(int64_t value);
