@@ -10,88 +10,148 @@
 namespace
 {
 
-// An empty name is that of the column before it, and finally that of the field.
 struct CommonName {
     std::wstring_view Field;
-    std::wstring_view Comment;   // in Vorbis comments
-    std::wstring_view Ape;
-    std::wstring_view Custom;          // see NamesIn::CustomFields
-    std::wstring_view Matroska;        // independent of the other columns
-    std::wstring_view Others;          // additional names, separated by "|"
-    std::wstring_view Related = L"";   // used if the file has none of these names
+    std::wstring_view Comment = Field;   // in Vorbis comments
+    std::wstring_view Ape = Comment;
+    // Custom fields (see NamesIn) have the name of the field instead of that of the comment.
+    bool IsSpelledOut = false;
+    std::wstring_view Matroska = L"";   // otherwise the name of the comment in small letters
+    std::wstring_view Others = L"";     // additional names, separated by "|"
+    std::wstring_view Related = L"";    // used if the file has none of these names
 };
 
-// clang-format off
 constexpr CommonName KnownNames[] = {
-    {L"Album", L"", L"", L"", L"", L"album title"},
-    {L"Album Artist", L"ALBUMARTIST", L"Album Artist", L"Album Artist", L"album_artist", L""},
-    {L"Artist", L"", L"", L"", L"", L"", L"author"},
-    {L"Track", L"TRACKNUMBER", L"Track", L"Track", L"track", L""},
-    {L"Disc", L"DISCNUMBER", L"Disc", L"Disc", L"disc", L"part of set"},
-    {L"Year", L"DATE", L"Year", L"Year", L"date", L"date recorded|recorded date"},
-    {L"Release date", L"RELEASEDATE", L"", L"", L"release date", L"date released"},
-    {L"Original Date", L"ORIGINALDATE", L"", L"", L"", L"original release year|original release date|original release time"},
-    {L"Comment", L"", L"", L"", L"", L"comments"},
-    {L"Lyrics", L"", L"", L"", L"", L"unsynced lyrics|unsynchronised lyrics"},
-    {L"Label", L"", L"", L"", L"publisher", L"", L"publisher"},
-    {L"Encoded by", L"", L"", L"", L"encoded_by", L""},
-    {L"Tempo", L"BPM", L"", L"", L"", L"beats per minute"},
-    {L"Compilation", L"", L"", L"", L"", L"is compilation|itunes compilation"},
-    {L"Title Sort", L"TITLESORT", L"", L"", L"title-sort", L"title sort order|sort name"},
-    {L"Artist Sort", L"ARTISTSORT", L"", L"", L"artist-sort", L"artist sort order|sort artist"},
-    {L"Album Sort", L"ALBUMSORT", L"", L"", L"album-sort", L"album sort order|sort album"},
-    {L"Album Artist Sort", L"ALBUMARTISTSORT", L"", L"", L"album_artist-sort", L"album artist sort order|sort album artist"},
-    {L"ComposerSort", L"", L"", L"", L"composer-sort", L"composer sort order|sort composer"},
-    {L"Catalog #", L"CATALOGNUMBER", L"", L"", L"catalog_number", L"catalog no"},
+    {.Field = L"Album", .Others = L"album title"},
+    {.Field = L"Album Artist",
+     .Comment = L"ALBUMARTIST",
+     .Ape = L"Album Artist",
+     .IsSpelledOut = true,
+     .Matroska = L"album_artist"},
+    {.Field = L"Artist", .Related = L"author"},
+    {.Field = L"Track",
+     .Comment = L"TRACKNUMBER",
+     .Ape = L"Track",
+     .IsSpelledOut = true,
+     .Matroska = L"track"},
+    {.Field = L"Disc",
+     .Comment = L"DISCNUMBER",
+     .Ape = L"Disc",
+     .IsSpelledOut = true,
+     .Matroska = L"disc",
+     .Others = L"part of set"},
+    {.Field = L"Year",
+     .Comment = L"DATE",
+     .Ape = L"Year",
+     .IsSpelledOut = true,
+     .Matroska = L"date",
+     .Others = L"date recorded|recorded date"},
+    {.Field = L"Release date",
+     .Comment = L"RELEASEDATE",
+     .Matroska = L"release date",
+     .Others = L"date released"},
+    {.Field = L"Original Date",
+     .Comment = L"ORIGINALDATE",
+     .Others = L"original release year|original release date|original release time"},
+    {.Field = L"Comment", .Others = L"comments"},
+    {.Field = L"Lyrics", .Others = L"unsynced lyrics|unsynchronised lyrics"},
+    {.Field = L"Label", .Matroska = L"publisher", .Related = L"publisher"},
+    {.Field = L"Encoded by", .Matroska = L"encoded_by"},
+    {.Field = L"Tempo", .Comment = L"BPM", .Others = L"beats per minute"},
+    {.Field = L"Compilation", .Others = L"is compilation|itunes compilation"},
+    {.Field = L"Title Sort",
+     .Comment = L"TITLESORT",
+     .Matroska = L"title-sort",
+     .Others = L"title sort order|sort name"},
+    {.Field = L"Artist Sort",
+     .Comment = L"ARTISTSORT",
+     .Matroska = L"artist-sort",
+     .Others = L"artist sort order|sort artist"},
+    {.Field = L"Album Sort",
+     .Comment = L"ALBUMSORT",
+     .Matroska = L"album-sort",
+     .Others = L"album sort order|sort album"},
+    {.Field = L"Album Artist Sort",
+     .Comment = L"ALBUMARTISTSORT",
+     .Matroska = L"album_artist-sort",
+     .Others = L"album artist sort order|sort album artist"},
+    {.Field = L"ComposerSort", .Matroska = L"composer-sort", .Others = L"composer sort order|sort composer"},
+    {.Field = L"Catalog #",
+     .Comment = L"CATALOGNUMBER",
+     .Ape = L"CatalogNumber",
+     .Matroska = L"catalog_number",
+     .Others = L"catalog no"},
 
-    {L"Grouping", L"", L"", L"", L"", L"content group|content group description"},
-    {L"Subtitle", L"", L"", L"", L"", L"track sub-title"},
-    {L"Set subtitle", L"DISCSUBTITLE", L"", L"", L"", L""},
-    {L"Mood", L"", L"", L"", L"", L""},
-    {L"Initial key", L"INITIALKEY", L"", L"", L"initial_key", L"key"},
-    {L"Language", L"", L"", L"", L"", L"language(s)"},
-    {L"Lyricist", L"", L"", L"", L"", L"lyricist/text writer|WM/Writer"},
-    {L"Remixer", L"", L"MixArtist", L"REMIXER", L"remixed_by", L"remixed by|interpreted, remixed, or otherwise modified by|WM/ModifiedBy"},
-    {L"Original Artist", L"ORIGINALARTIST", L"Original Artist", L"ORIGINALARTIST", L"", L"original artist(s)/performer(s)|origartist"},
-    {L"Original Album", L"ORIGINALALBUM", L"", L"", L"", L"original album/movie/show title|original album title|origalbum"},
-    {L"Original Filename", L"ORIGINALFILENAME", L"", L"", L"", L""},
-    {L"Website", L"", L"Weblink", L"WEBSITE", L"", L"official artist/performer webpage|author url"},
-    {L"License", L"", L"", L"", L"", L"copyright/legal infromation|copyright/legal information"},
+    {.Field = L"Grouping", .Others = L"content group|content group description"},
+    {.Field = L"Subtitle", .Others = L"track sub-title"},
+    {.Field = L"Set subtitle", .Comment = L"DISCSUBTITLE"},
+    {.Field = L"Mood"},
+    {.Field = L"Initial key", .Comment = L"INITIALKEY", .Matroska = L"initial_key", .Others = L"key"},
+    {.Field = L"Language", .Others = L"language(s)"},
+    {.Field = L"Lyricist", .Others = L"lyricist/text writer|WM/Writer"},
+    {.Field = L"Remixer",
+     .Ape = L"MixArtist",
+     .Matroska = L"remixed_by",
+     .Others = L"remixed by|interpreted, remixed, or otherwise modified by|WM/ModifiedBy"},
+    {.Field = L"Original Artist",
+     .Comment = L"ORIGINALARTIST",
+     .Ape = L"Original Artist",
+     .Others = L"original artist(s)/performer(s)|origartist"},
+    {.Field = L"Original Album",
+     .Comment = L"ORIGINALALBUM",
+     .Others = L"original album/movie/show title|original album title|origalbum"},
+    {.Field = L"Original Filename", .Comment = L"ORIGINALFILENAME"},
+    {.Field = L"Website", .Ape = L"Weblink", .Others = L"official artist/performer webpage|author url"},
+    {.Field = L"License", .Others = L"copyright/legal infromation|copyright/legal information"},
 
-    {L"Work", L"", L"", L"", L"", L""},
-    {L"Movement Name", L"MOVEMENTNAME", L"", L"", L"", L""},
-    {L"Movement Number", L"MOVEMENT", L"", L"", L"", L""},
-    {L"Movement Count", L"MOVEMENTTOTAL", L"", L"", L"", L""},
-    {L"Show Work Movement", L"SHOWMOVEMENT", L"", L"", L"", L""},
-    {L"Arranger", L"", L"", L"", L"", L""},
-    {L"Engineer", L"", L"", L"", L"", L""},
-    {L"Mixer", L"", L"", L"", L"", L""},
-    {L"DJMixer", L"", L"", L"", L"", L""},
-    {L"Performer", L"", L"", L"", L"", L""},
-    {L"Producer", L"", L"", L"", L"", L""},
+    {.Field = L"Work"},
+    {.Field = L"Movement Name", .Comment = L"MOVEMENTNAME"},
+    {.Field = L"Movement Number", .Comment = L"MOVEMENT"},
+    {.Field = L"Movement Count", .Comment = L"MOVEMENTTOTAL"},
+    {.Field = L"Show Work Movement", .Comment = L"SHOWMOVEMENT"},
+    {.Field = L"Arranger"},
+    {.Field = L"Engineer"},
+    {.Field = L"Mixer"},
+    {.Field = L"DJMixer"},
+    {.Field = L"Performer"},
+    {.Field = L"Producer"},
 
-    {L"MusicBrainz Album Artist Id", L"MUSICBRAINZ_ALBUMARTISTID", L"", L"MusicBrainz Album Artist Id", L"", L""},
-    {L"MusicBrainz Album Id", L"MUSICBRAINZ_ALBUMID", L"", L"MusicBrainz Album Id", L"", L""},
-    {L"MusicBrainz Album Release Country", L"RELEASECOUNTRY", L"", L"MusicBrainz Album Release Country", L"", L""},
-    {L"MusicBrainz Album Status", L"RELEASESTATUS", L"MUSICBRAINZ_ALBUMSTATUS", L"MusicBrainz Album Status", L"", L""},
-    {L"MusicBrainz Album Type", L"RELEASETYPE", L"MUSICBRAINZ_ALBUMTYPE", L"MusicBrainz Album Type", L"", L""},
-    {L"MusicBrainz Artist Id", L"MUSICBRAINZ_ARTISTID", L"", L"MusicBrainz Artist Id", L"", L""},
-    {L"MusicBrainz Disc Id", L"MUSICBRAINZ_DISCID", L"", L"MusicBrainz Disc Id", L"", L""},
-    {L"MusicBrainz Original Album Id", L"MUSICBRAINZ_ORIGINALALBUMID", L"", L"MusicBrainz Original Album Id", L"", L""},
-    {L"MusicBrainz Original Artist Id", L"MUSICBRAINZ_ORIGINALARTISTID", L"", L"MusicBrainz Original Artist Id", L"", L""},
-    {L"MusicBrainz Release Group Id", L"MUSICBRAINZ_RELEASEGROUPID", L"", L"MusicBrainz Release Group Id", L"", L""},
-    {L"MusicBrainz Release Track Id", L"MUSICBRAINZ_RELEASETRACKID", L"", L"MusicBrainz Release Track Id", L"", L""},
-    {L"MusicBrainz Track Id", L"MUSICBRAINZ_TRACKID", L"", L"MusicBrainz Track Id", L"", L""},
-    {L"MusicBrainz Work Id", L"MUSICBRAINZ_WORKID", L"", L"MusicBrainz Work Id", L"", L""},
-    {L"Acoustid Fingerprint", L"ACOUSTID_FINGERPRINT", L"", L"Acoustid Fingerprint", L"", L""},
-    {L"Acoustid Id", L"ACOUSTID_ID", L"", L"Acoustid Id", L"", L""},
+    {.Field = L"MusicBrainz Album Artist Id", .Comment = L"MUSICBRAINZ_ALBUMARTISTID", .IsSpelledOut = true},
+    {.Field = L"MusicBrainz Album Id", .Comment = L"MUSICBRAINZ_ALBUMID", .IsSpelledOut = true},
+    {.Field = L"MusicBrainz Album Release Country", .Comment = L"RELEASECOUNTRY", .IsSpelledOut = true},
+    {.Field = L"MusicBrainz Album Status",
+     .Comment = L"RELEASESTATUS",
+     .Ape = L"MUSICBRAINZ_ALBUMSTATUS",
+     .IsSpelledOut = true},
+    {.Field = L"MusicBrainz Album Type",
+     .Comment = L"RELEASETYPE",
+     .Ape = L"MUSICBRAINZ_ALBUMTYPE",
+     .IsSpelledOut = true},
+    {.Field = L"MusicBrainz Artist Id", .Comment = L"MUSICBRAINZ_ARTISTID", .IsSpelledOut = true},
+    {.Field = L"MusicBrainz Disc Id", .Comment = L"MUSICBRAINZ_DISCID", .IsSpelledOut = true},
+    {.Field = L"MusicBrainz Original Album Id",
+     .Comment = L"MUSICBRAINZ_ORIGINALALBUMID",
+     .IsSpelledOut = true},
+    {.Field = L"MusicBrainz Original Artist Id",
+     .Comment = L"MUSICBRAINZ_ORIGINALARTISTID",
+     .IsSpelledOut = true},
+    {.Field = L"MusicBrainz Release Group Id",
+     .Comment = L"MUSICBRAINZ_RELEASEGROUPID",
+     .IsSpelledOut = true},
+    {.Field = L"MusicBrainz Release Track Id",
+     .Comment = L"MUSICBRAINZ_RELEASETRACKID",
+     .IsSpelledOut = true},
+    {.Field = L"MusicBrainz Track Id", .Comment = L"MUSICBRAINZ_TRACKID", .IsSpelledOut = true},
+    {.Field = L"MusicBrainz Work Id", .Comment = L"MUSICBRAINZ_WORKID", .IsSpelledOut = true},
+    {.Field = L"Acoustid Fingerprint", .Comment = L"ACOUSTID_FINGERPRINT", .IsSpelledOut = true},
+    {.Field = L"Acoustid Id", .Comment = L"ACOUSTID_ID", .IsSpelledOut = true},
 
-    {L"Podcast URL", L"PODCASTURL", L"", L"", L"", L""},
-    {L"Podcast ID", L"PODCASTID", L"", L"", L"", L""},
-    {L"Long Description", L"PODCASTDESC", L"", L"", L"", L""},
-    {L"TV Show Name", L"TVSHOW", L"", L"", L"", L""},
+    {.Field = L"Podcast URL", .Comment = L"PODCASTURL"},
+    {.Field = L"Podcast ID", .Comment = L"PODCASTID"},
+    {.Field = L"Long Description", .Comment = L"PODCASTDESC"},
+    {.Field = L"TV Show Name", .Comment = L"TVSHOW"},
+
 };
-// clang-format on
 
 constexpr std::wstring_view WindowsMedia = L"WM/";
 
@@ -111,7 +171,7 @@ public:
     RowsByName()
     {
         for (const CommonName &row : KnownNames) {
-            for (const std::wstring_view name : {row.Field, row.Comment, row.Ape, row.Custom})
+            for (const std::wstring_view name : {row.Field, row.Comment, row.Ape})
                 Add(name, row);
             for (const XStr &name : XStrList(row.Others, L"|"))
                 Add(name, row);
@@ -149,11 +209,6 @@ const CommonName *FindRelatedRow(const XStr &name)
     return row == std::end(KnownNames) ? nullptr : row;
 }
 
-std::wstring_view FirstOf(std::initializer_list<std::wstring_view> names)
-{
-    return *std::ranges::find_if(names, [](std::wstring_view name) { return !name.empty(); });
-}
-
 }   // namespace
 
 XStr FieldOfCommonName(const XStr &name, CommonNames known)
@@ -171,17 +226,15 @@ XStr CommonNameOfField(const XStr &field, NamesIn kind)
     const CommonName *const row = FindRow(field);
     if (!row)
         return field;
-    const XStr own = field.Equals(row->Field, true) ? field : XStr(row->Field);
-    const XStr comment = FirstOf({row->Comment, own});
     switch (kind) {
     case NamesIn::Matroska:
-        return row->Matroska.empty() ? comment.Lower() : XStr(row->Matroska);
+        return row->Matroska.empty() ? XStr(row->Comment).Lower() : XStr(row->Matroska);
     case NamesIn::VorbisComments:
-        return comment;
+        return field.Equals(row->Comment, true) ? field : XStr(row->Comment);
     case NamesIn::APE:
-        return FirstOf({row->Ape, comment});
+        return field.Equals(row->Ape, true) ? field : XStr(row->Ape);
     case NamesIn::CustomFields:
-        return row->Custom.empty() ? comment.Upper() : XStr(row->Custom);
+        return row->IsSpelledOut ? XStr(row->Field) : XStr(row->Comment).Upper();
     }
     return field;
 }
@@ -224,7 +277,10 @@ bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
 
 void AddReadValue(NTag &tags, const XStr &field, XStr value, bool first)
 {
-    STInternalTag *const present = IsCommonField(field) ? tags.Find(field) : nullptr;
+    constexpr int64_t maxCompared = 10'000;   // a damaged file may contain thousands of values
+    STInternalTag *present = IsCommonField(field) ? tags.Find(field) : nullptr;
+    if (present && present->Value.Length() > maxCompared)
+        present = nullptr;
     XStrList values = present ? ValuesOf(*present) : XStrList();
     if (std::ranges::any_of(values, [&](XStr &known) { return KeepFullerValue(field, known, value); }))
         present->Value = values.Join(L"\r");
@@ -235,7 +291,7 @@ void AddReadValue(NTag &tags, const XStr &field, XStr value, bool first)
 void JoinTotals(NTag &tags)
 {
     NTag totals;
-    std::erase_if(tags.Tags, [&totals](STInternalTag &element) {
+    std::erase_if(tags.Tags, [&totals](const STInternalTag &element) {
         const XStr field = FieldWithTotal(element.Name);
         if (!field.IsEmpty() && !element.Value.IsEmpty() && !totals.Contains(field))
             totals.Add(field, element.Value);
@@ -254,11 +310,10 @@ void UseFieldNames(NTag &tags, CommonNames names)
             STInternalTag *const present = row ? tags.Find(row->Field) : nullptr;
             if (!row || present == &element)
                 continue;
-            if (!present) {
+            if (!present)
                 element.Name = row->Field;
-            } else if (KeepFullerValue(row->Field, present->Value, element.Value)) {
+            else if (KeepFullerValue(row->Field, present->Value, element.Value))
                 element = {};
-            }
         }
         std::erase_if(tags.Tags, [](const STInternalTag &element) { return element.Name.IsEmpty(); });
     };

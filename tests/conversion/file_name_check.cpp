@@ -1,9 +1,9 @@
 #include "conversion/file_name_check.h"
 
 #include "conversion/run.h"
-#include "engine/unchanged_copy.h"
 #include "core/files/paths.h"
 #include "engine/queries/media_format_filter.h"
+#include "engine/unchanged_copy.h"
 #include "support/case_insensitive_disk.h"
 #include "support/environment.h"
 #include "support/print_text.h"

@@ -13,7 +13,8 @@ public:
     size_t Of(std::wstring_view path);
 
 private:
-    using FolderEntry = std::pair<size_t, std::wstring>;   // the folder's number and the name with its case folded
+    using FolderEntry =
+        std::pair<size_t, std::wstring>;   // the folder's number and the name with its case folded
 
     size_t OfAbsolute(const std::string &path);
     size_t OfFolderEntry(const std::filesystem::path &path, size_t newNumber);

@@ -263,7 +263,8 @@ void clCoreConverterJob::FillConversion(STDecoderOpenRequest &request)
     conversion_.Args = encoderOptions_;
     conversion_.Info = &currentInfo_;
     conversion_.TagData =
-        AssembleTags(options_, std::move(request.TagData), request.PropsData, keepReplayGain, encoderOptions_).ToRaw();
+        AssembleTags(options_, std::move(request.TagData), request.PropsData, keepReplayGain, encoderOptions_)
+            .ToRaw();
     conversion_.PropsData = properties.ToRaw();
 }
 

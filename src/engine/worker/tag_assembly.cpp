@@ -144,7 +144,8 @@ NTag AssembleTags(const WorkerOptions &options, XMem sourceTags, const XMem &sou
     return tags;
 }
 
-bool WriteIDTags(const XStr &path, const XMem &tags, const XStr &tagFormatFileName, const STNStdReport &report)
+bool WriteIDTags(const XStr &path, const XMem &tags, const XStr &tagFormatFileName,
+                 const STNStdReport &report)
 {
     const EntryTrace trace(report, "IDTagWriter");
     const auto nothingToDo = [&](const wchar_t *why) {

@@ -10,4 +10,5 @@ NTag AssembleTags(const WorkerOptions &options, XMem sourceTags, const XMem &sou
 
 // Writes a tag blob to a finished file. The extension of tagFormatFileName selects the decoder that does it.
 // If there is no such decoder, the format has no tags, which is no failure.
-bool WriteIDTags(const XStr &path, const XMem &tags, const XStr &tagFormatFileName, const STNStdReport &report);
+bool WriteIDTags(const XStr &path, const XMem &tags, const XStr &tagFormatFileName,
+                 const STNStdReport &report);

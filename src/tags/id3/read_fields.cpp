@@ -1,3 +1,4 @@
+#include "core/text/text_tools.h"
 #include "tags/common_names.h"
 #include "tags/dates.h"
 #include "tags/genres.h"
@@ -237,6 +238,8 @@ void ReadFrame(const frame &frame, int version, const ID3FieldOptions &options, 
     }
 }
 
+constexpr size_t MaxCompared = 1000;   // a damaged tag may contain more values
+
 // Tags that mix versions, or the habits of programs, contain the same value in several frames.
 void RemoveRepeatedValues(const XStr &field, Values &values)
 {
@@ -260,7 +263,7 @@ ID3FieldMap ReadFields(std::span<const frame> frames, int version, const ID3Fiel
         fields[L"Year"].insert(fields[L"Year"].begin(), date);
     std::erase_if(fields, [](const auto &field) { return field.second.empty(); });
     for (auto &[name, values] : fields)
-        if (values.size() > 1 && IsCommonField(name))
+        if (values.size() > 1 && values.size() < MaxCompared && IsCommonField(name))
             RemoveRepeatedValues(name, values);
     return fields;
 }
