@@ -58,14 +58,10 @@ std::optional<StatedEnd> EndOfAU(int64_t start, const Head &head)
 // The file consists of blocks that begin with their type and size. A block of type 0 marks the end.
 std::optional<StatedEnd> EndOfVoice(XMediaFile &file, int64_t start, const Head &head)
 {
-    constexpr uint8_t lastType = 9;
     uint8_t block[4];
     int64_t at = start + ReadLittleEndian(&head[20], 2);
-    while (file.ReadAt(at, block, sizeof block) && block[0] != 0) {
-        if (block[0] > lastType)
-            return {};   // SoX writes wrong sizes
+    while (file.ReadAt(at, block, sizeof block) && block[0] != 0)
         at += std::ssize(block) + ReadLittleEndian(block + 1, 3);
-    }
     return StatedEnd{at, Voice};
 }
 
