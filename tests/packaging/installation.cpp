@@ -32,8 +32,9 @@ TEST(Installation, WorksAfterMovingAndHasValidDesktopEntries)
                "update-desktop-database applications");
     for (const char *type :
          {"audio/flac", "audio/x-wav", "audio/mp4", "audio/x-vorbis+ogg", "inode/directory"}) {
-        const std::string programs =
-            folder.Run("XDG_DATA_DIRS=\"$PWD/some where/share\" gio mime " + std::string(type));
+        const std::string programs = folder.Run(
+            "XDG_DATA_DIRS=\"$PWD/some where/share\" PATH=\"$PWD/some where/bin:$PATH\" gio mime " +
+            std::string(type));
         EXPECT_THAT(programs, testing::HasSubstr(": z-player.desktop\n"));
         EXPECT_THAT(programs, testing::HasSubstr("\tvellumsong-converter.desktop\n"));
         EXPECT_THAT(programs, testing::HasSubstr("\tvellumsong-edit-tags.desktop\n"));

@@ -126,7 +126,7 @@ TEST(TagAPEv2, KeepsUnrelatedItems)
 
     TagAPEv2 ape(PathFromOS(folder / "file"), true);
     NTag tag;
-    EXPECT_TRUE(ape.Read(tag, true));
+    EXPECT_FALSE(ape.Read(tag, true));   // one item can't be read
     EXPECT_EQ(tag.GetValue(L"Composer"), L"old");
     EXPECT_EQ(tag.GetValue(L"TagVersion"), L"APEv2");
     tag.TakeValue(L"TagVersion");

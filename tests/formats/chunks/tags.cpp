@@ -106,8 +106,7 @@ TEST_F(WaveAndAIFFTags, AreReadByOtherPrograms)
     ASSERT_TRUE(folder.WriteTags("song.wav", MakeTags()) && folder.WriteTags("song.aiff", MakeTags()));
     for (const char *reader : {"wave.WAVE(\"song.wav\")", "aiff.AIFF(\"song.aiff\")"})
         EXPECT_EQ(folder.Run(std::string("/usr/bin/python3 -c 'from mutagen import wave, aiff; t = ") +
-                             reader +
-                             ".tags; print(t[\"TIT2\"], t[\"TPE1\"], t[\"TRCK\"], t[\"TXXX:Mood\"])'"),
+                             reader + ".tags; print(t[\"TIT2\"], t[\"TPE1\"], t[\"TRCK\"], t[\"TMOO\"])'"),
                   "Töne Björk/東京 3/12 calm\n");
     EXPECT_EQ(folder.Run("ffprobe -v error -show_entries format_tags=album,track,date -of csv=p=0 song.wav"),
               "Album,3/12,2004\n");
@@ -117,15 +116,15 @@ TEST_F(WaveAndAIFFTags, AreReadByOtherPrograms)
 TEST_F(WaveAndAIFFTags, HaveAllLettersInLists)
 {
     folder.SetModuleOption(L"Tagging\\WaveTagDefault", 1);
-    for (const XStr title : {L"Dvořák", L"Ария", L"Björk", L"Ã©"}) {
+    for (const auto &[title, isUTF8] :
+         {std::pair(L"Dvořák", true), {L"Ария", true}, {L"Ã©", true}, {L"Björk", false}}) {
         NTag tags;
         tags.Add(L"Title", title);
         ASSERT_TRUE(folder.WriteTags("song.wav", tags));
         EXPECT_EQ(Missing(tags, folder.ReadTags("song.wav")), "");
-        const std::string shown =
+        const std::string shown =   // ffprobe expects UTF-8
             folder.Run("ffprobe -v error -show_entries format_tags=title -of csv=p=0 song.wav");
-        const bool isAnsi = XStr::FromAnsi(title.ToAnsi()) == title;
-        EXPECT_EQ(shown == title.ToUTF8() + "\n", !isAnsi) << shown;   // ffprobe expects UTF-8
+        EXPECT_EQ(shown == XStr(title).ToUTF8() + "\n", isUTF8) << shown;
     }
 }
 

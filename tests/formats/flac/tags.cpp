@@ -126,6 +126,13 @@ TEST_F(FlacTags, AreNotWrittenIntoDamagedMetadata)
     EXPECT_TRUE(folder.Read("song.flac") == before);
 }
 
+TEST_F(FlacTags, AreReportedIfThereAreTooMany)
+{
+    folder.Run("seq -f 'FIELD%g=x' 10001 >fields; metaflac --import-tags-from=fields song.flac");
+    EXPECT_EQ(folder.ReadTags("song.flac").Tags.size(), 10000u);
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr("only the first 10000 of 10001 comments are read"));
+}
+
 TEST_F(FlacTags, AreUnchangedIfTheDiskIsFull)
 {
     folder.Run("flac -s -f song.wav -T ARTIST=Nobody; mkdir disk");
