@@ -118,6 +118,35 @@ SettingsChange Remove(std::wstring_view name, bool subkey, const wchar_t *hive, 
     };
 }
 
+bool IsObject(const AnyType &value)
+{
+    return value.GetType() == Type::Object;
+}
+
+// Makes the changes between two versions of a key in a third one. Returns whether there were any.
+bool ApplyDifferences(Object &key, const Object &before, const Object &after)
+{
+    bool isChanged = false;
+    for (const Object::Member &member : before)
+        if (FindMember(after, member.Name, IsObject(member.Value)) == after.end())
+            if (const auto found = FindMember(key, member.Name, IsObject(member.Value)); found != key.end()) {
+                key.RemoveAt(found - key.begin());
+                isChanged = true;
+            }
+    for (const Object::Member &member : after) {
+        const auto old = FindMember(before, member.Name, IsObject(member.Value));
+        if (old != before.end() && old->Value.ToString() == member.Value.ToString())
+            continue;
+        isChanged = true;
+        const auto present = FindMember(key, member.Name, IsObject(member.Value));
+        if (old != before.end() && present != key.end() && IsObject(member.Value))
+            ApplyDifferences(present->Value.MakeObject(), old->Value.AsObject(), member.Value.AsObject());
+        else
+            Put(key, member.Name, member.Value);
+    }
+    return isChanged;
+}
+
 AnyType ToArray(const XStrList &list)
 {
     XJSON::Array array;
@@ -353,6 +382,16 @@ void XRegistryTransaction::CopyKey(const wchar_t *hive, std::wstring_view source
         const AnyType copy = *key;   // a copy, since the destination may be inside the source
         Put(MakeKey(root, parent), name, copy);
         return true;
+    });
+}
+
+void XRegistryTransaction::AddEdits(const XRegistryTransaction &other, const AnyType &earlier)
+{
+    AnyType edited = earlier;
+    for (const SettingsChange &change : other.changes_)
+        change(edited.MakeObject());
+    changes_.push_back([earlier, edited](Object &root) {
+        return ApplyDifferences(root, earlier.AsObject(), edited.AsObject());
     });
 }
 

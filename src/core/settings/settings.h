@@ -78,6 +78,9 @@ public:
     void DeleteKey(const wchar_t *hive, const wchar_t *key, std::wstring_view subkey);
     void CopyKey(const wchar_t *hive, std::wstring_view sourceKey, std::wstring_view destinationKey,
                  const wchar_t *destinationHive = nullptr);
+    // Adds what the other transaction would change in earlier settings. What it only writes again is left
+    // out, since another window may have changed it since then.
+    void AddEdits(const XRegistryTransaction &other, const XJSON::AnyType &earlier);
     // If saving fails, the changes are kept, and Commit can be called again.
     bool Commit();
 

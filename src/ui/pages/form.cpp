@@ -177,9 +177,20 @@ void Form::refresh()
     }
 }
 
+std::optional<ValidationError> Form::findError() const
+{
+    for (const Field &field : table_.fields)
+        if (field.typedNumber && field.isActive(values_) && !field.numberForTyped(values_[field.id]))
+            return ValidationError{XStr::Printf(L"'%s' is not possible here. Type a value such as '%s'.",
+                                                values_[field.id].text(),
+                                                field.unlistedTitle(field.initial.integer())),
+                                   field.id};
+    return table_.check ? table_.check(values_) : std::nullopt;
+}
+
 bool Form::validate()
 {
-    const std::optional<ValidationError> error = table_.check ? table_.check(values_) : std::nullopt;
+    const std::optional<ValidationError> error = findError();
     if (error)
         tell(this, toQ(error->message), {}, [invalidField = control(error->id)] {
             if (invalidField)

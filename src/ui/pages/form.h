@@ -40,6 +40,7 @@ Q_SIGNALS:
     void buttonClicked(const XStr &id);   // a FieldKind::Button
 
 private:
+    std::optional<ValidationError> findError() const;
     struct Row;
 
     void addRows();

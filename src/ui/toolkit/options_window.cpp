@@ -118,6 +118,7 @@ void OptionsWindow::openPage(int index)
         return;
     Page &page = pages_[static_cast<size_t>(index)];
     if (!page.widget) {
+        page.shownSettings = ReadSettings();
         page.widget = page.make();
         auto *const padded = new QWidget;
         columnLayout(padded, Metrics::pageMargin)->addWidget(page.widget);
@@ -129,15 +130,32 @@ void OptionsWindow::openPage(int index)
     Q_EMIT pageShown(index);
 }
 
+bool OptionsWindow::validate()
+{
+    for (size_t index = 0; index < pages_.size(); ++index)
+        if (QXPanelCommit *const page = pages_[index].widget; page && !page->panelValidate()) {
+            showPage(static_cast<int>(index));
+            return false;
+        }
+    return true;
+}
+
 bool OptionsWindow::commit()
 {
     XRegistryTransaction transaction;
-    for (const Page &page : pages_)
-        if (page.widget)
-            page.widget->panelCommit();
+    for (const Page &page : pages_) {
+        if (!page.widget)
+            continue;
+        XRegistryTransaction edits;
+        page.widget->panelCommit();
+        transaction.AddEdits(edits, *page.shownSettings);
+    }
     commitOwnValues();
-    if (transaction.Commit())
+    if (transaction.Commit()) {
+        for (Page &page : pages_)
+            page.shownSettings = ReadSettings();
         return true;
+    }
     tell(this, "The settings could not be saved.",
          toQ(XRegistry::GetStoreFilePath() + L": " + GetLastErrorText()));
     return false;
@@ -145,6 +163,6 @@ bool OptionsWindow::commit()
 
 void OptionsWindow::accept()
 {
-    if (commit())
+    if (validate() && commit())
         Sheet::accept();
 }

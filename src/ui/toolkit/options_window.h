@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/json.h"
 #include "ui/toolkit/sheets.h"
 
 class QListWidget;
@@ -12,7 +13,10 @@ class QXPanelCommit : public QWidget
 
 public:
     using QWidget::QWidget;
-    // Writes the edits into the settings transaction that is open on this thread.
+    // Returns false after telling the user what is wrong with an edit. The window then stays open.
+    virtual bool panelValidate() { return true; }
+    // Writes the values into the settings transaction that is open on this thread. Values that the user did
+    // not change are not stored, since another window may have changed them meanwhile.
     virtual void panelCommit() = 0;
 };
 
@@ -33,6 +37,7 @@ public:
     QXPanelCommit *page(int index) const;   // null until it has been shown
     void setPageEnabled(int index, bool enabled);
 
+    bool validate();   // the pages that were opened
     bool commit();
     void accept() override;
     void setVisible(bool visible) override;
@@ -48,6 +53,7 @@ private:
         std::function<QXPanelCommit *()> make;
         QXPanelCommit *widget = nullptr;
         QWidget *frame = nullptr;
+        std::shared_ptr<const XJSON::AnyType> shownSettings = {};
     };
     void openPage(int index);
 

@@ -269,3 +269,21 @@ TEST(OptionsWindow, CommitsItsPagesOrStaysOpenWithAnError)
     window.accept();
     EXPECT_EQ(XRegistry::GetString(L"Name"), L"Salt Almanac");
 }
+
+TEST(OptionsWindow, KeepsWhatAnotherWindowHasChangedMeanwhile)
+{
+    const SettingsFolder settings;
+    XRegistry::SetString(L"Salt Almanac", L"Name");
+    OptionsWindow window("Options");
+    window.addPage("Ripping Method", "disc-fill", [] { return new Controls; });
+    window.showPage(0);
+    XRegistry::SetString(L"Tide Tables", L"Name");
+    XRegistry::SetString(L"kept", L"Other");
+    EXPECT_TRUE(window.commit());
+    EXPECT_EQ(XRegistry::GetString(L"Name"), L"Tide Tables");
+
+    static_cast<Controls *>(window.page(0))->name->setText("Harbour Lights");
+    EXPECT_TRUE(window.commit());
+    EXPECT_EQ(XRegistry::GetString(L"Name"), L"Harbour Lights");
+    EXPECT_EQ(XRegistry::GetString(L"Other"), L"kept");
+}

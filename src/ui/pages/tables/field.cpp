@@ -1,6 +1,7 @@
 #include "ui/pages/tables/field.h"
 
 #include <algorithm>
+#include <cmath>
 
 const Value &Values::operator[](std::wstring_view id) const
 {
@@ -83,6 +84,20 @@ Field Field::keepingUnlisted(XStr (*title)(int64_t)) &&
 {
     unlistedTitle = title;
     return std::move(*this);
+}
+
+Field Field::readingTyped(std::optional<double> (*number)(const XStr &)) &&
+{
+    typedNumber = number;
+    return std::move(*this);
+}
+
+std::optional<int64_t> Field::numberForTyped(const Value &typed) const
+{
+    const std::optional<double> number = typedNumber ? typedNumber(typed.text()) : std::nullopt;
+    const bool isPossible =
+        number && *number == std::round(*number) && *number >= range.minimum && *number <= range.maximum;
+    return isPossible ? std::optional(static_cast<int64_t>(*number)) : std::nullopt;
 }
 
 Field Field::omitInitial() &&

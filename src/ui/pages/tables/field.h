@@ -120,6 +120,7 @@ struct Field {
     XStr lineFeedPlaceholder = {};   // replaces a line feed
     XStr (*describe)(const Values &) = nullptr;
     XStr (*unlistedTitle)(int64_t) = nullptr;
+    std::optional<double> (*typedNumber)(const XStr &) = nullptr;
     bool omitsInitial = false;
     bool omitsInactive = false;
     bool isAdvanced = false;
@@ -136,10 +137,15 @@ struct Field {
     // A stored number that is not among the choices is kept and shown with this title, instead of being
     // replaced by the initial value.
     Field keepingUnlisted(XStr (*title)(int64_t)) &&;
+    // For a text that is stored as a number: returns the number that the user typed, or nothing if the text
+    // isn't understood. Form::validate reports such texts, and numbers outside the range.
+    Field readingTyped(std::optional<double> (*number)(const XStr &)) &&;
     Field omitInitial() &&;    // no element for the initial value
     Field omitInactive() &&;   // no element while the field is disabled or hidden
     Field advanced() &&;       // on the sheet that "Advanced..." opens
 
+    // Returns the whole number within the range that a text stands for, if readingTyped was called.
+    std::optional<int64_t> numberForTyped(const Value &typed) const;
     bool isActive(const Values &page) const { return enabled.holds(page) && shown.holds(page); }
     const Choice *findChoice(const Value &value) const;
     // Returns the value that the field shows for a stored one.

@@ -108,7 +108,9 @@ TEST_F(Profiles, StoreOptionsAsTheRipReadsThem)
                              {L"AbortAfterTime", L"25 minutes"},
                              {L"UseC2", true},
                              {L"LogContents", 1}});
-    change(albumArtOptions(), {{L"AlbumArtStr", L"Cover.jpg"}, {L"AlbumArtResize", L"abc"}});
+    change(albumArtOptions(),
+           {{L"AlbumArtStr", L"Cover.jpg"}, {L"AlbumArtResize", L"abc"}, {L"AlbumArtResizeKB", L"1 MB"}});
+    EXPECT_EQ(loadOptions(albumArtOptions(), target)[L"AlbumArtResizeKB"].text(), L"1024 KB");
     change(tagElementOptions(), {{L"WriteTagElements", joinTagElements({})}});
 
     const RipSettings rip = RipSettings::Load(target.profile.registryKey(), *target.drive);

@@ -74,6 +74,12 @@ bool commitOptions(const PageTable &table, const OptionsTarget &target, Values v
         const XStr key = keyOf(field, target);
         if (field.storedAs == StoredAs::None || key.IsEmpty() || values[field.id] == loaded[field.id])
             continue;
+        if (field.typedNumber) {
+            const std::optional<int64_t> number = field.numberForTyped(values[field.id]);
+            if (!number)
+                continue;   // the page has told the user
+            values.set(field.id, *number);
+        }
         const bool stored = field.id == L"AlbumArtStr" ? storeArtFileName(values[field.id].text(), key)
                                                        : writeSettings({{}, {field}}, values, key);
         if (!stored)

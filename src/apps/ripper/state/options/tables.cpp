@@ -5,6 +5,7 @@
 #include "cdrip/verification/corrivex.h"
 #include "metadata/lookup.h"
 #include "metadata/rules.h"
+#include "ui/models/quantities.h"
 
 namespace
 {
@@ -50,12 +51,12 @@ Field text(const wchar_t *id, const wchar_t *label, const XStr &initial, const X
 
 // A number with a unit. The user can choose a suggestion or type a value.
 Field numberWithUnit(const wchar_t *id, const wchar_t *label, int initial, XStr (*title)(int64_t),
-                     const std::vector<int> &suggestions)
+                     std::optional<double> (*typed)(const XStr &), const std::vector<int> &suggestions)
 {
     Field field = {id, FieldKind::Text, StoredAs::Number, label, initial};
     for (const int number : suggestions)
         field.choices.push_back({title(number), title(number)});
-    return std::move(field).keepingUnlisted(title);
+    return std::move(field).keepingUnlisted(title).readingTyped(typed);
 }
 
 Field hiddenText(const wchar_t *id, const XStr &initial = {})
@@ -91,6 +92,36 @@ XStr kilobytesTitle(int64_t kilobytes)
 XStr squareTitle(int64_t side)
 {
     return XStr::Printf(L"%d x %d", side, side);
+}
+
+// The opposites of these functions, which also understand other units.
+
+std::optional<double> typedFrames(const XStr &text)
+{
+    constexpr QuantityUnit units[] = {{L"frame", 1}, {L"frames", 1}};
+    return text == framesTitle(0) ? 0 : parseQuantity(text, units);
+}
+
+std::optional<double> typedMinutes(const XStr &text)
+{
+    constexpr QuantityUnit units[] = {{L"minute", 1}, {L"minutes", 1}, {L"min", 1},
+                                      {L"hour", 60},  {L"hours", 60},  {L"h", 60}};
+    return text == minutesTitle(0) ? 0 : parseQuantity(text, units);
+}
+
+std::optional<double> typedKilobytes(const XStr &text)
+{
+    constexpr QuantityUnit units[] = {{L"KB", 1}, {L"K", 1}, {L"MB", 1024}, {L"M", 1024}, {L"GB", 1 << 20}};
+    return text == kilobytesTitle(0) ? 0 : parseQuantity(text, units);
+}
+
+std::optional<double> typedSide(const XStr &text)
+{
+    constexpr QuantityUnit units[] = {{L"px", 1}, {L"pixels", 1}};
+    const XStrList sides(text.Lower(), L"x");
+    const std::optional<double> side = parseQuantity(sides[0], units);
+    const bool isSquare = sides.Count() == 2 && parseQuantity(sides[1], units) == side;
+    return isSquare ? side : parseQuantity(text, units);
 }
 
 std::vector<int> limitsFrom(int first)
@@ -165,7 +196,7 @@ PageTable secureOptions()
                     .enabledWhen(L"UltraEnabled"),
 
                 group(L"drive", L"Drive").enabledWhen(HasDriveId),
-                numberWithUnit(L"DriveCacheKB", L"&Read cache", 1024, kilobytesTitle,
+                numberWithUnit(L"DriveCacheKB", L"&Read cache", 1024, kilobytesTitle, typedKilobytes,
                                {0, 256, 512, 1024, 2048, 4096, 8192}),
                 button(L"detectCache", L"Detect Cache..."),
                 check(L"UseC2", L"Use C&2 error pointers"),
@@ -173,9 +204,12 @@ PageTable secureOptions()
                 button(L"detectC2", L"Detect C2 Support..."),
 
                 group(L"givingUp", L"Giving Up a Track"),
-                numberWithUnit(L"AbortAfterUnRecFrames", L"Unrecoverable", 0, framesTitle, limitsFrom(1)),
-                numberWithUnit(L"AbortAfterReRipFrames", L"To be re-ripped", 0, framesTitle, limitsFrom(1)),
-                numberWithUnit(L"AbortAfterTime", L"After ripping for", 0, minutesTitle, limitsFrom(3)),
+                numberWithUnit(L"AbortAfterUnRecFrames", L"Unrecoverable", 0, framesTitle, typedFrames,
+                               limitsFrom(1)),
+                numberWithUnit(L"AbortAfterReRipFrames", L"To be re-ripped", 0, framesTitle, typedFrames,
+                               limitsFrom(1)),
+                numberWithUnit(L"AbortAfterTime", L"After ripping for", 0, minutesTitle, typedMinutes,
+                               limitsFrom(3)),
                 popup(L"SecureMarkErrorIfInsecure", L"Mark as error",
                       {L"Never", L"When insecure", L"When not verified"}),
                 check(L"SecureInterpolate", L"&Interpolate unrecoverable frames"),
@@ -210,11 +244,11 @@ PageTable albumArtOptions()
     return {L"Album Art",
             {
                 group(L"size", L"Size"),
-                numberWithUnit(L"AlbumArtResize", L"Maximum &pixel size", 1000, squareTitle,
+                numberWithUnit(L"AlbumArtResize", L"Maximum &pixel size", 1000, squareTitle, typedSide,
                                {300, 500, 600, 800, 1000, 1200, 1500, 2000, 3000})
                     .withRange(1, 100'000),
                 numberWithUnit(L"AlbumArtResizeKB", L"Maximum &file size", 750, kilobytesTitle,
-                               {100, 200, 300, 500, 750, 1000, 2000, 5000})
+                               typedKilobytes, {100, 200, 300, 500, 750, 1000, 2000, 5000})
                     .withRange(1, 1'000'000),
                 noteField(
                     L"A cover is shrunk when it is retrieved or added, and when its disc is inserted again."),

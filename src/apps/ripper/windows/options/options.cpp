@@ -78,6 +78,8 @@ void CDRipperOptions::reject()
 {
     if (QWidget *const edited = focusWidget())
         edited->clearFocus();
+    if (!validate())
+        return;
     if (!commit())
         tell(parentWidget(), "The settings could not be stored.");
     OptionsWindow::reject();

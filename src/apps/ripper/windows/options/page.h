@@ -16,6 +16,7 @@ public:
 
     // Loads the options of the drive. Other options keep the values that the user has entered.
     void setDrive(const CDDADrive &drive);
+    bool panelValidate() override { return form_->validate(); }
     void panelCommit() override;
 
 private:

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "core/text/text.h"
+
+#include <optional>
+#include <span>
+
+// A unit that users may type after a number, and its size in the unit that is stored.
+struct QuantityUnit {
+    const wchar_t *name;
+    double size;
+};
+
+// Returns the number that a user typed, in the stored unit, which need not be typed. Points and commas may
+// separate thousands or decimals: "1,200" is 1200, and "1,5" is 1.5. Returns nothing for any other text.
+std::optional<double> parseQuantity(const XStr &text, std::span<const QuantityUnit> units = {});
