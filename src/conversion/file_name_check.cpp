@@ -32,6 +32,8 @@ void ZKTCheckFilenamesState::updateExistingFiles()
     for (const ZKTCheckFileNamesEntry &entry : entries)
         for (const XStr &path : entry.source2.files())
             sources_.Add(path);
+    for (const XStr &path : skippedSources)
+        sources_.Add(path);
     alreadyExists.clear();
     existingFiles.clear();
     for (ZKTCheckFileNamesEntry &entry : entries) {
@@ -189,8 +191,10 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
             return;
         }
         const Action action = rules[encoder].chooseAction(source.source2, info.get(), *destination);
-        if (action == Action::Skip)
+        if (action == Action::Skip) {
+            state.skippedSources.Append(source.source2.files());
             continue;
+        }
         ZKTCheckFileNamesEntry &entry = state.entries.emplace_back();
         entry.justCopy = action == Action::Copy;
         entry.replacesCopy = action == Action::ConvertInsteadOfCopy;

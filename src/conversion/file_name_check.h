@@ -41,6 +41,7 @@ struct ZKTCheckFilenamesState {
     std::vector<ZKTCheckFileNamesEntry> entries;          // sorted by source, then by encoder
     std::set<XFileName> alreadyExists;                    // existing files among all that the entries write
     std::map<XFileName, ZKTExistingFile> existingFiles;   // with the same paths
+    XStrList skippedSources;                              // chosen files that get no output
     XStrList unnamedSources;   // sources without a destination; if there are any, don't convert
 
     void updateExistingFiles();   // fills alreadyExists and existingFiles; accesses the disk

@@ -142,8 +142,10 @@ XStr ZKTFileNaming::patternFor(NTag &variables) const
                                                                  : XStr(L"[BACKFOLDER]2[]/[origfilename]");
     const bool replacesMissingTitle =
         dynamicFormat.Contains(L"[IFVALUE]title", true) || dynamicFormat.Contains(L"[IFVALUE][title]", true);
-    if (variables.GetValue(L"title").IsEmpty() && !replacesMissingTitle)
-        variables.SetValue(L"title", variables.GetValue(L"origfilename"));
+    XStr title = variables.GetValue(L"title");
+    title.Trim();
+    if (title.IsEmpty() || makeSafe(title) == L"_")   // it would make no name
+        variables.SetValue(L"title", replacesMissingTitle ? XStr() : variables.GetValue(L"origfilename"));
     return dynamicFormat;
 }
 

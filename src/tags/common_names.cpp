@@ -5,6 +5,7 @@
 #include "tags/tag_text.h"
 
 #include <algorithm>
+#include <tuple>
 #include <unordered_map>
 
 namespace
@@ -146,6 +147,13 @@ constexpr CommonName KnownNames[] = {
     {.Field = L"Acoustid Fingerprint", .Comment = L"ACOUSTID_FINGERPRINT", .IsSpelledOut = true},
     {.Field = L"Acoustid Id", .Comment = L"ACOUSTID_ID", .IsSpelledOut = true},
 
+    {.Field = L"Title", .Matroska = L"Title"},
+    {.Field = L"Genre", .Matroska = L"Genre"},
+    {.Field = L"Composer", .Matroska = L"Composer"},
+    {.Field = L"Conductor", .Matroska = L"Conductor"},
+    {.Field = L"Copyright", .Matroska = L"Copyright"},
+    {.Field = L"ISRC", .Matroska = L"ISRC"},
+
     {.Field = L"Podcast URL", .Comment = L"PODCASTURL"},
     {.Field = L"Podcast ID", .Comment = L"PODCASTID"},
     {.Field = L"Long Description", .Comment = L"PODCASTDESC"},
@@ -286,6 +294,17 @@ void AddReadValue(NTag &tags, const XStr &field, XStr value, bool first)
         present->Value = values.Join(L"\r");
     else
         tags.AddValue(field, std::move(value), first);
+}
+
+void AddReadTag(NTag &tags, NTag &further)
+{
+    for (const wchar_t *field : {L"Year", L"Original Date", L"Release date", L"Track", L"Disc"}) {
+        STInternalTag *const known = tags.Find(field);
+        const STInternalTag *const other = further.Find(field);
+        if (known && other && !known->HasSeveralValues)
+            std::ignore = KeepFullerValue(field, known->Value, other->Value);
+    }
+    tags.MergeMoveFrom(further, false);
 }
 
 void JoinTotals(NTag &tags)

@@ -35,6 +35,9 @@ bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other);
 // Adds a value that was read under one of the names of a field, unless the field has it already. With first,
 // it precedes the other values.
 void AddReadValue(NTag &tags, const XStr &field, XStr value, bool first = false);
+// Adds the fields of another tag of the same file that are missing. Where both have one, the fuller value
+// stays.
+void AddReadTag(NTag &tags, NTag &further);
 // Moves separate totals to their numbers: "TRACKTOTAL" 12 and "Track" 3 become "Track" 3/12.
 void JoinTotals(NTag &tags);
 

@@ -208,6 +208,21 @@ TEST(FileNameCheck, AppliesConditionalEncoding)
     }
 }
 
+TEST(FileNameCheck, KnowsSourcesWithoutAnOutput)
+{
+    const SettingsFolder files;
+    files.Run("sox -n live.flac synth 0.1 sine && sox -n live.wav synth 0.1 sine");
+    const XStr in = PathFromOS(files / "");
+    ZKTMultiEncEntry output = Output(L"Wave", in, L"[origfilename]");
+    output.dspEffects = {{L"Conditional Encoding", L"-cond=1 -action=1 -ext=wav"}};
+    const ZKTCheckFilenamesState state = CheckFileNames(
+        {{QXConvertSource::withURL(in + L"live.flac")}, {QXConvertSource::withURL(in + L"live.wav")}},
+        {output});
+    ASSERT_EQ(state.entries.size(), 1u);
+    const auto existing = state.existingFiles.find(state.entries[0].destination);
+    EXPECT_TRUE(existing == state.existingFiles.end() || existing->second.isSource);
+}
+
 // Otherwise, the copy would lack what the user asked for.
 TEST(FileNameCheck, CopiesOnlyFilesThatNothingChanges)
 {

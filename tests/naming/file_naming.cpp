@@ -93,7 +93,7 @@ TEST_F(FileNaming, BuildsNamesFromTags)
 // Otherwise all untagged files would be named " - ", and nobody could tell them apart.
 TEST_F(FileNaming, KeepsTheNamesOfFilesWithoutTags)
 {
-    const QXMediaFileInfo untagged, untitled = Song({{L"artist", L"Art"}});
+    const QXMediaFileInfo untagged, untitled = Song({{L"artist", L"Art"}, {L"title", L" "}});
     const struct {
         const wchar_t *Pattern, *Untagged, *Untitled;
     } cases[] = {

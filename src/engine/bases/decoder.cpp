@@ -11,6 +11,7 @@
 #include "engine/trace.h"
 #include "tags/ape/apev2.h"
 #include "tags/artwork.h"
+#include "tags/common_names.h"
 #include "tags/id3/further_frames.h"
 #include "tags/id3/id3v1.h"
 
@@ -351,7 +352,7 @@ void clDecoder::AddTag(BaseTag &tag, NTag &tags, XStr &kinds) const
     if (!kinds.IsEmpty() && !version.IsEmpty())
         kinds += L" & ";
     kinds += version;
-    tags.MergeMoveFrom(found, false);
+    AddReadTag(tags, found);
 }
 
 // Conversions read the whole file anyway. Otherwise, a long search would be too slow for large collections.

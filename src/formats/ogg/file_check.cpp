@@ -41,11 +41,13 @@ void OggFileCheck::Finish(XMediaFile &file)
     isEndDamaged_ = trailingData_ < position_ - TagAPEv2(file).TrailingTagSize();
 }
 
-XStrList OggFileCheck::ListDamage() const
+XStrList OggFileCheck::ListDamage(bool withGaps) const
 {
     XStrList damage;
     if (isStartMissing_)
         damage.Add(StartIsMissing);
+    if (withGaps && hasGap_ && !isStartMissing_)
+        damage.Add(L"Warning: the file is damaged, some of its audio may be missing.");
     if (isEndDamaged_)
         damage.Add(isEndMissing_ ? EndIsMissing
                                  : L"Warning: unknown data follows the audio, and is left out.");

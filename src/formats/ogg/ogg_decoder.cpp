@@ -54,7 +54,7 @@ OggInput clOggDecoder::MakeInput()
     OggInput input(input_);
     if (willDecode_ && !input_.IsRemote())
         input.Examine();
-    damage_ = input.Check.ListDamage();
+    damage_ = input.Check.ListDamage(Codec() == OggCodec::Opus);
     return input;
 }
 

@@ -108,7 +108,7 @@ bool clDecoder_Speex::PrepareToDecode()
         return Fail(Corrupt, "Open");
     if (packets_->IsChained)
         WarnAudioAfterEnd(report_);
-    for (const XStr &damage : ogg_.Check.ListDamage())
+    for (const XStr &damage : ogg_.Check.ListDamage(true))
         ReportDamage(damage, "Open");
     damageReported_ = false;
     hasFurtherStreams_ = HasInterleavedStreams(input_);

@@ -277,7 +277,7 @@ bool TagID3v2::Read(NTag &tag, bool addTagVersion)
         NTag fields;
         isReadable = LoadTag(bytes) && isEndKnown_;
         isReadable = ReadFrom(bytes, fields, addTagVersion && count == 0) && isReadable;
-        tag.MergeMoveFrom(fields, false);
+        AddReadTag(tag, fields);
         position_ += std::ssize(bytes);
     }
     position_ = start;

@@ -259,7 +259,7 @@ TEST(OptionsWindow, CommitsItsPagesOrStaysOpenWithAnError)
     window.addAcceptButton();
     checkLooks(&window, "controls");
 
-    settings.Run("mkdir XRegistry");
+    settings.Run("rm -f XRegistry && mkdir XRegistry");
     click(&window, "accept");
     EXPECT_TRUE(textsOf(waitForSheet()).contains("could not be saved"));
     click(waitForSheet(), "accept");
