@@ -291,6 +291,8 @@ TEST(ID3v2, WritesFieldsAsFrames)
                        "1990\0"s) +
              Frame("TXXX", "\0Year\0"
                            "1990s\0"s)},
+        {L"", L"Performer", L"L (x) (lead vocals)", Frame("IPLS", "\0lead vocals\0L (x)\0"s)},
+        {L"", L"Performer", L"L (guitar (electric))", Frame("IPLS", "\0guitar (electric)\0L\0"s)},
         {L"TPE2Orchestra", L"Orchestra", L"X", Frame("TPE2", "\0X\0"s)},
         {L"", L"Genre", L"(x)\rPop", Frame("TCON", "\0((x);Pop\0"s)},
         {L"", L"Title", L"東", Frame("TIT2", "\1\xFF\xFE\x71\x67\0\0"s)},   // not available in Latin-1

@@ -32,6 +32,21 @@ std::vector<XStr> TakePairs(ID3FieldMap &fields, const wchar_t *name)
     return field != fields.end() && field->second.size() % 2 == 0 ? Take(fields, name) : std::vector<XStr>();
 }
 
+// Splits "Name (function)", where both may contain brackets.
+void SplitPerformer(std::wstring_view performer, XStr &function, XStr &name)
+{
+    size_t bracket = performer.size();   // the one that belongs to the last
+    int depth = 0;
+    while (bracket > 0 && (depth > 0 || bracket == performer.size())) {
+        bracket--;
+        depth += (performer[bracket] == L')') - (performer[bracket] == L'(');
+    }
+    const bool hasFunction =
+        performer.ends_with(L')') && depth == 0 && bracket > 0 && performer[bracket - 1] == L' ';
+    name = hasFunction ? performer.substr(0, bracket - 1) : performer;
+    function = hasFunction ? performer.substr(bracket + 1, performer.size() - bracket - 2) : L"performer";
+}
+
 }   // namespace
 
 bool IsPeopleField(std::wstring_view field)
@@ -67,10 +82,8 @@ ID3People TakePeople(ID3FieldMap &fields)
         for (const XStr &name : Take(fields, field))
             people.Involved.insert(people.Involved.end(), {function, name});
     for (const XStr &performer : Take(fields, Performer)) {
-        const int64_t bracket = performer.EndsWith(L")") ? performer.Find(L" (") : 0;
-        const XStr name = bracket ? performer.Left(bracket - 1) : performer;
-        const XStr function =
-            bracket ? performer.SubStr(bracket + 2, performer.Length() - 1) : XStr(L"performer");
+        XStr function, name;
+        SplitPerformer(performer, function, name);
         people.Musicians.insert(people.Musicians.end(), {function, name});
     }
     return people;
