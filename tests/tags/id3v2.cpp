@@ -74,6 +74,12 @@ TEST(ID3v2, ReadsFramesAsFields)
              Frame("TDRC", "\0"
                            "2004-05-12"s),
          L"Year", L"2004-05-12"},
+        {4,
+         Frame("TYER", "\0"
+                       "1999"s) +
+             Frame("TDRC", "\0"
+                           "2001-05-06"s),
+         L"Year", L"2001-05-06"},
         {4, Frame("TIT2", "\3One\0Two"s), L"Title", L"One\rTwo"},
         {3, Frame("TCON", "\0(17)(6)"s), L"Genre", L"Rock\rGrunge"},
         {3, Frame("TCON", "\0(137)Heavy Metal"s), L"Genre", L"Heavy Metal"},

@@ -259,8 +259,14 @@ ID3FieldMap ReadFields(std::span<const frame> frames, int version, const ID3Fiel
     ID3FieldMap fields;
     for (const frame &frame : frames)
         ReadFrame(frame, version, options, fields);
-    if (const XStr date = ReadDate(frames); !date.IsEmpty())
-        fields[L"Year"].insert(fields[L"Year"].begin(), date);
+    if (const XStr date = ReadDate(frames); !date.IsEmpty()) {
+        // In version 2.4, the frames of older versions are remains that other programs didn't update.
+        Values &years = fields[L"Year"];
+        if (version == 4 && !FirstText(frames, frameId("TDRC")).IsEmpty())
+            KeepFullerValue(L"Year", years[0], date);
+        else
+            years.insert(years.begin(), date);
+    }
     std::erase_if(fields, [](const auto &field) { return field.second.empty(); });
     for (auto &[name, values] : fields)
         if (values.size() > 1 && values.size() < MaxCompared && IsCommonField(name))
