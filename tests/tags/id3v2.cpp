@@ -159,6 +159,50 @@ TEST(ID3v2, ReadsMalformedTags)
         EXPECT_EQ(Read(expected.Bytes).GetValue(L"Title"), L"Song") << expected.What;
 }
 
+// One wrong byte in the header of a frame hides neither the damage nor the frames behind it, and edits keep
+// the bytes of the frame.
+TEST(ID3v2, ReadsAndKeepsDamagedFrames)
+{
+    const std::string title = Frame("TIT2", "\0Song"s), padding(40, '\0');
+    const struct {
+        std::string Damaged;
+        bool IsReadable, HasTitle;
+    } cases[] = {
+        {Frame("TPE1", "\0Singer"s), true, true},
+        {Frame("Tpe1", "\0Singer"s), false, true},
+        {Frame("\0PE1"s, "\0Singer"s), false, true},
+        {Frame("TPE1", "\0Singer"s, "\0\x08"s), false, true},   // seems to be compressed
+        {"TPE1\0\0\0\x45\0\0\0Singer"s, true, true},            // ends in the padding
+        {"TPE1\0\1\0\7\0\0\0Singer"s, true, true},              // exceeds the tag
+        {"TPE1\0\0\0\3\0\0\0Singer"s, false, false},
+        {"TPE1\0\0\0\2\0\0\1\xFF\xFES\0i\0"s, false, false},
+        {"PRIV\0\1\0\7\0\0Singer\0"s, false, false},
+    };
+    for (const auto &[damaged, isReadable, hasTitle] : cases) {
+        XMem bytes = Tag(4, Frame("TALB", "\0Old"s) + damaged + title + padding);
+        NTag tag, album;
+        EXPECT_EQ(TagID3v2().ReadFrom(bytes, tag, false), isReadable) << damaged;
+        EXPECT_EQ(tag.GetValue(L"Title"), hasTitle ? L"Song" : L"") << damaged;
+        EXPECT_EQ(tag.GetValue(L"Album"), L"Old") << damaged;
+        album.Add(L"Album", L"New");
+        TagID3v2().ChangeIn(bytes, album);
+        const std::string kept = isReadable ? Frame("TPE1", "\0Singer"s) : damaged;
+        EXPECT_TRUE(FramesOf(bytes).starts_with(Frame("TALB", "\0New\0"s) + kept + title)) << damaged;
+    }
+}
+
+TEST(ID3v2, IgnoresOldBytesInThePadding)
+{
+    const std::string old = "ld\0"s + Frame("TPE1", "\0Singer"s);
+    for (const size_t zeros : {4, 10, 100}) {
+        NTag tag;
+        EXPECT_TRUE(TagID3v2().ReadFrom(Tag(3, Frame("TIT2", "\0Song"s) + std::string(zeros, '\0') + old),
+                                        tag, false));
+        EXPECT_EQ(tag.GetValue(L"Title"), L"Song");
+        EXPECT_EQ(tag.GetValue(L"Artist"), L"");
+    }
+}
+
 TEST(ID3v2, KeepsCompressedAndGroupedFrames)
 {
     const std::string compressed = "\x78\x9C\x63\x08\xCE\xCF\x4B\x07\x00\x03\xE1\x01\x98"s;

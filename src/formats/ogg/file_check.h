@@ -17,9 +17,8 @@ public:
     void Finish(XMediaFile &file);
 
     bool HasGap() const { return hasGap_; }   // pages are missing anywhere
-    // Returns what may be missing, for the user. Gaps in the middle are not included, since most libraries
-    // report them.
-    XStrList ListDamage() const;
+    // Returns what may be missing, for the user. Some libraries report gaps in the middle themselves.
+    XStrList ListDamage(bool withGaps = false) const;
 
 private:
     struct Stream {

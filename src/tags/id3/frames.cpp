@@ -131,6 +131,7 @@ struct FrameHeader {
     size_t Length;   // of the header
     uint32_t Size;   // of the data after the header
     uint16_t Flags;
+    bool HasName;   // false if it is damaged
 };
 
 // Some programs have copied frames of version 2.2 to later versions.
@@ -147,23 +148,72 @@ bool HasFrameName(Bytes bytes, int version)
            (IsShortName(name) || name[3] == ' ' || isNameLetter(name[3]));
 }
 
-// Returns nothing if the bytes are not a frame, or if its size exceeds the available data.
-std::optional<FrameHeader> ReadFrameHeader(Bytes bytes, int version, bool syncsafe)
+// A frame whose name has a wrong byte may start with a zero, too, but not with four. Some programs leave old
+// bytes behind the first zeros.
+bool IsPadding(Bytes bytes)
 {
-    FrameHeader header{0, version == 2 ? size_t(6) : HeaderSize, 0, 0};
-    if (bytes.size() < header.Length || !HasFrameName(bytes, version))
+    return std::ranges::none_of(bytes.first(std::min<size_t>(bytes.size(), 4)), std::identity());
+}
+
+bool CanFollowFrame(Bytes bytes, int version)
+{
+    return IsPadding(bytes) || HasFrameName(bytes, version);
+}
+
+// Some programs store the sizes in the format of another version.
+enum class Sizes { Plain, Syncsafe };
+
+// Returns nothing if there are too few bytes for a header. The size may exceed the available data.
+std::optional<FrameHeader> ParseFrameHeader(Bytes bytes, int version, Sizes sizes)
+{
+    FrameHeader header{0, version == 2 ? size_t(6) : HeaderSize, 0, 0, HasFrameName(bytes, version)};
+    if (bytes.size() < header.Length)
         return {};
     const std::string_view name = AsText(bytes).substr(0, version == 2 ? 3 : 4);
-    header.Id = IsShortName(name) ? IdOfVersion22(name.substr(0, 3)) : frameId(name);
+    const bool isShort = version == 2 || (header.HasName && IsShortName(name));
+    header.Id = isShort ? IdOfVersion22(name.substr(0, 3)) : frameId(name);
     if (version == 2) {
         header.Size = ReadBigEndian(&bytes[3], 3);
     } else {
-        header.Size = syncsafe ? Syncsafe(bytes.subspan(4, 4)) : ReadBigEndian(&bytes[4]);
+        header.Size = sizes == Sizes::Syncsafe ? Syncsafe(bytes.subspan(4, 4)) : ReadBigEndian(&bytes[4]);
         header.Flags = ReadBigEndian<uint16_t>(&bytes[8]);
     }
-    if (header.Size > bytes.size() - header.Length)
-        return {};
     return header;
+}
+
+// Returns nothing if the bytes are not a frame, or if its size exceeds the available data. A frame with a
+// damaged name is recognised by what follows it.
+std::optional<FrameHeader> ReadFrameHeader(Bytes bytes, int version, Sizes sizes)
+{
+    const auto header = ParseFrameHeader(bytes, version, sizes);
+    if (!header || header->Size > bytes.size() - header->Length)
+        return {};
+    const bool isFrame =
+        header->HasName || (!IsPadding(bytes) && header->Size > 0 &&
+                            CanFollowFrame(bytes.subspan(header->Length + header->Size), version));
+    return isFrame ? header : std::nullopt;
+}
+
+// Texts contain no frames. If one seems to, its size is too large, and it ends where the next frame begins.
+// Returns nothing for other frames.
+std::optional<FrameHeader> ReadHeaderOfTooLargeText(Bytes bytes, int version, Sizes sizes)
+{
+    const std::string_view name = AsText(bytes).substr(0, 3);
+    const bool isText = name.starts_with('T') || name == "COM" || name == "USL" || name == "ULT";
+    auto header = isText ? ParseFrameHeader(bytes, version, sizes) : std::nullopt;
+    if (!header || !header->HasName)
+        return {};
+    const size_t end = std::min(bytes.size(), header->Length + header->Size);
+    for (size_t at = header->Length + 1; at < end; at++) {
+        const Bytes rest = bytes.subspan(at);
+        const auto next = HasFrameName(rest, version) ? ReadFrameHeader(rest, version, sizes) : std::nullopt;
+        if (next && next->Id != 0 && next->Size > 0 &&
+            CanFollowFrame(rest.subspan(next->Length + next->Size), version)) {
+            header->Size = static_cast<uint32_t>(at - header->Length);
+            return header;
+        }
+    }
+    return {};
 }
 
 // How the data of a frame are stored. The flags differ between the versions.
@@ -216,10 +266,11 @@ frame MakeFrame(const FrameHeader &header, Bytes body, int version, size_t &deco
 {
     frame frame{.id = header.Id, .flags = header.Flags, .isNew = false};
     const Storage storage(header.Flags, version);
-    if (storage.IsPlain()) {
+    if (storage.IsPlain() && header.HasName) {
         frame.data.assign(body.begin(), body.end());
     } else {
-        std::optional<XMem> data = Decode(body, storage, version, decompressionLimit);
+        std::optional<XMem> data =
+            header.HasName ? Decode(body, storage, version, decompressionLimit) : std::nullopt;
         frame.opaque = !data;
         frame.data = std::move(data).value_or(XMem());
         frame.stored.assign(body.begin(), body.end());
@@ -232,19 +283,19 @@ frame MakeFrame(const FrameHeader &header, Bytes body, int version, size_t &deco
 // The frames of a tag if their sizes are in one of the two formats.
 struct Reading {
     id3parser::tag Tag;
-    bool IsWhole = true;   // only padding follows the frames
+    bool IsWhole = true;   // all sizes seem right, and only padding follows the frames
     size_t FrameCount = 0;
 };
-
-// Some programs store the sizes in the format of another version.
-enum class Sizes { Plain, Syncsafe };
 
 Reading ReadFrames(Bytes body, int version, Sizes sizes, bool isUnsynchronised = false)
 {
     size_t decompressionLimit = 64 << 20;
     Reading reading{{version, {}, {}}};
-    while (!body.empty() && body[0] != 0) {
-        auto header = ReadFrameHeader(body, version, sizes == Sizes::Syncsafe);
+    while (!IsPadding(body)) {
+        auto header = ReadHeaderOfTooLargeText(body, version, sizes);
+        reading.IsWhole &= !header;
+        if (!header)
+            header = ReadFrameHeader(body, version, sizes);
         if (!header) {
             reading.Tag.rest.assign(body.begin(), body.end());
             // A frame with a wrong size counts, too: it shows that the frames before it have the right ones.
@@ -253,21 +304,27 @@ Reading ReadFrames(Bytes body, int version, Sizes sizes, bool isUnsynchronised =
         }
         if (isUnsynchronised)
             header->Flags |= Unsynchronised24;
-        if (header->Size > 0)
+        if (header->Size > 0) {
             reading.Tag.frames.push_back(
                 MakeFrame(*header, body.subspan(header->Length, header->Size), version, decompressionLimit));
+            reading.Tag.isDamaged |= reading.Tag.frames.back().opaque;
+        }
         reading.FrameCount++;
         body = body.subspan(header->Length + header->Size);
     }
-    reading.IsWhole = std::ranges::none_of(body, std::identity());
+    reading.Tag.isDamaged |= !reading.Tag.rest.empty();
+    reading.IsWhole &= std::ranges::none_of(body, std::identity());
     return reading;
 }
 
 // Returns the data after the frames and the padding.
-Bytes SkipFrames(Bytes body, int version, bool syncsafe)
+Bytes SkipFrames(Bytes body, int version, Sizes sizes)
 {
-    while (const auto header = ReadFrameHeader(body, version, syncsafe))
+    while (const auto header = ReadFrameHeader(body, version, sizes)) {
+        if (!header->HasName)   // may be audio
+            break;
         body = body.subspan(header->Length + header->Size);
+    }
     return {std::ranges::find_if(body, std::identity()), body.end()};
 }
 
@@ -294,15 +351,16 @@ std::array<size_t, 2> endsOfFrames(std::span<const uint8_t> bytes)
         body = plain;
     if (version > 2 && (bytes[5] & ExtendedHeader))
         body = SkipExtendedHeader(body, version);
-    const auto endWith = [&](bool syncsafe) {
-        const Bytes rest = SkipFrames(body, version, syncsafe);
+    const auto endWith = [&](Sizes sizes) {
+        const Bytes rest = SkipFrames(body, version, sizes);
         if (isShortened)
             return rest.empty() ? bytes.size() : 0;
         const bool hasFooter =
             (bytes[5] & Footer) && rest.size() >= HeaderSize && AsText(rest).starts_with("3DI");
         return bytes.size() - rest.size() + (hasFooter ? HeaderSize : 0);
     };
-    return {endWith(version == 4), endWith(version == 3)};
+    return {endWith(version == 4 ? Sizes::Syncsafe : Sizes::Plain),
+            endWith(version == 3 ? Sizes::Syncsafe : Sizes::Plain)};
 }
 
 void setTagSize(std::span<uint8_t> bytes)

@@ -48,7 +48,8 @@ struct frame {
 struct tag {
     int version = 3;   // 2, 3 or 4
     std::vector<frame> frames;
-    XMem rest;   // data after the last readable frame; written back unchanged
+    XMem rest;                // data after the last readable frame; written back unchanged
+    bool isDamaged = false;   // some frames could not be read
 };
 
 // Returns the size of the tag including this header, or 0 if the bytes are not a header.

@@ -270,13 +270,13 @@ bool TagID3v2::LoadTagToChange(XMem &bytes)
 bool TagID3v2::Read(NTag &tag, bool addTagVersion)
 {
     const int64_t start = position_;
-    bool isReadable = true;
+    bool isReadable = true, hasEnd = true;
     tag.Tags.clear();
-    for (int count = 0; count == 0 || (isReadable && count < MaxTags && IsPresent()); count++) {
+    for (int count = 0; count == 0 || (hasEnd && count < MaxTags && IsPresent()); count++) {
         XMem bytes;
         NTag fields;
-        isReadable = LoadTag(bytes) && isEndKnown_;
-        isReadable = ReadFrom(bytes, fields, addTagVersion && count == 0) && isReadable;
+        hasEnd = LoadTag(bytes) && isEndKnown_;
+        isReadable &= ReadFrom(bytes, fields, addTagVersion && count == 0) && hasEnd;
         AddReadTag(tag, fields);
         position_ += std::ssize(bytes);
     }
@@ -295,10 +295,12 @@ bool TagID3v2::Change(const NTag &tag, const XStrList &removed)
             return false;
         const int64_t oldSize = std::ssize(bytes);
         NTag written = tag, stored;
-        if (count > 0 && ReadFrom(bytes, stored, false))
+        if (count > 0) {
+            ReadFrom(bytes, stored, false);
             std::erase_if(written.Tags, [&stored](const STInternalTag &element) {
                 return !stored.Find(element.Name, true);
             });
+        }
         ChangeIn(bytes, written, removed);
         isChanged = Replace(position_, oldSize, bytes);
         position_ += std::ssize(bytes);
@@ -351,7 +353,7 @@ bool TagID3v2::ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVe
     if (cdtoc != parsed.frames.end())
         tag.AddData(L"_cdtoc", cdtoc->data);
     ReadFurtherFrames(parsed, tag);
-    return true;
+    return !parsed.isDamaged;
 }
 
 void TagID3v2::ChangeIn(XMem &bytes, const NTag &tag, const XStrList &removed) const

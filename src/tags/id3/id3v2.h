@@ -44,6 +44,7 @@ public:
     bool AddID3v1Fields(const NTag &tag);
 
     // Do the same for a tag in memory, as embedded in other formats. Empty bytes mean that there is no tag.
+    // ReadFrom returns false if the tag is damaged, with the fields that could be read.
     bool ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVersion) const;
     void ChangeIn(XMem &bytes, const NTag &tag, const XStrList &removed = {}) const;
 
