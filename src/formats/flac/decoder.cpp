@@ -108,6 +108,8 @@ bool clDecoder_FLAC::ReadHeader()
 
 void clDecoder_FLAC::ReadTags(NTag &tags, XStr &kinds)
 {
+    if (flac_.AreCommentsDamaged)
+        ReportDamage(L"The comments of this FLAC file are damaged.", "ReadIDTags");
     VorbisCommentsToTag(WithoutChannelMask(flac_.Comments), FlacComments, tags);
     if (!tags.Tags.empty())
         kinds = L"Vorbis Comments";

@@ -27,6 +27,7 @@ bool FlacStream::Open(const OggLink &link, bool isOgg, bool withTags)
         pages_.emplace(input_);
     if (withTags) {
         Comments = {};
+        AreCommentsDamaged = false;
         Pictures.clear();
         HasCueSheet = false;
         set_metadata_respond(FLAC__METADATA_TYPE_VORBIS_COMMENT);
@@ -280,6 +281,10 @@ void FlacStream::metadata_callback(const FLAC__StreamMetadata *metadata)
         Comments.Vendor = text(comments.vendor_string);
         for (const auto &entry : std::span(comments.comments, comments.num_comments))
             Comments.List.push_back(text(entry));
+        // The library skips the rest of a damaged block without an error.
+        XMem read;
+        Comments.AppendTo(read);
+        AreCommentsDamaged = read.size() != metadata->length;
     } else if (metadata->type == FLAC__METADATA_TYPE_PICTURE) {
         const FLAC__StreamMetadata_Picture &from = metadata->data.picture;
         PictureBlock picture;

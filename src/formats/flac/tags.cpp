@@ -56,7 +56,8 @@ void FlacTags::ReadComments()
         std::ranges::find(metadata_.Blocks, FlacMetadata::Comments, &FlacMetadata::Block::Type);
     if (block != metadata_.Blocks.end()) {
         std::span<const uint8_t> bytes = block->Data;
-        if (!Comments.Read(bytes))
+        // Write would drop further comments. They have at least four bytes.
+        if (!Comments.Read(bytes) || bytes.size() >= 4)
             throw std::runtime_error("The comments of the FLAC file are damaged.");
     }
     oldComments_ = Comments;

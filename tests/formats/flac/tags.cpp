@@ -133,6 +133,27 @@ TEST_F(FlacTags, AreReportedIfThereAreTooMany)
     EXPECT_THAT(folder.TakeInformation(), HasSubstr("only the first 10000 of 10001 comments are read"));
 }
 
+// The FLAC library drops what follows a wrong length or number, without an error.
+TEST_F(FlacTags, AreReportedAndKeptIfDamaged)
+{
+    folder.Run("flac -s -f -T title=Song -T artist=Nobody song.wav; flac -s --ogg song.flac -o ogg.flac");
+    for (const char *whole : {"song.flac", "ogg.flac"})
+        EXPECT_EQ(folder.ReadTags(whole).GetValue(L"Artist"), L"Nobody");
+    EXPECT_EQ(folder.TakeInformation(), "");
+    const XMem bytes = folder.Read("song.flac");
+    const std::string text(bytes.begin(), bytes.end());
+    const size_t title = text.find("title="), artist = text.find("artist=");
+    for (const auto &[at, wrong] : {std::pair(artist - 4, 0x7F), {artist - 4, 1}, {title - 8, 1}}) {
+        XMem damaged = bytes;
+        damaged[at] = static_cast<uint8_t>(wrong);
+        folder.Write("bad.flac", damaged);
+        EXPECT_EQ(folder.ReadTags("bad.flac").GetValue(L"Title"), L"Song");
+        EXPECT_THAT(folder.TakeInformation(), HasSubstr("comments of this FLAC file are damaged")) << at;
+        EXPECT_FALSE(folder.WriteTags("bad.flac", tags));
+        EXPECT_TRUE(folder.Read("bad.flac") == damaged) << at;
+    }
+}
+
 TEST_F(FlacTags, AreUnchangedIfTheDiskIsFull)
 {
     folder.Run("flac -s -f song.wav -T ARTIST=Nobody; mkdir disk");
