@@ -264,6 +264,8 @@ XStrList clDecoder_M4A::ListFurtherContents() const
         contents.Add(L"further audio tracks");
     if (file_.Chapters.size() > 1)
         contents.Add(L"chapters");
+    for (const XStr &code : unknownTexts_)
+        contents.Add(L"tag '" + code + L"'");
     return contents;
 }
 
@@ -361,7 +363,7 @@ void clDecoder_M4A::CloseStream()
 void clDecoder_M4A::ReadTags(NTag &tags, XStr &kinds)
 {
     if (!isRaw_) {
-        tags = ::ReadTags(*reader_, TagOptions(), report_);
+        tags = ::ReadTags(*reader_, TagOptions(), report_, &unknownTexts_);
         kinds = tags.Tags.empty() ? L"" : L"Apple iTunes";
         return;
     }

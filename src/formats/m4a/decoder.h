@@ -51,6 +51,7 @@ private:
 
     std::optional<lib4pm::media_reader> reader_;
     lib4pm::mp4file file_;
+    XStrList unknownTexts_;                     // codes of tags that have no field
     const lib4pm::mp4track *track_ = nullptr;   // the decoded one of file_
     const lib4pm::mp4track *losslessTrack_ = nullptr;
     std::optional<PacketDecoder> packets_;

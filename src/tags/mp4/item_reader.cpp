@@ -85,6 +85,8 @@ void ItemListReader::Read(ByteView ilst)
         items.insert(items.end(), whole.begin(), whole.end());
         if (!field_.Name.IsEmpty())
             List.Codes.insert(item.Type);
+        else if (HoldsText(FindChild(payload, "data"_box)) && item.Type != "----"_box)
+            List.UnknownTexts.Add(AtomTypeToText(item.Type));
     }
     JoinTotals(List.Tags);
     List.Damaged |= !walker.IsAtEnd() && !HoldsOnlyZeros(ilst.subspan(walker.Position()));
@@ -149,7 +151,12 @@ void ItemListReader::ReadValue(uint32_t code, uint32_t type, ByteView value)
         if (!isMissing && (IntegerOf(value) || code != "shwm"_box))
             Add(number->Field, NumberText(*number, IntegerOf(value)));
     } else if (type == TextData && text != std::end(TextItems)) {
-        AddText(text->Field, DecodeTagText(AsText(value)));
+        const XStr decoded = DecodeTagText(AsText(value));
+        const STInternalTag *const present = List.Tags.Find(text->Field);
+        if (present && present->Value == decoded)   // some programs write a text under two codes
+            field_.Name = text->Field;
+        else
+            AddText(text->Field, decoded);
     }
 }
 
@@ -186,7 +193,7 @@ void ItemListReader::ReadFreeform(ByteView item)
     BoxWalker walker(reader, 0, item.size());
     for (Box child; walker.Next(child);) {
         const ByteView data = PayloadOf(item, child);
-        if (child.Type != "data"_box || data.size() <= 8 || stream_reader_mem(data).ReadU32BE() != TextData)
+        if (child.Type != "data"_box || !HoldsText(data))
             continue;
         const XStr text = DecodeTagText(AsText(data.subspan(8)));
         AddText(field, field.Equals(L"Rating", true) ? ReadPlainRating(text) : text);

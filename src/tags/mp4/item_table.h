@@ -10,14 +10,21 @@ enum DataType : uint32_t { BinaryData = 0, TextData = 1, JPEGData = 13, PNGData 
 
 constexpr wchar_t StandardNameSpace[] = L"com.apple.iTunes";
 
+// Returns whether the payload of a "data" box is a text that isn't empty.
+inline bool HoldsText(ByteView data)
+{
+    return data.size() > 8 && stream_reader_mem(data).ReadU32BE() == TextData;
+}
+
 struct TextItem {
     uint32_t Code;
     std::wstring_view Field;
 };
 
 // Few programs know these codes. They are written only to files that have them already.
-constexpr uint32_t RareCodes[] = {"grup"_box,    "\251st3"_box, "\251arg"_box,
-                                  "\251prd"_box, "\251prf"_box, "\251ope"_box};
+constexpr uint32_t RareCodes[] = {"grup"_box,    "\251st3"_box, "\251arg"_box, "\251prd"_box,
+                                  "\251prf"_box, "\251ope"_box, "\251cpy"_box, "\251aut"_box,
+                                  "\251isr"_box, "\251lab"_box, "\251url"_box};
 
 // If two codes have the same field, the first one is written.
 constexpr TextItem TextItems[] = {
@@ -36,6 +43,8 @@ constexpr TextItem TextItems[] = {
     {"\251lnt"_box, L"Liner Notes"},    {"grup"_box, L"Grouping"},
     {"\251st3"_box, L"Subtitle"},       {"\251ard"_box, L"Art Director"},
     {"\251arg"_box, L"Arranger"},       {"\251lyr"_box, L"Lyrics"},
+    {"\251cpy"_box, L"Copyright"},      {"\251aut"_box, L"Author"},
+    {"\251isr"_box, L"ISRC"},           {"\251lab"_box, L"Label"},
     {"cprt"_box, L"Copyright"},         {"\251cak"_box, L"Copyright Acknowledgements"},
     {"catg"_box, L"Category"},          {"keyw"_box, L"Keyword"},
     {"desc"_box, L"Description"},       {"tvnn"_box, L"TV Network Name"},
@@ -48,6 +57,7 @@ constexpr TextItem TextItems[] = {
     {"\251nrt"_box, L"Narrator"},       {"sosn"_box, L"TV Show Sort"},
     {"purl"_box, L"Podcast URL"},       {"egid"_box, L"Podcast ID"},
     {"apID"_box, L"AppleStoreAccount"}, {"xid "_box, L"AppleXID"},
+    {"\251url"_box, L"Website"},
 };
 
 struct NumberItem {

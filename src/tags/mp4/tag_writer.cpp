@@ -65,9 +65,13 @@ static bool ChangeTags(std::wstring_view path, const MP4TagOptions &options, con
     }
 }
 
-NTag ReadTags(file_reader &reader, const MP4TagOptions &options, const STNStdReport &report)
+NTag ReadTags(file_reader &reader, const MP4TagOptions &options, const STNStdReport &report,
+              XStrList *unknownTexts)
 {
-    return ReadUdata(extract_udta(reader), MultiValuesOf(options), report).Tags;
+    ItemList items = ReadUdata(extract_udta(reader), MultiValuesOf(options), report);
+    if (unknownTexts)
+        *unknownTexts = std::move(items.UnknownTexts);
+    return std::move(items.Tags);
 }
 
 bool WriteTheseTags(const NTag &tags, std::wstring_view path, const MP4TagOptions &options,

@@ -14,8 +14,10 @@ struct MP4TagOptions {
     uint32_t MultiTagHandling = 0;   // M4aMultiTagHandling
 };
 
-// Throws if the box structure is damaged before the tags.
-NTag ReadTags(lib4pm::file_reader &reader, const MP4TagOptions &options, const STNStdReport &report = {});
+// Throws if the box structure is damaged before the tags. The codes of texts that have no field are stored in
+// unknownTexts.
+NTag ReadTags(lib4pm::file_reader &reader, const MP4TagOptions &options, const STNStdReport &report = {},
+              XStrList *unknownTexts = nullptr);
 
 // Adds tags to those of the file or replaces them, after deleting the removed fields.
 bool MergeFileTags(std::wstring_view path, NTag changes, const MP4TagOptions &options,

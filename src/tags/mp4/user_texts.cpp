@@ -103,8 +103,7 @@ STInternalTag ReadItem(const XStrList &keys, const Box &item, ByteView payload)
 {
     const XStr field = item.Type >= 1 && item.Type <= keys.Count() ? FieldOfKey(keys[item.Type - 1]) : XStr();
     const ByteView data = FindChild(payload, "data"_box);
-    const bool isText = data.size() > 8 && stream_reader_mem(data).ReadU32BE() == TextData;
-    if (field.IsEmpty() || !isText)
+    if (field.IsEmpty() || !HoldsText(data))
         return {};
     return {field, DecodeTagText(AsText(data.subspan(8))), {}};
 }

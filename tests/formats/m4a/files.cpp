@@ -41,6 +41,31 @@ TEST(M4AFiles, HaveProperties)
     }
 }
 
+// Texts that have no field are not written to the output, so the source must not be deleted.
+TEST(M4AFiles, NameTheTextsThatAreLeftOut)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=0.1 in.m4a; /usr/bin/python3 -c 'import mutagen\n"
+               "file = mutagen.File(\"in.m4a\")\n"
+               "for code in [\"cpy\", \"aut\", \"isr\", \"lab\", \"url\", \"xyz\", \"phg\"]:"
+               " file[\"\\xa9\" + code] = code\n"
+               "file[\"ownr\"] = \"Nobody\"; file[\"cprt\"] = \"cpy\"; file.save()'");
+    clQxDecoder decoder;
+    STDecoderOpenRequest request;
+    ASSERT_TRUE(folder.Open(decoder, "in.m4a", request));
+    NTag tags;
+    tags.FromRaw(request.TagData);
+    for (const auto &[field, value] : {std::pair(L"Copyright", L"cpy"),
+                                       {L"Author", L"aut"},
+                                       {L"ISRC", L"isr"},
+                                       {L"Label", L"lab"},
+                                       {L"Website", L"url"}})
+        EXPECT_EQ(tags.GetValue(field), value);
+    XStrList contents(decoder.GetText(Property::FurtherContents), L"\r");
+    contents.Sort();
+    EXPECT_EQ(contents, XStrList({L"tag 'ownr'", L"tag '©phg'", L"tag '©xyz'"}));
+}
+
 TEST(M4AFiles, KeepTheirAudioWhenTagged)
 {
     ModuleFolder folder;
