@@ -271,7 +271,7 @@ bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
         return isFuller || value.StartsWith(other);
     }
     if (IsTempoField(field))
-        return TempoWithoutUnit(value) == TempoWithoutUnit(other);
+        return ParseDouble(value) != 0 && ParseDouble(value) == ParseDouble(other);
     if (!IsOneOfNoCase(field, {L"Track", L"Disc"}))
         return false;
     int64_t number, total, otherNumber, otherTotal;

@@ -60,9 +60,12 @@ bool IsTempoField(std::wstring_view name)
     return WStrEqualNoCase(name, L"tempo") || WStrEqualNoCase(name, L"bpm");
 }
 
+// Formats have room for one tempo. If the source has several, the first one is used.
 XStr TempoWithoutUnit(XStr tempo)
 {
     constexpr std::wstring_view unit = L" BPM";
+    if (const XStrList values = SplitValues(tempo); values.Count() > 1)
+        tempo = values[0];
     return tempo.EndsWith(unit, true) ? tempo.Left(tempo.Length() - std::ssize(unit)) : tempo;
 }
 
