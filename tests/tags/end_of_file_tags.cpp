@@ -155,6 +155,33 @@ TEST(TagAPEv2, HasOneTotalForEachNumber)
     EXPECT_EQ(folder.Read("file"), Bytes(audio + ApeTagOf(Item("DISC", "1/2"), 1)));
 }
 
+TEST(TagAPEv2, SeparatesTheValuesOfAField)
+{
+    const struct {
+        const wchar_t *Field;
+        const wchar_t *Value;
+        std::string Stored;
+    } cases[] = {
+        {L"Artist", L"A\rB", "A\0B"s},
+        {L"Performer", L"A\rB", "A\0B"s},
+        {L"Any Name", L"two\r\nlines\rB", "two\r\nlines\0B"s},
+        {L"Comment", L"two\rlines", "two\rlines"},
+        {L"Tempo", L"120 BPM\r121 BPM", "120"},
+    };
+    const ScratchFolder folder;
+    for (const auto &[field, value, stored] : cases) {
+        folder.Write("file", XMem(100, 'x'));
+        TagAPEv2 ape(PathFromOS(folder / "file"), true);
+        EXPECT_TRUE(ape.Merge(OneField(field, value)));
+        const XMem bytes = folder.Read("file");
+        const std::string end = "\0"s + stored + "APETAGEX";
+        EXPECT_NE(std::string(bytes.begin(), bytes.end()).find(end), std::string::npos) << stored;
+        NTag tag;
+        EXPECT_TRUE(ape.Read(tag, false));
+        EXPECT_EQ(tag.GetValue(field), stored == "120" ? L"120" : value);
+    }
+}
+
 TEST(TagAPEv2, ReplacesABinaryItemWithText)
 {
     const ScratchFolder folder;

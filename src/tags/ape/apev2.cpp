@@ -201,7 +201,7 @@ void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element, const s
         return;   // if its values are separate items, they remain separate
     ape.MakeRoomFor(value);
     item->Flags = ApeItem::Text;
-    ape.SetText(*item, value, element.HasSeveralValues || KeepsSeveralValues(key));
+    ape.SetText(*item, value, element.HasSeveralValues || !IsSingleValueTagField(element.Name));
 }
 
 }   // namespace

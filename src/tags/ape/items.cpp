@@ -19,6 +19,14 @@ void AppendFooter(XMem &out, uint32_t version, uint32_t size, uint32_t count, ui
         AppendLittleEndian(out, field);
 }
 
+// Keeps those of the line breaks "\r\n".
+void ReplaceCarriageReturns(std::string &text, char replacement)
+{
+    for (size_t at = 0; (at = text.find('\r', at)) != text.npos; at++)
+        if (text.compare(at, 2, "\r\n") != 0)
+            text[at] = replacement;
+}
+
 }   // namespace
 
 bool ApeItem::HasSeveralValues() const
@@ -88,7 +96,7 @@ XStr ApeTag::GetText(const ApeItem &item) const
     if (text.ends_with('\0'))
         text.pop_back();
     if (item.HasSeveralValues())
-        std::ranges::replace(text, '\r', '\n');
+        ReplaceCarriageReturns(text, '\n');
     std::ranges::replace(text, '\0', '\r');
     return Version == Version1 ? XStr::FromAnsi(text) : DecodeTagText(text);
 }
@@ -97,7 +105,7 @@ void ApeTag::SetText(ApeItem &item, const XStr &text, bool severalValues)
 {
     std::string bytes = Version == Version1 ? text.ToAnsi() : text.ToUTF8();
     if (severalValues)
-        std::ranges::replace(bytes, '\r', '\0');
+        ReplaceCarriageReturns(bytes, '\0');
     item.Value.assign(bytes.begin(), bytes.end());
     if (Version == Version1)
         item.Value.push_back(0);
