@@ -157,10 +157,14 @@ void clDecoder_MP3::FillAudioInfo(STQxAudioInfo &info)
 bool clDecoder_MP3::PrepareToDecode()
 {
     damageReported_ = false;
-    if (GetsPackets())
+    if (GetsPackets()) {
         SetFormat(2, 44100, ChooseSampleType(OutputSetting));   // until the first frame is decoded
-    else
+    } else {
+        // An info frame is always the first one.
+        if (info_.Info.Kind == MPEGInfoFrame::None && input_.CanSeek() && audio_->LacksStart(info_.First))
+            WarnMissingStart();
         audio_->Seek(0);
+    }
     return mpeg_.Open(GetsPackets() ? nullptr : &*audio_) || Fail(L"Error Initializing mpg123.", "Init");
 }
 

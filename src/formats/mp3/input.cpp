@@ -1,5 +1,6 @@
 #include "formats/mp3/input.h"
 
+#include "core/text/text_tools.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/frames.h"
 #include "tags/id3/id3v2.h"
@@ -32,8 +33,8 @@ static uint16_t UpdateCRC16(uint16_t crc, std::span<const uint8_t> bytes)
 static bool BeginsTag(std::span<const uint8_t> bytes)
 {
     constexpr std::string_view signatures[] = {"ID3", "TAG", "APETAGEX", "LYRICSBEGIN"};
-    const std::string_view text(reinterpret_cast<const char *>(bytes.data()), bytes.size());
-    return std::ranges::any_of(signatures, [&](std::string_view tag) { return text.starts_with(tag); });
+    return std::ranges::any_of(signatures,
+                               [&](std::string_view tag) { return AsText(bytes).starts_with(tag); });
 }
 
 // Some programs append a few zeros.
@@ -41,6 +42,15 @@ static bool IsPadding(std::span<const uint8_t> bytes)
 {
     constexpr size_t maxSize = 4096;
     return bytes.size() <= maxSize && std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; });
+}
+
+// Some files are Wave files in spite of their extension.
+static size_t WaveHeaderSize(std::span<const uint8_t> bytes)
+{
+    constexpr size_t chunkHeaderSize = 8;
+    const std::string_view text = AsText(bytes);
+    const size_t data = text.starts_with("RIFF") ? text.find("data") : text.npos;
+    return data == text.npos ? 0 : std::min(data + chunkHeaderSize, bytes.size());
 }
 
 bool MPEGInput::FindAudio(MPEGFrameHeader &first)
@@ -52,12 +62,24 @@ bool MPEGInput::FindAudio(MPEGFrameHeader &first)
         end_ -= otherTags + TagID3v2(file_).FindAtEnd(otherTags);
     }
     SkipID3v2Tags();
+    tagsEnd_ = position_;
 
     constexpr int64_t maxJunk = 2 << 20;
     if (!MoveToFrame(first, maxJunk))
         return false;
     begin_ = position_;
     return true;
+}
+
+bool MPEGInput::LacksStart(const MPEGFrameHeader &first)
+{
+    const int64_t position = std::exchange(position_, tagsEnd_);
+    std::span<const uint8_t> skipped = Peek(static_cast<size_t>(begin_ - tagsEnd_));
+    position_ = position;
+    skipped = skipped.subspan(WaveHeaderSize(skipped));
+    // A recorded broadcast begins inside a frame. Whole frames of a constant bit rate differ by one byte.
+    const bool isPartOfFrame = skipped.size() + 1 < first.Length;
+    return !isPartOfFrame && !BeginsTag(skipped) && !IsPadding(skipped);
 }
 
 bool MPEGInput::MoveToFrame(MPEGFrameHeader &frame, int64_t maxSkipped)

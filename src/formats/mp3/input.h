@@ -16,6 +16,9 @@ public:
     int64_t Begin() const { return begin_; }   // offsets in the file
     int64_t End() const { return end_; }
     int64_t Size() const { return end_ - begin_; }
+    // Whether the data between the tags and the first frame take the place of audio. Requires a file that can
+    // seek.
+    bool LacksStart(const MPEGFrameHeader &first);
 
     // Positions count from the first frame.
     size_t Read(void *buffer, size_t count);
@@ -48,6 +51,7 @@ private:
     void Fill(size_t size);
 
     XMediaFile &file_;
+    int64_t tagsEnd_ = 0;   // of the ID3v2 tags at the start
     int64_t begin_ = 0;
     int64_t end_ = 0;
     int64_t position_ = 0;
