@@ -184,11 +184,13 @@ bool clDecoder_MP3::AcceptEnd()
     const bool isShort = LacksFrames(frames.Count);
     const bool replacesAudio = info_.Info.FrameCount ? isShort : frames.HasUnknownEnd || !input_.CanSeek();
     bool isDamaged = mpeg_.WasDamaged() || frames.HasGap;
-    if (frames.IsLastTruncated || (isShort && !mpeg_.FoundOtherData()))
+    if (frames.IsLastTruncated || (isShort && !mpeg_.FoundOtherData())) {
         WarnTruncated();
-    else if (mpeg_.FoundOtherData() || frames.HasUnknownEnd)
+        return AcceptAudio(isDamaged);
+    }
+    if (mpeg_.FoundOtherData() || frames.HasUnknownEnd)
         isDamaged |= replacesAudio;
-    else if (!isDamaged && !HasIntactFrames())
+    if (!isDamaged && !HasIntactFrames())
         return AcceptDamage(L"Warning: the audio does not match its checksum.", "FillMp3Buffer",
                             ChosenOption(L"CodecOptions\\Mp3DecodeErrors"));
     return AcceptAudio(isDamaged);
@@ -209,8 +211,9 @@ bool clDecoder_MP3::HasIntactFrames()
 {
     const auto &lame = info_.Info.LameValues;
     return !lame || lame->MusicCRC == 0 || !input_.CanSeek() || input_.IsRemote() || FirstFrame() > 0 ||
-           lame->MusicLength != audio_->Size() || tags_.Contains(L"mp3gain_minmax") ||
-           tags_.Contains(L"mp3gain_undo") || audio_->ComputeCRC(info_.First.Length) == lame->MusicCRC;
+           lame->MusicLength <= info_.First.Length || lame->MusicLength > audio_->Size() ||
+           tags_.Contains(L"mp3gain_minmax") || tags_.Contains(L"mp3gain_undo") ||
+           audio_->ComputeCRC(info_.First.Length, lame->MusicLength) == lame->MusicCRC;
 }
 
 bool clDecoder_MP3::Decode(STQxAudioBlock &block)

@@ -37,11 +37,16 @@ static bool BeginsTag(std::span<const uint8_t> bytes)
                                [&](std::string_view tag) { return AsText(bytes).starts_with(tag); });
 }
 
+static bool AreZeros(std::span<const uint8_t> bytes)
+{
+    return std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; });
+}
+
 // Some programs append a few zeros.
 static bool IsPadding(std::span<const uint8_t> bytes)
 {
     constexpr size_t maxSize = 4096;
-    return bytes.size() <= maxSize && std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; });
+    return bytes.size() <= maxSize && AreZeros(bytes);
 }
 
 // Some files are Wave files in spite of their extension.
@@ -174,8 +179,11 @@ MPEGInput::Frames MPEGInput::CountFrames(const MPEGFrameHeader &first)
 {
     // Twice the length of any frame, since in free format it follows from the next header.
     constexpr size_t twoFrames = 8192;
+    constexpr size_t zeroRun = 8;
     const int64_t position = std::exchange(position_, begin_);
     Frames frames;
+    // Zeros that begin inside the last frame replace audio. Some encoders end every frame in zeros, though.
+    bool endsInZeros = false, isZeroed = false;
     for (MPEGFrameHeader frame; position_ < end_ && !failed_; position_ += frame.Length) {
         const std::span<const uint8_t> bytes = Peek(twoFrames);
         const bool isFrame = frame.Read(bytes);
@@ -185,8 +193,11 @@ MPEGInput::Frames MPEGInput::CountFrames(const MPEGFrameHeader &first)
             frames.IsLastTruncated = frame.Length > bytes.size();
             if (frames.IsLastTruncated)
                 break;
+            const bool didEndInZeros =
+                std::exchange(endsInZeros, AreZeros(bytes.first(frame.Length).last(zeroRun)));
+            isZeroed = endsInZeros && !didEndInZeros;
         } else {
-            const bool isUnknown = !BeginsTag(bytes) && !IsPadding(bytes);
+            const bool isUnknown = !BeginsTag(bytes) && (isZeroed || !IsPadding(bytes));
             if (!MoveToFrame(frame, end_ - position_)) {
                 frames.HasUnknownEnd = isUnknown;
                 break;
@@ -199,11 +210,15 @@ MPEGInput::Frames MPEGInput::CountFrames(const MPEGFrameHeader &first)
     return frames;
 }
 
-uint16_t MPEGInput::ComputeCRC(int64_t start)
+uint16_t MPEGInput::ComputeCRC(int64_t start, int64_t end)
 {
     const int64_t position = std::exchange(position_, begin_ + start);
     uint16_t crc = 0;
-    for (auto bytes = Peek(PieceSize); !bytes.empty(); bytes = Peek(PieceSize)) {
+    while (Tell() < end) {
+        const std::span<const uint8_t> bytes =
+            Peek(static_cast<size_t>(std::min<int64_t>(end - Tell(), PieceSize)));
+        if (bytes.empty())
+            break;
         crc = UpdateCRC16(crc, bytes);
         position_ += std::ssize(bytes);
     }

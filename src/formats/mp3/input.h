@@ -38,8 +38,8 @@ public:
         bool IsLastTruncated = false;   // the file ends inside another frame
     };
     Frames CountFrames(const MPEGFrameHeader &first);
-    // Computes the checksum that LAME writes into the info frame, from this position to the end.
-    uint16_t ComputeCRC(int64_t start);
+    // Computes the checksum that LAME writes into the info frame.
+    uint16_t ComputeCRC(int64_t start, int64_t end);
 
     bool HasFailed() const { return failed_; }
 

@@ -188,6 +188,29 @@ TEST(MP3Decoder, ChecksTheAudio)
     }
 }
 
+// A few zeros after the last frame are harmless, but not in place of it.
+TEST(MP3Decoder, NoticesAZeroedEnd)
+{
+    ModuleFolder folder;
+    folder.Run(std::string(Noise) +
+               "lame --quiet -t -V 4 in.wav plain.mp3; lame --quiet -V 4 in.wav stated.mp3;"
+               "ffmpeg -v error -i in.wav -b:a 192k layer2.mp2");
+    for (const std::string name : {"plain.mp3", "stated.mp3", "layer2.mp2"}) {
+        XMem file = folder.Read(name);
+        file.resize(file.size() + 1000);
+        folder.Write("padded-" + name, file);
+        folder.Decode("padded-" + name);
+        EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << name;
+        file.resize(file.size() - 1000);
+        for (const ptrdiff_t size : {700, 4000}) {
+            std::fill(file.end() - size, file.end(), uint8_t{0});
+            folder.Write("zeroed-" + name, file);
+            folder.Decode("zeroed-" + name);
+            EXPECT_NE(folder.TakeInformation(), "") << name << ' ' << size;
+        }
+    }
+}
+
 TEST(MP3Decoder, ReportsNoDamageInIntactFiles)
 {
     ModuleFolder folder;
