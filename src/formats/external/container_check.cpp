@@ -3,7 +3,9 @@
 #include "core/byte_order.h"
 #include "tags/matroska/element_ids.h"
 
+#include <algorithm>
 #include <cstring>
+#include <optional>
 
 #include <zlib.h>
 
@@ -20,9 +22,32 @@ bool HasWrongChecksum(const EBML::Reader &reader, const EBML::Element &element)
     return crc32(0, data.data(), static_cast<uInt>(data.size())) != ReadLittleEndian(stored.data());
 }
 
+bool IsClusterChild(EBML::ID id)
+{
+    using namespace Matroska::Id;
+    constexpr EBML::ID ids[] = {Timestamp,    SimpleBlock,    BlockGroup, PrevSize,   Position,
+                                SilentTracks, EncryptedBlock, EBML::Void, EBML::CRC32};
+    return std::ranges::count(ids, id) > 0;
+}
+
+// Returns the end of the cluster, or nothing if there is anything else between its blocks.
+std::optional<int64_t> FindIntactEnd(const EBML::Reader &reader, const EBML::Element &cluster)
+{
+    constexpr EBML::ID firstOfSegment = 0x10000000;   // the children of the segment have IDs of four bytes
+    for (int64_t position = cluster.DataStart; position < cluster.End;) {
+        const EBML::Element child = reader.ElementAt(position, cluster.End);
+        if (cluster.IsSizeUnknown && child.Id >= firstOfSegment)
+            return position;
+        if (child.IsTruncated || !IsClusterChild(child.Id))
+            return std::nullopt;
+        position = child.End;
+    }
+    return cluster.End;
+}
+
 }   // namespace
 
-bool HasDamagedClusters(const XStr &matroskaPath)
+bool HasDamagedClusters(const XStr &matroskaPath, bool checkBlocks)
 try {
     XFile file;
     if (!file.OpenReadMedia(matroskaPath))
@@ -35,7 +60,11 @@ try {
         const EBML::Element child = reader.ElementAt(position, segment.End);
         if (child.IsTruncated || HasWrongChecksum(reader, child))
             return true;
-        position = child.End;
+        const bool hasBlocks = checkBlocks && child.Id == Matroska::Id::Cluster;
+        const std::optional<int64_t> end = hasBlocks ? FindIntactEnd(reader, child) : child.End;
+        if (!end)
+            return true;
+        position = *end;
     }
     return segment.IsTruncated;
 } catch (const EBML::ParseError &) {

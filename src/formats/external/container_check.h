@@ -5,5 +5,6 @@
 // ffmpeg skips damaged parts of these containers without a message. These functions return whether there are
 // any. They read the structure of the whole file, and the checksums that it has.
 
-bool HasDamagedClusters(const XStr &matroskaPath);
+// Films have so many blocks that checking them would delay playback.
+bool HasDamagedClusters(const XStr &matroskaPath, bool checkBlocks);
 bool HasDamagedASFPackets(XMediaFile &file);

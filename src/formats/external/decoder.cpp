@@ -12,6 +12,7 @@
 #include "tags/matroska/matroska_tags.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 namespace
@@ -201,7 +202,7 @@ bool clDecoder_FFmpeg::PrepareToDecode()
     else if (end && !end->Signature.empty())
         WarnIfConcatenated(input_, end->Offset, end->Signature, report_);
     const TagKind kind = TagKindOf(setup_.Source);
-    if (kind == TagKind::Matroska ? HasDamagedClusters(setup_.Source)
+    if (kind == TagKind::Matroska ? HasDamagedClusters(setup_.Source, !process_->Diagnostics().hasFilm())
                                   : kind == TagKind::ASF && HasDamagedASFPackets(input_))
         ReportDamage(L"Warning: the file is damaged, some of its audio may be missing.", "Open");
     return true;
@@ -242,17 +243,21 @@ try {
 }
 
 // Whether less audio was decoded than the file states. ffmpeg skips elements of a Matroska file whose
-// identifier is damaged, without any message.
+// identifier is damaged, and some damaged packets, without any message.
 bool clDecoder_FFmpeg::LacksAudio() const
 {
-    constexpr int64_t toleranceMs = 20;   // time stamps are rounded
     const ffmpegInputParser &diagnostics = process_->Diagnostics();
-    if (TagKindOf(setup_.Source) != TagKind::Matroska || setup_.StartSeconds > 0 ||
-        !diagnostics.isLossless() || diagnostics.hasFilm() || diagnostics.hasFurtherAudio())
+    if (TagKindOf(setup_.Source) != TagKind::Matroska || setup_.StartSeconds > 0 || diagnostics.hasFilm() ||
+        diagnostics.hasFurtherAudio())
         return false;
-    const auto decodedMs =
-        static_cast<int64_t>(process_->FramesRead() * 1000 / stream_.Format->nSamplesPerSec);
-    return decodedMs + toleranceMs < diagnostics.durationMs - diagnostics.startMs;
+    // Time stamps are rounded. The first packet of a lossy codec may only prepare the decoder.
+    constexpr int64_t losslessMs = 20, lossyMs = 10, firstPacketFrames = 1024;
+    const int64_t rate = stream_.Format->nSamplesPerSec;
+    const int64_t toleranceMs =
+        diagnostics.isLossless() ? losslessMs : lossyMs + firstPacketFrames * 1000 / rate;
+    const auto decodedMs = static_cast<int64_t>(process_->FramesRead()) * 1000 / rate;
+    // A negative start is the delay of the encoder, which is left out.
+    return decodedMs + toleranceMs < diagnostics.durationMs - std::abs(diagnostics.startMs);
 }
 
 // ffmpeg seeks by time stamps, which may be wrong by a millisecond. That suffices for playback. A decode

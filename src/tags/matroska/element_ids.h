@@ -2,7 +2,7 @@
 
 #include "tags/matroska/ebml.h"
 
-// The element IDs that are needed for tags (RFC 8794 11.2, RFC 9559 5.1).
+// The element IDs that are needed for tags and to find damage (RFC 8794 11.2, RFC 9559 5.1).
 namespace Matroska::Id
 {
 
@@ -15,7 +15,15 @@ constexpr EBML::ID Segment = 0x18538067;
 constexpr EBML::ID Info = 0x1549A966;
 constexpr EBML::ID Tracks = 0x1654AE6B;
 constexpr EBML::ID Cues = 0x1C53BB6B;
+
 constexpr EBML::ID Cluster = 0x1F43B675;
+constexpr EBML::ID Timestamp = 0xE7;
+constexpr EBML::ID SilentTracks = 0x5854;
+constexpr EBML::ID Position = 0xA7;
+constexpr EBML::ID PrevSize = 0xAB;
+constexpr EBML::ID SimpleBlock = 0xA3;
+constexpr EBML::ID BlockGroup = 0xA0;
+constexpr EBML::ID EncryptedBlock = 0xAF;
 
 constexpr EBML::ID Title = 0x7BA9;
 constexpr EBML::ID MuxingApp = 0x4D80;

@@ -212,6 +212,20 @@ TEST(FFmpegDecoder, ReportsDamageThatFFmpegSkips)
     EXPECT_TRUE(folder.Convert("bit.mka", "out.wav", L"Wave")) << folder.TakeErrors();
     EXPECT_THAT(folder.TakeInformation(), HasSubstr("some of its audio may be missing"));
 
+    // Other programs write no checksums, put several packets into a block, or don't know the sizes.
+    folder.Run("ffmpeg -v error -i in.wav -c:a libvorbis in.ogg; mkvmerge -q -o merged.mka in.mka;"
+               "mkvmerge -q -o laced.mka in.ogg; mkvmerge -q -o part.mka --split parts:2.3s-8s in.ogg;"
+               "ffmpeg -v error -i in.wav -c:a libvorbis -f matroska - | cat > live.mka");
+    for (const std::string name : {"merged.mka", "laced.mka", "part.mka", "live.mka"}) {
+        EXPECT_TRUE(folder.Convert(name, "out.wav", L"Wave")) << folder.TakeErrors();
+        EXPECT_EQ(folder.TakeInformation(), "") << name;
+        XMem zeros = folder.Read(name);
+        std::fill_n(zeros.begin() + std::ssize(zeros) / 2, 1000, 0);
+        folder.Write("zeros-" + name, zeros);
+        EXPECT_TRUE(folder.Convert("zeros-" + name, "out.wav", L"Wave")) << folder.TakeErrors();
+        EXPECT_THAT(folder.TakeInformation(), HasSubstr("missing")) << name;
+    }
+
     // Damaged tags cost neither the audio nor the properties.
     XMem tags = whole;
     const XMem id = {0x12, 0x54, 0xC3, 0x67};
