@@ -247,9 +247,9 @@ void DiscRip::Finish()
 {
     wereFilesMoved_ = true;
     MoveRippedFiles(rip_);
-    for (size_t i = 0; i < jobs_->Batches().size(); ++i) {
+    for (auto &[encoder, batch] : jobs_->Batches()) {
         KL::checkAbort();
-        FinishBatch(rip_, i, jobs_->Batches()[i], jobs_->SlotCount());
+        FinishBatch(rip_, encoder, batch, jobs_->SlotCount());
     }
     KL::checkAbort();
     if (corrivexRecord_)
@@ -284,8 +284,8 @@ void DiscRip::Abandon()
         jobs_->StopAll();
         if (!wereFilesMoved_)
             MoveRippedFiles(rip_);
-        for (size_t i = 0; i < jobs_->Batches().size(); ++i)
-            AbandonBatch(rip_, i, jobs_->Batches()[i]);
+        for (const auto &[encoder, batch] : jobs_->Batches())
+            AbandonBatch(rip_, encoder, batch);
     }
     log_.Abandon(WereFilesKept(rip_) ? FindFirstRippedFile(rip_) : XStr());
 }

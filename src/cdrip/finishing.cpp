@@ -15,13 +15,14 @@
 namespace
 {
 
-// Calls the function with each track that has an output of this encoder, and with that output.
+// Calls the function with each output of this encoder, and with its track.
 template <class Function>
 void ForEachOutput(const RipContext &rip, size_t encoderIndex, Function function)
 {
     for (STCDTrack *track : rip.Queue)
-        if (encoderIndex < track->lstTrackEncoders.size())
-            function(*track, track->lstTrackEncoders[encoderIndex]);
+        for (STTrackEncoder &output : track->lstTrackEncoders)
+            if (output.EncoderIndex == encoderIndex)
+                function(*track, output);
 }
 
 void MarkFailed(STCDTrack &track, STTrackEncoder &output)

@@ -274,3 +274,24 @@ TEST_F(Outputs, RemovedByAnEffectReplaceNothing)
     EXPECT_EQ(List(), "1.flac");
     EXPECT_EQ(folder.Run("cat out/1.flac"), "old\n");
 }
+
+// The user may leave out one output of a track, because the file exists.
+TEST_F(Outputs, FormOneBatchForEachEncoderOfTheProfile)
+{
+    disc.Tracks = {{}, {}};
+    disc.Seed = 0;
+    Insert();
+    Ripper ripper(0, out);
+    const XStr effects = WriteDSPChain({{L"Playlist Writer", L"-filename=list -type=m3u8"}});
+    for (STCDTrack *track : ripper.Disc->trackRecords()) {
+        const XStr name = PathFromOS(out) + L"other/" + XStr::FromInt64(track->TrackNumber) + L".flac";
+        track->lstTrackEncoders[0].DSPEffects = effects;
+        track->lstTrackEncoders.push_back({name, L"FLAC", {}, effects, {}, {}, 1});
+    }
+    std::erase_if(ripper.Track(0).lstTrackEncoders,
+                  [](const auto &output) { return output.EncoderIndex == 0; });
+    ripper.Run();
+    EXPECT_EQ(ripper.Errors(), "");
+    EXPECT_EQ(folder.Run("cd out; grep -r flac --include=*.m3u8 . | tr -d '\\r' | sort"),
+              "./list.m3u8:2.flac\n./other/list.m3u8:1.flac\n./other/list.m3u8:2.flac\n");
+}

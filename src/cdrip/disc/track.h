@@ -49,7 +49,7 @@ private:
     NTag tag_;
 };
 
-// One output of a track. The window sets the first six members before a rip; the rip sets the others.
+// One output of a track. The window sets the first seven members before a rip; the rip sets the others.
 struct STTrackEncoder {
     // Ends with NoFileExtension if the encoder writes no file. After the rip, this is where the file is.
     XFileName OutputName;
@@ -58,6 +58,7 @@ struct STTrackEncoder {
     XStr DSPEffects = {};
     ReplaceableFiles Replaceable = {};   // existing files that the user agreed to replace
     XStrList Companions = {};            // paths of correction files of this or an older output
+    size_t EncoderIndex = 0;             // in the profile; the outputs of one encoder are a batch
 
     XFileName TemporaryName = {};   // where the worker writes; empty when it writes to OutputName
     bool HasGapAudio = false;       // the audio starts with the gap before the track

@@ -19,14 +19,14 @@ bool EncodeJobs::TrackJobs::AreAllComplete() const
 EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
 {
     for (STCDTrack *track : rip.Queue) {
-        for (size_t i = 0; i < track->lstTrackEncoders.size(); ++i) {
-            STTrackEncoder &output = track->lstTrackEncoders[i];
-            if (i == batches_.size()) {
-                batches_.emplace_back().BatchLevel = true;
-                batches_[i].Begin(output.DSPEffects, output.Encoder, output.EncoderArgs);
+        for (STTrackEncoder &output : track->lstTrackEncoders) {
+            const auto [batch, isNew] = batches_.try_emplace(output.EncoderIndex);
+            if (isNew) {
+                batch->second.BatchLevel = true;
+                batch->second.Begin(output.DSPEffects, output.Encoder, output.EncoderArgs);
             }
             output.DSPEffects =
-                batches_[i].PrepareDSPChain(output.DSPEffects, output.Encoder, output.EncoderArgs);
+                batch->second.PrepareDSPChain(output.DSPEffects, output.Encoder, output.EncoderArgs);
             output.TemporaryName.Clear();
             output.HasGapAudio = false;
             output.HasFile = false;
@@ -55,7 +55,8 @@ EncodeJobs::TrackJobs &EncodeJobs::Start(size_t queueIndex)
         const auto slot = std::find(slotIsTaken_.begin(), slotIsTaken_.end(), false);
         *slot = true;
         track.Slots.push_back(slot - slotIsTaken_.begin());
-        track.Jobs.emplace_back(rip_, queueIndex, i, batches_[i].BatchID);
+        track.Jobs.emplace_back(rip_, queueIndex, i,
+                                batches_.at(record.lstTrackEncoders[i].EncoderIndex).BatchID);
     }
     const auto count = static_cast<int32_t>(track.Jobs.size());
     const bool showsSlot = count == 1 && std::thread::hardware_concurrency() > 1;

@@ -4,6 +4,7 @@
 #include "engine/batch.h"
 
 #include <list>
+#include <map>
 
 // The encode jobs of a rip. Tracks are encoded while later ones are read, in a limited number of CPU slots.
 // Used on the rip thread only.
@@ -31,14 +32,14 @@ public:
     void StopAll();
 
     size_t SlotCount() const { return slotIsTaken_.size(); }
-    std::deque<clsBatchConversion> &Batches() { return batches_; }   // one for each encoder
+    std::map<size_t, clsBatchConversion> &Batches() { return batches_; }   // by STTrackEncoder::EncoderIndex
 
 private:
     void ShowProgress(TrackJobs &track) const;
     void FinishTrack(TrackJobs &track);
 
     const RipContext &rip_;
-    std::deque<clsBatchConversion> batches_;
+    std::map<size_t, clsBatchConversion> batches_;
     std::vector<bool> slotIsTaken_;
     std::list<TrackJobs> running_;
 };

@@ -113,7 +113,8 @@ void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
                               ? XStr::Printf(L"no_filename_specified_%i.ignore", ++unnamed)
                               : entry.destination;
         track.lstTrackEncoders.push_back({path, output.encoder, output.encoderArgsV2.strArgs,
-                                          WriteDSPChain(effects), entry.existing, entry.companions});
+                                          WriteDSPChain(effects), entry.existing, entry.companions,
+                                          entry.encoder});
     }
     for (STCDTrack *track : tracks)
         track->StatusChanged = true;
