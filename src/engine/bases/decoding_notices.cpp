@@ -19,6 +19,6 @@ void DecodingNotices::Report(const STNStdReport &report, std::wstring_view kind)
 void DecodingNotices::ReportWithoutNumber(const STNStdReport &report)
 {
     for (const XStr &text : texts_)
-        StdReportInfo(text, report);
+        StdReportDamage(text, report);
     *this = {};
 }
