@@ -148,8 +148,12 @@ void Conversion::ReadOutput()
             break;
         if (entries[0].revents)
             output.Read([this](const XStr &line) { HandleStatusLine(line); });
+        const bool isCancelled = grace || entries[3].revents || entries[4].revents;
         if (entries[1].revents)
-            errors.Read([this](const XStr &line) { Fail(line); });
+            errors.Read([&](const XStr &line) {
+                if (!isCancelled)   // otherwise the errors only follow from the cancellation
+                    Fail(line);
+            });
         ended = ended || entries[2].revents;
         isOutputPaused = !ended && entries[0].revents;
         if (entries[3].revents || entries[4].revents) {

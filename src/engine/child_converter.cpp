@@ -12,6 +12,8 @@ bool clChildConverter::Start(const ChildConversion &conversion, const STNStdRepo
     encoder_ = conversion.Encoder;
     outputPath_ = conversion.Output;
     report_ = report;
+    if (!failEvent_.IsOpen())   // without it, Stop() would let the child complete a truncated file
+        return Fail(L"Error running CoreConverter");
     const XMem tags = conversion.Tags.ToRaw();
     XFile tagFile;
     if (!tagFile.Create(tagFile_) || !tagFile.Write(tags.data(), tags.size()) || !tagFile.Close() ||

@@ -1,6 +1,9 @@
 #include "engine/queries/report_recorder.h"
 
+#include "core/text/text_lines.h"
 #include "core/threads/descriptors.h"
+
+#include <algorithm>
 
 #include <sys/mman.h>
 
@@ -26,9 +29,10 @@ StdReportRecorder::StdReportRecorder()
 
 XStrList StdReportRecorder::ReadLines(XFile &file)
 {
+    std::string text(static_cast<size_t>(std::max<int64_t>(file.GetSize(), 0)), '\0');
     XStrList lines;
-    file.Seek(0);
-    for (XStr line; file.ReadLine(line, false, true);)
-        lines.Add(WithoutFunctionName(std::move(line)));
+    if (file.ReadAt(0, text.data(), text.size()))
+        for (XStr &line : TakePipeLines(text, true))   // paths in the lines may be invalid UTF-8
+            lines.Add(WithoutFunctionName(std::move(line)));
     return lines;
 }

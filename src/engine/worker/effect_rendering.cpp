@@ -65,8 +65,10 @@ bool EffectRendering::PassBlocks(RunningEffect &effect, const XStr &path)
     RenderedFile input;
     XFile output;
     const XTempFileNoCreate result(options_.CreateTemporaryFile(L"DSP"));
-    if (!input.Open(path, XWaveFormat(source)) || !output.Create(result))
+    if (!input.Open(path, XWaveFormat(source)))
         return Fail(L"Error: Reading Temporary Rendered DSP file.");
+    if (!output.Create(result))
+        return Fail(L"Error: Writing Temporary Rendered DSP file, disk full?.");
     for (STQxAudioBlock block; !block.Last;) {
         block.Info = source;
         if (!input.ReadBlock(block))

@@ -50,7 +50,7 @@ clCoreConverterJob::clCoreConverterJob()
 }
 
 int clCoreConverterJob::Run(int argc, const char *const *argv)
-{
+try {
     InstallFirstRunDefaults();
     if (!ReadOptions(argc, argv))
         return 1;
@@ -76,6 +76,11 @@ int clCoreConverterJob::Run(int argc, const char *const *argv)
     StdReportDebug(result, channel_.Report());
     channel_.Print(failed ? XStr(L"Conversion Failed.") : result);
     return failed ? 1 : 0;
+} catch (const KL::user_abort &) {
+    return 1;
+} catch (const std::exception &error) {
+    Fail(XStr::FromUTF8(error.what()));
+    return 1;
 }
 
 bool clCoreConverterJob::ReadOptions(int argc, const char *const *argv)
@@ -500,9 +505,7 @@ int CoreConverterMain(int argc, char **argv)
 try {
     SetThreadQosUtility();
     return clCoreConverterJob().Run(argc, argv);
-} catch (const KL::user_abort &) {
-    return 1;
-} catch (const std::exception &error) {
+} catch (const std::exception &error) {   // from the constructor, before there is a channel
     fprintf(stderr, "%s\r\n", error.what());
     return 1;
 }
