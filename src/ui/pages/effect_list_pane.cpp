@@ -240,9 +240,12 @@ void ZKTDSPListPane::loadChain(const XStr &path)
 void ZKTDSPListPane::insertFiles(const XStrList &paths, int row)
 {
     DSPChain effects;
-    for (const XStr &path : paths)
-        for (const ChainEffect &effect : readChainFile(path).value_or(DSPChain()))
-            effects.push_back(effect);
+    for (const XStr &path : paths) {
+        const std::optional<DSPChain> chain = readChainFile(path);
+        if (!chain)
+            return showFileError(this, "The effects could not be loaded.", path);
+        effects.insert(effects.end(), chain->begin(), chain->end());
+    }
     confirmImport(effects, [=, this] {
         DSPChain chain = chain_;
         chain.insert(chain.begin() + std::min<ptrdiff_t>(row, std::ssize(chain)), effects.begin(),

@@ -1,5 +1,6 @@
 #include "ui/tageditor/artwork_handler.h"
 
+#include "core/files/files.h"
 #include "core/files/paths.h"
 #include "ui/artwork/cover_search.h"
 #include "ui/artwork/download_sheet.h"
@@ -169,15 +170,24 @@ void ZKTEditArtworkHandler::searchArtworkOnline()
 
 void ZKTEditArtworkHandler::importFolderJPG()
 {
+    const auto failures = std::make_shared<XStrList>();
+    const auto read = [failures](const XStr &path) -> std::optional<XMem> {
+        if (!FileExists(path))
+            return std::nullopt;
+        XStr reason = L"This is no picture that can be read.";
+        std::optional<XMem> picture = readPictureFile(path, &reason);
+        if (picture)
+            picture = pictureForTag(std::move(*picture));
+        if (!picture)
+            failures->Add(path + L": " + reason);
+        return picture;
+    };
     context_.workOnShownFiles(
-        [](EditStates files) {
-            return importFolderPictures(files, [](const XStr &path) {
-                std::optional<XMem> bytes = readPictureFile(path);
-                return bytes ? pictureForTag(std::move(*bytes)) : std::nullopt;
-            });
-        },
-        [this](bool isFound) {
-            if (!isFound)
+        [read](EditStates files) { return importFolderPictures(files, read); },
+        [this, failures](bool isFound) {
+            if (!failures->IsEmpty())
+                showFailures(table_, "Some of the pictures could not be read:", toQ(failures->Join(L"\n")));
+            else if (!isFound)
                 tell(table_, "No matching artwork files found.");
         });
 }

@@ -108,15 +108,27 @@ void MainToolbar::askToCreateProfile()
         if (result == QDialog::Accepted)
             session_.settings.createProfile(sheet->profileName(), sheet->checkedCopyFrom());
     });
+    closeWhenRipping(sheet);
 }
 
 void MainToolbar::askToDeleteProfile()
 {
-    ask(this, QString("Delete profile '%1'?").arg(toQ(session_.settings.profile().profileName())), {},
-        "Delete", [this](bool accepted) {
-            if (accepted)
-                session_.settings.deleteProfile();
-        });
+    QDialog *const question =
+        ask(this, QString("Delete profile '%1'?").arg(toQ(session_.settings.profile().profileName())), {},
+            "Delete", [this](bool accepted) {
+                if (accepted)
+                    session_.settings.deleteProfile();
+            });
+    closeWhenRipping(question);
+}
+
+// A rip that waits for the titles can start while the sheet is open. It uses the profile until it ends.
+void MainToolbar::closeWhenRipping(QDialog *sheet)
+{
+    checkWhileOpen(sheet, [this, sheet] {
+        if (session_.isRipping())
+            sheet->reject();
+    });
 }
 
 void MainToolbar::refreshProfiles()

@@ -31,6 +31,7 @@ private:
     void onProfileSelected(int index);
     void askToCreateProfile();
     void askToDeleteProfile();
+    void closeWhenRipping(QDialog *sheet);
     void refreshProfiles();
     void refresh();
 

@@ -1,5 +1,6 @@
 #include "ui/pages/special/special_pages.h"
 
+#include "core/files/file.h"
 #include "core/files/files.h"
 #include "effects/plugins/lv2/description.h"
 #include "ui/models/main_thread.h"
@@ -175,6 +176,8 @@ void LV2Page::importPreset(const XStr &path)
     constexpr int64_t maxFileSize = 16 << 20;
     if (path.IsEmpty())
         return;
+    if (!XFile().OpenRead(path))
+        return tell(this, "The preset could not be loaded.", toQ(FormatOpenFileError(path)));
     const LV2State state = LV2State::FromJSON(XJSON::ReadFile(path, maxFileSize).value_or(XJSON::AnyType()));
     if (state.URI != description_.URI)
         return tell(this, "This file is no preset of this effect.", toQ(path));

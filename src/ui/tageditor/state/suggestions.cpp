@@ -56,9 +56,11 @@ void OnlineSuggestions::fetch(const QString &key, const QString &field, const QS
     readerKey_ = key;
     runInBackground(this, [this, reader = reader_, key, field, match] {
         return [this, reader, key, found = reader->readSuggestions(toX(field), toX(match))] {
-            if (reader != reader_ || !found)
+            if (reader != reader_)
                 return;
             reader_.reset();
+            if (!found)
+                return;
             cache_[key] = toQ(*found);
             Q_EMIT suggestionsReady();
         };
