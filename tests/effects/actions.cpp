@@ -4,6 +4,7 @@
 
 #include "conversion/run.h"
 #include "core/files/paths.h"
+#include "core/settings/global_options.h"
 #include "core/settings/settings.h"
 #include "support/folders.h"
 
@@ -146,6 +147,24 @@ TEST_F(Actions, KeepJoinedAndTruncatedSources)
     for (std::string source; sources >> source;)
         EXPECT_EQ(folder.Apply({"Delete Source File="}, source), "") << source;
     EXPECT_EQ(folder.Run("ls a.* joined.* short.* 2>/dev/null; true"), flawed);
+}
+
+// The user may want damaged files decoded, but not their sources deleted.
+TEST_F(Actions, KeepDamagedSourcesWhoseErrorsAreIgnored)
+{
+    for (const wchar_t *name : {L"FLAC", L"WavPack", L"m4a", L"aac"})
+        ASSERT_TRUE(XRegistry::SetDWORD(1, name + XStr(L"IgnoreErrors"), SettingsHive,
+                                        BuildSettingsKeyPath(L"\\CodecOptions").c_str()));
+    folder.Run("sox -R -n -r 44100 -b 16 -c 2 noise.wav synth 2 pinknoise; cp noise.wav song.wav;"
+               "flac -s noise.wav -o song.flac; wavpack -q noise.wav -o song.wv;"
+               "ffmpeg -v error -i noise.wav song.m4a; ffmpeg -v error -i noise.wav song.aac; rm song.wav;"
+               "for f in song.*; do printf '%800s' | dd of=$f bs=1 seek=$(($(stat -c %s $f) / 2)) "
+               "conv=notrunc status=none; done");
+    const std::string damaged = folder.Run("ls song.*");
+    std::istringstream sources(damaged);
+    for (std::string source; sources >> source;)
+        EXPECT_EQ(folder.Apply({"Delete Source File="}, source), "") << source;
+    EXPECT_EQ(folder.Run("ls song.*"), damaged);
 }
 
 // If an effect discards an output, that is no error, but the source must stay.
