@@ -163,6 +163,8 @@ bool clDecoder_MP3::PrepareToDecode()
         // An info frame is always the first one.
         if (info_.Info.Kind == MPEGInfoFrame::None && input_.CanSeek() && audio_->LacksStart(info_.First))
             WarnMissingStart();
+        if (input_.CanSeek())
+            audio_->LeaveOutEndWithoutAudio();
         audio_->Seek(0);
     }
     return mpeg_.Open(GetsPackets() ? nullptr : &*audio_) || Fail(L"Error Initializing mpg123.", "Init");
@@ -176,14 +178,20 @@ bool clDecoder_MP3::AcceptAudio(bool isDamaged)
 }
 
 // Some programs write other data after the audio. That is accepted, unless the data replace a part of it.
+// Encoders that store wrong checksums do so in all frames.
 bool clDecoder_MP3::AcceptEnd()
 {
     MPEGInput::Frames frames;
     if (input_.CanSeek())
         frames = audio_->CountFrames(info_.First);
+    if (frames.HasLostTag)
+        ReportDamage(
+            L"Warning: the tags at the end of this file can't be read, since other data follow them.",
+            "ReadIDTags");
     const bool isShort = LacksFrames(frames.Count);
     const bool replacesAudio = info_.Info.FrameCount ? isShort : frames.HasUnknownEnd || !input_.CanSeek();
-    bool isDamaged = mpeg_.WasDamaged() || frames.HasGap;
+    const bool hasWrongCRCs = frames.WrongCRCs > 0 && frames.WrongCRCs < frames.Count / 2;
+    bool isDamaged = mpeg_.WasDamaged() || frames.HasGap || hasWrongCRCs;
     if (frames.IsLastTruncated || (isShort && !mpeg_.FoundOtherData())) {
         WarnTruncated();
         return AcceptAudio(isDamaged);
@@ -211,9 +219,9 @@ bool clDecoder_MP3::HasIntactFrames()
 {
     const auto &lame = info_.Info.LameValues;
     return !lame || lame->MusicCRC == 0 || !input_.CanSeek() || input_.IsRemote() || FirstFrame() > 0 ||
-           lame->MusicLength <= info_.First.Length || lame->MusicLength > audio_->Size() ||
-           tags_.Contains(L"mp3gain_minmax") || tags_.Contains(L"mp3gain_undo") ||
-           audio_->ComputeCRC(info_.First.Length, lame->MusicLength) == lame->MusicCRC;
+           lame->MusicLength <= info_.First.Length || tags_.Contains(L"mp3gain_minmax") ||
+           tags_.Contains(L"mp3gain_undo") ||
+           audio_->MatchesCRC(lame->MusicCRC, info_.First.Length, lame->MusicLength);
 }
 
 bool clDecoder_MP3::Decode(STQxAudioBlock &block)

@@ -1,6 +1,7 @@
 #include "formats/mp3/input.h"
 
 #include "core/text/text_tools.h"
+#include "formats/mp3/side_info.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/frames.h"
 #include "tags/id3/id3v2.h"
@@ -8,9 +9,12 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <set>
 #include <utility>
 
 static constexpr size_t PieceSize = 1 << 16;
+// Twice the length of any frame, since in free format it follows from the next header.
+static constexpr size_t TwoFrames = 8192;
 
 // CRC-16 with the reversed polynomial 0x8005.
 static uint16_t UpdateCRC16(uint16_t crc, std::span<const uint8_t> bytes)
@@ -35,6 +39,13 @@ static bool BeginsTag(std::span<const uint8_t> bytes)
     constexpr std::string_view signatures[] = {"ID3", "TAG", "APETAGEX", "LYRICSBEGIN"};
     return std::ranges::any_of(signatures,
                                [&](std::string_view tag) { return AsText(bytes).starts_with(tag); });
+}
+
+// Programs find tags at the end only if nothing follows them. "TAG+" repeats an ID3v1 tag with longer texts.
+static bool BeginsLostTag(std::span<const uint8_t> bytes)
+{
+    const std::string_view text = AsText(bytes);
+    return BeginsTag(bytes) && !text.starts_with("LYRICS") && !text.starts_with("TAG+");
 }
 
 static bool AreZeros(std::span<const uint8_t> bytes)
@@ -66,6 +77,7 @@ bool MPEGInput::FindAudio(MPEGFrameHeader &first)
         const int64_t otherTags = TagAPEv2(file_).TrailingTagSize();
         end_ -= otherTags + TagID3v2(file_).FindAtEnd(otherTags);
     }
+    tagsStart_ = end_;
     SkipID3v2Tags();
     tagsEnd_ = position_;
 
@@ -119,6 +131,7 @@ void MPEGInput::SkipID3v2Tags()
 
 std::span<const uint8_t> MPEGInput::Peek(size_t count)
 {
+    count = static_cast<size_t>(std::clamp<int64_t>(end_ - position_, 0, static_cast<int64_t>(count)));
     if (position_ < bufferStart_ || position_ > BufferEnd())
         MoveBuffer();
     if (BufferEnd() - position_ < static_cast<int64_t>(count) && BufferEnd() < end_) {
@@ -175,53 +188,125 @@ int64_t MPEGInput::FindMoreAudio()
     return next;
 }
 
+// Reads the header at the position. Returns false if there is no frame of the same stream.
+bool MPEGInput::ReadFrame(MPEGFrameHeader &frame, const MPEGFrameHeader &first)
+{
+    if (!frame.Read(Peek(TwoFrames)))
+        return false;
+    if (frame.Length == 0)
+        frame.SetFreeFormatRate(first);
+    return frame.IsOfStream(first);
+}
+
+void MPEGInput::LeaveOutEndWithoutAudio()
+{
+    constexpr int64_t searched = 2 * PieceSize;
+    const int64_t position = std::exchange(position_, std::max(begin_, end_ - searched));
+    int64_t audioEnd = end_;
+    for (MPEGFrameHeader frame; position_ < end_ && MoveToFrame(frame, end_ - position_);) {
+        const MPEGFrameHeader first = frame;
+        do
+            position_ += frame.Length;
+        while (ReadFrame(frame, first));
+        audioEnd = std::min(position_, end_);
+    }
+    position_ = position;
+    end_ = audioEnd;
+}
+
+// Programs append tags, a line end, or zeros. But zeros may also replace audio.
+bool MPEGInput::IsHarmlessEnd(bool isAudioMissing)
+{
+    constexpr size_t maxZeros = 1 << 16;
+    const std::span<const uint8_t> bytes = Peek(maxZeros + 1);
+    return bytes.empty() || BeginsTag(bytes) || AsText(bytes) == "\r\n" || AsText(bytes) == "\n" ||
+           (bytes.size() <= maxZeros && !isAudioMissing && AreZeros(bytes));
+}
+
+// No code for audio contains so many zeros.
+static bool HasZeroedPart(std::span<const uint8_t> data)
+{
+    constexpr uint8_t zeros[16] = {};
+    return !std::ranges::search(data, zeros).empty();
+}
+
+// At the end of the audio, encoders fill the remaining space with zeros, their name, or other repeated bytes.
+static bool IsAudio(std::span<const uint8_t> bytes)
+{
+    constexpr size_t maxValuesOfFiller = 24;
+    return std::set(bytes.begin(), bytes.end()).size() > maxValuesOfFiller;
+}
+
 MPEGInput::Frames MPEGInput::CountFrames(const MPEGFrameHeader &first)
 {
-    // Twice the length of any frame, since in free format it follows from the next header.
-    constexpr size_t twoFrames = 8192;
     constexpr size_t zeroRun = 8;
-    const int64_t position = std::exchange(position_, begin_);
+    const int64_t position = std::exchange(position_, begin_), audioEnd = std::exchange(end_, tagsStart_);
     Frames frames;
+    MPEGFrameData data;
     // Zeros that begin inside the last frame replace audio. Some encoders end every frame in zeros, though.
     bool endsInZeros = false, isZeroed = false;
     for (MPEGFrameHeader frame; position_ < end_ && !failed_; position_ += frame.Length) {
-        const std::span<const uint8_t> bytes = Peek(twoFrames);
-        const bool isFrame = frame.Read(bytes);
-        if (isFrame && frame.Length == 0)
-            frame.SetFreeFormatRate(first);
-        if (isFrame && frame.IsOfStream(first)) {
+        const std::span<const uint8_t> bytes = Peek(TwoFrames);
+        if (ReadFrame(frame, first)) {
             frames.IsLastTruncated = frame.Length > bytes.size();
             if (frames.IsLastTruncated)
                 break;
-            const bool didEndInZeros =
-                std::exchange(endsInZeros, AreZeros(bytes.first(frame.Length).last(zeroRun)));
+            const std::span<const uint8_t> whole = bytes.first(frame.Length);
+            const bool didEndInZeros = std::exchange(endsInZeros, AreZeros(whole.last(zeroRun)));
             isZeroed = endsInZeros && !didEndInZeros;
+            const MPEGSideInfo info(frame, whole);
+            frames.HasGap |= HasZeroedPart(data.Add(info));
+            frames.WrongCRCs += info.HasWrongCRC();
         } else {
-            const bool isUnknown = !BeginsTag(bytes) && (isZeroed || !IsPadding(bytes));
+            const bool isHarmless = IsHarmlessEnd(isZeroed || IsAudio(data.Unused()));
             if (!MoveToFrame(frame, end_ - position_)) {
-                frames.HasUnknownEnd = isUnknown;
+                frames.IsLastTruncated = bytes.size() < 4 && bytes[0] == 0xFF;
+                frames.HasUnknownEnd = !isHarmless;
+                frames.HasLostTag = BeginsLostTag(bytes);
                 break;
             }
-            frames.HasGap |= isUnknown;
+            frames.HasGap |= !BeginsTag(bytes) && (isZeroed || !IsPadding(bytes));
         }
         ++frames.Count;
     }
+    // Frames of the other layers have no data to check.
+    frames.HasUnknownEnd |= isZeroed && position_ == end_ && first.Layer != MPEGFrameHeader::LayerIII;
     position_ = position;
+    end_ = audioEnd;
     return frames;
 }
 
-uint16_t MPEGInput::ComputeCRC(int64_t start, int64_t end)
+// Computes the checksum for each change of the volume by up to this number of steps.
+std::vector<uint16_t> MPEGInput::ComputeCRCs(int64_t start, int64_t end, int maxSteps)
 {
     const int64_t position = std::exchange(position_, begin_ + start);
-    uint16_t crc = 0;
-    while (Tell() < end) {
+    std::vector<uint16_t> crcs(static_cast<size_t>(2 * maxSteps + 1));
+    MPEGFrameHeader frame;
+    XMem changed;
+    while (Tell() < end && frame.Read(Peek(TwoFrames))) {
+        // In free format, the last frame has no length, since no other follows it.
+        const int64_t length = frame.Length ? frame.Length : end - Tell();
         const std::span<const uint8_t> bytes =
-            Peek(static_cast<size_t>(std::min<int64_t>(end - Tell(), PieceSize)));
-        if (bytes.empty())
-            break;
-        crc = UpdateCRC16(crc, bytes);
+            Peek(static_cast<size_t>(std::min<int64_t>({length, end - Tell(), TwoFrames})));
+        for (int steps = -maxSteps; uint16_t & crc : crcs) {
+            changed.assign(bytes.begin(), bytes.end());
+            MPEGSideInfo::ChangeVolume(frame, changed, steps++);
+            crc = UpdateCRC16(crc, changed);
+        }
         position_ += std::ssize(bytes);
     }
     position_ = position;
-    return crc;
+    return crcs;
+}
+
+bool MPEGInput::MatchesCRC(uint16_t crc, int64_t start, int64_t end)
+{
+    constexpr int maxSteps = 20;
+    const int64_t audioEnd = std::exchange(end_, tagsStart_);
+    const auto matches = [&](int steps) {
+        return std::ranges::count(ComputeCRCs(start, end, steps), crc) > 0;
+    };
+    const bool isMatching = begin_ + end > end_ || matches(0) || matches(maxSteps);
+    end_ = audioEnd;
+    return isMatching;
 }

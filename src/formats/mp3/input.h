@@ -19,6 +19,9 @@ public:
     // Whether the data between the tags and the first frame take the place of audio. Requires a file that can
     // seek.
     bool LacksStart(const MPEGFrameHeader &first);
+    // Moves the end to that of the last frame, since the decoder would play noise if other data look like
+    // frames. Requires a file that can seek.
+    void LeaveOutEndWithoutAudio();
 
     // Positions count from the first frame.
     size_t Read(void *buffer, size_t count);
@@ -33,19 +36,26 @@ public:
     // Counts the complete frames of the whole file, including an info frame.
     struct Frames {
         int64_t Count = 0;
-        bool HasGap = false;            // unknown data lies between two frames
+        bool HasGap = false;            // zeros or unknown data replace frames or a part of one
         bool HasUnknownEnd = false;     // or after the last one
         bool IsLastTruncated = false;   // the file ends inside another frame
+        bool HasLostTag = false;        // a tag after the last frame can't be read
+        int64_t WrongCRCs = 0;
     };
     Frames CountFrames(const MPEGFrameHeader &first);
-    // Computes the checksum that LAME writes into the info frame.
-    uint16_t ComputeCRC(int64_t start, int64_t end);
+    // Whether the frames between these positions match the checksum that LAME writes into the info frame.
+    // They may do so after their volume was changed back, since programs for that leave the checksum as it
+    // was. Counts as matching if the file ends before.
+    bool MatchesCRC(uint16_t crc, int64_t start, int64_t end);
 
     bool HasFailed() const { return failed_; }
 
 private:
     void SkipID3v2Tags();
     bool MoveToFrame(MPEGFrameHeader &frame, int64_t maxSkipped);   // skips at most this number of bytes
+    bool ReadFrame(MPEGFrameHeader &frame, const MPEGFrameHeader &first);
+    bool IsHarmlessEnd(bool isAudioMissing);
+    std::vector<uint16_t> ComputeCRCs(int64_t start, int64_t end, int maxSteps);
     int64_t BufferEnd() const { return bufferStart_ + std::ssize(buffer_); }
     void MoveBuffer();
     void Fill(size_t size);
@@ -54,6 +64,7 @@ private:
     int64_t tagsEnd_ = 0;   // of the ID3v2 tags at the start
     int64_t begin_ = 0;
     int64_t end_ = 0;
+    int64_t tagsStart_ = 0;   // of the tags at the end
     int64_t position_ = 0;
     XMem buffer_;
     int64_t bufferStart_ = 0;

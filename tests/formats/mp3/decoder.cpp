@@ -176,7 +176,8 @@ TEST(MP3Decoder, ChecksTheAudio)
     for (const std::string name : {"lame.mp3", "ffmpeg.mp3"}) {
         folder.Decode(name);
         EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << name;
-        XMem damaged = folder.Read(name);
+        const XMem whole = folder.Read(name);
+        XMem damaged = whole;
         damaged[damaged.size() / 2] ^= 1;
         folder.Write("bit.mp3", damaged);
         folder.Decode("bit.mp3");
@@ -185,30 +186,76 @@ TEST(MP3Decoder, ChecksTheAudio)
                    "t['MP3GAIN_MINMAX'] = '089,179'; t.save('bit.mp3')\"");
         folder.Decode("bit.mp3");
         EXPECT_EQ(folder.TakeInformation(), "") << "changed by another program";
+        folder.Run("mp3gain -q -s s -g 3 " + name);   // stores no tag
+        EXPECT_FALSE(folder.Read(name) == whole);
+        folder.Decode(name);
+        EXPECT_EQ(folder.TakeInformation(), "") << name;
     }
 }
 
-// A few zeros after the last frame are harmless, but not in place of it.
+// Zeros after the last frame are harmless, but not in place of it.
 TEST(MP3Decoder, NoticesAZeroedEnd)
 {
     ModuleFolder folder;
     folder.Run(std::string(Noise) +
                "lame --quiet -t -V 4 in.wav plain.mp3; lame --quiet -V 4 in.wav stated.mp3;"
-               "ffmpeg -v error -i in.wav -b:a 192k layer2.mp2");
-    for (const std::string name : {"plain.mp3", "stated.mp3", "layer2.mp2"}) {
+               "lame --quiet -t -b 320 in.wav long.mp3; ffmpeg -v error -i in.wav -b:a 192k layer2.mp2");
+    for (const std::string name : {"plain.mp3", "stated.mp3", "long.mp3", "layer2.mp2"}) {
         XMem file = folder.Read(name);
-        file.resize(file.size() + 1000);
+        file.resize(file.size() + 32768);
         folder.Write("padded-" + name, file);
         folder.Decode("padded-" + name);
         EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << name;
-        file.resize(file.size() - 1000);
-        for (const ptrdiff_t size : {700, 4000}) {
+        file.resize(file.size() - 32768);
+        const XMem audio = folder.Decode(name);
+        // Some of these zeros begin at the end of a frame, so that only the unused audio data tell. They may
+        // also lie after the audio data of the last frame.
+        for (const ptrdiff_t size : {300, 700, 1044, 4000, 4176, 10440}) {
             std::fill(file.end() - size, file.end(), uint8_t{0});
             folder.Write("zeroed-" + name, file);
-            folder.Decode("zeroed-" + name);
-            EXPECT_NE(folder.TakeInformation(), "") << name << ' ' << size;
+            const bool isSame = folder.Decode("zeroed-" + name) == audio;
+            EXPECT_TRUE(!folder.TakeInformation().empty() || isSame) << name << ' ' << size;
         }
     }
+}
+
+TEST(MP3Decoder, LeavesOutWhatFollowsTheAudio)
+{
+    ModuleFolder folder;
+    folder.Run(std::string(Noise) +
+               "lame --quiet -t -p in.wav plain.mp3; ffmpeg -v error -i in.wav stated.mp3;"
+               "lame --quiet -t -V 4 --tt Song --id3v1-only in.wav tagged.mp3");
+    const std::string noise =
+        "openssl enc -aes-128-ctr -K 00 -iv 00 -in /dev/zero 2>/dev/null | head -c 3000";
+    const struct {
+        std::string File, Command, Message;
+    } cases[] = {
+        {"plain.mp3", noise, "is corrupt?"},
+        {"stated.mp3", noise, ""},
+        {"plain.mp3", "printf '\\r\\n'", ""},
+        {"tagged.mp3", "printf '\\r\\n'", "tags at the end"},
+    };
+    for (const auto &[file, command, message] : cases) {
+        folder.Run(command + " >end; cat " + file + " end >more.mp3");
+        EXPECT_TRUE(folder.Decode("more.mp3") == folder.Decode(file)) << file << ' ' << command;
+        const std::string information = folder.TakeInformation();
+        EXPECT_THAT(information, HasSubstr(message)) << file << ' ' << command;
+        EXPECT_EQ(information.empty(), message.empty()) << file << ' ' << command << information;
+    }
+}
+
+TEST(MP3Decoder, ChecksTheHeadersOfFrames)
+{
+    ModuleFolder folder;
+    folder.Run(std::string(Noise) + "lame --quiet -t -p --resample 48 -b 128 in.wav in.mp3");
+    XMem file = folder.Read("in.mp3");
+    constexpr size_t frameLength = 384;
+    file[50 * frameLength + 20] ^= 1;
+    folder.Write("bit.mp3", file);
+    folder.Decode("in.mp3");
+    EXPECT_EQ(folder.TakeInformation(), "");
+    folder.Decode("bit.mp3");
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr("is corrupt?"));
 }
 
 TEST(MP3Decoder, ReportsNoDamageInIntactFiles)
