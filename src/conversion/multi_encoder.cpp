@@ -19,6 +19,12 @@ XStr UnescapeQuotes(XStr text)
     return ShowQuotes(std::move(text), QuoteMark);
 }
 
+// An encoder is stored as "name=settings".
+XStr SettingsOf(const XStr &encoder)
+{
+    return UnescapeQuotes(encoder.Mid(encoder.FindChar(L'=') + 1));
+}
+
 void StoreNaming(const ZKTFileNaming &naming, XListElementValue &options)
 {
     if (naming.fileNamingType == ZKTFileNaming::Parent)
@@ -75,15 +81,33 @@ void ZKTMultiEncEntry::updateNamingVariables()
     fileNaming.dspEffectsString = WriteDSPChain(dspEffects);
 }
 
+std::vector<ZKTMultiEncConfig::StoredEntry> ZKTMultiEncConfig::StoredEntries(const XListElementValue &options)
+{
+    std::vector<StoredEntry> entries;
+    StoredEntry entry;
+    for (int number = 1; options.GetValue(XStr::Printf(L"enc%d", number), entry.Encoder); ++number) {
+        entry.Options = options.Value(XStr::Printf(L"encMopt%d", number));
+        entry.Effects = options.Value(XStr::Printf(L"encDSP%d", number));
+        entries.push_back(entry);
+    }
+    return entries;
+}
+
+XStrList ZKTMultiEncConfig::nestedOptions(const XListElementValue &stored)
+{
+    XStrList texts;
+    for (const StoredEntry &entry : StoredEntries(stored)) {
+        texts.Add(SettingsOf(entry.Encoder));
+        texts.Add(UnescapeQuotes(entry.Effects));
+    }
+    return texts;
+}
+
 ZKTMultiEncConfig ZKTMultiEncConfig::fromString(const XStr &text)
 {
-    const XListElementValue options(text);
     const QXEncoderDesc::List available = QXEncoderDesc::listEncoders_dropSpecial();
     ZKTMultiEncConfig config;
-    StoredEntry stored;
-    for (int number = 1; options.GetValue(XStr::Printf(L"enc%d", number), stored.Encoder); ++number) {
-        stored.Options = options.Value(XStr::Printf(L"encMopt%d", number));
-        stored.Effects = options.Value(XStr::Printf(L"encDSP%d", number));
+    for (const StoredEntry &stored : StoredEntries(XListElementValue(text))) {
         const XStr name = UnescapeQuotes(stored.Encoder.Left(stored.Encoder.FindChar(L'=') - 1));
         if (std::ranges::any_of(available,
                                 [&](const QXEncoderDesc *encoder) { return encoder->name == name; }))
@@ -99,7 +123,7 @@ ZKTMultiEncEntry ZKTMultiEncConfig::Restore(const XStr &encoder, const StoredEnt
     const XListElementValue options(UnescapeQuotes(stored.Options));
     ZKTMultiEncEntry entry;
     entry.encoder = encoder;
-    entry.encoderArgsV2.strArgs = UnescapeQuotes(stored.Encoder.Mid(stored.Encoder.FindChar(L'=') + 1));
+    entry.encoderArgsV2.strArgs = SettingsOf(stored.Encoder);
     entry.encoderArgsV2.customFormatExt = options.Value(L"customFormatExt");
     for (const auto &[name, value] : options)
         if (name.StartsWith(FrontendPrefix))

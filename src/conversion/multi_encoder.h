@@ -25,6 +25,9 @@ public:
 
     static ZKTMultiEncConfig fromString(const XStr &text);
     XStr toString() const;
+    // Returns the settings and the effects of all entries in a stored text, also those of unavailable
+    // encoders.
+    static XStrList nestedOptions(const XListElementValue &stored);
 
 private:
     struct StoredEntry {
@@ -32,6 +35,7 @@ private:
         XStr Options;
         XStr Effects;
     };
+    static std::vector<StoredEntry> StoredEntries(const XListElementValue &options);
     static StoredEntry Store(const ZKTMultiEncEntry &entry);
     static ZKTMultiEncEntry Restore(const XStr &encoder, const StoredEntry &stored);
 

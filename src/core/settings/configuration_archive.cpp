@@ -3,8 +3,8 @@
 #include "core/application.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
-#include "core/json.h"
 #include "core/process/helper_program.h"
+#include "core/text/text_lines.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -23,6 +23,9 @@ constexpr const wchar_t *SettingsName = L"XRegistry";
 // Old settings files contain the password as plain text until it has been moved to the credential store.
 constexpr const wchar_t *PasswordName = L"CD-CDDBProxyPass";
 constexpr int64_t MaxSettingsSize = 1 << 28;
+constexpr int64_t MaxTotalSize = 1 << 30;
+constexpr int64_t MaxMembers = 100'000;
+constexpr size_t MaxLineLength = 1 << 16;
 
 XStr SupportFolderName()
 {
@@ -73,22 +76,39 @@ bool CopyForExport(const XStr &name, const XStr &folder)
     return XJSON::WriteFile(target, *settings, 0600);
 }
 
-// Lists the members of an archive. With verbose, the first letter of each line is the type of the member.
-bool ListMembers(const XStr &archive, bool verbose, XStrList &lines, XStr &reason)
+// Passes each line of the list of members to the function, until it returns false. Returns false if the
+// archive can't be read.
+bool ListMembers(const XStr &archive, bool verbose, const std::function<bool(const XStr &)> &check,
+                 XStr &reason)
 {
     XStrList arguments = {L"tar",           L"--list", L"--absolute-names", L"--quoting-style=escape",
                           L"--force-local", L"--file", archive.c_str()};
     if (verbose)
-        arguments.Add(L"--verbose");
+        arguments.Append({L"--verbose", L"--numeric-owner"});
     HelperProgram tar;
-    if (!tar.Start(arguments, {.CatchOutput = true}) || !tar.Finish()) {
+    if (!tar.Start(arguments, {.CatchOutput = true})) {
         reason = tar.GetFailureText();
         return false;
     }
-    const XMem output = tar.TakeOutput();
-    SplitTextLines(PathFromOS(std::string(output.begin(), output.end())), lines);
-    lines.RemoveAll(L"");
-    return true;
+    // The list is checked while tar is still reading, because a small archive can expand to any size.
+    std::string text;
+    for (bool ended = false; !ended;) {
+        char first;
+        ended = tar.Read(&first, 1) == 0;
+        if (!ended)
+            text += first;
+        const XMem others = tar.TakeOutput();
+        text.append(others.begin(), others.end());
+        const XStrList lines = TakePipeLines(text, ended);
+        if (text.size() > MaxLineLength || !std::ranges::all_of(lines, check)) {
+            tar.Kill();
+            return true;
+        }
+    }
+    if (tar.Finish())
+        return true;
+    reason = tar.GetFailureText();
+    return false;
 }
 
 bool IsInsideSupportFolder(const XStr &member)
@@ -97,10 +117,30 @@ bool IsInsideSupportFolder(const XStr &member)
     return path.StartsWith(SupportFolderName() + L"/") && !path.Contains(L"/../");
 }
 
-bool IsFileOrFolder(const XStr &verboseLine)
+// Checks the lines of a verbose list: type and permissions, owner, size, date, time, path.
+class MemberCheck
 {
-    return verboseLine[0] == L'-' || verboseLine[0] == L'd';
-}
+public:
+    bool operator()(const XStr &line)
+    {
+        XStrList words(line, L" ");
+        words.RemoveAll(L"");
+        isValid_ = isValid_ && words.Count() > 2 && (line[0] == L'-' || line[0] == L'd');
+        if (isValid_) {
+            bytes_ += std::clamp<int64_t>(words[2].ToInt64(), 0, MaxTotalSize + 1);
+            isTooLarge_ = bytes_ > MaxTotalSize || ++count_ > MaxMembers;
+        }
+        return isValid_ && !isTooLarge_;
+    }
+    bool IsValid() const { return isValid_ && count_ > 0; }
+    bool IsTooLarge() const { return isTooLarge_; }
+
+private:
+    int64_t bytes_ = 0;
+    int64_t count_ = 0;
+    bool isValid_ = true;
+    bool isTooLarge_ = false;
+};
 
 bool SyncFiles(const XStr &folder)
 {
@@ -111,13 +151,14 @@ bool SyncFiles(const XStr &folder)
            });
 }
 
-bool HasReadableSettings(const XStr &folder)
+// Returns an empty object if there are no settings, and nothing if they are damaged.
+std::optional<XJSON::AnyType> ReadSettingsIn(const XStr &folder)
 {
     const XStr path = AppendPathComponent(folder, SettingsName);
     if (!FileExists(path) || GetFileSize(path) == 0)
-        return true;
-    const std::optional<XJSON::AnyType> settings = XJSON::ReadFile(path, MaxSettingsSize);
-    return settings && settings->GetType() == XJSON::Type::Object;
+        return XJSON::Object();
+    std::optional<XJSON::AnyType> settings = XJSON::ReadFile(path, MaxSettingsSize);
+    return settings && settings->GetType() == XJSON::Type::Object ? std::move(settings) : std::nullopt;
 }
 
 bool Rename(const XStr &from, const XStr &to, unsigned flags = 0)
@@ -163,12 +204,17 @@ ConfigurationImport::~ConfigurationImport()
 
 std::optional<ConfigurationFailure> ConfigurationImport::Extract(const XStr &archive)
 {
-    XStrList names, kinds;
-    if (XStr reason;
-        !ListMembers(archive, false, names, reason) || !ListMembers(archive, true, kinds, reason))
+    XStr reason;
+    MemberCheck members;
+    bool areInside = true;
+    const auto isInside = [&](const XStr &name) { return areInside = IsInsideSupportFolder(name); };
+    if (!ListMembers(archive, true, std::ref(members), reason))
         return ConfigurationFailure{NotExtracted, reason};
-    if (names.IsEmpty() || !std::ranges::all_of(names, IsInsideSupportFolder) ||
-        !std::ranges::all_of(kinds, IsFileOrFolder))
+    if (members.IsTooLarge())
+        return ConfigurationFailure{NotValid, L"It contains more than 1 GB or 100,000 files."};
+    if (members.IsValid() && !ListMembers(archive, false, isInside, reason))
+        return ConfigurationFailure{NotExtracted, reason};
+    if (!members.IsValid() || !areInside)
         return ConfigurationFailure{NotValid};
 
     if (!CreateFolderPath(staging_, 0700))
@@ -179,8 +225,10 @@ std::optional<ConfigurationFailure> ConfigurationImport::Extract(const XStr &arc
         !tar.Finish())
         return ConfigurationFailure{NotExtracted, tar.GetFailureText()};
     const XStr extracted = staging_ + SupportFolderName();
-    if (!IsFolder(extracted) || !HasReadableSettings(extracted))
+    std::optional<XJSON::AnyType> settings = ReadSettingsIn(extracted);
+    if (!IsFolder(extracted) || !settings)
         return ConfigurationFailure{NotValid};
+    settings_ = std::move(*settings);
     if (chmod(PathToOS(extracted).c_str(), 0700) != 0 || !SyncFiles(extracted))
         return ConfigurationFailure{NotExtracted, GetLastErrorText()};
     return std::nullopt;

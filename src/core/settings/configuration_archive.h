@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/text/text.h"
+#include "core/json.h"
 
 #include <optional>
 
@@ -25,6 +25,10 @@ public:
     ConfigurationImport(const ConfigurationImport &) = delete;
     ConfigurationImport &operator=(const ConfigurationImport &) = delete;
 
+    // The settings in the archive, which may be from a stranger. Empty if the extraction failed.
+    const XJSON::AnyType &Settings() const { return settings_; }
+    const std::optional<ConfigurationFailure> &Failure() const { return failure_; }
+
     // Replaces the support folder. Returns the reason if that, or the extraction before it, failed.
     [[nodiscard]] std::optional<ConfigurationFailure> Install();
 
@@ -33,5 +37,6 @@ private:
 
     XStr target_;
     XStr staging_;
+    XJSON::AnyType settings_;
     std::optional<ConfigurationFailure> failure_;
 };

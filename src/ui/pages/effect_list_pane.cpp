@@ -8,11 +8,13 @@
 #include "ui/models/main_thread.h"
 #include "ui/models/reorder.h"
 #include "ui/models/text.h"
+#include "ui/pages/command_question.h"
 #include "ui/pages/logos.h"
 #include "ui/pages/page_sheet.h"
 #include "ui/pages/parts/effect_menu.h"
 #include "ui/pages/parts/entry_list.h"
 #include "ui/pages/tables/chain_file.h"
+#include "ui/pages/tables/commands.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/file_dialogs.h"
 #include "ui/toolkit/sheets.h"
@@ -254,21 +256,12 @@ void ZKTDSPListPane::insertFiles(const XStrList &paths, int row)
     });
 }
 
-// Asks before it imports effects that run programs: files may come from untrusted sources, and the list
-// doesn't show the commands.
 void ZKTDSPListPane::confirmImport(const DSPChain &effects, std::function<void()> accepted)
 {
     if (effects.empty())
         return tell(this, "No effects were found in this file.", "The list stays as it was.");
-    const XStrList commands = commandsIn(effects);
-    if (commands.IsEmpty())
-        return accepted();
-    ask(this, "These effects run programs. Do you trust them?",
-        "With every conversion they would run:\n\n" + toQ(commands.Join(L"\n")), "Add Effects",
-        [=](bool trusted) {
-            if (trusted)
-                accepted();
-        });
+    askAboutCommands(this, "These effects run programs with every conversion. Do you trust them?",
+                     commandsIn(effects), "Add Effects", std::move(accepted));
 }
 
 XStrList ZKTDSPListPane::writeDragFiles(const QList<int> &rows)

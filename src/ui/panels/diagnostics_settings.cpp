@@ -7,6 +7,8 @@
 #include "platform/folders.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
+#include "ui/pages/command_question.h"
+#include "ui/pages/tables/commands.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/file_dialogs.h"
 #include "ui/toolkit/layouts.h"
@@ -16,6 +18,7 @@
 #include <QCheckBox>
 #include <QCoreApplication>
 #include <QProcess>
+#include <QProgressBar>
 
 #include <cstdlib>
 
@@ -87,7 +90,28 @@ QWidget *ZKTConfigPanelDiagnostics::makeConfigurationGroup()
     row->addWidget(save);
     row->addWidget(load);
     row->addStretch();
+    row->addWidget(makeImportProgress());
+    connect(this, &ZKTConfigPanelDiagnostics::isImporting, load, &QWidget::setDisabled);
     return group;
+}
+
+QWidget *ZKTConfigPanelDiagnostics::makeImportProgress()
+{
+    auto *progress = new QWidget;
+    QHBoxLayout *row = rowLayout(progress);
+    QProgressBar *bar = progressBar("importProgress", "Reading the configuration");
+    bar->setRange(0, 0);
+    bar->setFixedWidth(scaled(120));
+    row->addWidget(bar);
+    QPushButton *cancel = pushButton("cancelImport", "Cancel");
+    row->addWidget(cancel);
+    connect(cancel, &QPushButton::clicked, this, [this] {
+        reading_.cancel();
+        Q_EMIT isImporting(false);
+    });
+    progress->hide();
+    connect(this, &ZKTConfigPanelDiagnostics::isImporting, progress, &QWidget::setVisible);
+    return progress;
 }
 
 void ZKTConfigPanelDiagnostics::panelCommit()
@@ -115,15 +139,23 @@ void ZKTConfigPanelDiagnostics::exportConfiguration(const XStr &archive)
 // start meanwhile.
 void ZKTConfigPanelDiagnostics::importConfiguration(const XStr &archive)
 {
-    runInBackground(this, [this, archive] {
-        return [this, import = std::make_shared<ConfigurationImport>(archive)] {
-            if (ZKTPanelHostBase::isAnyWorking())
-                return tell(
-                    this, "The configuration can't be imported while work is in progress.",
-                    "Importing restarts the application. Wait until all conversions and rips have ended.");
-            if (const std::optional<ConfigurationFailure> failure = import->Install())
-                return tell(this, toQ(failure->Message), toQ(failure->Reason));
-            restartWithImportedSettings();
-        };
+    Q_EMIT isImporting(true);
+    reading_.start([this, archive](const BackgroundTask::Post &post) {
+        const auto import = std::make_shared<ConfigurationImport>(archive);
+        post([this, import, commands = commandsInSettings(import->Settings())] {
+            Q_EMIT isImporting(false);
+            askAboutCommands(this, "These settings run programs with every conversion. Do you trust them?",
+                             commands, "Import", [this, import] { install(import); });
+        });
     });
+}
+
+void ZKTConfigPanelDiagnostics::install(const std::shared_ptr<ConfigurationImport> &import)
+{
+    if (ZKTPanelHostBase::isAnyWorking())
+        return tell(this, "The configuration can't be imported while work is in progress.",
+                    "Importing restarts the application. Wait until all conversions and rips have ended.");
+    if (const std::optional<ConfigurationFailure> failure = import->Install())
+        return tell(this, toQ(failure->Message), toQ(failure->Reason));
+    restartWithImportedSettings();
 }

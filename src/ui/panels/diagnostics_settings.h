@@ -1,8 +1,10 @@
 #pragma once
 
 #include "core/text/text.h"
+#include "ui/models/background_task.h"
 #include "ui/toolkit/options_window.h"
 
+class ConfigurationImport;
 class QCheckBox;
 
 // Settings for the debug log and the check for updates, and the export and import of the whole configuration.
@@ -15,11 +17,18 @@ public:
     void panelCommit() override;
 
     void exportConfiguration(const XStr &archive);
-    void importConfiguration(const XStr &archive);   // restarts the application
+    // Asks about commands in the settings, and restarts the application.
+    void importConfiguration(const XStr &archive);
+
+Q_SIGNALS:
+    void isImporting(bool reading);
 
 private:
     QWidget *makeConfigurationGroup();
+    QWidget *makeImportProgress();
+    void install(const std::shared_ptr<ConfigurationImport> &import);
 
     QCheckBox *debugLog_;
     QCheckBox *checkForUpdates_ = nullptr;
+    BackgroundTask reading_;
 };

@@ -9,12 +9,12 @@
 #include "ui/artwork/type_chooser.h"
 #include "ui/artwork/viewer.h"
 #include "ui/models/text.h"
-#include "ui/tageditor/failure_sheet.h"
 #include "ui/tageditor/picture_cells.h"
 #include "ui/tageditor/state/context.h"
 #include "ui/tageditor/state/picture_commands.h"
 #include "ui/toolkit/drop_target.h"
 #include "ui/toolkit/icons.h"
+#include "ui/toolkit/list_sheet.h"
 #include "ui/toolkit/table_view.h"
 
 #include <QApplication>
@@ -197,11 +197,10 @@ void ZKTEditArtworkHandler::exportFolderJPG(const ReplaceableFiles &replaceable)
     const auto result = std::make_shared<FolderPictureExport>();
     const auto finish = [this, result](bool) {
         if (!result->failures.IsEmpty())
-            showFailures(table_,
-                         "Some of the pictures could not be saved:", toQ(result->failures.Join(L"\n")));
+            tellList(table_, "Some of the pictures could not be saved:", toQ(result->failures.Join(L"\n")));
         if (!result->others.IsEmpty())
-            askAboutFiles(table_, "Replace these pictures?", toQ(result->others.Join(L"\n")), "Replace",
-                          [this, result] { exportFolderJPG(result->replaceable); });
+            askAboutList(table_, "Replace these pictures?", toQ(result->others.Join(L"\n")), "Replace",
+                         [this, result] { exportFolderJPG(result->replaceable); });
     };
     context_.workOnShownFiles(
         [result, replaceable](EditStates files) {

@@ -4,11 +4,11 @@
 #include "ui/models/formatters.h"
 #include "ui/models/text.h"
 #include "ui/tageditor/artwork_handler.h"
-#include "ui/tageditor/failure_sheet.h"
 #include "ui/tageditor/tag_delegate.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/icons.h"
 #include "ui/toolkit/layouts.h"
+#include "ui/toolkit/list_sheet.h"
 #include "ui/toolkit/message_panels.h"
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/sheets.h"
@@ -361,7 +361,7 @@ void ZKTEditTags::beginUpdate(bool closeWhenDone)
     mainTable_->commitEdit();
     const auto finish = [this, closeWhenDone](const TagWriteResult &result) {
         if (!result.failures.empty())
-            showFailures(this, "Some of the files could not be updated:", toQ(result.describeFailures()));
+            tellList(this, "Some of the files could not be updated:", toQ(result.describeFailures()));
         else if (result.isComplete() && closeWhenDone && host())
             host()->closeWithoutAsking();
     };

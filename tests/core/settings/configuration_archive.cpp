@@ -70,6 +70,15 @@ TEST_F(ConfigurationArchive, RefusesFilesOutsideTheSupportFolder)
     EXPECT_EQ(files.Run("ls data"), "Vellumsong\n");
 }
 
+TEST_F(ConfigurationArchive, RefusesAbsurdSizesBeforeExtracting)
+{
+    files.Run("mkdir Vellumsong && truncate -s 2G Vellumsong/a && tar -cSzf x.tar Vellumsong");
+    const ConfigurationImport import(PathFromOS(files / "x.tar"));
+    ASSERT_TRUE(import.Failure());
+    EXPECT_EQ(import.Failure()->Reason, L"It contains more than 1 GB or 100,000 files.");
+    EXPECT_EQ(files.Run("ls data"), "Vellumsong\n");
+}
+
 TEST_F(ConfigurationArchive, KeepsTheOldFilesOnAFullDisk)
 {
     const SmallDisk disk;

@@ -17,6 +17,7 @@
 
 #include <QApplication>
 #include <QMenu>
+#include <QPlainTextEdit>
 #include <QRegularExpression>
 #include <QScopeGuard>
 #include <QScreen>
@@ -275,7 +276,7 @@ TEST_F(EffectList, AsksBeforeLoadingEffectsThatRunPrograms)
     for (const char *button : {"Cancel", "Add Effects"}) {
         EXPECT_EQ(pane->dspEffects().size(), 2u);
         pane->loadChain(foreign);
-        EXPECT_TRUE(textsOf(waitForSheet()).contains("rm -r music"));
+        EXPECT_TRUE(find<QPlainTextEdit>(waitForSheet(), "list")->toPlainText().contains("rm -r music"));
         answer(button);
     }
     EXPECT_EQ(pane->dspEffects().at(0).Path, L"Run External");

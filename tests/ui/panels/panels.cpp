@@ -1,5 +1,7 @@
 #include "core/application.h"
 #include "core/files/paths.h"
+#include "core/json.h"
+#include "engine/effect_chain.h"
 #include "support/environment.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"
@@ -253,6 +255,27 @@ TEST_F(Panels, ImportIsRefusedDuringWork)
     files.Run("mkdir Vellumsong && touch Vellumsong/imported && tar cf x.tar Vellumsong");
     page->importConfiguration(PathFromOS(files / "x.tar"));
     EXPECT_TRUE(nextMessage().contains("while work is in progress"));
+    EXPECT_EQ(files.Run("find data -name imported -path 'data/Vellumsong/*'"), "");
+}
+
+TEST_F(Panels, ImportAsksAboutCommands)
+{
+    OptionsWindow *window =
+        openPage("Diagnostics", "activity", [] { return new ZKTConfigPanelDiagnostics(true); });
+    XJSON::AnyType settings;
+    settings.MakeObject().Add(
+        L"x",
+        WriteDSPChain({{L"Run External", L"-cli=\"true" + XStr(std::wstring(9999, L' ')) + L"; evil\""}}));
+    files.Run("mkdir Vellumsong");
+    ASSERT_TRUE(XJSON::WriteFile(PathFromOS(files / "Vellumsong/XRegistry"), settings));
+    files.Run("touch Vellumsong/imported && tar cf x.tar Vellumsong");
+    static_cast<ZKTConfigPanelDiagnostics *>(window->page(0))
+        ->importConfiguration(PathFromOS(files / "x.tar"));
+    EXPECT_TRUE(waitUntil([&] { return waitForSheet() != window; }));
+    EXPECT_TRUE(find<QPlainTextEdit>(waitForSheet(), "list")->toPlainText().contains("true ; evil"));
+    checkLooks(waitForSheet(), "import-commands");
+    EXPECT_TRUE(find<QPushButton>(waitForSheet(), "cancel")->hasFocus());
+    waitForSheet()->reject();
     EXPECT_EQ(files.Run("find data -name imported -path 'data/Vellumsong/*'"), "");
 }
 

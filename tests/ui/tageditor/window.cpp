@@ -164,7 +164,7 @@ TEST_F(TagEditorWindow, ListsFilesThatDoNotFitOnTheDisk)
     }
     QDialog *const sheet = waitForSheet();
     checkLooks(sheet, "tag-editor-failures");
-    EXPECT_TRUE(find<QPlainTextEdit>(sheet, "failures")->toPlainText().startsWith(toQ(path("music/2.flac"))));
+    EXPECT_TRUE(find<QPlainTextEdit>(sheet, "list")->toPlainText().startsWith(toQ(path("music/2.flac"))));
     EXPECT_EQ(files.Read("music/2.flac"), before);
     EXPECT_EQ(comments("music/*.flac --no-filename", "ALBUM"), "New\nOld\nNew\n");
     answer("OK");

@@ -26,18 +26,3 @@ bool writeChainFile(const XStr &path, const DSPChain &chain)
     const std::u16string units = WriteDSPChain(chain).ToUTF16();
     return ReplaceFile(path, [&](XFile &file) { return file.Write(units.data(), units.size() * 2); });
 }
-
-XStrList commandsIn(const DSPChain &chain)
-{
-    XStrList commands;
-    for (const ChainEffect &effect : chain) {
-        const XListElementValue options(effect.Options);
-        XStr command = ShowQuotes(options.Value(L"scripttags"), L"{_QUTE_}");
-        if (effect.Path.Equals(L"Run External", true))
-            command = options.Value(L"prog") + L" " + ShowQuotes(options.Value(L"cli"), L"{qtD}");
-        command.Trim();
-        if (!command.IsEmpty())
-            commands.Add(command);
-    }
-    return commands;
-}

@@ -9,6 +9,3 @@ bool isChainFileName(const XStr &path);
 // Returns nothing and sets errno if the file can't be read, and an empty chain if it is not a chain file.
 std::optional<DSPChain> readChainFile(const XStr &path);
 [[nodiscard]] bool writeChainFile(const XStr &path, const DSPChain &chain);
-
-// Returns the programs and commands that these effects would run, so that the user can check them.
-XStrList commandsIn(const DSPChain &chain);

@@ -1,11 +1,13 @@
 #include "edits.h"
 
+#include "conversion/multi_encoder.h"
 #include "core/files/files.h"
 #include "engine/queries/effect_descriptor.h"
 #include "engine/queries/encoder_descriptor.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"
 #include "ui/pages/tables/chain_file.h"
+#include "ui/pages/tables/commands.h"
 #include "ui/pages/tables/effects/channel_map.h"
 #include "ui/pages/tables/effects/equalizer.h"
 #include "ui/pages/tables/effects/tag_rules.h"
@@ -266,4 +268,33 @@ TEST_F(ChainFile, StoresEffectsAndListsTheirCommands)
     EXPECT_EQ(readChainFile(path), chain);
     EXPECT_EQ(files.Run("head -c 22 a.dspeffect | iconv -f UTF-16LE"), " -dspeffect");
     EXPECT_EQ(commandsIn(chain).Join(L"|"), L"rm \"x\"|evil");
+}
+
+TEST(Commands, AreFoundInAllSettings)
+{
+    const XStr effects = WriteDSPChain({{L"Run External", L"-prog=\"a\" -cli=\"{qtD}b\""}});
+    XListElementValue image;
+    image.Add(L"encoder", L"x");
+    image.Add(L"enc_settings", HideQuotes(L"-cli_encoder=\"c\" -cli_cmd=\"d\"", L"{cqt}"));
+    ZKTMultiEncConfig several;
+    several.entries.resize(2);
+    several.entries[0].encoderArgsV2.strArgs = image.ToCommandLine();
+    several.entries[1].dspEffects = {{L"ID Tag Processing", L"-scripttags=\"e\""}};
+    std::wstring deep(200'000, L' ');
+    for (size_t i = 0; i < deep.size(); ++i)
+        deep[i] = L"-enc_settings="[i % 14];
+    const std::pair<XStr, XStr> cases[] = {
+        {effects, L"a \"b"},
+        {several.toString(), L"c d, e"},
+        {L"-cli_cmd=\"{qt}|f{qt} [outfile]\"", L"\"|f\" [outfile]"},
+        {L"-cli_cmd=\"- [outfile]\"", L""},
+        {L"~/Music/[artist] - [title] | live", L""},
+        {WriteDSPChain({{L"ID Tag Processing", L"-case=1"}}), L""},
+    };
+    for (const auto &[text, commands] : cases) {
+        XJSON::AnyType settings;
+        settings.MakeObject().AddObject(L"Profile").AddArray(L"List").Add(text);
+        EXPECT_EQ(commandsInSettings(settings).Join(L", "), commands) << text.ToUTF8();
+    }
+    EXPECT_EQ(commandsInSettings(XStr(deep)).Count(), 1u) << "must be shown, since nobody knows what it does";
 }

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "apps/converter/state/background_task.h"
 #include "apps/converter/state/batch/file_entry.h"
 #include "apps/converter/state/batch/session.h"
 #include "apps/converter/state/check_list_model.h"
+#include "ui/models/background_task.h"
 #include "ui/models/file_columns.h"
 
 // A list of audio files. The first column shows whether a file is checked in the session, and the others are

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "apps/converter/state/background_task.h"
 #include "apps/converter/state/batch/session.h"
+#include "ui/models/background_task.h"
 #include "ui/toolkit/panel.h"
 
 class CheckListView;

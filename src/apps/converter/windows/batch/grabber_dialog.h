@@ -1,8 +1,8 @@
 #pragma once
 
-#include "apps/converter/state/background_task.h"
 #include "apps/converter/state/batch/file_entry.h"
 #include "apps/converter/state/batch/gathering.h"
+#include "ui/models/background_task.h"
 #include "ui/toolkit/message_panels.h"
 
 class BatchSession;

@@ -1,4 +1,4 @@
-#include "apps/converter/state/background_task.h"
+#include "ui/models/background_task.h"
 
 #include "core/threads/abort.h"
 #include "ui/models/main_thread.h"

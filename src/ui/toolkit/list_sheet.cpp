@@ -1,5 +1,7 @@
-#include "ui/tageditor/failure_sheet.h"
+#include "ui/toolkit/list_sheet.h"
 
+#include "core/application.h"
+#include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/sheets.h"
@@ -11,29 +13,29 @@
 static Sheet *makeListSheet(const QString &message, const QString &lines)
 {
     auto *const list = new QPlainTextEdit(lines);
-    list->setObjectName("failures");
+    list->setObjectName("list");
     list->setAccessibleName(message);
     list->setReadOnly(true);
     list->setTabChangesFocus(true);
     list->setMinimumSize(scaled(400), scaled(120));
-    auto *const sheet = new Sheet("Edit Tags");
+    auto *const sheet = new Sheet(toQ(GetAppName()));
     sheet->body()->addWidget(headingLabel(message));
     sheet->body()->addWidget(list);
     sheet->setPreferredSize(560, 320);
     return sheet;
 }
 
-void showFailures(QWidget *parent, const QString &message, const QString &failures)
+void tellList(QWidget *parent, const QString &message, const QString &lines)
 {
-    Sheet *const sheet = makeListSheet(message, failures);
+    Sheet *const sheet = makeListSheet(message, lines);
     sheet->addAcceptButton()->setFocus();
     runSheet(sheet, parent);
 }
 
-void askAboutFiles(QWidget *parent, const QString &question, const QString &files, const QString &acceptText,
-                   std::function<void()> accepted)
+void askAboutList(QWidget *parent, const QString &question, const QString &lines, const QString &acceptText,
+                  std::function<void()> accepted)
 {
-    Sheet *const sheet = makeListSheet(question, files);
+    Sheet *const sheet = makeListSheet(question, lines);
     sheet->addCancelButton()->setFocus();
     sheet->addAcceptButton(acceptText);
     runSheet(sheet, parent, [accepted = std::move(accepted)](int result) {
