@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <csignal>
 #include <cstdlib>
 #include <utility>
 
@@ -24,6 +25,7 @@ bool HelperProgram::Start(XStrList arguments, const HelperSetup &setup)
     quit_ = setup.QuitDescriptor;
     inputTimeoutMs_ = setup.InputTimeoutMs;
     outputTimeoutMs_ = setup.OutputTimeoutMs;
+    stopTimeMs_ = setup.StopTimeMs;
     process_.m_folder = setup.Folder;
     process_.m_env = setup.Environment;
     int input = -1;
@@ -179,6 +181,8 @@ bool HelperProgram::Finish(uint32_t timeoutMs)
         outOfTime_ = end.Left() == 0;
     }
     CloseDescriptor(childEnd);
+    if (stopped_ && stopTimeMs_ > 0)
+        Terminate();
     if (process_.HasExited()) {
         outOfTime_ = false;
         while (Exchange(nothing, NoLimit, 0)) {
@@ -186,6 +190,19 @@ bool HelperProgram::Finish(uint32_t timeoutMs)
     }
     Kill();
     return !stopped_ && ExitCode() == 0;
+}
+
+// Asks the program to exit, and waits for that. Its output is received, so that it can't block.
+void HelperProgram::Terminate()
+{
+    const KL::noAbortScope uninterrupted;
+    quit_ = -1;
+    if (!process_.HasExited())
+        kill(process_.m_Process, SIGTERM);
+    const Deadline end(stopTimeMs_);
+    std::span<const char> nothing;
+    while (!process_.HasExited() && end.Left() > 0)
+        Exchange(nothing, NoLimit, std::min(end.Left(), 10u));
 }
 
 void HelperProgram::Kill()

@@ -14,6 +14,7 @@ struct HelperSetup {
     uint32_t InputTimeoutMs = WaitForever;    // timeout for the program to accept input
     XFileName Folder = {};                    // the working folder; empty for that of this process
     uint32_t OutputTimeoutMs = WaitForever;   // timeout for Read to receive output
+    uint32_t StopTimeMs = 0;   // when stopped, Finish first asks the program to exit, and waits this long
     std::map<std::string, std::string> Environment = {};   // added to the environment of this process
 };
 
@@ -46,12 +47,14 @@ private:
     bool Exchange(std::span<const char> &input, size_t outputLimit, uint32_t timeoutMs, int childEnd = -1);
     void Feed(std::span<const char> &input);
     void DiscardReadOutput();
+    void Terminate();
 
     XWorkerProcess process_;
     XStr name_;
     int quit_ = -1;
     uint32_t inputTimeoutMs_ = WaitForever;
     uint32_t outputTimeoutMs_ = WaitForever;
+    uint32_t stopTimeMs_ = 0;
     int startError_ = 0;
     bool stopped_ = false;
     bool outOfTime_ = false;

@@ -105,6 +105,22 @@ TEST(HelperProgram, StopsWhenCancelled)
     }
 }
 
+TEST(HelperProgram, LetsAStoppedProgramEndByItself)
+{
+    XEvent quit;
+    quit.Open();
+    HelperProgram program;
+    ASSERT_TRUE(program.Start(
+        {L"sh", L"-c", L"trap 'head -c 4000000 /dev/zero; exit 7' TERM; echo; while :; do sleep 0.01; done"},
+        {.CatchOutput = true, .QuitDescriptor = quit.Descriptor(), .StopTimeMs = 60'000}));
+    char newLine;
+    EXPECT_EQ(program.Read(&newLine, 1), 1u);
+    quit.Set();
+    EXPECT_FALSE(program.Finish());
+    EXPECT_TRUE(program.WasStopped());
+    EXPECT_EQ(program.ExitCode(), 7);
+}
+
 TEST(HelperProgram, FailsAfterTheInputTimeout)
 {
     const XMem block(4 << 20);
