@@ -25,6 +25,7 @@ int main(int argc, char **argv)
     // Tests must not reach the desktop of the user who runs them, because some of them request a shutdown.
     for (const char *bus : {"DBUS_SESSION_BUS_ADDRESS", "DBUS_SYSTEM_BUS_ADDRESS"})
         setenv(bus, "unix:path=/nonexistent", true);
+    setenv("SANE_CONFIG_DIR", "/nonexistent", true);   // no search for scanners in the local network
     testing::InitGoogleMock(&argc, argv);
     return RUN_ALL_TESTS();
 }

@@ -17,11 +17,16 @@ void PicturePainter::setImage(QImage image)
     scaledPixmap_ = {};
 }
 
+QRect PicturePainter::areaIn(const QRect &area) const
+{
+    return hasImage()
+               ? centered(image_.size().scaled(area.size(), Qt::KeepAspectRatio).expandedTo({1, 1}), area)
+               : area;
+}
+
 QRect PicturePainter::paint(QPainter &painter, const QRect &area, const QPalette &palette)
 {
-    const QRect target =
-        hasImage() ? centered(image_.size().scaled(area.size(), Qt::KeepAspectRatio).expandedTo({1, 1}), area)
-                   : area;
+    const QRect target = areaIn(area);
     const qreal radius = scaled(Metrics::cardRadius);
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);

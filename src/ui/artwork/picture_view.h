@@ -11,6 +11,7 @@ class PicturePainter
 public:
     void setImage(QImage image);
     bool hasImage() const { return !image_.isNull(); }
+    QRect areaIn(const QRect &area) const;                                        // where it will be painted
     QRect paint(QPainter &painter, const QRect &area, const QPalette &palette);   // returns the painted area
 
 private:

@@ -6,8 +6,10 @@
 #include "ui/artwork/download_sheet.h"
 #include "ui/artwork/images.h"
 #include "ui/artwork/picture_files.h"
+#include "ui/artwork/scan_sheet.h"
 #include "ui/artwork/type_chooser.h"
 #include "ui/artwork/viewer.h"
+#include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/tageditor/picture_cells.h"
 #include "ui/tageditor/state/context.h"
@@ -15,6 +17,7 @@
 #include "ui/toolkit/drop_target.h"
 #include "ui/toolkit/icons.h"
 #include "ui/toolkit/list_sheet.h"
+#include "ui/toolkit/sheets.h"
 #include "ui/toolkit/table_view.h"
 
 #include <QApplication>
@@ -32,6 +35,18 @@ ZKTEditArtworkHandler::ZKTEditArtworkHandler(ZKTEditTagsCtx &context, ZKTTableVi
         table->viewport(),
         [](const QMimeData *data) { return !QApplication::activeModalWidget() && hasPictureOrLink(data); },
         [this](const QMimeData *data) { pasteArtworkFrom(data); });
+    findScanners();
+}
+
+void ZKTEditArtworkHandler::findScanners()
+{
+    scannerSearch_.start([this, post = MainThreadPoster(this)] {
+        post([this, scanners = FindScanners()] {
+            scanners_ = scanners;
+            if (scanCommand_)   // the menu may be open
+                scanCommand_->setVisible(!scanners_.empty());
+        });
+    });
 }
 
 void ZKTEditArtworkHandler::addCells(int firstRow, int lastRow)
@@ -65,6 +80,7 @@ void ZKTEditArtworkHandler::addCommandsTo(QMenu *menu)
         QAction *const action = menu->addAction(icon(iconName), text, this, std::move(command));
         action->setObjectName(name);
         action->setEnabled(enabled);
+        return action;
     };
     const auto clipboard = [] { return QApplication::clipboard()->mimeData(); };
     const bool hasPictures = !context_.tags().pictures().empty();
@@ -73,6 +89,8 @@ void ZKTEditArtworkHandler::addCommandsTo(QMenu *menu)
         [this, clipboard] { pasteArtworkFrom(clipboard()); });
     add("searchArt", "&Search Artwork Online…", "search", CDRipperChooseAlbumArt::dialogAvailable(),
         [this] { searchArtworkOnline(); });
+    scanCommand_ = add("scanArt", "Sca&n Artwork…", "printer", true, [this] { scanArtwork(); });
+    scanCommand_->setVisible(!scanners_.empty());
     menu->addSeparator();
     add("importFolderArt", "&Import Folder.jpg", "box-arrow-in-down", true, [this] { importFolderJPG(); });
     add("exportFolderArt", "&Export Folder.jpg", "box-arrow-up", hasPictures,
@@ -168,6 +186,15 @@ void ZKTEditArtworkHandler::searchArtworkOnline()
     });
 }
 
+void ZKTEditArtworkHandler::scanArtwork()
+{
+    auto *const sheet = new QXScanPictureDialog2(scanners_);
+    runSheet(sheet, table_, [this, sheet](int result) {
+        if (result == 1)
+            addWithChosenType(sheet->currentImageData());
+    });
+}
+
 void ZKTEditArtworkHandler::importFolderJPG()
 {
     const auto failures = std::make_shared<XStrList>();
@@ -186,7 +213,7 @@ void ZKTEditArtworkHandler::importFolderJPG()
         [read](EditStates files) { return importFolderPictures(files, read); },
         [this, failures](bool isFound) {
             if (!failures->IsEmpty())
-                showFailures(table_, "Some of the pictures could not be read:", toQ(failures->Join(L"\n")));
+                tellList(table_, "Some of the pictures could not be read:", toQ(failures->Join(L"\n")));
             else if (!isFound)
                 tell(table_, "No matching artwork files found.");
         });

@@ -1,9 +1,10 @@
 #pragma once
 
-#include "core/memory.h"
-#include "core/text/text.h"
+#include "artwork/scanner.h"
+#include "core/threads/threads.h"
 
-#include <QObject>
+#include <QAction>
+#include <QPointer>
 
 class QMenu;
 class QMimeData;
@@ -29,10 +30,15 @@ private:
     void addWithChosenType(XMem bytes);
     void addArtFromData(XMem bytes, const XStr &type);
     void searchArtworkOnline();
+    void findScanners();
+    void scanArtwork();
     void importFolderJPG();
     void exportFolderJPG(const ReplaceableFiles &replaceable);   // after asking about others
     void resizeArtToFitInPixels(int pixels, int kilobytes);
 
     ZKTEditTagsCtx &context_;
     ZKTTableView *table_;
+    std::vector<Scanner> scanners_;
+    QPointer<QAction> scanCommand_;
+    KL::thread scannerSearch_{"Scanner search", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
 };

@@ -1,4 +1,6 @@
 #include "music_folder.h"
+#include "support/simulated_scanner.h"
+#include "ui/artwork/images.h"
 #include "ui/models/text.h"
 #include "ui/tageditor/edit_tags.h"
 #include "ui/toolkit/panel_host.h"
@@ -10,6 +12,7 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
+#include <QMouseEvent>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QtTest/qtestkeyboard.h>
@@ -144,6 +147,38 @@ TEST_F(TagEditorWindow, CanBeUsedWithTheKeyboard)
     EXPECT_EQ(comments("music/2.flac", "GENRE"), "Folk\n");
     EXPECT_EQ(rows().findValue(L"Rating"), L"8");
     EXPECT_EQ(rows().entryAt(rows().findEntry(L"Lyrics"))->displayValue(), L"one\ntwo");
+}
+
+TEST_F(TagEditorWindow, AddsTheChosenPartOfAScannedPicture)
+{
+    const SimulatedScanner scanner;
+    makeFlac("music/1.flac", "");
+    open();
+    auto *const menu = find<QMenu>(editor, "actionsMenu");
+    Q_EMIT menu->aboutToShow();
+    ASSERT_TRUE(waitUntil([&] { return find<QAction>(menu, "scanArt")->isVisible(); }));
+    find<QAction>(menu, "scanArt")->trigger();
+
+    QDialog *const sheet = waitForSheet();
+    checkLooks(sheet, "scan-artwork");
+    auto *const picture = find(sheet, "picture");
+    click(sheet, "scan");
+    ASSERT_TRUE(waitUntil([&] { return find(sheet, "accept")->isEnabled(); }));
+    const QPointF center = picture->rect().center();
+    QTest::mousePress(picture, Qt::LeftButton, {}, {1, 1});
+    QMouseEvent drag(QEvent::MouseMove, center, center, Qt::NoButton, Qt::LeftButton, {});
+    QApplication::sendEvent(picture, &drag);
+    QTest::keyClick(picture, Qt::Key_Down);
+    QTest::keyClick(picture, Qt::Key_Left, Qt::ShiftModifier);
+    checkLooks(sheet, "scan-artwork-done");
+    click(sheet, "accept");
+    answer("OK");
+    waitUntilEditable();
+    // The picture is a grid of black and white squares, 118 pixels wide.
+    const QImage part = KLLoadImageFitting(rows().pictures().at(0).content());
+    EXPECT_NEAR(part.width(), 2362 / 2 - 23, 20);
+    EXPECT_NEAR(part.height(), 2362 / 2, 20);
+    EXPECT_NE(qGray(part.pixel(60, 118 - 23 - 10)) < 128, qGray(part.pixel(60, 118 - 23 + 10)) < 128);
 }
 
 TEST_F(TagEditorWindow, ListsFilesThatDoNotFitOnTheDisk)
