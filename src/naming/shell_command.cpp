@@ -26,7 +26,41 @@ void MarkSyntax(std::wstring &pattern)
     }
 }
 
+struct ExpandedCharacter {
+    wchar_t Plain;
+    bool IsTypedSyntax;
+};
+
+std::vector<ExpandedCharacter> Expand(std::wstring_view pattern, const NTag &variables,
+                                      const XStrList &extraNames)
+{
+    constexpr wchar_t Syntax = ShellSyntaxCharacter(0);
+    std::wstring marked = ReplaceEscapeWords(pattern).Text();
+    MarkSyntax(marked);
+    std::vector<ExpandedCharacter> characters;
+    for (const wchar_t c : EvaluatePattern(marked, variables, extraNames, false))
+        characters.push_back({c & ~EscapedCharacter(Syntax), (c & Syntax) != 0});
+    return characters;
+}
+
 }   // namespace
+
+XStrList ExpandArguments(std::wstring_view pattern, const NTag &variables, const XStrList &extraNames)
+{
+    std::wstring line;
+    bool escapes = false;   // the line ends with a typed backslash that escapes the next character
+    for (const auto &[c, isTypedSyntax] : Expand(pattern, variables, extraNames)) {
+        const bool followsBackslash = std::exchange(escapes, isTypedSyntax && !escapes && c == L'\\');
+        if (!isTypedSyntax && followsBackslash)   // the backslash is then ordinary text
+            line += L'\\';
+        if (!isTypedSyntax && NeedsShellQuoting(c))
+            line += L'\\';
+        line += c;
+    }
+    XStrList arguments;
+    arguments.ParseCommandLine(line);
+    return arguments;
+}
 
 void ShellCommand::AppendTyped(std::wstring_view text)
 {
@@ -42,13 +76,8 @@ void ShellCommand::AppendLiteral(std::wstring_view text)
 
 void ShellCommand::AppendPattern(std::wstring_view pattern, const NTag &variables, const XStrList &extraNames)
 {
-    constexpr wchar_t Syntax = ShellSyntaxCharacter(0);
-    std::wstring marked = ReplaceEscapeWords(pattern).Text();
-    MarkSyntax(marked);
-    for (const wchar_t c : EvaluatePattern(marked, variables, extraNames, false)) {
-        const wchar_t plain = c & ~EscapedCharacter(Syntax);
-        c &Syntax ? AppendTyped(plain) : AppendLiteral(plain);
-    }
+    for (const auto &[c, isTypedSyntax] : Expand(pattern, variables, extraNames))
+        isTypedSyntax ? AppendTyped(c) : AppendLiteral(c);
 }
 
 void ShellCommand::AppendTyped(wchar_t c)

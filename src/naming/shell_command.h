@@ -4,6 +4,10 @@
 
 #include <map>
 
+// Expands a pattern into the arguments of a program that runs without a shell. Blanks, quotes and backslashes
+// in values are ordinary text, so that a value can't add arguments.
+XStrList ExpandArguments(std::wstring_view pattern, const NTag &variables, const XStrList &extraNames);
+
 // Builds a shell command from a naming pattern. Only the pattern itself can contain shell syntax. Special
 // characters in values are replaced with environment variables, so that they stay ordinary text in any
 // quotes.

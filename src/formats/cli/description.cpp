@@ -10,11 +10,11 @@ CLIDescription::CLIDescription(const XStr &encoder)
 {
     for (const XStr &folder : GetResourceFolders()) {
         Folder = AppendPathComponent(folder, encoder);
-        if (FileExists(AppendPathComponent(Folder, L"encoder.txt")))
+        if (FileExists(Path()))
             break;
     }
     XFile file;
-    if (!file.OpenRead(AppendPathComponent(Folder, L"encoder.txt")))
+    if (!file.OpenRead(Path()))
         return;
     for (XStr line; file.ReadLine(line, false, false);)
         Lines.Add(line);
@@ -27,6 +27,11 @@ CLIDescription::CLIDescription(const XStr &encoder)
     Program = Lines[2];
     for (int header = 0; header < 3; ++header)
         Lines.RemoveAt(0);
+}
+
+XStr CLIDescription::Path() const
+{
+    return AppendPathComponent(Folder, L"encoder.txt");
 }
 
 XStrList CLIDescription::ValuesOf(const wchar_t *directive, size_t count) const

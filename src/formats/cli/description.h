@@ -15,6 +15,7 @@ public:
     // Directives in brackets, each followed by lines with its values, and the markup of the settings page.
     XStrList Lines;
 
+    XStr Path() const;   // of "encoder.txt"
     bool Has(const wchar_t *directive) const { return Lines.Find(directive, true); }
     // Returns this number of lines after the first such directive, or none if there are fewer.
     XStrList ValuesOf(const wchar_t *directive, size_t count) const;

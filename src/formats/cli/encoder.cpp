@@ -4,7 +4,7 @@
 #include "core/text/options.h"
 #include "formats/cli/settings_markup.h"
 #include "formats/cli/wave_header.h"
-#include "naming/pattern.h"
+#include "naming/shell_command.h"
 #include "naming/variables.h"
 
 static bool Names(const XStr &command, const wchar_t *file)
@@ -89,8 +89,11 @@ bool clEncoder_CLI::ChooseCommand()
         command_ = BuildDefaultCommandLine(description_.Lines);
     }
     encoder_ = WithoutExe(encoder_);
-    if (encoder_.IsEmpty())
+    if (encoder_.IsEmpty()) {
+        if (const XStr path = description_.Path(); !FileExists(path))
+            Fail(L"Unable to open '" + path + L"'");
         return Fail(L"CLI Encoder is not specified.");
+    }
     if (XStr chosen; options_.GetCLIVal(chosen))
         command_ = chosen;
     if (!Names(command_, L"outfile"))
@@ -166,16 +169,11 @@ void clEncoder_CLI::SetFileVariables(const XStr &name, const XStr &path)
     variables_.SetValue(L"[" + name + L"_long]", path);
 }
 
-// Splits the command line before the variables are replaced, so that the value of a variable can't add
-// arguments.
 XStrList clEncoder_CLI::Arguments(const XStr &program, const XStr &command) const
 {
-    static const XStrList files = {L"[outfile]", L"[outfile_long]", L"[infile]", L"[infile_long]"};
-    XStrList words, arguments;
-    words.ParseCommandLine(command);
-    arguments.Add(program);
-    for (const XStr &word : words)
-        arguments.Add(ExpandNamingPattern(word, variables_, files));
+    XStrList arguments{program.c_str()};
+    arguments.Append(ExpandArguments(command, variables_,
+                                     {L"[outfile]", L"[outfile_long]", L"[infile]", L"[infile_long]"}));
     return arguments;
 }
 

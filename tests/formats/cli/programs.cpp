@@ -53,14 +53,16 @@ TEST_F(CLIEncoders, GetTheirArgumentsWithAnyTags)
     const std::string title = "a 'b' $(touch x) `touch x` \\ [artist], \\";
     const std::string output = "o \"[title],  $(touch x)\\\r.out";
     Describe("for word; do printf '<%s>' \"$word\"; done >" + (folder_ / "arguments") + "; cat >\"$3\"",
-             "-t \"[title] / [artist]\" \"[outfile]\" [genre] -", "[qxnotag]\n");
+             "-t \"[title] / [artist]\" \"[outfile]\" [genre] \"[genre]\" [IFVALUE]genre,-g,-n [title][] -",
+             "[qxnotag]\n");
     MakeSource();
     NTag tags;
     tags.Add(L"Title", XStr::FromUTF8(title));
     tags.Add(L"Artist", L"say \"x\"");
     ASSERT_TRUE(folder_.WriteTags("in.wav", tags));
     EXPECT_TRUE(folder_.Convert("in.wav", output, L"Described")) << folder_.TakeErrors();
-    EXPECT_EQ(ReadText("arguments"), "<-t><" + title + " / say 'x'><" + (folder_ / output) + "><><->");
+    EXPECT_EQ(ReadText("arguments"),
+              "<-t><" + title + " / say 'x'><" + (folder_ / output) + "><><-n><" + title + "><->");
     EXPECT_FALSE(std::filesystem::exists(folder_ / "x"));
     // The program must receive all of the audio, with a header for an unknown length.
     EXPECT_EQ(ReadText(output).substr(0, 8), "RIFF\xff\xff\xff\xff");
@@ -100,6 +102,9 @@ TEST_F(CLIEncoders, FailTheConversionIfTheyFail)
         EXPECT_FALSE(folder_.Convert("in.wav", "song.out", L"Described")) << script;
         EXPECT_THAT(folder_.TakeErrors(), HasSubstr(error)) << script;
     }
+    folder_.Run("rm encoder.txt");
+    EXPECT_FALSE(folder_.Convert("in.wav", "song.out", L"Described"));
+    EXPECT_THAT(folder_.TakeErrors(), testing::ContainsRegex("Unable to open '.*/encoder.txt'"));
     WriteText("encoder.txt", "[codec]\n.out\nno-such-program\n[clistring]\n[outfile]\n");
     EXPECT_FALSE(folder_.Convert("in.wav", "song.out", L"Described"));
     EXPECT_THAT(folder_.TakeErrors(), HasSubstr("Encoder binary not found:\r\nno-such-program"));
