@@ -1,6 +1,8 @@
 #include "engine/bases/trailing_audio.h"
 
+#include "core/text/text_tools.h"
 #include "tags/ape/apev2.h"
+#include "tags/id3/id3v2.h"
 
 #include <algorithm>
 
@@ -28,4 +30,15 @@ bool WarnIfConcatenated(XMediaFile &file, int64_t offset, std::string_view signa
         }
     }
     return false;
+}
+
+bool HasOnlyTagsAfter(XMediaFile &file, int64_t offset)
+{
+    constexpr int64_t maxZeros = 65536;
+    const int64_t tags = TagAPEv2(file).TrailingTagSize();
+    const int64_t size = file.GetSize() - tags - TagID3v2(file).FindAtEnd(tags) - offset;
+    XMem bytes(static_cast<size_t>(std::clamp<int64_t>(size, 0, maxZeros)));
+    return size <= maxZeros && file.ReadAt(offset, bytes.data(), bytes.size()) &&
+           (std::ranges::count(bytes, 0) == std::ssize(bytes) || AsText(bytes) == "\r\n" ||
+            AsText(bytes) == "\n");
 }

@@ -14,3 +14,7 @@ void WarnAudioAfterEnd(const STNStdReport &report);
 // ordinary file has little or no data. Returns whether there was a warning.
 bool WarnIfConcatenated(XMediaFile &file, int64_t offset, std::string_view signature,
                         const STNStdReport &report);
+
+// Whether nothing but tags, zeros and a line end follow the offset. Programs that don't know a format append
+// them to any file.
+bool HasOnlyTagsAfter(XMediaFile &file, int64_t offset);

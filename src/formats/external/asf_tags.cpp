@@ -5,6 +5,8 @@
 #include "core/text/text_tools.h"
 #include "tags/common_names.h"
 
+#include <algorithm>
+#include <bit>
 #include <cstring>
 #include <span>
 #include <stdexcept>
@@ -26,6 +28,15 @@ constexpr std::string_view ExtensionId = "\xB5\x03\xBF\x5F\x2E\xA9\xCF\x11\x8E\x
 constexpr std::string_view MetadataLibraryId =
     "\x94\x1C\x23\x44\x98\x94\xD1\x49\xA1\x41\x1D\x13\x4E\x45\x70\x54"sv;
 
+// Damage often changes a single bit. An object would seem to be of another kind then.
+bool IsNearly(std::string_view id, std::string_view wanted)
+{
+    int bits = 0;
+    for (size_t i = 0; i < GUIDSize; ++i)
+        bits += std::popcount(static_cast<uint8_t>(id[i] ^ wanted[i]));
+    return bits <= 1;
+}
+
 // Reads values from a part of the header, in order.
 class HeaderReader
 {
@@ -36,7 +47,7 @@ public:
     Bytes Take(uint64_t size)
     {
         if (size > rest_.size())
-            throw std::runtime_error("The tags of this file are damaged.");
+            throw std::out_of_range("The header ends within a value.");
         const Bytes taken = rest_.first(size);
         rest_ = rest_.subspan(size);
         return taken;
@@ -69,6 +80,7 @@ public:
     void ReadObjects(HeaderReader objects, std::string_view wantedId, bool isExtension = false);
 
     NTag Tags;
+    bool IsDamaged = false;
 
 private:
     void ReadObject(std::string_view id, HeaderReader object);
@@ -81,23 +93,28 @@ private:
 };
 
 void TagReader::ReadObjects(HeaderReader objects, std::string_view wantedId, bool isExtension)
-{
+try {
     while (!objects.IsAtEnd()) {
         const Bytes idBytes = objects.Take(GUIDSize);
         const std::string_view id(reinterpret_cast<const char *>(idBytes.data()), GUIDSize);
         const uint64_t size = objects.Number(8);
         HeaderReader object(objects.Take(size - GUIDSize - 8));
-        if (id == wantedId) {
-            ReadObject(id, object);
-        } else if (id == ExtensionId && !isExtension) {
+        if (IsNearly(id, wantedId)) {
+            IsDamaged |= id != wantedId;
+            ReadObject(wantedId, object);
+        } else if (IsNearly(id, ExtensionId) && !isExtension) {
+            IsDamaged |= id != ExtensionId;
             object.Take(GUIDSize + 2);
             ReadObjects(HeaderReader(object.Take(object.Number(4))), wantedId, true);
         }
     }
+} catch (const std::out_of_range &) {
+    IsDamaged = true;
 }
 
+// The objects after a damaged one are still read.
 void TagReader::ReadObject(std::string_view id, HeaderReader object)
-{
+try {
     if (id == DescriptionId) {
         ReadDescription(object);
     } else if (id == ExtendedDescriptionId) {
@@ -114,6 +131,8 @@ void TagReader::ReadObject(std::string_view id, HeaderReader object)
             ReadAttribute(name, type, object.Take(size));
         }
     }
+} catch (const std::out_of_range &) {
+    IsDamaged = true;
 }
 
 void TagReader::ReadDescription(HeaderReader object)
@@ -143,6 +162,8 @@ void TagReader::ReadAttribute(const XStr &name, uint64_t type, Bytes value)
         Add(name, HeaderReader(value).Text(value.size()));
     else if (type != Binary && value.size() <= maxNumberSize)
         Add(name, XStr::FromInt64(static_cast<int64_t>(HeaderReader(value).Number(value.size()))));
+    else
+        IsDamaged |= FieldOfCommonName(name) != name;   // a field that all programs store as text
 }
 
 void TagReader::ReadPicture(HeaderReader value)
@@ -170,24 +191,24 @@ void TagReader::Add(const XStr &name, const XStr &value)
 
 }   // namespace
 
-NTag ReadASFTags(XMediaFile &file)
+bool ReadASFTags(XMediaFile &file, NTag &tags)
 {
     constexpr size_t headerStart = GUIDSize + 14;   // with a size, a count and two reserved bytes
     constexpr uint64_t maxHeaderSize = 256 << 20;
     uint8_t start[headerStart];
     if (!file.ReadAt(0, start, sizeof start))
-        throw std::runtime_error("Error reading the tags.");
-    const uint64_t size = ReadLittleEndian<uint64_t>(&start[GUIDSize]);
-    if (std::memcmp(start, HeaderId.data(), GUIDSize) != 0 || size < headerStart || size > maxHeaderSize ||
-        size > static_cast<uint64_t>(file.GetSize()))
-        return {};
-    XMem header(size - headerStart);
-    if (!file.ReadAt(headerStart, header.data(), header.size()))
-        throw std::runtime_error("Error reading the tags.");
+        return false;
+    if (std::memcmp(start, HeaderId.data(), GUIDSize) != 0)
+        return true;
+    const uint64_t statedSize = ReadLittleEndian<uint64_t>(&start[GUIDSize]);
+    const uint64_t size = std::min({statedSize, maxHeaderSize, static_cast<uint64_t>(file.GetSize())});
+    XMem header(size - std::min<uint64_t>(size, headerStart));
     TagReader reader;
+    reader.IsDamaged = !file.ReadAt(headerStart, header.data(), header.size()) || size != statedSize;
     // The order matters: the first value of a field is in one of the first two objects, further ones are in
     // the last.
     for (const std::string_view id : {DescriptionId, ExtendedDescriptionId, MetadataLibraryId})
         reader.ReadObjects(HeaderReader(header), id);
-    return std::move(reader.Tags);
+    tags = std::move(reader.Tags);
+    return !reader.IsDamaged;
 }

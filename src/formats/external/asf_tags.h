@@ -4,5 +4,5 @@
 #include "tags/tag.h"
 
 // Reads the tags and pictures of an ASF file, such as Windows Media Audio. ffmpeg would report only the first
-// value of each field. Throws a std::runtime_error when the tags are damaged.
-NTag ReadASFTags(XMediaFile &file);
+// value of each field. Returns false if tags may be missing, since the header is damaged.
+bool ReadASFTags(XMediaFile &file, NTag &tags);

@@ -1,10 +1,13 @@
 #include "formats/external/container_check.h"
 
 #include "core/byte_order.h"
+#include "core/text/text_tools.h"
+#include "formats/external/buffered_file.h"
 #include "tags/matroska/element_ids.h"
 
 #include <algorithm>
 #include <cstring>
+#include <map>
 #include <optional>
 
 #include <zlib.h>
@@ -77,9 +80,10 @@ bool HasDamagedASFPackets(XMediaFile &file)
 {
     constexpr uint8_t fileProperties[] = {0xA1, 0xDC, 0xAB, 0x8C, 0x47, 0xA9, 0xCF, 0x11,
                                           0x8E, 0xE4, 0x00, 0xC0, 0x0C, 0x20, 0x53, 0x65};
+    constexpr uint32_t headerId = 0x3026B275;   // the start of it
     constexpr int64_t headerSize = 30, sizeOffset = 16, packetSizeOffset = 92, dataHeaderSize = 50;
     uint8_t head[24];
-    if (!file.ReadAt(0, head, sizeof head))
+    if (!file.ReadAt(0, head, sizeof head) || ReadBigEndian(head) != headerId)
         return false;
     const int64_t dataStart = ReadLittleEndian(&head[sizeOffset]);
     int64_t packetSize = 0;
@@ -100,5 +104,67 @@ bool HasDamagedASFPackets(XMediaFile &file)
     for (int64_t at = start; at + packetSize <= end; at += packetSize)
         if (!file.ReadAt(at, flags, sizeof flags) || std::memcmp(first, flags, sizeof flags) != 0)
             return true;
+    return false;
+}
+
+// The file consists of chunks that begin with an identifier and their size. The data chunk states the number
+// of its packets, which begin with their version and size.
+bool HasDamagedRealPackets(XMediaFile &file)
+{
+    constexpr size_t chunkHeaderSize = 10, dataHeaderSize = 18, packetHeaderSize = 12;
+    BufferedFile input(file);
+    int64_t position = 0;
+    std::span<const uint8_t> header = input.At(0, dataHeaderSize);
+    if (!AsText(header).starts_with(".RMF"))
+        return false;
+    while (header.size() == dataHeaderSize && !AsText(header).starts_with("DATA")) {
+        position += std::max<int64_t>(ReadBigEndian(&header[4]), chunkHeaderSize);
+        header = input.At(position, dataHeaderSize);
+    }
+    if (header.size() < dataHeaderSize)
+        return true;
+    const uint32_t packets = ReadBigEndian(&header[chunkHeaderSize]);   // 0 in recordings of broadcasts
+    position += dataHeaderSize;
+    for (uint32_t i = 0; packets == 0 ? position < file.GetSize() : i < packets; ++i) {
+        const std::span<const uint8_t> packet = input.At(position, packetHeaderSize);
+        if (packet.size() < packetHeaderSize || ReadBigEndian(&packet[0], 2) > 1)
+            return true;
+        const auto size = ReadBigEndian<int64_t>(&packet[2], 2);
+        if (size < std::ssize(packet) || position + size > file.GetSize())
+            return true;
+        position += size;
+    }
+    return false;
+}
+
+// Each packet has a sync byte, and a counter of four bits for the packets of its stream that contain data
+// (ISO 13818-1, 2.4.3).
+bool HasDamagedTransportPackets(XMediaFile &file, int64_t end)
+{
+    constexpr size_t size = 188;
+    constexpr uint8_t sync = 0x47, hasError = 0x80, hasData = 0x10, hasAdaptation = 0x20,
+                      isDiscontinuous = 0x80;
+    constexpr uint32_t streamMask = 0x1FFF;   // also the number of packets without contents
+    BufferedFile input(file);
+    std::map<uint32_t, uint8_t> counters;
+    const std::span<const uint8_t> first = input.At(0, size + 1);
+    if (first.size() <= size || first[0] != sync || first[size] != sync)
+        return false;   // there are variants with larger packets
+    for (int64_t position = 0; position < end; position += size) {
+        const std::span<const uint8_t> packet = input.At(position, size);
+        if (packet.size() < size || packet[0] != sync || packet[1] & hasError)
+            return true;
+        const uint32_t stream = ReadBigEndian(&packet[1], 2) & streamMask;
+        if (stream == streamMask || !(packet[3] & hasData))
+            continue;
+        const uint8_t counter = packet[3] & 15;
+        const auto [last, isFirst] = counters.try_emplace(stream, counter);
+        const bool mayJump =
+            isFirst || ((packet[3] & hasAdaptation) && packet[4] > 0 && (packet[5] & isDiscontinuous));
+        // A packet may be sent twice.
+        if (!mayJump && counter != last->second && counter != (last->second + 1) % 16)
+            return true;
+        last->second = counter;
+    }
     return false;
 }

@@ -8,3 +8,5 @@
 // Films have so many blocks that checking them would delay playback.
 bool HasDamagedClusters(const XStr &matroskaPath, bool checkBlocks);
 bool HasDamagedASFPackets(XMediaFile &file);
+bool HasDamagedRealPackets(XMediaFile &file);                     // of RealMedia files
+bool HasDamagedTransportPackets(XMediaFile &file, int64_t end);   // of MPEG-TS files, before the tags

@@ -6,8 +6,9 @@
 #include "engine/bases/trailing_audio.h"
 #include "formats/external/asf_tags.h"
 #include "formats/external/container_check.h"
+#include "formats/external/frame_check.h"
 #include "formats/external/sample_codec.h"
-#include "formats/external/stated_end.h"
+#include "tags/ape/apev2.h"
 #include "tags/common_names.h"
 #include "tags/matroska/matroska_tags.h"
 
@@ -102,7 +103,9 @@ bool clDecoder_FFmpeg::Set(std::wstring_view name, STModuleValue &value)
 
 bool clDecoder_FFmpeg::Open(STDecoderOpenRequest &request)
 {
-    setup_ = {request.FileName, 0, {}, quit_.Descriptor()};
+    setup_ = {};
+    setup_.Source = request.FileName;
+    setup_.QuitDescriptor = quit_.Descriptor();
     return clDecoder::Open(request);
 }
 
@@ -111,6 +114,7 @@ bool clDecoder_FFmpeg::ReadHeader()
     fileSize_ = input_.GetSize();
     setup_.LimitsReadAhead = EndFrame() >= 0;   // so that damage after the range is not reported
     setup_.SampleCodec = GuessSampleCodec(input_);
+    FindEnd();
     if (input_.IsRemote())
         input_.Close();   // ffmpeg opens its own connection
     if (!Start(0))
@@ -153,7 +157,8 @@ void clDecoder_FFmpeg::ReadTags(NTag &tags, XStr &kinds)
             return;
         break;   // the tags are damaged, but ffmpeg may have read some of them
     case TagKind::ASF:
-        tags = ReadASFTags(input_);
+        if (!ReadASFTags(input_, tags))
+            ReportDamage(L"The tags of this file are damaged.", "ReadIDTags");
         return;
     case TagKind::None:
         break;
@@ -194,18 +199,38 @@ void clDecoder_FFmpeg::FillAudioInfo(STQxAudioInfo &info)
     info.FileSize = fileSize_;
 }
 
+// ffmpeg would play tags and other data after the audio as noise, or lose the last frame because of them.
+void clDecoder_FFmpeg::FindEnd()
+{
+    if (input_.IsRemote() || !input_.IsOpen())
+        return;
+    statedEnd_ = FindStatedEnd(input_);
+    const int64_t end = statedEnd_ ? statedEnd_->Offset : fileSize_ - TagAPEv2(input_).TrailingTagSize();
+    setup_.End = end < fileSize_ ? end : 0;
+}
+
 bool clDecoder_FFmpeg::PrepareToDecode()
 {
-    const std::optional<StatedEnd> end = FindStatedEnd(input_);
-    if (end && end->Offset > fileSize_)
+    if (statedEnd_ && statedEnd_->Offset > fileSize_)
         WarnTruncated();
-    else if (end && !end->Signature.empty())
-        WarnIfConcatenated(input_, end->Offset, end->Signature, report_);
-    const TagKind kind = TagKindOf(setup_.Source);
-    if (kind == TagKind::Matroska ? HasDamagedClusters(setup_.Source, !process_->Diagnostics().hasFilm())
-                                  : kind == TagKind::ASF && HasDamagedASFPackets(input_))
+    else if (statedEnd_ && !statedEnd_->Signature.empty())
+        WarnIfConcatenated(input_, statedEnd_->Offset, statedEnd_->Signature, report_);
+    else if (statedEnd_ && !HasOnlyTagsAfter(input_, statedEnd_->Offset))
+        WarnAudioAfterEnd(report_);
+    if (input_.IsOpen() && HasDamagedStructure())
         ReportDamage(L"Warning: the file is damaged, some of its audio may be missing.", "Open");
     return true;
+}
+
+// Films have so many packets that checking them would delay playback.
+bool clDecoder_FFmpeg::HasDamagedStructure()
+{
+    const bool hasFilm = process_->Diagnostics().hasFilm();
+    const int64_t end = setup_.End ? setup_.End : fileSize_;
+    if (TagKindOf(setup_.Source) == TagKind::Matroska)
+        return HasDamagedClusters(setup_.Source, !hasFilm);
+    return HasDamagedFrames(input_, end) || HasDamagedASFPackets(input_) || HasDamagedRealPackets(input_) ||
+           (!hasFilm && HasDamagedTransportPackets(input_, end));
 }
 
 bool clDecoder_FFmpeg::Decode(STQxAudioBlock &block)

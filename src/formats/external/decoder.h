@@ -3,6 +3,7 @@
 #include "core/threads/events.h"
 #include "engine/bases/decoder.h"
 #include "formats/external/ffmpeg_process.h"
+#include "formats/external/stated_end.h"
 
 #include <optional>
 
@@ -30,6 +31,8 @@ protected:
     bool RemoveTags(const XStr &path) override;
 
 private:
+    void FindEnd();
+    bool HasDamagedStructure();
     bool Start(double seconds);
     bool LacksAudio() const;
     const XStr &OriginalPath(const XStr &path) const;
@@ -39,6 +42,7 @@ private:
     XStr copiedFile_;   // the original, if the file to be tagged is a temporary copy
     FFmpegProcess::Setup setup_;
     std::optional<FFmpegProcess> process_;
+    std::optional<StatedEnd> statedEnd_;
     int64_t fileSize_ = 0;
     int64_t framesToSkip_ = 0;
     bool isAtStart_ = false;   // ffmpeg was started at the start of the file, and nothing was read yet

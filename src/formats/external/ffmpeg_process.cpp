@@ -29,10 +29,15 @@ XStrList AddressArguments(const XStr &localURL)
             localURL.c_str()};
 }
 
-XStrList FileArguments(const XStr &path)
+XStrList FileArguments(const XStr &path, int64_t end)
 {
-    return {L"-protocol_whitelist",   L"file", L"-format_whitelist", Demuxers, L"-i",
-            (L"file:" + path).c_str()};
+    const XStr part = end ? L"subfile,,start,0,end," + XStr::FromInt64(end) + L",,:" : XStr();
+    return {L"-protocol_whitelist",
+            end ? L"file,subfile" : L"file",
+            L"-format_whitelist",
+            Demuxers,
+            L"-i",
+            (part + L"file:" + path).c_str()};
 }
 
 XStrList MakeArguments(const FFmpegProcess::Setup &setup, const XStrList &input)
@@ -68,7 +73,7 @@ FFmpegProcess::FFmpegProcess(const Setup &setup)
     const XStrList input =
         XMediaFile::IsURL(setup.Source)
             ? AddressArguments(PathFromOS(relay_.emplace().LocalURL(PathToOS(setup.Source))))
-            : FileArguments(setup.Source);
+            : FileArguments(setup.Source, setup.End);
     if (!program_.Start(MakeArguments(setup, input), helper))
         ThrowFailure();
     ReadHeader();

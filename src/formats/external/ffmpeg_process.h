@@ -13,6 +13,7 @@ class FFmpegProcess
 public:
     struct Setup {
         XStr Source;
+        int64_t End = 0;   // offset in the file after which ffmpeg reads nothing; 0: the end of the file
         double StartSeconds = 0;
         XStr SampleCodec;   // empty: 16 bits
         int QuitDescriptor = -1;

@@ -1,7 +1,9 @@
 #include "formats/external/stated_end.h"
 
 #include "core/byte_order.h"
+#include "tags/ape/apev2.h"
 #include "tags/id3/frames.h"
+#include "tags/matroska/element_ids.h"
 
 #include <algorithm>
 #include <array>
@@ -13,7 +15,7 @@ namespace
 using Head = std::array<uint8_t, 24>;
 
 constexpr std::string_view TrueAudio = "TTA1", AU = ".snd", Voice = "Creative Voice File",
-                           ASF = "\x30\x26\xB2\x75\x8E\x66\xCF\x11";
+                           Cluster = "\x1F\x43\xB6\x75", ASF = "\x30\x26\xB2\x75\x8E\x66\xCF\x11";
 
 // The header is followed by the sizes of all frames, a checksum, and the frames.
 std::optional<StatedEnd> EndOfTrueAudio(XMediaFile &file, int64_t start, const Head &head)
@@ -55,14 +57,18 @@ std::optional<StatedEnd> EndOfAU(int64_t start, const Head &head)
     return StatedEnd{start + ReadBigEndian(&head[4]) + size, {}};
 }
 
-// The file consists of blocks that begin with their type and size. A block of type 0 marks the end.
+// The file consists of blocks that begin with their type and size. A block of type 0 marks the end. If
+// more zeros follow, they replace audio.
 std::optional<StatedEnd> EndOfVoice(XMediaFile &file, int64_t start, const Head &head)
 {
     uint8_t block[4];
     int64_t at = start + ReadLittleEndian(&head[20], 2);
     while (file.ReadAt(at, block, sizeof block) && block[0] != 0)
         at += std::ssize(block) + ReadLittleEndian(block + 1, 3);
-    return StatedEnd{at, Voice};
+    uint8_t rest[16];
+    const bool isZeroed =
+        file.ReadAt(at, rest, sizeof rest) && std::ranges::count(rest, 0) == std::ssize(rest);
+    return StatedEnd{isZeroed ? INT64_MAX : at + 1, {}};
 }
 
 bool HasMLPSync(std::string_view unit)
@@ -76,20 +82,37 @@ bool HasMLPSync(std::string_view unit)
 std::optional<StatedEnd> EndOfMLP(XMediaFile &file)
 {
     constexpr int64_t maxDistance = 128 * 8192;
-    const int64_t size = file.GetSize(), start = std::max<int64_t>(size - maxDistance, 0);
+    constexpr size_t minUnitSize = 4;
+    const int64_t size = file.GetSize() - TagAPEv2(file).TrailingTagSize(),
+                  start = std::max<int64_t>(size - maxDistance, 0);
     std::string bytes(static_cast<size_t>(size - start), 0);
     if (!file.ReadAt(start, bytes.data(), bytes.size()))
         return {};
     size_t at = bytes.size();
     while (at > 0 && !HasMLPSync(std::string_view(bytes).substr(at)))
         --at;
-    while (at + 2 <= bytes.size()) {
+    while (at + minUnitSize <= bytes.size()) {
         const size_t words = (bytes[at] & 0x0F) << 8 | static_cast<uint8_t>(bytes[at + 1]);
         if (words == 0)
             return {};
         at += words * 2;
     }
     return StatedEnd{start + static_cast<int64_t>(at), {}};
+}
+
+std::optional<StatedEnd> EndOfMatroska(const XStr &path)
+try {
+    XFile file;
+    if (!file.OpenReadMedia(path))
+        return {};
+    const EBML::Reader reader(file, EBML::Reader::TruncatedChildren::Accept);
+    EBML::Element segment = reader.ElementAt(0, file.GetSize());
+    while (segment.Id != Matroska::Id::Segment)
+        segment = reader.ElementAt(segment.End, file.GetSize());
+    return segment.IsTruncated || segment.IsSizeUnknown ? std::nullopt
+                                                        : std::optional(StatedEnd{segment.End, Cluster});
+} catch (const EBML::ParseError &) {
+    return {};
 }
 
 }   // namespace
@@ -107,6 +130,8 @@ std::optional<StatedEnd> FindStatedEnd(XMediaFile &file)
         return EndOfTrueAudio(file, start, head);
     if (bytes.starts_with(ASF))
         return EndOfASF(file, start, head);
+    if (ReadBigEndian(head.data()) == Matroska::Id::Header && !file.IsRemote())
+        return EndOfMatroska(file.Source());
     if (HasMLPSync(bytes))
         return EndOfMLP(file);
     if (bytes.starts_with(Voice))

@@ -5,13 +5,15 @@
 #include <optional>
 #include <string_view>
 
-// The end of the audio as a file's headers state it. ffmpeg does not report when the file ends before, or
-// when more audio follows.
+// The end of the audio as a file's headers state it. ffmpeg does not report when the file ends before, and
+// may decode what follows.
 struct StatedEnd {
     int64_t Offset;
-    std::string_view Signature;   // of the format; empty if ffmpeg also decodes what follows the end
+    // Begins further audio, if it occurs after the end. If empty, the headers may be wrong, so that anything
+    // but tags may be audio.
+    std::string_view Signature;
 };
 
-// Supports True Audio, Windows Media, MLP, Creative Voice and AU files. Returns nothing if the headers state
-// no end.
+// Supports True Audio, Windows Media, Matroska, MLP, Creative Voice and AU files. Returns nothing if the
+// headers state no end.
 std::optional<StatedEnd> FindStatedEnd(XMediaFile &file);

@@ -106,6 +106,17 @@ END
     EXPECT_EQ(type + L" " + description, L"Back Album Cover Één");
     EXPECT_EQ(tags.FindAlbumArt(2)->Data, folder.Read("a.png"));
     const XMem whole = folder.Read("a.wma");
+    EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
+    // In the size of the header, and in the identifier of the object with most fields.
+    const XMem id = {0x40, 0xA4, 0xD0, 0xD2};
+    const auto object = std::search(whole.begin(), whole.end(), id.begin(), id.end()) - whole.begin();
+    for (const ptrdiff_t place : {ptrdiff_t{18}, object + 9}) {
+        XMem bit = whole;
+        bit[place] ^= 4;
+        folder.Write("bit.wma", bit);
+        EXPECT_EQ(folder.ReadTags("bit.wma").GetValue(L"Artist"), L"Björk\r東京") << place;
+        EXPECT_THAT(folder.TakeInformation(), HasSubstr("tags of this file are damaged")) << place;
+    }
     std::mt19937 random(1);
     for (int i = 0; i < 20; ++i) {
         folder.Write("bad.wma", Damaged(whole, random));
@@ -238,6 +249,49 @@ TEST(FFmpegDecoder, ReportsDamageThatFFmpegSkips)
     EXPECT_EQ(properties.GetValue(L"Encoder"), L"opus");
     EXPECT_TRUE(folder.Convert("tags.mka", "out.wav", L"Wave")) << folder.TakeErrors();
     EXPECT_THAT(folder.TakeInformation(), HasSubstr("Matroska tags"));
+}
+
+TEST(FFmpegDecoder, NoticesMissingFrames)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -n -r 48000 -c 2 in.wav synth 5 pinknoise; for file in a.ac3 a.eac3 a.dts a.ts a.rm a.voc; do "
+        "ffmpeg -v error -i in.wav -strict -2 $file; done;"
+        "/usr/bin/python3 -c \"print('#!AMR', end='\\n' + ('<' + 'x' * 31) * 500)\" >a.amr");
+    const auto convert = [&](const std::string &name, const XMem &file) {
+        folder.Write(name, file);
+        folder.Convert(name, "out.wav", L"Wave");
+        return folder.TakeErrors() + folder.TakeInformation();
+    };
+    for (const std::string type : {"ac3", "eac3", "dts", "ts", "rm", "voc", "amr"}) {
+        const XMem whole = folder.Read("a." + type);
+        const auto middle = std::ssize(whole) / 2;
+        EXPECT_EQ(convert("whole." + type, whole), "") << type;
+        XMem gap = whole, zeros = whole;
+        gap.erase(gap.begin() + middle, gap.begin() + middle + 700);
+        EXPECT_THAT(convert("gap." + type, gap), HasSubstr("missing")) << type;
+        std::fill_n(zeros.begin() + middle, 4096, 0);
+        EXPECT_THAT(convert("zeros." + type, zeros), HasSubstr("missing")) << type;
+        EXPECT_THAT(convert("cut." + type, XMem(whole.begin(), whole.end() - 2500)), HasSubstr("missing"))
+            << type;
+    }
+}
+
+TEST(FFmpegDecoder, LeavesOutWhatFollowsTheAudio)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -n -r 48000 -c 2 in.wav synth 2 pinknoise; head -c 3000 /dev/urandom >noise;"
+        "/usr/bin/python3 -c \"print('TAG' + 'Song' + 121 * chr(0), end='')\" >tag;"
+        "for file in a.ac3 a.dts a.mka a.au a.mlp; do ffmpeg -v error -i in.wav -strict -2 $file; done");
+    for (const std::string file : {"a.ac3", "a.dts", "a.mka", "a.au", "a.mlp"}) {
+        const XMem audio = folder.Decode(file);
+        folder.Run("cat " + file + " tag >tagged-" + file + "; cat " + file + " noise >noisy-" + file);
+        EXPECT_TRUE(folder.Decode("tagged-" + file) == audio) << file;
+        EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << file;
+    }
+    EXPECT_TRUE(folder.Decode("noisy-a.au") == folder.Decode("a.au"));
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr("longer than it says"));
 }
 
 TEST(FFmpegDecoder, FailsWhenFFmpegFails)
