@@ -364,18 +364,6 @@ void clDecoder::LimitSearch(TagAPEv2 &ape) const
         ape.MaxSearched = TagAPEv2::ShortSearch;
 }
 
-void clDecoder::AddID3Tags(NTag &tags, XStr &kinds)
-{
-    if (!input_.CanSeek())
-        return;
-    TagID3v2 id3v2(input_);
-    TagID3v1 id3v1(input_);
-    if (id3v2.IsPresent())
-        AddTag(id3v2, tags, kinds);
-    if (!input_.IsRemote() && id3v1.IsPresent())   // reading the end of a remote file takes a request
-        AddTag(id3v1, tags, kinds);
-}
-
 void clDecoder::AddTagsAround(NTag &tags, XStr &kinds)
 {
     if (!input_.CanSeek())

@@ -72,7 +72,9 @@ void clLossyDecoder::Deliver(float *samples, size_t count, STQxAudioBlock &block
 
 bool clLossyDecoder::AcceptDamage(const wchar_t *message, const char *function, uint32_t choice)
 {
-    if (std::exchange(damageReported_, true) || choice == IsIgnored)
+    // A conversion keeps its source only if it knows about the damage.
+    const bool isConversion = report_.hFileDamage != 0;
+    if (std::exchange(damageReported_, true) || (choice == IsIgnored && !isConversion))
         return true;
     if (choice == IsError)
         return Fail(message, function);

@@ -88,8 +88,9 @@ void TagsAround::ChangeApe(const NTag &tags, const XStrList &removed)
     Ape.MaxSearched = TagAPEv2::LongSearch;
     NTag all = tags, own;
     Ape.Read(own, false);
-    AddFieldsOfID3Tags(edit_, own, removed, all);
-    edit_.Commit(ChangeID3Tags(edit_, tags, removed) && Ape.Change(all, removed));
+    AddFieldsOfTagsAround(edit_, own, removed, all);
+    edit_.Commit(ChangeExisting(ID3v2, tags, removed) && ChangeExisting(ID3v1, tags, removed) &&
+                 Ape.Change(all, removed));
 }
 
 void TagsAround::Remove()
@@ -100,27 +101,40 @@ void TagsAround::Remove()
     edit_.Commit(isRemoved && Ape.Remove() && ID3v1.Remove());
 }
 
-void AddFieldsOfID3Tags(PendingEdit &edit, const NTag &own, const XStrList &removed, NTag &written)
+void AddFieldsOfTagsAround(PendingEdit &edit, const NTag &own, const XStrList &removed, NTag &written)
 {
+    TagAPEv2 ape(edit);
     TagID3v2 id3v2(edit);
     TagID3v1 id3v1(edit);
     if (written.Tags.empty())
         return;
-    NTag others = UnchangedFields(id3v2, written, removed);
+    ape.MaxSearched = TagAPEv2::ShortSearch;
+    if (!id3v2.IsPresent())
+        id3v2.FindAtEnd(ape.TrailingTagSize());
+    NTag others = UnchangedFields(ape, written, removed);
+    others.MergeFrom(UnchangedFields(id3v2, written, removed), false);
     others.MergeFrom(WithoutUnknownEncodings(UnchangedFields(id3v1, written, removed)), false);
     std::erase_if(others.Tags,
                   [&own](const STInternalTag &element) { return own.Find(element.Name, true) != nullptr; });
     written.MergeMoveFrom(others, false);
 }
 
-bool ChangeID3Tags(PendingEdit &edit, const NTag &tags, const XStrList &removed)
+bool ChangeTagsAround(PendingEdit &edit, const NTag &tags, const XStrList &removed)
 {
-    TagID3v2 id3v2(edit);
-    TagID3v1 id3v1(edit);
-    return ChangeExisting(id3v2, tags, removed) && ChangeExisting(id3v1, tags, removed);
+    TagsAround around(edit);
+    return ChangeExisting(around.ID3v2, tags, removed) && ChangeTagsAfter(edit, tags, removed);
 }
 
-bool RemoveID3Tags(PendingEdit &edit)
+bool ChangeTagsAfter(PendingEdit &edit, const NTag &tags, const XStrList &removed)
 {
-    return TagID3v2(edit).Remove() && TagID3v1(edit).Remove();
+    TagAPEv2 ape(edit);
+    TagID3v1 id3v1(edit);
+    ape.MaxSearched = TagAPEv2::ShortSearch;
+    return ChangeExisting(ape, tags, removed) && ChangeExisting(id3v1, tags, removed);
+}
+
+bool RemoveTagsAround(PendingEdit &edit)
+{
+    TagsAround around(edit);
+    return around.ID3v2.Remove() && around.Ape.Remove() && around.ID3v1.Remove();
 }

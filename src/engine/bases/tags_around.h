@@ -40,12 +40,13 @@ private:
     bool MoveID3v2ToStart();
 };
 
-// Some programs write ID3 tags around files of any format. They are read where the format's own tags lack a
-// field, and edited together with these.
+// Some programs write APE and ID3 tags around files of any format. They are read where the format's own tags
+// lack a field, and edited together with these.
 //
-// Adds the fields that only the ID3 tags have, except for removed ones, to those that will be written to the
+// Adds the fields that only those tags have, except for removed ones, to those that will be written to the
 // format's own tags. Other programs may read only one kind of tag.
-void AddFieldsOfID3Tags(PendingEdit &edit, const NTag &own, const XStrList &removed, NTag &written);
-// Changes the fields that the ID3 tags have. Returns false if reading fails.
-[[nodiscard]] bool ChangeID3Tags(PendingEdit &edit, const NTag &tags, const XStrList &removed);
-[[nodiscard]] bool RemoveID3Tags(PendingEdit &edit);
+void AddFieldsOfTagsAround(PendingEdit &edit, const NTag &own, const XStrList &removed, NTag &written);
+// Change the fields that the tags have. Return false if reading fails.
+[[nodiscard]] bool ChangeTagsAround(PendingEdit &edit, const NTag &tags, const XStrList &removed);
+[[nodiscard]] bool ChangeTagsAfter(PendingEdit &edit, const NTag &tags, const XStrList &removed);
+[[nodiscard]] bool RemoveTagsAround(PendingEdit &edit);

@@ -1,6 +1,7 @@
 #include "formats/aiff/decoder.h"
 
 #include "audio/audio_texts.h"
+#include "engine/bases/tags_around.h"
 #include "formats/aiff/byte_order.h"
 #include "formats/aiff/layout.h"
 #include "formats/aiff/text_chunks.h"
@@ -71,6 +72,7 @@ void clDecoder_AIFF::ReadTags(NTag &tags, XStr &kinds)
     if (id3.Exist())
         kinds = L"iTunes ID3";
     ReadTextChunks(chunks_, tags);
+    AddTagsAround(tags, kinds);
 }
 
 void clDecoder_AIFF::FillProperties(NTag &properties)
@@ -100,18 +102,24 @@ void clDecoder_AIFF::FillProperties(NTag &properties)
 
 bool clDecoder_AIFF::RemoveTags(const XStr &path)
 {
-    return EditFile(path, [&](ChunkFile &chunks) {
-        ID3Chunks(chunks, "ID3 ", id3Overrides_).Remove();
-        RemoveTextChunks(chunks);
-        return true;
-    });
+    return EditFile(
+        path,
+        [&](ChunkFile &chunks) {
+            ID3Chunks(chunks, "ID3 ", id3Overrides_).Remove();
+            RemoveTextChunks(chunks);
+            return true;
+        },
+        RemoveTagsAround);
 }
 
 bool clDecoder_AIFF::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
-    return EditFile(path, [&](ChunkFile &chunks) {
-        return (ID3Chunks(chunks, "ID3 ", id3Overrides_).Change(tags, removed) &&
-                ChangeTextChunks(chunks, tags, removed)) ||
-               Fail(L"Error writing the tags.", "IDTagWriter");
-    });
+    return EditFile(
+        path,
+        [&](ChunkFile &chunks) {
+            return (ID3Chunks(chunks, "ID3 ", id3Overrides_).Change(tags, removed) &&
+                    ChangeTextChunks(chunks, tags, removed)) ||
+                   Fail(L"Error writing the tags.", "IDTagWriter");
+        },
+        [&](PendingEdit &edit) { return ChangeTagsAfter(edit, tags, removed); });
 }

@@ -78,9 +78,10 @@ bool clDecoder_CAF::ReadHeader()
     return true;
 }
 
-void clDecoder_CAF::ReadTags(NTag &tags, XStr &)
+void clDecoder_CAF::ReadTags(NTag &tags, XStr &kinds)
 {
     tags = ReadCAFTags(handler_->InfoEntries);
+    AddTagsAround(tags, kinds);
 }
 
 void clDecoder_CAF::FillProperties(NTag &properties)

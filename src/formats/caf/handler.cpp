@@ -1,6 +1,7 @@
 #include "formats/caf/handler.h"
 
 #include "core/byte_order.h"
+#include "tags/ape/apev2.h"
 
 #include <algorithm>
 #include <bit>
@@ -32,7 +33,8 @@ XMem ReadBytes(XMediaFile &file, int64_t offset, int64_t count)
 
 clCAFHandler::clCAFHandler(XMediaFile &file)
 {
-    const int64_t end = file.GetSize();
+    // Some programs append tags to any file.
+    const int64_t end = file.GetSize() - (file.IsRemote() ? 0 : TagAPEv2(file).TrailingTagSize());
     if (end < FileHeaderSize)
         throw std::runtime_error(end ? "Error: File too small for CAF." : "Invalid CAF File.");
     const XMem type = ReadBytes(file, 0, 4);
@@ -54,7 +56,7 @@ clCAFHandler::clCAFHandler(XMediaFile &file)
                           size < 0 ? remaining : std::min(size, remaining),
                           size < 0});
     }
-    IsIntact = at == end && !IsTruncated;
+    IsIntact = at == file.GetSize() && !IsTruncated;
 
     const auto body = [&](const STCAFChunk &chunk, int64_t count) {
         return ReadBytes(file, chunk.Offset + STCAFChunk::HeaderSize, count);

@@ -2,6 +2,7 @@
 
 #include "core/byte_order.h"
 #include "core/text/number_format.h"
+#include "tags/pending_edit.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -125,7 +126,8 @@ bool clChunkDecoder::Decode(STQxAudioBlock &block)
     return true;
 }
 
-bool clChunkDecoder::EditFile(const XStr &path, const std::function<bool(ChunkFile &)> &change)
+bool clChunkDecoder::EditFile(const XStr &path, const std::function<bool(ChunkFile &)> &change,
+                              const std::function<bool(PendingEdit &)> &changeAfter)
 {
     return UpdateFile(path, "IDTagWriter", [&](XFile &file) {
         XMediaFile source;
@@ -138,10 +140,13 @@ bool clChunkDecoder::EditFile(const XStr &path, const std::function<bool(ChunkFi
                         "IDTagWriter");
         // The change may have treated a chunk that could not be read as one without tags. Saving would lose
         // them.
-        return change(chunks) &&
-               (source.TransferFailure().IsEmpty() ||
-                Fail(L"Error reading data from file.", "IDTagWriter")) &&
-               chunks.Save(file);
+        if (!change(chunks) ||
+            !(source.TransferFailure().IsEmpty() || Fail(L"Error reading data from file.", "IDTagWriter")) ||
+            !chunks.Save(file))
+            return false;
+        PendingEdit edit(file);
+        edit.Commit(changeAfter(edit));
+        return true;
     });
 }
 

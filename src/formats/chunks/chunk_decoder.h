@@ -30,8 +30,10 @@ protected:
     bool IsAudioRead() const { return position_ >= audioBytes_; }
 
     // Opens the file, lets "change" edit its chunks, and saves them. Fails without any change when the file
-    // is damaged or contains data outside of its chunks.
-    bool EditFile(const XStr &path, const std::function<bool(ChunkFile &)> &change);
+    // is damaged. After that, lets "changeAfter" edit the tags that other programs have written after the
+    // chunks.
+    bool EditFile(const XStr &path, const std::function<bool(ChunkFile &)> &change,
+                  const std::function<bool(PendingEdit &)> &changeAfter);
 
     // For an ID3 chunk that can't be read.
     void ReportUnreadableID3() const { ReportDamage(L"Error reading ID3v2 tag.", "ReadIDTags"); }

@@ -1,5 +1,9 @@
 #include "formats/chunks/chunk_file.h"
 
+#include "engine/bases/decoder.h"
+#include "engine/bases/trailing_audio.h"
+#include "tags/ape/apev2.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -17,7 +21,6 @@ constexpr int64_t MaxTrailingBytes = 65536;
 constexpr uint64_t PipedLengths[] = {0x7FFFF000, 0x7FFFFFFF, 0x7F000008};
 // Some programs include the form's header in its size, or omit the alignment of the last chunk.
 constexpr int64_t StatedEndTolerance = 8;
-constexpr int64_t MaxAppendedBytes = 128;   // an ID3v1 tag
 constexpr wchar_t ExtraData[] = L"Warning 'RiffSizeLeft != FileSizeLeft' must be extra data on end of file.";
 
 XStr NameOf(const std::string &id)
@@ -125,10 +128,12 @@ void ChunkFile::WarnWrongSizes() const
     if (length < layout_.MaxLength() && length % layout_.Alignment)
         Warn(XStr::Printf(L"Warning: %s chunk has uneven databytes, is non-compliant %s.", layout_.Name,
                           layout_.Name));
-    if (statedEnd_ - fileSize_ > StatedEndTolerance || fileSize_ - statedEnd_ > MaxAppendedBytes)
-        ReportDamage(ExtraData);
-    else if (statedEnd_ != fileSize_)
+    if (statedEnd_ - fileSize_ > StatedEndTolerance)
+        ReportDamage(EndIsMissing);
+    else if (statedEnd_ > fileSize_)
         Warn(ExtraData);
+    else if (statedEnd_ < fileSize_ && !HasOnlyTagsAfter(*source_, statedEnd_))
+        ReportDamage(ExtraData);
     if (layout_.SizeBytes == 4 && statedEnd_ % 2 == 0 &&
         statedEnd_ != static_cast<int64_t>(FormLength()) + headerBytes)
         Warn(XStr::Printf(L"Error calculated total %s chunk size differs from file.", layout_.Name));
@@ -138,7 +143,7 @@ void ChunkFile::WarnWrongSizes() const
 bool ChunkFile::IsPiped(const Chunk &audio) const
 {
     // Audio may really have one of these lengths. In that case the form ends at the end of the file.
-    return audio.Length >= layout_.MaxLength() ||
+    return audio.Length >= layout_.MaxLength() - layout_.HeaderBytes() ||
            (std::ranges::find(PipedLengths, audio.Length) != std::end(PipedLengths) &&
             std::abs(statedEnd_ - fileSize_) > StatedEndTolerance);
 }
@@ -165,11 +170,14 @@ void ChunkFile::CorrectLength(Chunk &chunk)
     if (isAudio && largeAudio_ != 0) {
         chunk.Length = largeAudio_;
     } else if (isAudio && HasUnknownLength(chunk)) {
-        if (!isPiped_)   // files from a pipe are complete
-            ReportDamage(
-                L"Warning: the file does not say how long its audio is, so it is read up to the end.");
-        chunk.Length = fileSize_ == Chunk::Unknown ? Chunk::Unknown : maxLength;
-        damaged_ = true;
+        if (!isPiped_)
+            Warn(L"Warning: the file does not say how long its audio is, so it is read up to the end.");
+        chunk.Length = fileSize_ == Chunk::Unknown
+                           ? Chunk::Unknown
+                           : maxLength - static_cast<uint64_t>(TagAPEv2(*source_).TrailingTagSize());
+        formEnd_ = chunk.Position + static_cast<int64_t>(chunk.Length);
+        isPiped_ = true;   // the size of the form is unknown, too
+        damaged_ = true;   // for edits; the audio is complete
         return;
     } else if (isAudio && layout_.SizeBytes == 4 && fileSize_ != Chunk::Unknown && chunk.Length < maxLength) {
         // For audio of more than 4 GiB, some programs write the lowest 32 bits of the length. Files never

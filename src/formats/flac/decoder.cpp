@@ -116,7 +116,7 @@ void clDecoder_FLAC::ReadTags(NTag &tags, XStr &kinds)
     for (PictureBlock &picture : flac_.Pictures)
         tags.AddAlbumArt(static_cast<int>(picture.Type), picture.Description, std::move(picture.Data));
     flac_.Pictures.clear();
-    AddID3Tags(tags, kinds);
+    AddTagsAround(tags, kinds);
     RequireAllComments(flac_.Comments);
 }
 

@@ -132,9 +132,9 @@ void ChangeFlacTags(XFile &file, const NTag &changed, const XStrList &removed)
 {
     PendingEdit edit(file);
     NTag tag = changed;
-    AddFieldsOfID3Tags(edit, FlacTags(edit).ToTag(), removed, tag);
-    if (!ChangeID3Tags(edit, changed, removed))
-        throw std::runtime_error("The ID3 tags of the FLAC file can't be read.");
+    AddFieldsOfTagsAround(edit, FlacTags(edit).ToTag(), removed, tag);
+    if (!ChangeTagsAround(edit, changed, removed))
+        throw std::runtime_error("The tags around the FLAC file can't be read.");
     FlacTags stored(edit);
     NTag pictures;
     XStrList emptied;
@@ -163,7 +163,7 @@ void ChangeFlacTags(XFile &file, const NTag &changed, const XStrList &removed)
 void RemoveFlacTags(XFile &file)
 {
     PendingEdit edit(file);
-    const bool isRemoved = RemoveID3Tags(edit);
+    const bool isRemoved = RemoveTagsAround(edit);
     FlacTags stored(edit);
     stored.Pictures.Tags.clear();
     stored.Comments.List.clear();

@@ -5,8 +5,8 @@
 
 #include <stdexcept>
 
-// ID3 tags are changed first: editing those of the Ogg stream can replace the file, but not for this
-// descriptor. Its functions read from the current position.
+// The tags around the stream are changed first: editing those of the Ogg stream can replace the file, but not
+// for this descriptor. Its functions read from the current position.
 static void Commit(PendingEdit &edit, bool succeeded, XFile &file)
 {
     edit.Commit(succeeded);
@@ -19,14 +19,14 @@ void ChangeOggFileTags(XFile &file, OggCodec preferred, const NTag &tags, const 
     PendingEdit edit(file);
     NTag own, all = tags;
     ReadOggTags(file, preferred, own);
-    AddFieldsOfID3Tags(edit, own, removed, all);
-    Commit(edit, ChangeID3Tags(edit, tags, removed), file);
+    AddFieldsOfTagsAround(edit, own, removed, all);
+    Commit(edit, ChangeTagsAround(edit, tags, removed), file);
     WriteOggTags(file, preferred, all, removed);
 }
 
 void RemoveOggFileTags(XFile &file, OggCodec preferred)
 {
     PendingEdit edit(file);
-    Commit(edit, RemoveID3Tags(edit), file);
+    Commit(edit, RemoveTagsAround(edit), file);
     RemoveOggTags(file, preferred, {});
 }

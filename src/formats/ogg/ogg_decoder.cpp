@@ -131,7 +131,7 @@ void clOggDecoder::FillTags(const VorbisComments &comments, const CommentFormat 
         kinds = L"Vorbis Comment";
     if (Codec() == OggCodec::Opus)
         R128ToReplayGain(tags);
-    AddID3Tags(tags, kinds);
+    AddTagsAround(tags, kinds);
     RequireAllComments(comments);
 }
 

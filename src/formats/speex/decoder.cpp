@@ -84,7 +84,7 @@ void clDecoder_Speex::ReadTags(NTag &tags, XStr &kinds)
         ReportDamage(L"The comments of this Speex file are damaged.", "ReadIDTags");
     VorbisCommentsToTag(comments_, SpeexComments, tags);
     kinds = comments_.List.empty() ? L"" : L"Speex";
-    AddID3Tags(tags, kinds);
+    AddTagsAround(tags, kinds);
     RequireAllComments(comments_);
 }
 

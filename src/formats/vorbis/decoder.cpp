@@ -130,9 +130,9 @@ bool clDecoder_Vorbis::Get(std::wstring_view name, STModuleValue &value)
 {
     if (name != Property::CanWriteIDTags)
         return clOggDecoder::Get(name, value);
-    XFile file;
+    XMediaFile file;
     char start[StartSize];
-    value.Number = file.OpenReadMedia(value.Text1) && file.ReadExactly(start, sizeof start) &&
+    value.Number = file.Open(value.Text1) && file.ReadAt(TagID3v2(file).GetTagSize(), start, sizeof start) &&
                    strncasecmp(start + PacketStart + 1, "vorb", 4) == 0;
     return true;
 }

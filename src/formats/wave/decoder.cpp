@@ -1,5 +1,6 @@
 #include "formats/wave/decoder.h"
 
+#include "engine/bases/tags_around.h"
 #include "formats/wave/layout.h"
 #include "formats/wave/tag_chunks.h"
 
@@ -47,21 +48,28 @@ void clDecoder_Wave::ReadTags(NTag &tags, XStr &kinds)
     if (!tagChunks.Read(tags, kinds))
         ReportUnreadableID3();
     AddCarriedChunks(tags, [&](const Chunk &chunk) { return tagChunks.Holds(chunk); });
+    AddTagsAround(tags, kinds);
 }
 
 bool clDecoder_Wave::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
-    return EditFile(path, [&](ChunkFile &chunks) {
-        chunks.MayGrowLarge = ChosenOption(L"CodecOptions\\WaveSupportRIFF64") != 0;
-        return WaveTagChunks(chunks, id3Overrides_).Change(tags, removed) ||
-               Fail(L"Error writing the tags.", "IDTagWriter");
-    });
+    return EditFile(
+        path,
+        [&](ChunkFile &chunks) {
+            chunks.MayGrowLarge = ChosenOption(L"CodecOptions\\WaveSupportRIFF64") != 0;
+            return WaveTagChunks(chunks, id3Overrides_).Change(tags, removed) ||
+                   Fail(L"Error writing the tags.", "IDTagWriter");
+        },
+        [&](PendingEdit &edit) { return ChangeTagsAfter(edit, tags, removed); });
 }
 
 bool clDecoder_Wave::RemoveTags(const XStr &path)
 {
-    return EditFile(path, [&](ChunkFile &chunks) {
-        WaveTagChunks(chunks, id3Overrides_).Remove();
-        return true;
-    });
+    return EditFile(
+        path,
+        [&](ChunkFile &chunks) {
+            WaveTagChunks(chunks, id3Overrides_).Remove();
+            return true;
+        },
+        RemoveTagsAround);
 }

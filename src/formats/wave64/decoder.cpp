@@ -1,5 +1,6 @@
 #include "formats/wave64/decoder.h"
 
+#include "engine/bases/tags_around.h"
 #include "formats/wave64/layout.h"
 #include "formats/wave64/summary_list.h"
 
@@ -69,31 +70,38 @@ void clDecoder_Wave64::ReadTags(NTag &tags, XStr &kinds)
     if (!tags.Tags.empty())
         kinds = L"SUMMARYLIST";
     AddCarriedChunks(tags, [&](const Chunk &chunk) { return chunks_.Is(chunk, SummaryList); });
+    AddTagsAround(tags, kinds);
 }
 
 bool clDecoder_Wave64::RemoveTags(const XStr &path)
 {
-    return EditFile(path, [&](ChunkFile &chunks) {
-        RemoveLists(chunks, Wave64ListOptions().Padding);
-        return true;
-    });
+    return EditFile(
+        path,
+        [&](ChunkFile &chunks) {
+            RemoveLists(chunks, Wave64ListOptions().Padding);
+            return true;
+        },
+        RemoveTagsAround);
 }
 
 bool clDecoder_Wave64::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
-    return EditFile(path, [&](ChunkFile &chunks) {
-        constexpr uint32_t noTags = 2;
-        const ListOptions options = Wave64ListOptions();
-        const int64_t index = chunks.IndexOf(SummaryList);
-        if (index < 0 && options.TagDefault == noTags)
+    return EditFile(
+        path,
+        [&](ChunkFile &chunks) {
+            constexpr uint32_t noTags = 2;
+            const ListOptions options = Wave64ListOptions();
+            const int64_t index = chunks.IndexOf(SummaryList);
+            if (index < 0 && options.TagDefault == noTags)
+                return true;
+            std::vector<XMem> oldLists;
+            for (const Chunk &chunk : chunks.Chunks)
+                if (chunks.Is(chunk, SummaryList) && !chunks.Read(chunk, oldLists.emplace_back()))
+                    return false;
+            if (index >= 0)
+                RemoveLists(chunks, options.Padding, index + 1);
+            options.Put(chunks, index, SummaryList, EditSummaryList(oldLists, tags, removed, options.Names));
             return true;
-        std::vector<XMem> oldLists;
-        for (const Chunk &chunk : chunks.Chunks)
-            if (chunks.Is(chunk, SummaryList) && !chunks.Read(chunk, oldLists.emplace_back()))
-                return false;
-        if (index >= 0)
-            RemoveLists(chunks, options.Padding, index + 1);
-        options.Put(chunks, index, SummaryList, EditSummaryList(oldLists, tags, removed, options.Names));
-        return true;
-    });
+        },
+        [&](PendingEdit &edit) { return ChangeTagsAfter(edit, tags, removed); });
 }

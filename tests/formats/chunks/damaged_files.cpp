@@ -68,6 +68,24 @@ TEST(DamagedWaveAndAIFFFiles, AreReadAsFarAsPossible)
     }
 }
 
+// Files from a pipe do not state their length, or one that the file never had. They are complete.
+TEST(DamagedWaveAndAIFFFiles, AreToldFromPipedFiles)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -b 16 in.wav synth 1 pinknoise; ffmpeg -v error -i in.wav in.aiff;"
+               "for type in wav aiff w64; do ffmpeg -v error -i in.wav -f $type - | cat >piped.$type; done;"
+               "sox in.wav -t aiff - | cat >sox.aiff; head -c -1000 in.aiff >cut.aiff");
+    const auto convert = [&](const std::string &name) {
+        EXPECT_TRUE(folder.Convert(name, "out.wav", L"Wave")) << folder.TakeErrors();
+        EXPECT_TRUE(name == "cut.aiff" || folder.Decode("out.wav") == folder.Decode("in.wav")) << name;
+        return folder.TakeInformation();
+    };
+    for (const char *name : {"piped.wav", "piped.w64", "sox.aiff"})
+        EXPECT_EQ(convert(name), "") << name;
+    EXPECT_NE(convert("piped.aiff").find("it is read up to the end"), std::string::npos);
+    EXPECT_NE(convert("cut.aiff").find("its end is missing"), std::string::npos);
+}
+
 // For audio of more than 4 GiB, most programs write the lowest 32 bits of each size or, to a pipe, a fixed
 // number.
 TEST(DamagedWaveAndAIFFFiles, AreReadCompletelyAboveFourGigabytes)

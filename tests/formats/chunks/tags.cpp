@@ -56,6 +56,39 @@ protected:
 
 }   // namespace
 
+// Programs that don't know these formats append tags of other kinds.
+TEST_F(WaveAndAIFFTags, MayFollowTheChunks)
+{
+    folder.Run(
+        "/usr/bin/python3 - <<'END'\n"
+        "from mutagen.apev2 import APEv2\n"
+        "open('id3', 'wb').write(b'TAG' + b'Old title'.ljust(30, b'\\0') + b'Old artist'.ljust(95, b'\\0'))\n"
+        "open('ape', 'wb').close(); tags = APEv2(); tags['Title'] = 'Söng'; tags.save('ape')\n"
+        "END");
+    for (const std::string name : {"song.wav", "song.w64", "song.aiff"}) {
+        SCOPED_TRACE(name);
+        const XMem audio = folder.Decode(name);
+        folder.Run("cat " + name + " id3 >id3-" + name + "; cat " + name + " ape id3 >ape-" + name);
+        for (const auto &[file, title] : {std::pair("id3-" + name, L"Old title"), {"ape-" + name, L"Söng"}}) {
+            EXPECT_TRUE(folder.Decode(file) == audio);
+            NTag tags = folder.ReadTags(file);
+            EXPECT_EQ(tags.GetValue(L"Title"), title);
+            EXPECT_EQ(tags.GetValue(L"Artist"), L"Old artist");
+            EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
+            NTag changed;
+            changed.Add(L"Title", L"New");
+            ASSERT_TRUE(folder.WriteTags(file, changed) && folder.DeleteTags(file, {L"Artist"}));
+            tags = folder.ReadTags(file);
+            EXPECT_EQ(tags.GetValue(L"Title"), L"New");
+            EXPECT_FALSE(tags.Contains(L"Artist"));
+            EXPECT_EQ(folder.Run("tail -c 125 " + file + " | head -c 4"), std::string("New\0", 4));
+            ASSERT_TRUE(folder.DeleteTags(file));
+            EXPECT_FALSE(folder.ReadTags(file).Contains(L"Title"));
+            EXPECT_TRUE(folder.Decode(file) == audio);
+        }
+    }
+}
+
 TEST_F(WaveAndAIFFTags, SeparateSeveralValuesBySemicolons)
 {
     folder.Run(

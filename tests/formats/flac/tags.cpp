@@ -97,6 +97,29 @@ TEST_F(FlacTags, KeepOtherBlocks)
     folder.Run("head -c 15 song.flac | grep -q hello && tail -c +16 song.flac | flac -s -t -");
 }
 
+// Some programs append tags of other kinds.
+TEST_F(FlacTags, AreAddedFromTheEndOfTheFile)
+{
+    folder.Run("/usr/bin/python3 - <<'END'\n"
+               "from mutagen.apev2 import APEv2\n"
+               "open('ape', 'wb').close(); tags = APEv2(); tags['Mood'] = 'calm'; tags.save('ape')\n"
+               "open('id3', 'wb').write(b'ID3\\4\\0\\x10\\0\\0\\0\\x0fTBPM\\0\\0\\0\\5\\0\\0\\0' + b'0120'"
+               " + b'3DI\\4\\0\\x10\\0\\0\\0\\x0f')\n"
+               "END\n"
+               "flac -s -f song.wav; cat song.flac ape >ape.flac; cat song.flac id3 >id3.flac");
+    const XMem audio = folder.Decode("song.flac");
+    for (const auto &[file, field] : {std::pair("ape.flac", L"Mood"), {"id3.flac", L"Tempo"}}) {
+        EXPECT_EQ(folder.ReadTags(file).Tags.size(), 1u) << file;
+        EXPECT_TRUE(folder.ReadTags(file).Contains(field)) << file;
+        NTag title;
+        title.Add(L"Title", L"Song");
+        ASSERT_TRUE(folder.WriteTags(file, title)) << folder.TakeErrors();
+        ASSERT_TRUE(folder.DeleteTags(file, {field})) << folder.TakeErrors();
+        EXPECT_EQ(folder.ReadTags(file).Tags, title.Tags) << file;
+        EXPECT_TRUE(folder.Decode(file) == audio);
+    }
+}
+
 // If the tags did not fit, the file would be replaced and get another inode.
 TEST_F(FlacTags, FitIntoThePaddingOfNewFiles)
 {

@@ -84,7 +84,8 @@ TEST(VorbisDecoder, DelegatesOtherCodecs)
     EXPECT_TRUE(folder.Decode("opus.ogg") == folder.Decode("direct.opus"));
     folder.Run("ffmpeg -v error -i two.ogg -f s16le two.raw");
     EXPECT_TRUE(folder.Decode("two.ogg") == folder.Read("two.raw"));
-    folder.Run("ffmpeg -v error -f lavfi -i testsrc=d=1:s=64x64 -i vorbis.ogg -c:a copy film.ogg");
+    folder.Run("ffmpeg -v error -f lavfi -i testsrc=d=1:s=64x64 -i vorbis.ogg -c:a copy film.ogg;"
+               "printf 'ID3\\4\\0\\0\\0\\0\\0\\5hello' | cat - vorbis.ogg >id3.ogg");
     NTag tags;
     tags.Add(L"Title", L"Song");
     for (const std::string file : {"two.ogg", "film.ogg"}) {
@@ -96,7 +97,7 @@ TEST(VorbisDecoder, DelegatesOtherCodecs)
     clQxDecoder decoder;
     ASSERT_TRUE(decoder.LoadByName(L"Ogg Vorbis") && decoder.Create({}));
     for (const auto &[name, canWrite] :
-         {std::pair("vorbis.ogg", 1u), {"opus.ogg", 0u}, {"missing.ogg", 0u}}) {
+         {std::pair("vorbis.ogg", 1u), {"id3.ogg", 1u}, {"opus.ogg", 0u}, {"missing.ogg", 0u}}) {
         STModuleValue value;
         value.Text1 = folder.Path(name);
         EXPECT_TRUE(decoder.Get(Property::CanWriteIDTags, value));
