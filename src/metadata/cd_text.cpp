@@ -1,8 +1,7 @@
 #include "metadata/cd_text.h"
 
 #include "core/byte_order.h"
-
-#include <iconv.h>
+#include "tags/shift_jis.h"
 
 // CD-Text comes in packs of 18 bytes: type, track, sequence number, block and position, 12 bytes of text and
 // a CRC (MMC-3, annex J).
@@ -47,19 +46,6 @@ std::string JoinPacks(std::span<const uint8_t> response, uint8_t type)
     return text;
 }
 
-XStr FromShiftJIS(std::string bytes)
-{
-    const iconv_t converter = iconv_open("UTF-8", "CP932");
-    if (converter == reinterpret_cast<iconv_t>(-1))
-        return {};
-    std::string converted(3 * bytes.size(), '\0');
-    char *in = bytes.data(), *out = converted.data();
-    size_t inLeft = bytes.size(), outLeft = converted.size();
-    iconv(converter, &in, &inLeft, &out, &outLeft);   // stops at an invalid character
-    iconv_close(converter);
-    return XStr::FromUTF8(converted);
-}
-
 std::vector<XStr> SplitTexts(std::string_view joined, bool doubleByte)
 {
     const std::string_view end("\0\0", doubleByte ? 2 : 1), repeat("\t\t", end.size());
@@ -70,7 +56,7 @@ std::vector<XStr> SplitTexts(std::string_view joined, bool doubleByte)
         if (text == repeat)
             texts.push_back(texts.empty() ? XStr() : texts.back());
         else
-            texts.push_back(doubleByte ? FromShiftJIS(std::string(text)) : XStr::FromAnsi(text));
+            texts.push_back(doubleByte ? FromShiftJIS(text) : XStr::FromAnsi(text));
     }
     return texts;
 }

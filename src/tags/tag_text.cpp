@@ -1,6 +1,7 @@
 #include "tags/tag_text.h"
 
 #include "tags/base_tag.h"
+#include "tags/shift_jis.h"
 #include "tags/tag.h"
 
 #include <algorithm>
@@ -96,7 +97,9 @@ XStr DecodeTagText(std::string_view bytes)
     const std::string valid = decoded.ToUTF8();
     const bool isUTF8 = valid == text || (std::ranges::any_of(valid, IsNotAscii) &&
                                           IsStartOfCharacter(text.substr(valid.size())));
-    return isUTF8 ? decoded : XStr::FromAnsi(text);
+    if (isUTF8)
+        return decoded;
+    return IsShiftJIS(text) ? FromShiftJIS(text) : XStr::FromAnsi(text);
 }
 
 bool MayHaveOtherEncoding(const XStr &text)

@@ -21,7 +21,8 @@ void UseLineFeeds(XStr &text);
 // Replaces the various Unicode spaces of online sources with ordinary ones, and trims the text.
 void NormalizeSpaces(XStr &text);
 
-// Decodes text that should be UTF-8. Text that is not valid UTF-8 is decoded as Windows-1252.
+// Decodes text that should be UTF-8. Text that is not valid UTF-8 is decoded as Shift-JIS if it
+// certainly is, and otherwise as Windows-1252.
 XStr DecodeTagText(std::string_view bytes);
 // Encodes text for old formats: as Windows-1252 if DecodeTagText then returns the same text, otherwise as
 // UTF-8.

@@ -43,3 +43,18 @@ TEST(TagText, NormalizesSpaces)
     NormalizeSpaces(text);
     EXPECT_EQ(text, L"");
 }
+
+// Old programs stored the encoding of their country without naming it.
+TEST(TagText, RecognisesJapanese)
+{
+    const std::pair<std::string_view, const wchar_t *> cases[] = {
+        {"\x82\xB3\x82\xAD\x82\xE7", L"さくら"},
+        {"\x83\x89\x83\x75 Song \x8F\x89\x97\xF6", L"ラブ Song 初恋"},
+        {"\x82\xB3\x82\xAD\x82", L"さく"},    // the end of a field with a fixed size
+        {"\x8F\x89\x97\xF6", L"\u008F‰—ö"},   // may have another encoding
+        {"Bj\xF6rk \x82quoted\x91 \x83", L"Björk ‚quoted‘ ƒ"},
+        {"\xCF\xE5\xF1\xED\xFF", L"Ïåñíÿ"},   // Cyrillic looks like other alphabets
+    };
+    for (const auto &[bytes, text] : cases)
+        EXPECT_EQ(DecodeTagText(bytes), text);
+}

@@ -2,6 +2,7 @@
 
 #include "core/text/text_tools.h"
 #include "images/image_info.h"
+#include "tags/shift_jis.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -44,7 +45,8 @@ public:
     {
         if (IsWide(encoding_))
             return DecodeWide(bytes);
-        return encoding_ == UTF8 ? DecodeTagText(AsText(bytes)) : XStr::FromAnsi(AsText(bytes));
+        const bool isOther = encoding_ == Latin1 && IsShiftJIS(AsText(bytes));
+        return encoding_ == UTF8 || isOther ? DecodeTagText(AsText(bytes)) : XStr::FromAnsi(AsText(bytes));
     }
 
 private:
