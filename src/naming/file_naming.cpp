@@ -49,12 +49,12 @@ ZKTFileNaming::ZKTFileNaming()
         characterReplacement = defaultReplacement;
 }
 
-ZKTFileNaming ZKTFileNaming::exampleNamingGen(std::wstring_view pattern)
+ZKTFileNaming ZKTFileNaming::exampleNamingGen(std::wstring_view pattern, ExampleOf kind)
 {
     ZKTFileNaming naming{Bare()};
     naming.fileNamingType = Dynamic;
     naming.dynamicFormat = pattern;
-    naming.isExample_ = true;
+    naming.example_ = kind;
     return naming;
 }
 
@@ -151,8 +151,9 @@ XStr ZKTFileNaming::patternFor(NTag &variables) const
 
 NTag ZKTFileNaming::variablesFor(const XStr &source, const QXMediaFileInfo *info) const
 {
+    const bool usesExampleTags = example_ == ExampleOf::MediaInfo && info;
     NTag variables;
-    if (isExample_ && info)
+    if (usesExampleTags)
         variables = info->IDTags;
     else if (needsMetaFromFiles()) {
         variables = NamingVariablesFromTags(info->IDTags);
@@ -169,15 +170,15 @@ NTag ZKTFileNaming::variablesFor(const XStr &source, const QXMediaFileInfo *info
     if (source.IsEmpty() && info && info->IDTags.Contains(L"discunique"))
         for (const wchar_t *name : {L"unique", L"discunique"})
             variables.SetValue(name, info->IDTags.GetValue(name));
-    else if (dynamicFormat.Contains(L"[unique]", true) && !isExample_)
-        NamingAddUniqueVariable(variables);
+    else if (dynamicFormat.Contains(L"[unique]", true))
+        NamingAddUniqueVariable(variables, !example_);
     addEncoderVariables(variables, info);
 
     if (!source.IsEmpty()) {
         variables.SetValue(L"origpath", GetParentFolder(source));
         variables.SetValue(L"origfilename", GetFileTitle(source));
         variables.SetValue(L"origext", GetFileExtension(source).Mid(2));
-    } else if (info && !isExample_) {
+    } else if (info && !usesExampleTags) {
         XStr name =
             NamingNumberPart(info->IDTags.GetValue(L"track"), false) + L" " + info->IDTags.GetValue(L"title");
         name.Trim();
@@ -198,6 +199,8 @@ void ZKTFileNaming::addEncoderVariables(NTag &variables, const QXMediaFileInfo *
     variables.SetValue(L"encoder+", withOptions);
     if (!encoderExtension.IsEmpty())
         variables.SetValue(L"extension", encoderExtension.Mid(2));
+    else if (const QXEncoderDesc *const encoder = QXEncoderDesc::findEncoder(encoderName))
+        variables.SetValue(L"extension", encoder->formatExtension.Mid(2));
     if (!info || !dynamicFormat.Contains(L"bitrate]", true))
         return;
     if (const int64_t kilobits = QXEncoderInstance(encoderName).kBitrateFor(*info, encoderExtra)) {

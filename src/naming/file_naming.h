@@ -26,12 +26,13 @@ public:
     // Values for the pattern, and the effects that change the tags in it.
     XStr encoderName;
     XStr encoderExtra;       // options of the encoder
-    XStr encoderExtension;   // with the dot
+    XStr encoderExtension;   // with the dot; empty for that of the encoder
     XStr dspEffectsString;
 
     ZKTFileNaming();   // uses the settings of the converter
-    // Returns a minimal object, to show the result of a pattern for exampleMediaInfo.
-    static ZKTFileNaming exampleNamingGen(std::wstring_view pattern);
+    // Returns a minimal object, to show the result of a pattern for a real source or for exampleMediaInfo.
+    enum class ExampleOf { Source, MediaInfo };
+    static ZKTFileNaming exampleNamingGen(std::wstring_view pattern, ExampleOf kind = ExampleOf::Source);
     static QXMediaFileInfo exampleMediaInfo(bool compilation, bool multiDisc);
     static ZKTFileNaming namingSameFolder();
     static ZKTFileNaming namingSingleFolderLoc(const ZKTLocationDescriptor &location);
@@ -73,5 +74,5 @@ private:
     void addEncoderVariables(NTag &variables, const QXMediaFileInfo *info) const;
     XStr makeSafe(const XStr &name) const;
 
-    bool isExample_ = false;
+    std::optional<ExampleOf> example_;
 };

@@ -99,9 +99,10 @@ void NamingAddSourceFileVariables(NTag &set, const XStr &path)
     set.Add(L"origext", GetFileExtension(path).Mid(2));
 }
 
-void NamingAddUniqueVariable(NTag &set)
+void NamingAddUniqueVariable(NTag &set, bool usesUp)
 {
-    set.Add(L"unique", XStr::FromInt64(XRegistry::Increment(L"Unique")));
+    set.Add(L"unique",
+            XStr::FromInt64(usesUp ? XRegistry::Increment(L"Unique") : XRegistry::GetDWORD(L"Unique") + 1));
 }
 
 void NamingAddLengthVariables(NTag &set, int64_t lengthMs)

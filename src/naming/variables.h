@@ -18,8 +18,9 @@ void NamingAddSourceDate(NTag &set, const std::tm &localTime);
 void NamingAddAudioFormatVariables(NTag &set, const STQxAudioInfo &info);
 void NamingAddAudioInfoVariables(NTag &set, const STQxAudioInfo &info);   // also adds the bit rate
 void NamingAddSourceFileVariables(NTag &set, const XStr &path);
-// Adds the next number of a global counter. No other call in any process gets the same number.
-void NamingAddUniqueVariable(NTag &set);
+// Adds the next number of a global counter. No other call in any process gets the same number, unless it is
+// only for an example and not used up.
+void NamingAddUniqueVariable(NTag &set, bool usesUp = true);
 void NamingAddLengthVariables(NTag &set, int64_t lengthMs);
 // From the media properties of the source.
 void NamingAddEncoderVariables(NTag &set, const NTag &properties);

@@ -80,14 +80,36 @@ TEST_F(FileNaming, BuildsNamesFromTags)
     EXPECT_EQ(name(naming), L"38 Spcial-B/03 Why!");
 
     EXPECT_EQ(name(Below(L"/srv", L"[origfilename]"), L""), L"3 Why\xFF1F");
-    EXPECT_EQ(name(ZKTFileNaming::exampleNamingGen(L"[origpath]/[origfilename]")), L"/a/x");
-    const QXMediaFileInfo example = ZKTFileNaming::exampleMediaInfo(true, false);
-    EXPECT_EQ(ZKTFileNaming::exampleNamingGen(L"[origfilename] [unique] [IFCOMP][track][]")
-                  .subPathForSource(L"", &example),
-              L"A Filename 5754 05");
-    EXPECT_EQ(XRegistry::GetDWORD(L"Unique"), 0);
     EXPECT_EQ(name(Below(L"/srv", L"[unique]")), L"1");
     EXPECT_EQ(name(Below(L"/srv", L"[UNIQUE]")), L"2");
+}
+
+TEST_F(FileNaming, ShowsExamples)
+{
+    const QXMediaFileInfo example = ZKTFileNaming::exampleMediaInfo(true, false);
+    EXPECT_EQ(ZKTFileNaming::exampleNamingGen(L"[origfilename] [unique] [IFCOMP][track][]",
+                                              ZKTFileNaming::ExampleOf::MediaInfo)
+                  .subPathForSource(L"", &example),
+              L"A Filename 5754 05");
+
+    // For a real source, the example is the name that its output gets.
+    QXMediaFileInfo song = Song({{L"title", L"Why"}, {L"track", L"3/12"}, {L"origfilename", L"tag"}});
+    song.AudioInfo.WFXEx.nSamplesPerSec = 96000;
+    song.AudioInfo.WFXEx.nChannels = 2;
+    song.AudioInfo.WFXEx.wBitsPerSample = 24;
+    song.MediaProps.Add(L"Audio Quality", L"Perfect (Lossless)");
+    song.MediaProps.Add(L"ID Tag", L"Vorbis comment");
+    const XStr pattern = L"[origfilename] [frequency] [channels] [bits_per_sample] [gapless] [protected] "
+                         L"[id_tag] [audio_quality] [extension] [unique]";
+    for (const wchar_t *source : {L"/a/x.flac", L""}) {
+        ZKTFileNaming shown = ZKTFileNaming::exampleNamingGen(pattern), real = Below(L"/srv", pattern);
+        shown.encoderName = real.encoderName = L"mp3";
+        shown.encoderExtension = real.encoderExtension = L".mp3";
+        const XStr name = shown.subPathForSource(source, &song).value();
+        EXPECT_EQ(name, real.subPathForSource(source, &song));
+        EXPECT_TRUE(name.EndsWith(L" 96000 2 24 No No Vorbis comment Perfect (Lossless) mp3 " +
+                                  XStr::FromInt64(*source ? 1 : 2)));
+    }
 }
 
 // Otherwise all untagged files would be named " - ", and nobody could tell them apart.

@@ -166,9 +166,11 @@ void ZKTDynamicNamingDialogV2::refreshExample()
     const QXMediaFileInfo info =
         usesSource ? *context_.exampleInfo
                    : ZKTFileNaming::exampleMediaInfo(compilation_->isChecked(), multiDisc_->isChecked());
-    ZKTFileNaming naming = ZKTFileNaming::exampleNamingGen(curPattern());
+    ZKTFileNaming naming = ZKTFileNaming::exampleNamingGen(
+        curPattern(), usesSource ? ZKTFileNaming::ExampleOf::Source : ZKTFileNaming::ExampleOf::MediaInfo);
     naming.encoderName = context_.encoder;
     naming.encoderExtra = context_.encoderSettings;
+    naming.encoderExtension = context_.encoderExtension;
     naming.dspEffectsString = context_.dspEffectsString;
     example_->setText(toQ(naming.subPathForSource(context_.exampleURL, &info).value_or(XStr())));
 }

@@ -13,6 +13,7 @@ struct ZKTDynamicNamingDialogV2_Context {
     bool allowSameFolder = true;   // the sources have a path; CD tracks have none
     XStr encoder = {};
     XStr encoderSettings = {};
+    XStr encoderExtension = {};   // with the dot; empty for that of the encoder
     XStr dspEffectsString = {};
     // The source for the example: its information, or a file from which that is read.
     std::optional<QXMediaFileInfo> exampleInfo = {};

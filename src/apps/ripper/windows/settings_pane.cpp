@@ -136,8 +136,12 @@ void SettingsPane::chooseOutputFolder()
 void SettingsPane::editNaming()
 {
     const CDRipperProfile &profile = settings_.profile();
-    ZKTDynamicNamingDialogV2_Context context = {false, profile.encoderName(), profile.encoderArgsV2().strArgs,
-                                                profile.dspArgs()};
+    ZKTDynamicNamingDialogV2_Context context{.allowSameFolder = false,
+                                             .encoder = profile.encoderName(),
+                                             .encoderSettings = profile.encoderArgsV2().strArgs,
+                                             .dspEffectsString = profile.dspArgs()};
+    if (const std::vector<ZKTMultiEncEntry> outputs = profile.outputs(); !outputs.empty())
+        context.encoderExtension = outputs[0].outputExtension();
     if (const std::vector<size_t> tracks = session_.disc.withoutExtraTracks(session_.disc.allTracks());
         !tracks.empty())
         context.exampleInfo = session_.disc.infoForNaming(tracks[0]);

@@ -126,6 +126,7 @@ void ZKTPreConvertDialog::onOutputChanged(bool changesNames)
     location_->setNamingDialogContext({
         .encoder = output.encoder,
         .encoderSettings = output.encoderArgsV2.strArgs,
+        .encoderExtension = output.outputExtension(),
         .dspEffectsString = WriteDSPChain(output.dspEffects),
         .exampleURL = setup_->entries.empty() ? XStr() : setup_->entries.front().source2.urlPerceived(),
     });
