@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <span>
 
 #include <sys/resource.h>
 #include <unistd.h>
@@ -49,6 +50,52 @@ std::vector<InternalTest> InternalTests()
     for (const PlugInHost &host : BuiltInModules().PlugInHosts)
         tests.push_back({host.Kind, host.SelfTest});
     return tests;
+}
+
+// Their parameters follow them on the command line.
+struct TestMode {
+    std::string_view Option;
+    int ParameterCount;
+    int (*Run)(const XStrList &parameters, const ApplicationIdentity &identity);
+};
+using Identity = ApplicationIdentity;
+constexpr TestMode TestModes[] = {
+    {"--selftest", 0,
+     [](const XStrList &, const Identity &identity) {
+         return RunSelfTest(InternalTests(), identity.HasTestVectors);
+     }},
+    {"--selftest-specific", 1,
+     [](const XStrList &name, const Identity &identity) {
+         return RunSelfTest({}, identity.HasTestVectors, name[0]);
+     }},
+    {"-read-tags", 2,
+     [](const XStrList &files, const Identity &) { return ReadTagsCommand(files[0], files[1]); }},
+    {"-test-tags", 2,
+     [](const XStrList &files, const Identity &) { return TestTagsCommand(files[0], files[1]); }},
+    {"-test-tagging", 1,
+     [](const XStrList &folder, const Identity &) { return QXTaggingTestMain(folder[0]); }},
+};
+
+int RunTestMode(const TestMode &mode, std::span<char *> arguments, const ApplicationIdentity &identity)
+{
+    if (std::ssize(arguments) < mode.ParameterCount)
+        return MissingArgument;
+    XStrList parameters;
+    for (const char *argument : arguments.first(mode.ParameterCount))
+        parameters.Add(PathFromOS(argument));
+    XRegistry::SetFileLocation(L"/dev/null", true);   // tests don't depend on the user's settings
+    return mode.Run(parameters, identity);
+}
+
+int RunWorker(int argc, char **argv, const ApplicationIdentity &identity)
+{
+    // A worker that was started in a terminal stores counters in this folder. A folder that starts with the
+    // settings of another one is not created here, because PrepareWindowProcess copies them only if the
+    // folder does not exist.
+    SetAppFolder(identity.Folder, !identity.SeedFolder);
+    // A worker uses the settings file of the window process that started it.
+    OpenSettings(false);
+    return CoreConverterMain(argc, argv);
 }
 
 bool HasDisplay()
@@ -106,29 +153,12 @@ std::optional<int> RunWithoutWindow(int argc, char **argv, const ApplicationIden
     SetAppName(identity.DisplayName);
     SetFileNameReplacementSetting(identity.FileNameReplacementSetting);
     HandleVersionQueryArgs(argc, argv);
-    // A worker that was started in a terminal stores counters in this folder. A folder that starts with the
-    // settings of another one is not created here, because PrepareWindowProcess copies them only if the
-    // folder does not exist.
-    SetAppFolder(identity.Folder, !identity.SeedFolder);
-    // A worker uses the settings file of the window process that started it.
-    OpenSettings(false);
-
     for (int i = 1; i < argc; ++i) {
-        const std::string_view role = argv[i];
-        const int parameters = argc - i - 1;
-        const auto parameter = [&](int number) { return PathFromOS(argv[i + number]); };
-        if (role == "-coreconverter")
-            return CoreConverterMain(argc, argv);
-        if (role == "--selftest")
-            return RunSelfTest(InternalTests(), identity.HasTestVectors);
-        if (role == "--selftest-specific")
-            return parameters < 1 ? MissingArgument : RunSelfTest({}, identity.HasTestVectors, parameter(1));
-        if (role == "-read-tags")
-            return parameters < 2 ? MissingArgument : ReadTagsCommand(parameter(1), parameter(2));
-        if (role == "-test-tags")
-            return parameters < 2 ? MissingArgument : TestTagsCommand(parameter(1), parameter(2));
-        if (role == "-test-tagging")
-            return parameters < 1 ? MissingArgument : QXTaggingTestMain(parameter(1));
+        if (argv[i] == std::string_view("-coreconverter"))
+            return RunWorker(argc, argv, identity);
+        if (const auto *const mode = std::ranges::find(TestModes, argv[i], &TestMode::Option);
+            mode != std::end(TestModes))
+            return RunTestMode(*mode, {argv + i + 1, argv + argc}, identity);
     }
     return std::nullopt;
 }

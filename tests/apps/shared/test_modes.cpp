@@ -108,8 +108,10 @@ TEST_P(TestModes, IgnoreTheSettings)
 {
     folder_.Run("flac -s --tag=Organization=Firm in.wav");
     EXPECT_EQ(Run("-read-tags in.flac text"), "status 0");
-    folder_.Run(R"(echo '{"HKCU": {"Software": {"Merrowfield": {"Vellumsong": {"Tagging":)"
-                R"({"FLACVCMap_Label1": 1}}}}}}' > new; find . -name XRegistry -exec cp new '{}' ';')");
+    folder_.Run("mkdir settings settings/Vellumsong settings/Qxripper");   // none of them existed
+    folder_.Run(
+        R"(echo '{"HKCU": {"Software": {"Merrowfield": {"Vellumsong": {"Tagging":)"
+        R"({"FLACVCMap_Label1": 1}}}}}}' | tee settings/Vellumsong/XRegistry settings/Qxripper/XRegistry)");
     EXPECT_EQ(Run("-test-tags in.flac text"), "status 0");
 }
 
