@@ -10,6 +10,8 @@
 #include "naming/pattern.h"
 #include "naming/replacement.h"
 #include "naming/variables.h"
+#include "naming/vocabulary.h"
+#include "tasks/arranged_albums.h"
 #include "tasks/audio_file_move.h"
 
 #include <algorithm>
@@ -23,6 +25,7 @@ namespace
 constexpr wchar_t MoveRecords[] = L"Arranged.tmp";
 constexpr wchar_t TargetElement[] = L"target";
 constexpr wchar_t OriginElement[] = L"origin";
+constexpr wchar_t AlbumElement[] = L"album";
 
 // Returns an empty path if the folder that the user chose is not available.
 XStr FindRoot(const XListElementValue &options)
@@ -54,7 +57,21 @@ XStr FindOwnName(const XStr &title, const XStr &pattern, NTag variables)
     return isArranged ? title.SubStr(place, title.Length() - after.Length()) : title;
 }
 
-// Returns an empty path if the pattern uses tags, and the file has none of them.
+// Returns whether the tags say where a file belongs. Its title and number don't, unless the pattern uses
+// nothing else.
+bool HasPlace(const XStr &pattern, const NTag &variables)
+{
+    XStr others = pattern;
+    NTag otherVariables = variables;
+    for (const wchar_t *const name :
+         {L"title", L"track", L"track_unpad", L"track_total", L"disc", L"IFMULTI"}) {
+        others.Replace(XStr::Printf(L"[%s]", name), L"", true);
+        otherVariables.RemoveByName(name);
+    }
+    return HasNamingValues(pattern, NamingPatternUsesTags(others) ? otherVariables : variables);
+}
+
+// Returns an empty path if the file lacks the tags that the pattern uses.
 XStr MakeTargetPath(const XListElementValue &options, const XStr &root, const STQxEncoderFluid &conversion)
 {
     const XStr title = GetFileTitle(conversion.Source), extension = GetFileExtension(conversion.Source);
@@ -68,7 +85,7 @@ XStr MakeTargetPath(const XListElementValue &options, const XStr &root, const ST
     if (!hasTitle)
         known.RemoveByName(L"title");
     const XStr pattern = options.Value(L"naming", DefaultArrangement);
-    if (!HasNamingValues(pattern, known))
+    if (!HasPlace(pattern, known))
         return {};
 
     const XStr ownName = FindOwnName(title, pattern, variables);
@@ -100,7 +117,7 @@ void ReportExistingTarget(const XStr &source, const XStr &target, const XListEle
 
 void ReportMissingTags(const XStr &source, const STNStdReport &report)
 {
-    StdReportInfo(L"'" + source + L"' stays where it is: it has none of the tags that the arrangement uses.",
+    StdReportInfo(L"'" + source + L"' stays where it is: it lacks the tags that the arrangement uses.",
                   report);
 }
 
@@ -138,12 +155,24 @@ bool MoveToTarget(const XStr &source, const XStr &target, const XListElementValu
     return oldName == newName || !oldName.Equals(newName, true) || ChangeCaseOfName(source, target, options);
 }
 
-// A file of a batch.
-struct ArrangedFile {
-    XStr Place;
-    XStr Target;
-    XStr Origin;   // set if a worker has moved the file already
-};
+void ReportBlockedFiles(const BlockedFiles &blocked, const XListElementValue &options,
+                        const STNStdReport &report)
+{
+    XStrList sources;
+    for (const ArrangedFile &file : blocked.Files)
+        sources.Add(L"'" + file.Source() + L"'");
+    const ArrangedFile &first = blocked.Files[0];
+    if (blocked.Why == BlockedFiles::Reason::TakenTarget)
+        ReportExistingTarget(first.Source(), first.Target, options, report);
+    else if (blocked.Why == BlockedFiles::Reason::SameTarget)
+        StdReportInfo(L"These files stay where they are, since all of them would become '" + first.Target +
+                          L"': " + sources.Join(L", "),
+                      report);
+    else
+        StdReportInfo(L"These files stay where they are, since others of their album do: " +
+                          sources.Join(L", "),
+                      report);
+}
 
 // The files of a batch, at its end.
 class ArrangedFiles
@@ -154,11 +183,15 @@ public:
     {
         BatchRecords records(batch.Id, MoveRecords);
         hasFailed_ = !records.Load(report);
+        count_ = records.All().size();
         for (const auto &[file, tags] : records.All()) {
             const XStr target = tags.GetValue(TargetElement);
-            if (target.IsEmpty())
+            if (target.IsEmpty()) {
                 ReportMissingTags(file, report);
-            files_.push_back({file, target.IsEmpty() ? file : target, tags.GetValue(OriginElement)});
+                ++keptCount_;
+            }
+            files_.push_back({file, target.IsEmpty() ? file : target, tags.GetValue(OriginElement),
+                              tags.GetValue(AlbumElement)});
         }
     }
 
@@ -166,7 +199,7 @@ public:
     {
         if (hasFailed_)   // a file of this batch could be replaced
             return false;
-        KeepFilesWithOneTarget();
+        KeepBlockedFiles(replaceable);
         for (const ArrangedFile &file : files_)
             AddBatchFile(file.Place);
         while (MoveToFreeNames() || BreakCycle()) {
@@ -175,9 +208,13 @@ public:
         // they are not replaced.
         for (const ArrangedFile &file : files_) {
             const auto old = GetFileIdentity(file.Target);
-            if (!TryMove(file, old && batchFiles_.contains(*old) ? ReplaceableFiles() : replaceable))
+            if (!TryMove(file, old && batchFiles_.contains(*old) ? ReplaceableFiles() : replaceable)) {
                 ReportExistingTarget(file.Place, file.Target, options_, report_);
+                ++keptCount_;
+            }
         }
+        if (keptCount_ > 0)
+            StdReportInfo(XStr::Printf(L"%u of %u files stay where they are.", keptCount_, count_), report_);
         return !hasFailed_;
     }
 
@@ -188,32 +225,17 @@ private:
             batchFiles_.insert(*identity);
     }
 
-    // If several files would get the same name, all stay where they are. If one of them got it, the tracks of
-    // two discs could be mixed.
-    void KeepFilesWithOneTarget()
+    void KeepBlockedFiles(const ReplaceableFiles &replaceable)
     {
-        FileNumbers numbers;
-        std::map<size_t, std::vector<const ArrangedFile *>> byTarget;
-        for (const ArrangedFile &file : files_)
-            byTarget[numbers.Of(file.Target)].push_back(&file);
-        std::set<XStr> kept;
-        for (const auto &[number, files] : byTarget) {
-            XStrList sources;
-            for (const ArrangedFile *const file : files) {
-                sources.Add(L"'" + (file->Origin.IsEmpty() ? file->Place : file->Origin) + L"'");
-                if (files.size() > 1)
-                    kept.insert(file->Place);
-                if (files.size() > 1 && !file->Origin.IsEmpty())
-                    TryMove({file->Place, file->Origin, {}}, {});
+        for (const BlockedFiles &blocked : TakeOutBlockedFiles(files_, replaceable)) {
+            ReportBlockedFiles(blocked, options_, report_);
+            keptCount_ += blocked.Files.size();
+            for (const ArrangedFile &file : blocked.Files) {
+                AddBatchFile(file.Place);
+                if (!file.Origin.IsEmpty() && !TryMove({file.Place, file.Origin, {}, {}}, {}))
+                    ReportExistingTarget(file.Place, file.Origin, options_, report_);
             }
-            if (files.size() > 1)
-                StdReportInfo(L"These files stay where they are, since all of them would become '" +
-                                  files[0]->Target + L"': " + sources.Join(L", "),
-                              report_);
         }
-        for (const XStr &path : kept)
-            AddBatchFile(path);
-        std::erase_if(files_, [&kept](const ArrangedFile &file) { return kept.contains(file.Place); });
     }
 
     // Returns false if the name is taken.
@@ -270,6 +292,8 @@ private:
     const STNStdReport &report_;
     std::vector<ArrangedFile> files_;     // that have not been moved yet
     std::set<FileIdentity> batchFiles_;   // all files of the batch
+    size_t count_ = 0;                    // of all files
+    size_t keptCount_ = 0;                // of those that stay although they don't have their new name yet
     bool hasFailed_ = false;
 };
 
@@ -310,7 +334,7 @@ bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &conversion)
         return Fail(XStr::Printf(L"Cannot resolve output folder: %s", options_.Value(L"rootfriendly")));
     const XStr target = MakeTargetPath(options_, root, conversion);
     if (batchId_)
-        return MoveInBatch(source, target, root);
+        return MoveInBatch(conversion, target, root);
     if (target.IsEmpty()) {
         ReportMissingTags(source, report_);
         return true;
@@ -328,12 +352,17 @@ bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &conversion)
 
 // The batch moves files at its end, when it knows which ones would get the same name. Only moves to another
 // volume are made at once, because they take time.
-bool clEncoder_ArrangeAudio::MoveInBatch(const XStr &source, const XStr &target, const XStr &root) const
+bool clEncoder_ArrangeAudio::MoveInBatch(const STQxEncoderFluid &conversion, const XStr &target,
+                                         const XStr &root) const
 {
+    const XStr &source = conversion.Source;
     NTag record;
     XStr place = source;
     if (!target.IsEmpty())
         record.Add(TargetElement, target);
+    NTag tags;
+    tags.FromRaw(conversion.TagData);
+    record.Add(AlbumElement, tags.GetValue(L"album"));
     if (!target.IsEmpty() && !AreOnOneVolume(source, root)) {
         if (MoveToTarget(source, target, options_, {})) {
             place = target;

@@ -8,7 +8,7 @@ inline constexpr wchar_t DefaultArrangement[] =
     L"[artist]/[artist] - [album] - [IFMULTI][disc]-[][track] - [title]";
 
 // "[Arrange Audio]": moves the source file to the path that a naming pattern ("naming") gives it below a
-// folder ("root"). A file without any tag that the pattern uses stays where it is. Options also move the
+// folder ("root"). A file without the tags that the pattern uses stays where it is. Options also move the
 // pictures of its old folder ("extablumart") and remove folders that are empty afterwards
 // ("rmvemptyfolders").
 class clEncoder_ArrangeAudio : public clEncoder_TagOnly
@@ -19,12 +19,12 @@ protected:
     bool Begin(STQxEncoderFluid &conversion) override;
 
 private:
-    bool MoveInBatch(const XStr &source, const XStr &target, const XStr &root) const;
+    bool MoveInBatch(const STQxEncoderFluid &conversion, const XStr &target, const XStr &root) const;
     bool FailToMove(const XStr &source, const XStr &target) const;
 };
 
-// "_ArrangeAudio": moves the files at the end of a batch, except those that would get the same name. Some new
-// names belong to other files of the batch, which are moved first.
+// "_ArrangeAudio": moves the files at the end of a batch, except those whose new names are taken, and the
+// rest of their albums. Some new names belong to other files of the batch, which are moved first.
 class clDSP_ArrangeAudio : public clDSP
 {
 public:

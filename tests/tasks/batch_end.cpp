@@ -181,6 +181,35 @@ TEST_F(BatchEnd, ArrangesACollectionOnce)
     EXPECT_EQ(arrange(), arranged);
 }
 
+// The first tracks of both discs would get the same names, so the others stay, too. A title alone doesn't say
+// where a file belongs.
+TEST_F(BatchEnd, KeepsAlbumsTogetherThatCannotBeArranged)
+{
+    folder_.Run("sox -n -r 44100 -b 16 in.wav synth 0.1 sine; mkdir -p in/1 in/2 in/3;"
+                "for f in 1/1 2/1 2/2 3/1; do flac -s -T artist=A -T album=Book -T title=T${f#*/} in.wav -o "
+                "in/$f.flac;"
+                "done; metaflac --remove-tag=album --set-tag=album=Other "
+                "in/3/1.flac; flac -s -T title=Song -T track=2 in.wav -o in/3/song.flac");
+    const auto arrange = [&](const std::vector<std::string> &files) {
+        clsBatchConversion batch;
+        EXPECT_TRUE(batch.Begin({}, L"[Arrange Audio]", PathFromOS("-root=\"" + folder_ / "music" + "\"")));
+        for (const std::string &file : files)
+            Convert(batch, "-infile=in/" + file + ".flac");
+        StdReportRecorder recorder;
+        batch.End({}, recorder.Report());
+        return PathToOS(recorder.GetInfos().Join(L"\n"));
+    };
+    EXPECT_THAT(arrange({"1/1", "2/1", "2/2", "3/1", "3/song"}),
+                testing::AllOf(HasSubstr("others of their album do: '" + folder_ / "in/2/2.flac'"),
+                               HasSubstr("4 of 5 files stay where they are.")));
+    EXPECT_EQ(folder_.Run("find in music -name '*.flac' | LC_ALL=C sort"),
+              "in/1/1.flac\nin/2/1.flac\nin/2/2.flac\nin/3/song.flac\nmusic/A/A - Other -  - T1.flac\n");
+
+    // The discs are arranged one after the other.
+    EXPECT_EQ(arrange({"1/1"}), "");
+    EXPECT_THAT(arrange({"2/1", "2/2"}), HasSubstr("2 of 2 files stay where they are."));
+}
+
 // The workers list their files for the end of the batch. Here, a folder has the name of that list.
 TEST_F(BatchEnd, ReportsUnreadableLists)
 {
