@@ -140,7 +140,20 @@ static XStrList ListOutputs(const QXConversionEntry &entry)
 std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
 {
     std::vector<STPassDSPListFiles> files;
-    for (const QXConversionEntry &entry : spec_.entries) {
+    auto skipped = spec_.skipped.begin();
+    const auto addSkippedBefore = [&](size_t entry) {
+        for (; skipped != spec_.skipped.end() && skipped->nextEntry <= entry; ++skipped) {
+            if (skipped->encoder != encoder)
+                continue;
+            STPassDSPListFiles &file = files.emplace_back();
+            file.in = skipped->source.urlForConversion();
+            file.out = skipped->path;
+            file.isFromEarlierRun = true;
+        }
+    };
+    for (size_t i = 0; i < spec_.entries.size(); ++i) {
+        const QXConversionEntry &entry = spec_.entries[i];
+        addSkippedBefore(i);
         if (entry.encoder != encoder)
             continue;
         STPassDSPListFiles file;
@@ -153,6 +166,7 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
             files.push_back(file);
         }
     }
+    addSkippedBefore(spec_.entries.size());
     return files;
 }
 

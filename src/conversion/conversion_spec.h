@@ -20,9 +20,18 @@ struct QXConversionEntry {
     uint64_t sourceSizeBytes = 0;
 };
 
+// The existing output of a source that was skipped.
+struct QXSkippedOutput {
+    QXConvertSource source;
+    XFileName path;
+    size_t encoder = 0;
+    size_t nextEntry = 0;   // the entry that follows it in the order of the sources
+};
+
 // A conversion request: all outputs that are created in one run.
 struct QXConversionSpec {
     std::vector<QXConversionEntry> entries;
+    std::vector<QXSkippedOutput> skipped;   // sorted by nextEntry
     std::vector<ZKTMultiEncEntry> encoders;
 
     XStrList encoderNames() const

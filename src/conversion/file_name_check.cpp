@@ -32,8 +32,9 @@ void ZKTCheckFilenamesState::updateExistingFiles()
     for (const ZKTCheckFileNamesEntry &entry : entries)
         for (const XStr &path : entry.source2.files())
             sources_.Add(path);
-    for (const XStr &path : skippedSources)
-        sources_.Add(path);
+    for (const ZKTSkippedSource &source : skipped)
+        for (const XStr &path : source.source2.files())
+            sources_.Add(path);
     alreadyExists.clear();
     existingFiles.clear();
     for (ZKTCheckFileNamesEntry &entry : entries) {
@@ -81,9 +82,22 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
     QXConversionSpec spec;
     spec.encoders = encoders;
     spec.entries.reserve(numItemsChecked());
+    const auto skip = [&spec](const QXConvertSource &source, const XStr &output, size_t encoder) {
+        if (!output.IsEmpty())
+            spec.skipped.push_back({source, output, encoder, spec.entries.size()});
+    };
+    auto next = skipped.begin();
+    const auto skipBefore = [&](size_t source) {
+        for (; next != skipped.end() && next->userData < source; ++next)
+            skip(next->source2, next->existingOutput, next->encoder);
+    };
     for (ZKTCheckFileNamesEntry &planned : std::exchange(entries, {})) {
-        if (!planned.checked)
+        skipBefore(planned.userData);
+        if (!planned.checked) {
+            if (alreadyExists.contains(planned.destination))
+                skip(planned.source2, planned.destination, planned.encoder);
             continue;
+        }
         QXConversionEntry &entry = spec.entries.emplace_back();
         entry.convertFrom = std::move(planned.source2);
         entry.urlTo = std::move(planned.destination);
@@ -93,6 +107,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
         entry.replacesCopy = planned.replacesCopy;
         entry.sourceSizeBytes = planned.sourceSizeBytes;
     }
+    skipBefore(SIZE_MAX);
     return spec;
 }
 
@@ -192,7 +207,8 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
         }
         const Action action = rules[encoder].chooseAction(source.source2, info.get(), *destination);
         if (action == Action::Skip) {
-            state.skippedSources.Append(source.source2.files());
+            state.skipped.push_back(
+                {source.source2, FileExists(*destination) ? *destination : XFileName(), encoder, index});
             continue;
         }
         ZKTCheckFileNamesEntry &entry = state.entries.emplace_back();
@@ -271,6 +287,21 @@ void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToCo
                     QXMediaFileInfo::readLiteInfoFromFile(entry.source2.urlForConversion()));
             return info.get();
         });
+    }
+    // A playlist has the name of its first file, which may be one that is skipped.
+    for (size_t encoder = 0; encoder < planned.size(); ++encoder) {
+        const auto first = std::ranges::find(state.entries, encoder, &ZKTCheckFileNamesEntry::encoder);
+        const auto skipped = std::ranges::find_if(state.skipped, [&](const ZKTSkippedSource &source) {
+            return source.encoder == encoder && !source.existingOutput.IsEmpty();
+        });
+        if (first == state.entries.end() || skipped == state.skipped.end() ||
+            skipped->userData > first->userData)
+            continue;
+        ZKTCheckFileNamesEntry existing = {.source2 = skipped->source2,
+                                           .destination = skipped->existingOutput};
+        const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(skipped->existingOutput);
+        planned[encoder].AddFilesTo(existing, [&] { return &info; });
+        first->furtherFiles.Append(existing.furtherFiles);
     }
 }
 

@@ -33,6 +33,14 @@ struct ZKTExistingFile {
     bool isSource = false;   // it is also a source of this conversion
 };
 
+// A source that an encoder skips.
+struct ZKTSkippedSource {
+    QXConvertSource source2;
+    XFileName existingOutput;   // may be empty
+    size_t encoder;
+    size_t userData;   // as in ZKTCheckFileNamesEntry
+};
+
 struct ZKTCheckFilenamesState {
     static constexpr const wchar_t *noNamesMessage =
         L"Output file names could not be generated, check output folder settings.";
@@ -41,7 +49,7 @@ struct ZKTCheckFilenamesState {
     std::vector<ZKTCheckFileNamesEntry> entries;          // sorted by source, then by encoder
     std::set<XFileName> alreadyExists;                    // existing files among all that the entries write
     std::map<XFileName, ZKTExistingFile> existingFiles;   // with the same paths
-    XStrList skippedSources;                              // chosen files that get no output
+    std::vector<ZKTSkippedSource> skipped;                // sorted like the entries
     XStrList unnamedSources;   // sources without a destination; if there are any, don't convert
 
     void updateExistingFiles();   // fills alreadyExists and existingFiles; accesses the disk

@@ -65,6 +65,8 @@ NTag ListFiles(const std::vector<STPassDSPListFiles> &files)
             list.Add(name + L"outtmp", file.outtmp);
         if (file.conversionhaderrors)
             list.Add(name + L"conversionhaderrors", {});
+        if (file.isFromEarlierRun)
+            list.Add(name + L"earlier", {});
     }
     return list;
 }

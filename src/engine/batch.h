@@ -13,6 +13,7 @@ struct STPassDSPListFiles {
     XStr outtmp;   // where the worker wrote the output, if it was moved to out afterwards
     XStr out = L"-";
     bool conversionhaderrors = false;
+    bool isFromEarlierRun = false;   // the source was skipped, since this output existed
     XStrList errors;
 };
 

@@ -5,6 +5,9 @@
 #include "core/md5.h"
 #include "core/process/process_mutex.h"
 
+#include <algorithm>
+#include <functional>
+
 namespace
 {
 
@@ -26,16 +29,20 @@ FinishedBatch::FinishedBatch(const STModuleValue &value)
         if (element.Name == BatchReplaceableElement)
             Replaceable = ReplaceableFiles::FromText(element.Value);
         else if (element.Name.EndsWith(L"_in"))
-            Files.emplace_back().in = element.Value;
-        else if (Files.empty())
+            AllFiles.emplace_back().in = element.Value;
+        else if (AllFiles.empty())
             continue;
         else if (element.Name.EndsWith(L"_out"))
-            Files.back().out = element.Value;
+            AllFiles.back().out = element.Value;
         else if (element.Name.EndsWith(L"_outtmp"))
-            Files.back().outtmp = element.Value;
+            AllFiles.back().outtmp = element.Value;
         else if (element.Name.EndsWith(L"_conversionhaderrors"))
-            Files.back().conversionhaderrors = true;
+            AllFiles.back().conversionhaderrors = true;
+        else if (element.Name.EndsWith(L"_earlier"))
+            AllFiles.back().isFromEarlierRun = true;
     }
+    std::ranges::copy_if(AllFiles, std::back_inserter(Files), std::logical_not(),
+                         &STPassDSPListFiles::isFromEarlierRun);
 }
 
 XStr BatchFileFor(uint32_t batchId, std::wstring_view prefix, const XStr &key)

@@ -13,8 +13,9 @@ struct FinishedBatch {
     explicit FinishedBatch(const STModuleValue &value);
 
     uint32_t Id;
-    XListElementValue Options;   // of the effect
-    std::vector<STPassDSPListFiles> Files;
+    XListElementValue Options;                  // of the effect
+    std::vector<STPassDSPListFiles> Files;      // that were converted
+    std::vector<STPassDSPListFiles> AllFiles;   // with the existing outputs of skipped sources
     ReplaceableFiles Replaceable;
 };
 

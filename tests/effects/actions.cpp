@@ -2,6 +2,7 @@
 
 #include "effect_folder.h"
 
+#include "conversion/file_name_check.h"
 #include "conversion/run.h"
 #include "core/files/paths.h"
 #include "core/settings/global_options.h"
@@ -276,6 +277,27 @@ TEST_F(Actions, WorkOnCopiesLikeOnConvertedFiles)
     folder.Run("rm -r out; cp in.wav in/3.wav");
     EXPECT_TRUE(RunBatch({"3.wav"}, L"FLAC", {{L"Playlist Writer", L""}}));
     EXPECT_EQ(folder.Run("ls out"), "3.flac\nPlaylist.m3u\n");
+}
+
+// The files of an earlier run are skipped, but belong to the playlist.
+TEST_F(Actions, AddNewFilesToAPlaylist)
+{
+    folder.Run("for i in 1 2 3; do flac -s -T artist=A$i -T album=B -T title=T$i in.wav -o in/$i.flac; done");
+    ZKTMultiEncEntry wave;
+    wave.encoder = L"Wave";
+    wave.dspEffects = {{L"Conditional Encoding", L"-action=1 -gen=4"}, {L"Playlist Writer", L""}};
+    wave.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+    std::vector<SourceToConvert> sources = {{QXConvertSource::withURL(PathOf("in/1.flac"))}};
+    for (const char *next : {"in/2.flac", "in/3.flac"}) {
+        sources.push_back({QXConvertSource::withURL(PathOf(next))});
+        ZKTCheckFilenamesState names = CheckFileNames(sources, {wave});
+        for (ZKTCheckFileNamesEntry &entry : names.entries)
+            for (const XStr &path : entry.allFiles())
+                entry.existing.Add(path);
+        EXPECT_TRUE(ConversionRun(names.takeSpec()).Wait());
+    }
+    EXPECT_EQ(folder.Run("cd out; ls; grep -v '^#' *.m3u"),
+              "1.wav\n2.wav\n3.wav\nA1 - B.m3u\n1.wav\r\n2.wav\r\n3.wav\n");
 }
 
 TEST_F(Actions, KeepASilentFileThatIsConvertedInPlace)

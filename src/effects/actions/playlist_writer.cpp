@@ -69,6 +69,19 @@ bool clDSP_PlaylistWriter::Set(std::wstring_view name, STModuleValue &value)
     return clDSP::Set(name, value);
 }
 
+static NTag MakeVariables(const NTag &tags, int64_t lengthMs)
+{
+    NTag variables = NamingVariablesFromTags(tags);
+    variables.SetValue(L"LenMS", XStr::FromInt64(lengthMs));
+    return variables;
+}
+
+static NTag ReadVariables(const XStr &file)
+{
+    const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(file);
+    return MakeVariables(info.IDTags, info.lengthMS());
+}
+
 // Some encoders write several files. Their lengths are read from the files.
 bool clDSP_PlaylistWriter::AfterConversion(STQxEncoderFluid &conversion)
 {
@@ -76,12 +89,10 @@ bool clDSP_PlaylistWriter::AfterConversion(STQxEncoderFluid &conversion)
         return true;
     NTag tags;
     tags.FromRaw(conversion.TagData);
-    tags = NamingVariablesFromTags(tags);
     const int64_t lengthMs = conversion.Destination == conversion.FinalDestination
                                  ? conversion.Info->Lengthmsec
                                  : QXMediaFileInfo::readLiteInfoFromFile(conversion.Destination).lengthMS();
-    tags.SetValue(L"LenMS", XStr::FromInt64(lengthMs));
-    return BatchRecords(batchId_, TagRecords).Append(conversion.Destination, std::move(tags)) ||
+    return BatchRecords(batchId_, TagRecords).Append(conversion.Destination, MakeVariables(tags, lengthMs)) ||
            Fail(L"Error noting the file for the playlist: " + GetLastErrorText());
 }
 
@@ -91,15 +102,21 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     const bool hasAllFiles = records.Load(report_);
     Playlist entries;
     XStr path;
-    for (const STPassDSPListFiles &file : batch.Files) {
-        const NTag *const tags = records.FindOutput(file);
+    bool hasNewFile = false;
+    for (const STPassDSPListFiles &file : batch.AllFiles) {
+        std::optional<NTag> tags;
+        if (file.isFromEarlierRun)
+            tags = ReadVariables(file.out);
+        else if (const NTag *const record = records.FindOutput(file))
+            tags = *record;
         if (!tags || file.conversionhaderrors || !FileExists(file.out))
             continue;
+        hasNewFile = hasNewFile || !file.isFromEarlierRun;
         if (entries.empty())
             path = MakePlaylistPath(batch.Options, file.out, *tags);
         entries.push_back(MakeEntry(batch.Options, file.out, *tags));
     }
-    if (entries.empty())
+    if (!hasNewFile)
         return hasAllFiles;
     return (CreateFolderPath(GetParentFolder(path)) &&
             (path.EndsWith(L".pls") ? PlsWriteFile(entries, path, true, batch.Replaceable)

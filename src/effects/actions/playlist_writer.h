@@ -4,8 +4,8 @@
 
 struct FinishedBatch;
 
-// "Playlist Writer": writes a playlist of all outputs at the end of a batch, in their order. Each worker
-// stores the tags of its file for this.
+// "Playlist Writer": writes a playlist of all outputs at the end of a batch, in their order, with the
+// existing outputs of skipped files. Each worker stores the tags of its file for this.
 class clDSP_PlaylistWriter : public FileAction
 {
 public:
