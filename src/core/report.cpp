@@ -34,8 +34,9 @@ void StdReportInfo(std::wstring_view text, const STNStdReport &report, const cha
 
 void StdReportDamage(std::wstring_view text, const STNStdReport &report, const char *function)
 {
-    StdReportDebug(text, report, function, true, L"*** Damage: ");
-    WriteText(report.hFileDamage ? report.hFileDamage : report.hFileInfo, MakeLine(text, function));
+    const XStr line = (report.DamagedFile.IsEmpty() ? XStr() : L"'" + report.DamagedFile + L"': ") + text;
+    StdReportDebug(line, report, function, true, L"*** Damage: ");
+    WriteText(report.hFileDamage ? report.hFileDamage : report.hFileInfo, MakeLine(line, function));
 }
 
 void StdReportError(std::wstring_view text, const STNStdReport &report, const char *function)

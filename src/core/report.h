@@ -2,12 +2,13 @@
 
 #include "core/text/text.h"
 
-// The descriptors to which a module reports its progress and errors. Nothing is written to 0 and -1.
+// Where a module reports its progress and errors. Nothing is written to the descriptors 0 and -1.
 struct STNStdReport {
     int hFileError = 0;
     int hFileInfo = 0;
     int hFileDebug = 0;
-    int hFileDamage = 0;   // 0: damage is reported to hFileInfo
+    int hFileDamage = 0;     // 0: damage is reported to hFileInfo
+    XStr DamagedFile = {};   // damage is reported with this name; for a source that consists of several files
 };
 
 // Each function writes one line at once. The name of the function follows the text in square brackets.

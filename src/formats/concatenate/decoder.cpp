@@ -99,7 +99,9 @@ bool clDecoder_Concat::OpenFile(size_t index, Request &request)
 {
     request.FileName = files_[index];
     inner_.Destroy();
-    if (IsJoinList(request.FileName) || !LoadDecoderForFile(request.FileName, inner_, report_))
+    STNStdReport report = report_;
+    report.DamagedFile = request.FileName;
+    if (IsJoinList(request.FileName) || !LoadDecoderForFile(request.FileName, inner_, report))
         return Fail(L"Cannot join '" + request.FileName + L"': there is no decoder for its type.", "Open");
     if (!inner_.Open(request))
         return Fail(L"Cannot join '" + request.FileName + L"': it could not be opened.", "Open");

@@ -36,8 +36,9 @@ bool hasOutput(const ZKTStatusLogEntry &entry)
 // Contains only the file name, so that it is never truncated; the folder is in the detail text.
 QString headerText(const ZKTStatusLogEntry &entry, bool isError)
 {
+    const size_t files = entry.source2.files().Count();   // more than one if they are joined
     if (const XFileName &source = entry.source2.urlPerceived(); !source.IsEmpty())
-        return toQ(GetFileName(source));
+        return toQ(GetFileName(source)) + (files > 1 ? QString(" and %1 more").arg(files - 1) : QString());
     return isError ? "Errors of the whole batch" : "Information about the whole batch";
 }
 

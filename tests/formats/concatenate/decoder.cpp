@@ -64,3 +64,16 @@ TEST_F(JoinedFiles, NameTheSourceThatFails)
         folder.Run("test ! -e out.flac");
     }
 }
+
+TEST_F(JoinedFiles, NameTheSourceThatIsDamaged)
+{
+    folder.Run("sox -n -r 44100 -b 16 -c 2 a.wav synth 0.1 sine 500; head -c 9000 a.wav > cut.wav");
+    XStrList paths = {L"a.wav", L"cut.wav", L"a.wav"};
+    const std::string list = FormatJoinList(paths);
+    folder.Write("list.vellumsong-concat", XMem(list.begin(), list.end()));
+    const std::string lines =
+        folder.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -infile=list.vellumsong-concat "
+                                  "-outfile=out.flac -convert_to=FLAC");
+    EXPECT_THAT(lines, HasSubstr("'cut.wav': "));
+    EXPECT_THAT(lines, testing::Not(HasSubstr("'a.wav': ")));
+}
