@@ -14,7 +14,7 @@ static bool IsExtension(std::wstring_view word)
 XStrList ParseFilePatterns(std::wstring_view typed)
 {
     XStr list = typed;
-    for (const wchar_t separator : {L',', L'|', L'\t'})
+    for (const wchar_t separator : {L',', L'|', L'/', L'\t'})
         list.Replace(std::wstring(1, separator), L";");
     XStrList patterns;
     for (XStr &item : XStrList(list, L";")) {

@@ -118,6 +118,7 @@ TEST(Paths, ReadListsOfExtensionsAsUsersTypeThem)
         {L"*.mp3", L"*.mp3"},
         {L".mp3;.m4a", L"*.mp3 *.m4a"},
         {L".mp3, .m4a", L"*.mp3 *.m4a"},
+        {L"mp3/m4a", L"*.mp3 *.m4a"},
         {L" mp3  m4a; ", L"*.mp3 *.m4a"},
         {L"*.log;cover.jpg", L"*.log cover.jpg"},
         {L"Booklet 1.pdf", L"Booklet 1.pdf"},
