@@ -49,7 +49,10 @@ ZKTProfile *ZKTConfig::newUserProfile(const XStr &userName, const XStr &encoder)
     if (!allowUserProfiles_ || taken)
         return nullptr;
     userProfiles_.push_back(std::make_unique<ZKTProfile>(ZKTProfile::fetchFromRegistry(name, batchProfile_)));
-    return userProfiles_.back().get();
+    ZKTProfile &profile = *userProfiles_.back();
+    if (const ZKTProfile *const active = activeProfile(); active && active->output.encoder == encoder)
+        profile.output = active->output;
+    return &profile;
 }
 
 bool ZKTConfig::deleteProfile(ZKTProfile &profile)

@@ -20,8 +20,8 @@ public:
     ZKTProfile *activeProfile() const { return profileNamed(activeProfile_); }
     bool setActiveProfileName(const XStr &name);   // also stores it in the settings
 
-    // Creates a profile without storing it. Returns null if the name is taken or user profiles are not
-    // allowed.
+    // Creates a profile without storing it. It starts with the settings of the active one if that has the
+    // same encoder. Returns null if the name is taken or user profiles are not allowed.
     ZKTProfile *newUserProfile(const XStr &userName, const XStr &encoder);
     bool deleteProfile(ZKTProfile &profile);   // also in the settings
     bool saveAll() const;

@@ -72,6 +72,18 @@ TEST_F(Profiles, HaveUniqueNames)
     EXPECT_FALSE(plain.newUserProfile(L"x", L"FLAC"));
 }
 
+TEST_F(Profiles, StartWithTheSettingsOfTheActiveOne)
+{
+    ZKTConfig config;
+    config.setActiveProfileName(L"FLAC");
+    config.activeProfile()->output.encoderArgsV2.strArgs = L"-compression-level-8";
+    config.activeProfile()->output.dspEffects = {{L"Fade", L""}};
+    const ZKTMultiEncEntry &output = config.newUserProfile(L"Best", L"FLAC")->output;
+    EXPECT_EQ(output.encoderArgsV2.strArgs, L"-compression-level-8");
+    EXPECT_EQ(output.dspEffects.size(), 1u);
+    EXPECT_TRUE(config.newUserProfile(L"Best", L"Wave")->output.dspEffects.empty());
+}
+
 TEST_F(Profiles, AreStoredSeparatelyForEachBatchProfile)
 {
     ZKTConfig night(L"Night\\1");
