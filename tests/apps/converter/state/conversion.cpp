@@ -35,6 +35,7 @@ TEST(ProgressTexts, ShowTimeAndSpeed)
     EXPECT_EQ(conversionCountText(10, 3, 0), "7 of 10 files converted");
     EXPECT_EQ(conversionCountText(10, 3, 2), "7 of 10 files converted, 2 of them incomplete");
     EXPECT_EQ(conversionCountText(1, 0, 1), "1 file converted, but incomplete");
+    EXPECT_EQ(conversionCountText(6, 0, 0, false), "6 files processed");
     EXPECT_EQ(completionText(10, 2), "Conversion of 10 tracks completed, 2 errors recorded.");
 }
 

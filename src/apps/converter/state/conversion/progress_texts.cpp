@@ -43,10 +43,11 @@ QString formatTimeSeconds(int64_t seconds)
     return parts.join(' ');
 }
 
-QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteFiles)
+QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteFiles, bool writesFiles)
 {
     const size_t converted = files - std::min(failedFiles, files);
-    QString text = formatCount(static_cast<int64_t>(files), "file") + " converted";
+    QString text =
+        formatCount(static_cast<int64_t>(files), "file") + (writesFiles ? " converted" : " processed");
     if (failedFiles)
         text = QString::number(converted) + " of " + text;
     if (incompleteFiles)

@@ -16,6 +16,8 @@ struct ProgressTexts {
 };
 
 QString formatTimeSeconds(int64_t seconds);   // "1 minute 59 seconds"; never in hours
-// "7 of 10 files converted, 2 of them incomplete"
-QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteFiles);
+// "7 of 10 files converted, 2 of them incomplete". Tasks that write no files may leave some as they are, so
+// theirs are "processed".
+QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteFiles,
+                            bool writesFiles = true);
 QString completionText(size_t files, size_t filesWithErrors);

@@ -56,6 +56,7 @@ int heightForEncoders(size_t count)
 
 ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec)
     : numFiles_(spec.entries.size()), encoderNames_(spec.encoderNames()),
+      writesFiles_(std::ranges::any_of(spec.entries, WritesFile, &QXConversionEntry::urlTo)),
       run_(std::make_unique<ConversionRun>(std::move(spec))),
       maxEncoders_(run_->GetProgress().Encoders.size()), encoderCount_(maxEncoders_)
 {
@@ -221,7 +222,8 @@ void ZKTProgressDialog::showLogos(const XStrList &encoderNames)
 void ZKTProgressDialog::onAllDone()
 {
     log_.addLogs(run_->GetLogs());
-    log_.summary = conversionCountText(numFiles_, log_.countFailedFiles(), log_.countIncompleteFiles());
+    log_.summary =
+        conversionCountText(numFiles_, log_.countFailedFiles(), log_.countIncompleteFiles(), writesFiles_);
     endRun();
     finish_->show();
     finish_->setFocus();

@@ -51,6 +51,7 @@ private:
 
     const size_t numFiles_;
     const XStrList encoderNames_;
+    const bool writesFiles_;
     std::unique_ptr<ConversionRun> run_;   // null after the conversion has ended or was cancelled
     const size_t maxEncoders_;
     size_t encoderCount_;
