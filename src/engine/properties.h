@@ -80,6 +80,8 @@ constexpr Name StaysInBlockLoop = L"StaysInBlockLoop";
 // Effects that a batch replaces by a further pass over its outputs; Text2 returns the encoder of that pass.
 constexpr Name MeasuringPass = L"MeasuringPass";
 constexpr Name VerifyingPass = L"VerifyingPass";
+// Flag, after the last block: the effect has left out audio that is more than silence.
+constexpr Name HasCutAudio = L"HasCutAudio";
 constexpr Name DeletesSource = L"DeletesSource";   // flag: a batch may delay it until its end
 // Flag: the effect gives the path of the output to other programs, so the ripper must start the worker with
 // the final name instead of a temporary one.

@@ -213,6 +213,20 @@ TEST_F(Conversion, DeletesOnlySourcesThatTheOutputsHoldCompletely)
     files.Run(create);
     EXPECT_EQ(convert({single("a.flac")}, L"Wave", {copying, {L"Reverse", L""}}),
               "a.flac a.wav b.flac b.wav\n1");
+    // Effects that leave out some of the audio. Only silence is no loss.
+    for (const ChainEffect &effect : DSPChain{{L"Maximum Length", L"-lengthms=50"},
+                                              {L"Trim", L"-lengthms=50"},
+                                              {L"Grabber", L"-lengthms=50"},
+                                              {L"Loop", L"-fixed=0.5"}}) {
+        files.Run(create);
+        EXPECT_EQ(convert({single("a.wav")}, L"FLAC", {effect}), "a.flac a.wav b.flac b.wav\n1")
+            << PathToOS(effect.Path);
+    }
+    for (const ChainEffect &effect : DSPChain{{L"Maximum Length", L""}, {L"Trim Silence", L""}}) {
+        files.Run(create + "sox a.wav x.wav pad 1 1; mv x.wav a.wav");
+        EXPECT_EQ(convert({single("a.wav")}, L"FLAC", {effect}), "a.flac b.flac b.wav\n0")
+            << PathToOS(effect.Path);
+    }
 }
 
 // The first worker must not delete the file that the second one still has to read through the link.

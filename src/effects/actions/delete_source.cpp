@@ -73,7 +73,7 @@ bool clDSP_DeleteSourceFile::AfterConversion(STQxEncoderFluid &conversion)
     if (const XStr why = properties.GetValue(FlawedSourceElement); !why.IsEmpty())
         return ReportKeptSource(source, why);
     if (!std::ranges::all_of(outputs, isWritten))
-        return ReportKeptSource(source, L"there is no other file with its audio");
+        return ReportKeptSource(source, L"it has no output file of its own");
     if (!source_.Contains(source))
         return ReportKeptSource(source, L"it was changed during the conversion");
     if (!std::ranges::all_of(outputs, SyncWithFolder))

@@ -4,6 +4,11 @@
 #include "effects/bases/option_values.h"
 #include "tags/tag.h"
 
+bool CuttingEffect::Get(std::wstring_view name, STModuleValue &value)
+{
+    return name == Property::HasCutAudio ? hasCut_ : BlockEffect::Get(name, value);
+}
+
 void CuttingEffect::KeepSection(STQxEncoderFluid &conversion, int64_t start, int64_t end)
 {
     start_ = start;
@@ -12,6 +17,7 @@ void CuttingEffect::KeepSection(STQxEncoderFluid &conversion, int64_t start, int
         return input_.BytesToMS(bytes + input_->nBlockAlign - 1);
     };
     int64_t length = conversion.Info->Lengthmsec;
+    hasCut_ = start > 0 || (end != NoEnd && length > milliseconds(end));
     if (end != NoEnd)
         length = length > 0 ? std::min(length, milliseconds(end)) : milliseconds(end);
     ChangeLength(conversion, std::max<int64_t>(length - milliseconds(start), 0));
@@ -21,6 +27,7 @@ bool CuttingEffect::Process(STQxAudioBlock &block)
 {
     const int64_t end = std::clamp<int64_t>(end_ - position_, 0, block.Length);
     const int64_t start = std::clamp<int64_t>(start_ - position_, 0, end);
+    hasCut_ = hasCut_ || end < block.Length;   // the stated length may be wrong
     block.Last = block.Last || position_ + block.Length >= end_;
     block.Data += start;
     block.Length = static_cast<uint32_t>(end - start);

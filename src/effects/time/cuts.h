@@ -5,6 +5,9 @@
 // The base class of effects that keep one section of the stream and discard the rest.
 class CuttingEffect : public BlockEffect
 {
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override;
+
 protected:
     static constexpr int64_t NoEnd = INT64_MAX;
 
@@ -15,6 +18,7 @@ protected:
 private:
     int64_t start_ = 0;
     int64_t end_ = NoEnd;
+    bool hasCut_ = false;
 };
 
 // "Trim": cuts "lengthms" off the start, or off the "end".

@@ -9,7 +9,8 @@ bool clDSP_Loop::Process(RenderedAudio &audio, const XListElementValue &options)
     const int64_t wanted = options.Value(L"lengthms").IsEmpty()
                                ? static_cast<int64_t>(std::clamp(multiple, 0.0, 0x1p48))
                                : audio.FramesIn(LengthOption(options, L"lengthms"));
-    if (wanted < frames)
+    hasCut_ = wanted < frames;
+    if (hasCut_)
         audio.Truncate(wanted);
     while (frames && audio.Frames() < wanted)
         audio.Copy(0, audio.Frames(), std::min(audio.Frames(), wanted - audio.Frames()));

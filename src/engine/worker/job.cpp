@@ -324,7 +324,9 @@ void clCoreConverterJob::SetFlawedSource()
 // at the end of a batch.
 void clCoreConverterJob::MarkIncompleteSource()
 {
-    if (encodedAudio_ && !channel_.IsSourceDamaged() && missingContents_.IsEmpty())
+    const bool isCut = std::ranges::any_of(
+        effects_, [](const auto &effect) { return effect->Module.Has(Property::HasCutAudio); });
+    if (encodedAudio_ && !isCut && !channel_.IsSourceDamaged() && missingContents_.IsEmpty())
         return;
     SetFlawedSource();
     if (channel_.IsSourceDamaged() && encodedAudio_)
