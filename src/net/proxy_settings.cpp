@@ -20,8 +20,9 @@ XProxySettings XProxySettings::Load()
 {
     XProxySettings proxy;
     proxy.use = XRegistry::GetDWORD(L"CD-Proxy") != 0;
-    proxy.host = XRegistry::GetString(L"CD-CDDBProxyServer");
-    proxy.port = static_cast<uint32_t>(XRegistry::GetString(L"CD-CDDBProxyPort").ToInt64());
+    const XStr address = XRegistry::GetString(L"CD-CDDBProxyServer");
+    if (!ReadProxyAddress(address, XRegistry::GetString(L"CD-CDDBProxyPort"), proxy))
+        proxy.host = address;   // connections then fail with an error that names it
     proxy.user = XRegistry::GetString(L"CD-CDDBProxyUser");
     if (proxy.use && !proxy.user.IsEmpty())
         proxy.password = LoadProxyPassword();
@@ -46,6 +47,26 @@ std::string XProxySettings::Exceptions() const
 void XProxySettings::ApplyTo(KL::httpRequest &request) const
 {
     request.setProxyURL(URL(), Exceptions());
+}
+
+bool ReadProxyAddress(std::wstring_view address, std::wstring_view port, XProxySettings &proxy)
+{
+    constexpr int64_t maxPort = 65535;
+    XStr typedAddress = address, typedPort = port;
+    typedAddress.Trim();
+    typedPort.Trim();
+    KL::urlParts url;
+    if (!KL::parseURL(url, typedAddress.ToUTF8(), "http") || url.scheme != "http" || !url.user.empty() ||
+        url.path != "/")
+        return false;
+    if (const XStr ownPort = XStr::FromUTF8(KL::portSuffix(url)).Mid(2); !ownPort.IsEmpty())
+        typedPort = ownPort;
+    const int64_t number = typedPort.IsEmpty() ? KL::defaultPort("http") : typedPort.ToInt64();
+    if (number < 1 || number > maxPort || (!typedPort.IsEmpty() && XStr::FromInt64(number) != typedPort))
+        return false;
+    proxy.host = XStr::FromUTF8(url.host);
+    proxy.port = static_cast<uint32_t>(number);
+    return true;
 }
 
 XProxySettings GetSystemProxySettings()

@@ -11,7 +11,7 @@ class httpRequest;
 struct XProxySettings {
     bool use = false;
     XStr host;
-    uint32_t port = 0;   // 0 if not specified
+    uint32_t port = 0;
     XStr user;
     XStr password;
 
@@ -25,6 +25,10 @@ struct XProxySettings {
     std::string Exceptions() const;
     void ApplyTo(KL::httpRequest &request) const;
 };
+
+// Reads the address and port of a proxy as users type or paste them: "proxy.example" and "3128", or
+// "http://127.0.0.1:3128/". Returns false if they don't name an HTTP proxy.
+[[nodiscard]] bool ReadProxyAddress(std::wstring_view address, std::wstring_view port, XProxySettings &proxy);
 
 // Reads https_proxy or http_proxy, as a suggestion for the settings panels. User name and password stay
 // empty.

@@ -85,6 +85,13 @@ TEST_F(Proxy, HandlesPlainRequestsExceptForExcludedHosts)
     EXPECT_EQ(Download(server.URL()), "direct");
 }
 
+TEST_F(Proxy, IsNamedIfItCannotBeReached)
+{
+    UseProxy(1);
+    for (const char *url : {"http://far.invalid/", "https://far.invalid/"})
+        EXPECT_THAT(Download(url), testing::StartsWith("!proxy '127.0.0.1:1': could not connect: ")) << url;
+}
+
 TEST_F(Proxy, NothingIsSentWhileOnlineAccessIsForbidden)
 {
     const HttpServer server(HttpServer::Files{{"/", "x"}});

@@ -11,6 +11,11 @@ namespace KL
 
 constexpr size_t MaxTunnelReplyLines = 33;
 
+network_error_connect proxyError(const urlParts &proxy, const network_error &cause)
+{
+    return network_error_connect("proxy '" + proxy.host + ':' + proxy.port + "': " + cause.what());
+}
+
 netStreamBase &netStreamSecure::inner()
 {
     if (!inner_)
@@ -51,7 +56,11 @@ void netStreamSecure::connectThroughProxy(const std::string &host, const std::st
     const std::string target = host + ':' + port;
     challengeList challenges = httpChallengeCache::lookup(key);
     for (bool retried = false;; retried = true) {
-        connectDirectly(proxy.host, proxy.port, proxy.scheme == "https");
+        try {
+            connectDirectly(proxy.host, proxy.port, proxy.scheme == "https");
+        } catch (const network_error &error) {
+            throw proxyError(proxy, error);
+        }
         std::string head = "CONNECT " + target + " HTTP/1.1\r\nHost: " + target + "\r\n";
         if (!challenges.empty() && !proxy.user.empty())
             head += "Proxy-Authorization: " +

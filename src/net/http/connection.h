@@ -1,12 +1,17 @@
 #pragma once
 
+#include "net/exceptions.h"
 #include "net/net_stream.h"
+#include "net/url.h"
 
 #include <memory>
 #include <span>
 
 namespace KL
 {
+
+// The error of a connection to a proxy, with the proxy's name.
+network_error_connect proxyError(const urlParts &proxy, const network_error &cause);
 
 // The connection of an HTTP request: with or without TLS, direct or through the tunnel of a proxy (RFC 9110
 // 9.3.6). Small reads are buffered.

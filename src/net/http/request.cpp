@@ -120,8 +120,14 @@ void httpRequest::roundTrip(const exchange &state)
     try {
         if (wanted != connectedTo_ || !canReuse()) {
             connection.tunnelProxy = wanted.tunnelProxy;
-            connection.connect(wanted.host, wanted.port,
-                               wanted.secure ? connection.Secure : connection.Plain);
+            try {
+                connection.connect(wanted.host, wanted.port,
+                                   wanted.secure ? connection.Secure : connection.Plain);
+            } catch (const network_error &error) {
+                if (state.asksProxy())
+                    throw proxyError(state.proxy, error);
+                throw;
+            }
             connectedTo_ = wanted;
         }
         connection.write(message.data(), message.size());

@@ -112,9 +112,25 @@ void QXInternetSettings::detectProxy()
     refresh();
 }
 
+bool QXInternetSettings::panelValidate()
+{
+    XProxySettings proxy;
+    if (!useProxy_->isChecked() || address_->text().trimmed().isEmpty())
+        return true;
+    if (!ReadProxyAddress(toX(address_->text()), toX(port_->text()), proxy)) {
+        tell(this, "This is not the address of an HTTP proxy.",
+             "It consists of a name, such as proxy.example or 127.0.0.1, and a port from 1 to 65535.",
+             [this] { address_->setFocus(); });
+        return false;
+    }
+    address_->setText(toQ(proxy.host));
+    port_->setText(QString::number(proxy.port));
+    return true;
+}
+
 void QXInternetSettings::panelCommit()
 {
-    useProxy_->setChecked(useProxy_->isChecked() && !address_->text().isEmpty());
+    useProxy_->setChecked(useProxy_->isChecked() && !address_->text().trimmed().isEmpty());
     refresh();
     XRegistryTransactionWeak transaction;
     XRegistry::SetDWORD(!allowAccess_->isChecked(), L"NoInternetForDB");

@@ -14,6 +14,7 @@ public:
     QXInternetSettings();
 
     void loadData();
+    bool panelValidate() override;
     void panelCommit() override;
 
 private:

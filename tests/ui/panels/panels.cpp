@@ -198,6 +198,30 @@ TEST_F(Panels, ProxyPasswordIsNotStoredInTheSettings)
     EXPECT_EQ(XRegistry::GetDWORD(L"NoInternetForDB"), 1);
 }
 
+TEST_F(Panels, InternetSettingsAcceptOnlyAddressesOfProxies)
+{
+    OptionsWindow *window = openPage("Internet", "globe", [] { return new QXInternetSettings; });
+    click(window, "connectThroughProxy");
+    const auto type = [&](const char *address, const char *port) {
+        find<QLineEdit>(window, "CD-CDDBProxyServer")->setText(address);
+        find<QLineEdit>(window, "CD-CDDBProxyPort")->setText(port);
+        const bool isValid = window->validate();
+        if (!isValid)
+            waitForSheet()->accept();
+        return isValid;
+    };
+    for (const auto &[address, port] : {std::pair("127.0.0.1", "abc"),
+                                        {"127.0.0.1", "65536"},
+                                        {"a b", ""},
+                                        {"https://gate.example", ""},
+                                        {"gate.example/proxy.pac", "80"}})
+        EXPECT_FALSE(type(address, port)) << address << port;
+    EXPECT_TRUE(type("http://127.0.0.1:3128/ ", " 80"));
+    EXPECT_TRUE(window->commit());
+    EXPECT_EQ(XRegistry::GetString(L"CD-CDDBProxyServer") + L" " + XRegistry::GetString(L"CD-CDDBProxyPort"),
+              L"127.0.0.1 3128");
+}
+
 TEST_F(Panels, TaggingListsKeepAccentedLetters)
 {
     OptionsWindow *window = openPage("Tagging", "tags", [] { return new ZKTConfigPanelTagging; });

@@ -134,6 +134,7 @@ public:
     {
         addWidget(internet_);
     }
+    bool panelValidate() override { return OptionsPage::panelValidate() && internet_->panelValidate(); }
     void panelCommit() override
     {
         OptionsPage::panelCommit();
