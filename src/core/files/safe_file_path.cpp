@@ -76,7 +76,7 @@ std::wstring ReplaceCharacters(std::wstring_view path, size_t start, std::wstrin
                 dot = FindExtensionDot(text);
                 continue;
             }
-            text[i] = pairs[pair + 1];
+            text[i] = pairs[pair + 1] == L'/' ? L'-' : pairs[pair + 1];   // "/" would create a folder
         }
         if (text[i] < 31)   // 31 is harmless and has always been allowed
             text[i] = L'_';

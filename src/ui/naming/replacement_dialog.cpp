@@ -150,9 +150,29 @@ void QXOptionsFileName::deletePair()
     removeSelectedRow(*table_);
 }
 
+// A pair consists of two characters, and "/" separates folders.
+bool QXOptionsFileName::validate()
+{
+    for (int row = 0; row < model_->rowCount(); ++row) {
+        const XStr from = toX(model_->item(row, 0)->text()), to = toX(model_->item(row, 1)->text());
+        const bool isOneEach = from.Length() <= 1 && to.Length() <= 1;
+        if (isOneEach && to != L"/")
+            continue;
+        tell(this,
+             isOneEach ? "'/' can't be used in a file name."
+                       : "'" + toQ(from) + "' can't be replaced with '" + toQ(to) + "'.",
+             isOneEach ? QString() : "Each field holds one character.",
+             [this, row, column = from.Length() > 1 ? 0 : 1] { table_->beginEdit(row, column); });
+        return false;
+    }
+    return true;
+}
+
 void QXOptionsFileName::accept()
 {
     table_->commitEdit();
+    if (!validate())
+        return;
     XRegistryTransaction transaction;
     transaction.SetDWORD(asciiOnly_->isChecked(), asciiName_);
     transaction.SetString(readReplacement(), pairsName_);

@@ -23,6 +23,7 @@ private:
     QWidget *makeTableGroup();
     void importReplacement(std::wstring_view pairs);
     std::wstring readReplacement() const;
+    bool validate();
     void addPair();
     void deletePair();
 

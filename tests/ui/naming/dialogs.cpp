@@ -162,13 +162,22 @@ TEST_F(NamingDialogs, ReplacementsAreStoredAsPairs)
     QDialog *dialog = waitForSheet();
     auto *table = find<ZKTTableView>(dialog, "replacements");
     click(dialog, "add");
-    typeInto(table, 3, 0, "ab");
+    typeInto(table, 3, 0, "a");
     table->commitEdit();
     click(dialog, "add");   // this row stays empty
     table->commitEdit();
     table->selectRows({1});
     QTest::keyClick(table, Qt::Key_Delete);
-    typeInto(table, 2, 1, "xy");
+    for (const char *refused :
+         {"xy", "/"}) {   // each pair is one character and another, and "/" separates folders
+        typeInto(table, 2, 1, refused);
+        click(dialog, "accept");
+        ASSERT_NE(waitForSheet(), dialog);
+        waitForSheet()->accept();
+        table->commitEdit();
+        EXPECT_FALSE(XRegistry::ValueExists(L"CDRipperFileNameChrReplace"));
+    }
+    typeInto(table, 2, 1, "x");
     click(dialog, "accept");
     EXPECT_EQ(XRegistry::GetString(L"CDRipperFileNameChrReplace"), L"/-?\uFF1Fax");
 
