@@ -1,11 +1,10 @@
 #pragma once
 
+#include "core/settings/settings.h"
+
 // During the lifetime of this object, the thread sees no settings, so that all defaults apply.
-class XRegistryDefaults
+class XRegistryDefaults : public XRegistrySnapshot
 {
 public:
     XRegistryDefaults();
-    ~XRegistryDefaults();
-    XRegistryDefaults(const XRegistryDefaults &) = delete;
-    XRegistryDefaults &operator=(const XRegistryDefaults &) = delete;
 };

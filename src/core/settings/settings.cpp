@@ -21,7 +21,6 @@ XStr defaultKey;
 
 thread_local XRegistryTransaction *current = nullptr;
 thread_local std::shared_ptr<const AnyType> snapshot;
-thread_local std::shared_ptr<const AnyType> hiddenSnapshot;   // by XRegistryDefaults
 
 bool Store(const std::vector<SettingsChange> &changes)
 {
@@ -178,12 +177,7 @@ XRegistryTransaction *XRegistry::CurrentTransaction()
 std::shared_ptr<const AnyType> XRegistry::ReadTree()
 {
     const std::shared_ptr<const AnyType> stored = snapshot ? snapshot : ReadSettings();
-    if (!current)
-        return stored;
-    const auto changed = std::make_shared<AnyType>(*stored);
-    for (const SettingsChange &change : current->changes_)
-        change(changed->MakeObject());
-    return changed;
+    return current ? current->ApplyTo(*stored) : stored;
 }
 
 AnyType XRegistry::GetValue(std::wstring_view name, const wchar_t *hive, const wchar_t *key)
@@ -309,23 +303,25 @@ XRegistrySnapshot::XRegistrySnapshot() : own_(!snapshot)
         snapshot = ReadSettings();
 }
 
+XRegistrySnapshot::XRegistrySnapshot(std::shared_ptr<const AnyType> settings)
+    : own_(true), previous_(std::exchange(snapshot, std::move(settings)))
+{
+}
+
 XRegistrySnapshot::~XRegistrySnapshot()
 {
     if (own_)
-        snapshot.reset();
+        snapshot = std::move(previous_);
 }
 
-XRegistryDefaults::XRegistryDefaults()
+static std::shared_ptr<const AnyType> MakeEmptySettings()
 {
     const auto nothing = std::make_shared<AnyType>();
     nothing->MakeObject();
-    hiddenSnapshot = std::exchange(snapshot, nothing);
+    return nothing;
 }
 
-XRegistryDefaults::~XRegistryDefaults()
-{
-    snapshot = std::move(hiddenSnapshot);
-}
+XRegistryDefaults::XRegistryDefaults() : XRegistrySnapshot(MakeEmptySettings()) {}
 
 XRegistryTransaction::XRegistryTransaction() : previous_(std::exchange(current, this)) {}
 
@@ -385,14 +381,19 @@ void XRegistryTransaction::CopyKey(const wchar_t *hive, std::wstring_view source
     });
 }
 
-void XRegistryTransaction::AddEdits(const XRegistryTransaction &other, const AnyType &earlier)
+void XRegistryTransaction::AddEdits(const AnyType &earlier, const AnyType &edited)
 {
-    AnyType edited = earlier;
-    for (const SettingsChange &change : other.changes_)
-        change(edited.MakeObject());
     changes_.push_back([earlier, edited](Object &root) {
         return ApplyDifferences(root, earlier.AsObject(), edited.AsObject());
     });
+}
+
+std::shared_ptr<const AnyType> XRegistryTransaction::ApplyTo(const AnyType &settings) const
+{
+    const auto changed = std::make_shared<AnyType>(settings);
+    for (const SettingsChange &change : changes_)
+        change(changed->MakeObject());
+    return changed;
 }
 
 bool XRegistryTransaction::Commit()

@@ -78,9 +78,11 @@ public:
     void DeleteKey(const wchar_t *hive, const wchar_t *key, std::wstring_view subkey);
     void CopyKey(const wchar_t *hive, std::wstring_view sourceKey, std::wstring_view destinationKey,
                  const wchar_t *destinationHive = nullptr);
-    // Adds what the other transaction would change in earlier settings. What it only writes again is left
-    // out, since another window may have changed it since then.
-    void AddEdits(const XRegistryTransaction &other, const XJSON::AnyType &earlier);
+    // Adds the differences between two states of the settings. Other values are left out, since another
+    // window may have changed them meanwhile.
+    void AddEdits(const XJSON::AnyType &earlier, const XJSON::AnyType &edited);
+    // Returns the settings with the changes of this transaction.
+    std::shared_ptr<const XJSON::AnyType> ApplyTo(const XJSON::AnyType &settings) const;
     // If saving fails, the changes are kept, and Commit can be called again.
     bool Commit();
 
@@ -111,10 +113,13 @@ class XRegistrySnapshot
 {
 public:
     XRegistrySnapshot();
+    // The thread sees these settings instead of the stored ones.
+    explicit XRegistrySnapshot(std::shared_ptr<const XJSON::AnyType> settings);
     ~XRegistrySnapshot();
     XRegistrySnapshot(const XRegistrySnapshot &) = delete;
     XRegistrySnapshot &operator=(const XRegistrySnapshot &) = delete;
 
 private:
     bool own_;   // false if another snapshot of this thread exists
+    std::shared_ptr<const XJSON::AnyType> previous_;
 };

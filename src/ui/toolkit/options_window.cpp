@@ -118,8 +118,10 @@ void OptionsWindow::openPage(int index)
         return;
     Page &page = pages_[static_cast<size_t>(index)];
     if (!page.widget) {
-        page.shownSettings = ReadSettings();
+        page.knownSettings = ReadSettings();
+        const XRegistrySnapshot known(page.knownSettings);
         page.widget = page.make();
+        page.knownSettings = collectSettings(page);
         auto *const padded = new QWidget;
         columnLayout(padded, Metrics::pageMargin)->addWidget(page.widget);
         page.frame = scrollArea(padded);
@@ -140,20 +142,28 @@ bool OptionsWindow::validate()
     return true;
 }
 
+// Returns the settings that the page knows, with the values that it shows.
+std::shared_ptr<const XJSON::AnyType> OptionsWindow::collectSettings(const Page &page)
+{
+    const XRegistrySnapshot known(page.knownSettings);
+    const XRegistryTransaction values;
+    page.widget->panelCommit();
+    return values.ApplyTo(*page.knownSettings);
+}
+
 bool OptionsWindow::commit()
 {
     XRegistryTransaction transaction;
+    std::vector<std::shared_ptr<const XJSON::AnyType>> edited;
     for (const Page &page : pages_) {
-        if (!page.widget)
-            continue;
-        XRegistryTransaction edits;
-        page.widget->panelCommit();
-        transaction.AddEdits(edits, *page.shownSettings);
+        edited.push_back(page.widget ? collectSettings(page) : nullptr);
+        if (page.widget)
+            transaction.AddEdits(*page.knownSettings, *edited.back());
     }
     commitOwnValues();
     if (transaction.Commit()) {
-        for (Page &page : pages_)
-            page.shownSettings = ReadSettings();
+        for (size_t i = 0; i < pages_.size(); ++i)
+            pages_[i].knownSettings = edited[i];
         return true;
     }
     tell(this, "The settings could not be saved.",

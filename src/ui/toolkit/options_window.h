@@ -15,8 +15,9 @@ public:
     using QWidget::QWidget;
     // Returns false after telling the user what is wrong with an edit. The window then stays open.
     virtual bool panelValidate() { return true; }
-    // Writes the values into the settings transaction that is open on this thread. Values that the user did
-    // not change are not stored, since another window may have changed them meanwhile.
+    // Writes the values into the settings transaction that is open on this thread, where it reads the
+    // settings as they were when the page was opened. It is also called then: what an unedited page writes is
+    // not stored, since another window may have changed it meanwhile.
     virtual void panelCommit() = 0;
 };
 
@@ -53,9 +54,11 @@ private:
         std::function<QXPanelCommit *()> make;
         QXPanelCommit *widget = nullptr;
         QWidget *frame = nullptr;
-        std::shared_ptr<const XJSON::AnyType> shownSettings = {};
+        // As the page writes them without edits, and later with those that are stored.
+        std::shared_ptr<const XJSON::AnyType> knownSettings = {};
     };
     void openPage(int index);
+    static std::shared_ptr<const XJSON::AnyType> collectSettings(const Page &page);
 
     QListWidget *pageList_;
     QStackedWidget *stack_;

@@ -259,6 +259,7 @@ TEST(OptionsWindow, CommitsItsPagesOrStaysOpenWithAnError)
     window.addAcceptButton();
     checkLooks(&window, "controls");
 
+    static_cast<Controls *>(window.page(0))->name->setText("Harbour Lights");
     settings.Run("rm -f XRegistry && mkdir XRegistry");
     click(&window, "accept");
     EXPECT_TRUE(textsOf(waitForSheet()).contains("could not be saved"));
@@ -267,13 +268,12 @@ TEST(OptionsWindow, CommitsItsPagesOrStaysOpenWithAnError)
 
     settings.Run("rmdir XRegistry");
     window.accept();
-    EXPECT_EQ(XRegistry::GetString(L"Name"), L"Salt Almanac");
+    EXPECT_EQ(XRegistry::GetString(L"Name"), L"Harbour Lights");
 }
 
 TEST(OptionsWindow, KeepsWhatAnotherWindowHasChangedMeanwhile)
 {
-    const SettingsFolder settings;
-    XRegistry::SetString(L"Salt Almanac", L"Name");
+    const SettingsFolder settings;   // without a value for the name
     OptionsWindow window("Options");
     window.addPage("Ripping Method", "disc-fill", [] { return new Controls; });
     window.showPage(0);
