@@ -4,7 +4,7 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/process/child_process.h"
-#include "core/settings/settings.h"
+#include "core/settings/global_options.h"
 #include "core/text/text_lines.h"
 #include "core/threads/abort.h"
 #include "engine/join_list.h"
@@ -118,7 +118,7 @@ XStr Conversion::MakeCommand() const
         command.PauseEvent = arg_.events->pauseName();
         command.QuitEvent = arg_.events->quitName();
     }
-    command.TemporaryFolder = XRegistry::GetString(L"QxTempFileLocation");
+    command.TemporaryFolder = QXGlobalOptions::temporaryFolder();
     return command.ToOptions().ToCommandLine() + L" " + arg_.args;
 }
 

@@ -1,7 +1,7 @@
 #include "engine/child_converter.h"
 
 #include "core/files/file.h"
-#include "core/settings/settings.h"
+#include "core/settings/global_options.h"
 #include "core/text/text_lines.h"
 #include "core/threads/abort.h"
 #include "engine/worker_command.h"
@@ -37,7 +37,7 @@ XStr clChildConverter::MakeCommand(const ChildConversion &conversion)
     command.Encoder = conversion.Encoder;
     command.FailEvent = failEvent_.Name();
     command.QuitEvent = conversion.QuitEvent;
-    command.TemporaryFolder = XRegistry::GetString(L"QxTempFileLocation");
+    command.TemporaryFolder = QXGlobalOptions::temporaryFolder();
     if (conversion.BatchId)
         command.Batch = XStr::FromInt64(conversion.BatchId);
     command.SetInputFormat(conversion.Format);

@@ -2,7 +2,7 @@
 
 #include "core/files/companions.h"
 #include "core/files/folders.h"
-#include "core/settings/settings.h"
+#include "core/settings/global_options.h"
 #include "engine/effect_chain.h"
 #include "engine/module_lookup.h"
 #include "platform/folders.h"
@@ -38,7 +38,7 @@ bool CreateTemporaryOutput(STTrackEncoder &output, const RipSettings &settings)
         if (!output.TemporaryName.IsEmpty() || errno != ENAMETOOLONG)
             return !output.TemporaryName.IsEmpty();
     }
-    if (const XStr folder = XRegistry::GetString(L"QxTempFileLocation"); !folder.IsEmpty())
+    if (const XStr folder = QXGlobalOptions::temporaryFolder(); !folder.IsEmpty())
         output.TemporaryName = CreateNewFile(folder, L"_CD_" + tag);
     if (output.TemporaryName.IsEmpty())
         output.TemporaryName = CreateNewFile(GetTempFolder(), L"_CD_" + tag);

@@ -1,5 +1,6 @@
 #include "core/settings/global_options.h"
 
+#include "core/files/paths.h"
 #include "core/settings/settings.h"
 
 #include <thread>
@@ -25,6 +26,13 @@ bool predictiveTypingAutoComplete()
 unsigned numThreads()
 {
     return std::max(std::thread::hardware_concurrency(), 1u);
+}
+
+XStr temporaryFolder()
+{
+    XStr folder = XRegistry::GetString(L"QxTempFileLocation");
+    ExpandTildePath(folder);
+    return folder.StartsWith(L"/") ? folder : XStr();
 }
 
 XStrList standardMetaFields()

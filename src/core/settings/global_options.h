@@ -10,6 +10,7 @@ bool allowInternetAccess();
 bool predictiveTyping();
 bool predictiveTypingAutoComplete();
 unsigned numThreads();           // the number of parallel workers
+XStr temporaryFolder();          // the one that the user chose for large temporary files; empty by default
 XStrList standardMetaFields();   // sorted by name
 
 }   // namespace QXGlobalOptions

@@ -52,7 +52,8 @@ bool ConversionOutput::Create()
                     GetCreationErrorText(folder));
     // The prefix "wtf" is historical.
     const auto createInTemporaryFolder = [this] {
-        return options_.CreateTemporaryFile(L"wtf", ExtensionOf(options_.Destination), 0666);
+        return options_.CreateTemporaryFile(L"wtf", channel_.Report(), ExtensionOf(options_.Destination),
+                                            0666);
     };
     // From such a folder, a music library imports each new file at once, even an unfinished one.
     written_ = IsInITunesAutoAddFolder(options_.Destination) ? createInTemporaryFolder()

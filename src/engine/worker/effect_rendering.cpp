@@ -50,9 +50,11 @@ bool EffectRendering::RenderSource(const BlockReader &readBlock, const XStr &pat
         if (!readBlock(block))
             return false;
         if (!WriteBlock(file, block))
-            return Fail(L"Error writing to temporary file, disk full?: " + GetLastErrorText());
+            return Fail(L"Error writing to temporary file, disk full?: '" + path + L"' " +
+                        GetLastErrorText());
     }
-    return file.Close() || Fail(L"Error writing to temporary file, disk full?: " + GetLastErrorText());
+    return file.Close() ||
+           Fail(L"Error writing to temporary file, disk full?: '" + path + L"' " + GetLastErrorText());
 }
 
 // A live effect processes the rendered file block by block, and then no longer takes part in the block loop.
@@ -64,7 +66,7 @@ bool EffectRendering::PassBlocks(RunningEffect &effect, const XStr &path)
         return false;
     RenderedFile input;
     XFile output;
-    const XTempFileNoCreate result(options_.CreateTemporaryFile(L"DSP"));
+    const XTempFileNoCreate result(options_.CreateTemporaryFile(L"DSP", channel_.Report()));
     if (!input.Open(path, XWaveFormat(source)))
         return Fail(L"Error: Reading Temporary Rendered DSP file.");
     if (!output.Create(result))

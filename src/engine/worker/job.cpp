@@ -426,9 +426,10 @@ bool clCoreConverterJob::RenderForEffects()
 {
     if (std::ranges::all_of(effects_, [](const auto &effect) { return effect->IsLive; }))
         return true;
-    const XTempFileNoCreate path(options_.CreateTemporaryFile(L"DSP"));
+    const XTempFileNoCreate path(options_.CreateTemporaryFile(L"DSP", channel_.Report()));
     if (path.IsEmpty())
-        return Fail(L"Error writing to temporary file, disk full?: " + GetLastErrorText(),
+        return Fail(L"Error writing to temporary file, disk full?: '" + GetLargeTempFolder() + L"' " +
+                        GetLastErrorText(),
                     "HandleNonLiveDSPs");
     const auto readBlock = [this](STQxAudioBlock &block) {
         const bool isRead = NextBlock(block);

@@ -77,17 +77,24 @@ XStr WorkerOptions::EncoderOptions() const
     return options.ToCommandLine();
 }
 
-XStr WorkerOptions::CreateTemporaryFile(const wchar_t *prefix, const XStr &extension, int mode) const
+XStr WorkerOptions::CreateTemporaryFile(const wchar_t *prefix, const STNStdReport &report,
+                                        const XStr &extension, int mode) const
 {
-    XStr folder = TemporaryFolder;
-    if (folder.IsEmpty() || !CreateFolderPath(folder))
-        folder = GetLargeTempFolder();
-    const XStr path = XStr::Printf(L"%s%s-%s.tmp%s", folder, prefix, MakeUniqueTag(), extension);
-    XFile file;
-    return file.Open(path, XFile::Access::ReadWrite, XFile::Disposition::CreateNew, XFile::Locking::None,
-                     true, mode)
-               ? path
-               : XStr();
+    const auto createIn = [&](const XStr &folder) {
+        const XStr path = XStr::Printf(L"%s%s-%s.tmp%s", folder, prefix, MakeUniqueTag(), extension);
+        return XFile().Open(path, XFile::Access::ReadWrite, XFile::Disposition::CreateNew,
+                            XFile::Locking::None, true, mode)
+                   ? path
+                   : XStr();
+    };
+    if (!TemporaryFolder.IsEmpty()) {
+        const XStr path = CreateFolderPath(TemporaryFolder) ? createIn(TemporaryFolder) : XStr();
+        if (!path.IsEmpty())
+            return path;
+        StdReportInfo(L"The temporary folder '" + TemporaryFolder + L"' can't be used: " + GetLastErrorText(),
+                      report);
+    }
+    return createIn(GetLargeTempFolder());
 }
 
 bool ReadArguments(int argc, const char *const *argv, WorkerOptions &options, const STNStdReport &report)

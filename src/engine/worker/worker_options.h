@@ -19,7 +19,8 @@ struct WorkerOptions : WorkerCommand {
     XStr EncoderOptions() const;
     // Creates a file for decoded audio and returns its path: in the folder that the options name, else in a
     // temporary folder that is not in memory. Empty after an error.
-    XStr CreateTemporaryFile(const wchar_t *prefix, const XStr &extension = {}, int mode = 0600) const;
+    XStr CreateTemporaryFile(const wchar_t *prefix, const STNStdReport &report, const XStr &extension = {},
+                             int mode = 0600) const;
 };
 
 // Reads the arguments, or the command file that they name. If that file can't be read, only the debug log has

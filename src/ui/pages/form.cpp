@@ -177,14 +177,27 @@ void Form::refresh()
     }
 }
 
+// Returns whether a folder or file was typed as a relative path, which each program would look for elsewhere.
+// Naming patterns can start with a variable.
+static bool isRelativePath(const Field &field, const XStr &typed)
+{
+    return (field.kind == FieldKind::Folder || field.kind == FieldKind::AudioFile) && !typed.IsEmpty() &&
+           !typed.StartsWith(L"/") && !typed.StartsWith(L"~/") && !typed.StartsWith(L"[");
+}
+
 std::optional<ValidationError> Form::findError() const
 {
-    for (const Field &field : table_.fields)
-        if (field.typedNumber && field.isActive(values_) && !field.numberForTyped(values_[field.id]))
+    for (const Field &field : table_.fields) {
+        const XStr &typed = values_[field.id].text();
+        if (!field.isActive(values_))
+            continue;
+        if (isRelativePath(field, typed))
+            return ValidationError{L"'" + typed + L"' is not a full path, such as '~/Music'.", field.id};
+        if (field.typedNumber && !field.numberForTyped(values_[field.id]))
             return ValidationError{XStr::Printf(L"'%s' is not possible here. Type a value such as '%s'.",
-                                                values_[field.id].text(),
-                                                field.unlistedTitle(field.initial.integer())),
+                                                typed, field.unlistedTitle(field.initial.integer())),
                                    field.id};
+    }
     return table_.check ? table_.check(values_) : std::nullopt;
 }
 

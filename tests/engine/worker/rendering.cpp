@@ -91,6 +91,15 @@ TEST_F(Rendering, ReportsAFullDisk)
 }
 
 // The effect decides about whole blocks, which must not be longer at a low sample rate.
+TEST_F(Rendering, NamesATemporaryFolderThatCannotBeUsed)
+{
+    EXPECT_THAT(folder_.Run("'" + PathToOS(GetExecutablePath()) +
+                            "' -coreconverter -infile=in.wav -outfile=out.wav -convert_to=Wave "
+                            "-tmpfolder=in.wav/x -dspeffect1=Reverse="),
+                HasSubstr("The temporary folder 'in.wav/x/' can't be used: "));
+    folder_.Run("test -s out.wav");
+}
+
 TEST_F(Rendering, HiddenSilenceIsRemovedAtEverySampleRate)
 {
     for (const std::string rate : {"8000", "44100"}) {

@@ -16,6 +16,7 @@
 #include "ui/toolkit/theme.h"
 
 #include <QApplication>
+#include <QLineEdit>
 #include <QMenu>
 #include <QPlainTextEdit>
 #include <QRegularExpression>
@@ -336,6 +337,20 @@ TEST_F(TagRulesPage, StoresACellThatIsStillBeingEdited)
     EXPECT_TRUE(
         host->options().StartsWith(L"-add0=\"Artist=A={qtD}B{qtD}\" -delall0 -delsingle0=\"Comment\""));
     EXPECT_TRUE(host->options().EndsWith(L"-charreplacement=\"a{_RET_}b\""));
+}
+
+TEST_F(SettingsPages, StoreOnlyFullPathsOfFolders)
+{
+    auto *const host = show(new EncoderPageHost);
+    host->setEncoder(L"[Arrange Audio]", {});
+    auto *const root = find<QLineEdit>(host, "root");
+    root->setText("Sorted");
+    EXPECT_FALSE(host->validate());
+    answer("OK");
+    root->setText("~/Sorted");
+    QTest::keyClick(root, Qt::Key_Return);
+    EXPECT_TRUE(host->validate());
+    EXPECT_TRUE(host->options().Contains(L" -root=\"/"));
 }
 
 TEST_F(SettingsPages, WriteTheChannelMapAndTheEqualizerBands)

@@ -1,3 +1,4 @@
+#include "core/files/paths.h"
 #include "engine/queries/media_format_filter.h"
 #include "ui/models/formatters.h"
 #include "ui/models/text.h"
@@ -285,9 +286,16 @@ FieldControl makeLinesField(const Field &field, Form *form)
 
 FieldControl makePathField(const Field &field, Form *form)
 {
-    return editWithButton(field, form, field.kind == FieldKind::Folder ? "Choose Folder" : "Choose File",
-                          "folder2-open",
-                          [form, &field](QLineEdit *, QWidget *) { choosePath(field, form); });
+    FieldControl control =
+        editWithButton(field, form, field.kind == FieldKind::Folder ? "Choose Folder" : "Choose File",
+                       "folder2-open", [form, &field](QLineEdit *, QWidget *) { choosePath(field, form); });
+    // Workers and other programs don't know "~".
+    QObject::connect(static_cast<QLineEdit *>(control.focus), &QLineEdit::editingFinished, form,
+                     [form, &field] {
+                         if (XStr path = form->values()[field.id].text(); ExpandTildePath(path))
+                             form->change(field.id, path);
+                     });
+    return control;
 }
 
 FieldControl makePatternField(const Field &field, Form *form)

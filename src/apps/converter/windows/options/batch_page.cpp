@@ -48,6 +48,11 @@ QXConfigPanelBatchConverter::QXConfigPanelBatchConverter()
     column->addWidget(form_);
 }
 
+bool QXConfigPanelBatchConverter::panelValidate()
+{
+    return form_->validate();
+}
+
 void QXConfigPanelBatchConverter::panelCommit()
 {
     const Values &values = form_->values();

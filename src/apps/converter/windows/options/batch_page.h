@@ -12,6 +12,7 @@ class QXConfigPanelBatchConverter : public QXPanelCommit
 
 public:
     QXConfigPanelBatchConverter();
+    bool panelValidate() override;
     void panelCommit() override;
 
 private:

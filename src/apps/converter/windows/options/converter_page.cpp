@@ -136,6 +136,11 @@ ZKTConfigPanelConverter::ZKTConfigPanelConverter() : form_(new Form(converterTab
     column->addStretch();
 }
 
+bool ZKTConfigPanelConverter::panelValidate()
+{
+    return form_->validate();
+}
+
 void ZKTConfigPanelConverter::panelCommit()
 {
     const Values &values = form_->values();

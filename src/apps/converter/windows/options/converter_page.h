@@ -11,6 +11,7 @@ class ZKTConfigPanelConverter : public QXPanelCommit
 
 public:
     ZKTConfigPanelConverter();
+    bool panelValidate() override;
     void panelCommit() override;
 
 private:
