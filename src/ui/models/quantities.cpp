@@ -7,13 +7,14 @@
 std::optional<double> parseQuantity(const XStr &text, std::span<const QuantityUnit> units)
 {
     static const QRegularExpression pattern(
-        "^\\s*([-+]?)([1-9]\\d{0,2}(?:[ '.,\u00A0\u202F]\\d{3})+|\\d+)(?:[.,\u066B](\\d+))?\\s*(\\pL*)\\s*$");
+        "^\\s*([-+\u2212]?)([1-9]\\d{0,2}(?:[ "
+        "'.,\u00A0\u202F]\\d{3})+|\\d+)(?:[.,\u066B](\\d+))?\\s*(\\pL*)\\s*$");
     const QRegularExpressionMatch parts = pattern.match(toQ(text));
     if (!parts.hasMatch())
         return std::nullopt;
     static const QRegularExpression separators("\\D");
     const double number = (parts.captured(2).remove(separators) + '.' + parts.captured(3)).toDouble() *
-                          (parts.captured(1) == "-" ? -1 : 1);
+                          (parts.captured(1).isEmpty() || parts.captured(1) == "+" ? 1 : -1);
     const QString unit = parts.captured(4);
     if (unit.isEmpty())
         return number;

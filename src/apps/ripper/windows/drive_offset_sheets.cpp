@@ -2,13 +2,16 @@
 
 #include "cdrip/verification/drive_offsets.h"
 #include "ui/models/main_thread.h"
+#include "ui/models/quantities.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/sheets.h"
 
+#include <QLineEdit>
 #include <QProgressBar>
-#include <QSpinBox>
+
+#include <cmath>
 
 static OffsetLookup configureNow(const CDDADrive &drive)
 {
@@ -21,9 +24,52 @@ static OffsetLookup configureNow(const CDDADrive &drive)
     return {offset};
 }
 
-static Sheet *newDriveSheet(const QString &title, const CDDADrive &drive)
+// The offset is typed as text: a number box would ignore the separator of "30.5".
+class OffsetSheet : public Sheet
 {
-    auto *const sheet = new Sheet(title);
+public:
+    using Sheet::Sheet;
+
+    void addOffset(int32_t offset)
+    {
+        offset_->setObjectName("sampleOffset");
+        offset_->setText(QString::number(offset));
+        QFormLayout *const form = formLayout();
+        addRow(form, "Read &offset", offset_);
+        body()->addLayout(form);
+        selectOffset();
+    }
+    std::optional<int32_t> typedOffset() const
+    {
+        constexpr double maxOffset = 99999;
+        constexpr QuantityUnit units[] = {{L"sample", 1}, {L"samples", 1}};
+        const std::optional<double> number = parseQuantity(toX(offset_->text()), units);
+        return number && *number == std::round(*number) && std::abs(*number) <= maxOffset
+                   ? std::optional(static_cast<int32_t>(*number))
+                   : std::nullopt;
+    }
+    void accept() override
+    {
+        if (typedOffset())
+            return Sheet::accept();
+        tell(this, "'" + offset_->text() + "' is not a read offset.",
+             "Type a whole number of samples, such as 667 or -12.", [this] { selectOffset(); });
+    }
+
+private:
+    void selectOffset()
+    {
+        offset_->setFocus();
+        offset_->selectAll();
+    }
+
+    QLineEdit *const offset_ = new QLineEdit;
+};
+
+template <class DriveSheet = Sheet>
+static DriveSheet *newDriveSheet(const QString &title, const CDDADrive &drive)
+{
+    auto *const sheet = new DriveSheet(title);
     sheet->body()->addWidget(headingLabel("Drive: " + toQ(drive.driveDeviceName())));
     sheet->addCancelButton();
     sheet->setPreferredSize(440);
@@ -60,27 +106,18 @@ void showOffsetConfigured(const CDDADrive &drive, int32_t offset, QWidget *paren
 
 void askForDriveOffset(const CDDADrive &drive, QWidget *parent, bool lite, std::function<void()> stored)
 {
-    Sheet *const sheet = newDriveSheet("Drive Read Offset", drive);
+    auto *const sheet = newDriveSheet<OffsetSheet>("Drive Read Offset", drive);
     if (!lite)
         sheet->body()->addWidget(noteLabel("Corrivex does not know this drive."));
     sheet->body()->addWidget(
         noteLabel("Every model of drive reads audio early or late by a fixed number of "
                   "samples. Rips match those of other drives only when it is corrected."));
-    auto *const offset = new QSpinBox;
-    offset->setObjectName("sampleOffset");
-    offset->setRange(-99999, 99999);
-    offset->setSuffix(" samples");
-    offset->setValue(GetDriveOffset(drive.name()));
-    QFormLayout *const form = formLayout();
-    addRow(form, "Read &offset", offset);
-    sheet->body()->addLayout(form);
+    sheet->addOffset(GetDriveOffset(drive.name()));
     sheet->addAcceptButton();
-    offset->setFocus();
-    offset->selectAll();
     runSheet(sheet, parent, [=](int result) {
         if (result != QDialog::Accepted)
             return;
-        if (StoreDriveOffset(drive.name(), offset->value()))
+        if (StoreDriveOffset(drive.name(), *sheet->typedOffset()))
             stored();
         else
             tell(parent, "The offset could not be stored.");

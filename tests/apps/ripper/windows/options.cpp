@@ -8,7 +8,6 @@
 #include <QComboBox>
 #include <QPushButton>
 #include <QRadioButton>
-#include <QSpinBox>
 
 using testing::HasSubstr;
 using testing::Not;
@@ -111,7 +110,12 @@ TEST_F(Options, AreSavedByEscapeAndApplyToTheNextRip)
     click(options, "setOffset");
     QDialog *const offset = waitForSheet();
     checkLooks(offset, "offset");
-    find<QSpinBox>(offset, "sampleOffset")->setValue(667);
+    auto *const samples = find<QLineEdit>(offset, "sampleOffset");
+    samples->setText("66.7");
+    offset->accept();
+    ASSERT_NE(waitForSheet(), offset);
+    waitForSheet()->accept();
+    samples->setText("667 samples");
     offset->accept();
     EXPECT_TRUE(
         waitUntil([&] { return find<QLineEdit>(options->page(0), "sampleOffset")->text() == "+667"; }));
