@@ -83,6 +83,9 @@ bool MP3Tags::FitsID3v1(const NTag &tags) const
             return length <= (writesID3v10_ ? 30 : 28);
         if (name == L"GENRE")
             return element.Value.IsEmpty() || GenreCode(element.Value) >= 0;
-        return name == L"TRACK" || (name == L"YEAR" && length <= 4);
+        if (name == L"TRACK")   // without the total
+            return length == 0 ||
+                   (!writesID3v10_ && !element.Value.Contains(L"/") && element.Value.ToInt64() <= 255);
+        return name == L"YEAR" && length <= 4;
     });
 }

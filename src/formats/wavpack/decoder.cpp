@@ -64,6 +64,9 @@ bool clDecoder_WavPack::ReadHeader()
         return Fail(error);
     mode_ = WavpackGetMode(context_.get());
     qualifyMode_ = WavpackGetQualifyMode(context_.get());
+    if (correction_.IsOpen() && (mode_ & MODE_HYBRID) && !(mode_ & MODE_WVC))
+        ReportDamage(L"Warning: the correction file can't be read, so that the audio is not lossless.",
+                     "Open");
     isDoP_ = IsDSD() && wantsDoP;
     chunks_ = {};
     if (input_.CanSeek())

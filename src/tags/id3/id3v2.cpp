@@ -398,7 +398,10 @@ void TagID3v2::MergeFields(tag &parsed, const NTag &tag) const
     for (const STInternalTag &element : tag.Tags) {
         if (element.Name.StartsWith(L"_"))
             continue;
-        const XStr name = FieldName(element.Name);
+        XStr name = FieldName(element.Name);
+        // In a new tag, a publisher without a label is stored where players look for it.
+        if (const XStr related = FieldOfCommonName(name); parsed.frames.empty() && !tag.Contains(related))
+            name = related;
         const auto stored = fields.find(name);
         const size_t oldCount = stored == fields.end() ? 0 : stored->second.size();
         if (!name.Equals(element.Name, true) && tag.Contains(name)) {

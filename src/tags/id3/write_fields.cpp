@@ -109,9 +109,9 @@ bool FrameWriter::WriteField(const Rule &rule, const Values &values)
     const bool single = values.size() == 1;
     switch (rule.HowRead) {
     case Text:
-        if (single)
+        if (single || version_ == 4)
             Add(id, values, options_.Encoding);
-        return single;
+        return single || version_ == 4;
     case Texts:
         Add(id, version_ == 4 ? values : Values{Join(values, L"/")}, options_.Encoding);
         return true;

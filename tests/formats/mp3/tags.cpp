@@ -40,6 +40,8 @@ TEST(MP3Tags, AreWrittenToTheExistingKinds)
         {"", 4, L"Artist", L"A", "ID3v2.3 & ID3v1.0"},
         {"--id3v1-only --tt Title", 0, L"Genre", L"Rock", "ID3v1.0"},
         {"--id3v1-only --tt Title", 0, L"Composer", L"C", "APEv2 & ID3v1.0"},
+        {"--id3v1-only --tt Title", 4, L"Track", L"3", "ID3v1.1"},
+        {"--id3v1-only --tt Title", 4, L"Track", L"3/12", "ID3v2.3 & ID3v1.1"},
         {"--id3v1-only --tt Title", 4, L"Artist", L"longer than thirty characters are", "ID3v2.3 & ID3v1.0"},
         {"--id3v2-only --tt Title", 0, L"Artist", L"A", "ID3v2.3"},
         {"--add-id3v2 --tt Title", 1, L"Composer", L"C", "ID3v2.3 & ID3v1.0"},
@@ -105,6 +107,20 @@ open("out.mp3", "ab").write(b"TAG" + b"".join(text.ljust(30, b"\0") for text in 
 }
 
 // Some programs write a new ID3v2 tag before the old one instead of changing it.
+TEST(MP3Tags, UseTheFramesThatPlayersRead)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise; lame --quiet -t in.wav in.mp3");
+    folder.SetModuleOption(L"Tagging\\Mp3TagDefault", 3);
+    folder.SetModuleOption(L"Tagging\\Mp3ID3v2Version", 3);
+    NTag tags = MakeTag({{L"PUBLISHER", L"EMI"}, {L"ISRC", L"A\rB"}, {L"MOOD", L"calm\rdark"}});
+    ASSERT_TRUE(folder.WriteTags("in.mp3", tags)) << folder.TakeErrors();
+    EXPECT_EQ(folder.Run("/usr/bin/python3 -c 'from mutagen.id3 import ID3\n"
+                         "tag = ID3(\"in.mp3\")\n"
+                         "print(tag[\"TPUB\"].text, tag[\"TSRC\"].text, tag[\"TMOO\"].text, len(tag))'"),
+              "['EMI'] ['A', 'B'] ['calm', 'dark'] 3\n");
+}
+
 TEST(MP3Tags, MayFollowEachOther)
 {
     ModuleFolder folder;

@@ -223,6 +223,17 @@ TEST(WavPackFiles, FindCorrectionFilesInUpperCase)
     EXPECT_FALSE(folder.Decode("SONG.wv") == folder.Decode("2.wav"));
 }
 
+TEST(WavPackFiles, WarnIfTheCorrectionFileIsDamaged)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -b 16 in.wav synth 1 pinknoise; wavpack -q -b300 -c in.wav");
+    EXPECT_TRUE(folder.Decode("in.wv") == folder.Decode("in.wav"));
+    EXPECT_EQ(folder.TakeInformation(), "");
+    folder.Run(": >in.wvc");
+    EXPECT_FALSE(folder.Decode("in.wv").empty());
+    EXPECT_NE(folder.TakeInformation().find("correction file can't be read"), std::string::npos);
+}
+
 TEST(WavPackFiles, SurviveRandomDamage)
 {
     ModuleFolder folder;
