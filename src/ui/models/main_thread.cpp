@@ -16,8 +16,8 @@ struct BackgroundThread {
     KL::thread thread{"Background work", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
 };
 
-// Only the main thread accesses this list.
-std::list<BackgroundThread> backgroundThreads;
+std::mutex backgroundMutex;
+std::list<BackgroundThread> backgroundThreads;   // guarded by the mutex
 
 // Becomes a child of the receiver, so that the token expires when the receiver is destroyed.
 struct Lifetime : QObject {
@@ -59,11 +59,15 @@ void runInBackground(QObject *receiver, std::function<std::function<void()>()> w
 
 void runInBackground(std::function<void()> work)
 {
+    const std::lock_guard lock(backgroundMutex);
     backgroundThreads.remove_if([](const BackgroundThread &other) { return other.isDone.load(); });
     BackgroundThread &entry = backgroundThreads.emplace_back();
-    entry.thread.start([&entry, work = std::move(work)] {
+    entry.thread.start([&entry, work = std::move(work)]() mutable {
         const auto markDone = qScopeGuard([&] { entry.isDone = true; });
-        work();
+        // What the task has captured may start another task when it is destroyed. That must happen before
+        // this thread counts as done, because it is then joined while the mutex is locked.
+        const auto own = std::exchange(work, {});
+        own();
     });
 }
 
@@ -72,10 +76,14 @@ void finishBackgroundWork()
     // A last notification or a shutdown request needs a moment to be sent.
     using namespace std::chrono_literals;
     const auto end = std::chrono::steady_clock::now() + 500ms;
-    for (BackgroundThread &entry : backgroundThreads) {
-        while (!entry.isDone && std::chrono::steady_clock::now() < end)
-            std::this_thread::sleep_for(2ms);
-        entry.thread.abort();
-    }
-    backgroundThreads.clear();
+    const auto takeAll = [] {
+        const std::lock_guard lock(backgroundMutex);
+        return std::exchange(backgroundThreads, {});
+    };
+    for (std::list<BackgroundThread> threads = takeAll(); !threads.empty(); threads = takeAll())
+        for (BackgroundThread &entry : threads) {
+            while (!entry.isDone && std::chrono::steady_clock::now() < end)
+                std::this_thread::sleep_for(2ms);
+            entry.thread.abort();
+        }
 }

@@ -22,9 +22,18 @@ private:
 };
 
 // Runs a short task on a thread of its own, and then the function that it returned on the main thread, unless
-// the receiver has been destroyed by then. Call it on the main thread. A task can run until the application
-// ends, when it is aborted and joined, so it must capture by value only.
-void runInBackground(QObject *receiver, std::function<std::function<void()>()> work);
-void runInBackground(std::function<void()> work);
+// the receiver has been destroyed by then. A task can run until the application ends, when it is aborted and
+// joined, so it must capture by value only.
+void runInBackground(QObject *receiver, std::function<std::function<void()>()> work);   // on the main thread
+void runInBackground(std::function<void()> work);                                       // on any thread
 // Gives all such tasks a moment to finish, then aborts and joins the rest.
 void finishBackgroundWork();
+
+// Creates an object that is destroyed in the background, because its destructor waits for a thread that may
+// be reading from a slow disk.
+template <class Object, class... Arguments>
+std::shared_ptr<Object> makeDestroyedInBackground(Arguments &&...arguments)
+{
+    return {new Object(std::forward<Arguments>(arguments)...),
+            [](Object *object) { runInBackground([object] { delete object; }); }};
+}

@@ -1,6 +1,5 @@
 #include "ui/naming/file_name_check.h"
 
-#include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/naming/existing_files_dialog.h"
 
@@ -9,15 +8,16 @@
 ZKTCheckingFilenamesProgress::ZKTCheckingFilenamesProgress(std::vector<SourceToConvert> sources,
                                                            std::vector<ZKTMultiEncEntry> encoders,
                                                            std::function<void(CheckedFileNames)> done)
-    : sources_(std::move(sources)), encoders_(std::move(encoders)), done_(std::move(done))
+    : sources_(std::make_shared<std::vector<SourceToConvert>>(std::move(sources))),
+      encoders_(std::move(encoders)), done_(std::move(done))
 {
     setMessage("Checking file names...");
 }
 
 void ZKTCheckingFilenamesProgress::panelDidBecomeVisible()
 {
-    worker_.start([this, post = MainThreadPoster(this)] {
-        post([this, state = std::make_shared<ZKTCheckFilenamesState>(CheckFileNames(sources_, encoders_))] {
+    check_.start([this, sources = sources_, encoders = encoders_](const BackgroundTask::Post &post) {
+        post([this, state = std::make_shared<ZKTCheckFilenamesState>(CheckFileNames(*sources, encoders))] {
             if (done_)
                 std::exchange(done_, {})(state);
         });
@@ -27,7 +27,7 @@ void ZKTCheckingFilenamesProgress::panelDidBecomeVisible()
 void ZKTCheckingFilenamesProgress::panelWillClose()
 {
     done_ = {};
-    worker_.abort();
+    check_.cancel();
 }
 
 void confirmFileNames(const CheckedFileNames &state, QWidget *parent, std::function<void(bool start)> done)

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "conversion/file_name_check.h"
-#include "core/threads/threads.h"
+#include "ui/models/background_task.h"
 #include "ui/toolkit/message_panels.h"
 
 using CheckedFileNames = std::shared_ptr<ZKTCheckFilenamesState>;
@@ -17,10 +17,10 @@ public:
     void panelWillClose() override;
 
 private:
-    const std::vector<SourceToConvert> sources_;
+    const std::shared_ptr<const std::vector<SourceToConvert>> sources_;
     const std::vector<ZKTMultiEncEntry> encoders_;
     std::function<void(CheckedFileNames)> done_;
-    KL::thread worker_{"file names", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
+    BackgroundTask check_;
 };
 
 // Reports sources without a name, or asks about destinations that exist, which the user can uncheck or

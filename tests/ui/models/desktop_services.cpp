@@ -1,4 +1,5 @@
 #include "ui/models/desktop_services.h"
+#include "core/threads/events.h"
 #include "support/mock_desktop.h"
 #include "support/windows.h"
 #include "ui/models/main_thread.h"
@@ -49,4 +50,21 @@ TEST(RunInBackground, SkipsTheCallbackIfTheReceiverWasDestroyed)
     destroyed.reset();
     closeAllWindows();
     EXPECT_EQ(callbacks, 1);
+}
+
+TEST(RunInBackground, DestroysObjectsThatWaitForTheirThreads)
+{
+    struct Waiting {
+        XEvent &mayEnd;
+        ~Waiting() { mayEnd.Wait(); }
+    };
+    XEvent mayEnd;
+    ASSERT_TRUE(mayEnd.Open());
+    // The last reference can also be released by another background task.
+    auto first = makeDestroyedInBackground<Waiting>(mayEnd),
+         second = makeDestroyedInBackground<Waiting>(mayEnd);
+    runInBackground([first = std::move(first)] {});
+    second.reset();   // must not wait
+    mayEnd.Set();
+    finishBackgroundWork();
 }

@@ -1,5 +1,6 @@
 #include "ui/tageditor/state/context.h"
 
+#include "core/threads/abort.h"
 #include "ui/models/main_thread.h"
 #include "ui/tageditor/state/file_loading.h"
 
@@ -15,15 +16,16 @@ ZKTEditTagsCtx::ZKTEditTagsCtx(XStrList filesOrFolders, std::shared_ptr<ZKTEditT
         edited_ = true;
         Q_EMIT changed();
     });
-    reader_.start([this, post = MainThreadPoster(this), paths = std::move(filesOrFolders)] {
-        post([this, gathered = std::make_shared<States>(loadFiles(paths, *delegate_))] {
-            files_ = std::move(*gathered);
-            if (files_.empty())
-                return setPhase(Phase::NoFiles);
-            Q_EMIT filesLoaded();
-            refreshTables();
+    reader_.start(
+        [this, session = delegate_, paths = std::move(filesOrFolders)](const BackgroundTask::Post &post) {
+            post([this, gathered = std::make_shared<States>(loadFiles(paths, *session))] {
+                files_ = std::move(*gathered);
+                if (files_.empty())
+                    return setPhase(Phase::NoFiles);
+                Q_EMIT filesLoaded();
+                refreshTables();
+            });
         });
-    });
 }
 
 ZKTEditTagsCtx::~ZKTEditTagsCtx()
@@ -114,10 +116,12 @@ void ZKTEditTagsCtx::beginUpdate(std::function<void(const TagWriteResult &)> don
     if (phase_ != Phase::Editing)
         return;
     tags_.mergeState(shownFiles());
-    cancelled_ = false;
+    cancelled_ = std::make_shared<std::atomic<bool>>(false);
     setPhase(Phase::Writing);
-    const auto write = [this, copy = std::make_shared<States>(files_), done = std::move(done)] {
-        return [this, copy, done, result = writeEditedFiles(*copy, *delegate_, cancelled_)] {
+    const auto write = [this, copy = std::make_shared<States>(files_), done = std::move(done),
+                        session = delegate_, cancelled = cancelled_] {
+        const KL::noAbortScope wholeFiles;
+        return [this, copy, done, result = writeEditedFiles(*copy, *session, *cancelled)] {
             files_ = std::move(*copy);
             edited_ = std::ranges::any_of(files_, &ZKTEditTagsIntermediate::isEdited);
             refreshTables();
@@ -127,5 +131,5 @@ void ZKTEditTagsCtx::beginUpdate(std::function<void(const TagWriteResult &)> don
     if (delegate_->synchronousTagUpdate())
         write()();
     else
-        writer_.start([write, post = MainThreadPoster(this)] { post(write()); });
+        runInBackground(this, write);
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/threads/threads.h"
+#include "ui/models/background_task.h"
 #include "ui/tageditor/state/delegate.h"
 #include "ui/tageditor/state/info_table.h"
 #include "ui/tageditor/state/tag_table.h"
@@ -41,7 +41,7 @@ public:
     // their states. Then `done` is called.
     void workOnShownFiles(std::function<bool(EditStates)> work, std::function<void(bool changed)> done = {});
     void beginUpdate(std::function<void(const TagWriteResult &)> done);
-    void cancelUpdate() { cancelled_ = true; }   // stops before the next file
+    void cancelUpdate() { *cancelled_ = true; }   // stops before the next file
 
 Q_SIGNALS:
     void filesLoaded();
@@ -59,7 +59,6 @@ private:
     Phase phase_ = Phase::Reading;
     int singleEdit_ = allFiles;
     bool edited_ = false;
-    std::atomic<bool> cancelled_ = false;
-    KL::thread reader_{"ZKTEditTags.preloadWorker", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
-    KL::thread writer_{"ZKTEditTags.write"};   // never aborted in the middle of a file
+    std::shared_ptr<std::atomic<bool>> cancelled_ = std::make_shared<std::atomic<bool>>(false);
+    BackgroundTask reader_;
 };

@@ -2,6 +2,7 @@
 
 #include "core/files/paths.h"
 #include "engine/queries/media_format_filter.h"
+#include "ui/models/main_thread.h"
 
 #include <algorithm>
 
@@ -14,7 +15,7 @@ ConversionSetup::ConversionSetup(std::vector<QXConvertSource> sources, const XSt
         files.Add(source.urlPerceived());
         entries.push_back({std::move(source)});
     }
-    infoCache_ = std::make_shared<QXFileInfoCache>(std::move(files));
+    infoCache_ = makeDestroyedInBackground<QXFileInfoCache>(std::move(files));
 }
 
 XStrList ConversionSetup::inputExtensions() const
