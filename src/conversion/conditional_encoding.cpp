@@ -32,17 +32,24 @@ bool PassesBitRate(const QXMediaFileInfo &info, int64_t test)
     return test > 0 ? info.AudioInfo.bps > test * 1000 : info.AudioInfo.bps < -test * 1000;
 }
 
-bool PassesFileTest(const XStr &source, const XStr &destination, int64_t test)
+// Some encoders write several files. The output exists if all of them do, and the oldest one counts.
+bool PassesFileTest(const XStr &source, const XStrList &outputs, int64_t test)
 {
+    if (outputs.IsEmpty())
+        return false;   // they are not known yet
+    const bool exists = std::ranges::all_of(outputs, [](const XStr &path) { return FileExists(path); });
+    uint64_t written = exists ? UINT64_MAX : 0;
+    for (const XStr &path : outputs)
+        written = std::min(written, GetFileModificationTime(path));
     switch (test) {
     case SourceIsNewer:
-        return GetFileModificationTime(source) > GetFileModificationTime(destination);
+        return GetFileModificationTime(source) > written;
     case DestinationIsNewer:
-        return GetFileModificationTime(destination) > GetFileModificationTime(source);
+        return written > GetFileModificationTime(source);
     case DestinationExists:
-        return FileExists(destination);
+        return exists;
     case DestinationIsMissing:
-        return !FileExists(destination);
+        return !exists;
     default:
         return false;
     }
@@ -85,7 +92,7 @@ bool QXConditionalEncoding::needMetaFromFiles() const
 
 // If the file could not be read, all tests of its audio fail. Its conversion will report the error.
 bool QXConditionalEncoding::Rule::Applies(const XStr &source, const QXMediaFileInfo *info,
-                                          const XStr &destination) const
+                                          const XStrList &outputs) const
 {
     const bool isKnown = info && info->AudioInfo.WFXEx.nSamplesPerSec != 0;
     bool all = true, any = false;
@@ -102,8 +109,29 @@ bool QXConditionalEncoding::Rule::Applies(const XStr &source, const QXMediaFileI
     if (BitsPerSample)
         addResult(isKnown && PassesLimit(info->AudioInfo.WFXEx.wBitsPerSample, BitsPerSample));
     if (FileTest)
-        addResult(PassesFileTest(source, destination, FileTest));
+        addResult(PassesFileTest(source, outputs, FileTest));
     return (Combine == 1 && all) || (Combine == 0 && any);
+}
+
+bool QXConditionalEncoding::testsOutputs() const
+{
+    return std::ranges::any_of(rules_, [](const Rule &rule) { return rule.FileTest != 0; });
+}
+
+bool QXConditionalEncoding::anyApplies(bool copies, const QXConvertSource &source,
+                                       const QXMediaFileInfo *info, const XStrList &outputs) const
+{
+    const XStrList files = source.files();
+    std::vector<QXMediaFileInfo> joined;
+    if (files.Count() > 1 && needMetaFromFiles())
+        for (const XStr &file : files)
+            joined.push_back(QXMediaFileInfo::readLiteInfoFromFile(file));
+    return std::ranges::any_of(rules_, [&](const Rule &rule) {
+        bool applies = rule.Copies == copies;
+        for (size_t i = 0; applies && i < files.Count(); ++i)
+            applies = rule.Applies(files[i], joined.empty() ? info : &joined[i], outputs);
+        return applies;
+    });
 }
 
 QXConditionalEncoding::Action QXConditionalEncoding::chooseAction(const QXConvertSource &source,
@@ -112,24 +140,10 @@ QXConditionalEncoding::Action QXConditionalEncoding::chooseAction(const QXConver
 {
     if (rules_.empty())
         return Action::Convert;
-    const XStrList files = source.files();
-    std::vector<QXMediaFileInfo> joined;
-    if (files.Count() > 1 && needMetaFromFiles())
-        for (const XStr &file : files)
-            joined.push_back(QXMediaFileInfo::readLiteInfoFromFile(file));
-    const auto anyApplies = [&](bool copies, const XStr &output) {
-        return std::ranges::any_of(rules_, [&](const Rule &rule) {
-            bool applies = rule.Copies == copies;
-            for (size_t i = 0; applies && i < files.Count(); ++i)
-                applies = rule.Applies(files[i], joined.empty() ? info : &joined[i], output);
-            return applies;
-        });
-    };
-    // The tests of existing files look at the file that would be written.
-    const XStr extension = GetFileExtension(files[0]);
+    const XStr first = source.files()[0], extension = GetFileExtension(first);
     const XStr copy = RemoveFileExtension(destination) + (extension == L"." ? XStr() : extension);
     Action action = Action::Convert;
-    if (anyApplies(true, destination.IsEmpty() ? destination : copy)) {
+    if (anyApplies(true, source, info, destination.IsEmpty() ? XStrList() : XStrList{copy.c_str()})) {
         if (destination.IsEmpty())
             return Action::Skip;
         if (source.concatURLs().IsEmpty())
@@ -137,7 +151,13 @@ QXConditionalEncoding::Action QXConditionalEncoding::chooseAction(const QXConver
     }
     if (action == Action::Copy)
         destination = copy;
-    if (anyApplies(false, destination) || (action == Action::Copy && IsSameFile(files[0], destination)))
-        return Action::Skip;
-    return action;
+    const bool isSkipped =
+        skips(source, info, {}) || (action == Action::Copy && IsSameFile(first, destination));
+    return isSkipped ? Action::Skip : action;
+}
+
+bool QXConditionalEncoding::skips(const QXConvertSource &source, const QXMediaFileInfo *info,
+                                  const XStrList &outputs) const
+{
+    return anyApplies(false, source, info, outputs);
 }

@@ -18,10 +18,12 @@ public:
     explicit QXConditionalEncoding(const ZKTMultiEncEntry &output);
 
     bool needMetaFromFiles() const;
+    bool testsOutputs() const;   // whether skips() depends on existing files
     // A copy keeps the extension of its source, which changes the destination. A file is also skipped if it
     // would be copied onto itself, or if there is no destination. A rule applies to joined files only if it
-    // applies to each of them.
+    // applies to each of them. Call skips() once the final names of the outputs are known.
     Action chooseAction(const QXConvertSource &source, const QXMediaFileInfo *info, XStr &destination) const;
+    bool skips(const QXConvertSource &source, const QXMediaFileInfo *info, const XStrList &outputs) const;
 
 private:
     struct Rule {
@@ -30,8 +32,10 @@ private:
         XStrList Extensions;
         int64_t BitRate, SampleRate, BitsPerSample, FileTest;   // 0: no test
 
-        bool Applies(const XStr &source, const QXMediaFileInfo *info, const XStr &destination) const;
+        bool Applies(const XStr &source, const QXMediaFileInfo *info, const XStrList &outputs) const;
     };
+    bool anyApplies(bool copies, const QXConvertSource &source, const QXMediaFileInfo *info,
+                    const XStrList &outputs) const;
 
     std::vector<Rule> rules_;
     bool canCopy_ = true;

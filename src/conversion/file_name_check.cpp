@@ -1,9 +1,10 @@
 #include "conversion/file_name_check.h"
 
 #include "conversion/conditional_encoding.h"
+#include "conversion/path_table.h"
 #include "conversion/planned_outputs.h"
 #include "conversion/process.h"
-#include "core/files/file_numbers.h"
+#include "conversion/unique_names.h"
 #include "core/threads/abort.h"
 #include "naming/friendly_names.h"
 
@@ -111,6 +112,17 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
     return spec;
 }
 
+const XFileName &SourceToConvert::namingPath() const
+{
+    return namingURL.IsEmpty() ? source2.urlPerceived() : namingURL;
+}
+
+std::shared_ptr<const QXMediaFileInfo> SourceToConvert::readInfo() const
+{
+    return info ? info
+                : std::make_shared<QXMediaFileInfo>(QXMediaFileInfo::readLiteInfoFromFile(namingPath()));
+}
+
 namespace
 {
 
@@ -145,34 +157,6 @@ std::optional<XFileName> FindDestination(ZKTMultiEncEntry &output, const SourceT
     return output.fileNaming.fullPathForSource(path, info, output.outputExtension());
 }
 
-// Maps paths to values. Paths are equal if they lead to the same file through symbolic links or differ only
-// in case. Hard links to one file are different paths.
-class PathTable
-{
-public:
-    explicit PathTable(FileNumbers &numbers) : numbers_(numbers) {}
-
-    size_t *Find(const XStr &path)
-    {
-        for (auto &[other, value] : paths_[numbers_.Of(path)])
-            if (MakeAbsolutePath(other).Equals(MakeAbsolutePath(path), true))
-                return &value;
-        return nullptr;
-    }
-    // Returns false if the table already has an equal path.
-    bool Add(const XStr &path, size_t value = 0)
-    {
-        if (Find(path))
-            return false;
-        paths_[numbers_.Of(path)].emplace_back(path, value);
-        return true;
-    }
-
-private:
-    FileNumbers &numbers_;
-    std::map<size_t, std::vector<std::pair<XStr, size_t>>> paths_;
-};
-
 // A file can be chosen twice, directly and through a link. Returns for each source the index of the first one
 // that is the same file.
 std::vector<size_t> FindSameSources(const std::vector<SourceToConvert> &sources, FileNumbers &numbers)
@@ -192,10 +176,8 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
                 const SourceToConvert &source, size_t index, bool needsInfo)
 {
     using Action = QXConditionalEncoding::Action;
-    const XStr &path = source.namingURL.IsEmpty() ? source.source2.urlPerceived() : source.namingURL;
-    std::shared_ptr<const QXMediaFileInfo> info = source.info;
-    if (needsInfo && !info)
-        info = std::make_shared<QXMediaFileInfo>(QXMediaFileInfo::readLiteInfoFromFile(path));
+    const XStr &path = source.namingPath();
+    const std::shared_ptr<const QXMediaFileInfo> info = needsInfo ? source.readInfo() : source.info;
     const auto size = static_cast<uint64_t>(std::max<int64_t>(GetFileSize(path), 0));
 
     for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
@@ -254,37 +236,15 @@ void RemoveRepeatedOutputs(std::vector<ZKTCheckFileNamesEntry> &entries,
     std::erase_if(entries, [](const ZKTCheckFileNamesEntry &entry) { return !entry.checked; });
 }
 
-// Adds numbers to equal names, so that no output replaces another one.
-void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries, FileNumbers &numbers)
-{
-    PathTable taken(numbers);
-    std::vector<ZKTCheckFileNamesEntry *> duplicates;
-    for (const bool isInPlace : {true, false})   // outputs that replace their own source keep their names
-        for (ZKTCheckFileNamesEntry &entry : entries)
-            if (!entry.destination.IsEmpty() && IsInPlace(entry, numbers) == isInPlace &&
-                !taken.Add(entry.destination, 1))
-                duplicates.push_back(&entry);
-    for (ZKTCheckFileNamesEntry *const entry : duplicates) {
-        size_t number = *taken.Find(entry->destination);
-        XStr path;
-        do
-            path = MakeNumberedPath(entry->destination, static_cast<int>(++number));
-        while (!taken.Add(path, 1));
-        *taken.Find(entry->destination) = number;
-        entry->destination = path;
-    }
-}
-
 void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources)
 {
     std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
     for (ZKTCheckFileNamesEntry &entry : state.entries) {
         KL::checkAbort();
-        std::shared_ptr<const QXMediaFileInfo> info = sources[entry.userData].info;
+        std::shared_ptr<const QXMediaFileInfo> info;
         planned[entry.encoder].AddFilesTo(entry, [&] {
             if (!info)
-                info = std::make_shared<QXMediaFileInfo>(
-                    QXMediaFileInfo::readLiteInfoFromFile(entry.source2.urlForConversion()));
+                info = sources[entry.userData].readInfo();
             return info.get();
         });
     }
@@ -303,6 +263,26 @@ void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToCo
         planned[encoder].AddFilesTo(existing, [&] { return &info; });
         first->furtherFiles.Append(existing.furtherFiles);
     }
+}
+
+// Rules such as "skip if the destination exists" need the final names of all files.
+void ApplyFileRules(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEncoding> &rules,
+                    const std::vector<SourceToConvert> &sources)
+{
+    std::erase_if(state.entries, [&](const ZKTCheckFileNamesEntry &entry) {
+        const QXConditionalEncoding &rule = rules[entry.encoder];
+        if (!rule.testsOutputs())
+            return false;
+        KL::checkAbort();
+        const SourceToConvert &source = sources[entry.userData];
+        const auto info = rule.needMetaFromFiles() ? source.readInfo() : source.info;
+        const XStrList outputs =
+            WritesFile(entry.destination) ? XStrList{entry.destination.c_str()} : entry.ownFiles;
+        const bool isSkipped = rule.skips(entry.source2, info.get(), outputs);
+        if (isSkipped)
+            state.skippedSources.Append(entry.source2.files());
+        return isSkipped;
+    });
 }
 
 }   // namespace
@@ -326,8 +306,9 @@ ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToConvert> &source
         AddOutputs(state, rules, sources[i], i, needsInfo);
     }
     RemoveRepeatedOutputs(state.entries, FindSameSources(sources, numbers), numbers);
-    MakeNamesUnique(state.entries, numbers);
+    MakeNamesUnique(state.entries, sources, numbers);
     AddFurtherFiles(state, sources);
+    ApplyFileRules(state, rules, sources);
     state.updateExistingFiles();
     return state;
 }

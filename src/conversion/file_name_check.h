@@ -68,6 +68,9 @@ struct SourceToConvert {
     XFileName namingURL = {};   // the outputs are named after this file; default: urlPerceived
     std::optional<XStr> destinationUser = {};           // typed by the user instead of the generated name
     std::shared_ptr<const QXMediaFileInfo> info = {};   // null: read when needed
+
+    const XFileName &namingPath() const;
+    std::shared_ptr<const QXMediaFileInfo> readInfo() const;   // info, or what the file contains
 };
 
 // Reads files and may mount volumes, so don't call it on the main thread. Throws user_abort if the calling

@@ -58,6 +58,69 @@ TEST(FileNameCheck, FindsExistingFilesAndEqualNames)
     EXPECT_EQ(CheckFileNames(sources, encoders).unnamedSources.Count(), 3u);
 }
 
+// The second run finds the outputs of the first one among its sources.
+TEST(FileNameCheck, GivesNoNewNamesToOutputsThatExist)
+{
+    const SettingsFolder files;
+    files.Run("for name in 1 2; do sox -n -b 16 $name.flac synth 1 sine; ffmpeg -v error -i $name.flac "
+              "$name.mp3; done; sox 2.flac 2.wav");
+    const auto plan = [&](const DSPChain &effects) {
+        ZKTMultiEncEntry output;
+        output.encoder = L"mp3 (Lame)";
+        output.fileNaming = ZKTFileNaming::namingSameFolder();
+        output.dspEffects = effects;
+        std::vector<SourceToConvert> sources;
+        for (const char *name : {"1.flac", "1.mp3", "2.flac", "2.mp3", "2.wav"})
+            sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+        return CheckFileNames(sources, {output});
+    };
+    const ZKTCheckFilenamesState state = plan({});
+    std::vector<std::string> names;
+    for (const ZKTCheckFileNamesEntry &entry : state.entries)
+        names.push_back(PathToOS(GetFileName(entry.destination)));
+    EXPECT_THAT(names, testing::ElementsAre("1.mp3", "1.mp3", "2.mp3", "2.mp3", "2.mp3"));
+    EXPECT_EQ(state.alreadyExists.size(), 2u);
+    EXPECT_TRUE(plan({{L"Conditional Encoding", L"-cond=1 -action=1 -gen=4"}}).entries.empty());
+}
+
+// A new album between the others must not shift the numbers, or its song would be skipped, and an old one be
+// written again.
+TEST(FileNameCheck, KeepsTheNumbersOfEarlierOutputs)
+{
+    const SettingsFolder files;
+    files.Run("mkdir out; for album in Amber Blue Coral; do sox -n -b 16 $album.wav synth 0.1 sine; "
+              "flac -s $album.wav --tag=TITLE=Intro --tag=ALBUM=$album; done; "
+              "cp Amber.flac out/Intro.flac; cp Coral.flac 'out/Intro (2).flac'");
+    ZKTMultiEncEntry output = Output(L"FLAC", PathFromOS(files / "out"), L"[title]");
+    const auto plan = [&] {
+        std::vector<SourceToConvert> sources;
+        for (const char *name : {"Amber.flac", "Blue.flac", "Coral.flac"})
+            sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+        std::vector<std::string> names;
+        for (const ZKTCheckFileNamesEntry &entry : CheckFileNames(sources, {output}).entries)
+            names.push_back(PathToOS(GetFileName(entry.destination)));
+        return names;
+    };
+    EXPECT_THAT(plan(), testing::ElementsAre("Intro.flac", "Intro (3).flac", "Intro (2).flac"));
+    output.dspEffects = {{L"Conditional Encoding", L"-cond=1 -action=1 -gen=4"}};
+    EXPECT_THAT(plan(), testing::ElementsAre("Intro (3).flac"));
+}
+
+TEST(FileNameCheck, SkipsSourcesWhosePiecesExist)
+{
+    const SettingsFolder files;
+    files.Run("sox -n -r 8000 -b 16 song.wav synth 2 sine; touch song-001.flac");
+    ZKTMultiEncEntry output;
+    output.encoder = L"[Length Split]";
+    output.encoderArgsV2.strArgs = L"-encoder=FLAC -lengthms=1000";
+    output.fileNaming = ZKTFileNaming::namingSameFolder();
+    output.dspEffects = {{L"Conditional Encoding", L"-cond=1 -action=1 -gen=4"}};
+    const std::vector<SourceToConvert> sources = {{QXConvertSource::withURL(PathFromOS(files / "song.wav"))}};
+    EXPECT_EQ(CheckFileNames(sources, {output}).entries.size(), 1u) << "one piece is missing";
+    files.Run("touch song-002.flac");
+    EXPECT_TRUE(CheckFileNames(sources, {output}).entries.empty());
+}
+
 // On a disk that ignores case, the second output would replace the first one.
 TEST(FileNameCheck, NumbersNamesThatDifferOnlyInCase)
 {

@@ -42,6 +42,8 @@ template <class Place>
 static XStr PlaceUnlessPresent(const XStr &contents, const XStr &target, const ReplaceableFiles &replaceable,
                                Place place)
 {
+    if (replaceable.IsRefused(target))
+        return target;
     if (const XStr present = FindSameContents(contents, target); !present.IsEmpty())
         return present;
     return TryNumberedPaths(target, [&](const XStr &path) {

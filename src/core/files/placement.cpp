@@ -226,6 +226,12 @@ void ReplaceableFiles::Add(std::wstring_view path)
 void ReplaceableFiles::Add(const ReplaceableFiles &others)
 {
     files_.insert(others.files_.begin(), others.files_.end());
+    refused_.insert(others.refused_.begin(), others.refused_.end());
+}
+
+void ReplaceableFiles::Refuse(const ReplaceableFiles &others)
+{
+    refused_.insert(others.files_.begin(), others.files_.end());
 }
 
 bool ReplaceableFiles::Contains(std::wstring_view path) const
@@ -234,11 +240,19 @@ bool ReplaceableFiles::Contains(std::wstring_view path) const
     return GetStamp(path, stamp) && files_.contains(stamp);
 }
 
+bool ReplaceableFiles::IsRefused(std::wstring_view path) const
+{
+    Stamp stamp;
+    return GetStamp(path, stamp) && refused_.contains(stamp);
+}
+
 XStr ReplaceableFiles::ToText() const
 {
     XStrList files;
-    for (const auto &[device, inode, size, time] : files_)
-        files.Add(XStr::Printf(L"%llu:%llu:%lld:%lld", device, inode, size, time));
+    for (const std::set<Stamp> *const stamps : {&files_, &refused_})
+        for (const auto &[device, inode, size, time] : *stamps)
+            files.Add(XStr::Printf(L"%llu:%llu:%lld:%lld", device, inode, size, time) +
+                      (stamps == &refused_ ? L":refused" : L""));
     return files.Join(L";");
 }
 
@@ -247,9 +261,10 @@ ReplaceableFiles ReplaceableFiles::FromText(const XStr &text)
     ReplaceableFiles replaceable;
     for (const XStr &file : XStrList(text, L";")) {
         const XStrList numbers(file, L":");
-        if (numbers.Count() == 4)
-            replaceable.files_.insert(
-                {numbers[0].ToUInt64(), numbers[1].ToUInt64(), numbers[2].ToInt64(), numbers[3].ToInt64()});
+        if (numbers.Count() == 4 || numbers.Count() == 5)
+            (numbers.Count() == 4 ? replaceable.files_ : replaceable.refused_)
+                .insert({numbers[0].ToUInt64(), numbers[1].ToUInt64(), numbers[2].ToInt64(),
+                         numbers[3].ToInt64()});
     }
     return replaceable;
 }

@@ -23,14 +23,17 @@
 // move a file, and replace the target               | RenameFile (files.h)
 // copy a file                                       | CopyFile (files.h)
 
-// The files that the user agreed to lose: those that a dialog listed or a command named.
+// The files that the user agreed to lose: those that a dialog listed or a command named. It also knows the
+// files that the user refused to lose, so that no second version is written beside them.
 class ReplaceableFiles
 {
 public:
     void Add(std::wstring_view path);   // adds the file in its present state, if it exists
     void Add(const ReplaceableFiles &others);
+    void Refuse(const ReplaceableFiles &others);   // must not be replaced
     bool Contains(std::wstring_view path) const;   // false if the file has changed since it was added
-    bool IsEmpty() const { return files_.empty(); }
+    bool IsRefused(std::wstring_view path) const;
+    bool IsEmpty() const { return files_.empty() && refused_.empty(); }
 
     // For the command line of a worker process.
     XStr ToText() const;
@@ -41,6 +44,7 @@ private:
     static bool GetStamp(std::wstring_view path, Stamp &stamp);
 
     std::set<Stamp> files_;
+    std::set<Stamp> refused_;
 };
 
 // Renames a finished file to its target. errno is EEXIST if another file has that name and may not be

@@ -13,16 +13,17 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
 {
     std::map<XStr, size_t> listed;   // the tracks of an album share one playlist
     for (ZKTCheckFileNamesEntry &entry : state_->entries) {
-        const auto list = [&](const XStr &path, bool isRenamedIfUnchecked) {
+        const auto list = [&](const XStr &path, bool isFurtherFile) {
             if (!existingFiles_.contains(path))
                 return;
             if (const auto [row, isNew] = listed.emplace(path, rows_.size()); isNew)
-                rows_.push_back({&entry, path, isRenamedIfUnchecked});
+                rows_.push_back({&entry, path, isFurtherFile});
             else
                 rows_[row->second].sharedWith.push_back(&entry);
         };
         plannedPaths_.insert(FoldCase(entry.destination));
-        list(entry.destination, false);
+        if (existingFiles_.contains(entry.destination))
+            rows_.push_back({&entry, entry.destination, false});
         for (const XStr &path : entry.companions)
             list(path, false);
         for (const XStr &path : entry.ownFiles)
@@ -33,6 +34,18 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
     for (Row &row : rows_)
         if (found(row)->isSource)
             setChecked(row, false);
+    keepOneCheckedForEachFile();
+    sourceFolder_ = findCommonFolder();
+}
+
+// Returns the folder that contains the sources of all rows.
+XStr ExistingFilesModel::findCommonFolder() const
+{
+    XStr folder = rows_.empty() ? XStr() : GetParentFolder(rows_[0].entry->source2.urlPerceived());
+    for (const Row &row : rows_)
+        while (!folder.IsEmpty() && !row.entry->source2.urlPerceived().StartsWith(folder))
+            folder = GetParentFolder(RemoveTrailingSlashes(folder));
+    return folder;
 }
 
 int ExistingFilesModel::rowCount(const QModelIndex &parent) const
@@ -76,7 +89,8 @@ QVariant ExistingFilesModel::data(const QModelIndex &index, int role) const
     case Qt::EditRole:
         return toQ(isName                        ? friendlyName(row.path)
                    : index.column() == Extension ? GetFileExtension(row.path)
-                                                 : GetFileName(source));
+                   : sourceFolder_.Length() > 1  ? source.Mid(sourceFolder_.Length() + 1)
+                                                 : friendlyNameExt(source));
     case Qt::ToolTipRole:
         return index.column() == Source ? toQ(friendlyNameExt(source)).toHtmlEscaped() : QVariant();
     case Qt::CheckStateRole:
@@ -97,14 +111,13 @@ QVariant ExistingFilesModel::statusData(const Row &row, int role) const
         Tone tone;
     };
     const ZKTExistingFile *const file = found(row);
-    const bool isSource = file && file->isSource, writes = isWritten(row);
-    const Appearance appearance =
-        isSource && writes && isChecked(row) ? Appearance{"Source file", "x-octagon-fill", Tone::Bad}
-        : isSource && !writes                ? Appearance{"Source file", "dash-circle", Tone::Secondary}
-        : !writes                            ? Appearance{"Skipped", "dash-circle", Tone::Secondary}
-        : !file                              ? Appearance{"New", "check-circle-fill", Tone::Good}
-        : !isChecked(row)                    ? Appearance{"Both kept", "check-circle-fill", Tone::Good}
-                          : Appearance{"Exists", "exclamation-triangle-fill", Tone::Warning};
+    const bool isSource = file && file->isSource, isWritten = isEntryChecked(row) && isChecked(row);
+    const Appearance appearance = isSource && isWritten
+                                      ? Appearance{"Source file", "x-octagon-fill", Tone::Bad}
+                                  : isSource   ? Appearance{"Source file", "dash-circle", Tone::Secondary}
+                                  : !isWritten ? Appearance{"Skipped", "dash-circle", Tone::Secondary}
+                                  : !file      ? Appearance{"New", "check-circle-fill", Tone::Good}
+                                          : Appearance{"Exists", "exclamation-triangle-fill", Tone::Warning};
     switch (role) {
     case Qt::DisplayRole:
         return appearance.text;
@@ -122,9 +135,10 @@ bool ExistingFilesModel::setData(const QModelIndex &index, const QVariant &value
     Row &row = rows_[static_cast<size_t>(index.row())];
     if (role == Qt::CheckStateRole) {
         setChecked(row, value.toInt() == Qt::Checked);
+        keepOneCheckedForEachFile(row.entry);
     } else if (role == Qt::EditRole && !value.toString().trimmed().isEmpty() && value != data(index, role)) {
         rename(row, RemoveTypedExtension(toX(value.toString()), GetFileExtension(row.path)));
-        checkFilesOnDisk(row.entry->destinations());
+        checkRenamedFiles({row.entry});
     } else {
         return false;
     }
@@ -132,7 +146,7 @@ bool ExistingFilesModel::setData(const QModelIndex &index, const QVariant &value
     return true;
 }
 
-bool ExistingFilesModel::isWritten(const Row &row) const
+bool ExistingFilesModel::isEntryChecked(const Row &row)
 {
     return row.entry->checked || std::ranges::any_of(row.sharedWith, &ZKTCheckFileNamesEntry::checked);
 }
@@ -140,7 +154,7 @@ bool ExistingFilesModel::isWritten(const Row &row) const
 // All tracks of a CD are in one image, so they are checked together.
 void ExistingFilesModel::setChecked(Row &row, bool checked)
 {
-    if (row.isRenamedIfUnchecked) {
+    if (row.isFurtherFile) {
         row.isReplaced = checked;
         return;
     }
@@ -149,30 +163,48 @@ void ExistingFilesModel::setChecked(Row &row, bool checked)
         entry->checked = checked;
 }
 
+// Otherwise, one output would replace another. By default, a file is replaced by what is made from another
+// file, since converting a lossy file to its own format only degrades it.
+void ExistingFilesModel::keepOneCheckedForEachFile(const ZKTCheckFileNamesEntry *preferred)
+{
+    std::map<std::wstring_view, ZKTCheckFileNamesEntry *> checked;
+    for (const Row &row : rows_) {
+        if (row.path != row.entry->destination || !row.entry->checked)
+            continue;
+        const auto [other, isNew] = checked.emplace(row.path, row.entry);
+        if (isNew)
+            continue;
+        const bool isBetter = row.entry == preferred || (other->second != preferred &&
+                                                         other->second->source2.urlPerceived() == row.path);
+        (isBetter ? std::exchange(other->second, row.entry) : row.entry)->checked = false;
+    }
+}
+
 void ExistingFilesModel::toggleAll(bool checked)
 {
     for (Row &row : rows_)
         setChecked(row, checked);
+    keepOneCheckedForEachFile();
     emitChanges();
 }
 
 void ExistingFilesModel::appendToNames(const QString &suffix)
 {
-    XStrList paths;
+    std::vector<ZKTCheckFileNamesEntry *> renamed;
     for (Row &row : rows_) {
         if (row.path != row.entry->destination)
             continue;
         rename(row, friendlyName(row.path) + toX(suffix));
-        paths.Append(row.entry->destinations());
+        renamed.push_back(row.entry);
     }
-    checkFilesOnDisk(paths);
+    checkRenamedFiles(std::move(renamed));
     emitChanges();
 }
 
 size_t ExistingFilesModel::overwriteCount() const
 {
     return static_cast<size_t>(std::ranges::count_if(
-        rows_, [this](const Row &row) { return isWritten(row) && isChecked(row) && found(row); }));
+        rows_, [this](const Row &row) { return isEntryChecked(row) && isChecked(row) && found(row); }));
 }
 
 bool ExistingFilesModel::hasSourceFiles() const
@@ -184,11 +216,12 @@ bool ExistingFilesModel::hasSourceFiles() const
 // Adds a number if another output has the same name. Case is ignored, as some file systems do.
 void ExistingFilesModel::rename(Row &row, const XStr &name)
 {
-    plannedPaths_.erase(FoldCase(row.path));
+    plannedPaths_.erase(plannedPaths_.find(FoldCase(row.path)));
     const XStr requested = pathFromFriendlyName(name, row.path);
     row.path = requested;
-    for (int number = 2; !plannedPaths_.insert(FoldCase(row.path)).second; ++number)
+    for (int number = 2; plannedPaths_.contains(FoldCase(row.path)); ++number)
         row.path = MakeNumberedPath(requested, number);
+    plannedPaths_.insert(FoldCase(row.path));
     row.entry->destination = row.path;
     for (XStr &companion : row.entry->companions) {
         const XStr old =
@@ -199,23 +232,29 @@ void ExistingFilesModel::rename(Row &row, const XStr &name)
     }
 }
 
-void ExistingFilesModel::checkFilesOnDisk(XStrList paths)
+// If no file has the new name, the user wants to keep both, so the entry is checked.
+void ExistingFilesModel::checkRenamedFiles(std::vector<ZKTCheckFileNamesEntry *> renamed)
 {
+    XStrList paths;
+    for (const ZKTCheckFileNamesEntry *const entry : renamed)
+        paths.Append(entry->destinations());
     if (paths.IsEmpty())
         return;
     ++pendingChecks_;
-    runInBackground(this, [this, state = state_, paths = std::move(paths)] {
+    runInBackground(this, [this, state = state_, renamed = std::move(renamed), paths = std::move(paths)] {
         std::map<XFileName, std::optional<ZKTExistingFile>> results;
         for (const XStr &path : paths) {
             KL::checkAbort();
             results[path] = state->findExistingFile(path);
         }
-        return [this, results] {
+        return [this, renamed, results] {
             for (const auto &[path, file] : results) {
                 existingFiles_.erase(path);
                 if (file)
                     existingFiles_[path] = *file;
             }
+            for (ZKTCheckFileNamesEntry *const entry : renamed)
+                entry->checked = entry->checked || !existingFiles_.contains(entry->destination);
             --pendingChecks_;
             emitChanges();
         };
@@ -224,15 +263,18 @@ void ExistingFilesModel::checkFilesOnDisk(XStrList paths)
 
 void ExistingFilesModel::permitReplacing()
 {
-    std::set<XStr> replaced;
+    std::set<XStr> replaced, refused;
     for (const Row &row : rows_)
-        if (isChecked(row) && found(row))
-            replaced.insert(row.path);
+        if (found(row))
+            (isChecked(row) ? replaced : refused).insert(row.path);
     for (ZKTCheckFileNamesEntry &entry : state_->entries) {
         entry.existing = {};
         for (const XStr &path : entry.allFiles())
             if (replaced.contains(path))
                 entry.existing.Add(existingFiles_[path].file);
+        for (const XStr &path : entry.furtherFiles)
+            if (refused.contains(path))
+                entry.existing.Refuse(existingFiles_[path].file);
     }
 }
 

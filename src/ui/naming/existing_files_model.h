@@ -14,7 +14,7 @@ public:
     enum Column { Destination, Extension, Source, Status, ColumnCount };
 
     // Unchecks files that are also sources of the conversion, so that they are overwritten only if the user
-    // checks them.
+    // checks them. If several outputs have the same name, at most one of them is checked.
     ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> state, QObject *parent);
 
     int rowCount(const QModelIndex &parent = {}) const override;
@@ -37,26 +37,26 @@ Q_SIGNALS:
 private:
     struct Row {
         ZKTCheckFileNamesEntry *entry;
-        XFileName path;              // the destination, or another file that the entry writes
-        bool isRenamedIfUnchecked;   // so that both files are kept; otherwise the entry is skipped
-        bool isReplaced = true;      // the check mark if isRenamedIfUnchecked
+        XFileName path;           // the destination, or another file that the entry writes
+        bool isFurtherFile;       // unchecking it does not skip the entry
+        bool isReplaced = true;   // the check mark if isFurtherFile
         std::vector<ZKTCheckFileNamesEntry *> sharedWith = {};   // other entries that write the file
     };
+    XStr findCommonFolder() const;
     const ZKTExistingFile *found(const Row &row) const;
-    bool isChecked(const Row &row) const
-    {
-        return row.isRenamedIfUnchecked ? row.isReplaced : row.entry->checked;
-    }
-    bool isWritten(const Row &row) const;
+    bool isChecked(const Row &row) const { return row.isFurtherFile ? row.isReplaced : isEntryChecked(row); }
+    static bool isEntryChecked(const Row &row);
     void setChecked(Row &row, bool checked);
+    void keepOneCheckedForEachFile(const ZKTCheckFileNamesEntry *preferred = nullptr);
     QVariant statusData(const Row &row, int role) const;
     void rename(Row &row, const XStr &name);
-    void checkFilesOnDisk(XStrList paths);
+    void checkRenamedFiles(std::vector<ZKTCheckFileNamesEntry *> renamed);
     void emitChanges();
 
     std::shared_ptr<ZKTCheckFilenamesState> state_;
     std::vector<Row> rows_;
-    std::set<XStr> plannedPaths_;   // the destinations of all entries, in lower case
+    XStr sourceFolder_;                  // contains all sources
+    std::multiset<XStr> plannedPaths_;   // the destinations of all entries, in lower case
     std::map<XFileName, ZKTExistingFile> existingFiles_;
     int pendingChecks_ = 0;
 };

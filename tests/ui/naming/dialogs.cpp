@@ -234,7 +234,7 @@ TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
     EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
     EXPECT_EQ(state->entries[1].destination, PathFromOS(files / "Free (2).mp3"));
     check(Playlist, Qt::Unchecked);
-    EXPECT_EQ(status(Playlist), "Both kept");
+    EXPECT_EQ(status(Playlist), "Skipped");
     EXPECT_EQ(state->numItemsChecked(), 3u);
 
     click(dialog, "accept");
@@ -242,7 +242,7 @@ TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
     const ReplaceableFiles replaceable = state->entries[0].existing;
     EXPECT_TRUE(replaceable.Contains(PathFromOS(files / "Low Water at Dawn.mp3")));
     EXPECT_FALSE(replaceable.Contains(PathFromOS(files / "The Band - Tides.m3u")));
-    EXPECT_TRUE(state->entries[1].existing.IsEmpty());
+    EXPECT_TRUE(replaceable.IsRefused(PathFromOS(files / "The Band - Tides.m3u")));
 }
 
 TEST_F(NamingDialogs, TypedNamesAreCheckedBeforeConverting)
@@ -266,7 +266,34 @@ TEST_F(NamingDialogs, NoToAllOverwritesNothing)
     click(showExistingFiles(), "noToAll");
     EXPECT_TRUE(waitUntil([&] { return starts == true; }));
     EXPECT_EQ(state->numItemsChecked(), 1u);
-    EXPECT_TRUE(state->entries[3].existing.IsEmpty());
+    EXPECT_FALSE(state->entries[3].existing.Contains(PathFromOS(files / "The Band - Tides.m3u")));
+}
+
+// "Song.flac" and "Song.mp3" are both to become "Song.mp3".
+TEST_F(NamingDialogs, OneOutputAtMostReplacesAFile)
+{
+    files.Run("mkdir Gold; touch Gold/Song.flac Gold/Song.mp3");
+    for (const char *name : {"Gold/Song.mp3", "Gold/Song.flac"}) {
+        ZKTCheckFileNamesEntry &entry = state->entries.emplace_back();
+        entry.destination = PathFromOS(files / "Gold/Song.mp3");
+        entry.source2 = QXConvertSource::withURL(PathFromOS(files / name));
+    }
+    QDialog *dialog = showExistingFiles();
+    QAbstractItemModel *const rows = find<ZKTTableView>(dialog, "existingFiles")->model();
+    const auto check = [&](int row) { rows->setData(rows->index(row, 0), Qt::Checked, Qt::CheckStateRole); };
+    const auto checked = [&] { return std::pair(state->entries[0].checked, state->entries[1].checked); };
+    EXPECT_EQ(rows->index(1, 2).data(), "Gold/Song.flac") << "the folder tells songs with equal names apart";
+    EXPECT_EQ(checked(), std::pair(false, false));
+    check(0);
+    EXPECT_EQ(checked(), std::pair(true, false));
+    check(1);
+    EXPECT_EQ(checked(), std::pair(false, true));
+    trigger(dialog, "Check All");
+    EXPECT_EQ(checked(), std::pair(false, true)) << "the MP3 file would be compressed again";
+
+    rows->setData(rows->index(0, 0), "Song from MP3");
+    EXPECT_TRUE(waitUntil([&] { return rows->index(0, 3).data() == "New"; }));
+    EXPECT_EQ(checked(), std::pair(true, true));
 }
 
 // Otherwise the source would be split again under other names, or the disc be read again for a second image.
