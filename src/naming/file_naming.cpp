@@ -2,12 +2,15 @@
 
 #include "core/files/files.h"
 #include "core/settings/global_options.h"
+#include "core/text/web_text.h"
 #include "engine/queries/encoder_descriptor.h"
 #include "naming/ascii_names.h"
 #include "naming/example_tags.h"
 #include "naming/pattern.h"
 #include "naming/variables.h"
 #include "naming/vocabulary.h"
+#include "net/media_file.h"
+#include "net/url.h"
 
 namespace
 {
@@ -34,6 +37,20 @@ XStr SharedFolder(const XStr &path, const XStr &source)
     while (!path.StartsWith(folder))
         folder = folder.Contains(L"/") ? GetParentFolder(RemoveTrailingSlashes(folder)) : XStr();
     return folder.Contains(L"/../") ? XStr() : folder;
+}
+
+// Returns the name that a download would get: "My Song.mp3" for "http://host/My%20Song.mp3?id=1". It may hold
+// any characters.
+XStr NameOfURL(const XStr &url)
+{
+    KL::urlParts parts;
+    if (!KL::parseURL(parts, url.ToUTF8()))
+        return {};
+    const std::string path = KL::splitPathQuery(parts).first;
+    const std::string name = KL::percentDecode(std::string_view(path).substr(path.rfind('/') + 1));
+    XStr text = XStr::FromUTF8(name.empty() ? parts.host : name);
+    text.Replace(L"/", L"-");
+    return text;
 }
 
 }   // namespace
@@ -103,7 +120,7 @@ std::optional<XStr> ZKTFileNaming::subPathForSource(const XStr &source, const QX
 {
     if (fileNamingType == Parent || (needsMetaFromFiles() && !info))
         return std::nullopt;
-    const XStr direct = DirectPath(source);
+    const XStr direct = DirectPath(localSource(source));
     if (fileNamingType != Dynamic)
         return GetFileTitle(direct);
 
@@ -131,6 +148,16 @@ std::optional<XStr> ZKTFileNaming::subPathForSource(const XStr &source, const QX
     }
     path.Replace(L"//", L"/");
     return RemoveTrailingSlashes(path);
+}
+
+// A URL has no folder on this computer. If the output belongs beside the source, the default folder is used.
+XStr ZKTFileNaming::localSource(const XStr &source) const
+{
+    if (!XMediaFile::IsURL(source))
+        return source;
+    const bool isBeside = fileNamingType == SameFolder || (destination && destination->url() == L"/");
+    return AppendPathComponent(isBeside ? ZKTLocationDescriptor::withDefaultFolder().url() : XStr(L"/"),
+                               makeSafe(NameOfURL(source)));
 }
 
 // Without tags, a pattern would give all files names such as " - ". A file that has none of the tags in the
@@ -222,12 +249,12 @@ std::optional<XStr> ZKTFileNaming::fullPathForSubPath(const XStr &subPath, const
     const bool hasName = !subPath.IsEmpty() && !subPath.EndsWith(L"/");
     const XStr name = subPath + (hasName ? L"" : L"_") + extension;
     if (fileNamingType == SameFolder && !source.IsEmpty())
-        return AppendSafePath(GetParentFolder(source), name);
+        return AppendSafePath(GetParentFolder(localSource(source)), name);
     if (fileNamingType == SameFolder || fileNamingType == Parent || !destination ||
         !destination->resolveAndMount())
         return std::nullopt;
     // The names of the source's folders are kept, even if they contain unusual characters.
-    const XStr folder = SharedFolder(name, source);
+    const XStr folder = SharedFolder(name, localSource(source));
     return AppendSafePath(AppendPathComponent(destination->url(), folder), name.Mid(folder.Length() + 1));
 }
 

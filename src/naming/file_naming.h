@@ -71,6 +71,7 @@ private:
 
     XStr patternFor(NTag &variables) const;
     NTag variablesFor(const XStr &source, const QXMediaFileInfo *info) const;
+    XStr localSource(const XStr &source) const;
     void addEncoderVariables(NTag &variables, const QXMediaFileInfo *info) const;
     XStr makeSafe(const XStr &name) const;
 

@@ -57,6 +57,18 @@ TEST_F(FileNaming, FindsTheOutputFolder)
     none.fileNamingType = ZKTFileNaming::Parent;
     EXPECT_FALSE(path(none));
 
+    // A URL has no folder, and its name is encoded.
+    const auto download = [](ZKTFileNaming naming, const wchar_t *url) {
+        return naming.fullPathForSource(url, nullptr, L".mp3");
+    };
+    const XStr music = ZKTLocationDescriptor::withDefaultFolder().url() + L"/";
+    const wchar_t *const song = L"http://host/a/My%20Song%20%C3%A9.flac?id=1/2";
+    EXPECT_EQ(download(ZKTFileNaming::namingSameFolder(), song), music + L"My Song \u00e9.mp3");
+    EXPECT_EQ(download(ZKTFileNaming::namingPreservePath(L"/srv"), song), L"/srv/My Song \u00e9.mp3");
+    EXPECT_EQ(download(Below(L"/srv", L"x/[origfilename]"), L"https://host/..%2Fetc.flac"),
+              L"/srv/x/-etc.mp3");
+    EXPECT_EQ(download(ZKTFileNaming::namingSameFolder(), L"http://radio.org"), music + L"radio.mp3");
+
     ZKTFileNaming edited = Below(L"/srv", L"");
     EXPECT_EQ(edited.fullPathForSubPath(L"../.x/y\n/z", source, L".mp3"), L"/srv/_/x/y_/z.mp3");
     EXPECT_EQ(edited.fullPathForSubPath(L"x/", source, L".mp3"), L"/srv/x/_.mp3");
