@@ -66,6 +66,16 @@ TEST_F(BatchConverter, ListsEachFileOnceInNaturalOrder)
         ".secret.flac 9.MP3 10.flac link.flac .hidden/c.wav cd 9/deep/b.wav CD 10/a.wav Plug.lv2/d.wav ");
 }
 
+TEST_F(BatchConverter, ChecksFilesThatWereDroppedWithFolders)
+{
+    home.Run("mkdir -p Music/Album && cd Music && touch Album/1.flac 2.flac 3.flac cover.jpg");
+    BatchSession session;
+    EXPECT_EQ(session.selectFolders({at("Music/Album").c_str()},
+                                    {at("Music/2.flac").c_str(), at("Music/cover.jpg").c_str()}),
+              at("Music"));
+    EXPECT_EQ(checkedFileNames(session), "2.flac Album/1.flac ");
+}
+
 TEST_F(BatchConverter, ReportsUnreadableFolders)
 {
     home.Run(

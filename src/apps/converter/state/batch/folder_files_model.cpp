@@ -39,12 +39,14 @@ void FolderFilesModel::refresh()
     lister_.start([this, folder = folder_, reader = session_.reader(),
                    filter = session_.filter()](const BackgroundTask::Post &post) {
         XStrList shown;
-        for (XStr &file : reader->list(folder).audioFiles) {
+        FolderListing listing = reader->list(folder);
+        for (XStr &file : listing.audioFiles) {
             KL::checkAbort();
             if (filter.passes(file))
                 shown.Add(std::move(file));
         }
-        post([this, entries = makeFileEntries(std::move(shown), reader->formats())] {
+        post([this, error = listing.error, entries = makeFileEntries(std::move(shown), reader->formats())] {
+            error_ = error;
             setFiles(entries);
             setWorking(false);
             if (isRefreshDue_)
@@ -65,6 +67,8 @@ QString FolderFilesModel::statusText() const
         return "Nothing selected.";
     if (isWorking_)
         return "Looking for Audio Files in Folder: " + toQ(folder_);
+    if (error_)
+        return "The folder could not be read: " + toQ(folder_);
     const auto describe = [](const Totals &files, const char *what) {
         const QString size =
             files.bytes ? " (" + QXStringTools::formatFileSize(files.bytes) + ")" : QString();

@@ -17,6 +17,7 @@ public:
     void setWatching(bool watching);
     void refresh();
     bool isWorking() const { return isWorking_; }
+    int error() const { return error_; }   // errno, if the folder could not be read
     QString statusText() const;
 
 Q_SIGNALS:
@@ -29,6 +30,7 @@ private:
     XStr folder_;
     bool isWatching_ = true;
     bool isWorking_ = false;
+    int error_ = 0;
     bool isRefreshDue_ = false;   // the folder changed while it was being read
     ZKTFileChangeNotify watcher_;
     BackgroundTask lister_;

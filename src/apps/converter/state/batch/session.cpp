@@ -80,16 +80,25 @@ void BatchSession::changeSelection(const std::function<void(BatchSelection &)> &
     Q_EMIT selectionChanged();
 }
 
-XStr BatchSession::selectFolders(const XStrList &folders)
+XStr BatchSession::selectFolders(const XStrList &folders, const XStrList &files)
 {
     const XStr first = normalizeFolderPath(folders[0]);
     std::wstring_view common = first;
+    const auto showBeside = [&](const XStr &path) {
+        while (!isAtOrBelow(path, common))
+            common = parentOf(common);
+    };
     BatchSelection selection;
     for (const XStr &given : folders) {
         const XStr folder = normalizeFolderPath(given);
         selection.setFolderState(folder, FolderState::Recursive);
-        while (!isAtOrBelow(folder, common))
-            common = parentOf(common);
+        showBeside(folder);
+    }
+    for (const XStr &file : files) {
+        if (!reader_->formats().isMediaFile(file))
+            continue;
+        selection.setFileChecked(file, true);
+        showBeside(file);
     }
     profile_.selection = std::move(selection);
     addRootsForCheckedFolders();

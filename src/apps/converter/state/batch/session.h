@@ -31,9 +31,9 @@ public:
 
     const BatchSelection &selection() const { return profile_.selection; }
     void changeSelection(const std::function<void(BatchSelection &)> &change);
-    // Checks exactly these folders. Folders that the tree does not show are added as roots. Returns the
-    // folder to show: the common parent of all, or the first one if the tree does not show the parent.
-    XStr selectFolders(const XStrList &folders);
+    // Checks exactly these folders and files. Folders that the tree does not show are added as roots. Returns
+    // the folder to show: the common parent of all, or the first one if the tree does not show the parent.
+    XStr selectFolders(const XStrList &folders, const XStrList &files = {});
 
     const ZKTFileFilter &filter() const { return profile_.filter; }
     void setFilter(ZKTFileFilter filter);

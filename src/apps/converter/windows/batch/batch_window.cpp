@@ -26,24 +26,23 @@
 
 #include <QSplitter>
 
-static XStrList foldersAmong(const XStrList &locations)
+BatchLocations::BatchLocations(const XStrList &locations)
 {
-    XStrList folders;
     for (const XStr &location : locations)
-        if (IsFolder(location) && !isPackage(RemoveTrailingSlashes(location)))
-            folders.Add(location);
-    return folders;
+        if (!isPackage(RemoveTrailingSlashes(location)))
+            (IsFolder(location) ? folders : files).Add(location);
 }
 
 void ZKTBatchConvertDialog::startIn(ZKTPanelHostBase *host, const XStrList &locations)
 {
-    PanelPtr panel = std::make_shared<ZKTBatchConvertDialog>(foldersAmong(locations));
+    PanelPtr panel = std::make_shared<ZKTBatchConvertDialog>(BatchLocations(locations));
     if (QXProbePermissionsView::probeIfNeeded())
         panel = std::make_shared<QXProbePermissionsView>(panel);
     host->setCurrentPanel(panel);
 }
 
-ZKTBatchConvertDialog::ZKTBatchConvertDialog(const XStrList &folders) : folders_(session_), files_(session_)
+ZKTBatchConvertDialog::ZKTBatchConvertDialog(const BatchLocations &start)
+    : folders_(session_), files_(session_)
 {
     status_ = new Label({}, Tone::Secondary);
     status_->setObjectName("status");
@@ -65,11 +64,11 @@ ZKTBatchConvertDialog::ZKTBatchConvertDialog(const XStrList &folders) : folders_
 
     for (int root = 0; root < folders_.rowCount(); ++root)
         tree_->expand(folders_.index(root, 0));
-    if (folders.IsEmpty()) {
+    if (start.folders.IsEmpty()) {
         session_.loadStartingProfile();
         showStartingFolder();
     } else {
-        showFolder(session_.selectFolders(folders));
+        showFolder(session_.selectFolders(start.folders, start.files));
     }
     refreshStatus();
 }
@@ -168,9 +167,11 @@ void ZKTBatchConvertDialog::refreshFilterButton()
 void ZKTBatchConvertDialog::refreshStatus()
 {
     status_->setText(files_.statusText());
-    table_->setEmptyMessage("music-note-beamed",
-                            files_.folder().IsEmpty()    ? "Check the folders to convert, or drop some here"
-                            : files_.isWorking()         ? "Looking for audio files..."
+    const bool isUnreadable = files_.error() && !files_.isWorking();
+    table_->setEmptyMessage(isUnreadable ? "shield-lock" : "music-note-beamed",
+                            files_.folder().IsEmpty() ? "Check the folders to convert, or drop some here"
+                            : files_.isWorking()      ? "Looking for audio files..."
+                            : isUnreadable ? "This folder can't be read: " + toQ(GetErrnoText(files_.error()))
                             : session_.filter().active() ? "No audio file in this folder passes the filters"
                                                          : "No audio files in this folder itself");
 }
@@ -277,18 +278,18 @@ void ZKTBatchConvertDialog::panelConfigure()
 // Decides by the names only, since a slow share would block the window.
 bool ZKTBatchConvertDialog::panelAcceptsDrop(const XStrList &locations) const
 {
-    return std::ranges::none_of(locations, [this](const XStr &location) {
-        return isPackage(RemoveTrailingSlashes(location)) ||
-               session_.reader()->formats().isMediaFile(location);
+    return std::ranges::any_of(locations, [this](const XStr &location) {
+        return !isPackage(RemoveTrailingSlashes(location)) &&
+               !session_.reader()->formats().isMediaFile(location);
     });
 }
 
 void ZKTBatchConvertDialog::panelDrop(const XStrList &locations)
 {
     runInBackground(this, [this, locations]() -> std::function<void()> {
-        return [this, folders = foldersAmong(locations)] {
-            if (!folders.IsEmpty())
-                showFolder(session_.selectFolders(folders));
+        return [this, dropped = BatchLocations(locations)] {
+            if (!dropped.folders.IsEmpty())
+                showFolder(session_.selectFolders(dropped.folders, dropped.files));
         };
     });
 }

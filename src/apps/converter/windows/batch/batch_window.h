@@ -12,6 +12,13 @@ class Label;
 class QMenu;
 class QToolButton;
 
+// What the user dropped or chose, without packages.
+struct BatchLocations {
+    BatchLocations(const XStrList &locations);
+
+    XStrList folders, files;
+};
+
 // The window of the batch converter. It shows a tree of folders and the files of the selected folder. The
 // user checks the folders and files to convert, list or join.
 class ZKTBatchConvertDialog : public ZKTPanel
@@ -19,9 +26,9 @@ class ZKTBatchConvertDialog : public ZKTPanel
     Q_OBJECT
 
 public:
-    // Checks the folders among the locations. If there are none, the user's default profile is loaded.
+    // Checks the locations. If there are no folders, the user's default profile is loaded instead.
     static void startIn(ZKTPanelHostBase *host, const XStrList &locations = {});
-    explicit ZKTBatchConvertDialog(const XStrList &folders);
+    explicit ZKTBatchConvertDialog(const BatchLocations &start);
 
     BatchSession &session() { return session_; }
     const XStr &profileName() const { return session_.profileName(); }
@@ -40,7 +47,7 @@ public:
     bool panelCanConfigure() const override { return true; }
     void panelConfigure() override;
     bool panelAcceptsDrop(const XStrList &locations) const override;
-    void panelDrop(const XStrList &locations) override;   // checks exactly these folders
+    void panelDrop(const XStrList &locations) override;   // checks exactly these
 
 private:
     enum class Purpose { List, Convert, Join };
