@@ -4,6 +4,8 @@
 #include "conversion/multi_encoder.h"
 #include "core/files/placement.h"
 
+#include <algorithm>
+
 // One output of a conversion.
 struct QXConversionEntry {
     QXConvertSource convertFrom;
@@ -34,6 +36,10 @@ struct QXConversionSpec {
     std::vector<QXSkippedOutput> skipped;   // sorted by nextEntry
     std::vector<ZKTMultiEncEntry> encoders;
 
+    size_t copyCount() const
+    {
+        return static_cast<size_t>(std::ranges::count(entries, true, &QXConversionEntry::justCopy));
+    }
     XStrList encoderNames() const
     {
         XStrList names;

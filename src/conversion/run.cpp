@@ -141,6 +141,7 @@ ConversionRun::ConversionRun(QXConversionSpec spec, size_t encoders, std::functi
     for (const QXConversionEntry &entry : spec_.entries)
         weightTotal_ += WeightOf(entry);
     progress_.Files = spec_.entries.size();
+    progress_.Copies = spec_.copyCount();
     progress_.EncoderNames = spec_.encoderNames();
     progress_.Encoders.resize(encoderCount_);
     scheduler_ = std::thread([this] { RunScheduler(); });
@@ -238,6 +239,7 @@ void ConversionRun::RunPass(Pass &pass)
         progress_.CurrentStage = Stage::Converting;
         progress_.EncoderNames = pass.Spec.encoderNames();
         progress_.Files = pass.Spec.entries.size();
+        progress_.Copies = pass.Spec.copyCount();
         progress_.FilesDone = 0;
     });
     std::vector<std::jthread> others;   // joined at the end

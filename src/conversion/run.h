@@ -31,6 +31,7 @@ public:
         size_t Pass = 0;         // 0: converts the sources; later passes measure or verify the outputs
         XStrList EncoderNames;   // of this pass
         size_t Files = 0;        // of this pass
+        size_t Copies = 0;       // those of the files that are copied unchanged
         size_t FilesDone = 0;
         double Ratio = 0;           // of the whole request, weighted by the sizes of the sources
         int64_t LengthDoneMs = 0;   // of audio

@@ -29,6 +29,12 @@ TEST(ProgressTexts, ShowTimeAndSpeed)
     EXPECT_EQ(texts.main, "Converting 5 out of 12 files to FLAC, Opus");
     EXPECT_EQ(texts.left, "30 seconds left");
     EXPECT_EQ(texts.speed, "105.9x encoding speed");
+    progress.CurrentStage = ConversionRun::Stage::Done;
+    progress.Copies = 1;
+    EXPECT_EQ(ProgressTexts(progress, 0).main, "Converted 11 files to FLAC, Opus, copied 1 file");
+    progress.Copies = 12;
+    EXPECT_EQ(ProgressTexts(progress, 0).main, "Copied 12 files");
+    progress.CurrentStage = ConversionRun::Stage::Converting;
     const ProgressTexts afterAPause(progress, 70'000, 60'000);
     EXPECT_EQ(afterAPause.elapsed, "1 minute 10 seconds elapsed");
     EXPECT_EQ(afterAPause.left + afterAPause.speed, texts.left + texts.speed);

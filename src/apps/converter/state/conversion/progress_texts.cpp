@@ -5,23 +5,30 @@
 
 static QString mainText(const ConversionRun::Progress &progress)
 {
-    const auto files = static_cast<int64_t>(progress.Files);
     if (progress.CurrentStage == ConversionRun::Stage::Finishing)
         return "Finalizing conversion...";
-    if (progress.CurrentStage == ConversionRun::Stage::Done)
-        return "Converted " + formatCount(files, "file");
-    if (files == 1)
-        return "Converting 1 file";
-    return QString("Converting %1 out of %2 files")
-        .arg(std::min(progress.FilesDone + 1, progress.Files))
-        .arg(files);
+    const auto files = static_cast<int64_t>(progress.Files), copies = static_cast<int64_t>(progress.Copies);
+    const bool onlyCopies = copies == files && copies > 0;
+    const QString encoders =
+        progress.EncoderNames.IsEmpty() || onlyCopies ? "" : " to " + toQ(progress.EncoderNames.Join(L", "));
+    if (progress.CurrentStage == ConversionRun::Stage::Done) {
+        if (files == 0)
+            return "There was nothing to convert";
+        const QString copied = formatCount(copies, "file");
+        return onlyCopies ? "Copied " + copied
+                          : "Converted " + formatCount(files - copies, "file") + encoders +
+                                (copies ? ", copied " + copied : "");
+    }
+    const QString count =
+        files == 1
+            ? "1 file"
+            : QString("%1 out of %2 files").arg(std::min(progress.FilesDone + 1, progress.Files)).arg(files);
+    return (onlyCopies ? "Copying " : "Converting ") + count + encoders;
 }
 
 ProgressTexts::ProgressTexts(const ConversionRun::Progress &progress, int64_t elapsedMs, int64_t pausedMs)
     : main(mainText(progress))
 {
-    if (!progress.EncoderNames.IsEmpty())
-        main += " to " + toQ(progress.EncoderNames.Join(L", "));
     const QString time = formatTimeSeconds(elapsedMs / 1000);
     const auto milliseconds = static_cast<double>(elapsedMs - pausedMs);
     elapsed = progress.CurrentStage == ConversionRun::Stage::Done ? "Finished in " + time : time + " elapsed";

@@ -55,7 +55,7 @@ int heightForEncoders(size_t count)
 }   // namespace
 
 ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec)
-    : numFiles_(spec.entries.size()), encoderNames_(spec.encoderNames()),
+    : numFiles_(spec.entries.size()), numCopies_(spec.copyCount()), encoderNames_(spec.encoderNames()),
       writesFiles_(std::ranges::any_of(spec.entries, WritesFile, &QXConversionEntry::urlTo)),
       run_(std::make_unique<ConversionRun>(std::move(spec))),
       maxEncoders_(run_->GetProgress().Encoders.size()), encoderCount_(maxEncoders_)
@@ -119,8 +119,8 @@ QWidget *ZKTProgressDialog::makeFooter()
     pause_ = pushButton("pause", "&Pause");
     footer->buttons()->addButton(pause_, QDialogButtonBox::ActionRole);
     connect(pause_, &QPushButton::clicked, this, &ZKTProgressDialog::togglePause);
-    cancel_ = addButton(footer, "cancel", "Cancel", [this] { panelCancel(); });
-    finish_ = addPrimaryButton(footer, "finish", "Fi&nish", [this] { panelCancel(); });
+    cancel_ = addButton(footer, "cancel", "Cancel", [this] { leave(); });
+    finish_ = addPrimaryButton(footer, "finish", "Fi&nish", [this] { leave(); });
     finish_->hide();
     return footer;
 }
@@ -189,6 +189,7 @@ void ZKTProgressDialog::refresh()
     isDone_ = progress.CurrentStage == ConversionRun::Stage::Done;
     if (isDone_) {
         progress.Files = numFiles_;
+        progress.Copies = numCopies_;
         progress.EncoderNames = encoderNames_;
         progress.Ratio = 1;
     }
@@ -283,7 +284,23 @@ bool ZKTProgressDialog::isShown() const
     return host() && host()->currentPanel().get() == this;
 }
 
+// Called for the Escape key, which is easily pressed by accident.
 void ZKTProgressDialog::panelCancel()
+{
+    if (!run_)
+        return leave();
+    QDialog *const question =
+        ask(this, "Stop the conversion?", "Files that are finished are kept.", "Stop", [this](bool accepted) {
+            if (accepted)
+                leave();
+        });
+    checkWhileOpen(question, [this, question] {
+        if (!run_)
+            question->reject();
+    });
+}
+
+void ZKTProgressDialog::leave()
 {
     endRun();
     host()->conversionAllDone();

@@ -34,6 +34,7 @@ public:
     void panelCancel() override;
 
 private:
+    void leave();
     QLayout *makeSummary();
     QWidget *makeFooter();
     void fillOptionsMenu(QMenu *menu);
@@ -50,6 +51,7 @@ private:
     void endRun();
 
     const size_t numFiles_;
+    const size_t numCopies_;
     const XStrList encoderNames_;
     const bool writesFiles_;
     std::unique_ptr<ConversionRun> run_;   // null after the conversion has ended or was cancelled
