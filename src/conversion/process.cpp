@@ -114,6 +114,7 @@ XStr Conversion::MakeCommand() const
     command.HasLiteralPaths = true;
     command.CopiesSource = arg_.copiesSource;
     command.Replaceable = arg_.replaceable;
+    command.MountPoint = arg_.mountPoint;
     if (arg_.events) {
         command.PauseEvent = arg_.events->pauseName();
         command.QuitEvent = arg_.events->quitName();

@@ -34,6 +34,7 @@ struct ZKTProcessArg {
     const ZKTProcessEvents *events = nullptr;   // pause and end the whole run
     int input = -1;                             // the worker's standard input, for the source "-"
     ReplaceableFiles replaceable = {};          // existing files that the outputs may replace
+    XStr mountPoint = {};                       // of the destination's volume
     bool copiesSource = false;                  // copies the source unchanged instead of converting it
 };
 

@@ -205,9 +205,14 @@ void ConversionRun::SyncOutputs()
     FileSyncer syncer(static_cast<size_t>(std::ranges::count_if(spec_.entries, &QXConversionEntry::isDone)));
     for (QXConversionEntry &entry : spec_.entries) {
         for (const XStr &path : entry.outputs) {
-            if (!entry.isDone || syncer.Sync(path) || errno == ENOENT)
+            if (!entry.isDone || syncer.Sync(path))
                 continue;
-            const XStr error = L"Error writing to file '" + path + L"' : " + GetLastErrorText();
+            const bool isMissing = errno == ENOENT;
+            XStr error = L"Error writing to file '" + path + L"' : " + GetLastErrorText();
+            if (isMissing && volumes_.IsStillMounted(PathToOS(path)))
+                continue;   // an effect has moved it
+            if (isMissing)
+                error = FormatUnmountedError(path);
             Log log = {entry.convertFrom, path, spec_.encoders[entry.encoder].encoder,
                        {error.c_str()},   {},   {}};
             UpdateState([&] {
@@ -307,6 +312,8 @@ bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
     ZKTProcessArg worker = {entry.convertFrom, entry.urlTo, pass.Batch.multiCommandLine(entry.encoder),
                             &events_};
     worker.replaceable = entry.replaceable;
+    if (!entry.urlTo.IsEmpty())
+        worker.mountPoint = PathFromOS(volumes_.FindPoint(PathToOS(entry.urlTo)));
     worker.copiesSource = entry.justCopy;
     try {
         return ZKTProcess::convertWithArg(worker, reporter);

@@ -14,6 +14,7 @@ void ForEachOption(Command &command, Function function)
     function(L"literalpaths", command.HasLiteralPaths);
     function(L"mayreplace", command.Replaceable);
     function(L"freename", command.UsesFreeName);
+    function(L"mountpoint", command.MountPoint);
     function(L"evtpause", command.PauseEvent);
     function(L"evtquit", command.QuitEvent);
     function(L"evtafterconvseterror", command.FailEvent);

@@ -15,6 +15,7 @@ struct WorkerCommand {
     bool HasLiteralPaths = false;
     ReplaceableFiles Replaceable;   // existing files that the outputs may replace
     bool UsesFreeName = false;      // if the destination exists, the output gets the next free name
+    XStr MountPoint;                // of the destination's volume, which may have disappeared since
     XStr TemporaryFolder;
     XStr Encoder;
     bool CopiesSource = false;    // copies the source unchanged; only effects that act on files run

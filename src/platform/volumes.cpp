@@ -305,7 +305,7 @@ MountedVolumes::MountedVolumes()
         points_.insert(mount.Point);
 }
 
-bool MountedVolumes::IsStillMounted(const std::string &path) const
+std::string MountedVolumes::FindPoint(const std::string &path) const
 {
     std::error_code error;
     fs::path target = path;
@@ -315,6 +315,12 @@ bool MountedVolumes::IsStillMounted(const std::string &path) const
     fs::path folder = fs::weakly_canonical(target, error);   // mounts on demand, too
     for (; folder.has_relative_path(); folder = folder.parent_path())
         if (points_.contains(folder))
-            return std::ranges::count(ReadMounts(true), folder.native(), &Mount::Point) > 0;
-    return true;
+            return folder;
+    return {};
+}
+
+bool MountedVolumes::IsStillMounted(const std::string &path) const
+{
+    const std::string point = FindPoint(path);
+    return point.empty() || std::ranges::count(ReadMounts(true), point, &Mount::Point) > 0;
 }

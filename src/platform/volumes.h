@@ -31,7 +31,10 @@ class MountedVolumes
 {
 public:
     MountedVolumes();
-    bool IsStillMounted(const std::string &path) const;   // the volume that contained the path at that time
+    // Returns the mount point of the volume that contained the path at that time; empty if it is unknown.
+    std::string FindPoint(const std::string &path) const;
+    bool IsStillMounted(const std::string &path) const;
+    void Add(const std::string &point) { points_.insert(point); }   // was mounted before
 
 private:
     std::set<std::string> points_;

@@ -392,7 +392,7 @@ TEST_F(Conversion, WritesNothingToAnUnmountedFolder)
     ConversionRun run(std::move(spec), 1, onChange);
     created.set_value(&run);
     EXPECT_FALSE(run.Wait());
-    ASSERT_EQ(run.GetLogs().size(), 3u);
+    ASSERT_EQ(run.GetLogs().size(), 4u) << "the first file was not synced before its disk disappeared";
     EXPECT_THAT(PathToOS(run.GetLogs().back().Errors.Join(L" ")), HasSubstr("no longer connected"));
     EXPECT_EQ(files.Run("ls out"), "");
 }

@@ -34,10 +34,10 @@ bool ConversionOutput::Fail(std::wstring_view message) const
     return false;
 }
 
-// Returns false after an error line if the destination's volume has disappeared since this object was
-// created.
-bool ConversionOutput::IsVolumeMounted() const
+bool ConversionOutput::IsVolumeMounted()
 {
+    if (!options_.MountPoint.IsEmpty())
+        volumes_.Add(PathToOS(options_.MountPoint));
     return volumes_.IsStillMounted(PathToOS(options_.Destination)) ||
            Fail(FormatUnmountedError(options_.Destination));
 }
@@ -181,7 +181,10 @@ void ConversionOutput::ReportFullDisk() const
     constexpr uintmax_t minAvailable = 1 << 20;   // more than any encoder writes at once
     std::error_code error;
     const XStr folder = GetParentFolder(written_);
-    if (!folder.IsEmpty() && std::filesystem::space(PathToOS(folder), error).available < minAvailable &&
-        !error)
+    if (folder.IsEmpty())
+        return;
+    const std::filesystem::space_info space = std::filesystem::space(PathToOS(folder), error);
+    // Some network volumes don't report their size.
+    if (!error && space.capacity > 0 && space.available < minAvailable)
         (void)Fail(L"The disk is full: '" + folder + L"'");
 }

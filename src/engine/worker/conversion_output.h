@@ -20,6 +20,7 @@ public:
     ConversionOutput &operator=(const ConversionOutput &) = delete;
 
     // Each returns false after an error line.
+    bool IsVolumeMounted();        // false if it has disappeared since the command was written
     bool Create();                 // and makes it the conversion's destination
     bool Finish(bool writeTags);   // adds the tags and moves the files into place
 
@@ -28,7 +29,6 @@ public:
 
 private:
     bool Fail(std::wstring_view message) const;
-    bool IsVolumeMounted() const;
     XStr CreateUnfinishedFile(const XStr &destination) const;
     void AnnounceUnfinished(const XStr &path) const;
     bool WriteTags() const;
@@ -39,6 +39,6 @@ private:
     WorkerOptions &options_;
     STQxEncoderFluid &conversion_;
     ReportChannel &channel_;
-    const MountedVolumes volumes_;
+    MountedVolumes volumes_;
     XStr written_;   // the unfinished file
 };

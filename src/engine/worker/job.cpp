@@ -191,7 +191,7 @@ bool clCoreConverterJob::ConvertUndecoded()
 // Also copies files that can't be decoded. Then the effects get no tags.
 bool clCoreConverterJob::CopySource()
 {
-    if (!LoadEffects())
+    if (!LoadEffects() || !output_.IsVolumeMounted())
         return false;
     if (!FileExists(options_.Source))
         return FailToOpen();
@@ -238,7 +238,8 @@ bool clCoreConverterJob::Convert()
     missingContents_ = ListFurtherContents(source_.Decoder);
     FillConversion(request);
     conversion_.Destination = options_.Destination;
-    if ((!HasNoDestinationFile() && !output_.Create()) || !RenderForEffects() || UpdateError())
+    const bool canWrite = HasNoDestinationFile() ? output_.IsVolumeMounted() : output_.Create();
+    if (!canWrite || !RenderForEffects() || UpdateError())
         return Fail();
     channel_.SendStatus(WorkerStatus::Action, L"Encoding '" + GetFileTitle(options_.Destination) + L"'");
     if (!BeginModules())
