@@ -117,7 +117,8 @@ void clCoreConverterJob::PrintHeader()
     channel_.Print(L"Encoding: " + options_.Encoder);
     channel_.Print(L"Audio Source: " +
                    (options_.FromStandardInput ? XStr(L"Standard Input") : options_.Source));
-    channel_.Print(L"Audio Destination: " + options_.Destination);
+    if (!StandsForNoFile(options_.Destination))
+        channel_.Print(L"Audio Destination: " + options_.Destination);
     if (!names.IsEmpty())
         channel_.Print(L"DSP Effects: " + names.Join(L", "));
     channel_.Print(L"");

@@ -6,6 +6,8 @@
 #include "core/files/link_path.h"
 #include "core/text/text_lines.h"
 #include "engine/module_lookup.h"
+#include "engine/no_file.h"
+#include "engine/properties.h"
 #include "engine/trace.h"
 #include "net/media_file.h"
 
@@ -55,6 +57,12 @@ bool ReadEffects(WorkerOptions &options)
         return !GetEffectProperty(effect, Property::RunsLast);
     });
     return true;
+}
+
+bool NeedsDestination(const XStr &encoderName)
+{
+    clQxEncoder encoder;
+    return !LoadEncoder(encoderName, encoder, {}) || !encoder.Has(Property::DisableConvertToFolder);
 }
 
 // The extension decides on the format of a file. If that of a symbolic link is not that of its target, the
@@ -172,6 +180,8 @@ bool ParseCommandLine(WorkerOptions &options, const STNStdReport &report, bool &
         return fail(L"Error no encoder specified.");
     if (options.Source.IsEmpty())
         return fail(L"Error no input file specified");
+    if (options.Destination.IsEmpty() && !NeedsDestination(options.Encoder))
+        options.Destination = NoFileExtension;
     if (options.Destination.IsEmpty())
         return fail(L"Error no ouput file specified");
 

@@ -146,10 +146,12 @@ const EncoderDescription &clEncoder_AudioInfo::Describe() const
 
 bool clEncoder_AudioInfo::Begin(STQxEncoderFluid &conversion)
 {
-    if (!batchId_)
-        return true;
     properties_.FromRaw(conversion.PropsData);
     tags_.FromRaw(conversion.TagData);
+    if (!batchId_) {
+        PrintReport(MakeSection(conversion), report_);
+        return true;
+    }
     XFile report;
     return (OpenBatchReport(report, batchId_, L"AudioInfoShowResults.txt") &&
             (options_.Contains(L"tab") ? WriteRow(report, conversion) : WriteSection(report, conversion)) &&
@@ -159,10 +161,14 @@ bool clEncoder_AudioInfo::Begin(STQxEncoderFluid &conversion)
 
 bool clEncoder_AudioInfo::WriteSection(XFile &report, const STQxEncoderFluid &conversion) const
 {
+    return AppendText(report, (report.GetSize() == 0 ? L"\uFEFF" : L"") + MakeSection(conversion));
+}
+
+XStr clEncoder_AudioInfo::MakeSection(const STQxEncoderFluid &conversion) const
+{
     const XWaveFormat format(*conversion.Info);
-    XStr text = report.GetSize() == 0 ? L"\uFEFF" : L"";
-    text += L"\r\n\r\n========================================\r\nAudio Details for: " +
-            GetSourceNameForReport(conversion);
+    XStr text = L"\r\n\r\n========================================\r\nAudio Details for: " +
+                GetSourceNameForReport(conversion);
     text += L"\r\n\r\nLength: " + FormatDuration(conversion.Info->Lengthmsec, 0);
     text += L"\r\nChannels: " + FormatChannels(format->nChannels);
     text += L"\r\nSample Rate: " + FormatSampleRateOnly(format->nSamplesPerSec);
@@ -171,7 +177,7 @@ bool clEncoder_AudioInfo::WriteSection(XFile &report, const STQxEncoderFluid &co
         L"\r\nBit Rate: " + FormatBitRate(conversion.Info->bps, format->nChannels, format->nSamplesPerSec);
     if (options_.Contains(L"extensive"))
         text += DescribeElements(L"Audio Properties:", properties_) + DescribeElements(L"ID Tags:", tags_);
-    return AppendText(report, text + L"\r\n");
+    return text + L"\r\n";
 }
 
 // The column titles are in a separate file, because later sources may add columns. Only the worker that has

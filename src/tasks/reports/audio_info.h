@@ -13,6 +13,7 @@ protected:
     bool Begin(STQxEncoderFluid &conversion) override;
 
 private:
+    XStr MakeSection(const STQxEncoderFluid &conversion) const;
     bool WriteSection(XFile &report, const STQxEncoderFluid &conversion) const;
     bool WriteRow(XFile &report, const STQxEncoderFluid &conversion) const;
 

@@ -12,6 +12,14 @@ bool OpenBatchReport(XFile &file, uint32_t batchId, const wchar_t *name)
            file.OpenUpdateMedia(path);
 }
 
+void PrintReport(const XStr &text, const STNStdReport &report)
+{
+    XStrList lines;
+    SplitTextLines(text, lines);
+    for (const XStr &line : lines)
+        StdReportInfo(line, report);
+}
+
 XStr GetSourceNameForReport(const STQxEncoderFluid &conversion)
 {
     if (XStrList files; conversion.Source.EndsWith(JoinListExtension, true) &&

@@ -106,8 +106,10 @@ XStr clEncoder_CalcAudioCRC::MakeLine(const STQxEncoderFluid &conversion)
 
 bool clEncoder_CalcAudioCRC::End(STQxEncoderFluid &conversion)
 {
-    if (!batchId_)
+    if (!batchId_) {
+        PrintReport(MakeHeader() + MakeLine(conversion), report_);
         return true;
+    }
     XFile report;
     if (OpenBatchReport(report, batchId_, L"CalculateAudioCRC.txt")) {
         // Paths are written with the bytes that they have in the file system: no other encoding can represent

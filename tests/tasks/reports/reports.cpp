@@ -1,5 +1,6 @@
 // The reports of tasks that only read files.
 
+#include "core/process/executable.h"
 #include "support/worker_folder.h"
 #include "tasks/reports/calculate_crc.h"
 
@@ -182,4 +183,15 @@ TEST_F(Reports, AreWrittenOneAtATime)
     EXPECT_THAT(
         folder_.Run("rm -r tmp/Qx7; " + folder_.Command("in.wav", "[Audio Info]") + " || echo failed"),
         testing::AllOf(HasSubstr("Error writing to file '"), HasSubstr("failed")));
+}
+
+// A command that was typed by hand has no batch that could show the report.
+TEST_F(Reports, AppearInTheTerminalWithoutABatch)
+{
+    folder_.Run("sox -n -r 44100 -b 16 -c 2 take.wav synth 1 sine 440");
+    const std::string command =
+        PathToOS(GetExecutablePath()) + " -coreconverter -infile=take.wav -convert_to=";
+    EXPECT_THAT(folder_.Run(command + "'[Calculate Audio CRC]' --md5"),
+                HasSubstr(folder_.Run("sox take.wav -t raw - | md5sum | tr a-f A-F | head -c 32")));
+    EXPECT_THAT(folder_.Run(command + "'[Audio Info]'"), HasSubstr("Sample Rate: 44.1 kHz"));
 }
