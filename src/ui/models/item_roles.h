@@ -12,6 +12,7 @@ enum ItemRole {
     PlaceholderRole,                 // true: italic, in the secondary colour, such as "<different>"
     MonospacedRole,                  // true: checksums
     DetailRole,                      // secondary text after the main text
+    ElideStartRole,                  // true: a long text loses its start, such as a folder
     MultiLineRole,                   // true: edited in several lines; Shift+Return starts a new one
     ChoicesRole,                     // a QStringList: edited in a drop-down list; EditRole is the index
     SuggestionsRole,                 // a QStringList: the editor completes from these

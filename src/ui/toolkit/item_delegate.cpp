@@ -131,6 +131,8 @@ void ItemDelegate::initStyleOption(QStyleOptionViewItem *option, const QModelInd
     const bool isPlaceholder = index.data(PlaceholderRole).toBool();
     if (index.data(MonospacedRole).toBool())
         option->font = monospacedFont();
+    if (index.data(ElideStartRole).toBool())
+        option->textElideMode = Qt::ElideLeft;
     option->font.setBold(option->font.bold() || index.data(BoldRole).toBool());
     option->font.setItalic(option->font.italic() || isPlaceholder);
     option->fontMetrics = QFontMetrics(option->font);

@@ -214,6 +214,8 @@ QVariant FileListModel::cell(int row, int column, int role) const
         return QXTrailingDotsFormatter().format(rows_[row]->text(nameOf(shown)));
     case Qt::TextAlignmentRole:
         return alignmentOf(shown);
+    case ElideStartRole:
+        return shown.name == std::string_view("Folder");
     case ToneRole:
         return static_cast<int>(column == NameColumn || shown.group == FileColumn::Tags ? Tone::Normal
                                                                                         : Tone::Secondary);
