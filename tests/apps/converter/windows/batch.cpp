@@ -7,6 +7,7 @@
 #include "converter_test.h"
 #include "support/child.h"
 #include "ui/models/main_thread.h"
+#include "ui/models/window_state.h"
 
 #include <QAction>
 #include <QTabBar>
@@ -75,6 +76,7 @@ TEST_F(BatchConverterWindow, ConvertsFilesAddedToTheFoldersOfAProfile)
     toggle("folders", openFolder("Music/B"));
     toggle("folders", openFolder("Music/B"));
     toggle("folders", openFolder("Music/A/One/CD1"));
+    EXPECT_EQ(loadWindowState("FileSelectorLocation").toList().last().toByteArray(), "CD1");
     toggle("files", waitForItem(modelOf("files"), "unticked.flac", FileListModel::NameColumn));
     checkLooks(host, "converter-batch");
     press("filters");

@@ -266,7 +266,6 @@ void ZKTBatchConvertDialog::panelBeforeBacktraceFrom(ZKTPanel *from)
 void ZKTBatchConvertDialog::panelWillClose()
 {
     files_.setWatching(false);
-    tree_->rememberFolder();
     saveProfile();
 }
 

@@ -69,6 +69,7 @@ void FolderTreeView::selectionChanged(const QItemSelection &selected, const QIte
         return;
     const QModelIndex folder = selected.indexes().value(0);
     model_.refresh(folder);
+    rememberFolder();
     Q_EMIT folderChosen(model_.pathOf(folder));
 }
 

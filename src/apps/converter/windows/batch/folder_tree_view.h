@@ -14,7 +14,6 @@ public:
     // The selected folder. Don't use the current index for this: when the tree receives the focus, Qt makes
     // the first row current without selecting it.
     QModelIndex chosenFolder() const { return selectedIndexes().value(0); }
-    void rememberFolder() const;
     void showRememberedFolder();
     void refreshOpenFolders(const QModelIndex &parent = {});
 
@@ -28,6 +27,7 @@ protected:
     void contextMenuEvent(QContextMenuEvent *event) override;
 
 private:
+    void rememberFolder() const;
     void reveal(const QModelIndex &folder);
 
     FolderTreeModel &model_;
