@@ -316,6 +316,18 @@ TEST_F(MultiEncoderPage, AddsAndDuplicatesOutputs)
     EXPECT_TRUE(host->validate());
 }
 
+TEST_F(SettingsPages, OfCueImagesAddTheirLocationToTheRecentOnesWhenTheyClose)
+{
+    auto *const host = show(new EncoderPageHost);
+    host->setEncoder(L"[CUE Single File Image]", L"-path=/srv/images -filename=[album]");
+    EXPECT_TRUE(ZKTFileNaming::loadRecentList().empty());
+    host->setEncoder(L"FLAC", {});
+    processEvents();
+    const std::vector<ZKTFileNaming> recent = ZKTFileNaming::loadRecentList();
+    ASSERT_EQ(recent.size(), 1u);
+    EXPECT_EQ(recent[0].descriptionRaw(), L"/srv/images/[album]");
+}
+
 TEST_F(TagRulesPage, StoresACellThatIsStillBeingEdited)
 {
     auto *const host = show(new EncoderPageHost);

@@ -19,6 +19,7 @@ public:
             form()->change(L"filename", naming.dynamicFormat);
         });
     }
+    ~ZKTEncoderPageCueSheetImage() override { picker_->saveToRecentList(); }
 
 private:
     void refresh() override

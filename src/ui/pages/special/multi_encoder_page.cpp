@@ -32,6 +32,7 @@ public:
         addControls();
         showEncoder();
         connect(encoder_, &QXEncoderPicker::encoderChosen, this, [this](const QXEncoderDesc *encoder) {
+            location_->saveToRecentList();
             entry_.encoder = encoder->name;
             entry_.encoderArgsV2 = {};
             showEncoder();
@@ -93,6 +94,7 @@ private:
         location_->setNamingDialogContext({.allowSameFolder = context_.allowSameFolder,
                                            .encoder = entry_.encoder,
                                            .encoderSettings = page_->options(),
+                                           .encoderExtension = entry_.outputExtension(),
                                            .exampleURL = context_.exampleSource});
     }
 
