@@ -328,6 +328,23 @@ TEST_F(SettingsPages, OfCueImagesAddTheirLocationToTheRecentOnesWhenTheyClose)
     EXPECT_EQ(recent[0].descriptionRaw(), L"/srv/images/[album]");
 }
 
+TEST_F(TagRulesPage, ShowsWhatNewRulesLackAndDoesNotStoreIt)
+{
+    auto *const host = show(new EncoderPageHost);
+    host->setEncoder(L"[ID Tag Update]", {});
+    const XStr before = host->options();
+    auto *const tabs = find<QTabWidget>(host, "sections");
+    tabs->setCurrentIndex(2);
+    click(tabs->currentWidget(), "add");
+    auto *const table = find<ZKTTableView>(host, "mappings");
+    const auto text = [&](int column) { return table->model()->index(0, column).data().toString(); };
+    EXPECT_EQ(text(0) + text(1), "[name mapping from][name mapping to]");
+    type(table->indexWidget(table->model()->index(0, 0)), "Band");
+    ASSERT_TRUE(host->validate());
+    EXPECT_EQ(text(0) + text(1), "Band[name mapping to]");
+    EXPECT_EQ(host->options(), before);
+}
+
 TEST_F(TagRulesPage, StoresACellThatIsStillBeingEdited)
 {
     auto *const host = show(new EncoderPageHost);

@@ -15,9 +15,31 @@ namespace
 
 constexpr int KindRole = Qt::UserRole;
 
-QStandardItem *makeItem(RuleList::Content content, const XStr &text)
+class RuleItem : public QStandardItem
 {
-    auto *const item = new QStandardItem(toQ(text));
+public:
+    RuleItem(const XStr &text, QString placeholder)
+        : QStandardItem(toQ(text)), placeholder_(std::move(placeholder))
+    {
+    }
+
+    QVariant data(int role) const override
+    {
+        if (role != Qt::DisplayRole && role != PlaceholderRole)
+            return QStandardItem::data(role);
+        const QString text = QStandardItem::data(Qt::EditRole).toString();
+        const bool showsPlaceholder = text.isEmpty() && isEditable();
+        return role == PlaceholderRole ? QVariant(showsPlaceholder) : showsPlaceholder ? placeholder_ : text;
+    }
+
+private:
+    QString placeholder_;
+};
+
+QStandardItem *makeItem(const RuleList::Column &column, const XStr &text)
+{
+    const RuleList::Content content = column.content;
+    auto *const item = new RuleItem(text, column.placeholder);
     if (content == RuleList::Content::TagName || content == RuleList::Content::TagNameOrArtwork) {
         QStringList names = ZKTTagNameList();
         if (content == RuleList::Content::TagName)
@@ -90,9 +112,9 @@ void RuleList::commitEdit()
 
 void RuleList::appendRow(const TagRule &rule)
 {
-    QStandardItem *const second = makeItem(columns_[1].content, rule.second);
+    QStandardItem *const second = makeItem(columns_[1], rule.second);
     second->setEditable(columns_[0].content != Content::DeletionKind || rule.first != DeleteAllTags);
-    model_->appendRow({makeItem(columns_[0].content, rule.first), second});
+    model_->appendRow({makeItem(columns_[0], rule.first), second});
 }
 
 void RuleList::add(const TagRule &rule)
@@ -116,10 +138,10 @@ void RuleList::removeSelected()
 
 void RuleList::updateRules()
 {
-    const int firstRole = columns_[0].content == Content::DeletionKind ? KindRole : +Qt::DisplayRole;
+    const int firstRole = columns_[0].content == Content::DeletionKind ? KindRole : +Qt::EditRole;
     rules_.clear();
     for (int row = 0; row < model_->rowCount(); ++row)
         rules_.emplace_back(toX(model_->item(row, 0)->data(firstRole).toString()),
-                            toX(model_->item(row, 1)->text()));
+                            toX(model_->item(row, 1)->data(Qt::EditRole).toString()));
     Q_EMIT changed();
 }

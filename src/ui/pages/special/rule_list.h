@@ -16,6 +16,7 @@ public:
     struct Column {
         QString title;
         Content content;
+        QString placeholder = {};   // shown in an empty cell
     };
     struct NewRule {
         QString command;   // shown in the menu of the add button if there are several

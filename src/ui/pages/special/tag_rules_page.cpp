@@ -39,10 +39,12 @@ public:
                              {"Value", Content::Lines}, {{{}, {L"Artist", TagValuePlaceholder}}}));
         addList("Map", TagMappings,
                 new RuleList("mappings", "Tags to Map", "Copies a tag to another name",
-                             {"From", Content::TagName}, {"To", Content::TagName}, {{}}));
+                             {"From", Content::TagName, "[name mapping from]"},
+                             {"To", Content::TagName, "[name mapping to]"}, {{}}));
         addList("Delete", TagDeletions,
                 new RuleList("deletions", "Tag Deletions", "Removes tags from every file",
-                             {"Remove", Content::DeletionKind}, {"Tag", Content::TagNameOrArtwork},
+                             {"Remove", Content::DeletionKind},
+                             {"Tag", Content::TagNameOrArtwork, "[type or select tag element]"},
                              {{"Remove &One Tag", {DeleteOneTag, {}}},
                               {"Remove All &Except", {DeleteOtherTags, {}}},
                               {"Remove &All Tags", {DeleteAllTags, {}}}}));
@@ -81,7 +83,8 @@ private:
     void editWords()
     {
         auto *const list = new RuleList("words", "Word Replacement", "Replaces a text in all tags",
-                                        {"Replace", Content::Text}, {"With", Content::Text}, {{}});
+                                        {"Replace", Content::Text, "[type here]"},
+                                        {"With", Content::Text, "[remove]"}, {{}});
         list->setRules(wordsFromLines(form()->values()[L"charreplacement"].text()));
         Sheet *const sheet = makeSheet(
             "Word Replacement", list,
