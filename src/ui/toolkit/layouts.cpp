@@ -198,6 +198,12 @@ Group::Group(const QString &heading, int padding, QWidget *parent)
     column->addWidget(card_, 1);
 }
 
+void Group::setLogo(const QIcon &logo)
+{
+    headingRow_->insertWidget(0, new IconLabel(logo, 20));
+    headingRow_->insertSpacing(1, scaled(Metrics::iconGap));
+}
+
 void Group::setDetail(const QString &text)
 {
     detail_->setText(text);

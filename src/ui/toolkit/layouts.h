@@ -47,6 +47,7 @@ public:
     explicit Group(const QString &heading, int padding = 16, QWidget *parent = nullptr);
     QVBoxLayout *body() const { return card_->body(); }
     Label *heading() const { return heading_; }
+    void setLogo(const QIcon &logo);       // before the heading
     void setDetail(const QString &text);   // secondary text after the heading
     void addButton(QWidget *button);
 

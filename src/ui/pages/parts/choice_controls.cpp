@@ -5,6 +5,7 @@
 #include "ui/pages/parts/field_controls.h"
 #include "ui/pages/parts/reflow_layouts.h"
 #include "ui/toolkit/controls.h"
+#include "ui/toolkit/layouts.h"
 #include "ui/toolkit/theme.h"
 
 #include <QAbstractItemView>
@@ -50,6 +51,16 @@ int positionOf(const Choices &choices, double value)
         return ascends ? choice.value.real() >= value : choice.value.real() <= value;
     });
     return static_cast<int>(found - choices.begin());
+}
+
+QWidget *betweenEnds(QSlider *slider, const Choices &choices)
+{
+    auto *const widget = new QWidget;
+    QHBoxLayout *const row = rowLayout(widget);
+    row->addWidget(new Label(toQ(choices.front().title), Tone::Secondary));
+    row->addWidget(slider, 1);
+    row->addWidget(new Label(toQ(choices.back().title), Tone::Secondary));
+    return widget;
 }
 
 }   // namespace
@@ -118,7 +129,7 @@ FieldControl makeChoiceSlider(const Field &field, Form *form)
         if (valueAt(slider->value()) != value)
             slider->setValue(positionOf(field.choices, value.real()));
     };
-    return {slider, slider, show, false};
+    return {field.showsEnds ? betweenEnds(slider, field.choices) : slider, slider, show, false};
 }
 
 FieldControl makeEncoderChooser(const Field &field, Form *form)

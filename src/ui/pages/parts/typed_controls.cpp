@@ -1,15 +1,19 @@
+#include "core/files/files.h"
 #include "core/files/paths.h"
 #include "engine/queries/media_format_filter.h"
 #include "ui/models/formatters.h"
+#include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/naming/naming_dialog.h"
 #include "ui/pages/form.h"
 #include "ui/pages/parts/field_controls.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/file_dialogs.h"
+#include "ui/toolkit/icons.h"
 #include "ui/toolkit/text_edit.h"
 #include "ui/toolkit/theme.h"
 
+#include <QAction>
 #include <QComboBox>
 #include <QDoubleSpinBox>
 #include <QLineEdit>
@@ -185,13 +189,32 @@ QStringList audioFilters()
 void choosePath(const Field &field, Form *form)
 {
     const XStr &path = form->values()[field.id].text();
-    const FileDialogOptions options = {toQ(field.label).remove(u'&'), path.StartsWith(L"/") ? path : XStr(),
+    const QString title =
+        field.dialogTitle.IsEmpty() ? toQ(field.label).remove(u'&') : toQ(field.dialogTitle);
+    const FileDialogOptions options = {title, path.StartsWith(L"/") ? path : XStr(),
                                        field.kind == FieldKind::AudioFile ? audioFilters() : QStringList()};
     (field.kind == FieldKind::Folder ? chooseFolder : chooseFile)(form, options,
                                                                   [form, &field](const XStr &chosen) {
                                                                       if (!chosen.IsEmpty())
                                                                           form->change(field.id, chosen);
                                                                   });
+}
+
+// Shows an icon in the field while it names an existing folder. The check runs in the background, since
+// network drives can take long to answer.
+void markExistingFolder(QLineEdit *edit)
+{
+    QAction *const mark = edit->addAction(icon("folder-fill", Tone::Secondary), QLineEdit::LeadingPosition);
+    mark->setText("The folder exists");
+    mark->setVisible(false);
+    QObject::connect(edit, &QLineEdit::textChanged, edit, [edit, mark](const QString &text) {
+        runInBackground(edit, [=] {
+            return [=, exists = IsFolder(toX(text))] {
+                if (edit->text() == text)
+                    mark->setVisible(exists);
+            };
+        });
+    });
 }
 
 void editPattern(const Field &field, Form *form)
@@ -286,15 +309,18 @@ FieldControl makeLinesField(const Field &field, Form *form)
 
 FieldControl makePathField(const Field &field, Form *form)
 {
-    FieldControl control =
-        editWithButton(field, form, field.kind == FieldKind::Folder ? "Choose Folder" : "Choose File",
-                       "folder2-open", [form, &field](QLineEdit *, QWidget *) { choosePath(field, form); });
+    const bool isFolder = field.kind == FieldKind::Folder;
+    const FieldControl control =
+        editWithButton(field, form, isFolder ? "Choose Folder" : "Choose File", "folder2-open",
+                       [form, &field](QLineEdit *, QWidget *) { choosePath(field, form); });
+    auto *const edit = static_cast<QLineEdit *>(control.focus);
     // Workers and other programs don't know "~".
-    QObject::connect(static_cast<QLineEdit *>(control.focus), &QLineEdit::editingFinished, form,
-                     [form, &field] {
-                         if (XStr path = form->values()[field.id].text(); ExpandTildePath(path))
-                             form->change(field.id, path);
-                     });
+    QObject::connect(edit, &QLineEdit::editingFinished, form, [form, &field] {
+        if (XStr path = form->values()[field.id].text(); ExpandTildePath(path))
+            form->change(field.id, path);
+    });
+    if (isFolder)
+        markExistingFolder(edit);
     return control;
 }
 

@@ -112,6 +112,7 @@ public:
     explicit ZKTEncoderPageMultiEnc(PageContext context) : context_(std::move(context))
     {
         columnLayout(this)->addWidget(list_);
+        list_->setLogo(codecLogo(QXEncoderDesc::strMultiEncoder));
         list_->fitHeightToRows(3);
         list_->table()->setSelectionMode(QAbstractItemView::SingleSelection);
         connect(list_, &EntryList::addRequested, this, [this] { add(); });

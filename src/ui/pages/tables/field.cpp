@@ -55,6 +55,12 @@ Field Field::withHint(XStr text) &&
     return std::move(*this);
 }
 
+Field Field::withDialogTitle(XStr text) &&
+{
+    dialogTitle = std::move(text);
+    return std::move(*this);
+}
+
 Field Field::enabledWhen(XStr other, std::vector<Value> values) &&
 {
     enabled = {std::move(other), std::move(values)};
@@ -109,6 +115,12 @@ Field Field::omitInitial() &&
 Field Field::omitInactive() &&
 {
     omitsInactive = true;
+    return std::move(*this);
+}
+
+Field Field::showingEnds() &&
+{
+    showsEnds = true;
     return std::move(*this);
 }
 

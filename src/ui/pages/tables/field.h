@@ -116,6 +116,7 @@ struct Field {
     std::optional<Range> typedRange = {};   // if the number box allows more than the slider
     XStr unit = {};
     XStr hint = {};                  // shown in an empty text field, or under a check box
+    XStr dialogTitle = {};           // of the dialog that chooses a folder or a file; empty for the label
     XStr quotePlaceholder = {};      // replaces a double quote in the option string
     XStr lineFeedPlaceholder = {};   // replaces a line feed
     XStr (*describe)(const Values &) = nullptr;
@@ -124,12 +125,14 @@ struct Field {
     bool omitsInitial = false;
     bool omitsInactive = false;
     bool isAdvanced = false;
+    bool showsEnds = false;
 
     // For writing tables: Field{L"window", FieldKind::Number, …}.withRange(1, 9000).withUnit(L"ms")
     Field withRange(double minimum, double maximum, int decimals = 0) &&;
     Field withTypedRange(double minimum, double maximum) &&;
     Field withUnit(XStr unitName) &&;
     Field withHint(XStr text) &&;
+    Field withDialogTitle(XStr text) &&;
     Field enabledWhen(XStr other, std::vector<Value> values = {1}) &&;
     Field shownWhen(XStr other, std::vector<Value> values = {1}) &&;
     Field quotedAs(XStr quote, XStr lineFeed = {}) &&;
@@ -142,6 +145,7 @@ struct Field {
     Field readingTyped(std::optional<double> (*number)(const XStr &)) &&;
     Field omitInitial() &&;    // no element for the initial value
     Field omitInactive() &&;   // no element while the field is disabled or hidden
+    Field showingEnds() &&;    // the first and the last choice beside a slider
     Field advanced() &&;       // on the sheet that "Advanced..." opens
 
     // Returns the whole number within the range that a text stands for, if readingTyped was called.

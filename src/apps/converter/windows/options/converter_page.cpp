@@ -92,8 +92,9 @@ PageTable converterTable()
             L"resampler", {0}),
         Field{L"kaiserQuality", FieldKind::Popup, StoredAs::None, L"Quality", L"", qualities(KaiserQualities)}
             .shownWhen(L"resampler"),
-        Field{TempFolder, FieldKind::Folder, StoredAs::Text, L"Temporary folder"}.withHint(
-            L"(system default)"),
+        Field{TempFolder, FieldKind::Folder, StoredAs::Text, L"Temporary folder"}
+            .withHint(L"(system default)")
+            .withDialogTitle(L"Choose Folder for Temporary Files"),
         {L"revertTempFolder", FieldKind::Button, StoredAs::None, L"Use the System Default"},
     };
     return {.name = L"Converter", .fields = std::move(fields), .changed = matchQualities};

@@ -95,7 +95,8 @@ PageTable wavPackTable()
                         indexedChoices({L"Lossless", L"Lossy", L"Lossy with Correction File"})},
                        Field{L"b", FieldKind::Slider, StoredAs::Number, L"Lossy bit rate", 800, rates}
                            .enabledWhen(L"mode", lossy)
-                           .omitInactive(),
+                           .omitInactive()
+                           .showingEnds(),
                        noteField([](const Values &values) {
                            return L"Lossy Bit Rate:  " + bitRateTitle(values[L"b"].integer());
                        }).shownWhen(L"mode", lossy),
