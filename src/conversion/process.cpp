@@ -7,6 +7,7 @@
 #include "core/settings/global_options.h"
 #include "core/text/text_lines.h"
 #include "core/threads/abort.h"
+#include "core/threads/pipe_pair.h"
 #include "engine/join_list.h"
 #include "engine/no_file.h"
 #include "engine/worker_command.h"
@@ -17,37 +18,9 @@
 #include <optional>
 
 #include <sys/wait.h>
-#include <unistd.h>
 
 namespace
 {
-
-// Reads lines from a pipe.
-class LineReader
-{
-public:
-    explicit LineReader(int descriptor) : descriptor_(descriptor) {}
-
-    int Descriptor() const { return descriptor_; }
-    bool IsOpen() const { return descriptor_ >= 0; }
-    template <class Function>
-    void Read(Function onLine)
-    {
-        char piece[65536];
-        const ssize_t count = read(descriptor_, piece, sizeof piece);
-        if (count < 0 && errno == EINTR)
-            return;
-        text_.append(piece, static_cast<size_t>(std::max<ssize_t>(count, 0)));
-        if (count <= 0)
-            descriptor_ = -1;
-        for (const XStr &line : TakePipeLines(text_, !IsOpen()))
-            onLine(line);
-    }
-
-private:
-    int descriptor_;
-    std::string text_;
-};
 
 class Conversion
 {
@@ -129,15 +102,15 @@ void Conversion::ReadOutput()
 {
     constexpr uint32_t graceMs = 2000;
     constexpr uint32_t outputPauseMs = 100;   // fast workers report their progress a thousand times a second
-    LineReader output(process_.m_StdOut), errors(process_.m_StdErr);
-    int workerEnd = OpenPidFd(process_.m_Process);
+    XPipePair output(std::move(process_.m_StdOut)), errors(std::move(process_.m_StdErr));
+    const clFD workerEnd(OpenPidFd(process_.m_Process));
     std::optional<Deadline> grace;
     bool isOutputPaused = false;
     bool ended = false;
-    while ((!ended && workerEnd >= 0) || output.IsOpen() || errors.IsOpen()) {
-        pollfd entries[] = {{isOutputPaused ? -1 : output.Descriptor(), POLLIN, 0},
-                            {errors.Descriptor(), POLLIN, 0},
-                            {ended ? -1 : workerEnd, POLLIN, 0},
+    while ((!ended && workerEnd.isOpen()) || output.ReadFd() >= 0 || errors.ReadFd() >= 0) {
+        pollfd entries[] = {{isOutputPaused ? -1 : output.ReadFd(), POLLIN, 0},
+                            {errors.ReadFd(), POLLIN, 0},
+                            {ended ? -1 : workerEnd.fd(), POLLIN, 0},
                             {arg_.events && !grace ? arg_.events->quitDescriptor() : -1, POLLIN, 0},
                             {grace ? -1 : KL::abortFd(), POLLIN, 0}};
         const uint32_t timeoutMs = ended ? 0 : grace ? grace->Left() : WaitForever;
@@ -148,13 +121,14 @@ void Conversion::ReadOutput()
         if (ready < 0 || (ready == 0 && !isOutputPaused))
             break;
         if (entries[0].revents)
-            output.Read([this](const XStr &line) { HandleStatusLine(line); });
+            for (const XStr &line : output.ReadLines())
+                HandleStatusLine(line);
+        // The errors after a cancellation only follow from it.
         const bool isCancelled = grace || entries[3].revents || entries[4].revents;
         if (entries[1].revents)
-            errors.Read([&](const XStr &line) {
-                if (!isCancelled)   // otherwise the errors only follow from the cancellation
+            for (const XStr &line : errors.ReadLines())
+                if (!isCancelled)
                     Fail(line);
-            });
         ended = ended || entries[2].revents;
         isOutputPaused = !ended && entries[0].revents;
         if (entries[3].revents || entries[4].revents) {
@@ -163,7 +137,6 @@ void Conversion::ReadOutput()
         }
     }
     cancelled_ = grace.has_value();
-    CloseDescriptor(workerEnd);
     process_.Close(grace ? grace->Left() : graceMs);
 }
 

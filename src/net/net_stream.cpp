@@ -35,9 +35,9 @@ static bool WouldBlock()
 // after the data that was received before.
 static short WaitSocket(const socketRecord &socket, short events)
 {
-    if (socket.descriptor < 0)
+    if (!socket.descriptor.isOpen())
         throw network_error();
-    pollfd entries[] = {{abortFd(), POLLIN, 0}, {socket.descriptor, events, 0}};
+    pollfd entries[] = {{abortFd(), POLLIN, 0}, {socket.descriptor.fd(), events, 0}};
     const int ready =
         PollFor(entries, 2,
                 socket.timeout < 0 ? WaitForever : static_cast<uint32_t>(std::ceil(socket.timeout * 1000)));
@@ -59,20 +59,20 @@ size_t netStreamBase::writeUntilReadable(const void *buffer, size_t length)
 void netStreamBase::shutdown(int how)
 {
     if (isOpen())
-        ::shutdown(record().descriptor, how);
+        ::shutdown(record().descriptor.fd(), how);
 }
 
 void netStreamBase::setNoDelay(bool on)
 {
     const int value = on;
-    if (isOpen() && setsockopt(record().descriptor, IPPROTO_TCP, TCP_NODELAY, &value, sizeof value) != 0)
+    if (isOpen() && setsockopt(record().descriptor.fd(), IPPROTO_TCP, TCP_NODELAY, &value, sizeof value) != 0)
         throw SystemError(errno);
 }
 
 void netStreamBase::checkError()
 {
     if (isOpen())
-        checkDescriptorError(record().descriptor);
+        checkDescriptorError(record().descriptor.fd());
 }
 
 void netStream::connect(const std::string &host, const std::string &port, connectMode mode)
@@ -100,18 +100,18 @@ void netStream::connectTo(const resolvedAddress &address)
     close();
     checkAbort();
     record_.descriptor =
-        socket(address.family, address.type | SOCK_NONBLOCK | SOCK_CLOEXEC, address.protocol);
-    if (record_.descriptor < 0)
+        clFD(socket(address.family, address.type | SOCK_NONBLOCK | SOCK_CLOEXEC, address.protocol));
+    if (!record_.descriptor.isOpen())
         throw SystemError(errno);
     runHooks(socketStage::Created);
-    if (::connect(record_.descriptor, reinterpret_cast<const sockaddr *>(&address.address), address.length) !=
-        0) {
+    if (::connect(record_.descriptor.fd(), reinterpret_cast<const sockaddr *>(&address.address),
+                  address.length) != 0) {
         if (!WouldBlock())
             throw SystemError(errno);
         waitWrite();
         int error = 0;
         socklen_t size = sizeof error;
-        if (getsockopt(record_.descriptor, SOL_SOCKET, SO_ERROR, &error, &size) != 0 || error != 0)
+        if (getsockopt(record_.descriptor.fd(), SOL_SOCKET, SO_ERROR, &error, &size) != 0 || error != 0)
             throw SystemError(error ? error : errno);
     }
     runHooks(socketStage::Connected);
@@ -120,20 +120,20 @@ void netStream::connectTo(const resolvedAddress &address)
 void netStream::runHooks(socketStage stage)
 {
     for (const socketHook &hook : hooks_)
-        hook(record_.descriptor, stage);
+        hook(record_.descriptor.fd(), stage);
 }
 
 void netStream::close()
 {
     shutdown(SHUT_RDWR);
-    CloseDescriptor(record_.descriptor);
+    record_.descriptor.close();
 }
 
 size_t netStream::readSome(void *buffer, size_t length)
 {
     for (;;) {
         waitRead();
-        if (const ssize_t count = recv(record_.descriptor, buffer, length, 0); count >= 0)
+        if (const ssize_t count = recv(record_.descriptor.fd(), buffer, length, 0); count >= 0)
             return static_cast<size_t>(count);
         if (!WouldBlock())
             throw SystemError(errno);
@@ -152,7 +152,7 @@ void netStream::waitRead()
 
 bool netStream::canReadNow()
 {
-    return isReadable(record_.descriptor);
+    return isReadable(record_.descriptor.fd());
 }
 
 void netStream::write(const void *buffer, size_t length)
@@ -165,7 +165,7 @@ void netStream::write(const void *buffer, size_t length)
 
 size_t netStream::writeSome(const void *buffer, size_t length)
 {
-    const ssize_t count = send(record_.descriptor, buffer, std::min(length, MaxWriteSize), MSG_NOSIGNAL);
+    const ssize_t count = send(record_.descriptor.fd(), buffer, std::min(length, MaxWriteSize), MSG_NOSIGNAL);
     if (count < 0 && !WouldBlock())
         throw SystemError(errno);
     return count < 0 ? 0 : static_cast<size_t>(count);
@@ -186,7 +186,7 @@ void netStream::waitWrite()
 
 bool netStream::canWriteNow()
 {
-    return isWritable(record_.descriptor);
+    return isWritable(record_.descriptor.fd());
 }
 
 void retryOnNetworkError(const std::function<void()> &action, const std::function<void()> &onFailure,

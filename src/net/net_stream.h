@@ -2,6 +2,7 @@
 
 #include "core/threads/streams.h"
 #include "net/exceptions.h"
+#include "platform/descriptor_owners.h"
 
 #include <functional>
 #include <vector>
@@ -14,7 +15,7 @@ namespace KL
 struct resolvedAddress;
 
 struct socketRecord {
-    int descriptor = -1;
+    clFD descriptor;
     double timeout = -1;   // for each wait, in seconds; negative for none
 };
 
@@ -39,7 +40,7 @@ public:
     // Returns the number of bytes written. Stops early if the peer has sent data.
     virtual size_t writeUntilReadable(const void *buffer, size_t length);
     virtual void setTimeout(double seconds) { record().timeout = seconds; }
-    virtual bool isOpen() { return record().descriptor >= 0; }
+    virtual bool isOpen() { return record().descriptor.isOpen(); }
     void shutdown(int how);
     void setNoDelay(bool on);
     void checkError();   // throws network_error if the socket has an error

@@ -3,19 +3,13 @@
 #include <sys/inotify.h>
 #include <unistd.h>
 
-FolderWatch::FolderWatch() : descriptor_(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {}
-
-FolderWatch::~FolderWatch()
-{
-    if (descriptor_ >= 0)
-        close(descriptor_);
-}
+FolderWatch::FolderWatch() : queue_(inotify_init1(IN_NONBLOCK | IN_CLOEXEC)) {}
 
 bool FolderWatch::Add(const std::string &folder)
 {
     constexpr uint32_t events =
         IN_CREATE | IN_DELETE | IN_MODIFY | IN_ATTRIB | IN_MOVE | IN_DELETE_SELF | IN_MOVE_SELF;
-    const int watch = inotify_add_watch(descriptor_, folder.c_str(), events | IN_ONLYDIR);
+    const int watch = inotify_add_watch(queue_.fd(), folder.c_str(), events | IN_ONLYDIR);
     return watch >= 0 && folders_.insert_or_assign(watch, folder).second;
 }
 
@@ -23,7 +17,7 @@ std::vector<std::string> FolderWatch::TakeChanges()
 {
     std::vector<std::string> newFolders;
     alignas(inotify_event) char buffer[16384];
-    const ssize_t size = read(descriptor_, buffer, sizeof buffer);
+    const ssize_t size = read(queue_.fd(), buffer, sizeof buffer);
     for (ssize_t at = 0; at < size;) {
         const auto &event = *reinterpret_cast<const inotify_event *>(buffer + at);
         at += static_cast<ssize_t>(sizeof event + event.len);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/descriptor_owners.h"
+
 #include <map>
 #include <string>
 #include <vector>
@@ -9,17 +11,14 @@ class FolderWatch
 {
 public:
     FolderWatch();
-    ~FolderWatch();
-    FolderWatch(const FolderWatch &) = delete;
-    FolderWatch &operator=(const FolderWatch &) = delete;
 
     // Returns false if the folder can't be watched or is watched already.
     bool Add(const std::string &folder);
-    int Descriptor() const { return descriptor_; }   // readable while there are unread changes
+    int Descriptor() const { return queue_.fd(); }   // readable while there are unread changes
     // Reads all changes. Returns the new folders, including those that were moved into a watched folder.
     std::vector<std::string> TakeChanges();
 
 private:
-    int descriptor_;
+    clFD queue_;
     std::map<int, std::string> folders_;   // by watch descriptor
 };

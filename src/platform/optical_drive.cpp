@@ -21,9 +21,9 @@ constexpr int NodeCount = 16;
 constexpr unsigned CommandTimeoutMs = 60000;
 
 // Without O_NONBLOCK, the kernel would close the tray and refuse to open an empty drive.
-int OpenNode(const std::string &node, int access)
+clFD OpenNode(const std::string &node, int access)
 {
-    return open(("/dev/" + node).c_str(), access | O_NONBLOCK | O_CLOEXEC);
+    return clFD(open(("/dev/" + node).c_str(), access | O_NONBLOCK | O_CLOEXEC));
 }
 
 // Sense data has a fixed format and a descriptor format (SPC 4.5).
@@ -77,35 +77,29 @@ std::vector<std::string> ListOpticalDriveNodes()
 }
 
 OpticalDrive::OpticalDrive(const std::string &node)
-    : descriptor_(OpenNode(node, O_RDONLY)), accessDenied_(descriptor_ < 0 && errno == EACCES)
+    : device_(OpenNode(node, O_RDONLY)), accessDenied_(!IsOpen() && errno == EACCES)
 {
-}
-
-OpticalDrive::~OpticalDrive()
-{
-    if (IsOpen())
-        close(descriptor_);
 }
 
 bool OpticalDrive::HasDisc() const
 {
-    return IsOpen() && ioctl(descriptor_, CDROM_DRIVE_STATUS, CDSL_CURRENT) == CDS_DISC_OK;
+    return IsOpen() && ioctl(device_.fd(), CDROM_DRIVE_STATUS, CDSL_CURRENT) == CDS_DISC_OK;
 }
 
 bool OpticalDrive::TakeMediaChange() const
 {
-    return IsOpen() && ioctl(descriptor_, CDROM_MEDIA_CHANGED, CDSL_CURRENT) == 1;
+    return IsOpen() && ioctl(device_.fd(), CDROM_MEDIA_CHANGED, CDSL_CURRENT) == 1;
 }
 
 ScsiResult OpticalDrive::Send(std::span<const uint8_t> command, std::span<uint8_t> response) const
 {
-    return SendCommand(descriptor_, command, response);
+    return SendCommand(device_.fd(), command, response);
 }
 
 // The kernel sends SET CD SPEED itself, because that command is not allowed through a read-only descriptor.
 void OpticalDrive::SetSpeed(int multiple) const
 {
-    ioctl(descriptor_, CDROM_SELECT_SPEED, static_cast<unsigned long>(multiple));
+    ioctl(device_.fd(), CDROM_SELECT_SPEED, static_cast<unsigned long>(multiple));
 }
 
 // Desktops lock the tray of a drive with a disc, and CDROMEJECT fails while another program has the drive
@@ -115,16 +109,11 @@ bool EjectOpticalDrive(const std::string &node)
     constexpr uint8_t allowMediumRemoval[] = {0x1E, 0, 0, 0, 0, 0};
     constexpr uint8_t stopAndEject[] = {0x1B, 0, 0, 0, 0x02, 0};
     UnmountDevice("/dev/" + node);
-    bool ejected = false;
-    int descriptor = OpenNode(node, O_RDWR);
-    if (descriptor >= 0) {
-        SendCommand(descriptor, allowMediumRemoval, {});
-        ejected = SendCommand(descriptor, stopAndEject, {}).Succeeded;
-    } else if ((descriptor = OpenNode(node, O_RDONLY)) >= 0) {
-        ioctl(descriptor, CDROM_LOCKDOOR, 0);
-        ejected = ioctl(descriptor, CDROMEJECT, 0) == 0;
+    if (const clFD drive = OpenNode(node, O_RDWR); drive.isOpen()) {
+        SendCommand(drive.fd(), allowMediumRemoval, {});
+        return SendCommand(drive.fd(), stopAndEject, {}).Succeeded;
     }
-    if (descriptor >= 0)
-        close(descriptor);
-    return ejected;
+    const clFD drive = OpenNode(node, O_RDONLY);
+    ioctl(drive.fd(), CDROM_LOCKDOOR, 0);
+    return ioctl(drive.fd(), CDROMEJECT, 0) == 0;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/descriptor_owners.h"
+
 #include <cstdint>
 #include <span>
 #include <string>
@@ -25,11 +27,8 @@ class OpticalDrive
 {
 public:
     explicit OpticalDrive(const std::string &node);
-    ~OpticalDrive();
-    OpticalDrive(const OpticalDrive &) = delete;
-    OpticalDrive &operator=(const OpticalDrive &) = delete;
 
-    bool IsOpen() const { return descriptor_ >= 0; }
+    bool IsOpen() const { return device_.isOpen(); }
     bool WasAccessDenied() const { return accessDenied_; }
 
     bool HasDisc() const;
@@ -39,7 +38,7 @@ public:
     void SetSpeed(int multiple) const;   // 0 is the maximum; the drive may ignore this
 
 private:
-    int descriptor_;
+    clFD device_;
     bool accessDenied_;
 };
 

@@ -2,9 +2,6 @@
 
 #include "platform/bus.h"
 
-#include <fcntl.h>
-#include <unistd.h>
-
 static Bus::Method Manager(const char *name)
 {
     return {"org.freedesktop.login1", "/org/freedesktop/login1", "org.freedesktop.login1.Manager", name};
@@ -28,20 +25,13 @@ bool RequestPowerAction(PowerAction action)
     return false;
 }
 
-SleepInhibitor::~SleepInhibitor()
-{
-    if (descriptor_ >= 0)
-        close(descriptor_);
-}
-
 bool SleepInhibitor::Acquire(const std::string &application, const std::string &reason)
 {
     Bus bus(Bus::Kind::System);
     const Bus::Message reply = bus.Call(Manager("Inhibit"), "ssss", "idle:sleep:shutdown",
                                         application.c_str(), reason.c_str(), "block");
-    // The descriptor is closed with the reply, therefore it is duplicated, with close-on-exec for the
-    // workers.
-    if (int lock; descriptor_ < 0 && reply && sd_bus_message_read(reply.get(), "h", &lock) > 0)
-        descriptor_ = fcntl(lock, F_DUPFD_CLOEXEC, 3);
-    return descriptor_ >= 0;
+    // The descriptor is closed with the reply, therefore it is duplicated.
+    if (int lock; !lock_.isOpen() && reply && sd_bus_message_read(reply.get(), "h", &lock) > 0)
+        lock_ = clFD::dupOf(lock);
+    return lock_.isOpen();
 }

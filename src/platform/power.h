@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/descriptor_owners.h"
+
 #include <string>
 
 // Functions for the session and the power state, using systemd-logind.
@@ -12,13 +14,8 @@ bool RequestPowerAction(PowerAction action);
 class SleepInhibitor
 {
 public:
-    SleepInhibitor() = default;
-    ~SleepInhibitor();
-    SleepInhibitor(const SleepInhibitor &) = delete;
-    SleepInhibitor &operator=(const SleepInhibitor &) = delete;
-
     bool Acquire(const std::string &application, const std::string &reason);
 
 private:
-    int descriptor_ = -1;
+    clFD lock_;
 };

@@ -1,5 +1,7 @@
 #include "platform/process.h"
 
+#include "platform/descriptor_owners.h"
+
 #include <cerrno>
 #include <condition_variable>
 #include <csignal>
@@ -79,8 +81,6 @@ void ResetSignals()
 // make system calls: no allocation, no locks, no exceptions.
 [[noreturn]] void BecomeProgram(const Launch &launch)
 {
-    // The numbers 0 to 2 are needed for the standard streams.
-    const int report = launch.Report > 2 ? launch.Report : fcntl(launch.Report, F_DUPFD_CLOEXEC, 3);
     prctl(PR_SET_PDEATHSIG, SIGKILL);
     if (getppid() != launch.Parent)
         _exit(127);   // the parent ended before prctl() was called
@@ -92,7 +92,7 @@ void ResetSignals()
         execve(launch.Arguments[0], launch.Arguments.data(), launch.Environment.data());
     }
     const int error = errno;
-    [[maybe_unused]] const ssize_t written = write(report, &error, sizeof error);
+    [[maybe_unused]] const ssize_t written = write(launch.Report, &error, sizeof error);
     _exit(127);
 }
 
@@ -172,19 +172,19 @@ pid_t StartChild(const ChildProgram &program)
 try {
     // Never destroyed, because its thread runs until the process ends.
     static Starter &starter = *new Starter;
-    int report[2];
-    if (pipe2(report, O_CLOEXEC) != 0)
+    clPipe report = clPipe::newPipe();
+    if (!report.isOpen())
         return -1;
-    pid_t child = starter.Start({program, report[1]});
-    int error = errno;
-    close(report[1]);
-    if (child > 0 && (error = ReadReport(report[0])) != 0) {
-        Reap(child);
-        child = -1;
-    }
-    close(report[0]);
+    const pid_t child = starter.Start({program, report.fdWrite()});
+    if (child < 0)
+        return -1;
+    report.closeWrite();   // so that reading ends when the new process has closed its own
+    const int error = ReadReport(report.fdRead());
+    if (error == 0)
+        return child;
+    Reap(child);
     errno = error;
-    return child;
+    return -1;
 } catch (const std::system_error &noThread) {
     errno = noThread.code().value();
     return -1;

@@ -1,5 +1,6 @@
 #include "platform/trash.h"
 
+#include "platform/descriptor_owners.h"
 #include "platform/folders.h"
 #include "platform/volumes.h"
 
@@ -74,16 +75,16 @@ static std::string PercentEncode(const std::string &path)
 
 static bool WriteInfo(const fs::path &path, const std::string &origin)
 {
-    const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
-    if (file < 0)
+    clFD file(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    if (!file.isOpen())
         return false;
     const time_t now = time(nullptr);
     std::tm local;
     char date[32];
     std::strftime(date, sizeof date, "%Y-%m-%dT%H:%M:%S", localtime_r(&now, &local));
     const std::string text = "[Trash Info]\nPath=" + PercentEncode(origin) + "\nDeletionDate=" + date + "\n";
-    const bool written = write(file, text.data(), text.size()) == static_cast<ssize_t>(text.size());
-    if (close(file) == 0 && written)
+    const bool written = write(file.fd(), text.data(), text.size()) == static_cast<ssize_t>(text.size());
+    if (file.close() && written)
         return true;
     unlink(path.c_str());
     errno = ENOSPC;
@@ -112,9 +113,8 @@ static bool Move(const fs::path &item, const fs::path &place)
         return !error;
     fs::copy(item, place, fs::copy_options::recursive | fs::copy_options::copy_symlinks, error);
     CopyModificationTimes(item, place);
-    const int folder = open(place.parent_path().c_str(), O_RDONLY | O_CLOEXEC);
-    const bool complete = !error && syncfs(folder) == 0;
-    close(folder);
+    const clFD folder(open(place.parent_path().c_str(), O_RDONLY | O_CLOEXEC));
+    const bool complete = !error && syncfs(folder.fd()) == 0;
     fs::remove_all(complete ? item : place, error);
     return complete && !error;   // items that can't be deleted remain in both folders
 }

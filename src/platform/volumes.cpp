@@ -1,5 +1,6 @@
 #include "platform/volumes.h"
 
+#include "platform/descriptor_owners.h"
 #include "platform/process.h"
 
 #include <algorithm>
@@ -244,13 +245,9 @@ bool IsInMemory(const std::string &folder)
 
 bool SyncVolume(const std::string &path)
 {
-    const int file = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-    if (file < 0)
-        return false;
+    const clFD file(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
     struct statfs status;
-    const bool synced = fstatfs(file, &status) == 0 && status.f_type != FUSE_SUPER_MAGIC && syncfs(file) == 0;
-    close(file);
-    return synced;
+    return fstatfs(file.fd(), &status) == 0 && status.f_type != FUSE_SUPER_MAGIC && syncfs(file.fd()) == 0;
 }
 
 VolumeFolder LocateOnVolume(const std::string &folder)

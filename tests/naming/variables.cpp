@@ -117,7 +117,7 @@ TEST(Variables, ContinueCountersAcrossProcesses)
         ASSERT_TRUE(process.Start(ChildProcessCommand(L"CountHere"), XWorkerProcess::OutputPipe));
     std::set<int> numbers;
     for (XWorkerProcess &process : processes) {
-        FILE *const output = fdopen(dup(process.m_StdOut), "r");
+        FILE *const output = fdopen(process.m_StdOut.detach(), "r");
         for (char line[200]; fgets(line, sizeof line, output);)
             if (const int number = atoi(line))
                 numbers.insert(number);

@@ -10,8 +10,6 @@
 
 #include <cerrno>
 
-#include <unistd.h>
-
 namespace
 {
 
@@ -96,31 +94,27 @@ XStr clCPUEncoder::MakeArguments(const XStr &tagFile) const
 // worker did not read can be detected.
 bool clCPUEncoder::RunWorker(const XStr &arguments)
 {
-    int pipe[2];
-    if (!CreatePipe(pipe))
+    XPipePair pipe;
+    if (!pipe.Create())
         return Fail(L"Error creating StdIn Pipe");
-    EnlargePipe(pipe[1]);
-    SetNonBlocking(pipe[1]);
+    EnlargePipe(pipe.WriteFd());
     bool allSent = false;
     XThread sender;
     const bool isSending = sender.Start([&](XEvent &workerEnded) {
-        allSent = SendAudio(pipe[1], workerEnded);
+        allSent = SendAudio(pipe, workerEnded);
         if (!allSent)
             Stop();
-        CloseDescriptor(pipe[1]);
+        pipe.CloseWriteFd();
     });
     ReplaceableFiles replaceable = output_.Replaceable;
     if (!output_.TemporaryName.IsEmpty())
         replaceable.Add(output_.TemporaryName);
     const bool converted =
         isSending && ZKTProcess::convertWithArg({QXConvertSource::withURL(L"-"), WrittenFile(), arguments,
-                                                 &events_, pipe[0], replaceable},
+                                                 &events_, pipe.ReadFd(), replaceable},
                                                 *this);
     sender.Shutdown();
-    CloseDescriptor(pipe[1]);
-    char unreadByte;
-    const bool allWasRead = allSent && read(pipe[0], &unreadByte, 1) == 0;
-    CloseDescriptor(pipe[0]);
+    const bool allWasRead = allSent && pipe.ReadAvailable().empty();
     if (!isSending || (converted && !allWasRead))
         return Fail(L"Error writing audio data to the encoder");
     percentDone_ = 100;
@@ -128,27 +122,18 @@ bool clCPUEncoder::RunWorker(const XStr &arguments)
 }
 
 // Returns false when the job was stopped or the worker ended before the whole track was sent.
-bool clCPUEncoder::SendAudio(int pipe, const XEvent &workerEnded)
+bool clCPUEncoder::SendAudio(XPipePair &pipe, const XEvent &workerEnded)
 {
-    const auto waitFor = [&](int descriptor, short event) {
-        pollfd entries[] = {{events_.quitDescriptor(), POLLIN, 0},
-                            {workerEnded.Descriptor(), POLLIN, 0},
-                            {descriptor, event, 0}};
-        return PollFor(entries, std::size(entries), WaitForever) > 0 && !entries[0].revents &&
-               !entries[1].revents;
-    };
-    while (waitFor(queue_.Event().Descriptor(), POLLIN)) {
+    pollfd entries[] = {{events_.quitDescriptor(), POLLIN, 0},
+                        {workerEnded.Descriptor(), POLLIN, 0},
+                        {queue_.Event().Descriptor(), POLLIN, 0}};
+    const auto mustStop = [&] { return entries[0].revents || entries[1].revents; };
+    while (PollFor(entries, std::size(entries), WaitForever) > 0 && !mustStop()) {
         if (queue_.IsDrained())
             return true;
         const RipBlockPointer block = queue_.TryPop();
-        for (auto audio = block ? block->Audio : std::span<const uint8_t>(); !audio.empty();) {
-            if (!waitFor(pipe, POLLOUT))
-                return false;
-            const ssize_t count = write(pipe, audio.data(), audio.size());
-            if (count < 0 && errno != EAGAIN && errno != EINTR)
-                return false;
-            audio = audio.subspan(std::max<ssize_t>(count, 0));
-        }
+        if (block && !pipe.Write(block->Audio, {entries[0].fd, entries[1].fd}))
+            return false;
     }
     return false;
 }

@@ -3,6 +3,7 @@
 #include "cdrip/encoding/blocks.h"
 #include "cdrip/rip_context.h"
 #include "conversion/process.h"
+#include "core/threads/pipe_pair.h"
 #include "core/threads/threads.h"
 
 // Encodes one output of one track in a worker process, while the track is being read. Its public functions
@@ -34,7 +35,7 @@ public:
 private:
     void EncodeThread();
     bool RunWorker(const XStr &arguments);
-    bool SendAudio(int pipe, const XEvent &workerEnded);
+    bool SendAudio(XPipePair &pipe, const XEvent &workerEnded);
     XStr MakeArguments(const XStr &tagFile) const;
     bool TagResultsIntoFile();
     bool Fail(const XStr &line);

@@ -56,7 +56,7 @@ static bool ReadAll(Transfer transfer, size_t length, size_t &done)
 
 XFile::XFile(XFile &&other) noexcept
     : XFileName(std::move(other)), descriptor_(std::exchange(other.descriptor_, -1)),
-      owned_(std::exchange(other.owned_, false))
+      owner_(std::move(other.owner_))
 {
 }
 
@@ -66,7 +66,7 @@ XFile &XFile::operator=(XFile &&other) noexcept
         Close();
         XFileName::operator=(std::move(other));
         descriptor_ = std::exchange(other.descriptor_, -1);
-        owned_ = std::exchange(other.owned_, false);
+        owner_ = std::move(other.owner_);
     }
     return *this;
 }
@@ -87,9 +87,7 @@ bool XFile::Open(std::wstring_view path, Access access, Disposition disposition,
         flags |= O_CREAT | O_EXCL;
     if (disposition == Disposition::CreateAlways || disposition == Disposition::OpenAlways)
         flags |= O_CREAT;
-    descriptor_ = open(PathToOS(*this).c_str(), flags, mode);
-    owned_ = true;
-    if (descriptor_ < 0)
+    if (!Attach(clFD(open(PathToOS(*this).c_str(), flags, mode))))
         return false;
     // A file can be used even if its file system doesn't support locks.
     const bool isLockedByOther =
@@ -170,8 +168,8 @@ bool XFile::IsWritable() const
 
 bool XFile::Close()
 {
-    const int descriptor = std::exchange(descriptor_, -1);
-    return !std::exchange(owned_, false) || descriptor < 0 || close(descriptor) == 0;
+    descriptor_ = -1;
+    return owner_.close();
 }
 
 void XFile::Attach(int descriptor)
@@ -198,11 +196,10 @@ bool XFile::Reopen()
     return current.Open(*this, Access::Read, Disposition::OpenExisting, Locking::None) && RedirectTo(current);
 }
 
-bool XFile::AttachDup(int descriptor)
+bool XFile::Attach(clFD file)
 {
-    Close();
-    descriptor_ = fcntl(descriptor, F_DUPFD_CLOEXEC, 3);
-    owned_ = true;
+    Attach(file.fd());
+    owner_ = std::move(file);
     return IsOpen();
 }
 

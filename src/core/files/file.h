@@ -2,6 +2,7 @@
 
 #include "core/memory.h"
 #include "core/text/text.h"
+#include "platform/descriptor_owners.h"
 
 // An open file. It is opened under an advisory lock, which other processes respect, and is closed on exec.
 // The object is also the text of its path. Where only the path is meant, Path() says so.
@@ -17,7 +18,6 @@ public:
 
     XFile() = default;
     explicit XFile(int descriptor) { Attach(descriptor); }
-    ~XFile() { Close(); }
     XFile(const XFile &) = delete;
     XFile &operator=(const XFile &) = delete;
     XFile(XFile &&other) noexcept;
@@ -45,7 +45,8 @@ public:
     bool Close();                     // false if the file system reports only now that written data was lost
     void Attach(int descriptor);      // the caller still has to close it
     void Attach(const XFile &file);   // takes over the path, too
-    bool AttachDup(int descriptor);
+    bool Attach(clFD file);           // false if there is none
+    bool AttachDup(int descriptor) { return Attach(clFD::dupOf(descriptor)); }
     // Makes this object's descriptor refer to the file of the other. Libraries that were given the descriptor
     // then use that file, too.
     bool RedirectTo(const XFile &other);
@@ -91,5 +92,5 @@ public:
 
 private:
     int descriptor_ = -1;
-    bool owned_ = false;
+    clFD owner_;   // none if another object has to close the descriptor
 };

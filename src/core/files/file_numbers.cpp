@@ -3,6 +3,7 @@
 #include "core/files/files.h"
 #include "core/files/placement_steps.h"
 #include "core/text/letter_case.h"
+#include "platform/descriptor_owners.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -28,13 +29,9 @@ std::string SwapCase(std::string name)
 // On ext4 this flag is the only way to find out about an empty folder.
 bool HasCasefoldFlag(const fs::path &folder)
 {
-    const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const clFD opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     int flags = 0;
-    const bool hasFlag =
-        descriptor >= 0 && ioctl(descriptor, FS_IOC_GETFLAGS, &flags) == 0 && (flags & FS_CASEFOLD_FL);
-    if (descriptor >= 0)
-        close(descriptor);
-    return hasFlag;
+    return ioctl(opened.fd(), FS_IOC_GETFLAGS, &flags) == 0 && (flags & FS_CASEFOLD_FL);
 }
 
 bool Exists(const fs::path &path)

@@ -1,6 +1,7 @@
 #include "core/files/files.h"
 
 #include "core/clock.h"
+#include "platform/descriptor_owners.h"
 #include "platform/volumes.h"
 
 #include <cerrno>
@@ -148,17 +149,14 @@ bool RemoveFolder(std::wstring_view path)
 static constexpr std::wstring_view Everything = L"*.*";
 
 // Deletes by descriptors instead of paths, so that nobody can redirect the deletion by replacing a folder
-// with a link. Closes the descriptor.
-static bool DeleteContents(int folder, std::wstring_view pattern, bool recurse)
+// with a link.
+static bool DeleteContents(clFD opened, std::wstring_view pattern, bool recurse)
 {
-    DIR *const entries = fdopendir(folder);
-    if (!entries) {
-        const int error = errno;
-        close(folder);
-        errno = error;
+    DIR *const entries = fdopendir(opened.fd());
+    if (!entries)
         return false;
-    }
-    std::vector<std::string> names;   // deleting entries while the folder is read could skip some
+    const int folder = opened.detach();   // closedir() closes it
+    std::vector<std::string> names;       // deleting entries while the folder is read could skip some
     while (const dirent *entry = readdir(entries))
         if (strcmp(entry->d_name, ".") != 0 && strcmp(entry->d_name, "..") != 0)
             names.push_back(entry->d_name);
@@ -173,8 +171,8 @@ static bool DeleteContents(int folder, std::wstring_view pattern, bool recurse)
         else if (!S_ISDIR(status.st_mode))
             success &= unlinkat(folder, name.c_str(), 0) == 0;
         else if (recurse) {
-            const int inner = openat(folder, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-            success &= inner >= 0 && DeleteContents(inner, pattern, true) &&
+            clFD inner(openat(folder, name.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+            success &= DeleteContents(std::move(inner), pattern, true) &&
                        (unlinkat(folder, name.c_str(), AT_REMOVEDIR) == 0 || !everything);
         }
     }
@@ -191,7 +189,7 @@ bool DeleteFolderContents(std::wstring_view folder, bool removeFolder, std::wstr
         return false;
     }
     const int descriptor = open(PathToOS(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (descriptor < 0 || !DeleteContents(descriptor, pattern, recurse))
+    if (descriptor < 0 || !DeleteContents(clFD(descriptor), pattern, recurse))
         return false;
     // Files that don't match the pattern remain, and so does the folder.
     return !removeFolder || RemoveFolder(path) || pattern != Everything || !recurse;

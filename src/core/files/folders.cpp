@@ -61,17 +61,15 @@ uint64_t XFindFile::GetModifiedTime() const
 }
 
 // Locks the folder for this process. Fails if its owner is deleting it at the same time.
-static int LockFolder(const XStr &folder)
+static clFD LockFolder(const XStr &folder)
 {
     const std::string path = PathToOS(folder + LockName);
-    const int lock = open(path.c_str(), O_RDONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600);
+    clFD lock(open(path.c_str(), O_RDONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
     struct stat locked, named;
-    if (lock >= 0 && flock(lock, LOCK_EX | LOCK_NB) == 0 && fstat(lock, &locked) == 0 &&
-        lstat(path.c_str(), &named) == 0 && locked.st_ino == named.st_ino && locked.st_dev == named.st_dev)
-        return lock;
-    if (lock >= 0)
-        close(lock);
-    return -1;
+    const bool isOwner = flock(lock.fd(), LOCK_EX | LOCK_NB) == 0 && fstat(lock.fd(), &locked) == 0 &&
+                         lstat(path.c_str(), &named) == 0 && locked.st_ino == named.st_ino &&
+                         locked.st_dev == named.st_dev;
+    return isOwner ? std::move(lock) : clFD();
 }
 
 namespace
@@ -99,10 +97,8 @@ void OwnFolder::Restore() const
     const XStr parent = EnsureTrailingSlash(Parent.IsEmpty() ? PathFromOS(TemporaryFolder()) : Parent);
     if (!Path.StartsWith(parent) || !MakePrivateFolder(PathToOS(Path)))
         return;
-    if (const int lock = LockFolder(Path); lock >= 0) {
-        dup3(lock, Lock, O_CLOEXEC);
-        close(lock);
-    }
+    if (const clFD lock = LockFolder(Path); lock.isOpen())
+        dup3(lock.fd(), Lock, O_CLOEXEC);
 }
 
 }   // namespace
@@ -182,32 +178,31 @@ XTempFolderScope::XTempFolderScope(std::wstring_view name, bool nest)
     if (inherited)
         previous_ = PathFromOS(inherited);
     const XStr start = GetTempFolder() + (name.empty() ? XStr(L"XTempFolder-") : XStr(name) + L"-temp");
-    for (int n = 0; n < 1000 && lock_ < 0; ++n) {
+    for (int n = 0; n < 1000 && !lock_.isOpen(); ++n) {
         ownFolder_ = start;
         if (name.empty() || n > 0)
             ownFolder_ += XStr::Printf(name.empty() ? L"%i" : L"-%i", n);
         if (MakePrivateFolder(PathToOS(ownFolder_)))
             lock_ = LockFolder(ownFolder_);
     }
-    if (lock_ < 0)
+    if (!lock_.isOpen())
         return;
     setenv(ScopeVariable, PathToOS(ownFolder_).c_str(), 1);
     const std::lock_guard guard(ownFoldersMutex);
-    ownFolders.push_back({ownFolder_, previous_, lock_});
+    ownFolders.push_back({ownFolder_, previous_, lock_.fd()});
 }
 
 XTempFolderScope::~XTempFolderScope()
 {
-    if (lock_ < 0)
+    if (!lock_.isOpen())
         return;
     {
         const std::lock_guard guard(ownFoldersMutex);
-        std::erase_if(ownFolders, [this](const OwnFolder &own) { return own.Lock == lock_; });
+        std::erase_if(ownFolders, [this](const OwnFolder &own) { return own.Lock == lock_.fd(); });
     }
     if (previous_.IsEmpty())
         unsetenv(ScopeVariable);
     else
         setenv(ScopeVariable, PathToOS(previous_).c_str(), 1);
     DeleteFolderContents(ownFolder_, true);
-    close(lock_);
 }

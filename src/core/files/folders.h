@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/text/text.h"
+#include "platform/descriptor_owners.h"
 
 #include <dirent.h>
 #include <sys/stat.h>
@@ -89,5 +90,5 @@ public:
 private:
     XFileName previous_;
     XFileName ownFolder_;
-    int lock_ = -1;
+    clFD lock_;
 };

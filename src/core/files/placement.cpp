@@ -6,7 +6,6 @@
 #include "core/files/placement_steps.h"
 #include "core/files/sync.h"
 #include "core/text/string_list.h"
-#include "core/threads/descriptors.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -137,10 +136,7 @@ static XStr CreateReopenable(const XStr &target, int mode)
 static XFile CreateUnnamed(const XStr &target, int mode)
 {
     XFile file;
-    int descriptor = open(PathToOS(GetParentFolder(target)).c_str(), O_RDWR | O_TMPFILE | O_CLOEXEC, mode);
-    if (descriptor >= 0)
-        file.AttachDup(descriptor);
-    CloseDescriptor(descriptor);
+    file.Attach(clFD(open(PathToOS(GetParentFolder(target)).c_str(), O_RDWR | O_TMPFILE | O_CLOEXEC, mode)));
     return file;
 }
 

@@ -54,46 +54,31 @@ bool XWorkerProcess::StartWithDescriptors(const XStrList &arguments, int input, 
 bool XWorkerProcess::Start(const XStrList &arguments, int pipes, int input)
 {
     Close(EndTimeMs);
-    int parentEnds[3] = {-1, -1, -1};
-    int theirs[3] = {input, -1, -1};
-    bool ready = true;
-    for (int stream = 0; stream < 3 && ready; ++stream) {
-        int ends[2];
-        if (!(pipes & (1 << stream)))
-            continue;
-        ready = CreatePipe(ends);
-        parentEnds[stream] = ends[stream == 0 ? 1 : 0];
-        theirs[stream] = ends[stream == 0 ? 0 : 1];
-    }
-    ready = ready && StartWithDescriptors(arguments, theirs[0], theirs[1], theirs[2]);
-
-    const int error = errno;
-    for (int stream = 0; stream < 3; ++stream) {
-        if (pipes & (1 << stream))
-            CloseDescriptor(theirs[stream]);
-        if (!ready)
-            CloseDescriptor(parentEnds[stream]);
-    }
-    m_StdIn = parentEnds[0];
-    m_StdOut = parentEnds[1];
-    m_StdErr = parentEnds[2];
-    errno = error;
-    return ready;
+    clPipe streams[3];
+    for (int i = 0; i < 3; ++i)
+        if ((pipes & (1 << i)) && !(streams[i] = clPipe::newPipe()).isOpen())
+            return false;
+    if (!StartWithDescriptors(arguments, pipes & InputPipe ? streams[0].fdRead() : input,
+                              streams[1].fdWrite(), streams[2].fdWrite()))
+        return false;
+    m_StdIn = streams[0].detachWrite();
+    m_StdOut = streams[1].detachRead();
+    m_StdErr = streams[2].detachRead();
+    return true;
 }
 
 bool XWorkerProcess::Wait(uint32_t timeoutMs, int *exitCode)
 {
-    CloseDescriptor(m_StdIn);
+    m_StdIn.close();
     const Deadline end(timeoutMs);
     bool ended = HasExited();
     if (!ended && timeoutMs > 0) {
-        int childEnd = OpenPidFd(m_Process);
-        const uint32_t maxWaitMs = childEnd >= 0 ? WaitForever : 10;
+        const clFD childEnd(OpenPidFd(m_Process));
+        const uint32_t maxWaitMs = childEnd.isOpen() ? WaitForever : 10;
         while (!ended && end.Left() > 0) {
-            WaitReadable(childEnd, std::min(end.Left(), maxWaitMs));
+            WaitReadable(childEnd.fd(), std::min(end.Left(), maxWaitMs));
             ended = HasExited();
         }
-        CloseDescriptor(childEnd);
     }
     if (ended && exitCode)
         *exitCode = ExitCode();
@@ -153,9 +138,9 @@ bool XWorkerProcess::HasExited()
 
 void XWorkerProcess::ClosePipes()
 {
-    CloseDescriptor(m_StdIn);
-    CloseDescriptor(m_StdOut);
-    CloseDescriptor(m_StdErr);
+    m_StdIn.close();
+    m_StdOut.close();
+    m_StdErr.close();
 }
 
 XStrList MakeWorkerArguments(std::wstring_view commandFile)

@@ -2,6 +2,7 @@
 
 #include "core/text/string_list.h"
 #include "core/threads/descriptors.h"
+#include "platform/descriptor_owners.h"
 
 #include <map>
 #include <string>
@@ -14,9 +15,9 @@ class XWorkerProcess
 public:
     enum Pipes { InputPipe = 1, OutputPipe = 2, ErrorPipe = 4 };
 
-    int m_StdIn = -1;    // this process writes to it
-    int m_StdOut = -1;   // this process reads from it
-    int m_StdErr = -1;
+    clFD m_StdIn;    // this process writes to it
+    clFD m_StdOut;   // this process reads from it
+    clFD m_StdErr;
     pid_t m_Process = 0;                        // 0 if no child is running
     std::map<std::string, std::string> m_env;   // added to the environment of this process
     XFileName m_folder;                         // the working folder; empty for that of this process

@@ -28,10 +28,10 @@ bool HelperProgram::Start(XStrList arguments, const HelperSetup &setup)
     stopTimeMs_ = setup.StopTimeMs;
     process_.m_folder = setup.Folder;
     process_.m_env = setup.Environment;
-    int input = -1;
+    clFD input;
     if (!setup.InputFile.IsEmpty()) {
-        input = open(PathToOS(setup.InputFile).c_str(), O_RDONLY | O_CLOEXEC);
-        if (input < 0) {
+        input = clFD(open(PathToOS(setup.InputFile).c_str(), O_RDONLY | O_CLOEXEC));
+        if (!input.isOpen()) {
             startError_ = errno;
             return false;
         }
@@ -40,36 +40,35 @@ bool HelperProgram::Start(XStrList arguments, const HelperSetup &setup)
         arguments[0] = FindHelperProgram(name_);
     const int pipes = XWorkerProcess::ErrorPipe | (setup.FeedInput ? XWorkerProcess::InputPipe : 0) |
                       (setup.CatchOutput ? XWorkerProcess::OutputPipe : 0);
-    const bool started = process_.Start(arguments, pipes, input);
+    const bool started = process_.Start(arguments, pipes, input.fd());
     startError_ = started ? 0 : errno;
-    CloseDescriptor(input);
     if (setup.FeedInput && started) {
-        SetNonBlocking(process_.m_StdIn);
-        EnlargePipe(process_.m_StdIn);
+        process_.m_StdIn.setNonBlocking();
+        EnlargePipe(process_.m_StdIn.fd());
     }
     if (setup.CatchOutput && setup.MayRunAhead && started)
-        EnlargePipe(process_.m_StdOut);
+        EnlargePipe(process_.m_StdOut.fd());
     return started;
 }
 
 template <class Bytes>
-static void Receive(int &descriptor, Bytes &bytes)
+static void Receive(clFD &source, Bytes &bytes)
 {
     typename Bytes::value_type buffer[65536];   // a buffer of another type would be appended byte by byte
-    const ssize_t count = read(descriptor, buffer, sizeof buffer);
+    const ssize_t count = read(source.fd(), buffer, sizeof buffer);
     if (count > 0)
         bytes.insert(bytes.end(), buffer, buffer + count);
     else if (count == 0 || errno != EINTR)
-        CloseDescriptor(descriptor);
+        source.close();
 }
 
 void HelperProgram::Feed(std::span<const char> &input)
 {
-    const ssize_t written = write(process_.m_StdIn, input.data(), input.size());
+    const ssize_t written = write(process_.m_StdIn.fd(), input.data(), input.size());
     if (written >= 0)
         input = input.subspan(static_cast<size_t>(written));
     else if (errno != EAGAIN && errno != EINTR)
-        CloseDescriptor(process_.m_StdIn);   // the program has stopped reading
+        process_.m_StdIn.close();   // the program has stopped reading
 }
 
 // Waits until one of the streams is ready, then transfers its data. Stops reading output while more than
@@ -82,9 +81,9 @@ bool HelperProgram::Exchange(std::span<const char> &input, size_t outputLimit, u
     pollfd entries[Count] = {
         {quit_, POLLIN, 0},
         {KL::abortFd(), POLLIN, 0},
-        {input.empty() ? -1 : process_.m_StdIn, POLLOUT, 0},
-        {wantsOutput ? process_.m_StdOut : -1, POLLIN, 0},
-        {process_.m_StdErr, POLLIN, 0},
+        {input.empty() ? -1 : process_.m_StdIn.fd(), POLLOUT, 0},
+        {wantsOutput ? process_.m_StdOut.fd() : -1, POLLIN, 0},
+        {process_.m_StdErr.fd(), POLLIN, 0},
         {childEnd, POLLIN, 0},
     };
     if (PollFor(entries, Count, timeoutMs) <= 0)
@@ -113,13 +112,14 @@ bool HelperProgram::Write(const void *bytes, size_t count)
     std::span<const char> input(static_cast<const char *>(bytes), count);
     std::span<const char> nothing;
     constexpr size_t smallTransfer = 1 << 13;
-    for (size_t left = count; left > 0 && process_.m_StdIn >= 0 && Exchange(input, NoLimit, inputTimeoutMs_);
+    for (size_t left = count;
+         left > 0 && process_.m_StdIn.isOpen() && Exchange(input, NoLimit, inputTimeoutMs_);
          left = input.size()) {
         // Some programs read only a little at a time. Waiting a moment avoids waking up for each read.
         if (!input.empty() && left - input.size() <= smallTransfer)
             Exchange(nothing, NoLimit, 5);
     }
-    outOfTime_ = !input.empty() && process_.m_StdIn >= 0 && !stopped_;
+    outOfTime_ = !input.empty() && process_.m_StdIn.isOpen() && !stopped_;
     return input.empty();
 }
 
@@ -127,13 +127,13 @@ size_t HelperProgram::Read(void *buffer, size_t count)
 {
     std::span<const char> nothing;
     Deadline end(outputTimeoutMs_);
-    while (output_.size() - outputRead_ < count && process_.m_StdOut >= 0) {
+    while (output_.size() - outputRead_ < count && process_.m_StdOut.isOpen()) {
         const size_t before = output_.size();
         const bool moved = Exchange(nothing, count, end.Left());
         if (output_.size() > before) {
             end = Deadline(outputTimeoutMs_);
         } else if (!moved || end.Left() == 0) {
-            outOfTime_ = !stopped_ && process_.m_StdOut >= 0;
+            outOfTime_ = !stopped_ && process_.m_StdOut.isOpen();
             break;
         }
     }
@@ -164,23 +164,22 @@ XStrList HelperProgram::TakeErrorLines(size_t outputLimit)
     std::span<const char> nothing;
     Exchange(nothing, outputLimit, 0);
     std::string untaken = errors_.substr(errorsRead_);
-    const XStrList lines = TakePipeLines(untaken, process_.m_StdErr < 0);
+    const XStrList lines = TakePipeLines(untaken, !process_.m_StdErr.isOpen());
     errorsRead_ = errors_.size() - untaken.size();
     return lines;
 }
 
 bool HelperProgram::Finish(uint32_t timeoutMs)
 {
-    CloseDescriptor(process_.m_StdIn);
+    process_.m_StdIn.close();
     const Deadline end(timeoutMs);
     std::span<const char> nothing;
-    int childEnd = OpenPidFd(process_.m_Process);
-    const uint32_t maxWaitMs = childEnd >= 0 ? WaitForever : 10;
+    const clFD childEnd(OpenPidFd(process_.m_Process));
+    const uint32_t maxWaitMs = childEnd.isOpen() ? WaitForever : 10;
     while (!process_.HasExited() && !stopped_ && !outOfTime_) {
-        Exchange(nothing, NoLimit, std::min(end.Left(), maxWaitMs), childEnd);
+        Exchange(nothing, NoLimit, std::min(end.Left(), maxWaitMs), childEnd.fd());
         outOfTime_ = end.Left() == 0;
     }
-    CloseDescriptor(childEnd);
     if (stopped_ && stopTimeMs_ > 0)
         Terminate();
     if (process_.HasExited()) {

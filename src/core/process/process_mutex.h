@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/text/text.h"
+#include "platform/descriptor_owners.h"
 
 #include <cerrno>
 
@@ -12,9 +13,6 @@ class XProcessMutex
 public:
     XProcessMutex() = default;
     explicit XProcessMutex(std::wstring_view name) { Create(name); }
-    ~XProcessMutex();
-    XProcessMutex(const XProcessMutex &) = delete;
-    XProcessMutex &operator=(const XProcessMutex &) = delete;
 
     bool Create(std::wstring_view name);
     bool Lock();   // waits, but an abort of the thread ends it; false with errno on failure
@@ -41,6 +39,6 @@ public:
     };
 
 private:
-    int descriptor_ = -1;
+    clFD file_;
     int error_ = EBADF;   // why the lock file could not be created
 };

@@ -9,14 +9,13 @@ static thread_local const aborter *current = nullptr;
 
 waitable::waitable()
 {
-    if (!event_.Open())
+    if (!signal_.isOpen())
         throw std::runtime_error("Pipe creation failure");
 }
 
-waitable::waitable(int descriptor)
+waitable::waitable(int descriptor) : signal_({clFD::dupOf(descriptor), clFD()})
 {
-    event_.AttachDup(descriptor, -1);
-    if (!event_.IsOpen())
+    if (!signal_.isOpen())
         throw std::runtime_error("Filedescriptor duplication failure");
 }
 

@@ -15,13 +15,13 @@ public:
     waitable();
     explicit waitable(int descriptor);   // set while the descriptor is readable; uses a duplicate of it
 
-    void set() { event_.Set(); }
-    void reset() { event_.Reset(); }
-    bool isSet() const { return event_.IsSet(); }
-    int descriptor() const { return event_.Descriptor(); }
+    void set() { signal_.setState(true); }
+    void reset() { signal_.setState(false); }
+    bool isSet() const { return signal_.state(); }
+    int descriptor() const { return signal_.waitHandle(); }
 
 private:
-    XEvent event_;
+    clSignal signal_;
 };
 
 using aborter = waitable;

@@ -60,37 +60,6 @@ int PollFor(pollfd *entries, size_t count, uint32_t timeoutMs)
     }
 }
 
-bool SetNonBlocking(int descriptor)
-{
-    const int flags = fcntl(descriptor, F_GETFL);
-    return flags >= 0 && fcntl(descriptor, F_SETFL, flags | O_NONBLOCK) == 0;
-}
-
-int DuplicateDescriptor(int descriptor)
-{
-    return descriptor < 0 ? -1 : fcntl(descriptor, F_DUPFD_CLOEXEC, 3);
-}
-
-bool CreatePipe(int ends[2], bool nonBlocking)
-{
-    if (pipe2(ends, O_CLOEXEC | (nonBlocking ? O_NONBLOCK : 0)) != 0) {
-        ends[0] = ends[1] = -1;
-        return false;
-    }
-    for (int i = 0; i < 2; ++i) {
-        if (ends[i] > 2)
-            continue;
-        const int higher = DuplicateDescriptor(ends[i]);
-        close(ends[i]);
-        ends[i] = higher;
-    }
-    if (ends[0] >= 0 && ends[1] >= 0)
-        return true;
-    CloseDescriptor(ends[0]);
-    CloseDescriptor(ends[1]);
-    return false;
-}
-
 void EnlargePipe(int descriptor)
 {
 #ifdef F_SETPIPE_SZ
@@ -98,13 +67,6 @@ void EnlargePipe(int descriptor)
 #else
     (void)descriptor;
 #endif
-}
-
-void CloseDescriptor(int &descriptor)
-{
-    if (descriptor >= 0)
-        close(descriptor);
-    descriptor = -1;
 }
 
 bool WriteAll(int descriptor, const void *bytes, size_t count)

@@ -7,8 +7,8 @@
 
 #include <poll.h>
 
-// Functions for file descriptors. Times are in milliseconds. A closed pipe counts as readable, so that the
-// reader notices it.
+// Functions that wait for file descriptors, and write to them. Times are in milliseconds. A closed pipe
+// counts as readable, so that the reader notices it.
 
 constexpr uint32_t WaitForever = 0xFFFFFFFF;
 
@@ -31,13 +31,7 @@ bool IsWritableNow(int descriptor);
 // Calls poll() again if a signal interrupts it.
 int PollFor(pollfd *entries, size_t count, uint32_t timeoutMs);
 
-bool SetNonBlocking(int descriptor);
-int DuplicateDescriptor(int descriptor);   // with close-on-exec; -1 stays -1
-
-// Creates a pipe, read end first, with close-on-exec. The ends never get the numbers 0 to 2.
-bool CreatePipe(int ends[2], bool nonBlocking = false);
 void EnlargePipe(int descriptor);   // a larger buffer means fewer waits; failing to enlarge it is no error
-void CloseDescriptor(int &descriptor);   // sets it to -1
 bool WriteAll(int descriptor, const void *bytes, size_t count);
 
 // A set of descriptors to wait for. After the wait, it holds only those that are ready.

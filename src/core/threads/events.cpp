@@ -9,29 +9,44 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-XEvent::XEvent(const XEvent &other)
+clSignal::clSignal(clPipe pipe) : pipe_(std::move(pipe))
 {
-    AttachDup(other.readEnd_, other.writeEnd_);
+    if (isOpen())
+        pipe_.setNonBlocking();
 }
 
-XEvent &XEvent::operator=(XEvent &&other) noexcept
+void clSignal::setState(bool set)
 {
-    std::swap(ExistsBefore, other.ExistsBefore);
-    std::swap(readEnd_, other.readEnd_);
-    std::swap(writeEnd_, other.writeEnd_);
-    return *this;
+    if (set == state())
+        return;
+    char bytes[16] = {};
+    if (set) {
+        // Without a write end, only others can set the signal. A full pipe means that it is set already.
+        [[maybe_unused]] const ssize_t written = write(pipe_.fdWrite(), bytes, 1);
+        return;
+    }
+    while (read(waitHandle(), bytes, sizeof bytes) == sizeof bytes) {
+    }
+}
+
+bool clSignal::wait(uint32_t timeoutMs) const
+{
+    if (!isOpen() && timeoutMs == WaitForever)
+        return false;   // nobody can set it
+    return WaitReadable(waitHandle(), timeoutMs) == 1;
+}
+
+clSignal clSignal::duplicate() const
+{
+    return clSignal({clFD::dupOf(pipe_.fdRead()), clFD::dupOf(pipe_.fdWrite())});
 }
 
 bool XEvent::Open(std::wstring_view name)
 {
     Close();
     if (name.empty()) {
-        int ends[2];
-        if (!CreatePipe(ends, true))
-            return false;
-        readEnd_ = ends[0];
-        writeEnd_ = ends[1];
-        return true;
+        signal_ = clSignal();
+        return IsOpen();
     }
     const std::string path = PathToOS(MakeFifoPath(name));
     ExistsBefore = mkfifo(path.c_str(), 0600) != 0 && errno == EEXIST;
@@ -48,66 +63,17 @@ bool XEvent::CreateNew(std::wstring_view name)
 bool XEvent::OpenFifo(const std::string &path)
 {
     // Opening a FIFO for writing fails while it has no reader, so that the read end comes first.
-    readEnd_ = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-    writeEnd_ = open(path.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC);
-    if (readEnd_ >= 0 && writeEnd_ >= 0)
-        return true;
-    Close();
-    return false;
+    clFD readEnd(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    clFD writeEnd(open(path.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC));
+    if (readEnd.isOpen() && writeEnd.isOpen())
+        signal_ = clSignal({std::move(readEnd), std::move(writeEnd)});
+    return IsOpen();
 }
 
-void XEvent::Attach(int readEnd, int writeEnd)
+void XEvent::Attach(clPipe pipe)
 {
-    Close();
-    readEnd_ = readEnd;
-    writeEnd_ = writeEnd;
-    for (const int descriptor : {readEnd, writeEnd})
-        if (descriptor >= 0)
-            SetNonBlocking(descriptor);
-}
-
-bool XEvent::AttachDup(int readEnd, int writeEnd)
-{
-    Attach(DuplicateDescriptor(readEnd), DuplicateDescriptor(writeEnd));
-    return (readEnd < 0 || readEnd_ >= 0) && (writeEnd < 0 || writeEnd_ >= 0);
-}
-
-void XEvent::Detach()
-{
-    readEnd_ = writeEnd_ = -1;
-}
-
-void XEvent::Close()
-{
-    CloseDescriptor(readEnd_);
-    CloseDescriptor(writeEnd_);
+    signal_ = clSignal(std::move(pipe));
     ExistsBefore = false;
-}
-
-void XEvent::Set()
-{
-    // If the write fails because the pipe is full, the event is set already.
-    if (writeEnd_ >= 0 && !IsSet()) [[maybe_unused]]
-        const ssize_t written = write(writeEnd_, "", 1);
-}
-
-void XEvent::Reset()
-{
-    char bytes[16];
-    while (readEnd_ >= 0 && read(readEnd_, bytes, sizeof bytes) == sizeof bytes) {
-    }
-}
-
-bool XEvent::IsSet() const
-{
-    return readEnd_ >= 0 && IsReadableNow(readEnd_);
-}
-
-bool XEvent::Wait(uint32_t timeoutMs) const
-{
-    if (readEnd_ < 0 && timeoutMs == WaitForever)
-        return false;   // nobody can set it
-    return WaitReadable(readEnd_, timeoutMs) == 1;
 }
 
 XStr XEvent::MakeFifoPath(std::wstring_view name)

@@ -1,7 +1,6 @@
 #include "engine/queries/report_recorder.h"
 
 #include "core/text/text_lines.h"
-#include "core/threads/descriptors.h"
 
 #include <algorithm>
 
@@ -20,11 +19,8 @@ XStr WithoutFunctionName(XStr line)
 
 StdReportRecorder::StdReportRecorder()
 {
-    for (XFile *const file : {&errors_, &infos_}) {
-        int memory = memfd_create("report", MFD_CLOEXEC);
-        file->AttachDup(memory);
-        CloseDescriptor(memory);
-    }
+    for (XFile *const file : {&errors_, &infos_})
+        file->Attach(clFD(memfd_create("report", MFD_CLOEXEC)));
 }
 
 XStrList StdReportRecorder::ReadLines(XFile &file)

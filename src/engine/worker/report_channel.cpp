@@ -13,13 +13,9 @@
 namespace
 {
 
-std::string ReadPipe(int descriptor)
+clFD CreateLog(const XStr &path, int mode)
 {
-    std::string bytes;
-    char piece[4096];
-    for (ssize_t count; (count = read(descriptor, piece, sizeof piece)) > 0;)
-        bytes.append(piece, static_cast<size_t>(count));
-    return bytes;
+    return clFD(open(PathToOS(path).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, mode));
 }
 
 // Only the worker writes status lines. In a module's message the same words come from a file name or a tag.
@@ -30,67 +26,50 @@ void HideStatusWords(std::string &text)
         text[at + words.size() - 1] = ';';
 }
 
-// Duplicates the stream's descriptor, and redirects the stream itself to /dev/null for libraries that write
-// to it.
-void RedirectStream(int &stream)
-{
-    const int own = DuplicateDescriptor(stream);
-    const int nowhere = open("/dev/null", O_WRONLY | O_CLOEXEC);
-    if (own < 0 || nowhere < 0)
-        throw std::runtime_error("cannot redirect the standard streams");
-    dup2(nowhere, stream);
-    close(nowhere);
-    stream = own;
-}
-
 }   // namespace
 
 ReportChannel::ReportChannel()
 {
-    if (!CreatePipe(errors_) || !CreatePipe(information_.Ends) || !CreatePipe(damage_.Ends) ||
-        !CreatePipe(stop_))
+    if (!errors_.Create() || !information_.Create() || !damage_.Create() || !stop_.isOpen())
         throw std::runtime_error("cannot create the report pipes");
-    SetNonBlocking(errors_[0]);
-    SetNonBlocking(information_.Ends[0]);
-    SetNonBlocking(damage_.Ends[0]);
-    report_.hFileError = errors_[1];
-    report_.hFileInfo = information_.Ends[1];
+    report_.hFileError = errors_.WriteFd();
+    report_.hFileInfo = information_.WriteFd();
     if (IsDebugLogEnabled()) {
-        debugLog_ =
-            open(PathToOS(MakeDebugLogPath()).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
-        report_.hFileDebug = debugLog_;
+        debugLog_ = CreateLog(MakeDebugLogPath(), 0600);
+        report_.hFileDebug = debugLog_.fd();
     }
     sourceReport_ = report_;
-    sourceReport_.hFileDamage = damage_.Ends[1];
+    sourceReport_.hFileDamage = damage_.WriteFd();
     thread_ = std::thread(&ReportChannel::ForwardLinesUntilStopped, this);
 }
 
 ReportChannel::~ReportChannel()
 {
-    CloseDescriptor(stop_[1]);
+    stop_.setState(true);
     thread_.join();
     ForwardLines();
-    for (int *descriptor : {&errors_[0], &errors_[1], &information_.Ends[0], &information_.Ends[1],
-                            &damage_.Ends[0], &damage_.Ends[1], &stop_[0], &debugLog_})
-        CloseDescriptor(*descriptor);
 }
 
+// Redirects the standard streams themselves to /dev/null, because some libraries write to them.
 void ReportChannel::ConnectToParent()
 {
     const std::lock_guard lock(mutex_);
-    RedirectStream(output_);
-    RedirectStream(errorOutput_);
+    const clFD nowhere(open("/dev/null", O_WRONLY | O_CLOEXEC));
+    if (!output_.isOpen() || !errorOutput_.isOpen() || !nowhere.isOpen())
+        throw std::runtime_error("cannot redirect the standard streams");
+    dup2(nowhere.fd(), STDOUT_FILENO);
+    dup2(nowhere.fd(), STDERR_FILENO);
     toParent_ = true;
     silent_ = true;
 }
 
 bool ReportChannel::SendErrorsTo(const XStr &path)
 {
-    const int file = open(PathToOS(path).c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
-    if (file < 0)
+    clFD file = CreateLog(path, 0666);
+    if (!file.isOpen())
         return false;
     const std::lock_guard lock(mutex_);
-    errorOutput_ = file;
+    errorOutput_ = std::move(file);
     return true;
 }
 
@@ -133,17 +112,17 @@ bool ReportChannel::IsSourceDamaged()
 void ReportChannel::ForwardLinesUntilStopped()
 {
     SetCurrentThreadName("worker reports");
-    pollfd sources[] = {{stop_[0], POLLIN, 0},
-                        {errors_[0], POLLIN, 0},
-                        {information_.Ends[0], POLLIN, 0},
-                        {damage_.Ends[0], POLLIN, 0}};
+    pollfd sources[] = {{stop_.waitHandle(), POLLIN, 0},
+                        {errors_.ReadFd(), POLLIN, 0},
+                        {information_.ReadFd(), POLLIN, 0},
+                        {damage_.ReadFd(), POLLIN, 0}};
     while (PollFor(sources, std::size(sources), WaitForever) >= 0 && !sources[0].revents)
         ForwardLines();
 }
 
 std::string ReportChannel::ForwardInformation(InformationPipe &pipe)
 {
-    pipe.UnfinishedLine += ReadPipe(pipe.Ends[0]);
+    pipe.UnfinishedLine += pipe.ReadAvailable();
     const size_t end = pipe.UnfinishedLine.rfind('\n') + 1;
     std::string lines = pipe.UnfinishedLine.substr(0, end);
     pipe.UnfinishedLine.erase(0, end);
@@ -164,14 +143,14 @@ void ReportChannel::ForwardLines()
         isSourceDamaged_ = true;
         WriteStatus(WorkerStatus::DamagedSource, line);
     }
-    if (const std::string errors = ReadPipe(errors_[0]); !errors.empty()) {
+    if (const std::string errors = errors_.ReadAvailable(); !errors.empty()) {
         hadErrors_ = true;
         Write(errorOutput_, errors);
     }
 }
 
 // Errors are ignored: the parent process has ended, and so RunControl ends this one.
-void ReportChannel::Write(int descriptor, std::string_view bytes)
+void ReportChannel::Write(const clFD &output, std::string_view bytes)
 {
-    WriteAll(descriptor, bytes.data(), bytes.size());
+    WriteAll(output.fd(), bytes.data(), bytes.size());
 }

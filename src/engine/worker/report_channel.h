@@ -1,13 +1,16 @@
 #pragma once
 
 #include "core/report.h"
-#include "core/threads/descriptors.h"
+#include "core/threads/events.h"
+#include "core/threads/pipe_pair.h"
 #include "engine/worker_status.h"
 
 #include <atomic>
 #include <mutex>
 #include <string>
 #include <thread>
+
+#include <unistd.h>
 
 // Sends the worker's messages to the process that started it: status and information lines to standard
 // output, error lines to standard error. Modules report through pipes, which a thread reads. Lines are never
@@ -42,11 +45,10 @@ public:
     // Also forwards all lines. Returns whether any damage of the source was reported.
     bool IsSourceDamaged();
     // The pipe to the parent process; -1 if there is none.
-    int ParentDescriptor() const { return toParent_ ? output_ : -1; }
+    int ParentDescriptor() const { return toParent_ ? output_.fd() : -1; }
 
 private:
-    struct InformationPipe {
-        int Ends[2] = {-1, -1};
+    struct InformationPipe : XPipePair {
         std::string UnfinishedLine;
     };
 
@@ -54,16 +56,16 @@ private:
     void ForwardLines();
     std::string ForwardInformation(InformationPipe &pipe);   // returns the lines
     void WriteStatus(WorkerStatus status, const XStr &text);
-    void Write(int descriptor, std::string_view bytes);
+    void Write(const clFD &output, std::string_view bytes);
 
     std::mutex mutex_;   // guards the read ends and the two outputs
-    int errors_[2] = {-1, -1};
+    XPipePair errors_;
     InformationPipe information_;
     InformationPipe damage_;
-    int stop_[2] = {-1, -1};
-    int output_ = 1;
-    int errorOutput_ = 2;
-    int debugLog_ = -1;
+    clSignal stop_;
+    clFD output_ = clFD::dupOf(STDOUT_FILENO);
+    clFD errorOutput_ = clFD::dupOf(STDERR_FILENO);
+    clFD debugLog_;
     std::atomic<bool> hadErrors_ = false;
     std::atomic<bool> isSourceDamaged_ = false;
     std::atomic<bool> toParent_ = false;

@@ -20,14 +20,12 @@ void Interrupt(int)
 // Returns one descriptor that is readable while either event is set.
 KL::aborter SetByEither(const XEvent &first, const XEvent &second)
 {
-    int either = epoll_create1(EPOLL_CLOEXEC);
+    const clFD either(epoll_create1(EPOLL_CLOEXEC));
     for (const XEvent *event : {&first, &second}) {
         epoll_event wanted = {.events = EPOLLIN, .data = {}};
-        epoll_ctl(either, EPOLL_CTL_ADD, event->Descriptor(), &wanted);
+        epoll_ctl(either.fd(), EPOLL_CTL_ADD, event->Descriptor(), &wanted);
     }
-    const KL::aborter aborter(either);
-    CloseDescriptor(either);
-    return aborter;
+    return KL::aborter(either.fd());
 }
 
 }   // namespace
@@ -49,7 +47,7 @@ void RunControl::OpenEvents(const WorkerCommand &command)
         if (!name.IsEmpty())
             event.Open(name);
         if (!descriptor.IsEmpty())
-            event.AttachDup(static_cast<int>(descriptor.ToInt64()), -1);
+            event.Attach({clFD::dupOf(static_cast<int>(descriptor.ToInt64())), clFD()});
     };
     open(quit_, command.QuitEvent, command.QuitDescriptor);
     open(pause_, command.PauseEvent, command.PauseDescriptor);

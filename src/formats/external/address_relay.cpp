@@ -96,7 +96,7 @@ AddressRelay::AddressRelay()
     socklen_t length = sizeof address;
     auto *const name = reinterpret_cast<sockaddr *>(&address);
     const int descriptor = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-    listener_.record().descriptor = descriptor;
+    listener_.record().descriptor = clFD(descriptor);
     if (descriptor < 0 || bind(descriptor, name, length) != 0 || listen(descriptor, SOMAXCONN) != 0 ||
         getsockname(descriptor, name, &length) != 0)
         throw std::system_error(errno, std::generic_category());
@@ -132,11 +132,11 @@ void AddressRelay::AcceptConnections()
         listener_.waitRead();
         connections.remove_if([](const Connection &connection) { return connection.IsDone.load(); });
         const int descriptor =
-            accept4(listener_.record().descriptor, nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
+            accept4(listener_.record().descriptor.fd(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK);
         if (descriptor < 0)
             continue;
         Connection &connection = connections.emplace_back();
-        connection.Client.record().descriptor = descriptor;
+        connection.Client.record().descriptor = clFD(descriptor);
         connection.Thread.start([this, &connection] {
             Serve(connection.Client);
             connection.Client.close();

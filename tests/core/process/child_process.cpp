@@ -36,7 +36,7 @@ TEST(ChildProcess, GetsArgumentsAndEnvironmentUnchanged)
     arguments.Add(L"sh");
     arguments.Add(PathFromOS(odd));
     ASSERT_TRUE(process.Start(arguments, XWorkerProcess::OutputPipe));
-    EXPECT_EQ(ReadAll(process.m_StdOut), std::string(odd) + "|/nowhere|" + odd);
+    EXPECT_EQ(ReadAll(process.m_StdOut.fd()), std::string(odd) + "|/nowhere|" + odd);
 }
 
 TEST(ChildProcess, ReportsItsExitStatus)
@@ -79,19 +79,17 @@ TEST(ChildProcess, NoticesTheEndOfItsInput)
 
 TEST(ChildProcess, InheritsNoDescriptors)
 {
-    int pipe[2];
-    ASSERT_TRUE(CreatePipe(pipe));
+    const clPipe pipe = clPipe::newPipe();
+    ASSERT_TRUE(pipe.isOpen());
     XEvent event;
     ASSERT_TRUE(event.Open());
     XStrList arguments = Shell(L"for n; do [ -e /proc/$$/fd/$n ] && echo $n; done");
     arguments.Add(L"sh");
-    for (const int descriptor : {pipe[0], pipe[1], event.Descriptor()})
+    for (const int descriptor : {pipe.fdRead(), pipe.fdWrite(), event.Descriptor()})
         arguments.Add(XStr::FromInt64(descriptor));
     XWorkerProcess process;
     ASSERT_TRUE(process.Start(arguments, XWorkerProcess::OutputPipe));
-    EXPECT_EQ(ReadAll(process.m_StdOut), "");
-    for (int &end : pipe)
-        CloseDescriptor(end);
+    EXPECT_EQ(ReadAll(process.m_StdOut.fd()), "");
 }
 
 TEST(ChildProcess, FailsToStartWhenDescriptorsRunOut)
@@ -143,13 +141,13 @@ TEST(ChildProcess, IsKilledWhenItsParentEnds)
     XWorkerProcess parent;
     ASSERT_TRUE(parent.Start(ChildProcessCommand(L"Parent"), XWorkerProcess::OutputPipe));
     std::string text;
-    for (char c; text.find("ready") == text.npos && read(parent.m_StdOut, &c, 1) == 1;)
+    for (char c; text.find("ready") == text.npos && read(parent.m_StdOut.fd(), &c, 1) == 1;)
         text += c;
     ASSERT_NE(text.find("ready"), text.npos);
     kill(parent.m_Process, SIGKILL);
     // The pipe ends when the last process closes it.
-    EXPECT_EQ(WaitReadable(parent.m_StdOut, WaitForever), 1);
-    ReadAll(parent.m_StdOut);
+    EXPECT_EQ(WaitReadable(parent.m_StdOut.fd(), WaitForever), 1);
+    ReadAll(parent.m_StdOut.fd());
 }
 
 TEST(PipeLines, AreJoinedFromSeveralReads)

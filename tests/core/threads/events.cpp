@@ -2,13 +2,12 @@
 #include "core/files/folders.h"
 #include "core/process/process_events.h"
 #include "core/report.h"
+#include "core/threads/pipe_pair.h"
 #include "support/environment.h"
 
 #include <gtest/gtest.h>
 
 #include <thread>
-
-#include <unistd.h>
 
 namespace
 {
@@ -60,12 +59,12 @@ TEST(Events, AreSharedByName)
 // A worker holds only the read end of its parent's event. It must notice when the parent ends.
 TEST(Events, AreSetWhenTheLastWriterEnds)
 {
-    int ends[2];
-    ASSERT_TRUE(CreatePipe(ends));
+    clPipe pipe = clPipe::newPipe();
     XEvent event;
-    event.Attach(ends[0], -1);
+    event.Attach({pipe.detachRead(), clFD()});
+    ASSERT_TRUE(event.IsOpen());
     EXPECT_FALSE(event.IsSet());
-    close(ends[1]);
+    pipe.closeWrite();
     EXPECT_TRUE(event.Wait());
 }
 
@@ -104,22 +103,15 @@ TEST(ProcessEvents, AreOptional)
 
 TEST(Reports, WriteWholeLines)
 {
-    int errors[2], debug[2];
-    ASSERT_TRUE(CreatePipe(errors) && CreatePipe(debug));
-    const STNStdReport report = {errors[1], -1, debug[1]};
+    XPipePair errors, debug;
+    ASSERT_TRUE(errors.Create() && debug.Create());
+    const STNStdReport report = {errors.WriteFd(), -1, debug.WriteFd()};
     StdReportError(L"No ümlaut \xDCFC", report, "Open");   // file names may contain invalid UTF-8
     StdReportInfo(L"Quiet", report);
     StdReportDebug(L"half", report, "unused", false);
-    close(errors[1]);
-    close(debug[1]);
-    const auto read = [](int descriptor) {
-        char text[200];
-        return std::string(text, static_cast<size_t>(::read(descriptor, text, sizeof text)));
-    };
-    EXPECT_EQ(read(errors[0]), "No \xC3\xBCmlaut \xFC  [Open]\r\n");
-    EXPECT_EQ(read(debug[0]), "*** Error: No \xC3\xBCmlaut \xFC  [Open]\r\n*** Information: Quiet\r\nhalf");
-    close(errors[0]);
-    close(debug[0]);
+    EXPECT_EQ(errors.ReadAvailable(), "No \xC3\xBCmlaut \xFC  [Open]\r\n");
+    EXPECT_EQ(debug.ReadAvailable(),
+              "*** Error: No \xC3\xBCmlaut \xFC  [Open]\r\n*** Information: Quiet\r\nhalf");
 }
 
 }   // namespace

@@ -37,15 +37,15 @@ TEST(Threads, StopThePreviousRunBeforeTheNext)
 
 TEST(Aborts, InterruptEveryWaitOfTheThread)
 {
-    int silent[2];
-    ASSERT_TRUE(CreatePipe(silent));
+    const clPipe silent = clPipe::newPipe();
+    ASSERT_TRUE(silent.isOpen());
     KL::waitable never;
     const std::function<void()> waits[] = {
         [] { KL::abortableSleep(-1); },
         [&] { KL::waitFor(never); },
         [&] {
             KL::fdSelect select;
-            select.Read.insert(silent[0]);
+            select.Read.insert(silent.fdRead());
             select.wait(-1);
         },
         [] {
@@ -70,8 +70,6 @@ TEST(Aborts, InterruptEveryWaitOfTheThread)
         thread.abortAndJoin();
         EXPECT_TRUE(aborted);
     }
-    close(silent[0]);
-    close(silent[1]);
 }
 
 TEST(Aborts, AreIgnoredInsideANoAbortScope)

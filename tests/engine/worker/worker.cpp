@@ -91,7 +91,7 @@ TEST_F(Worker, ReportsProgressToItsParent)
     const ZKTProcessEvents events;
     XWorkerProcess process;
     Start(process, "in.wav", "out \"1\"\\.wav", events);
-    const XStrList lines = ReadLines(process.m_StdOut);
+    const XStrList lines = ReadLines(process.m_StdOut.fd());
     int status = -1;
     ASSERT_TRUE(process.Wait(60000, &status));
     EXPECT_EQ(status, 0);
@@ -114,7 +114,7 @@ TEST_F(Worker, TellsItsParentWhyASourceIsDamaged)
     for (const auto &[source, damages] : sources) {
         XWorkerProcess process;
         Start(process, source, "out.wav", events);
-        const XStrList lines = ReadLines(process.m_StdOut);
+        const XStrList lines = ReadLines(process.m_StdOut.fd());
         EXPECT_EQ(std::ranges::count_if(lines,
                                         [](const XStr &line) {
                                             return line.StartsWith(L"MSGTO: zKT: DamagedSource: ") &&
@@ -149,7 +149,7 @@ TEST_F(Worker, FileNamesCannotForgeStatusLines)
         const ZKTProcessEvents events;
         XWorkerProcess process;
         Start(process, "short.wav", destination.c_str(), events, encoder, options);
-        const XStrList lines = ReadLines(process.m_StdOut);
+        const XStrList lines = ReadLines(process.m_StdOut.fd());
         EXPECT_TRUE(std::ranges::none_of(lines, [&](const XStr &line) {
             return line.StartsWith(L"MSGTO: zKT: Writing: ") && !line.Contains(L".tmp");
         })) << lines.Join(L"\n").ToUTF8();
@@ -189,7 +189,7 @@ TEST_F(Worker, StopsAndCleansUpIfItsParentEnds)
     Start(process, "in.wav", "old.wav", events);
     while (Files().find("old.wav.tmp") == std::string::npos)
         usleep(1000);
-    CloseDescriptor(process.m_StdOut);   // as if the parent had ended
+    process.m_StdOut.close();   // as if the parent had ended
     int status = -1;
     ASSERT_TRUE(process.Wait(60000, &status));
     EXPECT_EQ(status, 1);
