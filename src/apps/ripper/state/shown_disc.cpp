@@ -200,15 +200,14 @@ void ShownDisc::saveMeta()
 {
     if (!trackList_ || !std::exchange(hasUnsavedMetadata_, false))
         return;
-    auto superseded = std::make_shared<std::atomic<bool>>(false);
     if (lastSaved_.lock() == trackList_)
-        *lastSaveSuperseded_ = true;
+        lastSaveKillSwitch_->setDie(true);
     lastSaved_ = trackList_;
-    lastSaveSuperseded_ = superseded;
-    runInBackground([copy = trackList_->copyForMetaOps(), superseded] {
+    lastSaveKillSwitch_ = std::make_shared<KillSwitch>();
+    runInBackground([copy = trackList_->copyForMetaOps(), killSwitch = lastSaveKillSwitch_] {
         static std::mutex writeMutex;
         const std::lock_guard lock(writeMutex);
-        if (!*superseded)
+        if (!killSwitch->die())
             copy->saveMeta();
     });
 }

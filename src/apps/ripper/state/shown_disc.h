@@ -3,6 +3,7 @@
 #include "apps/ripper/state/profile_settings.h"
 #include "apps/ripper/state/tracks/track_info.h"
 #include "artwork/artwork_elem.h"
+#include "core/threads/kill_switch.h"
 
 #include <functional>
 #include <memory>
@@ -89,6 +90,6 @@ private:
     XStr stampedTags_;   // the custom tags that were written last
     bool hasUnsavedMetadata_ = false;
     std::weak_ptr<CDDATrackList> lastSaved_;
-    std::shared_ptr<std::atomic<bool>> lastSaveSuperseded_;
+    std::shared_ptr<KillSwitch> lastSaveKillSwitch_;
     unsigned outputsGeneration_ = 0;   // number of the latest check for existing files
 };

@@ -116,12 +116,12 @@ void ZKTEditTagsCtx::beginUpdate(std::function<void(const TagWriteResult &)> don
     if (phase_ != Phase::Editing)
         return;
     tags_.mergeState(shownFiles());
-    cancelled_ = std::make_shared<std::atomic<bool>>(false);
+    killSwitch_ = std::make_shared<KillSwitch>();
     setPhase(Phase::Writing);
     const auto write = [this, copy = std::make_shared<States>(files_), done = std::move(done),
-                        session = delegate_, cancelled = cancelled_] {
+                        session = delegate_, killSwitch = killSwitch_] {
         const KL::noAbortScope wholeFiles;
-        return [this, copy, done, result = writeEditedFiles(*copy, *session, *cancelled)] {
+        return [this, copy, done, result = writeEditedFiles(*copy, *session, *killSwitch)] {
             files_ = std::move(*copy);
             edited_ = std::ranges::any_of(files_, &ZKTEditTagsIntermediate::isEdited);
             refreshTables();

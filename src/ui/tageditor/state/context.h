@@ -41,7 +41,7 @@ public:
     // their states. Then `done` is called.
     void workOnShownFiles(std::function<bool(EditStates)> work, std::function<void(bool changed)> done = {});
     void beginUpdate(std::function<void(const TagWriteResult &)> done);
-    void cancelUpdate() { *cancelled_ = true; }   // stops before the next file
+    void cancelUpdate() { killSwitch_->setDie(true); }   // stops before the next file
 
 Q_SIGNALS:
     void filesLoaded();
@@ -59,6 +59,6 @@ private:
     Phase phase_ = Phase::Reading;
     int singleEdit_ = allFiles;
     bool edited_ = false;
-    std::shared_ptr<std::atomic<bool>> cancelled_ = std::make_shared<std::atomic<bool>>(false);
+    std::shared_ptr<KillSwitch> killSwitch_ = std::make_shared<KillSwitch>();   // of the update
     BackgroundTask reader_;
 };

@@ -28,12 +28,11 @@ static std::optional<XStrList> writeFile(ZKTEditTagsIntermediate &file, ZKTEditT
     return errors;
 }
 
-TagWriteResult writeEditedFiles(EditStates files, ZKTEditTagsDelegate &delegate,
-                                const std::atomic<bool> &cancelled)
+TagWriteResult writeEditedFiles(EditStates files, ZKTEditTagsDelegate &delegate, const KillSwitch &killSwitch)
 {
     TagWriteResult result;
     for (ZKTEditTagsIntermediate &file : files) {
-        result.wasCancelled = cancelled;
+        result.wasCancelled = killSwitch.die();
         if (result.wasCancelled)
             break;
         try {

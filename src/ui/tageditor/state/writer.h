@@ -1,8 +1,8 @@
 #pragma once
 
+#include "core/threads/kill_switch.h"
 #include "ui/tageditor/state/intermediate.h"
 
-#include <atomic>
 #include <vector>
 
 class ZKTEditTagsDelegate;
@@ -19,7 +19,7 @@ struct TagWriteResult {
     XStr describeFailures() const;   // each path on a line, and its errors indented below it
 };
 
-// Writes the files that have changes, until `cancelled` is set. The states of written files then contain the
-// tags that were read back; the others keep their edits.
+// Writes the files that have changes, until the kill switch is set. The states of written files then contain
+// the tags that were read back; the others keep their edits.
 TagWriteResult writeEditedFiles(EditStates files, ZKTEditTagsDelegate &delegate,
-                                const std::atomic<bool> &cancelled);
+                                const KillSwitch &killSwitch);

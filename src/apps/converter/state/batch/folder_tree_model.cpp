@@ -1,19 +1,21 @@
 #include "apps/converter/state/batch/folder_tree_model.h"
 
 #include "core/files/files.h"
+#include "core/threads/kill_switch.h"
 #include "ui/models/item_roles.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 
 #include <algorithm>
+#include <optional>
 
-struct FolderTreeModel::Node : std::enable_shared_from_this<Node> {
+struct FolderTreeModel::Node {
     XStr path;
     XStr name;
     Node *parent = nullptr;
     int row = 0;
     std::vector<NodePtr> children;
-    unsigned generation = 0;   // number of the latest read; 0: none was started
+    std::optional<KillSwitchHolder> latestRead;
     bool isListed = false;
     bool isLeaf = false;   // has no subfolders, as far as is known before it is listed
     int error = 0;
@@ -139,27 +141,28 @@ void FolderTreeModel::refresh(const QModelIndex &index)
 // Shows the names of the subfolders first, since checking which of them have subfolders takes longer.
 void FolderTreeModel::read(Node &node)
 {
-    const auto deliver = [post = MainThreadPoster(this), weak = node.weak_from_this(),
-                          generation = ++node.generation](std::function<void(Node &)> take) {
-        post([=] {
-            if (const NodePtr current = weak.lock(); current && current->generation == generation)
-                take(*current);
+    const auto killSwitch = node.latestRead.emplace().killSwitch();   // also stops the previous read
+    const auto deliver = [post = MainThreadPoster(this), &node,
+                          killSwitch](std::function<void(Node &)> take) {
+        post([=, &node] {
+            if (!killSwitch->die())
+                take(node);
         });
     };
-    runInBackground([this, deliver, reader = session_.reader(), path = node.path, members = foldersOf(node),
-                     weak = node.weak_from_this()] {
-        FolderListing listing = path.IsEmpty() ? FolderListing{0, members, {}} : reader->list(path);
-        listing.audioFiles.Clear();
-        deliver([this, listing](Node &folder) { applyListing(folder, listing); });
-        std::set<XStr> leaves;
-        for (const XStr &subfolder : listing.folders) {
-            if (weak.expired())
-                return;
-            if (!reader->hasSubfolders(subfolder))
-                leaves.insert(subfolder);
-        }
-        deliver([this, leaves](Node &folder) { applyLeaves(folder, leaves); });
-    });
+    runInBackground(
+        [this, deliver, reader = session_.reader(), path = node.path, members = foldersOf(node), killSwitch] {
+            FolderListing listing = path.IsEmpty() ? FolderListing{0, members, {}} : reader->list(path);
+            listing.audioFiles.Clear();
+            deliver([this, listing](Node &folder) { applyListing(folder, listing); });
+            std::set<XStr> leaves;
+            for (const XStr &subfolder : listing.folders) {
+                if (killSwitch->die())
+                    return;
+                if (!reader->hasSubfolders(subfolder))
+                    leaves.insert(subfolder);
+            }
+            deliver([this, leaves](Node &folder) { applyLeaves(folder, leaves); });
+        });
 }
 
 // If the folder can't be read, its known subfolders stay in the tree. If it no longer exists, its parent is
@@ -288,7 +291,7 @@ bool FolderTreeModel::hasChildren(const QModelIndex &parent) const
 
 bool FolderTreeModel::canFetchMore(const QModelIndex &parent) const
 {
-    return parent.isValid() && nodeOf(parent).generation == 0;
+    return parent.isValid() && !nodeOf(parent).latestRead;
 }
 
 void FolderTreeModel::fetchMore(const QModelIndex &parent)
