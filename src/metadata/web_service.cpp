@@ -3,10 +3,11 @@
 #include "core/application.h"
 #include "core/settings/settings.h"
 #include "core/text/web_text.h"
-#include "core/threads/threads.h"
 #include "core/threads/waits.h"
 #include "images/image.h"
 #include "net/http/clients.h"
+
+#include <mutex>
 
 namespace
 {
@@ -15,24 +16,27 @@ constexpr int64_t MaxResponseSize = 8'000'000, MaxPictureSize = 20'000'000;
 
 VELLUMSONG_EXCEPTION(service_unavailable, KL::network_error, "the server is busy (503)");
 
+// Limits the total duration of a request. The timeout of the HTTP client applies to each wait, so that a
+// server that sends a few bytes at a time could keep a request alive forever.
+class RequestLimit : public XNetThrottle
+{
+public:
+    bool IsOver() const { return watch_.elapsed() > serviceTiming.RequestLimit; }
+
+private:
+    bool Pause() override { return !IsOver(); }
+
+    const KL::stopwatch watch_;
+};
+
 std::optional<XMem> Download(const std::string &url, int64_t byteLimit)
 {
-    // The time-out of the HTTP client applies to each wait, so a server that sends a few bytes at a
-    // time could keep a request alive forever. This thread limits the total duration. It uses the
-    // client's abort descriptor, which replaces the aborter of the calling thread, so it also passes
-    // on an abort of that thread.
-    KL::waitable expired;
-    KL::thread deadline("Request deadline", KL::thread::Abortable | KL::thread::AbortWhenDestroyed);
-    deadline.start([&expired, caller = KL::currentAborter()] {
-        KL::waitFor(caller ? *caller : expired, serviceTiming.RequestLimit);
-        expired.set();
-    });
-
+    RequestLimit limit;
     XHttpDownloader client;
+    client.throttle = &limit;
     client.userAgent = L"Vellumsong/" + GetAppVersion() + L" ( " + XStr::FromUTF8(ServiceContact()) + L" )";
     client.byteLimit = byteLimit;
     client.timeoutMs = static_cast<int32_t>(serviceTiming.RequestLimit * 1000);
-    client.abortDescriptor = expired.descriptor();
     XMem body;
     if (client.Get(url, body)) {
         if (client.truncated)
@@ -40,7 +44,7 @@ std::optional<XMem> Download(const std::string &url, int64_t byteLimit)
         return body;
     }
     KL::checkAbort();
-    if (expired.isSet())
+    if (limit.IsOver())
         throw KL::network_error_timeout();
     if (client.statusCode == 404)
         return std::nullopt;

@@ -38,9 +38,16 @@ static short WaitSocket(const socketRecord &socket, short events)
     if (!socket.descriptor.isOpen())
         throw network_error();
     pollfd entries[] = {{abortFd(), POLLIN, 0}, {socket.descriptor.fd(), events, 0}};
-    const int ready =
-        PollFor(entries, 2,
-                socket.timeout < 0 ? WaitForever : static_cast<uint32_t>(std::ceil(socket.timeout * 1000)));
+    constexpr uint32_t throttleIntervalMs = 50;
+    const uint32_t stepMs = socket.throttle ? throttleIntervalMs : WaitForever;
+    const Deadline end(socket.timeout < 0 ? WaitForever
+                                          : static_cast<uint32_t>(std::ceil(socket.timeout * 1000)));
+    int ready;
+    do {
+        if (socket.throttle && !socket.throttle->Pause())
+            throw network_error("the transfer was stopped");
+        ready = PollFor(entries, 2, std::min(end.Left(), stepMs));
+    } while (ready == 0 && end.Left() > 0);
     if (ready < 0)
         throw SystemError(errno);
     if (ready == 0)
@@ -133,8 +140,11 @@ size_t netStream::readSome(void *buffer, size_t length)
 {
     for (;;) {
         waitRead();
-        if (const ssize_t count = recv(record_.descriptor.fd(), buffer, length, 0); count >= 0)
+        if (const ssize_t count = recv(record_.descriptor.fd(), buffer, length, 0); count >= 0) {
+            if (record_.throttle)
+                record_.throttle->OnReceived(static_cast<size_t>(count));
             return static_cast<size_t>(count);
+        }
         if (!WouldBlock())
             throw SystemError(errno);
     }
@@ -168,6 +178,8 @@ size_t netStream::writeSome(const void *buffer, size_t length)
     const ssize_t count = send(record_.descriptor.fd(), buffer, std::min(length, MaxWriteSize), MSG_NOSIGNAL);
     if (count < 0 && !WouldBlock())
         throw SystemError(errno);
+    if (count > 0 && record_.throttle)
+        record_.throttle->OnSent(static_cast<size_t>(count));
     return count < 0 ? 0 : static_cast<size_t>(count);
 }
 

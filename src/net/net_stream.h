@@ -2,6 +2,7 @@
 
 #include "core/threads/streams.h"
 #include "net/exceptions.h"
+#include "net/throttle.h"
 #include "platform/descriptor_owners.h"
 
 #include <functional>
@@ -17,6 +18,7 @@ struct resolvedAddress;
 struct socketRecord {
     clFD descriptor;
     double timeout = -1;   // for each wait, in seconds; negative for none
+    XNetThrottle *throttle = nullptr;
 };
 
 enum class socketStage { Created = 1, Connected };
@@ -40,6 +42,7 @@ public:
     // Returns the number of bytes written. Stops early if the peer has sent data.
     virtual size_t writeUntilReadable(const void *buffer, size_t length);
     virtual void setTimeout(double seconds) { record().timeout = seconds; }
+    virtual void setThrottle(XNetThrottle *throttle) { record().throttle = throttle; }
     virtual bool isOpen() { return record().descriptor.isOpen(); }
     void shutdown(int how);
     void setNoDelay(bool on);

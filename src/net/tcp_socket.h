@@ -29,6 +29,7 @@ public:
         const XEvent *Abort = nullptr;
     };
 
+    void SetThrottle(XNetThrottle *throttle) { stream_.setThrottle(throttle); }
     // A receive timeout of 0 waits forever.
     [[nodiscard]] bool Connect(const XStr &host, uint32_t port, const XStr &userAgent,
                                const XProxySettings &proxy, uint32_t receiveTimeoutMs);

@@ -215,3 +215,28 @@ TEST_F(Request, PlainSocketWorksThroughAProxy)
     EXPECT_EQ(socket.GetResponseHeader("A: ", true, 2).ToUTF8(), "");
     EXPECT_EQ(socket.GetResponseBody(), "a: body");
 }
+
+TEST_F(Request, CanBeThrottledAndStopped)
+{
+    struct Limit : XNetThrottle {
+        void OnSent(size_t bytes) override { sent += bytes; }
+        void OnReceived(size_t bytes) override { received += bytes; }
+        bool Pause() override { return received < 100'000 && (received > 0 || ++pauses < 5); }
+
+        size_t sent = 0, received = 0;
+        int pauses = 0;
+    };
+    const HttpServer endless([](auto &) {
+        return HttpServerReply{"HTTP/1.1 200 OK\r\n\r\n", Action::RepeatForever, std::string(50'000, 'x')};
+    });
+    const HttpServer silent([](auto &) { return HttpServerReply{"", Action::SendNothing}; });
+    for (const HttpServer *server : {&endless, &silent}) {
+        Limit limit;
+        XHttpDownloader client;
+        client.throttle = &limit;
+        XMem body;
+        EXPECT_FALSE(client.Get(server->URL(), body));
+        EXPECT_EQ(client.failure.ToUTF8(), "the transfer was stopped");
+        EXPECT_EQ(limit.sent, server->Requests().at(0).Head.size());
+    }
+}

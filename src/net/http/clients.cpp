@@ -25,6 +25,7 @@ bool XHttpBase::Exchange(std::string_view extraHeaders, int abortDescriptor, XMe
         const KL::abortLink link(abortDescriptor);
         if (timeoutMs > 0)
             request.connection.setTimeout(timeoutMs / 1000.0);
+        request.connection.setThrottle(throttle);
         proxy.ApplyTo(request);
         if (!userAgent.IsEmpty())
             request.addHeaderLine("user-agent: " + userAgent.ToUTF8());

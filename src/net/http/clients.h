@@ -3,6 +3,7 @@
 #include "core/memory.h"
 #include "core/text/string_list.h"
 #include "net/proxy_settings.h"
+#include "net/throttle.h"
 
 #include <functional>
 
@@ -18,8 +19,9 @@ class XHttpBase
 public:
     static constexpr int64_t NoLimit = -1;
 
-    XStr userAgent;                // not sent if empty
-    int32_t timeoutMs = 0;         // for each wait; 0 means 60 s
+    XStr userAgent;          // not sent if empty
+    int32_t timeoutMs = 0;   // for each wait; 0 means 60 s
+    XNetThrottle *throttle = nullptr;
     int64_t byteLimit = NoLimit;   // a longer body is truncated without an error, and truncated is set
     XProxySettings proxy = XProxySettings::Load();
 

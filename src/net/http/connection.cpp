@@ -42,6 +42,7 @@ void netStreamSecure::connectDirectly(const std::string &host, const std::string
     close();
     inner_ = std::make_unique<netStream>();
     setTimeout(timeout_);
+    setThrottle(throttle_);
     for (const socketHook &hook : hooks_)
         inner_->addSocketHook(hook);
     inner_->connect(host, port, Plain);
@@ -101,6 +102,13 @@ void netStreamSecure::setTimeout(double seconds)
     timeout_ = seconds;
     if (inner_)
         inner_->setTimeout(seconds > 0 ? seconds : -1);
+}
+
+void netStreamSecure::setThrottle(XNetThrottle *throttle)
+{
+    throttle_ = throttle;
+    if (inner_)
+        inner_->setThrottle(throttle);
 }
 
 size_t netStreamSecure::readSome(void *buffer, size_t length)

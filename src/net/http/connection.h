@@ -26,6 +26,7 @@ public:
     bool isOpen() override { return inner_ != nullptr; }
     socketRecord &record() override { return inner().record(); }
     void setTimeout(double seconds) override;   // 0 for no timeout
+    void setThrottle(XNetThrottle *throttle) override;
     void addSocketHook(socketHook hook) override { hooks_.push_back(std::move(hook)); }
 
     size_t readSome(void *buffer, size_t length) override;
@@ -40,6 +41,7 @@ private:
 
     std::unique_ptr<netStreamBase> inner_;
     double timeout_ = 0;
+    XNetThrottle *throttle_ = nullptr;
     std::vector<socketHook> hooks_;
     char buffer_[4096];
     std::span<const char> unread_;
