@@ -36,15 +36,14 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
                          [](const STCDTrack *track) { return track->Status == TrackStatus::Queued; });
     RippingThread.start([=, this, queue = queued_, &status] {
         bool completed = queue.empty();
-        try {
-            const KL::abortScope untilCancelled(aborter_);
+        RunGuarded([&] {
+            const KL::abortScope untilCancelled(aborter_);   // throws if that was before the rip began
             if (!queue.empty()) {
                 const RipContext rip{CDDADrive(driveName), tocs, queue, status, quit_->Name()};
                 RipElapsedTime = GetTickCountMs();
                 completed = DiscRip(rip, logText, RippingSpeed).Run();
             }
-        } catch (const KL::user_abort &) {   // before the rip began
-        }
+        });
         for (STCDTrack *track : queue)
             Interrupt(*track, TrackStatus::Idle);
         if (OnFinished)

@@ -1,15 +1,22 @@
 #include "core/threads/threads.h"
 
+#include "core/application.h"
+
+#include <new>
 #include <system_error>
 
-// An exception that leaves a thread would end the process. The thread's function has to store its result
-// itself.
-static void RunGuarded(const std::function<void()> &function)
+bool RunGuarded(const std::function<void()> &function)
 {
     try {
         function();
-    } catch (...) {
+        return true;
+    } catch (const KL::user_abort &) {
+    } catch (const std::bad_alloc &) {
+        AlertUser(L"There is not enough memory.");
+    } catch (const std::exception &error) {
+        AlertUser(L"An unexpected error has occurred: " + PathFromOS(error.what()));
     }
+    return false;
 }
 
 static bool StartThread(std::thread &thread, std::function<void()> function)

@@ -9,8 +9,12 @@
 #include <optional>
 #include <thread>
 
-// Classes for threads. A thread inherits the priority of the one that starts it. An exception ends only the
-// thread that it occurs in.
+// Classes for threads. A thread inherits the priority of the one that starts it. They run their functions
+// with RunGuarded.
+
+// Runs a function whose exceptions must not spread. AlertUser reports each of them, except that of an abort.
+// Whoever waits for a result needs an answer then, too. Returns whether the function has completed.
+bool RunGuarded(const std::function<void()> &function);
 
 using XMutex = std::recursive_mutex;
 using XMutexLock = std::lock_guard<XMutex>;

@@ -159,6 +159,7 @@ int runEventLoop(const std::vector<std::string> &arguments,
     if (!globals.checkSanity())
         return QApplication::exec();
     AlertUser = [](std::wstring_view text) {
+        AppLogWriteF(L"%s\n", text);
         RunOnMainThreadAsync([message = toQ(text)] { tell(nullptr, message); });
     };
     AppLogStartup(L"Vellumsong", GetAppVersion());

@@ -1,24 +1,47 @@
 #include "core/threads/threads.h"
+#include "core/application.h"
+#include "core/threads/kill_switch.h"
 #include "core/threads/waits.h"
 
 #include <gtest/gtest.h>
 
-#include <unistd.h>
+#include <optional>
+#include <utility>
 
 namespace
 {
 
-TEST(Threads, FinishAlsoAfterAnException)
+TEST(Threads, ReportExceptionsAndFinish)
 {
+    std::vector<XStr> alerts;
+    const auto before = std::exchange(AlertUser, [&](std::wstring_view text) { alerts.emplace_back(text); });
     XThread thread;
     EXPECT_TRUE(thread.IsFinished());
     ASSERT_TRUE(thread.Start([](XEvent &stop) {
         stop.Wait();
-        throw std::runtime_error("nobody hears this");
+        throw std::runtime_error("disk on fire");
     }));
     EXPECT_FALSE(thread.WaitFinished(20));
     thread.Stop(false);
     EXPECT_TRUE(thread.WaitFinished(WaitForever));
+    EXPECT_FALSE(RunGuarded([] { throw std::bad_alloc(); }));
+    EXPECT_FALSE(RunGuarded([] { throw KL::user_abort(); }));   // whoever aborted it knows
+    EXPECT_TRUE(RunGuarded([] {}));
+    AlertUser = before;
+    EXPECT_EQ(alerts, (std::vector<XStr>{L"An unexpected error has occurred: disk on fire",
+                                         L"There is not enough memory."}));
+}
+
+TEST(KillSwitches, AreSetByTheEndOfTheirHolder)
+{
+    std::optional<KillSwitchHolder> holder(std::in_place);
+    const auto first = holder->killSwitch();
+    EXPECT_FALSE(first->die());
+    const auto second = holder.emplace().killSwitch();
+    EXPECT_TRUE(first->die());
+    EXPECT_FALSE(second->die());
+    holder.reset();
+    EXPECT_TRUE(second->die());
 }
 
 TEST(Threads, StopThePreviousRunBeforeTheNext)

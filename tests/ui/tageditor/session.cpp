@@ -1,10 +1,13 @@
+#include "core/application.h"
 #include "formats/ape/ape_files.h"
 #include "music_folder.h"
 #include "ui/models/text.h"
 #include "ui/tageditor/state/context.h"
 
 #include <algorithm>
+#include <atomic>
 #include <map>
+#include <utility>
 
 namespace
 {
@@ -13,6 +16,12 @@ using Phase = ZKTEditTagsCtx::Phase;
 
 // The standard delegate, which also records the files that it opens, and can reject one.
 struct RecordingDelegate : ZKTEditTagsDelegateStd {
+    std::optional<QXMediaFileInfo> getInfo(const XStr &path) override
+    {
+        if (hasNoMemory)
+            throw std::bad_alloc();
+        return ZKTEditTagsDelegateStd::getInfo(path);
+    }
     std::unique_ptr<ZKTEditTagsSession> beginUpdate(const XStr &path) override
     {
         opened.Add(GetFileName(path));
@@ -21,6 +30,7 @@ struct RecordingDelegate : ZKTEditTagsDelegateStd {
         return GetFileName(path) == rejectedFile ? nullptr : ZKTEditTagsDelegateStd::beginUpdate(path);
     }
 
+    bool hasNoMemory = false;
     XStrList opened;
     XStr rejectedFile;
     std::function<void()> onOpen;
@@ -58,6 +68,18 @@ protected:
 };
 
 }   // namespace
+
+TEST_F(TagEditorSession, DoesNotWaitForAReaderThatHasFailed)
+{
+    std::atomic<bool> alerted = false;
+    const auto before = std::exchange(AlertUser, [&](std::wstring_view) { alerted = true; });
+    makeFlac("music/song.flac");
+    delegate->hasNoMemory = true;
+    open();
+    AlertUser = before;
+    EXPECT_EQ(context->phase(), Phase::NoFiles);
+    EXPECT_TRUE(alerted);
+}
 
 TEST_F(TagEditorSession, ListsRegularFilesInNaturalOrder)
 {

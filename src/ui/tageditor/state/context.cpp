@@ -18,7 +18,9 @@ ZKTEditTagsCtx::ZKTEditTagsCtx(XStrList filesOrFolders, std::shared_ptr<ZKTEditT
     });
     reader_.start(
         [this, session = delegate_, paths = std::move(filesOrFolders)](const BackgroundTask::Post &post) {
-            post([this, gathered = std::make_shared<States>(loadFiles(paths, *session))] {
+            const auto gathered = std::make_shared<States>();
+            RunGuarded([&] { *gathered = loadFiles(paths, *session); });
+            post([this, gathered] {
                 files_ = std::move(*gathered);
                 if (files_.empty())
                     return setPhase(Phase::NoFiles);
@@ -97,7 +99,9 @@ void ZKTEditTagsCtx::workOnShownFiles(std::function<bool(EditStates)> work, std:
     tags_.mergeState(*copy);
     setPhase(Phase::Working);
     runInBackground(this, [this, copy, work = std::move(work), done = std::move(done)] {
-        return [this, copy, done, isChanged = work(*copy)] {
+        bool isChanged = false;
+        RunGuarded([&] { isChanged = work(*copy); });
+        return [this, copy, done, isChanged] {
             if (isChanged) {
                 std::ranges::move(*copy, shownFiles().begin());
                 edited_ = true;
