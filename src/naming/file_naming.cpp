@@ -30,15 +30,6 @@ XStr DirectPath(const XStr &path)
     return path.Contains(L"/../") ? MakeAbsolutePath(path) : path;
 }
 
-// Returns the longest part of the path that is also a parent folder of the source, with a trailing "/".
-XStr SharedFolder(const XStr &path, const XStr &source)
-{
-    XStr folder = source.Contains(L"/") ? GetParentFolder(DirectPath(source)) : XStr();
-    while (!path.StartsWith(folder))
-        folder = folder.Contains(L"/") ? GetParentFolder(RemoveTrailingSlashes(folder)) : XStr();
-    return folder.Contains(L"/../") ? XStr() : folder;
-}
-
 // Returns the name that a download would get: "My Song.mp3" for "http://host/My%20Song.mp3?id=1". It may hold
 // any characters.
 XStr NameOfURL(const XStr &url)
@@ -254,7 +245,8 @@ std::optional<XStr> ZKTFileNaming::fullPathForSubPath(const XStr &subPath, const
         !destination->resolveAndMount())
         return std::nullopt;
     // The names of the source's folders are kept, even if they contain unusual characters.
-    const XStr folder = SharedFolder(name, localSource(source));
+    const XStr shared = GetSharedFolder(name, DirectPath(localSource(source)));
+    const XStr folder = shared.Contains(L"/../") ? XStr() : shared;
     return AppendSafePath(AppendPathComponent(destination->url(), folder), name.Mid(folder.Length() + 1));
 }
 

@@ -75,9 +75,7 @@ XStr pathFromFriendlyName(std::wstring_view name, std::wstring_view oldPath)
     path = RemoveTrailingSlashes(path);
 
     // Existing folder names are kept, even if they would not be allowed for a new folder.
-    XStr kept = GetParentFolder(oldPath);
-    while (kept.Length() > 1 && !path.StartsWith(kept))
-        kept = GetParentFolder(RemoveTrailingSlashes(kept));
+    const XStr kept = GetSharedFolder(path, oldPath);
     const XStr extension = GetFileExtension(oldPath);
     return AppendSafePath(kept, path.Mid(kept.Length() + 1) + (extension == L"." ? XStr() : extension));
 }

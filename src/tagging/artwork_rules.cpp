@@ -18,13 +18,12 @@ static XStr AsFileName(XStr text)
 
 void ImportAlbumArt(NTag &tags, XStr pattern, const XStr &source)
 {
-    const XStr folder = GetParentFolder(source);
-    if (pattern.IsEmpty() || folder.IsEmpty())   // a source from a pipe has no folder
+    if (pattern.IsEmpty() || !source.Contains(L"/"))   // a source from a pipe has no folder
         return;
     pattern.Replace(L"[filename]", GetFileTitle(source));
     pattern.Replace(L"[artist]", AsFileName(tags.GetFirstValue(L"artist")));
     pattern.Replace(L"[album]", AsFileName(tags.GetFirstValue(L"album")));
-    const XStr path = folder + pattern;
+    const XStr path = GetParentFolder(source) + pattern;
 
     constexpr int64_t MaxPictureSize = 0x0FFFFFFF;
     XMem picture;
@@ -54,7 +53,7 @@ bool ExportAlbumArt(const NTag &tags, const XStr &pattern, const XStr &destinati
                     const ReplaceableFiles &replaceable)
 {
     const STInternalTag *const art = FindCover(tags);
-    if (pattern.IsEmpty() || GetParentFolder(destination).IsEmpty() || !art)
+    if (pattern.IsEmpty() || destination.IsEmpty() || !art)
         return true;
     XMem picture = art->Data;
     const auto wanted = GetFileExtension(pattern).Equals(L".png", true) ? XImageInfo::PNG : XImageInfo::JPEG;

@@ -50,7 +50,13 @@ XStr RemoveFileExtension(std::wstring_view path)
 XStr GetParentFolder(std::wstring_view path)
 {
     const std::wstring_view folder = FolderBefore(path, L'/');
-    return folder.empty() ? path : folder;
+    return folder.empty() && !path.empty() ? L"./" : folder;
+}
+
+XStr GetSharedFolder(std::wstring_view path, std::wstring_view other)
+{
+    const auto end = std::ranges::mismatch(path, other).in1;
+    return FolderBefore({path.begin(), end}, L'/');
 }
 
 XStr GetFileNameBackslash(std::wstring_view path)

@@ -8,8 +8,11 @@ XStr GetFileExtension(std::wstring_view path);   // with the dot; "." if there i
 XStr GetFileName(std::wstring_view path);
 XStr GetFileTitle(std::wstring_view path);   // the file name without its extension
 XStr RemoveFileExtension(std::wstring_view path);
-XStr GetParentFolder(std::wstring_view path);   // with the trailing "/"; a path without any stays unchanged
-// The same for the paths of settings, whose names are separated by backslashes.
+// Returns the folder with its trailing "/": "./" for a name alone.
+XStr GetParentFolder(std::wstring_view path);
+// Returns the deepest folder that holds both paths, with its trailing "/"; empty if there is none.
+XStr GetSharedFolder(std::wstring_view path, std::wstring_view other);
+// For the paths of settings, whose names are separated by backslashes. A name alone is its own folder.
 XStr GetFileNameBackslash(std::wstring_view path);
 XStr GetParentFolderBackslash(std::wstring_view path);
 XStr EnsureTrailingSlash(std::wstring_view path);

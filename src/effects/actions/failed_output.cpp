@@ -20,7 +20,7 @@ static XStr ExtractFixedFolder(XStr &pattern, const XStr &output)
     if (pattern.ReplacePrefix(L"[origpath]/", L""))
         return GetParentFolder(output);
     const std::wstring_view text = pattern;
-    XStr folder = GetParentFolder(text.substr(0, text.find(L'[')));
+    XStr folder = text.substr(0, text.rfind(L'/', text.find(L'[')) + 1);
     pattern = pattern.Mid(folder.Length() + 1);
     ExpandTildePath(folder);
     return folder.IsEmpty() ? XStr(L"/") : folder;

@@ -25,9 +25,9 @@ TEST(Paths, AreSplitIntoFolderNameAndExtension)
     } cases[] = {
         {L"/m/a.b/song.tar.gz", L"song.tar.gz", L"song.tar", L".gz", L"/m/a.b/"},
         {L"/a.b/c", L"c", L"c", L".", L"/a.b/"},
-        {L"name.", L"name.", L"name", L".", L"name."},
+        {L"name.", L"name.", L"name", L".", L"./"},
         {L"/a/", L"", L"", L".", L"/a/"},
-        {L".hidden", L".hidden", L"", L".hidden", L".hidden"},
+        {L".hidden", L".hidden", L"", L".hidden", L"./"},
     };
     for (const auto &[path, name, title, extension, folder] : cases) {
         EXPECT_EQ(GetFileName(path), name);
@@ -38,10 +38,25 @@ TEST(Paths, AreSplitIntoFolderNameAndExtension)
     EXPECT_EQ(RemoveFileExtension(L"/Vol. 1/song.tar.gz"), L"/Vol. 1/song.tar");
     EXPECT_EQ(RemoveFileExtension(L"/Vol. 1/song"), L"/Vol. 1/song");
     EXPECT_EQ(MakeNumberedPath(L"/Vol. 1/song", 2), L"/Vol. 1/song (2)");
+    EXPECT_EQ(GetParentFolder(L""), L"");
     EXPECT_EQ(GetParentFolderBackslash(L"C:\\a\\b"), L"C:\\a\\");
     EXPECT_TRUE(IsHiddenFile(L"/a/.b"));
     EXPECT_FALSE(IsHiddenFile(L"/.a/b"));
     EXPECT_EQ(RemoveLeadingDots(L"..a/.../.b.c"), L"a//b.c");
+}
+
+TEST(Paths, ShareTheirDeepestCommonFolder)
+{
+    const wchar_t *const cases[][3] = {
+        {L"/m/a/b/song", L"/m/a/c/song", L"/m/a/"},
+        {L"/m/album", L"/m/album/song", L"/m/"},
+        {L"/m/ab/song", L"/m/a/song", L"/m/"},
+        {L"/m/a/", L"/m/a/song", L"/m/a/"},
+        {L"a/song", L"/m/a/song", L""},
+        {L"song", L"song", L""},
+    };
+    for (const auto &[path, other, folder] : cases)
+        EXPECT_EQ(GetSharedFolder(path, other), folder) << path;
 }
 
 TEST(Paths, AreJoinedWithOneSlash)
