@@ -1,5 +1,6 @@
 #include "conversion/conditional_encoding.h"
 
+#include "core/files/file_numbers.h"
 #include "core/files/file_patterns.h"
 #include "core/files/files.h"
 #include "core/files/paths.h"

@@ -3,6 +3,7 @@
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/placement.h"
 #include "core/process/child_process.h"
 #include "core/settings/global_options.h"
 #include "core/text/text_lines.h"
@@ -180,7 +181,7 @@ void Conversion::RemoveTemporaryFiles()
 {
     XStrList leftovers = temporaryFiles_;
     for (const XStr &path : {arg_.urlTo, arg_.srcFrom.urlForConversion()})
-        for (XFindFile entry(XStr::Printf(L"*.p%d.*rewrite.tmp", workerId_), GetParentFolder(path));
+        for (XFindFile entry(L"*" + GetUnfinishedFileEnding(workerId_), GetParentFolder(path));
              entry.FindNext();)
             leftovers.Add(entry);
     for (const XStr &path : leftovers)

@@ -3,6 +3,7 @@
 #include "core/application.h"
 #include "core/desktop.h"
 #include "core/files/file.h"
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "platform/system.h"
 

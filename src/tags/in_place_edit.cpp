@@ -1,6 +1,8 @@
 #include "tags/in_place_edit.h"
 
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
+#include "core/files/placement.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,6 +1,8 @@
 #include "tags/replace_bytes.h"
 
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
+#include "core/files/placement.h"
 #include "tags/in_place_edit.h"
 
 #include <algorithm>

@@ -2,6 +2,7 @@
 
 #include "core/files/companions.h"
 #include "core/files/emptied_folders.h"
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 

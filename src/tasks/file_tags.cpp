@@ -1,8 +1,10 @@
 #include "tasks/file_tags.h"
 
 #include "core/files/file.h"
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/placement.h"
 #include "engine/lost_fields.h"
 #include "engine/module_lookup.h"
 #include "tags/replace_bytes.h"

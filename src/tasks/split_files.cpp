@@ -3,6 +3,7 @@
 #include "core/files/companions.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/placement.h"
 #include "tags/tag.h"
 
 #include <algorithm>

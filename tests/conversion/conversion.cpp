@@ -1,6 +1,7 @@
 #include "conversion/file_name_check.h"
 #include "conversion/run.h"
 
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/process/executable.h"
 #include "support/eventually.h"

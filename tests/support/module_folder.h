@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/files/paths.h"
 #include "core/settings/global_options.h"

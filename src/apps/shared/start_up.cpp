@@ -3,6 +3,7 @@
 #include "apps/shared/selftest/tag_dump.h"
 #include "apps/shared/selftest/tagging_test.h"
 #include "core/application.h"
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/process/executable.h"
 #include "core/process/helper_program.h"

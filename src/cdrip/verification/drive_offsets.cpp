@@ -7,6 +7,7 @@
 #include "core/byte_order.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
+#include "core/files/placement.h"
 #include "core/process/process_mutex.h"
 #include "core/settings/global_options.h"
 #include "core/settings/settings.h"

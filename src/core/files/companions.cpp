@@ -1,7 +1,9 @@
 #include "core/files/companions.h"
 
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/placement.h"
 #include "core/files/placement_steps.h"
 #include "core/threads/abort.h"
 

@@ -1,5 +1,6 @@
 #include "core/files/emptied_folders.h"
 
+#include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "platform/folders.h"

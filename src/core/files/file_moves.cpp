@@ -1,3 +1,5 @@
+#include "core/files/file_moves.h"
+
 #include "core/clock.h"
 #include "core/files/file.h"
 #include "core/files/files.h"

@@ -5,6 +5,8 @@
 #include <filesystem>
 #include <map>
 
+bool IsSameFile(std::wstring_view a, std::wstring_view b);   // also compares files that don't exist yet
+
 // Gives each file a number. All paths to the same file have the same number, even if they lead through links,
 // or differ in case on a file system that ignores case. Files that don't exist yet have numbers, too.
 class FileNumbers

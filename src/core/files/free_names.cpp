@@ -1,8 +1,10 @@
 #include "core/files/free_names.h"
 
 #include "core/files/file.h"
+#include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/placement.h"
 #include "core/files/placement_steps.h"
 
 #include <cerrno>

@@ -1,5 +1,6 @@
 #include "core/files/placement.h"
 
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/files/paths.h"
@@ -62,6 +63,11 @@ std::string TruncateName(const std::string &name, size_t bytes)
     return name.substr(0, bytes);
 }
 
+XStr GetUnfinishedFileEnding(pid_t process)
+{
+    return XStr::Printf(L".p%d.rewrite.tmp", process);
+}
+
 // Creates a file next to the target under the first free name. Returns its path; empty on failure.
 static XStr CreateUniqueFileBeside(const XStr &target,
                                    const std::function<bool(const std::string &path)> &create)
@@ -69,8 +75,8 @@ static XStr CreateUniqueFileBeside(const XStr &target,
     const fs::path path = PathToOS(target);
     std::string name = path.filename();
     for (int attempt = 0; attempt < 100 && !path.empty(); ++attempt) {
-        const std::string suffix = ".p" + std::to_string(getpid()) +
-                                   (attempt > 0 ? "." + std::to_string(attempt) : "") + ".rewrite.tmp";
+        const std::string suffix =
+            (attempt > 0 ? "." + std::to_string(attempt) : "") + PathToOS(GetUnfinishedFileEnding(getpid()));
         const fs::path beside = path.parent_path() / (TruncateName(name, NAME_MAX - suffix.size()) + suffix);
         if (create(beside))
             return PathFromOS(beside.native());

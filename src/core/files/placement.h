@@ -6,6 +6,8 @@
 #include <set>
 #include <tuple>
 
+#include <sys/types.h>
+
 // Functions that give a finished file its final name. An existing file is replaced only if the user agreed to
 // lose exactly that file, and only if it has not changed since. Functions for other purposes are elsewhere:
 //
@@ -16,12 +18,14 @@
 // place several files together, all or none         | PlaceTogether (companions.h)
 // place a file and others with the same title       | PlaceWithCompanions (companions.h)
 // write or copy a picture or playlist               | WriteUnderFreeName, CopyUnderFreeName (free_names.h)
-// edit a user's file, unless it changes meanwhile   | ReplaceFile (files.h)
-// replace a file by one that a library wrote        | CreateFileBeside, then OverwriteWithFile (files.h)
+// edit a user's file, unless it changes meanwhile   | ReplaceFile
+// replace a file by one that a library wrote        | CreateFileBeside, then OverwriteWithFile
 // save a file of our own, such as the settings      | XFile::WriteFileAtomic (file.h)
-// move a file, but never replace another            | MoveFile (files.h)
-// move a file, and replace the target               | RenameFile (files.h)
-// copy a file                                       | CopyFile (files.h)
+// move a file, but never replace another            | MoveFile (file_moves.h)
+// move a file, and replace the target               | RenameFile (file_moves.h)
+// copy a file                                       | CopyFile (file_moves.h)
+
+class XFile;
 
 // The files that the user agreed to lose: those that a dialog listed or a command named. It also knows the
 // files that the user refused to lose, so that no second version is written beside them.
@@ -60,6 +64,21 @@ private:
 [[nodiscard]] bool PlacePreparedFile(std::wstring_view finished, std::wstring_view target,
                                      const ReplaceableFiles &replaceable);
 
+// Use this to change a user's file as a whole. Writes a new file next to the target, copies the target's
+// mode, owner and extended attributes, syncs the file and renames it to the target. A symbolic link stays,
+// but its file is replaced. After a failure, or if another program has changed the old file meanwhile
+// (EEXIST), the old file stays and the new one is deleted. The mode is used if there is no target yet.
+[[nodiscard]] bool ReplaceFile(std::wstring_view target, const std::function<bool(XFile &)> &write,
+                               int newFileMode = 0666);
+// The two steps of ReplaceFile, for writers that need a path. The first creates an empty file next to the
+// target (empty text on failure), the second renames the finished file to the target, even if that has
+// changed. If the second fails, the caller still has to delete the file: hold its path in an
+// XTempFileNoCreate. Encoders use PlaceFile for their output instead.
+XStr CreateFileBeside(std::wstring_view target, int newFileMode = 0666);
+[[nodiscard]] bool OverwriteWithFile(std::wstring_view finished, std::wstring_view target);
+// Copies mode, owner and attributes of the target to the finished file that will replace it, and syncs that.
+[[nodiscard]] bool PrepareReplacement(std::wstring_view finished, std::wstring_view target);
+
 // Explains from errno why a file could not be placed.
 XStr FormatPlacingError(std::wstring_view target);
 
@@ -72,6 +91,10 @@ XStr TryNumberedPaths(const XStr &target, const std::function<bool(const XStr &p
 // returns its path; empty with errno on failure.
 XStr PlaceFileUnderFreeName(std::wstring_view finished, const XStr &target,
                             const ReplaceableFiles &replaceable = {});
+
+// Files that a process is still writing beside their targets have names that end with this text. If the
+// process is killed, others can find them by it.
+XStr GetUnfinishedFileEnding(pid_t process);
 
 // Returns whether an empty new file can be opened again for writing. Network folders that were opened in the
 // desktop's file manager refuse that; files for them are written in another folder and then copied.

@@ -2,7 +2,9 @@
 
 #include "core/application.h"
 #include "core/files/file.h"
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
+#include "core/files/placement.h"
 #include "core/process/helper_program.h"
 #include "core/text/text_lines.h"
 

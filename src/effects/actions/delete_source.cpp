@@ -4,6 +4,7 @@
 #include "core/files/companions.h"
 #include "core/files/emptied_folders.h"
 #include "core/files/file.h"
+#include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/files/sync.h"
 #include "effects/bases/output_files.h"

@@ -1,5 +1,6 @@
 #include "effects/actions/failed_output.h"
 
+#include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "effects/bases/output_files.h"
 #include "naming/pattern.h"

@@ -1,6 +1,8 @@
 #include "effects/actions/folder_images.h"
 
 #include "core/files/file.h"
+#include "core/files/file_moves.h"
+#include "core/files/file_numbers.h"
 #include "core/files/file_patterns.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"

@@ -1,6 +1,7 @@
 #include "effects/bases/rendered_audio.h"
 
 #include "audio/sample_view.h"
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/threads/abort.h"
 

@@ -1,5 +1,6 @@
 #include "engine/worker/block_source.h"
 
+#include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/threads/descriptors.h"
 #include "engine/join_list.h"

@@ -1,6 +1,7 @@
 #include "engine/worker/effect_rendering.h"
 
 #include "core/files/file.h"
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "engine/effect_context.h"

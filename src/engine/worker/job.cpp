@@ -2,6 +2,7 @@
 
 #include "core/application.h"
 #include "core/files/creation_error.h"
+#include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/settings/global_options.h"
 #include "core/text/number_format.h"

@@ -1,5 +1,6 @@
 #include "formats/cli/encoder.h"
 
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/text/options.h"
 #include "formats/cli/settings_markup.h"

@@ -3,6 +3,7 @@
 #include "audio/integer_samples.h"
 #include "core/files/companions.h"
 #include "core/files/files.h"
+#include "core/files/placement.h"
 #include "formats/wavpack/riff_chunks.h"
 #include "formats/wavpack/verify.h"
 

@@ -1,6 +1,7 @@
 #include "tags/matroska/segment_update.h"
 
 #include "core/files/files.h"
+#include "core/files/placement.h"
 #include "tags/in_place_edit.h"
 #include "tags/matroska/segment_layout.h"
 

@@ -1,6 +1,7 @@
 #include "tags/mp4/rewrite.h"
 
 #include "core/files/files.h"
+#include "core/files/placement.h"
 #include "tags/mp4/relocation.h"
 
 #include <algorithm>

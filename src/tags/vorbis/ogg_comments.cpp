@@ -1,6 +1,7 @@
 #include "tags/vorbis/ogg_comments.h"
 
 #include "core/files/files.h"
+#include "core/files/placement.h"
 #include "core/text/text_tools.h"
 #include "tags/replace_bytes.h"
 #include "tags/vorbis/ogg_pages.h"

@@ -1,6 +1,8 @@
+#include "core/files/file_moves.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/placement.h"
 #include "core/threads/abort.h"
 #include "support/child.h"
 #include "support/small_disk.h"

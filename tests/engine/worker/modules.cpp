@@ -2,6 +2,7 @@
 
 #include "apps/shared/modules.h"
 #include "core/files/files.h"
+#include "core/files/placement.h"
 #include "engine/bases/effect.h"
 
 #include <algorithm>

@@ -1,6 +1,7 @@
 #include "apps/shared/selftest/tagging_test.h"
 
 #include "core/files/file.h"
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/md5.h"

@@ -1,5 +1,6 @@
 #include "core/files/file.h"
 #include "core/files/files.h"
+#include "core/files/placement.h"
 #include "ui/models/text.h"
 #include "ui/pages/special/special_pages.h"
 #include "ui/pages/table_page.h"

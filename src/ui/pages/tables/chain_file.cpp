@@ -2,6 +2,7 @@
 
 #include "core/files/file.h"
 #include "core/files/files.h"
+#include "core/files/placement.h"
 
 bool isChainFileName(const XStr &path)
 {

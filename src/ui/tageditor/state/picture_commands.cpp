@@ -5,6 +5,7 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/files/paths.h"
+#include "core/files/placement.h"
 
 #include <cerrno>
 #include <set>

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "core/text/text.h"
+
+class XEvent;
+class XFile;
+
+// Functions that copy and move files. Those that return true have completed every step; otherwise errno has
+// the reason.
+
+// Copies from the current position to the end. Like all functions that copy files, it throws user_abort when
+// the thread is aborted.
+[[nodiscard]] bool CopyBytes(XFile &from, XFile &to);
+[[nodiscard]] bool CopyFile(std::wstring_view source, std::wstring_view target, bool failIfExists);
+// Both also move files to other volumes. MoveFile fails if the target exists, RenameFile replaces it.
+[[nodiscard]] bool MoveFile(std::wstring_view source, std::wstring_view target);
+[[nodiscard]] bool RenameFile(std::wstring_view source, std::wstring_view target);
+// Tries again while the target exists or access is denied. errno is ETIMEDOUT after the timeout, and
+// ECANCELED if the event was set.
+[[nodiscard]] bool MoveFileWithRetry(std::wstring_view source, std::wstring_view target, bool replace,
+                                     uint32_t timeoutMs, XEvent *abort = nullptr);
+// Merges the source into an existing target, but replaces no file there. After a failure, some files may have
+// been moved.
+[[nodiscard]] bool MoveFolder(std::wstring_view source, std::wstring_view target);
