@@ -1,5 +1,7 @@
 #include "conversion/config.h"
 
+#include "core/app_log.h"
+#include "core/files/files.h"
 #include "core/settings/global_options.h"
 
 #include <algorithm>
@@ -114,5 +116,6 @@ void ZKTConfig::moveSettingsIntoMultiEncoders()
             profile->saveToRegistry(transaction);
         }
     }
-    transaction.Commit();
+    if (!transaction.Commit())
+        AppLogWriteF(L"The settings of earlier versions could not be converted: %s\n", GetLastErrorText());
 }

@@ -122,12 +122,12 @@ void ReportMissingTags(const XStr &source, const STNStdReport &report)
 }
 
 // Renames a file to a free name in its folder. Returns an empty path with errno on failure.
-XStr RenameToFreeName(const XStr &source, const XListElementValue &options)
+XStr RenameToFreeName(const XStr &source, const XListElementValue &options, const STNStdReport &report)
 {
     constexpr int maxNumber = 10000;
     for (int number = 2; number <= maxNumber; ++number) {
         const XStr path = MakeNumberedPath(source, number);
-        if (MoveAudioFile(source, path, options, {}))
+        if (MoveAudioFile(source, path, options, {}, report))
             return path;
         if (errno != EEXIST)
             break;
@@ -137,22 +137,24 @@ XStr RenameToFreeName(const XStr &source, const XListElementValue &options)
 
 // On a file system that ignores case, both names refer to the same file, and a direct rename may do nothing.
 // So the file is renamed twice.
-bool ChangeCaseOfName(const XStr &source, const XStr &target, const XListElementValue &options)
+bool ChangeCaseOfName(const XStr &source, const XStr &target, const XListElementValue &options,
+                      const STNStdReport &report)
 {
-    const XStr temporaryPath = RenameToFreeName(source, options);
+    const XStr temporaryPath = RenameToFreeName(source, options, report);
     // The new name is taken if both names are links to one file.
-    return !temporaryPath.IsEmpty() && (MoveAudioFile(temporaryPath, target, options, {}) ||
-                                        MoveAudioFile(temporaryPath, source, options, {}));
+    return !temporaryPath.IsEmpty() && (MoveAudioFile(temporaryPath, target, options, {}, report) ||
+                                        MoveAudioFile(temporaryPath, source, options, {}, report));
 }
 
 // Returns false with errno on failure; it is EEXIST if the new name is taken.
 bool MoveToTarget(const XStr &source, const XStr &target, const XListElementValue &options,
-                  const ReplaceableFiles &replaceable)
+                  const ReplaceableFiles &replaceable, const STNStdReport &report)
 {
     if (!IsSameFile(source, target))
-        return MoveAudioFile(source, target, options, replaceable);
+        return MoveAudioFile(source, target, options, replaceable, report);
     const XStr oldName = GetFileName(source), newName = GetFileName(target);
-    return oldName == newName || !oldName.Equals(newName, true) || ChangeCaseOfName(source, target, options);
+    return oldName == newName || !oldName.Equals(newName, true) ||
+           ChangeCaseOfName(source, target, options, report);
 }
 
 void ReportBlockedFiles(const BlockedFiles &blocked, const XListElementValue &options,
@@ -241,7 +243,7 @@ private:
     // Returns false if the name is taken.
     bool TryMove(const ArrangedFile &file, const ReplaceableFiles &replaceable)
     {
-        if (!MoveToTarget(file.Place, file.Target, options_, replaceable)) {
+        if (!MoveToTarget(file.Place, file.Target, options_, replaceable, report_)) {
             if (errno == EEXIST && FileExists(file.Target))
                 return false;
             const XStr reason = GetLastErrorText();
@@ -281,7 +283,7 @@ private:
 
     bool RenameFileToFreeName(ArrangedFile &file)
     {
-        const XStr path = RenameToFreeName(file.Place, options_);
+        const XStr path = RenameToFreeName(file.Place, options_, report_);
         if (path.IsEmpty())
             return false;
         file.Place = path;
@@ -342,7 +344,7 @@ bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &conversion)
     ReplaceableFiles replaceable;
     for (const XStr &file : ListReplaceableTargets(options_, target))
         replaceable.Add(file);
-    if (MoveToTarget(source, target, options_, replaceable))
+    if (MoveToTarget(source, target, options_, replaceable, report_))
         return true;
     if (errno != EEXIST || !FileExists(target))
         return FailToMove(source, target);
@@ -364,7 +366,7 @@ bool clEncoder_ArrangeAudio::MoveInBatch(const STQxEncoderFluid &conversion, con
     tags.FromRaw(conversion.TagData);
     record.Add(AlbumElement, tags.GetValue(L"album"));
     if (!target.IsEmpty() && !AreOnOneVolume(source, root)) {
-        if (MoveToTarget(source, target, options_, {})) {
+        if (MoveToTarget(source, target, options_, {}, report_)) {
             place = target;
             record.Add(OriginElement, source);
         } else if (errno != EEXIST || !FileExists(target)) {

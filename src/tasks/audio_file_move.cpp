@@ -14,10 +14,15 @@ namespace
 
 // Pictures of the album keep their names. A picture with the name of the audio file gets that file's new
 // name.
-void MoveImages(const XStr &source, const XStr &target)
+void MoveImages(const XStr &source, const XStr &target, const STNStdReport &report)
 {
     constexpr std::wstring_view albumImages[] = {L"folder.jpg", L"cover.jpg", L"coverart.jpg", L"album.jpg",
                                                  L"artwork.jpg"};
+    const auto move = [&report](const XStr &image, const XStr &path) {
+        if (!MoveFile(image, path) && errno != EEXIST)
+            StdReportInfo(L"Could not move '" + image + L"' to '" + path + L"' : " + GetLastErrorText(),
+                          report);
+    };
     std::vector<XStr> images;
     for (XFindFile image(L"*.jpg", GetParentFolder(source)); image.FindNext();)
         images.push_back(image);
@@ -25,9 +30,9 @@ void MoveImages(const XStr &source, const XStr &target)
         const XStr name = GetFileName(image);
         const auto isNamed = [&](std::wstring_view other) { return name.Equals(other, true); };
         if (std::ranges::any_of(albumImages, isNamed))
-            (void)MoveFile(image, GetParentFolder(target) + name);
+            move(image, GetParentFolder(target) + name);
         else if (isNamed(GetFileTitle(source) + L".jpg"))
-            (void)MoveFile(image, RemoveFileExtension(target) + L".jpg");
+            move(image, RemoveFileExtension(target) + L".jpg");
     }
 }
 
@@ -44,7 +49,7 @@ bool CreateFolderAndPlace(const std::vector<FileToPlace> &files, const Replaceab
 }   // namespace
 
 bool MoveAudioFile(const XStr &source, const XStr &target, const XListElementValue &options,
-                   const ReplaceableFiles &replaceable)
+                   const ReplaceableFiles &replaceable, const STNStdReport &report)
 {
     std::vector<FileToPlace> files = {{source, target}};
     // A hybrid WavPack file is lossy without its correction file, and can't be read with that of another
@@ -54,7 +59,7 @@ bool MoveAudioFile(const XStr &source, const XStr &target, const XListElementVal
     if (!CreateFolderAndPlace(files, replaceable))
         return false;
     if (options.Contains(L"extablumart"))
-        MoveImages(source, target);
+        MoveImages(source, target, report);
     if (options.Contains(L"rmvemptyfolders"))
         RemoveEmptiedFolders(GetParentFolder(source));
     return true;

@@ -1,9 +1,10 @@
 #pragma once
 
 #include "core/files/placement.h"
+#include "core/report.h"
 #include "core/text/options.h"
 
 // Moves an audio file together with the files that belong to it. The options are those of "[Arrange Audio]".
-// errno is EEXIST if another file has the name.
+// errno is EEXIST if another file has the name. Pictures that can't be moved stay, and are reported.
 [[nodiscard]] bool MoveAudioFile(const XStr &source, const XStr &target, const XListElementValue &options,
-                                 const ReplaceableFiles &replaceable);
+                                 const ReplaceableFiles &replaceable, const STNStdReport &report);

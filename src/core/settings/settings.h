@@ -84,7 +84,7 @@ public:
     // Returns the settings with the changes of this transaction.
     std::shared_ptr<const XJSON::AnyType> ApplyTo(const XJSON::AnyType &settings) const;
     // If saving fails, the changes are kept, and Commit can be called again.
-    bool Commit();
+    [[nodiscard]] bool Commit();
 
 private:
     friend class XRegistry;
@@ -101,7 +101,7 @@ public:
         if (!XRegistry::CurrentTransaction())
             own_.emplace();
     }
-    bool Commit() { return !own_ || own_->Commit(); }
+    [[nodiscard]] bool Commit() { return !own_ || own_->Commit(); }
 
 private:
     std::optional<XRegistryTransaction> own_;

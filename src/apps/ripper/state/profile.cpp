@@ -1,6 +1,8 @@
 #include "apps/ripper/state/profile.h"
 
 #include "cdrip/rip_status.h"
+#include "core/app_log.h"
+#include "core/files/files.h"
 #include "core/settings/global_options.h"
 #include "ui/pages/tables/index.h"
 
@@ -234,5 +236,6 @@ void CDRipperProfile::startupSanity() const
     XRegistryTransaction transaction;
     setDspArgs({});
     setEncoderArgsV2({config.toString(), {}, {}});
-    transaction.Commit();
+    if (!transaction.Commit())
+        AppLogWriteF(L"The effects of the profile could not be moved: %s\n", GetLastErrorText());
 }
