@@ -260,23 +260,31 @@ void ConversionRun::RunEncoder(Pass &pass, size_t encoder)
         FinishEntry(pass, encoder, *entry, Convert(pass, encoder, *entry));
 }
 
+static size_t CountBusy(const std::vector<ConversionRun::Encoder> &encoders)
+{
+    return encoders.size() -
+           std::ranges::count(encoders, ConversionRun::Encoder::Idle, &ConversionRun::Encoder::Entry);
+}
+
+// Waits until this encoder may start another entry, and assigns the entry to it. Returns nothing if none is
+// left. Of the idle encoders, only the first one may start, and only if fewer than encoderCount_ are busy.
 std::optional<size_t> ConversionRun::StartNextEntry(Pass &pass, size_t encoder)
 {
     auto next = pass.Waiting.end();
-    const auto findStartable = [&] {
-        const auto busy = std::ranges::count_if(
-            progress_.Encoders, [](const Encoder &other) { return other.Entry != Encoder::Idle; });
+    const auto isItsTurn = [&] {
         const auto firstIdle = std::ranges::find(progress_.Encoders, Encoder::Idle, &Encoder::Entry);
-        if (paused_ || static_cast<size_t>(busy) >= encoderCount_ ||
-            &*firstIdle != &progress_.Encoders[encoder])
-            return false;
+        return CountBusy(progress_.Encoders) < encoderCount_ && &*firstIdle == &progress_.Encoders[encoder];
+    };
+    const auto findNext = [&] {
         next = pass.FindStartable();
-        if (busy == 0 && next == pass.Waiting.end())
-            next = pass.Waiting.begin();   // nothing will free it, so Convert reports the conflict
+        // An entry that can't start although nothing is running never will. Convert reports why.
+        if (next == pass.Waiting.end() && CountBusy(progress_.Encoders) == 0)
+            next = pass.Waiting.begin();
         return next != pass.Waiting.end();
     };
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return cancelled_ || pass.Waiting.empty() || findStartable(); });
+    changed_.wait(
+        lock, [&] { return cancelled_ || pass.Waiting.empty() || (!paused_ && isItsTurn() && findNext()); });
     if (cancelled_ || pass.Waiting.empty())
         return std::nullopt;
     const size_t index = *next;

@@ -146,21 +146,25 @@ bool clDecoder_FLAC::PrepareToDecode()
     hasFurtherStreams_ = isOgg_ && HasInterleavedStreams(input_);
     return true;
 }
+// Returns false at the end of the audio. The next link of a live stream is known only when it arrives.
+bool clDecoder_FLAC::FindMoreAudio()
+{
+    return !flac_.IsAtEnd() || link_ + 1 < links_.size() || flac_.SkipToNextLink();
+}
+
 
 bool clDecoder_FLAC::Decode(STQxAudioBlock &block)
 {
     constexpr size_t minPendingBytes = 1 << 16;
-    // Returns false at the end of the audio. The links of a live stream are found only as they arrive.
-    const auto skipToAudio = [this] {
-        return !flac_.IsAtEnd() || link_ + 1 < links_.size() || flac_.SkipToNextLink();
-    };
-    while (flac_.PendingBytes() < minPendingBytes && skipToAudio())
-        if (!(flac_.IsAtEnd() ? OpenNextLink() : flac_.DecodeBlock()))
+    while (flac_.PendingBytes() < minPendingBytes && FindMoreAudio()) {
+        const bool isDecoded = flac_.IsAtEnd() ? OpenNextLink() : flac_.DecodeBlock();
+        if (!isDecoded)
+    }
             return false;
     const std::span<uint8_t> samples = flac_.TakeSamples();
     block.Data = samples.data();
     block.Length = static_cast<uint32_t>(samples.size());
-    block.Last = !skipToAudio();
+    block.Last = !FindMoreAudio();
     return true;
 }
 
@@ -168,7 +172,10 @@ bool clDecoder_FLAC::OpenNextLink()
 {
     if (!flac_.Close())
         return false;
-    if (!(input_.CanSeek() ? flac_.Open(links_[++link_], isOgg_, false) : flac_.OpenNextLink()))
+    if (input_.CanSeek())
+        ++link_;
+    const bool isOpen = input_.CanSeek() ? flac_.Open(links_[link_], isOgg_, false) : flac_.OpenNextLink();
+    if (!isOpen)
         return Fail(L"Failed to read next FLAC link, file may be corrupted.");
     return SameWaveFormat(flac_.Format(), stream_.Format) || Fail(L"Audio format changed in mid-file.");
 }

@@ -25,6 +25,7 @@ protected:
 
 private:
     bool IsOggInput();
+    bool FindMoreAudio();
     bool OpenNextLink();
 
     FlacStream flac_{input_, report_};

@@ -217,11 +217,9 @@ bool TagID3v2::StartsAudioAt(int64_t position)
     return ReadAt(position, bytes, length) && StartsAudio(std::span(bytes).first(length));
 }
 
-// A single wrong byte in the header can make the tag appear to include audio, or the whole file.
-bool TagID3v2::FindEnd(XMem &bytes, int64_t available)
+bool TagID3v2::LoadUpToAudio(XMem &bytes, int64_t available)
 {
     constexpr int64_t maxHiddenBytes = 16 << 20;   // frames after the end stated in the header
-    const int64_t claimed = ClaimedSize();
     XMem found(std::min(available, std::ssize(bytes) + maxHiddenBytes));
     if (!ReadAt(position_, found.data(), found.size()))
         return false;
@@ -233,8 +231,7 @@ bool TagID3v2::FindEnd(XMem &bytes, int64_t available)
         bytes = std::move(found);
         return true;
     }
-    // The damaged size may also be that of a frame.
-    return claimed < available ? StartsAudioAt(position_ + claimed) : claimed == available && position_ > 0;
+    return false;
 }
 
 bool TagID3v2::LoadTag(XMem &bytes)
@@ -249,8 +246,14 @@ bool TagID3v2::LoadTag(XMem &bytes)
     bytes.resize(std::min(claimed, available));
     if (!ReadAt(position_, bytes.data(), bytes.size()))
         return false;
-    const bool isWhole = claimed == 0 || std::ranges::count(endsOfFrames(bytes), claimed) > 0;
-    isEndKnown_ = isWhole || FindEnd(bytes, available);
+    isEndKnown_ = claimed == 0 || std::ranges::count(endsOfFrames(bytes), claimed) > 0;
+    // A single wrong byte in the header can make the tag appear to include audio, or the whole file.
+    if (!isEndKnown_)
+        isEndKnown_ = LoadUpToAudio(bytes, available);
+    // The damaged size may also be that of a frame.
+    if (!isEndKnown_ && !watch.SawError())
+        isEndKnown_ =
+            claimed < available ? StartsAudioAt(position_ + claimed) : claimed == available && position_ > 0;
     // Moving hours of audio to save a few kilobytes takes too long.
     maxFree_ = static_cast<size_t>(available - std::ssize(bytes)) / 100;
     return true;

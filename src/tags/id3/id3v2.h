@@ -51,7 +51,8 @@ public:
 private:
     int64_t ClaimedSize();   // the size in the header
     bool StartsAudioAt(int64_t position);
-    bool FindEnd(XMem &bytes, int64_t available);
+    // Reads the frames up to the audio, and corrects the size in the header. False if no audio follows them.
+    bool LoadUpToAudio(XMem &bytes, int64_t available);
     // Reads the bytes of the tag, with a corrected size in the header.
     bool LoadTag(XMem &bytes);
     bool LoadTagToChange(XMem &bytes);   // throws if the end of the tag is unknown
