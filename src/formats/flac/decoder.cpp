@@ -31,7 +31,6 @@ const DecoderDescription &clDecoder_FLAC::Describe() const
         {L"Corrupt FLAC File",
          L"CodecOptions\\FLACIgnoreErrors",
          {L"Stop Decoding on Error", L"Continue Decoding (show error as information)"}},
-        {L"Associate with .fla Files", L"CodecOptions\\FlacDoFLA", {L"No", L"Yes"}},   // has no effect
     };
     static constexpr DecoderDescription description = {
         .Description = L"FLAC Decoder",
@@ -146,12 +145,12 @@ bool clDecoder_FLAC::PrepareToDecode()
     hasFurtherStreams_ = isOgg_ && HasInterleavedStreams(input_);
     return true;
 }
+
 // Returns false at the end of the audio. The next link of a live stream is known only when it arrives.
 bool clDecoder_FLAC::FindMoreAudio()
 {
     return !flac_.IsAtEnd() || link_ + 1 < links_.size() || flac_.SkipToNextLink();
 }
-
 
 bool clDecoder_FLAC::Decode(STQxAudioBlock &block)
 {
@@ -159,8 +158,8 @@ bool clDecoder_FLAC::Decode(STQxAudioBlock &block)
     while (flac_.PendingBytes() < minPendingBytes && FindMoreAudio()) {
         const bool isDecoded = flac_.IsAtEnd() ? OpenNextLink() : flac_.DecodeBlock();
         if (!isDecoded)
-    }
             return false;
+    }
     const std::span<uint8_t> samples = flac_.TakeSamples();
     block.Data = samples.data();
     block.Length = static_cast<uint32_t>(samples.size());

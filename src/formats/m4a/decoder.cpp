@@ -37,7 +37,6 @@ const DecoderDescription &clDecoder_M4A::Describe() const
         {L"Tag Padding",
          L"Tagging\\M4aTagPadding",
          {L"2 KB", L"(none)", L"1 KB", L"4 KB", L"8 KB", L"16 KB", L"32 KB", L"64 KB"}},
-        {L"Compatibility", L"Tagging\\M4aTagCompatible", {L"(default) iTunes Tags", L"Sony / Nokia (id3)"}},
         {L"Multi Tagging",
          L"Tagging\\M4aMultiTagHandling",
          {L"Separate Multi Items", L"Separate Multi Items (reverse order)",

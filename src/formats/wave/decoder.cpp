@@ -26,7 +26,6 @@ const DecoderDescription &clDecoder_Wave::Describe() const
         {L"LIST Padding Size",
          L"Tagging\\WaveLISTPaddingSize",
          {L"2 KB", L"1 KB", L"4 KB", L"8 KB", L"16 KB"}},
-        {L"ID3v2 Version", L"Tagging\\WaveID3v2Version", {L"v2.3", L"v2.2", L"v2.21"}},
     };
     static constexpr DecoderDescription description = {
         .Description = L"Wave Decoder",

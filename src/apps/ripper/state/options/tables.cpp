@@ -168,8 +168,6 @@ PageTable methodOptions()
                 .withHint(GetCorrivexServer().IsEmpty() ? L"has no server set: nothing is verified" : L""),
             invertedCheck(L"NoCorrivex", L"&Verify rips with Corrivex"),
             invertedCheck(L"NoCVDiffPressing", L"Check against other pressings"),
-            invertedCheck(L"NoCVSubMeta", L"Submit disc metadata")
-                .withHint(L"No service accepts it at present"),
             {L"offset", FieldKind::Custom},
 
             group(L"whileRipping", L"While Ripping"),
@@ -231,8 +229,6 @@ PageTable playerEmulationOptions()
                 group(L"emulation", L"Standard CD Player Emulation"),
                 noteField(L"For discs that are defective by design: each track is read once, and what can't "
                           L"be read is bridged."),
-                invertedCheck(L"DbDNoForceFirstSession", L"&Force the first session")
-                    .withHint(L"Makes no difference to a rip"),
                 check(L"DbDInterpolate", L"&Interpolate the frames that the drive flags")
                     .withHint(L"Needs a drive that reports C2 error pointers"),
                 button(L"detectC2", L"Detect C2 Support...").enabledWhen(HasDriveId),
@@ -281,9 +277,6 @@ PageTable glossorbOptions()
             invertedCheck(L"GlossorbNoLeadArtistToFirst", L"Name an artist of 70% of the tracks first"),
             invertedCheck(L"GlossorbNoArtistsTo70PC", L"Give an artist of 70% of the tracks to all of them"),
             invertedCheck(L"GlossorbNoReplaceTheInArtists", L"Write \"The Artist\" as \"Artist, The\""),
-            invertedCheck(L"GlossorbNoGD3RemoveArtistTitle", L"Remove the artist from the titles of GD3"),
-            invertedCheck(L"GlossorbNoAMGRemoveBracket", L"Remove remarks in brackets")
-                .withHint(L"Applies to none of the present providers"),
             invertedCheck(L"GlossorbNoReplaceCommaInArtists", L"Split artists at commas"),
             invertedCheck(L"GlossorbNoDetectMultiArtists", L"Split artists at separators such as \"feat.\""),
             button(L"separators", L"&Separators..."),
