@@ -100,7 +100,7 @@ double clDSP_ReplayGain::TrackGain() const
         return std::min(ReplayGainHistogramGain(classic_->Histogram), settings_.MaxGain);
     const double loudness = meter_->Loudness();
     const double peak = FactorToDecibels(peakMeter_.Peak());
-    StdReportDebug(XStr::Printf(L"Loudness=%.2fLUFS, TruePeak=%.2fLUFS", loudness, peak), report_);
+    StdReportDebug(XStr::Printf(L"Loudness=%.2fLUFS, TruePeak=%.2fdBFS", loudness, peak), report_);
     // A track that is too short to be measured may still be loud.
     const double wanted = std::isnan(loudness) ? settings_.MaxGain : settings_.Target - loudness;
     const double gain = settings_.PreventsClipping ? PreventClipping(wanted, peakMeter_.Peak()) : wanted;
@@ -108,8 +108,8 @@ double clDSP_ReplayGain::TrackGain() const
         StdReportDebug(
             XStr::Printf(
                 L"Warning: Normalisation gain would have resulted in clipping, gain has been reduced to "
-                L"prevent this: Loudness=%.2fLUFS, Gain=%.2fdB, Maximum True Peak=%.2fLUFS, True "
-                L"Peak=%.2fLUFS, New gain=%.2fdB",
+                L"prevent this: Loudness=%.2fLUFS, Gain=%.2fdB, Maximum True Peak=%.2fdBFS, True "
+                L"Peak=%.2fdBFS, New gain=%.2fdB",
                 loudness, wanted, -1.0, peak, gain),
             report_);
     return std::min(gain, settings_.MaxGain);

@@ -76,7 +76,7 @@ double clDSP_VolumeNormalize::LoudnessFactor(RenderedAudio &audio, double refere
     audio.ForEachPiece(audio.Frames(),
                        [&](int64_t first, int64_t count) { meter.Add(audio.ReadSamples(first, count)); });
     const double gain = meter.GainTo(reference);
-    StdReportDebug(XStr::Printf(L"Loudness=%.2fLUFS, TruePeak=%.2fLUFS, dBGain=%.2f", meter.Loudness(),
+    StdReportDebug(XStr::Printf(L"Loudness=%.2fLUFS, TruePeak=%.2fdBFS, dBGain=%.2f", meter.Loudness(),
                                 FactorToDecibels(meter.Peak()), gain),
                    report_);
     return DecibelsToFactor(gain);

@@ -4,6 +4,7 @@
 #include "core/files/creation_error.h"
 #include "core/files/file_numbers.h"
 #include "core/files/files.h"
+#include "core/process/executable.h"
 #include "core/settings/global_options.h"
 #include "core/text/number_format.h"
 #include "engine/effect_context.h"
@@ -99,9 +100,9 @@ bool clCoreConverterJob::ReadOptions(int argc, const char *const *argv)
     bool showUsage = false;
     const bool understood = ParseCommandLine(options_, channel_.Report(), showUsage);
     if (showUsage)
-        channel_.Print(
-            L"\r\nVellumsong conversion worker\r\n\r\nUsage: CoreConverter.exe -infile=\"filename\" "
-            L"-outfile=\"filename\" -convert_to=\"codec\" [codec compression CLI]");
+        channel_.Print(L"\r\nVellumsong conversion worker\r\n\r\nUsage: " + GetFileName(GetExecutablePath()) +
+                       L" -coreconverter -infile=\"filename\" -outfile=\"filename\" "
+                       L"-convert_to=\"codec\" [codec compression CLI]");
     if (options_.IsSilent)
         channel_.SetSilent();
     control_.OpenEvents(options_);
