@@ -106,7 +106,7 @@ void RipLog::End(const XStr &firstRippedFile)
                        !log.Write(text.data(), text.size()) || !log.Sync()) {
             const XStr reason = GetLastErrorText();
             AddError(XStr::Printf(L"Could not write the log to '%s' (%s). It was kept as '%s'.", path, reason,
-                                  KeepAfterExit(file_)));
+                                  KeepAfterExit(file_.Path())));
             temporaryFolder_->Keep();
         }
     }

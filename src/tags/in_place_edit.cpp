@@ -86,7 +86,7 @@ bool InPlaceEdit::CommitInNewFile(int64_t size)
                 return false;
         return output.SetSize(size);
     };
-    return ReplaceFile(file_, write) && file_.Reopen();
+    return ReplaceFile(file_.Path(), write) && file_.Reopen();
 }
 
 // Returns an error number. It runs in the child process of ApplyInChild, whose rules apply to it.

@@ -67,7 +67,7 @@ static bool ReplaceInNewFile(XFile &file, Replacements replacements)
                 return false;
         return CopyBytes(file, output);
     };
-    return ReplaceFile(file, write) && (file.IsWritable() ? file.RedirectTo(newFile) : file.Reopen());
+    return ReplaceFile(file.Path(), write) && (file.IsWritable() ? file.RedirectTo(newFile) : file.Reopen());
 }
 
 bool ReplaceBytes(XFile &file, Replacements replacements)
@@ -83,7 +83,7 @@ bool ReplaceBytes(XFile &file, Replacements replacements)
         moved -= replacement.Length;
     if (moved <= maxMovedBytes && !file.IsTemporary)
         return ReplaceInPlace(file, size, head, tail);
-    if (!file.IsTemporary && file.HasPath())
+    if (!file.IsTemporary && !file.Path().IsEmpty())
         return ReplaceInNewFile(file, replacements);
     return std::all_of(replacements.rbegin(), replacements.rend(),
                        [&file](const ByteReplacement &one) { return ReplaceByShifting(file, one); });

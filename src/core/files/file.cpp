@@ -55,7 +55,7 @@ static bool ReadAll(Transfer transfer, size_t length, size_t &done)
 }
 
 XFile::XFile(XFile &&other) noexcept
-    : XFileName(std::move(other)), descriptor_(std::exchange(other.descriptor_, -1)),
+    : path_(std::move(other.path_)), descriptor_(std::exchange(other.descriptor_, -1)),
       owner_(std::move(other.owner_))
 {
 }
@@ -64,7 +64,7 @@ XFile &XFile::operator=(XFile &&other) noexcept
 {
     if (this != &other) {
         Close();
-        XFileName::operator=(std::move(other));
+        path_ = std::move(other.path_);
         descriptor_ = std::exchange(other.descriptor_, -1);
         owner_ = std::move(other.owner_);
     }
@@ -75,8 +75,8 @@ bool XFile::Open(std::wstring_view path, Access access, Disposition disposition,
                  bool sharedLock, int mode)
 {
     Close();
-    XFileName::operator=(XStr(path));
-    if (!HasPath()) {
+    path_ = XStr(path);
+    if (path_.IsEmpty()) {
         errno = ENOENT;
         return false;
     }
@@ -87,7 +87,7 @@ bool XFile::Open(std::wstring_view path, Access access, Disposition disposition,
         flags |= O_CREAT | O_EXCL;
     if (disposition == Disposition::CreateAlways || disposition == Disposition::OpenAlways)
         flags |= O_CREAT;
-    if (!Attach(clFD(open(PathToOS(*this).c_str(), flags, mode))))
+    if (!Attach(clFD(open(PathToOS(path_).c_str(), flags, mode))))
         return false;
     // A file can be used even if its file system doesn't support locks.
     const bool isLockedByOther =
@@ -151,7 +151,7 @@ bool XFile::OpenUpdateMedia(std::wstring_view path)
             return false;
         // The process that held the lock may have replaced the file in the meantime.
         struct stat opened, current;
-        if (fstat(descriptor_, &opened) != 0 || stat(PathToOS(*this).c_str(), &current) != 0 ||
+        if (fstat(descriptor_, &opened) != 0 || stat(PathToOS(path_).c_str(), &current) != 0 ||
             (opened.st_dev == current.st_dev && opened.st_ino == current.st_ino))
             return true;
         Close();
@@ -181,7 +181,7 @@ void XFile::Attach(int descriptor)
 void XFile::Attach(const XFile &file)
 {
     Attach(file.Descriptor());
-    XFileName::operator=(file);
+    path_ = file.path_;
     IsTemporary = file.IsTemporary;
 }
 
@@ -193,7 +193,7 @@ bool XFile::RedirectTo(const XFile &other)
 bool XFile::Reopen()
 {
     XFile current;
-    return current.Open(*this, Access::Read, Disposition::OpenExisting, Locking::None) && RedirectTo(current);
+    return current.Open(path_, Access::Read, Disposition::OpenExisting, Locking::None) && RedirectTo(current);
 }
 
 bool XFile::Attach(clFD file)

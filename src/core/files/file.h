@@ -5,8 +5,7 @@
 #include "platform/descriptor_owners.h"
 
 // An open file. It is opened under an advisory lock, which other processes respect, and is closed on exec.
-// The object is also the text of its path. Where only the path is meant, Path() says so.
-class XFile : public XFileName
+class XFile
 {
 public:
     enum class Access { Read, ReadWrite };
@@ -36,9 +35,7 @@ public:
     // Opens read-only if the file system allows no changes within files; ReplaceFile can still change them.
     bool OpenUpdateMedia(std::wstring_view path);
 
-    const XFileName &Path() const { return *this; }
-    bool HasPath() const { return !XFileName::IsEmpty(); }
-    bool IsEmpty() const = delete;   // deleted because callers would expect it to check the contents
+    const XFileName &Path() const { return path_; }   // empty if only a descriptor was attached
     bool IsOpen() const { return descriptor_ >= 0; }
     int Descriptor() const { return descriptor_; }
     bool IsWritable() const;
@@ -91,6 +88,7 @@ public:
                                               int newFileMode = 0666);
 
 private:
+    XFileName path_;
     int descriptor_ = -1;
     clFD owner_;   // none if another object has to close the descriptor
 };

@@ -24,10 +24,10 @@ static std::vector<XStr> FindFolderImages(const XListElementValue &options, cons
 {
     const XStrList patterns = ListPatterns(options);
     std::vector<XStr> images;
-    for (XFindFile file(L"*.*", GetParentFolder(source)); file.FindNext();)
-        if (!file.IsDirectory() && MatchesAnyPattern(GetFileName(file), patterns) &&
     if (!source.Contains(L"/"))   // a source from a pipe has no folder
         return images;
+    for (XFindFile file(L"*.*", GetParentFolder(source)); file.FindNext();)
+        if (!file.IsDirectory() && MatchesAnyPattern(GetFileName(file), patterns) &&
             !IsSameFile(file, source))
             images.push_back(file);
     return images;

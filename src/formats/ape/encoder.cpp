@@ -83,11 +83,11 @@ bool clEncoder_APE::End(STQxEncoderFluid &conversion)
         writer_->Finish();
     writer_.reset();
     if (!file_.Close())
-        return Fail(L"Error writing to file '" + file_ + L"': " + GetLastErrorText(), "EndConversion");
+        return Fail(L"Error writing to file '" + file_.Path() + L"': " + GetLastErrorText(), "EndConversion");
     if (conversion.Error || !sourceDigest_)
         return true;
     if (!Verify())
-        return Fail(L"Error audio file failed verification '" + file_ + L"'.", "EndConversion");
+        return Fail(L"Error audio file failed verification '" + file_.Path() + L"'.", "EndConversion");
     StdReportInfo(L"Audio File Passed Verification", report_);
     return true;
 }
@@ -96,7 +96,7 @@ bool clEncoder_APE::End(STQxEncoderFluid &conversion)
 bool clEncoder_APE::Verify()
 try {
     XFile file;
-    if (!file.OpenRead(file_))
+    if (!file.OpenRead(file_.Path()))
         return false;
     ApeReader reader([&](int64_t at, void *out, size_t bytes) { return file.ReadAt(at, out, bytes); },
                      file.GetSize());

@@ -17,7 +17,7 @@ bool clChunkEncoder::WriteAudio(const void *data, uint32_t bytes)
     if (!chunks_.MayGrowLarge && audioBytes_ + bytes > layout_.MaxLength() - begin)
         return Fail(layout_.TooLarge, "EncodeBlock");
     if (!file_.Write(data, bytes))
-        return Fail(L"Error writing to file '" + file_ + L"', disk full?", "EncodeBlock");
+        return Fail(L"Error writing to file '" + file_.Path() + L"', disk full?", "EncodeBlock");
     audioBytes_ += bytes;
     return true;
 }
@@ -28,6 +28,6 @@ bool clChunkEncoder::FinishFile(std::vector<Chunk> chunksAfterAudio)
     std::ranges::move(chunksAfterAudio, std::back_inserter(chunks_.Chunks));
     const bool saved = chunks_.Save(file_);
     const bool closed =
-        file_.Close() || Fail(L"Error writing to file '" + file_ + L"', disk full?", "EndConversion");
+        file_.Close() || Fail(L"Error writing to file '" + file_.Path() + L"', disk full?", "EndConversion");
     return saved && closed;
 }

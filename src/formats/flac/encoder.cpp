@@ -233,7 +233,7 @@ bool clEncoder_FLAC::FailInit(FLAC__StreamEncoderInitStatus status)
     XStr reason = XStr::FromUTF8(FLAC__StreamEncoderInitStatusString[status]);
     if (status == FLAC__STREAM_ENCODER_INIT_STATUS_ENCODER_ERROR)
         reason += L"," + XStr::FromUTF8(get_state().as_cstring());
-    Fail(L"Destination file: " + file_);
+    Fail(L"Destination file: " + file_.Path());
     Fail(L"WFX: " + source_.ToText());
     return Fail(L"Error initializing FLAC encoder (" + reason + L").");
 }
@@ -242,7 +242,7 @@ bool clEncoder_FLAC::FailWriting()
 {
     if (writeError_.IsEmpty())
         return Fail(L"FLAC encoder reported '" + XStr::FromUTF8(get_state().as_cstring()) + L"'.");
-    return Fail(L"Unable to write to file '" + file_ + L"', reason: " + writeError_);
+    return Fail(L"Unable to write to file '" + file_.Path() + L"', reason: " + writeError_);
 }
 
 bool clEncoder_FLAC::Encode(XAudioBlock &audio, STQxAudioBlock &block)
@@ -275,8 +275,8 @@ bool clEncoder_FLAC::End(STQxEncoderFluid &conversion)
         ReplaceSeekTable();
     if (!options_.Contains(L"verify"))
         return true;
-    if (!VerifyFLACFile(file_))
-        return Fail(L"Error audio file failed verification '" + file_ + L"'.");
+    if (!VerifyFLACFile(file_.Path()))
+        return Fail(L"Error audio file failed verification '" + file_.Path() + L"'.");
     StdReportInfo(L"Audio File Passed Verification", report_);
     return true;
 }
@@ -290,7 +290,7 @@ try {
         AppendBigEndian(table.Data, point.frame_samples, 2);
     }
     XFile file;
-    if (!file.OpenUpdateMedia(file_))
+    if (!file.OpenUpdateMedia(file_.Path()))
         throw std::runtime_error("Could not open file for writing");
     PendingEdit edit(file);
     FlacMetadata metadata(edit);

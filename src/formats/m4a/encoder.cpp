@@ -54,7 +54,7 @@ bool clEncoder_ALAC::Begin(STQxEncoderFluid &conversion)
 
 bool clEncoder_ALAC::FailWriting()
 {
-    return Fail(L"Error Writing To File (disk full?): " + file_);
+    return Fail(L"Error Writing To File (disk full?): " + file_.Path());
 }
 
 bool clEncoder_ALAC::Encode(XAudioBlock &audio, STQxAudioBlock &block)
@@ -106,7 +106,7 @@ bool clEncoder_ALAC::Verify()
     MD5Init(md5_);
     clQxDecoder decoder;
     STDecoderOpenRequest request;
-    request.FileName = file_;
+    request.FileName = file_.Path();
     request.Flags = STDecoderOpenRequest::PrepareDecode;
     if (!decoder.CreateForFile(L"a.m4a", report_) || !decoder.Open(request))
         return false;

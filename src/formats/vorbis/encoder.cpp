@@ -138,7 +138,7 @@ bool clEncoder_Vorbis::WritePages(int (*takePage)(ogg_stream_state *, ogg_page *
     for (ogg_page page; takePage(&stream_, &page);)
         if (!file_.Write(page.header, static_cast<size_t>(page.header_len)) ||
             !file_.Write(page.body, static_cast<size_t>(page.body_len)))
-            return Fail(L"Error writing to file '" + file_ + L"', disk full?", "EncodeBlock");
+            return Fail(L"Error writing to file '" + file_.Path() + L"', disk full?", "EncodeBlock");
     return true;
 }
 
@@ -184,7 +184,7 @@ bool clEncoder_Vorbis::End(STQxEncoderFluid &conversion)
         conversion.Error || !hasAudio_ || (EncodeBuffered(0) && WritePages(ogg_stream_flush));
     Clear();
     if (!file_.Close() && !conversion.Error)
-        return Fail(L"Error writing to file '" + file_ + L"', disk full?", "EndConversion");
+        return Fail(L"Error writing to file '" + file_.Path() + L"', disk full?", "EndConversion");
     return isComplete;
 }
 

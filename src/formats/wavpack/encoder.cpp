@@ -183,7 +183,7 @@ bool clEncoder_WavPack::FailWith(const XStr &message)
 
 bool clEncoder_WavPack::FailWriting()
 {
-    return FailWith(L"Error writing to file '" + file_.File + L"', disk full?");
+    return FailWith(L"Error writing to file '" + file_.File.Path() + L"', disk full?");
 }
 
 // Extracts the two DSD bytes of each 24-bit DoP sample, the earlier one first.
@@ -230,10 +230,10 @@ bool clEncoder_WavPack::End(STQxEncoderFluid &conversion)
     if (!isWritten)
         return conversion.Error;
     if (!isClosed)
-        return Fail(L"Error writing to file '" + file_.File + L"', disk full?");
+        return Fail(L"Error writing to file '" + file_.File.Path() + L"', disk full?");
     if (options_.Contains(L"verify")) {
-        if (!TestWavPackFile(file_.File, correctionFile_))
-            return Fail(L"Error audio file failed verification '" + file_.File + L"'.");
+        if (!TestWavPackFile(file_.File.Path(), correctionFile_))
+            return Fail(L"Error audio file failed verification '" + file_.File.Path() + L"'.");
         StdReportInfo(L"Audio File Passed Verification", report_);
     }
     // Without a new correction file, this removes an old one, which does not fit the new audio.

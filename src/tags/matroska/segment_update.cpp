@@ -128,7 +128,7 @@ void Rewrite(XFile &file, const Segment &segment, const Replacements &replacemen
     const uint64_t size = layout.AudioEnd - outline.DataStart + layout.Tail.size();
     const XMem sizeField =
         EBML::EncodeSize(size, std::max(SizeFieldLengthOf(outline), EBML::SizeFieldLength(size)));
-    Check(ReplaceFile(file, [&](XFile &output) {
+    Check(ReplaceFile(file.Path(), [&](XFile &output) {
         const auto write = [&output](const XMem &bytes) { return output.Write(bytes.data(), bytes.size()); };
         return CopyRange(file, 0, outline.Start + SegmentIdLength, output) && write(sizeField) &&
                write(layout.Head) && CopyRange(file, layout.AudioStart, layout.AudioEnd, output) &&

@@ -154,7 +154,7 @@ void RewriteFile(const XFile &file, file_reader &reader, const std::vector<Box> 
         }
         return true;
     };
-    if (!ReplaceFile(file, write))
+    if (!ReplaceFile(file.Path(), write))
         throw exception((isCreated ? "Unable to rewrite file: " : "Error creating temporary file: ") +
                         GetLastErrorText().ToUTF8());
 }

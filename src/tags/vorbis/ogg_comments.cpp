@@ -292,7 +292,7 @@ void UpdateOggComments(XFile &file, OggCodec preferred,
         return;
     }
     XMem firstPage(headers.Start);
-    const bool replaced = ReplaceFile(file, [&](XFile &output) {
+    const bool replaced = ReplaceFile(file.Path(), [&](XFile &output) {
         return file.ReadAt(0, firstPage.data(), firstPage.size()) &&
                output.Write(firstPage.data(), firstPage.size()) && output.Write(pages.data(), pages.size()) &&
                CopyRemainingPages(reader, headers.Serial, shift, output);

@@ -156,7 +156,7 @@ bool clEncoder_AudioInfo::Begin(STQxEncoderFluid &conversion)
     return (OpenBatchReport(report, batchId_, L"AudioInfoShowResults.txt") &&
             (options_.Contains(L"tab") ? WriteRow(report, conversion) : WriteSection(report, conversion)) &&
             report.Close()) ||
-           Fail(L"Error writing to file '" + report + L"' : " + GetLastErrorText());
+           Fail(L"Error writing to file '" + report.Path() + L"' : " + GetLastErrorText());
 }
 
 bool clEncoder_AudioInfo::WriteSection(XFile &report, const STQxEncoderFluid &conversion) const

@@ -119,5 +119,5 @@ bool clEncoder_CalcAudioCRC::End(STQxEncoderFluid &conversion)
         if (AppendBytes(report, text.data(), text.size()) && report.Close())
             return true;
     }
-    return Fail(L"Error writing to file '" + report + L"' : " + GetLastErrorText());
+    return Fail(L"Error writing to file '" + report.Path() + L"' : " + GetLastErrorText());
 }
