@@ -43,8 +43,10 @@ void ExactAudio::ExpectTracksAndImage()
     Ripper ripper(0, out);
     for (const auto &track : ripper.Disc->tracks()) {
         track->checked = track->isAudio();
-        track->theTrack.lstTrackEncoders.push_back(
-            {L"x.ignore", L"[CUE Single File Image]", imageOptions.ToCommandLine()});
+        track->theTrack.lstTrackEncoders.push_back({.OutputName = L"x.ignore",
+                                                    .Encoder = L"[CUE Single File Image]",
+                                                    .EncoderArgs = imageOptions.ToCommandLine(),
+                                                    .EncoderIndex = 1});
     }
     ASSERT_TRUE(ripper.Run());
     ASSERT_EQ(ripper.Errors(), "");
