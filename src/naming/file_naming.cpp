@@ -1,5 +1,6 @@
 #include "naming/file_naming.h"
 
+#include "core/application.h"
 #include "core/files/files.h"
 #include "core/settings/global_options.h"
 #include "core/text/web_text.h"
@@ -11,6 +12,9 @@
 #include "naming/vocabulary.h"
 #include "net/media_file.h"
 #include "net/url.h"
+
+#include <algorithm>
+#include <array>
 
 namespace
 {
@@ -42,6 +46,19 @@ XStr NameOfURL(const XStr &url)
     XStr text = XStr::FromUTF8(name.empty() ? parts.host : name);
     text.Replace(L"/", L"-");
     return text;
+}
+
+// Returns a pattern that keeps the source's name and up to two of its folders: as many as the given pattern
+// creates, so that "Album 1" of two artists stays apart. The user's own folders, such as "Music", are left
+// out.
+XStr PatternForUntagged(const XStr &pattern, const XStr &sourceFolder)
+{
+    const XStr above = GetParentFolder(RemoveTrailingSlashes(sourceFolder));
+    const bool isUsersFolder = std::ranges::any_of(
+        std::array{KnownFolder::Home, KnownFolder::Music, KnownFolder::Movies},
+        [&](KnownFolder folder) { return EnsureTrailingSlash(GetKnownFolder(folder)) == above; });
+    const bool keepsTwo = std::ranges::count(pattern.Text(), L'/') > 1 && !isUsersFolder;
+    return XStr(keepsTwo ? L"[BACKFOLDER]3[]/" : L"") + L"[BACKFOLDER]2[]/[origfilename]";
 }
 
 }   // namespace
@@ -156,8 +173,9 @@ XStr ZKTFileNaming::localSource(const XStr &source) const
 XStr ZKTFileNaming::patternFor(NTag &variables) const
 {
     if (!dynamicFormat.Contains(L"[origfilename]", true) && !HasNamingValues(dynamicFormat, variables))
-        return dynamicFormat.StartsWith(SourcePrefixes[1], true) ? XStr(SourcePrefixes[0])
-                                                                 : XStr(L"[BACKFOLDER]2[]/[origfilename]");
+        return dynamicFormat.StartsWith(SourcePrefixes[1], true)
+                   ? XStr(SourcePrefixes[0])
+                   : PatternForUntagged(dynamicFormat, variables.GetValue(L"origpath"));
     const bool replacesMissingTitle =
         dynamicFormat.Contains(L"[IFVALUE]title", true) || dynamicFormat.Contains(L"[IFVALUE][title]", true);
     XStr title = variables.GetValue(L"title");

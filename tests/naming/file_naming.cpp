@@ -132,6 +132,7 @@ TEST_F(FileNaming, KeepsTheNamesOfFilesWithoutTags)
         const wchar_t *Pattern, *Untagged, *Untitled;
     } cases[] = {
         {L"[artist]/[artist] - [title]", L"/srv/Oma 1987/Lied 1.mp3", L"/srv/Art/Art - Lied 1.mp3"},
+        {L"[artist]/[album]/[title]", L"/srv/m/Oma 1987/Lied 1.mp3", L"/srv/Art/Lied 1.mp3"},
         {L"[origpath]/[artist] - [title]", L"/srv/m/Oma 1987/Lied 1.mp3",
          L"/srv/m/Oma 1987/Art - Lied 1.mp3"},
         {L"[IFVALUE]artist,[artist],Unknown[]/[origfilename]", L"/srv/Unknown/Lied 1.mp3",

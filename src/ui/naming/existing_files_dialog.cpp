@@ -21,7 +21,7 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     table_->setTextElideMode(Qt::ElideMiddle);
     table_->setStretchColumn(ExistingFilesModel::Destination);
     table_->resizeColumnToContents(ExistingFilesModel::Extension);
-    table_->setColumnWidth(ExistingFilesModel::Source, scaled(150));
+    table_->setColumnWidth(ExistingFilesModel::Source, scaled(230));
     table_->setColumnHidden(ExistingFilesModel::Source, !model_->hasSourceFiles());
     table_->setColumnWidth(ExistingFilesModel::Status, scaled(124));
     table_->setMinimumSize(scaled(520), scaled(5 * Metrics::rowHeight));
@@ -41,7 +41,7 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     footer()->addLeading(skip);
     addCancelButton();
     acceptButton_ = addAcceptButton();
-    setPreferredSize(760, 440);
+    setPreferredSize(880, 440);
 
     connect(model_, &ExistingFilesModel::entriesChanged, this, &ZKTFileAlreadyExistsDialog::refresh);
     refresh();
