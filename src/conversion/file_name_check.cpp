@@ -83,8 +83,13 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
     QXConversionSpec spec;
     spec.encoders = encoders;
     spec.entries.reserve(numItemsChecked());
-    const auto skip = [&spec](const QXConvertSource &source, const XStr &output, size_t encoder) {
-        if (!output.IsEmpty())
+    std::set<XFileName>
+        listed;   // several sources can have the same output, of which at most one is converted
+    for (const ZKTCheckFileNamesEntry &entry : entries)
+        if (entry.checked)
+            listed.insert(entry.destination);
+    const auto skip = [&](const QXConvertSource &source, const XStr &output, size_t encoder) {
+        if (!output.IsEmpty() && listed.insert(output).second)
             spec.skipped.push_back({source, output, encoder, spec.entries.size()});
     };
     auto next = skipped.begin();
@@ -236,9 +241,9 @@ void RemoveRepeatedOutputs(std::vector<ZKTCheckFileNamesEntry> &entries,
     std::erase_if(entries, [](const ZKTCheckFileNamesEntry &entry) { return !entry.checked; });
 }
 
-void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources)
+void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources,
+                     std::vector<PlannedOutputs> &planned)
 {
-    std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
     for (ZKTCheckFileNamesEntry &entry : state.entries) {
         KL::checkAbort();
         std::shared_ptr<const QXMediaFileInfo> info;
@@ -248,7 +253,11 @@ void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToCo
             return info.get();
         });
     }
-    // A playlist has the name of its first file, which may be one that is skipped.
+}
+
+// A playlist has the name of its first file, which may be one that is skipped.
+void AddPlaylistsOfSkippedFiles(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs> &planned)
+{
     for (size_t encoder = 0; encoder < planned.size(); ++encoder) {
         const auto first = std::ranges::find(state.entries, encoder, &ZKTCheckFileNamesEntry::encoder);
         const auto skipped = std::ranges::find_if(state.skipped, [&](const ZKTSkippedSource &source) {
@@ -269,6 +278,7 @@ void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToCo
 void ApplyFileRules(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEncoding> &rules,
                     const std::vector<SourceToConvert> &sources)
 {
+    const size_t entryCount = state.entries.size();
     std::erase_if(state.entries, [&](const ZKTCheckFileNamesEntry &entry) {
         const QXConditionalEncoding &rule = rules[entry.encoder];
         if (!rule.testsOutputs())
@@ -278,11 +288,15 @@ void ApplyFileRules(ZKTCheckFilenamesState &state, const std::vector<QXCondition
         const auto info = rule.needMetaFromFiles() ? source.readInfo() : source.info;
         const XStrList outputs =
             WritesFile(entry.destination) ? XStrList{entry.destination.c_str()} : entry.ownFiles;
-        const bool isSkipped = rule.skips(entry.source2, info.get(), outputs);
-        if (isSkipped)
-            state.skippedSources.Append(entry.source2.files());
-        return isSkipped;
+        if (!rule.skips(entry.source2, info.get(), outputs))
+            return false;
+        for (const XStr &path : outputs)
+            state.skipped.push_back(
+                {entry.source2, FileExists(path) ? path : XFileName(), entry.encoder, entry.userData});
+        return true;
     });
+    if (state.entries.size() < entryCount)
+        std::ranges::stable_sort(state.skipped, {}, &ZKTSkippedSource::userData);
 }
 
 }   // namespace
@@ -307,8 +321,10 @@ ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToConvert> &source
     }
     RemoveRepeatedOutputs(state.entries, FindSameSources(sources, numbers), numbers);
     MakeNamesUnique(state.entries, sources, numbers);
-    AddFurtherFiles(state, sources);
+    std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
+    AddFurtherFiles(state, sources, planned);
     ApplyFileRules(state, rules, sources);
+    AddPlaylistsOfSkippedFiles(state, planned);
     state.updateExistingFiles();
     return state;
 }
