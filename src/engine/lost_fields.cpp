@@ -7,6 +7,7 @@
 #include "tags/dates.h"
 #include "tags/id3/further_frames.h"
 #include "tags/qx_tag.h"
+#include "tags/tag_text.h"
 
 #include <algorithm>
 #include <cmath>
@@ -46,7 +47,7 @@ static bool HaveSameMeaning(const XStr &name, const XStr &written, const XStr &s
         if (date == ToTimestamp(stored) || (stored.Length() >= withMinutes && date.StartsWith(stored)))
             return true;
     }
-    if (IsTempoField(name) && written.ToInt64() != 0)
+    if (IsTempoField(name) && written.ToInt64() != 0 && SplitValues(written).Count() == 1)
         return written.ToInt64() == stored.ToInt64();
     const auto isYes = [](const XStr &value) { return IsOneOfNoCase(value, {L"1", L"yes", L"true"}); };
     if (isYes(written) && isYes(stored))

@@ -124,8 +124,8 @@ TEST_F(Comments, MayHaveSeveralNamesForOneValue)
     EXPECT_EQ(tag.GetValue(L"Tempo"), L"120");
     EXPECT_EQ(tag.Tags.size(), 4u);
     EXPECT_EQ(Read({"BPM=120", "TEMPO=120.0"}, FlacComments).GetValue(L"Tempo"), L"120");
-    // There can be only one tempo.
-    EXPECT_THAT(Write(Read({"BPM=120", "TEMPO=121"}, FlacComments), FlacComments), ElementsAre("BPM=120"));
+    EXPECT_THAT(Write(Read({"BPM=120", "TEMPO=121"}, FlacComments), FlacComments),
+                ElementsAre("BPM=120", "BPM=121"));
 }
 
 // Files may contain ratings from before the setting was changed, and those of other programs.

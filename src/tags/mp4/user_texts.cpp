@@ -19,6 +19,13 @@ constexpr TextItem PhoneTexts[] = {{"titl"_box, L"Title"},       {"perf"_box, L"
                                    {"yrrc"_box, L"Year"},        {"auth"_box, L"Composer"},
                                    {"dscp"_box, L"Description"}, {"cprt"_box, L"Copyright"}};
 
+// Cameras and editors write these, and expect them here. So edits leave them in place.
+constexpr TextItem ProductionTexts[] = {
+    {"\251com"_box, L"Composer"},        {"\251inf"_box, L"Information"},
+    {"\251trk"_box, L"Track"},           {"\251xyz"_box, L"Location"},
+    {"\251mod"_box, L"Model"},           {"\251hst"_box, L"Host Computer"},
+    {"\251fmt"_box, L"Original Format"}, {"\251req"_box, L"Playback Requirements"}};
+
 // Other keys belong to the program that wrote them.
 constexpr std::wstring_view FieldsWithKeys[] = {
     L"Title",   L"Artist", L"Album", L"Album Artist", L"Composer",    L"Genre", L"Year",
@@ -61,10 +68,10 @@ XStr ReadPhoneText(uint32_t type, ByteView payload)
 }
 
 // Returns nothing if the box has no text, or one without a field.
-STInternalTag ReadText(const Box &box, ByteView payload)
+STInternalTag ReadText(const Box &box, ByteView payload, std::span<const TextItem> quickTimeTexts = TextItems)
 {
     const bool isQuickTime = box.Type >> 24 == 0xA9;
-    const std::span<const TextItem> items = isQuickTime ? std::span<const TextItem>(TextItems) : PhoneTexts;
+    const std::span<const TextItem> items = isQuickTime ? quickTimeTexts : PhoneTexts;
     const auto item = std::ranges::find(items, box.Type, &TextItem::Code);
     try {
         if (item != items.end())
@@ -112,16 +119,17 @@ STInternalTag ReadItem(const XStrList &keys, const Box &item, ByteView payload)
 
 void ReadUserTexts(ByteView udta, NTag &tag)
 {
-    NTag found;
-    const auto add = [&found](STInternalTag text) {
-        if (!text.Value.IsEmpty() && !found.Contains(text.Name))
-            found.Tags.push_back(std::move(text));
+    NTag found, production;
+    const auto addTo = [](NTag &tags, STInternalTag text) {
+        if (!text.Value.IsEmpty() && !tags.Contains(text.Name))
+            tags.Tags.push_back(std::move(text));
     };
     memory_reader reader(udta);
     BoxWalker walker(reader, 0, udta.size());
     for (Box child; walker.Next(child);) {
         if (child.Type != "meta"_box) {
-            add(ReadText(child, PayloadOf(udta, child)));
+            addTo(found, ReadText(child, PayloadOf(udta, child)));
+            addTo(production, ReadText(child, PayloadOf(udta, child), ProductionTexts));
             continue;
         }
         const ByteView children = ChildrenOfMeta(udta, child), list = FindChild(children, "ilst"_box);
@@ -129,9 +137,10 @@ void ReadUserTexts(ByteView udta, NTag &tag)
         memory_reader listReader(list);
         BoxWalker items(listReader, 0, list.size(), true);
         for (Box item; !keys.IsEmpty() && items.Next(item);)
-            add(ReadItem(keys, item, PayloadOf(list, item)));
+            addTo(found, ReadItem(keys, item, PayloadOf(list, item)));
     }
     tag.MergeMoveFrom(found, false);
+    tag.MergeMoveFrom(production, false);
 }
 
 void AppendWithoutUserTexts(ByteView udta, const Box &child, XMem &out)

@@ -125,7 +125,8 @@ static void AppendComments(const STInternalTag &element, const CommentMapping &m
     } else if (name.Equals(L"rating", true)) {
         comments.push_back(MakeComment(name, WriteRating(element.Value, mapping.Ratings)));
     } else if (IsTempoField(name)) {
-        comments.push_back(MakeComment(name, TempoWithoutUnit(element.Value)));
+        for (const XStr &tempo : SplitValues(element.Value))   // players read the first one
+            comments.push_back(MakeComment(name, TempoWithoutUnit(tempo)));
     } else if (IsSingleValueTagField(name) && !element.HasSeveralValues) {
         comments.push_back(MakeComment(name, element.Value));
     } else {

@@ -157,6 +157,11 @@ TEST_F(MP4Items, IncludeTheTextsOfOtherFileTypes)
     membuffer udta;
     udta.WriteBox("\251nam"_box, [&] { udta.WriteBytes(old); });
     EXPECT_EQ(ReadUdata(udta.Bytes, MultiValues::SeparateItems).Tags.GetValue(L"Title"), L"Süd\u00A0");
+    const XMem place = {0, 3, 0x55, 0xC4, 'A', 'r', 'e'};
+    udta.WriteBox("\251xyz"_box, [&] { udta.WriteBytes(place); });
+    EXPECT_EQ(ReadUdata(udta.Bytes, MultiValues::SeparateItems).Tags.GetValue(L"Location"), L"Are");
+    const XMem others = CollectOtherUdtaChildren(udta.Bytes);
+    EXPECT_FALSE(std::ranges::search(others, place).empty()) << "cameras expect it there";
 }
 
 // Some programs omit the version and flags of the "meta" box, others set flags.
