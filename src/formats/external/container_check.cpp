@@ -25,6 +25,22 @@ bool HasWrongChecksum(const EBML::Reader &reader, const EBML::Element &element)
     return crc32(0, data.data(), static_cast<uInt>(data.size())) != ReadLittleEndian(stored.data());
 }
 
+constexpr EBML::ID FirstOfSegment = 0x10000000;   // the children of the segment have IDs of four bytes
+
+bool IsChildOfSegment(EBML::ID id)
+{
+    return id >= FirstOfSegment || id == EBML::Void || id == EBML::CRC32;
+}
+
+// With a wrong size, an unused element covers those that follow it.
+bool HidesCluster(const EBML::Reader &reader, const EBML::Element &element)
+{
+    if (element.Id != EBML::Void || element.Size() > EBML::MaxReadSize)
+        return element.Id == EBML::Void;
+    constexpr std::string_view cluster = "\x1F\x43\xB6\x75";
+    return AsText(reader.ReadBinary(element)).find(cluster) != std::string_view::npos;
+}
+
 bool IsClusterChild(EBML::ID id)
 {
     using namespace Matroska::Id;
@@ -36,10 +52,9 @@ bool IsClusterChild(EBML::ID id)
 // Returns the end of the cluster, or nothing if there is anything else between its blocks.
 std::optional<int64_t> FindIntactEnd(const EBML::Reader &reader, const EBML::Element &cluster)
 {
-    constexpr EBML::ID firstOfSegment = 0x10000000;   // the children of the segment have IDs of four bytes
     for (int64_t position = cluster.DataStart; position < cluster.End;) {
         const EBML::Element child = reader.ElementAt(position, cluster.End);
-        if (cluster.IsSizeUnknown && child.Id >= firstOfSegment)
+        if (cluster.IsSizeUnknown && child.Id >= FirstOfSegment)
             return position;
         if (child.IsTruncated || !IsClusterChild(child.Id))
             return std::nullopt;
@@ -61,7 +76,8 @@ try {
         segment = reader.ElementAt(segment.End, file.GetSize());
     for (int64_t position = segment.DataStart; position < segment.End;) {
         const EBML::Element child = reader.ElementAt(position, segment.End);
-        if (child.IsTruncated || HasWrongChecksum(reader, child))
+        if (!IsChildOfSegment(child.Id) || child.IsTruncated || HasWrongChecksum(reader, child) ||
+            HidesCluster(reader, child))
             return true;
         const bool hasBlocks = checkBlocks && child.Id == Matroska::Id::Cluster;
         const std::optional<int64_t> end = hasBlocks ? FindIntactEnd(reader, child) : child.End;

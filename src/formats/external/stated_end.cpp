@@ -1,6 +1,7 @@
 #include "formats/external/stated_end.h"
 
 #include "core/byte_order.h"
+#include "engine/bases/trailing_audio.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/frames.h"
 #include "tags/matroska/element_ids.h"
@@ -15,7 +16,7 @@ namespace
 using Head = std::array<uint8_t, 24>;
 
 constexpr std::string_view TrueAudio = "TTA1", AU = ".snd", Voice = "Creative Voice File",
-                           Cluster = "\x1F\x43\xB6\x75", ASF = "\x30\x26\xB2\x75\x8E\x66\xCF\x11";
+                           ASF = "\x30\x26\xB2\x75\x8E\x66\xCF\x11";
 
 // The header is followed by the sizes of all frames, a checksum, and the frames.
 std::optional<StatedEnd> EndOfTrueAudio(XMediaFile &file, int64_t start, const Head &head)
@@ -100,17 +101,19 @@ std::optional<StatedEnd> EndOfMLP(XMediaFile &file)
     return StatedEnd{start + static_cast<int64_t>(at), {}};
 }
 
-std::optional<StatedEnd> EndOfMatroska(const XStr &path)
+// If there is more than tags after the segment, its size is wrong, and ffmpeg reads on.
+std::optional<StatedEnd> EndOfMatroska(XMediaFile &input)
 try {
     XFile file;
-    if (!file.OpenReadMedia(path))
+    if (!file.OpenReadMedia(input.Source()))
         return {};
     const EBML::Reader reader(file, EBML::Reader::TruncatedChildren::Accept);
     EBML::Element segment = reader.ElementAt(0, file.GetSize());
     while (segment.Id != Matroska::Id::Segment)
         segment = reader.ElementAt(segment.End, file.GetSize());
-    return segment.IsTruncated || segment.IsSizeUnknown ? std::nullopt
-                                                        : std::optional(StatedEnd{segment.End, Cluster});
+    if (segment.IsTruncated || segment.IsSizeUnknown || !HasOnlyTagsAfter(input, segment.End))
+        return {};
+    return StatedEnd{segment.End, {}};
 } catch (const EBML::ParseError &) {
     return {};
 }
@@ -131,7 +134,7 @@ std::optional<StatedEnd> FindStatedEnd(XMediaFile &file)
     if (bytes.starts_with(ASF))
         return EndOfASF(file, start, head);
     if (ReadBigEndian(head.data()) == Matroska::Id::Header && !file.IsRemote())
-        return EndOfMatroska(file.Source());
+        return EndOfMatroska(file);
     if (HasMLPSync(bytes))
         return EndOfMLP(file);
     if (bytes.starts_with(Voice))

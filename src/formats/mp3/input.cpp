@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 #include <set>
 #include <utility>
@@ -97,6 +98,18 @@ bool MPEGInput::LacksStart(const MPEGFrameHeader &first)
     // A recorded broadcast begins inside a frame. Whole frames of a constant bit rate differ by one byte.
     const bool isPartOfFrame = skipped.size() + 1 < first.Length;
     return !isPartOfFrame && !BeginsTag(skipped) && !IsPadding(skipped);
+}
+
+bool MPEGInput::HasDamagedTag()
+{
+    constexpr std::string_view signature = "ID3";
+    const int64_t position = std::exchange(position_, tagsEnd_);
+    const std::span<const uint8_t> start = Peek(signature.size());
+    position_ = position;
+    int wrongBits = 0;
+    for (size_t i = 0; i < start.size(); ++i)
+        wrongBits += std::popcount(static_cast<uint8_t>(start[i] ^ signature[i]));
+    return begin_ > tagsEnd_ && wrongBits == 1;
 }
 
 bool MPEGInput::MoveToFrame(MPEGFrameHeader &frame, int64_t maxSkipped)

@@ -223,6 +223,15 @@ TEST(FFmpegDecoder, ReportsDamageThatFFmpegSkips)
     EXPECT_TRUE(folder.Convert("bit.mka", "out.wav", L"Wave")) << folder.TakeErrors();
     EXPECT_THAT(folder.TakeInformation(), HasSubstr("some of its audio may be missing"));
 
+    const XMem unused = {0xEC, 0x01};   // an element with a size of seven bytes
+    const auto size =
+        std::search(whole.begin(), whole.end(), unused.begin(), unused.end()) - whole.begin() + 7;
+    bit = whole;
+    bit[size] ^= 0x40;
+    folder.Write("unused.mka", bit);
+    folder.Convert("unused.mka", "out.wav", L"Wave");
+    EXPECT_NE(folder.TakeErrors() + folder.TakeInformation(), "");
+
     // Other programs write no checksums, put several packets into a block, or don't know the sizes.
     folder.Run("ffmpeg -v error -i in.wav -c:a libvorbis in.ogg; mkvmerge -q -o merged.mka in.mka;"
                "mkvmerge -q -o laced.mka in.ogg; mkvmerge -q -o part.mka --split parts:2.3s-8s in.ogg;"

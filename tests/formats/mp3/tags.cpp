@@ -191,6 +191,18 @@ TEST(MP3Tags, AreReportedIfTheFileEndsWithinThem)
     EXPECT_THAT(folder.TakeInformation(), HasSubstr("Error reading ID3v1 tag."));
 }
 
+TEST(MP3Tags, AreMissedIfTheirSignatureIsDamaged)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -n -r 44100 -b 16 in.wav synth 1 pinknoise; lame --quiet --id3v2-only --tt Song in.wav in.mp3");
+    XMem file = folder.Read("in.mp3");
+    file[2] ^= 4;
+    folder.Write("bit.mp3", file);
+    EXPECT_TRUE(folder.Decode("bit.mp3") == folder.Decode("in.mp3"));
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr("Error reading ID3v2 tag."));
+}
+
 TEST(MP3Tags, TakePrecedenceOverGainsInTheInfoFrame)
 {
     ModuleFolder folder;
