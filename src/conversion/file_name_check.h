@@ -50,7 +50,8 @@ struct ZKTCheckFilenamesState {
     std::set<XFileName> alreadyExists;                    // existing files among all that the entries write
     std::map<XFileName, ZKTExistingFile> existingFiles;   // with the same paths
     std::vector<ZKTSkippedSource> skipped;                // sorted like the entries
-    XStrList unnamedSources;   // sources without a destination; if there are any, don't convert
+    bool mayMeetOtherFiles = false;   // the names say little, so existing files are not replaced by default
+    XStrList unnamedSources;          // sources without a destination; if there are any, don't convert
 
     void updateExistingFiles();   // fills alreadyExists and existingFiles; accesses the disk
     std::optional<ZKTExistingFile> findExistingFile(const XStr &path) const;   // accesses the disk

@@ -32,7 +32,7 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
             list(path, true);
     }
     for (Row &row : rows_)
-        if (found(row)->isSource)
+        if (found(row)->isSource || state_->mayMeetOtherFiles)
             setChecked(row, false);
     keepOneCheckedForEachFile();
     sourceFolder_ = findCommonFolder();

@@ -13,8 +13,8 @@ class ExistingFilesModel : public QAbstractTableModel
 public:
     enum Column { Destination, Extension, Source, Status, ColumnCount };
 
-    // Unchecks files that are also sources of the conversion, so that they are overwritten only if the user
-    // checks them. If several outputs have the same name, at most one of them is checked.
+    // Files that are also sources of the conversion, or that may have nothing to do with it, are overwritten
+    // only if the user checks them. If several outputs have the same name, at most one of them is checked.
     ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> state, QObject *parent);
 
     int rowCount(const QModelIndex &parent = {}) const override;

@@ -296,6 +296,20 @@ TEST_F(NamingDialogs, OneOutputAtMostReplacesAFile)
     EXPECT_EQ(checked(), std::pair(true, true));
 }
 
+TEST_F(NamingDialogs, FilesOfAnotherUnknownDiscAreKeptByDefault)
+{
+    files.Run("touch 1.flac");
+    const auto found = std::make_shared<ZKTCheckFilenamesState>();
+    found->entries.resize(1);
+    found->entries[0].destination = PathFromOS(files / "1.flac");
+    found->mayMeetOtherFiles = true;
+    found->updateExistingFiles();
+    confirmFileNames(found, nullptr, [this](bool start) { starts = start; });
+    EXPECT_FALSE(find<QPushButton>(waitForSheet(), "accept")->isEnabled());
+    EXPECT_EQ(found->numItemsChecked(), 0u);
+    click(waitForSheet(), "cancel");
+}
+
 // Otherwise the source would be split again under other names, or the disc be read again for a second image.
 TEST_F(NamingDialogs, NoToAllMakesNoSecondPiecesOrImages)
 {

@@ -212,6 +212,13 @@ void ShownDisc::saveMeta()
     });
 }
 
+bool ShownDisc::hasAlbumOrArtist() const
+{
+    return std::ranges::any_of(tracks_, [](const TrackInfo &track) {
+        return !track.tags.GetValue(L"Album").IsEmpty() || !track.tags.GetValue(L"Artist").IsEmpty();
+    });
+}
+
 QXMediaFileInfo ShownDisc::infoForNaming(size_t index) const
 {
     const TrackInfo &track = tracks_[index];
@@ -220,8 +227,12 @@ QXMediaFileInfo ShownDisc::infoForNaming(size_t index) const
         year->Value = yearWithoutDate(year->Value);
     tags.Add(L"unique", XStr::FromUInt64(discUnique_ * 1000 + static_cast<uint64_t>(track.number % 1000)));
     tags.Add(L"discunique", XStr::FromUInt64(discUnique_));
-    if (trackList_)
-        tags.Add(L"cddb_id", XStr::Hex32(ComputeCDDBDiscId(trackList_->metaCDTOCs().CDTocRawLBA)));
+    if (trackList_) {
+        const XStr id = XStr::Hex32(ComputeCDDBDiscId(trackList_->metaCDTOCs().CDTocRawLBA));
+        tags.Add(L"cddb_id", id);
+        if (!hasAlbumOrArtist())
+            tags.SetValue(L"Album", L"Unknown Disc " + id);
+    }
     return QXMediaFileInfo::cddaInfoWithLengthFrames(track.record->frames(), tags);
 }
 

@@ -55,7 +55,9 @@ public:
     void setEditedMetadata(DiscMetadata metadata);
 
     // The tags and the length that the file names of a track are made from.
+    // Discs without an album or artist get folders of their own, since all of them have the same titles.
     QXMediaFileInfo infoForNaming(size_t index) const;
+    bool hasAlbumOrArtist() const;
     void refreshOutputs();   // updates file names and estimated sizes
 
     CVStatus corrivexStatus() const

@@ -17,6 +17,7 @@
 #include "cdrip/verification/drive_offsets.h"
 #include "core/app_log.h"
 #include "ui/artwork/album_art_handler.h"
+#include "ui/models/main_thread.h"
 #include "ui/models/power_choices.h"
 #include "ui/models/text.h"
 #include "ui/naming/file_name_check.h"
@@ -123,8 +124,9 @@ void CDRipperMainView::connectCommands()
             [this] { albumArt_->cdRipperArtworkChanged(session_.disc.firstTrackTags()); });
     connect(&session_.lookup, &MetadataLookup::reviewRequested, this, &CDRipperMainView::onReviewMetadata);
     connect(&session_.lookup, &MetadataLookup::manualSearchRequested, this, [this](const QString &failures) {
-        if (isInFront())
-            onManualSearch(failures);
+        discToSearch_ = session_.disc.trackList();
+        searchFailures_ = failures;
+        openRequestedSearch();
     });
 }
 
@@ -150,6 +152,7 @@ void CDRipperMainView::panelWindowDidBecomeKey()
 {
     if (!session_.isRipping())
         session_.settings.checkProfile();
+    QMetaObject::invokeMethod(this, &CDRipperMainView::openRequestedSearch, Qt::QueuedConnection);
 }
 
 void CDRipperMainView::commitEdits()
@@ -174,6 +177,19 @@ void CDRipperMainView::refresh()
     const bool becameReady = !std::exchange(couldRip_, session_.canRip()) && couldRip_;
     if (becameReady && window()->focusWidget() == tracks_ && !tracks_->selectionModel()->hasSelection())
         toolbar_->ripButton()->setFocus();
+}
+
+// The search waits while the window shows another panel, such as the errors of the previous disc, or a sheet.
+void CDRipperMainView::openRequestedSearch()
+{
+    if (!discToSearch_.expired() && isInFront() &&
+        std::exchange(discToSearch_, {}).lock() == session_.disc.trackList())
+        onManualSearch(searchFailures_);
+}
+
+void CDRipperMainView::panelDidBecomeVisible()
+{
+    QMetaObject::invokeMethod(this, &CDRipperMainView::openRequestedSearch, Qt::QueuedConnection);
 }
 
 // Closes the review and the panel for the previous disc, so that their results are not applied to the new
@@ -333,9 +349,15 @@ void CDRipperMainView::showStatusLog(const CDDATrackList &disc)
                                    true};
     if (session_.worker.optAfterRipping && !context.errors.empty())
         storeStatusLog(context);
-    context.ejectDisc = [this, drive = disc.driveName()] {
+    // The disc may have been exchanged since then.
+    context.ejectDisc = [this, ripped = disc.copyForMetaOps()] {
         AppLogWrite("Disc eject requested from rip log\n");
-        session_.eject(drive);
+        runInBackground(this, [this, ripped] {
+            return [this, ripped, isPresent = ripped->isStillPresent()] {
+                if (isPresent)
+                    session_.eject(ripped->driveName());
+            };
+        });
     };
     host()->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(context)));
 }

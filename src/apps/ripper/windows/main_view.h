@@ -38,6 +38,7 @@ public:
     QWidget *panelInitialFirstResponder() override;
     void panelWillClose() override;
     void panelCancel() override { session_.cancelLookup(); }
+    void panelDidBecomeVisible() override;
     void panelWindowDidBecomeKey() override;
     void panelWindowDidResignKey() override { session_.disc.saveMeta(); }
     bool panelCanConfigure() const override { return true; }
@@ -57,6 +58,7 @@ private:
     void addAfterRippingMenu(QMenu &menu);
     void commitEdits();
     bool isInFront() const;   // whether the window shows this panel, without a sheet on top
+    void openRequestedSearch();
     void onTrackListChanged();
     void offerOffsetConfiguration();
     void refresh();
@@ -70,6 +72,9 @@ private:
     FieldList *fields_;
     QPointer<QDialog> review_;
     QPointer<ZKTPanel> discPanel_;   // a panel for the current disc that is shown instead of this one
+    std::weak_ptr<CDDATrackList>
+        discToSearch_;   // no titles were found for it, and the search has not opened
+    QString searchFailures_;
     bool couldRip_ = false;
 };
 

@@ -63,6 +63,24 @@ TEST_F(Ripping, GivesEveryOutputAUniqueName)
     EXPECT_EQ(plan(), L"The chosen destination folder is inaccessible:\nMusic/Old.flac/below");
 }
 
+TEST_F(Ripping, KeepsFilesOfUnknownDiscsApart)
+{
+    const auto clearNames = [&] {
+        for (const wchar_t *name : {L"Album", L"Artist", L"Album Artist"})
+            setValues(name, L"|||||");
+    };
+    clearNames();
+    ASSERT_FALSE(disc.hasAlbumOrArtist());
+    ASSERT_EQ(plan(), L"");
+    const XStr folderName = GetFileName(RemoveTrailingSlashes(GetParentFolder(names.entries[0].destination)));
+    EXPECT_EQ(folderName, L"Unknown Disc " + disc.infoForNaming(0).IDTags.GetValue(L"cddb_id"));
+    EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Album"), L"") << "the name is not a tag";
+
+    setValues(L"Artist", L"A|||||");
+    ASSERT_EQ(plan(), L"");
+    EXPECT_FALSE(names.entries[0].destination.Contains(L"Unknown Disc"));
+}
+
 TEST_F(Ripping, DetectsAnExistingDiscImage)
 {
     setValues(L"Artist", L"A|A|A|A|A|A");

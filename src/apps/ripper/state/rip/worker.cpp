@@ -73,6 +73,7 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
     job_ = std::make_shared<Job>(profile);
     job_->disc = disc_.trackList();
     job_->names->encoders = std::move(outputs);
+    job_->names->mayMeetOtherFiles = !disc_.hasAlbumOrArtist();
     ++runningJobCount;
     poll();
     Q_EMIT rippingChanged();
