@@ -275,6 +275,10 @@ void ZKTStatusLogDialog::addTab(bool errors)
     for (const ZKTStatusLogEntry &entry : errors ? context_.errors : context_.infos)
         model->appendRow(makeItem(entry, errors));
     list->setModel(model);
+    // Scrolling by pixels requires the heights of all rows, and each message is wrapped to find its height.
+    constexpr int maxMeasuredRows = 500;
+    if (model->rowCount() > maxMeasuredRows)
+        list->setVerticalScrollMode(QAbstractItemView::ScrollPerItem);
     list->setItemDelegate(new MessageDelegate(list));
     list->setUniformRowHeights(false);
     list->setHeaderHidden(true);

@@ -23,12 +23,17 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QMenu>
+#include <QScrollBar>
 
 ZKTEditArtworkHandler::ZKTEditArtworkHandler(ZKTEditTagsCtx &context, ZKTTableView *table)
     : QObject(table), context_(context), table_(table)
 {
     TagTableModel *const rows = &context.tags();
     connect(rows, &TagTableModel::modelReset, this, [this, rows] { addCells(0, rows->rowCount() - 1); });
+    connect(table->verticalScrollBar(), &QScrollBar::valueChanged, this, [this, table, rows] {
+        const int last = table->rowAt(table->viewport()->height() - 1);
+        addCells(table->rowAt(0), last < 0 ? rows->rowCount() - 1 : last);
+    });
     connect(rows, &TagTableModel::rowsInserted, this,
             [this](const QModelIndex &, int first, int last) { addCells(first, last); });
     new QXDropTarget(
@@ -49,10 +54,15 @@ void ZKTEditArtworkHandler::findScanners()
     });
 }
 
+// A file can contain thousands of pictures. Rows far below get their widgets when they are scrolled to.
 void ZKTEditArtworkHandler::addCells(int firstRow, int lastRow)
 {
+    constexpr int maxCells = 50;
     TagTableModel &rows = context_.tags();
-    for (int row = std::max(firstRow, rows.rowArtworkBase()); row <= lastRow; ++row) {
+    const int first = std::max(firstRow, rows.rowArtworkBase());
+    for (int row = first; row <= std::min(lastRow, first + maxCells); ++row) {
+        if (table_->indexWidget(rows.index(row, TagTableModel::NameColumn)))
+            continue;
         const QXArtworkElem &picture = *rows.pictureAt(row);
         const QPersistentModelIndex cell = rows.index(row, TagTableModel::ValueColumn);
         table_->setIndexWidget(rows.index(row, TagTableModel::NameColumn), new PictureThumbnail(picture));

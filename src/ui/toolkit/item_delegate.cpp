@@ -146,6 +146,15 @@ void ItemDelegate::initStyleOption(QStyleOptionViewItem *option, const QModelInd
         option->palette.setColor(QPalette::Active, QPalette::Text, toneColor(tone, option->palette));
 }
 
+// A text from a file can have millions of letters, and measuring it would block the window.
+QString ItemDelegate::displayText(const QVariant &value, const QLocale &locale) const
+{
+    constexpr qsizetype maxLetters = 2000;
+    const QString text = value.typeId() == QMetaType::QString ? value.toString() : QString();
+    return QStyledItemDelegate::displayText(text.size() > maxLetters ? text.left(maxLetters) + "..." : value,
+                                            locale);
+}
+
 void ItemDelegate::paintBackground(QPainter *painter, const QStyleOptionViewItem &option)
 {
     styleOf(option)->drawPrimitive(QStyle::PE_PanelItemViewItem, &option, painter, option.widget);

@@ -31,5 +31,6 @@ protected:
     // Paints the selection, for delegates that paint the contents themselves.
     static void paintBackground(QPainter *painter, const QStyleOptionViewItem &option);
     void initStyleOption(QStyleOptionViewItem *option, const QModelIndex &index) const override;
+    QString displayText(const QVariant &value, const QLocale &locale) const override;
     bool eventFilter(QObject *editor, QEvent *event) override;
 };

@@ -1,6 +1,7 @@
 #include "ui/tageditor/state/context.h"
 
 #include "core/threads/abort.h"
+#include "core/threads/threads.h"
 #include "ui/models/main_thread.h"
 #include "ui/tageditor/state/file_loading.h"
 
@@ -122,12 +123,15 @@ void ZKTEditTagsCtx::beginUpdate(std::function<void(const TagWriteResult &)> don
     tags_.mergeState(shownFiles());
     killSwitch_ = std::make_shared<KillSwitch>();
     setPhase(Phase::Writing);
-    const auto write = [this, copy = std::make_shared<States>(files_), done = std::move(done),
+    // The states return when all files are written. Copying those of thousands of files would take long.
+    const auto write = [this, states = std::make_shared<States>(std::move(files_)), done = std::move(done),
                         session = delegate_, killSwitch = killSwitch_] {
         const KL::noAbortScope wholeFiles;
-        return [this, copy, done, result = writeEditedFiles(*copy, *session, *killSwitch)] {
-            files_ = std::move(*copy);
-            edited_ = std::ranges::any_of(files_, &ZKTEditTagsIntermediate::isEdited);
+        const TagWriteResult result = writeEditedFiles(*states, *session, *killSwitch);
+        const bool isEdited = std::ranges::any_of(*states, &ZKTEditTagsIntermediate::isEdited);
+        return [this, states, done, result, isEdited] {
+            files_ = std::move(*states);
+            edited_ = isEdited;
             refreshTables();
             done(result);
         };

@@ -26,7 +26,7 @@ public:
     bool edited() const { return edited_; }
     bool albumArtOnly() const { return delegate_->albumArtOnly(); }
     bool IDTagsReadOnly() const;
-    const std::vector<ZKTEditTagsIntermediate> &files() const { return files_; }
+    const std::vector<ZKTEditTagsIntermediate> &files() const { return files_; }   // empty while writing
     TagTableModel &tags() { return tags_; }
     InfoTableModel &info() { return info_; }
 

@@ -31,6 +31,14 @@ bool isMultiLine(const ZKTEditTagsEntry &entry)
            entry.displayValue().Contains(L"\n");
 }
 
+// A text from a file can have millions of letters. A cell shows only the first ones.
+constexpr int64_t MaxShownLetters = 10'000;
+
+ZKTEditTagsEntry shownPart(const ZKTEditTagsEntry &entry)
+{
+    return {entry.name, entry.value.Left(MaxShownLetters), entry.hasSeveralValues};
+}
+
 // Rejects names that begin with "_", which the engine uses internally.
 bool nameNewEntry(ZKTEditTagsEntry &entry, const XStr &name)
 {
@@ -238,7 +246,7 @@ QVariant TagTableModel::valueData(int row, int role) const
     case Qt::DisplayRole:
         if (isCompilation(entry) && !entry.hasDifferentValues())
             return meansYes(entry.value) ? "Yes" : "No";
-        return toQ(entry.displayValue());
+        return toQ(shownPart(entry).displayValue());
     case Qt::EditRole:
         if (isCompilation(entry))
             return entry.hasDifferentValues() ? -1 : int{meansYes(entry.value)};
@@ -250,7 +258,7 @@ QVariant TagTableModel::valueData(int row, int role) const
     case PlaceholderRole:
         return entry.hasDifferentValues();
     case MultiLineRole:
-        return isMultiLine(entry);
+        return entry.value.Length() > MaxShownLetters || isMultiLine(entry);
     case ChoicesRole:
         return isCompilation(entry) ? QStringList{"No", "Yes"} : QVariant();
     case SuggestionsRole: {
