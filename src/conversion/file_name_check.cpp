@@ -6,6 +6,7 @@
 #include "conversion/process.h"
 #include "conversion/unique_names.h"
 #include "core/threads/abort.h"
+#include "core/threads/parallel.h"
 #include "naming/friendly_names.h"
 
 #include <algorithm>
@@ -177,22 +178,31 @@ std::vector<size_t> FindSameSources(const std::vector<SourceToConvert> &sources,
     return first;
 }
 
+// Some formats are read by a helper program, which takes long to start.
+void ReadMissingInfos(std::vector<SourceToConvert> &sources, std::atomic<size_t> *countRead)
+{
+    ForEachInParallel(sources.size(), [&](size_t i) {
+        sources[i].info = sources[i].readInfo();
+        if (countRead)
+            ++*countRead;
+    });
+}
+
 void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEncoding> &rules,
-                const SourceToConvert &source, size_t index, bool needsInfo)
+                const SourceToConvert &source, size_t index)
 {
     using Action = QXConditionalEncoding::Action;
     const XStr &path = source.namingPath();
-    const std::shared_ptr<const QXMediaFileInfo> info = needsInfo ? source.readInfo() : source.info;
     const auto size = static_cast<uint64_t>(std::max<int64_t>(GetFileSize(path), 0));
 
     for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
         std::optional<XFileName> destination =
-            FindDestination(state.encoders[encoder], source, path, info.get());
+            FindDestination(state.encoders[encoder], source, path, source.info.get());
         if (!destination) {
             state.unnamedSources.Add(source.source2.perceivedFilename());
             return;
         }
-        const Action action = rules[encoder].chooseAction(source.source2, info.get(), *destination);
+        const Action action = rules[encoder].chooseAction(source.source2, source.info.get(), *destination);
         if (action == Action::Skip) {
             state.skipped.push_back(
                 {source.source2, FileExists(*destination) ? *destination : XFileName(), encoder, index});
@@ -301,8 +311,8 @@ void ApplyFileRules(ZKTCheckFilenamesState &state, const std::vector<QXCondition
 
 }   // namespace
 
-ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToConvert> &sources,
-                                      std::vector<ZKTMultiEncEntry> encoders)
+ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
+                                      std::vector<ZKTMultiEncEntry> encoders, std::atomic<size_t> *countRead)
 {
     ZKTCheckFilenamesState state;
     state.encoders = std::move(encoders);
@@ -315,9 +325,11 @@ ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToConvert> &source
     }
     state.entries.reserve(sources.size() * state.encoders.size());
     FileNumbers numbers;
+    if (needsInfo)
+        ReadMissingInfos(sources, countRead);
     for (size_t i = 0; i < sources.size(); ++i) {
         KL::checkAbort();
-        AddOutputs(state, rules, sources[i], i, needsInfo);
+        AddOutputs(state, rules, sources[i], i);
     }
     RemoveRepeatedOutputs(state.entries, FindSameSources(sources, numbers), numbers);
     MakeNamesUnique(state.entries, sources, numbers);

@@ -2,6 +2,7 @@
 
 #include "conversion/conversion_spec.h"
 
+#include <atomic>
 #include <map>
 #include <set>
 
@@ -76,6 +77,8 @@ struct SourceToConvert {
 
 // Reads files and may mount volumes, so don't call it on the main thread. Throws user_abort if the calling
 // thread is aborted. All outputs get different names. A file that was chosen twice, directly and through a
-// link, gets one entry if both would have the same destination, or if it is converted in place.
-ZKTCheckFilenamesState CheckFileNames(const std::vector<SourceToConvert> &sources,
-                                      std::vector<ZKTMultiEncEntry> encoders);
+// link, gets one entry if both would have the same destination, or if it is converted in place. If tags are
+// needed for the names, countRead counts the sources whose tags are known.
+ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
+                                      std::vector<ZKTMultiEncEntry> encoders,
+                                      std::atomic<size_t> *countRead = nullptr);

@@ -3,30 +3,51 @@
 #include "ui/models/text.h"
 #include "ui/naming/existing_files_dialog.h"
 
+#include <QTimer>
+
 #include <utility>
 
 ZKTCheckingFilenamesProgress::ZKTCheckingFilenamesProgress(std::vector<SourceToConvert> sources,
                                                            std::vector<ZKTMultiEncEntry> encoders,
-                                                           std::function<void(CheckedFileNames)> done)
+                                                           std::function<void(CheckedFileNames)> done,
+                                                           std::function<void()> cancelled)
     : sources_(std::make_shared<std::vector<SourceToConvert>>(std::move(sources))),
-      encoders_(std::move(encoders)), done_(std::move(done))
+      encoders_(std::move(encoders)), done_(std::move(done)), cancelled_(std::move(cancelled))
 {
     setMessage("Checking file names...");
 }
 
 void ZKTCheckingFilenamesProgress::panelDidBecomeVisible()
 {
-    check_.start([this, sources = sources_, encoders = encoders_](const BackgroundTask::Post &post) {
-        post([this, state = std::make_shared<ZKTCheckFilenamesState>(CheckFileNames(*sources, encoders))] {
-            if (done_)
-                std::exchange(done_, {})(state);
+    const auto countRead = std::make_shared<std::atomic<size_t>>(0);
+    check_.start(
+        [this, sources = sources_, encoders = encoders_, countRead](const BackgroundTask::Post &post) {
+            post([this, state = std::make_shared<ZKTCheckFilenamesState>(
+                            CheckFileNames(*sources, encoders, countRead.get()))] {
+                if (done_)
+                    std::exchange(done_, {})(state);
+            });
         });
+    auto *const timer = new QTimer(this);
+    connect(timer, &QTimer::timeout, this, [this, countRead] {
+        if (const size_t count = *countRead; count > 0 && count < sources_->size())
+            setMessage(QString("Reading the tags of file %1 of %2...").arg(count + 1).arg(sources_->size()));
+        else
+            setMessage("Checking file names...");
     });
+    timer->start(250);
+}
+
+void ZKTCheckingFilenamesProgress::onCancel()
+{
+    if (cancelled_)
+        std::exchange(cancelled_, {})();
 }
 
 void ZKTCheckingFilenamesProgress::panelWillClose()
 {
     done_ = {};
+    cancelled_ = {};
     check_.cancel();
 }
 

@@ -6,20 +6,27 @@
 
 using CheckedFileNames = std::shared_ptr<ZKTCheckFilenamesState>;
 
-// Runs CheckFileNames when it is shown, and then calls `done`, unless it was closed or replaced before.
+// Runs CheckFileNames when it is shown, and then calls `done`, unless it was closed or replaced before. With
+// `cancelled`, the user can cancel.
 class ZKTCheckingFilenamesProgress : public QXPleaseWaitDialog
 {
 public:
     ZKTCheckingFilenamesProgress(std::vector<SourceToConvert> sources, std::vector<ZKTMultiEncEntry> encoders,
-                                 std::function<void(CheckedFileNames)> done);
+                                 std::function<void(CheckedFileNames)> done,
+                                 std::function<void()> cancelled = {});
 
     void panelDidBecomeVisible() override;
     void panelWillClose() override;
+
+protected:
+    bool showCancel() const override { return cancelled_ != nullptr; }
+    void onCancel() override;
 
 private:
     const std::shared_ptr<const std::vector<SourceToConvert>> sources_;
     const std::vector<ZKTMultiEncEntry> encoders_;
     std::function<void(CheckedFileNames)> done_;
+    std::function<void()> cancelled_;
     BackgroundTask check_;
 };
 

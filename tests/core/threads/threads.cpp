@@ -1,12 +1,16 @@
 #include "core/threads/threads.h"
 #include "core/application.h"
 #include "core/threads/kill_switch.h"
+#include "core/threads/parallel.h"
 #include "core/threads/waits.h"
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <optional>
 #include <utility>
+
+#include <unistd.h>
 
 namespace
 {
@@ -56,6 +60,19 @@ TEST(Threads, StopThePreviousRunBeforeTheNext)
     }
     thread.Shutdown();
     EXPECT_EQ(runs, 3);
+}
+
+TEST(ForEachInParallel, HandlesEveryIndexOnceAndRethrows)
+{
+    std::vector<std::atomic<int>> calls(1000);
+    ForEachInParallel(calls.size(), [&](size_t index) { ++calls[index]; });
+    EXPECT_TRUE(std::ranges::all_of(calls, [](int count) { return count == 1; }));
+    ForEachInParallel(0, [](size_t) { FAIL(); });
+
+    KL::aborter aborter;
+    const KL::abortScope scope(aborter);
+    aborter.set();
+    EXPECT_THROW(ForEachInParallel(2, [](size_t) { FAIL(); }), KL::user_abort);
 }
 
 TEST(Aborts, InterruptEveryWaitOfTheThread)

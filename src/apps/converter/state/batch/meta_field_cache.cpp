@@ -1,6 +1,7 @@
 #include "apps/converter/state/batch/meta_field_cache.h"
 
 #include "core/threads/abort.h"
+#include "core/threads/parallel.h"
 #include "engine/queries/media_file_info.h"
 
 FieldValues ZKTMetaFieldCache::fieldsForFolders(const XStrList &folders)
@@ -20,12 +21,14 @@ FieldValues ZKTMetaFieldCache::fieldsForFolder(const XStr &folder)
 
     const FolderListing listing = reader_.list(folder);
     FieldValues fields = fieldsForFolders(listing.folders);
-    for (const XStr &file : listing.audioFiles) {
-        const QXMediaFileInfo info = QXMediaFileInfo::infoForFile(file);
+    std::mutex fieldsMutex;
+    ForEachInParallel(listing.audioFiles.Count(), [&](size_t index) {
+        const QXMediaFileInfo info = QXMediaFileInfo::infoForFile(listing.audioFiles[index]);
         KL::checkAbort();
+        const std::lock_guard lock(fieldsMutex);
         for (const XStr &field : ZKTFileFilter::metaFieldNames())
             fields[field].merge(info.metaFilterValues(field));
-    }
+    });
     const std::lock_guard lock(mutex_);
     return folderResults_[folder] = std::move(fields);
 }

@@ -61,5 +61,6 @@ void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelP
         });
     };
     host->setCurrentPanel(std::make_shared<ZKTCheckingFilenamesProgress>(
-        setup.checkedSources(), setup.config.activeProfile()->multiEncoders(), onChecked));
+        setup.checkedSources(), setup.config.activeProfile()->multiEncoders(), onChecked,
+        [host, dialog] { host->panelBacktraceTo(dialog); }));
 }
