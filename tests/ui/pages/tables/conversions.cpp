@@ -134,6 +134,7 @@ protected:
                   (noise ? "whitenoise whitenoise" : "sine 1000 fade h 0.1 2") +
                   " norm -6 && cp whole.wav '" + source + "'");
         NTag tags;
+        tags.Add(L"Artist", L"Singer");
         tags.Add(L"Title", L"Song");
         tags.Add(L"Track", L"1");
         tags.AddData(L"_cdtoc", TOCToBytes(ParseCDTOCString(L"1+96+12C")));   // for the CUE image
