@@ -3,6 +3,7 @@
 #include "audio/audio_texts.h"
 #include "engine/bases/tags_around.h"
 #include "engine/bases/trailing_audio.h"
+#include "formats/musepack/packets.h"
 #include "formats/musepack/stream_gains.h"
 
 #include <algorithm>
@@ -122,6 +123,30 @@ void clDecoder_MPC::FillProperties(NTag &properties)
         properties.Add(L"Channel Coupling", L"Stereo  (Mid Side)");
     properties.Add(L"Sample Count", FormatCount(stream_.Frames));
     AddCommonProperties(properties, info_.is_true_gapless);
+}
+
+bool clDecoder_MPC::PrepareToDecode()
+{
+    if (input_.CanSeek() && LacksPackets())
+        ReportDamage(L"Warning: the file is damaged, some of its audio or tags may be missing.", "Open");
+    return true;
+}
+
+// Whether something else takes the place of packets before the end of the stream, or of the tags behind it.
+bool clDecoder_MPC::LacksPackets()
+{
+    constexpr std::string_view signature = "MPCK";
+    int64_t position = info_.header_position;
+    char start[signature.size()];
+    if (!input_.ReadAt(position, start, sizeof start) || std::string_view(start, sizeof start) != signature)
+        return false;   // an older version, which has no packets
+    position += std::ssize(signature);
+    std::optional<MPCPacket> packet = ReadMPCPacket(input_, position);
+    while (packet && !packet->IsEnd()) {
+        position += packet->Size;
+        packet = ReadMPCPacket(input_, position);
+    }
+    return !packet;
 }
 
 bool clDecoder_MPC::Decode(STQxAudioBlock &block)

@@ -14,6 +14,7 @@ protected:
     bool ReadHeader() override;
     void ReadTags(NTag &tags, XStr &kinds) override;
     void FillProperties(NTag &properties) override;
+    bool PrepareToDecode() override;
     bool Decode(STQxAudioBlock &block) override;
     bool Seek(int64_t frame) override;
     void CloseStream() override { demuxer_.reset(); }
@@ -25,6 +26,7 @@ private:
         void operator()(mpc_demux *demuxer) const { mpc_demux_exit(demuxer); }
     };
 
+    bool LacksPackets();
     void WarnIfFollowedByAudio();
 
     mpc_reader reader_ = {};

@@ -1,6 +1,7 @@
 #include "formats/musepack/stream_gains.h"
 
 #include "core/memory.h"
+#include "formats/musepack/packets.h"
 
 #include <algorithm>
 #include <cstring>
@@ -13,8 +14,7 @@ uint16_t ToField(double value)
     return static_cast<uint16_t>(std::clamp(value, 0.0, 65535.0));
 }
 
-// The gains in stream version 8, which consists of packets with a two-letter key and a size that includes the
-// key. The packet "RG" has a version and four numbers.
+// The gains in stream version 8. The packet "RG" has a version and four numbers.
 struct GainPacket {
     static constexpr size_t Size = 9;
     int64_t Position = 0;
@@ -26,25 +26,18 @@ struct GainPacket {
 
 bool GainPacket::Find(const PendingEdit &file)
 {
-    constexpr size_t keySize = 2, maxSizeBytes = 4;
-    for (int64_t start = 4;;) {
-        uint8_t head[keySize + maxSizeBytes];
-        if (!file.ReadAt(start, head, sizeof head) || std::memcmp(head, "SE", keySize) == 0)
-            return false;
-        int64_t size = 0;
-        size_t at = keySize;
-        do
-            size = size << 7 | (head[at] & 0x7F);
-        while (head[at++] & 0x80 && at < sizeof head);
-        if (head[at - 1] & 0x80 || size < static_cast<int64_t>(at))
-            return false;
-        if (std::memcmp(head, "RG", keySize) == 0) {
-            Position = start + static_cast<int64_t>(at);
-            return size - static_cast<int64_t>(at) >= static_cast<int64_t>(Size) &&
-                   file.ReadAt(Position, Bytes, Size);
-        }
-        start += size;
+    constexpr int64_t signatureSize = 4;
+    int64_t start = signatureSize;
+    std::optional<MPCPacket> packet = ReadMPCPacket(file, start);
+    while (packet && !packet->IsEnd() && packet->Key() != "RG") {
+        start += packet->Size;
+        packet = ReadMPCPacket(file, start);
     }
+    if (!packet || packet->IsEnd())
+        return false;
+    Position = start + static_cast<int64_t>(packet->HeaderSize);
+    return start + packet->Size - Position >= static_cast<int64_t>(Size) &&
+           file.ReadAt(Position, Bytes, Size);
 }
 
 void GainPacket::Set(const StreamGains &gains)

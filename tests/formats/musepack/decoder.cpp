@@ -67,6 +67,19 @@ TEST(MusepackDecoder, SurvivesAnyDamage)
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("Error reading mpc file, is corrupt?"));
 }
 
+// mpcenc appends no tag here, so the last bytes end the stream.
+TEST(MusepackDecoder, ReportsAMissingEnd)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 3 pinknoise; mpcenc --silent in.wav in.mpc;"
+               "head -c -40 in.mpc > cut.mpc; (cat cut.mpc; printf '%40s') > garbage.mpc");
+    for (const auto &[file, warning] :
+         {std::pair("in.mpc", ""), {"cut.mpc", "damaged"}, {"garbage.mpc", "damaged"}}) {
+        folder.Convert(file, "out.wav", L"Wave");
+        EXPECT_THAT(folder.TakeInformation(), HasSubstr(warning)) << file;
+    }
+}
+
 TEST(MusepackTags, StoreGainsInTheStream)
 {
     ModuleFolder folder;
