@@ -61,12 +61,15 @@ std::optional<double> clDSP_VolumeNormalize::ReplayGainFactor(RenderedAudio &aud
                                   : XStr::Printf(L"Sample Rate of %u Hz%s", rate, Unsupported));
         return std::nullopt;
     }
+    double peak = 0;
     audio.ForEachPiece(audio.Frames(), [&](int64_t first, int64_t count) {
         analysis.AnalyzeGainBlock(audio.Read(first, count), first + count == audio.Frames());
+        peak = std::max(peak, PeakOf(audio.ReadSamples(first, count)));
     });
     constexpr double minGain = -24.03, maxGain = 23.97;
     const double gain = ReplayGainHistogramGain(analysis.Histogram, minGain, maxGain);
-    StdReportDebug(L"Track ReplayGain: " + clEBUR128::GainText(gain), report_);
+    StdReportDebug(
+        L"Track ReplayGain: " + clEBUR128::GainText(gain) + L"  Peak: " + XStr::FromDouble(peak, 6), report_);
     return DecibelsToFactor(gain);
 }
 

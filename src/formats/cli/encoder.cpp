@@ -74,11 +74,32 @@ bool clEncoder_CLI::Begin(STQxEncoderFluid &conversion)
     if (readsFile && !OpenAudioFile(conversion))
         return false;
     SetVariables(conversion);
+    TraceSettings(readsFile);
     if (readsFile)
         return true;
     const XMem header = hasWaveHeader_ ? MakeWaveHeader(output_, UnknownSoundSize) : XMem();
     return StartProgram(Arguments(encoder_, command_), {.FeedInput = true}) &&
            Send(header.data(), header.size());
+}
+
+void clEncoder_CLI::TraceSettings(bool readsFile) const
+{
+    const auto trace = [this](const XStr &line) { StdReportDebug(line, report_); };
+    const auto traceAnswer = [&](const XStr &question, bool yes) {
+        trace(question + (yes ? L"Yes" : L"No"));
+    };
+    trace(L"Using Encoder '" + encoder_ + L"'");
+    trace(L"Command Line '" + command_ + L"'");
+    trace(L"Input Wave Format:" + source_.ToText());
+    trace(L"Output Wave Format:" + output_.ToText());
+    traceAnswer(L"Passing Wave Header: ", hasWaveHeader_);
+    traceAnswer(L"Using StdInput Pipe: ", !readsFile);
+    traceAnswer(L"Vellumsong Writing Tags: ", AllowsTags());
+}
+
+bool clEncoder_CLI::AllowsTags() const
+{
+    return !options_.Contains(L"noqxtag") && !description_.Has(L"[qxnotag]");
 }
 
 bool clEncoder_CLI::ChooseCommand()
@@ -239,6 +260,6 @@ void clEncoder_CLI::RunProgramAfterEncoding(const STQxEncoderFluid &conversion)
 bool clEncoder_CLI::EndConversion(STQxEncoderFluid &conversion, bool &writeTags)
 {
     const bool isDone = clProgramEncoder::EndConversion(conversion, writeTags);
-    writeTags = writeTags && !options_.Contains(L"noqxtag") && !description_.Has(L"[qxnotag]");
+    writeTags = writeTags && AllowsTags();
     return isDone;
 }

@@ -37,6 +37,8 @@ private:
     bool ChooseOutputFile(const STQxEncoderFluid &conversion);
     bool OpenAudioFile(const STQxEncoderFluid &conversion);
     bool CompleteAudioFile();
+    void TraceSettings(bool readsFile) const;
+    bool AllowsTags() const;   // whether the tags are written into the finished file
     void SetVariables(const STQxEncoderFluid &conversion);
     void SetFileVariables(const XStr &name, const XStr &path);
     XStrList Arguments(const XStr &program, const XStr &command) const;

@@ -192,11 +192,13 @@ bool clDecoder_FLAC::Seek(int64_t frame)
 
 bool clDecoder_FLAC::Close(STQxEncoderFluid *conversion)
 {
+    constexpr wchar_t kind[] = L"errors / information messages";
+    flac_.Notices.Report(report_, kind);
     const bool isIntact = flac_.Close();
     // A broadcast never begins at its first frame.
     if (flac_.IsStartMissing() && input_.CanSeek() && !damage_.Find(StartIsMissing))
         WarnMissingStart();
-    flac_.Notices.Report(report_, L"errors / information messages");
+    flac_.Notices.Report(report_, kind);   // of the end
     return clDecoder::Close(conversion) && isIntact;
 }
 

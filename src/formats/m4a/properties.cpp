@@ -101,7 +101,7 @@ XStr DescribeAtoms(file_reader &reader, uint64_t start, uint64_t end, int style,
 XStr DescribeBitRates(const mp4track &track)
 {
     return track.HighestBitRate > track.AverageBitRate()
-               ? XStr::Printf(L"Variable Bit Rate up to %u kbps", track.HighestBitRate / 1000)
+               ? XStr::Printf(L"Highest Bit Rate %u kbps", track.HighestBitRate / 1000)
                : XStr();
 }
 

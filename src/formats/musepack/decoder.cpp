@@ -208,8 +208,10 @@ bool clDecoder_MPC::ChangeTags(const XStr &path, NTag &tags, const XStrList &rem
         TagsAround(edit).ChangeApe(tags, removed);
         return true;
     };
-    return UpdateTags(path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt, change) &&
-           (areGainsWritten || Fail(L"Writing ReplayGain failed", "WriteIDTags"));
+    const bool isWritten = UpdateTags(path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt, change);
+    if (!areGainsWritten)
+        Fail(L"Writing ReplayGain failed", "WriteIDTags");
+    return isWritten;
 }
 
 bool clDecoder_MPC::RemoveTags(const XStr &path)

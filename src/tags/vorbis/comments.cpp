@@ -32,7 +32,7 @@ static void AppendText(XMem &bytes, const std::string &text)
 bool VorbisComments::Read(std::span<const uint8_t> &bytes)
 {
     uint32_t count;
-    if (!TakeText(bytes, Vendor) || !TakeNumber(bytes, count) || count > bytes.size() / 4)
+    if (!TakeText(bytes, Vendor) || !TakeNumber(bytes, count))
         return false;
     List.clear();
     for (std::string text; List.size() < count; List.push_back(std::move(text)))

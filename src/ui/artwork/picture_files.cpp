@@ -96,7 +96,8 @@ void choosePictureFile(QWidget *parent, const XStr &startFolder, std::function<v
     const FileDialogOptions options{
         "Choose Artwork",
         startFolder,
-        {"Pictures (*.jpg *.jpeg *.png *.gif *.bmp *.webp *.tif *.tiff *.tga *.pcx *.JPG *.JPEG *.PNG)",
+        {"Pictures (*.jpg *.jpeg *.png *.gif *.bmp *.webp *.tif *.tiff *.tga *.pcx *.ska *.wbmp *.ico "
+         "*.JPG *.JPEG *.PNG *.GIF *.BMP *.WEBP *.TIF *.TIFF *.TGA *.PCX *.SKA *.WBMP *.ICO)",
          "All files (*)"}};
     chooseFile(parent, options, [parent, chosen = std::move(chosen)](const XStr &path) {
         if (path.IsEmpty())

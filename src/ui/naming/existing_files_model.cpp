@@ -43,8 +43,7 @@ XStr ExistingFilesModel::findCommonFolder() const
 {
     XStr folder = rows_.empty() ? XStr() : GetParentFolder(rows_[0].entry->source2.urlPerceived());
     for (const Row &row : rows_)
-        while (!folder.IsEmpty() && !row.entry->source2.urlPerceived().StartsWith(folder))
-            folder = GetParentFolder(RemoveTrailingSlashes(folder));
+        folder = GetSharedFolder(folder, row.entry->source2.urlPerceived());
     return folder;
 }
 

@@ -45,10 +45,9 @@ QString headerText(const ZKTStatusLogEntry &entry, bool isError)
 QString headerDetail(const ZKTStatusLogEntry &entry)
 {
     const XFileName &source = entry.source2.urlPerceived();
-    const XStr folder = RemoveTrailingSlashes(GetParentFolder(source));
     QStringList details;
-    if (!folder.IsEmpty() && folder != source)   // a track of a disc has no folder
-        details << "in " + toQ(HomeRelativeDisplayPath(folder));
+    if (source.Contains(L"/"))   // a track of a disc has no folder
+        details << "in " + toQ(HomeRelativeDisplayPath(RemoveTrailingSlashes(GetParentFolder(source))));
     if (!entry.encoderName.IsEmpty())
         details << "to " + toQ(entry.encoderName);
     return details.join(", ");
@@ -59,11 +58,11 @@ constexpr int CopiedTextRole = Qt::UserRole;
 // Unlike the list, the copied text also names the kind of the messages and the output.
 QString copiedHeader(const ZKTStatusLogEntry &entry, bool isError)
 {
-    const XStr &source = entry.source2.urlPerceived();
-    if (source.IsEmpty())
+    if (entry.source2.urlPerceived().IsEmpty())
         return headerText(entry, isError);
     const QString text = QString("%1 converting to %2, '%3'")
-                             .arg(isError ? "Error" : "Information", toQ(entry.encoderName), toQ(source));
+                             .arg(isError ? "Error" : "Information", toQ(entry.encoderName),
+                                  toQ(entry.source2.perceivedFilename()));
     return hasOutput(entry) ? text + " to '" + toQ(entry.fnTo) + '\'' : text;
 }
 
