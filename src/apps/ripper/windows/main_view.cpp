@@ -57,9 +57,34 @@ CDRipperMainView::CDRipperMainView(XStr fixedDrive) : session_(*this, std::move(
     refresh();
 }
 
+static ZKTStatusLogContext makeStatusLog(const CDDATrackList &disc)
+{
+    // The album is shown like the folder of a file. After a pile of discs, "Track 2" alone would say nothing.
+    XStr album;
+    for (const STCDTrack *track : disc.trackRecords())
+        if (album.IsEmpty())
+            album = track->MetaData.GetValue(L"Album");
+    album.Replace(L"/", L"-");
+    const auto entriesOf = [&album](const std::vector<STErrorInfo> &list) {
+        std::vector<ZKTStatusLogEntry> entries;
+        for (const STErrorInfo &info : list) {
+            const bool isTrack = !info.Source.IsEmpty() && !info.Source.StartsWith(L"/") && !album.IsEmpty();
+            entries.push_back({QXConvertSource::withURL(isTrack ? album + L"/" + info.Source : info.Source),
+                               info.Destination, info.Title, info.Lines});
+        }
+        return entries;
+    };
+    return {entriesOf(disc.statusErrors), entriesOf(disc.statusInfos), "Ripping", true};
+}
+
 CDRipperMainView::~CDRipperMainView()
 {
+    const bool wasRipping = session_.isRipping();
     session_.close();
+    // The next start shows the errors of a rip that ended with the window.
+    if (const CDDATrackList::Pointer ripped = session_.worker.lastRippedDisc();
+        wasRipping && ripped && !ripped->statusErrors.empty())
+        storeStatusLog(makeStatusLog(*ripped));
     // The child widgets refer to the session. It is destroyed before QWidget would delete them.
     while (QWidget *const child = findChild<QWidget *>({}, Qt::FindDirectChildrenOnly))
         delete child;
@@ -330,23 +355,7 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
 
 void CDRipperMainView::showStatusLog(const CDDATrackList &disc)
 {
-    // The album is shown like the folder of a file. After a pile of discs, "Track 2" alone would say nothing.
-    XStr album;
-    for (const STCDTrack *track : disc.trackRecords())
-        if (album.IsEmpty())
-            album = track->MetaData.GetValue(L"Album");
-    album.Replace(L"/", L"-");
-    const auto entriesOf = [&album](const std::vector<STErrorInfo> &list) {
-        std::vector<ZKTStatusLogEntry> entries;
-        for (const STErrorInfo &info : list) {
-            const bool isTrack = !info.Source.IsEmpty() && !info.Source.StartsWith(L"/") && !album.IsEmpty();
-            entries.push_back({QXConvertSource::withURL(isTrack ? album + L"/" + info.Source : info.Source),
-                               info.Destination, info.Title, info.Lines});
-        }
-        return entries;
-    };
-    ZKTStatusLogContext context = {entriesOf(disc.statusErrors), entriesOf(disc.statusInfos), "Ripping",
-                                   true};
+    ZKTStatusLogContext context = makeStatusLog(disc);
     if (session_.worker.optAfterRipping && !context.errors.empty())
         storeStatusLog(context);
     // The disc may have been exchanged since then.

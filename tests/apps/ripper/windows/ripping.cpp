@@ -1,7 +1,9 @@
 #include "apps/ripper/windows/multi_rip.h"
+
 #include "fixture.h"
 #include "support/mock_desktop.h"
 #include "support/sound_card.h"
+#include "ui/panels/stored_log.h"
 
 #include <QClipboard>
 #include <QSpinBox>
@@ -165,6 +167,23 @@ TEST_F(Ripping, ShowsTheLogAfterAFailure)
 }
 
 // A keyboard shortcut clicks a button with a delay, even if the button has been disabled by then.
+TEST_F(Ripping, StoresTheErrorsIfTheWindowIsClosed)
+{
+    drives.Attach(0, "unreadable=200-210 " + holdOption(3));
+    openWithDisc();
+    click(view, "rip");
+    ASSERT_TRUE(waitForStatus(2, "Ripping"));
+    ASSERT_EQ(status(1), "Error");
+    closeAllWindows();
+    drives.Attach(0);
+    showStoredStatusLog();
+    ASSERT_EQ(ZKTPanelHostBase::allInstances().size(), 1u);
+    ZKTPanelHostBase *const log = ZKTPanelHostBase::allInstances()[0];
+    click(log, "copy");
+    EXPECT_THAT(QApplication::clipboard()->text().toStdString(), HasSubstr("Salt Almanac/Track 2"));
+    click(log, "ok");
+}
+
 TEST_F(Ripping, IgnoresClicksAfterTheDiscWasRemoved)
 {
     openWithDisc();

@@ -183,8 +183,10 @@ void CDRipperWorker::onClose()
     if (!job_)
         return;
     pendingPowerAction.reset();
+    lastRippedDisc_.reset();
     if (job_->isThreadStarted) {
         job_->thread.Cancel();
+        keepMessages();
         runInBackground([job = job_] { job->thread.Join(); });
     }
     endJob();
@@ -201,11 +203,17 @@ void CDRipperWorker::endJob()
         runAfterRipAction();
 }
 
+void CDRipperWorker::keepMessages()
+{
+    lastRippedDisc_ = job_->disc;
+    lastRippedDisc_->statusErrors = job_->status.GetErrors();
+    lastRippedDisc_->statusInfos = job_->status.GetInformation();
+}
+
 void CDRipperWorker::complete(bool aborted)
 {
-    const CDDATrackList::Pointer disc = lastRippedDisc_ = job_->disc;
-    disc->statusErrors = job_->status.GetErrors();
-    disc->statusInfos = job_->status.GetInformation();
+    keepMessages();
+    const CDDATrackList::Pointer disc = lastRippedDisc_;
     disc_.refreshRipState();
     disc_.updateFixedMetaValues();
     disc_.saveMeta();

@@ -50,6 +50,7 @@ private:
     void checkDisc();
     void startThread();
     void poll();
+    void keepMessages();   // of the job, for the status log
     void complete(bool aborted);
     void endJob();
     void runAfterRipAction();
