@@ -89,7 +89,7 @@ void RunFurtherPasses(const RipContext &rip, size_t encoderIndex, const clsBatch
                       size_t workers)
 {
     XStrList names;
-    for (const BatchPass kind : BatchPasses)
+    for (const PassKind kind : PassKinds)
         if (const std::optional<STBatchPass> pass = batch.GetPass(kind))
             names.Add(pass->ConvertTo);
     std::vector<STPassDSPListFiles> files = ListFiles(rip, encoderIndex);

@@ -24,12 +24,12 @@ static bool HaveCommonFiles(const std::vector<QXConversionEntry> &entries)
 
 ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
 {
-    const bool keepsSources = spec.encoders.size() > 1 || HaveCommonFiles(spec.entries) ||
+    const bool deletesAtEnd = spec.encoders.size() > 1 || HaveCommonFiles(spec.entries) ||
                               std::ranges::any_of(spec.entries, &QXConversionEntry::replacesCopy);
     for (const ZKTMultiEncEntry &encoder : spec.encoders) {
         clsBatchConversion &batch = *batches_.emplace_back(std::make_unique<clsBatchConversion>());
         batch.BatchLevel = true;
-        batch.DeletesSourcesAtEnd = keepsSources;
+        batch.DeletesSourcesAtEnd = deletesAtEnd;
         for (const QXConversionEntry &entry : spec.entries) {
             if (&spec.encoders[entry.encoder] != &encoder)
                 continue;
@@ -40,7 +40,7 @@ ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
     }
 }
 
-std::optional<QXConversionSpec> ZKTBatch::getSecondPass(BatchPass kind, std::vector<size_t> &origins) const
+std::optional<QXConversionSpec> ZKTBatch::getSecondPass(PassKind kind, std::vector<size_t> &origins) const
 {
     QXConversionSpec pass;
     std::map<size_t, size_t> passEncoders;   // maps the encoders of the request to those of the pass
@@ -59,7 +59,7 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(BatchPass kind, std::vec
     for (size_t i = 0; i < spec_.entries.size(); ++i) {
         const QXConversionEntry &entry = spec_.entries[i];
         if (!passEncoders.contains(entry.encoder) || entry.hadErrors ||
-            (entry.justCopy && kind == BatchPass::Verify))
+            (entry.justCopy && kind == PassKind::Verify))
             continue;
         for (const XStr &file : entry.outputs) {
             if (!taggedFiles.insert(numbers.Of(file)).second)

@@ -16,7 +16,7 @@ public:
 
     // Returns the request for a further pass over the outputs, or nothing if no output needs it. For each of
     // its entries, origins receives the index of the original entry.
-    std::optional<QXConversionSpec> getSecondPass(BatchPass kind, std::vector<size_t> &origins) const;
+    std::optional<QXConversionSpec> getSecondPass(PassKind kind, std::vector<size_t> &origins) const;
 
     // Called after all passes: runs the effects that process whole batches, and deletes sources if requested.
     // Returns the errors; infos receives all other messages.

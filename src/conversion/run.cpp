@@ -78,19 +78,18 @@ struct ConversionRun::Pass {
 class ConversionRun::Reporter : public ZKTStatusCallback
 {
 public:
-    Reporter(ConversionRun &run, Pass &pass, size_t encoder, size_t index)
-        : run_(run), pass_(pass), entry_(pass.Spec.entries[index]), encoder_(encoder), index_(index)
+    Reporter(ConversionRun &run, Pass &pass, size_t slot, size_t index)
+        : run_(run), pass_(pass), entry_(pass.Spec.entries[index]), slot_(slot), index_(index)
     {
     }
 
     void onLengthMS(int64_t length) override
     {
-        run_.UpdateState([&] { run_.progress_.Encoders[encoder_].LengthMs = length; });
+        run_.UpdateState([&] { run_.progress_.Slots[slot_].LengthMs = length; });
     }
     void onPercentDone(int percent) override
     {
-        run_.UpdateState(
-            [&] { run_.progress_.Encoders[encoder_].PercentDone = std::clamp(percent, 0, 100); });
+        run_.UpdateState([&] { run_.progress_.Slots[slot_].PercentDone = std::clamp(percent, 0, 100); });
     }
     void onInfoLine(const XStr &line) override
     {
@@ -129,21 +128,20 @@ private:
     ConversionRun &run_;
     const Pass &pass_;
     QXConversionEntry &entry_;
-    const size_t encoder_;
+    const size_t slot_;
     const size_t index_;
 };
 
-ConversionRun::ConversionRun(QXConversionSpec spec, size_t encoders, std::function<void()> onChange)
+ConversionRun::ConversionRun(QXConversionSpec spec, size_t slots, std::function<void()> onChange)
     : spec_(std::move(spec)), onChange_(std::move(onChange)),
-      encoderCount_(
-          std::min<size_t>(encoders ? encoders : QXGlobalOptions::numThreads(), spec_.entries.size()))
+      slotCount_(std::min<size_t>(slots ? slots : QXGlobalOptions::numThreads(), spec_.entries.size()))
 {
     for (const QXConversionEntry &entry : spec_.entries)
         weightTotal_ += WeightOf(entry);
     progress_.Files = spec_.entries.size();
     progress_.Copies = spec_.copyCount();
     progress_.EncoderNames = spec_.encoderNames();
-    progress_.Encoders.resize(encoderCount_);
+    progress_.Slots.resize(slotCount_);
     scheduler_ = std::thread([this] { RunScheduler(); });
 }
 
@@ -180,7 +178,7 @@ void ConversionRun::RunAllPasses()
 {
     Pass first(spec_);
     RunPass(first);
-    for (const BatchPass kind : BatchPasses) {
+    for (const PassKind kind : PassKinds) {
         std::vector<size_t> origins;
         std::optional<QXConversionSpec> outputs = first.Batch.getSecondPass(kind, origins);
         if (!outputs || IsCancelled())
@@ -248,37 +246,36 @@ void ConversionRun::RunPass(Pass &pass)
         progress_.FilesDone = 0;
     });
     std::vector<std::jthread> others;   // joined at the end
-    for (size_t encoder = 1; encoder < progress_.Encoders.size(); ++encoder)
-        others.emplace_back([this, &pass, encoder] { RunEncoder(pass, encoder); });
-    if (!progress_.Encoders.empty())
-        RunEncoder(pass, 0);
+    for (size_t slot = 1; slot < progress_.Slots.size(); ++slot)
+        others.emplace_back([this, &pass, slot] { RunSlot(pass, slot); });
+    if (!progress_.Slots.empty())
+        RunSlot(pass, 0);
 }
 
-void ConversionRun::RunEncoder(Pass &pass, size_t encoder)
+void ConversionRun::RunSlot(Pass &pass, size_t slot)
 {
-    while (const std::optional<size_t> entry = StartNextEntry(pass, encoder))
-        FinishEntry(pass, encoder, *entry, Convert(pass, encoder, *entry));
+    while (const std::optional<size_t> entry = StartNextEntry(pass, slot))
+        FinishEntry(pass, slot, *entry, Convert(pass, slot, *entry));
 }
 
-static size_t CountBusy(const std::vector<ConversionRun::Encoder> &encoders)
+static size_t CountBusy(const std::vector<ConversionRun::Slot> &slots)
 {
-    return encoders.size() -
-           std::ranges::count(encoders, ConversionRun::Encoder::Idle, &ConversionRun::Encoder::Entry);
+    return slots.size() - std::ranges::count(slots, ConversionRun::Slot::Idle, &ConversionRun::Slot::Entry);
 }
 
-// Waits until this encoder may start another entry, and assigns the entry to it. Returns nothing if none is
-// left. Of the idle encoders, only the first one may start, and only if fewer than encoderCount_ are busy.
-std::optional<size_t> ConversionRun::StartNextEntry(Pass &pass, size_t encoder)
+// Waits until this slot may start another entry, and assigns the entry to it. Returns nothing if none is
+// left. Of the idle slots, only the first one may start, and only if fewer than slotCount_ are busy.
+std::optional<size_t> ConversionRun::StartNextEntry(Pass &pass, size_t slot)
 {
     auto next = pass.Waiting.end();
     const auto isItsTurn = [&] {
-        const auto firstIdle = std::ranges::find(progress_.Encoders, Encoder::Idle, &Encoder::Entry);
-        return CountBusy(progress_.Encoders) < encoderCount_ && &*firstIdle == &progress_.Encoders[encoder];
+        const auto firstIdle = std::ranges::find(progress_.Slots, Slot::Idle, &Slot::Entry);
+        return CountBusy(progress_.Slots) < slotCount_ && &*firstIdle == &progress_.Slots[slot];
     };
     const auto findNext = [&] {
         next = pass.FindStartable();
         // An entry that can't start although nothing is running never will. Convert reports why.
-        if (next == pass.Waiting.end() && CountBusy(progress_.Encoders) == 0)
+        if (next == pass.Waiting.end() && CountBusy(progress_.Slots) == 0)
             next = pass.Waiting.begin();
         return next != pass.Waiting.end();
     };
@@ -294,16 +291,15 @@ std::optional<size_t> ConversionRun::StartNextEntry(Pass &pass, size_t encoder)
         pass.BusyDestinations.insert(pass.Files[index].Output);
 
     const XStr name = GetFileTitle(WritesFile(entry.urlTo) ? entry.urlTo : entry.convertFrom.urlPerceived());
-    progress_.Encoders[encoder] = {index, 0, 0,
-                                   (entry.justCopy ? L"Copying '" : L"Encoding '") + name + L"'"};
-    changed_.notify_all();   // the next idle encoder may start now
+    progress_.Slots[slot] = {index, 0, 0, (entry.justCopy ? L"Copying '" : L"Encoding '") + name + L"'"};
+    changed_.notify_all();   // the next idle slot may start now
     return index;
 }
 
-bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
+bool ConversionRun::Convert(Pass &pass, size_t slot, size_t index)
 {
     QXConversionEntry &entry = pass.Spec.entries[index];
-    Reporter reporter(*this, pass, encoder, index);
+    Reporter reporter(*this, pass, slot, index);
     if (std::unique_lock lock(mutex_); pass.ReplacesSource(index)) {
         lock.unlock();
         reporter.onErrorLine(
@@ -332,7 +328,7 @@ bool ConversionRun::Convert(Pass &pass, size_t encoder, size_t index)
     return false;
 }
 
-void ConversionRun::FinishEntry(Pass &pass, size_t encoder, size_t index, bool converted)
+void ConversionRun::FinishEntry(Pass &pass, size_t slot, size_t index, bool converted)
 {
     UpdateState([&] {
         QXConversionEntry &entry = pass.Spec.entries[index];
@@ -343,8 +339,8 @@ void ConversionRun::FinishEntry(Pass &pass, size_t encoder, size_t index, bool c
             pass.MarkSourcesConverted(index);
         weightDone_ += progress_.Pass == 0 ? WeightOf(entry) : 0;
         ++progress_.FilesDone;
-        progress_.LengthDoneMs += progress_.Encoders[encoder].LengthMs;
-        progress_.Encoders[encoder] = {.PercentDone = 100};   // the bar stays full until the next file
+        progress_.LengthDoneMs += progress_.Slots[slot].LengthMs;
+        progress_.Slots[slot] = {.PercentDone = 100};   // the bar stays full until the next file
     });
 }
 
@@ -353,10 +349,10 @@ ConversionRun::Progress ConversionRun::GetProgress() const
     const std::lock_guard lock(mutex_);
     Progress progress = progress_;
     double weight = weightDone_;
-    for (const Encoder &encoder : progress_.Encoders) {
-        progress.LengthDoneMs += encoder.LengthMs * encoder.PercentDone / 100;
-        if (progress_.Pass == 0 && encoder.Entry != Encoder::Idle)
-            weight += WeightOf(spec_.entries[encoder.Entry]) * encoder.PercentDone / 100;
+    for (const Slot &slot : progress_.Slots) {
+        progress.LengthDoneMs += slot.LengthMs * slot.PercentDone / 100;
+        if (progress_.Pass == 0 && slot.Entry != Slot::Idle)
+            weight += WeightOf(spec_.entries[slot.Entry]) * slot.PercentDone / 100;
     }
     progress.Ratio = weightTotal_ > 0 ? std::min(weight / weightTotal_, 1.0) : 0;
     return progress;
@@ -377,11 +373,10 @@ void ConversionRun::SetPause(bool pause)
     events_.setBPause(pause);
 }
 
-void ConversionRun::SetEncoderCount(size_t count)
+void ConversionRun::SetSlotCount(size_t count)
 {
-    UpdateState([&] {
-        encoderCount_ = std::clamp<size_t>(count, 1, std::max<size_t>(progress_.Encoders.size(), 1));
-    });
+    UpdateState(
+        [&] { slotCount_ = std::clamp<size_t>(count, 1, std::max<size_t>(progress_.Slots.size(), 1)); });
 }
 
 // Paused workers have to continue before they can end.
@@ -427,13 +422,13 @@ static void AddError(std::vector<STPassDSPListFiles> &files, const XStr &source,
 }
 
 std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
-                                              const std::vector<STPassDSPListFiles> &files, size_t encoders)
+                                              const std::vector<STPassDSPListFiles> &files, size_t slots)
 {
     std::vector<STPassDSPListFiles> outputs;
     for (const STPassDSPListFiles &file : files)
         if (!file.conversionhaderrors && !file.out.IsEmpty() && file.out != L"-")
             outputs.emplace_back().in = file.out;
-    for (const BatchPass kind : BatchPasses) {
+    for (const PassKind kind : PassKinds) {
         const std::optional<STBatchPass> pass = batch.GetPass(kind);
         if (!pass)
             continue;
@@ -443,7 +438,7 @@ std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
         for (const STPassDSPListFiles &output : outputs)
             if (!output.conversionhaderrors)
                 spec.entries.emplace_back().convertFrom = QXConvertSource::withURL(output.in);
-        ConversionRun run(std::move(spec), encoders);
+        ConversionRun run(std::move(spec), slots);
         run.Wait();
         for (const ConversionRun::Log &log : run.GetLogs())
             for (const XStr &error : log.Errors)

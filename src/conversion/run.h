@@ -17,8 +17,8 @@
 class ConversionRun
 {
 public:
-    // The state of one of the parallel encoders.
-    struct Encoder {
+    // One of the parallel places of the run, each with a worker of its own.
+    struct Slot {
         static constexpr size_t Idle = SIZE_MAX;
         size_t Entry = Idle;
         int PercentDone = 0;
@@ -35,7 +35,7 @@ public:
         size_t FilesDone = 0;
         double Ratio = 0;           // of the whole request, weighted by the sizes of the sources
         int64_t LengthDoneMs = 0;   // of audio
-        std::vector<Encoder> Encoders;
+        std::vector<Slot> Slots;
     };
     // The messages about one file, or about the end of a batch.
     struct Log {
@@ -48,9 +48,9 @@ public:
         bool IsSourceKept = false;   // although the user wanted it deleted
     };
 
-    // Starts at once. If encoders is 0, the number of parallel encoders comes from the settings. onChange is
+    // Starts at once. If slots is 0, there is one for each processor. onChange is
     // called on the threads of the run, so it must not wait for them.
-    explicit ConversionRun(QXConversionSpec spec, size_t encoders = 0, std::function<void()> onChange = {});
+    explicit ConversionRun(QXConversionSpec spec, size_t slots = 0, std::function<void()> onChange = {});
     ~ConversionRun();   // cancels what still runs
     ConversionRun(const ConversionRun &) = delete;
     ConversionRun &operator=(const ConversionRun &) = delete;
@@ -58,9 +58,9 @@ public:
     Progress GetProgress() const;
     std::vector<Log> GetLogs() const;   // in the order of the entries, pass by pass
     void SetPause(bool pause);
-    void SetEncoderCount(size_t count);   // at most the number at the start; running conversions continue
-    void Cancel();                        // does not wait
-    bool Wait();   // true if all succeeded. An abort of the calling thread ends the wait
+    void SetSlotCount(size_t count);   // at most the number at the start; running conversions continue
+    void Cancel();                     // does not wait
+    bool Wait();                       // true if all succeeded. An abort of the calling thread ends the wait
 
 private:
     struct Pass;
@@ -69,10 +69,10 @@ private:
     void RunScheduler();
     void RunAllPasses();
     void RunPass(Pass &pass);
-    void RunEncoder(Pass &pass, size_t encoder);
-    std::optional<size_t> StartNextEntry(Pass &pass, size_t encoder);
-    bool Convert(Pass &pass, size_t encoder, size_t index);
-    void FinishEntry(Pass &pass, size_t encoder, size_t index, bool converted);
+    void RunSlot(Pass &pass, size_t slot);
+    std::optional<size_t> StartNextEntry(Pass &pass, size_t slot);
+    bool Convert(Pass &pass, size_t slot, size_t index);
+    void FinishEntry(Pass &pass, size_t slot, size_t index, bool converted);
     void SyncOutputs();
     void FinishBatches(ZKTBatch &batch);
     template <class Function>
@@ -92,7 +92,7 @@ private:
     // Contains only logs with messages. The keys follow the order of the passes and their entries.
     std::map<size_t, Log> logs_;
     size_t nextLog_ = 0;
-    size_t encoderCount_;
+    size_t slotCount_;
     bool paused_ = false;
     bool cancelled_ = false;
     double weightTotal_ = 0;
@@ -104,4 +104,4 @@ private:
 // Runs the further passes that a batch needs over its outputs, for callers that run the worker processes
 // themselves. Returns the outputs as sources, with their errors.
 std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
-                                              const std::vector<STPassDSPListFiles> &files, size_t encoders);
+                                              const std::vector<STPassDSPListFiles> &files, size_t slots);

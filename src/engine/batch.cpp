@@ -142,15 +142,15 @@ XStr clsBatchConversion::CommandLine() const
     WorkerCommand command;
     command.Batch = XStr::FromInt64(BatchID);
     command.Encoder = ConvertTo;
-    command.DeletesSource = DeletesSources();
+    command.BatchDeletesSource = DeletesSources();
     XListElementValue options = command.ToOptions();
     options.Append(XListElementValue(EncoderArgs));
     return options.ToCommandLine() + DSPEffects;
 }
 
-std::optional<STBatchPass> clsBatchConversion::GetPass(BatchPass pass) const
+std::optional<STBatchPass> clsBatchConversion::GetPass(PassKind kind) const
 {
-    return pass == BatchPass::Measure ? measuring_ : verifying_;
+    return kind == PassKind::Measure ? measuring_ : verifying_;
 }
 
 void clsBatchConversion::End(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report,

@@ -34,8 +34,8 @@ struct STBatchPass {
     XStr EncoderArgs;
 };
 // The possible passes in their order.
-enum class BatchPass { Measure, Verify };
-constexpr BatchPass BatchPasses[] = {BatchPass::Measure, BatchPass::Verify};
+enum class PassKind { Measure, Verify };
+constexpr PassKind PassKinds[] = {PassKind::Measure, PassKind::Verify};
 
 // The folder in which the workers of a batch share files; ends with "/".
 XStr GetBatchFolder(uint32_t batchId);
@@ -75,7 +75,7 @@ public:
     XStr CommandLine() const;   // the part of the workers' command that all share
     bool DeletesSources() const { return !deletingSources_.empty(); }
     // The given pass, if it is needed. It runs as a batch of its own.
-    std::optional<STBatchPass> GetPass(BatchPass pass) const;
+    std::optional<STBatchPass> GetPass(PassKind kind) const;
     // Passes the files to all effects of the chain, deletes sources if that was left to the end, and removes
     // the folder of the batch, so that BatchID is 0. Called after the last pass.
     void End(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report,

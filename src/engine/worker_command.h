@@ -18,9 +18,9 @@ struct WorkerCommand {
     XStr MountPoint;                // of the destination's volume, which may have disappeared since
     XStr TemporaryFolder;
     XStr Encoder;
-    bool CopiesSource = false;    // copies the source unchanged; only effects that act on files run
-    bool DeletesSource = false;   // the caller deletes the source at the end of the batch
-    XStr Batch;                   // its id, or "auto" for a file that is a batch of its own
+    bool CopiesSource = false;         // copies the source unchanged; only effects that act on files run
+    bool BatchDeletesSource = false;   // the caller deletes the source at the end of the batch
+    XStr Batch;                        // its id, or "auto" for a file that is a batch of its own
 
     // Audio on standard input: its format, and a file with its tags.
     int32_t InputRate = 0;

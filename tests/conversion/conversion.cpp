@@ -351,7 +351,7 @@ TEST_F(Conversion, PausesAndCancelsOnRequest)
     }));
     usleep(300000);   // time in which a run that ignores the pause would continue
     EXPECT_LT(run.GetProgress().FilesDone, 3u);
-    run.SetEncoderCount(1);
+    run.SetSlotCount(1);
     run.SetPause(false);
     EXPECT_FALSE(run.Wait());
     EXPECT_EQ(run.GetProgress().CurrentStage, ConversionRun::Stage::Cancelled);

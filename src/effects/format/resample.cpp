@@ -39,7 +39,7 @@ bool clDSP_Resample::BeginConversion(STQxEncoderFluid &conversion, const XStr &o
     if (rate == static_cast<int32_t>(input_->nSamplesPerSec))
         return true;
 
-    const XStr settings = ConverterOptions(ResamplerOptions(options));
+    const XStr settings = FormatConverterOptions(ResamplerOptions(options));
     active_ = rate > 0 && resampler_.Begin(input_, static_cast<uint32_t>(rate), settings);
     if (!active_) {
         ReportUnsupported(input_, output_);

@@ -8,7 +8,7 @@
 
 static bool AppendDecoded(RenderedAudio &audio, clQxDecoder &decoder, const XWaveFormat &format)
 {
-    const XStr options = ConverterOptions();
+    const XStr options = FormatConverterOptions();
     XAudioFormatConverter converter;
     if (!converter.Setup(format, audio.Format(), options))
         return false;

@@ -69,7 +69,7 @@ bool clEncoder::BeginConversion(STQxEncoderFluid &conversion)
     output_ = source_;
     converter_.Reset();
     newRearCentre_.reset();
-    converterOptions_ = ConverterOptions();
+    converterOptions_ = FormatConverterOptions();
     begun_ = Begin(conversion);
     return begun_;
 }

@@ -25,7 +25,7 @@ uint32_t ChosenOption(const wchar_t *settingsPath)
                                                      BuildSettingsKeyPath(L"\\" + key).c_str()));
 }
 
-XStr ConverterOptions(XStr ownResampler)
+XStr FormatConverterOptions(XStr ownResampler)
 {
     XStr options =
         ownResampler.IsEmpty() ? XRegistry::GetString(L"GlobalResampler") : std::move(ownResampler);

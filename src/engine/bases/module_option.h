@@ -19,4 +19,4 @@ uint32_t ChosenOption(const wchar_t *settingsPath);
 
 // The options for converting sample formats and rates, from the application's settings for resampling and
 // dither. A module can pass its own resampler setting. Empty if nothing is set; samples are then rounded.
-XStr ConverterOptions(XStr ownResampler = {});
+XStr FormatConverterOptions(XStr ownResampler = {});

@@ -176,7 +176,7 @@ void ConversionOutput::UseNumberedName(int number)
 }
 
 // Few encoders report a full disk as such. The unfinished file still takes its space.
-void ConversionOutput::ReportFullDisk() const
+void ConversionOutput::ReportIfDiskIsFull() const
 {
     constexpr uintmax_t minAvailable = 1 << 20;   // more than any encoder writes at once
     std::error_code error;

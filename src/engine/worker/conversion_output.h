@@ -25,7 +25,7 @@ public:
     bool Finish(bool writeTags);   // adds the tags and moves the files into place
 
     void AnnounceCompanions() const;   // the further files that the encoder has created
-    void ReportFullDisk() const;
+    void ReportIfDiskIsFull() const;
 
 private:
     bool Fail(std::wstring_view message) const;

@@ -76,7 +76,7 @@ bool EffectRendering::PassBlocks(RunningEffect &effect, const XStr &path)
         block.Info = source;
         if (!input.ReadBlock(block))
             return Fail(L"Error: Reading Temporary Rendered DSP file.");
-        if (!control_.MayContinue() || !effect.Module.PassAudioBlock(block))
+        if (!control_.WaitWhilePaused() || !effect.Module.PassAudioBlock(block))
             return false;
         if (!WriteBlock(output, block))
             return Fail(L"Error: Writing Temporary Rendered DSP file, disk full?.");
@@ -95,7 +95,7 @@ bool EffectRendering::PassAll(RunningEffect &effect, const XStr &path)
         if (std::exchange(shown, percent) != percent)
             channel_.SendStatus(WorkerStatus::Action,
                                 XStr::Printf(L"Running DSP Effect %s (%d %%)", effect.Path, percent));
-        if (!control_.MayContinue())
+        if (!control_.WaitWhilePaused())
             throw KL::user_abort();
     };
     STModuleValue value;

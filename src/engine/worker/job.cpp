@@ -60,11 +60,11 @@ try {
     const auto begin = std::chrono::steady_clock::now();
     const bool converted = options_.CopiesSource
                                ? CopySource()
-                               : LoadModules() && (ReadsSourceItself() ? ConvertUndecoded() : Convert());
+                               : LoadModules() && (EncoderReadsSource() ? ConvertUndecoded() : Convert());
     const auto elapsed = std::chrono::steady_clock::now() - begin;
     bool failed = !converted || UpdateError();
     if (failed)
-        output_.ReportFullDisk();
+        output_.ReportIfDiskIsFull();
     if (options_.Batch.Equals(L"auto", true)) {
         STPassDSPListFiles file;
         file.in = options_.ChosenSource;
@@ -167,7 +167,7 @@ bool clCoreConverterJob::LoadEffects()
     return true;
 }
 
-bool clCoreConverterJob::ReadsSourceItself()
+bool clCoreConverterJob::EncoderReadsSource()
 {
     STModuleValue value;
     value.Text1 = options_.Source;
@@ -250,7 +250,7 @@ bool clCoreConverterJob::Convert()
     EncodeBlocks();
     EndModules();
     FinishOutput();
-    MarkIncompleteSource();
+    ReportIncompleteSource();
     AfterConversion();
     return !conversion_.Error;
 }
@@ -307,7 +307,7 @@ void clCoreConverterJob::EndModules()
     if (!source_.Close(&conversion_) || control_.ShouldQuit() || control_.MustFail())
         Fail();
     if (channel_.IsSourceDamaged())
-        SetFlawedSource();   // for encoders that report on the source
+        PassFlawToModules();   // for encoders that report on the source
     // This includes effects without GetsBlocks, which EffectRendering::PassBlocks has begun.
     for (const auto &effect : effects_)
         if (effect->IsLive && !effect->Module.EndConversion(conversion_))
@@ -316,7 +316,7 @@ void clCoreConverterJob::EndModules()
         Fail();
 }
 
-void clCoreConverterJob::SetFlawedSource()
+void clCoreConverterJob::PassFlawToModules()
 {
     NTag properties;
     properties.FromRaw(conversion_.PropsData);
@@ -326,13 +326,13 @@ void clCoreConverterJob::SetFlawedSource()
 
 // Marks a source whose contents are not all in the output. Such a source is never deleted, neither here nor
 // at the end of a batch.
-void clCoreConverterJob::MarkIncompleteSource()
+void clCoreConverterJob::ReportIncompleteSource()
 {
     const bool isCut = std::ranges::any_of(
         effects_, [](const auto &effect) { return effect->Module.Has(Property::HasCutAudio); });
     if (encodedAudio_ && !isCut && !channel_.IsSourceDamaged() && missingContents_.IsEmpty())
         return;
-    SetFlawedSource();
+    PassFlawToModules();
     if (channel_.IsSourceDamaged() && encodedAudio_)
         channel_.SendStatus(WorkerStatus::DamagedSource, L"What could be read was converted: " +
                                                              FormatDuration(decodedMs_, 1) + L" of audio.");
@@ -362,7 +362,7 @@ void clCoreConverterJob::FinishOutput()
 
 bool clCoreConverterJob::WillDeleteSource()
 {
-    return options_.DeletesSource || std::ranges::any_of(effects_, [](const auto &effect) {
+    return options_.BatchDeletesSource || std::ranges::any_of(effects_, [](const auto &effect) {
                return effect->Module.Has(Property::DeletesSource);
            });
 }

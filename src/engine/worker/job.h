@@ -18,7 +18,7 @@ private:
     void PrintHeader();
     bool LoadModules();
     bool LoadEffects();
-    bool ReadsSourceItself();
+    bool EncoderReadsSource();
     bool Convert();
     bool ConvertUndecoded();
     bool CopySource();
@@ -38,8 +38,8 @@ private:
     void CheckFields();
     void CheckFieldsOfJoinedFiles();
     bool WillDeleteSource();   // after this conversion or at the end of the batch
-    void SetFlawedSource();
-    void MarkIncompleteSource();
+    void PassFlawToModules();
+    void ReportIncompleteSource();
     void AfterConversion();
     XStrList AnnounceOutputFiles();
 

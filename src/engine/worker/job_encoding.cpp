@@ -41,7 +41,7 @@ void clCoreConverterJob::EncodeBlocks()
 bool clCoreConverterJob::NextBlock(STQxAudioBlock &block)
 {
     for (int pause = 0;; pause = std::min(pause + 25, 50)) {
-        if (!control_.MayContinue() || (options_.FromStandardInput && !control_.WaitFor(STDIN_FILENO)))
+        if (!control_.WaitWhilePaused() || (options_.FromStandardInput && !control_.WaitFor(STDIN_FILENO)))
             return false;
         if (!source_.NextBlock(block))
             return false;

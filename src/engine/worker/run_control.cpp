@@ -33,8 +33,8 @@ KL::aborter SetByEither(const XEvent &first, const XEvent &second)
 RunControl::RunControl(const ReportChannel &channel) : channel_(channel)
 {
     Interrupted.Open();
-    pause_.Open();
-    pause_.Set();
+    goOn_.Open();
+    goOn_.Set();
     signal(SIGPIPE, SIG_IGN);
     for (const int number : {SIGINT, SIGTERM, SIGHUP})
         if (signal(number, Interrupt) == SIG_IGN)
@@ -50,7 +50,7 @@ void RunControl::OpenEvents(const WorkerCommand &command)
             event.Attach({clFD::dupOf(static_cast<int>(descriptor.ToInt64())), clFD()});
     };
     open(quit_, command.QuitEvent, command.QuitDescriptor);
-    open(pause_, command.PauseEvent, command.PauseDescriptor);
+    open(goOn_, command.PauseEvent, command.PauseDescriptor);
     open(failEvent_, command.FailEvent, {});
     aborter_ = SetByEither(Interrupted, quit_);
     abortScope_.emplace(*aborter_);

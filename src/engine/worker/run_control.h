@@ -19,13 +19,13 @@ public:
     bool ShouldQuit() const { return !WaitFor(-1, 0); }
     bool MustFail() const { return failEvent_.IsSet(); }   // WorkerCommand::FailEvent
     // Waits while the worker is paused. Returns false if it was cancelled.
-    bool MayContinue() const { return WaitFor(pause_.Descriptor()); }
+    bool WaitWhilePaused() const { return WaitFor(goOn_.Descriptor()); }
     // Waits until the descriptor is readable. Returns false if the worker was cancelled.
     bool WaitFor(int descriptor, uint32_t timeoutMs = WaitForever) const;
 
 private:
     const ReportChannel &channel_;
-    XEvent pause_;   // set while the worker may run
+    XEvent goOn_;   // set while the worker may run
     XEvent quit_;
     XEvent failEvent_;
     std::optional<KL::aborter> aborter_;

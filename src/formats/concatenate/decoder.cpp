@@ -120,7 +120,7 @@ bool clDecoder_Concat::OpenNextFile()
         return false;
     if (SameWaveFormat(sourceFormat_, targetFormat_))
         return true;
-    conversionOptions_ = ConverterOptions();
+    conversionOptions_ = FormatConverterOptions();
     if (converter_.emplace().Setup(sourceFormat_, targetFormat_, conversionOptions_))
         return true;
     Fail(L"Failed to initialize audio conversion", "DecodeBlock");

@@ -134,7 +134,7 @@ bool clDecoder_DSD::PrepareToDecode()
 bool clDecoder_DSD::BeginPCM()
 {
     if (pcm_.Begin(layout_.SampleRate, stream_.Format,
-                   ignoreSettings_ ? XStr(L"-srcmethod=kaiser") : ConverterOptions()))
+                   ignoreSettings_ ? XStr(L"-srcmethod=kaiser") : FormatConverterOptions()))
         return true;
     XWaveFormat source = stream_.Format;
     source.SetSamplesPerSec(layout_.SampleRate / 8);

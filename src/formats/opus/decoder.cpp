@@ -97,7 +97,7 @@ bool clDecoder_Opus::BeginResampling()
     audioFormat_.SetFormatTag(FormatTag::Float);
     skip_ = framesIn_ = framesOut_ = 0;
     return resampler_.Begin(audioFormat_, stream_.Format->nSamplesPerSec,
-                            IgnoresSettings() ? XStr(L"-srcmethod=\"kaiser\"") : ConverterOptions());
+                            IgnoresSettings() ? XStr(L"-srcmethod=\"kaiser\"") : FormatConverterOptions());
 }
 
 bool clDecoder_Opus::Decode(STQxAudioBlock &block)

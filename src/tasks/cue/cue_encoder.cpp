@@ -128,7 +128,7 @@ bool clDSP_CUEEncoder::EncodeTracks(Tracks tracks, clChildConverter &encoder,
 bool clDSP_CUEEncoder::EncodeTrack(const CollectedTrack &track, int64_t skipped, const XWaveFormat &format,
                                    clChildConverter &encoder, int64_t &bytes) const
 {
-    const XStr converterOptions = ConverterOptions();
+    const XStr converterOptions = FormatConverterOptions();
     XAudioFormatConverter converter;
     XFile samples;
     if (!samples.OpenRead(track.Samples) || !samples.Seek(skipped))

@@ -34,7 +34,7 @@ EncoderList::EncoderList(size_t count) : Card(2)
     body()->addWidget(area);
 }
 
-void EncoderList::showEncoders(const std::vector<ConversionRun::Encoder> &encoders)
+void EncoderList::showEncoders(const std::vector<ConversionRun::Slot> &encoders)
 {
     for (size_t i = 0; i < rows_.size(); ++i) {
         rows_[i].status->setText(toQ(encoders[i].Status));

@@ -12,7 +12,7 @@ public:
     static constexpr int RowHeight = 51;   // in unscaled pixels
 
     explicit EncoderList(size_t count);
-    void showEncoders(const std::vector<ConversionRun::Encoder> &encoders);
+    void showEncoders(const std::vector<ConversionRun::Slot> &encoders);
 
 private:
     struct Row {

@@ -57,8 +57,8 @@ int heightForEncoders(size_t count)
 ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec)
     : numFiles_(spec.entries.size()), numCopies_(spec.copyCount()), encoderNames_(spec.encoderNames()),
       writesFiles_(std::ranges::any_of(spec.entries, WritesFile, &QXConversionEntry::urlTo)),
-      run_(std::make_unique<ConversionRun>(std::move(spec))),
-      maxEncoders_(run_->GetProgress().Encoders.size()), encoderCount_(maxEncoders_)
+      run_(std::make_unique<ConversionRun>(std::move(spec))), maxEncoders_(run_->GetProgress().Slots.size()),
+      encoderCount_(maxEncoders_)
 {
     clock_.start();
     QVBoxLayout *const page = columnLayout(nullptr, Metrics::pageMargin, Metrics::groupGap);
@@ -170,7 +170,7 @@ void ZKTProgressDialog::setEncoderCount(size_t count)
         moveOntoScreen(window());
     }
     encoderCount_ = count;
-    run_->SetEncoderCount(count);
+    run_->SetSlotCount(count);
 }
 
 void ZKTProgressDialog::togglePause()
@@ -206,7 +206,7 @@ void ZKTProgressDialog::refresh()
         speed_->setText(texts.speed);
     bar_->setValue(qRound(progress.Ratio * 100));
     dockProgress_.showProgress(bar_->value() / 100.0, isPaused_);
-    encoders_->showEncoders(progress.Encoders);
+    encoders_->showEncoders(progress.Slots);
 }
 
 void ZKTProgressDialog::showLogos(const XStrList &encoderNames)
