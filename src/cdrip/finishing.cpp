@@ -4,6 +4,7 @@
 #include "cdrip/encoding/rip_tags.h"
 #include "conversion/run.h"
 #include "core/files/creation_error.h"
+#include "engine/no_file.h"
 #include "engine/queries/media_file_info.h"
 #include "engine/queries/report_recorder.h"
 #include "tasks/cue/collected_track.h"
@@ -65,7 +66,7 @@ void MoveOutput(const RipContext &rip, size_t queueIndex, size_t encoderIndex)
     } else if (output.OutputName != wanted) {
         information.Lines.Add(FormatOtherName(output.OutputName));
     }
-    if (output.IsComplete && output.WritesFile() && FileExists(output.OutputName))
+    if (output.IsComplete && WritesFile(output.OutputName) && FileExists(output.OutputName))
         if (const XStr line = SaveCoverArt(rip, track, output.OutputName); !line.IsEmpty())
             error.Lines.Add(line);
     rip.Status.AddErrorInfo(std::move(error), std::move(information), queueIndex, encoderIndex);
@@ -78,7 +79,7 @@ std::vector<STPassDSPListFiles> ListFiles(const RipContext &rip, size_t encoderI
         STPassDSPListFiles &file = files.emplace_back();
         file.outtmp = output.TemporaryName;
         // An older file may have the name of an output that an effect has removed.
-        if (output.HasFile || !output.IsComplete || !output.WritesFile())
+        if (output.HasFile || !output.IsComplete || !WritesFile(output.OutputName))
             file.out = output.OutputName;
         file.conversionhaderrors = !output.IsComplete;
     });
@@ -93,7 +94,7 @@ void RunFurtherPasses(const RipContext &rip, size_t encoderIndex, const clsBatch
         if (const std::optional<STBatchPass> pass = batch.GetPass(kind))
             names.Add(pass->ConvertTo);
     std::vector<STPassDSPListFiles> files = ListFiles(rip, encoderIndex);
-    std::erase_if(files, [](const STPassDSPListFiles &file) { return StandsForNoFile(file.out); });
+    std::erase_if(files, [](const STPassDSPListFiles &file) { return !WritesFile(file.out); });
     if (names.IsEmpty() || files.empty())
         return;
     rip.Status.SetStatusMessage(names.Join(L", "));

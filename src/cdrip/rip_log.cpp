@@ -3,6 +3,7 @@
 #include "cdrip/encoding/output_files.h"
 #include "cdrip/rip_log_header.h"
 #include "core/application.h"
+#include "engine/no_file.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
 #include "naming/variables.h"
@@ -69,7 +70,7 @@ void RipLog::Begin(bool verificationActive, const XStr &text)
     if (outputs.empty())
         return;
     if (rip_.Settings.LogWriteToFile) {
-        if (!outputs[0].WritesFile() && IsNextToFiles())
+        if (!WritesFile(outputs[0].OutputName) && IsNextToFiles())
             temporaryFolder_.emplace("log");
         const XStr path = temporaryFolder_ ? *temporaryFolder_ + L"Secure Ripping Log.txt"
                                            : GetLogFileName(GetParentFolder(outputs[0].OutputName));

@@ -1,7 +1,7 @@
 #include "conversion/batches.h"
 
-#include "conversion/process.h"
 #include "core/files/file_numbers.h"
+#include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
 
 #include <algorithm>

@@ -61,7 +61,7 @@ bool PassesFileTest(const XStr &source, const XStrList &outputs, int64_t test)
 // also work on copies.
 bool CanBeCopied(const ZKTMultiEncEntry &output)
 {
-    return !StandsForNoFile(output.outputExtension()) &&
+    return !IsNoFileExtension(output.outputExtension()) &&
            std::ranges::all_of(output.dspEffects, [](const ChainEffect &effect) {
                return GetEffectProperty(effect, KeepsContentsProperty) ||
                       GetEffectProperty(effect, Property::MeasuringPass);

@@ -3,10 +3,10 @@
 #include "conversion/conditional_encoding.h"
 #include "conversion/path_table.h"
 #include "conversion/planned_outputs.h"
-#include "conversion/process.h"
 #include "conversion/unique_names.h"
 #include "core/threads/abort.h"
 #include "core/threads/parallel.h"
+#include "engine/no_file.h"
 #include "naming/friendly_names.h"
 
 #include <algorithm>

@@ -2,6 +2,7 @@
 
 #include "conversion/process.h"
 #include "core/files/files.h"
+#include "engine/no_file.h"
 #include "engine/unchanged_copy.h"
 
 PlannedOutputs::PlannedOutputs(const ZKTMultiEncEntry &output) : encoderOptions_(output.encoderArgsV2.strArgs)

@@ -220,11 +220,6 @@ bool Conversion::Fail(const XStr &line)
 
 }   // namespace
 
-bool WritesFile(const XStr &destination)
-{
-    return !destination.IsEmpty() && !StandsForNoFile(destination);
-}
-
 bool ZKTProcess::convertWithArg(const ZKTProcessArg &arg, ZKTStatusCallback &callback)
 {
     return Conversion(arg, callback).Run();

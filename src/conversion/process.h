@@ -6,9 +6,6 @@
 
 // The destination for encoders that write no file: workers need one in any case, and report its name.
 constexpr const wchar_t *NoOutputPath = L"/tmp/no-output-file-specified.ignore";
-// Returns false for an empty path and for the placeholders of encoders that write no file or name their files
-// themselves.
-bool WritesFile(const XStr &destination);
 
 // Receives what a worker process reports during a conversion. Called on the thread that waits for the worker.
 class ZKTStatusCallback

@@ -5,6 +5,7 @@
 #include "core/files/sync.h"
 #include "core/settings/global_options.h"
 #include "core/threads/waits.h"
+#include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
 
 #include <algorithm>

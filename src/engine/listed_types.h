@@ -20,7 +20,7 @@ inline std::vector<ListedType> ListTypes(clQxDecoder &decoder)
         value.Index = index;
         if (!decoder.Get(Property::Decodes, value) || value.Text1.IsEmpty())
             return types;
-        if (!StandsForNoFile(value.Text1))
+        if (!IsNoFileExtension(value.Text1))
             types.push_back({value.Text1, value.Text2});
     }
 }

@@ -5,8 +5,13 @@
 // The extension of encoders that name their output files themselves, or write none.
 inline constexpr wchar_t NoFileExtension[] = L".IGNORE";
 
-// Returns whether a path stands for no file. Accepts the whole path or only its extension.
-inline bool StandsForNoFile(const XStr &extension)
+inline bool IsNoFileExtension(const XStr &extension)
 {
     return extension.EndsWith(NoFileExtension, true);
+}
+
+// Returns whether a conversion writes a file to this destination, which can be empty or have NoFileExtension.
+inline bool WritesFile(const XStr &destination)
+{
+    return !destination.IsEmpty() && !IsNoFileExtension(destination);
 }

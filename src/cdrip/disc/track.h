@@ -3,7 +3,6 @@
 #include "cdrip/rip_results.h"
 #include "core/files/files.h"
 #include "core/files/placement.h"
-#include "engine/no_file.h"
 #include "tags/tag.h"
 
 #include <atomic>
@@ -65,7 +64,6 @@ struct STTrackEncoder {
     bool HasFile = false;           // the worker has written a file, and no effect has removed it
     bool IsComplete = false;
 
-    bool WritesFile() const { return !StandsForNoFile(OutputName); }
     bool IsCueImage() const { return Encoder.Equals(L"[CUE Single File Image]", true); }
 };
 

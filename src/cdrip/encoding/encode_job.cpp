@@ -4,6 +4,7 @@
 #include "cdrip/encoding/rip_tags.h"
 #include "core/files/creation_error.h"
 #include "engine/module_lookup.h"
+#include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
 #include "engine/worker_command.h"
 #include "tasks/cue/cue_image.h"
@@ -142,7 +143,7 @@ bool clCPUEncoder::TagResultsIntoFile()
 {
     const NTag tags =
         track_.MetaData.Read([this](const NTag &all) { return BuildResultTags(all, rip_.Settings); });
-    if (tags.Tags.empty() || !output_.WritesFile() || !output_.HasFile)
+    if (tags.Tags.empty() || !WritesFile(output_.OutputName) || !output_.HasFile)
         return true;
     StdReportRecorder recorder;
     clQxDecoder decoder;
@@ -169,7 +170,7 @@ void clCPUEncoder::onPercentDone(int percent)
 void clCPUEncoder::onOutput(const XStr &path)
 {
     output_.HasFile = true;
-    if (!output_.TemporaryName.IsEmpty() || !output_.WritesFile())
+    if (!output_.TemporaryName.IsEmpty() || !WritesFile(output_.OutputName))
         return;
     if (path == output_.OutputName)
         DeleteOldCompanions(output_);

@@ -5,6 +5,7 @@
 #include "core/settings/global_options.h"
 #include "engine/effect_chain.h"
 #include "engine/module_lookup.h"
+#include "engine/no_file.h"
 #include "platform/folders.h"
 
 #include <algorithm>
@@ -29,7 +30,7 @@ static bool NeedsFinalName(const STTrackEncoder &output)
 // The name without its extension is unique, because encoders derive the names of further files from it.
 bool CreateTemporaryOutput(STTrackEncoder &output, const RipSettings &settings)
 {
-    if (settings.WhenRipping > 1 || !output.WritesFile() || NeedsFinalName(output))
+    if (settings.WhenRipping > 1 || !WritesFile(output.OutputName) || NeedsFinalName(output))
         return true;
     const XStr tag = MakeUniqueTag();
     if (settings.WhenRipping == 0 && !IsInITunesAutoAddFolder(output.OutputName)) {

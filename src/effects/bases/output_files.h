@@ -7,7 +7,7 @@
 // Returns false for the placeholders that are used if a conversion writes no file.
 inline bool IsRealOutput(const XStr &path)
 {
-    return path.Length() >= 4 && !path.Equals(L"[memory]", true) && !StandsForNoFile(path);
+    return path.Length() >= 4 && !path.Equals(L"[memory]", true) && WritesFile(path);
 }
 
 // Returns the final path of the output. A ripper has the worker write to a temporary file, and moves it

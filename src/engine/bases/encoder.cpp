@@ -107,7 +107,7 @@ bool clEncoder::EncodeBlock(STQxAudioBlock &block)
 bool clEncoder::EndConversion(STQxEncoderFluid &conversion, bool &writeTags)
 {
     const EntryTrace trace(report_, "EndConversion");
-    writeTags = !StandsForNoFile(Describe().Extension);
+    writeTags = !IsNoFileExtension(Describe().Extension);
     return End(conversion) && begun_;
 }
 

@@ -17,7 +17,7 @@ std::optional<QXEncoderDesc> Describe(const XStr &name)
     QXEncoderDesc about;
     about.name = name;
     about.formatExtension = encoder.GetText(Property::Extension);
-    about.outputsFiles = !about.formatExtension.IsEmpty() && !StandsForNoFile(about.formatExtension);
+    about.outputsFiles = !about.formatExtension.IsEmpty() && !IsNoFileExtension(about.formatExtension);
     about.isSpecialPurpose = name.StartsWith(L"[") && name.EndsWith(L"]");
     about.disableConvertToFolder = encoder.Has(Property::DisableConvertToFolder);
     about.disableSameFolder = encoder.Has(Property::DisableSameFolder);

@@ -119,7 +119,7 @@ void clCoreConverterJob::PrintHeader()
     channel_.Print(L"Encoding: " + options_.Encoder);
     channel_.Print(L"Audio Source: " +
                    (options_.FromStandardInput ? XStr(L"Standard Input") : options_.Source));
-    if (!StandsForNoFile(options_.Destination))
+    if (WritesFile(options_.Destination))
         channel_.Print(L"Audio Destination: " + options_.Destination);
     if (!names.IsEmpty())
         channel_.Print(L"DSP Effects: " + names.Join(L", "));
@@ -134,7 +134,7 @@ bool clCoreConverterJob::LoadModules()
         return false;
     if (!LoadEncoder(options_.Encoder, encoder_, channel_.Report()))
         return Fail(L"Error: Unable to load encoder '" + options_.Encoder + L"'.");
-    if (StandsForNoFile(encoder_.GetText(Property::Extension)) && !HasNoDestinationFile())
+    if (IsNoFileExtension(encoder_.GetText(Property::Extension)) && WritesFile(options_.Destination))
         options_.Destination = RemoveFileExtension(options_.Destination) + NoFileExtension;
     if (!options_.QuitEvent.IsEmpty())
         encoder_.Set(Property::EventQuit, options_.QuitEvent);
@@ -241,7 +241,7 @@ bool clCoreConverterJob::Convert()
     missingContents_ = ListFurtherContents(source_.Decoder);
     FillConversion(request);
     conversion_.Destination = options_.Destination;
-    const bool canWrite = HasNoDestinationFile() ? output_.IsVolumeMounted() : output_.Create();
+    const bool canWrite = WritesFile(options_.Destination) ? output_.Create() : output_.IsVolumeMounted();
     if (!canWrite || !RenderForEffects() || UpdateError())
         return Fail();
     channel_.SendStatus(WorkerStatus::Action, L"Encoding '" + GetFileTitle(options_.Destination) + L"'");
@@ -343,7 +343,7 @@ void clCoreConverterJob::ReportIncompleteSource()
 
 void clCoreConverterJob::FinishOutput()
 {
-    if (UpdateError() || HasNoDestinationFile())
+    if (UpdateError() || !WritesFile(options_.Destination))
         return;
     if (!hadAudio_)   // for example a file that was truncated after its header
         Fail(L"No audio received from '" + options_.Source + L"'");
@@ -421,11 +421,6 @@ bool clCoreConverterJob::CheckFurtherContents()
     return true;
 }
 
-bool clCoreConverterJob::HasNoDestinationFile() const
-{
-    return StandsForNoFile(options_.Destination);
-}
-
 bool clCoreConverterJob::RenderForEffects()
 {
     if (std::ranges::all_of(effects_, [](const auto &effect) { return effect->IsLive; }))
@@ -452,7 +447,7 @@ void clCoreConverterJob::AfterConversion()
     UpdateError();
     if (conversion_.Error && control_.ShouldQuit())
         return;   // the user has cancelled
-    if (conversion_.DropsOutput && !conversion_.Error && !HasNoDestinationFile())
+    if (conversion_.DropsOutput && !conversion_.Error && WritesFile(options_.Destination))
         return channel_.SendStatus(WorkerStatus::RemovedOutput, options_.Destination);
     const XStrList files = AnnounceOutputFiles();
     for (const auto &effect : effects_) {

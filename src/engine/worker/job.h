@@ -55,7 +55,6 @@ private:
     // Also counts the errors that modules have reported, since they may still return success. Returns whether
     // there was any error.
     bool UpdateError();
-    bool HasNoDestinationFile() const;
     template <class Handle>
     void SetBatch(Handle &module)
     {

@@ -30,7 +30,7 @@ void UpdateSource(NTag &tags, const NTag &properties, const XStr &sourcePath)
         return;
     XStr value = current + L" >> " + quality;
     const XStr extension = GetFileExtension(sourcePath);
-    if (!StandsForNoFile(extension))
+    if (!IsNoFileExtension(extension))
         value += L" [" + extension.Mid(2) + L"]";
     Update(tags, L"Source", value);
 }
@@ -154,7 +154,7 @@ bool WriteIDTags(const XStr &path, const XMem &tags, const XStr &tagFormatFileNa
     };
     if (tags.empty())
         return nothingToDo(L"Tags NOT written, empty data passed");
-    if (StandsForNoFile(tagFormatFileName))
+    if (!WritesFile(tagFormatFileName))
         return nothingToDo(L"Tags NOT written, file format is .ignore");
     clQxDecoder decoder;
     if (!LoadDecoderForFile(tagFormatFileName, decoder, report))

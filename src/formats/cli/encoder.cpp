@@ -234,7 +234,7 @@ bool clEncoder_CLI::FinishProgram()
 bool clEncoder_CLI::TakeOutput(const STQxEncoderFluid &conversion)
 {
     const XStr &path = written_.IsEmpty() ? conversion.Destination : written_;
-    const bool isThere = GetFileSize(path) > 0 || StandsForNoFile(path);
+    const bool isThere = GetFileSize(path) > 0 || !WritesFile(path);
     for (const XStr &line : program_.TakeErrorLines())
         (isThere ? StdReportInfo : StdReportError)(L"[encoder] " + line, report_, nullptr);
     if (!isThere)

@@ -14,7 +14,7 @@ std::vector<InstalledCodec> listInstalledEncoders()
             continue;
         const XStr extension = encoder.GetText(Property::Extension), version = GetComponentVersion(name);
         codecs.push_back({name, name, version.IsEmpty() ? GetAppVersion() : version,
-                          StandsForNoFile(extension) ? XStr() : extension});
+                          IsNoFileExtension(extension) ? XStr() : extension});
     }
     return codecs;
 }

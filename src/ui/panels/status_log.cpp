@@ -30,7 +30,7 @@ namespace
 
 bool hasOutput(const ZKTStatusLogEntry &entry)
 {
-    return !entry.fnTo.IsEmpty() && !StandsForNoFile(entry.fnTo);
+    return WritesFile(entry.fnTo);
 }
 
 // Contains only the file name, so that it is never truncated; the folder is in the detail text.

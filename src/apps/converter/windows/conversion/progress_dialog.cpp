@@ -5,6 +5,7 @@
 #include "apps/converter/windows/conversion/context.h"
 #include "apps/converter/windows/conversion/encoder_list.h"
 #include "core/application.h"
+#include "engine/no_file.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/power_choices.h"
 #include "ui/models/text.h"
