@@ -5,7 +5,6 @@
 #include "core/files/files.h"
 #include "core/files/paths.h"
 #include "core/text/options.h"
-#include "engine/effect_context.h"
 #include "engine/module_lookup.h"
 #include "engine/no_file.h"
 #include "engine/queries/audio_properties.h"
@@ -63,7 +62,7 @@ bool CanBeCopied(const ZKTMultiEncEntry &output)
 {
     return !IsNoFileExtension(output.outputExtension()) &&
            std::ranges::all_of(output.dspEffects, [](const ChainEffect &effect) {
-               return GetEffectProperty(effect, KeepsContentsProperty) ||
+               return GetEffectProperty(effect, Property::KeepsContents) ||
                       GetEffectProperty(effect, Property::MeasuringPass);
            });
 }

@@ -37,6 +37,8 @@ constexpr Name CanStreamHTTP = L"CanStreamHTTP";   // flag
 constexpr Name CanWriteIDTags = L"CanWriteIDTags";
 // Set: writes the tag blob in Data to the file Text1, and returns false if that fails.
 constexpr Name IDTags = L"IDTags";
+// Set: applies the TagChanges that Data points to to the file Text1. On failure the file is unchanged.
+constexpr Name ChangeIDTags = L"ChangeIDTags";
 // Set: decode only the frames from InValue to before OutValue; -1 is the end of the file.
 constexpr Name SetDecodeRange = L"Set Decode Range";
 // Set: with the Text1 "Highest Quality", lossy decoders return floating-point samples.
@@ -77,6 +79,11 @@ constexpr Name RunsLast = L"RunsLast";   // flag: is moved to the end of the cha
 // Flag of live effects. If the audio is rendered for another effect, this one gets PassNonLive, and later
 // also the blocks on their way to the encoder.
 constexpr Name StaysInBlockLoop = L"StaysInBlockLoop";
+// Flag of effects that change neither the audio nor the tags. They also run for files that are copied: then
+// they get no audio, only BeginConversion and AfterConversion.
+constexpr Name KeepsContents = L"KeepsContents";
+// Set before PassNonLive: Data points to a ProgressCallback that is valid during that call.
+constexpr Name Progress = L"ProgressCallback";
 // Effects that a batch replaces by a further pass over its outputs; Text2 returns the encoder of that pass.
 constexpr Name MeasuringPass = L"MeasuringPass";
 constexpr Name VerifyingPass = L"VerifyingPass";

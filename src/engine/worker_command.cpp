@@ -1,5 +1,8 @@
 #include "engine/worker_command.h"
 
+#include "core/files/file.h"
+#include "core/process/executable.h"
+
 #include <algorithm>
 
 namespace
@@ -137,4 +140,19 @@ bool WorkerCommand::IsOwnOption(const XStr &name)
         return all;
     }();
     return std::ranges::any_of(names, [&name](const XStr &own) { return name.Equals(own, true); });
+}
+
+XStrList MakeWorkerArguments(std::wstring_view commandFile)
+{
+    XStrList arguments;
+    arguments.Add(GetExecutablePath());
+    arguments.Add(L"-coreconverter");
+    arguments.Add(L"-qxcmd=" + XStr(commandFile));
+    return arguments;
+}
+
+bool WriteWideTextFile(std::wstring_view path, std::wstring_view text)
+{
+    XFile file;
+    return file.Create(path) && file.Write(text.data(), text.size() * sizeof(wchar_t)) && file.Close();
 }

@@ -54,3 +54,8 @@ struct WorkerCommand {
     static WorkerCommand FromOptions(const XListElementValue &options);
     static bool IsOwnOption(const XStr &name);   // false for effects (-dspeffect1)
 };
+
+// Returns the command line that starts this program as a worker for a command file.
+XStrList MakeWorkerArguments(std::wstring_view commandFile);
+// Writes a command file: 4 bytes for each character, without a header.
+bool WriteWideTextFile(std::wstring_view path, std::wstring_view text);

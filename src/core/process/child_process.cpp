@@ -1,8 +1,6 @@
 #include "core/process/child_process.h"
 
 #include "core/debug_log.h"
-#include "core/files/file.h"
-#include "core/process/executable.h"
 #include "core/threads/threads.h"
 
 #include <algorithm>
@@ -141,19 +139,4 @@ void XWorkerProcess::ClosePipes()
     m_StdIn.close();
     m_StdOut.close();
     m_StdErr.close();
-}
-
-XStrList MakeWorkerArguments(std::wstring_view commandFile)
-{
-    XStrList arguments;
-    arguments.Add(GetExecutablePath());
-    arguments.Add(L"-coreconverter");
-    arguments.Add(L"-qxcmd=" + XStr(commandFile));
-    return arguments;
-}
-
-bool WriteWideTextFile(std::wstring_view path, std::wstring_view text)
-{
-    XFile file;
-    return file.Create(path) && file.Write(text.data(), text.size() * sizeof(wchar_t)) && file.Close();
 }

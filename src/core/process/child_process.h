@@ -51,8 +51,3 @@ private:
 
     int waitStatus_ = -1;
 };
-
-// Returns the command line that starts this program as a worker for a command file.
-XStrList MakeWorkerArguments(std::wstring_view commandFile);
-// Writes a command file: 4 bytes for each character, without a header.
-bool WriteWideTextFile(std::wstring_view path, std::wstring_view text);

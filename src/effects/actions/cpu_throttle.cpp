@@ -1,10 +1,8 @@
 #include "effects/actions/cpu_throttle.h"
 
-#include "engine/effect_context.h"
-
 bool clDSP_CPUThrottle::Get(std::wstring_view name, STModuleValue &value)
 {
-    return name == Property::StaysInBlockLoop || name == KeepsContentsProperty || clDSP::Get(name, value);
+    return name == Property::StaysInBlockLoop || name == Property::KeepsContents || clDSP::Get(name, value);
 }
 
 bool clDSP_CPUThrottle::Begin(STQxEncoderFluid &, const XListElementValue &options)

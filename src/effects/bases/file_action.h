@@ -1,7 +1,6 @@
 #pragma once
 
 #include "engine/bases/effect.h"
-#include "engine/effect_context.h"
 
 // The base class of effects that act on files, programs or the speed of a conversion, and change neither the
 // audio nor the tags.
@@ -10,6 +9,6 @@ class FileAction : public clDSP
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == KeepsContentsProperty || clDSP::Get(name, value);
+        return name == Property::KeepsContents || clDSP::Get(name, value);
     }
 };

@@ -7,7 +7,7 @@
 
 bool FileEffect::Set(std::wstring_view name, STModuleValue &value)
 {
-    if (name != ProgressProperty || !value.Data)
+    if (name != Property::Progress || !value.Data)
         return clDSP::Set(name, value);
     showProgress_ = *static_cast<ProgressCallback *>(value.Data);
     return true;

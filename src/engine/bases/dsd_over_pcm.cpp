@@ -1,12 +1,13 @@
 #include "engine/bases/dsd_over_pcm.h"
 
 #include "engine/bases/module_option.h"
+#include "engine/properties.h"
 
 void DoPChoice::Set(std::wstring_view property)
 {
     if (property == L"ForceDOP" || property == L"ForceNoneDOP")
         forced_ = property == L"ForceDOP";
-    else if (property == L"Checksumming")
+    else if (property == Property::Checksumming)
         isChecksumming_ = true;
 }
 

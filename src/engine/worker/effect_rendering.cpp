@@ -100,7 +100,7 @@ bool EffectRendering::PassAll(RunningEffect &effect, const XStr &path)
     };
     STModuleValue value;
     value.Data = &showProgress;
-    effect.Module.Set(ProgressProperty, value);
+    effect.Module.Set(Property::Progress, value);
     return effect.Module.PassNonLive(path, *conversion_.Info, effect.Options, options_.QuitEvent);
 }
 

@@ -10,7 +10,6 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
-#include <fstream>
 
 #include <sys/resource.h>
 #include <unistd.h>
@@ -159,16 +158,6 @@ TEST(PipeLines, AreJoinedFromSeveralReads)
     EXPECT_EQ(lines.Join(L"|"), L"one|two|three");
     EXPECT_EQ(TakePipeLines(text, true).Join(L"|"), L"fo\xDCFF");
     EXPECT_TRUE(TakePipeLines(text, true).IsEmpty());
-}
-
-TEST(WorkerProcess, ReadsItsCommandFile)
-{
-    const XTempFile file;
-    const std::wstring text = L"-infile=\"/a\xDCFF\" é";
-    ASSERT_TRUE(WriteWideTextFile(file, text));
-    std::ifstream written(PathToOS(file), std::ios::binary);
-    const std::string bytes(std::istreambuf_iterator<char>(written), {});
-    EXPECT_EQ(bytes, std::string(reinterpret_cast<const char *>(text.data()), text.size() * 4));
 }
 
 }   // namespace

@@ -6,6 +6,7 @@
 #include "core/process/process_events.h"
 #include "core/text/options.h"
 #include "core/text/text_lines.h"
+#include "engine/worker_command.h"
 #include "support/folders.h"
 #include "support/scratch_folder.h"
 #include "support/small_disk.h"
