@@ -81,12 +81,15 @@ static XStr FindReasonToKeep(const QXConversionEntry &entry, const std::multiset
     const auto isComplete = [&](const XStr &path) {
         return outputs.count(numbers.Of(path)) == 1 && GetFileSize(path) > 0;
     };
-    return !entry.isDone          ? L"not all of its conversions succeeded"
-           : entry.sourceIsFlawed ? L"the output does not hold all of it"
-           : entry.replacesCopy
-               ? L"it was to be copied unchanged, but the encoder or another effect changes it"
-           : !std::ranges::all_of(entry.outputs, isComplete) ? L"what was made of it is not complete"
-                                                             : L"";
+    if (!entry.isDone)
+        return L"not all of its conversions succeeded";
+    if (entry.sourceIsFlawed)
+        return L"the output does not hold all of it";
+    if (entry.replacesCopy)
+        return L"it was to be copied unchanged, but the encoder or another effect changes it";
+    if (!std::ranges::all_of(entry.outputs, isComplete))
+        return L"what was made of it is not complete";
+    return {};
 }
 
 // Lists the sources of an encoder, with the reasons to keep them from all entries. Those that were replaced
@@ -118,7 +121,9 @@ std::vector<FinishedSource> ZKTBatch::listFinishedSources(size_t encoder) const
 
     std::vector<FinishedSource> sources;
     for (const QXConversionEntry &entry : spec_.entries) {
-        for (const XStr &path : entry.encoder == encoder ? entry.convertFrom.files() : XStrList()) {
+        if (entry.encoder != encoder)
+            continue;
+        for (const XStr &path : entry.convertFrom.files()) {
             const size_t number = numbers.Of(path);
             if (const Verdict &verdict = verdicts[number]; verdict.IsConverted && !outputs.contains(number))
                 sources.push_back({path, entry.outputs, verdict.WhyKept});

@@ -235,6 +235,7 @@ void RemoveRepeatedOutputs(std::vector<ZKTCheckFileNamesEntry> &entries,
     for (ZKTCheckFileNamesEntry &entry : entries)
         bySourceAndEncoder[{sameSources[entry.userData], entry.justCopy ? anyEncoder : entry.encoder}]
             .push_back(&entry);
+    std::set<const ZKTCheckFileNamesEntry *> repeated;
     for (auto &[key, outputs] : bySourceAndEncoder) {
         if (outputs.size() == 1)
             continue;
@@ -245,10 +246,11 @@ void RemoveRepeatedOutputs(std::vector<ZKTCheckFileNamesEntry> &entries,
         const bool isInPlace = std::ranges::any_of(
             outputs, [&](const ZKTCheckFileNamesEntry *output) { return IsInPlace(*output, numbers); });
         std::set<size_t> destinations;
-        for (ZKTCheckFileNamesEntry *const output : outputs)
-            output->checked = destinations.insert(isInPlace ? 0 : numbers.Of(output->destination)).second;
+        for (const ZKTCheckFileNamesEntry *const output : outputs)
+            if (!destinations.insert(isInPlace ? 0 : numbers.Of(output->destination)).second)
+                repeated.insert(output);
     }
-    std::erase_if(entries, [](const ZKTCheckFileNamesEntry &entry) { return !entry.checked; });
+    std::erase_if(entries, [&](const ZKTCheckFileNamesEntry &entry) { return repeated.contains(&entry); });
 }
 
 void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources,

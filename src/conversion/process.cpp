@@ -155,8 +155,8 @@ void Conversion::HandleStatusLine(const XStr &line)
     case WorkerStatus::PercentDone:
         return callback_.onPercentDone(static_cast<int>(text.ToInt64()));
     case WorkerStatus::Action:
-        return callback_.onAction(text == L"Encoding 'no-output-file-specified'" ? XStr(L"Encoding...")
-                                                                                 : text);
+        return callback_.onAction(
+            text == L"Encoding '" + GetFileTitle(NoOutputPath) + L"'" ? XStr(L"Encoding...") : text);
     case WorkerStatus::OutputAction:
         return callback_.onAction(text);
     case WorkerStatus::TemporaryFile:

@@ -9,7 +9,6 @@
 #include "engine/queries/report_recorder.h"
 
 #include <algorithm>
-#include <set>
 
 // The weight of an entry in the total progress. If no source has a known size, all count equally.
 static double WeightOf(const QXConversionEntry &entry)
@@ -122,8 +121,8 @@ private:
     Log &EntryLog()
     {
         const XStr &encoderName = pass_.Spec.encoders[entry_.encoder].encoder;
-        const Log empty = {entry_.convertFrom, entry_.urlTo, encoderName, {}, {}, {}};
-        return run_.logs_.try_emplace(pass_.FirstLog + index_, empty).first->second;
+        const Log newLog = {entry_.convertFrom, entry_.urlTo, encoderName, {}, {}, {}};
+        return run_.logs_.try_emplace(pass_.FirstLog + index_, newLog).first->second;
     }
 
     ConversionRun &run_;
@@ -239,7 +238,8 @@ void ConversionRun::RunPass(Pass &pass)
 {
     UpdateState([&] {
         pass.FirstLog = std::exchange(nextLog_, nextLog_ + pass.Spec.entries.size());
-        progress_.Pass += &pass.Spec != &spec_;
+        if (&pass.Spec != &spec_)
+            ++progress_.Pass;
         progress_.CurrentStage = Stage::Converting;
         progress_.EncoderNames = pass.Spec.encoderNames();
         progress_.Files = pass.Spec.entries.size();
@@ -264,25 +264,30 @@ static size_t CountBusy(const std::vector<ConversionRun::Slot> &slots)
     return slots.size() - std::ranges::count(slots, ConversionRun::Slot::Idle, &ConversionRun::Slot::Entry);
 }
 
+// Finds the entry that this idle slot may start now. Returns Waiting.end() if it has to wait: of the idle
+// slots, only the first one may start, and only if fewer than slotCount_ are busy.
+std::set<size_t>::iterator ConversionRun::FindEntryFor(const Pass &pass, size_t slot) const
+{
+    const std::vector<Slot> &slots = progress_.Slots;
+    const size_t busy = CountBusy(slots);
+    const auto firstIdle = std::ranges::find(slots, Slot::Idle, &Slot::Entry);
+    if (paused_ || busy >= slotCount_ || &*firstIdle != &slots[slot])
+        return pass.Waiting.end();
+    const auto startable = pass.FindStartable();
+    // An entry that can't start although nothing is running never will. Convert reports why.
+    return startable == pass.Waiting.end() && busy == 0 ? pass.Waiting.begin() : startable;
+}
+
 // Waits until this slot may start another entry, and assigns the entry to it. Returns nothing if none is
-// left. Of the idle slots, only the first one may start, and only if fewer than slotCount_ are busy.
+// left.
 std::optional<size_t> ConversionRun::StartNextEntry(Pass &pass, size_t slot)
 {
-    auto next = pass.Waiting.end();
-    const auto isItsTurn = [&] {
-        const auto firstIdle = std::ranges::find(progress_.Slots, Slot::Idle, &Slot::Entry);
-        return CountBusy(progress_.Slots) < slotCount_ && &*firstIdle == &progress_.Slots[slot];
-    };
-    const auto findNext = [&] {
-        next = pass.FindStartable();
-        // An entry that can't start although nothing is running never will. Convert reports why.
-        if (next == pass.Waiting.end() && CountBusy(progress_.Slots) == 0)
-            next = pass.Waiting.begin();
-        return next != pass.Waiting.end();
-    };
     std::unique_lock lock(mutex_);
-    changed_.wait(
-        lock, [&] { return cancelled_ || pass.Waiting.empty() || (!paused_ && isItsTurn() && findNext()); });
+    auto next = pass.Waiting.end();
+    changed_.wait(lock, [&] {
+        next = FindEntryFor(pass, slot);
+        return cancelled_ || pass.Waiting.empty() || next != pass.Waiting.end();
+    });
     if (cancelled_ || pass.Waiting.empty())
         return std::nullopt;
     const size_t index = *next;
@@ -338,7 +343,8 @@ void ConversionRun::FinishEntry(Pass &pass, size_t slot, size_t index, bool conv
         pass.BusyDestinations.erase(pass.Files[index].Output);
         if (converted)
             pass.MarkSourcesConverted(index);
-        weightDone_ += progress_.Pass == 0 ? WeightOf(entry) : 0;
+        if (progress_.Pass == 0)
+            weightDone_ += WeightOf(entry);
         ++progress_.FilesDone;
         progress_.LengthDoneMs += progress_.Slots[slot].LengthMs;
         progress_.Slots[slot] = {.PercentDone = 100};   // the bar stays full until the next file

@@ -10,6 +10,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <set>
 #include <thread>
 
 // Runs a whole conversion request: converts several files in parallel, each in its own worker process, then
@@ -70,6 +71,7 @@ private:
     void RunAllPasses();
     void RunPass(Pass &pass);
     void RunSlot(Pass &pass, size_t slot);
+    std::set<size_t>::iterator FindEntryFor(const Pass &pass, size_t slot) const;
     std::optional<size_t> StartNextEntry(Pass &pass, size_t slot);
     bool Convert(Pass &pass, size_t slot, size_t index);
     void FinishEntry(Pass &pass, size_t slot, size_t index, bool converted);

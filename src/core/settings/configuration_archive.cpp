@@ -239,8 +239,10 @@ std::optional<ConfigurationFailure> ConfigurationImport::Extract(const XStr &arc
 std::optional<ConfigurationFailure> ConfigurationImport::Install()
 {
     const XStr extracted = staging_ + SupportFolderName(), old = extracted + L".old";
-    if (failure_ || Rename(extracted, target_, RENAME_EXCHANGE))
+    if (failure_)
         return failure_;
+    if (Rename(extracted, target_, RENAME_EXCHANGE))
+        return std::nullopt;
 
     // Some file systems can't swap two names in one step.
     const bool hasOld = FileExists(target_);

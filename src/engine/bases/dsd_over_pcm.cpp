@@ -13,8 +13,10 @@ void DoPChoice::Set(std::wstring_view property)
 
 bool DoPChoice::IsChosen(const wchar_t *settingsPath, bool ignoreSettings) const
 {
-    if (forced_ || isChecksumming_)
-        return forced_.value_or(true);
+    if (forced_)
+        return *forced_;
+    if (isChecksumming_)
+        return true;
     return !ignoreSettings && ChosenOption(settingsPath) == 1;
 }
 

@@ -5,6 +5,7 @@
 #include "core/settings/settings.h"
 #include "engine/module_lookup.h"
 #include "engine/no_file.h"
+#include "engine/queries/encoder_descriptor.h"
 #include "engine/trace.h"
 #include "tags/artwork.h"
 #include "tags/tag_text.h"
@@ -59,7 +60,7 @@ void UpdateConversionTags(NTag &tags, const WorkerOptions &options, const NTag &
     tags.RemoveByName(L"Encoding Tool");
     UpdateSource(tags, properties, options.Source);
     Update(tags, L"Encoded By", GetAppDisplayName() + L", " + GetAppVersion());
-    if (options.Encoder == L"[Multi Encoder]") {
+    if (options.Encoder == QXEncoderDesc::strMultiEncoder) {
         tags.RemoveByName(L"Encoder");
         tags.RemoveByName(L"Encoder Settings");
         return;
