@@ -1,7 +1,7 @@
 #pragma once
 
 #include "conversion/convert_source.h"
-#include "conversion/multi_encoder.h"
+#include "conversion/output_settings.h"
 
 // The "Conditional Encoding" effects of an output. They decide before any worker starts whether a file is
 // converted, copied unchanged, or skipped.
@@ -19,9 +19,9 @@ public:
 
     bool needMetaFromFiles() const;
     bool testsOutputs() const;   // whether skips() depends on existing files
-    // A copy keeps the extension of its source, which changes the destination. A file is also skipped if it
-    // would be copied onto itself, or if there is no destination. A rule applies to joined files only if it
-    // applies to each of them. Call skips() once the final names of the outputs are known.
+    // A copy keeps the extension of its source, which changes the destination. A file that would be copied is
+    // skipped if it would be copied onto itself, or if there is no destination. A rule applies to joined
+    // files only if it applies to each of them. Call skips() once the final names of the outputs are known.
     Action chooseAction(const QXConvertSource &source, const QXMediaFileInfo *info, XStr &destination) const;
     bool skips(const QXConvertSource &source, const QXMediaFileInfo *info, const XStrList &outputs) const;
 

@@ -116,6 +116,6 @@ void ZKTConfig::moveSettingsIntoMultiEncoders()
             profile->saveToRegistry(transaction);
         }
     }
-    if (!transaction.Commit())
+    if (!transaction.Commit())   // the next start converts them again
         AppLogWriteF(L"The settings of earlier versions could not be converted: %s\n", GetLastErrorText());
 }

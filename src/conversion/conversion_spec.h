@@ -1,7 +1,7 @@
 #pragma once
 
 #include "conversion/convert_source.h"
-#include "conversion/multi_encoder.h"
+#include "conversion/output_settings.h"
 #include "core/files/placement.h"
 
 #include <algorithm>
@@ -17,7 +17,7 @@ struct QXConversionEntry {
     bool justCopy = false;
     bool replacesCopy = false;   // the user wanted a copy, but the encoder or the effects change the file
     bool hadErrors = false;
-    bool sourceIsFlawed = false;   // damaged or not completely read, so it is never deleted
+    bool sourceIsFlawed = false;   // the output may lack some of it, so it is never deleted
     bool isDone = false;           // the output is complete, and was verified if requested
     uint64_t sourceSizeBytes = 0;
 };

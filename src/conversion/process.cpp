@@ -46,7 +46,7 @@ private:
     XWorkerProcess process_;
     pid_t workerId_ = 0;
     XStrList temporaryFiles_;   // of the worker
-    XStrList outputs_;          // reported by encoders that write several files
+    XStrList outputs_;          // finished files; the worker reports only those that the command did not name
     XStrList removedOutputs_;   // outputs that an effect has moved or deleted
     bool cancelled_ = false;    // by the user
     bool failed_ = false;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "conversion/multi_encoder.h"
+#include "conversion/output_settings.h"
 
 // The stored settings for an encoder. A profile has the name of its encoder, or one that the user chose,
 // followed by the encoder's name in double quotes. Each batch profile has its own copy of every profile.

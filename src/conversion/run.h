@@ -34,7 +34,7 @@ public:
         size_t Files = 0;        // of this pass
         size_t Copies = 0;       // those of the files that are copied unchanged
         size_t FilesDone = 0;
-        double Ratio = 0;           // of the whole request, weighted by the sizes of the sources
+        double Ratio = 0;           // of pass 0, weighted by the sizes of the sources; then it stays at 1
         int64_t LengthDoneMs = 0;   // of audio
         std::vector<Slot> Slots;
     };
@@ -61,7 +61,7 @@ public:
     void SetPause(bool pause);
     void SetSlotCount(size_t count);   // at most the number at the start; running conversions continue
     void Cancel();                     // does not wait
-    bool Wait();                       // true if all succeeded. An abort of the calling thread ends the wait
+    bool Wait();   // true if all succeeded. Throws user_abort if the calling thread is aborted
 
 private:
     struct Pass;
@@ -88,7 +88,9 @@ private:
     XDebugLogFile debugLog_;
     const MountedVolumes volumes_;
 
-    mutable std::mutex mutex_;   // guards the members below and the results in the entries
+    // Guards the members below and those of the running Pass. The results in an entry are written by the
+    // thread that converts it.
+    mutable std::mutex mutex_;
     std::condition_variable changed_;
     Progress progress_;
     // Contains only logs with messages. The keys follow the order of the passes and their entries.

@@ -23,7 +23,7 @@ XStr GetAppFolder();
 XStr GetAppFolderPath(std::wstring_view fileName);
 
 enum class KnownFolder { Temporary, Home, Music, Movies, Pictures, Data };
-XStr GetKnownFolder(KnownFolder folder);
+XStr GetKnownFolder(KnownFolder folder);   // only Temporary has a trailing "/"
 
 // Shows an important message to the user. The window programs replace this function; otherwise the text is
 // written to standard error.

@@ -8,7 +8,6 @@
 // were written.
 
 XStrList FindLostFields(const NTag &written, const NTag &stored);
-std::optional<NTag> ReadFileTags(const XStr &path);   // nothing if the file can't be read
-// The same for a file. Fields that describe the encoding don't count, and a date is not lost if the file has
-// its year.
+// As FindLostFields, for the tags of a file. Fields that describe the encoding don't count.
 XStrList FindLostUserFields(const XStr &path, NTag written);
+std::optional<NTag> ReadFileTags(const XStr &path);   // nothing if the file can't be read

@@ -13,7 +13,7 @@ enum class WorkerStatus {
     InputAction,     // the same, by the decoder
     OutputAction,    // the same, by the encoder
     TemporaryFile,   // a file to be removed if the worker is killed
-    Output,          // a finished file
+    Output,          // a finished file that the command did not name, or one of several
     RemovedOutput,   // an output that an effect has moved or deleted
     DamagedSource,   // why some of the source may be missing in the output
     FlawedSource,    // the output may lack something that the source has, so the source must not be deleted

@@ -2,7 +2,7 @@
 
 #include "core/text/string_list.h"
 
-// Functions that split, join and change paths as text. Those that access the disk are in files.h.
+// Functions for paths as text. Only MakeSafePath and AppendSafePath access the disk, for the longest name.
 
 XStr GetFileExtension(std::wstring_view path);   // with the dot; "." if there is none
 XStr GetFileName(std::wstring_view path);

@@ -9,7 +9,7 @@ namespace QXGlobalOptions
 bool allowInternetAccess();
 bool predictiveTyping();
 bool predictiveTypingAutoComplete();
-unsigned numThreads();           // the number of parallel workers
+unsigned numThreads();           // how many workers run in parallel: one for each processor
 XStr temporaryFolder();          // the one that the user chose for large temporary files; empty by default
 XStrList standardMetaFields();   // sorted by name
 

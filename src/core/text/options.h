@@ -51,7 +51,7 @@ public:
     bool GetCLIVal(XStr &command) const;
 
     bool IsSubsetOf(const XListElementValue &other) const;
-    // Returns the index of the candidate that has most elements in common with this list, or -1.
+    // Returns the index of the longest candidate whose elements are all in this list, or -1.
     int64_t BestMatch(const XStrList &candidates) const;
 
 private:

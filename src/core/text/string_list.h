@@ -51,5 +51,5 @@ private:
     std::vector<XStr> items_;
 };
 
-// Splits a text at line feeds, and removes carriage returns before them.
+// Splits a text at line feeds, and removes carriage returns before them. text_lines.h splits text files.
 void SplitTextLines(std::wstring_view text, XStrList &lines);

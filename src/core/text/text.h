@@ -44,7 +44,7 @@ public:
     int64_t Length() const { return static_cast<int64_t>(text_.size()); }
     bool IsEmpty() const { return text_.empty(); }
     void Clear() { text_.clear(); }
-    wchar_t &operator[](size_t index) { return text_[index]; }
+    wchar_t &operator[](size_t index) { return text_[index]; }   // counts from 0
     wchar_t operator[](size_t index) const { return text_[index]; }
     auto begin() const { return text_.begin(); }
     auto end() const { return text_.end(); }

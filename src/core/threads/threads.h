@@ -52,7 +52,7 @@ class thread
 public:
     enum flags : uint32_t {
         Abortable = 1,
-        AbortWhenDestroyed = 2,   // otherwise the destructor waits for the function to return
+        AbortWhenDestroyed = 2,   // if it is abortable; otherwise the destructor waits until it has ended
     };
 
     explicit thread(std::string description = {}, uint32_t flags = 0);

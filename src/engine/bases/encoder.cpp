@@ -74,7 +74,7 @@ bool clEncoder::BeginConversion(STQxEncoderFluid &conversion)
     return begun_;
 }
 
-// Lossy codecs lose all audio around a sample that is not a number.
+// Lossy codecs lose all audio around a sample that is not a number. GetSamples returns 0 for it.
 static void SilenceInvalidSamples(XAudioBlock &audio)
 {
     std::vector<double> samples(audio.Format.BytesToSamples(audio.Used));

@@ -13,8 +13,8 @@ public:
     QXTag MediaProps;
     XStr formatName;   // as shown to users
     XFileName url;
-    uint64_t lastModified = 0;   // FILETIME ticks
-    bool IDTagsReadOnly = false;
+    uint64_t lastModified = 0;     // FILETIME ticks
+    bool IDTagsReadOnly = false;   // always false for the objects that this class creates
 
     static QXMediaFileInfo infoForFile(const XStr &path);
     // Without pictures and other binary fields.

@@ -17,8 +17,9 @@ struct WorkerOptions : WorkerCommand {
 
     // Every option that is not the worker's own.
     XStr EncoderOptions() const;
-    // Creates a file for decoded audio and returns its path: in the folder that the options name, else in a
-    // temporary folder that is not in memory. Empty after an error.
+    // Creates a file for decoded audio, or for an output that can't be written beside its destination. It
+    // lies in the folder that the options name, else in a temporary folder that is not in memory. Returns its
+    // path, or an empty text after an error.
     XStr CreateTemporaryFile(const wchar_t *prefix, const STNStdReport &report, const XStr &extension = {},
                              int mode = 0600) const;
 };

@@ -3,6 +3,7 @@
 #include "engine/bases/decoder.h"
 #include "formats/chunks/chunk_file.h"
 
+#include <algorithm>
 #include <functional>
 
 // The base of the decoders for uncompressed samples in a chunk. Local files are read in any order. Streams
@@ -53,10 +54,8 @@ protected:
 
 private:
     uint64_t ReadAudioOffset(const Chunk &audio);
-    int64_t FrameBytes() const
-    {
-        return stored_->nBlockAlign ? stored_->nBlockAlign : 1;
-    }   // files may state 0
+    // At least 1, since files may state 0.
+    int64_t FrameBytes() const { return std::max<int64_t>(stored_->nBlockAlign, 1); }
 
     XMem buffer_;
     int64_t position_ = 0;   // of the input, in bytes from the start of the audio

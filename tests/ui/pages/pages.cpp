@@ -1,4 +1,4 @@
-#include "conversion/multi_encoder.h"
+#include "conversion/output_settings.h"
 #include "engine/queries/effect_descriptor.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"

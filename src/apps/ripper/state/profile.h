@@ -1,6 +1,6 @@
 #pragma once
 
-#include "conversion/multi_encoder.h"
+#include "conversion/output_settings.h"
 
 // A named set of ripping settings, stored under its own key. The object holds only the name, so all objects
 // with the same name have the same values, and the ripping thread reads the values that a window has written.

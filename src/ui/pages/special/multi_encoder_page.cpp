@@ -1,4 +1,4 @@
-#include "conversion/multi_encoder.h"
+#include "conversion/output_settings.h"
 #include "ui/models/text.h"
 #include "ui/naming/output_location_picker.h"
 #include "ui/pages/effect_list_pane.h"

@@ -1,6 +1,6 @@
 #include "ui/pages/tables/commands.h"
 
-#include "conversion/multi_encoder.h"
+#include "conversion/output_settings.h"
 #include "tasks/chosen_encoder.h"
 
 #include <set>

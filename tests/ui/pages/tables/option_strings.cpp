@@ -1,6 +1,6 @@
 #include "edits.h"
 
-#include "conversion/multi_encoder.h"
+#include "conversion/output_settings.h"
 #include "core/files/files.h"
 #include "engine/queries/effect_descriptor.h"
 #include "engine/queries/encoder_descriptor.h"

@@ -1,4 +1,4 @@
-#include "conversion/multi_encoder.h"
+#include "conversion/output_settings.h"
 
 #include <algorithm>
 
