@@ -110,10 +110,10 @@ Measure Run(const std::string &command)
 
 void Compare(const Comparison &comparison, const std::string &worker)
 {
-    constexpr int Rounds = 7;
+    constexpr int rounds = 7;
     std::vector<double> ours, theirs, ratios;
     long peak = 0;
-    for (int round = 0; round < Rounds; ++round) {
+    for (int round = 0; round < rounds; ++round) {
         // Existing files are removed first, because replacing them takes time.
         if (system("rm -f out.* theirs.*") != 0)
             exit(1);

@@ -16,15 +16,15 @@ bool FDKOutput::IsInstalled()
 
 bool FDKOutput::Supports(uint32_t channels, uint32_t sampleRate)
 {
-    constexpr uint32_t MinSampleRate = 8000;
-    return channels != 4 && channels != 7 && channels <= 8 && sampleRate >= MinSampleRate;
+    constexpr uint32_t minSampleRate = 8000;
+    return channels != 4 && channels != 7 && channels <= 8 && sampleRate >= minSampleRate;
 }
 
 // HE-AAC encodes the audio at half its sample rate, which must be one of AAC. HE-AAC v2 encodes stereo only.
 static AACProfile NearestProfile(AACProfile wanted, uint32_t channels, uint32_t sampleRate)
 {
-    constexpr uint32_t MinSampleRateOfHE = 16000;
-    if (sampleRate < MinSampleRateOfHE)
+    constexpr uint32_t minSampleRateOfHE = 16000;
+    if (sampleRate < minSampleRateOfHE)
         return AACProfile::LC;
     return wanted == AACProfile::HEv2 && channels != 2 ? AACProfile::HE : wanted;
 }
@@ -34,7 +34,7 @@ FDKOutput::FDKOutput(const AACOptions &options, uint32_t channels, uint32_t samp
       profile_(NearestProfile(options.Profile, channels, sampleRate))
 {
     // Below its lowest bit rate, the encoder would choose the highest.
-    constexpr int64_t MinBitRateOfChannel = 8000;
+    constexpr int64_t minBitRateOfChannel = 8000;
     XStrList arguments = {ProgramName.data(), L"--raw", L"--raw-format", L"F32L", L"-S"};
     const auto add = [&](const wchar_t *option, int64_t value) {
         arguments.Add(option);
@@ -46,7 +46,7 @@ FDKOutput::FDKOutput(const AACOptions &options, uint32_t channels, uint32_t samp
     if (options.Mode > 0 && options.Quality < 0)
         add(L"-m", options.Mode);
     else
-        add(L"-b", std::max(options.BitRateFor(channels), MinBitRateOfChannel * channels));
+        add(L"-b", std::max(options.BitRateFor(channels), minBitRateOfChannel * channels));
     if (options.Bandwidth > 0 && profile_ == AACProfile::LC)
         add(L"-w", options.Bandwidth);
     add(L"-a", options.IsThorough);

@@ -79,7 +79,7 @@ void WriteGaplessInfo(std::wstring_view path, const GaplessInfo &gapless, uint32
         tags.Add(L"iTunNORM", soundCheck);
     if (tags.Tags.empty())
         return;
-    constexpr MP4TagOptions AfterTheAudio = {.FileOrder = 1, .Padding = 1};
-    if (!MergeFileTags(path, tags, AfterTheAudio, {.hFileError = STDERR_FILENO}))
+    constexpr MP4TagOptions afterTheAudio = {.FileOrder = 1, .Padding = 1};
+    if (!MergeFileTags(path, tags, afterTheAudio, {.hFileError = STDERR_FILENO}))
         throw exception("The output can't be tagged.");
 }

@@ -41,8 +41,8 @@ static void Convert(const AACOptions &options)
     const GaplessInfo gapless = file->Finish();
     if (options.IsStream())
         return;
-    constexpr double TargetLoudness = -18;
-    const double gain = clEBUR128::GainFromBlocks(loudness.Blocks(), TargetLoudness);
+    constexpr double targetLoudness = -18;
+    const double gain = clEBUR128::GainFromBlocks(loudness.Blocks(), targetLoudness);
     WriteGaplessInfo(PathFromOS(options.Output), gapless, wave.SampleRate(),
                      options.WritesSoundCheck ? clEBUR128::ITunNormText(gain) : XStr());
 }

@@ -63,11 +63,11 @@ void DSFFile::WriteBlocks()
 
 void DSFFile::Finish(uint64_t samples)
 {
-    constexpr uint8_t Silence = 0x69;
+    constexpr uint8_t silence = 0x69;
     const uint64_t written = dataBytes_ / pending_.size(), remaining = (samples + 7) / 8 - written;
     for (XMem &channel : pending_) {
         channel.resize(remaining);
-        channel.resize((remaining + BlockSize - 1) / BlockSize * BlockSize, Silence);
+        channel.resize((remaining + BlockSize - 1) / BlockSize * BlockSize, silence);
     }
     while (!pending_.front().empty())
         WriteBlocks();
@@ -80,10 +80,10 @@ void DSFFile::WriteHeader(uint64_t samples)
 {
     // By the number of channels: mono, stereo, 3.0, quadraphonic, 5.0 and 5.1. The format has no types for
     // more.
-    constexpr uint32_t Types[] = {0, 1, 2, 3, 4, 6, 7};
+    constexpr uint32_t types[] = {0, 1, 2, 3, 4, 6, 7};
     const auto channels = static_cast<uint32_t>(pending_.size());
     const DSFHeader header = {.FileSize = sizeof(DSFHeader) + dataBytes_,
-                              .ChannelType = channels < std::size(Types) ? Types[channels] : 0,
+                              .ChannelType = channels < std::size(types) ? types[channels] : 0,
                               .Channels = channels,
                               .SampleRate = sampleRate_,
                               .Samples = samples,

@@ -17,13 +17,13 @@ Interpolator::Interpolator(int doublings)
 // Processing, in the chapter on filter design.
 Interpolator::HalfBandFilter Interpolator::MakeFilter(double bandwidth)
 {
-    constexpr double Attenuation = 130, Beta = 0.1102 * (Attenuation - 8.7);   // dB
-    const double reach = (Attenuation - 8) / (2.285 * std::numbers::pi * (1 - bandwidth)) / 2 + 1;
+    constexpr double attenuation = 130, beta = 0.1102 * (attenuation - 8.7);   // dB
+    const double reach = (attenuation - 8) / (2.285 * std::numbers::pi * (1 - bandwidth)) / 2 + 1;
     std::vector<double> taps;
     double sum = 0;
     for (double distance = 1; distance < reach; distance += 2) {
         const double position = distance / reach;
-        const double window = std::cyl_bessel_i(0, Beta * std::sqrt(1 - position * position));
+        const double window = std::cyl_bessel_i(0, beta * std::sqrt(1 - position * position));
         taps.push_back(std::sin(distance * std::numbers::pi / 2) / distance * window);
         sum += 2 * taps.back();
     }
@@ -36,19 +36,19 @@ Interpolator::HalfBandFilter Interpolator::MakeFilter(double bandwidth)
 
 void Interpolator::DoubleRate(HalfBandFilter &filter, std::vector<float> &samples)
 {
-    constexpr size_t Together = 32;   // sums that are computed at once, as many as fit into registers
+    constexpr size_t together = 32;   // sums that are computed at once, as many as fit into registers
     const size_t count = samples.size(), taps = filter.Taps.size(), past = 2 * taps;
     std::vector<float> &input = filter.Input;
     input.insert(input.end(), samples.begin(), samples.end());
-    input.resize(input.size() + Together);
+    input.resize(input.size() + together);
     samples.resize(2 * count);
-    for (size_t start = 0; start < count; start += Together) {
+    for (size_t start = 0; start < count; start += together) {
         const float *const left = &input[taps + start], *const right = left + 1;
-        float sums[Together] = {};
+        float sums[together] = {};
         for (size_t tap = 0; tap < taps; ++tap)
-            for (size_t i = 0; i < Together; ++i)
+            for (size_t i = 0; i < together; ++i)
                 sums[i] += filter.Taps[tap] * (left[i - tap] + right[i + tap]);
-        for (size_t i = 0; i < std::min(Together, count - start); ++i) {
+        for (size_t i = 0; i < std::min(together, count - start); ++i) {
             samples[2 * (start + i)] = left[i];
             samples[2 * (start + i) + 1] = sums[i];
         }

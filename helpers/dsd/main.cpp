@@ -18,10 +18,10 @@ struct Options {
 // Only one form of command line is accepted: the one that users' stored settings contain.
 static Options ParseOptions(int count, char **arguments)
 {
-    constexpr std::string_view Form[] = {"", "-t", "wav", "-", "--no-glob", "", "rate", "-v", "", "sdm"};
-    bool isValid = count == std::ssize(Form);
+    constexpr std::string_view form[] = {"", "-t", "wav", "-", "--no-glob", "", "rate", "-v", "", "sdm"};
+    bool isValid = count == std::ssize(form);
     for (int i = 1; i < count && isValid; ++i)
-        isValid = Form[i].empty() || Form[i] == arguments[i];
+        isValid = form[i].empty() || form[i] == arguments[i];
     if (!isValid)
         throw std::runtime_error("Usage: vellumsong-dsd -t wav - --no-glob FILE rate -v RATE sdm");
 

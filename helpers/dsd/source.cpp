@@ -14,12 +14,12 @@ Source::Source() : wave_(stdin, WaveInput::Length::UntilEndOfInput)
 
 std::vector<std::vector<float>> Source::Read()
 {
-    constexpr size_t Frames = 16384;
+    constexpr size_t maxFrames = 16384;
     std::vector<std::vector<float>> channels(Channels());
     while (!ended_ && channels.front().empty()) {
-        frames_.resize(Frames * Channels());
-        const size_t frames = wave_.Read(frames_.data(), Frames);
-        ended_ = frames < Frames;
+        frames_.resize(maxFrames * Channels());
+        const size_t frames = wave_.Read(frames_.data(), maxFrames);
+        ended_ = frames < maxFrames;
         const XAudioBlock block(frames_.data(), frames * format_->nBlockAlign, format_, true);
         if (!converter_.Process(block, ended_))
             throw std::runtime_error("This sample rate can't be converted.");

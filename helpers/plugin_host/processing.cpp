@@ -99,9 +99,9 @@ void Session::NegotiateFormat(const std::string &data)
 // The latency is read only after the first block: a later change would shift the audio that follows.
 uint32_t Session::ReadLatency() const
 {
-    constexpr double MaxSeconds = 10;   // a higher latency is an error of the plug-in
+    constexpr double maxSeconds = 10;   // a higher latency is an error of the plug-in
     const double frames = plugin_.Latency();
-    return frames > 0 && frames <= MaxSeconds * output_->nSamplesPerSec ? static_cast<uint32_t>(frames) : 0;
+    return frames > 0 && frames <= maxSeconds * output_->nSamplesPerSec ? static_cast<uint32_t>(frames) : 0;
 }
 
 // Processes a block and appends the output to rendered_.
@@ -160,16 +160,16 @@ void Session::Process(std::string &audio)
 // too. If that never happens, as with a noise generator, there is no tail.
 void Session::SendTail()
 {
-    constexpr float Silence = 1e-5F;         // -100 dB
-    constexpr size_t MaxPauseSeconds = 10;   // between two echoes
+    constexpr float silence = 1e-5F;         // -100 dB
+    constexpr size_t maxPauseSeconds = 10;   // between two echoes
     const size_t channels = output_->nChannels, second = output_->nSamplesPerSec * channels;
     // All audio has been processed, so the waiting samples are silence.
     pendingInput_.assign(size_t{Plugin::BlockFrames} * input_->nChannels, 0);
     size_t audible = 0, checked = 0;
-    while (rendered_.size() < std::min(audible + MaxPauseSeconds * second, MaxTailSeconds * second)) {
+    while (rendered_.size() < std::min(audible + maxPauseSeconds * second, MaxTailSeconds * second)) {
         Render(pendingInput_.data());
         for (; checked < rendered_.size(); ++checked)
-            if (std::abs(rendered_[checked]) > Silence)
+            if (std::abs(rendered_[checked]) > silence)
                 audible = (checked / channels + 1) * channels;
     }
     if (audible >= (MaxTailSeconds - 1) * second)

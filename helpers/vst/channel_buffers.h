@@ -10,8 +10,8 @@ class ChannelBuffers
 public:
     explicit ChannelBuffers(int channels = 0)
     {
-        constexpr int MaxChannels = 256;
-        if (channels < 0 || channels > MaxChannels)
+        constexpr int maxChannels = 256;
+        if (channels < 0 || channels > maxChannels)
             Fail("The plug-in claims " + std::to_string(channels) + " channels");
         samples_.resize(static_cast<size_t>(channels) * Plugin::BlockFrames);
         for (size_t at = 0; at < samples_.size(); at += Plugin::BlockFrames)

@@ -55,8 +55,8 @@ void EditorWindow::Run(const std::function<void()> &idle)
                 return;
         }
         idle();
-        constexpr int FrameMs = 16;
+        constexpr int frameMs = 16;
         pollfd connection = {ConnectionNumber(display_), POLLIN, 0};
-        poll(&connection, 1, FrameMs);
+        poll(&connection, 1, frameMs);
     }
 }

@@ -77,13 +77,13 @@ void addPictures(ArtworkList &pictures, const ArtworkList &added)
 std::span<const wchar_t *const> artworkTypes()
 {
     // clang-format off
-    static constexpr const wchar_t *Types[] = {
+    static constexpr const wchar_t *types[] = {
         FrontCoverType, L"Back Album Cover", L"Leaflet Page", L"Media", L"Lead Artist", L"Artist", L"Conductor",
         L"Band", L"Composer", L"Writer", L"Recording Location", L"During Recording", L"During Performance",
         L"Video Capture", L"Illustration", L"Artist Logo", L"Publisher Logo", L"32x32 Icon", L"Other Icon",
     };
     // clang-format on
-    return Types;
+    return types;
 }
 
 XStrList unusedArtworkTypes(const ArtworkList &pictures)

@@ -167,13 +167,13 @@ bool XAudioChannelMixer::Mix(const XAudioBlock &block, uint16_t channels, std::w
     output_.Used = output_.Capacity();
 
     const size_t inputChannels = block.Format->nChannels;
-    constexpr size_t BlockFrames = 1024;   // frames per block, small enough for the processor's cache
-    std::vector<double> input(BlockFrames * inputChannels);
-    std::vector<double> output(BlockFrames * channels);
+    constexpr size_t blockFrames = 1024;   // frames per block, small enough for the processor's cache
+    std::vector<double> input(blockFrames * inputChannels);
+    std::vector<double> output(blockFrames * channels);
     const XSampleView reader(block);
     XSampleView writer(output_, 0, options);
-    for (size_t frame = 0; frame < block.Frames(); frame += BlockFrames) {
-        const size_t count = std::min<size_t>(BlockFrames, block.Frames() - frame);
+    for (size_t frame = 0; frame < block.Frames(); frame += blockFrames) {
+        const size_t count = std::min<size_t>(blockFrames, block.Frames() - frame);
         reader.GetSamples(frame * inputChannels, count * inputChannels, input.data());
         for (size_t to = 0; to < channels; ++to) {
             for (size_t i = 0; i < count; ++i) {

@@ -10,11 +10,11 @@ namespace
 template <class Float>
 int32_t ToInteger(Float value)
 {
-    constexpr Float End = 0x1p31;
-    const Float scaled = value * End;
-    Float inside = scaled < End ? scaled : 0;
-    inside = inside > -End ? inside : -End;
-    return scaled >= End ? std::numeric_limits<int32_t>::max() : static_cast<int32_t>(inside);
+    constexpr Float end = 0x1p31;
+    const Float scaled = value * end;
+    Float inside = scaled < end ? scaled : 0;
+    inside = inside > -end ? inside : -end;
+    return scaled >= end ? std::numeric_limits<int32_t>::max() : static_cast<int32_t>(inside);
 }
 
 template <class From, class To>

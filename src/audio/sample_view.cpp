@@ -14,9 +14,9 @@ namespace
 template <int Bits>
 int32_t RoundToInteger(double value)
 {
-    constexpr double Scale = 1u << (Bits - 1);
-    const double rounded = value * Scale + std::copysign(0.5, value);
-    const double clipped = std::min(std::max(rounded, -Scale), Scale - 1);
+    constexpr double scale = 1u << (Bits - 1);
+    const double rounded = value * scale + std::copysign(0.5, value);
+    const double clipped = std::min(std::max(rounded, -scale), scale - 1);
     const auto integer = static_cast<int32_t>(value == value ? clipped : 0.0);
     return static_cast<int32_t>(static_cast<uint32_t>(integer) << (32 - Bits));
 }

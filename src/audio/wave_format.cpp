@@ -64,7 +64,7 @@ void XWaveFormat::Set(const WAVEFORMATEXTENSIBLE &record)
 
 void XWaveFormat::SetSized(const void *bytes, size_t size)
 {
-    constexpr size_t WithoutBits = offsetof(WAVEFORMATEXTENSIBLE, wBitsPerSample);
+    constexpr size_t withoutBits = offsetof(WAVEFORMATEXTENSIBLE, wBitsPerSample);
     WAVEFORMATEXTENSIBLE record = {};
     XMem rest;
     if (size >= PlainSize) {
@@ -77,12 +77,12 @@ void XWaveFormat::SetSized(const void *bytes, size_t size)
             const auto *from = static_cast<const uint8_t *>(bytes);
             rest.assign(from + sizeof record, from + used);
         }
-    } else if (size >= WithoutBits) {
-        std::memcpy(&record, bytes, WithoutBits);
-        if (size == WithoutBits)
+    } else if (size >= withoutBits) {
+        std::memcpy(&record, bytes, withoutBits);
+        if (size == withoutBits)
             record.wBitsPerSample =
                 static_cast<uint16_t>(record.nChannels ? record.nBlockAlign * 8 / record.nChannels : 16);
-        else if (size == WithoutBits + sizeof record.wBitsPerSample)
+        else if (size == withoutBits + sizeof record.wBitsPerSample)
             std::memcpy(&record, bytes, size);
     } else {
         *this = {};

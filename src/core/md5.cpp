@@ -41,10 +41,10 @@ uint32_t Mix(uint32_t b, uint32_t c, uint32_t d)
 template <int Round>
 void RunRound(uint32_t &a, uint32_t &b, uint32_t &c, uint32_t &d, const uint32_t *words)
 {
-    constexpr int Factors[4] = {1, 5, 3, 7}, Offsets[4] = {0, 1, 5, 0};
+    constexpr int factors[4] = {1, 5, 3, 7}, offsets[4] = {0, 1, 5, 0};
 #pragma GCC unroll 16
     for (int i = 0; i < 16; ++i) {
-        const uint32_t word = words[(Factors[Round] * i + Offsets[Round]) % 16];
+        const uint32_t word = words[(factors[Round] * i + offsets[Round]) % 16];
         const uint32_t sum = a + Sines[Round * 16 + i] + word + Mix<Round>(b, c, d);
         a = d;
         d = c;
@@ -99,9 +99,9 @@ void MD5Update(MD5Context &context, const void *data, size_t length)
 
 void MD5Final(uint8_t (&digest)[16], MD5Context &context)
 {
-    static constexpr uint8_t Padding[64] = {0x80};
+    static constexpr uint8_t padding[64] = {0x80};
     const uint64_t bits = context.Length * 8;
-    MD5Update(context, Padding, 1 + (119 - context.Length % 64) % 64);
+    MD5Update(context, padding, 1 + (119 - context.Length % 64) % 64);
     MD5Update(context, &bits, sizeof bits);
     memcpy(digest, context.State, sizeof digest);
     context = {};

@@ -14,7 +14,7 @@ static void Compress(State &state, const uint8_t *block)
             t < 16 ? ReadBigEndian(block + 4 * t)
                    : std::rotl(schedule[t - 3] ^ schedule[t - 8] ^ schedule[t - 14] ^ schedule[t - 16], 1);
 
-    constexpr uint32_t Constants[] = {0x5A827999, 0x6ED9EBA1, 0x8F1BBCDC, 0xCA62C1D6};
+    constexpr uint32_t constants[] = {0x5A827999, 0x6ED9EBA1, 0x8F1BBCDC, 0xCA62C1D6};
     State working = state;
     for (int t = 0; t < 80; ++t) {
         const auto [a, b, c, d, e] = working;
@@ -22,7 +22,7 @@ static void Compress(State &state, const uint8_t *block)
         const uint32_t mixed = round == 0   ? (b & c) | (~b & d)
                                : round == 2 ? (b & c) | (b & d) | (c & d)
                                             : b ^ c ^ d;
-        working = {std::rotl(a, 5) + mixed + e + Constants[round] + schedule[t], a, std::rotl(b, 30), c, d};
+        working = {std::rotl(a, 5) + mixed + e + constants[round] + schedule[t], a, std::rotl(b, 30), c, d};
     }
     for (size_t i = 0; i < state.size(); ++i)
         state[i] += working[i];

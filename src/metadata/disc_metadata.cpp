@@ -9,9 +9,9 @@
 
 bool IsDefaultTitle(std::wstring_view title)
 {
-    constexpr std::wstring_view Prefix = L"Track ";
+    constexpr std::wstring_view prefix = L"Track ";
     return title.empty() ||
-           (title.starts_with(Prefix) && title.find_first_not_of(L"0123456789", Prefix.size()) == title.npos);
+           (title.starts_with(prefix) && title.find_first_not_of(L"0123456789", prefix.size()) == title.npos);
 }
 
 bool IsMetadataBlank(const TrackTags &tracks)

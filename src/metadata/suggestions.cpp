@@ -24,11 +24,11 @@ XStrList Search(const XStr &entity, const wchar_t *nameMember, const XStr &query
 {
     const XJSON::Object response =
         QueryMusicBrainz(entity.ToUTF8() + "?fmt=json&limit=100&query=" + EscapeURLPart(query));
-    constexpr size_t MaxSuggestions = 100;
+    constexpr size_t maxSuggestions = 100;
     XStrList names;
     for (const XJSON::AnyType &entry : response.Get(entity + L"s").AsArray()) {
         const XStr name = TextOf(entry.AsObject(), nameMember);
-        if (!name.IsEmpty() && names.Count() < MaxSuggestions && !names.Find(name, true))
+        if (!name.IsEmpty() && names.Count() < maxSuggestions && !names.Find(name, true))
             names.Add(name);
     }
     return names;

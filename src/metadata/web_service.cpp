@@ -74,13 +74,13 @@ void WaitForMusicBrainzTurn()
 
 std::string ServiceURL(Service service)
 {
-    constexpr std::pair<const wchar_t *, const wchar_t *> SettingsAndDefaults[] = {
+    constexpr std::pair<const wchar_t *, const wchar_t *> settingsAndDefaults[] = {
         {L"MusicBrainzServer", L"https://musicbrainz.org"},
         {L"CoverArtServer", L"https://coverartarchive.org"},
         {L"DiscogsServer", L"https://api.discogs.com"},
         {L"ITunesServer", L"https://itunes.apple.com"},
     };
-    const auto &[setting, standard] = SettingsAndDefaults[static_cast<int>(service)];
+    const auto &[setting, standard] = settingsAndDefaults[static_cast<int>(service)];
     XStr url = XRegistry::GetString(setting);
     url.TrimRightChar(L'/');
     return (url.IsEmpty() ? XStr(standard) : url).ToUTF8();

@@ -34,12 +34,12 @@ struct ExpandedCharacter {
 std::vector<ExpandedCharacter> Expand(std::wstring_view pattern, const NTag &variables,
                                       const XStrList &extraNames)
 {
-    constexpr wchar_t Syntax = ShellSyntaxCharacter(0);
+    constexpr wchar_t syntax = ShellSyntaxCharacter(0);
     std::wstring marked = ReplaceEscapeWords(pattern).Text();
     MarkSyntax(marked);
     std::vector<ExpandedCharacter> characters;
     for (const wchar_t c : EvaluatePattern(marked, variables, extraNames, false))
-        characters.push_back({c & ~EscapedCharacter(Syntax), (c & Syntax) != 0});
+        characters.push_back({c & ~EscapedCharacter(syntax), (c & syntax) != 0});
     return characters;
 }
 

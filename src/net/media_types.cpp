@@ -13,7 +13,7 @@ XStr GetURLExtension(std::wstring_view url)
 PlaylistKind GetPlaylistKind(std::wstring_view url, const XStr &contentType)
 {
     using enum PlaylistKind;
-    static constexpr std::pair<const wchar_t *, PlaylistKind> Signs[] = {
+    static constexpr std::pair<const wchar_t *, PlaylistKind> signs[] = {
         {L".pls", PLS},
         {L".m3u", M3U},
         {L"audio/x-scpls", PLS},
@@ -24,7 +24,7 @@ PlaylistKind GetPlaylistKind(std::wstring_view url, const XStr &contentType)
         {L"audio/mpegurl", M3U},
     };
     const XStr extension = GetURLExtension(url);
-    for (const auto &[sign, kind] : Signs)
+    for (const auto &[sign, kind] : signs)
         if (extension.Equals(sign, true) || contentType.Equals(sign, true))
             return kind;
     return None;

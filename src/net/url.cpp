@@ -22,9 +22,9 @@ bool hasScheme(std::string_view text)
 
 uint32_t defaultPort(std::string_view scheme)
 {
-    static constexpr std::pair<std::string_view, uint32_t> Ports[] = {
+    static constexpr std::pair<std::string_view, uint32_t> ports[] = {
         {"http", 80}, {"https", 443}, {"ftp", 21}, {"ftpes", 21}, {"ftps", 990}};
-    for (const auto &[name, port] : Ports)
+    for (const auto &[name, port] : ports)
         if (equalsNoCase(scheme, name))
             return port;
     return 0;

@@ -207,7 +207,7 @@ void SetCurrentThreadName(const std::string &name)
 
 void SetThreadQosUtility()
 {
-    constexpr int Utility = 10;
-    if (getpriority(PRIO_PROCESS, 0) < Utility)
-        setpriority(PRIO_PROCESS, 0, Utility);
+    constexpr int utility = 10;
+    if (getpriority(PRIO_PROCESS, 0) < utility)
+        setpriority(PRIO_PROCESS, 0, utility);
 }

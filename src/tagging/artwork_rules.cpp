@@ -25,9 +25,9 @@ void ImportAlbumArt(NTag &tags, XStr pattern, const XStr &source)
     pattern.Replace(L"[album]", AsFileName(tags.GetFirstValue(L"album")));
     const XStr path = GetParentFolder(source) + pattern;
 
-    constexpr int64_t MaxPictureSize = 0x0FFFFFFF;
+    constexpr int64_t maxPictureSize = 0x0FFFFFFF;
     XMem picture;
-    if (GetFileSize(path) > MaxPictureSize || !XFile::LoadFile(path, picture) || !ConvertToJPEGOrPNG(picture))
+    if (GetFileSize(path) > maxPictureSize || !XFile::LoadFile(path, picture) || !ConvertToJPEGOrPNG(picture))
         return;
     ReplaceCover(tags, std::move(picture));
 }

@@ -33,9 +33,9 @@ XStr ReadLines(const XListElementValue &options, const wchar_t *name)
 
 uint32_t ReadLimit(const XListElementValue &options, const wchar_t *name)
 {
-    constexpr uint64_t Otherwise = 10'000'000;
+    constexpr uint64_t otherwise = 10'000'000;
     const int64_t limit = options.Value(name).ToInt64();
-    return static_cast<uint32_t>(limit < 1 ? Otherwise : std::min<int64_t>(limit, UINT32_MAX));
+    return static_cast<uint32_t>(limit < 1 ? otherwise : std::min<int64_t>(limit, UINT32_MAX));
 }
 
 XStr ReadFilePattern(const XListElementValue &options, const wchar_t *name)

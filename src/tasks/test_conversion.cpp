@@ -6,8 +6,8 @@ const EncoderDescription &clEncoder_TestConversion::Describe() const
 {
     static constexpr std::wstring_view flags[] = {Property::DisableSameFolder,
                                                   Property::DisableConvertToFolder};
-    static constexpr EncoderDescription About = {.Extension = NoFileExtension, .Flags = flags};
-    return About;
+    static constexpr EncoderDescription about = {.Extension = NoFileExtension, .Flags = flags};
+    return about;
 }
 
 bool clEncoder_TestConversion::Begin(STQxEncoderFluid &)

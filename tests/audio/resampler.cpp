@@ -51,10 +51,10 @@ Samples Resample(const Samples &samples, const XWaveFormat &format, uint32_t rat
 
 TEST(Resampler, PreservesSinesAtAllRates)
 {
-    constexpr uint32_t Rates[] = {8000,  11025, 16000, 22050,  32000, 44100,
+    constexpr uint32_t rates[] = {8000,  11025, 16000, 22050,  32000, 44100,
                                   48000, 88200, 96000, 176400, 192000};
-    for (const uint32_t from : Rates) {
-        for (const uint32_t to : Rates) {
+    for (const uint32_t from : rates) {
+        for (const uint32_t to : rates) {
             const uint32_t lower = std::min(from, to);
             const size_t frequency = lower * 9 / 20;
             Samples sine(size_t{from} * 50000 / lower + 1);

@@ -68,25 +68,25 @@ TEST(Samples, AreExactInWiderTypes)
 
 TEST(Samples, LoseLowBitsInNarrowerTypes)
 {
-    constexpr SampleType Int8 = Types[0], Int16 = Types[1], Int24 = Types[2], Int32 = Types[3];
-    EXPECT_EQ(Convert<int16_t>(8388607, Int24, Int16), 32767);
-    EXPECT_EQ(Convert<int16_t>(-8388607, Int24, Int16), -32768);
-    EXPECT_EQ(Convert<uint8_t>(int16_t{-1}, Int16, Int8), 127);
-    EXPECT_EQ(Convert<int32_t>(uint8_t{0x80}, Int8, Int32), 0);
+    constexpr SampleType int8 = Types[0], int16 = Types[1], int24 = Types[2], int32 = Types[3];
+    EXPECT_EQ(Convert<int16_t>(8388607, int24, int16), 32767);
+    EXPECT_EQ(Convert<int16_t>(-8388607, int24, int16), -32768);
+    EXPECT_EQ(Convert<uint8_t>(int16_t{-1}, int16, int8), 127);
+    EXPECT_EQ(Convert<int32_t>(uint8_t{0x80}, int8, int32), 0);
 }
 
 TEST(Samples, ClipFloatsOnlyForIntegers)
 {
-    constexpr SampleType Int16 = Types[1], Int32 = Types[3], Float = Types[4], Double = Types[5];
+    constexpr SampleType int16 = Types[1], int32 = Types[3], float32 = Types[4], float64 = Types[5];
     for (const double loud : {1.0, 2.0, 1e300, HUGE_VAL}) {
-        EXPECT_EQ(Convert<int32_t>(loud, Double, Int32), INT32_MAX);
-        EXPECT_EQ(Convert<int32_t>(-loud, Double, Int32), INT32_MIN);
-        EXPECT_EQ(Convert<int16_t>(static_cast<float>(loud), Float, Int16), 32767);
+        EXPECT_EQ(Convert<int32_t>(loud, float64, int32), INT32_MAX);
+        EXPECT_EQ(Convert<int32_t>(-loud, float64, int32), INT32_MIN);
+        EXPECT_EQ(Convert<int16_t>(static_cast<float>(loud), float32, int16), 32767);
     }
-    EXPECT_EQ(Convert<int32_t>(NAN, Float, Int32), 0);
-    EXPECT_EQ(Convert<float>(int16_t{-32768}, Int16, Float), -1.0f);
-    EXPECT_EQ(Convert<float>(1.25, Double, Float), 1.25f);
-    EXPECT_EQ(Convert<double>(0x1.000002p-40f, Float, Double), 0x1.000002p-40);
+    EXPECT_EQ(Convert<int32_t>(NAN, float32, int32), 0);
+    EXPECT_EQ(Convert<float>(int16_t{-32768}, int16, float32), -1.0f);
+    EXPECT_EQ(Convert<float>(1.25, float64, float32), 1.25f);
+    EXPECT_EQ(Convert<double>(0x1.000002p-40f, float32, float64), 0x1.000002p-40);
 }
 
 TEST(Samples, RejectOtherTypes)

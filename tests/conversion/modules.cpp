@@ -54,8 +54,8 @@ class LossyWave : public clEncoder_Wave
 {
     const EncoderDescription &Describe() const override
     {
-        static constexpr EncoderDescription About = {L".wav"};
-        return About;
+        static constexpr EncoderDescription about = {L".wav"};
+        return about;
     }
 };
 

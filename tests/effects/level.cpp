@@ -8,7 +8,7 @@ TEST(ReplayGain, MeasuresTheTestSignalsOfTheEBU)
     const struct {
         const char *Tones;
         double Loudness;
-        const char *Speakers = "1 1";
+        const char *speakers = "1 1";
     } cases[] = {{"20:-23", -23},
                  {"20:-33", -33},
                  {"10:-36 60:-23 10:-36", -23},

@@ -17,7 +17,7 @@ const std::string Program = PROGRAM_FOLDER "/vellumsong-dsd ";
 // Returns one channel of a DSF file as samples of 1 and -1.
 std::vector<double> ReadChannel(const XMem &file, size_t channel)
 {
-    constexpr size_t Header = 92, Block = 4096;
+    constexpr size_t header = 92, block = 4096;
     const auto field = [&](size_t at, size_t bytes) {
         uint64_t value = 0;
         memcpy(&value, &file[at], bytes);
@@ -25,11 +25,11 @@ std::vector<double> ReadChannel(const XMem &file, size_t channel)
     };
     const size_t channels = field(52, 4), samples = field(64, 8);
     EXPECT_EQ(field(12, 8), file.size());
-    EXPECT_EQ(field(84, 8), file.size() - Header + 12);
+    EXPECT_EQ(field(84, 8), file.size() - header + 12);
     std::vector<double> values(samples);
     for (size_t i = 0; i < samples; ++i) {
-        const size_t byte = i / 8, at = (byte / Block * channels + channel) * Block + byte % Block;
-        values[i] = file[Header + at] >> i % 8 & 1 ? 1 : -1;
+        const size_t byte = i / 8, at = (byte / block * channels + channel) * block + byte % block;
+        values[i] = file[header + at] >> i % 8 & 1 ? 1 : -1;
     }
     return values;
 }
@@ -41,26 +41,26 @@ struct Level {
 // Measures a tone, and the noise from 20 Hz to 20 kHz.
 Level Measure(const std::vector<double> &samples, double rate, double frequency)
 {
-    constexpr size_t Length = 1 << 20;
+    constexpr size_t length = 1 << 20;
     // The Blackman-Harris window with seven terms, whose side lobes are at -180 dB.
-    constexpr double Terms[] = {0.27105140069342, -0.43329793923448, 0.21812299954311, -0.06592544638803,
+    constexpr double terms[] = {0.27105140069342, -0.43329793923448, 0.21812299954311, -0.06592544638803,
                                 0.01081174209837, -0.00077658482522, 0.00001388721735};
-    std::vector<double> part(Length);
+    std::vector<double> part(length);
     double power = 0;
-    for (size_t i = 0; i < Length; ++i) {
+    for (size_t i = 0; i < length; ++i) {
         double window = 0;
-        for (size_t term = 0; term < std::size(Terms); ++term)
-            window += Terms[term] * std::cos(2 * std::numbers::pi * term * i / Length);
-        part[i] = window * samples.at(samples.size() - Length - 100000 + i);
+        for (size_t term = 0; term < std::size(terms); ++term)
+            window += terms[term] * std::cos(2 * std::numbers::pi * term * i / length);
+        part[i] = window * samples.at(samples.size() - length - 100000 + i);
         power += window * window;
     }
-    std::vector<std::complex<double>> bins(Length / 2 + 1);
-    TransformToBins(part.data(), Length, 1, bins.data());
-    const double width = rate / Length;
+    std::vector<std::complex<double>> bins(length / 2 + 1);
+    TransformToBins(part.data(), length, 1, bins.data());
+    const double width = rate / length;
     double tone = 0, noise = 0;
     for (size_t bin = std::ceil(20 / width); bin * width < 20000; ++bin)
         (std::abs(bin * width - frequency) < 12 * width ? tone : noise) += std::norm(bins[bin]);
-    const auto decibels = [&](double sum) { return 10 * std::log10(4 * sum / (Length * power)); };
+    const auto decibels = [&](double sum) { return 10 * std::log10(4 * sum / (length * power)); };
     return {decibels(tone), decibels(noise)};
 }
 

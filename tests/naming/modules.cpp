@@ -29,8 +29,8 @@ class SteadyEncoder : public clEncoder
 {
     const EncoderDescription &Describe() const override
     {
-        static constexpr EncoderDescription About = {L".steady"};
-        return About;
+        static constexpr EncoderDescription about = {L".steady"};
+        return about;
     }
     bool Begin(STQxEncoderFluid &) override { return false; }
     bool Encode(XAudioBlock &, STQxAudioBlock &) override { return false; }

@@ -37,9 +37,9 @@ XLoudnessMeter::XLoudnessMeter(size_t channels, uint32_t sampleRate)
       stepFrames_(std::max<size_t>((size_t{sampleRate} + 5) / 10, 1)), missingFrames_(stepFrames_)
 {
     using enum ChannelKind;
-    constexpr ChannelKind Kinds[] = {Front, Front, Front, Unused, Surround, Surround};
-    for (size_t i = 0; i < std::min(channels, std::size(Kinds)); ++i)
-        SetChannel(i, Kinds[i]);
+    constexpr ChannelKind kinds[] = {Front, Front, Front, Unused, Surround, Surround};
+    for (size_t i = 0; i < std::min(channels, std::size(kinds)); ++i)
+        SetChannel(i, kinds[i]);
 }
 
 void XLoudnessMeter::SetChannel(size_t channel, ChannelKind kind)

@@ -173,14 +173,14 @@ void AddGainHistograms(GainHistogram &sum, const GainHistogram &histogram)
 
 double ReplayGainHistogramGain(const GainHistogram &histogram, double min, double max)
 {
-    constexpr double Reference = 64.54 - 0.03;
+    constexpr double reference = 64.54 - 0.03;
     const uint64_t total = std::accumulate(histogram.begin(), histogram.end(), uint64_t{0});
     uint64_t louder = 0;
     size_t level = histogram.size();
     do
         louder += histogram[--level];
     while (louder * 20 < total);
-    return std::clamp(Reference - static_cast<double>(level) / 100, min, max);
+    return std::clamp(reference - static_cast<double>(level) / 100, min, max);
 }
 
 bool STGainAnalysis::InitGainAnalysis(uint32_t sampleRate)

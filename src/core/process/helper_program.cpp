@@ -240,9 +240,9 @@ XStr HelperProgram::GetFailureText() const
     else
         text = XStr::Printf(L"'%s' ended with status %d", name_, ExitCode());
 
-    constexpr size_t LastWords = 3;
+    constexpr size_t lastWords = 3;
     const XStrList lines = SplitTerminalLines(errors_);
-    for (size_t i = lines.Count() - std::min(lines.Count(), LastWords); i < lines.Count(); ++i)
+    for (size_t i = lines.Count() - std::min(lines.Count(), lastWords); i < lines.Count(); ++i)
         text += L"; " + lines[i];
     return text;
 }

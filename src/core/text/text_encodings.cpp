@@ -32,7 +32,7 @@ struct CodePoint {
 CodePoint DecodeSequence(const Byte *at, const Byte *end)
 {
     // The smallest values that need 2, 3, … 6 bytes.
-    static constexpr uint32_t Smallest[] = {0x80, 0x800, 0x10000, 0x200000, 0x4000000};
+    static constexpr uint32_t smallest[] = {0x80, 0x800, 0x10000, 0x200000, 0x4000000};
 
     const size_t count = static_cast<size_t>(std::countl_one(*at));
     if (count < 2 || count > 6 || static_cast<size_t>(end - at) < count)
@@ -43,7 +43,7 @@ CodePoint DecodeSequence(const Byte *at, const Byte *end)
             return {};
         value = value << 6 | (at[i] & 0x3F);
     }
-    return value < Smallest[count - 2] ? CodePoint{} : CodePoint{value, count};
+    return value < smallest[count - 2] ? CodePoint{} : CodePoint{value, count};
 }
 
 CodePoint DecodeText(const Byte *at, const Byte *end)

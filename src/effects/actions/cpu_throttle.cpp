@@ -7,9 +7,9 @@ bool clDSP_CPUThrottle::Get(std::wstring_view name, STModuleValue &value)
 
 bool clDSP_CPUThrottle::Begin(STQxEncoderFluid &, const XListElementValue &options)
 {
-    constexpr int Factors[] = {1, 2, 4, 8, 12, 16, 24, 32, 48, 64, 80, 96};
+    constexpr int factors[] = {1, 2, 4, 8, 12, 16, 24, 32, 48, 64, 80, 96};
     const auto step = static_cast<uint32_t>(options.IntValue(L"speed"));
-    timesRealTime_ = step < std::size(Factors) ? Factors[step] : 1;
+    timesRealTime_ = step < std::size(factors) ? factors[step] : 1;
     return true;
 }
 

@@ -65,8 +65,8 @@ bool clDSP_RunExternal::RunIfDue(When now, const STQxEncoderFluid *conversion) c
     const XStr program = options_.Value(L"prog"), line = ShowQuotes(options_.Value(L"cli"), L"{qtD}");
     if (options_.IntValue(L"when") != now || (program.IsEmpty() && line.IsEmpty()))
         return true;
-    constexpr const wchar_t *TimeNames[] = {L"After Conversion", L"After Batch", L"Before Conversion"};
-    StdReportDebug(XStr::Printf(L"Run %s DSP Effect, running: %s", TimeNames[now], program), report_);
+    constexpr const wchar_t *timeNames[] = {L"After Conversion", L"After Batch", L"Before Conversion"};
+    StdReportDebug(XStr::Printf(L"Run %s DSP Effect, running: %s", timeNames[now], program), report_);
     if (GetFileExtension(program).Equals(L".app", true)) {
         OpenURL(program);
         return true;
@@ -89,9 +89,9 @@ bool clDSP_RunExternal::RunIfDue(When now, const STQxEncoderFluid *conversion) c
 // If the run is cancelled, the command is terminated with all processes that it started.
 void clDSP_RunExternal::WaitFor(XWorkerProcess &command) const
 {
-    constexpr uint32_t PollIntervalMs = 100;
-    constexpr uint32_t GraceMs = 1000;   // shorter than the grace period of this process
-    while (!command.Wait(PollIntervalMs))
+    constexpr uint32_t pollIntervalMs = 100;
+    constexpr uint32_t graceMs = 1000;   // shorter than the grace period of this process
+    while (!command.Wait(pollIntervalMs))
         if (IsReadableNow(quit_.Descriptor()) || IsReadableNow(KL::abortFd()))
-            return command.Terminate(GraceMs);
+            return command.Terminate(graceMs);
 }

@@ -10,9 +10,9 @@
 inline int64_t IntegerOption(const XListElementValue &options, std::wstring_view name,
                              int64_t defaultValue = 0)
 {
-    constexpr int64_t MaxValue = int64_t{1} << 34;   // its product with a byte rate must fit into 64 bits
+    constexpr int64_t maxValue = int64_t{1} << 34;   // its product with a byte rate must fit into 64 bits
     const XStr text = options.Value(name);
-    return text.IsEmpty() ? defaultValue : std::clamp(text.ToInt64(), -MaxValue, MaxValue);
+    return text.IsEmpty() ? defaultValue : std::clamp(text.ToInt64(), -maxValue, maxValue);
 }
 
 inline int64_t LengthOption(const XListElementValue &options, std::wstring_view name,

@@ -18,9 +18,9 @@ double UpperEdge(size_t band)
 
 double KaiserWindow(int tap)
 {
-    constexpr double Beta = 0.1102 * (96 - 8.7);   // for 96 dB in the stop band
+    constexpr double beta = 0.1102 * (96 - 8.7);   // for 96 dB in the stop band
     const double place = static_cast<double>(tap) / HalfTaps;
-    return std::cyl_bessel_i(0, Beta * std::sqrt(1 - place * place)) / std::cyl_bessel_i(0, Beta);
+    return std::cyl_bessel_i(0, beta * std::sqrt(1 - place * place)) / std::cyl_bessel_i(0, beta);
 }
 
 // The band that contains half the sample rate ends at that frequency.

@@ -62,8 +62,8 @@ bool clDSP_BitDepth::Begin(STQxEncoderFluid &conversion, const XListElementValue
 
 double clDSP_BitDepth::NextNoise()
 {
-    constexpr uint32_t Range = 1 << 24;
-    const double random = XRandom::Next(Range) / double{Range - 1};
+    constexpr uint32_t range = 1 << 24;
+    const double random = XRandom::Next(range) / double{range - 1};
     if (dither_ == Dither::Rectangular)
         return -random;
     const double centred = 2 * random - 1;

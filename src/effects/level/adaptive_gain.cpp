@@ -23,8 +23,8 @@ public:
 
     double Peak()
     {
-        constexpr uint64_t RescanInterval = 4000;
-        if (peakQueries_++ % RescanInterval == 0 && std::exchange(mayBeLower_, false))
+        constexpr uint64_t rescanInterval = 4000;
+        if (peakQueries_++ % rescanInterval == 0 && std::exchange(mayBeLower_, false))
             peak_ = PeakOf(samples_);
         return peak_;
     }

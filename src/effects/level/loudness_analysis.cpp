@@ -5,16 +5,16 @@
 
 clEBUR128 MakeLoudnessMeter(const XWaveFormat &format)
 {
-    constexpr uint32_t LowFrequency = 0x8;
-    constexpr uint32_t BackAndSides = 0x730;
+    constexpr uint32_t lowFrequency = 0x8;
+    constexpr uint32_t backAndSides = 0x730;
     uint32_t speakers = SpeakersOf(format);
 
     using enum XLoudnessMeter::ChannelKind;
     clEBUR128 meter(format->nChannels, format->nSamplesPerSec);
     for (size_t channel = 0; format->nChannels > 2 && speakers; ++channel, speakers &= speakers - 1) {
         const uint32_t speaker = speakers & -speakers;
-        meter.SetChannel(channel, speaker == LowFrequency  ? Unused
-                                  : speaker & BackAndSides ? Surround
+        meter.SetChannel(channel, speaker == lowFrequency  ? Unused
+                                  : speaker & backAndSides ? Surround
                                                            : Front);
     }
     return meter;

@@ -53,12 +53,12 @@ double clDSP_VolumeNormalize::PeakFactor(RenderedAudio &audio) const
 
 std::optional<double> clDSP_VolumeNormalize::ReplayGainFactor(RenderedAudio &audio) const
 {
-    constexpr wchar_t Unsupported[] = L" not supported in this ReplayGain implementation";
+    constexpr wchar_t unsupported[] = L" not supported in this ReplayGain implementation";
     const uint32_t rate = audio.Format()->nSamplesPerSec;
     STGainAnalysis analysis;
     if (audio.Channels() > 2 || !analysis.InitGainAnalysis(rate)) {
-        Fail(audio.Channels() > 2 ? XStr::Printf(L"%d channels%s", audio.Channels(), Unsupported)
-                                  : XStr::Printf(L"Sample Rate of %u Hz%s", rate, Unsupported));
+        Fail(audio.Channels() > 2 ? XStr::Printf(L"%d channels%s", audio.Channels(), unsupported)
+                                  : XStr::Printf(L"Sample Rate of %u Hz%s", rate, unsupported));
         return std::nullopt;
     }
     double peak = 0;

@@ -44,9 +44,9 @@ std::optional<PlugInFormat> HostedEffect::Negotiate(const XStrList &arguments, c
 
 bool HostedEffect::SetOutputChannels(STQxEncoderFluid &conversion, const PlugInFormat &format)
 {
-    constexpr uint32_t MaxChannels = 256;
+    constexpr uint32_t maxChannels = 256;
     if (format.SampleRate != input_->nSamplesPerSec || format.OutputChannels == 0 ||
-        format.OutputChannels > MaxChannels)
+        format.OutputChannels > maxChannels)
         return Fail(kind_ + L" refused audio format", "BeginConversion");
     if (format.OutputChannels != input_->nChannels) {
         XWaveFormat output = input_;
@@ -126,18 +126,18 @@ bool HostedEffect::ReceiveTail()
 // Text that the helper and its plug-in have printed is reported only here, after a failure.
 bool HostedEffect::HandleError()
 {
-    constexpr uint32_t EndTimeMs = 2000;
-    constexpr size_t MaxLines = 20;
+    constexpr uint32_t endTimeMs = 2000;
+    constexpr size_t maxLines = 20;
     if (helper_->WasStopped())
         return false;
     Fail(XStr::Printf(L"The %s plug-in '%s' has failed.", kind_, plugInName_));
-    helper_->Finish(EndTimeMs);
+    helper_->Finish(endTimeMs);
     XStrList lines = helper_->TakeErrorLines();
     if (!helper_->WasTooSlow())
         lines.Add(L"Worker process terminated prematurely.");
     if (lines.IsEmpty())
         lines.Add(kind_ + L" processing failure.");
-    for (size_t i = lines.Count() - std::min(lines.Count(), MaxLines); i < lines.Count(); ++i)
+    for (size_t i = lines.Count() - std::min(lines.Count(), maxLines); i < lines.Count(); ++i)
         Fail(lines[i], "HandleError");
     return false;
 }

@@ -83,10 +83,10 @@ bool clDSP_RemoveGaps::Begin(STQxEncoderFluid &conversion, const XListElementVal
             report_);
         return true;
     }
-    constexpr int64_t SectorsPerSecond = 75;
-    const int64_t removedMs = (address(2) - address(1)) * 1000 / SectorsPerSecond;
+    constexpr int64_t sectorsPerSecond = 75;
+    const int64_t removedMs = (address(2) - address(1)) * 1000 / sectorsPerSecond;
     StdReportInfo(L"GAP Removal DSP: Removing " + FormatDuration(removedMs, 3), report_);
     KeepSection(conversion, 0,
-                (address(1) - address(0)) * input_->nSamplesPerSec / SectorsPerSecond * input_->nBlockAlign);
+                (address(1) - address(0)) * input_->nSamplesPerSec / sectorsPerSecond * input_->nBlockAlign);
     return true;
 }

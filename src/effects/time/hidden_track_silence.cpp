@@ -5,13 +5,13 @@
 
 bool clDSP_HiddenTrackSilence::Begin(STQxEncoderFluid &conversion, const XListElementValue &options)
 {
-    constexpr int64_t MarginMs = 10000;
+    constexpr int64_t marginMs = 10000;
     digital_ = options.Contains(L"digsilence");
     level_ = SilenceLevel(options);
     const int64_t window = IntegerOption(options, L"window");
     window_ = input_.MSToBytes(window < 1 ? 4000 : window);
-    searchStart_ = input_.MSToBytes(MarginMs);
-    searchEnd_ = input_.MSToBytes(std::max<int64_t>(conversion.Info->Lengthmsec - MarginMs, 0));
+    searchStart_ = input_.MSToBytes(marginMs);
+    searchEnd_ = input_.MSToBytes(std::max<int64_t>(conversion.Info->Lengthmsec - marginMs, 0));
     silentBytes_ = 0;
     deletingSince_.Clear();
     return true;

@@ -13,7 +13,7 @@ bool clDSP_Speed::Begin(STQxEncoderFluid &conversion, const XListElementValue &o
         return Fail(L"Only mono and stereo supported.");
     const double requested = options.DoubleValue(L"ratio");
     const double ratio = requested > 0 ? std::clamp(requested, 0.25, 4.0) : 1;
-    constexpr uint32_t MaxRate = 192000;   // the library's limit
+    constexpr uint32_t maxRate = 192000;   // the library's limit
     if (options.IntValue(L"minfreq", 55) < 1 || options.IntValue(L"maxfreq", 1000) < 2)
         return Fail(L"Initialization error.");
 
@@ -22,7 +22,7 @@ bool clDSP_Speed::Begin(STQxEncoderFluid &conversion, const XListElementValue &o
         stretcher_ = std::make_unique<soundtouch::SoundTouch>();
         stretcher_->setChannels(input_->nChannels);
         stretcher_->setSampleRate(
-            std::min(input_->nSamplesPerSec, MaxRate));   // it only determines the size of the segments
+            std::min(input_->nSamplesPerSec, maxRate));   // it only determines the size of the segments
         stretcher_->setSetting(SETTING_USE_AA_FILTER, 0);
         stretcher_->setTempo(ratio);
     }

@@ -29,25 +29,25 @@ public:
     // Adapts the weights by the sign of the last output, and predicts the next value.
     int32_t Predict(size_t at, bool &hasOverflowed)
     {
-        constexpr size_t Older = Taps - std::size(StepFactors);
+        constexpr size_t older = Taps - std::size(StepFactors);
         int16_t *__restrict const weights = weights_;
         const int16_t *__restrict const steps = steps_ + at;
         const int16_t *__restrict const inputs = inputs_ + at;
 
         int32_t sum = 0;
-        for (size_t i = 0; i < Older; ++i) {
+        for (size_t i = 0; i < older; ++i) {
             weights[i] += sign_ * steps[i];
             sum += weights[i] * inputs[i];
         }
         int32_t newest = 0;
         for (size_t i = 0; i < std::size(StepFactors); ++i) {
-            weights[Older + i] += static_cast<int16_t>(sign_ * StepFactors[i]) * steps[Older + i];
-            newest += weights[Older + i] * inputs[Older + i];
+            weights[older + i] += static_cast<int16_t>(sign_ * StepFactors[i]) * steps[older + i];
+            newest += weights[older + i] * inputs[older + i];
         }
         sum += newest;
-        constexpr int32_t Half = 1 << (Shift - 1);
-        hasOverflowed |= sum > std::numeric_limits<int32_t>::max() - Half;
-        return (sum + Half) >> Shift;
+        constexpr int32_t half = 1 << (Shift - 1);
+        hasOverflowed |= sum > std::numeric_limits<int32_t>::max() - half;
+        return (sum + half) >> Shift;
     }
 
     void Learn(int32_t output) { sign_ = static_cast<int16_t>(SignOf(output)); }

@@ -88,16 +88,16 @@ private:
 
     void AddOptionWithSlider(int64_t chosen)
     {
-        constexpr size_t OptionLines = 5;
-        constexpr std::wstring_view End = L"[/sliderend]";
+        constexpr size_t optionLines = 5;
+        constexpr std::wstring_view end = L"[/sliderend]";
         for (int64_t number = 1; !Line(0).IsEmpty(); ++number) {
             const bool isChosen = number == chosen;
             const int64_t position = isChosen ? Number(4) : 0;
             if (isChosen)
                 Add(Line(3));
-            at_ += OptionLines;
-            AddItem(position, 2, End);
-            if (IsEnd(End))
+            at_ += optionLines;
+            AddItem(position, 2, end);
+            if (IsEnd(end))
                 ++at_;
         }
     }

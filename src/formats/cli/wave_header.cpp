@@ -6,10 +6,10 @@
 
 XMem MakeWaveHeader(XWaveFormat format, uint64_t soundSize, bool isLarge)
 {
-    constexpr size_t RecordSize = 16;
+    constexpr size_t recordSize = 16;
     format.MakePlain();
     const XMem record = format.ToBytes();
-    const uint64_t formSize = (isLarge ? 36 : 0) + 4 + 8 + RecordSize + 8 + soundSize;
+    const uint64_t formSize = (isLarge ? 36 : 0) + 4 + 8 + recordSize + 8 + soundSize;
     const bool hasLongSizes = soundSize != UnknownSoundSize && formSize > UINT32_MAX;
 
     XMem header;
@@ -27,8 +27,8 @@ XMem MakeWaveHeader(XWaveFormat format, uint64_t soundSize, bool isLarge)
         number(0, 4);
     }
     text("fmt ");
-    number(RecordSize, 4);
-    header.insert(header.end(), record.begin(), record.begin() + RecordSize);
+    number(recordSize, 4);
+    header.insert(header.end(), record.begin(), record.begin() + recordSize);
     text("data");
     number(hasLongSizes ? UINT32_MAX : soundSize, 4);
     return header;

@@ -202,14 +202,14 @@ bool AddressRelay::Fetch(KL::fileHttp &source, const std::string &path, uint64_t
 // Playlists have addresses as separate lines and in the attribute URI of tags.
 std::string AddressRelay::RewritePlaylist(std::string_view playlist, const std::string &base)
 {
-    constexpr std::string_view Attribute = "URI=\"";
+    constexpr std::string_view uriStart = "URI=\"";
     std::string result;
     for (const std::string &text : KL::splitString(playlist, "\n")) {
         std::string line(KL::trimmed(text));
         size_t start = 0, end = line.size();
         if (line.starts_with('#')) {
-            const size_t attribute = line.find(Attribute);
-            start = attribute == line.npos ? end : attribute + Attribute.size();
+            const size_t attribute = line.find(uriStart);
+            start = attribute == line.npos ? end : attribute + uriStart.size();
             end = std::min(line.find('"', start), end);
         }
         if (start < end)

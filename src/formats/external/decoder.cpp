@@ -235,14 +235,14 @@ bool clDecoder_FFmpeg::HasDamagedStructure()
 
 bool clDecoder_FFmpeg::Decode(STQxAudioBlock &block)
 try {
-    constexpr int64_t BlockFrames = 4096;
+    constexpr int64_t blockFrames = 4096;
     if (!process_)
         return false;
     isAtStart_ = false;
     const size_t frameBytes = stream_.Format->nBlockAlign;
-    buffer_.resize(BlockFrames * frameBytes);
+    buffer_.resize(blockFrames * frameBytes);
     while (framesToSkip_ > 0) {
-        const int64_t frames = std::min(framesToSkip_, BlockFrames);
+        const int64_t frames = std::min(framesToSkip_, blockFrames);
         // Ignores damage before the range, except in the last two seconds: ffmpeg may already decode the
         // range then.
         if (framesToSkip_ > 2 * int64_t{stream_.Format->nSamplesPerSec})

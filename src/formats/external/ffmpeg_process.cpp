@@ -82,21 +82,21 @@ FFmpegProcess::FFmpegProcess(const Setup &setup)
 
 void FFmpegProcess::ReadHeader()
 {
-    constexpr size_t IdSize = 16, ChunkHeaderSize = 24, MinFormatSize = 16, MaxPayloadSize = 65536;
-    if (!IsChunk(ReadHeaderBytes(ChunkHeaderSize), "riff") || !IsChunk(ReadHeaderBytes(IdSize), "wave"))
+    constexpr size_t idSize = 16, chunkHeaderSize = 24, minFormatSize = 16, maxPayloadSize = 65536;
+    if (!IsChunk(ReadHeaderBytes(chunkHeaderSize), "riff") || !IsChunk(ReadHeaderBytes(idSize), "wave"))
         throw KL::invalid_input();
     for (;;) {
-        const XMem header = ReadHeaderBytes(ChunkHeaderSize);
-        const uint64_t size = ReadLittleEndian<uint64_t>(&header[IdSize]);
-        if (size < ChunkHeaderSize)
+        const XMem header = ReadHeaderBytes(chunkHeaderSize);
+        const uint64_t size = ReadLittleEndian<uint64_t>(&header[idSize]);
+        if (size < chunkHeaderSize)
             throw KL::invalid_input();
-        remainingBytes_ = size - ChunkHeaderSize;
+        remainingBytes_ = size - chunkHeaderSize;
         if (IsChunk(header, "data"))
             break;
-        if (remainingBytes_ > MaxPayloadSize)
+        if (remainingBytes_ > maxPayloadSize)
             throw KL::invalid_input();
         const XMem payload = ReadHeaderBytes((remainingBytes_ + 7) / 8 * 8);
-        if (IsChunk(header, "fmt ") && remainingBytes_ >= MinFormatSize)
+        if (IsChunk(header, "fmt ") && remainingBytes_ >= minFormatSize)
             format_.SetSized(payload.data(), remainingBytes_);
     }
     if (format_->nBlockAlign == 0 || format_->nSamplesPerSec == 0)

@@ -88,6 +88,6 @@ XStr GuessSampleCodec(XMediaFile &file)
                    ? FloatCodec(32 * (encoding - 5))
                    : IntegerCodec(encoding == 4 || encoding == 5 ? 8 * (encoding - 1) : 16);
     }
-    constexpr uint32_t MLPSync = 0xF8726FBB;
-    return ReadBigEndian(head + 4) == MLPSync ? IntegerCodec(16 + 4 * (head[8] >> 4)) : XStr();
+    constexpr uint32_t mlpSync = 0xF8726FBB;
+    return ReadBigEndian(head + 4) == mlpSync ? IntegerCodec(16 + 4 * (head[8] >> 4)) : XStr();
 }

@@ -35,8 +35,8 @@ bool ADTSPackets::Fill(size_t count)
 // Files that were joined from parts of a broadcast have an ID3v2 tag before each part.
 void ADTSPackets::SkipTags()
 {
-    constexpr size_t TagHeaderSize = 10;
-    while (Fill(TagHeaderSize)) {
+    constexpr size_t tagHeaderSize = 10;
+    while (Fill(tagHeaderSize)) {
         size_t left = id3parser::tagSize(std::span(buffer_).subspan(used_));
         if (left > 0 && input_.CanSeek())
             left = static_cast<size_t>(TagID3v2(input_, Tell()).GetTagSize());

@@ -123,9 +123,9 @@ bool clDecoder_M4A::OpenMP4()
     if (wantsAudio_)
         for (const XStr &finding : ScanStructure(*reader_).Findings)
             StdReportInfo(finding, report_, "Open");
-    constexpr uint32_t AACTypes[] = {0x40, 0x66, 0x67, 0x68};
+    constexpr uint32_t aacTypes[] = {0x40, 0x66, 0x67, 0x68};
     for (const mp4track &track : file_.Tracks)
-        if (track.Codec == "mp4a"_box && std::ranges::find(AACTypes, track.ObjectType) != std::end(AACTypes))
+        if (track.Codec == "mp4a"_box && std::ranges::find(aacTypes, track.ObjectType) != std::end(aacTypes))
             return OpenAACTrack(track);
     if (const mp4track *track = file_.FindTrackByCodec("alac"_box))
         return OpenLosslessTrack(*track);

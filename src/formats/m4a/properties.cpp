@@ -75,8 +75,8 @@ XStr EncoderText(const AACKind &kind)
 // quality.
 int64_t EffectiveBitRate(int64_t bitRatePerChannel, const AACKind &kind)
 {
-    constexpr int HighEfficiency = 5;
-    if (kind.ObjectType == HighEfficiency)
+    constexpr int highEfficiency = 5;
+    if (kind.ObjectType == highEfficiency)
         bitRatePerChannel = bitRatePerChannel * 12 / 10;
     if (kind.HasSBR)
         bitRatePerChannel = bitRatePerChannel * 12 / 10;

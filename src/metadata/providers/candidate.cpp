@@ -4,9 +4,9 @@
 
 XStr CleanText(std::wstring_view text)
 {
-    constexpr size_t MaxLength = 1000;
+    constexpr size_t maxLength = 1000;
     XStr clean;
-    for (const wchar_t c : text.substr(0, MaxLength)) {
+    for (const wchar_t c : text.substr(0, maxLength)) {
         const bool isControl = c < L' ' || (c >= 0x7F && c < 0xA0);
         const bool isSurrogate = c >= 0xD800 && c <= 0xDFFF;   // paths use these for invalid bytes
         clean += isControl ? L' ' : isSurrogate ? L'\uFFFD' : c;

@@ -70,10 +70,10 @@ NTag AlbumFields(const Object &release)
     if (TextOf(label, L"catno") != L"none")
         AddField(tag, L"Catalog #", TextOf(label, L"catno"));
 
-    constexpr size_t MaxStyles = 10;
+    constexpr size_t maxStyles = 10;
     XStrList styles;
     for (const AnyType &entry : release.Get(L"styles").AsArray())
-        if (const XStr style = CleanText(entry.AsString()); !style.IsEmpty() && styles.Count() < MaxStyles)
+        if (const XStr style = CleanText(entry.AsString()); !style.IsEmpty() && styles.Count() < maxStyles)
             styles.Add(style);
     if (!styles.IsEmpty())
         tag.Add(L"Style", styles.Join(L"\r"));

@@ -243,11 +243,11 @@ std::vector<ReleaseMatch> Search(const XStr &query)
                            0,
                            static_cast<int>(media.Count())};
         for (const AnyType &medium : media) {
-            constexpr size_t MaxMatches = 5000;
+            constexpr size_t maxMatches = 5000;
             match.Format = TextOf(medium.AsObject(), L"format");
             match.TrackCount = NumberOf(medium.AsObject(), L"track-count");
             ++match.Medium;
-            if (!match.Id.IsEmpty() && matches.size() < MaxMatches)
+            if (!match.Id.IsEmpty() && matches.size() < maxMatches)
                 matches.push_back(match);
         }
     }

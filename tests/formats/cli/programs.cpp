@@ -139,11 +139,11 @@ TEST_F(CLIEncoders, FailWhenTheDiskIsFull)
 // The programs assume the usual speakers.
 TEST_F(CLIEncoders, KeepTheSpeakers)
 {
-    constexpr wchar_t AAC[] = L"m4a FDK (AAC)";
-    EXPECT_EQ(FindAcceptedLayouts(folder_, AAC, "out.m4a"), "quad(side) 5.0(side) 6.1 7.1 ");
+    constexpr wchar_t aac[] = L"m4a FDK (AAC)";
+    EXPECT_EQ(FindAcceptedLayouts(folder_, aac, "out.m4a"), "quad(side) 5.0(side) 6.1 7.1 ");
     MakeTones(folder_, 7, "in.wav");
     folder_.Run("ffmpeg -v error -i in.wav -af 'channelmap=0|1|2|3|4|5|6:6.1' named.wav");
-    ASSERT_TRUE(folder_.Convert("named.wav", "out.m4a", AAC)) << folder_.TakeErrors();
+    ASSERT_TRUE(folder_.Convert("named.wav", "out.m4a", aac)) << folder_.TakeErrors();
     EXPECT_EQ(FindTones(folder_.Decode("out.m4a"), 7, 48000),
               (std::vector{300, 400, 500, 60, 800, 900, 700}));   // the rear centre is the last channel
 }

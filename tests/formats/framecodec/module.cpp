@@ -22,11 +22,11 @@ TEST(CodecModule, ReportsAMissingModule)
 
 TEST(CodecModule, RejectsTooLargePackets)
 {
-    constexpr size_t Size = (size_t(4) << 30) + 100;
-    void *const bytes = mmap(nullptr, Size, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    constexpr size_t size = (size_t(4) << 30) + 100;
+    void *const bytes = mmap(nullptr, size, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     ASSERT_NE(bytes, MAP_FAILED);
     XMem samples;
     EXPECT_FALSE(OpenFrameDecoder(FrameCodec::AAC, {0x12, 0x10})
-                     ->Decode({static_cast<const uint8_t *>(bytes), Size}, samples));
-    munmap(bytes, Size);
+                     ->Decode({static_cast<const uint8_t *>(bytes), size}, samples));
+    munmap(bytes, size);
 }

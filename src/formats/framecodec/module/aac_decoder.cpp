@@ -54,15 +54,15 @@ FrameFormat AACDecoder::Format() const
 
 AACKind AACDecoder::Kind() const
 {
-    constexpr int DelayOfSBR = 962;
+    constexpr int delayOfSBR = 962;
     const int profile = context_->profile;
     const bool isExtended = profile == FF_PROFILE_AAC_HE || HasPS();
-    constexpr int LowComplexity = 2, HighEfficiency = 5, ParametricStereo = 29;
-    const bool isExplicit = signalledType_ == HighEfficiency || signalledType_ == ParametricStereo;
+    constexpr int lowComplexity = 2, highEfficiency = 5, parametricStereo = 29;
+    const bool isExplicit = signalledType_ == highEfficiency || signalledType_ == parametricStereo;
     const AVChannelLayout &layout = context_->ch_layout;
     return {isExplicit   ? signalledType_
-            : isExtended ? LowComplexity
+            : isExtended ? lowComplexity
                          : profile + 1,
-            hasSBR_, HasPS(), hasSBR_ ? DelayOfSBR : 0,
+            hasSBR_, HasPS(), hasSBR_ ? delayOfSBR : 0,
             layout.order == AV_CHANNEL_ORDER_NATIVE ? static_cast<uint32_t>(layout.u.mask) : 0};
 }

@@ -57,13 +57,13 @@ static void InterleaveChannel(const uint8_t *from, size_t valueBytes, int count,
 void LibraryDecoder::AppendFrame(XMem &samples)
 {
     lastBlocks_ = frame_->nb_samples;
-    constexpr decltype(&InterleaveChannel<1>) Interleave[] = {InterleaveChannel<1>, InterleaveChannel<2>,
+    constexpr decltype(&InterleaveChannel<1>) interleave[] = {InterleaveChannel<1>, InterleaveChannel<2>,
                                                               InterleaveChannel<3>, InterleaveChannel<4>};
     const FrameFormat format = Format();
     const size_t blockBytes = format.BlockBytes(), bytes = blockBytes / format.Channels;
     const size_t valueBytes = av_get_bytes_per_sample(context_->sample_fmt), old = samples.size();
     samples.resize(old + frame_->nb_samples * blockBytes);
     for (int channel = 0; channel < format.Channels; ++channel)
-        Interleave[bytes - 1](frame_->extended_data[channel], valueBytes, frame_->nb_samples,
+        interleave[bytes - 1](frame_->extended_data[channel], valueBytes, frame_->nb_samples,
                               &samples[old + channel * bytes], blockBytes);
 }

@@ -42,11 +42,11 @@ void LosslessEncoder::OpenLibrary()
 template <size_t Bytes>
 static void ExtractChannel(const uint8_t *from, size_t blockBytes, size_t count, uint8_t *to)
 {
-    constexpr size_t ValueBytes = Bytes == 2 ? 2 : 4;
+    constexpr size_t valueBytes = Bytes == 2 ? 2 : 4;
     for (size_t i = 0; i < count; ++i) {
-        uint8_t value[ValueBytes] = {};
-        memcpy(value + ValueBytes - Bytes, from + i * blockBytes, Bytes);
-        memcpy(to + i * ValueBytes, value, ValueBytes);
+        uint8_t value[valueBytes] = {};
+        memcpy(value + valueBytes - Bytes, from + i * blockBytes, Bytes);
+        memcpy(to + i * valueBytes, value, valueBytes);
     }
 }
 
@@ -88,12 +88,12 @@ XMem LosslessEncoder::Configuration() const
         return bytes;
 
     // The layouts of 3 to 8 channels, by their numbers in the format's channel layout tags.
-    constexpr uint32_t Layouts[] = {113, 116, 120, 124, 142, 127};
+    constexpr uint32_t layouts[] = {113, 116, 120, 124, 142, 127};
     AppendBigEndian(bytes, 24);
     for (const char letter : {'c', 'h', 'a', 'n'})
         bytes.push_back(letter);
     AppendBigEndian(bytes, 0);
-    AppendBigEndian(bytes, Layouts[format_.Channels - 3] << 16 | format_.Channels);
+    AppendBigEndian(bytes, layouts[format_.Channels - 3] << 16 | format_.Channels);
     AppendBigEndian(bytes, 0);
     AppendBigEndian(bytes, 0);
     return bytes;
