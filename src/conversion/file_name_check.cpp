@@ -28,6 +28,11 @@ XStrList ZKTCheckFileNamesEntry::allFiles() const
     return paths;
 }
 
+bool ZKTCheckFileNamesEntry::replacesSource(FileNumbers &numbers) const
+{
+    return numbers.Of(destination) == numbers.Of(source2.urlForConversion());
+}
+
 void ZKTCheckFilenamesState::updateExistingFiles()
 {
     sources_ = {};
@@ -84,8 +89,8 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
     QXConversionSpec spec;
     spec.encoders = encoders;
     spec.entries.reserve(numItemsChecked());
-    std::set<XFileName>
-        listed;   // several sources can have the same output, of which at most one is converted
+    // Several sources can have the same output, of which at most one is converted.
+    std::set<XFileName> listed;
     for (const ZKTCheckFileNamesEntry &entry : entries)
         if (entry.checked)
             listed.insert(entry.destination);
@@ -219,11 +224,6 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
     }
 }
 
-bool IsInPlace(const ZKTCheckFileNamesEntry &entry, FileNumbers &numbers)
-{
-    return numbers.Of(entry.destination) == numbers.Of(entry.source2.urlForConversion());
-}
-
 // Keeps one of several outputs with the same source and the same destination. If a file is converted in
 // place, it gets no other output by the same encoder, since the effects would be applied twice. The path
 // without links is kept, and names the output.
@@ -244,7 +244,7 @@ void RemoveRepeatedOutputs(std::vector<ZKTCheckFileNamesEntry> &entries,
             return path == MakeAbsolutePath(path);
         });
         const bool isInPlace = std::ranges::any_of(
-            outputs, [&](const ZKTCheckFileNamesEntry *output) { return IsInPlace(*output, numbers); });
+            outputs, [&](const ZKTCheckFileNamesEntry *output) { return output->replacesSource(numbers); });
         std::set<size_t> destinations;
         for (const ZKTCheckFileNamesEntry *const output : outputs)
             if (!destinations.insert(isInPlace ? 0 : numbers.Of(output->destination)).second)

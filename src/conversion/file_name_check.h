@@ -6,6 +6,8 @@
 #include <map>
 #include <set>
 
+class FileNumbers;
+
 // Runs before each conversion and each rip: chooses the path of each output and finds existing files, so that
 // the user can be asked whether to replace them.
 
@@ -26,6 +28,7 @@ struct ZKTCheckFileNamesEntry {
 
     XStrList destinations() const;   // with the companions
     XStrList allFiles() const;
+    bool replacesSource(FileNumbers &numbers) const;
 };
 
 // An existing file with the path of an output.

@@ -119,8 +119,7 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
     std::vector<std::vector<ZKTCheckFileNamesEntry *>> outputsByName;
     for (ZKTCheckFileNamesEntry &entry : entries) {
         // An output that replaces its own source needs no new name.
-        if (entry.destination.IsEmpty() ||
-            numbers.Of(entry.destination) == numbers.Of(entry.source2.urlForConversion()))
+        if (entry.destination.IsEmpty() || entry.replacesSource(numbers))
             continue;
         if (names.Add(entry.destination, outputsByName.size()))
             outputsByName.emplace_back();
