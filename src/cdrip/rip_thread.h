@@ -19,7 +19,7 @@ public:
     std::function<void(bool aborted)> OnFinished;
 
     std::atomic<double> RippingSpeed = 0;   // as a multiple of real time
-    // Despite its name, the GetTickCountMs at the start. Nothing reads it so far.
+    // The GetTickCountMs at the start of the rip. Nothing reads it so far.
     std::atomic<uint32_t> RipElapsedTime = 0;
 
     // Cancels a rip that is still running, then rips the tracks whose status is Queued. The text is written

@@ -26,9 +26,9 @@ void PlannedOutputs::AddFilesTo(ZKTCheckFileNamesEntry &entry, const GetInfo &ge
 // Tasks that process the source itself only write pictures, or move files.
 XStrList &PlannedOutputs::ListOfEncoder(ZKTCheckFileNamesEntry &entry)
 {
-    return WritesFile(entry.destination)                 ? entry.companions
-           : encoder_.Has(Property::SendRawUnCompressed) ? entry.furtherFiles
-                                                         : entry.ownFiles;
+    if (WritesFile(entry.destination))
+        return entry.companions;
+    return encoder_.Has(Property::SendRawUnCompressed) ? entry.furtherFiles : entry.ownFiles;
 }
 
 template <class Handle>

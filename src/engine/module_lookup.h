@@ -6,7 +6,7 @@
 
 #include <optional>
 
-// Despite their names, LoadByName and Load only select a module, which Create then creates. The functions
+// LoadByName and Load select a module by its name, and Create then creates it. The functions
 // LoadDecoderForFile, LoadEncoder and LoadDSP do both.
 
 class clQxDecoder : public ModuleHandle<DecoderModule>

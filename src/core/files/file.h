@@ -73,7 +73,7 @@ public:
     // negative offset changes nothing.
     [[nodiscard]] bool ShiftData(int64_t offset, int64_t delta, bool zeroFill);
 
-    // Despite their names, these write no line end unless crlf is set.
+    // These write a line end only if crlf is set.
     [[nodiscard]] bool WriteLine(std::string_view text, bool crlf);
     [[nodiscard]] bool WriteLineUTF16(std::wstring_view text, bool crlf);
     [[nodiscard]] bool WriteUTF16BOM();
