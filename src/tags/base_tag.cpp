@@ -60,11 +60,3 @@ bool BaseTag::Change(const NTag &tag, const XStrList &removed)
 {
     return (removed.IsEmpty() || RemoveFields(removed)) && (tag.Tags.empty() || Merge(tag));
 }
-
-bool KeepsSeveralValues(std::wstring_view name)
-{
-    static constexpr std::wstring_view fields[] = {L"artist", L"genre", L"composer", L"style",
-                                                   L"album artist"};
-    return std::ranges::any_of(fields,
-                               [name](std::wstring_view field) { return WStrEqualNoCase(field, name); });
-}

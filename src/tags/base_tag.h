@@ -47,6 +47,3 @@ private:
     XMediaFile *source_ = nullptr;     // if set, this is read instead of the file
     PendingEdit *pending_ = nullptr;   // if set, this is read and changed instead of the file
 };
-
-// Returns whether ID3v1 and APE tags can store several values in this field.
-bool KeepsSeveralValues(std::wstring_view name);

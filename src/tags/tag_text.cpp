@@ -1,6 +1,6 @@
 #include "tags/tag_text.h"
 
-#include "tags/base_tag.h"
+#include "core/text/text_tools.h"
 #include "tags/shift_jis.h"
 #include "tags/tag.h"
 
@@ -30,17 +30,22 @@ void ConvertTagLineBreaks(std::wstring_view fieldName, XStr &value, bool toEditi
     value.Replace(L"{rN}", L"\r");
 }
 
+bool SplitsAtSemicolons(std::wstring_view fieldName)
+{
+    return IsOneOfNoCase(fieldName, {L"artist", L"genre", L"composer", L"style", L"album artist"});
+}
+
 XStr JoinFieldValues(const STInternalTag &field)
 {
     XStr text = field.Value;
-    if (field.HasSeveralValues || KeepsSeveralValues(field.Name))
+    if (field.HasSeveralValues || SplitsAtSemicolons(field.Name))
         text.Replace(L"\r", L"; ");
     return text;
 }
 
 XStr SplitFieldValues(std::wstring_view fieldName, XStr text)
 {
-    if (KeepsSeveralValues(fieldName))
+    if (SplitsAtSemicolons(fieldName))
         text.Replace(L"; ", L"\r");
     return text;
 }

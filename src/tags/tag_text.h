@@ -7,8 +7,10 @@
 // useBraces.
 void ConvertTagLineBreaks(std::wstring_view fieldName, XStr &value, bool toEditing, bool useBraces);
 
-// For formats that store one text for each field: several values are separated by "; ", which is split again
-// only for artists, genres and composers.
+// Returns whether "; " separates values in formats that store one text for each field. In other fields, it
+// can be part of the text.
+bool SplitsAtSemicolons(std::wstring_view fieldName);
+// For those formats: convert several values to one text, and back.
 XStr JoinFieldValues(const STInternalTag &field);
 XStr SplitFieldValues(std::wstring_view fieldName, XStr text);
 

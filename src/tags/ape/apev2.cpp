@@ -199,7 +199,7 @@ void PutItem(ApeTag &ape, const XStr &key, const STInternalTag &element, const s
                                                    : element.Value;
     if (!isNew && item->IsText() && ape.GetText(*item) == value)
         return;   // if its values are separate items, they remain separate
-    ape.MakeRoomFor(value);
+    ape.UseVersion2IfNeeded(value);
     item->Flags = ApeItem::Text;
     ape.SetText(*item, value, element.HasSeveralValues || !IsSingleValueTagField(element.Name));
 }

@@ -111,18 +111,13 @@ void ApeTag::SetText(ApeItem &item, const XStr &text, bool severalValues)
         item.Value.push_back(0);
 }
 
-void ApeTag::MakeRoomFor(const XStr &text)
+void ApeTag::UseVersion2IfNeeded(const XStr &text)
 {
     if (Version == Version2 || XStr::FromAnsi(text.ToAnsi()) == text)
         return;
-    for (ApeItem &item : Items) {
-        if (!item.IsText())
-            continue;
-        const XStr value = GetText(item);
-        const bool severalValues = std::ranges::count(item.Value, 0) > 1;
-        Version = Version2;
-        SetText(item, value, severalValues);
-        Version = Version1;
-    }
+    const ApeTag old = *this;
     Version = Version2;
+    for (ApeItem &item : Items)
+        if (item.IsText())
+            SetText(item, old.GetText(item), std::ranges::count(item.Value, 0) > 1);
 }

@@ -49,5 +49,5 @@ struct ApeTag {
     XStr GetText(const ApeItem &item) const;
     void SetText(ApeItem &item, const XStr &text, bool severalValues);
     // Converts the tag from version 1 to version 2 if the text requires it.
-    void MakeRoomFor(const XStr &text);
+    void UseVersion2IfNeeded(const XStr &text);
 };

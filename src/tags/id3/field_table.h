@@ -34,7 +34,7 @@ enum Versions { All, UpTo23, From24 };
 struct Rule {
     char Name[5];
     const wchar_t *Field;
-    Kind HowRead;
+    Kind HowStored;
     Versions In = All;
 
     constexpr uint32_t Id() const { return id3parser::frameId(Name); }

@@ -23,7 +23,7 @@ void AddValue(Values &values, XStr value)
 }
 
 // Splits at the separator and removes blanks around it. A text with too many parts is not split.
-Values SplitValues(const XStr &text, wchar_t separator)
+Values SplitAndTrim(const XStr &text, wchar_t separator)
 {
     constexpr std::ptrdiff_t maxValues = 1000;
     if (std::ranges::count(text, separator) > maxValues)
@@ -79,12 +79,12 @@ Values ReadGenres(const frame &frame, int version)
 {
     Values genres;
     for (const XStr &text : getTexts(frame))
-        for (const XStr &part : version == 4 ? Values{text} : SplitValues(text, L';'))
+        for (const XStr &part : version == 4 ? Values{text} : SplitAndTrim(text, L';'))
             std::ranges::move(DecodeGenres(part), std::back_inserter(genres));
     return genres;
 }
 
-XStr ReadRating(const frame &frame)
+XStr RatingOf(const frame &frame)
 {
     const auto email = std::ranges::find(frame.data, 0);
     if (frame.data.end() - email < 2 || email[1] == 0)
@@ -145,7 +145,7 @@ void ReadUserText(Values texts, int version, ID3FieldMap &fields)
         return;
     texts.erase(texts.begin());
     if (version < 4 && texts.size() == 1 && KeepsSlashes(name))
-        texts = SplitValues(texts[0], L'/');
+        texts = SplitAndTrim(texts[0], L'/');
     std::ranges::move(texts, std::back_inserter(fields[name]));
 }
 
@@ -181,7 +181,7 @@ void ReadFrame(const frame &frame, int version, const ID3FieldOptions &options, 
     const XStr field = FieldOf(*rule, options);
     const Values texts = getTexts(frame);
     const XStr text = texts.empty() ? XStr() : texts[0];
-    switch (rule->HowRead) {
+    switch (rule->HowStored) {
     case Text:
     case Number:
     case Flag:
@@ -191,7 +191,7 @@ void ReadFrame(const frame &frame, int version, const ID3FieldOptions &options, 
             AddValue(fields[field], value);
         break;
     case Texts:
-        for (const XStr &value : version < 4 && texts.size() == 1 ? SplitValues(text, L'/') : texts)
+        for (const XStr &value : version < 4 && texts.size() == 1 ? SplitAndTrim(text, L'/') : texts)
             AddValue(fields[field], value);
         break;
     case Url:
@@ -204,7 +204,7 @@ void ReadFrame(const frame &frame, int version, const ID3FieldOptions &options, 
         std::ranges::move(ReadGenres(frame, version), std::back_inserter(fields[field]));
         break;
     case Rating:
-        if (const XStr rating = ReadRating(frame); !rating.IsEmpty())
+        if (const XStr rating = RatingOf(frame); !rating.IsEmpty())
             fields[field] = {rating};
         break;
     case Lyrics:

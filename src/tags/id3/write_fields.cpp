@@ -107,7 +107,7 @@ bool FrameWriter::WriteField(const Rule &rule, const Values &values)
 {
     const uint32_t id = rule.Id();
     const bool single = values.size() == 1;
-    switch (rule.HowRead) {
+    switch (rule.HowStored) {
     case Text:
         if (single || version_ == 4)
             Add(id, values, options_.Encoding);
@@ -352,7 +352,7 @@ void WriteFields(tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &use
     for (const frame &frame : tag.frames) {
         const ID3FieldMap own = ReadFields({&frame, 1}, tag.version, options);
         const Rule *const rule = frame.opaque ? nullptr : FindRule(frame.id);
-        const bool isPartOfDate = rule && rule->HowRead == PartOfDate;
+        const bool isPartOfDate = rule && rule->HowStored == PartOfDate;
         carried.push_back(isPartOfDate ? XStr(rule->Field) : own.empty() ? XStr() : own.begin()->first);
     }
     if (options.WorkInTIT1 && !fields.contains(L"Grouping")) {   // then, TIT1 would be read as the grouping

@@ -36,7 +36,7 @@ ItemList ReadUdata(ByteView udta, MultiValues multiValues, const STNStdReport &r
 
 // Returns the other contents of a "udta" box: everything except the item list and free space, and optionally
 // without other kinds of tags.
-XMem CollectOtherUdtaChildren(ByteView udta, bool withTags = true);
+XMem CollectOtherUdtaChildren(ByteView udta, bool withOtherTags = true);
 
 // Returns the payload of a new "udta" box. Old items are copied unless the tags replace them.
 XMem BuildUdta(const NTag &tags, const ItemList &old, ByteView otherChildren, MultiValues multiValues);

@@ -129,7 +129,7 @@ static Gap FindLargestGap(const std::vector<Box> &boxes)
     uint64_t start = 0;
     for (size_t index = 0; index < boxes.size(); ++index) {
         const Box &box = boxes[index];
-        if (IsFree(box))
+        if (HasRoomForMoov(box))
             continue;
         if (allowed && (!found || box.Start - start > largest.Size)) {
             largest = {index, start, box.Start - start};
@@ -151,7 +151,7 @@ static uint64_t FreeSpaceBeforeMedia(const std::vector<Box> &boxes)
     for (const Box &box : boxes) {
         if (IsMedia(box))
             break;
-        if (IsFree(box))
+        if (HasRoomForMoov(box))
             total += box.Size;
     }
     return total;
@@ -188,7 +188,7 @@ void UpdateUdtaWithRelocation(XFile &file, ByteView udta, uint64_t minimumPaddin
 
     const XMem rest = MakeFreeBox(gap.Size - moov.size());
     moov.insert(moov.end(), rest.begin(), rest.end());
-    const auto last = std::find_if_not(boxes.rbegin(), boxes.rend(), IsFree);
+    const auto last = std::find_if_not(boxes.rbegin(), boxes.rend(), HasRoomForMoov);
     PlaceMoov(file, old, gap.Start, std::move(moov), last->End(), nullptr);
 }
 

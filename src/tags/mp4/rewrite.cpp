@@ -45,7 +45,7 @@ static NewOrder OrderBoxes(const std::vector<Box> &boxes, size_t boxAfterMoov)
         if (index == boxAfterMoov)
             order.MoovPlace = order.Boxes.size();
         inMedia |= IsMedia(boxes[index]);
-        if (!IsFree(boxes[index]) || (fragmented && inMedia))
+        if (!HasRoomForMoov(boxes[index]) || (fragmented && inMedia))
             order.Boxes.push_back(boxes[index]);
     }
     return order;

@@ -7,7 +7,7 @@ namespace lib4pm
 {
 
 // Returns whether a new "moov" box can use this space.
-inline bool IsFree(const Box &box)
+inline bool HasRoomForMoov(const Box &box)
 {
     return box.Type == "free"_box || box.Type == "moov"_box;
 }

@@ -1,7 +1,7 @@
 #include "ui/tageditor/state/entries.h"
 
 #include "core/text/letter_case.h"
-#include "tags/base_tag.h"
+#include "tags/tag_text.h"
 #include "ui/models/text.h"
 
 #include <algorithm>
@@ -88,7 +88,7 @@ XStr applyEdit(const ZKTEditTagsEntry &entry, std::wstring_view typed)
 
 XStr ZKTEditTagsEntry::displayValue() const
 {
-    if (KeepsSeveralValues(name))
+    if (SplitsAtSemicolons(name))
         return QXTag::multiValToDisplay(value);
     XStr text = withLineFeeds(*this);
     text.Replace(L"\r", shownSeparator(*this));
@@ -99,7 +99,7 @@ bool ZKTEditTagsEntry::setDisplayValue(const XStr &text)
 {
     if (text == displayValue())
         return false;
-    XStr edited = KeepsSeveralValues(name) ? QXTag::multiValFromDisplay(text) : applyEdit(*this, text);
+    XStr edited = SplitsAtSemicolons(name) ? QXTag::multiValFromDisplay(text) : applyEdit(*this, text);
     if (!hasLineBreaksOnly(*this))
         edited.TrimRightChar(L'\r');   // after the last value, a separator has no meaning
     if (value.Contains(L"\r\n"))
