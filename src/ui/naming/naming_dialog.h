@@ -10,7 +10,7 @@ class QLineEdit;
 
 // What the caller knows about the outputs whose names follow the pattern.
 struct ZKTDynamicNamingDialogV2_Context {
-    bool allowSameFolder = true;   // the sources have a path; CD tracks have none
+    bool allowSameFolder = true;   // outputs may be written beside their source
     XStr encoder = {};
     XStr encoderSettings = {};
     XStr encoderExtension = {};   // with the dot; empty for that of the encoder

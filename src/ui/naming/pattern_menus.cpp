@@ -162,23 +162,23 @@ QList<PatternSnippet> tagSnippets()
     return sorted(list(Tags)) + list(UserTags);
 }
 
-QList<PatternSnippet> propertySnippets(bool allowSameFolder)
+QList<PatternSnippet> propertySnippets(bool hasSourcePath)
 {
-    return sorted(list(Properties) + list(SourceProperties, allowSameFolder));
+    return sorted(list(Properties) + list(SourceProperties, hasSourcePath));
 }
 
 // Uses no-break spaces in the descriptions of arguments, so that each stays on one line.
-QList<PatternSnippet> functionSnippets(bool allowSameFolder)
+QList<PatternSnippet> functionSnippets(bool hasSourcePath)
 {
-    QList<PatternSnippet> snippets = list(Functions) + list(FolderFunctions, allowSameFolder);
+    QList<PatternSnippet> snippets = list(Functions) + list(FolderFunctions, hasSourcePath);
     for (PatternSnippet &snippet : snippets) {
         snippet.title.replace(' ', QChar::Nbsp);
         snippet.text.replace(' ', QChar::Nbsp);
     }
-    return sorted(snippets + list(DateFunctions, allowSameFolder));
+    return sorted(snippets + list(DateFunctions, hasSourcePath));
 }
 
-QList<PatternSnippet> presetPatterns(bool allowSameFolder)
+QList<PatternSnippet> presetPatterns(bool hasSourcePath)
 {
-    return list(SourcePresets, allowSameFolder) + list(Presets);
+    return list(SourcePresets, hasSourcePath) + list(Presets);
 }

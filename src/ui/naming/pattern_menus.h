@@ -3,7 +3,7 @@
 #include <QList>
 #include <QString>
 
-// The items in the menus of the naming dialog. Without allowSameFolder, items that need the path of a source
+// The items in the menus of the naming dialog. Without hasSourcePath, items that need the path of a source
 // are left out.
 struct PatternSnippet {
     QString title;
@@ -11,6 +11,6 @@ struct PatternSnippet {
 };
 
 QList<PatternSnippet> tagSnippets();
-QList<PatternSnippet> propertySnippets(bool allowSameFolder);
-QList<PatternSnippet> functionSnippets(bool allowSameFolder);
-QList<PatternSnippet> presetPatterns(bool allowSameFolder);
+QList<PatternSnippet> propertySnippets(bool hasSourcePath);
+QList<PatternSnippet> functionSnippets(bool hasSourcePath);
+QList<PatternSnippet> presetPatterns(bool hasSourcePath);

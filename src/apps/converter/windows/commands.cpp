@@ -52,7 +52,8 @@ QPushButton *addPrimaryButton(Footer *footer, const char *name, const QString &t
     return add(footer, primaryButton(name, text), QDialogButtonBox::AcceptRole, std::move(command));
 }
 
-QPushButton *addButton(Footer *footer, const char *name, const QString &text, std::function<void()> command)
+QPushButton *addRejectButton(Footer *footer, const char *name, const QString &text,
+                             std::function<void()> command)
 {
     return add(footer, pushButton(name, text), QDialogButtonBox::RejectRole, std::move(command));
 }

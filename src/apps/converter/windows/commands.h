@@ -19,4 +19,5 @@ void addRevealCommand(QMenu *menu, const QString &text, const XStrList &files);
 
 QPushButton *addPrimaryButton(Footer *footer, const char *name, const QString &text,
                               std::function<void()> command);
-QPushButton *addButton(Footer *footer, const char *name, const QString &text, std::function<void()> command);
+QPushButton *addRejectButton(Footer *footer, const char *name, const QString &text,
+                             std::function<void()> command);

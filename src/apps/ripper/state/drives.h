@@ -28,7 +28,7 @@ Q_SIGNALS:
 private:
     void setIsCheckingNewDisc(bool) override { postChanged(); }
     void setDriveList(const DiscsByDrive &) override { postChanged(); }
-    bool isDriveBusy(const XStr &driveName) override;
+    bool isDriveBusy(const XStr &driveName) override;   // whether this window uses it
     void postChanged();
 
     ZKTDriveListWatcher2 *watcher_;

@@ -13,13 +13,6 @@ static XStr profilesKey()
     return BuildSettingsKeyPath(L"\\CDRipper\\Profiles");
 }
 
-static XStrList storedNames()
-{
-    XStrList names;
-    XRegistry::EnumerateSubkeys(SettingsHive, profilesKey().c_str(), names);
-    return names;
-}
-
 XStr yearWithoutDate(const XStr &year)
 {
     return year.IsEmpty() ? year : XStr::FromInt64(year.ToInt64());
@@ -32,6 +25,13 @@ ZKTFileNaming CDRipperProfile::defaultNamingObj()
     naming.dynamicFormat = defaultNaming;
     applyNamingSettings(naming);
     return naming;
+}
+
+XStrList CDRipperProfile::storedNames()
+{
+    XStrList names;
+    XRegistry::EnumerateSubkeys(SettingsHive, profilesKey().c_str(), names);
+    return names;
 }
 
 XStrList CDRipperProfile::profiles()

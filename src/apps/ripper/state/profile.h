@@ -17,9 +17,10 @@ public:
 
     explicit CDRipperProfile(XStr name) : name_(std::move(name)) {}
 
-    // Returns the names of all profiles. Stores defaults for their missing values, and creates "(default)" if
-    // there is no profile.
+    // Returns the names of all profiles, and prepares these for use: creates "(default)" if there is none,
+    // stores defaults for missing values, and moves effects into the entries of the multi encoder.
     static XStrList profiles();
+    static XStrList storedNames();   // does not change the profiles
     // Returns the stored current profile, or the first one if that has been deleted.
     static CDRipperProfile currentProfile();
     static bool setCurrentProfileTo(const XStr &name);

@@ -97,7 +97,7 @@ void ProfileSettings::createProfile(const XStr &name, bool copyCurrent)
 
 void ProfileSettings::deleteProfile()
 {
-    XStrList others = CDRipperProfile::profiles();
+    XStrList others = CDRipperProfile::storedNames();
     others.RemoveAll(profile_.profileName());
     if (others.IsEmpty())
         return;

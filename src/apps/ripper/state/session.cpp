@@ -109,7 +109,7 @@ void RipperSession::beginRip()
         discToRip_ = disc.trackList();
         Q_EMIT changed();
     }
-    if (!canShowOptions() || !settings.checkProfile())
+    if (!canRip() || !settings.checkProfile())
         return;
     if (wholeDisc_ && drives_.isBusy(wholeDisc_->driveName()))
         return prompts_.showMessage("Another window is ripping this disc.", 0);

@@ -35,7 +35,7 @@ public:
 
     bool isRipping() const { return worker.isRipping(); }
     bool canShowOptions() const { return !isRipping() && !lookup.isRunning(); }
-    // The same condition applies to refreshing the metadata and to playing.
+    // The same condition applies to refreshing, searching and reviewing the metadata, and to playing.
     bool canRip() const { return disc.trackList() && canShowOptions(); }
     void beginRip();   // if a lookup is running, the rip starts after it, provided that it finds titles
     // Whether the rip will start after the lookup.

@@ -103,7 +103,7 @@ void MainToolbar::onProfileSelected(int index)
 void MainToolbar::askToCreateProfile()
 {
     auto *const sheet =
-        new CDRipperCreateProfile(session_.settings.profile().profileName(), CDRipperProfile::profiles());
+        new CDRipperCreateProfile(session_.settings.profile().profileName(), CDRipperProfile::storedNames());
     runSheet(sheet, this, [this, sheet](int result) {
         if (result == QDialog::Accepted)
             session_.settings.createProfile(sheet->profileName(), sheet->checkedCopyFrom());

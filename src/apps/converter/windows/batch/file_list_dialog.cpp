@@ -29,7 +29,7 @@ ZKTBatchFileListDialog::ZKTBatchFileListDialog(FileEntries files,
     status_->setObjectName("status");
     status_->setElideMode(Qt::ElideRight);
     footer->addLeading(status_, 1);
-    addButton(footer, "back", "&OK", [this] { panelCancel(); });
+    addRejectButton(footer, "back", "&OK", [this] { panelCancel(); });
     convert_ = addPrimaryButton(footer, "convert", "&Convert", [this] { convert(); });
 
     QVBoxLayout *const all = columnLayout(this, 0, 0);

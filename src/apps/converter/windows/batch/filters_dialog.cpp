@@ -52,7 +52,7 @@ ZKTBatchConverterFiltersDialog::ZKTBatchConverterFiltersDialog(BatchSession &ses
 
     auto *const footer = new Footer(Metrics::tableMargin);
     footer->addLeading(helpButton(panelHelpURL()));
-    addButton(footer, "cancel", "Cancel", [this] { panelCancel(); });
+    addRejectButton(footer, "cancel", "Cancel", [this] { panelCancel(); });
     addPrimaryButton(footer, "accept", "&OK", [this] { apply(); });
     QVBoxLayout *const all = columnLayout(this, 0, 0);
     all->addLayout(page, 1);

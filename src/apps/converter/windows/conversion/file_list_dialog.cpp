@@ -27,7 +27,7 @@ ZKTFileListDialog::ZKTFileListDialog(ConversionSetup &setup, PanelPtr owner)
     estimatedTotal_->setElideMode(Qt::ElideRight);
     footer->addLeading(count_);
     footer->addLeading(estimatedTotal_, 1);
-    addButton(footer, "cancel", "Cancel", [this] { panelCancel(); });
+    addRejectButton(footer, "cancel", "Cancel", [this] { panelCancel(); });
     addPrimaryButton(footer, "accept", "&OK", [this] {
         table_->commitEdit();
         model_.apply();

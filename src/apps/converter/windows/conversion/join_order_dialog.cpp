@@ -30,7 +30,7 @@ QXConcatenateOrderDialog::QXConcatenateOrderDialog(const XStrList &sources, Pane
         noteLabel("Different audio data formats will be converted to the format of the first item."));
 
     auto *const footer = new Footer(Metrics::tableMargin);
-    addButton(footer, "back", "&Back", [this] { panelCancel(); });
+    addRejectButton(footer, "back", "&Back", [this] { panelCancel(); });
     addPrimaryButton(footer, "proceed", "&Proceed", [this] { proceed(); });
 
     QVBoxLayout *const all = columnLayout(this, 0, 0);

@@ -96,7 +96,7 @@ QWidget *ZKTPreConvertDialog::makeFooter()
 {
     auto *const footer = new Footer;
     footer->addLeading(helpButton(panelHelpURL()));
-    addButton(footer, "cancel", "Cancel", [this] { panelCancel(); });
+    addRejectButton(footer, "cancel", "Cancel", [this] { panelCancel(); });
     convert_ = addPrimaryButton(footer, "convert", "&Convert", [this] { convert(); });
     return footer;
 }

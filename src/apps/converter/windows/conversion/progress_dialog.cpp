@@ -120,7 +120,7 @@ QWidget *ZKTProgressDialog::makeFooter()
     pause_ = pushButton("pause", "&Pause");
     footer->buttons()->addButton(pause_, QDialogButtonBox::ActionRole);
     connect(pause_, &QPushButton::clicked, this, &ZKTProgressDialog::togglePause);
-    cancel_ = addButton(footer, "cancel", "Cancel", [this] { leave(); });
+    cancel_ = addRejectButton(footer, "cancel", "Cancel", [this] { leave(); });
     finish_ = addPrimaryButton(footer, "finish", "Fi&nish", [this] { leave(); });
     finish_->hide();
     return footer;

@@ -51,7 +51,7 @@ XStr MetadataFields::shownValue(const XStr &field) const
     std::optional<XStr> shown;
     for (const size_t index : disc_.withoutExtraTracks(disc_.selectedOrAll())) {
         XStr value = disc_.tracks()[index].tags.GetValue(field);
-        if (yearWithoutDate_ && isYear(field))
+        if (showsOnlyYear_ && isYear(field))
             value = yearWithoutDate(value);
         if (shown && value != *shown && !isAlbumField(field))
             return placeholder(field);
@@ -136,7 +136,7 @@ XStrList MetadataFields::listedNames() const
 // fields.
 void MetadataFields::refresh()
 {
-    yearWithoutDate_ = settings_.profile().tagOptYearNoDate();
+    showsOnlyYear_ = settings_.profile().tagOptYearNoDate();
     const XStrList wanted = listedNames();
     for (size_t row = names_.Count(); row-- > 0;) {
         if (wanted.Find(names_[row]))

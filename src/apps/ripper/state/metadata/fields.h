@@ -46,6 +46,6 @@ private:
     ShownDisc &disc_;
     const ProfileSettings &settings_;
     XStrList names_;
-    bool yearWithoutDate_ = false;
+    bool showsOnlyYear_ = false;
     bool yearsDifferedAtFirst_ = false;
 };
