@@ -33,4 +33,4 @@ ID3FieldMap ReadFields(std::span<const id3parser::frame> frames, int version, co
 
 // Writes the frames of the changed fields. All other frames are kept unchanged, including those without a
 // field.
-void WriteFields(id3parser::tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &options);
+void WriteFields(id3parser::tag &parsed, const ID3FieldMap &fields, const ID3FieldOptions &options);

@@ -113,15 +113,15 @@ bool hasLanguage(uint32_t id)
     return id == frameId("COMM") || id == frameId("USLT");
 }
 
-std::vector<XStr> getTexts(const frame &frame, bool keepsEmpty)
+std::vector<XStr> getTexts(const frame &item, bool keepsEmpty)
 {
-    const size_t header = hasLanguage(frame.id) ? 4 : 1;
-    if (frame.data.size() <= header || frame.data[0] > UTF8)
+    const size_t header = hasLanguage(item.id) ? 4 : 1;
+    if (item.data.size() <= header || item.data[0] > UTF8)
         return {};
-    TextDecoder decoder(frame.data[0]);
+    TextDecoder decoder(item.data[0]);
     std::vector<XStr> texts;
-    for (Bytes rest = Bytes(frame.data).subspan(header); !rest.empty();) {
-        XStr text = decoder.Decode(TakeText(rest, frame.data[0]));
+    for (Bytes rest = Bytes(item.data).subspan(header); !rest.empty();) {
+        XStr text = decoder.Decode(TakeText(rest, item.data[0]));
         if (texts.empty() || keepsEmpty || !text.IsEmpty())
             texts.push_back(std::move(text));
         if (texts.size() > MaxTexts)
@@ -136,48 +136,48 @@ frame makeTextFrame(uint32_t id, textEncoding encoding, const std::vector<XStr> 
         encoding = textEncoding::Latin1;
     else if (encoding == textEncoding::Latin1 && !std::ranges::all_of(texts, IsLatin1))
         encoding = textEncoding::UTF16;
-    frame frame{id, {static_cast<uint8_t>(encoding)}};
+    frame made{id, {static_cast<uint8_t>(encoding)}};
     if (hasLanguage(id))
-        std::ranges::copy(std::string_view("eng"), std::back_inserter(frame.data));
+        std::ranges::copy(std::string_view("eng"), std::back_inserter(made.data));
     for (const XStr &text : texts)
-        AppendText(frame.data, frame.data[0], text);
-    return frame;
+        AppendText(made.data, made.data[0], text);
+    return made;
 }
 
-XStr getUrl(const frame &frame)
+XStr getUrl(const frame &item)
 {
-    return XStr::FromAnsi(AsText(frame.data));
+    return XStr::FromAnsi(AsText(item.data));
 }
 
-XStr getUserUrl(const frame &frame)
+XStr getUserUrl(const frame &item)
 {
-    if (frame.data.empty() || frame.data[0] > UTF8)
+    if (item.data.empty() || item.data[0] > UTF8)
         return {};
-    Bytes rest = Bytes(frame.data).subspan(1);
-    TakeText(rest, frame.data[0]);
+    Bytes rest = Bytes(item.data).subspan(1);
+    TakeText(rest, item.data[0]);
     return XStr::FromAnsi(AsText(rest));
 }
 
 frame makeUrlFrame(uint32_t id, const XStr &url)
 {
-    frame frame{id, {}};
-    AppendUrl(frame.data, url);
-    return frame;
+    frame made{id, {}};
+    AppendUrl(made.data, url);
+    return made;
 }
 
 frame makeUserUrlFrame(textEncoding encoding, const XStr &description, const XStr &url)
 {
-    frame frame = makeTextFrame(frameId("WXXX"), encoding, {description});
-    AppendUrl(frame.data, url);
-    return frame;
+    frame made = makeTextFrame(frameId("WXXX"), encoding, {description});
+    AppendUrl(made.data, url);
+    return made;
 }
 
-std::optional<picture> pictureInfo(const frame &frame)
+std::optional<picture> pictureInfo(const frame &item)
 {
-    if (frame.opaque || frame.data.empty() || frame.data[0] > UTF8)
+    if (item.opaque || item.data.empty() || item.data[0] > UTF8)
         return {};
-    const uint8_t encoding = frame.data[0];
-    Bytes rest = Bytes(frame.data).subspan(1);
+    const uint8_t encoding = item.data[0];
+    Bytes rest = Bytes(item.data).subspan(1);
     const std::string_view mimeType = AsText(TakeText(rest, Latin1));
     if (rest.empty() || mimeType == "-->")   // contains only a link to a picture
         return {};
@@ -189,16 +189,16 @@ std::optional<picture> pictureInfo(const frame &frame)
     return picture{type, TextDecoder(encoding).Decode(description), rest};
 }
 
-frame makePicture(const picture &picture)
+frame makePicture(const picture &given)
 {
-    const uint8_t encoding = IsLatin1(picture.description) ? Latin1 : UTF16;
-    const XImageInfo info(picture.data);
-    frame frame{frameId("APIC"), {encoding}};
-    AppendText(frame.data, Latin1, XStr::FromAnsi(info.Type ? info.MimeType : "image/jpeg"));
-    frame.data.push_back(static_cast<uint8_t>(picture.type));
-    AppendText(frame.data, encoding, picture.description);
-    frame.data.insert(frame.data.end(), picture.data.begin(), picture.data.end());
-    return frame;
+    const uint8_t encoding = IsLatin1(given.description) ? Latin1 : UTF16;
+    const XImageInfo info(given.data);
+    frame made{frameId("APIC"), {encoding}};
+    AppendText(made.data, Latin1, XStr::FromAnsi(info.Type ? info.MimeType : "image/jpeg"));
+    made.data.push_back(static_cast<uint8_t>(given.type));
+    AppendText(made.data, encoding, given.description);
+    made.data.insert(made.data.end(), given.data.begin(), given.data.end());
+    return made;
 }
 
 }   // namespace id3parser

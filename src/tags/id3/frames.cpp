@@ -264,25 +264,25 @@ std::optional<XMem> Decode(Bytes stored, const Storage &storage, int version, si
 
 frame MakeFrame(const FrameHeader &header, Bytes body, int version, size_t &decompressionLimit)
 {
-    frame frame{.id = header.Id, .flags = header.Flags, .isNew = false};
+    frame made{.id = header.Id, .flags = header.Flags, .isNew = false};
     const Storage storage(header.Flags, version);
     if (storage.IsPlain() && header.HasName) {
-        frame.data.assign(body.begin(), body.end());
+        made.data.assign(body.begin(), body.end());
     } else {
         std::optional<XMem> data =
             header.HasName ? Decode(body, storage, version, decompressionLimit) : std::nullopt;
-        frame.opaque = !data;
-        frame.data = std::move(data).value_or(XMem());
-        frame.stored.assign(body.begin(), body.end());
+        made.opaque = !data;
+        made.data = std::move(data).value_or(XMem());
+        made.stored.assign(body.begin(), body.end());
     }
-    if (version == 2 && frame.id == frameId("APIC") && !TurnIntoVersion23Picture(frame.data))
-        frame.id = 0;
-    return frame;
+    if (version == 2 && made.id == frameId("APIC") && !TurnIntoVersion23Picture(made.data))
+        made.id = 0;
+    return made;
 }
 
 // The frames of a tag if their sizes are in one of the two formats.
 struct Reading {
-    id3parser::tag Tag;
+    tag Tag;
     bool IsWhole = true;   // all sizes seem right, and only padding follows the frames
     size_t FrameCount = 0;
 };
@@ -406,15 +406,15 @@ tag parseTag(std::span<const uint8_t> bytes)
     return std::move(reading.Tag);
 }
 
-static void AppendFrame(XMem &out, const frame &frame, int version, bool unsynchronises)
+static void AppendFrame(XMem &out, const frame &item, int version, bool unsynchronises)
 {
-    Bytes data = frame.stored.empty() ? frame.data : frame.stored;
-    uint16_t flags = frame.isNew ? 0 : frame.flags;
+    Bytes data = item.stored.empty() ? item.data : item.stored;
+    uint16_t flags = item.isNew ? 0 : item.flags;
     XMem safe;
     if (unsynchronises && !(flags & Unsynchronised24))
         safe = WithUnsynchronisation(data);
     if (safe.size() > data.size()) {
-        if (frame.stored.empty()) {
+        if (item.stored.empty()) {
             XMem length;
             AppendSyncsafe(length, static_cast<uint32_t>(data.size()));
             safe.insert(safe.begin(), length.begin(), length.end());
@@ -425,7 +425,7 @@ static void AppendFrame(XMem &out, const frame &frame, int version, bool unsynch
     }
     if (out.size() + data.size() >= SizeLimit)
         throw writeError();
-    AppendBigEndian(out, frame.id);
+    AppendBigEndian(out, item.id);
     if (version == 4)
         AppendSyncsafe(out, static_cast<uint32_t>(data.size()));
     else
@@ -434,50 +434,50 @@ static void AppendFrame(XMem &out, const frame &frame, int version, bool unsynch
     out.insert(out.end(), data.begin(), data.end());
 }
 
-XMem writeTag(const tag &tag, const space &space)
+XMem writeTag(const tag &parsed, const space &room)
 {
     // Players without ID3v2 could mistake a picture for audio. Once one frame is protected from that, the
     // flag in the header says that all are.
     const bool unsynchronises =
-        tag.version == 4 && std::ranges::any_of(tag.frames, [](const frame &frame) {
-            return frame.isNew ? MayLookLikeAudio(frame.data) : (frame.flags & Unsynchronised24) != 0;
+        parsed.version == 4 && std::ranges::any_of(parsed.frames, [](const frame &item) {
+            return item.isNew ? MayLookLikeAudio(item.data) : (item.flags & Unsynchronised24) != 0;
         });
-    XMem out = {'I', 'D', '3', static_cast<uint8_t>(tag.version), 0, 0, 0, 0, 0, 0};
+    XMem out = {'I', 'D', '3', static_cast<uint8_t>(parsed.version), 0, 0, 0, 0, 0, 0};
     if (unsynchronises)
         out[5] = UnsynchronisedTag;
-    for (const frame &frame : tag.frames)
-        AppendFrame(out, frame, tag.version, unsynchronises);
-    out.insert(out.end(), tag.rest.begin(), tag.rest.end());
+    for (const frame &item : parsed.frames)
+        AppendFrame(out, item, parsed.version, unsynchronises);
+    out.insert(out.end(), parsed.rest.begin(), parsed.rest.end());
 
-    const bool stays = space.available >= out.size() &&
-                       space.available - out.size() <= std::max(space.maxFree, space.padding);
-    const size_t total = stays ? space.available : out.size() + std::min<size_t>(space.padding, 2048);
-    out.resize((total + space.alignment - 1) / space.alignment * space.alignment);
+    const bool stays =
+        room.available >= out.size() && room.available - out.size() <= std::max(room.maxFree, room.padding);
+    const size_t total = stays ? room.available : out.size() + std::min<size_t>(room.padding, 2048);
+    out.resize((total + room.alignment - 1) / room.alignment * room.alignment);
     setTagSize(out);
     return out;
 }
 
-void prepareForVersion3(tag &tag)
+void prepareForVersion3(tag &parsed)
 {
-    tag.version = 3;
-    tag.rest.clear();
-    removeFrames(tag, 0);
+    parsed.version = 3;
+    parsed.rest.clear();
+    removeFrames(parsed, 0);
 }
 
-bool removeFrames(tag &tag, uint32_t id)
+bool removeFrames(tag &parsed, uint32_t id)
 {
-    return std::erase_if(tag.frames, [id](const frame &frame) { return frame.id == id; }) > 0;
+    return std::erase_if(parsed.frames, [id](const frame &item) { return item.id == id; }) > 0;
 }
 
-void sortPictures(tag &tag)
+void sortPictures(tag &parsed)
 {
-    const auto place = [](const frame &frame) {
-        if (frame.id != frameId("APIC"))
+    const auto place = [](const frame &item) {
+        if (item.id != frameId("APIC"))
             return 0;
-        const auto picture = pictureInfo(frame);
-        return picture && picture->type == 3 ? 1 : 2;
+        const auto info = pictureInfo(item);
+        return info && info->type == 3 ? 1 : 2;
     };
-    std::ranges::stable_sort(tag.frames, {}, place);
+    std::ranges::stable_sort(parsed.frames, {}, place);
 }
 
 }   // namespace id3parser

@@ -70,12 +70,12 @@ struct space {
     size_t padding = 0;   // padding for a tag that doesn't fit there; at most 2048
     size_t alignment = 1;
 };
-XMem writeTag(const tag &tag, const space &space);
+XMem writeTag(const tag &parsed, const space &room);
 
 // Converts the frames of a version 2.2 tag to version 2.3, because version 2.2 is never written.
-void prepareForVersion3(tag &tag);
-bool removeFrames(tag &tag, uint32_t id);   // returns whether there was one
-void sortPictures(tag &tag);                // moves pictures to the end, with front covers first
+void prepareForVersion3(tag &parsed);
+bool removeFrames(tag &parsed, uint32_t id);   // returns whether there was one
+void sortPictures(tag &parsed);                // moves pictures to the end, with front covers first
 
 // Unknown is that of texts that were decoded as Windows-1252, though they have another encoding. Their bytes
 // are stored as Latin-1, since players that let the user choose an encoding apply it to Latin-1.
@@ -83,12 +83,12 @@ enum class textEncoding : uint8_t { Latin1 = 0, UTF16 = 1, UTF8 = 3, Unknown };
 
 bool hasLanguage(uint32_t id);   // true for comments and lyrics
 // Returns the texts of a frame. Empty texts after the first are omitted, unless their positions matter.
-std::vector<XStr> getTexts(const frame &frame, bool keepsEmpty = false);
+std::vector<XStr> getTexts(const frame &item, bool keepsEmpty = false);
 // Uses UTF-16 if the encoding doesn't support all characters.
 frame makeTextFrame(uint32_t id, textEncoding encoding, const std::vector<XStr> &texts);
 
-XStr getUrl(const frame &frame);
-XStr getUserUrl(const frame &frame);
+XStr getUrl(const frame &item);
+XStr getUserUrl(const frame &item);
 frame makeUrlFrame(uint32_t id, const XStr &url);
 frame makeUserUrlFrame(textEncoding encoding, const XStr &description, const XStr &url);
 
@@ -99,7 +99,7 @@ struct picture {
 };
 
 // Returns nothing if the frame is not a picture, or contains only a link.
-std::optional<picture> pictureInfo(const frame &frame);
-frame makePicture(const picture &picture);
+std::optional<picture> pictureInfo(const frame &item);
+frame makePicture(const picture &given);
 
 }   // namespace id3parser

@@ -29,21 +29,21 @@ constexpr char WithPositions[][5] = {"CHAP", "SYLT"};   // in the audio
 
 constexpr uint32_t IdentifierId = frameId("UFID");   // only those of one database have a field
 
-bool HasField(const frame &frame)
+bool HasField(const frame &item)
 {
-    return id3fields::FindRule(frame.id) &&
-           (frame.id != IdentifierId || !ReadFields({&frame, 1}, 4, {}).empty());
+    return id3fields::FindRule(item.id) &&
+           (item.id != IdentifierId || !ReadFields({&item, 1}, 4, {}).empty());
 }
 
-bool IsFurther(const frame &frame)
+bool IsFurther(const frame &item)
 {
-    return frame.id != 0 && !frame.data.empty() && !HasField(frame) && !IsOneOf(frame.id, Excluded);
+    return item.id != 0 && !item.data.empty() && !HasField(item) && !IsOneOf(item.id, Excluded);
 }
 
 // The element may also come from a file that another program has made, with any contents.
-std::vector<frame> FramesIn(const NTag &tag)
+std::vector<frame> FramesIn(const NTag &source)
 try {
-    const STInternalTag *const element = tag.Find(ElementName);
+    const STInternalTag *const element = source.Find(ElementName);
     std::vector<frame> frames = element ? parseTag(element->Data).frames : std::vector<frame>();
     std::erase_if(frames, std::not_fn(IsFurther));
     return frames;
@@ -53,37 +53,37 @@ try {
 
 }   // namespace
 
-void ReadFurtherFrames(const tag &parsed, NTag &tag)
+void ReadFurtherFrames(const tag &parsed, NTag &result)
 {
-    id3parser::tag further{parsed.version == 4 ? 4 : 3, {}, {}};
+    tag further{parsed.version == 4 ? 4 : 3, {}, {}};
     std::ranges::copy_if(parsed.frames, std::back_inserter(further.frames), IsFurther);
     if (!further.frames.empty())
-        tag.AddData(ElementName, writeTag(further, {}));
+        result.AddData(ElementName, writeTag(further, {}));
 }
 
-void MergeFurtherFrames(tag &parsed, const NTag &tag)
+void MergeFurtherFrames(tag &parsed, const NTag &changes)
 {
     const std::vector<frame> present = parsed.frames;
-    for (frame &frame : FramesIn(tag)) {
-        const auto isPresent = [&frame](const id3parser::frame &other) {
-            return other.id == frame.id && (frame.id != IdentifierId || other.data == frame.data);
+    for (frame &item : FramesIn(changes)) {
+        const auto isPresent = [&item](const frame &other) {
+            return other.id == item.id && (item.id != IdentifierId || other.data == item.data);
         };
-        if (IsOneOf(frame.id, WithPositions) || std::ranges::any_of(present, isPresent))
+        if (IsOneOf(item.id, WithPositions) || std::ranges::any_of(present, isPresent))
             continue;
         // Older versions lack two of the four text encodings.
-        const bool isText = frame.id >> 24 == 'T';
-        if (isText && parsed.version < 4 && frame.data[0] > static_cast<uint8_t>(textEncoding::UTF16))
-            frame = makeTextFrame(frame.id, textEncoding::Latin1, getTexts(frame));
-        parsed.frames.push_back({frame.id, std::move(frame.data)});
+        const bool isText = item.id >> 24 == 'T';
+        if (isText && parsed.version < 4 && item.data[0] > static_cast<uint8_t>(textEncoding::UTF16))
+            item = makeTextFrame(item.id, textEncoding::Latin1, getTexts(item));
+        parsed.frames.push_back({item.id, std::move(item.data)});
     }
 }
 
-XStrList ListFurtherFrames(const NTag &tag)
+XStrList ListFurtherFrames(const NTag &source)
 {
     XStrList names;
-    for (const frame &frame : FramesIn(tag)) {
+    for (const frame &item : FramesIn(source)) {
         XMem letters;
-        AppendBigEndian(letters, frame.id);
+        AppendBigEndian(letters, item.id);
         names.Add(XStr::FromAnsi(AsText(letters)));
     }
     return names;

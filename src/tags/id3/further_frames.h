@@ -6,7 +6,7 @@
 // ID3v2 frames without a field, such as the identifiers of databases. NTag contains them in one element,
 // which only formats with ID3v2 tags can store.
 
-void ReadFurtherFrames(const id3parser::tag &parsed, NTag &tag);
+void ReadFurtherFrames(const id3parser::tag &parsed, NTag &result);
 // Adds the frames, except for those that the file has already, or whose positions may not fit its audio.
-void MergeFurtherFrames(id3parser::tag &parsed, const NTag &tag);
-XStrList ListFurtherFrames(const NTag &tag);   // their names, such as "UFID"
+void MergeFurtherFrames(id3parser::tag &parsed, const NTag &changes);
+XStrList ListFurtherFrames(const NTag &source);   // their names, such as "UFID"

@@ -56,33 +56,33 @@ XStr ToElementValue(std::vector<XStr> values)
     return text;
 }
 
-void ReadPictures(const tag &parsed, NTag &tag)
+void ReadPictures(const tag &parsed, NTag &result)
 {
     int number = 0;
-    for (const frame &frame : parsed.frames) {
-        const auto picture = frame.id == PictureId ? pictureInfo(frame) : std::nullopt;
-        if (!picture)
+    for (const frame &item : parsed.frames) {
+        const auto info = item.id == PictureId ? pictureInfo(item) : std::nullopt;
+        if (!info)
             continue;
-        const XStr type = picture->type == 0 ? XStr(L"Undefined") : AlbumArtTypeSuffix(picture->type).Mid(2);
-        tag.AddBytes(MakeAlbumArtName(++number, type, picture->description), picture->data.data(),
-                     picture->data.size());
+        const XStr type = info->type == 0 ? XStr(L"Undefined") : AlbumArtTypeSuffix(info->type).Mid(2);
+        result.AddBytes(MakeAlbumArtName(++number, type, info->description), info->data.data(),
+                        info->data.size());
     }
 }
 
 // oldFrames are the frames before the edit. They may contain picture properties that NTag doesn't store.
-void MergePictures(tag &parsed, const NTag &tag, std::span<const frame> oldFrames)
+void MergePictures(tag &parsed, const NTag &changes, std::span<const frame> oldFrames)
 {
     const auto toFrame = [oldFrames](const picture &given) {
-        const auto old = std::ranges::find_if(oldFrames, [&given](const frame &frame) {
-            const auto picture = frame.id == PictureId ? pictureInfo(frame) : std::nullopt;
-            return picture && picture->type == given.type && picture->description == given.description &&
-                   std::ranges::equal(picture->data, given.data);
+        const auto old = std::ranges::find_if(oldFrames, [&given](const frame &item) {
+            const auto info = item.id == PictureId ? pictureInfo(item) : std::nullopt;
+            return info && info->type == given.type && info->description == given.description &&
+                   std::ranges::equal(info->data, given.data);
         });
         return old == oldFrames.end() ? makePicture(given) : *old;
     };
     std::set<int> types;
     std::vector<frame> pictures;
-    for (const STInternalTag &element : tag.Tags) {
+    for (const STInternalTag &element : changes.Tags) {
         if (!IsAlbumArtName(element.Name))
             continue;
         XStr typeText, description;
@@ -92,16 +92,16 @@ void MergePictures(tag &parsed, const NTag &tag, std::span<const frame> oldFrame
         if (!element.Data.empty())
             pictures.push_back(toFrame({type, description, element.Data}));
     }
-    std::erase_if(parsed.frames, [&types](const frame &frame) {
-        const auto picture = frame.id == PictureId ? pictureInfo(frame) : std::nullopt;
-        return picture && types.contains(picture->type);
+    std::erase_if(parsed.frames, [&types](const frame &item) {
+        const auto info = item.id == PictureId ? pictureInfo(item) : std::nullopt;
+        return info && types.contains(info->type);
     });
     std::ranges::move(pictures, std::back_inserter(parsed.frames));
 }
 
-void MergeCDTOC(tag &parsed, const NTag &tag)
+void MergeCDTOC(tag &parsed, const NTag &changes)
 {
-    const STInternalTag *cdtoc = tag.Find(L"_cdtoc");
+    const STInternalTag *cdtoc = changes.Find(L"_cdtoc");
     if (!cdtoc)
         return;
     removeFrames(parsed, CDTOCId);
@@ -114,10 +114,10 @@ bool RemovePicture(tag &parsed, const XStr &name)
 {
     XStr typeText, description;
     SplitAlbumArtName(name, typeText, description);
-    return std::erase_if(parsed.frames, [&](const frame &frame) {
-               const auto picture = frame.id == PictureId ? pictureInfo(frame) : std::nullopt;
-               return picture && picture->type == PictureType(typeText) &&
-                      (description.IsEmpty() || picture->description == description);
+    return std::erase_if(parsed.frames, [&](const frame &item) {
+               const auto info = item.id == PictureId ? pictureInfo(item) : std::nullopt;
+               return info && info->type == PictureType(typeText) &&
+                      (description.IsEmpty() || info->description == description);
            }) > 0;
 }
 
@@ -270,17 +270,17 @@ bool TagID3v2::LoadTagToChange(XMem &bytes)
 
 // Some programs write a new tag before the old one instead of changing it. The fields of the first tag take
 // precedence.
-bool TagID3v2::Read(NTag &tag, bool addTagVersion)
+bool TagID3v2::Read(NTag &result, bool addTagVersion)
 {
     const int64_t start = position_;
     bool isReadable = true, hasEnd = true;
-    tag.Tags.clear();
+    result.Tags.clear();
     for (int count = 0; count == 0 || (hasEnd && count < MaxTags && IsPresent()); count++) {
         XMem bytes;
         NTag fields;
         hasEnd = LoadTag(bytes) && isEndKnown_;
         isReadable &= ReadFrom(bytes, fields, addTagVersion && count == 0) && hasEnd;
-        AddReadTag(tag, fields);
+        AddReadTag(result, fields);
         position_ += std::ssize(bytes);
     }
     position_ = start;
@@ -288,7 +288,7 @@ bool TagID3v2::Read(NTag &tag, bool addTagVersion)
 }
 
 // Writes all fields to the first tag. Others are changed only where they have the same fields.
-bool TagID3v2::Change(const NTag &tag, const XStrList &removed)
+bool TagID3v2::Change(const NTag &changes, const XStrList &removed)
 {
     const int64_t start = position_;
     bool isChanged = true;
@@ -297,7 +297,7 @@ bool TagID3v2::Change(const NTag &tag, const XStrList &removed)
         if (!LoadTagToChange(bytes))
             return false;
         const int64_t oldSize = std::ssize(bytes);
-        NTag written = tag, stored;
+        NTag written = changes, stored;
         if (count > 0) {
             ReadFrom(bytes, stored, false);
             std::erase_if(written.Tags, [&stored](const STInternalTag &element) {
@@ -312,10 +312,10 @@ bool TagID3v2::Change(const NTag &tag, const XStrList &removed)
     return isChanged;
 }
 
-bool TagID3v2::AddID3v1Fields(const NTag &tag)
+bool TagID3v2::AddID3v1Fields(const NTag &changes)
 {
     fieldOptions_.KeepsUnknownEncodings = true;
-    const bool isAdded = Merge(tag);
+    const bool isAdded = Merge(changes);
     fieldOptions_.KeepsUnknownEncodings = false;
     return isAdded;
 }
@@ -331,49 +331,49 @@ bool TagID3v2::Remove()
     return false;
 }
 
-bool TagID3v2::ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVersion) const
+bool TagID3v2::ReadFrom(std::span<const uint8_t> bytes, NTag &result, bool addTagVersion) const
 {
-    tag.Tags.clear();
+    result.Tags.clear();
     if (tagSize(bytes) == 0)
         return true;
-    id3parser::tag parsed;
+    tag parsed;
     try {
         parsed = parseTag(bytes);
     } catch (const parseError &) {
         return false;
     }
     if (addTagVersion)
-        tag.Add(L"TagVersion", L"ID3v2." + XStr::FromInt64(parsed.version));
+        result.Add(L"TagVersion", L"ID3v2." + XStr::FromInt64(parsed.version));
     for (const auto &[name, values] : ReadFields(parsed.frames, parsed.version, fieldOptions_))
         if (!name.StartsWith(L"_"))
-            tag.Tags.push_back({name.Equals(VolumeField, true) ? VolumeElement : name,
-                                ToElementValue(values),
-                                {},
-                                values.size() > 1});
-    JoinTotals(tag);
-    ReadPictures(parsed, tag);
+            result.Tags.push_back({name.Equals(VolumeField, true) ? VolumeElement : name,
+                                   ToElementValue(values),
+                                   {},
+                                   values.size() > 1});
+    JoinTotals(result);
+    ReadPictures(parsed, result);
     const auto cdtoc = std::ranges::find(parsed.frames, CDTOCId, &frame::id);
     if (cdtoc != parsed.frames.end())
-        tag.AddData(L"_cdtoc", cdtoc->data);
-    ReadFurtherFrames(parsed, tag);
+        result.AddData(L"_cdtoc", cdtoc->data);
+    ReadFurtherFrames(parsed, result);
     return !parsed.isDamaged;
 }
 
-void TagID3v2::ChangeIn(XMem &bytes, const NTag &tag, const XStrList &removed) const
+void TagID3v2::ChangeIn(XMem &bytes, const NTag &changes, const XStrList &removed) const
 {
-    id3parser::tag parsed;
+    tag parsed;
     parsed.version = writeV24_ ? 4 : 3;
     if (tagSize(bytes) != 0)
         parsed = parseTag(bytes);
     // Existing padding is no reason to move the audio either.
     const size_t oldPadding = std::find_if(bytes.rbegin(), bytes.rend(), std::identity()) - bytes.rbegin();
     const std::vector<frame> oldFrames = parsed.frames;
-    if (!RemoveFieldsFrom(parsed, removed) && tag.Tags.empty())
+    if (!RemoveFieldsFrom(parsed, removed) && changes.Tags.empty())
         return;
-    MergeFields(parsed, tag);
-    MergePictures(parsed, tag, oldFrames);
-    MergeCDTOC(parsed, tag);
-    MergeFurtherFrames(parsed, tag);
+    MergeFields(parsed, changes);
+    MergePictures(parsed, changes, oldFrames);
+    MergeCDTOC(parsed, changes);
+    MergeFurtherFrames(parsed, changes);
     sortPictures(parsed);
     const space newSpace = {bytes.size(), oldPadding + std::max(maxFree_, MaxPadding), MaxPadding, Alignment};
     bytes = parsed.frames.empty() && parsed.rest.empty() ? XMem() : writeTag(parsed, newSpace);
@@ -394,20 +394,20 @@ std::vector<XStr> TagID3v2::ToFieldValues(const STInternalTag &element, size_t o
     return {values.begin(), values.end()};
 }
 
-void TagID3v2::MergeFields(tag &parsed, const NTag &tag) const
+void TagID3v2::MergeFields(tag &parsed, const NTag &changes) const
 {
     ID3FieldMap fields = ReadFields(parsed.frames, parsed.version, fieldOptions_);
     ID3FieldMap further;   // from elements with other names of a field that the tag contains, too
-    for (const STInternalTag &element : tag.Tags) {
+    for (const STInternalTag &element : changes.Tags) {
         if (element.Name.StartsWith(L"_"))
             continue;
         XStr name = FieldName(element.Name);
         // In a new tag, a publisher without a label is stored where players look for it.
-        if (const XStr related = FieldOfCommonName(name); parsed.frames.empty() && !tag.Contains(related))
+        if (const XStr related = FieldOfCommonName(name); parsed.frames.empty() && !changes.Contains(related))
             name = related;
         const auto stored = fields.find(name);
         const size_t oldCount = stored == fields.end() ? 0 : stored->second.size();
-        if (!name.Equals(element.Name, true) && tag.Contains(name)) {
+        if (!name.Equals(element.Name, true) && changes.Contains(name)) {
             std::ranges::move(ToFieldValues(element, oldCount), std::back_inserter(further[name]));
             continue;
         }
@@ -454,10 +454,10 @@ bool ID3v2OptionOverrides::Set(std::wstring_view name, int64_t value)
     return true;
 }
 
-void ID3v2OptionOverrides::Apply(TagID3v2 &tag) const
+void ID3v2OptionOverrides::Apply(TagID3v2 &id3) const
 {
     if (TPE2 == On)
-        tag.SetOption(L"TPE2Orchestra");
+        id3.SetOption(L"TPE2Orchestra");
     if (TIT1 == On)
-        tag.SetOption(L"TIT1Style");
+        id3.SetOption(L"TIT1Style");
 }

@@ -35,18 +35,18 @@ public:
     XStr GetTypeName() const override { return L"ID3v2"; }
     void SetOption(std::wstring_view name) override;
     bool IsPresent() override { return ClaimedSize() != 0; }
-    bool Read(NTag &tag, bool addTagVersion) override;
-    bool Merge(const NTag &tag) override { return Change(tag, {}); }
+    bool Read(NTag &result, bool addTagVersion) override;
+    bool Merge(const NTag &changes) override { return Change(changes, {}); }
     bool RemoveFields(const XStrList &names) override { return Change({}, names); }
-    bool Change(const NTag &tag, const XStrList &removed) override;
+    bool Change(const NTag &changes, const XStrList &removed) override;
     bool Remove() override;
     // Like Merge, for texts that were read from an ID3v1 tag, whose encoding may be unknown.
-    bool AddID3v1Fields(const NTag &tag);
+    bool AddID3v1Fields(const NTag &changes);
 
     // Do the same for a tag in memory, as embedded in other formats. Empty bytes mean that there is no tag.
     // ReadFrom returns false if the tag is damaged, with the fields that could be read.
-    bool ReadFrom(std::span<const uint8_t> bytes, NTag &tag, bool addTagVersion) const;
-    void ChangeIn(XMem &bytes, const NTag &tag, const XStrList &removed = {}) const;
+    bool ReadFrom(std::span<const uint8_t> bytes, NTag &result, bool addTagVersion) const;
+    void ChangeIn(XMem &bytes, const NTag &changes, const XStrList &removed = {}) const;
 
 private:
     int64_t ClaimedSize();   // the size in the header
@@ -57,7 +57,7 @@ private:
     bool LoadTag(XMem &bytes);
     bool LoadTagToChange(XMem &bytes);   // throws if the end of the tag is unknown
     std::vector<XStr> ToFieldValues(const STInternalTag &element, size_t oldCount) const;
-    void MergeFields(id3parser::tag &parsed, const NTag &tag) const;
+    void MergeFields(id3parser::tag &parsed, const NTag &changes) const;
     bool RemoveFieldsFrom(id3parser::tag &parsed, const XStrList &names) const;   // if there was one
 
     int64_t position_;
@@ -75,5 +75,5 @@ struct ID3v2OptionOverrides {
     Mode TIT1 = NotGiven;
 
     bool Set(std::wstring_view name, int64_t value);   // returns false for other names
-    void Apply(TagID3v2 &tag) const;
+    void Apply(TagID3v2 &id3) const;
 };

@@ -75,19 +75,19 @@ Values DecodeGenres(std::wstring_view text)
     return genres;
 }
 
-Values ReadGenres(const frame &frame, int version)
+Values ReadGenres(const frame &item, int version)
 {
     Values genres;
-    for (const XStr &text : getTexts(frame))
+    for (const XStr &text : getTexts(item))
         for (const XStr &part : version == 4 ? Values{text} : SplitAndTrim(text, L';'))
             std::ranges::move(DecodeGenres(part), std::back_inserter(genres));
     return genres;
 }
 
-XStr RatingOf(const frame &frame)
+XStr RatingOf(const frame &item)
 {
-    const auto email = std::ranges::find(frame.data, 0);
-    if (frame.data.end() - email < 2 || email[1] == 0)
+    const auto email = std::ranges::find(item.data, 0);
+    if (item.data.end() - email < 2 || email[1] == 0)
         return {};
     for (const auto &[byte, known] : OtherRatingBytes)
         if (email[1] == byte)
@@ -98,9 +98,9 @@ XStr RatingOf(const frame &frame)
 
 XStr FirstText(std::span<const frame> frames, uint32_t id)
 {
-    for (const frame &frame : frames)
-        if (frame.id == id && !frame.opaque)
-            if (const Values texts = getTexts(frame); !texts.empty() && !texts[0].IsEmpty())
+    for (const frame &item : frames)
+        if (item.id == id && !item.opaque)
+            if (const Values texts = getTexts(item); !texts.empty() && !texts[0].IsEmpty())
                 return texts[0];
     return {};
 }
@@ -149,11 +149,11 @@ void ReadUserText(Values texts, int version, ID3FieldMap &fields)
     std::ranges::move(texts, std::back_inserter(fields[name]));
 }
 
-void ReadUserUrl(const frame &frame, std::wstring_view field, ID3FieldMap &fields)
+void ReadUserUrl(const frame &item, std::wstring_view field, ID3FieldMap &fields)
 {
-    const Values texts = getTexts(frame);
+    const Values texts = getTexts(item);
     if (!texts.empty())
-        AddValue(fields[texts[0].IsEmpty() ? XStr(field) : XStr(field) + L" " + texts[0]], getUserUrl(frame));
+        AddValue(fields[texts[0].IsEmpty() ? XStr(field) : XStr(field) + L" " + texts[0]], getUserUrl(item));
 }
 
 void ReadMovementNumber(const XStr &text, std::wstring_view field, ID3FieldMap &fields)
@@ -165,21 +165,21 @@ void ReadMovementNumber(const XStr &text, std::wstring_view field, ID3FieldMap &
 }
 
 // MusicBrainz calls its recordings tracks.
-XStr ReadRecordingId(const frame &frame)
+XStr ReadRecordingId(const frame &item)
 {
-    const std::string_view data = AsText(frame.data);
+    const std::string_view data = AsText(item.data);
     const bool isIts = data.starts_with(RecordingIdOwner) && data.size() > RecordingIdOwner.size() &&
                        data[RecordingIdOwner.size()] == 0;
     return isIts ? XStr::FromAnsi(data.substr(RecordingIdOwner.size() + 1)) : XStr();
 }
 
-void ReadFrame(const frame &frame, int version, const ID3FieldOptions &options, ID3FieldMap &fields)
+void ReadFrame(const frame &item, int version, const ID3FieldOptions &options, ID3FieldMap &fields)
 {
-    const Rule *rule = frame.opaque ? nullptr : FindRule(frame.id);
+    const Rule *rule = item.opaque ? nullptr : FindRule(item.id);
     if (!rule)
         return;
     const XStr field = FieldOf(*rule, options);
-    const Values texts = getTexts(frame);
+    const Values texts = getTexts(item);
     const XStr text = texts.empty() ? XStr() : texts[0];
     switch (rule->HowStored) {
     case Text:
@@ -195,16 +195,16 @@ void ReadFrame(const frame &frame, int version, const ID3FieldOptions &options, 
             AddValue(fields[field], value);
         break;
     case Url:
-        AddValue(fields[field], getUrl(frame));
+        AddValue(fields[field], getUrl(item));
         break;
     case Year:
     case PartOfDate:   // see ReadDate
         break;
     case Genre:
-        std::ranges::move(ReadGenres(frame, version), std::back_inserter(fields[field]));
+        std::ranges::move(ReadGenres(item, version), std::back_inserter(fields[field]));
         break;
     case Rating:
-        if (const XStr rating = RatingOf(frame); !rating.IsEmpty())
+        if (const XStr rating = RatingOf(item); !rating.IsEmpty())
             fields[field] = {rating};
         break;
     case Lyrics:
@@ -215,16 +215,16 @@ void ReadFrame(const frame &frame, int version, const ID3FieldOptions &options, 
         ReadMovementNumber(text, field, fields);
         break;
     case RecordingId:
-        AddValue(fields[field], ReadRecordingId(frame));
+        AddValue(fields[field], ReadRecordingId(item));
         break;
     case Podcast:
         fields[field] = {L"1"};
         break;
     case FeedUrl:
-        AddValue(fields[field], texts.empty() ? getUrl(frame) : text);
+        AddValue(fields[field], texts.empty() ? getUrl(item) : text);
         break;
     case People:
-        ReadPeople(getTexts(frame, true), fields);
+        ReadPeople(getTexts(item, true), fields);
         break;
     case Comment:
         ReadComment(texts, fields);
@@ -233,7 +233,7 @@ void ReadFrame(const frame &frame, int version, const ID3FieldOptions &options, 
         ReadUserText(texts, version, fields);
         break;
     case UserUrl:
-        ReadUserUrl(frame, field, fields);
+        ReadUserUrl(item, field, fields);
         break;
     }
 }
@@ -257,8 +257,8 @@ ID3FieldMap ReadFields(std::span<const frame> frames, int version, const ID3Fiel
     ID3FieldOptions options = userOptions;
     options.WorkInTIT1 |= HasWorkInTIT1(frames);
     ID3FieldMap fields;
-    for (const frame &frame : frames)
-        ReadFrame(frame, version, options, fields);
+    for (const frame &item : frames)
+        ReadFrame(item, version, options, fields);
     if (const XStr date = ReadDate(frames); !date.IsEmpty()) {
         // In version 2.4, the frames of older versions are remains that other programs didn't update.
         Values &years = fields[L"Year"];

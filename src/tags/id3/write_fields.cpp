@@ -210,10 +210,10 @@ bool FrameWriter::WriteRating(const XStr &rating)
     if (value < 1 || value > 10)
         return false;
     constexpr std::string_view player = "Windows Media Player 9 Series";
-    frame frame{frameId("POPM"), XMem(player.begin(), player.end())};
-    frame.data.resize(player.size() + 6);   // includes a 4-byte play counter
-    frame.data[player.size() + 1] = RatingBytes[value];
-    frames_.push_back(std::move(frame));
+    frame made{frameId("POPM"), XMem(player.begin(), player.end())};
+    made.data.resize(player.size() + 6);   // includes a 4-byte play counter
+    made.data[player.size() + 1] = RatingBytes[value];
+    frames_.push_back(std::move(made));
     return true;
 }
 
@@ -265,8 +265,8 @@ bool IsUnique(uint32_t id)
 // and they are removed with the rating only if they contain no play count.
 void KeepPlayCounts(std::span<const frame> replaced, std::vector<frame> &frames)
 {
-    const auto isRating = [](const frame &frame) { return frame.id == frameId("POPM"); };
-    const auto ratingOf = [](auto &frame) { return std::ranges::find(frame.data, 0) + 1; };
+    const auto isRating = [](const frame &item) { return item.id == frameId("POPM"); };
+    const auto ratingOf = [](auto &item) { return std::ranges::find(item.data, 0) + 1; };
     if (std::ranges::none_of(replaced, isRating))
         return;
     const auto added = std::ranges::find_if(frames, isRating);
@@ -285,14 +285,12 @@ void KeepPlayCounts(std::span<const frame> replaced, std::vector<frame> &frames)
 // keep those of the frames that they replace. Frames whose text was not edited stay as they were.
 void KeepLanguages(std::vector<frame> replaced, std::span<frame> frames)
 {
-    const auto isText = [](const frame &frame) {
-        return hasLanguage(frame.id) && getTexts(frame).size() > 1;
-    };
+    const auto isText = [](const frame &item) { return hasLanguage(item.id) && getTexts(item).size() > 1; };
     std::erase_if(replaced, std::not_fn(isText));
     std::vector<frame *> added;
-    for (frame &frame : frames)
-        if (isText(frame))
-            added.push_back(&frame);
+    for (frame &item : frames)
+        if (isText(item))
+            added.push_back(&item);
     // If one text replaces several, it replaces the English one, which is the only one that some players
     // show.
     for (const uint32_t id : {frameId("COMM"), frameId("USLT")})
@@ -300,38 +298,36 @@ void KeepLanguages(std::vector<frame> replaced, std::span<frame> frames)
             std::stable_partition(replaced.begin(), replaced.end(), [id](const frame &old) {
                 return old.id == id && AsText(old.data).substr(1, 3) == "eng";
             });
-    const auto keepLanguage = [&replaced](frame &frame, bool sameText) {
-        const Values texts = getTexts(frame);
-        const auto old = std::ranges::find_if(replaced, [&](const id3parser::frame &old) {
-            const Values oldTexts = getTexts(old);
-            return old.id == frame.id && (!sameText || oldTexts[1] == texts[1]) &&
-                   (old.id == frameId("USLT") || oldTexts[0].Equals(texts[0], true));
+    const auto keepLanguage = [&replaced](frame &addedFrame, bool sameText) {
+        const Values texts = getTexts(addedFrame);
+        const auto match = std::ranges::find_if(replaced, [&](const frame &candidate) {
+            const Values oldTexts = getTexts(candidate);
+            return candidate.id == addedFrame.id && (!sameText || oldTexts[1] == texts[1]) &&
+                   (candidate.id == frameId("USLT") || oldTexts[0].Equals(texts[0], true));
         });
-        if (old == replaced.end())
+        if (match == replaced.end())
             return false;
-        if (!sameText) {
-            constexpr size_t start = 1, length = 3;
-            frame = makeTextFrame(frame.id, textEncoding{frame.data[0]}, {getTexts(*old)[0], texts[1]});
-            std::copy_n(&old->data[start], length, &frame.data[start]);
+        if (sameText) {
+            addedFrame = std::move(*match);
         } else {
-            frame = std::move(*old);
+            constexpr size_t start = 1, length = 3;
+            addedFrame = makeTextFrame(addedFrame.id, textEncoding{addedFrame.data[0]},
+                                       {getTexts(*match)[0], texts[1]});
+            std::copy_n(&match->data[start], length, &addedFrame.data[start]);
         }
-        replaced.erase(old);
+        replaced.erase(match);
         return true;
     };
     for (const bool sameText : {true, false})
-        std::erase_if(added, [&](frame *frame) { return keepLanguage(*frame, sameText); });
+        std::erase_if(added, [&](frame *item) { return keepLanguage(*item, sameText); });
 }
 
-}   // namespace
+using FieldNames = std::set<XStr, NoCaseLess>;
 
-void WriteFields(tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &userOptions)
+// Returns the fields whose frames must be written. Fields that share a frame are written together.
+FieldNames ChangedFields(const ID3FieldMap &stored, const ID3FieldMap &fields)
 {
-    if (tag.version == 2)
-        prepareForVersion3(tag);
-
-    std::set<XStr, NoCaseLess> changed;
-    const ID3FieldMap stored = ReadFields(tag.frames, tag.version, userOptions);
+    FieldNames changed;
     const auto insertChanged = [&changed](const ID3FieldMap &first, const ID3FieldMap &second) {
         for (const auto &[name, values] : first)
             if (const auto other = second.find(name); other == second.end() || other->second != values)
@@ -345,13 +341,23 @@ void WriteFields(tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &use
         for (const auto &[name, values] : fields)
             if (IsPeopleField(name))
                 changed.insert(name);
+    return changed;
+}
 
+}   // namespace
+
+void WriteFields(tag &parsed, const ID3FieldMap &fields, const ID3FieldOptions &userOptions)
+{
+    if (parsed.version == 2)
+        prepareForVersion3(parsed);
+
+    FieldNames changed = ChangedFields(ReadFields(parsed.frames, parsed.version, userOptions), fields);
     ID3FieldOptions options = userOptions;
-    options.WorkInTIT1 = HasWorkInTIT1(tag.frames);
+    options.WorkInTIT1 = HasWorkInTIT1(parsed.frames);
     std::vector<XStr> carried;   // the field of each frame; empty if it has none
-    for (const frame &frame : tag.frames) {
-        const ID3FieldMap own = ReadFields({&frame, 1}, tag.version, options);
-        const Rule *const rule = frame.opaque ? nullptr : FindRule(frame.id);
+    for (const frame &item : parsed.frames) {
+        const ID3FieldMap own = ReadFields({&item, 1}, parsed.version, options);
+        const Rule *const rule = item.opaque ? nullptr : FindRule(item.id);
         const bool isPartOfDate = rule && rule->HowStored == PartOfDate;
         carried.push_back(isPartOfDate ? XStr(rule->Field) : own.empty() ? XStr() : own.begin()->first);
     }
@@ -362,19 +368,19 @@ void WriteFields(tag &tag, const ID3FieldMap &fields, const ID3FieldOptions &use
 
     ID3FieldMap written = fields;
     std::erase_if(written, [&changed](const auto &field) { return !changed.contains(field.first); });
-    std::vector<frame> frames = FrameWriter(tag.version, options, std::move(written)).Run();
+    std::vector<frame> frames = FrameWriter(parsed.version, options, std::move(written)).Run();
     std::set<uint32_t> given;
-    for (const frame &frame : frames)
-        if (IsUnique(frame.id))
-            given.insert(frame.id);
+    for (const frame &item : frames)
+        if (IsUnique(item.id))
+            given.insert(item.id);
     std::vector<frame> replaced, kept;
     for (size_t i = 0; i < carried.size(); i++)
         if (!carried[i].IsEmpty() && changed.contains(carried[i]))
-            replaced.push_back(std::move(tag.frames[i]));
-        else if (!carried[i].IsEmpty() || !given.contains(tag.frames[i].id))
-            kept.push_back(std::move(tag.frames[i]));
+            replaced.push_back(std::move(parsed.frames[i]));
+        else if (!carried[i].IsEmpty() || !given.contains(parsed.frames[i].id))
+            kept.push_back(std::move(parsed.frames[i]));
     KeepPlayCounts(replaced, frames);
     KeepLanguages(std::move(replaced), frames);
     std::ranges::move(kept, std::back_inserter(frames));
-    tag.frames = std::move(frames);
+    parsed.frames = std::move(frames);
 }
