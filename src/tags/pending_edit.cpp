@@ -62,8 +62,10 @@ bool PendingEdit::Replace(int64_t offset, int64_t length, const XMem &bytes)
 void PendingEdit::Commit(bool succeeded)
 {
     // After a read error, an existing tag may have been taken for a missing one.
-    if (!succeeded || watch_.SawError())
+    if (watch_.SawError())
         throw std::runtime_error("Error reading the tags of the file.");
+    if (!succeeded)
+        throw std::runtime_error("The tags of the file could not be changed.");
     if (!ReplaceBytes(file_, replacements_))
         throw std::runtime_error("Error writing to the file. " + GetLastErrorText().ToUTF8());
 }
