@@ -45,8 +45,8 @@ public:
     {
         if (IsWide(encoding_))
             return DecodeWide(bytes);
-        const bool isOther = encoding_ == Latin1 && IsShiftJIS(AsText(bytes));
-        return encoding_ == UTF8 || isOther ? DecodeTagText(AsText(bytes)) : XStr::FromAnsi(AsText(bytes));
+        const bool isShiftJIS = encoding_ == Latin1 && IsShiftJIS(AsText(bytes));
+        return encoding_ == UTF8 || isShiftJIS ? DecodeTagText(AsText(bytes)) : XStr::FromAnsi(AsText(bytes));
     }
 
 private:

@@ -3,6 +3,7 @@
 #include "core/files/read_errors.h"
 #include "core/text/text_tools.h"
 #include "tags/artist_names.h"
+#include "tags/artwork.h"
 #include "tags/common_names.h"
 #include "tags/id3/field_table.h"
 #include "tags/id3/further_frames.h"
@@ -25,7 +26,8 @@ constexpr uint32_t PictureId = frameId("APIC"), CDTOCId = frameId("MCDI");
 
 int PictureType(const XStr &typeText)
 {
-    return typeText.IsEmpty() || typeText.Equals(L"Undefined", true) ? 0 : AlbumArtTypeFromName(typeText);
+    return typeText.IsEmpty() || typeText.Equals(UndefinedPictureType, true) ? 0
+                                                                             : AlbumArtTypeFromName(typeText);
 }
 
 // The volume adjustment of a popular player, which other formats store as a field.
@@ -63,7 +65,8 @@ void ReadPictures(const tag &parsed, NTag &result)
         const auto info = item.id == PictureId ? pictureInfo(item) : std::nullopt;
         if (!info)
             continue;
-        const XStr type = info->type == 0 ? XStr(L"Undefined") : AlbumArtTypeSuffix(info->type).Mid(2);
+        const XStr type =
+            info->type == 0 ? XStr(UndefinedPictureType) : AlbumArtTypeSuffix(info->type).Mid(2);
         result.AddBytes(MakeAlbumArtName(++number, type, info->description), info->data.data(),
                         info->data.size());
     }

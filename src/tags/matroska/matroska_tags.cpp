@@ -197,9 +197,11 @@ bool MatroskaTags::Write(const XStr &path, const NTag &tag, const STNStdReport &
                     SetTitle(segment, record, field, replacements);
                 else
                     SetField(record, field);
-                const bool isTitled = !old.Contains(L"title") || removed.Find(L"title", true) ||
-                                      record.IsFromFFmpeg || record.GlobalTags.contains(L"TITLE");
-                if (name.Equals(L"album", true) && !value.IsEmpty() && !isTitled)
+                // The album is a TITLE tag, too. ffmpeg would show it instead of a title that only the
+                // segment has.
+                const bool needsTitleTag = old.Contains(L"title") && !removed.Find(L"title", true) &&
+                                           !record.IsFromFFmpeg && !record.GlobalTags.contains(L"TITLE");
+                if (name.Equals(L"album", true) && !value.IsEmpty() && needsTitleTag)
                     SetField(record, {L"title", old.GetValue(L"title"), {}});
             };
             NTag changes = tag;

@@ -84,12 +84,15 @@ std::vector<Attachment> ListAttachments(const Segment &segment)
         if (element.Id != Id::AttachedFile)
             return;
         reader.ForEachChild(element, [&](const Element &child) {
-            if (child.Id == Id::FileName)
+            if (child.Id == Id::FileName) {
                 attachment.FileName = reader.ReadUTF8(child);
-            else if (child.Id == Id::FileMimeType)
+            } else if (child.Id == Id::FileMimeType) {
                 attachment.MimeType = reader.ReadUTF8(child);
-            else if (child.Id == Id::FileData)
-                attachment.Data = attachment.Data ? throw EBML::ParseError() : child;
+            } else if (child.Id == Id::FileData) {
+                if (attachment.Data)
+                    throw EBML::ParseError();
+                attachment.Data = child;
+            }
         });
     });
     return attachments;

@@ -129,8 +129,11 @@ std::optional<Element> Segment::FollowSeek(const Element &seek) const
     });
     if (id == 0 || !offset)
         throw ParseError();
-    if (*offset >= static_cast<uint64_t>(segment_.DataSize()))
-        return segment_.IsTruncated ? std::nullopt : throw ParseError();
+    if (*offset >= static_cast<uint64_t>(segment_.DataSize())) {
+        if (!segment_.IsTruncated)
+            throw ParseError();
+        return std::nullopt;
+    }
     const bool holdsTags = id == Id::SeekHead || id == Id::Info || id == Id::Tags ||
                            id == Id::Attachments;   // Info has the title
     if (id == Id::Cluster || (purpose_ == Purpose::Read && !holdsTags))

@@ -91,10 +91,13 @@ void ReadSimpleTag(const EBML::Reader &reader, const Element &simpleTag, const T
     XStr name;
     std::optional<XStr> value;
     reader.ForEachChild(simpleTag, [&](const Element &child) {
-        if (child.Id == Id::TagName)
+        if (child.Id == Id::TagName) {
             name = XStr::FromUTF8(reader.ReadUTF8(child)).Upper();
-        else if (child.Id == Id::TagString)
-            value = value ? throw EBML::ParseError() : XStr::FromUTF8(reader.ReadUTF8(child));
+        } else if (child.Id == Id::TagString) {
+            if (value)
+                throw EBML::ParseError();
+            value = XStr::FromUTF8(reader.ReadUTF8(child));
+        }
     });
     record.GlobalTags[value ? LookupInternalName(name, *targets.Level) : XStr()].push_back(
         {name, value.value_or(XStr()), targets.Element, reader.ReadElement(simpleTag)});

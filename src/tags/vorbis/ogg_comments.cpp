@@ -73,7 +73,9 @@ uint32_t ChooseStream(XFile &file, OggCodec preferred)
     rewind();
     if (!isInside)
         Fail("Input truncated or empty.");
-    return chosen ? *chosen : throw std::runtime_error("Ogg bitstream does not contain vorbis data.");
+    if (!chosen)
+        Fail("Ogg bitstream does not contain vorbis data.");
+    return *chosen;
 }
 
 // The header packets of a stream.

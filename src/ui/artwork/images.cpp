@@ -16,8 +16,11 @@ QImage KLLoadImageFitting(const XMem &bytes, QSize maximum, QSize *pixelSize)
     QImageReader reader(&buffer);
     reader.setAutoTransform(true);
     const QSize stored = reader.size();
-    if (XMem converted; !reader.canRead() && !IsJPEGOrPNG(bytes) && ConvertToJPEGOrPNG(converted = bytes))
-        return KLLoadImageFitting(converted, maximum, pixelSize);
+    if (!reader.canRead() && !IsJPEGOrPNG(bytes)) {
+        XMem converted = bytes;
+        if (ConvertToJPEGOrPNG(converted))
+            return KLLoadImageFitting(converted, maximum, pixelSize);
+    }
     if (stored.isEmpty())
         return {};
     if (pixelSize)

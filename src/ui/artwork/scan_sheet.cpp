@@ -101,5 +101,8 @@ void QXScanPictureDialog2::refresh()
     accept_->setEnabled(picture_->hasImage());
     progress_->setVisible(isScanning);
     progress_->setValue(0);
-    isScanning ? progressTimer_.start(100) : progressTimer_.stop();
+    if (isScanning)
+        progressTimer_.start(100);
+    else
+        progressTimer_.stop();
 }

@@ -170,12 +170,18 @@ void ExistingFilesModel::keepOneCheckedForEachFile(const ZKTCheckFileNamesEntry 
     for (const Row &row : rows_) {
         if (row.path != row.entry->destination || !row.entry->checked)
             continue;
-        const auto [other, isNew] = checked.emplace(row.path, row.entry);
+        const auto [place, isNew] = checked.emplace(row.path, row.entry);
         if (isNew)
             continue;
-        const bool isBetter = row.entry == preferred || (other->second != preferred &&
-                                                         other->second->source2.urlPerceived() == row.path);
-        (isBetter ? std::exchange(other->second, row.entry) : row.entry)->checked = false;
+        ZKTCheckFileNamesEntry *&kept = place->second;
+        const bool isBetter =
+            row.entry == preferred || (kept != preferred && kept->source2.urlPerceived() == row.path);
+        if (isBetter) {
+            kept->checked = false;
+            kept = row.entry;
+        } else {
+            row.entry->checked = false;
+        }
     }
 }
 

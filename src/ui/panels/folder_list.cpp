@@ -53,8 +53,9 @@ bool DedupeFolderList(XStrList &folders)
         if (!isNested && seen.insert(path).second)
             kept.Add(folder);
     }
-    std::swap(kept, folders);
-    return kept.Count() != folders.Count();
+    const bool isChanged = kept.Count() != folders.Count();
+    folders = std::move(kept);
+    return isChanged;
 }
 
 QXFolderListPanel::QXFolderListPanel(const QString &title, QWidget *parent)

@@ -72,8 +72,10 @@ void RangePreview::stop()
 
 void RangePreview::setPaused(bool paused)
 {
-    if (isPlaying())
-        queueCommand([paused = paused_ = paused] { SetCDPreviewPaused(paused); });
+    if (isPlaying()) {
+        paused_ = paused;
+        queueCommand([paused] { SetCDPreviewPaused(paused); });
+    }
     Q_EMIT changed();
 }
 

@@ -138,7 +138,7 @@ void RuleList::removeSelected()
 
 void RuleList::updateRules()
 {
-    const int firstRole = columns_[0].content == Content::DeletionKind ? KindRole : +Qt::EditRole;
+    const int firstRole = columns_[0].content == Content::DeletionKind ? KindRole : int{Qt::EditRole};
     rules_.clear();
     for (int row = 0; row < model_->rowCount(); ++row)
         rules_.emplace_back(toX(model_->item(row, 0)->data(firstRole).toString()),

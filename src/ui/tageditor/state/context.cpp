@@ -137,7 +137,7 @@ void ZKTEditTagsCtx::beginUpdate(std::function<void(const TagWriteResult &)> don
         };
     };
     if (delegate_->synchronousTagUpdate())
-        write()();
+        write()();   // as runInBackground does: the result is a function for the main thread
     else
         runInBackground(this, write);
 }

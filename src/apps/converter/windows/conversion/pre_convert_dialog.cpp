@@ -188,13 +188,13 @@ void ZKTPreConvertDialog::createProfile()
 void ZKTPreConvertDialog::deleteProfile()
 {
     picker_->refresh();
-    ZKTConfig &config = setup_->config;
-    if (!config.activeProfile()->isUserProfile())
+    if (!setup_->config.activeProfile()->isUserProfile())
         return;
-    askChoice(this, "Delete profile '" + toQ(config.activeProfileName()) + "' ?", {}, {"Yes", "No"},
-              [&](int choice) {
+    askChoice(this, "Delete profile '" + toQ(setup_->config.activeProfileName()) + "' ?", {}, {"Yes", "No"},
+              [this](int choice) {
                   if (choice != 0)
                       return;
+                  ZKTConfig &config = setup_->config;
                   if (!config.deleteProfile(*config.activeProfile()))
                       return tell(this, "The profile could not be deleted.", toQ(GetLastErrorText()));
                   config.setActiveProfileName(ZKTProfile::defaultProfileName);

@@ -94,8 +94,8 @@ RipStatus::Bar describeProgress(const TrackInfo &track)
     case TrackStatus::Encoding:
         return withPercent(track.encodingOnCPU > 0 ? QString("CPU%1 Encoding").arg(track.encodingOnCPU)
                                                    : "Encoding");
-    case TrackStatus::Playing:
-        return {"Playing " + CDTimeFormatter::format(static_cast<uint32_t>(done) / 256000), percent};
+    case TrackStatus::Playing:   // see StartCDPreview
+        return {"Playing " + CDTimeFormatter::format(static_cast<uint32_t>(done) / 256 / 1000), percent};
     default:
         return withPercent("Ripping");
     }

@@ -102,6 +102,7 @@ PageTable replayGainTable(bool asEncoder)
                        .write = writeTags,
                        .writtenLast = {L"r128lufs", L"nor128", L"disableclipprev", L"NoPreserveDateModified",
                                        L"maxtgain", L"truepeakratio"}};
+    // Called when the user confirms the page, whose target is then the default of the next one.
     if (!asEncoder)
         table.check = [](const Values &values) -> std::optional<ValidationError> {
             lastTarget = values[L"r128lufs"];
