@@ -21,7 +21,7 @@ public:
     QXTag tagCombinedWith(const NTag &other) const;
     QXTag subsetTextOnly() const;
     QXTag subsetAlbumArtOnly() const;
-    // Returns the common values of several files.
+    // Returns the fields of all files. Those that differ get the text `different`.
     static QXTag combineTags(std::span<const QXTag> tags, std::wstring_view different = strDifferent);
 
     static bool elemIsAlbumArt(std::wstring_view name) { return IsAlbumArtName(name); }

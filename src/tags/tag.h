@@ -23,7 +23,7 @@ struct STInternalTag {
 };
 
 // The tags of a file in their order. All tag formats are converted to and from this class. Names ignore case.
-// A name may occur several times; the first element counts.
+// A name may occur several times; the first element counts, but ID3v1 and APE tags store the last one.
 class NTag
 {
 public:
@@ -54,7 +54,7 @@ public:
 
     void RemoveAt(size_t index);
     bool RemoveByName(std::wstring_view name);
-    XStr TakeValue(std::wstring_view name);
+    XStr TakeValue(std::wstring_view name);   // removes the field; the text is empty for pictures
     enum Keep { KeepRiff = 2, KeepCDTOC = 4, KeepAlbumArt = 8, KeepCRC = 16, KeepID3Frames = 32 };
     void RemoveInternal(int keepFlags);
     void RemoveDataElements();
@@ -80,7 +80,7 @@ std::wstring_view AlbumArtCompareKey(std::wstring_view name);   // the picture's
 void SplitAlbumArtName(std::wstring_view name, XStr &typeText, XStr &description);
 XStr MakeAlbumArtName(int number, std::wstring_view typeText, std::wstring_view description);
 XStr AlbumArtTypeSuffix(int type);
-int AlbumArtTypeFromName(std::wstring_view typeText);
+int AlbumArtTypeFromName(std::wstring_view typeText);   // that of a front cover for unknown names
 
 void ParseNumberAndTotal(std::wstring_view text, int64_t &number, int64_t &total);
 void SplitNumberAndTotal(std::wstring_view text, XStr &numberText, XStr &totalText);

@@ -58,7 +58,8 @@ private:
     bool LoadTagToChange(XMem &bytes);   // throws if the end of the tag is unknown
     std::vector<XStr> ToFieldValues(const STInternalTag &element, size_t oldCount) const;
     void MergeFields(id3parser::tag &parsed, const NTag &changes) const;
-    bool RemoveFieldsFrom(id3parser::tag &parsed, const XStrList &names) const;   // if there was one
+    // Returns whether there was one of the fields.
+    bool RemoveFieldsFrom(id3parser::tag &parsed, const XStrList &names) const;
 
     int64_t position_;
     bool isEndKnown_ = true;
@@ -67,8 +68,8 @@ private:
     ID3FieldOptions fieldOptions_;
 };
 
-// Module options that set the meaning of TPE2 and TIT1 for one conversion. Options that are not given are
-// taken from the user's settings.
+// Module options that set the meaning of TPE2 and TIT1 for one conversion. For MP3 files, options that are
+// not given are taken from the user's settings.
 struct ID3v2OptionOverrides {
     enum Mode : uint32_t { NotGiven, Off, On };
     Mode TPE2 = NotGiven;

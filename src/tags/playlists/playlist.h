@@ -14,7 +14,7 @@ Playlist WritableEntries(const Playlist &entries);
 int64_t EntrySeconds(const NTag &entry);
 XStr EntryTitle(const NTag &entry);   // the name of the file if there is no title
 XStr EntryPath(const NTag &entry, const XStr &playlistPath, bool absolute);
-// Returns whether a path can't be stored exactly in Windows-1252.
+// Returns whether a path has characters beyond ASCII.
 bool HasPathsBeyondAscii(const Playlist &entries, const XStr &playlistPath, bool absolute);
 // If another file has this name, the next free name is used.
 [[nodiscard]] bool WritePlaylistText(const XStr &path, const XStr &text, bool utf8,

@@ -7,8 +7,10 @@
 std::optional<double> parseQuantity(const XStr &text, std::span<const QuantityUnit> units)
 {
     static const QRegularExpression pattern(
-        "^\\s*([-+\u2212]?)([1-9]\\d{0,2}(?:[ "
-        "'.,\u00A0\u202F]\\d{3})+|\\d+)(?:[.,\u066B](\\d+))?\\s*(\\pL*)\\s*$");
+        "^\\s*([-+\u2212]?)"
+        "([1-9]\\d{0,2}(?:[ '.,\u00A0\u202F]\\d{3})+|\\d+)"   // with or without separators
+        "(?:[.,\u066B](\\d+))?"
+        "\\s*(\\pL*)\\s*$");   // the unit
     const QRegularExpressionMatch parts = pattern.match(toQ(text));
     if (!parts.hasMatch())
         return std::nullopt;

@@ -91,7 +91,7 @@ QWidget *ZKTConfigPanelDiagnostics::makeConfigurationGroup()
     row->addWidget(load);
     row->addStretch();
     row->addWidget(makeImportProgress());
-    connect(this, &ZKTConfigPanelDiagnostics::isImporting, load, &QWidget::setDisabled);
+    connect(this, &ZKTConfigPanelDiagnostics::importingChanged, load, &QWidget::setDisabled);
     return group;
 }
 
@@ -107,10 +107,10 @@ QWidget *ZKTConfigPanelDiagnostics::makeImportProgress()
     row->addWidget(cancel);
     connect(cancel, &QPushButton::clicked, this, [this] {
         reading_.cancel();
-        Q_EMIT isImporting(false);
+        Q_EMIT importingChanged(false);
     });
     progress->hide();
-    connect(this, &ZKTConfigPanelDiagnostics::isImporting, progress, &QWidget::setVisible);
+    connect(this, &ZKTConfigPanelDiagnostics::importingChanged, progress, &QWidget::setVisible);
     return progress;
 }
 
@@ -139,11 +139,11 @@ void ZKTConfigPanelDiagnostics::exportConfiguration(const XStr &archive)
 // start meanwhile.
 void ZKTConfigPanelDiagnostics::importConfiguration(const XStr &archive)
 {
-    Q_EMIT isImporting(true);
+    Q_EMIT importingChanged(true);
     reading_.start([this, archive](const BackgroundTask::Post &post) {
         const auto import = std::make_shared<ConfigurationImport>(archive);
         post([this, import, commands = commandsInSettings(import->Settings())] {
-            Q_EMIT isImporting(false);
+            Q_EMIT importingChanged(false);
             askAboutCommands(this, "These settings run programs with every conversion. Do you trust them?",
                              commands, "Import", [this, import] { install(import); });
         });

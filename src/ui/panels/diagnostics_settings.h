@@ -21,7 +21,7 @@ public:
     void importConfiguration(const XStr &archive);
 
 Q_SIGNALS:
-    void isImporting(bool reading);
+    void importingChanged(bool isImporting);
 
 private:
     QWidget *makeConfigurationGroup();

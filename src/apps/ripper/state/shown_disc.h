@@ -54,8 +54,8 @@ public:
     // Uses the result of a review or a manual search.
     void setEditedMetadata(DiscMetadata metadata);
 
-    // The tags and the length that the file names of a track are made from.
-    // Discs without an album or artist get folders of their own, since all of them have the same titles.
+    // The tags and the length that the file names of a track are made from. A disc without album and artist
+    // gets a folder of its own, since its titles are those of every such disc: "Track 1".
     QXMediaFileInfo infoForNaming(size_t index) const;
     bool hasAlbumOrArtist() const;
     void refreshOutputs();   // updates file names and estimated sizes

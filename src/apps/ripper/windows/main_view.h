@@ -72,8 +72,8 @@ private:
     FieldList *fields_;
     QPointer<QDialog> review_;
     QPointer<ZKTPanel> discPanel_;   // a panel for the current disc that is shown instead of this one
-    std::weak_ptr<CDDATrackList>
-        discToSearch_;   // no titles were found for it, and the search has not opened
+    // The disc for which no titles were found, until the search for it opens.
+    std::weak_ptr<CDDATrackList> discToSearch_;
     QString searchFailures_;
     bool couldRip_ = false;
 };

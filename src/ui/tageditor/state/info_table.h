@@ -8,7 +8,7 @@
 class InfoTableModel : public QAbstractTableModel
 {
 public:
-    void importState(EditStates files);
+    void importState(EditStates files);   // shows the properties of these files
 
     int rowCount(const QModelIndex &parent = {}) const override;
     int columnCount(const QModelIndex & = {}) const override { return 2; }

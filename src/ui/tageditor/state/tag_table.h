@@ -15,8 +15,8 @@ public:
 
     explicit TagTableModel(bool albumArtOnly) : albumArtOnly_(albumArtOnly) {}
 
-    void importState(EditStates files);
-    void mergeState(EditStates files) const;   // only what the user has edited
+    void importState(EditStates files);        // shows the files; edits in the table are lost
+    void mergeState(EditStates files) const;   // adds the edits to the states, but writes no file
 
     const ZKTEditTagsEntry *entryAt(int row) const;   // null for any other row
     int findEntry(const XStr &name) const;            // its row, or -1

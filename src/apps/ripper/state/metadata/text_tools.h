@@ -2,12 +2,12 @@
 
 #include "tags/tag.h"
 
-// These functions change all texts of a tag. Machine-readable fields, such as rip results and identifiers,
-// stay unchanged.
+// These functions change the texts of a tag.
 
-// Capitalizes every word.
+// Capitalizes every word in the fields with names and other texts: see HasWords.
 void capitalize(NTag &tag);
-// Capitalizes the start of the text and words of three letters or more. All other letters become lower case.
+// Capitalizes the start of each of these fields, and words of three letters or more. All other letters become
+// lower case. Lyrics stay as they are.
 void smartCapitalize(NTag &tag);
-// The search ignores case.
+// Replaces the text in all fields except rip results and identifiers. The search ignores case.
 void batchReplace(NTag &tag, const XStr &find, const XStr &replacement);
