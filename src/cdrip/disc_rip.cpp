@@ -263,7 +263,7 @@ void DiscRip::Finish()
 // A track that was read well may still have failed, for example on a full disk.
 void DiscRip::LogErrors()
 {
-    for (size_t i = 0; i < rip_.Queue.size(); ++i)
+    for (size_t i = 0; i < results_.size(); ++i)
         if (rip_.Queue[i]->Status != TrackStatus::Complete)
             results_[i].reset();
     XStrList lines;
@@ -286,6 +286,12 @@ void DiscRip::Abandon()
             MoveRippedFiles(rip_);
         for (const auto &[encoder, batch] : jobs_->Batches())
             AbandonBatch(rip_, encoder, batch);
+        XStrList lines;
+        for (size_t i = 0; i < std::min(results_.size(), rip_.Queue.size()); ++i)
+            if (results_[i] && rip_.Queue[i]->Status != TrackStatus::Complete)
+                lines.Add(rip_.Queue[i]->Name() + L": no file was kept.");
+        if (!lines.IsEmpty())
+            log_.Write(lines);
     }
     log_.Abandon(WereFilesKept(rip_) ? FindFirstRippedFile(rip_) : XStr());
 }

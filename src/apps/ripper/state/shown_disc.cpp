@@ -219,7 +219,7 @@ bool ShownDisc::hasAlbumOrArtist() const
     });
 }
 
-QXMediaFileInfo ShownDisc::infoForNaming(size_t index) const
+QXMediaFileInfo ShownDisc::infoForNaming(size_t index, bool namesUnknownDisc) const
 {
     const TrackInfo &track = tracks_[index];
     NTag tags = track.tags;
@@ -230,7 +230,7 @@ QXMediaFileInfo ShownDisc::infoForNaming(size_t index) const
     if (trackList_) {
         const XStr id = XStr::Hex32(ComputeCDDBDiscId(trackList_->metaCDTOCs().CDTocRawLBA));
         tags.Add(L"cddb_id", id);
-        if (!hasAlbumOrArtist())
+        if (namesUnknownDisc && !hasAlbumOrArtist())
             tags.SetValue(L"Album", L"Unknown Disc " + id);
     }
     return QXMediaFileInfo::cddaInfoWithLengthFrames(track.record->frames(), tags);

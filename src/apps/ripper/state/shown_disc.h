@@ -56,7 +56,7 @@ public:
 
     // The tags and the length that the file names of a track are made from. A disc without album and artist
     // gets a folder of its own, since its titles are those of every such disc: "Track 1".
-    QXMediaFileInfo infoForNaming(size_t index) const;
+    QXMediaFileInfo infoForNaming(size_t index, bool namesUnknownDisc = true) const;
     bool hasAlbumOrArtist() const;
     void refreshOutputs();   // updates file names and estimated sizes
 

@@ -12,7 +12,8 @@ protected:
     {
         std::vector<TrackToRip> tracks;
         for (const size_t index : disc.checkedTracks())
-            tracks.push_back({index, disc.tracks()[index].number, disc.infoForNaming(index)});
+            tracks.push_back({index, disc.tracks()[index].number, disc.infoForNaming(index),
+                              disc.infoForNaming(index, false)});
         names = {};
         names.encoders = settings.profile().outputs();
         return planOutputs(names, tracks);

@@ -174,8 +174,11 @@ TEST_F(Ripping, StoresTheErrorsIfTheWindowIsClosed)
     click(view, "rip");
     ASSERT_TRUE(waitForStatus(2, "Ripping"));
     ASSERT_EQ(status(1), "Error");
-    closeAllWindows();
+    const QPointer<QWidget> panel = view;
+    window->closeWithoutAsking();
+    ASSERT_TRUE(waitUntil([&] { return !panel; }));
     drives.Attach(0);
+    closeAllWindows();
     showStoredStatusLog();
     ASSERT_EQ(ZKTPanelHostBase::allInstances().size(), 1u);
     ZKTPanelHostBase *const log = ZKTPanelHostBase::allInstances()[0];

@@ -85,7 +85,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<TrackToRip> &t
                     return state.noNamesMessage;
                 entry.destination = fixDuplicateName(*path, usedPaths, track.number);
             }
-            furtherFiles[encoder].AddFilesTo(entry, [&] { return &track.info; });
+            furtherFiles[encoder].AddFilesTo(entry, [&] { return &track.writtenInfo; });
         }
     }
     state.updateExistingFiles();

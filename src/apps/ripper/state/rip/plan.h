@@ -8,7 +8,8 @@
 struct TrackToRip {
     size_t index;   // index in the disc model
     int number;
-    QXMediaFileInfo info;
+    QXMediaFileInfo info;          // for the names of the outputs
+    QXMediaFileInfo writtenInfo;   // as tasks and effects see it, which name their files themselves
 };
 
 // Prepares the output folders and adds an entry for each track and encoder, all with different destinations.

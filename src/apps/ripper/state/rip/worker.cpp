@@ -61,7 +61,8 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
 {
     std::vector<TrackToRip> tracks;
     for (const size_t index : disc_.checkedTracks())
-        tracks.push_back({index, disc_.tracks()[index].number, disc_.infoForNaming(index)});
+        tracks.push_back({index, disc_.tracks()[index].number, disc_.infoForNaming(index),
+                          disc_.infoForNaming(index, false)});
     std::vector<ZKTMultiEncEntry> outputs = profile.outputs();
     if (tracks.empty())
         return prompts_.showMessage("No tracks selected for ripping.", ProblemMessageSeconds);
@@ -73,7 +74,7 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
     job_ = std::make_shared<Job>(profile);
     job_->disc = disc_.trackList();
     job_->names->encoders = std::move(outputs);
-    job_->names->mayMeetOtherFiles = !disc_.hasAlbumOrArtist();
+    job_->names->mayMeetOtherFiles = !disc_.hasAlbumOrArtist() || job_->disc->ripAsOne();
     ++runningJobCount;
     poll();
     Q_EMIT rippingChanged();
