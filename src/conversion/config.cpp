@@ -50,7 +50,7 @@ ZKTProfile *ZKTConfig::newUserProfile(const XStr &userName, const XStr &encoder)
         userProfiles_, [&](const auto &profile) { return profile->profileName.Equals(name, true); });
     if (!allowUserProfiles_ || taken)
         return nullptr;
-    userProfiles_.push_back(std::make_unique<ZKTProfile>(ZKTProfile::fetchFromRegistry(name, batchProfile_)));
+    userProfiles_.push_back(std::make_unique<ZKTProfile>(ZKTProfile::withDefaults(name, batchProfile_)));
     ZKTProfile &profile = *userProfiles_.back();
     if (const ZKTProfile *const active = activeProfile(); active && active->output.encoder == encoder)
         profile.output = active->output;

@@ -57,6 +57,14 @@ ZKTProfile ZKTProfile::fetchFromRegistry(const XStr &profileName, const XStr &ba
     profile.output.dspEffects = ParseDSPChain(text(L"ZKTDSPEffects"));
     profile.output.fileNaming = ZKTFileNaming::fromRegKey(key);
     profile.output.updateNamingVariables();
+    profile.rememberStored();
+    return profile;
+}
+
+ZKTProfile ZKTProfile::withDefaults(const XStr &profileName, const XStr &batchProfileName)
+{
+    ZKTProfile profile = fetchFromRegistry(profileName, batchProfileName);
+    profile.stored_.reset();
     return profile;
 }
 
@@ -93,11 +101,26 @@ void ZKTProfile::saveToRegistry(XRegistryTransaction &transaction) const
     output.fileNaming.serializeToRegKey(key, transaction);
 }
 
-bool ZKTProfile::saveProfile() const
+void ZKTProfile::rememberStored()
 {
+    XRegistryTransaction values;
+    saveToRegistry(values);
+    storedKey_ = regPath();
+    stored_ = values.ApplyTo(XJSON::Object());
+}
+
+bool ZKTProfile::saveProfile()
+{
+    const bool isNew = !stored_ || storedKey_ != regPath();
+    const std::shared_ptr<const XJSON::AnyType> earlier =
+        isNew ? std::make_shared<const XJSON::AnyType>(XJSON::Object()) : stored_;
+    rememberStored();
     XRegistryTransaction transaction;
-    saveToRegistry(transaction);
-    return transaction.Commit();
+    transaction.AddEdits(*earlier, *stored_);
+    if (transaction.Commit())
+        return true;
+    stored_ = earlier;
+    return false;
 }
 
 void ZKTProfile::deleteFromRegistry(XRegistryTransaction &transaction) const

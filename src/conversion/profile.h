@@ -18,8 +18,12 @@ public:
     static XStr storableName(XStr name);
 
     static ZKTProfile fetchFromRegistry(const XStr &profileName, const XStr &batchProfileName);
+    // Returns a profile with the default values, all of which will be saved.
+    static ZKTProfile withDefaults(const XStr &profileName, const XStr &batchProfileName);
     void saveToRegistry(XRegistryTransaction &transaction) const;
-    bool saveProfile() const;
+    // Saves only what was changed since the profile was read or saved, because another window may have
+    // changed the rest.
+    bool saveProfile();
     // Also deletes the copies in all batch profiles.
     void deleteFromRegistry(XRegistryTransaction &transaction) const;
     static XStrList listStored();
@@ -32,4 +36,8 @@ public:
 private:
     XStr regPath() const;
     void fetchFrontendData();
+    void rememberStored();
+
+    XStr storedKey_;
+    std::shared_ptr<const XJSON::AnyType> stored_;   // the values at this key when they were read or saved
 };

@@ -165,3 +165,24 @@ TEST_F(Profiles, ListAvailableEncoders)
     EXPECT_EQ(QXEncoderDesc::listEncoders().size() + 2, QXEncoderDesc::listEncoders_includeHidden().size());
     EXPECT_TRUE(QXEncoderDesc::findEncoder(L"FLAC"));
 }
+
+TEST_F(Profiles, KeepWhatAnotherWindowHasChanged)
+{
+    const auto read = [] { return ZKTProfile::fetchFromRegistry(L"mp3 (Lame)", {}); };
+    ZKTProfile first = read(), second = read();
+    second.output.encoderArgsV2.strArgs = L"-V 4";
+    second.output.dspEffects = {{L"Delete Source File", {}}};
+    ASSERT_TRUE(second.saveProfile());
+    ASSERT_TRUE(first.saveProfile());   // nothing was changed in it
+    EXPECT_EQ(read().output.encoderArgsV2.strArgs, L"-V 4");
+    second.output.dspEffects.clear();
+    ASSERT_TRUE(second.saveProfile());
+    first.output.encoderArgsV2.strArgs = L"-V 2";
+    ASSERT_TRUE(first.saveProfile());
+    EXPECT_EQ(read().output.encoderArgsV2.strArgs, L"-V 2");
+    EXPECT_TRUE(read().output.dspEffects.empty());
+
+    ZKTConfig config;
+    ASSERT_TRUE(config.newUserProfile(L"Defaults", L"FLAC")->saveProfile());
+    EXPECT_EQ(ZKTConfig().userProfiles().size(), 1u);
+}

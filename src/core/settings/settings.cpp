@@ -138,8 +138,10 @@ bool ApplyDifferences(Object &key, const Object &before, const Object &after)
             continue;
         isChanged = true;
         const auto present = FindMember(key, member.Name, IsObject(member.Value));
-        if (old != before.end() && present != key.end() && IsObject(member.Value))
-            ApplyDifferences(present->Value.MakeObject(), old->Value.AsObject(), member.Value.AsObject());
+        // A key that is new here may exist in the third version.
+        if (present != key.end() && IsObject(member.Value))
+            ApplyDifferences(present->Value.MakeObject(),
+                             old != before.end() ? old->Value.AsObject() : Object(), member.Value.AsObject());
         else
             Put(key, member.Name, member.Value);
     }
