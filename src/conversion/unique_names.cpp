@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <set>
 
 namespace
 {
@@ -22,92 +23,104 @@ struct Song {
         Numbers = {info.IDTags.GetValue(L"track").ToInt64(), info.IDTags.GetValue(L"disc").ToInt64()};
     }
 
-    // Fields that one of the files lacks are not compared. Without an album, the lengths must be equal, too.
-    bool Equals(const Song &other) const
+    // Fields that one of the files lacks are not compared.
+    bool HasSameTags(const Song &other) const
     {
-        constexpr int64_t toleranceMs = 500;   // some formats add silence
         for (size_t i = 0; i < Texts.size(); ++i)
             if (!Texts[i].IsEmpty() && !other.Texts[i].IsEmpty() && Texts[i] != other.Texts[i])
                 return false;
         for (size_t i = 0; i < Numbers.size(); ++i)
             if (Numbers[i] && other.Numbers[i] && Numbers[i] != other.Numbers[i])
                 return false;
-        return (!Texts[0].IsEmpty() && !other.Texts[0].IsEmpty()) ||
-               (LengthMs > 0 && std::abs(LengthMs - other.LengthMs) <= toleranceMs);
+        return true;
     }
+    bool HasSameLength(const Song &other) const
+    {
+        constexpr int64_t toleranceMs = 500;   // some formats add silence
+        return LengthMs > 0 && std::abs(LengthMs - other.LengthMs) <= toleranceMs;
+    }
+    bool HasAlbumAndTrack() const { return !Texts[0].IsEmpty() && Numbers[0] > 0; }
 
     std::array<XStr, 3> Texts;
     std::array<int64_t, 2> Numbers;
     int64_t LengthMs;
 };
 
-// Chooses the numbers of outputs that have the same name.
-class OutputNumbers
-{
-public:
-    // The names of all other outputs are in the table.
-    OutputNumbers(const XStr &name, size_t outputs, PathTable &names) : names_(names)
-    {
-        for (int number = 1;; ++number) {
-            const XStr path = MakeNumberedPath(name, number);
-            if (!FileExists(path) && number > static_cast<int>(outputs))
-                break;
-            if (FileExists(path) && (number == 1 || names.Add(path)))
-                existing_.push_back({number, Song(QXMediaFileInfo::readLiteInfoFromFile(path))});
-        }
-    }
-
-    bool hasExistingFiles() const { return !existing_.empty(); }
-    // Returns the number of the file that was made from this source before, or 0. Equal sources get different
-    // files as long as there are some.
-    int FindEarlier(const Song &source)
-    {
-        ExistingFile *match = nullptr;
-        for (ExistingFile &file : existing_)
-            if ((!match || (match->IsAssigned && !file.IsAssigned)) && file.Contents.Equals(source))
-                match = &file;
-        if (!match)
-            return 0;
-        match->IsAssigned = true;
-        return match->Number;
-    }
-    XStr TakeNext(const XStr &name)
-    {
-        for (;;) {
-            const XStr path = MakeNumberedPath(name, ++last_);
-            const auto file = std::ranges::find(existing_, last_, &ExistingFile::Number);
-            if (file != existing_.end() ? !file->IsAssigned : last_ == 1 || names_.Add(path))
-                return path;
-        }
-    }
-
-private:
-    struct ExistingFile {
-        int Number;
-        Song Contents;
-        bool IsAssigned = false;
-    };
-    PathTable &names_;
-    std::vector<ExistingFile> existing_;
-    int last_ = 0;
+struct NumberedFile {
+    int Number;
+    bool IsSource;   // of this conversion
+    Song Contents;
+    bool IsTaken = false;
 };
 
-void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &outputs,
-                   const std::vector<SourceToConvert> &sources, PathTable &names)
+struct NumberedOutput {
+    ZKTCheckFileNamesEntry *Entry;
+    Song Source;
+    int Number = 0;   // 0: none yet
+};
+
+// Gives an output the number of an existing file that was made from the same source before.
+void FindEarlier(NumberedOutput &output, std::vector<NumberedFile> &files,
+                 bool (*isSame)(const Song &, const Song &))
 {
-    OutputNumbers numbers(outputs[0]->destination, outputs.size(), names);
-    std::vector<ZKTCheckFileNamesEntry *> newOutputs;
-    for (ZKTCheckFileNamesEntry *const output : outputs) {
-        KL::checkAbort();
-        const int number =
-            numbers.hasExistingFiles() ? numbers.FindEarlier(Song(*sources[output->userData].readInfo())) : 0;
-        if (number)
-            output->destination = MakeNumberedPath(output->destination, number);
-        else
-            newOutputs.push_back(output);
+    for (NumberedFile &file : files) {
+        if (output.Number || file.IsTaken || !isSame(output.Source, file.Contents))
+            continue;
+        output.Number = file.Number;
+        file.IsTaken = true;
     }
-    for (ZKTCheckFileNamesEntry *const output : newOutputs)
-        output->destination = numbers.TakeNext(output->destination);
+}
+
+// Numbers outputs that have the same name, so that each gets a file of its own. Existing files keep their
+// songs, and other songs get free numbers. The names of all other outputs are in the table.
+void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &entries,
+                   const std::vector<SourceToConvert> &sources, const std::set<size_t> &sourceFiles,
+                   FileNumbers &numbers, PathTable &names)
+{
+    const XStr name = entries[0]->destination;
+    std::vector<NumberedFile> files;
+    for (int number = 1;; ++number) {
+        const XStr path = MakeNumberedPath(name, number);
+        const bool exists = FileExists(path);
+        if (!exists && number > std::ssize(entries))
+            break;
+        if (exists && (number == 1 || names.Add(path)))
+            files.push_back({number, sourceFiles.contains(numbers.Of(path)),
+                             Song(QXMediaFileInfo::readLiteInfoFromFile(path))});
+    }
+    std::vector<NumberedOutput> outputs;
+    for (ZKTCheckFileNamesEntry *const entry : entries) {
+        KL::checkAbort();
+        outputs.push_back(
+            {entry, Song(files.empty() ? QXMediaFileInfo() : *sources[entry->userData].readInfo())});
+    }
+    for (NumberedOutput &output : outputs)
+        FindEarlier(output, files, [](const Song &source, const Song &file) {
+            return source.HasSameTags(file) && source.HasSameLength(file);
+        });
+    // An effect may have changed the length.
+    for (NumberedOutput &output : outputs)
+        FindEarlier(output, files, [](const Song &source, const Song &file) {
+            return source.HasSameTags(file) && source.HasAlbumAndTrack() && file.HasAlbumAndTrack();
+        });
+    int last = 0;
+    for (NumberedOutput &output : outputs) {
+        // A source of this conversion can be the same song in another format. The user is asked which to
+        // keep.
+        const auto sameSource = std::ranges::find_if(files, [&](const NumberedFile &file) {
+            return file.IsSource && output.Source.HasSameTags(file.Contents) &&
+                   output.Source.HasSameLength(file.Contents);
+        });
+        if (!output.Number && sameSource != files.end())
+            output.Number = sameSource->Number;
+        while (!output.Number) {
+            ++last;
+            if (!std::ranges::count(files, last, &NumberedFile::Number) &&
+                (last == 1 || names.Add(MakeNumberedPath(name, last))))
+                output.Number = last;
+        }
+        output.Entry->destination = MakeNumberedPath(output.Entry->destination, output.Number);
+    }
 }
 
 }   // namespace
@@ -116,6 +129,10 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
                      const std::vector<SourceToConvert> &sources, FileNumbers &numbers)
 {
     PathTable names(numbers);
+    std::set<size_t> sourceFiles;
+    for (const SourceToConvert &source : sources)
+        for (const XStr &path : source.source2.files())
+            sourceFiles.insert(numbers.Of(path));
     std::vector<std::vector<ZKTCheckFileNamesEntry *>> outputsByName;
     for (ZKTCheckFileNamesEntry &entry : entries) {
         // An output that replaces its own source needs no new name.
@@ -126,6 +143,6 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
         outputsByName[*names.Find(entry.destination)].push_back(&entry);
     }
     for (const std::vector<ZKTCheckFileNamesEntry *> &outputs : outputsByName)
-        if (outputs.size() > 1)
-            NumberOutputs(outputs, sources, names);
+        if (outputs.size() > 1 || FileExists(MakeNumberedPath(outputs[0]->destination, 2)))
+            NumberOutputs(outputs, sources, sourceFiles, numbers, names);
 }

@@ -106,6 +106,29 @@ TEST(FileNameCheck, KeepsTheNumbersOfEarlierOutputs)
     EXPECT_THAT(plan(), testing::ElementsAre("Intro (3).flac"));
 }
 
+// Episodes of a broadcast often have the same tags. None may take the place of another one.
+TEST(FileNameCheck, GivesDifferentSongsWithEqualTagsDifferentFiles)
+{
+    const SettingsFolder files;
+    files.Run("mkdir out; for length in 1 2 3; do sox -n -b 16 $length.wav synth $length sine; "
+              "flac -s $length.wav --tag=TITLE=News --tag=ALBUM=Radio; done; "
+              "cp 2.flac out/News.flac; cp 3.flac 'out/News (2).flac'");
+    const ZKTMultiEncEntry output = Output(L"FLAC", PathFromOS(files / "out"), L"[title]");
+    const auto plan = [&](std::initializer_list<const char *> names) {
+        std::vector<SourceToConvert> sources;
+        for (const char *name : names)
+            sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+        std::vector<std::string> outputs;
+        for (const ZKTCheckFileNamesEntry &entry : CheckFileNames(sources, {output}).entries)
+            outputs.push_back(PathToOS(GetFileName(entry.destination)));
+        return outputs;
+    };
+    EXPECT_THAT(plan({"1.flac", "2.flac", "3.flac"}),
+                testing::ElementsAre("News (3).flac", "News.flac", "News (2).flac"));
+    EXPECT_THAT(plan({"3.flac"}), testing::ElementsAre("News (2).flac"));
+    EXPECT_THAT(plan({"1.flac"}), testing::ElementsAre("News (3).flac"));
+}
+
 TEST(FileNameCheck, SkipsSourcesWhosePiecesExist)
 {
     const SettingsFolder files;
