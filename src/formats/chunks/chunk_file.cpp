@@ -104,6 +104,11 @@ bool ChunkFile::Scan(XMediaFile &file, Extent extent)
         StdReportDebug(XStr::Printf(L"  Got Chunk '%s'  Length: %llu  ChunkPosition: %lld", chunk.Name(),
                                     chunk.Length, end_),
                        report_);
+        // Downloads that were not finished end in zeros. Some programs pad files with a few.
+        if (chunk.Id.find_first_not_of('\0') == chunk.Id.npos && formEnd_ - end_ > StatedEndTolerance) {
+            ReportDamage(L"Warning: zeros take the place of a part of the file.");
+            damaged_ = true;
+        }
         const auto maxLength = static_cast<uint64_t>(fileSize_ - chunk.Position);
         end_ = chunk.Position + static_cast<int64_t>(std::min(layout_.Align(chunk.Length), maxLength));
         const bool done = extent == Extent::UpToAudio && Is(chunk, layout_.SoundChunk);

@@ -4,6 +4,7 @@
 #include "core/text/string_list.h"
 #include "core/text/text_tools.h"
 #include "tags/common_names.h"
+#include "tags/id3/frames.h"
 
 #include <algorithm>
 #include <bit>
@@ -198,13 +199,18 @@ bool ReadASFTags(XMediaFile &file, NTag &tags)
     uint8_t start[headerStart];
     if (!file.ReadAt(0, start, sizeof start))
         return false;
+    const auto begin = static_cast<int64_t>(id3parser::tagSize(start));
+    if (begin > 0 && !file.ReadAt(begin, start, sizeof start))
+        return false;
     if (std::memcmp(start, HeaderId.data(), GUIDSize) != 0)
         return true;
     const uint64_t statedSize = ReadLittleEndian<uint64_t>(&start[GUIDSize]);
     const uint64_t size = std::min({statedSize, maxHeaderSize, static_cast<uint64_t>(file.GetSize())});
     XMem header(size - std::min<uint64_t>(size, headerStart));
     TagReader reader;
-    reader.IsDamaged = !file.ReadAt(headerStart, header.data(), header.size()) || size != statedSize;
+    reader.IsDamaged =
+        !file.ReadAt(begin + static_cast<int64_t>(headerStart), header.data(), header.size()) ||
+        size != statedSize;
     // The order matters: the first value of a field is in one of the first two objects, further ones are in
     // the last.
     for (const std::string_view id : {DescriptionId, ExtendedDescriptionId, MetadataLibraryId})

@@ -10,6 +10,7 @@
 #include "formats/external/sample_codec.h"
 #include "tags/ape/apev2.h"
 #include "tags/common_names.h"
+#include "tags/id3/id3v2.h"
 #include "tags/matroska/matroska_tags.h"
 
 #include <algorithm>
@@ -159,14 +160,19 @@ void clDecoder_FFmpeg::ReadTags(NTag &tags, XStr &kinds)
     case TagKind::ASF:
         if (!ReadASFTags(input_, tags))
             ReportDamage(L"The tags of this file are damaged.", "ReadIDTags");
-        return;
+        return AddTagsAround(tags, kinds);
     case TagKind::None:
+        AddTagsAround(tags, kinds);
+        if (input_.CanSeek() && TagID3v2(input_).IsPresent())
+            return;   // ffmpeg would return a part of its fields, with other names
         break;
     }
+    NTag others;
     for (const auto &[name, value] : process_->Diagnostics().metadata)
         if (!value.IsEmpty())
-            tags.Add(name, value);
-    UseFieldNames(tags);
+            others.Add(name, value);
+    UseFieldNames(others);
+    tags.MergeFrom(others, false);
 }
 
 void clDecoder_FFmpeg::FillProperties(NTag &properties)

@@ -95,7 +95,7 @@ std::optional<StatedEnd> EndOfMLP(XMediaFile &file)
     while (at + minUnitSize <= bytes.size()) {
         const size_t words = (bytes[at] & 0x0F) << 8 | static_cast<uint8_t>(bytes[at + 1]);
         if (words == 0)
-            return {};
+            return StatedEnd{INT64_MAX, {}};   // zeros replace audio
         at += words * 2;
     }
     return StatedEnd{start + static_cast<int64_t>(at), {}};

@@ -1,6 +1,7 @@
 #include "formats/mp3/input.h"
 
 #include "core/text/text_tools.h"
+#include "formats/mp3/info_frame.h"
 #include "formats/mp3/side_info.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/frames.h"
@@ -267,9 +268,12 @@ MPEGInput::Frames MPEGInput::CountFrames(const MPEGFrameHeader &first)
             const std::span<const uint8_t> whole = bytes.first(frame.Length);
             const bool didEndInZeros = std::exchange(endsInZeros, AreZeros(whole.last(zeroRun)));
             isZeroed = endsInZeros && !didEndInZeros;
-            const MPEGSideInfo info(frame, whole);
-            frames.HasGap |= HasZeroedPart(data.Add(info));
-            frames.WrongCRCs += info.HasWrongCRC();
+            // The audio of a file that was cut begins with data for which there is no frame.
+            if (frames.Count > 0 || MPEGInfoFrame(frame, whole).Kind == MPEGInfoFrame::None) {
+                const MPEGSideInfo info(frame, whole);
+                frames.HasGap |= HasZeroedPart(data.Add(info));
+                frames.WrongCRCs += info.HasWrongCRC();
+            }
         } else {
             const bool isHarmless = IsHarmlessEnd(isZeroed || IsAudio(data.Unused()));
             if (!MoveToFrame(frame, end_ - position_)) {

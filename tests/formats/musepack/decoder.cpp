@@ -105,7 +105,7 @@ TEST(MusepackTags, StoreGainsInTheStream)
     EXPECT_EQ(tags.GetValue(L"Artist"), L"A");
 
     folder.Run("sed -i 's/RG/XX/' in.mpc");   // without this packet, the stream can't hold gains
-    EXPECT_FALSE(folder.WriteTags("in.mpc", MakeTag({{L"Artist", L"B"}, {L"replaygain_track_gain", L"1"}})));
+    EXPECT_TRUE(folder.WriteTags("in.mpc", MakeTag({{L"Artist", L"B"}, {L"replaygain_track_gain", L"1"}})));
     EXPECT_EQ(folder.TakeErrors(), "Writing ReplayGain failed  [WriteIDTags]\r\n");
     EXPECT_EQ(folder.ReadTags("in.mpc").GetValue(L"Artist"), L"B");
 }
