@@ -101,10 +101,7 @@ public:
     }
     void onDebug(const XStr &line) override
     {
-        if (!run_.debugLog_.IsOpen())
-            return;
-        const std::lock_guard lock(run_.mutex_);
-        std::ignore = run_.debugLog_.WriteLine(XStr::Printf(L"entry %llu: %s", index_, line).ToUTF8(), true);
+        run_.WriteDebugLine(XStr::Printf(L"entry %llu: %s", index_, line));
     }
     void onDamagedSource(const XStr &why) override
     {
@@ -161,6 +158,14 @@ void ConversionRun::UpdateState(Function change)
     changed_.notify_all();
     if (onChange_)
         onChange_();
+}
+
+void ConversionRun::WriteDebugLine(const XStr &line)
+{
+    if (!debugLog_.IsOpen())
+        return;
+    const std::lock_guard lock(mutex_);
+    std::ignore = debugLog_.WriteLine(line.ToUTF8(), true);
 }
 
 void ConversionRun::RunScheduler()
@@ -305,6 +310,9 @@ std::optional<size_t> ConversionRun::StartNextEntry(Pass &pass, size_t slot)
 bool ConversionRun::Convert(Pass &pass, size_t slot, size_t index)
 {
     QXConversionEntry &entry = pass.Spec.entries[index];
+    const auto trace = [&](const wchar_t *format) { WriteDebugLine(XStr::Printf(format, index)); };
+    trace(L"entry #%llu invoking convertMain");
+    trace(L"in convertMain of entry %llu");
     Reporter reporter(*this, pass, slot, index);
     if (std::unique_lock lock(mutex_); pass.ReplacesSource(index)) {
         lock.unlock();
@@ -317,6 +325,8 @@ bool ConversionRun::Convert(Pass &pass, size_t slot, size_t index)
         reporter.onErrorLine(FormatUnmountedError(entry.urlTo));
         return false;
     }
+    trace(L"in convertMain of entry %llu, past event checks");
+    trace(entry.justCopy ? L"entry %llu >> copying" : L"entry %llu >> converting");
     for (const XStr &path : entry.convertFrom.files())
         entry.sources.Add(path);
     ZKTProcessArg worker = {entry.convertFrom, entry.urlTo, pass.Batch.multiCommandLine(entry.encoder),
@@ -325,6 +335,7 @@ bool ConversionRun::Convert(Pass &pass, size_t slot, size_t index)
     if (!entry.urlTo.IsEmpty())
         worker.mountPoint = PathFromOS(volumes_.FindPoint(PathToOS(entry.urlTo)));
     worker.copiesSource = entry.justCopy;
+    trace(L"entry %llu >> convertWtihArg");   // readers of debug logs look for this word
     try {
         return ZKTProcess::convertWithArg(worker, reporter);
     } catch (const KL::user_abort &) {

@@ -67,6 +67,7 @@ private:
     struct Pass;
     class Reporter;
 
+    void WriteDebugLine(const XStr &line);
     void RunScheduler();
     void RunAllPasses();
     void RunPass(Pass &pass);

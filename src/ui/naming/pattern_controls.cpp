@@ -1,7 +1,10 @@
 #include "ui/naming/pattern_controls.h"
 
+#include "naming/vocabulary.h"
+#include "ui/models/text.h"
 #include "ui/naming/pattern_colors.h"
 #include "ui/naming/pattern_delegate.h"
+#include "ui/toolkit/colored_text.h"
 #include "ui/toolkit/theme.h"
 
 #include <QAbstractItemView>
@@ -21,11 +24,24 @@ PatternComboBox::PatternComboBox(const char *name, QWidget *parent) : QComboBox(
     view()->setIconSize(QSize(1, 1) * scaled(Metrics::iconSize));
 }
 
+// Names the variables as users know them: "[Track Artist]".
+static QString describePattern(const QString &pattern, const QPalette &palette)
+{
+    QString html;
+    for (const ColoredRun &run : importColorsW(ColouriseNamingPattern(toX(pattern)), palette)) {
+        const QString text = run.text.toHtmlEscaped();
+        html += run.color.isValid() ? QString("<span style='color:%1'>%2</span>").arg(run.color.name(), text)
+                                    : text;
+    }
+    return html;
+}
+
 void PatternComboBox::addPattern(const QString &pattern, const QString &folder)
 {
     addItem(folder + pattern);
     setItemData(count() - 1, static_cast<int>(folder.size()), PatternStartRole);
-    setItemData(count() - 1, "<qt>" + (folder + pattern).toHtmlEscaped(), Qt::ToolTipRole);
+    setItemData(count() - 1, "<qt>" + folder.toHtmlEscaped() + describePattern(pattern, palette()),
+                Qt::ToolTipRole);
 }
 
 void PatternComboBox::paintEvent(QPaintEvent *event)
