@@ -53,6 +53,7 @@ TEST_F(RipperProgram, KeepsFinishedTracksWhenItIsTerminated)
     drives.Attach(0, "speed=10");
     ripUntil(R"sh(
         await 'test -n "$(find home -name "03*.tmp")"'
+        await 'metaflac --show-tag=title "$(find home -name "01*.tmp")" 2>/dev/null | grep -q Song'
         kill $ripper)sh");
     EXPECT_THAT(files(), testing::HasSubstr("/01 Lantern Ferries - Song 1.flac\n"));
     EXPECT_THAT(files(), testing::Not(testing::HasSubstr(".tmp")));
