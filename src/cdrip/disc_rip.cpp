@@ -287,9 +287,10 @@ void DiscRip::Abandon()
         for (const auto &[encoder, batch] : jobs_->Batches())
             AbandonBatch(rip_, encoder, batch);
         XStrList lines;
-        for (size_t i = 0; i < std::min(results_.size(), rip_.Queue.size()); ++i)
-            if (results_[i] && rip_.Queue[i]->Status != TrackStatus::Complete)
-                lines.Add(rip_.Queue[i]->Name() + L": no file was kept.");
+        for (size_t i = 0; i < results_.size(); ++i)
+            for (const STTrackEncoder &output : rip_.Queue[i]->lstTrackEncoders)
+                if (results_[i] && !output.IsComplete)
+                    lines.Add(rip_.Queue[i]->Name() + L": no file was kept for " + output.Encoder + L".");
         if (!lines.IsEmpty())
             log_.Write(lines);
     }
