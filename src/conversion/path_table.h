@@ -5,8 +5,8 @@
 
 #include <vector>
 
-// Maps paths to values. Paths are equal if they lead to the same file through symbolic links or differ only
-// in case. Hard links to one file are different paths.
+// Maps paths to values. Paths are equal if they lead to the same file through symbolic links, or differ only
+// in case on a file system that ignores case. Hard links to one file are different paths.
 class PathTable
 {
 public:
@@ -15,7 +15,8 @@ public:
     size_t *Find(const XStr &path)
     {
         for (auto &[other, value] : paths_[numbers_.Of(path)])
-            if (MakeAbsolutePath(other).Equals(MakeAbsolutePath(path), true))
+            // A file that doesn't exist yet has no hard links.
+            if (!FileExists(path) || MakeAbsolutePath(other).Equals(MakeAbsolutePath(path), true))
                 return &value;
         return nullptr;
     }

@@ -18,6 +18,14 @@ struct RecordHeader {
 constexpr uint32_t RecordMagic = 1393973;
 constexpr wchar_t FileNameElement[] = L"FileNameInBigBin";   // "big bin" is an old name of these files
 
+// Returns the same key for all paths to a file, also after it was moved: workers resolve the links in their
+// paths, but the process that ends the batch may not.
+XStr MakeKey(const XStr &file)
+{
+    return FileExists(file) ? MakeAbsolutePath(file)
+                            : AppendPathComponent(MakeAbsolutePath(GetParentFolder(file)), GetFileName(file));
+}
+
 }   // namespace
 
 FinishedBatch::FinishedBatch(const STModuleValue &value)
@@ -100,15 +108,15 @@ bool BatchRecords::ReadRecords()
             return false;
         NTag tags;
         tags.FromRaw(blob);
-        const XStr name = MakeAbsolutePath(tags.TakeValue(FileNameElement));
-        records_[name] = std::move(tags);
+        const XStr key = MakeKey(tags.TakeValue(FileNameElement));
+        records_[key] = std::move(tags);
     }
     return true;
 }
 
 const NTag *BatchRecords::Find(const XStr &file) const
 {
-    const auto found = records_.find(MakeAbsolutePath(file));
+    const auto found = records_.find(MakeKey(file));
     return found == records_.end() ? nullptr : &found->second;
 }
 

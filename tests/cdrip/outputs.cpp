@@ -295,3 +295,19 @@ TEST_F(Outputs, FormOneBatchForEachEncoderOfTheProfile)
     EXPECT_EQ(folder.Run("cd out; grep -r flac --include=*.m3u8 . | tr -d '\\r' | sort"),
               "./list.m3u8:2.flac\n./other/list.m3u8:1.flac\n./other/list.m3u8:2.flac\n");
 }
+
+// Workers resolve the links in the paths that they get.
+TEST_F(Outputs, AreInThePlaylistOfALinkedFolder)
+{
+    disc.Tracks = {{}, {}};
+    disc.Seed = 0;
+    Insert();
+    folder.Run("mkdir disk && ln -s disk out");
+    Ripper ripper(0, out);
+    for (STCDTrack *track : ripper.Disc->trackRecords())
+        track->lstTrackEncoders[0].DSPEffects =
+            WriteDSPChain({{L"Playlist Writer", L"-filename=list -type=m3u8"}});
+    ripper.Run();
+    EXPECT_EQ(ripper.Errors(), "");
+    EXPECT_EQ(folder.Run("grep flac disk/list.m3u8 | tr -d '\\r'"), "1.flac\n2.flac\n");
+}

@@ -357,6 +357,22 @@ TEST(FileNameCheck, CopiesOnlyFilesThatNothingChanges)
     EXPECT_STREQ(plan(single, {skipExisting}, L"Wave"), "converted");
 }
 
+TEST(FileNameCheck, NumbersEqualNamesInALinkedFolder)
+{
+    const SettingsFolder files;
+    files.Run("mkdir music && touch music/a.flac music/a.wv && ln -s music link");
+    ZKTMultiEncEntry beside;
+    beside.encoder = L"Wave";
+    beside.fileNaming = ZKTFileNaming::namingSameFolder();
+    const ZKTCheckFilenamesState state =
+        CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "music/a.flac"))},
+                        {QXConvertSource::withURL(PathFromOS(files / "link/a.wv"))}},
+                       {beside});
+    ASSERT_EQ(state.entries.size(), 2u);
+    EXPECT_EQ(state.entries[0].destination, PathFromOS(files / "music/a.wav"));
+    EXPECT_EQ(state.entries[1].destination, PathFromOS(files / "link/a (2).wav"));
+}
+
 TEST(FormatFilter, AcceptsOnlyEnabledFormats)
 {
     QXMediaFormatFilter filter;

@@ -25,8 +25,8 @@ std::optional<FileIdentity> GetFileIdentity(std::wstring_view path);
 bool GetFileTimes(std::wstring_view path, FileTimes &times);
 bool SetFileTimes(std::wstring_view path, const FileTimes &times);
 bool CopyFileTimesFrom(std::wstring_view reference, std::wstring_view target);
-// Expands "~" and resolves all symbolic links, also that of the file itself. A path that doesn't exist stays
-// relative.
+// Expands "~" and resolves all symbolic links, also that of the file itself. If nothing has this path, it
+// stays as it is: relative, and with the links of its folders.
 XStr MakeAbsolutePath(std::wstring_view path);
 
 // Creates missing folders, but never the mount point of a volume that is not mounted.
