@@ -142,6 +142,29 @@ TEST(TagAPEv2, KeepsUnrelatedItems)
     EXPECT_EQ(folder.Read("file"), Bytes(audio + id3v1));
 }
 
+// The key of a second picture of a type has a number.
+TEST(TagAPEv2, KeepsTheTypesOfSeveralCovers)
+{
+    const ScratchFolder folder;
+    folder.Write("file", Bytes(std::string(300, 'x')));
+    NTag tag;
+    tag.AddAlbumArt(4, L"", Bytes("first"));
+    tag.AddAlbumArt(4, L"", Bytes("second"));
+    for (int time = 0; time < 2; ++time) {
+        TagAPEv2 ape(PathFromOS(folder / "file"), true);
+        ASSERT_TRUE(ape.Merge(tag));
+        tag = {};
+        ASSERT_TRUE(ape.Read(tag, false));
+        tag.RemoveByName(L"TagVersion");
+        ASSERT_EQ(tag.Tags.size(), 2u);
+        for (const STInternalTag &picture : tag.Tags) {
+            XStr type, description;
+            SplitAlbumArtName(picture.Name, type, description);
+            EXPECT_EQ(AlbumArtTypeFromName(type), 4) << picture.Name.ToUTF8();
+        }
+    }
+}
+
 TEST(TagAPEv2, HasOneTotalForEachNumber)
 {
     const ScratchFolder folder;

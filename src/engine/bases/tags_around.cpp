@@ -95,10 +95,15 @@ void TagsAround::ChangeApe(const NTag &tags, const XStrList &removed)
 
 void TagsAround::Remove()
 {
+    edit_.Commit(RemoveAll());
+}
+
+bool TagsAround::RemoveAll()
+{
     bool isRemoved = ID3v2.Remove();
     while (isRemoved && MoveID3v2ToStart())
         isRemoved = ID3v2.Remove();
-    edit_.Commit(isRemoved && Ape.Remove() && ID3v1.Remove());
+    return isRemoved && Ape.Remove() && ID3v1.Remove();
 }
 
 void AddFieldsOfTagsAround(PendingEdit &edit, const NTag &own, const XStrList &removed, NTag &written)
@@ -135,6 +140,5 @@ bool ChangeTagsAfter(PendingEdit &edit, const NTag &tags, const XStrList &remove
 
 bool RemoveTagsAround(PendingEdit &edit)
 {
-    TagsAround around(edit);
-    return around.ID3v2.Remove() && around.Ape.Remove() && around.ID3v1.Remove();
+    return TagsAround(edit).RemoveAll();
 }

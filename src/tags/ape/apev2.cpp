@@ -35,11 +35,14 @@ XStr ElementName(const XStr &key)
     return key.StartsWith(PlayerPrefix, true) ? key.Mid(std::ssize(PlayerPrefix) + 1) : key;
 }
 
-// Returns the picture type after "Cover Art (", or 0 for texts.
+// Returns the picture type after "Cover Art (", or 0 for texts. Further pictures of a type are numbered:
+// "Cover Art (back 2)".
 int CoverType(const XStr &key)
 {
     XStr type = key.Mid(std::ssize(CoverPrefix) + 1);
     type.TrimRightChar(L')');
+    if (const int64_t space = type.ReverseFindChar(L' '); space > 0 && type.Mid(space + 1).ToInt64() > 1)
+        type = type.Left(space - 1);
     if (type.Equals(L"front", true))
         return 3;
     if (type.Equals(L"back", true))

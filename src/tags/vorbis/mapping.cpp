@@ -127,7 +127,7 @@ static void AppendComments(const STInternalTag &element, const CommentMapping &m
     } else if (IsTempoField(name)) {
         for (const XStr &tempo : SplitValues(element.Value))   // players read the first one
             comments.push_back(MakeComment(name, TempoWithoutUnit(tempo)));
-    } else if (IsSingleValueTagField(name) && !element.HasSeveralValues) {
+    } else if (IsSingleValueTagField(element.Name) && !element.HasSeveralValues) {
         comments.push_back(MakeComment(name, element.Value));
     } else {
         for (const XStr &value : SplitValues(element.Value))

@@ -118,6 +118,11 @@ TEST_F(FlacTags, AreAddedFromTheEndOfTheFile)
         EXPECT_EQ(folder.ReadTags(file).Tags, title.Tags) << file;
         EXPECT_TRUE(folder.Decode(file) == audio);
     }
+    folder.Run("tail -c +11 id3 | head -c 15 >frame; "
+               "{ printf 'ID3\\4\\0\\0\\0\\0\\0\\17'; cat frame song.flac id3; } >both.flac");
+    EXPECT_TRUE(folder.ReadTags("both.flac").Contains(L"Tempo"));
+    ASSERT_TRUE(folder.DeleteTags("both.flac")) << folder.TakeErrors();
+    EXPECT_TRUE(folder.ReadTags("both.flac").Tags.empty());
 }
 
 // If the tags did not fit, the file would be replaced and get another inode.
