@@ -9,6 +9,7 @@
 #include "engine/queries/report_recorder.h"
 
 #include <algorithm>
+#include <system_error>
 
 // The weight of an entry in the total progress. If no source has a known size, all count equally.
 static double WeightOf(const QXConversionEntry &entry)
@@ -165,7 +166,7 @@ void ConversionRun::WriteDebugLine(const XStr &line)
     if (!debugLog_.IsOpen())
         return;
     const std::lock_guard lock(mutex_);
-    std::ignore = debugLog_.WriteLine(line.ToUTF8(), true);
+    (void)debugLog_.WriteLine(line.ToUTF8(), true);   // debugging must not disturb the run
 }
 
 void ConversionRun::RunScheduler()
@@ -252,8 +253,11 @@ void ConversionRun::RunPass(Pass &pass)
         progress_.FilesDone = 0;
     });
     std::vector<std::jthread> others;   // joined at the end
-    for (size_t slot = 1; slot < progress_.Slots.size(); ++slot)
-        others.emplace_back([this, &pass, slot] { RunSlot(pass, slot); });
+    try {
+        for (size_t slot = 1; slot < progress_.Slots.size(); ++slot)
+            others.emplace_back([this, &pass, slot] { RunSlot(pass, slot); });
+    } catch (const std::system_error &) {   // no more threads; those that run do all the work
+    }
     if (!progress_.Slots.empty())
         RunSlot(pass, 0);
 }
@@ -457,7 +461,7 @@ std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
             if (!output.conversionhaderrors)
                 spec.entries.emplace_back().convertFrom = QXConvertSource::withURL(output.in);
         ConversionRun run(std::move(spec), slots);
-        run.Wait();
+        (void)run.Wait();   // the logs have the errors
         for (const ConversionRun::Log &log : run.GetLogs())
             for (const XStr &error : log.Errors)
                 AddError(outputs, log.Source.urlPerceived(), error);

@@ -14,6 +14,7 @@
 #include "metadata/cache_record.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <zlib.h>
 
 // The file holds a header (magic, version, number of entries, CRC-32 of the index), the index, and the
@@ -205,8 +206,10 @@ bool SaveCachedMetadata(const DiscRecord &disc, const DiscMetadata &metadata)
     std::erase_if(entries, [&](const Entry &old) { return old.KeyHash == entry.KeyHash; });
     entries.push_back(entry);
     TrimMetaCache(entries);
-    if (entries.empty())   // this record alone exceeds the limit
+    if (entries.empty()) {   // this record alone exceeds the limit
+        errno = EFBIG;
         return false;
+    }
     return CreateFolderPath(GetAppFolder()) && ReplaceFile(GetMetaCachePath(), [&](XFile &out) {
                return WriteCache(out, cache, entries, record);
            });

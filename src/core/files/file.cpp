@@ -55,8 +55,8 @@ static bool ReadAll(Transfer transfer, size_t length, size_t &done)
 }
 
 XFile::XFile(XFile &&other) noexcept
-    : path_(std::move(other.path_)), descriptor_(std::exchange(other.descriptor_, -1)),
-      owner_(std::move(other.owner_))
+    : IsTemporary(other.IsTemporary), path_(std::move(other.path_)),
+      descriptor_(std::exchange(other.descriptor_, -1)), owner_(std::move(other.owner_))
 {
 }
 
@@ -64,6 +64,7 @@ XFile &XFile::operator=(XFile &&other) noexcept
 {
     if (this != &other) {
         Close();
+        IsTemporary = other.IsTemporary;
         path_ = std::move(other.path_);
         descriptor_ = std::exchange(other.descriptor_, -1);
         owner_ = std::move(other.owner_);
@@ -435,6 +436,12 @@ bool XFile::ReadLine(XStr &line, bool utf16, bool utf8)
             return Seek(start + static_cast<int64_t>(size - remaining.size())) && found;
         Seek(start);
     }
+}
+
+bool XFile::SaveFile(std::wstring_view path, const void *buffer, size_t length)
+{
+    XFile file;
+    return file.Create(path) && file.Write(buffer, length) && file.Close();
 }
 
 bool XFile::LoadFile(std::wstring_view path, XMem &out)

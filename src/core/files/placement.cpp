@@ -174,7 +174,8 @@ static bool CopyExtendedAttributes(int from, int to)
             continue;
         std::string value(XATTR_SIZE_MAX, '\0');
         const ssize_t length = fgetxattr(from, name, value.data(), value.size());
-        if (length < 0 || (fsetxattr(to, name, value.data(), length, 0) != 0 && !IsAttributeRefused()))
+        const bool isCopied = length >= 0 && fsetxattr(to, name, value.data(), length, 0) == 0;
+        if (!isCopied && !IsAttributeRefused())
             return false;
     }
     return true;
@@ -378,7 +379,7 @@ bool PlacePreparedFile(std::wstring_view finished, std::wstring_view target,
     if (!ResolveTarget(target, file, exists))
         return false;
     if (exists ? RenameOverReplaceable(finished, file, replaceable) : RenameAsNew(finished, file)) {
-        SyncFolderOf(file);
+        (void)SyncFolderOf(file);   // the file is in its place already
         return true;
     }
     XTempFileNoCreate copy;
@@ -459,7 +460,7 @@ static bool RenameOver(const XStr &finished, const XStr &file)
 {
     if (!RenameFile(finished, file))
         return false;
-    SyncFolderOf(file);
+    (void)SyncFolderOf(file);   // the file is in its place already
     return true;
 }
 

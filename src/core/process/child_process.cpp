@@ -98,8 +98,8 @@ void XWorkerProcess::Terminate(uint32_t timeoutMs)
         return;
     const pid_t target = SignalTarget();
     kill(target, SIGTERM);
-    Wait(timeoutMs);
-    kill(target, SIGKILL);   // also ends the child's own children
+    if (!Wait(timeoutMs) || m_leadsGroup)   // the id of an ended child may be in use again
+        kill(target, SIGKILL);              // also ends the child's own children
     Close(WaitForever);
 }
 

@@ -7,6 +7,7 @@
 #include <exception>
 #include <mutex>
 #include <optional>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -34,8 +35,11 @@ void ForEachInParallel(size_t count, const std::function<void(size_t index)> &fu
     {
         std::vector<std::jthread> others;   // joined at the end of this block
         const size_t threads = std::min<size_t>(count, std::max(std::thread::hardware_concurrency(), 1u));
-        while (others.size() + 1 < threads)
-            others.emplace_back(work);
+        try {
+            while (others.size() + 1 < threads)
+                others.emplace_back(work);
+        } catch (const std::system_error &) {   // no more threads; those that run do all the work
+        }
         work();
     }
     if (failure)

@@ -53,7 +53,7 @@ clCoreConverterJob::clCoreConverterJob()
 
 int clCoreConverterJob::Run(int argc, const char *const *argv)
 try {
-    InstallFirstRunDefaults();
+    (void)InstallFirstRunDefaults();   // the next start tries again
     if (!ReadOptions(argc, argv))
         return 1;
     PrintHeader();
@@ -65,7 +65,8 @@ try {
     bool failed = !converted || UpdateError();
     if (failed)
         output_.ReportIfDiskIsFull();
-    if (options_.Batch.Equals(L"auto", true)) {
+    // After a cancellation, the effects would process an incomplete batch.
+    if (options_.Batch.Equals(L"auto", true) && !control_.ShouldQuit()) {
         STPassDSPListFiles file;
         file.in = options_.ChosenSource;
         file.out = options_.Destination;

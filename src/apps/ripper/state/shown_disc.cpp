@@ -2,6 +2,7 @@
 
 #include "apps/ripper/state/metadata/tag_changes.h"
 #include "artwork/tag_artwork.h"
+#include "core/application.h"
 #include "core/files/files.h"
 #include "ui/models/main_thread.h"
 
@@ -207,8 +208,8 @@ void ShownDisc::saveMeta()
     runInBackground([copy = trackList_->copyForMetaOps(), killSwitch = lastSaveKillSwitch_] {
         static std::mutex writeMutex;
         const std::lock_guard lock(writeMutex);
-        if (!killSwitch->die())
-            copy->saveMeta();
+        if (!killSwitch->die() && !copy->saveMeta())
+            AlertUser(L"The titles of the disc could not be stored: " + GetLastErrorText());
     });
 }
 

@@ -127,8 +127,13 @@ void ZKTEditTagsCtx::beginUpdate(std::function<void(const TagWriteResult &)> don
     const auto write = [this, states = std::make_shared<States>(std::move(files_)), done = std::move(done),
                         session = delegate_, killSwitch = killSwitch_] {
         const KL::noAbortScope wholeFiles;
-        const TagWriteResult result = writeEditedFiles(*states, *session, *killSwitch);
-        const bool isEdited = std::ranges::any_of(*states, &ZKTEditTagsIntermediate::isEdited);
+        TagWriteResult result;
+        result.wasCancelled = true;   // unless the update completes, the window stays open with its edits
+        bool isEdited = true;
+        RunGuarded([&] {
+            result = writeEditedFiles(*states, *session, *killSwitch);
+            isEdited = std::ranges::any_of(*states, &ZKTEditTagsIntermediate::isEdited);
+        });
         return [this, states, done, result, isEdited] {
             files_ = std::move(*states);
             edited_ = isEdited;

@@ -2,6 +2,7 @@
 
 #include "conversion/planned_outputs.h"
 #include "core/files/paths.h"
+#include "core/text/letter_case.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -28,7 +29,7 @@ XStr prepareFolder(ZKTMultiEncEntry &output)
 XStr fixDuplicateName(const XStr &path, std::set<XStr> &usedPaths, int trackNumber)
 {
     XStr candidate = path;
-    for (int attempt = 0; !usedPaths.insert(candidate).second; ++attempt) {
+    for (int attempt = 0; !usedPaths.insert(FoldCase(candidate)).second; ++attempt) {
         const XStr prefix =
             attempt == 0 ? XStr::Printf(L"%d ", trackNumber) : XStr::Printf(L"%d %d ", trackNumber, attempt);
         candidate = GetParentFolder(path) + prefix + GetFileName(path);
@@ -36,7 +37,7 @@ XStr fixDuplicateName(const XStr &path, std::set<XStr> &usedPaths, int trackNumb
     return candidate;
 }
 
-// Removes the results of the previous rip, and empty fields.
+// Removes the results of the previous rip, and empty fields. The old checksum is kept for comparison.
 void removeOldResults(STCDTrack &track)
 {
     track.MetaData.Edit([&](NTag &tag) {

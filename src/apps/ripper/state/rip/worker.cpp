@@ -5,6 +5,7 @@
 #include "cdrip/rip_thread.h"
 #include "core/app_log.h"
 #include "core/application.h"
+#include "core/threads/threads.h"
 #include "ui/models/desktop_services.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
@@ -86,7 +87,9 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
 void CDRipperWorker::runCheck(std::function<XStr()> findProblem, Step next)
 {
     runInBackground(this, [this, findProblem, next, job = std::weak_ptr(job_)] {
-        return [this, next, job, problem = findProblem()] {
+        XStr problem = L"The rip could not be prepared.";   // if the check throws
+        RunGuarded([&] { problem = findProblem(); });
+        return [this, next, job, problem] {
             if (!job_ || job.lock() != job_)
                 return;
             if (problem.IsEmpty())
