@@ -5,6 +5,7 @@
 #include "engine/no_file.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace
 {

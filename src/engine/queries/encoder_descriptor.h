@@ -4,7 +4,6 @@
 #include "engine/queries/media_file_info.h"
 
 #include <map>
-#include <optional>
 
 // An encoder that users can choose. The list is made once from the modules' properties; its entries stay
 // valid until the program ends.

@@ -1,6 +1,7 @@
 #include "engine/queries/media_file_info.h"
 
 #include "core/files/files.h"
+#include "engine/listed_types.h"
 #include "engine/module_lookup.h"
 
 QXMediaFileInfo QXMediaFileInfo::infoForFile(const XStr &path)
@@ -50,9 +51,9 @@ void QXMediaFileInfo::readAudioInfo()
     MediaProps.FromRaw(request.PropsData);
 
     const XStr extension = GetFileExtension(url);
-    for (STModuleValue type; formatName.IsEmpty() && decoder.Get(Property::Decodes, type); ++type.Index)
-        if (type.Text1.Equals(extension, true))
-            formatName = type.Text2;
+    for (const ListedType &type : ListTypes(decoder))
+        if (formatName.IsEmpty() && type.Extension.Equals(extension, true))
+            formatName = type.Description;
 }
 
 std::set<XStr> QXMediaFileInfo::metaFilterValues(const XStr &field) const

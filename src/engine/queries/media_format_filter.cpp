@@ -1,6 +1,7 @@
 #include "engine/queries/media_format_filter.h"
 
 #include "core/files/paths.h"
+#include "core/text/string_list.h"
 #include "engine/module_lookup.h"
 
 QXMediaFormatFilter::QXMediaFormatFilter()
@@ -14,6 +15,16 @@ void QXMediaFormatFilter::toggleAll(bool enabled)
 {
     for (QXMediaFormatFilterEntry &format : formats)
         format.enabled = enabled;
+}
+
+XStr QXMediaFormatFilter::dialogPatterns() const
+{
+    XStrList patterns;
+    for (const QXMediaFormatFilterEntry &format : formats) {
+        patterns.Add(L"*" + format.extension.Lower());
+        patterns.Add(L"*" + format.extension.Upper());
+    }
+    return patterns.Join(L" ");
 }
 
 std::optional<XStr> QXMediaFormatFilter::fileTypeOf(std::wstring_view path) const

@@ -20,6 +20,7 @@ public:
     std::vector<QXMediaFormatFilterEntry> formats;
 
     void toggleAll(bool enabled);
+    XStr dialogPatterns() const;   // "*.mp3 *.MP3 …" for file dialogs, some of which are case-sensitive
     std::optional<XStr>
     fileTypeOf(std::wstring_view path) const;   // the name of its format, if that is enabled
     bool isMediaFile(std::wstring_view path) const { return fileTypeOf(path).has_value(); }

@@ -2,7 +2,7 @@
 
 QXTagUpdate::QXTagUpdate(const XStr &path) : path_(path)
 {
-    LoadDecoderForFile(path_, decoder_, recorder_.Report());
+    (void)LoadDecoderForFile(path_, decoder_, recorder_.Report());   // see isOpen
 }
 
 bool QXTagUpdate::canWriteTags()

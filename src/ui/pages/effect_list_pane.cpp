@@ -15,7 +15,7 @@
 #include "ui/pages/parts/effect_menu.h"
 #include "ui/pages/parts/entry_list.h"
 #include "ui/pages/tables/chain_file.h"
-#include "ui/pages/tables/commands.h"
+#include "ui/pages/tables/contained_commands.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/file_dialogs.h"
 #include "ui/toolkit/sheets.h"

@@ -8,7 +8,7 @@
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/pages/command_question.h"
-#include "ui/pages/tables/commands.h"
+#include "ui/pages/tables/contained_commands.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/file_dialogs.h"
 #include "ui/toolkit/layouts.h"

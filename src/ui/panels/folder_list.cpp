@@ -8,6 +8,7 @@
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/drop_target.h"
 #include "ui/toolkit/file_dialogs.h"
+#include "ui/toolkit/menu_items.h"
 #include "ui/toolkit/sheets.h"
 #include "ui/toolkit/table_view.h"
 #include "ui/toolkit/theme.h"
@@ -181,8 +182,7 @@ void QXFolderListPanel::revealAt(int row)
 void QXFolderListPanel::showContextMenu(const QPoint &position)
 {
     const int row = table_->rowsForContextMenu(position).value(0, -1);
-    auto *menu = new QMenu(this);
-    menu->setAttribute(Qt::WA_DeleteOnClose);
+    QMenu *const menu = newContextMenu(this);
     menu->addAction("&Show in File Manager", this, [this, row] { revealAt(row); })->setEnabled(row >= 0);
     menu->addAction("&Remove", this, [this, row] { removeAt(row); })->setEnabled(row >= 0);
     menu->popup(table_->viewport()->mapToGlobal(position));

@@ -87,5 +87,5 @@ void showStoredStatusLog()
 
 void deleteStoredStatusLog()
 {
-    DeleteFile(logPath());
+    (void)DeleteFile(logPath());   // the log is then shown once more
 }

@@ -105,7 +105,6 @@ void ZKTTableColumns::showColumns(QStringList names)
         header_->moveSection(header_->visualIndex(sectionOf(name)), position++);
     for (QAction *item : items_)
         item->setChecked(names.contains(item->text()));
-    Q_EMIT visibleColumnsChanged();
 }
 
 void ZKTTableColumns::toggleColumn(const QString &name)

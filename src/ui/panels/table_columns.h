@@ -24,9 +24,6 @@ public:
     QStringList visibleColumns() const;   // from left to right
     QMenu *menu() const { return menu_; }
 
-Q_SIGNALS:
-    void visibleColumnsChanged();
-
 private:
     void buildMenu();
     void addMenuItems(QMenu *menu, FileColumn::Group group);

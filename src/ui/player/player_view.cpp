@@ -6,6 +6,7 @@
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/icons.h"
 #include "ui/toolkit/layouts.h"
+#include "ui/toolkit/menu_items.h"
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/sheets.h"
 #include "ui/toolkit/table_view.h"
@@ -141,8 +142,7 @@ QWidget *FWPlayerView::makePlaylist()
 void FWPlayerView::showContextMenu(const QPoint &position)
 {
     const int row = table_->rowAt(position.y());
-    auto *menu = new QMenu(this);
-    menu->setAttribute(Qt::WA_DeleteOnClose);
+    QMenu *const menu = newContextMenu(this);
     menu->addAction("&Show in File Manager", this,
                     [this, row] { showInFileManager(playlist_[static_cast<size_t>(row)].URL); })
         ->setEnabled(row >= 0);

@@ -9,6 +9,7 @@
 #include "ui/toolkit/icons.h"
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/list_sheet.h"
+#include "ui/toolkit/menu_items.h"
 #include "ui/toolkit/message_panels.h"
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/sheets.h"
@@ -313,8 +314,7 @@ void ZKTEditTags::showContextMenu(const QPoint &position)
     const int row = mainTable_->rowsForContextMenu(position).value(0, -1);
     if (row < 0)
         return;
-    auto *const menu = new QMenu(this);
-    menu->setAttribute(Qt::WA_DeleteOnClose);
+    QMenu *const menu = newContextMenu(this);
     const bool isField = context_.tags().entryAt(row) != nullptr;
     menu->addAction(icon(isField ? "pencil" : "eye"), isField ? "Edit" : "Show", this,
                     [this, row] { openRow(row); });

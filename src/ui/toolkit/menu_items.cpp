@@ -1,8 +1,17 @@
-#include "apps/ripper/windows/menu_items.h"
+#include "ui/toolkit/menu_items.h"
 
+#include "core/application.h"
+#include "core/files/files.h"
 #include "core/settings/settings.h"
 
 #include <QMenu>
+
+QMenu *newContextMenu(QWidget *parent)
+{
+    auto *const menu = new QMenu(parent);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    return menu;
+}
 
 QAction *addCheckItem(QMenu &menu, const QString &text, bool checked, std::function<void(bool)> toggled)
 {
@@ -15,6 +24,8 @@ QAction *addCheckItem(QMenu &menu, const QString &text, bool checked, std::funct
 
 void addSettingItem(QMenu &menu, const QString &text, const wchar_t *setting, bool inverted)
 {
-    addCheckItem(menu, text, (XRegistry::GetDWORD(setting) != 0) != inverted,
-                 [=](bool checked) { XRegistry::SetDWORD(checked != inverted, setting); });
+    addCheckItem(menu, text, (XRegistry::GetDWORD(setting) != 0) != inverted, [=](bool checked) {
+        if (!XRegistry::SetDWORD(checked != inverted, setting))
+            AlertUser(L"The setting could not be stored: " + GetLastErrorText());
+    });
 }

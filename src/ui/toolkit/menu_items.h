@@ -6,6 +6,9 @@
 
 class QAction;
 class QMenu;
+class QWidget;
+
+QMenu *newContextMenu(QWidget *parent);   // deletes itself when it closes
 
 QAction *addCheckItem(QMenu &menu, const QString &text, bool checked, std::function<void(bool)> toggled);
 // Adds an item for a setting that is 0 or 1. If "inverted" is true, the item is checked while the setting is

@@ -160,7 +160,6 @@ bool OptionsWindow::commit()
         if (page.widget)
             transaction.AddEdits(*page.knownSettings, *edited.back());
     }
-    commitOwnValues();
     if (transaction.Commit()) {
         for (size_t i = 0; i < pages_.size(); ++i)
             pages_[i].knownSettings = edited[i];

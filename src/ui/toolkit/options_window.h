@@ -46,9 +46,6 @@ public:
 Q_SIGNALS:
     void pageShown(int index);
 
-protected:
-    virtual void commitOwnValues() {}   // inside the same transaction, after the pages
-
 private:
     struct Page {
         std::function<QXPanelCommit *()> make;

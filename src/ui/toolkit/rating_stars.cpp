@@ -13,7 +13,7 @@
 namespace
 {
 
-constexpr double starsBelowTextOpacity = 0.3;
+constexpr double StarsBelowTextOpacity = 0.3;
 constexpr int StarCount = 5;
 constexpr double MaxRating = 10;
 
@@ -90,7 +90,7 @@ void QXRatingStarsCtrl::paintEvent(QPaintEvent *)
 {
     QPainter painter(this);
     if (summary_) {
-        painter.setOpacity(starsBelowTextOpacity);
+        painter.setOpacity(StarsBelowTextOpacity);
         paintRatingStars(painter, rect(), 0, palette());
         painter.setOpacity(1);
     }
@@ -141,7 +141,7 @@ void RatingDelegate::paint(QPainter *painter, const QStyleOptionViewItem &option
     paintBackground(painter, option);
     const QString text = index.data(Qt::DisplayRole).toString();   // "Rate All", over empty stars
     painter->save();
-    painter->setOpacity(text.isEmpty() ? 1 : starsBelowTextOpacity);
+    painter->setOpacity(text.isEmpty() ? 1 : StarsBelowTextOpacity);
     paintRatingStars(*painter, option.rect, rating.toDouble(), option.palette);
     painter->setOpacity(1);
     painter->setFont(index.data(BoldRole).toBool() ? boldFont() : option.font);

@@ -77,7 +77,7 @@ void ZKTAppDelegate::applicationDidFinishLaunching(const std::vector<std::string
         editsTags = editsTags || argument == "--edit-tags";
         const XStr location = locationFromArgument(argument.c_str());
         const bool isOption = argument.empty() || (argument.starts_with('-') && !FileExists(location));
-        if (!isOption && !(isPackage(location) && IsFolder(location)))
+        if (!isOption && !(IsPackage(location) && IsFolder(location)))
             locations.Add(location);
     }
     if (locations.IsEmpty()) {

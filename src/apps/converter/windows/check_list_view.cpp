@@ -1,6 +1,7 @@
 #include "apps/converter/windows/check_list_view.h"
 
 #include "apps/converter/windows/commands.h"
+#include "ui/toolkit/menu_items.h"
 #include "ui/toolkit/theme.h"
 
 #include <QContextMenuEvent>

@@ -11,13 +11,6 @@
 
 #include <set>
 
-QMenu *newContextMenu(QWidget *parent)
-{
-    auto *const menu = new QMenu(parent);
-    menu->setAttribute(Qt::WA_DeleteOnClose);
-    return menu;
-}
-
 QAction *addCommand(QMenu *menu, const QString &iconName, const QString &text, bool enabled,
                     QObject *receiver, std::function<void()> command)
 {

@@ -11,7 +11,6 @@ class QMenu;
 
 // These functions create menu items and buttons that call a function while the receiver exists.
 
-QMenu *newContextMenu(QWidget *parent);   // deletes itself when it closes
 QAction *addCommand(QMenu *menu, const QString &iconName, const QString &text, bool enabled,
                     QObject *receiver, std::function<void()> command);
 // The command opens each folder that contains one of the files, and selects the first of its files.

@@ -3,7 +3,6 @@
 #include "apps/ripper/windows/bottom_bar.h"
 #include "apps/ripper/windows/drive_offset_sheets.h"
 #include "apps/ripper/windows/main_toolbar.h"
-#include "apps/ripper/windows/menu_items.h"
 #include "apps/ripper/windows/message.h"
 #include "apps/ripper/windows/metadata/field_list.h"
 #include "apps/ripper/windows/metadata/manual_search.h"
@@ -23,6 +22,7 @@
 #include "ui/naming/file_name_check.h"
 #include "ui/panels/stored_log.h"
 #include "ui/toolkit/controls.h"
+#include "ui/toolkit/menu_items.h"
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/theme.h"
 

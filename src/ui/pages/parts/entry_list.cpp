@@ -3,6 +3,7 @@
 #include "ui/models/urls.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/drop_target.h"
+#include "ui/toolkit/menu_items.h"
 #include "ui/toolkit/table_view.h"
 #include "ui/toolkit/theme.h"
 
@@ -156,8 +157,7 @@ void EntryList::addMoreButton(std::function<void(QMenu *)> fill)
 
 void EntryList::showContextMenu(const QPoint &position)
 {
-    auto *const menu = new QMenu(this);
-    menu->setAttribute(Qt::WA_DeleteOnClose);
+    QMenu *const menu = newContextMenu(this);
     menu->addAction("&Add " + noun_ + "...", add_, &QToolButton::click);
     if (const QList<int> rows = table_->rowsForContextMenu(position); !rows.isEmpty()) {
         const int row =

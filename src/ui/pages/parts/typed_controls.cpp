@@ -180,10 +180,7 @@ FieldControl editWithButton(const Field &field, Form *form, const QString &comma
 
 QStringList audioFilters()
 {
-    QStringList patterns;
-    for (const QXMediaFormatFilterEntry &format : QXMediaFormatFilter().formats)
-        patterns << '*' + toQ(format.extension);
-    return {"Audio files (" + patterns.join(' ') + ')', "All files (*)"};
+    return {"Audio files (" + toQ(QXMediaFormatFilter().dialogPatterns()) + ')', "All files (*)"};
 }
 
 void choosePath(const Field &field, Form *form)

@@ -19,7 +19,8 @@ public:
             form()->change(L"filename", naming.dynamicFormat);
         });
     }
-    ~ZKTEncoderPageCueSheetImage() override { picker_->saveToRecentList(); }
+    // If the list can't be stored, only a suggestion is lost.
+    ~ZKTEncoderPageCueSheetImage() override { (void)picker_->saveToRecentList(); }
 
 private:
     void refresh() override

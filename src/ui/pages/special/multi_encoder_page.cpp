@@ -32,7 +32,7 @@ public:
         addControls();
         showEncoder();
         connect(encoder_, &QXEncoderPicker::encoderChosen, this, [this](const QXEncoderDesc *encoder) {
-            location_->saveToRecentList();
+            (void)location_->saveToRecentList();   // only a suggestion is lost
             entry_.encoder = encoder->name;
             entry_.encoderArgsV2 = {};
             showEncoder();
@@ -53,7 +53,7 @@ public:
     {
         if (!page_->validate())
             return;
-        location_->saveToRecentList();
+        (void)location_->saveToRecentList();   // only a suggestion is lost
         Sheet::accept();
     }
 

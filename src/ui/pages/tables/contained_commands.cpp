@@ -1,4 +1,4 @@
-#include "ui/pages/tables/commands.h"
+#include "ui/pages/tables/contained_commands.h"
 
 #include "conversion/output_settings.h"
 #include "tasks/chosen_encoder.h"

@@ -49,7 +49,7 @@ enum class FieldKind {
     Check,
     Popup,    // one of the choices
     Radio,    // the same, with all choices visible
-    Number,   // within the range; the choices are suggestions
+    Number,   // within the range; with choices, it is a sample rate, and they are suggestions
     Slider,   // selects a choice; without choices, a number in the range, with a number box beside it
     Text,     // the choices are suggestions
     Lines,    // text of several lines

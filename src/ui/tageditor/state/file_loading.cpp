@@ -29,7 +29,7 @@ static void walkFolder(const XStr &folder, XStrList &files)
     for (XFindFile entry(L"*.*", folder); entry.FindNext();) {
         KL::checkAbort();
         const bool isIncluded =
-            entry.IsDirectory() ? !isPackage(entry) && !isLink(entry) : S_ISREG(entry.Status().st_mode);
+            entry.IsDirectory() ? !IsPackage(entry) && !isLink(entry) : S_ISREG(entry.Status().st_mode);
         if (isIncluded && !IsHiddenFile(entry))
             items.push_back({toQ(GetFileName(entry)), entry.IsDirectory()});
     }
@@ -53,7 +53,7 @@ static XStrList listFiles(const XStrList &filesOrFolders)
             continue;
         if (S_ISREG(status.st_mode))
             files.Add(path);
-        else if (S_ISDIR(status.st_mode) && !isPackage(RemoveTrailingSlashes(path)))
+        else if (S_ISDIR(status.st_mode) && !IsPackage(RemoveTrailingSlashes(path)))
             walkFolder(path, files);
     }
     return files;

@@ -37,9 +37,8 @@ bool importFolderPictures(EditStates files, const std::function<std::optional<XM
 static bool writePicture(const XMem &bytes, const XStr &path, const ReplaceableFiles &replaceable)
 {
     const XTempFileNoCreate finished(CreateFileBeside(path));
-    XFile file;
-    return !finished.IsEmpty() && file.Create(finished) && file.Write(bytes.data(), bytes.size()) &&
-           file.Close() && PlaceFile(finished, path, replaceable);
+    return !finished.IsEmpty() && XFile::SaveFile(finished, bytes.data(), bytes.size()) &&
+           PlaceFile(finished, path, replaceable);
 }
 
 static XStr describePicture(const XMem &bytes)

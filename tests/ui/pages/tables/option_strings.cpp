@@ -7,7 +7,7 @@
 #include "support/print_text.h"
 #include "support/settings_folder.h"
 #include "ui/pages/tables/chain_file.h"
-#include "ui/pages/tables/commands.h"
+#include "ui/pages/tables/contained_commands.h"
 #include "ui/pages/tables/effects/channel_map.h"
 #include "ui/pages/tables/effects/equalizer.h"
 #include "ui/pages/tables/effects/tag_rules.h"

@@ -29,7 +29,7 @@
 BatchLocations::BatchLocations(const XStrList &locations)
 {
     for (const XStr &location : locations)
-        if (!isPackage(RemoveTrailingSlashes(location)))
+        if (!IsPackage(RemoveTrailingSlashes(location)))
             (IsFolder(location) ? folders : files).Add(location);
 }
 
@@ -278,7 +278,7 @@ void ZKTBatchConvertDialog::panelConfigure()
 bool ZKTBatchConvertDialog::panelAcceptsDrop(const XStrList &locations) const
 {
     return std::ranges::any_of(locations, [this](const XStr &location) {
-        return !isPackage(RemoveTrailingSlashes(location)) &&
+        return !IsPackage(RemoveTrailingSlashes(location)) &&
                !session_.reader()->formats().isMediaFile(location);
     });
 }

@@ -5,6 +5,7 @@
 #include "ui/models/desktop_services.h"
 #include "ui/models/window_state.h"
 #include "ui/tageditor/edit_tags.h"
+#include "ui/toolkit/menu_items.h"
 
 #include <QContextMenuEvent>
 #include <QHeaderView>

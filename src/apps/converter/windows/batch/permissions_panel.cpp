@@ -52,8 +52,9 @@ QXProbePermissionsView::QXProbePermissionsView(PanelPtr panelContinueTo)
 
     auto *const notAgain = new QCheckBox("&Do not show this again");
     notAgain->setObjectName("notAgain");
-    connect(notAgain, &QCheckBox::toggled, this,
-            [](bool checked) { XRegistry::SetDWORD(checked, SuppressSetting); });
+    connect(notAgain, &QCheckBox::toggled, this, [](bool checked) {
+        (void)XRegistry::SetDWORD(checked, SuppressSetting);   // the page is then shown again
+    });
     auto *const footer = new Footer;
     footer->addLeading(notAgain);
     addPrimaryButton(footer, "continue", "&Continue", [this] { host()->setCurrentPanel(panelContinueTo_); });

@@ -14,22 +14,13 @@
 
 static const char *const SourceFolderKey = "SourceFolder";
 
-// Some file dialogs are case-sensitive, so the filter has each extension in lower and upper case.
-static QString audioFilesFilter()
-{
-    QStringList patterns;
-    for (const QXMediaFormatFilterEntry &format : QXMediaFormatFilter().formats)
-        patterns << "*" + toQ(format.extension.Lower()) << "*" + toQ(format.extension.Upper());
-    return "Audio Files (" + patterns.join(' ') + ")";
-}
-
 void QXConvertContext::startOpenFileDialog(ZKTPanelHostBase *parent)
 {
     const std::string lastFolder = loadWindowState(SourceFolderKey).toByteArray().toStdString();
     const FileDialogOptions options = {
         .title = "Choose Files to Convert",
         .start = lastFolder.empty() ? GetKnownFolder(KnownFolder::Music) : PathFromOS(lastFolder),
-        .filters = {audioFilesFilter()},
+        .filters = {"Audio Files (" + toQ(QXMediaFormatFilter().dialogPatterns()) + ")"},
     };
     chooseFiles(parent, options, [parent](const XStrList &files) {
         if (files.IsEmpty())

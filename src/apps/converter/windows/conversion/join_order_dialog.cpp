@@ -7,6 +7,7 @@
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/layouts.h"
+#include "ui/toolkit/menu_items.h"
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/table_view.h"
 #include "ui/toolkit/theme.h"

@@ -12,6 +12,7 @@
 #include "ui/pages/logos.h"
 #include "ui/panels/stored_log.h"
 #include "ui/toolkit/controls.h"
+#include "ui/toolkit/menu_items.h"
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/sheets.h"
 #include "ui/toolkit/theme.h"
@@ -37,15 +38,6 @@ void addChoice(QMenu *menu, const QString &title, bool isChosen, QObject *receiv
     action->setCheckable(true);
     action->setChecked(isChosen);
     action->setActionGroup(group ? group : new QActionGroup(menu));
-}
-
-void addSwitch(QMenu *menu, const QString &title, const wchar_t *setting)
-{
-    const bool isOn = XRegistry::GetDWORD(setting) != 0;
-    QAction *const action =
-        addCommand(menu, {}, title, true, menu, [=] { XRegistry::SetDWORD(!isOn, setting); });
-    action->setCheckable(true);
-    action->setChecked(isOn);
 }
 
 int heightForEncoders(size_t count)
@@ -141,8 +133,8 @@ void ZKTProgressDialog::fillOptionsMenu(QMenu *menu)
     encoding->setEnabled(!isDone_);
     after->setEnabled(!isDone_);
     menu->addSeparator();
-    addSwitch(menu, "&Skip the Finished Page", SkipFinishedSetting);
-    addSwitch(menu, "Show the &Information Log When Finished", ShowInfoLogSetting);
+    addSettingItem(*menu, "&Skip the Finished Page", SkipFinishedSetting, false);
+    addSettingItem(*menu, "Show the &Information Log When Finished", ShowInfoLogSetting, false);
     addCommand(menu, {}, "Show Conversion &Log", !log_.isEmpty(), this, [this] { showLog(true); });
 }
 

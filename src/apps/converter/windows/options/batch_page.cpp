@@ -62,6 +62,6 @@ void QXConfigPanelBatchConverter::panelCommit()
         .showPackageFolders = values[L"showPackages"].isOn(),
         .startupFolder = values[L"startInFolder"].isOn() ? values[L"startupFolder"].text() : XStr(),
     };
-    options.save();
-    Profile::setDefaultProfile(values[L"defaultProfile"].text());
+    (void)options.save();   // the window's transaction reports errors
+    (void)Profile::setDefaultProfile(values[L"defaultProfile"].text());
 }

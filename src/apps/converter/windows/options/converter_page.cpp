@@ -145,11 +145,11 @@ bool ZKTConfigPanelConverter::panelValidate()
 void ZKTConfigPanelConverter::panelCommit()
 {
     const Values &values = form_->values();
-    std::ignore = writeSettings(form_->table(), values);   // the window's transaction reports errors
+    (void)writeSettings(form_->table(), values);   // the window's transaction reports errors
     XStrList elements;
     if (values[L"resampler"].isOn())
         elements.Add(KaiserElement);
     if (!values[L"quality"].text().IsEmpty())
         elements.Add(qualityElement(values[L"quality"]));
-    XRegistry::SetString(elements.Join(L" "), ResamplerSetting);
+    (void)XRegistry::SetString(elements.Join(L" "), ResamplerSetting);
 }

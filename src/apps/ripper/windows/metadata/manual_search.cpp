@@ -4,6 +4,7 @@
 #include "metadata/covers.h"
 #include "metadata/lookup.h"
 #include "ui/artwork/album_search_bar.h"
+#include "ui/models/formatters.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
@@ -17,11 +18,6 @@
 #include <QStandardItemModel>
 
 static constexpr const char *SearchHint = "Type the artist or the album, then press Search";
-
-static QString countText(size_t count, const char *noun)
-{
-    return QString("%1 %2%3").arg(count).arg(noun, count == 1 ? "" : "s");
-}
 
 static QList<QStandardItem *> resultRow(const ReleaseMatch &match)
 {
@@ -46,7 +42,8 @@ CDRipperMetaManualSearch::CDRipperMetaManualSearch(DiscRecord disc, DiscMetadata
     auto *heading = rowLayout(nullptr, 0, Metrics::groupGap);
     heading->addWidget(titleLabel(panelName()));
     heading->addWidget(
-        new Label("This disc has " + countText(disc_.AudioTracks().size(), "track"), Tone::Secondary), 1);
+        new Label("This disc has " + formatCount(std::ssize(disc_.AudioTracks()), "track"), Tone::Secondary),
+        1);
     content->addLayout(heading);
     content->addWidget(bar_);
     auto *columns = rowLayout(nullptr, 0, Metrics::groupGap);
@@ -190,13 +187,13 @@ void CDRipperMetaManualSearch::showMatches(const std::vector<ReleaseMatch> &matc
             resultModel_->appendRow(resultRow(match));
         }
     }
-    const QString tracks = countText(disc_.AudioTracks().size(), "track");
+    const QString tracks = formatCount(std::ssize(disc_.AudioTracks()), "track");
     resultList_->setEmptyMessage("search", matches.empty()
                                                ? "Nothing found. Check the spelling, or try fewer words."
                                                : "None of the releases found has " + tracks);
     if (matches_.empty())
         return;
-    summary_ = countText(matches_.size(), "release") + " with " + tracks;
+    summary_ = formatCount(std::ssize(matches_), "release") + " with " + tracks;
     resultList_->selectRow(0);
     resultList_->setFocus();
 }

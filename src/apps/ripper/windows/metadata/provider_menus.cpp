@@ -1,8 +1,8 @@
 #include "apps/ripper/windows/metadata/provider_menus.h"
 
-#include "apps/ripper/windows/menu_items.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/icons.h"
+#include "ui/toolkit/menu_items.h"
 
 #include <QGuiApplication>
 #include <QMenu>

@@ -40,5 +40,5 @@ void OptionsPage::setDrive(const CDDADrive &drive)
 // The window's transaction reports whether the values were stored.
 void OptionsPage::panelCommit()
 {
-    commitOptions(form_->table(), target_, form_->values());
+    (void)commitOptions(form_->table(), target_, form_->values());
 }

@@ -4,6 +4,7 @@
 #include "apps/ripper/state/metadata/clipboard_text.h"
 #include "apps/ripper/windows/tracks/status_delegate.h"
 #include "ui/models/text.h"
+#include "ui/toolkit/menu_items.h"
 #include "ui/toolkit/rating_stars.h"
 #include "ui/toolkit/theme.h"
 
@@ -24,13 +25,6 @@ static int titleWidth(TrackColumn column)
 {
     return QFontMetrics(boldFont()).horizontalAdvance(toQ(CDRipperColumns::describe(column).title)) +
            scaled(2 * Metrics::gap + 4);
-}
-
-static QMenu *newPopUp(QWidget *parent)
-{
-    auto *const menu = new QMenu(parent);
-    menu->setAttribute(Qt::WA_DeleteOnClose);
-    return menu;
 }
 
 namespace
@@ -105,13 +99,15 @@ void TrackListView::setUpHeader()
 
     connect(header, &QHeaderView::sectionMoved, this, [this] {
         if (!isUpdatingHeader_)
-            CDRipperColumns::setCfgColumns(shownColumns());
+            // Only the arrangement of the columns is lost.
+            (void)CDRipperColumns::setCfgColumns(shownColumns());
     });
     connect(header, &QHeaderView::sectionResized, this, [this](int section, int, int size) {
         if (isUpdatingHeader_)
             return;
         const auto column = static_cast<TrackColumn>(section);
-        CDRipperColumns::setWidth(column, qRound(size * 1000.0 / scaled(1000)));
+        // Only the arrangement of the columns is lost.
+        (void)CDRipperColumns::setWidth(column, qRound(size * 1000.0 / scaled(1000)));
         const CDRipperColumn &description = CDRipperColumns::describe(column);
         if (const int allowed = std::clamp(size, scaled(description.minWidth), scaled(description.maxWidth));
             size != allowed)
@@ -119,7 +115,7 @@ void TrackListView::setUpHeader()
     });
     header->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(header, &QWidget::customContextMenuRequested, this, [this, header](const QPoint &position) {
-        QMenu *const menu = newPopUp(this);
+        QMenu *const menu = newContextMenu(this);
         fillHeaderMenu(*menu);
         menu->popup(header->mapToGlobal(position));
     });
@@ -151,7 +147,7 @@ void TrackListView::toggleColumn(TrackColumn column)
     if (std::erase(columns, column) == 0)
         columns.push_back(column);
     showColumns(columns);
-    CDRipperColumns::setCfgColumns(columns);
+    (void)CDRipperColumns::setCfgColumns(columns);   // only the arrangement of the columns is lost
 }
 
 // The title column uses the remaining width, but at least half of its own.
@@ -182,7 +178,7 @@ void TrackListView::fillHeaderMenu(QMenu &menu)
     menu.addSeparator();
     menu.addAction("Default Columns", this, [this] {
         showColumns(CDRipperColumns::defaultColumns());
-        CDRipperColumns::setCfgColumns(shownColumns());
+        (void)CDRipperColumns::setCfgColumns(shownColumns());   // only the arrangement of the columns is lost
     });
 }
 
@@ -236,7 +232,7 @@ void TrackListView::fillContextMenu(QMenu &menu, int clickedRow)
 
 void TrackListView::contextMenuEvent(QContextMenuEvent *event)
 {
-    QMenu *const menu = newPopUp(this);
+    QMenu *const menu = newContextMenu(this);
     const bool byKey = event->reason() == QContextMenuEvent::Keyboard;
     fillContextMenu(*menu, byKey ? currentIndex().row() : rowAt(event->pos().y()));
     connect(&session_.disc, &ShownDisc::trackListChanged, menu, &QMenu::close);

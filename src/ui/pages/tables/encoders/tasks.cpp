@@ -161,7 +161,7 @@ PageTable arrangeAudioTable()
 
 PageTable tagFromFilenameTable()
 {
-    static constexpr const wchar_t *DefaultPattern = L"[artist]/[album]/[track] [artist] - [title]";
+    static constexpr const wchar_t *defaultPattern = L"[artist]/[album]/[track] [artist] - [title]";
     XStrList names, placeholders;
     GetTagFieldPlaceholders(names, placeholders);
     Choices tags;
@@ -170,12 +170,12 @@ PageTable tagFromFilenameTable()
     return {
         .name = L"[Tag From Filename]",
         .fields = {noteField(L"Reads tags out of the folder and file names."),
-                   {L"naming", FieldKind::Pattern, StoredAs::Text, L"P&attern", DefaultPattern, tags},
+                   {L"naming", FieldKind::Pattern, StoredAs::Text, L"P&attern", defaultPattern, tags},
                    {L"dropidtags", FieldKind::Check, StoredAs::Flag, L"Remove the e&xisting tags first"}},
         .read =
             [](const XListElementValue &, Values &values) {
                 if (values[L"naming"].text().IsEmpty())
-                    values.set(L"naming", DefaultPattern);
+                    values.set(L"naming", defaultPattern);
             },
         .isIncomplete = [](const XListElementValue &options) { return options.Value(L"naming").IsEmpty(); }};
 }
