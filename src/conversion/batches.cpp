@@ -36,7 +36,8 @@ ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
             batch.Replaceable.Add(entry.replaceable);
             batch.HasCopies = batch.HasCopies || entry.justCopy;
         }
-        batch.Begin(WriteDSPChain(encoder.dspEffects), encoder.encoder, encoder.encoderArgsV2.strArgs);
+        // End reports a missing folder.
+        (void)batch.Begin(WriteDSPChain(encoder.dspEffects), encoder.encoder, encoder.encoderArgsV2.strArgs);
     }
 }
 

@@ -28,7 +28,7 @@ public:
 private:
     struct Rule {
         bool Copies;
-        int64_t Combine;   // 0: any test must pass, 1: all tests
+        int64_t Combine;   // 0: one passed test is enough, 1: all must pass
         XStrList Extensions;
         int64_t BitRate, SampleRate, BitsPerSample, FileTest;   // 0: no test
 

@@ -81,7 +81,7 @@ void ZKTMultiEncEntry::updateNamingVariables()
     fileNaming.dspEffectsString = WriteDSPChain(dspEffects);
 }
 
-std::vector<ZKTMultiEncConfig::StoredEntry> ZKTMultiEncConfig::StoredEntries(const XListElementValue &options)
+std::vector<ZKTMultiEncConfig::StoredEntry> ZKTMultiEncConfig::storedEntries(const XListElementValue &options)
 {
     std::vector<StoredEntry> entries;
     StoredEntry entry;
@@ -96,7 +96,7 @@ std::vector<ZKTMultiEncConfig::StoredEntry> ZKTMultiEncConfig::StoredEntries(con
 XStrList ZKTMultiEncConfig::nestedOptions(const XListElementValue &stored)
 {
     XStrList texts;
-    for (const StoredEntry &entry : StoredEntries(stored)) {
+    for (const StoredEntry &entry : storedEntries(stored)) {
         texts.Add(SettingsOf(entry.Encoder));
         texts.Add(UnescapeQuotes(entry.Effects));
     }
@@ -107,18 +107,18 @@ ZKTMultiEncConfig ZKTMultiEncConfig::fromString(const XStr &text)
 {
     const QXEncoderDesc::List available = QXEncoderDesc::listEncoders_dropSpecial();
     ZKTMultiEncConfig config;
-    for (const StoredEntry &stored : StoredEntries(XListElementValue(text))) {
+    for (const StoredEntry &stored : storedEntries(XListElementValue(text))) {
         const XStr name = UnescapeQuotes(stored.Encoder.Left(stored.Encoder.FindChar(L'=') - 1));
         if (std::ranges::any_of(available,
                                 [&](const QXEncoderDesc *encoder) { return encoder->name == name; }))
-            config.entries.push_back(Restore(name, stored));
+            config.entries.push_back(restore(name, stored));
         else
             config.unavailable_.push_back(stored);
     }
     return config;
 }
 
-ZKTMultiEncEntry ZKTMultiEncConfig::Restore(const XStr &encoder, const StoredEntry &stored)
+ZKTMultiEncEntry ZKTMultiEncConfig::restore(const XStr &encoder, const StoredEntry &stored)
 {
     const XListElementValue options(UnescapeQuotes(stored.Options));
     ZKTMultiEncEntry entry;
@@ -135,7 +135,7 @@ ZKTMultiEncEntry ZKTMultiEncConfig::Restore(const XStr &encoder, const StoredEnt
     return entry;
 }
 
-ZKTMultiEncConfig::StoredEntry ZKTMultiEncConfig::Store(const ZKTMultiEncEntry &entry)
+ZKTMultiEncConfig::StoredEntry ZKTMultiEncConfig::store(const ZKTMultiEncEntry &entry)
 {
     XListElementValue options;
     if (!entry.encoderArgsV2.customFormatExt.IsEmpty())
@@ -159,7 +159,7 @@ XStr ZKTMultiEncConfig::toString() const
             options.Add(XStr::Printf(L"encDSP%d", number), entry.Effects);
     };
     for (const ZKTMultiEncEntry &entry : entries)
-        add(Store(entry));
+        add(store(entry));
     for (const StoredEntry &entry : unavailable_)
         add(entry);
     return options.ToCommandLine();

@@ -35,9 +35,9 @@ private:
         XStr Options;
         XStr Effects;
     };
-    static std::vector<StoredEntry> StoredEntries(const XListElementValue &options);
-    static StoredEntry Store(const ZKTMultiEncEntry &entry);
-    static ZKTMultiEncEntry Restore(const XStr &encoder, const StoredEntry &stored);
+    static std::vector<StoredEntry> storedEntries(const XListElementValue &options);
+    static StoredEntry store(const ZKTMultiEncEntry &entry);
+    static ZKTMultiEncEntry restore(const XStr &encoder, const StoredEntry &stored);
 
     std::vector<StoredEntry> unavailable_;   // entries of hidden or unknown encoders; toString keeps them
 };

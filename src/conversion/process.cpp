@@ -75,9 +75,8 @@ bool Conversion::Run()
 bool Conversion::WriteSourceList()
 {
     sourceList_.emplace("con", PathToOS(JoinListExtension).c_str());
-    XFile file;
     const std::string list = FormatJoinList(arg_.srcFrom.concatURLs());
-    return file.Create(*sourceList_) && file.Write(list.data(), list.size()) && file.Close();
+    return XFile::SaveFile(*sourceList_, list.data(), list.size());
 }
 
 XStr Conversion::MakeCommand() const

@@ -58,7 +58,7 @@ void SetAppFolder(std::wstring_view identity, bool create)
 {
     appFolder = GetAppDataSubfolder(identity);
     if (create)
-        CreateFolderPath(appFolder, 0700);
+        (void)CreateFolderPath(appFolder, 0700);   // checkSanity reports a failure
 }
 
 XStr GetAppFolder()

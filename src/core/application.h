@@ -12,7 +12,7 @@ XStr GetAppVersion();
 void SetAppName(std::wstring_view name);   // the name shown to users
 XStr GetAppName();
 XStr GetAppDisplayName();   // the name with the platform
-// Handles --print-version and --is-beta, then ends the process.
+// If --print-version or --is-beta is given, answers and ends the process.
 void HandleVersionQueryArgs(int count, const char *const *arguments);
 
 // Folders have a trailing "/", except those that the user chose.

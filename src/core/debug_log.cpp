@@ -25,7 +25,7 @@ XStr MakeDebugLogPath()
     static std::atomic<uint32_t> count = 0;
     const uint32_t index = count++;
     const XStr folder = PathFromOS(FindUserFolder(UserFolder::Documents));
-    CreateFolderPath(folder);   // the user's Documents folder may not exist
+    (void)CreateFolderPath(folder);   // the user's Documents folder may not exist
     const XStr start = folder + XStr::Printf(L"QXDebug-%u", getpid());
     return start + (index > 0 ? XStr::Printf(L"+%u.txt", index) : XStr(L".txt"));
 }

@@ -12,7 +12,7 @@ namespace XJSON
 namespace
 {
 
-const AnyType null;
+const AnyType Null;
 
 template <class Values>
 const auto *ElementAt(const Values &values, int64_t index)
@@ -83,19 +83,19 @@ AnyType *Object::Find(std::wstring_view name, bool noCase)
 const AnyType &Object::Get(std::wstring_view name) const
 {
     const AnyType *value = const_cast<Object *>(this)->Find(name);
-    return value ? *value : null;
+    return value ? *value : Null;
 }
 
 const AnyType &Object::GetNoCase(std::wstring_view name) const
 {
     const AnyType *value = const_cast<Object *>(this)->Find(name, true);
-    return value ? *value : null;
+    return value ? *value : Null;
 }
 
 const AnyType &Object::At(int64_t index) const
 {
     const Member *member = ElementAt(members_, index);
-    return member ? member->Value : null;
+    return member ? member->Value : Null;
 }
 
 XStr Object::NameAt(int64_t index) const
@@ -134,7 +134,7 @@ void Object::Remove(std::wstring_view name)
 const AnyType &Array::At(int64_t index) const
 {
     const AnyType *value = ElementAt(values_, index);
-    return value ? *value : null;
+    return value ? *value : Null;
 }
 
 AnyType &Array::Add(AnyType value)

@@ -132,8 +132,8 @@ public:
         else if ((c >= L'0' && c <= L'9') || c == L'+' || c == L'-')
             value = ReadNumber();
         else if (c == L'[' || c == L'{')
-            return level < Deepest && (c == L'[' ? ReadArray(value.MakeArray(), level + 1)
-                                                 : ReadObject(value.MakeObject(), level + 1));
+            return level < MaxLevels && (c == L'[' ? ReadArray(value.MakeArray(), level + 1)
+                                                   : ReadObject(value.MakeObject(), level + 1));
         else if (SkipWord(L"true"))
             value = true;
         else if (SkipWord(L"false"))
@@ -146,7 +146,7 @@ public:
     }
 
 private:
-    static constexpr int Deepest = 200;
+    static constexpr int MaxLevels = 200;
 
     wchar_t Next() const { return text_.empty() ? L'\0' : text_.front(); }
 

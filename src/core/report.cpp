@@ -7,8 +7,8 @@ static void WriteText(int descriptor, const XStr &text)
 {
     if (descriptor <= 0)
         return;
-    const std::string bytes = PathToOS(text);   // preserves the bytes of file names
-    WriteAll(descriptor, bytes.data(), bytes.size());
+    const std::string bytes = PathToOS(text);                 // preserves the bytes of file names
+    (void)WriteAll(descriptor, bytes.data(), bytes.size());   // there is nobody else to tell
 }
 
 static XStr MakeLine(std::wstring_view text, const char *function)

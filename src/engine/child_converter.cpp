@@ -15,8 +15,7 @@ bool clChildConverter::Start(const ChildConversion &conversion, const STNStdRepo
     if (!failEvent_.IsOpen())   // without it, Stop() would let the child complete a truncated file
         return Fail(L"Error running CoreConverter");
     const XMem tags = conversion.Tags.ToRaw();
-    XFile tagFile;
-    if (!tagFile.Create(tagFile_) || !tagFile.Write(tags.data(), tags.size()) || !tagFile.Close() ||
+    if (!XFile::SaveFile(tagFile_, tags.data(), tags.size()) ||
         !WriteWideTextFile(commandFile_, MakeCommand(conversion)))
         return Fail(L"Error creating qxcmd temporary file '" + commandFile_ + L"'");
     HelperSetup setup;
@@ -76,7 +75,7 @@ void clChildConverter::Stop()
     failEvent_.Set();
     const KL::noAbortScope noAbort;
     running_ = false;
-    program_.Finish();
+    (void)program_.Finish();   // it fails, as requested
 }
 
 // Reports the child's errors and information. Of its status lines, only the name of the output is used.

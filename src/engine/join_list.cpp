@@ -2,6 +2,7 @@
 
 #include "core/files/file.h"
 #include "core/files/files.h"
+#include "core/text/text_tools.h"
 
 static constexpr std::string_view Escaped = "\\\r\n";
 static constexpr std::string_view EscapeLetters = "\\rn";
@@ -57,6 +58,6 @@ bool LoadJoinList(const XStr &path, XStrList &files)
     XMem bytes;
     if (!FileExists(path) || !XFile::LoadFile(path, bytes))
         return false;
-    files = ParseJoinList({reinterpret_cast<const char *>(bytes.data()), bytes.size()});
+    files = ParseJoinList(AsText(bytes));
     return true;
 }

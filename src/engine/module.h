@@ -97,7 +97,7 @@ public:
     virtual bool Close(STQxEncoderFluid *conversion) = 0;   // null if nothing was converted
     virtual bool DecodeBlock(STQxAudioBlock &block) = 0;
     virtual bool SetPosition(int64_t frame) = 0;   // from the start of the decode range
-    // Removes the named tags of a file, or with no names all of them.
+    // Removes the named fields from the tags of a file, or with no names all tags.
     virtual bool DeleteATag(const XStr &path, const XStrList &names) = 0;
 };
 

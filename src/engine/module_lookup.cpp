@@ -126,11 +126,11 @@ bool clQxDecoder::Lists(const XStr &type, bool isContentType)
     }
 }
 
-bool clQxDecoder::WriteTags(const XStr &path, XMem blob)
+bool clQxDecoder::WriteTags(const XStr &path, const XMem &blob)
 {
     STModuleValue value;
     value.Text1 = path;
-    value.Data = blob.data();
+    value.Data = const_cast<uint8_t *>(blob.data());   // modules only read it
     value.Number = static_cast<uint32_t>(blob.size());
     return Set(Property::IDTags, value);
 }

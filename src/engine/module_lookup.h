@@ -38,7 +38,7 @@ public:
     }
     // Writes tags to a file of the decoder's format, whatever its extension. Other tags of the file are kept.
     bool WriteTags(const XStr &path, const NTag &tags) { return WriteTags(path, tags.ToRaw()); }
-    bool WriteTags(const XStr &path, XMem blob);
+    bool WriteTags(const XStr &path, const XMem &blob);
 
 private:
     bool CreateForAddress(const XStr &url, const STNStdReport &report);

@@ -58,19 +58,21 @@ constexpr Name Checksumming = L"Checksumming";   // set: return the same samples
 // Encoders; Text1 is the option string where the result depends on it
 constexpr Name Extension = L"Extension";   // Text1; may be NoFileExtension
 constexpr Name ComponentVersion = L"Component Version";
-// Data points to the STQxAudioInfo of the source, InValue is its length in ms. OutValue returns the bytes.
+// Text1 is the source, Text2 the option string, Text3 the destination. Data points to the STQxAudioInfo of
+// the source, InValue is its length in ms. OutValue returns the bytes.
 constexpr Name GetEstimatedFileSize = L"GetEstimatedFileSize";
 constexpr Name RequiresDSP = L"RequiresDSP";   // Text2: "effect=options"
 constexpr Name IsLossless = L"IsLossless";     // flag
 constexpr Name NeedHQAudio = L"NeedHQAudio";   // flag: the decoder gets DecodeAs
-constexpr Name NoMultiCPU = L"NoMultiCPU";     // flag
+constexpr Name NoMultiCPU = L"NoMultiCPU";     // flag: should run alone; the engine doesn't ask for it
 // Flag: the encoder reads the source file itself, so nothing is decoded and no effect runs.
 constexpr Name SendRawUnCompressed = L"SendRawUnCompressed";
 // Flags: users can't choose the folder of the source, or another folder, for the output.
 constexpr Name DisableSameFolder = L"DisableSameFolder";
 constexpr Name DisableConvertToFolder = L"DisableConvertToFolder";
-constexpr Name CallingApplication = L"CallingApplication";
-constexpr Name Priority = L"Priority";
+constexpr Name CallingApplication =
+    L"CallingApplication";               // set: Text1 is the worker's option "application"
+constexpr Name Priority = L"Priority";   // set: Text1 is the worker's option "priority"
 
 // Effects; Text1 is the option string
 constexpr Name PlugIn = L"PlugIn";       // set: Text1 is its path; returns false if it is not installed
@@ -93,7 +95,7 @@ constexpr Name DeletesSource = L"DeletesSource";   // flag: a batch may delay it
 // Flag: the effect gives the path of the output to other programs, so the ripper must start the worker with
 // the final name instead of a temporary one.
 constexpr Name NeedsFinalName = L"NeedsFinalName";
-constexpr Name BatchEndConversion =
-    L"BatchEndConversion";   // set: called with the files of a batch after the last conversion
+// Set after the last conversion, with the files of the batch: FinishedBatch (batch_files.h) reads the value.
+constexpr Name BatchEndConversion = L"BatchEndConversion";
 
 }   // namespace Property

@@ -153,6 +153,5 @@ XStrList MakeWorkerArguments(std::wstring_view commandFile)
 
 bool WriteWideTextFile(std::wstring_view path, std::wstring_view text)
 {
-    XFile file;
-    return file.Create(path) && file.Write(text.data(), text.size() * sizeof(wchar_t)) && file.Close();
+    return XFile::SaveFile(path, text.data(), text.size() * sizeof(wchar_t));
 }

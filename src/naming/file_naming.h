@@ -15,6 +15,11 @@ public:
         Parent,         // like the whole conversion; has no settings of its own
     };
     static constexpr std::wstring_view defaultDynamicFormat = L"[artist]/[artist] - [title]";
+    static constexpr std::wstring_view defaultRipperFormat =
+        L"[MAXLENGTH]80,[IFVALUE]album artist,[album artist],[IFCOMP]Various "
+        L"Artists[][IF!COMP][artist][][][]/"
+        L"[MAXLENGTH]80,[album][][IFMULTI], Disc [disc][]/[MAXLENGTH]80,[track] [artist] - [title][]";
+    static constexpr const wchar_t *ripperPatternsSetting = L"CDRipper_Namings";   // those used before
     // Each character is followed by its replacement; "*" deletes it.
     static constexpr std::wstring_view defaultReplacement = L"/-:;?\uFF1F";
 

@@ -47,10 +47,10 @@ XStr AlbumArtTypeSuffix(int type)
 
 int AlbumArtTypeFromName(std::wstring_view typeText)
 {
-    constexpr int FrontCover = 3;
+    constexpr int frontCover = 3;
     const auto found = std::ranges::find_if(
         AlbumArtTypes, [typeText](std::wstring_view type) { return WStrEqualNoCase(type, typeText); });
-    return found == std::end(AlbumArtTypes) ? FrontCover : static_cast<int>(found - AlbumArtTypes) + 1;
+    return found == std::end(AlbumArtTypes) ? frontCover : static_cast<int>(found - AlbumArtTypes) + 1;
 }
 
 bool IsAlbumArtName(std::wstring_view name)

@@ -9,7 +9,7 @@
 
 BaseTag::BaseTag(std::wstring_view path, bool writable)
 {
-    writable ? file_.OpenUpdateMedia(path) : file_.OpenRead(path);
+    (void)(writable ? file_.OpenUpdateMedia(path) : file_.OpenRead(path));   // reading then fails
 }
 
 int64_t BaseTag::FileSize() const

@@ -5,7 +5,6 @@
 #include "tags/tag_text.h"
 
 #include <algorithm>
-#include <tuple>
 #include <unordered_map>
 
 namespace
@@ -302,7 +301,7 @@ void AddReadTag(NTag &tags, NTag &further)
         STInternalTag *const known = tags.Find(field);
         const STInternalTag *const other = further.Find(field);
         if (known && other && !known->HasSeveralValues)
-            std::ignore = KeepFullerValue(field, known->Value, other->Value);
+            (void)KeepFullerValue(field, known->Value, other->Value);
     }
     tags.MergeMoveFrom(further, false);
 }

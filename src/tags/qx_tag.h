@@ -25,6 +25,7 @@ public:
     static QXTag combineTags(std::span<const QXTag> tags, std::wstring_view different = strDifferent);
 
     static bool elemIsAlbumArt(std::wstring_view name) { return IsAlbumArtName(name); }
+    // How it is shown; IsSingleValueTagField says how it is stored.
     static bool isFieldMultiVal(std::wstring_view name);
     static XStr multiValToDisplay(XStr value);   // separates the values with "; "
     static XStr multiValFromDisplay(XStr text);

@@ -7,9 +7,9 @@
 // parsers.
 inline std::string Mutate(std::string text, std::mt19937 &random)
 {
-    constexpr std::string_view Special = "\r\n:/@[]?#%;=,\". 0f-";
+    constexpr std::string_view special = "\r\n:/@[]?#%;=,\". 0f-";
     for (unsigned changes = random() % 8; changes > 0; --changes) {
-        const char byte = random() % 3 ? Special[random() % Special.size()] : static_cast<char>(random());
+        const char byte = random() % 3 ? special[random() % special.size()] : static_cast<char>(random());
         text.replace(random() % (text.size() + 1), random() % 4 ? random() % 2 : random() % 40, random() % 3,
                      byte);
     }

@@ -204,5 +204,5 @@ void PrepareWindowProcess(const ApplicationIdentity &identity)
         RunShellCommand({L"chmod", L"-R", L"u+rwx", L"--", GetAppFolder().c_str()});
     // The ripper must use its own settings file, even if the converter started it.
     OpenSettings(true);
-    InstallFirstRunDefaults();
+    (void)InstallFirstRunDefaults();   // the next start tries again
 }

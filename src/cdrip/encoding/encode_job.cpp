@@ -57,7 +57,7 @@ void clCPUEncoder::EncodeThread()
     try {
         const XMem tags = BuildRipTags(metadata_, track_.Frames(), output_, rip_.Settings, rip_.TOCs).ToRaw();
         const XTempFile tagFile("dTT");
-        if (XFile file; !file.Create(tagFile) || !file.Write(tags.data(), tags.size()) || !file.Close())
+        if (!XFile::SaveFile(tagFile, tags.data(), tags.size()))
             Fail(L"Error writing command file: " + GetLastErrorText());
         else
             succeeded_ =

@@ -23,7 +23,8 @@ EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
             const auto [batch, isNew] = batches_.try_emplace(output.EncoderIndex);
             if (isNew) {
                 batch->second.BatchLevel = true;
-                batch->second.Begin(output.DSPEffects, output.Encoder, output.EncoderArgs);
+                // End reports a missing folder.
+                (void)batch->second.Begin(output.DSPEffects, output.Encoder, output.EncoderArgs);
             }
             output.DSPEffects =
                 batch->second.PrepareDSPChain(output.DSPEffects, output.Encoder, output.EncoderArgs);

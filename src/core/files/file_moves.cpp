@@ -56,7 +56,7 @@ static bool CopyIntoPlace(std::wstring_view source, const XStr &target, bool rep
     if (!CopyBeside(source, target, copy) || !Rename(copy, target, replace))
         return false;
     copy.Keep();
-    SyncFolderOf(target);
+    (void)SyncFolderOf(target);   // the file is in its place already
     return true;
 }
 

@@ -65,8 +65,7 @@ XStr WriteUnderFreeName(const void *bytes, size_t size, const XStr &target,
                         const ReplaceableFiles &replaceable)
 {
     const XTempFileNoCreate finished(CreateFileBeside(GetParentFolder(target) + MakeUniqueTag()));
-    XFile file;
-    if (finished.IsEmpty() || !file.Create(finished) || !file.Write(bytes, size) || !file.Close())
+    if (finished.IsEmpty() || !XFile::SaveFile(finished, bytes, size))
         return {};
     return PlaceUnlessPresent(finished, target, replaceable,
                               [&](const XStr &path) { return PlaceFile(finished, path, replaceable); });

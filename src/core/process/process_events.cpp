@@ -6,7 +6,7 @@ void ZKTProcessEvents::waitWhilePaused() const
         WaitForEvents(goOn_, quit_, WaitForever);
 }
 
-void ZKTProcessEvents::Turn(XEvent &event, bool on)
+void ZKTProcessEvents::turn(XEvent &event, bool on)
 {
     if (on)
         event.Set();

@@ -15,13 +15,13 @@ public:
     int quitDescriptor() const { return quit_.Descriptor(); }   // readable after the run was cancelled
 
     bool bEvtQuit() const { return quit_.IsSet(); }
-    void setBEvtQuit(bool quit) { Turn(quit_, quit); }
+    void setBEvtQuit(bool quit) { turn(quit_, quit); }
     bool bPause() const { return goOn_.IsOpen() && !goOn_.IsSet(); }
-    void setBPause(bool pause) { Turn(goOn_, !pause); }
+    void setBPause(bool pause) { turn(goOn_, !pause); }
     void waitWhilePaused() const;   // also returns when the run is cancelled
 
 private:
-    static void Turn(XEvent &event, bool on);
+    static void turn(XEvent &event, bool on);
 
     NamedEvent quit_;
     NamedEvent goOn_;

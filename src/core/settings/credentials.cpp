@@ -1,6 +1,7 @@
 #include "core/settings/credentials.h"
 
 #include "core/process/helper_program.h"
+#include "core/text/text_tools.h"
 
 // This gives the user enough time to unlock the keyring.
 constexpr uint32_t TimeLimitMs = 120000;
@@ -23,7 +24,7 @@ XStr ReadCredential(std::wstring_view name)
         !tool.Finish(TimeLimitMs))
         return {};
     const XMem secret = tool.TakeOutput();
-    return XStr::FromUTF8(std::string(secret.begin(), secret.end()));
+    return XStr::FromUTF8(AsText(secret));
 }
 
 bool WriteCredential(std::wstring_view name, std::wstring_view secret)

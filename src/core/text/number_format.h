@@ -19,5 +19,5 @@ XStr FormatDecimal(double value, int decimals, bool keepZeros, int style);
 XStr FormatFileSize(int64_t bytes, bool forceKB, int style);
 
 // Style 0 uses words (1 hour 2 minutes), style 4 the same without milliseconds. Styles 1 to 3 are 1:02:03,
-// 01:02:03 and 01:02:03.000.
+// 01:02:03 and 01:02:03.000. The last one has the user's decimal separator.
 XStr FormatDuration(int64_t milliseconds, int style);

@@ -103,8 +103,9 @@ public:
     uint64_t HexToUInt64() const;
     static XStr FromDouble(double value, int decimals, bool keepZeros = false);
 
-    // Supports %d %i %u %x %X %f %c %s %%, with width, "0", "+" and precision. Integers have 32 bits, or 64
-    // bits with "ll" before the letter. A malformed format returns an empty text.
+    // Supports %d %i %u %x %X %f %c %s %%. Integers can have a width and "0", %f a precision, %d %i %f a "+".
+    // Integers have 32 bits, or 64 bits with "ll" before the letter. A malformed format returns an empty
+    // text.
     template <class... Arguments>
     static XStr Printf(std::wstring_view format, const Arguments &...arguments);
     static XStr FormatV(std::wstring_view format, std::initializer_list<FormatArgument> arguments);

@@ -1,5 +1,7 @@
 #include "core/text/text_lines.h"
 
+#include "core/text/text_tools.h"
+
 #include <cstring>
 
 template <class Unit>
@@ -49,9 +51,9 @@ bool TakeTextLine(std::string_view &rest, bool utf16, bool utf8, XStr &line)
     return ended || !bytes.empty();
 }
 
-XStrList SplitTextLines(const XMem &text)
+XStrList DecodeTextLines(const XMem &text)
 {
-    std::string_view rest(reinterpret_cast<const char *>(text.data()), text.size());
+    std::string_view rest = AsText(text);
     const bool utf16 = rest.starts_with("\xFF\xFE");
     const bool utf8 = XStr::FromUTF8(rest).ToUTF8() == rest;
     XStrList lines;

@@ -8,7 +8,7 @@ bool TakeTextLine(std::string_view &rest, bool utf16, bool utf8, XStr &line);
 
 // Splits a text file of unknown encoding into lines. A byte order mark identifies UTF-16; text that is not
 // valid UTF-8 is taken as Windows-1252.
-XStrList SplitTextLines(const XMem &text);
+XStrList DecodeTextLines(const XMem &text);
 
 // Removes the complete lines from the output of a pipe and returns them without empty ones. At the end of the
 // pipe, the last line needs no line feed. Invalid UTF-8 is preserved as in paths.

@@ -133,6 +133,7 @@ protected:
     XStr tagKinds_;
     bool ignoreSettings_ = false;
     ID3v2OptionOverrides id3Overrides_;
+    bool willDecode_ = false;   // otherwise only tags and properties are read
 
 private:
     bool OpenInput(STDecoderOpenRequest &request);
@@ -150,7 +151,6 @@ private:
     int64_t position_ = 0;   // frames from the start of the stream
     bool finished_ = false;
     bool getsPackets_ = false;
-    bool willDecode_ = false;
     bool prepared_ = false;      // to decode
     bool isTemporary_ = false;   // the file whose tags are edited is temporary
 };

@@ -21,7 +21,7 @@ uint32_t ChosenOption(const wchar_t *settingsPath)
 {
     XStr key = GetParentFolderBackslash(settingsPath);
     key.TrimRightChar(L'\\');
-    return static_cast<uint32_t>(XRegistry::GetDWORD(GetFileNameBackslash(settingsPath), L"HKCU",
+    return static_cast<uint32_t>(XRegistry::GetDWORD(GetFileNameBackslash(settingsPath), SettingsHive,
                                                      BuildSettingsKeyPath(L"\\" + key).c_str()));
 }
 

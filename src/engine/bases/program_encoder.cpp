@@ -1,6 +1,7 @@
 #include "engine/bases/program_encoder.h"
 
 #include "core/files/file.h"
+#include "core/text/text_tools.h"
 
 bool clProgramEncoder::StartProgram(XStrList arguments, const STQxEncoderFluid &conversion)
 {
@@ -27,7 +28,7 @@ bool clProgramEncoder::Send(const void *bytes, size_t count)
     if (program_.WasStopped())
         return false;
     Fail(writeFailure_, "EncodeBlock");
-    Finish();   // reports the reason
+    (void)Finish();   // reports the reason
     return false;
 }
 
@@ -76,5 +77,5 @@ XStr GetProgramVersion(const XStrList &arguments)
     if (!program.Start(arguments, {.CatchOutput = true}) || !program.Finish(5000))
         return {};
     const XMem text = program.TakeOutput();
-    return XStr::FromUTF8({reinterpret_cast<const char *>(text.data()), text.size()});
+    return XStr::FromUTF8(AsText(text));
 }

@@ -15,6 +15,6 @@ void WarnAudioAfterEnd(const STNStdReport &report);
 bool WarnIfConcatenated(XMediaFile &file, int64_t offset, std::string_view signature,
                         const STNStdReport &report);
 
-// Whether nothing but tags, zeros and a line end follow the offset. Programs that don't know a format append
-// them to any file.
+// Whether nothing but tags, and zeros or a line end, follows the offset. Programs that don't know a format
+// append them to any file.
 bool HasOnlyTagsAfter(XMediaFile &file, int64_t offset);

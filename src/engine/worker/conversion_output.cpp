@@ -151,19 +151,22 @@ bool ConversionOutput::MoveIntoPlace()
     if (conversion_.Replaceable.Contains(options_.Destination))
         for (const auto &file : conversion_.Companions)
             conversion_.Replaceable.Add(file.Final);
-    constexpr int maxNumber = 10000;
-    for (int number = 1;; ++number) {
-        std::vector<FileToPlace> files = {{written_, MakeNumberedPath(options_.Destination, number)}};
+    int number = 0;
+    XStr failed;
+    const auto place = [&](const XStr &path) {
+        ++number;
+        std::vector<FileToPlace> files = {{written_, path}};
         for (const auto &file : conversion_.Companions)
             files.push_back({file.Written, MakeNumberedPath(file.Final, number)});
-        if (const XStr failed = PlaceTogether(files, conversion_.Replaceable); failed.IsEmpty()) {
-            if (number > 1)
-                UseNumberedName(number);
-            return true;
-        } else if (errno != EEXIST || !options_.UsesFreeName || number == maxNumber) {
-            return Fail(FormatPlacingError(failed));
-        }
-    }
+        failed = PlaceTogether(files, conversion_.Replaceable);
+        return failed.IsEmpty();
+    };
+    const XStr &wanted = options_.Destination;
+    if (options_.UsesFreeName ? TryNumberedPaths(wanted, place).IsEmpty() : !place(wanted))
+        return Fail(FormatPlacingError(failed));
+    if (number > 1)
+        UseNumberedName(number);
+    return true;
 }
 
 void ConversionOutput::UseNumberedName(int number)

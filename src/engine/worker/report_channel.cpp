@@ -152,5 +152,5 @@ void ReportChannel::ForwardLines()
 // Errors are ignored: the parent process has ended, and so RunControl ends this one.
 void ReportChannel::Write(const clFD &output, std::string_view bytes)
 {
-    WriteAll(output.fd(), bytes.data(), bytes.size());
+    (void)WriteAll(output.fd(), bytes.data(), bytes.size());
 }

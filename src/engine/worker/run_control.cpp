@@ -9,11 +9,11 @@ namespace
 {
 
 // Set by the signal handler, which may do little more than write to a pipe.
-XEvent Interrupted;
+XEvent interrupted;
 
 void Interrupt(int)
 {
-    Interrupted.Set();
+    interrupted.Set();
     alarm(30);   // ends a process that hangs on a lost network share
 }
 
@@ -32,7 +32,7 @@ KL::aborter SetByEither(const XEvent &first, const XEvent &second)
 
 RunControl::RunControl(const ReportChannel &channel) : channel_(channel)
 {
-    Interrupted.Open();
+    interrupted.Open();
     goOn_.Open();
     goOn_.Set();
     signal(SIGPIPE, SIG_IGN);
@@ -52,7 +52,7 @@ void RunControl::OpenEvents(const WorkerCommand &command)
     open(quit_, command.QuitEvent, command.QuitDescriptor);
     open(goOn_, command.PauseEvent, command.PauseDescriptor);
     open(failEvent_, command.FailEvent, {});
-    aborter_ = SetByEither(Interrupted, quit_);
+    aborter_ = SetByEither(interrupted, quit_);
     abortScope_.emplace(*aborter_);
 }
 
@@ -60,7 +60,7 @@ bool RunControl::WaitFor(int descriptor, uint32_t timeoutMs) const
 {
     // poll() always reports an error on a pipe that has no reader.
     pollfd entries[] = {{channel_.ParentDescriptor(), 0, 0},
-                        {Interrupted.Descriptor(), POLLIN, 0},
+                        {interrupted.Descriptor(), POLLIN, 0},
                         {quit_.Descriptor(), POLLIN, 0},
                         {descriptor, POLLIN, 0}};
     return PollFor(entries, std::size(entries), descriptor < 0 ? 0 : timeoutMs) >= 0 && !entries[0].revents &&

@@ -130,7 +130,8 @@ NTag AssembleTags(const WorkerOptions &options, XMem sourceTags, const XMem &sou
         UpdateConversionTags(tags, options, properties, encoderOptions);
     if (isConversion) {
         NameFrontCover(tags);
-        ConvertTagArtwork(tags);   // before encoders reserve space for the tags
+        // Before encoders reserve space for the tags; who writes them reports failures.
+        (void)ConvertTagArtwork(tags);
     }
     if (!HasSetting(L"zKTNoTagDropSpaces"))
         for (STInternalTag &tag : tags.Tags)
@@ -163,11 +164,7 @@ bool WriteIDTags(const XStr &path, const XMem &tags, const XStr &tagFormatFileNa
 
     decoder.Set(Property::TemporaryFile);
     StdReportDebug(L"Writing tags...", report);
-    STModuleValue value;   // without a copy of the pictures
-    value.Text1 = path;
-    value.Data = const_cast<uint8_t *>(tags.data());
-    value.Number = static_cast<uint32_t>(tags.size());
-    const bool written = decoder.Set(Property::IDTags, value);
+    const bool written = decoder.WriteTags(path, tags);
     StdReportDebug(written ? L"... writing tags succeeded" : L"... writing tags failed", report);
     return written;
 }

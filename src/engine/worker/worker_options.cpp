@@ -34,7 +34,7 @@ bool ReadPreset(const XStr &path, DSPChain &chain)
     XMem text;
     if (!XFile::LoadFile(path, text))
         return false;
-    if (const XStrList lines = SplitTextLines(text); !lines.IsEmpty())
+    if (const XStrList lines = DecodeTextLines(text); !lines.IsEmpty())
         chain = ParseDSPChain(lines[0]);
     return true;
 }
@@ -48,7 +48,9 @@ bool ReadEffects(WorkerOptions &options)
     for (ChainEffect &effect : ParseDSPChainFromOptions(options.Arguments))
         options.Effects.push_back(std::move(effect));
     if (options.Batch.Equals(L"auto", true)) {
-        options.OwnBatch.Begin(WriteDSPChain(options.Effects), options.Encoder, options.EncoderOptions());
+        // End reports a missing folder.
+        (void)options.OwnBatch.Begin(WriteDSPChain(options.Effects), options.Encoder,
+                                     options.EncoderOptions());
         options.OwnBatch.Replaceable = options.Replaceable;
         options.BatchId = options.OwnBatch.BatchID;
         options.Effects = ParseDSPChain(options.OwnBatch.DSPEffects);

@@ -4,6 +4,7 @@
 #include "core/text/text_tools.h"
 #include "formats/external/buffered_file.h"
 #include "tags/matroska/element_ids.h"
+#include "tags/matroska/segment.h"
 
 #include <algorithm>
 #include <cstring>
@@ -71,9 +72,7 @@ try {
     if (!file.OpenReadMedia(matroskaPath))
         return false;
     const EBML::Reader reader(file, EBML::Reader::TruncatedChildren::Accept);
-    EBML::Element segment = reader.ElementAt(0, file.GetSize());
-    while (segment.Id != Matroska::Id::Segment)
-        segment = reader.ElementAt(segment.End, file.GetSize());
+    const EBML::Element segment = Matroska::FindSegment(reader);
     for (int64_t position = segment.DataStart; position < segment.End;) {
         const EBML::Element child = reader.ElementAt(position, segment.End);
         if (!IsChildOfSegment(child.Id) || child.IsTruncated || HasWrongChecksum(reader, child) ||

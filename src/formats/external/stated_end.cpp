@@ -5,6 +5,7 @@
 #include "tags/ape/apev2.h"
 #include "tags/id3/frames.h"
 #include "tags/matroska/element_ids.h"
+#include "tags/matroska/segment.h"
 
 #include <algorithm>
 #include <array>
@@ -108,9 +109,7 @@ try {
     if (!file.OpenReadMedia(input.Source()))
         return {};
     const EBML::Reader reader(file, EBML::Reader::TruncatedChildren::Accept);
-    EBML::Element segment = reader.ElementAt(0, file.GetSize());
-    while (segment.Id != Matroska::Id::Segment)
-        segment = reader.ElementAt(segment.End, file.GetSize());
+    const EBML::Element segment = Matroska::FindSegment(reader);
     if (segment.IsTruncated || segment.IsSizeUnknown || !HasOnlyTagsAfter(input, segment.End))
         return {};
     return StatedEnd{segment.End, {}};

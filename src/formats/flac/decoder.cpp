@@ -57,12 +57,6 @@ bool clDecoder_FLAC::Get(std::wstring_view name, STModuleValue &value)
     return clDecoder::Get(name, value);
 }
 
-bool clDecoder_FLAC::Open(STDecoderOpenRequest &request)
-{
-    willDecode_ = request.Flags & STDecoderOpenRequest::PrepareDecode;
-    return clDecoder::Open(request);
-}
-
 bool clDecoder_FLAC::IsOggInput()
 {
     static constexpr const wchar_t *types[] = {L"audio/ogg", L"application/ogg", L"audio/x-ogg",

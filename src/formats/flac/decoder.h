@@ -8,7 +8,6 @@ class clDecoder_FLAC : public clDecoder
 {
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override;
-    bool Open(STDecoderOpenRequest &request) override;
     bool Close(STQxEncoderFluid *conversion) override;
 
 protected:
@@ -29,7 +28,6 @@ private:
     bool OpenNextLink();
 
     FlacStream flac_{input_, report_};
-    bool willDecode_ = false;
     bool isOgg_ = false;
     bool hasFurtherStreams_ = false;   // in the Ogg file
     XStrList damage_;                  // of the Ogg file, found before decoding

@@ -41,7 +41,6 @@ private:
     void SetAACFormat(const wchar_t *bitsSetting);
     bool AcceptPacketError(PacketDecoder::Result result);
 
-    bool wantsAudio_ = false;
     bool wantsOnlyTags_ = false;
     bool isRaw_ = false;
     bool isAACRejected_ = false;       // the decoder rejected the configuration of the AAC track

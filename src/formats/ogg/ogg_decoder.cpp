@@ -13,7 +13,6 @@
 bool clOggDecoder::Open(STDecoderOpenRequest &request)
 {
     isHandedOver_ = false;
-    willDecode_ = request.Flags & STDecoderOpenRequest::PrepareDecode;
     const bool isOpen = clLossyDecoder::Open(request);
     if (isOpen && isHandedOver_ && (request.Flags & STDecoderOpenRequest::IDTags))
         request.TagData = ReadFileTags(request.FileName).ToRaw();

@@ -44,8 +44,7 @@ private:
     NTag ReadFileTags(const XStr &path) const;
 
     bool isHandedOver_ = false;   // to FFmpeg
-    bool willDecode_ = false;
-    XStrList damage_;   // found before decoding
+    XStrList damage_;             // found before decoding
     bool hasFurtherStreams_ = false;
     OggAudioReader *reader_ = nullptr;
     uint32_t audioRate_ = 0;

@@ -47,7 +47,7 @@ Response Send(const XStrList &command)
         throw KL::network_error("the server does not offer CDDB (404)");
 
     Response response;
-    for (const XStr &line : SplitTextLines(*answer)) {
+    for (const XStr &line : DecodeTextLines(*answer)) {
         if (line == L".")
             break;
         if (response.Status.IsEmpty())

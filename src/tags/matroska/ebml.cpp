@@ -58,11 +58,11 @@ Element Reader::ElementAt(int64_t position, int64_t parentEnd) const
 
 void Reader::ForEachChild(const Element &parent, const std::function<void(const Element &)> &visit) const
 {
-    constexpr int MaxChildren = 100000;
+    constexpr int maxChildren = 100000;
     int count = 0;
     for (int64_t position = parent.DataStart; position < parent.End;) {
         const Element child = ElementAt(position, parent.End);
-        if (child.IsSizeUnknown || ++count > MaxChildren)
+        if (child.IsSizeUnknown || ++count > maxChildren)
             throw ParseError();
         if (child.Id != Void && child.Id != CRC32)
             visit(child);

@@ -13,7 +13,9 @@ Segment::Segment(XFile &file, Purpose purpose)
                                              : EBML::Reader::TruncatedChildren::Refuse),
       purpose_(purpose)
 {
-    FindSegment();
+    const int64_t header = FindHeader();
+    CheckHeader(reader_.ElementAt(header, reader_.FileSize()));
+    segment_ = FindSegment(reader_, header);
     CheckAfterSegment();
     ScanChildren();
     FollowSeekHeads();
@@ -22,10 +24,10 @@ Segment::Segment(XFile &file, Purpose purpose)
 // There may be other data before the EBML header.
 int64_t Segment::FindHeader() const
 {
-    constexpr int64_t BlockSize = 1024;
+    constexpr int64_t blockSize = 1024;
     const int64_t size = reader_.FileSize();
-    for (int64_t start = 0; start < size; start += BlockSize) {
-        const XMem bytes = reader_.ReadBytes(start, std::min(start + BlockSize, size));
+    for (int64_t start = 0; start < size; start += blockSize) {
+        const XMem bytes = reader_.ReadBytes(start, std::min(start + blockSize, size));
         if (const auto found = std::ranges::find(bytes, Id::Header >> 24); found != bytes.end())
             return start + (found - bytes.begin());
     }
@@ -50,13 +52,13 @@ void Segment::CheckHeader(const Element &header) const
         throw ParseError("Unsupported document type: \"" + type + "\"");
 }
 
-void Segment::FindSegment()
+Element FindSegment(const EBML::Reader &reader, int64_t start)
 {
-    const int64_t size = reader_.FileSize();
-    segment_ = reader_.ElementAt(FindHeader(), size);
-    CheckHeader(segment_);
-    while (segment_.Id != Id::Segment)
-        segment_ = reader_.ElementAt(segment_.End, size);
+    const int64_t size = reader.FileSize();
+    Element element = reader.ElementAt(start, size);
+    while (element.Id != Id::Segment)
+        element = reader.ElementAt(element.End, size);
+    return element;
 }
 
 // An interrupted update leaves a Void element, or the start of one, after the segment.
@@ -74,7 +76,7 @@ void Segment::CheckAfterSegment() const
 
 void Segment::ScanChildren()
 {
-    constexpr size_t MaxChildren = 100000;
+    constexpr size_t maxChildren = 100000;
     const bool isUpdate = purpose_ == Purpose::Update;
     bool hasSeekHead = false;
     Element *previous = nullptr;
@@ -90,7 +92,7 @@ void Segment::ScanChildren()
         hasSeekHead = hasSeekHead || child.Id == Id::SeekHead;
         if (previous && previous->Id == child.Id && (child.Id == Id::Cluster || child.Id == EBML::Void))
             previous->End = child.End;
-        else if (children_.size() < MaxChildren)
+        else if (children_.size() < maxChildren)
             previous = &(children_[position] = child);
         else
             throw ParseError();

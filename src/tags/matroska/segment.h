@@ -32,7 +32,6 @@ public:
 private:
     int64_t FindHeader() const;
     void CheckHeader(const EBML::Element &header) const;
-    void FindSegment();
     void CheckAfterSegment() const;
     void ScanChildren();
     void FollowSeekHeads();
@@ -43,5 +42,9 @@ private:
     EBML::Element segment_;
     std::map<int64_t, EBML::Element> children_;   // by offset
 };
+
+// Returns the first Segment from this position on, where an element must start. Throws ParseError if there is
+// none.
+EBML::Element FindSegment(const EBML::Reader &reader, int64_t start = 0);
 
 }   // namespace Matroska

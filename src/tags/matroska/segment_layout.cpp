@@ -127,7 +127,7 @@ void AppendEntries(XMem &out, const Entries &entries, Place place)
 
 SegmentLayout LayOutSegment(const Segment &segment, const Replacements &replacements)
 {
-    constexpr int TracksRank = 1;
+    constexpr int tracksRank = 1;
     SegmentLayout layout;
     FindAudio(segment, layout);
     Entries entries = CollectEntries(segment, layout, replacements);
@@ -142,7 +142,7 @@ SegmentLayout LayOutSegment(const Segment &segment, const Replacements &replacem
     const Entries pointer = {{Id::SeekHead, Place::Tail, {}, tailOffset}};
     const int64_t wholeSize = std::ssize(BuildSeekHead(entries, positionLength));
     const int64_t pointerSize = std::ssize(BuildSeekHead(pointer, positionLength));
-    const int64_t spaceBesideTracks = space - SizeOf(entries, TracksRank);
+    const int64_t spaceBesideTracks = space - SizeOf(entries, tracksRank);
     const bool isInTail =
         wholeSize > space || (wholeSize > spaceBesideTracks && pointerSize <= spaceBesideTracks);
     const int64_t firstSize = isInTail ? pointerSize : wholeSize;

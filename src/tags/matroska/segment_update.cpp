@@ -77,12 +77,12 @@ bool IsFoundByReaders(XFile &file, const Element &element)
 // Changes the file if a single small write is sufficient.
 bool TryWriteInPlace(XFile &file, const Segment &segment, EBML::ID id, const XMem &data)
 {
-    constexpr int64_t MaxWriteSize = 256 << 10;
+    constexpr int64_t maxWriteSize = 256 << 10;
     const std::vector<Element> children = segment.Children();
     if (std::ranges::count(children, id, &Element::Id) != 1)
         return false;
     const auto old = std::ranges::find(children, id, &Element::Id);
-    if (std::max(old->Size(), std::ssize(data)) > MaxWriteSize || !IsFoundByReaders(file, *old))
+    if (std::max(old->Size(), std::ssize(data)) > maxWriteSize || !IsFoundByReaders(file, *old))
         return false;
     const auto next = old + 1;
     const int64_t end = next != children.end() && next->Id == EBML::Void ? next->End : old->End;

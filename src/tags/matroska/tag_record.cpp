@@ -133,12 +133,12 @@ TagRecord ReadTags(const Segment &segment, uint64_t defaultLevel)
 
 bool IsWrittenByFFmpeg(const Segment &segment, const TagRecord &record)
 {
-    constexpr wchar_t Muxer[] = L"Lavf";
+    constexpr wchar_t muxer[] = L"Lavf";
     const XStrList encoders = record.ValuesOf(L"ENCODER");
-    bool isFFmpegs = !encoders.IsEmpty() && encoders[0].StartsWith(Muxer);
+    bool isFFmpegs = !encoders.IsEmpty() && encoders[0].StartsWith(muxer);
     segment.ForEachChildOf(Id::Info, [&](const Element &child) {
         isFFmpegs |=
-            child.Id == Id::MuxingApp && XStr::FromUTF8(segment.Reader().ReadUTF8(child)).StartsWith(Muxer);
+            child.Id == Id::MuxingApp && XStr::FromUTF8(segment.Reader().ReadUTF8(child)).StartsWith(muxer);
     });
     return isFFmpegs;
 }

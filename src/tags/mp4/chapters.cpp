@@ -5,7 +5,7 @@
 namespace lib4pm
 {
 
-constexpr size_t MaximumChapters = 1024;
+constexpr size_t MaxChapters = 1024;
 
 void ParseChapterList(file_reader &reader, const Box &udta, std::vector<Chapter> &chapters)
 {
@@ -20,7 +20,7 @@ void ParseChapterList(file_reader &reader, const Box &udta, std::vector<Chapter>
         if (version > 1 || count == 0)
             return;
         chapters.clear();
-        while (chapters.size() < std::min<size_t>(count, MaximumChapters)) {
+        while (chapters.size() < std::min<size_t>(count, MaxChapters)) {
             const uint64_t start = fields.ReadNumber(version == 1 ? 8 : 4);
             chapters.push_back({start, XStr::FromUTF8(AsText(fields.ReadBytes(fields.ReadU8())))});
         }
@@ -47,7 +47,7 @@ static XStr ReadTitle(file_reader &reader, const SampleInfo &sample)
 static std::vector<Chapter> ReadChapters(file_reader &reader, const mp4track &track)
 {
     std::vector<Chapter> chapters;
-    const uint64_t count = std::min<uint64_t>(track.SampleCount, MaximumChapters);
+    const uint64_t count = std::min<uint64_t>(track.SampleCount, MaxChapters);
     for (uint64_t index = 0; index < count; ++index) {
         const SampleInfo sample = track.GetSampleInfo(index);
         Chapter chapter{ConvertTime(sample.Time, track.TimeScale, HundredNanoseconds), {}};

@@ -108,17 +108,17 @@ static AudioSpan FindEditedSpan(const mp4file &file, const mp4track &track)
 
 static AudioSpan FindAudioSpan(const mp4file &file, const mp4track &track)
 {
-    constexpr uint64_t HalfSecond = 5000000;
-    constexpr uint64_t MaxSamples = uint64_t{1} << 40;
+    constexpr uint64_t halfSecond = 5000000;
+    constexpr uint64_t maxSamples = uint64_t{1} << 40;
 
     const GaplessRange gapless = ParseGaplessInfo(file.GaplessInfo);
-    if (gapless.Samples > 0 && gapless.Samples < MaxSamples && gapless.Delay < MaxSamples) {
+    if (gapless.Samples > 0 && gapless.Samples < maxSamples && gapless.Delay < maxSamples) {
         const uint64_t start = ConvertTime(gapless.Delay, track.TimeScale, HundredNanoseconds);
         const uint64_t end =
             ConvertTime(gapless.Delay + gapless.Samples, track.TimeScale, HundredNanoseconds);
         // The text may have been copied from another file. Without this check, such a text would cut off
         // music.
-        if (start < HalfSecond && end + HalfSecond >= MovieEnd(file))
+        if (start < halfSecond && end + halfSecond >= MovieEnd(file))
             return {start, end, file.IsNeroEncoded()};
     }
     return FindEditedSpan(file, track);

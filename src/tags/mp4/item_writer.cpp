@@ -221,12 +221,12 @@ void ItemListWriter::WriteFreeform(const XStr &name, const XStr &value)
 
 void ItemListWriter::WritePictures()
 {
-    constexpr std::string_view PNGMark = "\x89PNG";
+    constexpr std::string_view pngMark = "\x89PNG";
     out_.WriteBox("covr"_box, [&] {
         for (const STInternalTag &field : tags_.Tags) {
             if (field.Data.empty() || !IsAlbumArtName(field.Name))
                 continue;
-            const bool isPNG = AsText(field.Data).starts_with(PNGMark);
+            const bool isPNG = AsText(field.Data).starts_with(pngMark);
             WriteData(isPNG ? PNGData : JPEGData, [&] { out_.WriteBytes(field.Data); });
         }
     });

@@ -131,8 +131,8 @@ void MoovBuilder::WriteMatrix()
 
 void MoovBuilder::WriteTrackHeader()
 {
-    constexpr uint32_t EnabledInMovieAndPreview = 7;
-    WriteTimes(EnabledInMovieAndPreview, {1, 0});
+    constexpr uint32_t enabledInMovieAndPreview = 7;
+    WriteTimes(enabledInMovieAndPreview, {1, 0});
     out_.WriteZeros(12);
     out_.WriteU16BE(0x0100);   // volume
     out_.WriteZeros(2);

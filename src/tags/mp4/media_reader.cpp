@@ -32,9 +32,9 @@ size_t media_reader::read(uint64_t offset, void *buffer, size_t length)
 // Sequential reads increase the block size.
 bool media_reader::ReadAhead(uint64_t offset)
 {
-    constexpr size_t MinBlockSize = 4096, MaxBlockSize = 65536;
+    constexpr size_t minBlockSize = 4096, maxBlockSize = 65536;
     const bool readsOn = !ahead_.empty() && offset == start_ + ahead_.size();
-    const size_t blockSize = readsOn ? std::min(2 * ahead_.size(), MaxBlockSize) : MinBlockSize;
+    const size_t blockSize = readsOn ? std::min(2 * ahead_.size(), maxBlockSize) : minBlockSize;
     start_ = offset;
     ahead_.resize(offset < size_ ? std::min<uint64_t>(blockSize, size_ - offset) : 0);
     if (!file_.ReadAt(static_cast<int64_t>(offset), ahead_.data(), ahead_.size())) {

@@ -159,9 +159,9 @@ static uint64_t FreeSpaceBeforeMedia(const std::vector<Box> &boxes)
 
 static Padding ChoosePadding(uint64_t fileSize, uint64_t minimum)
 {
-    constexpr uint64_t LargeFile = 134217728;
+    constexpr uint64_t largeFile = 134217728;
     Padding padding{4096, 65536};
-    if (fileSize > LargeFile) {
+    if (fileSize > largeFile) {
         padding.Maximum = std::min<uint64_t>(fileSize / 2048, 67108864);
         padding.Minimum = padding.Maximum / 16;
     }

@@ -16,9 +16,9 @@ uint64_t Relocation::RemapOffset(uint64_t offset) const
 
 XMem Relocation::RelocateMoov(ByteView payload) const
 {
-    constexpr uint32_t PathToOffsets[] = {"trak"_box, "mdia"_box, "minf"_box, "stbl"_box};
+    constexpr uint32_t pathToOffsets[] = {"trak"_box, "mdia"_box, "minf"_box, "stbl"_box};
     membuffer out;
-    CopyTables(out, payload, PathToOffsets);
+    CopyTables(out, payload, pathToOffsets);
     return std::move(out.Bytes);
 }
 

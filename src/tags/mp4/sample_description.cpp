@@ -5,7 +5,7 @@
 namespace lib4pm
 {
 
-constexpr size_t MaximumSetup = 1048576;
+constexpr size_t MaxSetupSize = 1048576;
 
 struct KnownCodec {
     uint32_t EntryType;
@@ -56,13 +56,13 @@ static void Expect(bool condition, const char *message)
 
 static void ReadAudioSpecificConfig(mp4track &track)
 {
-    constexpr uint32_t Rates[16] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
+    constexpr uint32_t rates[16] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
                                     22050, 16000, 12000, 11025, 8000,  7350};
     BitReader bits(track.Setup);
     if (bits.Read(5) == 31)
         bits.Read(6);
     const uint32_t index = bits.Read(4);
-    if (const uint32_t rate = index == 15 ? bits.Read(24) : Rates[index])
+    if (const uint32_t rate = index == 15 ? bits.Read(24) : rates[index])
         track.SampleRate = rate;
     const uint32_t channels = bits.Read(4);
     if (channels >= 1 && channels <= 7)
@@ -71,7 +71,7 @@ static void ReadAudioSpecificConfig(mp4track &track)
 
 static void ParseEsds(mp4track &track, ByteView payload)
 {
-    Expect(payload.size() > 4 && payload.size() <= MaximumSetup, "invalid esds atom (4)");
+    Expect(payload.size() > 4 && payload.size() <= MaxSetupSize, "invalid esds atom (4)");
     stream_reader_mem fields(payload.subspan(4));
     if (fields.ReadU8() == 3) {
         Expect(fields.ReadDescriptorLength() >= 20, "invalid esds atom (1)");
@@ -105,9 +105,9 @@ static XMem MakeOpusHead(ByteView payload)
 
 static uint32_t ReadAC3Channels(ByteView payload)
 {
-    constexpr uint32_t ChannelsOfMode[8] = {2, 1, 2, 3, 3, 4, 4, 5};
+    constexpr uint32_t channelsOfMode[8] = {2, 1, 2, 3, 3, 4, 4, 5};
     const uint32_t fields = stream_reader_mem(payload).ReadU24BE();
-    return ChannelsOfMode[fields >> 11 & 7] + (fields >> 10 & 1);
+    return channelsOfMode[fields >> 11 & 7] + (fields >> 10 & 1);
 }
 
 static void ParseCodecSetup(mp4track &track, uint32_t type, ByteView payload)
@@ -123,13 +123,13 @@ static void ParseCodecSetup(mp4track &track, uint32_t type, ByteView payload)
         break;
     case "dfLa"_box:
         Expect(track.Codec == "fLaC"_box, "dfLa not expected here");
-        Expect(payload.size() >= 4 && payload.size() <= MaximumSetup, "Malformed FLAC decoder setup");
+        Expect(payload.size() >= 4 && payload.size() <= MaxSetupSize, "Malformed FLAC decoder setup");
         track.Setup = {'f', 'L', 'a', 'C'};   // replaces version and flags with the signature of a FLAC file
         track.Setup.insert(track.Setup.end(), payload.begin() + 4, payload.end());
         break;
     case "alac"_box:
         Expect(track.Codec == "alac"_box, "alac atom not expected here");
-        Expect(payload.size() <= MaximumSetup, "Malformed ALAC decoder setup");
+        Expect(payload.size() <= MaxSetupSize, "Malformed ALAC decoder setup");
         track.Setup.assign(payload.begin(), payload.end());
         if (track.SampleRate == 0 && payload.size() >= 28)
             track.SampleRate = stream_reader_mem(payload.subspan(24)).ReadU32BE();

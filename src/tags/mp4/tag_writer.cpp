@@ -17,8 +17,8 @@ static MultiValues MultiValuesOf(const MP4TagOptions &options)
 static uint64_t PaddingOf(const MP4TagOptions &options)
 {
     // 0 chooses a size that suits the file.
-    constexpr uint64_t Sizes[] = {2048, 0, 1024, 4096, 8192, 16384, 32768, 65536};
-    return options.Padding < std::size(Sizes) ? Sizes[options.Padding] : Sizes[0];
+    constexpr uint64_t sizes[] = {2048, 0, 1024, 4096, 8192, 16384, 32768, 65536};
+    return options.Padding < std::size(sizes) ? sizes[options.Padding] : sizes[0];
 }
 
 static void UpdateUdta(XFile &file, ByteView udta, const MP4TagOptions &options)
@@ -84,10 +84,10 @@ bool WriteTheseTags(const NTag &tags, std::wstring_view path, const MP4TagOption
 // the same number.
 static void NumberPictures(NTag &tags)
 {
-    constexpr std::wstring_view Prefix = L"_albumart_";
+    constexpr std::wstring_view prefix = L"_albumart_";
     for (STInternalTag &element : tags.Tags)
         if (IsAlbumArtName(element.Name))
-            element.Name = element.Name.Text().substr(0, element.Name.Text().find(L'_', Prefix.size()));
+            element.Name = element.Name.Text().substr(0, element.Name.Text().find(L'_', prefix.size()));
 }
 
 bool MergeFileTags(std::wstring_view path, NTag changes, const MP4TagOptions &options,

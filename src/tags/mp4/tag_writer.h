@@ -4,8 +4,8 @@
 #include "tags/mp4/readers.h"
 #include "tags/tag.h"
 
-// Functions that read and change the tags of MP4 files. On failure they return false, and the file stays
-// unchanged.
+// Functions that read and change the tags of MP4 files. Those that change a file return false on failure, and
+// the file stays unchanged.
 
 // The user's settings, stored below "Tagging".
 struct MP4TagOptions {

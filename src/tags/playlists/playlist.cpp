@@ -93,7 +93,7 @@ XStrList ReadPlaylistLines(const XMem &bytes, bool utf8)
     XStrList lines;
     std::string_view rest(reinterpret_cast<const char *>(bytes.data()), bytes.size());
     if (!utf8)
-        lines = SplitTextLines(bytes);
+        lines = DecodeTextLines(bytes);
     for (XStr line; utf8 && TakeTextLine(rest, false, true, line);)
         lines.Add(line);
     for (XStr &line : lines)

@@ -65,7 +65,7 @@ void showInFileManager(const XStr &path)
 {
     runInBackground([path, url = urlFromLocation(path).toEncoded().toStdString()] {
         if (!ShowInFileManager(url))
-            OpenURL(GetParentFolder(path));
+            (void)OpenURL(GetParentFolder(path));   // nobody waits for the result
     });
 }
 

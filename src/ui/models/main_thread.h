@@ -23,7 +23,7 @@ private:
 
 // Runs a short task on a thread of its own, and then the function that it returned on the main thread, unless
 // the receiver has been destroyed by then. A task can run until the application ends, when it is aborted and
-// joined, so it must capture by value only.
+// joined. So it may use only copies; the receiver is for the returned function.
 void runInBackground(QObject *receiver, std::function<std::function<void()>()> work);   // on the main thread
 void runInBackground(std::function<void()> work);                                       // on any thread
 // Gives all such tasks a moment to finish, then aborts and joins the rest.

@@ -1,5 +1,8 @@
 #include "ui/naming/pattern_menus.h"
 
+#include "naming/file_naming.h"
+#include "ui/models/text.h"
+
 #include <algorithm>
 #include <span>
 
@@ -133,12 +136,6 @@ constexpr Snippet SourcePresets[] = {
     {"Group artists into 'a-c' 'd-f' folders", "[GROUP]3,[artist][]/[origfilename]"},
 };
 
-constexpr Snippet Presets[] = {
-    {"Default CD Ripper Naming", "[MAXLENGTH]80,[IFVALUE]album artist,[album artist],[IFCOMP]Various "
-                                 "Artists[][IF!COMP][artist][][][]/[MAXLENGTH]80,[album][][IFMULTI], Disc "
-                                 "[disc][]/[MAXLENGTH]80,[track] [artist] - [title][]"},
-};
-
 QList<PatternSnippet> list(std::span<const Snippet> table, bool isWanted = true)
 {
     QList<PatternSnippet> snippets;
@@ -180,5 +177,6 @@ QList<PatternSnippet> functionSnippets(bool hasSourcePath)
 
 QList<PatternSnippet> presetPatterns(bool hasSourcePath)
 {
-    return list(SourcePresets, hasSourcePath) + list(Presets);
+    return list(SourcePresets, hasSourcePath) +
+           QList<PatternSnippet>{{"Default CD Ripper Naming", toQ(ZKTFileNaming::defaultRipperFormat)}};
 }

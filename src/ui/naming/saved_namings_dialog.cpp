@@ -1,6 +1,7 @@
 #include "ui/naming/saved_namings_dialog.h"
 
 #include "core/files/paths.h"
+#include "naming/file_naming.h"
 #include "ui/models/text.h"
 #include "ui/naming/pattern_colors.h"
 #include "ui/naming/pattern_delegate.h"
@@ -13,8 +14,6 @@
 #include <QStandardItemModel>
 
 #include <utility>
-
-static constexpr const wchar_t *RipperPatternsName = L"CDRipper_Namings";
 
 QXViewNamings::QXViewNamings(bool forRipper)
     : Sheet("Namings"), forRipper_(forRipper), model_(new QStandardItemModel(0, 2, this)),
@@ -34,7 +33,7 @@ QXViewNamings::QXViewNamings(bool forRipper)
     connect(table_, &ZKTTableView::returnPressed, this, &QDialog::accept);
 
     if (forRipper)
-        XRegistry::GetStringList(patterns_, RipperPatternsName);
+        XRegistry::GetStringList(patterns_, ZKTFileNaming::ripperPatternsSetting);
     else
         recent_ = ZKTFileNaming::loadRecentList();
     for (const XStr &pattern : patterns_)
@@ -82,7 +81,7 @@ void QXViewNamings::deleteRow(int row)
 void QXViewNamings::done(int result)
 {
     if (!std::exchange(changed_, false) ||
-        (forRipper_ ? XRegistry::SetStringList(patterns_, RipperPatternsName)
+        (forRipper_ ? XRegistry::SetStringList(patterns_, ZKTFileNaming::ripperPatternsSetting)
                     : ZKTFileNaming::saveRecentList(recent_)))
         Sheet::done(result);
     else

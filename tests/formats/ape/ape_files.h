@@ -12,9 +12,9 @@ inline void WriteApe(const std::string &path, const ApeFormat &format, const XMe
     XFile file;
     ASSERT_TRUE(file.Create(PathFromOS(path)));
     ApeWriter writer(file, format, expectedBlocks, sourceHeader);
-    constexpr size_t Portion = 99991;
-    for (size_t at = 0; at < samples.size(); at += Portion)
-        writer.Add(samples.data() + at, std::min(Portion, samples.size() - at));
+    constexpr size_t portion = 99991;
+    for (size_t at = 0; at < samples.size(); at += portion)
+        writer.Add(samples.data() + at, std::min(portion, samples.size() - at));
     writer.Finish(sourceTail);
     ASSERT_TRUE(file.Close());
 }

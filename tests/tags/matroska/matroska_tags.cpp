@@ -238,13 +238,13 @@ TEST(MatroskaTags, AreNotLoadedIfTooLarge)
                                               {Id::Attachments, Id::AttachedFile, Id::FileName}};
     const MatroskaFolder folder("true");
     for (const std::vector<EBML::ID> &nesting : nestings) {
-        constexpr uint64_t Size = 1 << 30;
+        constexpr uint64_t size = 1 << 30;
         XMem header, file;
         EBML::AppendString(header, Id::DocType, "matroska");
         EBML::AppendElement(file, Id::Header, header);
-        EBML::AppendHeader(file, Id::Segment, Size);
+        EBML::AppendHeader(file, Id::Segment, size);
         for (const EBML::ID id : nesting)
-            EBML::AppendHeader(file, id, Size);
+            EBML::AppendHeader(file, id, size);
         folder.Write("a.mka", file);
         folder.Run("truncate -s 1G a.mka");
         NTag tags;

@@ -53,10 +53,10 @@ protected:
                 headers.push_back(box);
         for (size_t count = below(4); count > 0 && !headers.empty(); --count) {
             const Box &box = headers[below(headers.size())];
-            constexpr uint8_t Values[] = {0, 1, 2, 0x7F, 0x80, 0xFF};
+            constexpr uint8_t values[] = {0, 1, 2, 0x7F, 0x80, 0xFF};
             const size_t at = box.Start + below(box.Size);
             std::fill_n(bytes.begin() + static_cast<std::ptrdiff_t>(at),
-                        std::min(1 + below(4), bytes.size() - at), Values[below(std::size(Values))]);
+                        std::min(1 + below(4), bytes.size() - at), values[below(std::size(values))]);
         }
         return bytes;
     }

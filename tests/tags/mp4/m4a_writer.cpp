@@ -85,11 +85,11 @@ TEST(M4AWriter, WritesMoreThanFourGigabytes)
     M4AWriter writer = audio.StartWriter(file);
     ASSERT_TRUE(audio.WriteAll(writer));
     // These packets are a hole in the file, so that they use no disk space.
-    constexpr uint32_t HolePacket = 1 << 28;
+    constexpr uint32_t holePacket = 1 << 28;
     for (int packet = 0; packet < 17; ++packet) {
-        ASSERT_TRUE(file.Seek(HolePacket, XFile::Where::Current));
-        writer.PacketSizes.push_back(HolePacket);
-        writer.DataSize += HolePacket;
+        ASSERT_TRUE(file.Seek(holePacket, XFile::Where::Current));
+        writer.PacketSizes.push_back(holePacket);
+        writer.DataSize += holePacket;
         writer.Frames += audio.FramesPerPacket;
     }
     const double behindHole =

@@ -14,9 +14,9 @@ TEST(Relocation, ConvertsOffsetsTo64BitsWhenNeeded)
     mp4file before;
     before.Open(reader);
 
-    constexpr uint64_t Distance = UINT32_MAX;
+    constexpr uint64_t distance = UINT32_MAX;
     Relocation relocation;
-    relocation.Add(0, bytes.size(), Distance);
+    relocation.Add(0, bytes.size(), distance);
     membuffer moved;
     for (const Box &box : CheckStructure(reader))
         if (box.Type == "moov"_box)
@@ -27,7 +27,7 @@ TEST(Relocation, ConvertsOffsetsTo64BitsWhenNeeded)
     after.Open(movedReader);
     ASSERT_EQ(after.Tracks.at(0).SampleCount, before.Tracks.at(0).SampleCount);
     for (uint64_t sample = 0; sample < after.Tracks[0].SampleCount; ++sample)
-        EXPECT_EQ(after.Tracks[0].SampleOffset(sample), before.Tracks[0].SampleOffset(sample) + Distance);
+        EXPECT_EQ(after.Tracks[0].SampleOffset(sample), before.Tracks[0].SampleOffset(sample) + distance);
 }
 
 // The offsets of a track fragment count from the start of the file, but the samples and keys after it move.

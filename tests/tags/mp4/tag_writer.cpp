@@ -148,10 +148,10 @@ TEST_F(MP4TagWriter, ChangesTagsAndNotAudio)
 
 TEST_F(MP4TagWriter, UsesTheFreeSpaceBeforeTheAudio)
 {
-    constexpr uint64_t Length = 100;
+    constexpr uint64_t length = 100;
     MakeFile("");
     const std::string packets = AudioPackets();
-    ASSERT_TRUE(Write(L"Lyrics", std::wstring(Length, L'x')));
+    ASSERT_TRUE(Write(L"Lyrics", std::wstring(length, L'x')));
     const XMem before = folder.Read("file.m4a");
     const std::vector<Box> boxes = ListBoxes();   // ftyp, moov, free, mdat
     ASSERT_EQ(boxes.size(), 4u);
@@ -159,7 +159,7 @@ TEST_F(MP4TagWriter, UsesTheFreeSpaceBeforeTheAudio)
 
     for (int left = -1; left <= 9; ++left) {
         folder.Write("file.m4a", before);
-        ASSERT_TRUE(Write(L"Lyrics", std::wstring(Length + boxes[2].Size - left, L'y')));
+        ASSERT_TRUE(Write(L"Lyrics", std::wstring(length + boxes[2].Size - left, L'y')));
         // A free box needs at least 8 bytes.
         const bool fits = left == 0 || left >= 8;
         EXPECT_EQ(ListBoxes().back().Start == boxes.back().Start, fits) << left;

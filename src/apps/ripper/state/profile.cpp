@@ -41,7 +41,7 @@ XStrList CDRipperProfile::profiles()
         names.Add(defaultName);
     for (const XStr &name : names) {
         const CDRipperProfile profile(name);
-        profile.fillDefaults();
+        (void)profile.fillDefaults();   // missing values are read as their defaults
         profile.startupSanity();
     }
     return names;

@@ -2,6 +2,8 @@
 
 #include "conversion/output_settings.h"
 
+#include "naming/file_naming.h"
+
 // A named set of ripping settings, stored under its own key. The object holds only the name, so all objects
 // with the same name have the same values, and the ripping thread reads the values that a window has written.
 // Setters return whether the value was stored.
@@ -9,10 +11,7 @@ class CDRipperProfile
 {
 public:
     static constexpr std::wstring_view defaultName = L"(default)";
-    static constexpr std::wstring_view defaultNaming =
-        L"[MAXLENGTH]80,[IFVALUE]album artist,[album artist],[IFCOMP]Various "
-        L"Artists[][IF!COMP][artist][][][]/"
-        L"[MAXLENGTH]80,[album][][IFMULTI], Disc [disc][]/[MAXLENGTH]80,[track] [artist] - [title][]";
+    static constexpr std::wstring_view defaultNaming = ZKTFileNaming::defaultRipperFormat;
     static ZKTFileNaming defaultNamingObj();
 
     explicit CDRipperProfile(XStr name) : name_(std::move(name)) {}

@@ -12,7 +12,6 @@
 namespace
 {
 
-constexpr std::wstring_view NamingsValue = L"CDRipper_Namings";
 constexpr std::wstring_view RecentFoldersValue = L"CDRipperRecentFolders";
 constexpr size_t MaxRecentFolders = 10;
 
@@ -25,7 +24,7 @@ XStrList storedList(std::wstring_view name)
 
 XStrList rememberedNamings()
 {
-    XStrList patterns = storedList(NamingsValue);
+    XStrList patterns = storedList(ZKTFileNaming::ripperPatternsSetting);
     patterns.RemoveAll(L"not required for encoder");
     patterns.RemoveAll(L"");
     if (!patterns.Find(CDRipperProfile::defaultNaming))
@@ -170,7 +169,8 @@ void ProfileSettings::rememberNaming()
     if (patterns.Find(profile_.fileNaming()))
         return;
     patterns.Add(profile_.fileNaming());
-    XRegistry::SetStringList(patterns, NamingsValue);
+    (void)XRegistry::SetStringList(patterns,
+                                   ZKTFileNaming::ripperPatternsSetting);   // only a suggestion is lost
 }
 
 void ProfileSettings::resetRemovedNaming()

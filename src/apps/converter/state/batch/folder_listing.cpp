@@ -54,7 +54,7 @@ FolderReader::FolderReader(const BatchConverterOptions &options)
 
 bool FolderReader::showsFolder(std::wstring_view name) const
 {
-    return (showHidden_ || !name.starts_with(L'.')) && (showPackages_ || !isPackage(name));
+    return (showHidden_ || !name.starts_with(L'.')) && (showPackages_ || !IsPackage(name));
 }
 
 // Calls the visitor for each regular file and each folder that is shown, until it returns false. To save
@@ -107,6 +107,7 @@ FolderListing FolderReader::list(const XStr &folder) const
 bool FolderReader::hasSubfolders(const XStr &folder) const
 {
     bool found = false;
-    forEachEntry(folder, [&](const XStr &, bool isFolder) { return !(found = isFolder); });
+    // An unreadable folder shows no subfolders.
+    (void)forEachEntry(folder, [&](const XStr &, bool isFolder) { return !(found = isFolder); });
     return found;
 }

@@ -15,7 +15,7 @@ constexpr int64_t MaxFileSize = 512 << 20;
 XStr profilesFolder()
 {
     const XStr folder = GetAppFolderPath(L"BatchProfiles");
-    CreateFolderPath(folder, 0700);
+    (void)CreateFolderPath(folder, 0700);   // writing a profile then fails, and reports it
     return folder;
 }
 
