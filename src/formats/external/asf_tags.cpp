@@ -3,11 +3,11 @@
 #include "core/byte_order.h"
 #include "core/text/string_list.h"
 #include "core/text/text_tools.h"
+#include "core/wrong_bits.h"
 #include "tags/common_names.h"
 #include "tags/id3/frames.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 #include <span>
 #include <stdexcept>
@@ -29,13 +29,10 @@ constexpr std::string_view ExtensionId = "\xB5\x03\xBF\x5F\x2E\xA9\xCF\x11\x8E\x
 constexpr std::string_view MetadataLibraryId =
     "\x94\x1C\x23\x44\x98\x94\xD1\x49\xA1\x41\x1D\x13\x4E\x45\x70\x54"sv;
 
-// Damage often changes a single bit. An object would seem to be of another kind then.
+// With a wrong bit, an object would seem to be of another kind.
 bool IsNearly(std::string_view id, std::string_view wanted)
 {
-    int bits = 0;
-    for (size_t i = 0; i < GUIDSize; ++i)
-        bits += std::popcount(static_cast<uint8_t>(id[i] ^ wanted[i]));
-    return bits <= 1;
+    return id == wanted || DifferByOneBit(id, wanted);
 }
 
 // Reads values from a part of the header, in order.

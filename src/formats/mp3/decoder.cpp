@@ -163,6 +163,8 @@ bool clDecoder_MP3::PrepareToDecode()
         // An info frame is always the first one.
         if (info_.Info.Kind == MPEGInfoFrame::None && input_.CanSeek() && audio_->LacksStart(info_.First))
             WarnMissingStart();
+        if (info_.Info.HasWrongBit)
+            ReportDamage(L"Warning: the file's header is damaged, so that its length may be wrong.", "Open");
         if (input_.CanSeek() && audio_->HasDamagedTag())
             ReportDamage(L"Error reading ID3v2 tag.", "ReadIDTags");
         if (input_.CanSeek())

@@ -28,13 +28,17 @@ struct MPEGInfoFrame {
         uint16_t MusicCRC = 0;      // of all frames after the info frame
     };
     std::optional<Lame> LameValues;
+    bool HasWrongBit = false;   // so that some values may be wrong
 
     MPEGInfoFrame() = default;
     // The bytes must begin with the frame that the header belongs to.
     MPEGInfoFrame(const MPEGFrameHeader &header, std::span<const uint8_t> bytes);
 
+    // The CRC-16 of the checksums in this frame.
+    static uint16_t UpdateCRC(uint16_t crc, std::span<const uint8_t> bytes);
+
 private:
-    void ReadXing(std::span<const uint8_t> bytes);
-    void ReadLame(std::span<const uint8_t> bytes);
+    void ReadXing(std::span<const uint8_t> frame, size_t start, Kinds kind);
+    void ReadLame(std::span<const uint8_t> frame, size_t start);
     void ReadVBRI(std::span<const uint8_t> bytes);
 };

@@ -1,6 +1,7 @@
 #include "formats/mp3/input.h"
 
 #include "core/text/text_tools.h"
+#include "core/wrong_bits.h"
 #include "formats/mp3/info_frame.h"
 #include "formats/mp3/side_info.h"
 #include "tags/ape/apev2.h"
@@ -8,8 +9,6 @@
 #include "tags/id3/id3v2.h"
 
 #include <algorithm>
-#include <array>
-#include <bit>
 #include <cstring>
 #include <set>
 #include <utility>
@@ -17,24 +16,6 @@
 static constexpr size_t PieceSize = 1 << 16;
 // Twice the length of any frame, since in free format it follows from the next header.
 static constexpr size_t TwoFrames = 8192;
-
-// CRC-16 with the reversed polynomial 0x8005.
-static uint16_t UpdateCRC16(uint16_t crc, std::span<const uint8_t> bytes)
-{
-    static constexpr auto table = [] {
-        std::array<uint16_t, 256> values = {};
-        for (uint32_t byte = 0; byte < values.size(); ++byte) {
-            uint32_t value = byte;
-            for (int bit = 0; bit < 8; ++bit)
-                value = value >> 1 ^ (value & 1 ? 0xA001 : 0);
-            values[byte] = static_cast<uint16_t>(value);
-        }
-        return values;
-    }();
-    for (const uint8_t byte : bytes)
-        crc = static_cast<uint16_t>(crc >> 8 ^ table[(crc ^ byte) & 0xFF]);
-    return crc;
-}
 
 static bool BeginsTag(std::span<const uint8_t> bytes)
 {
@@ -60,6 +41,13 @@ static bool IsPadding(std::span<const uint8_t> bytes)
 {
     constexpr size_t maxSize = 4096;
     return bytes.size() <= maxSize && AreZeros(bytes);
+}
+
+// Tells an info frame whose header is damaged.
+static bool HasInfoName(std::span<const uint8_t> bytes)
+{
+    const std::string_view text = AsText(bytes);
+    return text.find("Xing") != text.npos || text.find("Info") != text.npos;
 }
 
 // Some files are Wave files in spite of their extension.
@@ -97,7 +85,7 @@ bool MPEGInput::LacksStart(const MPEGFrameHeader &first)
     position_ = position;
     skipped = skipped.subspan(WaveHeaderSize(skipped));
     // A recorded broadcast begins inside a frame. Whole frames of a constant bit rate differ by one byte.
-    const bool isPartOfFrame = skipped.size() + 1 < first.Length;
+    const bool isPartOfFrame = skipped.size() + 1 < first.Length && !HasInfoName(skipped);
     return !isPartOfFrame && !BeginsTag(skipped) && !IsPadding(skipped);
 }
 
@@ -105,12 +93,10 @@ bool MPEGInput::HasDamagedTag()
 {
     constexpr std::string_view signature = "ID3";
     const int64_t position = std::exchange(position_, tagsEnd_);
-    const std::span<const uint8_t> start = Peek(signature.size());
+    const std::string_view start = AsText(Peek(signature.size()));
+    const bool isTag = start == signature || DifferByOneBit(start, signature);
     position_ = position;
-    int wrongBits = 0;
-    for (size_t i = 0; i < start.size(); ++i)
-        wrongBits += std::popcount(static_cast<uint8_t>(start[i] ^ signature[i]));
-    return begin_ > tagsEnd_ && wrongBits == 1;
+    return begin_ > tagsEnd_ && isTag;
 }
 
 bool MPEGInput::MoveToFrame(MPEGFrameHeader &frame, int64_t maxSkipped)
@@ -308,7 +294,7 @@ std::vector<uint16_t> MPEGInput::ComputeCRCs(int64_t start, int64_t end, int max
         for (int steps = -maxSteps; uint16_t & crc : crcs) {
             changed.assign(bytes.begin(), bytes.end());
             MPEGSideInfo::ChangeVolume(frame, changed, steps++);
-            crc = UpdateCRC16(crc, changed);
+            crc = MPEGInfoFrame::UpdateCRC(crc, changed);
         }
         position_ += std::ssize(bytes);
     }
@@ -318,12 +304,11 @@ std::vector<uint16_t> MPEGInput::ComputeCRCs(int64_t start, int64_t end, int max
 
 bool MPEGInput::MatchesCRC(uint16_t crc, int64_t start, int64_t end)
 {
-    constexpr int maxSteps = 20;
     const int64_t audioEnd = std::exchange(end_, tagsStart_);
     const auto matches = [&](int steps) {
         return std::ranges::count(ComputeCRCs(start, end, steps), crc) > 0;
     };
-    const bool isMatching = begin_ + end > end_ || matches(0) || matches(maxSteps);
+    const bool isMatching = begin_ + end > end_ || matches(0) || matches(MPEGSideInfo::MaxVolumeSteps);
     end_ = audioEnd;
     return isMatching;
 }

@@ -19,7 +19,7 @@ public:
     // Whether the data between the tags and the first frame take the place of audio. Requires a file that can
     // seek.
     bool LacksStart(const MPEGFrameHeader &first);
-    // Whether these data seem to be an ID3v2 tag with a wrong bit in its signature.
+    // Whether these data seem to be an ID3v2 tag with a damaged header.
     bool HasDamagedTag();
     // Moves the end to that of the last frame, since the decoder would play noise if other data look like
     // frames. Requires a file that can seek.

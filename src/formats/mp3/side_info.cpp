@@ -27,6 +27,7 @@ struct Layout {
 };
 
 constexpr size_t DataSizeBits = 12, GainOffset = 21, GainBits = 8;   // in each part
+constexpr size_t CRCStart = 32, CRCBits = 16;                        // in the frame
 
 uint32_t ReadBits(std::span<const uint8_t> bytes, size_t offset, size_t count)
 {
@@ -53,6 +54,25 @@ uint32_t UpdateCRC(uint32_t crc, std::span<const uint8_t> bytes)
     return crc;
 }
 
+// Of the header and the side information.
+uint32_t ComputeCRC(const Layout &layout, std::span<const uint8_t> frame)
+{
+    const uint32_t crc = UpdateCRC(0xFFFF, frame.subspan(2, 2));
+    return UpdateCRC(crc, frame.subspan(CRCStart / 8 + 2, layout.Size / 8));
+}
+
+bool MatchesOtherVolume(const MPEGFrameHeader &header, std::span<const uint8_t> frame, uint32_t crc)
+{
+    constexpr int maxSteps = MPEGSideInfo::MaxVolumeSteps;
+    for (int steps = -maxSteps; steps <= maxSteps; ++steps) {
+        std::vector<uint8_t> changed(frame.begin(), frame.end());
+        MPEGSideInfo::ChangeVolume(header, changed, steps);
+        if (steps != 0 && ReadBits(changed, CRCStart, CRCBits) == crc)
+            return true;
+    }
+    return false;
+}
+
 }   // namespace
 
 MPEGSideInfo::MPEGSideInfo(const MPEGFrameHeader &header, std::span<const uint8_t> frame)
@@ -67,15 +87,16 @@ MPEGSideInfo::MPEGSideInfo(const MPEGFrameHeader &header, std::span<const uint8_
     dataSize_ = (bits + 7) / 8;
     bytesBefore_ = ReadBits(frame, layout.Start, layout.DataStartSize);
     if (header.HasCRC) {
-        const uint32_t crc = UpdateCRC(0xFFFF, frame.subspan(2, 2));
-        hasWrongCRC_ = UpdateCRC(crc, frame.subspan(6, layout.Size / 8)) != ReadBits(frame, 32, 16);
+        const uint32_t crc = ReadBits(frame, CRCStart, CRCBits);
+        hasWrongCRC_ = ComputeCRC(layout, frame) != crc &&
+                       !MatchesOtherVolume(header, frame.first((layout.Start + layout.Size) / 8), crc);
     }
 }
 
 void MPEGSideInfo::ChangeVolume(const MPEGFrameHeader &header, std::span<uint8_t> frame, int steps)
 {
     const Layout layout(header);
-    if (!layout.Fits(header, frame))
+    if (steps == 0 || !layout.Fits(header, frame))
         return;
     for (size_t part = 0; part < layout.Parts; ++part) {
         const size_t offset = layout.FirstPart + part * layout.PartSize + GainOffset;
@@ -83,6 +104,8 @@ void MPEGSideInfo::ChangeVolume(const MPEGFrameHeader &header, std::span<uint8_t
         if (gain != 0 && gain != 255)   // programs leave the limits as they are
             WriteBits(frame, offset, GainBits, static_cast<uint32_t>(std::clamp(gain + steps, 0, 255)));
     }
+    if (header.HasCRC)
+        WriteBits(frame, CRCStart, CRCBits, ComputeCRC(layout, frame));
 }
 
 std::span<const uint8_t> MPEGFrameData::Add(const MPEGSideInfo &frame)

@@ -17,9 +17,11 @@ public:
     size_t DataSize() const { return dataSize_; }
     size_t BytesInEarlierFrames() const { return bytesBefore_; }
     // Whether the frame has a checksum, which covers its header and the side information, and does not match.
+    // It may match the frame before its volume was changed, since some programs leave it as it was.
     bool HasWrongCRC() const { return hasWrongCRC_; }
 
-    // Changes the volume of the frame by steps of 1.5 dB, as programs for ReplayGain do.
+    static constexpr int MaxVolumeSteps = 20;   // of changes by other programs that are recognised
+    // Changes the volume of the frame by steps of 1.5 dB, as programs for ReplayGain do, and its checksum.
     static void ChangeVolume(const MPEGFrameHeader &header, std::span<uint8_t> frame, int steps);
 
 private:

@@ -171,9 +171,9 @@ TEST(MP3Decoder, WarnsAboutMissingStart)
 TEST(MP3Decoder, ChecksTheAudio)
 {
     ModuleFolder folder;
-    folder.Run(std::string(Noise) +
-               "lame --quiet -V 2 in.wav lame.mp3; ffmpeg -v error -i in.wav ffmpeg.mp3");
-    for (const std::string name : {"lame.mp3", "ffmpeg.mp3"}) {
+    folder.Run(std::string(Noise) + "lame --quiet -V 2 in.wav lame.mp3; lame --quiet -p in.wav protected.mp3;"
+                                    "ffmpeg -v error -i in.wav ffmpeg.mp3");
+    for (const std::string name : {"lame.mp3", "protected.mp3", "ffmpeg.mp3"}) {
         folder.Decode(name);
         EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << name;
         const XMem whole = folder.Read(name);
@@ -256,6 +256,40 @@ TEST(MP3Decoder, ChecksTheHeadersOfFrames)
     EXPECT_EQ(folder.TakeInformation(), "");
     folder.Decode("bit.mp3");
     EXPECT_THAT(folder.TakeInformation(), HasSubstr("is corrupt?"));
+
+    // Some programs change the volume, but not the checksums.
+    constexpr size_t crcOffset = 4, crcSize = 2;
+    const XMem original = folder.Read("in.mp3");
+    folder.Run("mp3gain -q -s s -g 3 in.mp3");
+    XMem louder = folder.Read("in.mp3");
+    for (size_t at = 10 * frameLength; at < 30 * frameLength; at += frameLength)
+        std::copy_n(&original[at + crcOffset], crcSize, &louder[at + crcOffset]);
+    EXPECT_FALSE(folder.Read("in.mp3") == louder);
+    folder.Write("louder.mp3", louder);
+    folder.Decode("louder.mp3");
+    EXPECT_EQ(folder.TakeInformation(), "");
+}
+
+// They have a checksum of their own.
+TEST(MP3Decoder, ChecksInfoFrames)
+{
+    ModuleFolder folder;
+    folder.Run(std::string(Noise) +
+               "lame --quiet in.wav lame.mp3; lame --quiet -m m in.wav mono.mp3;"
+               "ffmpeg -v error -i in.wav -id3v2_version 0 ffmpeg.mp3;"
+               "ffmpeg -v error -i in.wav -id3v2_version 0 -ac 1 other.mp3");   // stores another checksum
+    for (const std::string name : {"lame.mp3", "mono.mp3", "ffmpeg.mp3", "other.mp3"}) {
+        const XMem whole = folder.Read(name);
+        folder.Decode(name);
+        EXPECT_EQ(folder.TakeInformation(), "") << name;
+        for (const size_t offset : {0, 23, 37, 47, 160}) {   // in the header, the name, the length, the delay
+            XMem damaged = whole;
+            damaged[offset] ^= 4;
+            folder.Write("bit.mp3", damaged);
+            folder.Decode("bit.mp3");
+            EXPECT_TRUE(!folder.TakeInformation().empty() || name == "other.mp3") << name << ' ' << offset;
+        }
+    }
 }
 
 TEST(MP3Decoder, ReportsNoDamageInIntactFiles)
