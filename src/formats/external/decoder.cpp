@@ -211,7 +211,8 @@ void clDecoder_FFmpeg::FindEnd()
     if (input_.IsRemote() || !input_.IsOpen())
         return;
     statedEnd_ = FindStatedEnd(input_);
-    const int64_t end = statedEnd_ ? statedEnd_->Offset : fileSize_ - TagAPEv2(input_).TrailingTagSize();
+    const int64_t end = statedEnd_ ? statedEnd_->Offset - statedEnd_->HiddenBytes
+                                   : fileSize_ - TagAPEv2(input_).TrailingTagSize();
     setup_.End = end < fileSize_ ? end : 0;
 }
 
@@ -255,9 +256,12 @@ try {
             process_->ForgetComplaints();
         framesToSkip_ = process_->Read(buffer_.data(), frames * frameBytes) > 0 ? framesToSkip_ - frames : 0;
     }
+    size_t length = process_->Read(buffer_.data(), buffer_.size());
+    block.Last = length < buffer_.size();
+    if (block.Last)
+        AppendHiddenSamples(length);
     block.Data = buffer_.data();
-    block.Length = static_cast<uint32_t>(process_->Read(buffer_.data(), buffer_.size()));
-    block.Last = block.Length < buffer_.size();
+    block.Length = static_cast<uint32_t>(length);
     const ffmpegInputParser &diagnostics = process_->Diagnostics();
     const bool isDamaged = diagnostics.hasDamage && diagnostics.isLossless();
     if (block.Last || isDamaged)
@@ -273,13 +277,21 @@ try {
     return Fail(L"Decode error: " + PathFromOS(error.what()), "DecodeBlock");
 }
 
+void clDecoder_FFmpeg::AppendHiddenSamples(size_t &length)
+{
+    const auto size = statedEnd_ ? static_cast<size_t>(statedEnd_->HiddenBytes) : 0;
+    buffer_.resize(length + size);
+    if (size > 0 && input_.ReadAt(setup_.End, &buffer_[length], size))
+        length += size;
+}
+
 // Whether less audio was decoded than the file states. ffmpeg skips elements of a Matroska file whose
 // identifier is damaged, and some damaged packets, without any message.
 bool clDecoder_FFmpeg::LacksAudio() const
 {
     const ffmpegInputParser &diagnostics = process_->Diagnostics();
-    if (TagKindOf(setup_.Source) != TagKind::Matroska || setup_.StartSeconds > 0 || diagnostics.hasFilm() ||
-        diagnostics.hasFurtherAudio())
+    if (TagKindOf(setup_.Source) != TagKind::Matroska || setup_.StartSeconds > 0 ||
+        diagnostics.isDurationEstimated || diagnostics.hasFilm() || diagnostics.hasFurtherAudio())
         return false;
     // Time stamps are rounded. The first packet of a lossy codec may only prepare the decoder.
     constexpr int64_t losslessMs = 20, lossyMs = 10, firstPacketFrames = 1024;

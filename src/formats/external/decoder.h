@@ -35,6 +35,7 @@ private:
     bool HasDamagedStructure();
     bool Start(double seconds);
     bool LacksAudio() const;
+    void AppendHiddenSamples(size_t &length);
     const XStr &OriginalPath(const XStr &path) const;
     void WriteStdTags(XFile &file, const NTag &tags, const XStrList &removed) const;
 

@@ -68,6 +68,7 @@ void ffmpegInputParser::parse(const XStr &line)
 {
     if (transferFailure.IsEmpty() && IsTransferError(line))
         transferFailure = line;
+    isDurationEstimated |= line.StartsWith(L"[") && line.Contains(L"] Estimating duration from bitrate");
     if (section_ == Section::Decoding)
         parseDecodingLine(line);
     else if (line.StartsWith(L"[") && line.EndsWith(L"File ended prematurely"))

@@ -25,6 +25,7 @@ public:
 
     std::vector<std::pair<XStr, XStr>> metadata;   // of the container
     int64_t durationMs = 0;                        // with the time before the first packet
+    bool isDurationEstimated = false;              // the file does not state it
     int64_t startMs = 0;
     int32_t bitRate = 0;
     std::vector<Stream> streams;

@@ -19,6 +19,8 @@ using Head = std::array<uint8_t, 24>;
 constexpr std::string_view TrueAudio = "TTA1", AU = ".snd", Voice = "Creative Voice File",
                            ASF = "\x30\x26\xB2\x75\x8E\x66\xCF\x11";
 
+constexpr int64_t SamplesHiddenBySox = 8;   // bytes
+
 // The header is followed by the sizes of all frames, a checksum, and the frames.
 std::optional<StatedEnd> EndOfTrueAudio(XMediaFile &file, int64_t start, const Head &head)
 {
@@ -59,14 +61,25 @@ std::optional<StatedEnd> EndOfAU(int64_t start, const Head &head)
     return StatedEnd{start + ReadBigEndian(&head[4]) + size, {}};
 }
 
+// sox states blocks of 16-bit samples too short by 8 bytes. The file ends with a zero after them.
+bool HidesSamples(XMediaFile &file, const uint8_t *block, int64_t blockEnd)
+{
+    constexpr uint8_t withFormat = 9;
+    return block[0] == withFormat &&
+           blockEnd + SamplesHiddenBySox + 1 == file.GetSize() - TagAPEv2(file).TrailingTagSize();
+}
+
 // The file consists of blocks that begin with their type and size. A block of type 0 marks the end. If
 // more zeros follow, they replace audio.
 std::optional<StatedEnd> EndOfVoice(XMediaFile &file, int64_t start, const Head &head)
 {
     uint8_t block[4];
     int64_t at = start + ReadLittleEndian(&head[20], 2);
-    while (file.ReadAt(at, block, sizeof block) && block[0] != 0)
+    while (file.ReadAt(at, block, sizeof block) && block[0] != 0) {
         at += std::ssize(block) + ReadLittleEndian(block + 1, 3);
+        if (HidesSamples(file, block, at))
+            return StatedEnd{at + SamplesHiddenBySox, {}, SamplesHiddenBySox};
+    }
     uint8_t rest[16];
     const bool isZeroed =
         file.ReadAt(at, rest, sizeof rest) && std::ranges::count(rest, 0) == std::ssize(rest);

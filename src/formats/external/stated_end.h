@@ -12,6 +12,8 @@ struct StatedEnd {
     // Begins further audio, if it occurs after the end. If empty, the headers may be wrong, so that anything
     // but tags may be audio.
     std::string_view Signature;
+    // The size of the last samples, if the headers leave them out, so that ffmpeg would not decode them.
+    int64_t HiddenBytes = 0;
 };
 
 // Supports True Audio, Windows Media, Matroska, MLP, Creative Voice and AU files. Returns nothing if the

@@ -41,6 +41,19 @@ TEST(FFmpegDecoder, KeepsTheBitsOfTheSource)
     }
 }
 
+// sox states them in too short blocks.
+TEST(FFmpegDecoder, ReadsTheLastSamplesOfVoiceFiles)
+{
+    ModuleFolder folder;
+    folder.Run(
+        "sox -n -r 48000 -c 2 -b 16 in.wav synth 0.5 pinknoise; sox in.wav in.voc; sox in.wav -c 1 mono.wav;"
+        "sox mono.wav mono.voc");
+    EXPECT_TRUE(folder.Decode("in.voc") == folder.Decode("in.wav"));
+    EXPECT_TRUE(folder.Decode("mono.voc") == folder.Decode("mono.wav"));
+    EXPECT_TRUE(folder.Decode("in.voc", 23990, 23999) == folder.Decode("in.wav", 23990, 23999));
+    EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
+}
+
 TEST(FFmpegDecoder, StartsFFmpegOnceIfTheHeaderStatesTheBits)
 {
     WorkerFolder folder;
@@ -235,8 +248,9 @@ TEST(FFmpegDecoder, ReportsDamageThatFFmpegSkips)
     // Other programs write no checksums, put several packets into a block, or don't know the sizes.
     folder.Run("ffmpeg -v error -i in.wav -c:a libvorbis in.ogg; mkvmerge -q -o merged.mka in.mka;"
                "mkvmerge -q -o laced.mka in.ogg; mkvmerge -q -o part.mka --split parts:2.3s-8s in.ogg;"
-               "ffmpeg -v error -i in.wav -c:a libvorbis -f matroska - | cat > live.mka");
-    for (const std::string name : {"merged.mka", "laced.mka", "part.mka", "live.mka"}) {
+               "ffmpeg -v error -i in.wav -c:a libvorbis -f matroska - | cat > live.mka;"
+               "ffmpeg -v error -i in.wav -c:a ac3 -f matroska - | cat > estimated.mka");
+    for (const std::string name : {"merged.mka", "laced.mka", "part.mka", "live.mka", "estimated.mka"}) {
         EXPECT_TRUE(folder.Convert(name, "out.wav", L"Wave")) << folder.TakeErrors();
         EXPECT_EQ(folder.TakeInformation(), "") << name;
         XMem zeros = folder.Read(name);
