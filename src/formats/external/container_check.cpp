@@ -153,7 +153,7 @@ bool HasDamagedRealPackets(XMediaFile &file)
 }
 
 // Each packet has a sync byte, and a counter of four bits for the packets of its stream that contain data
-// (ISO 13818-1, 2.4.3).
+// (ISO 13818-1, 2.4.3). If files were joined, the counters begin again after the first packet is repeated.
 bool HasDamagedTransportPackets(XMediaFile &file, int64_t end)
 {
     constexpr size_t size = 188;
@@ -161,25 +161,34 @@ bool HasDamagedTransportPackets(XMediaFile &file, int64_t end)
                       isDiscontinuous = 0x80;
     constexpr uint32_t streamMask = 0x1FFF;   // also the number of packets without contents
     BufferedFile input(file);
-    std::map<uint32_t, uint8_t> counters;
-    const std::span<const uint8_t> first = input.At(0, size + 1);
-    if (first.size() <= size || first[0] != sync || first[size] != sync)
+    struct Counter {
+        uint8_t First, Last;
+        bool MayRestart;
+    };
+    std::map<uint32_t, Counter> counters;
+    const std::span<const uint8_t> start = input.At(0, size + 1);
+    if (start.size() <= size || start[0] != sync || start[size] != sync)
         return false;   // there are variants with larger packets
+    const XMem first(start.begin(), start.end() - 1);
     for (int64_t position = 0; position < end; position += size) {
         const std::span<const uint8_t> packet = input.At(position, size);
         if (packet.size() < size || packet[0] != sync || packet[1] & hasError)
             return true;
+        if (std::ranges::equal(packet, first))
+            for (auto &[stream, counter] : counters)
+                counter.MayRestart = true;
         const uint32_t stream = ReadBigEndian(&packet[1], 2) & streamMask;
         if (stream == streamMask || !(packet[3] & hasData))
             continue;
-        const uint8_t counter = packet[3] & 15;
-        const auto [last, isFirst] = counters.try_emplace(stream, counter);
-        const bool mayJump =
-            isFirst || ((packet[3] & hasAdaptation) && packet[4] > 0 && (packet[5] & isDiscontinuous));
+        const uint8_t number = packet[3] & 15;
+        Counter &counter = counters.try_emplace(stream, Counter{number, number, true}).first->second;
+        const bool mayJump = (counter.MayRestart && number == counter.First) ||
+                             ((packet[3] & hasAdaptation) && packet[4] > 0 && (packet[5] & isDiscontinuous));
         // A packet may be sent twice.
-        if (!mayJump && counter != last->second && counter != (last->second + 1) % 16)
+        if (!mayJump && number != counter.Last && number != (counter.Last + 1) % 16)
             return true;
-        last->second = counter;
+        counter.Last = number;
+        counter.MayRestart = false;
     }
     return false;
 }

@@ -286,6 +286,9 @@ TEST(FFmpegDecoder, NoticesMissingFrames)
         folder.Convert(name, "out.wav", L"Wave");
         return folder.TakeErrors() + folder.TakeInformation();
     };
+    folder.Run("cat a.ts a.ts >joined.ts");
+    EXPECT_EQ(folder.Decode("joined.ts").size(), 2 * folder.Decode("a.ts").size());
+    EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
     for (const std::string type : {"ac3", "eac3", "dts", "ts", "rm", "voc", "amr"}) {
         const XMem whole = folder.Read("a." + type);
         const auto middle = std::ssize(whole) / 2;
