@@ -1,11 +1,14 @@
 #include "formats/aiff/decoder.h"
 
 #include "audio/audio_texts.h"
+#include "core/byte_order.h"
 #include "engine/bases/tags_around.h"
 #include "formats/aiff/byte_order.h"
 #include "formats/aiff/layout.h"
 #include "formats/aiff/text_chunks.h"
 #include "formats/chunks/id3_chunks.h"
+
+#include <algorithm>
 
 clDecoder_AIFF::clDecoder_AIFF() : clChunkDecoder(AIFFLayout) {}
 
@@ -28,11 +31,16 @@ const DecoderDescription &clDecoder_AIFF::Describe() const
     return description;
 }
 
+static bool IsAIFC(const ChunkFile &chunks)
+{
+    return WStrEqualNoCase(XStr::FromAnsi(chunks.FormType), L"AIFC");
+}
+
 bool clDecoder_AIFF::ReadFormat(const XMem &contents)
 {
     if (contents.size() < CommonChunk::MinSize)
         return Fail(L"Error 'COMM' chunk is a bad size.", "ReadFormat");
-    common_ = CommonChunk(contents, WStrEqualNoCase(XStr::FromAnsi(chunks_.FormType), L"AIFC"));
+    common_ = CommonChunk(contents, IsAIFC(chunks_));
     stored_.SetPCM(common_.Channels, static_cast<uint32_t>(common_.SamplesPerSec), common_.Bits);
     if (common_.GetFormatTag() == FormatTag::PCM)
         stored_.SetValidBits(common_.Bits);
@@ -98,6 +106,25 @@ void clDecoder_AIFF::FillProperties(NTag &properties)
     add(L"Gapless", L"Yes");
     if (!streamed_)
         add(L"Wave Header", XStr::FromAnsi(chunks_.FormType));
+}
+
+bool clDecoder_AIFF::StateLength(ChunkFile &chunks) const
+{
+    constexpr size_t offset = 2, size = 4;   // of the number of frames
+    const int64_t index = chunks.IndexOf(layout_.FormatChunk);
+    XMem contents, frames;
+    if (!chunks.Read(chunks.Chunks[index], contents) || contents.size() < CommonChunk::MinSize)
+        return false;
+    const CommonChunk common(contents, IsAIFC(chunks));
+    const uint64_t frameBytes = common.Channels * ((common.Bits + 7u) / 8);
+    const uint16_t tag = common.GetFormatTag();
+    if (frameBytes == 0 || (tag != FormatTag::PCM && tag != FormatTag::Float))
+        return false;
+    AppendBigEndian(frames, (chunks.Find(layout_.SoundChunk)->Length - layout_.AudioPrefix) / frameBytes,
+                    size);
+    std::ranges::copy(frames, contents.begin() + offset);
+    chunks.Replace(index, chunks.Make(layout_.FormatChunk, contents));
+    return true;
 }
 
 bool clDecoder_AIFF::RemoveTags(const XStr &path)

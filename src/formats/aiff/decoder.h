@@ -19,6 +19,7 @@ protected:
     void FillProperties(NTag &properties) override;
     bool ChangeTags(const XStr &path, NTag &tags, const XStrList &removed) override;
     bool RemoveTags(const XStr &path) override;
+    bool StateLength(ChunkFile &chunks) const override;
 
 private:
     CommonChunk common_;

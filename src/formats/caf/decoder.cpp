@@ -1,6 +1,7 @@
 #include "formats/caf/decoder.h"
 
 #include "core/text/number_format.h"
+#include "engine/bases/tags_around.h"
 #include "formats/aiff/byte_order.h"
 #include "formats/caf/tags.h"
 #include "tags/common_names.h"
@@ -143,7 +144,8 @@ bool clDecoder_CAF::Seek(int64_t frame)
     return true;
 }
 
-bool clDecoder_CAF::EditInfo(const XStr &path, const std::function<void(NTag &)> &change) const
+bool clDecoder_CAF::EditInfo(const XStr &path, const std::function<void(NTag &)> &change,
+                             const std::function<bool(PendingEdit &)> &changeAfter) const
 {
     return UpdateFile(path, "IDTagWriter", [&](XFile &file) {
         XMediaFile source;
@@ -153,8 +155,9 @@ bool clDecoder_CAF::EditInfo(const XStr &path, const std::function<void(NTag &)>
             throw std::runtime_error("The file is damaged or incomplete. Its tags were left as they are.");
         NTag entries = handler.InfoEntries;
         change(entries);
-        if (entries.Tags != handler.InfoEntries.Tags)
-            WriteCAFInfoChunk(file, handler, entries);
+        PendingEdit edit(file);
+        edit.Commit((entries.Tags == handler.InfoEntries.Tags || WriteCAFInfoChunk(edit, handler, entries)) &&
+                    changeAfter(edit));
         return true;
     });
 }
@@ -163,10 +166,13 @@ bool clDecoder_CAF::ChangeTags(const XStr &path, NTag &tags, const XStrList &rem
 {
     tags.RemoveDataElements();
     UseFieldNames(tags);
-    return EditInfo(path, [&](NTag &entries) { ChangeCAFEntries(entries, tags, removed); });
+    return EditInfo(
+        path, [&](NTag &entries) { ChangeCAFEntries(entries, tags, removed); },
+        [&](PendingEdit &edit) { return ChangeTagsAfter(edit, tags, removed); });
 }
 
 bool clDecoder_CAF::RemoveTags(const XStr &path)
 {
-    return EditInfo(path, [](NTag &entries) { entries = {}; });
+    return EditInfo(
+        path, [](NTag &entries) { entries = {}; }, RemoveTagsAround);
 }

@@ -2,6 +2,7 @@
 
 #include "engine/bases/decoder.h"
 #include "formats/caf/handler.h"
+#include "tags/pending_edit.h"
 
 #include <optional>
 
@@ -23,7 +24,9 @@ protected:
 
 private:
     bool IsPCM() const { return handler_->FormatId == "lpcm"; }
-    bool EditInfo(const XStr &path, const std::function<void(NTag &)> &change) const;
+    // Changes the entries of the information chunk, and lets "changeAfter" edit the tags after the chunks.
+    bool EditInfo(const XStr &path, const std::function<void(NTag &)> &change,
+                  const std::function<bool(PendingEdit &)> &changeAfter) const;
 
     std::optional<clCAFHandler> handler_;
     int64_t audioStart_ = 0;   // offset

@@ -56,7 +56,7 @@ clCAFHandler::clCAFHandler(XMediaFile &file)
                           size < 0 ? remaining : std::min(size, remaining),
                           size < 0});
     }
-    IsIntact = at == file.GetSize() && !IsTruncated;
+    IsIntact = at == end && !IsTruncated;
 
     const auto body = [&](const STCAFChunk &chunk, int64_t count) {
         return ReadBytes(file, chunk.Offset + STCAFChunk::HeaderSize, count);

@@ -31,7 +31,7 @@ public:
 
     std::vector<STCAFChunk> Chunks;
     bool IsTruncated = false;   // the last chunk exceeds the file
-    bool IsIntact = true;       // the chunks end at the end of the file
+    bool IsIntact = true;       // the chunks end at the end of the file, or before the tags after them
     std::string FormatId;       // "lpcm", "alac" …
     XWaveFormat Format;
     bool IsLittleEndian = false;

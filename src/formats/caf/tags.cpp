@@ -3,7 +3,6 @@
 #include "core/byte_order.h"
 #include "engine/bases/module_option.h"
 #include "tags/common_names.h"
-#include "tags/pending_edit.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -14,7 +13,7 @@ static size_t ChosenPadding()
     return choice >= 1 && choice <= 5 ? size_t{512} << choice : 0;
 }
 
-// Writes the real size of a last chunk with an open end. Otherwise, the appended chunk would become a part of
+// Writes the real size of a last chunk with an open end. Otherwise, what follows it would become a part of
 // it.
 static bool CloseLastChunk(PendingEdit &edit, const STCAFChunk &last)
 {
@@ -82,12 +81,13 @@ void ChangeCAFEntries(NTag &entries, const NTag &tags, const XStrList &removed)
             SetEntry(entries, tag.Name, JoinFieldValues(tag));
 }
 
-void WriteCAFInfoChunk(XFile &file, const clCAFHandler &handler, const NTag &entries)
+bool WriteCAFInfoChunk(PendingEdit &edit, const clCAFHandler &handler, const NTag &entries)
 {
     const STCAFChunk *const old = handler.FindChunk("info"), *const data = handler.FindChunk("data");
-    PendingEdit edit(file);
+    if (!CloseLastChunk(edit, handler.Chunks.back()))
+        return false;
     if (entries.Tags.empty())
-        return edit.Commit(!old || edit.Replace(old->Offset, old->End() - old->Offset, {}));
+        return !old || edit.Replace(old->Offset, old->End() - old->Offset, {});
 
     const int64_t end = handler.Chunks.back().End();
     const int64_t offset = old                                            ? old->Offset
@@ -102,6 +102,5 @@ void WriteCAFInfoChunk(XFile &file, const clCAFHandler &handler, const NTag &ent
     XMem chunk = {'i', 'n', 'f', 'o'};
     AppendBigEndian(chunk, body.size(), 8);
     chunk.insert(chunk.end(), body.begin(), body.end());
-    edit.Commit((offset < end || CloseLastChunk(edit, handler.Chunks.back())) &&
-                edit.Replace(offset, length, chunk));
+    return edit.Replace(offset, length, chunk);
 }

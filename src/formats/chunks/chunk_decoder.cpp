@@ -135,7 +135,7 @@ bool clChunkDecoder::EditFile(const XStr &path, const std::function<bool(ChunkFi
         ChunkFile chunks(layout_, report_);
         if (!chunks.Scan(source))
             return false;
-        if (!chunks.IsIntact())
+        if (!chunks.IsIntact() || (chunks.IsPiped() && !StateLength(chunks)))
             return Fail(L"The file '" + path + L"' is damaged or incomplete. Its tags were left as they are.",
                         "IDTagWriter");
         // The change may have treated a chunk that could not be read as one without tags. Saving would lose

@@ -36,6 +36,10 @@ protected:
     bool EditFile(const XStr &path, const std::function<bool(ChunkFile &)> &change,
                   const std::function<bool(PendingEdit &)> &changeAfter);
 
+    // For edits of a file whose headers did not state the length of the audio: corrects the chunks that also
+    // state it. Returns false if that is impossible.
+    virtual bool StateLength(ChunkFile &chunks) const = 0;
+
     // For an ID3 chunk that can't be read.
     void ReportUnreadableID3() const { ReportDamage(L"Error reading ID3v2 tag.", "ReadIDTags"); }
 

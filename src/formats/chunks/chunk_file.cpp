@@ -144,8 +144,8 @@ void ChunkFile::WarnWrongSizes() const
         Warn(XStr::Printf(L"Error calculated total %s chunk size differs from file.", layout_.Name));
 }
 
-// Whether the file was written to a pipe, so that its headers do not state the length.
-bool ChunkFile::IsPiped(const Chunk &audio) const
+// Whether the header has a length that programs write to a pipe, since they don't know the real one.
+bool ChunkFile::HasPipedLength(const Chunk &audio) const
 {
     // Audio may really have one of these lengths. In that case the form ends at the end of the file.
     return audio.Length >= layout_.MaxLength() - layout_.HeaderBytes() ||
@@ -171,7 +171,7 @@ void ChunkFile::CorrectLength(Chunk &chunk)
     const auto maxLength = static_cast<uint64_t>(fileSize_ - chunk.Position);
     const auto maxInForm = static_cast<uint64_t>(std::max<int64_t>(formEnd_ - chunk.Position, 0));
     const bool isAudio = Is(chunk, layout_.SoundChunk);
-    isPiped_ |= isAudio && largeAudio_ == 0 && IsPiped(chunk);
+    isPiped_ |= isAudio && largeAudio_ == 0 && HasPipedLength(chunk);
     if (isAudio && largeAudio_ != 0) {
         chunk.Length = largeAudio_;
     } else if (isAudio && HasUnknownLength(chunk)) {
@@ -182,7 +182,7 @@ void ChunkFile::CorrectLength(Chunk &chunk)
                            : maxLength - static_cast<uint64_t>(TagAPEv2(*source_).TrailingTagSize());
         formEnd_ = chunk.Position + static_cast<int64_t>(chunk.Length);
         isPiped_ = true;   // the size of the form is unknown, too
-        damaged_ = true;   // for edits; the audio is complete
+        damaged_ |= std::abs(statedEnd_ - fileSize_) <= StatedEndTolerance;   // it contradicts that
         return;
     } else if (isAudio && layout_.SizeBytes == 4 && fileSize_ != Chunk::Unknown && chunk.Length < maxLength) {
         // For audio of more than 4 GiB, some programs write the lowest 32 bits of the length. Files never
@@ -232,7 +232,8 @@ void ChunkFile::ReadLargeSizes(const Chunk &chunk)
 bool ChunkFile::IsIntact() const
 {
     return !damaged_ && Find(layout_.FormatChunk) && Find(layout_.SoundChunk) &&
-           std::abs(statedEnd_ - end_) <= StatedEndTolerance && fileSize_ - end_ <= MaxTrailingBytes;
+           (isPiped_ || std::abs(statedEnd_ - end_) <= StatedEndTolerance) &&
+           fileSize_ - end_ <= MaxTrailingBytes;
 }
 
 int64_t ChunkFile::IndexOf(std::string_view name) const

@@ -46,6 +46,9 @@ public:
     bool Scan(XMediaFile &file, Extent extent = Extent::Whole);
     // Whether the file consists of intact chunks up to its end. Only such files may be changed.
     bool IsIntact() const;
+    // Whether the headers did not state the length of the audio, since the file was written to a pipe, or the
+    // recording was interrupted. Save writes the real sizes.
+    bool IsPiped() const { return isPiped_; }
 
     int64_t IndexOf(std::string_view name) const;   // the first with that name; -1: none
     const Chunk *Find(std::string_view name) const;
@@ -64,7 +67,7 @@ public:
 private:
     bool ReadForm(XMediaFile &file);
     void WarnWrongSizes() const;
-    bool IsPiped(const Chunk &audio) const;
+    bool HasPipedLength(const Chunk &audio) const;
     bool HasUnknownLength(const Chunk &audio) const;
     void CorrectLength(Chunk &chunk);
     bool SkipInStream(XMediaFile &file, Chunk &chunk);

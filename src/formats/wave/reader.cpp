@@ -98,6 +98,28 @@ bool clWaveReader::ReadHeader()
     return true;
 }
 
+// Only the fact chunk states the number of frames.
+bool clWaveReader::StateLength(ChunkFile &chunks) const
+{
+    const int64_t fact = chunks.IndexOf("fact");
+    const Chunk *const format = chunks.Find(layout_.FormatChunk), *const audio =
+                                                                      chunks.Find(layout_.SoundChunk);
+    XMem record, frames;
+    if (fact < 0)
+        return true;
+    if (!chunks.Read(*format, record) || record.size() < 14)
+        return false;
+    XWaveFormat stored;
+    stored.SetSized(record.data(), record.size());
+    constexpr uint16_t tags[] = {FormatTag::PCM, FormatTag::Float, FormatTag::ALaw, FormatTag::MuLaw};
+    const uint32_t frameBytes = ReadLittleEndian(&record[12], 2);
+    if (std::ranges::count(tags, stored.GetFormatTag()) == 0 || frameBytes == 0)
+        return false;
+    AppendLittleEndian(frames, audio->Length / frameBytes, std::min<size_t>(chunks.Chunks[fact].Length, 8));
+    chunks.Replace(fact, chunks.Make("fact", frames));
+    return true;
+}
+
 void clWaveReader::DescribeCompressed(int64_t factFrames)
 {
     const int64_t rate = stored_->nSamplesPerSec;

@@ -23,6 +23,7 @@ protected:
     bool Decode(STQxAudioBlock &block) override;
     bool Seek(int64_t frame) override;
     void CloseStream() override { mpeg_.Destroy(); }
+    bool StateLength(ChunkFile &chunks) const override;
 
     // Adds the chunks that hold no tags to "tags", so that the encoders for these formats can write them
     // again.

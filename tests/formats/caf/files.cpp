@@ -50,6 +50,19 @@ TEST(CAFDecoder, KeepsItsAudioWhenTagged)
     EXPECT_EQ(folder.ReadTags("tagged.caf").GetValue(L"Artist"), L"Björk\r東京");
     EXPECT_FALSE(folder.ReadTags("tagged.caf").Contains(L"Title"));
 
+    // Other programs append tags of other kinds.
+    XMem appended = folder.Read("open.caf"), id3v1 = {'T', 'A', 'G', 'S', 'o', 'n', 'g'};
+    id3v1.resize(128);
+    appended.insert(appended.end(), id3v1.begin(), id3v1.end());
+    folder.Write("appended.caf", appended);
+    const XMem samples = folder.Decode("open.caf");
+    EXPECT_TRUE(folder.Decode("appended.caf") == samples);
+    tags.SetValue(L"Title", L"Tune");
+    ASSERT_TRUE(folder.WriteTags("appended.caf", tags)) << folder.TakeErrors();
+    EXPECT_EQ(folder.ReadTags("appended.caf").GetValue(L"Title"), L"Tune");
+    EXPECT_EQ(folder.Run("tail -c 125 appended.caf | head -c 4"), "Tune");
+    EXPECT_TRUE(folder.Decode("appended.caf") == samples);
+
     folder.Run("head -c 9000 tagged.caf > cut.caf; cp cut.caf before; touch empty.caf");
     EXPECT_FALSE(folder.WriteTags("cut.caf", tags) || folder.WriteTags("empty.caf", tags));
     folder.Run("cmp cut.caf before");

@@ -34,19 +34,8 @@ TEST(DamagedWaveAndAIFFFiles, AreReadAsFarAsPossible)
     ASSERT_TRUE(folder.Convert("song.wav", "song.w64", L"Wave64") &&
                 folder.Convert("song.wav", "song.aiff", L"AIFF"));
     const std::vector<std::vector<Patch>> damages = {
-        // Headers of interrupted recordings and of files that were written to a pipe.
-        {{"song.wav", 4, 4, 0}, {"song.wav", 40, 4, 0}},
-        {{"song.wav", 4, 4, 36}, {"song.wav", 40, 4, 0}},
-        {{"song.wav", 4, 4, 0xFFFFFFFF}, {"song.wav", 40, 4, 0xFFFFFFFF}},
-        {{"song.w64", 16, 8, 0}, {"song.w64", 96, 8, 0}},
-        {{"song.w64", 16, 8, 104}, {"song.w64", 96, 8, 24}},
-        {{"song.aiff", 4, 4, 0}, {"song.aiff", 42, 4, 0}},
-        // Sizes that contradict each other.
-        {{"song.wav", 40, 4, 200001}},
-        {{"song.wav", 4, 4, 1000}},
-        {{"song.w64", 16, 8, 1000}},
-        {{"song.w64", 96, 8, 1ull << 40}},
-        {{"song.aiff", 42, 4, 0xF0000000}},
+        {{"song.wav", 40, 4, 200001}}, {{"song.wav", 40, 4, 0xFFFFFFFF}}, {{"song.wav", 4, 4, 1000}},
+        {{"song.w64", 16, 8, 1000}},   {{"song.w64", 96, 8, 1ull << 40}}, {{"song.aiff", 42, 4, 0xF0000000}},
     };
     for (const std::vector<Patch> &damage : damages) {
         const std::string name = damage[0].File;
@@ -65,6 +54,37 @@ TEST(DamagedWaveAndAIFFFiles, AreReadAsFarAsPossible)
         EXPECT_FALSE(folder.DeleteTags(damaged));
         EXPECT_NE(folder.TakeErrors(), "");
         EXPECT_EQ(folder.Read(damaged), file);
+    }
+}
+
+// An edit completes the headers of interrupted recordings, and of files that were written to a pipe.
+TEST(UnfinishedWaveAndAIFFFiles, GetTheirSizesWhenTagged)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise;"
+               "for type in wav aiff w64; do ffmpeg -v error -i in.wav -f $type - | cat >ffmpeg.$type; done;"
+               "ffmpeg -v error -i in.wav -rf64 always -f wav - | cat >rf64.wav;"
+               "sox -V1 in.wav -t aiff - | cat >sox.aiff;"
+               "cat in.wav | sox -V1 --ignore-length -t wav - -e float -b 32 -t wav - | cat >float.wav");
+    const XMem audio = folder.Decode("in.wav");
+    XMem recording = folder.Read("in.wav");
+    std::fill_n(recording.begin() + 4, 4, 0);
+    std::fill_n(recording.begin() + 40, 4, 0);
+    folder.Write("empty.wav", recording);
+    recording[4] = 36;
+    folder.Write("header.wav", recording);
+    // sox computes a wrong length for all w64 files.
+    for (const std::string name : {"ffmpeg.wav", "ffmpeg.aiff", "ffmpeg.w64", "rf64.wav", "sox.aiff",
+                                   "float.wav", "empty.wav", "header.wav"}) {
+        SCOPED_TRACE(name);
+        ASSERT_TRUE(folder.WriteTags(name, MakeTitle())) << folder.TakeErrors();
+        folder.TakeInformation();
+        EXPECT_EQ(folder.ReadTags(name).GetValue(L"Title"), L"x");
+        EXPECT_EQ(folder.Decode(name).size(), audio.size() * (name == "float.wav" ? 2 : 1));
+        EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
+        folder.Run("ffmpeg -v error -y -i " + name + " -f s16le theirs");
+        EXPECT_TRUE(folder.Read("theirs") == audio);
+        EXPECT_TRUE(folder.Run("soxi -s " + name) == "44100\n" || name == "ffmpeg.w64");
     }
 }
 
