@@ -5,6 +5,7 @@
 #include "tags/mp4/readers.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace lib4pm
 {
@@ -20,6 +21,12 @@ constexpr uint32_t operator""_box(const char *text, size_t length)
 }
 
 XStr AtomTypeToText(uint32_t type);
+
+// Whether a type is this one with a wrong bit. The box would seem to be of an unknown type.
+constexpr bool IsDamagedType(uint32_t type, uint32_t original)
+{
+    return std::has_single_bit(type ^ original);
+}
 
 // An MP4 box (also called atom): a header with size and type, followed by the payload.
 struct Box {

@@ -72,6 +72,24 @@ private:
     StoredField field_;   // the field of the current item
 };
 
+static bool IsTextCode(uint32_t code)
+{
+    return std::ranges::count(TextItems, code, &TextItem::Code) > 0;
+}
+
+// With a wrong size, an item ends within its value or contains the next items. With a wrong type, its value
+// is not found.
+static bool HasDamagedBoxes(ByteView item)
+{
+    memory_reader reader(item);
+    BoxWalker walker(reader, 0, item.size());
+    for (Box child; walker.Next(child);)
+        if (child.Truncated || IsTextCode(child.Type) || IsDamagedType(child.Type, "data"_box) ||
+            IsDamagedType(child.Type, "name"_box) || IsDamagedType(child.Type, "mean"_box))
+            return true;
+    return !HoldsOnlyZeros(item.subspan(walker.Position()));
+}
+
 void ItemListReader::Read(ByteView ilst)
 {
     memory_reader reader(ilst);
@@ -83,13 +101,16 @@ void ItemListReader::Read(ByteView ilst)
         item.Type == "----"_box ? ReadFreeform(payload) : ReadItem(item.Type, payload);
         XMem &items = field_.Name.IsEmpty() ? List.Unknown : StoredItems();
         items.insert(items.end(), whole.begin(), whole.end());
+        constexpr size_t headers = 16;   // of a value
+        const bool isText = (HoldsText(FindChild(payload, "data"_box)) && item.Type != "----"_box) ||
+                            (IsTextCode(item.Type) && payload.size() > headers);
         if (!field_.Name.IsEmpty())
             List.Codes.insert(item.Type);
-        else if (HoldsText(FindChild(payload, "data"_box)) && item.Type != "----"_box)
+        if ((field_.Name.IsEmpty() && isText) || HasDamagedBoxes(payload))
             List.UnknownTexts.Add(AtomTypeToText(item.Type));
     }
     JoinTotals(List.Tags);
-    List.Damaged |= !walker.IsAtEnd() && !HoldsOnlyZeros(ilst.subspan(walker.Position()));
+    List.Damaged |= !HoldsOnlyZeros(ilst.subspan(walker.Position()));
 }
 
 XMem &ItemListReader::StoredItems()
@@ -205,16 +226,32 @@ void ItemListReader::ReadFreeform(ByteView item)
 
 }   // namespace
 
+// Whether a "meta" box in which no list was found seems to have one.
+static bool HasDamagedList(ByteView meta)
+{
+    for (size_t at = 0; at + 4 <= meta.size(); ++at) {
+        const uint32_t type = ReadBigEndian(&meta[at]);
+        const bool isFilledList = type == "ilst"_box && at >= 4 && ReadBigEndian(&meta[at - 4]) > 8;
+        if (isFilledList || IsDamagedType(type, "ilst"_box) || IsDamagedType(type, "hdlr"_box))
+            return true;
+    }
+    return false;
+}
+
 ItemList ReadUdata(ByteView udta, MultiValues multiValues, const STNStdReport &report)
 {
     ItemListReader reader(multiValues);
     memory_reader boxes(udta);
     BoxWalker walker(boxes, 0, udta.size());
-    for (Box child; walker.Next(child);)
+    for (Box child; walker.Next(child);) {
+        reader.List.Damaged |= IsDamagedType(child.Type, "meta"_box);
         if (IsItemMeta(udta, child)) {
-            reader.Read(FindChild(ChildrenOfMeta(udta, child), "ilst"_box));
+            const ByteView list = FindChild(ChildrenOfMeta(udta, child), "ilst"_box);
+            reader.List.Damaged |= list.empty() && HasDamagedList(PayloadOf(udta, child));
+            reader.Read(list);
             break;
         }
+    }
     ReadUserTexts(udta, reader.List.Tags);
     if (reader.List.Damaged)
         StdReportDamage(L"iTunes Tag is Corrupt", report, "ReadUdata");

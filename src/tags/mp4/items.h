@@ -27,7 +27,7 @@ struct ItemList {
     NTag Tags;
     std::set<uint32_t> Codes;   // codes of the items that were converted to fields
     XMem Unknown;               // unchanged bytes of items that have no field
-    XStrList UnknownTexts;      // codes of those that contain a text
+    XStrList UnknownTexts;      // codes of those that contain a text, or a damaged value
     std::vector<StoredField> Fields;
     bool Damaged = false;   // the rest of the list can't be read
 };

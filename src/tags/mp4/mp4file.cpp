@@ -284,6 +284,8 @@ XMem extract_udta(file_reader &reader)
     if (!moov)
         throw exception("moov box not found");
     parse_with(reader, *moov, [&](const Box &child) {
+        if (IsDamagedType(child.Type, "udta"_box))
+            throw exception("damaged udta box");
         if (child.Type != "udta"_box)
             return;
         if (udta)

@@ -66,6 +66,32 @@ TEST(M4AFiles, NameTheTextsThatAreLeftOut)
     EXPECT_EQ(contents, XStrList({L"tag 'ownr'", L"tag '©phg'", L"tag '©xyz'"}));
 }
 
+// A wrong bit in a type or a size hides tags.
+TEST(M4AFiles, TellThatTagsAreMissing)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=0.1 -metadata title=Song -metadata artist=Them in.m4a");
+    const XMem whole = folder.Read("in.m4a");
+    const std::string text(whole.begin(), whole.end());
+    const auto isNoticed = [&](const XMem &file) {
+        folder.Write("bit.m4a", file);
+        clQxDecoder decoder;
+        STDecoderOpenRequest request;
+        return !folder.Open(decoder, "bit.m4a", request) || !folder.TakeInformation().empty() ||
+               !decoder.GetText(Property::FurtherContents).IsEmpty();
+    };
+    const NTag tags = folder.ReadTags("in.m4a");
+    EXPECT_FALSE(isNoticed(whole));
+    for (const std::string type : {"udta", "meta", "hdlr", "ilst", "\xA9nam", "data",
+                                   "\xA9"
+                                   "ART"})
+        for (const int offset : {-1, 1, 2}) {   // the size, and the type
+            XMem damaged = whole;
+            damaged[text.find(type, text.find("udta")) + static_cast<size_t>(offset)] ^= 4;
+            EXPECT_TRUE(isNoticed(damaged) || folder.ReadTags("bit.m4a").Tags == tags.Tags) << type << offset;
+        }
+}
+
 TEST(M4AFiles, KeepTheirAudioWhenTagged)
 {
     ModuleFolder folder;
