@@ -5,6 +5,7 @@
 #include "tags/pending_edit.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cstring>
 
 BaseTag::BaseTag(std::wstring_view path, bool writable)
@@ -49,6 +50,30 @@ bool BaseTag::ReadID3v1Block(XMem &block, bool *isTruncated)
     else if (const std::string_view end = AsText(tail); isTruncated)
         *isTruncated = IsTruncatedID3v1Tag(end.substr(std::min(end.rfind("TAG"), end.size())));
     return true;
+}
+
+// Version 2 has its size before its signature at the end. Version 1 has none, and some programs write a wrong
+// one.
+int64_t BaseTag::GetLyrics3Size(int64_t end)
+{
+    constexpr std::string_view start = "LYRICSBEGIN";
+    constexpr int64_t digits = 6, signature = 9, maxSearched = 1 << 16;
+    char tail[digits + signature];
+    const std::string_view text(tail, sizeof tail);
+    if (end < std::ssize(start) + std::ssize(tail) || !ReadAt(end - std::ssize(tail), tail, sizeof tail) ||
+        !(text.ends_with("LYRICS200") || text.ends_with("LYRICSEND")))
+        return 0;
+    int64_t size = 0;
+    std::from_chars(tail, tail + digits, size);
+    size += std::ssize(tail);
+    std::string bytes(start.size(), 0);
+    if (text.ends_with("LYRICS200") && size <= end && ReadAt(end - size, bytes.data(), bytes.size()) &&
+        bytes == start)
+        return size;
+    bytes.resize(static_cast<size_t>(std::min(end, maxSearched)));
+    const size_t found =
+        ReadAt(end - std::ssize(bytes), bytes.data(), bytes.size()) ? bytes.rfind(start) : bytes.npos;
+    return found == bytes.npos ? 0 : static_cast<int64_t>(bytes.size() - found);
 }
 
 bool BaseTag::Replace(int64_t offset, int64_t length, const XMem &bytes)

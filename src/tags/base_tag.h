@@ -41,6 +41,8 @@ protected:
     // Reads the 128 bytes of the ID3v1 tag at the end of the file; none if there is no such tag. Then,
     // isTruncated is set if the file seems to end within one.
     bool ReadID3v1Block(XMem &block, bool *isTruncated = nullptr);
+    // Returns the size of the Lyrics3 tag that ends at this offset, or 0 if there is none.
+    int64_t GetLyrics3Size(int64_t end);
 
 private:
     XFile file_;

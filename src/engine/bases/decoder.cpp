@@ -14,6 +14,7 @@
 #include "tags/common_names.h"
 #include "tags/id3/further_frames.h"
 #include "tags/id3/id3v1.h"
+#include "tags/id3/lyrics3.h"
 
 #include <algorithm>
 #include <optional>
@@ -371,11 +372,12 @@ void clDecoder::AddTagsAround(NTag &tags, XStr &kinds)
     TagAPEv2 ape(input_);
     LimitSearch(ape);
     TagID3v2 id3v2(input_);
+    TagLyrics3 lyrics3(input_);
     TagID3v1 id3v1(input_);
     id3Overrides_.Apply(id3v2);
     if (!input_.IsRemote() && !id3v2.IsPresent())
         id3v2.FindAtEnd(ape.TrailingTagSize());
-    for (BaseTag *tag : std::initializer_list<BaseTag *>{&ape, &id3v2, &id3v1})
+    for (BaseTag *tag : std::initializer_list<BaseTag *>{&ape, &id3v2, &lyrics3, &id3v1})
         AddTag(*tag, tags, kinds);
 }
 

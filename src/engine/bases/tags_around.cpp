@@ -37,6 +37,16 @@ static NTag UnchangedFields(BaseTag &source, const NTag &tags, const XStrList &r
     return fields;
 }
 
+// Returns those of the ID3v1 tag, and of the Lyrics3 tag before it, which has the longer texts.
+static NTag UnchangedOldFields(PendingEdit &edit, const NTag &tags, const XStrList &removed)
+{
+    TagLyrics3 lyrics3(edit);
+    TagID3v1 id3v1(edit);
+    NTag fields = UnchangedFields(lyrics3, tags, removed);
+    fields.MergeFrom(UnchangedFields(id3v1, tags, removed), false);
+    return fields;
+}
+
 // For fields of an ID3v1 tag that are added to one whose texts are in UTF-8.
 static NTag WithoutUnknownEncodings(NTag tags)
 {
@@ -50,7 +60,7 @@ void TagsAround::Change(Kinds kinds, const NTag &tags, const XStrList &removed)
     const NTag none;
     const Kinds present = Present();
     const bool addsKind = !tags.Tags.empty() && !present.Ape && !present.ID3v2;
-    const NTag others = addsKind ? UnchangedFields(ID3v1, tags, removed) : none;
+    const NTag others = addsKind ? UnchangedOldFields(edit_, tags, removed) : none;
     NTag forApe = tags, forID3v1 = tags;
     forApe.MergeFrom(WithoutUnknownEncodings(others), false);
     for (NTag *const fields : {&forApe, &forID3v1})   // only ID3v2 tags can store frames without a field
@@ -61,7 +71,7 @@ void TagsAround::Change(Kinds kinds, const NTag &tags, const XStrList &removed)
     edit_.Commit((!kinds.ID3v2 || ID3v2.AddID3v1Fields(others)) &&
                  ID3v2.Change(kinds.ID3v2 ? tags : none, removed) &&
                  (!MoveID3v2ToStart() || ID3v2.Change(none, removed)) &&
-                 Ape.Change(kinds.Ape ? forApe : none, removed) &&
+                 Ape.Change(kinds.Ape ? forApe : none, removed) && Lyrics3.Change(tags, removed) &&
                  ID3v1.Change(kinds.ID3v1 ? forID3v1 : none, removed));
 }
 
@@ -89,8 +99,8 @@ void TagsAround::ChangeApe(const NTag &tags, const XStrList &removed)
     NTag all = tags, own;
     Ape.Read(own, false);
     AddFieldsOfTagsAround(edit_, own, removed, all);
-    edit_.Commit(ChangeExisting(ID3v2, tags, removed) && ChangeExisting(ID3v1, tags, removed) &&
-                 Ape.Change(all, removed));
+    edit_.Commit(ChangeExisting(ID3v2, tags, removed) && Lyrics3.Change(tags, removed) &&
+                 ChangeExisting(ID3v1, tags, removed) && Ape.Change(all, removed));
 }
 
 void TagsAround::Remove()
@@ -103,14 +113,13 @@ bool TagsAround::RemoveAll()
     bool isRemoved = ID3v2.Remove();
     while (isRemoved && MoveID3v2ToStart())
         isRemoved = ID3v2.Remove();
-    return isRemoved && Ape.Remove() && ID3v1.Remove();
+    return isRemoved && Ape.Remove() && Lyrics3.Remove() && ID3v1.Remove();
 }
 
 void AddFieldsOfTagsAround(PendingEdit &edit, const NTag &own, const XStrList &removed, NTag &written)
 {
     TagAPEv2 ape(edit);
     TagID3v2 id3v2(edit);
-    TagID3v1 id3v1(edit);
     if (written.Tags.empty())
         return;
     ape.MaxSearched = TagAPEv2::ShortSearch;
@@ -118,7 +127,7 @@ void AddFieldsOfTagsAround(PendingEdit &edit, const NTag &own, const XStrList &r
         id3v2.FindAtEnd(ape.TrailingTagSize());
     NTag others = UnchangedFields(ape, written, removed);
     others.MergeFrom(UnchangedFields(id3v2, written, removed), false);
-    others.MergeFrom(WithoutUnknownEncodings(UnchangedFields(id3v1, written, removed)), false);
+    others.MergeFrom(WithoutUnknownEncodings(UnchangedOldFields(edit, written, removed)), false);
     std::erase_if(others.Tags,
                   [&own](const STInternalTag &element) { return own.Find(element.Name, true) != nullptr; });
     written.MergeMoveFrom(others, false);
@@ -135,7 +144,8 @@ bool ChangeTagsAfter(PendingEdit &edit, const NTag &tags, const XStrList &remove
     TagAPEv2 ape(edit);
     TagID3v1 id3v1(edit);
     ape.MaxSearched = TagAPEv2::ShortSearch;
-    return ChangeExisting(ape, tags, removed) && ChangeExisting(id3v1, tags, removed);
+    return ChangeExisting(ape, tags, removed) && TagLyrics3(edit).Change(tags, removed) &&
+           ChangeExisting(id3v1, tags, removed);
 }
 
 bool RemoveTagsAround(PendingEdit &edit)

@@ -3,12 +3,13 @@
 #include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"
 #include "tags/id3/id3v2.h"
+#include "tags/id3/lyrics3.h"
 #include "tags/pending_edit.h"
 
 #include <optional>
 
-// The tags around audio: ID3v2 before it, APE and ID3v1 after it. They are edited together. If that fails, a
-// runtime_error has the reason, and the file is unchanged.
+// The tags around audio: ID3v2 before it, APE, Lyrics3 and ID3v1 after it. They are edited together. If that
+// fails, a runtime_error has the reason, and the file is unchanged.
 class TagsAround
 {
     std::optional<PendingEdit> ownEdit_;
@@ -21,6 +22,7 @@ public:
 
     TagAPEv2 Ape{edit_};
     TagID3v2 ID3v2{edit_};
+    TagLyrics3 Lyrics3{edit_};
     TagID3v1 ID3v1{edit_};
 
     struct Kinds {

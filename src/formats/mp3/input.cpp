@@ -28,7 +28,7 @@ static bool BeginsTag(std::span<const uint8_t> bytes)
 static bool BeginsLostTag(std::span<const uint8_t> bytes)
 {
     const std::string_view text = AsText(bytes);
-    return BeginsTag(bytes) && !text.starts_with("LYRICS") && !text.starts_with("TAG+");
+    return BeginsTag(bytes) && !text.starts_with("TAG+");
 }
 
 static bool AreZeros(std::span<const uint8_t> bytes)

@@ -226,7 +226,13 @@ bool TagAPEv2::Load(Stored &stored)
     if (!ReadID3v1Block(stored.Following))
         return false;
     stored.Tag.Version = writeVersion1_ ? ApeTag::Version1 : ApeTag::Version2;
-    const int64_t end = FileSize() - std::ssize(stored.Following);
+    int64_t end = FileSize() - std::ssize(stored.Following);
+    if (const int64_t size = GetLyrics3Size(end); size > 0) {
+        end -= size;
+        stored.Following.resize(FileSize() - end);
+        if (!ReadAt(end, stored.Following.data(), stored.Following.size()))
+            return false;
+    }
     return LoadAt(end, stored) && (stored.Start < end || FindElsewhere(end, stored));
 }
 
@@ -412,6 +418,7 @@ int64_t TagAPEv2::TrailingTagSize()
         Stored stored;
         if (LoadAt(start, stored))
             start = stored.Start;
+        start -= GetLyrics3Size(start);
         char bytes[3];
         if (start >= 128 && ReadAt(start - 128, bytes, sizeof bytes) && std::memcmp(bytes, "TAG", 3) == 0)
             start -= 128;

@@ -3,10 +3,10 @@
 #include "tags/ape/items.h"
 #include "tags/base_tag.h"
 
-// The APE tag at the end of a file. What follows it is kept, usually an ID3v1 tag. New tags have version 2.
-// Unrelated items are kept unchanged. If the end of the tag is missing, Read returns false, but the tag
-// contains the fields before it. Functions that change a damaged tag throw a runtime_error with the reason.
-// Option: "APEWriteAPE1Tag" writes new tags as version 1.
+// The APE tag at the end of a file. What follows it is kept, usually an ID3v1 tag with or without a Lyrics3
+// tag. New tags have version 2. Unrelated items are kept unchanged. If the end of the tag is missing, Read
+// returns false, but the tag contains the fields before it. Functions that change a damaged tag throw a
+// runtime_error with the reason. Option: "APEWriteAPE1Tag" writes new tags as version 1.
 class TagAPEv2 : public BaseTag
 {
 public:
@@ -24,7 +24,7 @@ public:
     static constexpr int64_t ShortSearch = 1 << 16, LongSearch = 32 << 20;
     int64_t MaxSearched = LongSearch;
 
-    int64_t TrailingTagSize();   // total size of all APE and ID3v1 tags at the end of the file
+    int64_t TrailingTagSize();   // total size of all APE, Lyrics3 and ID3v1 tags at the end
 
 private:
     struct Stored;

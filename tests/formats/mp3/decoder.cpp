@@ -129,7 +129,7 @@ TEST(MP3Decoder, WarnsAboutTruncatedFiles)
     ModuleFolder folder;
     folder.Run(std::string(Noise) +
                "lame --quiet in.wav whole.mp3; head -c 30000 whole.mp3 > cut.mp3;"
-               "(cat whole.mp3; printf LYRICSBEGIN; yes words | head -c 3000; printf LYRICS200) > more.mp3");
+               "(cat whole.mp3; printf LYRICSBEGIN; yes words | head -c 3000; printf LYRICSEND) > more.mp3");
     EXPECT_GT(folder.Decode("cut.mp3").size(), 44100u * 4);
     EXPECT_THAT(folder.TakeInformation(), HasSubstr("its end is missing"));
     EXPECT_TRUE(folder.Decode("more.mp3") == folder.Decode("whole.mp3"));
@@ -298,7 +298,7 @@ TEST(MP3Decoder, ReportsNoDamageInIntactFiles)
     folder.Run(std::string(Noise) +
                "lame --quiet --resample 32 -b 64 in.wav whole.mp3; lame --quiet -t in.wav plain.mp3;"
                "cat whole.mp3 whole.mp3 > joined.mp3;"
-               "(cat plain.mp3; printf LYRICSBEGIN; yes words | head -c 3000; printf LYRICS200) > lyrics.mp3;"
+               "(cat plain.mp3; printf LYRICSBEGIN; yes words | head -c 3000; printf LYRICSEND) > lyrics.mp3;"
                "(head -c 30000 plain.mp3; head -c 100000 /dev/zero) > lost.mp3;"
                "convert -seed 1 -size 400x400 plasma: picture.png; cat whole.mp3 picture.png > picture.mp3");
     for (const char *name : {"joined.mp3", "lyrics.mp3"}) {

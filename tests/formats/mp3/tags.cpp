@@ -79,6 +79,63 @@ TEST(MP3Tags, AreMergedFromAllKinds)
     EXPECT_EQ(Kinds(folder, "out.mp3"), "");
 }
 
+// Old programs write Lyrics3 tags before the ID3v1 tag, which truncates titles. Others add an APE tag.
+TEST(MP3Tags, MayBeLyrics3)
+{
+    const std::string id3v1 = "TAGA title that ID3v1 truncates a" + std::string(94, '\0') + '\x11';
+    const std::string lyrics = "[00:01]One\r\n[00:02]Tw\xF6";
+    const auto number = [](size_t value, size_t digits) {
+        const std::string text = std::to_string(value);
+        return std::string(digits - text.size(), '0') + text;
+    };
+    std::string fields = "LYRICSBEGIN";
+    for (const std::string field : {"IND11", "LYR", "AUTJoe", "ETTA title that ID3v1 truncates at last"}) {
+        const std::string text = field == "LYR" ? lyrics : field.substr(3);
+        fields += field.substr(0, 3) + number(text.size(), 5) + text;
+    }
+    const std::string version2 = fields + number(fields.size(), 6) + "LYRICS200";
+    const std::string version1 = "LYRICSBEGIN" + lyrics + "LYRICSEND";
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise; lame --quiet in.wav audio.mp3;"
+               "mpg123 -q -s audio.mp3 > sound; touch ape; /usr/bin/python3 -c \"import mutagen.apev2 as a;"
+               "t = a.APEv2(); t['Artist'] = 'A'; t.save('ape')\"");
+    const auto read = [&folder](const char *name) {
+        const XMem bytes = folder.Read(name);
+        return std::string(bytes.begin(), bytes.end());
+    };
+    const std::string audio = read("audio.mp3"), ape = read("ape");
+    const struct {
+        std::string Tags;
+        const wchar_t *Title, *Artist, *Lyricist;
+    } cases[] = {
+        {version2 + id3v1, L"A title that ID3v1 truncates at last", L"", L"Joe"},
+        {version2, L"A title that ID3v1 truncates at last", L"", L"Joe"},
+        {version1 + id3v1, L"A title that ID3v1 truncates a", L"", L""},
+        {ape + version2 + id3v1, L"A title that ID3v1 truncates at last", L"A", L"Joe"},
+        {version2 + ape + id3v1, L"A title that ID3v1 truncates at last", L"A", L"Joe"},
+    };
+    for (const auto &[bytes, title, artist, lyricist] : cases) {
+        const std::string file = audio + bytes;
+        folder.Write("a.mp3", XMem(file.begin(), file.end()));
+        const NTag tags = folder.ReadTags("a.mp3");
+        EXPECT_EQ(tags.GetValue(L"Lyrics"), L"[00:01]One\n[00:02]Twö");
+        EXPECT_EQ(tags.GetValue(L"Title"), title);
+        EXPECT_EQ(tags.GetValue(L"Artist"), artist);
+        EXPECT_EQ(tags.GetValue(L"Lyricist"), lyricist);
+
+        ASSERT_TRUE(folder.WriteTags("a.mp3", MakeTag({{L"Lyrics", L"New"}})));
+        EXPECT_EQ(folder.ReadTags("a.mp3").GetValue(L"Lyrics"), L"New");
+        EXPECT_EQ(folder.ReadTags("a.mp3").GetValue(L"Title"), title);
+        ASSERT_TRUE(folder.DeleteTags("a.mp3", {L"Lyrics", L"Title"}));
+        EXPECT_EQ(folder.ReadTags("a.mp3").GetValue(L"Lyrics"), L"");
+        EXPECT_EQ(folder.ReadTags("a.mp3").GetValue(L"Title"), L"");
+        folder.Run("mpg123 -q -s a.mp3 | cmp - sound");
+        ASSERT_TRUE(folder.DeleteTags("a.mp3"));
+        EXPECT_EQ(read("a.mp3"), audio);
+    }
+    EXPECT_EQ(folder.TakeErrors(), "");
+}
+
 // Players that let the user choose an encoding apply it to Latin-1 texts.
 TEST(MP3Tags, KeepUnknownEncodingsInNewTags)
 {
