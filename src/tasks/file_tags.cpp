@@ -34,6 +34,25 @@ static std::optional<std::vector<ByteReplacement>> FindInPlaceChanges(XFile &fil
     return changes;
 }
 
+static NTag PicturesOf(const NTag &tags)
+{
+    NTag pictures = tags;
+    std::erase_if(pictures.Tags, [](const STInternalTag &element) { return !IsAlbumArtName(element.Name); });
+    return pictures;
+}
+
+// Reads the tags of a file whose name does not show its format.
+static NTag ReadTags(clQxDecoder &format, const XStr &path)
+{
+    STDecoderOpenRequest request;
+    request.FileName = path;
+    request.Flags = STDecoderOpenRequest::IDTags;
+    NTag tags;
+    if (format.Open(request) && format.Close())
+        tags.FromRaw(request.TagData);
+    return tags;
+}
+
 bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &report)
 {
     const auto fail = [&](const XStr &message) {
@@ -52,19 +71,16 @@ bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &rep
     format.Set(Property::TemporaryFile, path);
     if (!format.DeleteATag(copy, {}) || !format.WriteTags(copy, tags))
         return false;
+    // Speex files can keep the pictures that they have, but this program writes none to them.
+    if (const NTag pictures = PicturesOf(tags);
+        !pictures.Tags.empty() && PicturesOf(ReadTags(format, copy)).Tags.empty())
+        return file.Close() && ChangeFileTags(path, CompareTags(ReadTags(format, path), tags), report);
     const auto changes = FindInPlaceChanges(file, copy);
     if (!(changes ? ReplaceBytes(file, *changes) && file.Close() : PlaceFile(copy, path, old)))
         return fail(L"Error overwriting file '" + path + L"' : " + GetLastErrorText());
     if (!changes)
         copy.Keep();
     return true;
-}
-
-static NTag PicturesOf(const NTag &tags)
-{
-    NTag pictures = tags;
-    std::erase_if(pictures.Tags, [](const STInternalTag &element) { return !IsAlbumArtName(element.Name); });
-    return pictures;
 }
 
 TagChanges CompareTags(const NTag &before, const NTag &after)

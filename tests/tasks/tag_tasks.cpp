@@ -227,6 +227,8 @@ END)");
                     HasSubstr("cannot hold these fields as given: Album Art"));
         EXPECT_EQ(folder_.Run(pictures), "[4, 3]\n") << rule;
     }
+    EXPECT_EQ(folder_.Convert("a.spx", "[ID Tag Update]", "'-delexcept0=[Album Artwork]'"), "");
+    EXPECT_EQ(folder_.Run(pictures), "[4, 3]\n");
     EXPECT_EQ(folder_.Convert("a.spx", "[ID Tag Update]", "'-delsingle0=_albumart_1_Back Album Cover'"), "");
     EXPECT_EQ(folder_.Run(pictures), "[3]\n");
 }
