@@ -1,5 +1,7 @@
 #include "tag_files.h"
 
+#include "tags/common_names.h"
+
 #include <algorithm>
 
 using namespace std::string_literals;
@@ -26,6 +28,7 @@ TEST(TagID3v1, TruncatesLongValues)
         {L"Title", L"A title that is longer than thirty letters", L"A title that is longer than th"},
         {L"Artist", L"A\rЖ", L"A\r_"},
         {L"Year", L"1990s", L"1990"},
+        {L"DATE", L"1990-02-03", L"1990"},
         {L"Track", L"7/12", L"7"},
         {L"Track", L"300", L""},
         {L"Genre", L"rock\rPop", L"Rock"},
@@ -41,7 +44,7 @@ TEST(TagID3v1, TruncatesLongValues)
         EXPECT_TRUE(id3.Merge(OneField(expected.Field, expected.Value)));
         NTag tag;
         EXPECT_TRUE(id3.Read(tag, false));
-        EXPECT_EQ(tag.GetValue(expected.Field), expected.Stored);
+        EXPECT_EQ(tag.GetValue(FieldOfCommonName(expected.Field)), expected.Stored);
         EXPECT_EQ(id3.IsPresent(), *expected.Stored != 0);
         EXPECT_TRUE(id3.Remove());
         EXPECT_EQ(folder.Read("file"), audio);

@@ -3,6 +3,7 @@
 #include "core/settings/global_options.h"
 #include "core/settings/settings.h"
 #include "engine/bases/module_option.h"
+#include "tags/common_names.h"
 #include "tags/genres.h"
 
 #include <algorithm>
@@ -73,7 +74,7 @@ void MP3Tags::Change(const NTag &tags, const XStrList &removed)
 bool MP3Tags::FitsID3v1(const NTag &tags) const
 {
     return std::ranges::all_of(tags.Tags, [this](const STInternalTag &element) {
-        const XStr name = element.Name.Upper();
+        const XStr name = FieldOfCommonName(element.Name, CommonNames::Synonyms).Upper();
         const int64_t length = element.Value.Length();
         if (XStr::FromAnsi(element.Value.ToAnsi()) != element.Value)
             return false;

@@ -1,5 +1,6 @@
 #include "tags/id3/id3v1.h"
 
+#include "tags/common_names.h"
 #include "tags/genres.h"
 #include "tags/tag_text.h"
 
@@ -121,6 +122,7 @@ bool TagID3v1::Merge(const NTag &tag)
     XMem block;
     NTag unique;   // if several elements have the same name, the last one is used
     unique.MergeFrom(tag, true);
+    UseFieldNames(unique, CommonNames::Synonyms);
     return ReadID3v1Block(block) && Store(block, ChangeBlock(block, unique, write10_));
 }
 
@@ -132,8 +134,8 @@ bool TagID3v1::RemoveFields(const XStrList &names)
     const NTag stored = ToTag(block);
     NTag emptied;
     for (const XStr &name : names)
-        if (stored.Contains(name))
-            emptied.Add(name, {});
+        if (const XStr field = FieldOfCommonName(name, CommonNames::Synonyms); stored.Contains(field))
+            emptied.Add(field, {});
     return emptied.Tags.empty() || Store(block, ChangeBlock(block, emptied, write10_));
 }
 
