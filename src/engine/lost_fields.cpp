@@ -110,12 +110,11 @@ std::optional<NTag> ReadFileTags(const XStr &path)
 }
 
 // Adds the ID3v2 frames without a field that are not stored, except for what programs can write again: play
-// counters, identifiers of databases, and the data of players. Decoders list chapters and timed lyrics as
-// further contents.
+// counters and the data of players. Decoders list chapters and timed lyrics as further contents.
 static void AddLostFrames(const NTag &written, const NTag &stored, XStrList &lost)
 {
     XStrList kept = ListFurtherFrames(stored);
-    kept.Append(XStrList(L"CHAP,SYLT,PCNT,PRIV,UFID", L","));
+    kept.Append(XStrList(L"CHAP,SYLT,PCNT,PRIV", L","));
     for (const XStr &name : ListFurtherFrames(written))
         if (!kept.Find(name) && !lost.Find(L"ID3 " + name))
             lost.Add(L"ID3 " + name);

@@ -273,6 +273,19 @@ TEST(ID3v2, KeepsUnrelatedFrames)
     EXPECT_EQ(FramesOf(bytes), others + unreadable);
 }
 
+// Version 2.2 is never written.
+TEST(ID3v2, KeepsUnknownFramesOfVersion22)
+{
+    const std::string unreadable = "TAL\1\0\0half"s;
+    XMem bytes =
+        Tag(2, "XYZ\0\0\4data"s + "TT2\0\0\4\0Old"s + "TP1\0\0\2\0A"s + "PIC\0\0\2\7x"s + unreadable);
+    NTag tag;
+    tag.Add(L"Title", L"New");
+    TagID3v2().ChangeIn(bytes, tag);
+    EXPECT_EQ(FramesOf(bytes), Frame("TIT2", "\0New\0"s) + Frame("TPE1", "\0A"s) + Frame("XYZ\0"s, "data") +
+                                   Frame("PIC\0"s, "\7x") + unreadable);
+}
+
 TEST(ID3v2, KeepsPlayCountsAndLanguages)
 {
     const auto rating = [](const std::string &player, char value, char count) {
@@ -312,6 +325,43 @@ TEST(ID3v2, KeepsTextsInOtherLanguages)
     EXPECT_EQ(FramesOf(bytes), Frame("USLT", "\0eng\0Four\0"s) + Frame("COMM", "\0fra\0Deux\0"s));
 }
 
+// A converted file gets a new tag. Fields have no language, and only one frame may have the same language and
+// description.
+TEST(ID3v2, KeepsLanguagesInNewTags)
+{
+    const std::string german = Frame("USLT", "\0deu\0Eins"s), english = Frame("USLT", "\0eng\0One"s);
+    const std::string comment = Frame("COMM", "\0fra\0Un"s);
+    const NTag tag = Read(Tag(4, german + english + comment));
+    XMem bytes;
+    TagID3v2().ChangeIn(bytes, tag);
+    EXPECT_EQ(FramesOf(bytes), german + english + comment);
+
+    NTag others = tag;
+    others.SetValue(L"Lyrics", L"Uno");
+    others.RemoveByName(L"Comment");
+    bytes.clear();
+    TagID3v2().ChangeIn(bytes, others);
+    EXPECT_EQ(FramesOf(bytes), Frame("USLT", "\0eng\0Uno\0"s));
+
+    NTag unknown;
+    unknown.AddValues(L"Lyrics", {L"Eins", L"One"});
+    bytes.clear();
+    TagID3v2().ChangeIn(bytes, unknown);
+    EXPECT_EQ(FramesOf(bytes), Frame("USLT", "\0eng\0Eins\0"s) + Frame("USLT", "\0eng"
+                                                                               "2\0One\0"s));
+}
+
+// Other formats have fields for what ID3v2 stores in these frames.
+TEST(ID3v2, ReplacesFramesWithOtherNames)
+{
+    XMem bytes = Tag(3, Frame("TPUB", "\0Old"s) + Frame("TMED", "\0Old"s));
+    NTag tag;
+    tag.Add(L"publisher", L"New");
+    tag.Add(L"media", L"CD");
+    TagID3v2().ChangeIn(bytes, tag);
+    EXPECT_EQ(FramesOf(bytes), Frame("TPUB", "\0New\0"s) + Frame("TMED", "\0CD\0"s));
+}
+
 TEST(ID3v2, WritesFieldsAsFrames)
 {
     const struct {
@@ -348,6 +398,9 @@ TEST(ID3v2, WritesFieldsAsFrames)
         {L"", L"Title", L"東", Frame("TIT2", "\1\xFF\xFE\x71\x67\0\0"s)},   // not available in Latin-1
         // Version 2.3 has no UTF-8.
         {L"ID3v2EncodeUTF8", L"Title", L"é", Frame("TIT2", "\1\xFF\xFE\xE9\0\0\0"s)},
+        {L"", L"Unique file identifier http://a.org", L"1",
+         Frame("UFID", "http://a.org\0"
+                       "1"s)},
         {L"", L"iTunNORM", L" 0000", Frame("COMM", "\0engiTunNORM\0 0000\0"s)},
         {L"", L"Rating", L"11",
          Frame("TXXX", "\0Rating\0"

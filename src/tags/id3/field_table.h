@@ -126,6 +126,8 @@ inline constexpr std::pair<uint8_t, int> OtherRatingBytes[] = {
 
 inline constexpr std::wstring_view MovementCount = L"Movement Count";
 inline constexpr std::string_view RecordingIdOwner = "http://musicbrainz.org";
+// Other identifiers have the name of their owner in that of the field.
+inline constexpr std::wstring_view IdentifierPrefix = L"Unique file identifier ";
 
 const Rule *FindRule(uint32_t id);
 // Returns the field of a frame. The options can change that of TPE2 and TIT1.

@@ -28,7 +28,7 @@ constexpr struct {
     {"GEO", "GEOB"}, {"GP1", "GRP1"}, {"IPL", "IPLS"}, {"MCI", "MCDI"}, {"MLL", "MLLT"}, {"MVI", "MVIN"},
     {"MVN", "MVNM"}, {"PCS", "PCST"}, {"PIC", "APIC"}, {"POP", "POPM"}, {"REV", "RVRB"}, {"RVA", "RVAD"},
     {"SLT", "SYLT"}, {"STC", "SYTC"}, {"TAL", "TALB"}, {"TBP", "TBPM"}, {"TCM", "TCOM"}, {"TCO", "TCON"},
-    {"TCP", "TCMP"}, {"TCR", "TCOP"}, {"TDA", "TDAT"}, {"TDY", "TDLY"}, {"TEN", "TENC"}, {"TFT", "TFLT"},
+    {"TCP", "TCMP"}, {"TCR", "TCOP"}, {"TCT", "TCAT"}, {"TDR", "TDRL"}, {"TDS", "TDES"}, {"TID", "TGID"}, {"TKW", "TKWD"}, {"WFD", "WFED"}, {"TDA", "TDAT"}, {"TDY", "TDLY"}, {"TEN", "TENC"}, {"TFT", "TFLT"},
     {"TIM", "TIME"}, {"TKE", "TKEY"}, {"TLA", "TLAN"}, {"TLE", "TLEN"}, {"TMT", "TMED"}, {"TOA", "TOPE"},
     {"TOF", "TOFN"}, {"TOL", "TOLY"}, {"TOR", "TORY"}, {"TOT", "TOAL"}, {"TP1", "TPE1"}, {"TP2", "TPE2"},
     {"TP3", "TPE3"}, {"TP4", "TPE4"}, {"TPA", "TPOS"}, {"TPB", "TPUB"}, {"TRC", "TSRC"}, {"TRD", "TRDA"},
@@ -39,12 +39,13 @@ constexpr struct {
 };
 // clang-format on
 
+// Other frames keep their names, followed by a zero, as some programs write them to later versions.
 uint32_t IdOfVersion22(std::string_view name)
 {
     for (const auto &names : Version22Names)
         if (name == names.Old)
             return frameId(names.New);
-    return 0;
+    return frameId(name) << 8;
 }
 
 constexpr uint8_t UnsynchronisedTag = 0x80, ExtendedHeader = 0x40, Footer = 0x10;   // flags of the tag header
@@ -194,6 +195,12 @@ std::optional<FrameHeader> ReadFrameHeader(Bytes bytes, int version, Sizes sizes
     return isFrame ? header : std::nullopt;
 }
 
+// Any three letters can be the name of a frame of version 2.2.
+bool HasKnownName(const FrameHeader &header)
+{
+    return (header.Id & 0xFF) != 0;
+}
+
 // Texts contain no frames. If one seems to, its size is too large, and it ends where the next frame begins.
 // Returns nothing for other frames.
 std::optional<FrameHeader> ReadHeaderOfTooLargeText(Bytes bytes, int version, Sizes sizes)
@@ -207,7 +214,7 @@ std::optional<FrameHeader> ReadHeaderOfTooLargeText(Bytes bytes, int version, Si
     for (size_t at = header->Length + 1; at < end; at++) {
         const Bytes rest = bytes.subspan(at);
         const auto next = HasFrameName(rest, version) ? ReadFrameHeader(rest, version, sizes) : std::nullopt;
-        if (next && next->Id != 0 && next->Size > 0 &&
+        if (next && HasKnownName(*next) && next->Size > 0 &&
             CanFollowFrame(rest.subspan(next->Length + next->Size), version)) {
             header->Size = static_cast<uint32_t>(at - header->Length);
             return header;
@@ -276,7 +283,7 @@ frame MakeFrame(const FrameHeader &header, Bytes body, int version, size_t &deco
         made.stored.assign(body.begin(), body.end());
     }
     if (version == 2 && made.id == frameId("APIC") && !TurnIntoVersion23Picture(made.data))
-        made.id = 0;
+        made.id = frameId("PIC") << 8;
     return made;
 }
 
@@ -457,13 +464,6 @@ XMem writeTag(const tag &parsed, const space &room)
     return out;
 }
 
-void prepareForVersion3(tag &parsed)
-{
-    parsed.version = 3;
-    parsed.rest.clear();
-    removeFrames(parsed, 0);
-}
-
 bool removeFrames(tag &parsed, uint32_t id)
 {
     return std::erase_if(parsed.frames, [id](const frame &item) { return item.id == id; }) > 0;
@@ -472,6 +472,8 @@ bool removeFrames(tag &parsed, uint32_t id)
 void sortPictures(tag &parsed)
 {
     const auto place = [](const frame &item) {
+        if ((item.id & 0xFF) == 0)   // some programs read no further than such a name
+            return 3;
         if (item.id != frameId("APIC"))
             return 0;
         const auto info = pictureInfo(item);

@@ -35,7 +35,7 @@ constexpr uint32_t frameId(std::string_view name)
 }
 
 struct frame {
-    uint32_t id = 0;   // frames of version 2.2 have the ID used in 2.3, or 0 if there is none
+    uint32_t id = 0;   // frames of version 2.2 have the ID used in 2.3, or else their own and a zero
     XMem data = {};
     bool opaque = false;   // encrypted or damaged, so there are no data
     // Frames of a file are written back as they were, with their flags. These are their bytes if they were
@@ -72,8 +72,6 @@ struct space {
 };
 XMem writeTag(const tag &parsed, const space &room);
 
-// Converts the frames of a version 2.2 tag to version 2.3, because version 2.2 is never written.
-void prepareForVersion3(tag &parsed);
 bool removeFrames(tag &parsed, uint32_t id);   // returns whether there was one
 void sortPictures(tag &parsed);                // moves pictures to the end, with front covers first
 

@@ -3,6 +3,7 @@
 #include "core/byte_order.h"
 #include "core/text/text_tools.h"
 #include "tags/id3/field_table.h"
+#include "tags/tag_text.h"
 
 #include <algorithm>
 #include <functional>
@@ -37,15 +38,37 @@ bool HasField(const frame &item)
 
 bool IsFurther(const frame &item)
 {
-    return item.id != 0 && !item.data.empty() && !HasField(item) && !IsOneOf(item.id, Excluded);
+    return !item.data.empty() && !HasField(item) && !IsOneOf(item.id, Excluded);
+}
+
+bool IsTextWithLanguage(const frame &item)
+{
+    return hasLanguage(item.id) && getTexts(item).size() > 1;
+}
+
+bool IsInOtherLanguage(const frame &item)
+{
+    return IsTextWithLanguage(item) && AsText(item.data).substr(1, 3) != "eng";
+}
+
+// Older versions lack two of the four text encodings.
+void UseEncodingOfVersion(frame &item, int version)
+{
+    const bool isText = item.id >> 24 == 'T' || hasLanguage(item.id);
+    if (!isText || version == 4 || item.data[0] <= static_cast<uint8_t>(textEncoding::UTF16))
+        return;
+    frame made = makeTextFrame(item.id, textEncoding::Latin1, getTexts(item));
+    if (hasLanguage(item.id))
+        std::copy_n(&item.data[1], 3, &made.data[1]);
+    item = std::move(made);
 }
 
 // The element may also come from a file that another program has made, with any contents.
-std::vector<frame> FramesIn(const NTag &source)
+std::vector<frame> FramesIn(const NTag &source, bool (*isWanted)(const frame &) = IsFurther)
 try {
     const STInternalTag *const element = source.Find(ElementName);
     std::vector<frame> frames = element ? parseTag(element->Data).frames : std::vector<frame>();
-    std::erase_if(frames, std::not_fn(IsFurther));
+    std::erase_if(frames, std::not_fn(isWanted));
     return frames;
 } catch (const parseError &) {
     return {};
@@ -57,6 +80,8 @@ void ReadFurtherFrames(const tag &parsed, NTag &result)
 {
     tag further{parsed.version == 4 ? 4 : 3, {}, {}};
     std::ranges::copy_if(parsed.frames, std::back_inserter(further.frames), IsFurther);
+    if (std::ranges::any_of(parsed.frames, IsInOtherLanguage))
+        std::ranges::copy_if(parsed.frames, std::back_inserter(further.frames), IsTextWithLanguage);
     if (!further.frames.empty())
         result.AddData(ElementName, writeTag(further, {}));
 }
@@ -70,11 +95,20 @@ void MergeFurtherFrames(tag &parsed, const NTag &changes)
         };
         if (IsOneOf(item.id, WithPositions) || std::ranges::any_of(present, isPresent))
             continue;
-        // Older versions lack two of the four text encodings.
-        const bool isText = item.id >> 24 == 'T';
-        if (isText && parsed.version < 4 && item.data[0] > static_cast<uint8_t>(textEncoding::UTF16))
-            item = makeTextFrame(item.id, textEncoding::Latin1, getTexts(item));
+        UseEncodingOfVersion(item, parsed.version);
         parsed.frames.push_back({item.id, std::move(item.data)});
+    }
+}
+
+void AddFramesWithLanguages(tag &parsed, const NTag &changes)
+{
+    if (std::ranges::any_of(parsed.frames, IsTextWithLanguage))
+        return;
+    for (frame &item : FramesIn(changes, IsTextWithLanguage)) {
+        UseEncodingOfVersion(item, parsed.version);
+        if (const ID3FieldMap own = ReadFields({&item, 1}, parsed.version, {});
+            !own.empty() && changes.Contains(own.begin()->first))
+            parsed.frames.push_back({item.id, std::move(item.data)});
     }
 }
 
@@ -84,7 +118,7 @@ XStrList ListFurtherFrames(const NTag &source)
     for (const frame &item : FramesIn(source)) {
         XMem letters;
         AppendBigEndian(letters, item.id);
-        names.Add(XStr::FromAnsi(AsText(letters)));
+        names.Add(DecodeTagText(AsText(letters)));   // without the zero after a name of version 2.2
     }
     return names;
 }

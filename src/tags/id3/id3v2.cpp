@@ -39,6 +39,16 @@ XStr FieldName(const XStr &elementName)
                                                    : FieldOfCommonName(elementName, CommonNames::Synonyms);
 }
 
+// ID3v2 has frames for the publisher and the medium, which are read as other fields. In a new tag, an author
+// is the artist.
+XStr RelatedField(const XStr &name, bool isNewTag)
+{
+    return name.Equals(L"Publisher", true) ? L"Label"
+           : name.Equals(L"Media", true)   ? L"Source"
+           : isNewTag                      ? FieldOfCommonName(name)
+                                           : name;
+}
+
 // Removes a field, and its total if that has a frame of its own. Returns whether there was one.
 bool EraseField(ID3FieldMap &fields, const XStr &name)
 {
@@ -386,12 +396,11 @@ std::vector<XStr> TagID3v2::ToFieldValues(const STInternalTag &element, size_t o
 {
     if (IsTempoField(element.Name))
         return {TempoWithoutUnit(element.Value)};
-    // Of the fields with a single text, only the label has a frame for several values. Existing lyrics and
-    // comments may be in several languages, each with its own frame.
+    // Of the fields with a single text, only the label has a frame for several values, and lyrics can have
+    // several frames. So can comments, but only in different languages, which are known for existing ones.
     const XStrList values = SplitValues(element.Value);
-    const bool hasFrames = element.Name.Equals(L"Label", true) ||
-                           (values.Count() <= oldCount &&
-                            (element.Name.Equals(L"Lyrics", true) || element.Name.Equals(L"Comment", true)));
+    const bool hasFrames = IsOneOfNoCase(element.Name, {L"Label", L"Lyrics"}) ||
+                           (values.Count() <= oldCount && element.Name.Equals(L"Comment", true));
     if (IsSingleValueTagField(element.Name) && !(element.HasSeveralValues && hasFrames))
         return {JoinFieldValues(element)};
     return {values.begin(), values.end()};
@@ -399,14 +408,17 @@ std::vector<XStr> TagID3v2::ToFieldValues(const STInternalTag &element, size_t o
 
 void TagID3v2::MergeFields(tag &parsed, const NTag &changes) const
 {
+    const bool isNew = parsed.frames.empty();
+    AddFramesWithLanguages(parsed, changes);
     ID3FieldMap fields = ReadFields(parsed.frames, parsed.version, fieldOptions_);
     ID3FieldMap further;   // from elements with other names of a field that the tag contains, too
     for (const STInternalTag &element : changes.Tags) {
         if (element.Name.StartsWith(L"_"))
             continue;
         XStr name = FieldName(element.Name);
-        // In a new tag, a publisher without a label is stored where players look for it.
-        if (const XStr related = FieldOfCommonName(name); parsed.frames.empty() && !changes.Contains(related))
+        // Unless the tag has a custom field with this name, the value is stored where players look for it.
+        if (const XStr related = RelatedField(name, isNew);
+            !changes.Contains(related) && (isNew || !fields.contains(name)))
             name = related;
         const auto stored = fields.find(name);
         const size_t oldCount = stored == fields.end() ? 0 : stored->second.size();

@@ -164,13 +164,18 @@ void ReadMovementNumber(const XStr &text, std::wstring_view field, ID3FieldMap &
     AddValue(fields[MovementCount], count);
 }
 
-// MusicBrainz calls its recordings tracks.
-XStr ReadRecordingId(const frame &item)
+// MusicBrainz calls its recordings tracks. Binary identifiers have no field.
+void ReadIdentifier(const frame &item, const XStr &recordingField, ID3FieldMap &fields)
 {
     const std::string_view data = AsText(item.data);
-    const bool isIts = data.starts_with(RecordingIdOwner) && data.size() > RecordingIdOwner.size() &&
-                       data[RecordingIdOwner.size()] == 0;
-    return isIts ? XStr::FromAnsi(data.substr(RecordingIdOwner.size() + 1)) : XStr();
+    const size_t ownerEnd = data.find('\0');
+    if (ownerEnd == data.npos || ownerEnd == 0)
+        return;
+    const std::string_view owner = data.substr(0, ownerEnd), id = data.substr(ownerEnd + 1);
+    if (std::ranges::all_of(id, [](char c) { return c >= ' ' && c <= '~'; }))
+        AddValue(fields[owner == RecordingIdOwner ? recordingField
+                                                  : XStr(IdentifierPrefix) + XStr::FromAnsi(owner)],
+                 XStr::FromAnsi(id));
 }
 
 void ReadFrame(const frame &item, int version, const ID3FieldOptions &options, ID3FieldMap &fields)
@@ -215,7 +220,7 @@ void ReadFrame(const frame &item, int version, const ID3FieldOptions &options, I
         ReadMovementNumber(text, field, fields);
         break;
     case RecordingId:
-        AddValue(fields[field], ReadRecordingId(item));
+        ReadIdentifier(item, field, fields);
         break;
     case Podcast:
         fields[field] = {L"1"};

@@ -75,9 +75,9 @@ bool IsDate(const XStr &text)
     return IsTimestamp(text) || (IsTimestamp(first) && IsTimestamp(second));
 }
 
-XMem MakeRecordingId(const XStr &id)
+XMem MakeIdentifier(std::string_view owner, const XStr &id)
 {
-    const std::string data = std::string(RecordingIdOwner) + '\0' + id.ToAnsi();
+    const std::string data = std::string(owner) + '\0' + id.ToAnsi();
     return {data.begin(), data.end()};
 }
 
@@ -131,7 +131,7 @@ bool FrameWriter::WriteField(const Rule &rule, const Values &values)
         return true;
     case RecordingId:
         if (single)
-            frames_.push_back({id, MakeRecordingId(values[0])});
+            frames_.push_back({id, MakeIdentifier(RecordingIdOwner, values[0])});
         return single;
     case Url:
         if (!values[0].Contains(L":"))
@@ -160,9 +160,10 @@ bool FrameWriter::WriteField(const Rule &rule, const Values &values)
     }
     case Rating:
         return single && WriteRating(values[0]);
-    case Lyrics:
-        for (const XStr &value : values)
-            Add(id, {XStr(), value}, options_.Encoding);
+    case Lyrics:   // only one frame may have the same language and description
+        for (size_t i = 0; i < values.size(); i++)
+            Add(id, {i == 0 ? XStr() : XStr::FromInt64(static_cast<int64_t>(i) + 1), values[i]},
+                options_.Encoding);
         return true;
     case PartOfDate:   // written together with the year
     case People:
@@ -236,7 +237,11 @@ void FrameWriter::WriteNamedField(const XStr &name, const Values &values)
         text.TrimLeft();
         return text;
     };
-    if (name.StartsWith(link, true)) {
+    if (name.StartsWith(IdentifierPrefix, true)) {
+        const std::string owner = name.Mid(std::ssize(IdentifierPrefix) + 1).ToAnsi();
+        for (const XStr &id : values)
+            frames_.push_back({frameId("UFID"), MakeIdentifier(owner, id)});
+    } else if (name.StartsWith(link, true)) {
         for (const XStr &url : values)
             frames_.push_back(makeUserUrlFrame(options_.Encoding, description(link), url));
     } else if (name.Equals(comment, true) || name.StartsWith(L"Comment ", true)) {
@@ -348,8 +353,8 @@ FieldNames ChangedFields(const ID3FieldMap &stored, const ID3FieldMap &fields)
 
 void WriteFields(tag &parsed, const ID3FieldMap &fields, const ID3FieldOptions &userOptions)
 {
-    if (parsed.version == 2)
-        prepareForVersion3(parsed);
+    if (parsed.version == 2)   // which is never written
+        parsed.version = 3;
 
     FieldNames changed = ChangedFields(ReadFields(parsed.frames, parsed.version, userOptions), fields);
     ID3FieldOptions options = userOptions;

@@ -98,7 +98,7 @@ TEST_F(ConversionSafety, KeepsSourcesWithFieldsThatTheOutputLacks)
     EXPECT_EQ(ConvertAndDelete("plain.flac", "Wave64", "out.w64"), "");
 }
 
-// These frames have no field. Other programs use them, such as the identifiers of MusicBrainz.
+// Some of these frames have no field.
 TEST_F(ConversionSafety, KeepsID3FramesWithoutFields)
 {
     const auto python = [this](const std::string &code) {
@@ -119,7 +119,9 @@ TEST_F(ConversionSafety, KeepsID3FramesWithoutFields)
                   "b'1' b'2' Ж\n");
     }
     EXPECT_EQ(ConvertAndDelete("ids.mp3", "FLAC", "out.flac"), "kept");
-    EXPECT_EQ(ConvertAndDelete("only.mp3", "FLAC", "out.flac"), "") << "Identifiers can be looked up again.";
+    EXPECT_EQ(ConvertAndDelete("only.mp3", "FLAC", "out.flac"), "");
+    EXPECT_EQ(folder.Run("metaflac --show-tag='Unique file identifier b' out.flac"),
+              "Unique file identifier b=2\n");
     EXPECT_EQ(ConvertAndDelete("chapters.mp3", "AIFF", "out.aiff"), "kept");
     EXPECT_THAT(folder.Convert("chapters.mp3", "mp3 (Lame)", "", "chapters.mp3"),
                 testing::HasSubstr("the output lacks: chapters"));
