@@ -72,17 +72,39 @@ void MoveOutput(const RipContext &rip, size_t queueIndex, size_t encoderIndex)
     rip.Status.AddErrorInfo(std::move(error), std::move(information), queueIndex, encoderIndex);
 }
 
+STPassDSPListFiles ListFile(const STEarlierOutput &output)
+{
+    STPassDSPListFiles file;
+    file.out = output.Path;
+    file.isFromEarlierRun = true;
+    return file;
+}
+
+STPassDSPListFiles ListFile(const STTrackEncoder &output)
+{
+    STPassDSPListFiles file;
+    file.outtmp = output.TemporaryName;
+    // An older file may have the name of an output that an effect has removed.
+    if (output.HasFile || !output.IsComplete || !WritesFile(output.OutputName))
+        file.out = output.OutputName;
+    file.conversionhaderrors = !output.IsComplete;
+    return file;
+}
+
+// Lists the files in the order of the disc, including those of earlier rips.
 std::vector<STPassDSPListFiles> ListFiles(const RipContext &rip, size_t encoderIndex)
 {
     std::vector<STPassDSPListFiles> files;
-    ForEachOutput(rip, encoderIndex, [&](const STCDTrack &, const STTrackEncoder &output) {
-        STPassDSPListFiles &file = files.emplace_back();
-        file.outtmp = output.TemporaryName;
-        // An older file may have the name of an output that an effect has removed.
-        if (output.HasFile || !output.IsComplete || !WritesFile(output.OutputName))
-            file.out = output.OutputName;
-        file.conversionhaderrors = !output.IsComplete;
-    });
+    for (const STCDTrack *const track : rip.Tracks) {
+        for (const STEarlierOutput &earlier : track->lstEarlierOutputs)
+            if (earlier.EncoderIndex == encoderIndex)
+                files.push_back(ListFile(earlier));
+        if (std::ranges::count(rip.Queue, track) == 0)
+            continue;   // its outputs are those of an earlier rip
+        for (const STTrackEncoder &output : track->lstTrackEncoders)
+            if (output.EncoderIndex == encoderIndex)
+                files.push_back(ListFile(output));
+    }
     return files;
 }
 

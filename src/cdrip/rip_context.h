@@ -14,7 +14,8 @@
 struct RipContext {
     const CDDADrive Drive;
     const STMetaCDTOCs TOCs;
-    const std::vector<STCDTrack *> Queue;
+    const std::vector<STCDTrack *> Tracks;   // all of the disc
+    const std::vector<STCDTrack *> Queue;    // those that are ripped
     frmMain &Status;
     const XStr QuitEvent;   // the name of the event that is set when the rip is cancelled
     const RipSettings Settings = RipSettings::Load(Status.GetProfileKey(), Drive);

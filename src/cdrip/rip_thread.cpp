@@ -39,7 +39,7 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
         RunGuarded([&] {
             const KL::abortScope untilCancelled(aborter_);   // throws if that was before the rip began
             if (!queue.empty()) {
-                const RipContext rip{CDDADrive(driveName), tocs, queue, status, quit_->Name()};
+                const RipContext rip{CDDADrive(driveName), tocs, tracks, queue, status, quit_->Name()};
                 RipElapsedTime = GetTickCountMs();
                 completed = DiscRip(rip, logText, RippingSpeed).Run();
             }

@@ -34,7 +34,7 @@ ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
             if (&spec.encoders[entry.encoder] != &encoder)
                 continue;
             batch.Replaceable.Add(entry.replaceable);
-            batch.HasCopies = batch.HasCopies || entry.justCopy;
+            batch.HasUnmeasuredFiles = batch.HasUnmeasuredFiles || entry.justCopy;
         }
         // End reports a missing folder.
         (void)batch.Begin(WriteDSPChain(encoder.dspEffects), encoder.encoder, encoder.encoderArgsV2.strArgs);

@@ -15,7 +15,8 @@ struct QXConversionEntry {
     ReplaceableFiles sources;       // in their state when the conversion started
     XStrList outputs;               // the written files; some encoders write several
     bool justCopy = false;
-    bool replacesCopy = false;   // the user wanted a copy, but the encoder or the effects change the file
+    bool replacesCopy = false;     // the user wanted a copy, but the encoder or the effects change the file
+    bool isOnlyMeasured = false;   // in a further pass: an existing file, which is not changed
     bool hadErrors = false;
     bool sourceIsFlawed = false;   // the output may lack some of it, so it is never deleted
     bool isDone = false;           // the output is complete, and was verified if requested

@@ -267,25 +267,6 @@ void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToCo
     }
 }
 
-// A playlist has the name of its first file, which may be one that is skipped.
-void AddPlaylistsOfSkippedFiles(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs> &planned)
-{
-    for (size_t encoder = 0; encoder < planned.size(); ++encoder) {
-        const auto first = std::ranges::find(state.entries, encoder, &ZKTCheckFileNamesEntry::encoder);
-        const auto skipped = std::ranges::find_if(state.skipped, [&](const ZKTSkippedSource &source) {
-            return source.encoder == encoder && !source.existingOutput.IsEmpty();
-        });
-        if (first == state.entries.end() || skipped == state.skipped.end() ||
-            skipped->userData > first->userData)
-            continue;
-        ZKTCheckFileNamesEntry existing = {.source2 = skipped->source2,
-                                           .destination = skipped->existingOutput};
-        const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(skipped->existingOutput);
-        planned[encoder].AddFilesTo(existing, [&] { return &info; });
-        first->furtherFiles.Append(existing.furtherFiles);
-    }
-}
-
 // Rules such as "skip if the destination exists" need the final names of all files.
 void ApplyFileRules(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEncoding> &rules,
                     const std::vector<SourceToConvert> &sources)

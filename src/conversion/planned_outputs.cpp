@@ -5,6 +5,8 @@
 #include "engine/no_file.h"
 #include "engine/unchanged_copy.h"
 
+#include <algorithm>
+
 PlannedOutputs::PlannedOutputs(const ZKTMultiEncEntry &output) : encoderOptions_(output.encoderArgsV2.strArgs)
 {
     (void)LoadEncoder(output.encoder, encoder_, {});
@@ -62,4 +64,22 @@ XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const Z
 {
     const XStrList files = QueryFiles(module, options, entry, nullptr);
     return files.IsEmpty() ? files : QueryFiles(module, options, entry, getInfo());
+}
+
+void AddPlaylistsOfSkippedFiles(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs> &planned)
+{
+    for (size_t encoder = 0; encoder < planned.size(); ++encoder) {
+        const auto first = std::ranges::find(state.entries, encoder, &ZKTCheckFileNamesEntry::encoder);
+        const auto skipped = std::ranges::find_if(state.skipped, [&](const ZKTSkippedSource &source) {
+            return source.encoder == encoder && !source.existingOutput.IsEmpty();
+        });
+        if (first == state.entries.end() || skipped == state.skipped.end() ||
+            skipped->userData > first->userData)
+            continue;
+        ZKTCheckFileNamesEntry existing = {.source2 = skipped->source2,
+                                           .destination = skipped->existingOutput};
+        const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(skipped->existingOutput);
+        planned[encoder].AddFilesTo(existing, [&] { return &info; });
+        first->furtherFiles.Append(existing.furtherFiles);
+    }
 }

@@ -28,3 +28,7 @@ private:
     XStr encoderOptions_;
     std::vector<std::pair<clQxDSP, XStr>> effects_;   // with their options
 };
+
+// A playlist has the name of its first file, which may be an existing one that is skipped. Adds such
+// playlists to the first entry of each encoder.
+void AddPlaylistsOfSkippedFiles(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs> &planned);

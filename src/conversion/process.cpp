@@ -86,6 +86,7 @@ XStr Conversion::MakeCommand() const
     command.Destination = arg_.urlTo.IsEmpty() ? XStr(NoOutputPath) : arg_.urlTo;
     command.HasLiteralPaths = true;
     command.CopiesSource = arg_.copiesSource;
+    command.OnlyMeasuresSource = arg_.onlyMeasuresSource;
     command.Replaceable = arg_.replaceable;
     command.MountPoint = arg_.mountPoint;
     if (arg_.events) {

@@ -339,6 +339,7 @@ bool ConversionRun::Convert(Pass &pass, size_t slot, size_t index)
     if (!entry.urlTo.IsEmpty())
         worker.mountPoint = PathFromOS(volumes_.FindPoint(PathToOS(entry.urlTo)));
     worker.copiesSource = entry.justCopy;
+    worker.onlyMeasuresSource = entry.isOnlyMeasured;
     trace(L"entry %llu >> convertWtihArg");   // readers of debug logs look for this word
     try {
         return ZKTProcess::convertWithArg(worker, reporter);
@@ -447,9 +448,13 @@ std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
                                               const std::vector<STPassDSPListFiles> &files, size_t slots)
 {
     std::vector<STPassDSPListFiles> outputs;
-    for (const STPassDSPListFiles &file : files)
-        if (!file.conversionhaderrors && !file.out.IsEmpty() && file.out != L"-")
-            outputs.emplace_back().in = file.out;
+    for (const STPassDSPListFiles &file : files) {
+        if (file.conversionhaderrors || file.out.IsEmpty() || file.out == L"-")
+            continue;
+        STPassDSPListFiles &output = outputs.emplace_back();
+        output.in = file.out;
+        output.isFromEarlierRun = file.isFromEarlierRun;
+    }
     for (const PassKind kind : PassKinds) {
         const std::optional<STBatchPass> pass = batch.GetPass(kind);
         if (!pass)
@@ -457,9 +462,13 @@ std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
         QXConversionSpec spec;
         spec.encoders.emplace_back().encoder = pass->ConvertTo;
         spec.encoders[0].encoderArgsV2.strArgs = pass->EncoderArgs;
-        for (const STPassDSPListFiles &output : outputs)
-            if (!output.conversionhaderrors)
-                spec.entries.emplace_back().convertFrom = QXConvertSource::withURL(output.in);
+        for (const STPassDSPListFiles &output : outputs) {
+            if (output.conversionhaderrors || (output.isFromEarlierRun && kind == PassKind::Verify))
+                continue;
+            QXConversionEntry &entry = spec.entries.emplace_back();
+            entry.convertFrom = QXConvertSource::withURL(output.in);
+            entry.isOnlyMeasured = output.isFromEarlierRun;
+        }
         ConversionRun run(std::move(spec), slots);
         (void)run.Wait();   // the logs have the errors
         for (const ConversionRun::Log &log : run.GetLogs())

@@ -118,7 +118,7 @@ XStr clsBatchConversion::PrepareDSPChain(const XStr &text, const XStr &convertTo
     if (!LoadEncoder(convertTo, encoder, {}))
         return text;
     DSPChain chain = ParseDSPChain(text);
-    if (BatchLevel && (HasCopies || !encoder.Has(Property::IsLossless, encoderArgs)))
+    if (BatchLevel && (HasUnmeasuredFiles || !encoder.Has(Property::IsLossless, encoderArgs)))
         measuring_ = TakeOutPass(chain, Property::MeasuringPass, convertTo);
     if (BatchLevel)
         verifying_ = TakeOutPass(chain, Property::VerifyingPass, convertTo);

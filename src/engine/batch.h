@@ -56,8 +56,9 @@ public:
     // Deletes sources only at the end, since several outputs are made from them. Otherwise the workers delete
     // them as soon as possible, and the batch those that are left.
     bool DeletesSourcesAtEnd = false;
-    bool HasCopies = false;         // some outputs are copies, whose loudness no worker measures
-    ReplaceableFiles Replaceable;   // existing files that effects may replace at the end
+    // Some files of the albums are copies or from an earlier run, so no worker measures their loudness.
+    bool HasUnmeasuredFiles = false;
+    ReplaceableFiles Replaceable;                  // existing files that effects may replace at the end
     std::vector<FinishedSource> FinishedSources;   // set before End
 
     clsBatchConversion() = default;

@@ -10,3 +10,7 @@ using ProgressCallback = std::function<void(int percent)>;
 // the decoder warned about damage, a truncated file or unreadable tags, the encoder got no audio, or the
 // output lacks further contents of the source, such as chapters. Its value says why the source is kept.
 constexpr std::wstring_view FlawedSourceElement = L"_flawedsource";
+
+// Another such element. It is set if the source is an existing file that the user keeps: it counts for the
+// loudness of its album, but is not changed.
+constexpr std::wstring_view OnlyMeasuredElement = L"_onlymeasured";

@@ -25,6 +25,7 @@ void ForEachOption(Command &command, Function function)
     function(L"quitterfd", command.QuitDescriptor);
     function(L"tmpfolder", command.TemporaryFolder);
     function(L"copiessource", command.CopiesSource);
+    function(L"onlymeasures", command.OnlyMeasuresSource);
     function(L"deletessource", command.BatchDeletesSource);
     function(L"batchid", command.Batch);
     function(L"convert_to", command.Encoder);

@@ -275,6 +275,34 @@ TEST_F(Outputs, RemovedByAnEffectReplaceNothing)
     EXPECT_EQ(folder.Run("cat out/1.flac"), "old\n");
 }
 
+// If only some tracks are ripped, the existing files of the others still belong to the album.
+TEST_F(Outputs, CompleteTheAlbumOfAnEarlierRip)
+{
+    disc.Tracks = {{}, {.Frames = 300}, {}};
+    Insert();
+    folder.Run("mkdir out; for n in 1 3; do ffmpeg -v error -f lavfi -i sine=1000:duration=4 -ac 2 "
+               "-metadata album=A out/$n.flac; done; sha1sum out/* > sums");
+    Ripper ripper(0, out);
+    for (const size_t index : {0, 2}) {
+        STCDTrack &track = ripper.Track(index);
+        track.lstEarlierOutputs = {{track.lstTrackEncoders[0].OutputName, 0}};
+        ripper.Disc->setTrackChecked(index, false);
+    }
+    ripper.Track(1).MetaData.SetValue(L"album", L"A");
+    ripper.Track(1).lstTrackEncoders[0].DSPEffects =
+        WriteDSPChain({{L"Playlist Writer", L"-filename=list -type=m3u8"}, {L"ReplayGain", L"-albummode=0"}});
+    ripper.Run();
+    EXPECT_EQ(ripper.Errors(), "");
+    EXPECT_EQ(folder.Run("sha1sum --quiet -c sums; grep flac out/list.m3u8 | tr -d '\r'"),
+              "1.flac\n2.flac\n3.flac\n");
+    const double loudness = std::stod(folder.Run(
+        "cd out; ffmpeg -nostats -i 1.flac -i 2.flac -i 3.flac -filter_complex concat=n=3:v=0:a=1,ebur128 "
+        "-f null - 2>&1 | sed -n 's/^ *I: *\\(.*\\) LUFS$/\\1/p' | tail -1"));
+    const double gain =
+        std::stod(folder.Run("metaflac --show-tag=replaygain_album_gain out/2.flac | cut -d= -f2"));
+    EXPECT_NEAR(gain, -18 - loudness, 0.15);
+}
+
 // The user may leave out one output of a track, because the file exists.
 TEST_F(Outputs, FormOneBatchForEachEncoderOfTheProfile)
 {

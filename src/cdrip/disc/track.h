@@ -67,6 +67,13 @@ struct STTrackEncoder {
     bool IsCueImage() const { return Encoder.Equals(L"[CUE Single File Image]", true); }
 };
 
+// An existing file that an earlier rip has written for an output of the profile. It belongs to the playlist
+// and to the album's loudness of the current rip, too.
+struct STEarlierOutput {
+    XFileName Path;
+    size_t EncoderIndex = 0;
+};
+
 enum class TrackStatus : int32_t {
     Idle,
     Queued,
@@ -112,7 +119,9 @@ struct STCDTrack {
     bool Preemphasis = false;
 
     SharedTag MetaData;
-    std::vector<STTrackEncoder> lstTrackEncoders;   // used by the rip only while it is running
+    // The rip uses these two only while it is running. Tracks that are not ripped can have the second.
+    std::vector<STTrackEncoder> lstTrackEncoders;
+    std::vector<STEarlierOutput> lstEarlierOutputs;
 
     std::atomic<TrackStatus> Status = TrackStatus::Idle;
     std::atomic<bool> RippingOrRipped = false;          // set when the track is queued

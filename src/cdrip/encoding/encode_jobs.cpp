@@ -16,6 +16,13 @@ bool EncodeJobs::TrackJobs::AreAllComplete() const
     return std::ranges::all_of(Jobs, &clCPUEncoder::HasSucceeded);
 }
 
+static bool HasEarlierOutputs(const RipContext &rip, size_t encoderIndex)
+{
+    return std::ranges::any_of(rip.Tracks, [=](const STCDTrack *track) {
+        return std::ranges::count(track->lstEarlierOutputs, encoderIndex, &STEarlierOutput::EncoderIndex) > 0;
+    });
+}
+
 EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
 {
     for (STCDTrack *track : rip.Queue) {
@@ -23,6 +30,7 @@ EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
             const auto [batch, isNew] = batches_.try_emplace(output.EncoderIndex);
             if (isNew) {
                 batch->second.BatchLevel = true;
+                batch->second.HasUnmeasuredFiles = HasEarlierOutputs(rip, output.EncoderIndex);
                 // End reports a missing folder.
                 (void)batch->second.Begin(output.DSPEffects, output.Encoder, output.EncoderArgs);
             }

@@ -5,6 +5,7 @@
 #include "effects/bases/output_files.h"
 #include "effects/level/album_loudness.h"
 #include "engine/batch_files.h"
+#include "engine/effect_context.h"
 #include "engine/module_lookup.h"
 #include "engine/trace.h"
 
@@ -65,9 +66,12 @@ bool clDSP_ReplayGain::Set(std::wstring_view name, STModuleValue &value)
     return clDSP::Set(name, value);
 }
 
-bool clDSP_ReplayGain::Begin(STQxEncoderFluid &, const XListElementValue &options)
+bool clDSP_ReplayGain::Begin(STQxEncoderFluid &conversion, const XListElementValue &options)
 {
     settings_ = Settings(options);
+    NTag properties;
+    properties.FromRaw(conversion.PropsData);
+    isOnlyMeasured_ = properties.Contains(OnlyMeasuredElement);
     meter_.reset();
     if (!options.Contains(L"nor128") || input_->nChannels > 2 ||
         !classic_.emplace().InitGainAnalysis(input_->nSamplesPerSec)) {
@@ -141,7 +145,7 @@ bool clDSP_ReplayGain::EndConversion(STQxEncoderFluid &conversion)
     AddTrackTags(tags);
     if (!settings_.InputIsOutput)
         conversion.TagData = tags.ToRaw();
-    else if (!tags.Tags.empty() && !WriteTags(conversion.Source, tags))
+    else if (!isOnlyMeasured_ && !tags.Tags.empty() && !WriteTags(conversion.Source, tags))
         return false;
     awaitsAlbum_ = settings_.Album != Settings::Albums::None;
     return !awaitsAlbum_ || batchId_ || Fail(L"Cannot write album gain, Batch ID not set");
@@ -177,7 +181,8 @@ bool clDSP_ReplayGain::AfterConversion(STQxEncoderFluid &conversion)
     const bool counted = meter_ ? album.AddTrack(meter_->Blocks(), settings_.Target, peakMeter_.Peak())
                                 : album.AddTrack(classic_->Histogram, peakMeter_.Peak());
     const XStr &file = settings_.InputIsOutput ? conversion.Source : conversion.FinalDestination;
-    return (counted && BatchRecords(batchId_, AlbumRecords).Append(file, record)) ||
+    // WriteAlbumGains only tags files that have a record.
+    return (counted && (isOnlyMeasured_ || BatchRecords(batchId_, AlbumRecords).Append(file, record))) ||
            Fail(L"Cannot write album gain: " + GetLastErrorText());
 }
 

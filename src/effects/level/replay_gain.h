@@ -48,5 +48,6 @@ private:
     ReplayGainPeakMeter peakMeter_;
     std::optional<clEBUR128> meter_;   // only one of these two is set
     std::optional<STGainAnalysis> classic_;
-    bool awaitsAlbum_ = false;   // the track was measured, but not yet added to its album
+    bool isOnlyMeasured_ = false;   // the file is not changed
+    bool awaitsAlbum_ = false;      // the track was measured, but not yet added to its album
 };

@@ -265,6 +265,8 @@ void clCoreConverterJob::FillConversion(STDecoderOpenRequest &request)
     properties.Add(L"_encoder", options_.Encoder);
     if (options_.TagFormatFileName != options_.Destination)
         properties.Add(L"_outputname", options_.TagFormatFileName);
+    if (options_.OnlyMeasuresSource)
+        properties.Add(OnlyMeasuredElement, L"1");
     sourceInfo_ = request.Info;
     currentInfo_ = request.Info;
     conversion_.Source = request.FileName;

@@ -10,10 +10,10 @@ class Ripping : public ShownDiscTest
 protected:
     XStr plan()
     {
-        std::vector<TrackToRip> tracks;
-        for (const size_t index : disc.checkedTracks())
-            tracks.push_back({index, disc.tracks()[index].number, disc.infoForNaming(index),
-                              disc.infoForNaming(index, false)});
+        std::vector<PlannedTrack> tracks;
+        for (const size_t index : disc.audioTracks())
+            tracks.push_back({index, disc.tracks()[index].number, disc.tracks()[index].checked,
+                              disc.infoForNaming(index), disc.infoForNaming(index, false)});
         names = {};
         names.encoders = settings.profile().outputs();
         return planOutputs(names, tracks);
@@ -62,6 +62,28 @@ TEST_F(Ripping, GivesEveryOutputAUniqueName)
 
     settings.setTargetPathString(L"Music/Old.flac/below");
     EXPECT_EQ(plan(), L"The chosen destination folder is inaccessible:\nMusic/Old.flac/below");
+}
+
+// Whichever tracks are ripped, none may take the file of another one with the same title.
+TEST_F(Ripping, KeepsTheOutputsOfTracksThatAreNotRipped)
+{
+    settings.setNaming(L"[title]");
+    setValues(L"Title", L"Song|Song|Old|Skipped|New|Missing");
+    folder.Run("mkdir -p home/Music; cd home/Music; touch Song.flac Old.flac Skipped.flac");
+    disc.setChecks([](size_t index, const TrackInfo &) { return index == 1 || index == 3 || index == 4; });
+    ASSERT_EQ(plan(), L"");
+    for (ZKTCheckFileNamesEntry &entry : names.entries)
+        entry.checked = !names.alreadyExists.contains(entry.destination);
+    queueTracks(names, *disc.trackList());
+
+    std::string tracks;
+    for (const STCDTrack *record : disc.trackList()->trackRecords()) {
+        for (const STEarlierOutput &output : record->lstEarlierOutputs)
+            tracks += GetFileTitle(output.Path).ToUTF8() + " exists|";
+        if (record->Status == TrackStatus::Queued)
+            tracks += GetFileTitle(record->lstTrackEncoders.at(0).OutputName).ToUTF8() + "|";
+    }
+    EXPECT_EQ(tracks, "Song exists|2 Song|Old exists|Skipped exists|New|");
 }
 
 TEST_F(Ripping, KeepsFilesOfUnknownDiscsApart)

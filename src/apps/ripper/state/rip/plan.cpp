@@ -1,6 +1,7 @@
 #include "apps/ripper/state/rip/plan.h"
 
 #include "conversion/planned_outputs.h"
+#include "core/files/files.h"
 #include "core/files/paths.h"
 #include "core/text/letter_case.h"
 
@@ -37,6 +38,16 @@ XStr fixDuplicateName(const XStr &path, std::set<XStr> &usedPaths, int trackNumb
     return candidate;
 }
 
+// Returns an empty path for an encoder that writes no file, and nothing if no name can be generated.
+std::optional<XStr> findPath(ZKTMultiEncEntry &output, const PlannedTrack &track, std::set<XStr> &usedPaths)
+{
+    if (output.encoderDesc()->disableConvertToFolder)
+        return XStr();
+    const std::optional<XStr> path =
+        output.fileNaming.fullPathForSource({}, &track.info, output.outputExtension());
+    return path ? std::optional(fixDuplicateName(*path, usedPaths, track.number)) : std::nullopt;
+}
+
 // Removes the results of the previous rip, and empty fields. The old checksum is kept for comparison.
 void removeOldResults(STCDTrack &track)
 {
@@ -66,29 +77,31 @@ void queueTrack(STCDTrack &track)
 
 }   // namespace
 
-XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<TrackToRip> &tracks)
+XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks)
 {
     for (ZKTMultiEncEntry &output : state.encoders)
         if (XStr problem = prepareFolder(output); !problem.IsEmpty())
             return problem;
-    std::vector<PlannedOutputs> furtherFiles(state.encoders.begin(), state.encoders.end());
+    std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
     std::set<XStr> usedPaths;
-    for (const TrackToRip &track : tracks) {
+    for (const PlannedTrack &track : tracks) {
         for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
-            ZKTMultiEncEntry &output = state.encoders[encoder];
+            const std::optional<XStr> path = findPath(state.encoders[encoder], track, usedPaths);
+            if (!track.isChecked) {
+                if (path && FileExists(*path))
+                    state.skipped.push_back({{}, *path, encoder, track.index});
+                continue;
+            }
+            if (!path)
+                return state.noNamesMessage;
             ZKTCheckFileNamesEntry &entry = state.entries.emplace_back();
+            entry.destination = *path;
             entry.encoder = encoder;
             entry.userData = track.index;
-            if (!output.encoderDesc()->disableConvertToFolder) {
-                const auto path =
-                    output.fileNaming.fullPathForSource({}, &track.info, output.outputExtension());
-                if (!path)
-                    return state.noNamesMessage;
-                entry.destination = fixDuplicateName(*path, usedPaths, track.number);
-            }
-            furtherFiles[encoder].AddFilesTo(entry, [&] { return &track.writtenInfo; });
+            planned[encoder].AddFilesTo(entry, [&] { return &track.writtenInfo; });
         }
     }
+    AddPlaylistsOfSkippedFiles(state, planned);
     state.updateExistingFiles();
     return {};
 }
@@ -97,13 +110,20 @@ void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
 {
     const std::vector<STCDTrack *> tracks = disc.trackRecords();
     const bool deemphasize = XRegistry::GetDWORD(L"NoDeemphasis") == 0;
-    for (STCDTrack *track : tracks)
+    for (STCDTrack *track : tracks) {
         track->Status = TrackStatus::Idle;
+        track->lstEarlierOutputs.clear();
+    }
+    for (const ZKTSkippedSource &skipped : state.skipped)
+        tracks[skipped.userData]->lstEarlierOutputs.push_back({skipped.existingOutput, skipped.encoder});
     int unnamed = 0;
     for (const ZKTCheckFileNamesEntry &entry : state.entries) {
-        if (!entry.checked)
-            continue;
         STCDTrack &track = *tracks[entry.userData];
+        if (!entry.checked) {
+            if (state.alreadyExists.contains(entry.destination))
+                track.lstEarlierOutputs.push_back({entry.destination, entry.encoder});
+            continue;
+        }
         if (track.Status == TrackStatus::Idle)
             queueTrack(track);
         const ZKTMultiEncEntry &output = state.encoders[entry.encoder];

@@ -5,18 +5,22 @@
 
 // These functions prepare the outputs and tracks for the ripping thread.
 
-struct TrackToRip {
+struct PlannedTrack {
     size_t index;   // index in the disc model
     int number;
+    bool isChecked;                // otherwise it is not ripped
     QXMediaFileInfo info;          // for the names of the outputs
     QXMediaFileInfo writtenInfo;   // as tasks and effects see it, which name their files themselves
 };
 
-// Prepares the output folders and adds an entry for each track and encoder, all with different destinations.
-// Returns the reason if the rip can't start, otherwise an empty text. This may mount a volume.
-XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<TrackToRip> &tracks);
+// Prepares the output folders and adds an entry for each checked track and encoder, all with different
+// destinations. Needs all audio tracks of the disc, so that a track gets the same name whichever others are
+// ripped with it. Existing outputs of the unchecked ones are listed as skipped. Returns the reason if the rip
+// can't start, otherwise an empty text. This may mount a volume.
+XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks);
 
-// Queues the tracks that have checked entries, with their outputs. All other tracks become idle.
+// Queues the tracks that have checked entries, with their outputs. All other tracks become idle. Existing
+// outputs that are not replaced are kept as earlier ones.
 void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc);
 
 // Whether to eject the disc after a rip that was not cancelled, according to the value "EjectAfterRip" of the

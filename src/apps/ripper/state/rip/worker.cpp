@@ -60,12 +60,12 @@ CDRipperWorker::~CDRipperWorker()
 
 void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
 {
-    std::vector<TrackToRip> tracks;
-    for (const size_t index : disc_.checkedTracks())
-        tracks.push_back({index, disc_.tracks()[index].number, disc_.infoForNaming(index),
-                          disc_.infoForNaming(index, false)});
+    std::vector<PlannedTrack> tracks;
+    for (const size_t index : disc_.audioTracks())
+        tracks.push_back({index, disc_.tracks()[index].number, disc_.tracks()[index].checked,
+                          disc_.infoForNaming(index), disc_.infoForNaming(index, false)});
     std::vector<ZKTMultiEncEntry> outputs = profile.outputs();
-    if (tracks.empty())
+    if (disc_.checkedTracks().empty())
         return prompts_.showMessage("No tracks selected for ripping.", ProblemMessageSeconds);
     if (!profile.encoder())
         return prompts_.showMessage("Encoder not found: " + toQ(profile.encoderName()), 0);
