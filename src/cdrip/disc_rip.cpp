@@ -67,12 +67,15 @@ bool DiscRip::Run()
         Finish();
         return true;
     } catch (const KL::user_abort &) {
+        Abandon(true);
+        return false;
+    } catch (const StoppedBySetting &) {
     } catch (const std::exception &error) {
         const XStr line = XStr::FromUTF8(error.what());
         rip_.AddError({L"CD Ripper", {}, {}, {line.c_str()}});
         log_.Write({line.c_str()});
     }
-    Abandon();
+    Abandon(false);
     return false;
 }
 
@@ -117,6 +120,8 @@ void DiscRip::RipTrack(size_t queueIndex)
     }
     KL::checkAbort();
     const bool wasSkipped = !readResult && track.ThisTrackUserCancelled;
+    if (wasSkipped)
+        log_.Write({L"", track.Name() + L": Skipped"});
     track.AdvanceStatus(current_->WasAccepted ? TrackStatus::Encoding
                         : wasSkipped          ? TrackStatus::Idle
                                               : TrackStatus::Error);
@@ -182,7 +187,7 @@ try {
 }
 
 // Applies the profile's rules for tracks that are insecure or not verified. If one of them cancels the rip,
-// this throws user_abort.
+// this throws StoppedBySetting.
 bool DiscRip::Accept(const RipResult &result)
 {
     const RipSettings &settings = rip_.Settings;
@@ -194,7 +199,7 @@ bool DiscRip::Accept(const RipResult &result)
         std::ranges::for_each(current_->Jobs, &clCPUEncoder::Stop);
         std::exchange(current_, nullptr)->IsBeingRead = false;
         jobs_->WaitForAll();   // the earlier tracks are kept
-        throw KL::user_abort();
+        throw StoppedBySetting();
     }
     if (isInsecure && settings.ErrorIfInsecure) {
         AddError(L"Track Ripped Insecurely.");
@@ -256,16 +261,11 @@ void DiscRip::Finish()
         RecordVerificationResults(rip_.TOCs.CDTocCDExtraLBA, checksums_, rip_.Drive.name());
     log_.Write({L"", L"--------------", L""});
     LogErrors();
-    log_.Write({MakeRipSummary(results_).c_str()});
-    log_.End(rip_.Settings.LogWriteToFile ? FindFirstRippedFile(rip_) : XStr());
+    log_.End(results_);
 }
 
-// A track that was read well may still have failed, for example on a full disk.
 void DiscRip::LogErrors()
 {
-    for (size_t i = 0; i < results_.size(); ++i)
-        if (rip_.Queue[i]->Status != TrackStatus::Complete)
-            results_[i].reset();
     XStrList lines;
     for (const STErrorInfo &error : rip_.Status.GetErrors())
         for (const XStr &line : error.Lines)
@@ -277,7 +277,7 @@ void DiscRip::LogErrors()
     log_.Write(lines);
 }
 
-void DiscRip::Abandon()
+void DiscRip::Abandon(bool byUser)
 {
     const KL::noAbortScope mustComplete;
     if (jobs_) {
@@ -294,7 +294,7 @@ void DiscRip::Abandon()
         if (!lines.IsEmpty())
             log_.Write(lines);
     }
-    log_.Abandon(WereFilesKept(rip_) ? FindFirstRippedFile(rip_) : XStr());
+    log_.Abandon(byUser);
 }
 
 // Messages about reading a track are listed with its first output.

@@ -19,6 +19,9 @@ private:
     struct TrackAbandoned {   // thrown when the user skips the track or all its encoders have failed
     };
 
+    struct StoppedBySetting {   // thrown when the profile ends the rip because of an insecure track
+    };
+
     void Prepare();
     void RipTrack(size_t queueIndex);
     std::vector<RipBlockPointer> ReadGapForImage(STCDTrack &track);
@@ -28,7 +31,7 @@ private:
     void StoreResult(const TrackReadResult &readResult, bool accepted);
     void Finish();
     void LogErrors();
-    void Abandon();
+    void Abandon(bool byUser);
     void AddError(const XStr &line);
 
     void OnBlock(const RipBlockPointer &block) override;

@@ -204,24 +204,25 @@ void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConv
     DeleteCollectedSamples(batch.BatchID);
 }
 
-bool WereFilesKept(const RipContext &rip)
+bool WereFilesKept(const RipContext &rip, size_t encoderIndex)
 {
-    return std::ranges::any_of(rip.Queue, [](const STCDTrack *track) {
-        return std::ranges::any_of(track->lstTrackEncoders, [](const STTrackEncoder &output) {
-            return output.IsComplete && (output.HasFile || output.IsCueImage());
-        });
+    bool wereKept = false;
+    ForEachOutput(rip, encoderIndex, [&](const STCDTrack &, const STTrackEncoder &output) {
+        wereKept = wereKept || (output.IsComplete && (output.HasFile || output.IsCueImage()));
     });
+    return wereKept;
 }
 
-XStr FindFirstRippedFile(const RipContext &rip)
+XStr FindFirstRippedFile(const RipContext &rip, size_t encoderIndex)
 {
-    for (const STCDTrack *track : rip.Queue) {
-        for (const STTrackEncoder &output : track->lstTrackEncoders) {
-            if (output.IsCueImage() && track->TrackNumber != 0)
-                return GetCueImageFileName(rip, *track, output);
-            if (!output.IsCueImage() && output.OutputName.StartsWith(L"/"))
-                return output.OutputName;
-        }
-    }
-    return {};
+    XStr path;
+    ForEachOutput(rip, encoderIndex, [&](const STCDTrack &track, const STTrackEncoder &output) {
+        if (!path.IsEmpty())
+            return;
+        if (output.IsCueImage() && track.TrackNumber != 0)
+            path = GetCueImageFileName(rip, track, output);
+        else if (!output.IsCueImage() && output.OutputName.StartsWith(L"/"))
+            path = output.OutputName;
+    });
+    return path;
 }

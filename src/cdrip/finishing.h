@@ -13,8 +13,8 @@ void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion 
 // Used after a rip was stopped.
 void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConversion &batch);
 
-// Returns whether a rip that was stopped has left files.
-bool WereFilesKept(const RipContext &rip);
+// Returns whether a rip that was stopped has left files of this encoder.
+bool WereFilesKept(const RipContext &rip, size_t encoderIndex);
 
-// Returns the path of the first output, even if it failed; empty when no output has a path.
-XStr FindFirstRippedFile(const RipContext &rip);
+// Returns the path of this encoder's first output, even if it failed; empty when no output has a path.
+XStr FindFirstRippedFile(const RipContext &rip, size_t encoderIndex);

@@ -1,6 +1,7 @@
 #include "cdrip/rip_log.h"
 
 #include "cdrip/encoding/output_files.h"
+#include "cdrip/finishing.h"
 #include "cdrip/rip_log_header.h"
 #include "core/application.h"
 #include "engine/no_file.h"
@@ -8,6 +9,9 @@
 #include "naming/replacement.h"
 #include "naming/variables.h"
 
+#include <algorithm>
+#include <map>
+#include <set>
 #include <utility>
 
 #include <fcntl.h>
@@ -64,67 +68,147 @@ bool RipLog::IsNextToFiles() const
     return !pattern.StartsWith(L"/") && !pattern.StartsWith(L"~/");
 }
 
+// Returns the first output of each encoder.
+static std::vector<const STTrackEncoder *> FindFirstOutputs(const RipContext &rip)
+{
+    std::map<size_t, const STTrackEncoder *> outputs;
+    for (const STCDTrack *const track : rip.Queue)
+        for (const STTrackEncoder &output : track->lstTrackEncoders)
+            outputs.emplace(output.EncoderIndex, &output);
+    std::vector<const STTrackEncoder *> list;
+    for (const auto &[encoder, output] : outputs)
+        list.push_back(output);
+    return list;
+}
+
 void RipLog::Begin(bool verificationActive, const XStr &text)
 {
-    const std::vector<STTrackEncoder> &outputs = rip_.Queue[0]->lstTrackEncoders;
-    if (outputs.empty())
+    const std::vector<const STTrackEncoder *> outputs = FindFirstOutputs(rip_);
+    const auto makeHeader = [&](const std::vector<const STTrackEncoder *> &described) {
+        return MakeLogHeader(rip_, verificationActive, described).Join(L"\r\n") + L"\r\n" + text +
+               L"Extraction Log\r\n--------------";
+    };
+    rip_.Debug(makeHeader(outputs));
+    if (!rip_.Settings.LogWriteToFile)
         return;
-    if (rip_.Settings.LogWriteToFile) {
-        if (!WritesFile(outputs[0].OutputName) && IsNextToFiles())
-            temporaryFolder_.emplace("log");
-        const XStr path = temporaryFolder_ ? *temporaryFolder_ + L"Secure Ripping Log.txt"
-                                           : GetLogFileName(GetParentFolder(outputs[0].OutputName));
-        if (!OpenToAppend(file_, path)) {
+    ChooseFiles(outputs);
+    for (LogFile &log : files_) {
+        const XStr path = log.TemporaryFolder ? *log.TemporaryFolder + L"Secure Ripping Log.txt" : log.Path;
+        if (!OpenToAppend(log.File, path)) {
             AddError(FormatOpenFileError(path));
-            file_.Close();
+            log.File.Close();
         }
+        std::vector<const STTrackEncoder *> described;
+        std::ranges::copy_if(outputs, std::back_inserter(described), [&](const STTrackEncoder *output) {
+            return std::ranges::count(log.Encoders, output->EncoderIndex) > 0;
+        });
+        WriteText(log, makeHeader(described));
     }
-    WriteText(MakeLogHeader(rip_, verificationActive).Join(L"\r\n") + L"\r\n" + text +
-              L"Extraction Log\r\n--------------");
+}
+
+// Encoders whose logs would have the same path share one.
+void RipLog::ChooseFiles(const std::vector<const STTrackEncoder *> &outputs)
+{
+    std::set<XStr> pathsWithFiles;
+    for (const STTrackEncoder *const output : outputs) {
+        const XStr path = GetLogFileName(GetParentFolder(FindFirstRippedFile(rip_, output->EncoderIndex)));
+        if (WritesFile(output->OutputName) || !IsNextToFiles())
+            pathsWithFiles.insert(path);
+        auto log = std::ranges::find(files_, path, &LogFile::Path);
+        if (log == files_.end()) {
+            log = files_.emplace(log);
+            log->Path = path;
+        }
+        log->Encoders.push_back(output->EncoderIndex);
+    }
+    for (LogFile &log : files_)
+        if (!pathsWithFiles.contains(log.Path))
+            log.TemporaryFolder.emplace("log");
 }
 
 void RipLog::Write(const XStrList &lines)
 {
-    WriteText(lines.Join(L"\r\n"));
+    const XStr text = lines.Join(L"\r\n");
+    rip_.Debug(text);
+    for (LogFile &log : files_)
+        WriteText(log, text);
 }
 
 // A single write keeps the lines of two drives from mixing.
-void RipLog::WriteText(const XStr &text)
+void RipLog::WriteText(LogFile &log, const XStr &text)
 {
-    rip_.Debug(text);
-    if (file_.IsOpen() && !file_.WriteLineUTF16(text + L"\r\n", false))
-        ReportWriteError();
+    if (log.File.IsOpen() && !log.File.WriteLineUTF16(text + L"\r\n", false))
+        ReportWriteError(log);
 }
 
-void RipLog::End(const XStr &firstRippedFile)
+// Summarises the results of the tracks that have outputs of these encoders. A track that was read well may
+// still have failed, for example on a full disk.
+XStr RipLog::MakeSummary(const std::vector<size_t> &encoders,
+                         const std::vector<std::optional<RipResult>> &results) const
 {
-    if (file_.IsOpen() && !temporaryFolder_ && !file_.Sync())
-        ReportWriteError();
-    if (file_.IsOpen() && temporaryFolder_ && !firstRippedFile.IsEmpty()) {
-        XMem text(static_cast<size_t>(std::max<int64_t>(file_.GetSize() - BOMSize, 0)));
+    std::vector<std::optional<RipResult>> described;
+    size_t skipped = 0;
+    for (size_t i = 0; i < results.size(); ++i) {
+        const STCDTrack &track = *rip_.Queue[i];
+        size_t outputs = 0, complete = 0;
+        for (const STTrackEncoder &output : track.lstTrackEncoders) {
+            if (std::ranges::count(encoders, output.EncoderIndex) == 0)
+                continue;
+            ++outputs;
+            complete += output.IsComplete;
+        }
+        if (outputs > 0 && track.Status == TrackStatus::Idle)
+            ++skipped;
+        else if (outputs > 0)
+            described.push_back(complete == outputs ? results[i] : std::nullopt);
+    }
+    return MakeRipSummary(described, skipped);
+}
+
+void RipLog::End(const std::vector<std::optional<RipResult>> &results)
+{
+    std::vector<size_t> encoders;
+    for (const STTrackEncoder *const output : FindFirstOutputs(rip_))
+        encoders.push_back(output->EncoderIndex);
+    rip_.Debug(MakeSummary(encoders, results));
+    for (LogFile &log : files_) {
+        WriteText(log, MakeSummary(log.Encoders, results));
+        Close(log, FindFirstRippedFile(rip_, log.Encoders[0]));
+    }
+}
+
+void RipLog::Abandon(bool byUser)
+{
+    Write({byUser ? L"User Stopped Ripping" : L"Ripping Stopped"});
+    for (LogFile &log : files_)
+        Close(log,
+              WereFilesKept(rip_, log.Encoders[0]) ? FindFirstRippedFile(rip_, log.Encoders[0]) : XStr());
+}
+
+void RipLog::Close(LogFile &log, const XStr &firstRippedFile)
+{
+    XFile &file = log.File;
+    if (file.IsOpen() && !log.TemporaryFolder && !file.Sync())
+        ReportWriteError(log);
+    if (file.IsOpen() && log.TemporaryFolder && !firstRippedFile.IsEmpty()) {
+        XMem text(static_cast<size_t>(std::max<int64_t>(file.GetSize() - BOMSize, 0)));
         const XStr path = GetLogFileName(GetParentFolder(firstRippedFile));
-        if (XFile log; !file_.ReadAt(BOMSize, text.data(), text.size()) || !OpenToAppend(log, path) ||
-                       !log.Write(text.data(), text.size()) || !log.Sync()) {
+        if (XFile moved; !file.ReadAt(BOMSize, text.data(), text.size()) || !OpenToAppend(moved, path) ||
+                         !moved.Write(text.data(), text.size()) || !moved.Sync()) {
             const XStr reason = GetLastErrorText();
             AddError(XStr::Printf(L"Could not write the log to '%s' (%s). It was kept as '%s'.", path, reason,
-                                  KeepAfterExit(file_.Path())));
-            temporaryFolder_->Keep();
+                                  KeepAfterExit(file.Path())));
+            log.TemporaryFolder->Keep();
         }
     }
-    file_.Close();
-}
-
-void RipLog::Abandon(const XStr &firstRippedFile)
-{
-    WriteText(L"User Stopped Ripping");
-    End(firstRippedFile);
+    file.Close();
 }
 
 // A full disk affects all later lines, too, so only the first error is listed.
-void RipLog::ReportWriteError()
+void RipLog::ReportWriteError(LogFile &log)
 {
-    if (!std::exchange(hasWriteError_, true))
-        AddError(XStr::Printf(L"Could not write the log to '%s' (%s).", file_.Path(), GetLastErrorText()));
+    if (!std::exchange(log.HasWriteError, true))
+        AddError(XStr::Printf(L"Could not write the log to '%s' (%s).", log.File.Path(), GetLastErrorText()));
 }
 
 void RipLog::AddError(const XStr &line) const

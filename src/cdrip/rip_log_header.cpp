@@ -49,14 +49,14 @@ void AddSettings(XStrList &lines, const RipContext &rip, bool verificationActive
                            SpeedText(settings.RipSpeedSecureBad), settings.MaxReReads));
 }
 
-void AddEncoders(XStrList &lines, const std::vector<STTrackEncoder> &outputs)
+void AddEncoders(XStrList &lines, const std::vector<const STTrackEncoder *> &outputs)
 {
     int number = 0;
-    for (const STTrackEncoder &output : outputs) {
+    for (const STTrackEncoder *const output : outputs) {
         const XStr label = outputs.size() == 1 ? L"Encoder: " : XStr::Printf(L"Encoder (%d): ", ++number);
-        lines.Add(label + output.Encoder + L" " + output.EncoderArgs);
+        lines.Add(label + output->Encoder + L" " + output->EncoderArgs);
         XStrList effects;
-        for (const auto &[name, value] : XListElementValue(output.DSPEffects))
+        for (const auto &[name, value] : XListElementValue(output->DSPEffects))
             if (name.StartsWith(L"dspeffect", true))
                 effects.Add(ShowQuotes(value));
         if (!effects.IsEmpty())
@@ -95,14 +95,15 @@ void AddTableOfContents(XStrList &lines, const STMetaCDTOCs &tocs)
 
 }   // namespace
 
-XStrList MakeLogHeader(const RipContext &rip, bool verificationActive)
+XStrList MakeLogHeader(const RipContext &rip, bool verificationActive,
+                       const std::vector<const STTrackEncoder *> &outputs)
 {
     XStrList lines;
     lines.Add(MakeTitle());
     lines.Append({L"", L"Drive & Settings", L"----------------", L""});
     AddSettings(lines, rip, verificationActive);
     lines.Add({});
-    AddEncoders(lines, rip.Queue[0]->lstTrackEncoders);
+    AddEncoders(lines, outputs);
     lines.Add({});
     AddTableOfContents(lines, rip.TOCs);
     lines.Add({});

@@ -28,6 +28,7 @@ struct ResultCounts {
     size_t SecureWithWarning = 0;
     size_t Inaccurate = 0;
     size_t Failed = 0;
+    size_t Skipped = 0;
     bool AnyInsecure = false;
     bool IsInDatabase = false;
 
@@ -51,6 +52,7 @@ XStr ListCounts(const ResultCounts &counts)
         {counts.Accurate, L" Accurate"},     {counts.OtherPressing, L" Matching Another Pressing"},
         {counts.Secure, L" Secure"},         {counts.SecureWithWarning, L" Secure (Warning)"},
         {counts.Inaccurate, L" Inaccurate"}, {counts.Failed, L" Could Not Be Ripped"},
+        {counts.Skipped, L" Skipped"},
     };
     XStrList texts;
     for (const auto &[count, text] : parts)
@@ -103,7 +105,7 @@ RipResult ParseRipResultText(std::wstring_view text)
     return result;
 }
 
-XStr MakeRipSummary(const std::vector<std::optional<RipResult>> &results)
+XStr MakeRipSummary(const std::vector<std::optional<RipResult>> &results, size_t skipped)
 {
     ResultCounts counts;
     for (const std::optional<RipResult> &result : results) {
@@ -112,7 +114,8 @@ XStr MakeRipSummary(const std::vector<std::optional<RipResult>> &results)
         else
             ++counts.Failed;
     }
-    const size_t total = results.size();
+    counts.Skipped = skipped;
+    const size_t total = results.size() + skipped;
     const XStr tracks = XStr::FromUInt64(total) + L" Tracks";
     const XStr otherPressing =
         counts.IsInDatabase && !counts.AnyInsecure ? L" (Corrivex: Different Pressing?)" : L"";
@@ -128,5 +131,7 @@ XStr MakeRipSummary(const std::vector<std::optional<RipResult>> &results)
         return tracks + L" Ripped Inaccurately" + otherPressing;
     if (total == counts.Failed)
         return tracks + L" Could Not Be Ripped";
+    if (total == counts.Skipped)
+        return tracks + L" Skipped";
     return tracks + L" Ripped: " + ListCounts(counts);
 }

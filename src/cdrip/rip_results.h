@@ -42,5 +42,6 @@ struct RipResult {
 XStr MakeRipResultText(const RipResult &result, uint32_t matchedChecksum);
 RipResult ParseRipResultText(std::wstring_view text);
 
-// "12 Tracks Ripped Accurately". A track that failed or was skipped has no result.
-XStr MakeRipSummary(const std::vector<std::optional<RipResult>> &results);
+// "12 Tracks Ripped Accurately". A track that failed has no result. Those that the user skipped are only
+// counted.
+XStr MakeRipSummary(const std::vector<std::optional<RipResult>> &results, size_t skipped = 0);

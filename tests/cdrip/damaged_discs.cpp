@@ -202,7 +202,7 @@ TEST_F(DamagedDisc, FailsTracksByTheRulesOfTheProfile)
     SetProfile(L"SecureCancelIfInsecure", 1);
     EXPECT_FALSE(Ripper(0, out).Run());
     EXPECT_THAT(ReadLog(),
-                testing::EndsWith("\nTrack Ripped Insecurely, Cancelling Rip.\nUser Stopped Ripping\n"));
+                testing::EndsWith("\nTrack Ripped Insecurely, Cancelling Rip.\nRipping Stopped\n"));
     SetProfile(L"SecureCancelIfInsecure", 0u);
     folder.Run("rm -r out");
 

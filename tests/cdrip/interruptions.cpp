@@ -107,6 +107,7 @@ TEST_F(Interruption, CancelKeepsTheLogOfAnImageOnlyWithOtherFiles)
             track->lstTrackEncoders.insert(track->lstTrackEncoders.begin(),
                                            {L"x.ignore", L"[CUE Single File Image]",
                                             L"-encoder=FLAC -filename=image -path=" + PathFromOS(out)});
+            track->lstTrackEncoders[1].EncoderIndex = 1;
             track->lstTrackEncoders.resize(hasOtherFiles ? 2 : 1);
         }
         drives.Attach(0, "speed=2");

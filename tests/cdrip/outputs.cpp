@@ -234,6 +234,28 @@ TEST_F(Outputs, IncludeALogWithTheLengthsOfTracksInSeveralSessions)
                                      "    3 |  2:38:00 |  0:01:74 |     11700 |   11849\n"));
 }
 
+// The log of a folder lists the encoders that write there, also those that the first track lacks.
+TEST_F(Outputs, IncludeALogForTheFolderOfEachEncoder)
+{
+    Insert();
+    SetMethod(Secure);
+    SetProfile(L"LogWriteToFile", 1);
+    Ripper ripper(0, out);
+    for (STCDTrack *track : ripper.Disc->trackRecords())
+        track->lstTrackEncoders.push_back(
+            {Path("out/b/" + std::to_string(track->TrackNumber) + ".wv"), L"WavPack", {}, {}, {}, {}, 1});
+    ripper.Track(0).lstTrackEncoders.erase(ripper.Track(0).lstTrackEncoders.begin());
+    ripper.Track(2).lstTrackEncoders[1].DSPEffects = WriteDSPChain({{L"Crash", {}}});
+    ripper.Run();
+    const std::string log = ReadLog();
+    EXPECT_THAT(log, testing::AllOf(HasSubstr("\nEncoder: FLAC \n"), HasSubstr("\nTrack 1: LBA"),
+                                    testing::EndsWith("\n\n2 Tracks Ripped Securely\n")));
+    folder.Run("mv 'out/b/Secure Ripping Log.txt' out");
+    EXPECT_THAT(ReadLog(),
+                testing::AllOf(HasSubstr("\nEncoder: WavPack \n"),
+                               testing::EndsWith("\n3 Tracks Ripped: 2 Secure, 1 Could Not Be Ripped\n")));
+}
+
 TEST_F(Outputs, HaveTheirFinalNamesWhenAnEffectRunsAProgram)
 {
     Insert();

@@ -220,4 +220,6 @@ TEST(RipResults, AreSummarised)
             results.push_back(text == L"Error" ? std::nullopt : std::optional(ParseRipResultText(text)));
         EXPECT_EQ(MakeRipSummary(results), summary);
     }
+    EXPECT_EQ(MakeRipSummary({}, 2), L"2 Tracks Skipped");
+    EXPECT_EQ(MakeRipSummary({RipResult{3}}, 1), L"2 Tracks Ripped: 1 Accurate, 1 Skipped");
 }
