@@ -172,9 +172,11 @@ CDDATrackList::Pointer CDDATrackList::initRipAsOne(uint32_t startLBA, uint32_t e
     copy->ripAsOne_ = true;
     copy->isrc_.clear();
     STCDTrack &range = copy->addTrack(STCDTrack::Audio, 1, startLBA, endLBA);
-    if (const auto first =
-            std::ranges::find_if(tracks_, [](const auto &t) { return t->isAudio() && t->number(); });
-        first != tracks_.end()) {
+    // The range begins with this track, or else with the hidden one.
+    const auto first = std::ranges::find_if(tracks_, [=](const auto &track) {
+        return track->isAudio() && track->number() && track->endLBA() > startLBA;
+    });
+    if (first != tracks_.end()) {
         // Measured fields do not apply to the range. With the gap of the first track, for example, the effect
         // "Remove Gaps" would truncate it.
         NTag tags = (*first)->theTrack.MetaData.Get();

@@ -10,12 +10,12 @@
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/file_dialogs.h"
 #include "ui/toolkit/icons.h"
+#include "ui/toolkit/number_box.h"
 #include "ui/toolkit/text_edit.h"
 #include "ui/toolkit/theme.h"
 
 #include <QAction>
 #include <QComboBox>
-#include <QDoubleSpinBox>
 #include <QLineEdit>
 #include <QMenu>
 #include <QRegularExpressionValidator>
@@ -58,69 +58,13 @@ double sliderValue(const Range &range, int position)
                       range.maximum);
 }
 
-// Omits trailing zeros, and can show stored values outside the range.
-class NumberBox : public QDoubleSpinBox
-{
-public:
-    NumberBox(const Range &range, const XStr &unit) : range_(range)
-    {
-        setDecimals(range.decimals);
-        setRange(range.minimum, range.maximum);
-        setSuffix(unit.IsEmpty() ? QString() : ' ' + toQ(unit));
-        setSingleStep(needsFineSteps(range) ? FineStep : unit == L"ms" && range.maximum > 10'000 ? 100 : 1);
-        setFocusPolicy(Qt::StrongFocus);
-        setCorrectionMode(CorrectToNearestValue);
-    }
-
-    void showValue(double number)
-    {
-        const double lowest = std::min(range_.minimum, number), highest = std::max(range_.maximum, number);
-        if (lowest < minimum() || highest > maximum())
-            setRange(lowest, highest);
-        if (std::abs(value() - number) > 1e-9)
-            setValue(number);
-    }
-
-protected:
-    // Accepts decimal separators in whole numbers while the user types. If they were ignored, "1.5" would
-    // become 15.
-    QValidator::State validate(QString &text, int &position) const override
-    {
-        text = replaceDecimalSeparators(text, decimalSign());
-        if (decimals() > 0 || !text.contains(decimalSign()))
-            return QDoubleSpinBox::validate(text, position);
-        QString whole = withoutFraction(text);
-        return QDoubleSpinBox::validate(whole, position) == QValidator::Invalid ? QValidator::Invalid
-                                                                                : QValidator::Intermediate;
-    }
-
-    void fixup(QString &text) const override
-    {
-        if (decimals() == 0)
-            text = withoutFraction(text);
-        QDoubleSpinBox::fixup(text);
-    }
-
-    QString textFromValue(double number) const override
-    {
-        return toQ(XStr::FromDouble(number, decimals())).replace('.', locale().decimalPoint());
-    }
-
-private:
-    QChar decimalSign() const { return locale().decimalPoint().front(); }
-    // Removes the fraction of a whole number. A separator before three digits is a thousands separator.
-    QString withoutFraction(QString text) const
-    {
-        static const QRegularExpression group("\\.(\\d{3})(?!\\d)"), fraction("\\.\\d*");
-        return replaceDecimalSeparators(std::move(text), '.').replace(group, "\\1").remove(fraction);
-    }
-
-    Range range_;
-};
-
 NumberBox *connectedNumberBox(const Field &field, const Range &range, Form *form, int width)
 {
-    auto *const box = new NumberBox(range, field.unit);
+    auto *const box = new NumberBox(range.minimum, range.maximum, range.decimals);
+    box->setSuffix(field.unit.IsEmpty() ? QString() : ' ' + toQ(field.unit));
+    box->setSingleStep(needsFineSteps(range)                           ? FineStep
+                       : field.unit == L"ms" && range.maximum > 10'000 ? 100
+                                                                       : 1);
     box->setFixedWidth(scaled(width));
     QObject::connect(box, &QDoubleSpinBox::valueChanged, form,
                      [form, &field](double number) { form->change(field.id, number); });

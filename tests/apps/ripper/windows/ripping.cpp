@@ -226,20 +226,24 @@ TEST_F(Ripping, WritesARangeAsOneTrack)
 {
     openWithDisc();
     view->onRipAsOne();
-    auto *const start = find<QSpinBox>(window, "start"), *const end = find<QSpinBox>(window, "end");
+    auto *const start = find<QDoubleSpinBox>(window, "start"), *const end =
+                                                                   find<QDoubleSpinBox>(window, "end");
     start->setValue(99999);
     EXPECT_EQ(start->value(), 450);
     EXPECT_FALSE(find(window, "accept")->isEnabled());
     QWidget *const bar = find(window, "bar");
     QTest::mouseClick(bar, Qt::LeftButton, {}, {bar->width() / 3 + 1, 5});
     EXPECT_EQ(start->value(), 150);
-    end->setValue(400);
+    end->selectAll();
+    QTest::keyClicks(end, "400.5");
+    QTest::keyClick(end, Qt::Key_Return);
+    EXPECT_EQ(end->value(), 400);
     checkLooks(window, "rip-as-one");
     click(window, "accept");
 
     click(view, "rip");
     ASSERT_TRUE(waitForRip());
-    EXPECT_TRUE(audioOf(album + "01 Lantern Ferries - Song 1.flac") == disc.Audio(150, 400));
+    EXPECT_TRUE(audioOf(album + "01 Lantern Ferries - Song 2.flac") == disc.Audio(150, 400));
     session().showTracks();
     EXPECT_EQ(cell(2, TrackColumn::Title), "Song 3");
 }

@@ -6,13 +6,13 @@
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/layouts.h"
+#include "ui/toolkit/number_box.h"
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/sheets.h"
 #include "ui/toolkit/table_view.h"
 #include "ui/toolkit/theme.h"
 
 #include <QDialogButtonBox>
-#include <QSpinBox>
 #include <QStandardItemModel>
 
 CDRipperRipAsOne::CDRipperRipAsOne(RipperSession &session)
@@ -40,7 +40,7 @@ CDRipperRipAsOne::CDRipperRipAsOne(RipperSession &session)
     connect(&preview_, &RangePreview::failed, this, [this](const QString &reason) { tell(this, reason); });
     connect(cancel, &QPushButton::clicked, this, &CDRipperRipAsOne::panelCancel);
     connect(ok_, &QPushButton::clicked, this, [this] {
-        for (QSpinBox *number : numbers_)
+        for (NumberBox *number : numbers_)
             number->interpretText();
         if (range_.length() == 0)
             return;
@@ -68,11 +68,10 @@ QWidget *CDRipperRipAsOne::makeRangeGroup()
                   {"length", "&Length", &SectorRange::setLength}};
     QHBoxLayout *const row = rowLayout();
     for (size_t i = 0; i < numbers_.size(); ++i) {
-        QSpinBox *const number = numbers_[i] = new QSpinBox;
+        NumberBox *const number = numbers_[i] = new NumberBox(0, 999999);
         number->setObjectName(fields[i].name);
-        number->setMaximum(999999);
         number->setKeyboardTracking(false);
-        connect(number, &QSpinBox::valueChanged, this, [this, set = fields[i].set](int value) {
+        connect(number, &NumberBox::valueChanged, this, [this, set = fields[i].set](double value) {
             (range_.*set)(static_cast<uint32_t>(value));
             refresh();
         });
@@ -130,7 +129,7 @@ void CDRipperRipAsOne::refresh()
 {
     for (size_t i = 0; const uint32_t value : {range_.start, range_.end, range_.length()}) {
         const QSignalBlocker blocker(numbers_[i]);
-        numbers_[i++]->setValue(static_cast<int>(value));
+        numbers_[i++]->setValue(value);
     }
     duration_->setText(CDTimeFormatter::format(range_.length() / CDFramesPerSecond));
     ok_->setEnabled(range_.length() > 0);

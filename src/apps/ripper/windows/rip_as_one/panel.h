@@ -8,7 +8,7 @@
 
 class QLabel;
 class QPushButton;
-class QSpinBox;
+class NumberBox;
 
 // Lets the user select a range of the disc, which may contain several tracks, and rip it as a single track.
 // The panel replaces the main view, and returns to it.
@@ -37,7 +37,7 @@ private:
     SectorRange range_;
     RangePreview preview_;
     QWidget *bar_;
-    std::array<QSpinBox *, 3> numbers_;   // start, end and length
+    std::array<NumberBox *, 3> numbers_;   // start, end and length
     QLabel *duration_;
     QPushButton *ok_;
 };
