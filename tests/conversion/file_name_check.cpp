@@ -129,6 +129,29 @@ TEST(FileNameCheck, GivesDifferentSongsWithEqualTagsDifferentFiles)
     EXPECT_THAT(plan({"1.flac"}), testing::ElementsAre("News (3).flac"));
 }
 
+TEST(FileNameCheck, KeepsTheNumbersOfDiscImages)
+{
+    const SettingsFolder files;
+    files.Run("for disc in 1 2; do mkdir $disc; sox -n -b 16 $disc/a.wav synth $disc sine; "
+              "flac -s $disc/a.wav --tag=ALBUM=Live --tag=TRACKNUMBER=1; done");
+    ZKTMultiEncEntry output = Output(L"[CUE Single File Image]", {}, L"");
+    output.encoderArgsV2.strArgs =
+        L"-encoder=Wave -filename=[album] -path=\"" + PathFromOS(files / "out") + L"\"";
+    for (size_t existing : {0, 4}) {
+        std::vector<SourceToConvert> sources;
+        for (const char *name : {"2/a.flac", "1/a.flac"})
+            sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+        ZKTCheckFilenamesState state = CheckFileNames(sources, {output});
+        EXPECT_EQ(state.alreadyExists.size(), existing);
+        for (ZKTCheckFileNamesEntry &entry : state.entries)
+            for (const XStr &path : entry.allFiles())
+                entry.existing.Add(path);
+        EXPECT_TRUE(ConversionRun(state.takeSpec()).Wait());
+        EXPECT_EQ(files.Run("cd out; LC_ALL=C ls; soxi -D 'Live (2).wav' Live.wav"),
+                  "Live (2).cue\nLive (2).wav\nLive.cue\nLive.wav\n1.000000\n2.000000\n");
+    }
+}
+
 TEST(FileNameCheck, SkipsSourcesWhosePiecesExist)
 {
     const SettingsFolder files;

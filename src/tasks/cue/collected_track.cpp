@@ -30,17 +30,6 @@ CollectedTrack MakeTrack(const XStr &samples, NTag tags)
     return track;
 }
 
-// Identifies the disc: by its table of contents, or else by the album and its folder.
-XMem DiscOf(const CollectedTrack &track)
-{
-    if (const STInternalTag *const contents = track.Tags.Find(L"_cdtoc"))
-        return contents->Data;
-    const XStr disc = GetParentFolder(track.Source) + track.Tags.GetValue(L"album") + L"/" +
-                      NamingNumberPart(track.Tags.GetValue(L"disc"), false);
-    const std::string bytes = PathToOS(disc);
-    return XMem(bytes.begin(), bytes.end());
-}
-
 }   // namespace
 
 bool CollectedTrack::Save(uint32_t batchId) const
@@ -73,7 +62,12 @@ void DeleteCollectedSamples(uint32_t batchId)
         DeleteFile(track.Samples);
 }
 
-bool AreOnOneDisc(const CollectedTrack &a, const CollectedTrack &b)
+XMem DiscOf(const CollectedTrack &track)
 {
-    return DiscOf(a) == DiscOf(b);
+    if (const STInternalTag *const contents = track.Tags.Find(L"_cdtoc"))
+        return contents->Data;
+    const XStr disc = GetParentFolder(track.Source) + track.Tags.GetValue(L"album") + L"/" +
+                      NamingNumberPart(track.Tags.GetValue(L"disc"), false);
+    const std::string bytes = PathToOS(disc);
+    return XMem(bytes.begin(), bytes.end());
 }

@@ -20,4 +20,5 @@ struct CollectedTrack {
 [[nodiscard]] bool LoadCollectedTracks(uint32_t batchId, const STNStdReport &report,
                                        std::vector<CollectedTrack> &tracks);
 void DeleteCollectedSamples(uint32_t batchId);
-bool AreOnOneDisc(const CollectedTrack &a, const CollectedTrack &b);
+// Identifies the disc of a track: by its table of contents, or else by the album and its folder.
+XMem DiscOf(const CollectedTrack &track);

@@ -13,6 +13,7 @@
 #include "tasks/cue/cue_image_path.h"
 
 #include <algorithm>
+#include <map>
 
 // Returns the size of the gap at the start of the collected samples.
 static int64_t GapBytes(const CollectedTrack &track)
@@ -41,6 +42,30 @@ static NTag MakeImageTags(NTag album, std::span<const CollectedTrack> tracks, in
     return album;
 }
 
+// Splits the tracks into discs, in the order of the batch. Images of the same name get numbers in this order,
+// and the file name check has to expect the same ones.
+static std::vector<std::span<const CollectedTrack>> SplitIntoDiscs(std::span<const CollectedTrack> tracks,
+                                                                   const FinishedBatch &batch)
+{
+    std::map<XStr, size_t> places;
+    for (const STPassDSPListFiles &file : batch.Files)
+        places.emplace(file.in, places.size());
+    std::multimap<size_t, std::span<const CollectedTrack>> discs;
+    while (!tracks.empty()) {
+        const XMem disc = DiscOf(tracks.front());
+        size_t count = 0, place = places.size();
+        for (; count < tracks.size() && DiscOf(tracks[count]) == disc; ++count)
+            if (const auto found = places.find(tracks[count].Source); found != places.end())
+                place = std::min(place, found->second);
+        discs.emplace(place, tracks.first(count));
+        tracks = tracks.subspan(count);
+    }
+    std::vector<std::span<const CollectedTrack>> sorted;
+    for (const auto &[place, disc] : discs)
+        sorted.push_back(disc);
+    return sorted;
+}
+
 bool clDSP_CUEEncoder::Set(std::wstring_view name, STModuleValue &value)
 {
     if (name == Property::EventQuit) {
@@ -54,25 +79,21 @@ bool clDSP_CUEEncoder::Set(std::wstring_view name, STModuleValue &value)
     std::vector<CollectedTrack> tracks;
     const bool isComplete = LoadCollectedTracks(batch.Id, report_, tracks) &&
                             std::ranges::none_of(batch.Files, &STPassDSPListFiles::conversionhaderrors);
-    const bool created = MakeImages(XListElementValue(value.Text2), tracks,
+    const bool created = MakeImages(XListElementValue(value.Text2), SplitIntoDiscs(tracks, batch),
                                     isComplete ? batch.Replaceable : ReplaceableFiles());
     DeleteCollectedSamples(batch.Id);
     return created;
 }
 
-bool clDSP_CUEEncoder::MakeImages(const XListElementValue &options, Tracks tracks,
+bool clDSP_CUEEncoder::MakeImages(const XListElementValue &options, const std::vector<Tracks> &discs,
                                   const ReplaceableFiles &replaceable) const
 {
-    if (std::ranges::none_of(tracks, [](const CollectedTrack &track) { return track.Number > 0; }))
+    const auto isNumbered = [](const CollectedTrack &track) { return track.Number > 0; };
+    if (std::ranges::none_of(discs, [&](Tracks disc) { return std::ranges::any_of(disc, isNumbered); }))
         return Fail(L"No track was collected for the CUE image.");
     bool isComplete = true;
-    while (!tracks.empty()) {
-        const auto next = std::ranges::find_if_not(
-            tracks, [&](const CollectedTrack &track) { return AreOnOneDisc(track, tracks.front()); });
-        const auto count = static_cast<size_t>(next - tracks.begin());
-        isComplete = MakeImage(options, tracks.first(count), replaceable) && isComplete;
-        tracks = tracks.subspan(count);
-    }
+    for (const Tracks disc : discs)
+        isComplete = MakeImage(options, disc, replaceable) && isComplete;
     return isComplete;
 }
 

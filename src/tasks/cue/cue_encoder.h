@@ -19,7 +19,7 @@ public:
 private:
     using Tracks = std::span<const CollectedTrack>;
 
-    bool MakeImages(const XListElementValue &options, Tracks tracks,
+    bool MakeImages(const XListElementValue &options, const std::vector<Tracks> &discs,
                     const ReplaceableFiles &replaceable) const;
     bool MakeImage(const XListElementValue &options, Tracks tracks,
                    const ReplaceableFiles &replaceable) const;

@@ -6,6 +6,8 @@
 #include "tasks/cue/cue_image_path.h"
 #include "tasks/cue/cue_sheet.h"
 
+#include <algorithm>
+
 const EncoderDescription &clEncoder_CUEImage::Describe() const
 {
     static constexpr std::wstring_view flags[] = {Property::NoMultiCPU, Property::DisableSameFolder,
@@ -24,9 +26,28 @@ void clEncoder_CUEImage::PlanOutputs(const XListElementValue &options, STPlanned
     NTag tags;
     tags.FromRaw(planned.Conversion.TagData);
     const STQxAudioInfo *const info = planned.Conversion.Info;
-    const XStr image = GetCueImagePath(options, tags, info ? *info : STQxAudioInfo());
+    const XStr path = GetCueImagePath(options, tags, info ? *info : STQxAudioInfo());
+    const XStr image = MakeNumberedPath(path, NumberOfImage(path, planned, tags));
     ChosenEncoder(options).AddPlannedFiles(image, planned);
     planned.Files.Add(RemoveFileExtension(image) + L".cue");
+}
+
+// The images of several discs can have one name. Those after the first then get numbers at the end of the
+// batch. A ripper has no sources, and only one disc.
+int clEncoder_CUEImage::NumberOfImage(const XStr &path, const STPlannedOutputs &planned, const NTag &tags)
+{
+    const STQxEncoderFluid &conversion = planned.Conversion;
+    if (conversion.Source.IsEmpty() || !conversion.Info)
+        return 1;
+    std::vector<XMem> &discs = plannedDiscs_[path];
+    CollectedTrack track;
+    track.Source = conversion.Source;
+    track.Tags = tags;
+    const XMem disc = DiscOf(track);
+    auto found = std::ranges::find(discs, disc);
+    if (found == discs.end())
+        found = discs.insert(found, disc);
+    return static_cast<int>(found - discs.begin()) + 1;
 }
 
 bool clEncoder_CUEImage::Begin(STQxEncoderFluid &conversion)

@@ -5,6 +5,8 @@
 #include "tasks/chosen_encoder.h"
 #include "tasks/cue/collected_track.h"
 
+#include <map>
+
 constexpr int64_t MaxCueTracks = 99;
 // Set if the audio of the first track includes the gap before it. Otherwise silence is written for the gap.
 constexpr const wchar_t *CueGapIncluded = L"cuegapincluded";
@@ -24,9 +26,11 @@ protected:
     bool End(STQxEncoderFluid &conversion) override;
 
 private:
+    int NumberOfImage(const XStr &path, const STPlannedOutputs &planned, const NTag &tags);
     XStr MakeSamplesPath() const;
     bool FailToWrite() const;
 
+    std::map<XStr, std::vector<XMem>> plannedDiscs_;   // by the path of their images
     CollectedTrack track_;
     XTempFileNoCreate samples_;
     XFile file_;
