@@ -65,6 +65,8 @@ protected:
     virtual bool Decode(STQxAudioBlock &block) = 0;
     virtual bool Seek(int64_t frame) = 0;
     virtual void CloseStream() {}
+    // Whether the file was opened to decode it, not only for its tags and properties.
+    bool WillDecode() const { return willDecode_; }
 
     // These two edit a file by its path, independent of input_. If they fail, the file is unchanged.
     // Removes the named fields, then adds the tags. All other fields stay as they are.
@@ -133,7 +135,6 @@ protected:
     XStr tagKinds_;
     bool ignoreSettings_ = false;
     ID3v2OptionOverrides id3Overrides_;
-    bool willDecode_ = false;   // otherwise only tags and properties are read
 
 private:
     bool OpenInput(STDecoderOpenRequest &request);
@@ -151,6 +152,7 @@ private:
     int64_t position_ = 0;   // frames from the start of the stream
     bool finished_ = false;
     bool getsPackets_ = false;
+    bool willDecode_ = false;
     bool prepared_ = false;      // to decode
     bool isTemporary_ = false;   // the file whose tags are edited is temporary
 };

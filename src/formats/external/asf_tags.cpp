@@ -4,6 +4,7 @@
 #include "core/text/string_list.h"
 #include "core/text/text_tools.h"
 #include "core/wrong_bits.h"
+#include "formats/external/asf_objects.h"
 #include "tags/common_names.h"
 #include "tags/id3/frames.h"
 
@@ -19,9 +20,7 @@ namespace
 
 using Bytes = std::span<const uint8_t>;
 
-// The GUIDs of the header objects that contain tags (ASF 1.2, sections 3 and 10.1).
-constexpr size_t GUIDSize = 16;
-constexpr std::string_view HeaderId = "\x30\x26\xB2\x75\x8E\x66\xCF\x11\xA6\xD9\0\xAA\0\x62\xCE\x6C"sv;
+// The header objects that contain tags (ASF 1.2, sections 3 and 10.1).
 constexpr std::string_view DescriptionId = "\x33\x26\xB2\x75\x8E\x66\xCF\x11\xA6\xD9\0\xAA\0\x62\xCE\x6C"sv;
 constexpr std::string_view ExtendedDescriptionId =
     "\x40\xA4\xD0\xD2\x07\xE3\xD2\x11\x97\xF0\0\xA0\xC9\x5E\xA8\x50"sv;
@@ -93,16 +92,16 @@ private:
 void TagReader::ReadObjects(HeaderReader objects, std::string_view wantedId, bool isExtension)
 try {
     while (!objects.IsAtEnd()) {
-        const Bytes idBytes = objects.Take(GUIDSize);
-        const std::string_view id(reinterpret_cast<const char *>(idBytes.data()), GUIDSize);
+        const Bytes idBytes = objects.Take(ASF::GUIDSize);
+        const std::string_view id(reinterpret_cast<const char *>(idBytes.data()), ASF::GUIDSize);
         const uint64_t size = objects.Number(8);
-        HeaderReader object(objects.Take(size - GUIDSize - 8));
+        HeaderReader object(objects.Take(size - ASF::GUIDSize - 8));
         if (IsNearly(id, wantedId)) {
             IsDamaged |= id != wantedId;
             ReadObject(wantedId, object);
         } else if (IsNearly(id, ExtensionId) && !isExtension) {
             IsDamaged |= id != ExtensionId;
-            object.Take(GUIDSize + 2);
+            object.Take(ASF::GUIDSize + 2);
             ReadObjects(HeaderReader(object.Take(object.Number(4))), wantedId, true);
         }
     }
@@ -191,7 +190,7 @@ void TagReader::Add(const XStr &name, const XStr &value)
 
 bool ReadASFTags(XMediaFile &file, NTag &tags)
 {
-    constexpr size_t headerStart = GUIDSize + 14;   // with a size, a count and two reserved bytes
+    constexpr size_t headerStart = ASF::GUIDSize + 14;   // with a size, a count and two reserved bytes
     constexpr uint64_t maxHeaderSize = 256 << 20;
     uint8_t start[headerStart];
     if (!file.ReadAt(0, start, sizeof start))
@@ -199,9 +198,9 @@ bool ReadASFTags(XMediaFile &file, NTag &tags)
     const auto begin = static_cast<int64_t>(id3parser::tagSize(start));
     if (begin > 0 && !file.ReadAt(begin, start, sizeof start))
         return false;
-    if (std::memcmp(start, HeaderId.data(), GUIDSize) != 0)
+    if (std::memcmp(start, ASF::Header.data(), ASF::GUIDSize) != 0)
         return true;
-    const uint64_t statedSize = ReadLittleEndian<uint64_t>(&start[GUIDSize]);
+    const uint64_t statedSize = ReadLittleEndian<uint64_t>(&start[ASF::GUIDSize]);
     const uint64_t size = std::min({statedSize, maxHeaderSize, static_cast<uint64_t>(file.GetSize())});
     XMem header(size - std::min<uint64_t>(size, headerStart));
     TagReader reader;

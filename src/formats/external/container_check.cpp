@@ -2,6 +2,7 @@
 
 #include "core/byte_order.h"
 #include "core/text/text_tools.h"
+#include "formats/external/asf_objects.h"
 #include "formats/external/buffered_file.h"
 #include "tags/matroska/element_ids.h"
 #include "tags/matroska/segment.h"
@@ -89,26 +90,18 @@ try {
     return true;
 }
 
-// The header object holds a list of objects. After it comes the data object with packets of one size, which
-// all begin with the same error correction flags.
+// After the header comes the data object with packets of one size, which all begin with the same error
+// correction flags.
 bool HasDamagedASFPackets(XMediaFile &file)
 {
-    constexpr uint8_t fileProperties[] = {0xA1, 0xDC, 0xAB, 0x8C, 0x47, 0xA9, 0xCF, 0x11,
-                                          0x8E, 0xE4, 0x00, 0xC0, 0x0C, 0x20, 0x53, 0x65};
-    constexpr uint32_t headerId = 0x3026B275;   // the start of it
-    constexpr int64_t headerSize = 30, sizeOffset = 16, packetSizeOffset = 92, dataHeaderSize = 50;
-    uint8_t head[24];
-    if (!file.ReadAt(0, head, sizeof head) || ReadBigEndian(head) != headerId)
-        return false;
-    const int64_t dataStart = ReadLittleEndian(&head[sizeOffset]);
+    constexpr int64_t packetSizeOffset = 92, dataHeaderSize = 50;
+    constexpr size_t sizeOffset = ASF::GUIDSize;
     int64_t packetSize = 0;
-    for (int64_t at = headerSize; at < dataStart && file.ReadAt(at, head, sizeof head);) {
+    const int64_t dataStart = ASF::ForEachObject(file, 0, [&](std::string_view id, int64_t offset) {
         uint8_t size[4];
-        if (std::memcmp(head, fileProperties, sizeof fileProperties) == 0 &&
-            file.ReadAt(at + packetSizeOffset, size, sizeof size))
+        if (id == ASF::FileProperties && file.ReadAt(offset + packetSizeOffset, size, sizeof size))
             packetSize = ReadLittleEndian(size);
-        at += std::max<int64_t>(ReadLittleEndian(&head[sizeOffset]), sizeof head);
-    }
+    });
     uint8_t data[24], first[3], flags[3];
     constexpr uint8_t hasFlags = 0x80;
     const int64_t start = dataStart + dataHeaderSize;

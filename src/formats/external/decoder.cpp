@@ -113,8 +113,15 @@ bool clDecoder_FFmpeg::Open(STDecoderOpenRequest &request)
 bool clDecoder_FFmpeg::ReadHeader()
 {
     fileSize_ = input_.GetSize();
+    process_.reset();
     setup_.LimitsReadAhead = EndFrame() >= 0;   // so that damage after the range is not reported
     setup_.SampleCodec = GuessSampleCodec(input_);
+    header_ = ReadAudioHeader(input_);
+    if (header_ && !WillDecode()) {
+        stream_.Format = XWaveFormat(header_->Channels, header_->SampleRate, BitsOf(setup_.SampleCodec));
+        SetLength(header_->DurationMs, header_->BitRate());
+        return true;
+    }
     FindEnd();
     if (input_.IsRemote())
         input_.Close();   // ffmpeg opens its own connection
@@ -125,10 +132,16 @@ bool clDecoder_FFmpeg::ReadHeader()
     if (std::exchange(setup_.SampleCodec, codec) != codec && !Start(0))
         return false;
     stream_.Format = process_->Format();
-    stream_.Frames = (process_->Diagnostics().durationMs / 1000.0) * stream_.Format->nSamplesPerSec + 0.5;
-    stream_.AreFramesEstimated = true;
-    stream_.BitRate = process_->Diagnostics().bitRate;
+    const ffmpegInputParser &diagnostics = process_->Diagnostics();
+    SetLength(diagnostics.durationMs, header_ ? header_->BitRate() : diagnostics.bitRate);
     return true;
+}
+
+void clDecoder_FFmpeg::SetLength(int64_t durationMs, int32_t bitRate)
+{
+    stream_.Frames = (durationMs / 1000.0) * stream_.Format->nSamplesPerSec + 0.5;
+    stream_.AreFramesEstimated = true;
+    stream_.BitRate = bitRate;
 }
 
 bool clDecoder_FFmpeg::Start(double seconds)
@@ -154,7 +167,7 @@ void clDecoder_FFmpeg::ReadTags(NTag &tags, XStr &kinds)
     case TagKind::APEAndID3:
         return AddTagsAround(tags, kinds);
     case TagKind::Matroska:
-        if (MatroskaTags::Read(setup_.Source, tags, report_))
+        if (MatroskaTags::Read(setup_.Source, tags, report_) || (!process_ && !Start(0)))
             return;
         break;   // the tags are damaged, but ffmpeg may have read some of them
     case TagKind::ASF:
@@ -163,7 +176,7 @@ void clDecoder_FFmpeg::ReadTags(NTag &tags, XStr &kinds)
         return AddTagsAround(tags, kinds);
     case TagKind::None:
         AddTagsAround(tags, kinds);
-        if (input_.CanSeek() && TagID3v2(input_).IsPresent())
+        if (!process_ || (input_.CanSeek() && TagID3v2(input_).IsPresent()))
             return;   // ffmpeg would return a part of its fields, with other names
         break;
     }
@@ -177,9 +190,12 @@ void clDecoder_FFmpeg::ReadTags(NTag &tags, XStr &kinds)
 
 void clDecoder_FFmpeg::FillProperties(NTag &properties)
 {
-    for (const ffmpegInputParser::Stream &stream : process_->Diagnostics().streams)
-        if (stream.type == L"Audio")
-            properties.Add(L"Encoder", stream.codec);
+    if (header_)
+        properties.Add(L"Encoder", header_->Codec);
+    else
+        for (const ffmpegInputParser::Stream &stream : process_->Diagnostics().streams)
+            if (stream.type == L"Audio")
+                properties.Add(L"Encoder", stream.codec);
     if (!tagKinds_.IsEmpty())
         properties.Add(L"ID Tag", tagKinds_);
 }

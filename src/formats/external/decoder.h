@@ -2,6 +2,7 @@
 
 #include "core/threads/events.h"
 #include "engine/bases/decoder.h"
+#include "formats/external/audio_header.h"
 #include "formats/external/ffmpeg_process.h"
 #include "formats/external/stated_end.h"
 
@@ -31,6 +32,7 @@ protected:
     bool RemoveTags(const XStr &path) override;
 
 private:
+    void SetLength(int64_t durationMs, int32_t bitRate);
     void FindEnd();
     bool HasDamagedStructure();
     bool Start(double seconds);
@@ -42,7 +44,8 @@ private:
     XEvent quit_;
     XStr copiedFile_;   // the original, if the file to be tagged is a temporary copy
     FFmpegProcess::Setup setup_;
-    std::optional<FFmpegProcess> process_;
+    std::optional<AudioHeader> header_;
+    std::optional<FFmpegProcess> process_;   // not started if the header suffices
     std::optional<StatedEnd> statedEnd_;
     int64_t fileSize_ = 0;
     int64_t framesToSkip_ = 0;

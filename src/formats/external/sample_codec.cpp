@@ -91,3 +91,11 @@ XStr GuessSampleCodec(XMediaFile &file)
     constexpr uint32_t mlpSync = 0xF8726FBB;
     return ReadBigEndian(head + 4) == mlpSync ? IntegerCodec(16 + 4 * (head[8] >> 4)) : XStr();
 }
+
+uint16_t BitsOf(const XStr &sampleCodec)
+{
+    constexpr size_t prefixLength = 5;   // "pcm_s24le"
+    return sampleCodec.IsEmpty()
+               ? 16
+               : static_cast<uint16_t>(wcstoul(sampleCodec.c_str() + prefixLength, nullptr, 10));
+}

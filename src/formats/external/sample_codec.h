@@ -10,3 +10,5 @@ XStr ExactSampleCodec(const ffmpegInputParser::Stream &stream);
 // Guesses the same from the header of the file, before ffmpeg has described the source. A wrong guess costs a
 // second start of ffmpeg.
 XStr GuessSampleCodec(XMediaFile &file);
+
+uint16_t BitsOf(const XStr &sampleCodec);

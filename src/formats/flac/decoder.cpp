@@ -76,7 +76,7 @@ bool clDecoder_FLAC::ReadHeader()
     damage_.Clear();
     link_ = 0;
     if (isOgg_ && input_.CanSeek()) {
-        const bool isQuick = !willDecode_ || input_.IsRemote();
+        const bool isQuick = !WillDecode() || input_.IsRemote();
         OggFileCheck check;
         links_ = FindOggLinks(input_, isQuick, check);
         if (!isQuick)
@@ -84,7 +84,7 @@ bool clDecoder_FLAC::ReadHeader()
     }
     if (links_.empty())
         links_.push_back({0, input_.CanSeek() ? input_.GetSize() : INT64_MAX, -1});
-    if (!isOgg_ && willDecode_ && input_.CanSeek() && !input_.IsRemote())
+    if (!isOgg_ && WillDecode() && input_.CanSeek() && !input_.IsRemote())
         links_[0].End -= TagAPEv2(input_).TrailingTagSize();
     if (!flac_.Open(links_[0], isOgg_, true))
         return false;

@@ -119,7 +119,7 @@ bool clDecoder_M4A::OpenMP4()
         Fail(XStr::FromUTF8(error.what()), "Open");
         return Fail(L"Error opening tag reader.", "Open");
     }
-    if (willDecode_)
+    if (WillDecode())
         for (const XStr &finding : ScanStructure(*reader_).Findings)
             StdReportInfo(finding, report_, "Open");
     constexpr uint32_t aacTypes[] = {0x40, 0x66, 0x67, 0x68};
@@ -167,7 +167,7 @@ bool clDecoder_M4A::OpenAACTrack(const mp4track &track)
     try {
         packets_.emplace(std::make_unique<TrackPackets>(track, *reader_), std::move(decoder));
     } catch (const std::runtime_error &error) {
-        if (willDecode_) {
+        if (WillDecode()) {
             Fail(XStr::FromUTF8(error.what()), "Open");
             return Fail(L"Unable to decode m4a file (is corrupt or not supported audio type).");
         }
@@ -284,7 +284,7 @@ bool clDecoder_M4A::OpenRawAAC()
     if (!packets->FindFirst())
         return Fail(L"Unsupported AAC file type.", "Create");
     const uint64_t count = input_.CanSeek() ? packets->CountAll() : 0;
-    if (willDecode_ && packets->IsTruncated())
+    if (WillDecode() && packets->IsTruncated())
         WarnTruncated();
     return BeginRawAAC(std::move(packets), {}, count);
 }

@@ -51,7 +51,7 @@ bool clOggDecoder::SetPosition(int64_t frame)
 OggInput clOggDecoder::MakeInput()
 {
     OggInput input(input_);
-    if (willDecode_ && !input_.IsRemote())
+    if (WillDecode() && !input_.IsRemote())
         input.Examine();
     damage_ = input.Check.ListDamage(Codec() == OggCodec::Opus);
     return input;

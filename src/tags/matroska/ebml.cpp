@@ -98,6 +98,13 @@ uint64_t Reader::ReadUInt(const Element &element) const
     return ReadBigEndian<uint64_t>(bytes.data(), bytes.size());
 }
 
+double Reader::ReadFloat(const Element &element) const
+{
+    const uint64_t bits = ReadUInt(element);
+    return element.DataSize() == 4 ? std::bit_cast<float>(static_cast<uint32_t>(bits))
+                                   : std::bit_cast<double>(bits);
+}
+
 std::string Reader::ReadUTF8(const Element &element) const
 {
     if (element.DataSize() > MaxTextSize)

@@ -57,6 +57,7 @@ public:
     XMem ReadElement(const Element &element) const { return ReadBytes(element.Start, element.End); }
     XMem ReadBinary(const Element &element) const { return ReadBytes(element.DataStart, element.End); }
     uint64_t ReadUInt(const Element &element) const;
+    double ReadFloat(const Element &element) const;
     std::string ReadUTF8(const Element &element) const;   // without trailing zeros
 
 private:

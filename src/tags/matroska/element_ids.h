@@ -30,6 +30,10 @@ constexpr EBML::ID MuxingApp = 0x4D80;
 constexpr EBML::ID CodecID = 0x86;
 constexpr EBML::ID Audio = 0xE1;
 constexpr EBML::ID BitDepth = 0x6264;
+constexpr EBML::ID Channels = 0x9F;
+constexpr EBML::ID SamplingFrequency = 0xB5;
+constexpr EBML::ID TimestampScale = 0x2AD7B1;
+constexpr EBML::ID Duration = 0x4489;
 
 constexpr EBML::ID SeekHead = 0x114D9B74;
 constexpr EBML::ID Seek = 0x4DBB;

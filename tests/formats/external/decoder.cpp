@@ -1,3 +1,4 @@
+#include "engine/queries/media_file_info.h"
 #include "net/secure_server.h"
 #include "support/damage.h"
 #include "support/http_server.h"
@@ -94,6 +95,42 @@ TEST(FFmpegDecoder, ReadsLengthCodecAndTags)
     EXPECT_TRUE(properties.GetValue(L"Encoder").StartsWith(L"pcm_s16be"));
     EXPECT_FALSE(folder.WriteTags("a.au", tags));
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("Tagging not supported for this format."));
+}
+
+TEST(FFmpegDecoder, DescribesCommonFormatsWithoutFFmpeg)
+{
+    const struct {
+        std::string File, Options;
+        XStr Codec;
+    } cases[] = {
+        {"a.wma", "", L"wmav2"},
+        {"mono.wma", "-ac 1 -ar 22050 -c:a wmav1", L"wmav1"},
+        {"24.tta", "-sample_fmt s32 -bits_per_raw_sample 24", L"tta"},
+        {"flac.mka", "-c:a flac", L"flac"},
+        {"mono.mka", "-ac 1 -c:a libvorbis", L"vorbis"},
+        {"a.weba", "-c:a libopus -f webm", L"opus"},
+        {"a.ac3", "", L"ac3"},
+        {"mono.ac3", "-ac 1 -ar 32000", L"ac3"},
+        {"surround.ac3", "-ac 6", L"ac3"},
+    };
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 24 in.wav synth 3 pinknoise");
+    const std::string path = getenv("PATH");
+    for (const auto &[file, options, codec] : cases) {
+        folder.Run("ffmpeg -v error -i in.wav -metadata title=Song " + options + " " + file);
+        clQxDecoder decoder;
+        STDecoderOpenRequest decoded;
+        ASSERT_TRUE(folder.Open(decoder, file, decoded)) << file;
+        setenv("PATH", "/nonexistent", 1);
+        const QXMediaFileInfo info = QXMediaFileInfo::infoForFile(folder.Path(file));
+        setenv("PATH", path.c_str(), 1);
+        EXPECT_TRUE(SameWaveFormat(info.AudioInfo, decoded.Info)) << file;
+        EXPECT_NEAR(info.lengthMS(), decoded.Info.Lengthmsec, 15) << file;
+        EXPECT_EQ(info.AudioInfo.bps, decoded.Info.bps) << file;
+        EXPECT_EQ(info.AudioInfo.FileSize, decoded.Info.FileSize) << file;
+        EXPECT_EQ(info.MediaProps.GetValue(L"Encoder"), codec) << file;
+        EXPECT_EQ(info.IDTags.GetValue(L"Title"), file.ends_with(".ac3") ? L"" : L"Song") << file;
+    }
 }
 
 TEST(FFmpegDecoder, ReadsAllValuesAndPicturesOfWindowsMedia)
