@@ -25,6 +25,8 @@
 #include <QMenu>
 #include <QScrollBar>
 
+#include <utility>
+
 ZKTEditArtworkHandler::ZKTEditArtworkHandler(ZKTEditTagsCtx &context, ZKTTableView *table)
     : QObject(table), context_(context), table_(table)
 {
@@ -40,16 +42,21 @@ ZKTEditArtworkHandler::ZKTEditArtworkHandler(ZKTEditTagsCtx &context, ZKTTableVi
         table->viewport(),
         [](const QMimeData *data) { return !QApplication::activeModalWidget() && hasPictureOrLink(data); },
         [this](const QMimeData *data) { pasteArtworkFrom(data); });
-    findScanners();
 }
 
-void ZKTEditArtworkHandler::findScanners()
+// The search takes seconds, so it begins when the command is shown for the first time. The command is
+// disabled until a scanner is found, and is hidden the next time if there is none.
+void ZKTEditArtworkHandler::prepareScanCommand()
 {
+    scanCommand_->setEnabled(scanners_ && !scanners_->empty());
+    scanCommand_->setVisible(!scanners_ || !scanners_->empty());
+    if (std::exchange(hasSearchedScanners_, true))
+        return;
     scannerSearch_.start([this, post = MainThreadPoster(this)] {
         post([this, scanners = FindScanners()] {
             scanners_ = scanners;
             if (scanCommand_)   // the menu may be open
-                scanCommand_->setVisible(!scanners_.empty());
+                scanCommand_->setEnabled(!scanners.empty());
         });
     });
 }
@@ -100,7 +107,7 @@ void ZKTEditArtworkHandler::addCommandsTo(QMenu *menu)
     add("searchArt", "&Search Artwork Online…", "search", CDRipperChooseAlbumArt::dialogAvailable(),
         [this] { searchArtworkOnline(); });
     scanCommand_ = add("scanArt", "Sca&n Artwork…", "printer", true, [this] { scanArtwork(); });
-    scanCommand_->setVisible(!scanners_.empty());
+    prepareScanCommand();
     menu->addSeparator();
     add("importFolderArt", "&Import Folder.jpg", "box-arrow-in-down", true, [this] { importFolderJPG(); });
     add("exportFolderArt", "&Export Folder.jpg", "box-arrow-up", hasPictures,
@@ -198,7 +205,7 @@ void ZKTEditArtworkHandler::searchArtworkOnline()
 
 void ZKTEditArtworkHandler::scanArtwork()
 {
-    auto *const sheet = new QXScanPictureDialog2(scanners_);
+    auto *const sheet = new QXScanPictureDialog2(*scanners_);
     runSheet(sheet, table_, [this, sheet](int result) {
         if (result == 1)
             addWithChosenType(sheet->currentImageData());

@@ -6,6 +6,8 @@
 #include <QAction>
 #include <QPointer>
 
+#include <optional>
+
 class QMenu;
 class QMimeData;
 class ReplaceableFiles;
@@ -30,7 +32,7 @@ private:
     void addWithChosenType(XMem bytes);
     void addArtFromData(XMem bytes, const XStr &type);
     void searchArtworkOnline();
-    void findScanners();
+    void prepareScanCommand();
     void scanArtwork();
     void importFolderJPG();
     void exportFolderJPG(const ReplaceableFiles &replaceable);   // after asking about others
@@ -38,7 +40,8 @@ private:
 
     ZKTEditTagsCtx &context_;
     ZKTTableView *table_;
-    std::vector<Scanner> scanners_;
+    bool hasSearchedScanners_ = false;
+    std::optional<std::vector<Scanner>> scanners_;   // nothing until the search has ended
     QPointer<QAction> scanCommand_;
     KL::thread scannerSearch_{"Scanner search", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
 };

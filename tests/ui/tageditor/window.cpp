@@ -156,7 +156,7 @@ TEST_F(TagEditorWindow, AddsTheChosenPartOfAScannedPicture)
     open();
     auto *const menu = find<QMenu>(editor, "actionsMenu");
     Q_EMIT menu->aboutToShow();
-    ASSERT_TRUE(waitUntil([&] { return find<QAction>(menu, "scanArt")->isVisible(); }));
+    ASSERT_TRUE(waitUntil([&] { return find<QAction>(menu, "scanArt")->isEnabled(); }));
     find<QAction>(menu, "scanArt")->trigger();
 
     QDialog *const sheet = waitForSheet();

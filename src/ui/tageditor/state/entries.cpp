@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <map>
+#include <unordered_map>
 
 namespace
 {
@@ -116,16 +117,24 @@ bool ZKTEditTagsEntry::setDisplayValue(const XStr &text)
 std::vector<ZKTEditTagsEntry> makeEntries(EditStates files, QXTag ZKTEditTagsIntermediate::*tag,
                                           const XStrList &fixedFields)
 {
-    std::map<XStr, Column> columns;   // by the name in lower case
+    std::map<XStr, Column> columns;                            // by the name in lower case
+    std::unordered_map<std::wstring_view, Column *> spelled;   // by the name as it is
+    const auto columnOf = [&](const XStr &name) {
+        const auto [known, isNewSpelling] = spelled.try_emplace(name);
+        if (isNewSpelling) {
+            const auto [place, isNew] = columns.try_emplace(FoldCase(name));
+            known->second = &place->second;
+            if (isNew || place->second.spelling == place->first)   // prefers the first one with capitals
+                place->second.spelling = name;
+            place->second.values.resize(files.size());
+        }
+        return known->second;
+    };
     for (size_t i = 0; i < files.size(); ++i) {
         for (const STInternalTag &element : (files[i].*tag).Tags) {
-            const auto [place, isNew] = columns.try_emplace(FoldCase(element.Name));
-            Column &column = place->second;
-            if (isNew || column.spelling == place->first)   // prefers the first spelling with capitals
-                column.spelling = element.Name;
-            column.values.resize(files.size());
-            column.values[i] = &element.Value;
-            column.hasSeveralValues |= element.HasSeveralValues;
+            Column *const column = columnOf(element.Name);
+            column->values[i] = &element.Value;
+            column->hasSeveralValues |= element.HasSeveralValues;
         }
     }
 

@@ -20,8 +20,9 @@ ZKTBatchFileListDialog::ZKTBatchFileListDialog(FileEntries files,
     model_.setFiles(std::move(files));
     connect(&model_, &FileListModel::dataChanged, this, &ZKTBatchFileListDialog::refreshStatus);
     connect(table_, &FileTable::contextMenuOpening, this, [this](QMenu *menu, const QList<int> &rows) {
-        addRevealCommand(menu, "Reveal in File Manager", table_->pathsAt(rows));
-        table_->addEditTagsCommand(menu, table_->pathsAt(rows));
+        const XStrList files = table_->pathsAt(rows);
+        addRevealCommand(menu, "Reveal in File Manager", files);
+        table_->addEditTagsCommand(menu, files);
         table_->addHeaderCommands(menu);
     });
 
