@@ -3,6 +3,7 @@
 #include "core/text/text_tools.h"
 #include "core/wrong_bits.h"
 #include "formats/mp3/info_frame.h"
+#include "formats/mp3/layer2.h"
 #include "formats/mp3/side_info.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/frames.h"
@@ -230,6 +231,16 @@ static bool HasZeroedPart(std::span<const uint8_t> data)
     return !std::ranges::search(data, zeros).empty();
 }
 
+// Frames of layer II may have zeros after their audio, then up to 196 bytes of other data.
+static bool HasZeroedMiddle(std::span<const uint8_t> frame)
+{
+    constexpr uint8_t zeros[64] = {};
+    constexpr size_t maxOtherData = 196;
+    const auto run = std::ranges::search(frame, zeros);
+    const auto end = std::find_if(run.begin(), frame.end(), [](uint8_t byte) { return byte != 0; });
+    return static_cast<size_t>(frame.end() - end) > maxOtherData;
+}
+
 // At the end of the audio, encoders fill the remaining space with zeros, their name, or other repeated bytes.
 static bool IsAudio(std::span<const uint8_t> bytes)
 {
@@ -258,7 +269,8 @@ MPEGInput::Frames MPEGInput::CountFrames(const MPEGFrameHeader &first)
             if (frames.Count > 0 || MPEGInfoFrame(frame, whole).Kind == MPEGInfoFrame::None) {
                 const MPEGSideInfo info(frame, whole);
                 frames.HasGap |= HasZeroedPart(data.Add(info));
-                frames.WrongCRCs += info.HasWrongCRC();
+                frames.WrongCRCs += info.HasWrongCRC() || HasWrongLayerIICRC(frame, whole);
+                frames.HasGap |= frame.Layer == MPEGFrameHeader::LayerII && HasZeroedMiddle(whole);
             }
         } else {
             const bool isHarmless = IsHarmlessEnd(isZeroed || IsAudio(data.Unused()));

@@ -270,6 +270,40 @@ TEST(MP3Decoder, ChecksTheHeadersOfFrames)
     EXPECT_EQ(folder.TakeInformation(), "");
 }
 
+TEST(MP3Decoder, ChecksLayerII)
+{
+    constexpr uint8_t sync = 0xFF;
+    ModuleFolder folder;
+    folder.Run(std::string(Noise) + "true");
+    const std::string encode = "ffmpeg -v error -y -i in.wav -c:a libtwolame ";
+    for (const std::string options :
+         {"-b:a 384k", "-ar 48000 -b:a 128k -mode joint_stereo", "-ac 1 -b:a 48k", "-ar 32000 -ac 1 -b:a 48k",
+          "-ar 32000 -b:a 192k", "-ar 22050 -b:a 128k"}) {
+        SCOPED_TRACE(options);
+        folder.Run(encode + options + " -error_protection 1 in.mp2");
+        folder.Decode("in.mp2");
+        EXPECT_EQ(folder.TakeInformation(), "");
+        XMem damaged = folder.Read("in.mp2");
+        const uint8_t header[] = {sync, damaged[1]};
+        const auto frame =
+            std::search(damaged.begin() + std::ssize(damaged) / 2, damaged.end(), header, header + 2);
+        frame[7] ^= 2;   // in the bit allocation
+        folder.Write("bit.mp2", damaged);
+        folder.Decode("bit.mp2");
+        EXPECT_THAT(folder.TakeInformation(), HasSubstr("is corrupt?"));
+    }
+    // Without a checksum, zeros tell.
+    folder.Run(encode + "-b:a 384k in.mp2");
+    XMem zeros = folder.Read("in.mp2");
+    constexpr ptrdiff_t frameLength = 1253, sector = 512;
+    std::fill_n(zeros.begin() + 20 * frameLength + 200, sector, uint8_t{0});
+    folder.Write("zeros.mp2", zeros);
+    folder.Decode("in.mp2");
+    EXPECT_EQ(folder.TakeInformation(), "");
+    folder.Decode("zeros.mp2");
+    EXPECT_THAT(folder.TakeInformation(), HasSubstr("is corrupt?"));
+}
+
 // They have a checksum of their own.
 TEST(MP3Decoder, ChecksInfoFrames)
 {
