@@ -11,6 +11,7 @@
 #include <cstring>
 #include <map>
 #include <optional>
+#include <set>
 
 #include <zlib.h>
 
@@ -125,7 +126,10 @@ bool HasDamagedRealPackets(XMediaFile &file)
     std::span<const uint8_t> header = input.At(0, dataHeaderSize);
     if (!AsText(header).starts_with(".RMF"))
         return false;
+    std::set<uint32_t> streams;
     while (header.size() == dataHeaderSize && !AsText(header).starts_with("DATA")) {
+        if (AsText(header).starts_with("MDPR"))
+            streams.insert(ReadBigEndian(&header[chunkHeaderSize], 2));
         position += std::max<int64_t>(ReadBigEndian(&header[4]), chunkHeaderSize);
         header = input.At(position, dataHeaderSize);
     }
@@ -138,6 +142,8 @@ bool HasDamagedRealPackets(XMediaFile &file)
         if (packet.size() < packetHeaderSize || ReadBigEndian(&packet[0], 2) > 1)
             return true;
         const auto size = ReadBigEndian<int64_t>(&packet[2], 2);
+        if (!streams.contains(ReadBigEndian(&packet[4], 2)))
+            return true;
         if (size < std::ssize(packet) || position + size > file.GetSize())
             return true;
         position += size;
@@ -184,4 +190,22 @@ bool HasDamagedTransportPackets(XMediaFile &file, int64_t end)
         counter.MayRestart = false;
     }
     return false;
+}
+
+// The file consists of units that begin with their size. Each lasts 40 frames at 44.1 or 48 kHz, and more at
+// multiples of these rates.
+int64_t CountMLPFrames(XMediaFile &file, int64_t end, int64_t sampleRate)
+{
+    constexpr size_t headerSize = 4;
+    const int64_t unitFrames = 40 * sampleRate / (sampleRate % 44100 == 0 ? 44100 : 48000);
+    BufferedFile input(file);
+    int64_t frames = 0;
+    for (int64_t position = 0; position < end; frames += unitFrames) {
+        const std::span<const uint8_t> header = input.At(position, headerSize);
+        const uint32_t words = header.size() < headerSize ? 0 : ReadBigEndian(header.data(), 2) & 0x0FFF;
+        if (words == 0)
+            break;
+        position += 2 * int64_t{words};
+    }
+    return frames;
 }

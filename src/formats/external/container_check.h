@@ -10,3 +10,6 @@ bool HasDamagedClusters(const XStr &matroskaPath, bool checkBlocks);
 bool HasDamagedASFPackets(XMediaFile &file);
 bool HasDamagedRealPackets(XMediaFile &file);                     // of RealMedia files
 bool HasDamagedTransportPackets(XMediaFile &file, int64_t end);   // of MPEG-TS files, before the tags
+
+// The number of frames in an MLP or TrueHD file.
+int64_t CountMLPFrames(XMediaFile &file, int64_t end, int64_t sampleRate);

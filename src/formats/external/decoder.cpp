@@ -302,16 +302,23 @@ void clDecoder_FFmpeg::AppendHiddenSamples(size_t &length)
 }
 
 // Whether less audio was decoded than the file states. ffmpeg skips elements of a Matroska file whose
-// identifier is damaged, and some damaged packets, without any message.
-bool clDecoder_FFmpeg::LacksAudio() const
+// identifier is damaged, the start of an MLP file whose first header is, and some damaged packets, without
+// any message.
+bool clDecoder_FFmpeg::LacksAudio()
 {
     const ffmpegInputParser &diagnostics = process_->Diagnostics();
+    const int64_t rate = stream_.Format->nSamplesPerSec;
+    if (GetFileExtension(setup_.Source).Equals(L".mlp", true) && setup_.StartSeconds == 0 &&
+        input_.IsOpen()) {
+        constexpr int64_t tolerance = 200;   // the last unit may not be full
+        const int64_t frames = CountMLPFrames(input_, setup_.End ? setup_.End : fileSize_, rate);
+        return static_cast<int64_t>(process_->FramesRead()) + tolerance < frames;
+    }
     if (TagKindOf(setup_.Source) != TagKind::Matroska || setup_.StartSeconds > 0 ||
         diagnostics.isDurationEstimated || diagnostics.hasFilm() || diagnostics.hasFurtherAudio())
         return false;
     // Time stamps are rounded. The first packet of a lossy codec may only prepare the decoder.
     constexpr int64_t losslessMs = 20, lossyMs = 10, firstPacketFrames = 1024;
-    const int64_t rate = stream_.Format->nSamplesPerSec;
     const int64_t toleranceMs =
         diagnostics.isLossless() ? losslessMs : lossyMs + firstPacketFrames * 1000 / rate;
     const auto decodedMs = static_cast<int64_t>(process_->FramesRead()) * 1000 / rate;

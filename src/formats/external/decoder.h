@@ -36,7 +36,7 @@ private:
     void FindEnd();
     bool HasDamagedStructure();
     bool Start(double seconds);
-    bool LacksAudio() const;
+    bool LacksAudio();
     void AppendHiddenSamples(size_t &length);
     const XStr &OriginalPath(const XStr &path) const;
     void WriteStdTags(XFile &file, const NTag &tags, const XStrList &removed) const;

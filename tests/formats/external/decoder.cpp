@@ -323,6 +323,12 @@ TEST(FFmpegDecoder, NoticesMissingFrames)
         folder.Convert(name, "out.wav", L"Wave");
         return folder.TakeErrors() + folder.TakeInformation();
     };
+    // ffmpeg skips the start of an MLP file if the first header is damaged.
+    folder.Run("ffmpeg -v error -i in.wav -strict -2 a.mlp");
+    XMem bit = folder.Read("a.mlp");
+    EXPECT_EQ(convert("whole.mlp", bit), "");
+    bit[20] ^= 1;
+    EXPECT_THAT(convert("bit.mlp", bit), HasSubstr("missing"));
     folder.Run("cat a.ts a.ts >joined.ts");
     EXPECT_EQ(folder.Decode("joined.ts").size(), 2 * folder.Decode("a.ts").size());
     EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
