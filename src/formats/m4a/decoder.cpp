@@ -11,7 +11,6 @@
 #include "formats/m4a/raw_aac_tags.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"
-#include "tags/mp4/structure.h"
 
 #include <algorithm>
 #include <bit>
@@ -120,8 +119,7 @@ bool clDecoder_M4A::OpenMP4()
         return Fail(L"Error opening tag reader.", "Open");
     }
     if (WillDecode())
-        for (const XStr &finding : ScanStructure(*reader_).Findings)
-            StdReportInfo(finding, report_, "Open");
+        ReportFindings(ScanStructure(*reader_));
     constexpr uint32_t aacTypes[] = {0x40, 0x66, 0x67, 0x68};
     for (const mp4track &track : file_.Tracks)
         if (track.Codec == "mp4a"_box && std::ranges::find(aacTypes, track.ObjectType) != std::end(aacTypes))
@@ -129,6 +127,19 @@ bool clDecoder_M4A::OpenMP4()
     if (const mp4track *track = file_.FindTrackByCodec("alac"_box))
         return OpenLosslessTrack(*track);
     return HandOverMP4();
+}
+
+// A file with fragments does not state their number. Unless their index follows them, some may be missing
+// where unknown data begin.
+void clDecoder_M4A::ReportFindings(const FileStructure &structure) const
+{
+    const auto has = [&](uint32_t type) { return std::ranges::count(structure.Boxes, type, &Box::Type) > 0; };
+    const bool mayLackFragments = has("moof"_box) && !has("mfra"_box);
+    for (const XStr &finding : structure.Findings)
+        if (mayLackFragments && std::ranges::count(structure.Obstacles, finding) > 0)
+            ReportDamage(finding, "Open");
+        else
+            StdReportInfo(finding, report_, "Open");
 }
 
 bool clDecoder_M4A::HandOverMP4()

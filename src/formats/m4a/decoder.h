@@ -5,6 +5,7 @@
 #include "formats/m4a/packet_decoder.h"
 #include "tags/mp4/media_reader.h"
 #include "tags/mp4/mp4file.h"
+#include "tags/mp4/structure.h"
 #include "tags/mp4/tag_writer.h"
 
 #include <optional>
@@ -32,6 +33,7 @@ protected:
 private:
     uint32_t Option(const wchar_t *settingsPath) const;
     bool OpenMP4();
+    void ReportFindings(const lib4pm::FileStructure &structure) const;
     bool HandOverMP4();
     bool OpenAACTrack(const lib4pm::mp4track &track);
     bool OpenLosslessTrack(const lib4pm::mp4track &track);

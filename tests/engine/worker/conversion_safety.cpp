@@ -73,6 +73,15 @@ TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
                 testing::HasSubstr("is not replaced"));
 }
 
+TEST_F(ConversionSafety, KeepsMP4FilesThatMayLackFragments)
+{
+    folder.Run("ffmpeg -v error -i in.wav -movflags empty_moov -frag_duration 300000 in.m4a;"
+               "python3 -c 'file = open(\"in.m4a\", \"rb\").read(); last = file.rfind(b\"moof\") - 4;"
+               "open(\"garbage.m4a\", \"wb\").write(file[:last] + b\"x\" * (len(file) - last))'");
+    EXPECT_EQ(ConvertAndDelete("in.m4a", "FLAC", "out.flac"), "");
+    EXPECT_EQ(ConvertAndDelete("garbage.m4a", "FLAC", "out.flac"), "kept");
+}
+
 TEST_F(ConversionSafety, KeepsSourcesWithFieldsThatTheOutputLacks)
 {
     folder.Run("ffmpeg -v error -f lavfi -i testsrc=s=64x64 -frames:v 1 cover.png; "
