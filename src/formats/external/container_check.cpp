@@ -4,6 +4,7 @@
 #include "core/text/text_tools.h"
 #include "formats/external/asf_objects.h"
 #include "formats/external/buffered_file.h"
+#include "tags/id3/frames.h"
 #include "tags/matroska/element_ids.h"
 #include "tags/matroska/segment.h"
 
@@ -196,11 +197,12 @@ bool HasDamagedTransportPackets(XMediaFile &file, int64_t end)
 // multiples of these rates.
 int64_t CountMLPFrames(XMediaFile &file, int64_t end, int64_t sampleRate)
 {
-    constexpr size_t headerSize = 4;
+    constexpr size_t headerSize = 4, id3HeaderSize = 10;
     const int64_t unitFrames = 40 * sampleRate / (sampleRate % 44100 == 0 ? 44100 : 48000);
     BufferedFile input(file);
     int64_t frames = 0;
-    for (int64_t position = 0; position < end; frames += unitFrames) {
+    const auto start = static_cast<int64_t>(id3parser::tagSize(input.At(0, id3HeaderSize)));
+    for (int64_t position = start; position < end; frames += unitFrames) {
         const std::span<const uint8_t> header = input.At(position, headerSize);
         const uint32_t words = header.size() < headerSize ? 0 : ReadBigEndian(header.data(), 2) & 0x0FFF;
         if (words == 0)
