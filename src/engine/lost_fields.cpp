@@ -49,8 +49,7 @@ static bool HaveSameMeaning(const XStr &name, const XStr &written, const XStr &s
     }
     if (IsTempoField(name) && written.ToInt64() != 0 && SplitValues(written).Count() == 1)
         return written.ToInt64() == stored.ToInt64();
-    const auto isYes = [](const XStr &value) { return IsOneOfNoCase(value, {L"1", L"yes", L"true"}); };
-    if (isYes(written) && isYes(stored))
+    if (IsYes(written) && IsYes(stored))
         return true;
     XStr a = QXTag::multiValToDisplay(written), b = QXTag::multiValToDisplay(stored);
     a.Trim();

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <unordered_map>
+#include <utility>
 
 namespace
 {
@@ -259,6 +260,11 @@ bool IsCommonField(const XStr &name)
     return FindRow(name) != nullptr;
 }
 
+bool IsYes(const XStr &flag)
+{
+    return IsOneOfNoCase(flag, {L"1", L"yes", L"true"});
+}
+
 bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
 {
     if (value.Equals(other, true))
@@ -269,6 +275,8 @@ bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
             value = other;
         return isFuller || value.StartsWith(other);
     }
+    if (field.Equals(L"Compilation", true))
+        return IsYes(value) && IsYes(other);
     if (IsTempoField(field))
         return ParseDouble(value) != 0 && ParseDouble(value) == ParseDouble(other);
     if (!IsOneOfNoCase(field, {L"Track", L"Disc"}))
@@ -322,7 +330,8 @@ void JoinTotals(NTag &tags)
 
 void UseFieldNames(NTag &tags, CommonNames names)
 {
-    const auto rename = [&tags](const CommonName *(*find)(const XStr &)) {
+    NTag furtherValues;
+    const auto rename = [&](const CommonName *(*find)(const XStr &)) {
         for (STInternalTag &element : tags.Tags) {
             const CommonName *const row = find(element.Name);
             STInternalTag *const present = row ? tags.Find(row->Field) : nullptr;
@@ -332,10 +341,14 @@ void UseFieldNames(NTag &tags, CommonNames names)
                 element.Name = row->Field;
             else if (KeepFullerValue(row->Field, present->Value, element.Value))
                 element = {};
+            else if (find == FindRow && element.Data.empty() && present->Data.empty())
+                furtherValues.Add(row->Field, std::exchange(element, {}).Value);
         }
         std::erase_if(tags.Tags, [](const STInternalTag &element) { return element.Name.IsEmpty(); });
     };
     rename(FindRow);
+    for (const STInternalTag &element : furtherValues.Tags)
+        AddReadValue(tags, element.Name, element.Value);
     if (names == CommonNames::All)
         rename(FindRelatedRow);
     JoinTotals(tags);

@@ -28,6 +28,7 @@ XStr CommonNameOfField(const XStr &field, NamesIn kind = NamesIn::Matroska);
 XStr FieldWithTotal(const XStr &name);
 
 bool IsCommonField(const XStr &name);
+bool IsYes(const XStr &flag);   // "1", "yes" or "true"
 
 // Many programs write a field under two names. If both values say the same, such as a year and its full date,
 // or a number with and without its total, this keeps the fuller one in the first text, and returns true.
@@ -42,7 +43,7 @@ void AddReadTag(NTag &tags, NTag &further);
 void JoinTotals(NTag &tags);
 
 // Renames fields that were read with such names, and joins totals to their numbers. If several names mean the
-// same field, and their values differ, only the first one is renamed.
+// same field, it gets all their values. Related names, such as "publisher", then stay separate fields.
 void UseFieldNames(NTag &tags, CommonNames names = CommonNames::All);
 // Returns all names in a file that mean this field. They must be removed when the field gets a new value.
 XStrList FindNamesOfField(const XStrList &names, const XStr &field, CommonNames known = CommonNames::All);

@@ -181,6 +181,24 @@ TEST(TagAPEv2, HasOneTotalForEachNumber)
     EXPECT_EQ(folder.Read("file"), Bytes(audio + ApeTagOf(Item("DISC", "1/2"), 1)));
 }
 
+// Players read one of the names, and write the other.
+TEST(TagAPEv2, MayHaveSeveralNamesForAField)
+{
+    const ScratchFolder folder;
+    folder.Run(
+        "touch file; /usr/bin/python3 -c \"import mutagen.apev2 as a; t = a.APEv2(); t['Year'] = '1980'; "
+        "t['DATE'] = '2001'; t['Label'] = 'A'; t['PUBLISHER'] = 'B'; t.save('file')\"");
+    TagAPEv2 ape(PathFromOS(folder / "file"), true);
+    NTag tag;
+    EXPECT_TRUE(ape.Read(tag, false));
+    EXPECT_EQ(tag.GetValue(L"Year"), L"1980\r2001");
+    EXPECT_EQ(tag.GetValue(L"Label"), L"A");
+    EXPECT_TRUE(ape.Merge(OneField(L"Year", L"1999")));
+    EXPECT_TRUE(ape.Read(tag, false));
+    EXPECT_EQ(tag.GetValue(L"Year"), L"1999");
+    EXPECT_EQ(tag.GetValue(L"Publisher"), L"B");
+}
+
 TEST(TagAPEv2, SeparatesTheValuesOfAField)
 {
     const struct {

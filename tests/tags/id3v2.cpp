@@ -41,6 +41,12 @@ TEST(ID3v2, ReadsFramesAsFields)
         const wchar_t *Value;
     } cases[] = {
         {3, Frame("TPE1", "\0A / B"s), L"Artist", L"A\rB"},
+        {3,
+         Frame("TXXX", "\0RATING\0"
+                       "80"s),
+         L"Rating", L"8"},
+        {3, Frame("TXXX", "\0\0A"s), L"User defined text", L"A"},
+        {3, Frame("UFID", "a.org\0B"s), L"Unique file identifier a.org", L"B"},
         {3, Frame("TPE1", "\0AC/DC/B"s), L"Artist", L"AC/DC\rB"},
         {4, Frame("TPE1", "\3A/B\0C"s), L"Artist", L"A/B\rC"},
         {3, Frame("TIT2", "\1\xFF\xFE\x71\x67"s), L"Title", L"東"},
@@ -401,6 +407,7 @@ TEST(ID3v2, WritesFieldsAsFrames)
         {L"", L"Unique file identifier http://a.org", L"1",
          Frame("UFID", "http://a.org\0"
                        "1"s)},
+        {L"", L"User defined text", L"A", Frame("TXXX", "\0\0A\0"s)},
         {L"", L"iTunNORM", L" 0000", Frame("COMM", "\0engiTunNORM\0 0000\0"s)},
         {L"", L"Rating", L"11",
          Frame("TXXX", "\0Rating\0"

@@ -7,6 +7,7 @@
 #include "formats/external/asf_objects.h"
 #include "tags/common_names.h"
 #include "tags/id3/frames.h"
+#include "tags/rating.h"
 
 #include <algorithm>
 #include <cstring>
@@ -27,6 +28,8 @@ constexpr std::string_view ExtendedDescriptionId =
 constexpr std::string_view ExtensionId = "\xB5\x03\xBF\x5F\x2E\xA9\xCF\x11\x8E\xE3\0\xC0\x0C\x20\x53\x65"sv;
 constexpr std::string_view MetadataLibraryId =
     "\x94\x1C\x23\x44\x98\x94\xD1\x49\xA1\x41\x1D\x13\x4E\x45\x70\x54"sv;
+
+constexpr std::wstring_view PlayerRating = L"SharedUserRating";
 
 // With a wrong bit, an object would seem to be of another kind.
 bool IsNearly(std::string_view id, std::string_view wanted)
@@ -160,7 +163,7 @@ void TagReader::ReadAttribute(const XStr &name, uint64_t type, Bytes value)
     else if (type != Binary && value.size() <= maxNumberSize)
         Add(name, XStr::FromInt64(static_cast<int64_t>(HeaderReader(value).Number(value.size()))));
     else
-        IsDamaged |= FieldOfCommonName(name) != name;   // a field that all programs store as text
+        IsDamaged |= IsCommonField(name);   // a field that all programs store as text
 }
 
 void TagReader::ReadPicture(HeaderReader value)
@@ -173,17 +176,23 @@ void TagReader::ReadPicture(HeaderReader value)
     Tags.AddAlbumArt(type, description, XMem(picture.begin(), picture.end()));
 }
 
+// Windows Media Player stores 1, 25, 50, 75 or 99 for one to five stars.
+XStr ReadPlayerRating(const XStr &value)
+{
+    const int64_t number = value.ToInt64();
+    return XStr::FromInt64(number < 1 ? 0 : 2 * ((number + 37) / 25));
+}
+
 // Ignores repeated values, since the first value of some fields is stored in two objects.
 void TagReader::Add(const XStr &name, const XStr &value)
 {
     const XStr field = name == L"Description" ? L"Comment" : FieldOfCommonName(name);
-    const XStr before = Tags.GetValue(field);
-    if (value.IsEmpty() || XStrList(before, L"\r").Find(value))
+    if (value.IsEmpty() || XStrList(Tags.GetValue(field), L"\r").Find(value))
         return;
-    if (before.IsEmpty())
-        Tags.Add(field, value);
-    else if (!IsSingleValueTagField(field))
-        Tags.SetValue(field, before + L"\r" + value);
+    if (!field.Equals(L"Rating", true) && field != PlayerRating)
+        AddReadValue(Tags, field, value);
+    else if (!Tags.Contains(L"Rating"))
+        Tags.Add(L"Rating", field == PlayerRating ? ReadPlayerRating(value) : ReadRating(value));
 }
 
 }   // namespace
@@ -212,5 +221,6 @@ bool ReadASFTags(XMediaFile &file, NTag &tags)
     for (const std::string_view id : {DescriptionId, ExtendedDescriptionId, MetadataLibraryId})
         reader.ReadObjects(HeaderReader(header), id);
     tags = std::move(reader.Tags);
+    JoinTotals(tags);
     return !reader.IsDamaged;
 }

@@ -51,6 +51,7 @@ inline constexpr Rule Rules[] = {
     {"TSRC", L"ISRC", Text},
     {"TENC", L"Encoded by", Text},
     {"TCOP", L"Copyright", Text},
+    {"TPRO", L"Produced notice", Text},
     {"TPUB", L"Label", Texts},
     {"TOWN", L"File owner/licensee", Text},
     {"TRSN", L"Internet radio station name", Text},
@@ -95,6 +96,7 @@ inline constexpr Rule Rules[] = {
     {"TRCK", L"Track", Number},
     {"TPOS", L"Disc", Number},
     {"TOPE", L"Original Artist", Texts},
+    {"TOLY", L"Original Lyricist", Texts},
     {"TOAL", L"Original Album", Text},
     {"TOFN", L"Original Filename", Text},
     {"TPE1", L"Artist", Texts},
@@ -125,6 +127,7 @@ inline constexpr std::pair<uint8_t, int> OtherRatingBytes[] = {
     {13, 1}, {51, 2}, {54, 3}, {102, 4}, {118, 5}, {153, 6}, {186, 7}, {204, 8}, {242, 9}};
 
 inline constexpr std::wstring_view MovementCount = L"Movement Count";
+inline constexpr std::wstring_view UnnamedText = L"User defined text";   // without a description
 inline constexpr std::string_view RecordingIdOwner = "http://musicbrainz.org";
 // Other identifiers have the name of their owner in that of the field.
 inline constexpr std::wstring_view IdentifierPrefix = L"Unique file identifier ";

@@ -4,6 +4,7 @@
 #include "tags/genres.h"
 #include "tags/id3/field_table.h"
 #include "tags/id3/people.h"
+#include "tags/rating.h"
 
 #include <algorithm>
 #include <optional>
@@ -140,10 +141,13 @@ void ReadUserText(Values texts, int version, ID3FieldMap &fields)
             fields[name].push_back(texts[1]);
         return;
     }
-    name = FieldOfCommonName(WithoutIndex(name), CommonNames::Synonyms);
-    if (name.IsEmpty())
-        return;
+    name = name.IsEmpty() ? XStr(UnnamedText) : FieldOfCommonName(WithoutIndex(name), CommonNames::Synonyms);
     texts.erase(texts.begin());
+    if (name.Equals(L"Rating", true)) {
+        if (!fields.contains(name))
+            fields[name] = {ReadRating(texts[0])};
+        return;
+    }
     if (version < 4 && texts.size() == 1 && KeepsSlashes(name))
         texts = SplitAndTrim(texts[0], L'/');
     std::ranges::move(texts, std::back_inserter(fields[name]));

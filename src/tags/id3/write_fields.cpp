@@ -120,7 +120,7 @@ bool FrameWriter::WriteField(const Rule &rule, const Values &values)
         Add(id, {values[0]}, textEncoding::Latin1);
         return true;
     case Flag:
-        Add(id, {IsOneOfNoCase(values[0], {L"yes", L"true"}) ? XStr(L"1") : values[0]}, textEncoding::Latin1);
+        Add(id, {IsYes(values[0]) ? XStr(L"1") : values[0]}, textEncoding::Latin1);
         return true;
     case Podcast:
         if (values[0] == L"1")
@@ -232,6 +232,8 @@ void FrameWriter::WriteComments(const XStr &description, const Values &values)
 void FrameWriter::WriteNamedField(const XStr &name, const Values &values)
 {
     constexpr std::wstring_view comment = L"Comment", link = L"User defined URL link";
+    const XStr custom =
+        name.Equals(UnnamedText, true) ? XStr() : CommonNameOfField(name, NamesIn::CustomFields);
     const auto description = [&name](std::wstring_view prefix) {
         XStr text = name.Mid(static_cast<int64_t>(prefix.size()) + 1);
         text.TrimLeft();
@@ -251,11 +253,11 @@ void FrameWriter::WriteNamedField(const XStr &name, const Values &values)
         Add(frameId("TXXX"), {name, values[0]}, textEncoding::Latin1);
     } else if (version_ == 4 || KeepsSlashes(name)) {
         Values texts = version_ == 4 ? values : Values{Join(values, L"/")};
-        texts.insert(texts.begin(), CommonNameOfField(name, NamesIn::CustomFields));
+        texts.insert(texts.begin(), custom);
         Add(frameId("TXXX"), texts, options_.Encoding);
     } else {
         for (const XStr &value : values)
-            Add(frameId("TXXX"), {CommonNameOfField(name, NamesIn::CustomFields), value}, options_.Encoding);
+            Add(frameId("TXXX"), {custom, value}, options_.Encoding);
     }
 }
 

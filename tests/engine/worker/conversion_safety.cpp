@@ -115,8 +115,8 @@ TEST_F(ConversionSafety, KeepsID3FramesWithoutFields)
     };
     folder.Run("lame --quiet in.wav ids.mp3; cp ids.mp3 chapters.mp3; cp ids.mp3 only.mp3");
     python("tags = i.ID3(); tags.add(i.UFID(\"a\", b\"1\")); tags.add(i.UFID(\"b\", b\"2\")); "
-           "tags.add(i.TPRO(3, \"Ж\")); tags.save(\"ids.mp3\"); "
-           "tags.delall(\"TPRO\"); tags.save(\"only.mp3\"); tags = i.ID3(); "
+           "tags.add(i.USER(0, \"eng\", \"terms\")); tags.save(\"ids.mp3\"); "
+           "tags.delall(\"USER\"); tags.save(\"only.mp3\"); tags = i.ID3(); "
            "tags.add(i.CHAP(\"a\", 0, 9)); tags.add(i.CHAP(\"b\", 9, 99)); tags.save(\"chapters.mp3\")");
     const std::pair<std::string, std::string> formats[] = {
         {"mp3 (Lame)", "mp3"}, {"AIFF", "aiff"}, {"Wave", "wav"}};
@@ -124,8 +124,8 @@ TEST_F(ConversionSafety, KeepsID3FramesWithoutFields)
         folder.Run("cp ids.mp3 a.mp3");
         EXPECT_EQ(ConvertAndDelete("a.mp3", encoder, "out." + extension), "") << encoder;
         EXPECT_EQ(python("tags = mutagen.File(\"out." + extension +
-                         "\").tags; print(tags[\"UFID:a\"].data, tags[\"UFID:b\"].data, tags[\"TPRO\"])"),
-                  "b'1' b'2' Ж\n");
+                         "\").tags; print(tags[\"UFID:a\"].data, tags[\"UFID:b\"].data, tags[\"USER:eng\"])"),
+                  "b'1' b'2' terms\n");
     }
     EXPECT_EQ(ConvertAndDelete("ids.mp3", "FLAC", "out.flac"), "kept");
     EXPECT_EQ(ConvertAndDelete("only.mp3", "FLAC", "out.flac"), "");

@@ -139,10 +139,14 @@ TEST(FFmpegDecoder, ReadsAllValuesAndPicturesOfWindowsMedia)
     folder.Run(
         R"(ffmpeg -v error -f lavfi -i sine=d=1 a.wma && convert rose: a.png && /usr/bin/python3 - <<'END'
 import struct
-from mutagen.asf import ASF, ASFByteArrayAttribute
+from mutagen.asf import ASF, ASFByteArrayAttribute, ASFDWordAttribute, ASFGUIDAttribute
 file, picture = ASF('a.wma'), open('a.png', 'rb').read()
 file['Author'] = ['Björk', '東京']
 file['WM/Year'] = '1999'
+file['WM/Publisher'] = ['A', 'B']
+file['WM/TrackNumber'], file['TOTALTRACKS'] = '3', '12'
+file['WM/SharedUserRating'] = [ASFDWordAttribute(75)]
+file['WM/MediaClassPrimaryID'] = [ASFGUIDAttribute(bytes(16))]
 file['WM/Picture'] = [ASFByteArrayAttribute(struct.pack('<BI', kind, len(picture)) + 'image/png\0Één\0'.encode('utf-16-le') + picture)
                       for kind in (4, 3)]
 file.save()
@@ -151,6 +155,9 @@ END
     const NTag tags = folder.ReadTags("a.wma");
     EXPECT_EQ(tags.GetValue(L"Artist"), L"Björk\r東京");
     EXPECT_EQ(tags.GetValue(L"Year"), L"1999");
+    EXPECT_EQ(tags.GetValue(L"Label"), L"A\rB");
+    EXPECT_EQ(tags.GetValue(L"Track"), L"3/12");
+    EXPECT_EQ(tags.GetValue(L"Rating"), L"8");
     XStr type, description;
     ASSERT_TRUE(tags.FindAlbumArt(1, &type, &description) && tags.FindAlbumArt(2));
     EXPECT_EQ(type + L" " + description, L"Back Album Cover Één");
