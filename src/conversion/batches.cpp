@@ -22,6 +22,21 @@ static bool HaveCommonFiles(const std::vector<QXConversionEntry> &entries)
     });
 }
 
+// Returns the existing outputs of skipped sources that are in one folder with new outputs of the encoder.
+// They usually belong to the same albums.
+static XStrList FindEarlierFiles(const QXConversionSpec &spec, size_t encoder)
+{
+    std::set<XStr> folders;
+    for (const QXConversionEntry &entry : spec.entries)
+        if (entry.encoder == encoder && !entry.urlTo.IsEmpty())
+            folders.insert(GetParentFolder(entry.urlTo));
+    XStrList files;
+    for (const QXSkippedOutput &skipped : spec.skipped)
+        if (skipped.encoder == encoder && folders.contains(GetParentFolder(skipped.path)))
+            files.Add(skipped.path);
+    return files;
+}
+
 ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
 {
     const bool deletesAtEnd = spec.encoders.size() > 1 || HaveCommonFiles(spec.entries) ||
@@ -34,8 +49,9 @@ ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
             if (&spec.encoders[entry.encoder] != &encoder)
                 continue;
             batch.Replaceable.Add(entry.replaceable);
-            batch.HasUnmeasuredFiles = batch.HasUnmeasuredFiles || entry.justCopy;
+            batch.HasCopies = batch.HasCopies || entry.justCopy;
         }
+        batch.HasEarlierFiles = !FindEarlierFiles(spec, batches_.size() - 1).IsEmpty();
         // End reports a missing folder.
         (void)batch.Begin(WriteDSPChain(encoder.dspEffects), encoder.encoder, encoder.encoderArgsV2.strArgs);
     }
@@ -72,7 +88,21 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(PassKind kind, std::vect
             origins.push_back(i);
         }
     }
-    return pass.entries.empty() ? std::nullopt : std::optional(std::move(pass));
+    if (pass.entries.empty())
+        return std::nullopt;
+    for (const auto &[encoder, passEncoder] : passEncoders) {
+        const XStrList files =
+            batches_[encoder]->GetPass(kind)->MeasuresAlbums ? FindEarlierFiles(spec_, encoder) : XStrList();
+        for (const XStr &file : files) {
+            if (!taggedFiles.insert(numbers.Of(file)).second)
+                continue;
+            QXConversionEntry &entry = pass.entries.emplace_back();
+            entry.convertFrom = QXConvertSource::withURL(file);
+            entry.encoder = passEncoder;
+            entry.isOnlyMeasured = true;
+        }
+    }
+    return pass;
 }
 
 // Returns why the source of this entry has to be kept, or an empty text.

@@ -14,8 +14,8 @@ public:
     // Returns the options that all workers of an encoder get.
     XStr multiCommandLine(size_t encoder) const { return batches_[encoder]->CommandLine(); }
 
-    // Returns the request for a further pass over the outputs, or nothing if no output needs it. For each of
-    // its entries, origins receives the index of the original entry.
+    // Returns the request for a further pass over the outputs, or nothing if no output needs it. origins
+    // receives the index of each output's original entry. Existing files of the same albums may follow.
     std::optional<QXConversionSpec> getSecondPass(PassKind kind, std::vector<size_t> &origins) const;
 
     // Called after all passes: runs the effects that process whole batches, and deletes sources if requested.

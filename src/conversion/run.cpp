@@ -463,7 +463,7 @@ std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
         spec.encoders.emplace_back().encoder = pass->ConvertTo;
         spec.encoders[0].encoderArgsV2.strArgs = pass->EncoderArgs;
         for (const STPassDSPListFiles &output : outputs) {
-            if (output.conversionhaderrors || (output.isFromEarlierRun && kind == PassKind::Verify))
+            if (output.conversionhaderrors || (output.isFromEarlierRun && !pass->MeasuresAlbums))
                 continue;
             QXConversionEntry &entry = spec.entries.emplace_back();
             entry.convertFrom = QXConvertSource::withURL(output.in);

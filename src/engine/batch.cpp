@@ -35,8 +35,15 @@ std::optional<STBatchPass> TakeOutPass(DSPChain &chain, Property::Name property,
     for (const ChainEffect &effect : chain)
         if (const auto encoder = GetEffectProperty(effect, property);
             encoder && !convertTo.Equals(*encoder, true))
-            return STBatchPass{*encoder, TakeOut(chain, property)[0].Options};
+            return STBatchPass{*encoder, TakeOut(chain, property)[0].Options, false};
     return std::nullopt;
+}
+
+bool MeasuresAlbums(const DSPChain &chain)
+{
+    return std::ranges::any_of(chain, [](const ChainEffect &effect) {
+        return GetEffectProperty(effect, Property::MeasuresAlbums).has_value();
+    });
 }
 
 // Returns the effects that delete sources. They stay in the chain, but only the batch reports which sources
@@ -118,8 +125,11 @@ XStr clsBatchConversion::PrepareDSPChain(const XStr &text, const XStr &convertTo
     if (!LoadEncoder(convertTo, encoder, {}))
         return text;
     DSPChain chain = ParseDSPChain(text);
-    if (BatchLevel && (HasUnmeasuredFiles || !encoder.Has(Property::IsLossless, encoderArgs)))
+    const bool measuresAlbums = HasEarlierFiles && MeasuresAlbums(chain);
+    if (BatchLevel && (HasCopies || measuresAlbums || !encoder.Has(Property::IsLossless, encoderArgs)))
         measuring_ = TakeOutPass(chain, Property::MeasuringPass, convertTo);
+    if (measuring_)
+        measuring_->MeasuresAlbums = measuresAlbums;
     if (BatchLevel)
         verifying_ = TakeOutPass(chain, Property::VerifyingPass, convertTo);
     if (verifying_ || DeletesSourcesAtEnd)

@@ -32,6 +32,7 @@ constexpr std::wstring_view BatchReplaceableElement = L"replaceable";
 struct STBatchPass {
     XStr ConvertTo;   // the task that makes the pass; tasks are loaded like encoders
     XStr EncoderArgs;
+    bool MeasuresAlbums = false;   // also needs the existing files of the albums
 };
 // The possible passes in their order.
 enum class PassKind { Measure, Verify };
@@ -56,9 +57,9 @@ public:
     // Deletes sources only at the end, since several outputs are made from them. Otherwise the workers delete
     // them as soon as possible, and the batch those that are left.
     bool DeletesSourcesAtEnd = false;
-    // Some files of the albums are copies or from an earlier run, so no worker measures their loudness.
-    bool HasUnmeasuredFiles = false;
-    ReplaceableFiles Replaceable;                  // existing files that effects may replace at the end
+    bool HasCopies = false;         // some outputs are copies, whose loudness no worker measures
+    bool HasEarlierFiles = false;   // existing files belong to the same albums
+    ReplaceableFiles Replaceable;   // existing files that effects may replace at the end
     std::vector<FinishedSource> FinishedSources;   // set before End
 
     clsBatchConversion() = default;

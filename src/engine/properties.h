@@ -89,6 +89,7 @@ constexpr Name Progress = L"ProgressCallback";
 // Effects that a batch replaces by a further pass over its outputs; Text2 returns the encoder of that pass.
 constexpr Name MeasuringPass = L"MeasuringPass";
 constexpr Name VerifyingPass = L"VerifyingPass";
+constexpr Name MeasuresAlbums = L"MeasuresAlbums";   // flag, for the options in Text1
 // Flag, after the last block: the effect has left out audio that is more than silence.
 constexpr Name HasCutAudio = L"HasCutAudio";
 constexpr Name DeletesSource = L"DeletesSource";   // flag: a batch may delay it until its end

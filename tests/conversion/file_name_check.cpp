@@ -129,6 +129,31 @@ TEST(FileNameCheck, GivesDifferentSongsWithEqualTagsDifferentFiles)
     EXPECT_THAT(plan({"1.flac"}), testing::ElementsAre("News (3).flac"));
 }
 
+// The album gain of the other songs depends on them, but the files themselves must stay as they are.
+TEST(FileNameCheck, MeasuresSkippedFilesWithTheirAlbum)
+{
+    const SettingsFolder files;
+    files.Run("for volume in 0.5 0.05; do sox -n -b 16 $volume.wav synth 3 sine vol $volume; "
+              "flac -s $volume.wav --tag=ALBUM=Live; done");
+    ZKTMultiEncEntry output = Output(L"FLAC", PathFromOS(files / "out"), L"[origfilename]");
+    output.dspEffects = {{L"ReplayGain", L"-albummode=0"}};
+    const auto convert = [&] {
+        std::vector<SourceToConvert> sources;
+        for (const char *name : {"0.05.flac", "0.5.flac"})
+            sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+        ZKTCheckFilenamesState state = CheckFileNames(sources, {output});
+        for (ZKTCheckFileNamesEntry &entry : state.entries)
+            entry.checked = !state.alreadyExists.contains(entry.destination);
+        EXPECT_TRUE(ConversionRun(state.takeSpec()).Wait());
+        return files.Run("metaflac --show-tag=replaygain_album_gain out/0.05.flac");
+    };
+    const std::string gain = convert();
+    EXPECT_THAT(gain, testing::HasSubstr("dB"));
+    files.Run("rm out/0.05.flac; sha1sum out/0.5.flac > sum");
+    EXPECT_EQ(convert(), gain);
+    files.Run("sha1sum -c sum");
+}
+
 TEST(FileNameCheck, KeepsTheNumbersOfDiscImages)
 {
     const SettingsFolder files;

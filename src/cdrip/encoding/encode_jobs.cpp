@@ -30,7 +30,7 @@ EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
             const auto [batch, isNew] = batches_.try_emplace(output.EncoderIndex);
             if (isNew) {
                 batch->second.BatchLevel = true;
-                batch->second.HasUnmeasuredFiles = HasEarlierOutputs(rip, output.EncoderIndex);
+                batch->second.HasEarlierFiles = HasEarlierOutputs(rip, output.EncoderIndex);
                 // End reports a missing folder.
                 (void)batch->second.Begin(output.DSPEffects, output.Encoder, output.EncoderArgs);
             }

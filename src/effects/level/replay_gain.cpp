@@ -51,6 +51,8 @@ clDSP_ReplayGain::Settings::Settings(const XListElementValue &options)
 
 bool clDSP_ReplayGain::Get(std::wstring_view name, STModuleValue &value)
 {
+    if (name == Property::MeasuresAlbums)
+        return Settings(XListElementValue(value.Text1)).Album != Settings::Albums::None;
     if (name != Property::MeasuringPass)
         return name == Property::RunsLast || clDSP::Get(name, value);
     value.Text2 = L"[ReplayGain]";
