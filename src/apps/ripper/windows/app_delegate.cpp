@@ -9,9 +9,14 @@
 
 #include <QMenu>
 
+static CDRipperMainView *asMainView(const std::shared_ptr<ZKTPanel> &panel)
+{
+    return dynamic_cast<CDRipperMainView *>(panel.get());
+}
+
 static CDRipperMainView *mainViewOf(const ZKTPanelHostBase *host)
 {
-    return dynamic_cast<CDRipperMainView *>(host->currentPanel().get());
+    return asMainView(host->currentPanel());
 }
 
 void CDRipperAppDelegate::applicationDidFinishLaunching(const std::vector<std::string> &arguments)
@@ -67,5 +72,10 @@ void CDRipperAppDelegate::onRipAudioCD(ZKTPanelHostBase *host)
             return view->onBeginRip();
         }
     }
+    // Another panel may cover the main view, such as the search for the titles of this disc.
+    for (ZKTPanelHostBase *other : ZKTPanelHostBase::allInstances())
+        if (CDRipperMainView *const view = asMainView(other->rootPanel());
+            view && view->session().fixedDrive().IsEmpty())
+            return other->bringToFront();
     onNewWindow();
 }
