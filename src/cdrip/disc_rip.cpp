@@ -121,7 +121,7 @@ void DiscRip::RipTrack(size_t queueIndex)
     KL::checkAbort();
     const bool wasSkipped = !readResult && track.ThisTrackUserCancelled;
     if (wasSkipped)
-        log_.Write({L"", track.Name() + L": Skipped"});
+        log_.Write({(L"\r\n" + track.Name() + L": Skipped").c_str()});
     track.AdvanceStatus(current_->WasAccepted ? TrackStatus::Encoding
                         : wasSkipped          ? TrackStatus::Idle
                                               : TrackStatus::Error);

@@ -176,6 +176,9 @@ TEST_F(Interruption, CancelAtOnceWritesNoCover)
 
 TEST_F(Interruption, SkippedTrackLeavesNoFiles)
 {
+    SetMethod(Secure);
+    SetDrive(L"DriveCacheKB", 0);   // emptying the cache would read track 2, too
+    SetProfile(L"LogWriteToFile", 1);
     for (const uint32_t whenRipping : {0, 1, 2}) {
         Insert();
         SetProfile(L"WhenRipping", whenRipping);
@@ -185,7 +188,9 @@ TEST_F(Interruption, SkippedTrackLeavesNoFiles)
         Release();
         EXPECT_TRUE(ripper.Finish());
         EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete, Idle, Complete));
-        EXPECT_EQ(List(), "1.flac 3.flac");
+        EXPECT_EQ(List(), "1.flac 3.flac Secure Ripping Log.txt");
+        EXPECT_THAT(ReadLog(), testing::AllOf(HasSubstr("\nTrack 2: Skipped\n"),
+                                              testing::EndsWith("\n3 Tracks Ripped: 2 Secure, 1 Skipped\n")));
         EXPECT_EQ(ripper.Errors() +
                       folder.Run("rm -r out; ls " + PathToOS(GetTempFolder()) + " | grep _CD || true"),
                   "");
