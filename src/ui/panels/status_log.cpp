@@ -12,6 +12,7 @@
 #include "ui/toolkit/table_view.h"
 #include "ui/toolkit/theme.h"
 
+#include <QAbstractItemModel>
 #include <QClipboard>
 #include <QDialogButtonBox>
 #include <QGuiApplication>
@@ -19,11 +20,12 @@
 #include <QKeyEvent>
 #include <QPainter>
 #include <QStackedWidget>
-#include <QStandardItemModel>
 #include <QTabBar>
 #include <QTextLayout>
 
+#include <array>
 #include <cmath>
+#include <limits>
 
 namespace
 {
@@ -66,44 +68,102 @@ QString copiedHeader(const ZKTStatusLogEntry &entry, bool isError)
     return hasOutput(entry) ? text + " to '" + toQ(entry.fnTo) + '\'' : text;
 }
 
-QStandardItem *makeItem(const ZKTStatusLogEntry &entry, bool isError)
+// Shows the messages below the file that they are about. Their texts are made when they are painted, since
+// there can be one for each song of a music collection.
+class LogModel : public QAbstractItemModel
 {
-    const QString text = headerText(entry, isError), detail = headerDetail(entry);
-    auto *item = new QStandardItem(text);
-    item->setEditable(false);
-    item->setData(true, BoldRole);
-    item->setData(detail, DetailRole);
-    item->setData(copiedHeader(entry, isError), CopiedTextRole);
-    item->setData(QString(text + ' ' + detail).trimmed(), Qt::AccessibleTextRole);
-    if (hasOutput(entry))
-        item->setToolTip(toQ(entry.source2.urlPerceived() + L"\nto " + entry.fnTo));
-    const auto &[icon, tone] = entry.isIncomplete ? std::pair("exclamation-triangle-fill", Tone::Warning)
-                               : isError          ? std::pair("x-octagon-fill", Tone::Bad)
-                                                  : std::pair("info-circle-fill", Tone::Link);
-    item->setData(icon, IconNameRole);
-    item->setData(static_cast<int>(tone), IconToneRole);
-    for (const XStr &line : entry.entries) {
-        auto *message = new QStandardItem(toQ(WithoutFunctionName(line)));
-        message->setEditable(false);
-        message->setData("   " + message->text(), CopiedTextRole);
-        item->appendRow(message);
+public:
+    LogModel(std::shared_ptr<const ZKTStatusLogContext> log, bool errors, QObject *parent)
+        : QAbstractItemModel(parent), log_(std::move(log)), isError_(errors)
+    {
     }
-    return item;
-}
+
+    int columnCount(const QModelIndex & = {}) const override { return 1; }
+    int rowCount(const QModelIndex &parent = {}) const override
+    {
+        if (!parent.isValid())
+            return static_cast<int>(entries().size());
+        return isMessage(parent) ? 0 : static_cast<int>(entries()[size_t(parent.row())].entries.Count());
+    }
+    QModelIndex index(int row, int column, const QModelIndex &parent = {}) const override
+    {
+        return hasIndex(row, column, parent)
+                   ? createIndex(row, column, parent.isValid() ? quintptr(parent.row()) : isFile)
+                   : QModelIndex();
+    }
+    QModelIndex parent(const QModelIndex &index) const override
+    {
+        return isMessage(index) ? createIndex(int(index.internalId()), 0, isFile) : QModelIndex();
+    }
+    QVariant data(const QModelIndex &index, int role) const override
+    {
+        if (!isMessage(index))
+            return fileData(entries()[size_t(index.row())], role);
+        const XStr &line = entries()[index.internalId()].entries[size_t(index.row())];
+        return role == Qt::DisplayRole  ? toQ(WithoutFunctionName(line))
+               : role == CopiedTextRole ? "   " + toQ(WithoutFunctionName(line))
+                                        : QVariant();
+    }
+
+private:
+    static constexpr quintptr isFile =
+        std::numeric_limits<quintptr>::max();   // others have the row of their file
+
+    static bool isMessage(const QModelIndex &index)
+    {
+        return index.isValid() && index.internalId() != isFile;
+    }
+    const std::vector<ZKTStatusLogEntry> &entries() const { return isError_ ? log_->errors : log_->infos; }
+    QVariant fileData(const ZKTStatusLogEntry &entry, int role) const
+    {
+        switch (role) {
+        case Qt::DisplayRole:
+            return headerText(entry, isError_);
+        case DetailRole:
+            return headerDetail(entry);
+        case Qt::AccessibleTextRole:
+            return QString(headerText(entry, isError_) + ' ' + headerDetail(entry)).trimmed();
+        case Qt::ToolTipRole:
+            return hasOutput(entry) ? toQ(entry.source2.urlPerceived() + L"\nto " + entry.fnTo) : QVariant();
+        case CopiedTextRole:
+            return copiedHeader(entry, isError_);
+        case BoldRole:
+            return true;
+        case IconNameRole:
+            return entry.isIncomplete ? "exclamation-triangle-fill"
+                   : isError_         ? "x-octagon-fill"
+                                      : "info-circle-fill";
+        case IconToneRole:
+            return static_cast<int>(entry.isIncomplete ? Tone::Warning : isError_ ? Tone::Bad : Tone::Link);
+        default:
+            return {};
+        }
+    }
+
+    const std::shared_ptr<const ZKTStatusLogContext> log_;
+    const bool isError_;
+};
 
 void copyLines(const QTreeView *list, bool onlySelected)
 {
     const QAbstractItemModel *model = list->model();
-    QStringList lines;
-    const auto add = [&](const QModelIndex &index) {
-        if (!onlySelected || list->selectionModel()->isSelected(index))
-            lines.append(index.data(CopiedTextRole).toString());
+    std::set<std::pair<int, int>> rows;   // the files and their messages; -1: the file itself
+    const auto add = [&rows](const QModelIndex &parent, int first, int last) {
+        for (int row = first; row <= last; ++row)
+            rows.insert(parent.isValid() ? std::pair(parent.row(), row) : std::pair(row, -1));
     };
-    for (int file = 0; file < model->rowCount(); ++file) {
+    if (onlySelected) {
+        for (const QItemSelectionRange &range : list->selectionModel()->selection())
+            add(range.parent(), range.top(), range.bottom());
+    } else {
+        add({}, 0, model->rowCount() - 1);
+        for (int file = 0; file < model->rowCount(); ++file)
+            add(model->index(file, 0), 0, model->rowCount(model->index(file, 0)) - 1);
+    }
+    QStringList lines;
+    for (const auto &[file, message] : rows) {
         const QModelIndex header = model->index(file, 0);
-        add(header);
-        for (int line = 0; line < model->rowCount(header); ++line)
-            add(model->index(line, 0, header));
+        lines << (message < 0 ? header : model->index(message, 0, header)).data(CopiedTextRole).toString();
     }
     QGuiApplication::clipboard()->setText(lines.join('\n'));
 }
@@ -130,18 +190,20 @@ int wrapText(QTextLayout &text, int width)
 class MessageDelegate : public ItemDelegate
 {
 public:
-    using ItemDelegate::ItemDelegate;
+    explicit MessageDelegate(QTreeView *list) : ItemDelegate(list), list_(list) {}
 
+    // Jumping to a distant row needs the heights of all rows before it, so most are found without a layout.
     QSize sizeHint(const QStyleOptionViewItem &option, const QModelIndex &index) const override
     {
-        const QSize size = ItemDelegate::sizeHint(option, index);
-        const auto *const list = qobject_cast<const QTreeView *>(option.widget);
-        if (!index.parent().isValid() || !list)
-            return size;
-        QTextLayout text(index.data().toString(), list->font());
-        const int height =
-            wrapText(text, list->viewport()->width() - 2 * list->indentation() - 2 * scaled(Metrics::gap));
-        return {0, std::max(height + size.height() - list->fontMetrics().height(), size.height())};
+        if (measured_ != list_->font())
+            measure(option, index.model()->index(0, 0));
+        const int width = list_->viewport()->width() - 2 * list_->indentation() - 2 * scaled(Metrics::gap);
+        const QString message = index.parent().isValid() ? index.data().toString() : QString();
+        if (fitsIntoLine(message, width))
+            return {0, rowHeight_};
+        const int height = ItemDelegate::sizeHint(option, index).height();
+        QTextLayout text(message, list_->font());
+        return {0, std::max(wrapText(text, width) + height - list_->fontMetrics().height(), height)};
     }
 
     void paint(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const override
@@ -157,6 +219,32 @@ public:
         const int height = wrapText(text, cell.rect.width() - 2 * margin);
         text.draw(painter, cell.rect.topLeft() + QPoint(margin, (cell.rect.height() - height) / 2));
     }
+
+private:
+    void measure(const QStyleOptionViewItem &option, const QModelIndex &file) const
+    {
+        measured_ = list_->font();
+        rowHeight_ = ItemDelegate::sizeHint(option, file).height();
+        for (size_t i = 0; i < widths_.size(); ++i)
+            widths_[i] = QFontMetricsF(*measured_).horizontalAdvance(QChar(char16_t(i)));
+    }
+
+    // Adds up the widths of the characters. Returns false for other alphabets, whose letters may be combined.
+    bool fitsIntoLine(const QString &text, int width) const
+    {
+        qreal sum = 0;
+        for (const QChar character : text) {
+            if (character.unicode() < ' ' || character.unicode() >= widths_.size())
+                return false;
+            sum += widths_[character.unicode()];
+        }
+        return sum <= width;
+    }
+
+    const QTreeView *const list_;
+    mutable std::optional<QFont> measured_;
+    mutable int rowHeight_ = 0;
+    mutable std::array<qreal, 127> widths_ = {};
 };
 
 // Copies all selected lines; Qt's item views would copy only the current cell.
@@ -167,6 +255,19 @@ class LogList : public ZKTOutlineView
 public:
     using ZKTOutlineView::ZKTOutlineView;
 
+    // Selects each file's messages as one range. Qt's version compares every new range with all others.
+    void selectAll() override
+    {
+        const int last = model()->rowCount() - 1;
+        QItemSelection all(model()->index(0, 0), model()->index(last, 0));
+        for (int file = 0; file <= last; ++file) {
+            const QModelIndex header = model()->index(file, 0);
+            if (const int messages = model()->rowCount(header); messages > 0 && isExpanded(header))
+                all.append({model()->index(0, 0, header), model()->index(messages - 1, 0, header)});
+        }
+        selectionModel()->select(all, QItemSelectionModel::ClearAndSelect);
+    }
+
 public Q_SLOTS:
     void copy() { copyLines(this, selectionModel()->hasSelection()); }   // called by name from the Edit menu
 
@@ -176,6 +277,9 @@ protected:
         ZKTOutlineView::resizeEvent(event);
         scheduleDelayedItemsLayout();   // the height of wrapped text changes
     }
+
+    // Qt would measure all rows between the selected ones and those that show.
+    QRegion visualRegionForSelection(const QItemSelection &) const override { return viewport()->rect(); }
 
     void keyPressEvent(QKeyEvent *event) override
     {
@@ -231,15 +335,16 @@ bool ZKTStatusLogContext::hasImportantInfos() const
 }
 
 ZKTStatusLogDialog::ZKTStatusLogDialog(ZKTStatusLogContext context)
-    : context_(std::move(context)), tabs_(new QTabBar), lists_(new QStackedWidget)
+    : context_(std::make_shared<ZKTStatusLogContext>(std::move(context))), tabs_(new QTabBar),
+      lists_(new QStackedWidget)
 {
     tabs_->setObjectName("tabs");
     tabs_->setAccessibleName("Kind of messages");
     tabs_->setDrawBase(false);
     tabs_->setExpanding(false);
-    if (!context_.errors.empty())
+    if (!context_->errors.empty())
         addTab(true);
-    if (context_.errors.empty() || !context_.infos.empty())
+    if (context_->errors.empty() || !context_->infos.empty())
         addTab(false);
     connect(tabs_, &QTabBar::currentChanged, this, [this](int tab) {
         lists_->setCurrentIndex(tab);
@@ -255,8 +360,8 @@ ZKTStatusLogDialog::ZKTStatusLogDialog(ZKTStatusLogContext context)
     auto *card = new Card(4);
     card->body()->addWidget(lists_);
     QVBoxLayout *content = columnLayout(nullptr, Metrics::tableMargin);
-    if (!context_.summary.isEmpty())
-        content->addWidget(headingLabel(context_.summary));
+    if (!context_->summary.isEmpty())
+        content->addWidget(headingLabel(context_->summary));
     content->addLayout(head);
     content->addWidget(card, 1);
 
@@ -270,9 +375,7 @@ void ZKTStatusLogDialog::addTab(bool errors)
 {
     const char *const title = errors ? "Errors" : "Information";
     auto *list = new LogList(errors ? "errors" : "information", title);
-    auto *model = new QStandardItemModel(0, 1, list);
-    for (const ZKTStatusLogEntry &entry : errors ? context_.errors : context_.infos)
-        model->appendRow(makeItem(entry, errors));
+    auto *model = new LogModel(context_, errors, list);
     list->setModel(model);
     // Scrolling by pixels requires the heights of all rows, and each message is wrapped to find its height.
     constexpr int maxMeasuredRows = 500;
@@ -292,17 +395,17 @@ void ZKTStatusLogDialog::addTab(bool errors)
 QWidget *ZKTStatusLogDialog::makeFooter()
 {
     auto *footer = new Footer(Metrics::tableMargin);
-    if (context_.reconvert && !failedSources().empty()) {
+    if (context_->reconvert && !failedSources().empty()) {
         QPushButton *again = pushButton("reconvert", "&Re-Convert", "arrow-repeat");
         again->setToolTip("Convert the files that failed again");
         connect(again, &QPushButton::clicked, this,
-                [this] { context_.reconvert(failedSources(), shared_from_this()); });
+                [this] { context_->reconvert(failedSources(), shared_from_this()); });
         footer->addLeading(again);
     }
-    if (context_.ejectDisc) {
+    if (context_->ejectDisc) {
         QPushButton *eject = pushButton("closeAndEject", "Close and E&ject", "eject-fill");
         connect(eject, &QPushButton::clicked, this, [this] {
-            context_.ejectDisc();
+            context_->ejectDisc();
             panelCancel();
         });
         footer->addLeading(eject);
@@ -316,8 +419,8 @@ QWidget *ZKTStatusLogDialog::makeFooter()
 QString ZKTStatusLogDialog::panelName() const
 {
     const QString action =
-        context_.titleActionOverride.isEmpty() ? "Conversion" : context_.titleActionOverride;
-    return action + (context_.errors.empty() ? " Status Information" : " Errors & Status Information");
+        context_->titleActionOverride.isEmpty() ? "Conversion" : context_->titleActionOverride;
+    return action + (context_->errors.empty() ? " Status Information" : " Errors & Status Information");
 }
 
 QWidget *ZKTStatusLogDialog::panelInitialFirstResponder()
@@ -347,7 +450,7 @@ QTreeView *ZKTStatusLogDialog::currentList() const
 
 void ZKTStatusLogDialog::refreshCopyButton()
 {
-    const bool showsErrors = !context_.errors.empty() && tabs_->currentIndex() == 0;
+    const bool showsErrors = !context_->errors.empty() && tabs_->currentIndex() == 0;
     copy_->setText(showsErrors ? "Copy Errors to Clipboard" : "Copy Info to Clipboard");
     copy_->setEnabled(currentList()->model()->rowCount() > 0);
 }
@@ -358,7 +461,7 @@ std::vector<QXConvertSource> ZKTStatusLogDialog::failedSources() const
 {
     std::vector<QXConvertSource> sources;
     std::set<XFileName> seen;
-    for (const ZKTStatusLogEntry &entry : context_.errors)
+    for (const ZKTStatusLogEntry &entry : context_->errors)
         if (const XFileName &path = entry.source2.urlForConversion();
             !entry.isIncomplete && !path.IsEmpty() && seen.insert(path).second)
             sources.push_back(entry.source2);

@@ -49,7 +49,7 @@ public:
     QString panelSizeClass() const override { return "Conversion Log"; }
     QSize panelMinSize() const override { return {500, 400}; }
     QSize panelPreferredSize() const override { return {760, 520}; }
-    bool panelSizeToHost() const override { return context_.sizeToHost; }
+    bool panelSizeToHost() const override { return context_->sizeToHost; }
     QWidget *panelInitialFirstResponder() override;
     void panelCancel() override;
 
@@ -63,7 +63,7 @@ private:
     void refreshCopyButton();
     std::vector<QXConvertSource> failedSources() const;
 
-    ZKTStatusLogContext context_;
+    const std::shared_ptr<const ZKTStatusLogContext> context_;   // shared with the lists
     QTabBar *tabs_;
     QStackedWidget *lists_;
     QToolButton *copy_ = nullptr;

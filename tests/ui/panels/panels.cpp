@@ -88,16 +88,19 @@ TEST_F(Panels, StatusLogCopiesMessagesAndReconvertsFailedFiles)
     checkLooks(log->host(), "status-log");
 
     click(log.get(), "copy");
-    EXPECT_EQ(clipboard(),
-              "Error converting to mp3 (Lame), '/music/Nine Bells.flac' to '/out/Nine Bells.mp3'\n"
-              "   Disk full.\n"
-              "Error converting to Test Conversion, '/music/Nine Bells.flac'\n   Bad frame.\n"
-              "Errors of the whole batch\n   Could not start the player.\n"
-              "Error converting to Wave, '/music/Cut.ogg' to '/out/Cut.wav'\n   Its end is missing.");
+    const QString all = clipboard();
+    EXPECT_EQ(all, "Error converting to mp3 (Lame), '/music/Nine Bells.flac' to '/out/Nine Bells.mp3'\n"
+                   "   Disk full.\n"
+                   "Error converting to Test Conversion, '/music/Nine Bells.flac'\n   Bad frame.\n"
+                   "Errors of the whole batch\n   Could not start the player.\n"
+                   "Error converting to Wave, '/music/Cut.ogg' to '/out/Cut.wav'\n   Its end is missing.");
     auto *errors = find<QTreeView>(log.get(), "errors");
     errors->setCurrentIndex(errors->model()->index(0, 0, errors->model()->index(1, 0)));
     QTest::keySequence(errors, QKeySequence::Copy);
     EXPECT_EQ(clipboard(), "   Bad frame.");
+    QTest::keySequence(errors, QKeySequence::SelectAll);
+    QTest::keySequence(errors, QKeySequence::Copy);
+    EXPECT_EQ(clipboard(), all);
     find<QTabBar>(log.get(), "tabs")->setCurrentIndex(1);
     click(log.get(), "copy");
     EXPECT_TRUE(clipboard().endsWith("Accurate   [0BADF00D]"));
