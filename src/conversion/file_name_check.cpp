@@ -73,17 +73,6 @@ size_t ZKTCheckFilenamesState::numItemsChecked() const
     return static_cast<size_t>(std::ranges::count(entries, true, &ZKTCheckFileNamesEntry::checked));
 }
 
-XStr ZKTCheckFilenamesState::listUnnamedSources() const
-{
-    constexpr size_t maxListed = 10;
-    XStrList lines;
-    for (size_t i = 0; i < std::min(unnamedSources.Count(), maxListed); ++i)
-        lines.Add(unnamedSources[i]);
-    if (unnamedSources.Count() > maxListed)
-        lines.Add(XStr::Printf(L"... and %u more", unnamedSources.Count() - maxListed));
-    return lines.Join(L"\n");
-}
-
 QXConversionSpec ZKTCheckFilenamesState::takeSpec()
 {
     QXConversionSpec spec;

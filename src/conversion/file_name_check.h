@@ -60,8 +60,7 @@ struct ZKTCheckFilenamesState {
     void updateExistingFiles();   // fills alreadyExists and existingFiles; accesses the disk
     std::optional<ZKTExistingFile> findExistingFile(const XStr &path) const;   // accesses the disk
     size_t numItemsChecked() const;
-    XStr listUnnamedSources() const;   // the first few, to be shown below noNamesMessage
-    QXConversionSpec takeSpec();       // from the checked entries; removes all entries here
+    QXConversionSpec takeSpec();   // from the checked entries; removes all entries here
 
 private:
     ReplaceableFiles sources_;   // as they are before the conversion

@@ -41,9 +41,10 @@ bool XFindFile::FindNext()
         XFileName::operator=(folder_);
         return stat(PathToOS(folder_).c_str(), &status_) == 0;
     }
-    if (!entries_ && !(entries_ = opendir(PathToOS(folder_).c_str())))
+    hasFailed_ = !entries_ && !(entries_ = opendir(PathToOS(folder_).c_str()));
+    if (hasFailed_)
         return false;
-    while (const dirent *entry = readdir(entries_)) {
+    while (const dirent *entry = (errno = 0, readdir(entries_))) {
         const std::string_view bytes = entry->d_name;
         const XStr name = PathFromOS(bytes);
         if (bytes == "." || bytes == ".." || (!pattern_.Equals(L"*.*") && !WildcardMatch(name, pattern_)) ||
@@ -52,6 +53,7 @@ bool XFindFile::FindNext()
         XFileName::operator=(EnsureTrailingSlash(folder_) + name);
         return true;
     }
+    hasFailed_ = errno != 0;
     return false;
 }
 

@@ -17,6 +17,7 @@ public:
     XFindFile &operator=(const XFindFile &) = delete;
 
     bool FindNext();
+    bool HasFailed() const { return hasFailed_; }   // to read all entries, after FindNext has returned false
     // Symbolic links are followed. Entries with broken links are skipped.
     bool IsDirectory() const { return S_ISDIR(status_.st_mode); }
     const struct stat &Status() const { return status_; }
@@ -27,6 +28,7 @@ private:
     XStr pattern_;
     DIR *entries_ = nullptr;
     struct stat status_ = {};
+    bool hasFailed_ = false;
 };
 
 // Returns the folder for all temporary files of the application and its workers, with a trailing "/". It lies

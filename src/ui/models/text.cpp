@@ -80,3 +80,12 @@ int compareNaturally(QStringView a, QStringView b)
     }
     return left.size() != right.size() ? static_cast<int>(left.size() - right.size()) : a.compare(b);
 }
+
+QString firstLines(const XStrList &texts)
+{
+    constexpr qsizetype maxLines = 10;
+    QStringList lines = toQ(texts).mid(0, maxLines);
+    if (const size_t count = texts.Count(); count > maxLines)
+        lines << QString("... and %1 more").arg(count - maxLines);
+    return lines.join('\n');
+}

@@ -13,3 +13,6 @@ QStringList toQ(const XStrList &texts);
 // Compares texts in the order of a file manager: case is ignored, and numbers are compared by value. Returns
 // a negative number, 0 or a positive number.
 int compareNaturally(QStringView a, QStringView b);
+
+// The first few texts, one a line, and the number of the others. For messages that name files.
+QString firstLines(const XStrList &texts);

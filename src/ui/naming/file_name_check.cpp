@@ -54,7 +54,7 @@ void ZKTCheckingFilenamesProgress::panelWillClose()
 void confirmFileNames(const CheckedFileNames &state, QWidget *parent, std::function<void(bool start)> done)
 {
     if (!state->unnamedSources.IsEmpty())
-        tell(parent, toQ(state->noNamesMessage), toQ(state->listUnnamedSources()), [done] { done(false); });
+        tell(parent, toQ(state->noNamesMessage), firstLines(state->unnamedSources), [done] { done(false); });
     else if (state->alreadyExists.empty())
         done(true);
     else

@@ -241,13 +241,19 @@ void ZKTEditTags::onInfoLoaded()
     waitPage_->setMessage("One moment please...");
     if (host())
         host()->panelNameChanged();
+    if (!context_.unreadableFolders().IsEmpty())
+        tell(this, "Some folders could not be read, and are left out.",
+             firstLines(context_.unreadableFolders()));
 }
 
 void ZKTEditTags::refresh()
 {
     const Phase phase = context_.phase();
+    if (phase == Phase::NoFiles && !context_.unreadableFolders().IsEmpty())
+        noFilesPage_->setMessage("These folders could not be read:\n\n" +
+                                 firstLines(context_.unreadableFolders()));
     QWidget *const page = phase == Phase::Editing   ? editorPage_
-                          : phase == Phase::NoFiles ? noFilesPage_
+                          : phase == Phase::NoFiles ? static_cast<QWidget *>(noFilesPage_)
                           : phase == Phase::Writing ? writePage_
                                                     : waitPage_;
     if (page != pages_->currentWidget()) {

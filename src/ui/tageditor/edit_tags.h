@@ -3,6 +3,7 @@
 #include "ui/tageditor/state/context.h"
 #include "ui/toolkit/panel.h"
 
+class FWMessageView;
 class QAbstractButton;
 class QComboBox;
 class QMenu;
@@ -57,7 +58,8 @@ private:
 
     ZKTEditTagsCtx context_;
     QStackedWidget *pages_, *tabs_;
-    QWidget *editorPage_, *noFilesPage_, *filePicker_;
+    QWidget *editorPage_, *filePicker_;
+    FWMessageView *noFilesPage_;
     QXPleaseWaitDialog *waitPage_, *writePage_;
     ZKTTableView *mainTable_, *infoTable_;
     ZKTEditArtworkHandler *artworkHandler_;

@@ -1,8 +1,10 @@
 #include "core/application.h"
 #include "formats/ape/ape_files.h"
 #include "music_folder.h"
+#include "support/child.h"
 #include "ui/models/text.h"
 #include "ui/tageditor/state/context.h"
+#include "ui/tageditor/state/file_loading.h"
 
 #include <algorithm>
 #include <atomic>
@@ -79,6 +81,20 @@ TEST_F(TagEditorSession, DoesNotWaitForAReaderThatHasFailed)
     AlertUser = before;
     EXPECT_EQ(context->phase(), Phase::NoFiles);
     EXPECT_TRUE(alerted);
+}
+
+TEST_F(TagEditorSession, NamesFoldersThatCannotBeRead)
+{
+    files.Run(
+        "chmod 755 . && mkdir -p music/open music/closed && touch music/open/a.flac && chmod 0 music/closed");
+    EXPECT_TRUE(RunInChild([&] {
+        DropRootPrivileges();
+        XStrList unreadable;
+        const XStr music = PathFromOS(files / "music");
+        return loadFiles({music.c_str()}, *delegate, unreadable).size() == 1 &&
+               unreadable == XStrList{AppendPathComponent(music, L"closed").c_str()};
+    }));
+    files.Run("chmod 700 music/closed");
 }
 
 TEST_F(TagEditorSession, ListsRegularFilesInNaturalOrder)

@@ -20,9 +20,11 @@ ZKTEditTagsCtx::ZKTEditTagsCtx(XStrList filesOrFolders, std::shared_ptr<ZKTEditT
     reader_.start(
         [this, session = delegate_, paths = std::move(filesOrFolders)](const BackgroundTask::Post &post) {
             const auto gathered = std::make_shared<States>();
-            RunGuarded([&] { *gathered = loadFiles(paths, *session); });
-            post([this, gathered] {
+            XStrList unreadable;
+            RunGuarded([&] { *gathered = loadFiles(paths, *session, unreadable); });
+            post([this, gathered, unreadable] {
                 files_ = std::move(*gathered);
+                unreadableFolders_ = unreadable;
                 if (files_.empty())
                     return setPhase(Phase::NoFiles);
                 Q_EMIT filesLoaded();

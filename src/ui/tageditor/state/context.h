@@ -27,6 +27,7 @@ public:
     bool albumArtOnly() const { return delegate_->albumArtOnly(); }
     bool IDTagsReadOnly() const;
     const std::vector<ZKTEditTagsIntermediate> &files() const { return files_; }   // empty while writing
+    const XStrList &unreadableFolders() const { return unreadableFolders_; }
     TagTableModel &tags() { return tags_; }
     InfoTableModel &info() { return info_; }
 
@@ -54,6 +55,7 @@ private:
 
     const std::shared_ptr<ZKTEditTagsDelegate> delegate_;
     std::vector<ZKTEditTagsIntermediate> files_;
+    XStrList unreadableFolders_;
     TagTableModel tags_;
     InfoTableModel info_;
     Phase phase_ = Phase::Reading;

@@ -19,32 +19,35 @@ static bool isLink(const XStr &path)
     return lstat(PathToOS(path).c_str(), &status) == 0 && S_ISLNK(status.st_mode);
 }
 
-static void walkFolder(const XStr &folder, XStrList &files)
+static void walkFolder(const XStr &folder, XStrList &files, XStrList &unreadable)
 {
     struct Item {
         QString name;
         bool isFolder;
     };
     std::vector<Item> items;
-    for (XFindFile entry(L"*.*", folder); entry.FindNext();) {
+    XFindFile entry(L"*.*", folder);
+    while (entry.FindNext()) {
         KL::checkAbort();
         const bool isIncluded =
             entry.IsDirectory() ? !IsPackage(entry) && !isLink(entry) : S_ISREG(entry.Status().st_mode);
         if (isIncluded && !IsHiddenFile(entry))
             items.push_back({toQ(GetFileName(entry)), entry.IsDirectory()});
     }
+    if (entry.HasFailed())
+        unreadable.Add(folder);
     std::ranges::sort(items,
                       [](const Item &a, const Item &b) { return compareNaturally(a.name, b.name) < 0; });
     for (const Item &item : items) {
         const XStr path = AppendPathComponent(folder, toX(item.name));
         if (item.isFolder)
-            walkFolder(path, files);
+            walkFolder(path, files, unreadable);
         else
             files.Add(path);
     }
 }
 
-static XStrList listFiles(const XStrList &filesOrFolders)
+static XStrList listFiles(const XStrList &filesOrFolders, XStrList &unreadable)
 {
     XStrList files;
     for (const XStr &path : filesOrFolders) {
@@ -54,7 +57,7 @@ static XStrList listFiles(const XStrList &filesOrFolders)
         if (S_ISREG(status.st_mode))
             files.Add(path);
         else if (S_ISDIR(status.st_mode) && !IsPackage(RemoveTrailingSlashes(path)))
-            walkFolder(path, files);
+            walkFolder(path, files, unreadable);
     }
     return files;
 }
@@ -75,11 +78,12 @@ static QXTag propertiesOf(const QXMediaFileInfo &info)
     return info.MediaProps.tagCombinedWith(audio);
 }
 
-std::vector<ZKTEditTagsIntermediate> loadFiles(const XStrList &filesOrFolders, ZKTEditTagsDelegate &delegate)
+std::vector<ZKTEditTagsIntermediate> loadFiles(const XStrList &filesOrFolders, ZKTEditTagsDelegate &delegate,
+                                               XStrList &unreadable)
 {
     KeepFreedMemory();   // each cover is read and then released
     std::vector<ZKTEditTagsIntermediate> states;
-    for (const XStr &path : listFiles(filesOrFolders)) {
+    for (const XStr &path : listFiles(filesOrFolders, unreadable)) {
         KL::checkAbort();
         std::optional<QXMediaFileInfo> info = delegate.getInfo(path);
         if (!info || info->url.IsEmpty())

@@ -8,5 +8,7 @@ class ZKTEditTagsDelegate;
 
 // Reads the regular files that the delegate accepts: the named files in their order, and the files in folders
 // and their subfolders in the order of a file manager. In folders, hidden entries, packages and links to
-// folders are skipped. Throws user_abort when the thread is aborted.
-std::vector<ZKTEditTagsIntermediate> loadFiles(const XStrList &filesOrFolders, ZKTEditTagsDelegate &delegate);
+// folders are skipped. Folders that can't be read are added to `unreadable`. Throws user_abort when the
+// thread is aborted.
+std::vector<ZKTEditTagsIntermediate> loadFiles(const XStrList &filesOrFolders, ZKTEditTagsDelegate &delegate,
+                                               XStrList &unreadable);

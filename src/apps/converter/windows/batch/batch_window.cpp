@@ -232,11 +232,9 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
         QXNoFilesSelectedMsg::runWithWindow(this, "More than one file required for joining.");
     }
     if (!found.unreadable.IsEmpty()) {
-        constexpr int maxShown = 10;
         permissionsButton_->show();
         tell(host(), "Some checked folders could not be read, and are left out.",
-             toQ(found.unreadable).mid(0, maxShown).join('\n') +
-                 (found.unreadable.Count() > maxShown ? "\n..." : ""));
+             firstLines(found.unreadable));
     }
 }
 
