@@ -5,6 +5,7 @@
 #include "core/files/placement.h"
 #include "core/text/letter_case.h"
 #include "core/threads/abort.h"
+#include "engine/queries/audio_excerpt.h"
 
 #include <algorithm>
 #include <array>
@@ -15,7 +16,7 @@ namespace
 
 // What identifies a song in different formats.
 struct Song {
-    explicit Song(const QXMediaFileInfo &info) : LengthMs(info.lengthMS())
+    explicit Song(const QXMediaFileInfo &info) : LengthMs(info.lengthMS()), path_(info.url)
     {
         constexpr const wchar_t *textFields[] = {L"album", L"title", L"artist"};
         for (size_t i = 0; i < Texts.size(); ++i)
@@ -40,10 +41,30 @@ struct Song {
         return LengthMs > 0 && std::abs(LengthMs - other.LengthMs) <= toleranceMs;
     }
     bool HasAlbumAndTrack() const { return !Texts[0].IsEmpty() && Numbers[0] > 0; }
+    bool HasTitle() const { return !Texts[1].IsEmpty(); }
+    // Without the number of a track, different songs can have equal tags or none, and the same length. Then
+    // the audio is compared.
+    bool IsSameSong(const Song &other) const
+    {
+        return HasSameTags(other) && HasSameLength(other) &&
+               ((HasAlbumAndTrack() && other.HasAlbumAndTrack()) || Excerpt().IsSameAudio(other.Excerpt()));
+    }
+    // For outputs whose length or sound was changed by an effect.
+    bool IsProbablySameSong(const Song &other) const
+    {
+        return HasSameTags(other) && ((HasAlbumAndTrack() && other.HasAlbumAndTrack()) ||
+                                      (HasTitle() && other.HasTitle() && HasSameLength(other)));
+    }
 
     std::array<XStr, 3> Texts;
     std::array<int64_t, 2> Numbers;
     int64_t LengthMs;
+
+private:
+    const AudioExcerpt &Excerpt() const { return excerpt_ ? *excerpt_ : excerpt_.emplace(path_); }
+
+    XStr path_;
+    mutable std::optional<AudioExcerpt> excerpt_;   // decoded when it is needed
 };
 
 struct NumberedFile {
@@ -61,10 +82,10 @@ struct NumberedOutput {
 
 // Gives an output the number of an existing file that was made from the same source before.
 void FindEarlier(NumberedOutput &output, std::vector<NumberedFile> &files,
-                 bool (*isSame)(const Song &, const Song &))
+                 bool (Song::*isSame)(const Song &) const)
 {
     for (NumberedFile &file : files) {
-        if (output.Number || file.IsTaken || !isSame(output.Source, file.Contents))
+        if (output.Number || file.IsTaken || !(output.Source.*isSame)(file.Contents))
             continue;
         output.Number = file.Number;
         file.IsTaken = true;
@@ -95,21 +116,15 @@ void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &entries,
             {entry, Song(files.empty() ? QXMediaFileInfo() : *sources[entry->userData].readInfo())});
     }
     for (NumberedOutput &output : outputs)
-        FindEarlier(output, files, [](const Song &source, const Song &file) {
-            return source.HasSameTags(file) && source.HasSameLength(file);
-        });
-    // An effect may have changed the length.
+        FindEarlier(output, files, &Song::IsSameSong);
     for (NumberedOutput &output : outputs)
-        FindEarlier(output, files, [](const Song &source, const Song &file) {
-            return source.HasSameTags(file) && source.HasAlbumAndTrack() && file.HasAlbumAndTrack();
-        });
+        FindEarlier(output, files, &Song::IsProbablySameSong);
     int last = 0;
     for (NumberedOutput &output : outputs) {
         // A source of this conversion can be the same song in another format. The user is asked which to
         // keep.
         const auto sameSource = std::ranges::find_if(files, [&](const NumberedFile &file) {
-            return file.IsSource && output.Source.HasSameTags(file.Contents) &&
-                   output.Source.HasSameLength(file.Contents);
+            return file.IsSource && output.Source.IsSameSong(file.Contents);
         });
         if (!output.Number && sameSource != files.end())
             output.Number = sameSource->Number;

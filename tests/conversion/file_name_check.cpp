@@ -177,6 +177,30 @@ TEST(FileNameCheck, KeepsTheNumbersOfDiscImages)
     }
 }
 
+// Only their audio shows which of the existing files was made from them.
+TEST(FileNameCheck, RecognisesSongsWithoutTags)
+{
+    const SettingsFolder files;
+    files.Run("mkdir a b c out; sox -n -r 44100 -c 2 -b 16 all.wav synth 9 pinknoise;"
+              "sox all.wav a/1.wav trim 0 3; sox all.wav b/1.wav trim 3 3; sox all.wav c/1.wav trim 6 3;"
+              "ffmpeg -v error -i a/1.wav -af volume=0.5 -ar 48000 out/1.mp3;"
+              "ffmpeg -v error -i b/1.wav 'out/1 (2).mp3'");
+    const ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[origfilename]");
+    const auto plan = [&](std::initializer_list<const char *> names) {
+        std::vector<SourceToConvert> sources;
+        for (const char *name : names)
+            sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+        std::vector<std::string> outputs;
+        for (const ZKTCheckFileNamesEntry &entry : CheckFileNames(sources, {output}).entries)
+            outputs.push_back(PathToOS(GetFileName(entry.destination)));
+        return outputs;
+    };
+    EXPECT_THAT(plan({"c/1.wav", "b/1.wav", "a/1.wav"}),
+                testing::ElementsAre("1 (3).mp3", "1 (2).mp3", "1.mp3"));
+    EXPECT_THAT(plan({"b/1.wav"}), testing::ElementsAre("1 (2).mp3"));
+    EXPECT_THAT(plan({"c/1.wav"}), testing::ElementsAre("1 (3).mp3"));
+}
+
 TEST(FileNameCheck, SkipsSourcesWhosePiecesExist)
 {
     const SettingsFolder files;

@@ -1,0 +1,92 @@
+#include "engine/queries/audio_excerpt.h"
+
+#include "audio/audio_block.h"
+#include "core/threads/abort.h"
+#include "engine/module_lookup.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+#include <span>
+
+namespace
+{
+
+constexpr size_t Rate = 2000, MaxSamples = 15 * Rate;
+
+// Averages all samples of all channels that fall into one sample of the low rate.
+class Averager
+{
+public:
+    explicit Averager(std::vector<float> &samples) : samples_(samples) {}
+
+    void Add(const XAudioBlock &block)
+    {
+        const auto *const values = reinterpret_cast<const float *>(block.Data());
+        const size_t channels = block.Format->nChannels;
+        for (size_t frame = 0; frame < block.Frames(); ++frame, ++frames_) {
+            if (frames_ * Rate / block.Format->nSamplesPerSec > samples_.size()) {
+                samples_.push_back(sum_ / static_cast<float>(count_));
+                sum_ = 0;
+                count_ = 0;
+            }
+            sum_ += std::accumulate(values + frame * channels, values + (frame + 1) * channels, 0.0F);
+            count_ += channels;
+        }
+    }
+
+private:
+    std::vector<float> &samples_;
+    uint64_t frames_ = 0;
+    float sum_ = 0;
+    size_t count_ = 0;
+};
+
+double Energy(std::span<const float> samples)
+{
+    return std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.0);
+}
+
+}   // namespace
+
+AudioExcerpt::AudioExcerpt(const XStr &path)
+{
+    clQxDecoder decoder;
+    STDecoderOpenRequest request;
+    request.FileName = path;
+    request.Flags = STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo;
+    if (!LoadDecoderForFile(path, decoder, {}) || !decoder.Open(request))
+        return;
+    Averager averager(samples_);
+    XAudioBlock samples;
+    for (STQxAudioBlock block; !block.Last && samples_.size() < MaxSamples;) {
+        KL::checkAbort();
+        block = {};
+        if (!decoder.DecodeBlock(block) ||
+            !samples.ConvertSampleType({block.Data, block.Length, block.Info, true}, 32, true)) {
+            samples_.clear();
+            return;
+        }
+        averager.Add(samples);
+    }
+}
+
+// Encoders may shift the audio a little, so the best position is searched.
+bool AudioExcerpt::IsSameAudio(const AudioExcerpt &other) const
+{
+    constexpr size_t maxShift = Rate / 10;
+    constexpr double silence = 1e-8, minCorrelation = 0.8;
+    const size_t length = std::min(samples_.size(), other.samples_.size());
+    if (length <= maxShift)
+        return false;
+    const double energy = Energy(samples_), otherEnergy = Energy(other.samples_);
+    if (energy < silence || otherEnergy < silence)
+        return energy < silence && otherEnergy < silence;
+    double best = 0;
+    for (size_t shift = 0; shift <= maxShift; ++shift)
+        for (const auto &[late, early] :
+             {std::pair(&samples_, &other.samples_), {&other.samples_, &samples_}})
+            best = std::max(best, std::inner_product(late->begin() + ptrdiff_t(shift),
+                                                     late->begin() + ptrdiff_t(length), early->begin(), 0.0));
+    return best >= minCorrelation * std::sqrt(energy * otherEnergy);
+}
