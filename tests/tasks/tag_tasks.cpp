@@ -182,6 +182,19 @@ TEST_F(TagTasks, KeepNamesOfOtherPrograms)
     EXPECT_THAT(Tags("out.wv"), HasSubstr("TAG:CatalogNumber=X1\n"));
 }
 
+// ID3v2 calls the label "publisher". Other formats have fields for both.
+TEST_F(TagTasks, ReplaceThePublisherOfID3Tags)
+{
+    for (const std::string file : {"a.mp3", "a.wav", "a.aiff"}) {
+        const std::string open =
+            "/usr/bin/python3 -c \"import mutagen, mutagen.id3 as i; f = mutagen.File('" + file + "');";
+        folder_.Run("ffmpeg -v error -i in.wav " + file + ";" + open +
+                    "f.tags or f.add_tags(); f.tags.add(i.TPUB(0, 'Old')); f.save()\"");
+        EXPECT_EQ(folder_.Convert(file, "[ID Tag Update]", "-add0=publisher=New"), "");
+        EXPECT_EQ(folder_.Run(open + "print(f.tags['TPUB'], f.tags.getall('TXXX'))\""), "New []\n") << file;
+    }
+}
+
 TEST_F(TagTasks, KeepLinksToPictures)
 {
     folder_.Run(R"(lame --quiet in.wav a.mp3; convert -size 200x200 plasma: cover.jpg

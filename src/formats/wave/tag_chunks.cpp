@@ -88,12 +88,16 @@ bool WaveTagChunks::Change(NTag tags, XStrList removed)
                               (hadBext && std::ranges::any_of(BextFields, [&](const wchar_t *name) {
                                    return removed.Find(name, true);
                                }));
-    XStrList edited = removed;
-    for (const STInternalTag &element : tags.Tags)
-        edited.Add(element.Name);
     NTag existing;
     if (XStr kinds; !Read(existing, kinds))
         return false;
+    XStrList edited = removed;
+    for (STInternalTag &element : tags.Tags) {
+        if (const XStr field = TagID3v2::FieldOfName(element.Name);
+            !existing.Contains(element.Name) && !tags.Contains(field) && existing.Contains(field))
+            element.Name = field;
+        edited.Add(element.Name);
+    }
     existing.RemoveInternal(NTag::KeepCDTOC);   // pictures are only in the ID3 chunk, which keeps them
     for (const XStr &name : removed)
         existing.RemoveByName(name);

@@ -157,6 +157,11 @@ bool StartsAudio(std::span<const uint8_t> bytes)
 
 }   // namespace
 
+XStr TagID3v2::FieldOfName(const XStr &name)
+{
+    return RelatedField(FieldName(name), false);
+}
+
 void TagID3v2::SetOption(std::wstring_view name)
 {
     if (name == L"ID3v2EncodeUni")

@@ -32,6 +32,9 @@ public:
     int64_t FindAtEnd(int64_t bytesAfterTag);
     void MoveToStart();
 
+    // Returns the field whose frame stores a value of this name, such as "Label" for "publisher".
+    static XStr FieldOfName(const XStr &name);
+
     XStr GetTypeName() const override { return L"ID3v2"; }
     void SetOption(std::wstring_view name) override;
     bool IsPresent() override { return ClaimedSize() != 0; }
