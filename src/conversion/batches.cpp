@@ -1,6 +1,8 @@
 #include "conversion/batches.h"
 
 #include "core/files/file_numbers.h"
+#include "core/threads/parallel.h"
+#include "engine/module_lookup.h"
 #include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
 
@@ -23,7 +25,7 @@ static bool HaveCommonFiles(const std::vector<QXConversionEntry> &entries)
 }
 
 // Returns the existing outputs of skipped sources that are in one folder with new outputs of the encoder.
-// They usually belong to the same albums.
+// They may belong to the same albums.
 static XStrList FindEarlierFiles(const QXConversionSpec &spec, size_t encoder)
 {
     std::set<XStr> folders;
@@ -35,6 +37,38 @@ static XStrList FindEarlierFiles(const QXConversionSpec &spec, size_t encoder)
         if (skipped.encoder == encoder && folders.contains(GetParentFolder(skipped.path)))
             files.Add(skipped.path);
     return files;
+}
+
+// Returns the albums with which an encoder of a measuring pass measures the files.
+static std::vector<XStr> FindAlbums(const ZKTMultiEncEntry &measuring, const XStrList &files)
+{
+    std::vector<XStr> albums(files.Count());
+    ForEachInParallel(albums.size(), [&](size_t i) {
+        clQxEncoder encoder;
+        STModuleValue value;
+        value.Text1 = measuring.encoderArgsV2.strArgs;
+        value.Text2 = files[i];
+        if (LoadEncoder(measuring.encoder, encoder, {}) && encoder.Get(Property::MeasuredAlbum, value))
+            albums[i] = value.Text2;
+    });
+    return albums;
+}
+
+// Returns those of the files that belong to the albums of the pass.
+static XStrList SelectMeasuredAlbums(const QXConversionSpec &pass, size_t encoder, const XStrList &files)
+{
+    XStrList outputs;
+    for (const QXConversionEntry &entry : pass.entries)
+        if (entry.encoder == encoder && !files.IsEmpty())
+            outputs.Add(entry.convertFrom.urlForConversion());
+    const std::vector<XStr> measured = FindAlbums(pass.encoders[encoder], outputs);
+    const std::vector<XStr> albums = FindAlbums(pass.encoders[encoder], files);
+    const std::set<XStr> wanted(measured.begin(), measured.end());
+    XStrList selected;
+    for (size_t i = 0; i < albums.size(); ++i)
+        if (!albums[i].IsEmpty() && wanted.contains(albums[i]))
+            selected.Add(files[i]);
+    return selected;
 }
 
 ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
@@ -93,7 +127,7 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(PassKind kind, std::vect
     for (const auto &[encoder, passEncoder] : passEncoders) {
         const XStrList files =
             batches_[encoder]->GetPass(kind)->MeasuresAlbums ? FindEarlierFiles(spec_, encoder) : XStrList();
-        for (const XStr &file : files) {
+        for (const XStr &file : SelectMeasuredAlbums(pass, passEncoder, files)) {
             if (!taggedFiles.insert(numbers.Of(file)).second)
                 continue;
             QXConversionEntry &entry = pass.entries.emplace_back();

@@ -90,6 +90,9 @@ constexpr Name Progress = L"ProgressCallback";
 constexpr Name MeasuringPass = L"MeasuringPass";
 constexpr Name VerifyingPass = L"VerifyingPass";
 constexpr Name MeasuresAlbums = L"MeasuresAlbums";   // flag, for the options in Text1
+// Also of the encoder of a measuring pass: for its options in Text1 and the file in Text2, Text2 returns a
+// key that all files of the same album have.
+constexpr Name MeasuredAlbum = L"MeasuredAlbum";
 // Flag, after the last block: the effect has left out audio that is more than silence.
 constexpr Name HasCutAudio = L"HasCutAudio";
 constexpr Name DeletesSource = L"DeletesSource";   // flag: a batch may delay it until its end

@@ -7,6 +7,7 @@
 #include "engine/batch_files.h"
 #include "engine/effect_context.h"
 #include "engine/module_lookup.h"
+#include "engine/queries/media_file_info.h"
 #include "engine/trace.h"
 
 #include <utility>
@@ -53,6 +54,14 @@ bool clDSP_ReplayGain::Get(std::wstring_view name, STModuleValue &value)
 {
     if (name == Property::MeasuresAlbums)
         return Settings(XListElementValue(value.Text1)).Album != Settings::Albums::None;
+    if (name == Property::MeasuredAlbum) {
+        settings_ = Settings(XListElementValue(value.Text1));
+        STQxEncoderFluid file;
+        file.Source = value.Text2;
+        file.TagData = QXMediaFileInfo::readLiteInfoFromFile(value.Text2).IDTags.ToRaw();
+        value.Text2 = AlbumKey(file);
+        return !value.Text2.IsEmpty();
+    }
     if (name != Property::MeasuringPass)
         return name == Property::RunsLast || clDSP::Get(name, value);
     value.Text2 = L"[ReplayGain]";

@@ -1,5 +1,7 @@
 #include "effects/level/replay_gain_pass.h"
 
+#include "effects/level/replay_gain.h"
+
 const EncoderDescription &clEncoder_ReplayGainBatch::Describe() const
 {
     static constexpr std::wstring_view flags[] = {
@@ -14,6 +16,8 @@ bool clEncoder_ReplayGainBatch::Get(std::wstring_view name, STModuleValue &value
         value.Text2 = L"ReplayGain=" + HideQuotes(value.Text1) + L" -inputisoutput";
         return true;
     }
+    if (name == Property::MeasuredAlbum)
+        return clDSP_ReplayGain().Get(name, value);
     return clEncoder::Get(name, value);
 }
 

@@ -133,7 +133,10 @@ bool clDecoder_FFmpeg::ReadHeader()
         return false;
     stream_.Format = process_->Format();
     const ffmpegInputParser &diagnostics = process_->Diagnostics();
-    SetLength(diagnostics.durationMs, header_ ? header_->BitRate() : diagnostics.bitRate);
+    if (header_)   // more exact than what ffmpeg prints
+        SetLength(header_->DurationMs, header_->BitRate());
+    else
+        SetLength(diagnostics.durationMs, diagnostics.bitRate);
     return true;
 }
 
