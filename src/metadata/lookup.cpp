@@ -163,7 +163,7 @@ DiscMetadata MergeResponses(ProviderResponses responses, const XStr &profileKey,
     }
     DiscMetadata found{MergeCandidates(candidates, byMajority), sources.Join(L", "), 0,
                        std::move(responses.Candidates)};
-    DoMetaDataRules(found.Tracks, profileKey);
+    DoMetaDataRules(found.Tracks, profileKey, responses.ArtistNames);
     AddFrontCover(found.Tracks, found.Candidates.FablewickAlbumArt);
     ShrinkDiscArtwork(found.Tracks, profileKey);
     return found;
@@ -263,13 +263,15 @@ MetaLookupResult clMetaData::Lookup(const DiscRecord &disc, const MetaLookupSpec
     return result;
 }
 
-void clMetaData::ApplyChosenRelease(const DiscRecord &disc, const TrackTags &tracks, const XMem &cover,
-                                    const XStr &profileKey, DiscMetadata &metadata)
+void clMetaData::ApplyChosenRelease(const DiscRecord &disc, const TrackTags &tracks,
+                                    const XStrList &artistNames, const XMem &cover, const XStr &profileKey,
+                                    DiscMetadata &metadata)
 {
     if (tracks.empty())
         return;
     ProviderResponses responses;
     responses.Candidates.MusicBrainzMeta = tracks;
+    responses.ArtistNames = artistNames;
     responses.Candidates.FablewickAlbumArt = cover;
     responses.Candidates.FWArtForAlbum = tracks.front().GetValue(L"Album");
     for (NTag &tag : metadata.Tracks)

@@ -66,7 +66,9 @@ public:
     static MetaLookupResult Lookup(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadata &metadata,
                                    const MetaLookupStatus &status = {}, const XEvent *abort = nullptr);
 
-    // Sets the tags and the cover of a release that the user chose in a search. The cover may be empty.
-    static void ApplyChosenRelease(const DiscRecord &disc, const TrackTags &tracks, const XMem &cover,
-                                   const XStr &profileKey, DiscMetadata &metadata);
+    // Sets the tags and the cover of a release that the user chose in a search. `artistNames` are those that
+    // must not be split. The cover may be empty.
+    static void ApplyChosenRelease(const DiscRecord &disc, const TrackTags &tracks,
+                                   const XStrList &artistNames, const XMem &cover, const XStr &profileKey,
+                                   DiscMetadata &metadata);
 };

@@ -47,6 +47,7 @@ private:
     {
         if (!release)
             return;
+        responses_.ArtistNames.Append(release->ArtistNames);
         if (IsRequested(MetaProvider::MusicBrainz)) {
             Store(responses_.Candidates.MusicBrainzMeta, release->Tracks);
             StartCover(*release, true);
@@ -61,6 +62,7 @@ private:
     {
         if (!release)
             return;
+        responses_.ArtistNames.Append(release->ArtistNames);
         Store(responses_.BarCodeMeta, release->Tracks);
         if (responses_.Candidates.MusicBrainzMeta.empty())
             StartCover(*release, false);

@@ -7,6 +7,7 @@ struct ProviderResponses {
     STIntelMetas Candidates;
     TrackTags BarCodeMeta;
     TrackTags CodesMeta;    // from "CD-ISRC"
+    XStrList ArtistNames;   // as in Release
     XStrList Failures;      // as in MetaLookupResult
     XStrList Unavailable;   // the names of the providers that failed
 };

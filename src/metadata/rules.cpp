@@ -31,37 +31,74 @@ void ApplyFirstGenreToAll(TrackTags &tracks)
             tag.SetValue(L"Genre", genre);
 }
 
-// Replaces each artist and album artist by the values that `rewrite` returns for it.
+// Replaces each value of the field by the values that `rewrite` returns for it.
 template <class Rewrite>
-void RewriteArtists(TrackTags &tracks, Rewrite rewrite)
+void RewriteValues(TrackTags &tracks, const wchar_t *field, Rewrite rewrite)
 {
     for (NTag &tag : tracks) {
-        for (const wchar_t *field : {L"Artist", L"Album Artist"}) {
-            STInternalTag *element = tag.Find(field);
-            if (!element)
-                continue;
-            XStrList values;
-            for (const XStr &artist : XStrList(element->Value, ValueSeparator))
-                values.Append(rewrite(artist), false);
-            if (!values.IsEmpty())
-                element->Value = values.Join(ValueSeparator);
-        }
+        STInternalTag *element = tag.Find(field);
+        if (!element)
+            continue;
+        XStrList values;
+        for (const XStr &value : XStrList(element->Value, ValueSeparator))
+            values.Append(rewrite(value), false);
+        if (!values.IsEmpty())
+            element->Value = values.Join(ValueSeparator);
     }
 }
 
-XStrList SplitArtist(XStr artist, const XStrList &separators)
+// Returns the longest of the texts that `text` starts with.
+XStr FindPrefix(const XStr &text, const XStrList &prefixes)
 {
-    for (const XStr &separator : separators)
-        artist.Replace(separator, ValueSeparator, true);
-    XStrList names;
-    for (XStr name : XStrList(artist, ValueSeparator)) {
-        name.Trim();
-        if (name.Equals(L"The", true) && !names.IsEmpty())   // "Beatles, The" is one name
-            names[names.Count() - 1] += L", " + name;
-        else if (!name.IsEmpty())
-            names.Add(name);
+    XStr longest;
+    for (const XStr &prefix : prefixes)
+        if (prefix.Length() > longest.Length() && text.StartsWith(prefix, true))
+            longest = prefix;
+    return longest;
+}
+
+// Splits the text at the separators, except within known names such as "Simon & Garfunkel".
+XStrList SplitArtist(const XStr &artist, const XStrList &separators, const XStrList &knownNames)
+{
+    XStrList names = {L""};
+    for (XStr rest = artist; !rest.IsEmpty();) {
+        XStr &name = names[names.Count() - 1];
+        const XStr separator = FindPrefix(rest, separators);
+        const int64_t known = name.IsEmpty() ? FindPrefix(rest, knownNames).Length() : 0;
+        if (known == 0 && !separator.IsEmpty()) {
+            names.Add(L"");
+            rest = rest.Mid(separator.Length() + 1);
+        } else {
+            name += rest.Left(std::max<int64_t>(known, 1));
+            rest = rest.Mid(std::max<int64_t>(known, 1) + 1);
+        }
     }
-    return names;
+    XStrList found;
+    for (XStr &name : names) {
+        name.Trim();
+        if (name.Equals(L"The", true) && !found.IsEmpty())   // "Beatles, The" is one name
+            found[found.Count() - 1] += L", " + name;
+        else if (!name.IsEmpty())
+            found.Add(name);
+    }
+    return found;
+}
+
+// The artist of the album is one name, whether or not the album says so.
+XStrList ArtistsOfAlbum(const TrackTags &tracks)
+{
+    XStrList albumArtists, artists;
+    for (const NTag &tag : tracks) {
+        albumArtists.Add(tag.GetValue(L"Album Artist"));
+        if (const XStr artist = tag.GetValue(L"Artist"); !artist.IsEmpty())
+            artists.Add(artist);
+    }
+    const bool isCommon = artists.Count() > 1 && std::ranges::all_of(artists, [&](const XStr &artist) {
+                              return artist.Equals(artists[0], true);
+                          });
+    if (isCommon)
+        albumArtists.Add(artists[0]);
+    return albumArtists;
 }
 
 XStrList ArtistsOf(const NTag &tag)
@@ -105,7 +142,8 @@ void PutLeadArtistFirst(TrackTags &tracks, bool addIfMissing)
 
 XStrList MoveArticleToEnd(const XStr &artist)
 {
-    return {(artist.StartsWith(L"The ", true) ? artist.Mid(5) + L", The" : artist).c_str()};
+    const bool hasArticle = artist.StartsWith(L"The ", true) && !artist.Equals(L"The The", true);
+    return {(hasArticle ? artist.Mid(5) + L", The" : artist).c_str()};
 }
 
 void AddDiscNumberToAlbum(TrackTags &tracks, const XStr &pattern)
@@ -139,7 +177,7 @@ void RemoveArtistsFromGD3Titles(TrackTags &tracks, const XStr &profileKey)
     }
 }
 
-void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey)
+void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey, XStrList artistNames)
 {
     if (tracks.empty())
         return;
@@ -157,20 +195,23 @@ void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey)
 
     // The order matters: artists are split before they are counted, and ", The" is appended last, because
     // commas separate artists before.
+    artistNames.Append(ArtistsOfAlbum(tracks));
     if (isOn(L"GlossorbNoReplaceCommaInArtists"))
-        RewriteArtists(tracks, [](const XStr &artist) {
-            return SplitArtist(artist, artist.Contains(L"&") ? XStrList() : XStrList{L","});
+        RewriteValues(tracks, L"Artist", [&](const XStr &artist) {
+            return SplitArtist(artist, artist.Contains(L"&") ? XStrList() : XStrList{L", "}, artistNames);
         });
     if (isOn(L"GlossorbNoDetectMultiArtists")) {
         const XStr stored = text(L"GlossorbMultiArtists");
         const XStrList separators(stored.IsEmpty() ? DefaultMultiArtistSeparators : stored.c_str(), L"\r\n");
-        RewriteArtists(tracks, [&](const XStr &artist) { return SplitArtist(artist, separators); });
+        RewriteValues(tracks, L"Artist",
+                      [&](const XStr &artist) { return SplitArtist(artist, separators, artistNames); });
     }
     if (const bool toAllTracks = isOn(L"GlossorbNoArtistsTo70PC");
         toAllTracks || isOn(L"GlossorbNoLeadArtistToFirst"))
         PutLeadArtistFirst(tracks, toAllTracks);
     if (isOn(L"GlossorbNoReplaceTheInArtists"))
-        RewriteArtists(tracks, MoveArticleToEnd);
+        for (const wchar_t *field : {L"Artist", L"Album Artist"})
+            RewriteValues(tracks, field, MoveArticleToEnd);
 
     AddDiscNumberToAlbum(tracks, text(L"GlossorbDiscNumToAlbum1"));
 }

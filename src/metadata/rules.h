@@ -10,4 +10,5 @@ constexpr const wchar_t *DefaultMultiArtistSeparators =
 void RemoveArtistsFromGD3Titles(TrackTags &tracks, const XStr &profileKey);
 
 // Cleans up newly merged metadata by the "Glossorb" rules of the ripper profile with this settings key.
-void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey);
+// Artists are split, but not within `artistNames`, which are known to be single artists.
+void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey, XStrList artistNames = {});

@@ -14,6 +14,8 @@ TEST_F(Rules, CleanUpArtists)
         {L"", L"A|B & A|A|C", L"A|A\rB|A|A\rC"},
         {L"GlossorbNoArtistsTo70PC", L"A|B & A|A|C", L"A|A\rB|A|C"},
         {L"", L"A|B & A|C", L"A|B\rA|C"},
+        {L"", L"10,000 Maniacs|The The|AC/DC", L"10,000 Maniacs|The The|AC/DC"},
+        {L"", L"Simon & Garfunkel|Simon & Garfunkel", L"Simon & Garfunkel|Simon & Garfunkel"},
     };
     for (const auto &[ruleOff, before, after] : cases) {
         TrackTags tracks;
@@ -27,6 +29,17 @@ TEST_F(Rules, CleanUpArtists)
             artists.Add(tag.GetValue(L"Artist"));
         EXPECT_EQ(artists.Join(L"|"), after) << XStr(before).ToUTF8();
     }
+}
+
+TEST_F(Rules, KeepTheNamesOfBandsWhole)
+{
+    metadata.Tracks = {
+        {0, {{L"Artist", L"Simon & Garfunkel feat. X", {}}, {L"Album Artist", L"Simon & Garfunkel", {}}}},
+        {0, {{L"Artist", L"Z, tyler, the creator & Y", {}}, {L"Album Artist", L"Simon & Garfunkel", {}}}}};
+    DoMetaDataRules(metadata.Tracks, profile, {L"Tyler, The Creator", L"Z"});
+    EXPECT_EQ(Field(0, L"Artist"), L"Simon & Garfunkel\rX");
+    EXPECT_EQ(Field(1, L"Artist"), L"Z\rtyler, the creator\rY");
+    EXPECT_EQ(Field(1, L"Album Artist"), L"Simon & Garfunkel");
 }
 
 TEST_F(Rules, ReplaceTextsAndAddDiscNumbers)

@@ -18,16 +18,18 @@ namespace
 const std::string Includes =
     "fmt=json&inc=recordings+artist-credits+labels+isrcs+release-groups+genres+url-rels";
 
-// `member` is "name" for the names as printed on the release, or "sort-name".
+// `member` is "name" for the name as printed on the release, or "sort-name".
+const XStr &CreditedName(const Object &entry, std::wstring_view member = L"name")
+{
+    const XStr &printed = entry.Get(member).AsString();
+    return printed.IsEmpty() ? entry.Get(L"artist").AsObject().Get(member).AsString() : printed;
+}
+
 XStr JoinCredit(const Array &credit, std::wstring_view member = L"name")
 {
     XStr text;
-    for (const AnyType &entry : credit) {
-        const XStr &credited = entry.AsObject().Get(member).AsString();
-        text +=
-            credited.IsEmpty() ? entry.AsObject().Get(L"artist").AsObject().Get(member).AsString() : credited;
-        text += entry.AsObject().Get(L"joinphrase").AsString();
-    }
+    for (const AnyType &entry : credit)
+        text += CreditedName(entry.AsObject(), member) + entry.AsObject().Get(L"joinphrase").AsString();
     return CleanText(text);
 }
 
@@ -89,17 +91,21 @@ int LengthOf(const Object &track)
     return own > 0 ? own : NumberOf(track.Get(L"recording").AsObject(), L"length");
 }
 
+const Array &CreditOfTrack(const Object &track, const Object &release)
+{
+    const Object &recording = track.Get(L"recording").AsObject();
+    return CreditOf(CreditOf(track).Count() ? track : CreditOf(recording).Count() ? recording : release);
+}
+
 NTag TrackFields(const Object &track, const Object &release)
 {
     const Object &recording = track.Get(L"recording").AsObject();
-    const Object &credited = CreditOf(track).Count()       ? track
-                             : CreditOf(recording).Count() ? recording
-                                                           : release;
+    const Array &credit = CreditOfTrack(track, release);
     const XStr title = TextOf(track, L"title");
     NTag tag;
     AddField(tag, L"Title", title.IsEmpty() ? TextOf(recording, L"title") : title);
-    AddField(tag, L"Artist", JoinCredit(CreditOf(credited)));
-    AddField(tag, L"Artist Sort", JoinCredit(CreditOf(credited), L"sort-name"));
+    AddField(tag, L"Artist", JoinCredit(credit));
+    AddField(tag, L"Artist Sort", JoinCredit(credit, L"sort-name"));
     AddField(tag, L"ISRC", recording.Get(L"isrcs").AsArray().At(0).AsString());
     return tag;
 }
@@ -205,6 +211,7 @@ Release ReadRelease(const Medium &medium, const DiscRecord &disc)
     const Object &source = *medium.Owner;
     Release release{TextOf(source, L"id"),
                     TrackTags(disc.Tracks.size()),
+                    {},
                     std::vector<int>(disc.Tracks.size()),
                     medium.Position,
                     source.Get(L"cover-art-archive").AsObject().Get(L"front").AsBoolean(),
@@ -212,6 +219,8 @@ Release ReadRelease(const Medium &medium, const DiscRecord &disc)
     const auto readTrack = [&](size_t index, const Object &track) {
         release.Tracks[index] = TrackFields(track, source);
         release.LengthsMs[index] = LengthOf(track);
+        for (const AnyType &entry : CreditOfTrack(track, source))
+            release.ArtistNames.Add(CleanText(CreditedName(entry.AsObject())));
     };
     for (size_t i = 0; i < medium.Indexes.size(); ++i)
         readTrack(medium.Indexes[i], medium.Track(i));

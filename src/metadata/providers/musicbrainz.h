@@ -12,6 +12,7 @@ constexpr int TrackLengthToleranceMs = 5000;   // the pressings of a release dif
 struct Release {
     XStr Id;
     TrackTags Tracks;
+    XStrList ArtistNames;         // one by one, as in "Simon & Garfunkel" and "Tyler, The Creator"
     std::vector<int> LengthsMs;   // for each of the tracks; 0 when unknown
     int Medium = 1;               // its number in a set
     bool HasFrontCover = false;

@@ -250,7 +250,8 @@ void CDRipperMetaManualSearch::apply()
         apply_->setEnabled(false);
         return;
     }
-    clMetaData::ApplyChosenRelease(disc_, release_->Tracks, cover_, profileKey_, metadata_);
+    clMetaData::ApplyChosenRelease(disc_, release_->Tracks, release_->ArtistNames, cover_, profileKey_,
+                                   metadata_);
     finish(1);
 }
 
