@@ -43,6 +43,22 @@ TEST_F(Editing, WritesAlbumFieldsToAllTracksAndOthersToTheSelectedOnes)
     EXPECT_FALSE(fields.metaEdit(L"Artist", L"<Various Artists>"));
 }
 
+// After the titles were typed, the last track is selected.
+TEST_F(Editing, WritesTheFirstArtistToTheWholeDisc)
+{
+    disc.setSelectedTracks({5});
+    fields.metaEdit(L"Artist", L"Beatels");
+    fields.metaEdit(L"Artist", L"Beatles");
+    fields.metaEdit(L"Work", L"Symphony");
+    EXPECT_EQ(values(L"Artist"), L"Beatles|Beatles|Beatles|Beatles|Beatles|Beatles");
+    EXPECT_EQ(values(L"Work"), L"|||||Symphony");
+    EXPECT_FALSE(disc.isCompilation());
+
+    disc.setSelectedTracks({1});
+    fields.metaEdit(L"Artist", L"Guest");
+    EXPECT_EQ(values(L"Artist"), L"Beatles|Guest|Beatles|Beatles|Beatles|Beatles");
+}
+
 TEST_F(Editing, IgnoresTheEmptyTagsOfDataTracks)
 {
     disc.setTrackList(makeDisc({0, 15000, 50000, 60000}, {3}));

@@ -10,6 +10,13 @@ static bool isAlbumField(const XStr &field)
     return XStrList{L"Album", L"Album Artist", L"Disc"}.Find(field, true);
 }
 
+// These differ from track to track, even on a disc that has none of them yet.
+static bool isTrackField(const XStr &field)
+{
+    return XStrList{L"Title", L"ISRC", L"Work", L"Movement Name", L"Movement Number", L"Movement Count"}.Find(
+        field, true);
+}
+
 static bool isYear(const XStr &field)
 {
     return field.Equals(L"year", true);
@@ -23,10 +30,15 @@ MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
         beginResetModel();
         names_.Clear();
         endResetModel();
+        firstFilled_.Clear();
         yearsDifferedAtFirst_ = yearsDiffer();
         refresh();
     });
-    connect(&disc, &ShownDisc::metaReplaced, this, [this] { yearsDifferedAtFirst_ = yearsDiffer(); });
+    connect(&disc, &ShownDisc::metaReplaced, this, [this] {
+        yearsDifferedAtFirst_ = yearsDiffer();
+        firstFilled_.Clear();
+    });
+    connect(&disc, &ShownDisc::selectionChanged, this, [this] { firstFilled_.Clear(); });
     connect(&disc, &ShownDisc::metaChanged, this, &MetadataFields::refresh);
     connect(&disc, &ShownDisc::selectionChanged, this, &MetadataFields::refresh);
     connect(&settings, &ProfileSettings::profileChanged, this, &MetadataFields::refresh);
@@ -60,13 +72,34 @@ XStr MetadataFields::shownValue(const XStr &field) const
     return toEditingForm(field, shown.value_or(XStr()));
 }
 
+bool MetadataFields::isForWholeDisc(const XStr &field) const
+{
+    return isAlbumField(field) || (isYear(field) && !disc_.isCompilation() && !yearsDifferedAtFirst_);
+}
+
+// After the titles were typed, the last track is still selected. What is typed into the boxes then is meant
+// for the disc, and so is a correction of it.
+bool MetadataFields::isFirstValueOfDisc(const XStr &field)
+{
+    if (disc_.selectedTracks().size() != 1 || disc_.isCompilation() || isTrackField(field))
+        return false;
+    const bool isEmpty = std::ranges::all_of(
+        disc_.tracks(), [&](const TrackInfo &track) { return track.tags.GetValue(field).IsEmpty(); });
+    if (isEmpty && !firstFilled_.Find(field, true))
+        firstFilled_.Add(field);
+    return firstFilled_.Find(field, true);
+}
+
 bool MetadataFields::metaEdit(const XStr &field, const XStr &text)
+{
+    return write(field, text, isForWholeDisc(field) || isFirstValueOfDisc(field));
+}
+
+bool MetadataFields::write(const XStr &field, const XStr &text, bool toAll)
 {
     if (field == newFieldName || text.Contains(placeholder(field)))
         return false;
     const XStr value = fromEditingForm(field, text);
-    const bool toAll =
-        isAlbumField(field) || (isYear(field) && !disc_.isCompilation() && !yearsDifferedAtFirst_);
     std::vector<size_t> tracks = toAll ? disc_.allTracks() : disc_.selectedOrAll();
     std::erase_if(tracks, [&](size_t index) { return disc_.tracks()[index].tags.GetValue(field) == value; });
     if (!tracks.empty())
@@ -229,7 +262,8 @@ bool MetadataFields::setData(const QModelIndex &index, const QVariant &value, in
 {
     const XStr name = names_[static_cast<size_t>(index.row())];
     if (index.column() == ValueColumn)
-        return toX(value.toString()) != shownValue(name) && metaEdit(name, toX(value.toString()));
+        return toX(value.toString()) != shownValue(name) &&
+               write(name, toX(value.toString()), isForWholeDisc(name));   // the heading names the tracks
     // The field is stored when its value is entered. Names that start with "_" are reserved for internal
     // data.
     const XStr typed = toX(value.toString().trimmed());

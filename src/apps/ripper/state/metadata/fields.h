@@ -19,7 +19,8 @@ public:
     // Returns a placeholder such as "<Various Artists>" if the tracks have different values.
     XStr shownValue(const XStr &field) const;
     static XStr placeholder(const XStr &field);
-    // Fields that apply to the whole album are written to all tracks. Returns whether any track has changed.
+    // Fields that apply to the whole album are written to all tracks, and so is the first value that any
+    // track gets while only one is selected. Returns whether any track has changed.
     bool metaEdit(const XStr &field, const XStr &text);
     void setCompilation(bool isCompilation);
     bool shouldShowClassicalTags() const;
@@ -42,10 +43,14 @@ private:
     XStrList listedNames() const;
     QStringList suggestions(const QModelIndex &index) const;
     bool yearsDiffer() const;
+    bool isForWholeDisc(const XStr &field) const;
+    bool isFirstValueOfDisc(const XStr &field);
+    bool write(const XStr &field, const XStr &text, bool toAll);
 
     ShownDisc &disc_;
     const ProfileSettings &settings_;
     XStrList names_;
+    XStrList firstFilled_;   // fields that were empty on all tracks when this selection was made
     bool showsOnlyYear_ = false;
     bool yearsDifferedAtFirst_ = false;
 };
