@@ -59,6 +59,16 @@ TEST_F(Editing, WritesTheFirstArtistToTheWholeDisc)
     EXPECT_EQ(values(L"Artist"), L"Beatles|Guest|Beatles|Beatles|Beatles|Beatles");
 }
 
+TEST_F(Editing, RemovesBlanksAndLineBreaksAroundPastedText)
+{
+    fields.metaEdit(L"Album", L" Great\n Album \r\n");
+    fields.metaEdit(L"Comment", L"one\ntwo");
+    list.setData(list.index(0, static_cast<int>(TrackColumn::Title)), "Song\n", Qt::EditRole);
+    EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Album"), L"Great Album");
+    EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Comment"), L"one\ntwo");
+    EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Title"), L"Song");
+}
+
 TEST_F(Editing, IgnoresTheEmptyTagsOfDataTracks)
 {
     disc.setTrackList(makeDisc({0, 15000, 50000, 60000}, {3}));

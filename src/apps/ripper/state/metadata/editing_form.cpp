@@ -4,6 +4,8 @@
 #include "tags/tag_text.h"
 #include "ui/models/text.h"
 
+#include <QRegularExpression>
+
 XStr toEditingForm(std::wstring_view field, XStr value)
 {
     ConvertTagLineBreaks(field, value, true, false);
@@ -15,6 +17,17 @@ XStr fromEditingForm(std::wstring_view field, XStr text)
 {
     ConvertTagLineBreaks(field, text, false, false);
     return text;
+}
+
+bool mayHaveSeveralLines(std::wstring_view field)
+{
+    return XStr(field).Contains(L"lyrics", true) || XStr(field).Equals(L"comment", true);
+}
+
+XStr tidyInput(std::wstring_view field, const QString &text)
+{
+    static const QRegularExpression lineBreak("\\s*[\\r\\n\\x{2028}\\x{2029}]\\s*");
+    return toX(mayHaveSeveralLines(field) ? text : text.trimmed().replace(lineBreak, " "));
 }
 
 QStringList standardGenres()

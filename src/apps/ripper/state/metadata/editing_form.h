@@ -9,4 +9,9 @@
 XStr toEditingForm(std::wstring_view field, XStr value);
 XStr fromEditingForm(std::wstring_view field, XStr text);
 
+bool mayHaveSeveralLines(std::wstring_view field);
+// Removes the blanks and line breaks that come along with pasted text, unless the field may have several
+// lines.
+XStr tidyInput(std::wstring_view field, const QString &text);
+
 QStringList standardGenres();   // the suggestions for a genre

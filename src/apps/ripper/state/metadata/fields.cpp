@@ -99,7 +99,7 @@ bool MetadataFields::write(const XStr &field, const XStr &text, bool toAll)
 {
     if (field == newFieldName || text.Contains(placeholder(field)))
         return false;
-    const XStr value = fromEditingForm(field, text);
+    const XStr value = fromEditingForm(field, isMultiLine(field) ? text : tidyInput(field, toQ(text)));
     std::vector<size_t> tracks = toAll ? disc_.allTracks() : disc_.selectedOrAll();
     std::erase_if(tracks, [&](size_t index) { return disc_.tracks()[index].tags.GetValue(field) == value; });
     if (!tracks.empty())
@@ -108,6 +108,11 @@ bool MetadataFields::write(const XStr &field, const XStr &text, bool toAll)
                 tags[index].SetValue(field, value);
         });
     return !tracks.empty();
+}
+
+bool MetadataFields::isMultiLine(const XStr &field) const
+{
+    return mayHaveSeveralLines(field) || shownValue(field).Contains(L"\n");
 }
 
 void MetadataFields::setCompilation(bool isCompilation)
@@ -247,8 +252,7 @@ QVariant MetadataFields::data(const QModelIndex &index, int role) const
     case PlaceholderRole:
         return isName ? name == newFieldName : shownValue(name) == placeholder(name);
     case MultiLineRole:
-        return !isName && (name.Contains(L"lyrics", true) || name.Equals(L"comment", true) ||
-                           shownValue(name).Contains(L"\n"));
+        return !isName && isMultiLine(name);
     case SuggestionsRole: {
         const QStringList texts = suggestions(index);
         return texts.isEmpty() ? QVariant() : texts;

@@ -45,6 +45,7 @@ private:
     bool yearsDiffer() const;
     bool isForWholeDisc(const XStr &field) const;
     bool isFirstValueOfDisc(const XStr &field);
+    bool isMultiLine(const XStr &field) const;
     bool write(const XStr &field, const XStr &text, bool toAll);
 
     ShownDisc &disc_;

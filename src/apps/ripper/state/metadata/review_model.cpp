@@ -203,7 +203,7 @@ QVariant ReviewModel::data(const QModelIndex &index, int role) const
 bool ReviewModel::setData(const QModelIndex &index, const QVariant &value, int role)
 {
     const Row &row = rowAt(index.row());
-    XStr text = toX(value.toString());
+    XStr text = tidyInput(row.field->name, value.toString());
     if (role == Qt::CheckStateRole)
         text = value.toInt() == Qt::Checked ? L"Yes" : L"No";
     // Rows of the album show the value of the first track, but write to all tracks. They must not do so when

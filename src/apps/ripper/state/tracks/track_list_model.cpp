@@ -178,8 +178,8 @@ bool TrackListModel::setData(const QModelIndex &index, const QVariant &value, in
         return true;
     }
     const wchar_t *const field = CDRipperColumns::describe(column).tag;
-    const XStr text =
-        column == Rating ? XStr::FromInt64(value.toInt()) : fromEditingForm(field, toX(value.toString()));
+    const XStr text = column == Rating ? XStr::FromInt64(value.toInt())
+                                       : fromEditingForm(field, tidyInput(field, value.toString()));
     disc_.editTags([&](TrackTags &tags) {
         for (const size_t track : tracks)
             tags[track].SetValue(field, text);
