@@ -6,6 +6,7 @@
 #include "images/image_bytes.h"
 
 #include <algorithm>
+#include <cwctype>
 
 bool IsDefaultTitle(std::wstring_view title)
 {
@@ -30,6 +31,38 @@ bool HasOnlyAutomaticFields(const TrackTags &tracks)
     };
     return std::ranges::all_of(tracks,
                                [&](const NTag &tag) { return std::ranges::all_of(tag.Tags, isAutomatic); });
+}
+
+bool IsVariousArtists(const XStr &albumArtist)
+{
+    return albumArtist.Equals(L"Various Artists", true) || albumArtist.Equals(L"Various", true);
+}
+
+bool LooksLikeCompilation(const TrackTags &tracks)
+{
+    XStrList artists;
+    for (const NTag &tag : tracks) {
+        if (const XStr albumArtist = tag.GetValue(L"Album Artist"); !albumArtist.IsEmpty())
+            return IsVariousArtists(albumArtist);
+        if (const XStr artist = tag.GetFirstValue(L"Artist"); !artist.IsEmpty())
+            artists.Add(artist);
+    }
+    if (artists.IsEmpty())
+        return false;
+    const XStr shortest = *std::ranges::min_element(artists, {}, &XStr::Length);
+    return !std::ranges::all_of(artists, [&](const XStr &artist) {
+        const XStr rest = artist.Mid(shortest.Length() + 1);
+        return artist.StartsWith(shortest, true) && (rest.IsEmpty() || std::iswalnum(rest[0]) == 0);
+    });
+}
+
+void SetCompilation(TrackTags &tracks, bool isCompilation)
+{
+    for (NTag &tag : tracks) {
+        tag.RemoveByName(L"Compilation");
+        if (isCompilation)
+            tag.Add(L"Compilation", L"1");
+    }
 }
 
 bool IsMeasuredField(std::wstring_view name)

@@ -31,6 +31,11 @@ bool IsDefaultTitle(std::wstring_view title);    // true for an empty title and 
 bool IsMetadataBlank(const TrackTags &tracks);   // all titles are default titles
 // Returns whether there is neither text nor a picture from a lookup or from the user.
 bool HasOnlyAutomaticFields(const TrackTags &tracks);
+// Returns whether the album artist says so, or, without one, whether the tracks have different artists.
+// Guests, as in "Artist feat. Guest", make no difference.
+bool LooksLikeCompilation(const TrackTags &tracks);
+bool IsVariousArtists(const XStr &albumArtist);
+void SetCompilation(TrackTags &tracks, bool isCompilation);
 // Returns whether the field was read from this copy of the disc or set by a rip. Such fields are not cached,
 // and lookups do not replace them.
 bool IsMeasuredField(std::wstring_view name);

@@ -212,6 +212,9 @@ void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey, XStrList artistN
     if (isOn(L"GlossorbNoReplaceTheInArtists"))
         for (const wchar_t *field : {L"Artist", L"Album Artist"})
             RewriteValues(tracks, field, MoveArticleToEnd);
+    // Now that guests are separate, it is known whether the tracks have different artists.
+    if (LooksLikeCompilation(tracks))
+        SetCompilation(tracks, true);
 
     AddDiscNumberToAlbum(tracks, text(L"GlossorbDiscNumToAlbum1"));
 }

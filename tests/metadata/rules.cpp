@@ -42,6 +42,18 @@ TEST_F(Rules, KeepTheNamesOfBandsWhole)
     EXPECT_EQ(Field(1, L"Album Artist"), L"Simon & Garfunkel");
 }
 
+TEST_F(Rules, MarkACompilationWithoutAlbumArtist)
+{
+    for (const auto &[artists, isCompilation] :
+         {std::pair(L"A|A feat. B", false), {L"A|B", true}, {L"|A", false}}) {
+        metadata.Tracks.clear();
+        for (const XStr &artist : XStrList(artists, L"|"))
+            metadata.Tracks.push_back({0, {{L"Artist", artist, {}}}});
+        DoMetaDataRules(metadata.Tracks, profile);
+        EXPECT_EQ(metadata.Tracks[1].IsCompilation(), isCompilation) << XStr(artists).ToUTF8();
+    }
+}
+
 TEST_F(Rules, ReplaceTextsAndAddDiscNumbers)
 {
     XRegistry::SetString(L" (live)[nocase]\r\n[remove]\r\nPt.\r\nPart\r\nodd", L"GlossorbChrReplacement",

@@ -41,7 +41,7 @@ XStr YearOf(const XStr &date)
 void AddAlbumFields(TrackTags &tracks, NTag album)
 {
     const XStr artist = album.GetValue(L"Album Artist");
-    if (artist.Equals(L"Various Artists", true) || artist.Equals(L"Various", true)) {
+    if (IsVariousArtists(artist)) {
         album.SetValue(L"Album Artist", L"Various Artists");
         album.Add(L"Compilation", L"1");
     } else {

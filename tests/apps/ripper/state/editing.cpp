@@ -69,6 +69,28 @@ TEST_F(Editing, RemovesBlanksAndLineBreaksAroundPastedText)
     EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Title"), L"Song");
 }
 
+TEST_F(Editing, MarksACompilationWhenTheArtistsDiffer)
+{
+    const auto setArtist = [this](int row, const char *artist) {
+        list.setData(list.index(row, static_cast<int>(TrackColumn::Artist)), artist, Qt::EditRole);
+    };
+    setArtist(0, "Alpha");
+    setArtist(1, "alpha feat. Beta");
+    EXPECT_FALSE(disc.isCompilation());
+    setArtist(2, "Gamma");
+    EXPECT_TRUE(disc.isCompilation());
+    setArtist(2, "Alpha");
+    EXPECT_FALSE(disc.isCompilation());
+
+    setArtist(2, "Gamma");
+    fields.setCompilation(false);
+    setArtist(3, "Delta");
+    EXPECT_FALSE(disc.isCompilation()) << "the user has decided";
+    fields.metaEdit(L"Album Artist", L"Alpha");
+    setArtist(3, "Beta");
+    EXPECT_FALSE(disc.isCompilation());
+}
+
 TEST_F(Editing, IgnoresTheEmptyTagsOfDataTracks)
 {
     disc.setTrackList(makeDisc({0, 15000, 50000, 60000}, {3}));
@@ -167,10 +189,23 @@ TEST_F(Editing, RestoresWhatWasCopied)
 
 TEST_F(Editing, PastesOneLineForEachCheckedTrack)
 {
-    disc.setChecks([](size_t index, const TrackInfo &) { return index != 1; });
-    pasteMetadata(disc, L"A - x - y\r\nonly\r\n\r\nB - ");
-    EXPECT_EQ(values(L"Title"), L"x - y|Track 2|only|Track 4|B|Track 6");
-    EXPECT_EQ(values(L"Artist"), L"A|||||");
+    const struct {
+        const wchar_t *text, *titles, *artists;
+        bool isCompilation = false;
+    } cases[] = {
+        {L"A - x - y\r\n\r\n B -  z \r\nC - ", L"x - y|Track 2|z|C|Track 5|Track 6", L"A||B|||", true},
+        {L"x\ny - Live\n\n7 Seconds", L"x|Track 2|y - Live|7 Seconds|Track 5|Track 6", L"|||||"},
+        {L"09. x\n10. 4 y\n11. z", L"x|Track 2|4 y|z|Track 5|Track 6", L"|||||"},
+        {L"1 - A - x\n2 - A - y", L"x|Track 2|y|Track 4|Track 5|Track 6", L"A||A|||"},
+    };
+    for (const auto &[text, titles, artists, isCompilation] : cases) {
+        disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60000, 75000, 90000}));
+        disc.setChecks([](size_t index, const TrackInfo &) { return index != 1; });
+        pasteMetadata(disc, text);
+        EXPECT_EQ(values(L"Title"), titles);
+        EXPECT_EQ(values(L"Artist"), artists);
+        EXPECT_EQ(disc.isCompilation(), isCompilation);
+    }
 }
 
 TEST_F(Editing, DetectsArtistsInTitlesAndSwapsThem)

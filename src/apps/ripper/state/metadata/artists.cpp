@@ -26,6 +26,14 @@ static void splitTitle(NTag &tag, std::wstring_view separator)
     tag.Add(L"Artist", artist);
 }
 
+void updateCompilation(const TrackTags &before, TrackTags &edited)
+{
+    const bool wasMarked = std::ranges::any_of(before, &NTag::IsCompilation);
+    const bool isCompilation = LooksLikeCompilation(edited);
+    if (wasMarked == LooksLikeCompilation(before) && wasMarked != isCompilation)
+        SetCompilation(edited, isCompilation);
+}
+
 void detectArtistsInTitles(ShownDisc &disc)
 {
     const std::vector<size_t> audio = disc.audioTracks();

@@ -8,3 +8,7 @@
 void swapArtistAndTitle(ShownDisc &disc);
 // Splits titles such as "title / artist" if the titles of all audio tracks contain the same separator.
 void detectArtistsInTitles(ShownDisc &disc);
+
+// Call this after artists were edited. Marks the disc as a compilation, or removes the mark, unless the user
+// had decided otherwise before.
+void updateCompilation(const TrackTags &before, TrackTags &edited);

@@ -1,6 +1,10 @@
 #include "apps/ripper/state/metadata/clipboard_text.h"
 
+#include "apps/ripper/state/metadata/artists.h"
 #include "apps/ripper/state/metadata/editing_form.h"
+#include "ui/models/text.h"
+
+#include <QRegularExpression>
 
 #include <algorithm>
 #include <cmath>
@@ -132,19 +136,43 @@ void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraph
     }
 }
 
-void pasteSimple(const ShownDisc &disc, const XStrList &lines, TrackTags &tags)
+// Removes the numbers of a track list, such as "1. Title". Titles like "7 Seconds" keep theirs, because
+// numbers count only if every line has the next one.
+void removeTrackNumbers(QStringList &lines)
 {
-    const std::vector<size_t> checked = disc.checkedTracks();
-    for (size_t i = 0; i < std::min(checked.size(), lines.Count()); ++i) {
-        XStr artist, title;
-        lines[i].SplitAt(L" - ", artist, title);
-        if (title.IsEmpty())
-            std::swap(artist, title);
-        if (!title.IsEmpty())
-            replaceField(tags[checked[i]], L"Title", title);
-        if (!artist.IsEmpty())
-            replaceField(tags[checked[i]], L"Artist", artist);
+    static const QRegularExpression number("^(\\d{1,3})(?:\\s*[.):]\\s*|\\s+-\\s+|\\s+)(?=\\S)");
+    const auto numberOf = [&](qsizetype at) { return number.match(lines[at]).captured(1).toInt(); };
+    if (lines.size() < 2 || !number.match(lines[0]).hasMatch())
+        return;
+    for (qsizetype i = 1; i < lines.size(); ++i)
+        if (numberOf(i) != numberOf(0) + i)
+            return;
+    for (QString &line : lines)
+        line.remove(number);
+}
+
+void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
+{
+    QStringList lines = toQ(text).split('\n');
+    for (QString &line : lines)
+        line = line.trimmed();
+    lines.removeAll(QString());
+    removeTrackNumbers(lines);
+    // Otherwise " - " belongs to a title, as in "Song - Live".
+    const bool haveArtists =
+        std::ranges::all_of(lines, [](const QString &line) { return (line + ' ').contains(" - "); });
+    const TrackTags before = tags;
+    for (qsizetype i = 0; const size_t track : disc.checkedTracks()) {
+        if (i == lines.size())
+            break;
+        const QString &line = lines[i++];
+        const QString artist = haveArtists ? (line + ' ').section(" - ", 0, 0).trimmed() : QString();
+        const QString title = haveArtists ? (line + ' ').section(" - ", 1).trimmed() : line;
+        replaceField(tags[track], L"Title", toX(title.isEmpty() ? artist : title));
+        if (!artist.isEmpty() && !title.isEmpty())
+            replaceField(tags[track], L"Artist", toX(artist));
     }
+    updateCompilation(before, tags);
 }
 
 }   // namespace
@@ -198,6 +226,6 @@ void pasteMetadata(ShownDisc &disc, const XStr &text)
         if (isLabelled(paragraphs[0][0]))
             pasteLabelled(disc, paragraphs, tags);
         else
-            pasteSimple(disc, lines, tags);
+            pasteSimple(disc, text, tags);
     });
 }
