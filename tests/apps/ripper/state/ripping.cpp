@@ -150,7 +150,8 @@ TEST_F(Ripping, ShowsTheResultAndEjectsAccordingToIt)
         {TrackStatus::Complete, {12, None}, "Accurate (12)", true, true},
         {TrackStatus::Complete, {12, None, 0, 60}, "Other Pressing (12)", true, false},
         {TrackStatus::Complete, {-7, None}, "Inaccurate (7)", false, false},
-        {TrackStatus::Complete, {-7, SecureAfterReReading}, "CV (7)|Secure", true, false},
+        {TrackStatus::Complete, {-7, SecureAfterReReading}, "CV (7)|Secure", false, false},
+        {TrackStatus::Complete, {unknown, SecureAfterReReading}, "CV|Secure", true, false},
         {TrackStatus::Complete, {unknown, None}, "Not in Corrivex", false, false},
         {TrackStatus::Complete, {unknown, Insecure}, "CV|Insecure", false, false},
         {TrackStatus::Complete, {0, None, 6}, "Bridged (6)", false, false},
@@ -191,4 +192,9 @@ TEST_F(Ripping, CountsTheRippedTracksAndThenTheirResults)
     EXPECT_EQ(totals(), "2 Accurate");
     finishTrack(2, TrackStatus::Complete, {0, SecureStatus::Insecure});
     EXPECT_EQ(totals(), "2|1");
+    finishTrack(0, TrackStatus::Error, {});
+    finishTrack(1, TrackStatus::Complete, {-20, SecureStatus::Secure});
+    EXPECT_EQ(totals(), "1|1|1 Error");
+    EXPECT_EQ(describeDiscStatus(disc.tracks(), CVStatus::Unknown).description,
+              "1 Insecure, 1 Inaccurate, 1 Error");
 }

@@ -148,8 +148,11 @@ bool shouldEject(uint32_t ejectAfterRip, const CDDATrackList &disc)
         return ejectAfterRip != Never;
     return std::ranges::all_of(disc.trackRecords(), [&](const STCDTrack *track) {
         const RipResult result = track->GetRipResult();
-        const bool isSecure = result.IsVerified() || result.Secure == SecureStatus::Secure ||
-                              result.Secure == SecureStatus::SecureAfterReReading;
+        // What differs from all other rips may be read wrongly in the same way each time.
+        const bool isSecure =
+            result.IsVerified() ||
+            (result.Confidence >= 0 &&
+             (result.Secure == SecureStatus::Secure || result.Secure == SecureStatus::SecureAfterReReading));
         return !track->RippingOrRipped ||
                (track->Status != TrackStatus::Error &&
                 (result.IsAccurate() || (ejectAfterRip == WhenSecure && isSecure)));

@@ -71,7 +71,7 @@ RipStatus::Bar describeProgress(const TrackInfo &track)
 {
     using namespace RipProgress;
     const int32_t done = track.status == TrackStatus::Encoding ? track.encodeDone : track.ripDone;
-    const int percent = done & PercentMask;
+    const int percent = done & PercentMask, openFrames = done >> OpenFramesShift & OpenFramesMask;
     const auto withPercent = [&](const QString &text) {
         return RipStatus::Bar{QString("%1 %2%").arg(text).arg(percent, 2), percent};
     };
@@ -89,8 +89,8 @@ RipStatus::Bar describeProgress(const TrackInfo &track)
         return bar;
     }
     case TrackStatus::ReReading:
-        return {QString("Re-Rip [%1 frames]").arg(done >> OpenFramesShift & OpenFramesMask), 0, percent,
-                borderIf(GaveUp, Tone::Bad)};
+        return {QString(openFrames == 1 ? "Re-Rip [%1 frame]" : "Re-Rip [%1 frames]").arg(openFrames), 0,
+                percent, borderIf(GaveUp, Tone::Bad)};
     case TrackStatus::Encoding:
         return withPercent(track.encodingOnCPU > 0 ? QString("CPU%1 Encoding").arg(track.encodingOnCPU)
                                                    : "Encoding");
@@ -101,47 +101,45 @@ RipStatus::Bar describeProgress(const TrackInfo &track)
     }
 }
 
-// Returns None if there is no result for the track.
-Icon resultIcon(const RipResult &result)
-{
-    if (result.IsAccurate())
-        return Icon::Accurate;
-    if (result.IsVerified())
-        return Icon::OtherPressing;
-    switch (result.Secure) {
-    case SecureStatus::Secure:
-        return Icon::Secure;
-    case SecureStatus::SecureAfterReReading:
-        return Icon::Warning;
-    default:
-        return result.Secure == SecureStatus::Insecure || result.Confidence < 0 ||
-                       result.InterpolatedFrames > 0
-                   ? Icon::Error
-                   : Icon::None;
-    }
-}
+// A group of tracks in the row of totals. The words are those of the tracks' own cells.
+struct ResultGroup {
+    Icon icon;
+    const char *word;
+    bool (*contains)(const RipResult &);
+    const char *remark = "";
+};
 
-RipStatus describeTotals(const std::vector<Icon> &completed)
+// A track belongs to the first group that contains it.
+constexpr ResultGroup resultGroups[] = {
+    {Icon::Accurate, "Accurate", [](const RipResult &result) { return result.IsAccurate(); }},
+    {Icon::OtherPressing, "Other Pressing", [](const RipResult &result) { return result.IsVerified(); }},
+    {Icon::Warning, "Bridged", [](const RipResult &result) { return result.InterpolatedFrames > 0; }},
+    {Icon::Insecure, "Insecure",
+     [](const RipResult &result) { return result.Secure == SecureStatus::Insecure; }},
+    {Icon::Error, "Inaccurate", [](const RipResult &result) { return result.Confidence < 0; }},
+    {Icon::Secure, "Secure", [](const RipResult &result) { return result.Secure == SecureStatus::Secure; }},
+    {Icon::Warning, "Secure",
+     [](const RipResult &result) { return result.Secure == SecureStatus::SecureAfterReReading; },
+     " (Warning)"},
+};
+
+RipStatus describeTotals(const std::vector<RipResult> &completed, ptrdiff_t failed)
 {
-    constexpr struct {
-        Icon icon;
-        const char *word;
-        const char *remark;
-    } groups[] = {{Icon::Accurate, "Accurate", ""},
-                  {Icon::OtherPressing, "Other Pressing", ""},
-                  {Icon::Secure, "Secure", ""},
-                  {Icon::Warning, "Secure", " (Warning)"},
-                  {Icon::Error, "Inaccurate", ""}};
     RipStatus status;
     QStringList descriptions;
-    for (const auto &[icon, word, remark] : groups) {
-        const auto count = std::ranges::count(completed, icon);
+    std::vector<RipResult> rest = completed;
+    for (const ResultGroup &group : resultGroups) {
+        const auto count = static_cast<ptrdiff_t>(std::erase_if(rest, group.contains));
         if (count == 0)
             continue;
-        const QString text = QString("%1 %2").arg(count).arg(word);
-        const bool isAll = count == std::ssize(completed);
-        status.marks.push_back({icon, isAll ? text : QString::number(count), Tone::Normal, !isAll});
-        descriptions << text + remark;
+        const QString text = QString("%1 %2").arg(count).arg(group.word);
+        const bool isAll = failed == 0 && count == std::ssize(completed);
+        status.marks.push_back({group.icon, isAll ? text : QString::number(count), Tone::Normal, !isAll});
+        descriptions << text + group.remark;
+    }
+    if (failed > 0) {
+        descriptions << QString(failed == 1 ? "%1 Error" : "%1 Errors").arg(failed);
+        status.marks.push_back({Icon::Error, descriptions.last(), Tone::Bad});
     }
     status.description = descriptions.join(", ");
     return status;
@@ -172,10 +170,10 @@ RipStatus describeTrackStatus(const TrackInfo &track)
 
 RipStatus describeDiscStatus(const std::vector<TrackInfo> &tracks, CVStatus inDatabase)
 {
-    std::vector<Icon> completed;
+    std::vector<RipResult> completed;
     for (const TrackInfo &track : tracks)
         if (track.status == TrackStatus::Complete)
-            completed.push_back(resultIcon(track.result));
+            completed.push_back(track.result);
     if (std::ranges::any_of(tracks, IsBeingRead, &TrackInfo::status))
         return singleMark(
             Icon::None,
@@ -184,5 +182,5 @@ RipStatus describeDiscStatus(const std::vector<TrackInfo> &tracks, CVStatus inDa
         return singleMark(Icon::Accurate, "CD in Corrivex");
     if (inDatabase == CVStatus::NotInDatabase)
         return singleMark(Icon::Unknown, "Not in Corrivex");
-    return describeTotals(completed);
+    return describeTotals(completed, std::ranges::count(tracks, TrackStatus::Error, &TrackInfo::status));
 }
