@@ -60,6 +60,26 @@ TEST_F(Outputs, HaveATagForHDCD)
     EXPECT_EQ(BuildResultTags({0, {{L"_HDCD", L"Yes", {}}}}, settings).GetValue(L"HDCD"), L"Yes");
 }
 
+TEST_F(Outputs, ReplaceOnlyTheCoverOfAnEarlierRip)
+{
+    disc.Tracks = {{}};
+    Insert();
+    SetProfile(L"AlbumArtFolderJPG", 1);
+    const auto ripWith = [this](const char *colour) {
+        folder.Run(std::string("convert -size 8x8 xc:") + colour + " cover.jpg; rm -f out/1.flac");
+        Ripper ripper(0, out);
+        ripper.Track(0).MetaData.Edit(
+            [&](NTag &tags) { tags.AddAlbumArt(3, L"", folder.Read("cover.jpg")); });
+        ripper.Run();
+        EXPECT_EQ(ripper.Errors(), "");
+        return folder.Run("cd out; ls *.jpg; cmp ../cover.jpg Folder.jpg | wc -l");
+    };
+    EXPECT_EQ(ripWith("red"), "Folder.jpg\n0\n");
+    EXPECT_EQ(ripWith("blue"), "Folder.jpg\n0\n");
+    folder.Run("convert -size 8x8 xc:green out/Folder.jpg");
+    EXPECT_EQ(ripWith("red"), "Folder (2).jpg\nFolder.jpg\n1\n");
+}
+
 TEST_F(Outputs, ContainTagsAndCover)
 {
     disc.Tracks = {{.ISRC = "DEA120000001"}, {}};

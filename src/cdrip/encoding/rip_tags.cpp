@@ -3,7 +3,10 @@
 #include "artwork/artwork_elem.h"
 #include "cdrip/encoding/tag_elements.h"
 #include "core/application.h"
+#include "core/files/file.h"
 #include "core/files/free_names.h"
+#include "core/settings/settings.h"
+#include "core/sha1.h"
 #include "core/text/options.h"
 #include "metadata/disc_ids.h"
 #include "naming/pattern.h"
@@ -124,6 +127,40 @@ NTag BuildResultTags(const NTag &metadata, const RipSettings &settings)
     return tags;
 }
 
+// Identifies a cover that was saved for this disc, together with its contents. A user's own picture, or that
+// of another album in the same folder, gives another text.
+static XStr SavedCoverKey(const XMem &picture, const XStr &path, const XStr &discId)
+{
+    const std::string text = PathToOS(path) + '\0' + discId.ToUTF8() + '\0';
+    const auto digest =
+        SHA1Digest(text + std::string(reinterpret_cast<const char *>(picture.data()), picture.size()));
+    return XStr::FromBytesHex(digest.data(), digest.size());
+}
+
+// The cover of an earlier rip is replaced by the one that the user has chosen since then.
+static bool SaveCover(const XMem &picture, const XStr &path, const XStr &discId)
+{
+    constexpr const wchar_t *savedCovers = L"CDRipper_SavedCovers";
+    constexpr size_t maxKeys = 500;
+    XStrList keys;
+    XRegistry::GetStringList(keys, savedCovers);
+    const bool isFree = !FileExists(path);
+    XMem old;
+    const bool isOurs =
+        !isFree && XFile::LoadFile(path, old) && keys.RemoveAll(SavedCoverKey(old, path, discId)) > 0;
+    ReplaceableFiles replaceable;
+    if (isOurs)
+        replaceable.Add(path);
+    const XStr saved = WriteUnderFreeName(picture.data(), picture.size(), path, replaceable);
+    if (saved == path && (isFree || isOurs)) {
+        keys.Add(SavedCoverKey(picture, path, discId));
+        if (keys.Count() > maxKeys)
+            keys.RemoveAt(0);
+        (void)XRegistry::SetStringList(keys, savedCovers);   // the next cover would only get another name
+    }
+    return !saved.IsEmpty();
+}
+
 XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rippedFile)
 {
     const NTag metadata = track.MetaData.Get();
@@ -137,15 +174,15 @@ XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rip
     variables.SetValue(L"[filename]", GetFileTitle(rippedFile));
     variables.SetValue(L"unique", XStr::FromUInt64(disc * 1000 + track.TrackNumber % 1000));
     variables.SetValue(L"discunique", XStr::FromUInt64(disc));
-    variables.SetValue(L"cddb_id", XStr::Hex32(ComputeCDDBDiscId(rip.TOCs.CDTocRawLBA)));
+    const XStr discId = XStr::Hex32(ComputeCDDBDiscId(rip.TOCs.CDTocRawLBA));
+    variables.SetValue(L"cddb_id", discId);
     const XStr name = ExpandNamingPattern(rip.Settings.AlbumArtName, variables, {L"[filename]"}, true);
     const XStr path = AppendSafePath(GetParentFolder(rippedFile), name, FileNameReplacement());
     if (!rip.CoversWritten.insert(path).second)
         return {};
     XMem picture = cover->Data;
     EnsureJPEGArt(picture);
-    if (CreateFolderPath(GetParentFolder(path)) &&
-        !WriteUnderFreeName(picture.data(), picture.size(), path).IsEmpty())
+    if (CreateFolderPath(GetParentFolder(path)) && SaveCover(picture, path, discId))
         return {};
     return L"Could not save cover art: " + GetLastErrorText();
 }
