@@ -224,5 +224,16 @@ TEST_F(Disc, IsReportedWhenInsertedAndRemoved)
     watcher.eject(name);
     ASSERT_TRUE(Eventually([&] { return holdsTracks(0); }));
     EXPECT_FALSE(drives.HasDisc(0));
+    EXPECT_TRUE(watcher.nodesWithOtherDiscs().IsEmpty());
     EXPECT_EQ(client.Appearances, 2);
+}
+
+TEST_F(Disc, IsKnownToBeInTheDriveWithoutAudio)
+{
+    disc.Tracks = {{.IsData = true}};
+    Insert();
+    ZKTDriveListWatcher2 watcher;
+    ASSERT_TRUE(Eventually([&] { return watcher.nodesWithOtherDiscs().Count() == 1; }));
+    drives.Remove(0);
+    ASSERT_TRUE(Eventually([&] { return watcher.nodesWithOtherDiscs().IsEmpty(); }));
 }

@@ -30,7 +30,8 @@ struct ZKTDriveListWatcher2::Node {
     std::string Name;
     std::shared_ptr<const CDDATrackList> Disc = {};
     bool HadDisc = false;
-    int AttemptsLeft = 0;   // to read the disc
+    int AttemptsLeft = 0;        // to read the disc
+    bool HasOtherDisc = false;   // a disc that is no audio CD
 };
 
 ZKTDriveListWatcher2 *ZKTDriveListWatcher2::sharedInstance()
@@ -77,6 +78,12 @@ DiscsByDrive ZKTDriveListWatcher2::currentState() const
 {
     const XMutexLock lock(mutex_);
     return discs_;
+}
+
+XStrList ZKTDriveListWatcher2::nodesWithOtherDiscs() const
+{
+    const XMutexLock lock(mutex_);
+    return nodesWithOtherDiscs_;
 }
 
 bool ZKTDriveListWatcher2::isDriveBusy(const XStr &driveName) const
@@ -137,6 +144,9 @@ bool ZKTDriveListWatcher2::scan(Node &node)
             readDisc(node);
         node.AttemptsLeft = node.Disc || !hasDisc ? 0 : node.AttemptsLeft - 1;
     }
+    const bool hasOtherDisc = hasDisc && !node.Disc && node.AttemptsLeft == 0;
+    if (std::exchange(node.HasOtherDisc, hasOtherDisc) != hasOtherDisc)
+        publish(nullptr);
     return !device.WasAccessDenied();
 }
 
@@ -166,9 +176,13 @@ void ZKTDriveListWatcher2::publish(const CDDADrive *appeared)
 {
     const XMutexLock lock(mutex_);
     discs_.clear();
-    for (const Node &node : nodes_)
+    nodesWithOtherDiscs_.Clear();
+    for (const Node &node : nodes_) {
         if (node.Disc)
             discs_[node.Disc->driveName()] = node.Disc;
+        if (node.HasOtherDisc)
+            nodesWithOtherDiscs_.Add(XStr::FromUTF8(node.Name));
+    }
     for (ZKTDriveListClient2 *client : std::vector(clients_)) {
         if (appeared)
             client->driveAppeared(*appeared);

@@ -36,6 +36,9 @@ public:
     void removeClient(ZKTDriveListClient2 *client);   // after this returns, the client is not called any more
 
     DiscsByDrive currentState() const;
+    // The device nodes of drives whose disc has no audio tracks, or can't be read. The watcher calls
+    // setDriveList when this changes.
+    XStrList nodesWithOtherDiscs() const;
     bool isDriveBusy(const XStr &driveName) const;
     bool isCheckingNewDisc() const { return checking_; }
     // True when the user may not open one of the drives, and has to join the group "cdrom". The watcher calls
@@ -60,6 +63,7 @@ private:
 
     mutable XMutex mutex_;   // guards the members below
     DiscsByDrive discs_;
+    XStrList nodesWithOtherDiscs_;
     std::vector<ZKTDriveListClient2 *> clients_;
     std::list<XThread> ejecting_;
 

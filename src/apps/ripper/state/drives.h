@@ -14,6 +14,7 @@ public:
     ~WatchedDrives() override;
 
     DiscsByDrive discs() const { return watcher_->currentState(); }
+    XStrList nodesWithOtherDiscs() const { return watcher_->nodesWithOtherDiscs(); }
     bool isCheckingNewDisc() const { return watcher_->isCheckingNewDisc(); }
     bool isAccessDenied() const { return watcher_->isAccessDenied(); }
     void eject(const XStr &driveName) { watcher_->eject(driveName); }

@@ -47,13 +47,24 @@ std::optional<CDDADrive> RipperSession::drive() const
     return wholeDisc_ ? std::optional(wholeDisc_->drive()) : std::nullopt;
 }
 
+XStr RipperSession::driveToEject() const
+{
+    if (wholeDisc_)
+        return wholeDisc_->driveName();
+    for (const XStr &name : drives_.nodesWithOtherDiscs())
+        if (fixedDrive_.IsEmpty() || name.ToUTF8() == CDDADrive(fixedDrive_).node())
+            return name;
+    return {};
+}
+
 QString RipperSession::noDiscMessage() const
 {
     if (isLookingForDisc())
         return "Reading the disc...";
     if (drives_.isAccessDenied())
         return "You may not open the drive. Join the group \"cdrom\", then log in again.";
-    return "Insert an audio CD to rip it.";
+    return driveToEject().IsEmpty() ? "Insert an audio CD to rip it."
+                                    : "This disc is no audio CD, or can't be read.";
 }
 
 void RipperSession::setInSubDialog(bool open)

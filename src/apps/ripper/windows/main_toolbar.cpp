@@ -151,10 +151,12 @@ void MainToolbar::refresh()
         drives_->addItems(toQ(session_.driveNames()));
         drives_->setCurrentText(toQ(drive->name()));
     } else {
-        drives_->addItem(session_.isLookingForDisc() ? "Looking for disc..." : "No disc inserted.");
+        drives_->addItem(session_.isLookingForDisc()         ? "Looking for disc..."
+                         : session_.driveToEject().IsEmpty() ? "No disc inserted."
+                                                             : "No audio CD.");
     }
     drives_->setEnabled(drive && !session_.isRipping());
-    eject_->setEnabled(drive && !session_.isRipping());
+    eject_->setEnabled(!session_.driveToEject().IsEmpty() && !session_.isRipping());
     rip_->setEnabled(session_.disc.trackList() && !session_.isRipping() && !session_.isRipPending());
     refresh_->setEnabled(session_.canRip());
     refresh_->setIcon(icon("arrow-clockwise"));

@@ -126,8 +126,8 @@ void CDRipperMainView::connectCommands()
         AppLogWrite("Eject button pressed\n");
         commitEdits();
         // A keyboard shortcut clicks the button with a delay, and the disc may have been removed by then.
-        if (const std::optional<CDDADrive> drive = session_.drive())
-            session_.eject(drive->name());
+        if (const XStr drive = session_.driveToEject(); !drive.IsEmpty())
+            session_.eject(drive);
     });
     connect(toolbar_, &MainToolbar::refreshRequested, this, [this] {
         commitEdits();

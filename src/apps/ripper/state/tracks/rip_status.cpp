@@ -149,6 +149,8 @@ RipStatus describeTotals(const std::vector<RipResult> &completed, ptrdiff_t fail
 
 RipStatus describeTrackStatus(const TrackInfo &track)
 {
+    if (!track.isAudio)
+        return singleMark(Icon::None, "Data", Tone::Secondary);
     switch (track.status) {
     case TrackStatus::Idle:
         return track.result == RipResult() ? RipStatus() : describeResult(track.result);

@@ -109,7 +109,8 @@ QVariant TrackListModel::trackData(const TrackInfo &track, TrackColumn column, i
     if (column == RipState)
         return statusData(describeTrackStatus(track), role);
     if (column == Rating)
-        return role == Qt::EditRole             ? QVariant(static_cast<double>(track.rating()))
+        return !track.isAudio                   ? QVariant()
+               : role == Qt::EditRole           ? QVariant(static_cast<double>(track.rating()))
                : role == Qt::AccessibleTextRole ? describeRating(track.rating())
                                                 : QVariant();
     const bool isExistingFile = column == FileName && track.fileNameExists;
@@ -196,12 +197,12 @@ Qt::ItemFlags TrackListModel::flags(const QModelIndex &index) const
     const bool isTrack = isTrackRow(index.row());
     if (!isTrack && index.row() != summaryRow())
         return Qt::NoItemFlags;
+    const bool isAudio = isTrack && disc_.tracks()[trackAt(index.row())].isAudio;
     Qt::ItemFlags flags = Qt::ItemIsEnabled;
     flags.setFlag(Qt::ItemIsSelectable, isTrack);
-    flags.setFlag(Qt::ItemIsUserCheckable,
-                  editable_ && isTrack && column == Check && disc_.tracks()[trackAt(index.row())].isAudio);
-    flags.setFlag(Qt::ItemIsEditable,
-                  editable_ && hasTrait(column, CDRipperColumn::Editable) && (isTrack || column == Rating));
+    flags.setFlag(Qt::ItemIsUserCheckable, editable_ && isAudio && column == Check);
+    flags.setFlag(Qt::ItemIsEditable, editable_ && hasTrait(column, CDRipperColumn::Editable) &&
+                                          (column == Rating ? !isTrack || isAudio : isTrack));
     return flags;
 }
 
