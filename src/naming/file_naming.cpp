@@ -133,7 +133,7 @@ std::optional<XStr> ZKTFileNaming::subPathForSource(const XStr &source, const QX
         return GetFileTitle(direct);
 
     NTag variables = variablesFor(direct, info);
-    const XStr pattern = direct.IsEmpty() ? dynamicFormat : patternFor(variables);
+    const XStr pattern = direct.IsEmpty() ? patternForDisc(variables) : patternFor(variables);
     XStr path;
     std::wstring_view rest = pattern;
     for (const std::wstring_view prefix : SourcePrefixes) {
@@ -170,6 +170,15 @@ XStr ZKTFileNaming::localSource(const XStr &source) const
 
 // Without tags, a pattern would give all files names such as " - ". A file that has none of the tags in the
 // pattern keeps its name and that of its folder, and one without a title gets its name as the title.
+// Without an artist, "[track] [artist] - [title]" would give "01  - Song".
+XStr ZKTFileNaming::patternForDisc(const NTag &variables) const
+{
+    XStr pattern = dynamicFormat;
+    if (variables.GetValue(L"artist").IsEmpty())
+        pattern.Replace(L"[artist] - ", L"", true);
+    return pattern;
+}
+
 XStr ZKTFileNaming::patternFor(NTag &variables) const
 {
     if (!dynamicFormat.Contains(L"[origfilename]", true) && !HasNamingValues(dynamicFormat, variables))

@@ -147,6 +147,13 @@ TEST_F(FileNaming, KeepsTheNamesOfFilesWithoutTags)
     }
 }
 
+TEST_F(FileNaming, LeavesOutTheMissingArtistOfADisc)
+{
+    const QXMediaFileInfo unknown = Song({{L"album", L"Alb"}, {L"track", L"1/9"}, {L"title", L"Track 1"}});
+    const ZKTFileNaming naming = Below(L"/srv", L"[album]/[track] [artist] - [title]");
+    EXPECT_EQ(naming.subPathForSource({}, &unknown), L"Alb/01 Track 1");
+}
+
 // Otherwise the file would be named after its folder, and be written next to it.
 TEST_F(FileNaming, ReplacesAnEmptyName)
 {
