@@ -1,4 +1,5 @@
 #include "fixture.h"
+#include "ui/toolkit/table_view.h"
 #include "ui/toolkit/theme.h"
 
 #include <QCheckBox>
@@ -50,6 +51,20 @@ TEST_F(Editing, ChangesTheSelectedTrackOfASortedList)
     tracks->selectRow(2);
     QTest::keyClicks(tracks, "4+");
     EXPECT_EQ(session().disc.tracks()[0].rating(), 9);
+}
+
+TEST_F(Editing, OpensTheNextTitleWithEnter)
+{
+    openWithDisc();
+    auto *const tracks = find<ZKTTableView>(view, "tracks");
+    tracks->beginEdit(0, static_cast<int>(TrackColumn::Title));
+    for (const char *title : {"one", "3 of 4"}) {
+        QTest::keyClicks(QApplication::focusWidget(), title);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    }
+    EXPECT_EQ(cell(0, TrackColumn::Title), "one");
+    EXPECT_EQ(cell(1, TrackColumn::Title), "3 of 4");
+    EXPECT_EQ(session().disc.tracks()[1].rating(), 0);
 }
 
 TEST_F(Editing, ClosesTheReviewWhenTheDiscChanges)

@@ -52,6 +52,7 @@ TrackListView::TrackListView(RipperSession &session)
     model_->setParent(this);
     setModel(model_);
     setSelectionMode(ExtendedSelection);
+    editEnterToNextRow = true;   // what is typed after Enter would otherwise be taken as rating keys
     setItemDelegateForColumn(sectionOf(TrackColumn::Check), new CheckDelegate(this));
     setItemDelegateForColumn(sectionOf(TrackColumn::RipState), new RipStatusDelegate(this));
     setItemDelegateForColumn(sectionOf(TrackColumn::Rating), new RatingDelegate(this));
