@@ -118,3 +118,19 @@ TEST_F(Editing, StoresTheOrderAndWidthOfColumns)
     EXPECT_EQ(CDRipperColumns::width(FileName), 280);
     EXPECT_EQ(cell(0, FileName), "Lantern Ferries/Salt Almanac/01 Lantern Ferries - Song 1");
 }
+
+TEST_F(Editing, ShowsTheArtistsOnlyForACompilation)
+{
+    openWithDisc();
+    const auto *const tracks = find<QTableView>(view, "tracks");
+    const auto isHidden = [&] { return tracks->isColumnHidden(static_cast<int>(TrackColumn::Artist)); };
+    const std::vector<TrackColumn> stored = CDRipperColumns::cfgColumns();
+    EXPECT_TRUE(isHidden());
+    session().fields.setCompilation(true);
+    EXPECT_FALSE(isHidden());
+    tracks->horizontalHeader()->moveSection(1, 2);
+    tracks->horizontalHeader()->moveSection(2, 1);
+    EXPECT_EQ(CDRipperColumns::cfgColumns(), stored);
+    session().fields.setCompilation(false);
+    EXPECT_TRUE(isHidden());
+}

@@ -66,6 +66,8 @@ TrackListView::TrackListView(RipperSession &session)
         session_.disc.setSelectedTracks(std::move(tracks));
     });
     connect(&session.disc, &ShownDisc::checksChanged, viewport(), qOverload<>(&QWidget::update));
+    connect(&session.disc, &ShownDisc::metaChanged, this, &TrackListView::showArtistsOfCompilation);
+    connect(&session.disc, &ShownDisc::trackListChanged, this, &TrackListView::showArtistsOfCompilation);
     connect(model_, &TrackListModel::modelReset, this, &TrackListView::refresh);
     connect(&session, &RipperSession::changed, this, &TrackListView::refresh);
     refresh();
@@ -100,8 +102,7 @@ void TrackListView::setUpHeader()
 
     connect(header, &QHeaderView::sectionMoved, this, [this] {
         if (!isUpdatingHeader_)
-            // Only the arrangement of the columns is lost.
-            (void)CDRipperColumns::setCfgColumns(shownColumns());
+            storeColumns();
     });
     connect(header, &QHeaderView::sectionResized, this, [this](int section, int, int size) {
         if (isUpdatingHeader_)
@@ -142,13 +143,42 @@ void TrackListView::showColumns(const std::vector<TrackColumn> &columns)
     fitTitleColumn();
 }
 
+void TrackListView::storeColumns()
+{
+    std::vector<TrackColumn> columns = shownColumns();
+    if (showsArtistForDisc_)
+        std::erase(columns, TrackColumn::Artist);
+    (void)CDRipperColumns::setCfgColumns(columns);   // only the arrangement of the columns is lost
+}
+
+// Otherwise nobody would see that artists and titles are mixed up.
+void TrackListView::showArtistsOfCompilation()
+{
+    const bool isCompilation = session_.disc.isCompilation();
+    if (std::exchange(wasCompilation_, isCompilation) == isCompilation)
+        return;
+    std::vector<TrackColumn> columns = shownColumns();
+    const auto artist = std::ranges::find(columns, TrackColumn::Artist);
+    const auto title = std::ranges::find(columns, TrackColumn::Title);
+    if (isCompilation && artist == columns.end())
+        columns.insert(title == columns.end() ? title : title + 1, TrackColumn::Artist);
+    else if (!isCompilation && showsArtistForDisc_)
+        columns.erase(artist);
+    else
+        return;
+    showsArtistForDisc_ = isCompilation;
+    showColumns(columns);
+}
+
 void TrackListView::toggleColumn(TrackColumn column)
 {
+    if (column == TrackColumn::Artist)
+        showsArtistForDisc_ = false;
     std::vector<TrackColumn> columns = shownColumns();
     if (std::erase(columns, column) == 0)
         columns.push_back(column);
     showColumns(columns);
-    (void)CDRipperColumns::setCfgColumns(columns);   // only the arrangement of the columns is lost
+    storeColumns();
 }
 
 // The title column uses the remaining width, but at least half of its own.
@@ -178,8 +208,9 @@ void TrackListView::fillHeaderMenu(QMenu &menu)
     }
     menu.addSeparator();
     menu.addAction("Default Columns", this, [this] {
+        showsArtistForDisc_ = false;
         showColumns(CDRipperColumns::defaultColumns());
-        (void)CDRipperColumns::setCfgColumns(shownColumns());   // only the arrangement of the columns is lost
+        storeColumns();
     });
 }
 

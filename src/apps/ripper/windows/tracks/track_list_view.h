@@ -37,6 +37,8 @@ private:
     void fillContextMenu(QMenu &menu, int clickedRow);
     void showColumns(const std::vector<TrackColumn> &columns);
     void toggleColumn(TrackColumn column);
+    void storeColumns();
+    void showArtistsOfCompilation();
     void fitTitleColumn();
     bool rateSelectedTracks(QKeyEvent *event);
     void addRipCommand(QMenu &menu, const QString &title, const TrackTest &isRipped);
@@ -44,5 +46,8 @@ private:
 
     RipperSession &session_;
     TrackListModel *model_;
+    bool wasCompilation_ = false;
+    // The column "Artist" is only shown for this disc, and is not stored.
+    bool showsArtistForDisc_ = false;
     bool isUpdatingHeader_ = false;   // set while the program changes the header, as opposed to the user
 };
