@@ -66,6 +66,7 @@ TrackListView::TrackListView(RipperSession &session)
         session_.disc.setSelectedTracks(std::move(tracks));
     });
     connect(&session.disc, &ShownDisc::checksChanged, viewport(), qOverload<>(&QWidget::update));
+    connect(&session.disc, &ShownDisc::ripStateChanged, this, &TrackListView::followRip);
     connect(&session.disc, &ShownDisc::metaChanged, this, &TrackListView::showArtistsOfCompilation);
     connect(&session.disc, &ShownDisc::trackListChanged, this, &TrackListView::showArtistsOfCompilation);
     connect(model_, &TrackListModel::modelReset, this, &TrackListView::refresh);
@@ -79,6 +80,27 @@ void TrackListView::refresh()
     setEmptyMessage("disc", session_.noDiscMessage());
     for (int row = 0; row < model_->rowCount(); ++row)
         setRowHeight(row, scaled(row == model_->separatorRow() ? 7 : Metrics::rowHeight));
+}
+
+// Scrolls when the rip reaches the next track, unless the user has scrolled away from the previous one.
+void TrackListView::followRip(size_t track)
+{
+    const auto rowOf = [this](size_t of) {
+        int row = 0;
+        while (model_->isTrackRow(row) && model_->trackAt(row) != of)
+            ++row;
+        return row;
+    };
+    if (!session_.isRipping())
+        rippedTrack_.reset();
+    else if (rippedTrack_ != track && IsBeingRead(session_.disc.tracks()[track].status)) {
+        const auto isVisible = [&](size_t of) {
+            return viewport()->rect().intersects(visualRect(model_->index(rowOf(of), 0)));
+        };
+        if (!rippedTrack_ || isVisible(*rippedTrack_))
+            scrollTo(model_->index(rowOf(track), sectionOf(TrackColumn::Check)));
+        rippedTrack_ = track;
+    }
 }
 
 void TrackListView::setUpHeader()

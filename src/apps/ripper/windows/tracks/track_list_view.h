@@ -40,12 +40,14 @@ private:
     void storeColumns();
     void showArtistsOfCompilation();
     void fitTitleColumn();
+    void followRip(size_t track);
     bool rateSelectedTracks(QKeyEvent *event);
     void addRipCommand(QMenu &menu, const QString &title, const TrackTest &isRipped);
     void refresh();
 
     RipperSession &session_;
     TrackListModel *model_;
+    std::optional<size_t> rippedTrack_;   // the one that is being read
     bool wasCompilation_ = false;
     // The column "Artist" is only shown for this disc, and is not stored.
     bool showsArtistForDisc_ = false;
