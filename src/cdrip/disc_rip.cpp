@@ -28,13 +28,17 @@ std::unique_ptr<clRipperBASE> MakeMethod(const RipRequest &request)
     return std::make_unique<clRipperBurst>(request);
 }
 
-XStr DescribeFaults(const RipResult &result)
+XStr DescribeFaults(const TrackReadResult &read)
 {
-    const XStr reason =
-        result.InterpolatedFrames > 0
-            ? XStr::Printf(L"Frames that could not be read, and were bridged: %d.", result.InterpolatedFrames)
-        : result.Secure == SecureStatus::Insecure ? XStr(L"Ripped insecurely.")
-                                                  : XStr(L"Differs from the rips in Corrivex.");
+    if (read.IsOnlyCacheDoubted && read.Result.Secure == SecureStatus::Insecure)
+        return L"No read errors were found, but the drive's cache could not be emptied, so reading again "
+               L"confirmed nothing.";
+    const XStr reason = read.Result.InterpolatedFrames > 0
+                            ? XStr::Printf(L"Frames that could not be read, and were bridged: %d.",
+                                           read.Result.InterpolatedFrames)
+                        : read.Result.Secure == SecureStatus::Insecure
+                            ? XStr(L"Ripped insecurely.")
+                            : XStr(L"Differs from the rips in Corrivex.");
     return reason + L" The track may have audible faults.";
 }
 
@@ -113,7 +117,7 @@ void DiscRip::RipTrack(size_t queueIndex)
     track.AdvanceStatus(TrackStatus::Ripping);
     const std::optional<TrackReadResult> readResult = ReadTrack();
     if (readResult) {
-        current_->WasAccepted = Accept(readResult->Result);
+        current_->WasAccepted = Accept(*readResult);
         StoreResult(*readResult, current_->WasAccepted);
     } else {
         results_.push_back(std::nullopt);
@@ -188,8 +192,9 @@ try {
 
 // Applies the profile's rules for tracks that are insecure or not verified. If one of them cancels the rip,
 // this throws StoppedBySetting.
-bool DiscRip::Accept(const RipResult &result)
+bool DiscRip::Accept(const TrackReadResult &read)
 {
+    const RipResult &result = read.Result;
     const RipSettings &settings = rip_.Settings;
     const bool isInsecure = result.Secure == SecureStatus::Insecure && !result.IsVerified();
     if (isInsecure && settings.SecureCancelIfInsecure) {
@@ -210,7 +215,7 @@ bool DiscRip::Accept(const RipResult &result)
         return false;
     }
     if (result.IsUnreliable())   // the file is kept, but the user has to know
-        AddError(DescribeFaults(result));
+        AddError(DescribeFaults(read));
     return true;
 }
 

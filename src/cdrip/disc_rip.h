@@ -26,7 +26,7 @@ private:
     void RipTrack(size_t queueIndex);
     std::vector<RipBlockPointer> ReadGapForImage(STCDTrack &track);
     std::optional<TrackReadResult> ReadTrack();
-    bool Accept(const RipResult &result);
+    bool Accept(const TrackReadResult &read);
     bool FindHDCD();
     void StoreResult(const TrackReadResult &readResult, bool accepted);
     void Finish();

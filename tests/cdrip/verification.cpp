@@ -174,13 +174,15 @@ TEST_F(Corrivex, ReturnsTheOffsetsOfDrives)
     const std::string list = ListRecord(6, "Other - Drive") + ListRecord(-1164, "simulate\t-CD-rom") +
                              ListRecord(48, longName + "x");
     const HttpServer server([&, calls = 0](const HttpServerRequest &) mutable {
-        return HttpReply(200, ++calls == 1 ? list : "<html>Please log in</html>");
+        return ++calls == 3 ? HttpReply(404)
+                            : HttpReply(200, calls == 1 ? list : "<html>Please log in</html>");
     });
     XRegistry::SetString(XStr::FromUTF8(server.URL()), L"CorrivexServer");
     const XStr drive = SimulatedDrives::Name(0);
     EXPECT_TRUE(DriveOffsetsCacheIsStale());
     EXPECT_EQ(DownloadDriveOffsets(), L"");
     EXPECT_EQ(DownloadDriveOffsets(), L"Network error");
+    EXPECT_EQ(DownloadDriveOffsets(), L"The server has no list of drive offsets.");
     EXPECT_FALSE(DriveOffsetsCacheIsStale());
     EXPECT_EQ(LookupDriveOffset(drive), -1164);
     EXPECT_EQ(LookupDriveOffset(XStr::FromUTF8(longName)), 48);

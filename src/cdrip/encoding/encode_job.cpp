@@ -186,11 +186,20 @@ void clCPUEncoder::onErrorLine(const XStr &line)
         AddError(line);
 }
 
+// The user knows only the final name. The worker adds ".tmp" and the extension to that of its output.
+XStr clCPUEncoder::WithFinalName(XStr line) const
+{
+    if (!output_.TemporaryName.IsEmpty())
+        for (const XStr &ending : {L".tmp" + GetFileExtension(output_.TemporaryName), XStr()})
+            line.Replace(output_.TemporaryName + ending, output_.OutputName);
+    return line;
+}
+
 void clCPUEncoder::AddError(const XStr &line)
 {
     rip_.Debug(L"*** Error: " + line);
     const std::lock_guard lock(mutex_);
-    errors_.Add(WithoutTabs(line));
+    errors_.Add(WithoutTabs(WithFinalName(line)));
 }
 
 void clCPUEncoder::AddInformation(const XStr &line)

@@ -38,6 +38,7 @@ private:
     bool SendAudio(XPipePair &pipe, const XEvent &workerEnded);
     XStr MakeArguments(const XStr &tagFile) const;
     bool TagResultsIntoFile();
+    XStr WithFinalName(XStr line) const;
     bool Fail(const XStr &line);
     const XStr &WrittenFile() const;
 

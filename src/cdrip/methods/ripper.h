@@ -40,6 +40,8 @@ struct TrackReadResult {
     // The number of frames at each end of the track that the matching checksum does not include.
     int32_t UncheckedAtStart = 0;
     int32_t UncheckedAtEnd = 0;
+    // The track only counts as insecure because repeated reads may have come from the drive's cache.
+    bool IsOnlyCacheDoubted = false;
 };
 
 // The base of the ripping methods. An object reads one range of the disc, or throws RipError.

@@ -75,6 +75,7 @@ TrackReadResult clRipperSecure::ReadAllPasses()
     readResult.Result.Secure = !unrecoverable_.empty() || cacheNotEmptied_ ? SecureStatus::Insecure
                                : badFrames_ > 0 ? SecureStatus::SecureAfterReReading
                                                 : SecureStatus::Secure;
+    readResult.IsOnlyCacheDoubted = unrecoverable_.empty() && cacheNotEmptied_;
     return readResult;
 }
 

@@ -146,9 +146,11 @@ XStr DownloadDriveOffsets()
     if (!QXGlobalOptions::allowInternetAccess())
         return L"Vellumsong internet access disabled";
     XMem list;
+    const int status = FetchFromCorrivex(L"DriveOffsets.bin", 16 << 20, 30000, list);
+    if (status == 404)
+        return L"The server has no list of drive offsets.";
     // The size check rejects the login page of a public network, which must not replace the list.
-    if (FetchFromCorrivex(L"DriveOffsets.bin", 16 << 20, 30000, list) != 200 || list.empty() ||
-        list.size() % ListRecordSize != 0)
+    if (status != 200 || list.empty() || list.size() % ListRecordSize != 0)
         return L"Network error";
     const XStr path = DriveOffsetsCachePath();
     AppLogWriteF(L"Opening CV offsets cache: %s\n", path);
