@@ -83,7 +83,9 @@ void ZKTFileAlreadyExistsDialog::accept()
 void ZKTFileAlreadyExistsDialog::refresh()
 {
     const size_t count = model_->overwriteCount();
-    acceptButton_->setText(count == 0 ? "Convert" : QString("Overwrite (%1)").arg(count));
+    acceptButton_->setText(count > 0                  ? QString("Overwrite (%1)").arg(count)
+                           : model_->hasSourceFiles() ? "Convert"
+                                                      : "Rip");
     acceptButton_->setEnabled(state_->numItemsChecked() > 0);
     if (!confirmedCount_ || model_->isCheckingFiles() || count > *std::exchange(confirmedCount_, {}))
         return;

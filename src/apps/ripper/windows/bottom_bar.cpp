@@ -13,9 +13,7 @@ public:
     ProgressRow(const char *name, const QString &accessibleName)
         : text_(headingLabel()), bar_(progressBar(name, accessibleName))
     {
-        // The text has a fixed width, so that the progress bar does not move when the text changes.
         text_->setElideMode(Qt::ElideRight);
-        text_->setFixedWidth(scaled(230));
         QHBoxLayout *const row = rowLayout(this);
         row->addWidget(text_);
         row->addWidget(bar_, 1);
@@ -32,12 +30,17 @@ public:
     void showProgress(const QString &text, std::optional<int> percent)
     {
         text_->setText(text);
+        // The width only grows, so that the progress bar moves as little as possible.
+        const int needed = text_->fontMetrics().horizontalAdvance(text) + scaled(Metrics::gap);
+        textWidth_ = std::max(textWidth_, needed);
+        text_->setFixedWidth(std::clamp(textWidth_, scaled(230), std::max(scaled(230), width() / 2)));
         bar_->setMaximum(percent ? 100 : 0);
         bar_->setValue(percent.value_or(0));
     }
 
 private:
     Label *text_;
+    int textWidth_ = 0;
     QProgressBar *bar_;
 };
 

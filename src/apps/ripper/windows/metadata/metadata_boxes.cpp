@@ -143,6 +143,9 @@ void MetadataBoxes::refresh()
             box.edit->setText(text);
             box.edit->setCursorPosition(0);
         }
+        const int shownWidth = box.edit->width() - box.edit->height();
+        const bool isCut = box.edit->fontMetrics().horizontalAdvance(text) > shownWidth;
+        box.edit->setToolTip(isCut ? text.toHtmlEscaped() : QString());
         QWidget *const control = box.label->buddy();
         QPalette readable;
         readable.setColor(QPalette::Disabled, QPalette::Text,
