@@ -91,7 +91,8 @@ QVariant ExistingFilesModel::data(const QModelIndex &index, int role) const
                    : sourceFolder_.Length() > 1  ? source.Mid(sourceFolder_.Length() + 1)
                                                  : friendlyNameExt(source));
     case Qt::ToolTipRole:
-        return index.column() == Source ? toQ(friendlyNameExt(source)).toHtmlEscaped() : QVariant();
+        return index.column() == Source ? QVariant("<qt>" + toQ(friendlyNameExt(source)).toHtmlEscaped())
+                                        : QVariant();
     case Qt::CheckStateRole:
         return isName ? QVariant(isChecked(row) ? Qt::Checked : Qt::Unchecked) : QVariant();
     case ToneRole:

@@ -178,8 +178,9 @@ QVariant RenameListModel::cell(int row, int column, int role) const
     case Qt::AccessibleTextRole:
         return text(row, column == Checkbox ? Source : column);
     case Qt::ToolTipRole:
-        return column == Source ? toQ(setup_.entries[row].source2.perceivedFilename()).toHtmlEscaped()
-                                : QVariant();
+        return column == Source
+                   ? QVariant("<qt>" + toQ(setup_.entries[row].source2.perceivedFilename()).toHtmlEscaped())
+                   : QVariant();
     case Qt::TextAlignmentRole:
         return alignmentOf(column);
     case ToneRole:

@@ -145,7 +145,7 @@ void MetadataBoxes::refresh()
         }
         const int shownWidth = box.edit->width() - box.edit->height();
         const bool isCut = box.edit->fontMetrics().horizontalAdvance(text) > shownWidth;
-        box.edit->setToolTip(isCut ? text.toHtmlEscaped() : QString());
+        box.edit->setToolTip(isCut ? "<qt>" + text.toHtmlEscaped() : QString());
         QWidget *const control = box.label->buddy();
         QPalette readable;
         readable.setColor(QPalette::Disabled, QPalette::Text,
