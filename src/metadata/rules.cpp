@@ -57,31 +57,33 @@ XStr FindPrefix(const XStr &text, const XStrList &prefixes)
     return longest;
 }
 
+// Returns whether a comma belongs to the name, as in "Beatles, The" and "Tyler, The Creator".
+bool IsFollowedByArticle(const XStr &separator, const XStr &next, const XStrList &knownNames)
+{
+    return separator.StartsWith(L",") && (next + L" ").StartsWith(L"The ", true) &&
+           FindPrefix(next, knownNames).IsEmpty();
+}
+
 // Splits the text at the separators, except within known names such as "Simon & Garfunkel".
 XStrList SplitArtist(const XStr &artist, const XStrList &separators, const XStrList &knownNames)
 {
     XStrList names = {L""};
     for (XStr rest = artist; !rest.IsEmpty();) {
         XStr &name = names[names.Count() - 1];
-        const XStr separator = FindPrefix(rest, separators);
+        const XStr separator = FindPrefix(rest, separators), next = rest.Mid(separator.Length() + 1);
         const int64_t known = name.IsEmpty() ? FindPrefix(rest, knownNames).Length() : 0;
-        if (known == 0 && !separator.IsEmpty()) {
+        if (known == 0 && !separator.IsEmpty() && !IsFollowedByArticle(separator, next, knownNames)) {
             names.Add(L"");
-            rest = rest.Mid(separator.Length() + 1);
+            rest = next;
         } else {
             name += rest.Left(std::max<int64_t>(known, 1));
             rest = rest.Mid(std::max<int64_t>(known, 1) + 1);
         }
     }
-    XStrList found;
-    for (XStr &name : names) {
+    for (XStr &name : names)
         name.Trim();
-        if (name.Equals(L"The", true) && !found.IsEmpty())   // "Beatles, The" is one name
-            found[found.Count() - 1] += L", " + name;
-        else if (!name.IsEmpty())
-            found.Add(name);
-    }
-    return found;
+    names.RemoveAll(L"");
+    return names;
 }
 
 // The artist of the album is one name, whether or not the album says so.

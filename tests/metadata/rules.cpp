@@ -14,7 +14,7 @@ TEST_F(Rules, CleanUpArtists)
         {L"", L"A|B & A|A|C", L"A|A\rB|A|A\rC"},
         {L"GlossorbNoArtistsTo70PC", L"A|B & A|A|C", L"A|A\rB|A|C"},
         {L"", L"A|B & A|C", L"A|B\rA|C"},
-        {L"", L"10,000 Maniacs|The The|AC/DC", L"10,000 Maniacs|The The|AC/DC"},
+        {L"", L"10,000 Maniacs|The The|Tyler, The Creator", L"10,000 Maniacs|The The|Tyler, The Creator"},
         {L"", L"Simon & Garfunkel|Simon & Garfunkel", L"Simon & Garfunkel|Simon & Garfunkel"},
     };
     for (const auto &[ruleOff, before, after] : cases) {
