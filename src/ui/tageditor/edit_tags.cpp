@@ -377,9 +377,14 @@ void ZKTEditTags::beginUpdate(bool closeWhenDone)
         finish({});
 }
 
+bool ZKTEditTags::panelIsWorking() const
+{
+    return context_.phase() == Phase::Writing || context_.phase() == Phase::Working;
+}
+
 bool ZKTEditTags::panelShouldClose()
 {
-    if (isAskingToSave_ || context_.phase() == Phase::Writing || context_.phase() == Phase::Working)
+    if (isAskingToSave_ || panelIsWorking())
         return false;
     mainTable_->commitEdit();
     if (!context_.edited())

@@ -32,7 +32,7 @@ public:
     QSize panelMinSize() const override { return {520, 320}; }
     QSize panelPreferredSize() const override { return {640, 600}; }
     bool panelHasMenuBar() const override { return false; }
-    bool panelIsWorking() const override { return context_.edited(); }   // quitting then asks the user first
+    bool panelIsWorking() const override;
     bool panelShouldClose() override;
     void panelCancel() override;
 

@@ -140,6 +140,19 @@ QList<const ZKTPanel *> shownPanels()
     return panels;
 }
 
+// Returns false if a panel refuses to close, for example because of unsaved changes. Its window is then in
+// front, with the panel's question. Panels that are working are not asked.
+bool canCloseAllHosts()
+{
+    for (ZKTPanelHostBase *const host : QList(ZKTPanelHostBase::allInstances()))
+        if (const PanelPtr panel = host->currentPanel();
+            panel && !panel->panelIsWorking() && !panel->panelShouldClose()) {
+            host->bringToFront();
+            return false;
+        }
+    return true;
+}
+
 // Deletes released panels and windows while the application object still exists.
 void processPendingEvents()
 {
@@ -249,11 +262,13 @@ int runApplication(int argc, char **argv, const QString &desktopFileName, QIcon 
 
 void quitApplication()
 {
+    if (!canCloseAllHosts())
+        return;
     if (!ZKTPanelHostBase::isAnyWorking())
         return closeAllHosts();
     QDialog *const question = ask(QApplication::activeWindow(), "Stop and quit?", "Work is still going on.",
                                   "Stop and Quit", [](bool accepted) {
-                                      if (accepted)
+                                      if (accepted && canCloseAllHosts())
                                           closeAllHosts();
                                   });
     // When the work has ended, the program quits, unless a window now shows something new, such as a log of

@@ -42,7 +42,7 @@ int runApplication(int argc, char **argv, const QString &desktopFileName, QIcon 
 
 // Gives an existing QApplication the style and the palette; runApplication does that itself.
 void applyTheme();
-// Closes every window. If one of them is working, the user is asked first.
+// Closes every window. If one of them is working or has unsaved changes, the user is asked first.
 void quitApplication();
 
 // Called by hosts: shows the launcher again, or quits the application after its last window has closed.

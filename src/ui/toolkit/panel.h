@@ -38,7 +38,7 @@ public:
     virtual void panelDidBecomeVisible() {}
     virtual void panelAttachedToHost(ZKTPanelHostBase *) {}
     virtual void panelBeforeBacktraceFrom(ZKTPanel *) {}
-    // Called when the user closes the window. A panel that returns false can ask the user, and call
+    // Called when the user closes the window or quits. A panel that returns false can ask the user, and call
     // closeWithoutAsking later.
     virtual bool panelShouldClose() { return true; }
     virtual void panelWillClose() {}   // before another panel replaces it, or the window closes

@@ -227,6 +227,23 @@ TEST_F(TagEditorWindow, AsksBeforeClearingAndBeforeClosing)
     EXPECT_EQ(comments("music/1.flac", "ALBUM"), "Old\n");
 }
 
+TEST_F(TagEditorWindow, AsksBeforeQuittingWithUnsavedChanges)
+{
+    makeFlac("music/1.flac");
+    open();
+    edit(L"Album");
+    write("New");
+    press(Qt::Key_Q, Qt::ControlModifier);
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("Save changes?"));
+    answer("Cancel");
+    ASSERT_EQ(ZKTPanelHostBase::allInstances().size(), 1);
+
+    QTest::keyClick(editor->window(), Qt::Key_Q, Qt::ControlModifier);
+    answer("Yes");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::allInstances().isEmpty(); }));
+    EXPECT_EQ(comments("music/1.flac", "ALBUM"), "New\n");
+}
+
 TEST_F(TagEditorWindow, ShowsAMessageIfThereAreNoFiles)
 {
     open();
