@@ -140,37 +140,17 @@ std::wstring EvaluatePattern(std::wstring text, const NTag &variables, const XSt
     return text;
 }
 
-// Returns the pattern without its variables and functions.
-static XStr GetFixedText(std::wstring_view pattern)
-{
-    XStr text;
-    int functions = 0;   // that are open at this place
-    for (size_t place = 0; place < pattern.size();) {
-        const std::wstring_view rest = pattern.substr(place);
-        const size_t end = rest.starts_with(L'[') ? rest.find(L']') : rest.npos;
-        if (end == rest.npos) {
-            if (functions == 0)
-                text += rest[0];
-            ++place;
-            continue;
-        }
-        if (rest.starts_with(End))
-            functions -= functions > 0;
-        else if (!FindNamingVariable(pattern, place))
-            ++functions;
-        place += end + 1;
-    }
-    return text;
-}
-
 bool HasNamingValues(std::wstring_view pattern, NTag variables)
 {
     for (const wchar_t *name :
          {L"origdrive", L"origpath", L"subpath", L"origfilename", L"origext", L"extension"})
         variables.RemoveByName(name);
-    XStr fixed = GetFixedText(pattern);
-    fixed.Replace(L"\\", L"/");
-    return !NamingPatternUsesTags(pattern) || ExpandNamingPattern(pattern, variables, {}, true) != fixed;
+    // Text that the user has chosen for files without a tag makes a name. This condition is false without
+    // tags.
+    XStr withoutAlternatives = pattern;
+    withoutAlternatives.Replace(L"[IFVALUE]", L"[IFCOMP]", true);
+    return !NamingPatternUsesTags(pattern) || ExpandNamingPattern(pattern, variables, {}, true) !=
+                                                  ExpandNamingPattern(withoutAlternatives, {}, {}, true);
 }
 
 XStr NamingNumberPart(std::wstring_view value, bool total)

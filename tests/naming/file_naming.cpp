@@ -139,6 +139,12 @@ TEST_F(FileNaming, KeepsTheNamesOfFilesWithoutTags)
          L"/srv/Art/Lied 1.mp3"},
         {L"[IFVALUE]title,[title],No Title[]", L"/srv/No Title.mp3", L"/srv/No Title.mp3"},
         {L"[artist]/[origfilename]", L"/srv/Lied 1.mp3", L"/srv/Art/Lied 1.mp3"},
+        {L"[MAXLENGTH]80,[IFVALUE]album artist,[album artist],[IFCOMP]Various "
+         L"Artists[][IF!COMP][artist][][][]/"
+         L"[MAXLENGTH]80,[album][][IFMULTI], Disc [disc][]/[MAXLENGTH]80,[track] [artist] - [title][]",
+         L"/srv/m/Oma 1987/Lied 1.mp3", L"/srv/Art/Art - Lied 1.mp3"},
+        {L"[artist][IFVALUE]album, ([album]),[] - [title]", L"/srv/Oma 1987/Lied 1.mp3",
+         L"/srv/Art - Lied 1.mp3"},
     };
     for (const auto &[pattern, withoutTags, withoutTitle] : cases) {
         ZKTFileNaming naming = Below(L"/srv", pattern);
