@@ -8,6 +8,8 @@
 #include "core/threads/abort.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <functional>
 #include <list>
 
 #include <sys/stat.h>
@@ -81,7 +83,8 @@ public:
         oldFile_.Keep();   // a file that can't be restored keeps its second name
     }
 
-    bool DeleteCopiedFile() const { return copy_.IsEmpty() || file_.IsCopied || DeleteFile(file_.Finished); }
+    bool LeavesCopiedFile() const { return !copy_.IsEmpty() && !file_.IsCopied; }
+    bool DeleteCopiedFile() const { return !LeavesCopiedFile() || DeleteFile(file_.Finished); }
 
 private:
     const FileToPlace &file_;
@@ -93,26 +96,46 @@ private:
     XTempFileNoCreate oldFile_;
 };
 
+using Placements = std::list<Placement>::iterator;
+
+void UndoAll(Placements first, Placements end)
+{
+    const int error = errno;
+    std::for_each(first, end, [](Placement &placed) { placed.Undo(); });
+    errno = error;
+}
+
+// The last step of moving files to another volume. If the first of them can't be deleted, as on a read-only
+// volume, all new files are removed again. Later there is no way back. Returns the placement that failed.
+Placement *DeleteCopiedFiles(std::list<Placement> &placements)
+{
+    const auto failed = std::ranges::find_if_not(placements, &Placement::DeleteCopiedFile);
+    if (failed == placements.end())
+        return nullptr;
+    if (std::none_of(placements.begin(), failed, std::mem_fn(&Placement::LeavesCopiedFile)))
+        UndoAll(placements.begin(), placements.end());
+    return &*failed;
+}
+
 // Returns the placement that failed, with errno; null on success.
 Placement *PlaceAll(std::list<Placement> &placements)
 {
     for (Placement &placement : placements)
         if (!placement.Prepare())
             return &placement;
+    // Only a file that can't be deleted at the end makes it necessary to undo the last placement.
+    const bool deletesFiles = std::ranges::any_of(placements, &Placement::LeavesCopiedFile);
     for (Placement &placement : placements)
-        if (&placement != &placements.back() && !placement.BackUp())   // the last one is never undone
+        if ((deletesFiles || &placement != &placements.back()) && !placement.BackUp())
             return &placement;
     const KL::noAbortScope filesStayTogether;
     for (auto next = placements.begin(); next != placements.end(); ++next) {
         if (!next->Place()) {
-            const int error = errno;
-            std::for_each(placements.begin(), next, [](Placement &placed) { placed.Undo(); });
-            errno = error;
+            UndoAll(placements.begin(), next);
             return &*next;
         }
     }
-    const auto undeleted = std::ranges::find_if_not(placements, &Placement::DeleteCopiedFile);
-    return undeleted == placements.end() ? nullptr : &*undeleted;
+    return DeleteCopiedFiles(placements);
 }
 
 }   // namespace
@@ -145,7 +168,7 @@ XStrList FindCompanions(const XStr &file)
 {
     XStrList companions;
     for (XFindFile other(L"*.*", GetParentFolder(file)); other.FindNext();)
-        if (other != file && GetFileTitle(other) == GetFileTitle(file))
+        if (GetFileName(other) != GetFileName(file) && GetFileTitle(other) == GetFileTitle(file))
             companions.Add(other);
     return companions;
 }

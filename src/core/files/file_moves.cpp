@@ -85,7 +85,14 @@ static bool Move(std::wstring_view source, std::wstring_view target, bool replac
     if (!replace && fs::exists(fs::symlink_status(PathToOS(target), error)))
         return Fail(EEXIST);
     const auto copy = fs::is_symlink(PathToOS(source), error) ? CopyLinkIntoPlace : CopyIntoPlace;
-    return copy(source, target, replace) && DeleteFile(source);
+    if (!copy(source, target, replace))
+        return false;
+    if (DeleteFile(source))
+        return true;
+    const int reason = errno;
+    if (!replace)   // a replaced file is lost already, so the new one stays
+        (void)DeleteFile(target);
+    return Fail(reason);
 }
 
 bool CopyFile(std::wstring_view source, std::wstring_view target, bool failIfExists)

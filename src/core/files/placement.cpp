@@ -326,8 +326,13 @@ bool RenameAsNew(std::wstring_view source, std::wstring_view target)
         return false;
     if (IsFolder(source))
         return rename(from.c_str(), to.c_str()) == 0;   // rename() replaces only empty folders
-    if (link(from.c_str(), to.c_str()) == 0)
-        return unlink(from.c_str()) == 0;
+    if (link(from.c_str(), to.c_str()) == 0) {
+        if (unlink(from.c_str()) == 0)
+            return true;
+        const int error = errno;
+        unlink(to.c_str());
+        return Fail(error);
+    }
     return IsUnsupported() && RenameOverPlaceholder(from, to);
 }
 

@@ -1,6 +1,7 @@
 #include "core/files/placement.h"
 
 #include "core/files/companions.h"
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "support/network_folder.h"
@@ -173,4 +174,30 @@ TEST(PlaceWithCompanions, ReplacesBothFilesOrNone)
     EXPECT_EQ(place(1000), disk / "song.wv");
     EXPECT_EQ(folder.Run("cd " + disk.Path() + "; cat song.wv; stat -c %s *"), "new3\n1000\n");
     EXPECT_THAT(Names(folder), testing::IsEmpty());
+}
+
+// Otherwise both volumes would have the file, and the next attempt would find the name taken.
+TEST(Moves, LeaveNoCopyWhenTheSourceCannotBeDeleted)
+{
+    const SmallDisk disk;
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Only root can mount a small disk.";
+    for (const char *name : {"song.wv", "song.wvc"})
+        ASSERT_TRUE(WriteBytes(disk / name, Text("new")));
+    ASSERT_EQ(mount("none", disk.Path().c_str(), "tmpfs", MS_REMOUNT | MS_RDONLY, "size=256k"), 0);
+
+    const ScratchFolder folder;
+    const XStr target = PathFromOS(folder / "song.wv");
+    EXPECT_FALSE(MoveFile(disk / "song.wv", target));
+    EXPECT_EQ(errno, EROFS);
+    EXPECT_EQ(PlaceWithCompanions(disk / "song.wv", target, {}), L"");
+    EXPECT_EQ(errno, EROFS);
+    EXPECT_THAT(Names(folder), testing::IsEmpty());
+
+    folder.Write("song.wv", Text("old"));
+    ReplaceableFiles agreed;
+    agreed.Add(target);
+    EXPECT_FALSE(PlaceTogether({{disk / "song.wv", target}}, agreed).IsEmpty());
+    EXPECT_EQ(folder.Read("song.wv"), Text("old"));
+    EXPECT_THAT(Names(folder), UnorderedElementsAre("song.wv"));
 }
