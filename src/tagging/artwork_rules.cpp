@@ -23,7 +23,7 @@ void ImportAlbumArt(NTag &tags, XStr pattern, const XStr &source)
     pattern.Replace(L"[filename]", GetFileTitle(source));
     pattern.Replace(L"[artist]", AsFileName(tags.GetFirstValue(L"artist")));
     pattern.Replace(L"[album]", AsFileName(tags.GetFirstValue(L"album")));
-    const XStr path = GetParentFolder(source) + pattern;
+    const XStr path = FindFileInAnyCase(GetParentFolder(source) + pattern);
 
     constexpr int64_t maxPictureSize = 0x0FFFFFFF;
     XMem picture;
@@ -46,7 +46,7 @@ XStr GetExportedArtPath(const NTag &tags, const XStr &pattern, const XStr &desti
         variables.Add(L"artist", L"Unknown Artist");
     variables.Add(L"[filename]", GetFileTitle(destination));
     const XStr name = ExpandNamingPattern(pattern, variables, {L"[filename]"}, true);
-    return AppendSafePath(GetParentFolder(destination), name, FileNameReplacement());
+    return FindFileInAnyCase(AppendSafePath(GetParentFolder(destination), name, FileNameReplacement()));
 }
 
 bool ExportAlbumArt(const NTag &tags, const XStr &pattern, const XStr &destination,

@@ -159,7 +159,7 @@ TEST_F(TagPictures, AreReadFromTheSourceFolder)
         EXPECT_EQ(tags_.Tags, before.Tags) << XStr(unusable).ToUTF8();
     }
     for (const wchar_t *name :
-         {L"-importart=cover.png", L"-importart=[artist].png", L"-importart=[filename].png"}) {
+         {L"-importart=Cover.PNG", L"-importart=[artist].png", L"-importart=[filename].png"}) {
         tags_ = before;
         Apply(name);
         EXPECT_EQ(Text(tags_), Text(before));
@@ -210,6 +210,11 @@ TEST_F(TagPictures, AreExportedToTheDestinationFolder)
     EXPECT_EQ(folder_.Run("find . -type f | LC_ALL=C sort"),
               "./in/cover.gif\n./in/cover.png\n./out/_/art/folder.jpg\n./out/a-b\uFF1F copy.png\n");
     EXPECT_EQ(XImageInfo(folder_.Read("out/_/art/folder.jpg")).Type, XImageInfo::JPEG);
+
+    // A picture whose name differs only in case is the same one for the user.
+    folder_.Run("rm -r out/*; cp in/cover.png out/folder.png");
+    Apply(L"-importart=cover.png -exportart=Folder.png");
+    EXPECT_EQ(folder_.Run("ls out"), "folder.png\n");
 }
 
 TEST_F(TagPictures, AreKeptIfTheExportFails)

@@ -177,7 +177,8 @@ XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rip
     const XStr discId = XStr::Hex32(ComputeCDDBDiscId(rip.TOCs.CDTocRawLBA));
     variables.SetValue(L"cddb_id", discId);
     const XStr name = ExpandNamingPattern(rip.Settings.AlbumArtName, variables, {L"[filename]"}, true);
-    const XStr path = AppendSafePath(GetParentFolder(rippedFile), name, FileNameReplacement());
+    const XStr path =
+        FindFileInAnyCase(AppendSafePath(GetParentFolder(rippedFile), name, FileNameReplacement()));
     if (!rip.CoversWritten.insert(path).second)
         return {};
     XMem picture = cover->Data;

@@ -27,6 +27,17 @@ bool HaveSameContents(std::wstring_view a, std::wstring_view b)
     return true;
 }
 
+XStr FindFileInAnyCase(const XStr &path)
+{
+    if (FileExists(path))
+        return path;
+    const XStr name = GetFileName(path);
+    for (XFindFile file(L"*.*", GetParentFolder(path)); file.FindNext();)
+        if (!file.IsDirectory() && GetFileName(file).Equals(name, true))
+            return file;
+    return path;
+}
+
 XStr FindSameContents(const XStr &source, const XStr &target)
 {
     for (int number = 1;; ++number) {

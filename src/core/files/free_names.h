@@ -11,6 +11,10 @@
 [[nodiscard]] XStr CopyUnderFreeName(const XStr &source, const XStr &target,
                                      const ReplaceableFiles &replaceable = {});
 
+// Returns the path of an existing file: the given one, or another whose name differs from it only in case. If
+// there is none, the given path.
+XStr FindFileInAnyCase(const XStr &path);
+
 // Returns that file, if there is one. Otherwise the path is empty.
 XStr FindSameContents(const XStr &source, const XStr &target);
 

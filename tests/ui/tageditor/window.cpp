@@ -272,7 +272,7 @@ TEST_F(TagEditorWindow, ImportsExportsAndResizesPictures)
             waitUntil([&] { return files.Run("identify -format '%m %w' music/Folder.jpg") == expected; }));
     }
     waitUntilEditable();
-    files.Run("cp new.png music/Folder.jpg");
+    files.Run("rm music/Folder.jpg; cp new.png music/folder.JPG");
     runCommand("importFolderArt");
     ASSERT_TRUE(dropOn(table->viewport(), {path("old.png").c_str()}));
     answer("OK");
@@ -281,7 +281,7 @@ TEST_F(TagEditorWindow, ImportsExportsAndResizesPictures)
     EXPECT_EQ(files.Run("echo " + pictures("music/1.flac") + " | xargs -n1 | sort | xargs"),
               "3:64 4:64 5:600\n");
 
-    files.Run("rm music/Folder.jpg && mkdir -p music/Folder.jpg/taken");
+    files.Run("rm music/folder.JPG && mkdir -p music/Folder.jpg/taken");
     runCommand("exportFolderArt");
     EXPECT_TRUE(textsOf(waitForSheet()).contains("could not be saved"));
 }

@@ -4,26 +4,27 @@
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/free_names.h"
 #include "core/files/paths.h"
 #include "core/files/placement.h"
 
 #include <cerrno>
 #include <set>
 
-static XStr picturePathOf(const ZKTEditTagsIntermediate &file)
+static XStr picturePathIn(const XStr &folder)
 {
-    return GetParentFolder(file.url) + L"Folder.jpg";
+    return FindFileInAnyCase(folder + L"Folder.jpg");
 }
 
 bool importFolderPictures(EditStates files, const std::function<std::optional<XMem>(const XStr &)> &read)
 {
     bool isAnyFound = false;
-    XStr lastPath;
+    XStr lastFolder;
     std::optional<XMem> bytes;
     for (ZKTEditTagsIntermediate &file : files) {
-        if (const XStr path = picturePathOf(file); path != lastPath) {
-            lastPath = path;
-            bytes = read(path);
+        if (const XStr folder = GetParentFolder(file.url); folder != lastFolder) {
+            lastFolder = folder;
+            bytes = read(picturePathIn(folder));
         }
         if (bytes && !bytes->empty()) {
             setFrontCover(file.artwork, *bytes);
@@ -53,10 +54,11 @@ FolderPictureExport exportFolderPictures(EditStates files, const ReplaceableFile
     FolderPictureExport result;
     std::set<XStr> done;
     for (const ZKTEditTagsIntermediate &file : files) {
-        const XStr path = picturePathOf(file);
+        const XStr folder = GetParentFolder(file.url);
         const QXArtworkElem *const cover = findCover(file.artwork);
-        if (!cover || !done.insert(path).second)
+        if (!cover || !done.insert(folder).second)
             continue;
+        const XStr path = picturePathIn(folder);
         const std::optional<XMem> jpeg = cover->contentAsJPEG();
         XMem existing;
         if (!jpeg) {
