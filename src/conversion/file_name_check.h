@@ -25,6 +25,7 @@ struct ZKTCheckFileNamesEntry {
     XStrList companions = {};   // files that belong to the destination, such as a correction file
     XStrList ownFiles = {};     // what an encoder makes that has no destination: pieces, or the image of a CD
     XStrList furtherFiles = {};   // written by a task or an effect, which can use other names
+    XStrList batchFiles = {};     // those of them that are written even if this entry is skipped: playlists
 
     XStrList destinations() const;   // with the companions
     XStrList allFiles() const;

@@ -2,6 +2,7 @@
 
 #include "conversion/process.h"
 #include "core/files/files.h"
+#include "engine/batch_files.h"
 #include "engine/no_file.h"
 #include "engine/unchanged_copy.h"
 
@@ -21,8 +22,12 @@ void PlannedOutputs::AddFilesTo(ZKTCheckFileNamesEntry &entry, const GetInfo &ge
         entry.companions = ListCopiedCompanions(entry.source2.urlForConversion(), entry.destination);
     else
         ListOfEncoder(entry) = QueryFiles(encoder_, encoderOptions_, entry, getInfo);
-    for (auto &[effect, options] : effects_)
-        entry.furtherFiles.Append(QueryFiles(effect, options, entry, getInfo));
+    for (auto &[effect, options] : effects_) {
+        const XStrList files = QueryFiles(effect, options, entry, getInfo);
+        entry.furtherFiles.Append(files);
+        if (effect.Has(Property::WritesForWholeBatch))
+            entry.batchFiles.Append(files);
+    }
 }
 
 // Tasks that process the source itself only write pictures, or move files.
@@ -81,5 +86,6 @@ void AddPlaylistsOfSkippedFiles(ZKTCheckFilenamesState &state, std::vector<Plann
         const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(skipped->existingOutput);
         planned[encoder].AddFilesTo(existing, [&] { return &info; });
         first->furtherFiles.Append(existing.furtherFiles);
+        first->batchFiles.Append(existing.batchFiles);
     }
 }

@@ -60,6 +60,11 @@ void clDSP_PlaylistWriter::PlanOutputs(const XListElementValue &options, STPlann
         MakePlaylistPath(options, planned.Conversion.FinalDestination, NamingVariablesFromTags(tags)));
 }
 
+bool clDSP_PlaylistWriter::Get(std::wstring_view name, STModuleValue &value)
+{
+    return name == Property::WritesForWholeBatch || FileAction::Get(name, value);
+}
+
 bool clDSP_PlaylistWriter::Set(std::wstring_view name, STModuleValue &value)
 {
     if (name == Property::BatchEndConversion)

@@ -9,6 +9,7 @@ struct FinishedBatch;
 class clDSP_PlaylistWriter : public FileAction
 {
 public:
+    bool Get(std::wstring_view name, STModuleValue &value) override;
     bool Set(std::wstring_view name, STModuleValue &value) override;
     bool AfterConversion(STQxEncoderFluid &conversion) override;
 

@@ -17,7 +17,7 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
             if (!existingFiles_.contains(path))
                 return;
             if (const auto [row, isNew] = listed.emplace(path, rows_.size()); isNew)
-                rows_.push_back({&entry, path, isFurtherFile});
+                rows_.push_back({&entry, path, isFurtherFile, entry.batchFiles.Find(path)});
             else
                 rows_[row->second].sharedWith.push_back(&entry);
         };
@@ -146,9 +146,12 @@ bool ExistingFilesModel::setData(const QModelIndex &index, const QVariant &value
     return true;
 }
 
-bool ExistingFilesModel::isEntryChecked(const Row &row)
+bool ExistingFilesModel::isEntryChecked(const Row &row) const
 {
-    return row.entry->checked || std::ranges::any_of(row.sharedWith, &ZKTCheckFileNamesEntry::checked);
+    return row.entry->checked || std::ranges::any_of(row.sharedWith, &ZKTCheckFileNamesEntry::checked) ||
+           (row.isOfBatch && std::ranges::any_of(state_->entries, [&](const ZKTCheckFileNamesEntry &entry) {
+                return entry.checked && entry.encoder == row.entry->encoder;
+            }));
 }
 
 // All tracks of a CD are in one image, so they are checked together.
@@ -282,6 +285,19 @@ void ExistingFilesModel::permitReplacing()
             if (refused.contains(path))
                 entry.existing.Refuse(existingFiles_[path].file);
     }
+    keepDecisionsOfSkippedEntries();
+}
+
+// A playlist is named after its first file, and also written if that is skipped.
+void ExistingFilesModel::keepDecisionsOfSkippedEntries()
+{
+    std::map<size_t, ZKTCheckFileNamesEntry *> converted;   // the first one of each encoder
+    for (ZKTCheckFileNamesEntry &entry : state_->entries)
+        if (entry.checked)
+            converted.emplace(entry.encoder, &entry);
+    for (const ZKTCheckFileNamesEntry &entry : state_->entries)
+        if (const auto first = converted.find(entry.encoder); !entry.checked && first != converted.end())
+            first->second->existing.Add(entry.existing);
 }
 
 void ExistingFilesModel::emitChanges()

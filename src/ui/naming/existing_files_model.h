@@ -39,17 +39,19 @@ private:
         ZKTCheckFileNamesEntry *entry;
         XFileName path;           // the destination, or another file that the entry writes
         bool isFurtherFile;       // unchecking it does not skip the entry
+        bool isOfBatch = false;   // written if any entry of the encoder is checked
         bool isReplaced = true;   // the check mark if isFurtherFile
         std::vector<ZKTCheckFileNamesEntry *> sharedWith = {};   // other entries that write the file
     };
     XStr findCommonFolder() const;
     const ZKTExistingFile *found(const Row &row) const;
     bool isChecked(const Row &row) const { return row.isFurtherFile ? row.isReplaced : isEntryChecked(row); }
-    static bool isEntryChecked(const Row &row);
+    bool isEntryChecked(const Row &row) const;
     void setChecked(Row &row, bool checked);
     void keepOneCheckedForEachFile(const ZKTCheckFileNamesEntry *preferred = nullptr);
     QVariant statusData(const Row &row, int role) const;
     void rename(Row &row, const XStr &name);
+    void keepDecisionsOfSkippedEntries();
     void checkRenamedFiles(std::vector<ZKTCheckFileNamesEntry *> renamed);
     void emitChanges();
 

@@ -245,6 +245,33 @@ TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
     EXPECT_TRUE(replaceable.IsRefused(PathFromOS(files / "The Band - Tides.m3u")));
 }
 
+// After songs were added to an album, its first song is skipped, after which the playlist is named.
+TEST_F(NamingDialogs, DecisionsAboutAPlaylistHoldIfItsFirstSongIsSkipped)
+{
+    enum { Song, Playlist };
+    files.Run("touch Song.mp3 List.m3u");
+    const XStr list = PathFromOS(files / "List.m3u");
+    for (const bool isReplaced : {true, false}) {
+        state->entries.assign(2, {});
+        state->entries[0].destination = PathFromOS(files / "Song.mp3");
+        state->entries[0].furtherFiles = state->entries[0].batchFiles = {list.c_str()};
+        state->entries[1].destination = PathFromOS(files / "New.mp3");
+        state->updateExistingFiles();
+        confirmFileNames(state, nullptr, [](bool) {});
+        QDialog *const dialog = waitForSheet();
+        QAbstractItemModel *const rows = find<ZKTTableView>(dialog, "existingFiles")->model();
+        rows->setData(rows->index(Song, 0), Qt::Unchecked, Qt::CheckStateRole);
+        rows->setData(rows->index(Playlist, 0), isReplaced ? Qt::Checked : Qt::Unchecked, Qt::CheckStateRole);
+        EXPECT_EQ(rows->index(Playlist, 3).data().toString(), isReplaced ? "Exists" : "Skipped");
+        click(dialog, "accept");
+        processEvents();
+        const QXConversionSpec spec = state->takeSpec();
+        ASSERT_EQ(spec.entries.size(), 1u);
+        EXPECT_EQ(spec.entries[0].replaceable.Contains(list), isReplaced);
+        EXPECT_EQ(spec.entries[0].replaceable.IsRefused(list), !isReplaced);
+    }
+}
+
 TEST_F(NamingDialogs, TypedNamesAreCheckedBeforeConverting)
 {
     QDialog *dialog = showExistingFiles();
