@@ -44,14 +44,13 @@ protected:
         FAIL() << title.toStdString();
     }
     // Starts a conversion to MP3 with an encoder that waits until the file "go" exists.
-    void startBlockedConversion(int files)
+    void startBlockedConversion(int files, XStrList sources = {})
     {
         home.Run(
             "mkdir bin && printf '#!/bin/sh\\n[ $# -lt 3 ] || { echo $$ >> ~/encoders; "
             "until [ -e ~/go ]; do sleep 0.05; done; }\\nexec %s \"$@\"\\n' $(command -v lame) > bin/lame && "
             "chmod +x bin/lame && touch encoders");
         path_.emplace("PATH", (home / "bin:" + getenv("PATH")).c_str());
-        XStrList sources;
         while (files-- > 0)
             sources.Add(makeSong("in/" + std::to_string(files) + ".flac"));
         setDefaultFormat(L"mp3 (Lame)");
@@ -197,6 +196,17 @@ TEST_F(ConverterWindow, RemovesAllOutputsWhenCancelledWhilePaused)
         return home.Run("for p in $(cat encoders); do grep -qs lame /proc/$p/cmdline && echo $p; done; :")
             .empty();
     }));
+}
+
+TEST_F(ConverterWindow, ShowsTheFailuresOfAConversionThatIsCancelled)
+{
+    home.Run("mkdir -p in && echo noise > in/damaged.flac");
+    startBlockedConversion(1, {at("in/damaged.flac").c_str()});
+    ASSERT_TRUE(waitForText("2 out of 2 files"));
+    press("cancel");
+    waitForPanel<ZKTStatusLogDialog>();
+    EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Stopped: 0 of 2 files converted"));
+    EXPECT_EQ(modelOf("errors").rowCount(), 1);
 }
 
 TEST_F(ConverterWindow, DoesNotShutDownWhileAnotherWindowIsWorking)

@@ -295,8 +295,25 @@ void ZKTProgressDialog::panelCancel()
 
 void ZKTProgressDialog::leave()
 {
+    const ZKTStatusLogContext stopped = run_ ? logUntilNow() : ZKTStatusLogContext();
     endRun();
-    host()->conversionAllDone();
+    if (stopped.errors.empty())
+        return host()->conversionAllDone();
+    log_ = stopped;
+    showLog(false);
+}
+
+// The messages of a run that the user stops.
+ZKTStatusLogContext ZKTProgressDialog::logUntilNow() const
+{
+    ZKTStatusLogContext log;
+    log.addLogs(run_->GetLogs());
+    const ConversionRun::Progress progress = run_->GetProgress();
+    const size_t done = progress.Pass == 0 ? progress.FilesDone : numFiles_;
+    const size_t converted = done - std::min(log.countFailedFiles(), done);
+    log.summary = "Stopped: " + conversionCountText(numFiles_, numFiles_ - converted,
+                                                    log.countIncompleteFiles(), writesFiles_);
+    return log;
 }
 
 // Destroying the run waits until the workers have cleaned up, so this happens in the background.

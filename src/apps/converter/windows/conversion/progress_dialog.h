@@ -35,6 +35,7 @@ public:
 
 private:
     void leave();
+    ZKTStatusLogContext logUntilNow() const;
     QLayout *makeSummary();
     QWidget *makeFooter();
     void fillOptionsMenu(QMenu *menu);
