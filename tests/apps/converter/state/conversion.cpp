@@ -38,6 +38,8 @@ TEST(ProgressTexts, ShowTimeAndSpeed)
     const ProgressTexts afterAPause(progress, 70'000, 60'000);
     EXPECT_EQ(afterAPause.elapsed, "1 minute 10 seconds elapsed");
     EXPECT_EQ(afterAPause.left + afterAPause.speed, texts.left + texts.speed);
+    const ProgressTexts paused(progress, 70'000, 60'000, true);
+    EXPECT_EQ(paused.main + paused.left, "Paused while copying 5 out of 12 files");
     EXPECT_EQ(conversionCountText(10, 3, 0), "7 of 10 files converted");
     EXPECT_EQ(conversionCountText(10, 3, 2), "7 of 10 files converted, 2 of them incomplete");
     EXPECT_EQ(conversionCountText(1, 0, 1), "1 file converted, but incomplete");

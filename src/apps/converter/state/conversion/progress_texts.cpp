@@ -3,7 +3,7 @@
 #include "ui/models/formatters.h"
 #include "ui/models/text.h"
 
-static QString mainText(const ConversionRun::Progress &progress)
+static QString mainText(const ConversionRun::Progress &progress, bool isPaused)
 {
     if (progress.CurrentStage == ConversionRun::Stage::Finishing)
         return "Finalizing conversion...";
@@ -23,17 +23,19 @@ static QString mainText(const ConversionRun::Progress &progress)
         files == 1
             ? "1 file"
             : QString("%1 out of %2 files").arg(std::min(progress.FilesDone + 1, progress.Files)).arg(files);
-    return (onlyCopies ? "Copying " : "Converting ") + count + encoders;
+    const QString action = onlyCopies ? "Copying " : "Converting ";
+    return (isPaused ? "Paused while " + action.toLower() : action) + count + encoders;
 }
 
-ProgressTexts::ProgressTexts(const ConversionRun::Progress &progress, int64_t elapsedMs, int64_t pausedMs)
-    : main(mainText(progress))
+ProgressTexts::ProgressTexts(const ConversionRun::Progress &progress, int64_t elapsedMs, int64_t pausedMs,
+                             bool isPaused)
+    : main(mainText(progress, isPaused))
 {
     const QString time = formatTimeSeconds(elapsedMs / 1000);
     const auto milliseconds = static_cast<double>(elapsedMs - pausedMs);
     elapsed = progress.CurrentStage == ConversionRun::Stage::Done ? "Finished in " + time : time + " elapsed";
     if (const double leftMs = progress.Ratio > 0 ? milliseconds / progress.Ratio - milliseconds : 0;
-        leftMs >= 1000)
+        leftMs >= 1000 && !isPaused)
         left = formatTimeSeconds(static_cast<int64_t>(leftMs / 1000)) + " left";
     if (milliseconds > 0 && progress.LengthDoneMs > 0)
         speed = QString::number(static_cast<double>(progress.LengthDoneMs) / milliseconds, 'f', 1) +

@@ -12,7 +12,8 @@ struct ProgressTexts {
     QString left;
 
     // The speed and the remaining time are calculated without the time for which the conversion was paused.
-    ProgressTexts(const ConversionRun::Progress &progress, int64_t elapsedMs, int64_t pausedMs = 0);
+    ProgressTexts(const ConversionRun::Progress &progress, int64_t elapsedMs, int64_t pausedMs = 0,
+                  bool isPaused = false);
 };
 
 QString formatTimeSeconds(int64_t seconds);   // "1 minute 59 seconds"; never in hours

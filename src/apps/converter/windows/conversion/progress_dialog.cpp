@@ -190,7 +190,7 @@ void ZKTProgressDialog::refresh()
         progress.EncoderNames.Clear();
     const int64_t before = std::exchange(elapsedMs_, clock_.elapsed());
     pausedMs_ += isPaused_ ? elapsedMs_ - before : 0;
-    const ProgressTexts texts(progress, elapsedMs_, pausedMs_);
+    const ProgressTexts texts(progress, elapsedMs_, pausedMs_, isPaused_);
     main_->setText(texts.main);
     showLogos(progress.EncoderNames);
     elapsed_->setText(texts.elapsed);
