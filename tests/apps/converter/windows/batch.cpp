@@ -116,6 +116,9 @@ TEST_F(BatchConverterWindow, ListsAndJoinsADroppedFolder)
     toggle("files", waitForItem(modelOf("files"), "2.wav", FileListModel::NameColumn));
     EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Converting 2 Files, Source Size: "));
     checkLooks(host, "converter-batch-list");
+    home.Run("sox -n -r 44100 -b 16 -c 2 Music/Album/1.wav synth 2 sine 100");
+    QTest::keyClick(host, Qt::Key_F5);
+    EXPECT_TRUE(waitForText("Length: 2"));
     press("back");
 
     press("concatenate");

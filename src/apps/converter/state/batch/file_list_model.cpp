@@ -56,6 +56,24 @@ void FileListModel::setFiles(FileEntries files)
     readTags();
 }
 
+void FileListModel::refreshFiles()
+{
+    XStrList paths;
+    std::vector<std::pair<uint64_t, int64_t>> before;
+    for (const std::shared_ptr<clFileListEntry> &row : rows_) {
+        paths.Add(row->path);
+        before.emplace_back(row->size, row->modified);
+    }
+    refresher_.start([this, paths, before, reader = session_.reader()](const BackgroundTask::Post &post) {
+        const auto isSame = [](const auto &entry, const auto &old) {
+            return std::pair(entry->size, entry->modified) == old;
+        };
+        const FileEntries entries = makeFileEntries(paths, reader->formats());
+        if (!std::ranges::equal(entries, before, isSame))
+            post([this, entries] { setFiles(entries); });
+    });
+}
+
 void FileListModel::removeRowsExcept(const std::function<bool(const clFileListEntry &)> &isKept)
 {
     for (int end = rowCount(); end > 0; --end) {

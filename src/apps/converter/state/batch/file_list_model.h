@@ -26,6 +26,8 @@ public:
     // Keeps the rows of files that are already listed, and reads the tags of a file again only if it has
     // changed.
     void setFiles(FileEntries files);
+    // Checks in the background which of the listed files have changed or no longer exist.
+    void refreshFiles();
     const XStr &pathAt(int row) const { return rows_[row]->path; }
     Totals totals(bool checkedOnly) const;
     bool isReadingTags() const { return isReadingTags_; }
@@ -59,4 +61,5 @@ private:
     Qt::SortOrder sortOrder_ = Qt::AscendingOrder;
     bool isReadingTags_ = false;
     BackgroundTask tagReader_;
+    BackgroundTask refresher_;
 };

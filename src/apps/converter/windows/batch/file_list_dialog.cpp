@@ -10,6 +10,8 @@
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/theme.h"
 
+#include <QShortcut>
+
 ZKTBatchFileListDialog::ZKTBatchFileListDialog(FileEntries files,
                                                std::shared_ptr<ZKTBatchConvertDialog> owner)
     : owner_(std::move(owner)), model_(owner_->session(), true),
@@ -25,6 +27,8 @@ ZKTBatchFileListDialog::ZKTBatchFileListDialog(FileEntries files,
         table_->addEditTagsCommand(menu, files);
         table_->addHeaderCommands(menu);
     });
+
+    new QShortcut(QKeySequence::Refresh, this, &model_, &FileListModel::refreshFiles);
 
     auto *const footer = new Footer(Metrics::tableMargin);
     status_->setObjectName("status");

@@ -25,6 +25,7 @@ public:
     QWidget *panelInitialFirstResponder() override;
     void panelWillClose() override;
     void panelCancel() override;
+    void panelWindowDidBecomeKey() override { model_.refreshFiles(); }   // the user may have edited tags
 
 private:
     void refreshStatus();
