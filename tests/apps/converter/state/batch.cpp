@@ -74,6 +74,7 @@ TEST_F(BatchConverter, ChecksFilesThatWereDroppedWithFolders)
                                     {at("Music/2.flac").c_str(), at("Music/cover.jpg").c_str()}),
               at("Music"));
     EXPECT_EQ(checkedFileNames(session), "2.flac Album/1.flac ");
+    EXPECT_EQ(FolderFilesModel(session).statusText(), "Files checked in 1 folder");
 }
 
 TEST_F(BatchConverter, ReportsUnreadableFolders)

@@ -134,6 +134,18 @@ TEST_F(BatchConverterWindow, ListsAndJoinsADroppedFolder)
              "joined.raw expected.raw");
 }
 
+TEST_F(BatchConverterWindow, SaysThatTheFiltersLeaveOutAllFiles)
+{
+    makeSong("Music/Album/1.flac");
+    ASSERT_TRUE(dropOn(host, {at("Music/Album/").c_str()}));
+    ZKTFileFilter filter;
+    filter.setFilterMeta(L"File Types", {L".FLAC"});
+    waitForPanel<ZKTBatchConvertDialog>()->session().setFilter(filter);
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("The filters leave out all checked files."));
+    answer("OK");
+}
+
 TEST_F(BatchConverterWindow, ConvertsSeveralChosenFolders)
 {
     for (const char *name : {"A/a", "B/b", "C/c"})

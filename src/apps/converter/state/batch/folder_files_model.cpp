@@ -1,6 +1,7 @@
 #include "apps/converter/state/batch/folder_files_model.h"
 
 #include "core/threads/abort.h"
+#include "ui/models/formatters.h"
 #include "ui/models/text.h"
 #include "ui/models/units.h"
 
@@ -63,8 +64,11 @@ void FolderFilesModel::setWorking(bool working)
 
 QString FolderFilesModel::statusText() const
 {
-    if (folder_.IsEmpty())
-        return "Nothing selected.";
+    if (folder_.IsEmpty()) {
+        const size_t checked = session_.selection().checkedFolders().Count();
+        return checked ? "Files checked in " + formatCount(static_cast<int64_t>(checked), "folder")
+                       : "Nothing selected.";
+    }
     if (isWorking_)
         return "Looking for Audio Files in Folder: " + toQ(folder_);
     if (error_)

@@ -26,8 +26,12 @@ struct Walk {
         for (XStr &file : listing.audioFiles) {
             if (filters)
                 KL::checkAbort();
-            if ((checksAll || selection.isFileChecked(file)) && (!filters || filter.passes(file)))
+            if (!checksAll && !selection.isFileChecked(file))
+                continue;
+            if (!filters || filter.passes(file))
                 result.files.Add(std::move(file));
+            else
+                result.hasFilteredFiles = true;
         }
         for (const XStr &subfolder : listing.folders)
             collect(subfolder);

@@ -7,6 +7,7 @@
 struct GatheredFiles {
     XStrList files;        // in the order of the roots; the files of a folder precede those of its subfolders
     XStrList unreadable;   // checked folders that exist but could not be read
+    bool hasFilteredFiles = false;   // there are checked files that don't pass the filter
 };
 
 // Searches the roots for checked files that pass the filter. Files that belong to several roots are listed

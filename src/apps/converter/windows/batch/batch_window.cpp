@@ -219,7 +219,9 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
     const auto self = std::static_pointer_cast<ZKTBatchConvertDialog>(shared_from_this());
     if (found.files.IsEmpty() && entries.empty()) {
         host()->panelBacktraceTo(self);
-        if (found.unreadable.IsEmpty())
+        if (found.hasFilteredFiles)
+            tell(this, "The filters leave out all checked files.", "To change them, choose \"Filters\".");
+        else if (found.unreadable.IsEmpty())
             QXNoFilesSelectedMsg::runWithWindow(this);
     } else if (purpose == Purpose::List) {
         host()->setCurrentPanel(std::make_shared<ZKTBatchFileListDialog>(entries, self));
