@@ -50,6 +50,18 @@ TEST(Playlists, PreserveTheBytesOfFileNames)
               "File2=/b.mp3\r\nTitle2=b\r\nLength2=-1\r\nNumberOfEntries=2\r\nVersion=2\r\n");
 }
 
+// So that a folder with several albums and their playlist can be copied to a phone.
+TEST(Playlists, NameFilesOfOtherFoldersRelatively)
+{
+    const ScratchFolder folder;
+    folder.Run("mkdir -p music/A music/B elsewhere; touch music/B/1.mp3; ln -s ../elsewhere music/linked");
+    const Playlist entries = {Entry(PathFromOS(folder / "music/B/1.mp3"), L"", L"")};
+    for (const char *list : {"music/A/list.m3u", "music/linked/list.m3u"})
+        ASSERT_TRUE(WriteM3UPlaylist(entries, PathFromOS(folder / list), false, false, false));
+    EXPECT_EQ(folder.Run("cat music/A/list.m3u"), "\r\n../B/1.mp3");
+    EXPECT_EQ(folder.Run("cat elsewhere/list.m3u"), "\r\n" + (folder / "music/B/1.mp3"));
+}
+
 TEST(Playlists, ReadM3U)
 {
     Playlist entries;

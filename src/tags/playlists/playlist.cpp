@@ -1,6 +1,7 @@
 #include "tags/playlists/playlist.h"
 
 #include "core/files/file.h"
+#include "core/files/files.h"
 #include "core/files/free_names.h"
 #include "core/files/paths.h"
 #include "core/text/text_lines.h"
@@ -13,6 +14,21 @@ namespace
 bool IsOnWeb(const XStr &name)
 {
     return name.StartsWith(L"http://", true) || name.StartsWith(L"https://", true);
+}
+
+// Returns the path from a folder through "../", or the unchanged path if nothing but the root holds both. A
+// link between them would lead elsewhere, so the result must name the same file.
+XStr PathThroughParents(const XStr &path, const XStr &folder)
+{
+    const XStr shared = GetSharedFolder(path, folder);
+    if (shared.Length() <= 1)
+        return path;
+    XStr relative = path.Mid(shared.Length() + 1);
+    for (XStr level = folder; level.Length() > shared.Length();
+         level = GetParentFolder(RemoveTrailingSlashes(level)))
+        relative = L"../" + relative;
+    const auto file = GetFileIdentity(path);
+    return file && GetFileIdentity(folder + relative) == file ? relative : path;
 }
 
 XStr ResolveRelative(XStr name, XStr folder)
@@ -66,12 +82,14 @@ XStr EntryTitle(const NTag &entry)
 XStr EntryPath(const NTag &entry, const XStr &playlistPath, bool absolute)
 {
     XStr path = entry.GetValue(L"filename");
+    const XStr folder = GetParentFolder(playlistPath);
+    if (absolute || IsOnWeb(path))
+        return path;
+    if (!path.ReplacePrefix(folder, L""))
+        return PathThroughParents(path, folder);
     // A path with one of these first characters would be read as a comment, the home folder or an
     // indentation.
-    if (!absolute && path.ReplacePrefix(GetParentFolder(playlistPath), L"") && !path.IsEmpty() &&
-        XStr(L"#~ ").FindChar(path[0]))
-        return L"./" + path;
-    return path;
+    return !path.IsEmpty() && XStr(L"#~ ").FindChar(path[0]) ? L"./" + path : path;
 }
 
 bool HasPathsBeyondAscii(const Playlist &entries, const XStr &playlistPath, bool absolute)
