@@ -119,8 +119,9 @@ const XFileName &SourceToConvert::namingPath() const
 
 std::shared_ptr<const QXMediaFileInfo> SourceToConvert::readInfo() const
 {
-    return info ? info
-                : std::make_shared<QXMediaFileInfo>(QXMediaFileInfo::readLiteInfoFromFile(namingPath()));
+    return info && info->isCurrent()
+               ? info
+               : std::make_shared<QXMediaFileInfo>(QXMediaFileInfo::readLiteInfoFromFile(namingPath()));
 }
 
 namespace

@@ -75,7 +75,8 @@ struct SourceToConvert {
     std::shared_ptr<const QXMediaFileInfo> info = {};   // null: read when needed
 
     const XFileName &namingPath() const;
-    std::shared_ptr<const QXMediaFileInfo> readInfo() const;   // info, or what the file contains
+    // Returns info, or what the file contains if that has changed since.
+    std::shared_ptr<const QXMediaFileInfo> readInfo() const;
 };
 
 // Reads files and may mount volumes, so don't call it on the main thread. Throws user_abort if the calling

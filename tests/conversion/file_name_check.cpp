@@ -58,6 +58,20 @@ TEST(FileNameCheck, FindsExistingFilesAndEqualNames)
     EXPECT_EQ(CheckFileNames(sources, encoders).unnamedSources.Count(), 3u);
 }
 
+// The window reads the tags when it opens, and the user can edit them until the conversion starts.
+TEST(FileNameCheck, ReadsTagsAgainThatWereEditedMeanwhile)
+{
+    const SettingsFolder files;
+    files.Run("sox -n -b 16 x.wav synth 0.1 sine; flac -s x.wav --tag=TITLE=Old; touch -d yesterday x.flac");
+    SourceToConvert source = {QXConvertSource::withURL(PathFromOS(files / "x.flac"))};
+    source.info = source.readInfo();
+    EXPECT_EQ(source.readInfo(), source.info);
+    files.Run("metaflac --remove-tag=TITLE --set-tag=TITLE=New x.flac");
+    const ZKTCheckFilenamesState state =
+        CheckFileNames({source}, {Output(L"FLAC", PathFromOS(files / "out"), L"[title]")});
+    EXPECT_EQ(GetFileName(state.entries.at(0).destination), L"New.flac");
+}
+
 // The second run finds the outputs of the first one among its sources.
 TEST(FileNameCheck, GivesNoNewNamesToOutputsThatExist)
 {

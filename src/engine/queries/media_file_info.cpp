@@ -9,8 +9,22 @@ QXMediaFileInfo QXMediaFileInfo::infoForFile(const XStr &path)
     QXMediaFileInfo info;
     info.url = path;
     info.lastModified = GetFileModificationTime(path);
+    info.stamp_ = stampOf(path);
     info.readAudioInfo();
     return info;
+}
+
+QXMediaFileInfo::Stamp QXMediaFileInfo::stampOf(const XStr &path)
+{
+    FileTimes times = {};
+    return GetFileTimes(path, times)
+               ? Stamp(GetFileSize(path), times.Modified.tv_sec * 1'000'000'000 + times.Modified.tv_nsec)
+               : Stamp();
+}
+
+bool QXMediaFileInfo::isCurrent() const
+{
+    return stampOf(url) == stamp_;
 }
 
 QXMediaFileInfo QXMediaFileInfo::readLiteInfoFromFile(const XStr &path)

@@ -22,11 +22,17 @@ public:
     // For a track of an audio CD; a frame is 1/75 of a second.
     static QXMediaFileInfo cddaInfoWithLengthFrames(int64_t frames, const NTag &tags = {});
 
+    // Returns false if the file has changed since it was read.
+    bool isCurrent() const;
     int64_t lengthMS() const { return AudioInfo.Lengthmsec; }
     int32_t bitRate() const { return (AudioInfo.bps + 500) / 1000; }   // kilobits per second
     // The groups that the file belongs to when files are sorted by a field.
     std::set<XStr> metaFilterValues(const XStr &field) const;
 
 private:
+    using Stamp = std::pair<int64_t, int64_t>;   // size, and time modified in nanoseconds
+    static Stamp stampOf(const XStr &path);
     void readAudioInfo();
+
+    Stamp stamp_;
 };
