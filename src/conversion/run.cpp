@@ -7,6 +7,7 @@
 #include "core/threads/waits.h"
 #include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
+#include "engine/worker_status.h"
 
 #include <algorithm>
 #include <system_error>
@@ -98,7 +99,8 @@ public:
     }
     void onErrorLine(const XStr &line) override
     {
-        run_.UpdateState([&] { EntryLog().Errors.Add(line); });
+        const bool isCause = WithoutFunctionName(line).StartsWith(FullDiskMessage);
+        run_.UpdateState([&] { EntryLog().Errors.InsertAt(isCause ? 0 : -1, line); });
     }
     void onDebug(const XStr &line) override
     {

@@ -20,6 +20,9 @@ enum class WorkerStatus {
     KeptSource,      // the source should have been deleted, but is flawed
 };
 
+// The start of the error line about a full disk. A worker finds that out last, after errors that it caused.
+constexpr std::wstring_view FullDiskMessage = L"The disk is full: ";
+
 struct WorkerStatusLine {
     // Every status line begins with this text.
     static constexpr std::wstring_view Prefix = L"MSGTO: zKT: ";

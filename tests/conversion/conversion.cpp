@@ -7,6 +7,7 @@
 #include "support/eventually.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"
+#include "support/small_disk.h"
 
 #include <gmock/gmock.h>
 
@@ -373,6 +374,21 @@ TEST_F(Conversion, CopiesFilesAndReportsFailures)
     ASSERT_EQ(run.GetLogs().size(), 1u);
     EXPECT_TRUE(run.GetLogs()[0].Errors[0].StartsWith(L"Could not copy to '/proc/no/such.wav': "));
     EXPECT_EQ(files.Run("ls in | wc -l; ls out | wc -l"), "4\n2\n");
+}
+
+TEST_F(Conversion, ReportsAFullDiskBeforeItsConsequences)
+{
+    const SmallDisk disk;
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    files.Run("head -c 250K /dev/zero > " + disk.Path() + "other");
+    QXConversionSpec spec = SpecForAllFiles(L"mp3 (Lame)");
+    spec.entries.resize(1);
+    spec.entries[0].urlTo = disk / "song.mp3";
+    ConversionRun run(std::move(spec));
+    EXPECT_FALSE(run.Wait());
+    ASSERT_EQ(run.GetLogs().size(), 1u);
+    EXPECT_THAT(PathToOS(run.GetLogs()[0].Errors.Join(L"\n")), testing::StartsWith("The disk is full: "));
 }
 
 TEST_F(Conversion, WritesNothingToAnUnmountedFolder)

@@ -6,6 +6,7 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "engine/worker/tag_assembly.h"
+#include "engine/worker_status.h"
 
 #include <filesystem>
 
@@ -189,5 +190,5 @@ void ConversionOutput::ReportIfDiskIsFull() const
     const std::filesystem::space_info space = std::filesystem::space(PathToOS(folder), error);
     // Some network volumes don't report their size.
     if (!error && space.capacity > 0 && space.available < minAvailable)
-        (void)Fail(L"The disk is full: '" + folder + L"'");
+        (void)Fail(XStr(FullDiskMessage) + L"'" + folder + L"'");
 }
