@@ -12,17 +12,23 @@
 #include <functional>
 #include <list>
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 namespace
 {
 
+// Files can't be renamed from one mount point to another either, even if both show the same volume.
 bool IsOnVolumeOf(const XStr &file, const XStr &target)
 {
-    struct stat status, folder;
-    return stat(PathToOS(file).c_str(), &status) == 0 &&
-           stat(PathToOS(GetParentFolder(target)).c_str(), &folder) == 0 && status.st_dev == folder.st_dev;
+    struct statx status, folder;
+    const auto query = [](const XStr &path, struct statx &result) {
+        return statx(AT_FDCWD, PathToOS(path).c_str(), 0, STATX_BASIC_STATS | STATX_MNT_ID, &result) == 0;
+    };
+    return query(file, status) && query(GetParentFolder(target), folder) &&
+           status.stx_dev_major == folder.stx_dev_major && status.stx_dev_minor == folder.stx_dev_minor &&
+           status.stx_mnt_id == folder.stx_mnt_id;
 }
 
 // Places one of several files, in steps that can be undone.

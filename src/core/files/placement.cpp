@@ -391,7 +391,12 @@ bool PlacePreparedFile(std::wstring_view finished, std::wstring_view target,
     if (errno != EXDEV || !CopyBeside(finished, file, copy) || !PlacePreparedFile(copy, target, replaceable))
         return false;
     copy.Keep();
-    return DeleteFile(finished);
+    if (DeleteFile(finished))
+        return true;
+    const int error = errno;
+    if (!exists)
+        (void)DeleteFile(file);
+    return Fail(error);
 }
 
 bool PlaceFile(std::wstring_view finished, std::wstring_view target, const ReplaceableFiles &replaceable)

@@ -194,10 +194,20 @@ TEST(Moves, LeaveNoCopyWhenTheSourceCannotBeDeleted)
     EXPECT_EQ(errno, EROFS);
     EXPECT_THAT(Names(folder), testing::IsEmpty());
 
+    // A second mount point of the same volume.
     folder.Write("song.wv", Text("old"));
+    folder.Run("mkdir mounted; echo new > mounted/new.wv");
+    const std::string mounted = folder / "mounted";
+    ASSERT_EQ(mount(mounted.c_str(), mounted.c_str(), nullptr, MS_BIND, nullptr), 0);
+    ASSERT_EQ(mount(nullptr, mounted.c_str(), nullptr, MS_BIND | MS_REMOUNT | MS_RDONLY, nullptr), 0);
     ReplaceableFiles agreed;
     agreed.Add(target);
-    EXPECT_FALSE(PlaceTogether({{disk / "song.wv", target}}, agreed).IsEmpty());
-    EXPECT_EQ(folder.Read("song.wv"), Text("old"));
-    EXPECT_THAT(Names(folder), UnorderedElementsAre("song.wv"));
+    for (const XStr &source : {disk / "song.wv", PathFromOS(folder / "mounted/new.wv")}) {
+        EXPECT_FALSE(PlaceTogether({{source, target}}, agreed).IsEmpty());
+        EXPECT_EQ(errno, EROFS);
+        EXPECT_EQ(folder.Read("song.wv"), Text("old"));
+        EXPECT_FALSE(PlaceFile(source, PathFromOS(folder / "other.wv")));
+    }
+    umount2(mounted.c_str(), MNT_DETACH);
+    EXPECT_THAT(Names(folder), UnorderedElementsAre("song.wv", "mounted"));
 }
