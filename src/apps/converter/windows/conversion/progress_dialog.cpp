@@ -218,6 +218,11 @@ void ZKTProgressDialog::onAllDone()
     log_.addLogs(run_->GetLogs());
     log_.summary =
         conversionCountText(numFiles_, log_.countFailedFiles(), log_.countIncompleteFiles(), writesFiles_);
+    // A task that processes all files at the end reports its errors together, so they can't be counted.
+    if (std::ranges::any_of(log_.errors, [](const ZKTStatusLogEntry &entry) {
+            return entry.source2.urlPerceived().IsEmpty();
+        }))
+        log_.summary += ", but the batch ended with errors";
     endRun();
     finish_->show();
     finish_->setFocus();
