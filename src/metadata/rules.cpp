@@ -74,9 +74,11 @@ XStrList SplitArtist(const XStr &artist, const XStrList &separators, const XStrL
         const int64_t known = name.IsEmpty() ? FindPrefix(rest, knownNames).Length() : 0;
         if (known == 0 && !separator.IsEmpty() && !IsFollowedByArticle(separator, next, knownNames)) {
             names.Add(L"");
-            rest = next;
+            // The blank may also begin the next separator, as in "A, B, & C".
+            rest = separator.Length() > 1 && separator.EndsWith(L" ") ? L" " + next : next;
         } else {
             name += rest.Left(std::max<int64_t>(known, 1));
+            name.TrimLeft();   // known names are only looked for at the start
             rest = rest.Mid(std::max<int64_t>(known, 1) + 1);
         }
     }

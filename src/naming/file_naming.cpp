@@ -168,8 +168,6 @@ XStr ZKTFileNaming::localSource(const XStr &source) const
                                makeSafe(NameOfURL(source)));
 }
 
-// Without tags, a pattern would give all files names such as " - ". A file that has none of the tags in the
-// pattern keeps its name and that of its folder, and one without a title gets its name as the title.
 // Without an artist, "[track] [artist] - [title]" would give "01  - Song".
 XStr ZKTFileNaming::patternForDisc(const NTag &variables) const
 {
@@ -179,6 +177,8 @@ XStr ZKTFileNaming::patternForDisc(const NTag &variables) const
     return pattern;
 }
 
+// Without tags, a pattern would give all files names such as " - ". A file that has none of the tags in the
+// pattern keeps its name and that of its folder, and one without a title gets its name as the title.
 XStr ZKTFileNaming::patternFor(NTag &variables) const
 {
     if (!dynamicFormat.Contains(L"[origfilename]", true) && !HasNamingValues(dynamicFormat, variables))

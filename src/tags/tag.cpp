@@ -1,6 +1,7 @@
 #include "tags/tag.h"
 
 #include "core/text/letter_case.h"
+#include "tags/common_names.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -94,7 +95,7 @@ XStr NTag::GetFirstValue(std::wstring_view name) const
 bool NTag::IsCompilation() const
 {
     const XStr value = GetValue(L"Compilation");
-    return value.ToInt64() != 0 || value.Equals(L"yes", true) || value.Equals(L"true", true);
+    return value.ToInt64() != 0 || IsYes(value);
 }
 
 XStrList NTag::DescribeContents(const XStrList &checksums) const

@@ -38,8 +38,8 @@ public:
     void AddBytes(XStr name, const void *bytes, size_t size);
     void SetValue(std::wstring_view name, std::wstring_view value);
     void Put(STInternalTag element);   // replaces the first element with that name, or appends
-    void AddAlbumArt(int type, std::wstring_view description,
-                     XMem bytes);   // numbered by the count of pictures
+    // The picture's number is the count of pictures.
+    void AddAlbumArt(int type, std::wstring_view description, XMem bytes);
 
     // With albumArtLoose, pictures are compared without their descriptions.
     STInternalTag *Find(std::wstring_view name, bool albumArtLoose = false);

@@ -72,9 +72,9 @@ bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &rep
     if (!format.DeleteATag(copy, {}) || !format.WriteTags(copy, tags))
         return false;
     // Speex files can keep the pictures that they have, but this program writes none to them.
-    if (const NTag pictures = PicturesOf(tags);
-        !pictures.Tags.empty() && PicturesOf(ReadTags(format, copy)).Tags.empty())
-        return file.Close() && ChangeFileTags(path, CompareTags(ReadTags(format, path), tags), report);
+    const NTag before = PicturesOf(tags).Tags.empty() ? NTag() : ReadTags(format, path);
+    if (!PicturesOf(before).Tags.empty() && PicturesOf(ReadTags(format, copy)).Tags.empty())
+        return file.Close() && ChangeFileTags(path, CompareTags(before, tags), report);
     const auto changes = FindInPlaceChanges(file, copy);
     if (!(changes ? ReplaceBytes(file, *changes) && file.Close() : PlaceFile(copy, path, old)))
         return fail(L"Error overwriting file '" + path + L"' : " + GetLastErrorText());

@@ -37,6 +37,6 @@ private:
     bool Store(const Stored &stored);
 
     bool writeVersion1_ = false;
-    std::vector<XMem>
-        oldCovers_;   // with their file names; Change removes all pictures before it adds the new ones
+    // With their file names. Change removes all pictures before it adds the new ones.
+    std::vector<XMem> oldCovers_;
 };

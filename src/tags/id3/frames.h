@@ -73,7 +73,8 @@ struct space {
 XMem writeTag(const tag &parsed, const space &room);
 
 bool removeFrames(tag &parsed, uint32_t id);   // returns whether there was one
-void sortPictures(tag &parsed);                // moves pictures to the end, with front covers first
+// Moves pictures to the end, with front covers first, and frames with names of version 2.2 after them.
+void sortPictures(tag &parsed);
 
 // Unknown is that of texts that were decoded as Windows-1252, though they have another encoding. Their bytes
 // are stored as Latin-1, since players that let the user choose an encoding apply it to Latin-1.

@@ -106,7 +106,7 @@ void ItemListReader::Read(ByteView ilst)
                             (IsTextCode(item.Type) && payload.size() > headers);
         if (!field_.Name.IsEmpty())
             List.Codes.insert(item.Type);
-        if ((field_.Name.IsEmpty() && isText) || HasDamagedBoxes(payload))
+        if ((field_.Name.IsEmpty() && isText) || (item.Type != "free"_box && HasDamagedBoxes(payload)))
             List.UnknownTexts.Add(AtomTypeToText(item.Type));
     }
     JoinTotals(List.Tags);

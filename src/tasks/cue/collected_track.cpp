@@ -59,7 +59,7 @@ void DeleteCollectedSamples(uint32_t batchId)
     std::vector<CollectedTrack> tracks;
     (void)LoadCollectedTracks(batchId, {}, tracks);
     for (const CollectedTrack &track : tracks)
-        DeleteFile(track.Samples);
+        (void)DeleteFile(track.Samples);   // only a temporary file is left
 }
 
 XMem DiscOf(const CollectedTrack &track)

@@ -18,10 +18,10 @@ static XStr NewResultsPath()
 {
     constexpr uint64_t ticksPerDay = 86400ull * 10'000'000;
     const XStr folder = PathFromOS(RuntimeFolder()) + L"vellumsong-results/";
-    CreateFolderPath(folder, 0700);
+    (void)CreateFolderPath(folder, 0700);   // writing the results reports the failure
     for (XFindFile file(L"vlm-*.txt", folder); file.FindNext();)
         if (file.GetModifiedTime() + ticksPerDay < GetTimeTicks())
-            DeleteFile(file);
+            (void)DeleteFile(file);   // the next results try again
     return folder + L"vlm-" + MakeUniqueTag() + L".txt";
 }
 

@@ -9,6 +9,7 @@
 #include "ui/models/text.h"
 #include "ui/pages/command_question.h"
 #include "ui/pages/tables/contained_commands.h"
+#include "ui/toolkit/application.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/file_dialogs.h"
 #include "ui/toolkit/layouts.h"
@@ -155,6 +156,8 @@ void ZKTConfigPanelDiagnostics::install(const std::shared_ptr<ConfigurationImpor
     if (ZKTPanelHostBase::isAnyWorking())
         return tell(this, "The configuration can't be imported while work is in progress.",
                     "Importing restarts the application. Wait until all conversions and rips have ended.");
+    if (!canCloseAllHosts())   // the restart would discard unsaved changes
+        return;
     if (const std::optional<ConfigurationFailure> failure = import->Install())
         return tell(this, toQ(failure->Message), toQ(failure->Reason));
     restartWithImportedSettings();

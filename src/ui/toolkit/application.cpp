@@ -140,19 +140,6 @@ QList<const ZKTPanel *> shownPanels()
     return panels;
 }
 
-// Returns false if a panel refuses to close, for example because of unsaved changes. Its window is then in
-// front, with the panel's question. Panels that are working are not asked.
-bool canCloseAllHosts()
-{
-    for (ZKTPanelHostBase *const host : QList(ZKTPanelHostBase::allInstances()))
-        if (const PanelPtr panel = host->currentPanel();
-            panel && !panel->panelIsWorking() && !panel->panelShouldClose()) {
-            host->bringToFront();
-            return false;
-        }
-    return true;
-}
-
 // Deletes released panels and windows while the application object still exists.
 void processPendingEvents()
 {
@@ -258,6 +245,17 @@ int runApplication(int argc, char **argv, const QString &desktopFileName, QIcon 
     installAccessibleViews();
     QApplication::setWindowIcon(applicationIcon());
     return runEventLoop({argv + 1, argv + argc}, makeDelegate);
+}
+
+bool canCloseAllHosts()
+{
+    for (ZKTPanelHostBase *const host : QList(ZKTPanelHostBase::allInstances()))
+        if (const PanelPtr panel = host->currentPanel();
+            panel && !panel->panelIsWorking() && !panel->panelShouldClose()) {
+            host->bringToFront();
+            return false;
+        }
+    return true;
 }
 
 void quitApplication()

@@ -42,6 +42,9 @@ int runApplication(int argc, char **argv, const QString &desktopFileName, QIcon 
 
 // Gives an existing QApplication the style and the palette; runApplication does that itself.
 void applyTheme();
+// Returns false if a panel refuses to close, for example because of unsaved changes. Its window is then in
+// front, with the panel's question. Panels that are working are not asked.
+bool canCloseAllHosts();
 // Closes every window. If one of them is working or has unsaved changes, the user is asked first.
 void quitApplication();
 

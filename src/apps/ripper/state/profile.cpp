@@ -41,7 +41,7 @@ XStrList CDRipperProfile::profiles()
         names.Add(defaultName);
     for (const XStr &name : names) {
         const CDRipperProfile profile(name);
-        (void)profile.fillDefaults();   // missing values are read as their defaults
+        (void)profile.fillDefaults();   // a rip reports a missing encoder or folder
         profile.startupSanity();
     }
     return names;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "conversion/output_settings.h"
-
 #include "naming/file_naming.h"
 
 // A named set of ripping settings, stored under its own key. The object holds only the name, so all objects

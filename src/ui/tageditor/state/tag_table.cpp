@@ -2,6 +2,7 @@
 
 #include "artwork/tag_artwork.h"
 #include "core/settings/global_options.h"
+#include "tags/common_names.h"
 #include "tags/name_lists.h"
 #include "ui/models/formatters.h"
 #include "ui/models/item_roles.h"
@@ -18,11 +19,6 @@ constexpr const wchar_t *UnnamedText = L"<edit>";
 bool isCompilation(const ZKTEditTagsEntry &entry)
 {
     return entry.name.Equals(L"compilation", true);
-}
-
-bool meansYes(const XStr &value)
-{
-    return XStrList{L"1", L"true", L"yes"}.Find(value, true);
 }
 
 bool isMultiLine(const ZKTEditTagsEntry &entry)
@@ -245,11 +241,11 @@ QVariant TagTableModel::valueData(int row, int role) const
     switch (role) {
     case Qt::DisplayRole:
         if (isCompilation(entry) && !entry.hasDifferentValues())
-            return meansYes(entry.value) ? "Yes" : "No";
+            return IsYes(entry.value) ? "Yes" : "No";
         return toQ(shownPart(entry).displayValue());
     case Qt::EditRole:
         if (isCompilation(entry))
-            return entry.hasDifferentValues() ? -1 : int{meansYes(entry.value)};
+            return entry.hasDifferentValues() ? -1 : int{IsYes(entry.value)};
         if (isRating(row))
             return toQ(entry.value).toDouble();
         return entry.hasDifferentValues() ? QString() : toQ(entry.displayValue());

@@ -69,7 +69,8 @@ void FileListModel::refreshFiles()
             return std::pair(entry->size, entry->modified) == old;
         };
         const FileEntries entries = makeFileEntries(paths, reader->formats());
-        if (!std::ranges::equal(entries, before, isSame))
+        // If no file is found, the drive is probably unplugged, and the list stays.
+        if (!entries.empty() && !std::ranges::equal(entries, before, isSame))
             post([this, entries] { setFiles(entries); });
     });
 }

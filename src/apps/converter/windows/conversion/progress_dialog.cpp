@@ -11,6 +11,7 @@
 #include "ui/models/text.h"
 #include "ui/pages/logos.h"
 #include "ui/panels/stored_log.h"
+#include "ui/toolkit/application.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/menu_items.h"
 #include "ui/toolkit/panel_host.h"
@@ -243,6 +244,8 @@ void ZKTProgressDialog::runAfterConversion()
             .arg(std::ranges::find(PowerChoices, afterConversion_, &PowerChoice::action)->plainTitle());
     if (ZKTPanelHostBase::isAnyWorking())
         return tell(this, failureText, "Another window is still working.", [this] { showResult(); });
+    if (action != PowerAction::Sleep && !canCloseAllHosts())
+        return tell(this, failureText, "Another window has unsaved changes.", [this] { showResult(); });
     if (!log_.errors.empty())
         storeStatusLog(log_);
     requestPowerAction(action, this, [this, action, failureText](bool done) {

@@ -78,21 +78,25 @@ bool MetadataFields::isForWholeDisc(const XStr &field) const
     return isAlbumField(field) || (isYear(field) && !disc_.isCompilation() && !yearsDifferedAtFirst_);
 }
 
-// After the titles were typed, the last track is still selected. What is typed into the boxes then is meant
-// for the disc, and so is a correction of it.
-bool MetadataFields::isFirstValueOfDisc(const XStr &field)
+void MetadataFields::rememberIfEmpty(const XStr &field)
 {
-    if (disc_.selectedTracks().size() != 1 || disc_.isCompilation() || isTrackField(field))
-        return false;
     const bool isEmpty = std::ranges::all_of(
         disc_.tracks(), [&](const TrackInfo &track) { return track.tags.GetValue(field).IsEmpty(); });
     if (isEmpty && !firstFilled_.Find(field, true))
         firstFilled_.Add(field);
-    return firstFilled_.Find(field, true);
+}
+
+// After the titles were typed, the last track is still selected. What is typed into the boxes then is meant
+// for the disc, and so is a correction of it.
+bool MetadataFields::isFirstValueOfDisc(const XStr &field) const
+{
+    return disc_.selectedTracks().size() == 1 && !disc_.isCompilation() && !isTrackField(field) &&
+           firstFilled_.Find(field, true);
 }
 
 bool MetadataFields::metaEdit(const XStr &field, const XStr &text)
 {
+    rememberIfEmpty(field);
     return write(field, text, isForWholeDisc(field) || isFirstValueOfDisc(field));
 }
 
@@ -120,13 +124,7 @@ bool MetadataFields::isMultiLine(const XStr &field) const
 
 void MetadataFields::setCompilation(bool isCompilation)
 {
-    disc_.editTags([&](TrackTags &tags) {
-        for (const size_t index : disc_.audioTracks()) {
-            tags[index].RemoveByName(L"Compilation");
-            if (isCompilation)
-                tags[index].Add(L"Compilation", L"1");
-        }
-    });
+    disc_.editTags([&](TrackTags &tags) { SetCompilation(tags, isCompilation); });
 }
 
 bool MetadataFields::shouldShowClassicalTags() const

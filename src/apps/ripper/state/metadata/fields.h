@@ -44,7 +44,8 @@ private:
     QStringList suggestions(const QModelIndex &index) const;
     bool yearsDiffer() const;
     bool isForWholeDisc(const XStr &field) const;
-    bool isFirstValueOfDisc(const XStr &field);
+    void rememberIfEmpty(const XStr &field);
+    bool isFirstValueOfDisc(const XStr &field) const;
     bool isMultiLine(const XStr &field) const;
     bool write(const XStr &field, const XStr &text, bool toAll);
 

@@ -3,6 +3,7 @@
 #include "apps/ripper/state/metadata/tag_changes.h"
 #include "core/settings/global_options.h"
 #include "core/threads/events.h"
+#include "core/threads/threads.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 
@@ -82,12 +83,18 @@ void MetadataLookup::start(MetaLookupSpec spec)
     };
     runInBackground(this, [this, run, onStatus, copy = disc_.trackList()->copyForMetaOps(),
                            profile = settings_.profile().profileName()] {
-        run->result =
-            copy->getMetaWith(run->spec, {onStatus, [run] { run->haveAnyMeta = true; }}, &run->abort);
-        copy->stampCustomMetaWithProfile(profile);
-        run->needsProviders = run->spec.Instant && copy->shouldAutoGetMeta() &&
-                              (!run->result.WasFromCache || copy->isMetaBlank());
-        run->found = copy->takeMetadata();
+        const bool isComplete = RunGuarded([&] {
+            run->result =
+                copy->getMetaWith(run->spec, {onStatus, [run] { run->haveAnyMeta = true; }}, &run->abort);
+            copy->stampCustomMetaWithProfile(profile);
+            run->needsProviders = run->spec.Instant && copy->shouldAutoGetMeta() &&
+                                  (!run->result.WasFromCache || copy->isMetaBlank());
+            run->found = copy->takeMetadata();
+        });
+        if (!isComplete) {   // without tags, there is nothing to merge
+            run->result = {};
+            run->needsProviders = false;
+        }
         return [this, run] {
             if (run == currentRun_)
                 finish(*run);

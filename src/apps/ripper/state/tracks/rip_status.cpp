@@ -110,7 +110,7 @@ struct ResultGroup {
 };
 
 // A track belongs to the first group that contains it.
-constexpr ResultGroup resultGroups[] = {
+constexpr ResultGroup ResultGroups[] = {
     {Icon::Accurate, "Accurate", [](const RipResult &result) { return result.IsAccurate(); }},
     {Icon::OtherPressing, "Other Pressing", [](const RipResult &result) { return result.IsVerified(); }},
     {Icon::Warning, "Bridged", [](const RipResult &result) { return result.InterpolatedFrames > 0; }},
@@ -128,7 +128,7 @@ RipStatus describeTotals(const std::vector<RipResult> &completed, ptrdiff_t fail
     RipStatus status;
     QStringList descriptions;
     std::vector<RipResult> rest = completed;
-    for (const ResultGroup &group : resultGroups) {
+    for (const ResultGroup &group : ResultGroups) {
         const auto count = static_cast<ptrdiff_t>(std::erase_if(rest, group.contains));
         if (count == 0)
             continue;
