@@ -6,8 +6,8 @@
 #include <list>
 
 // The log of a rip. It is written to the debug log and, if the Secure method's settings ask for it, to a
-// UTF-16 file next to the outputs, to which later rips append. If the encoders of the profile write to
-// different folders, each folder gets a file, which describes only the outputs there.
+// UTF-16 file, by default next to the outputs, to which later rips append. If the encoders of the profile
+// write to different folders, each folder gets a file, which describes only the outputs there.
 class RipLog
 {
 public:

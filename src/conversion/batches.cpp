@@ -48,7 +48,7 @@ static std::vector<XStr> FindAlbums(const ZKTMultiEncEntry &measuring, const XSt
         STModuleValue value;
         value.Text1 = measuring.encoderArgsV2.strArgs;
         value.Text2 = files[i];
-        if (LoadEncoder(measuring.encoder, encoder, {}) && encoder.Get(Property::MeasuredAlbum, value))
+        if (LoadEncoder(measuring.encoder, encoder, {}) && encoder.Get(Property::AlbumKey, value))
             albums[i] = value.Text2;
     });
     return albums;

@@ -2,7 +2,6 @@
 
 #include "conversion/process.h"
 #include "core/files/files.h"
-#include "engine/batch_files.h"
 #include "engine/no_file.h"
 #include "engine/unchanged_copy.h"
 

@@ -76,7 +76,7 @@ bool Conversion::WriteSourceList()
 {
     sourceList_.emplace("con", PathToOS(JoinListExtension).c_str());
     const std::string list = FormatJoinList(arg_.srcFrom.concatURLs());
-    return XFile::SaveFile(*sourceList_, list.data(), list.size());
+    return XFile::WriteTemporaryFile(*sourceList_, list.data(), list.size());
 }
 
 XStr Conversion::MakeCommand() const

@@ -99,7 +99,7 @@ public:
     }
     void onErrorLine(const XStr &line) override
     {
-        const bool isCause = WithoutFunctionName(line).StartsWith(FullDiskMessage);
+        const bool isCause = line.StartsWith(FullDiskMessage);
         run_.UpdateState([&] { EntryLog().Errors.InsertAt(isCause ? 0 : -1, line); });
     }
     void onDebug(const XStr &line) override
@@ -187,6 +187,8 @@ void ConversionRun::RunAllPasses()
     Pass first(spec_);
     RunPass(first);
     for (const PassKind kind : PassKinds) {
+        if (IsCancelled())   // finding the files of a pass may read many tags
+            break;
         std::vector<size_t> origins;
         std::optional<QXConversionSpec> outputs = first.Batch.getSecondPass(kind, origins);
         if (!outputs || IsCancelled())

@@ -58,7 +58,7 @@ public:
     // them as soon as possible, and the batch those that are left.
     bool DeletesSourcesAtEnd = false;
     bool HasCopies = false;         // some outputs are copies, whose loudness no worker measures
-    bool HasEarlierFiles = false;   // existing files belong to the same albums
+    bool HasEarlierFiles = false;   // existing files may belong to the same albums
     ReplaceableFiles Replaceable;   // existing files that effects may replace at the end
     std::vector<FinishedSource> FinishedSources;   // set before End
 

@@ -8,12 +8,6 @@
 
 // Shared by modules that process whole batches.
 
-namespace Property
-{
-// Flag of an effect: at the end of a batch, it also writes the PlannedOutputs of files that were skipped.
-constexpr std::wstring_view WritesForWholeBatch = L"WritesForWholeBatch";
-}   // namespace Property
-
 // The argument of Property::BatchEndConversion.
 struct FinishedBatch {
     explicit FinishedBatch(const STModuleValue &value);

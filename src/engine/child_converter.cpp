@@ -15,7 +15,7 @@ bool clChildConverter::Start(const ChildConversion &conversion, const STNStdRepo
     if (!failEvent_.IsOpen())   // without it, Stop() would let the child complete a truncated file
         return Fail(L"Error running CoreConverter");
     const XMem tags = conversion.Tags.ToRaw();
-    if (!XFile::SaveFile(tagFile_, tags.data(), tags.size()) ||
+    if (!XFile::WriteTemporaryFile(tagFile_, tags.data(), tags.size()) ||
         !WriteWideTextFile(commandFile_, MakeCommand(conversion)))
         return Fail(L"Error creating qxcmd temporary file '" + commandFile_ + L"'");
     HelperSetup setup;

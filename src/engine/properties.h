@@ -92,13 +92,15 @@ constexpr Name VerifyingPass = L"VerifyingPass";
 constexpr Name MeasuresAlbums = L"MeasuresAlbums";   // flag, for the options in Text1
 // Also of the encoder of a measuring pass: for its options in Text1 and the file in Text2, Text2 returns a
 // key that all files of the same album have.
-constexpr Name MeasuredAlbum = L"MeasuredAlbum";
+constexpr Name AlbumKey = L"AlbumKey";
 // Flag, after the last block: the effect has left out audio that is more than silence.
 constexpr Name HasCutAudio = L"HasCutAudio";
 constexpr Name DeletesSource = L"DeletesSource";   // flag: a batch may delay it until its end
 // Flag: the effect gives the path of the output to other programs, so the ripper must start the worker with
 // the final name instead of a temporary one.
 constexpr Name NeedsFinalName = L"NeedsFinalName";
+// Flag: at the end of a batch, the effect also writes the PlannedOutputs of files that were skipped.
+constexpr Name WritesForWholeBatch = L"WritesForWholeBatch";
 // Set after the last conversion, with the files of the batch: FinishedBatch (batch_files.h) reads the value.
 constexpr Name BatchEndConversion = L"BatchEndConversion";
 

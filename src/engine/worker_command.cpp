@@ -154,5 +154,5 @@ XStrList MakeWorkerArguments(std::wstring_view commandFile)
 
 bool WriteWideTextFile(std::wstring_view path, std::wstring_view text)
 {
-    return XFile::SaveFile(path, text.data(), text.size() * sizeof(wchar_t));
+    return XFile::WriteTemporaryFile(path, text.data(), text.size() * sizeof(wchar_t));
 }

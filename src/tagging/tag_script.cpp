@@ -57,7 +57,7 @@ void TagFolder::Write(const NTag &tags) const
         XStr value = Escaped(element.Value, Escapes);
         if (!element.Data.empty()) {
             value = XStr::Printf(L"%s%d.bin", folder_, i);
-            written = XFile::SaveFile(value, element.Data.data(), element.Data.size());
+            written = XFile::WriteTemporaryFile(value, element.Data.data(), element.Data.size());
         }
         written = written && list.WriteLineUTF16(Escaped(element.Name, NameEscapes) + L"=" + value, true);
     }

@@ -124,15 +124,12 @@ void ReportMissingTags(const XStr &source, const STNStdReport &report)
 // Renames a file to a free name in its folder. Returns an empty path with errno on failure.
 XStr RenameToFreeName(const XStr &source, const XListElementValue &options, const STNStdReport &report)
 {
-    constexpr int maxNumber = 10000;
-    for (int number = 2; number <= maxNumber; ++number) {
-        const XStr path = MakeNumberedPath(source, number);
-        if (MoveAudioFile(source, path, options, {}, report))
-            return path;
-        if (errno != EEXIST)
-            break;
-    }
-    return {};
+    return TryNumberedPaths(source, [&](const XStr &path) {
+        if (path != source)
+            return MoveAudioFile(source, path, options, {}, report);
+        errno = EEXIST;
+        return false;
+    });
 }
 
 // On a file system that ignores case, both names refer to the same file, and a direct rename may do nothing.

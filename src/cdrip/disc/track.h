@@ -119,7 +119,8 @@ struct STCDTrack {
     bool Preemphasis = false;
 
     SharedTag MetaData;
-    // The rip uses these two only while it is running. Tracks that are not ripped can have the second.
+    // While a rip is running, only the rip uses these two. Tracks that are not ripped can have earlier
+    // outputs, too.
     std::vector<STTrackEncoder> lstTrackEncoders;
     std::vector<STEarlierOutput> lstEarlierOutputs;
 

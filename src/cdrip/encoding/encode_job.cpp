@@ -7,6 +7,7 @@
 #include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
 #include "engine/worker_command.h"
+#include "engine/worker_status.h"
 #include "tasks/cue/cue_image.h"
 
 #include <cerrno>
@@ -57,7 +58,7 @@ void clCPUEncoder::EncodeThread()
     try {
         const XMem tags = BuildRipTags(metadata_, track_.Frames(), output_, rip_.Settings, rip_.TOCs).ToRaw();
         const XTempFile tagFile("dTT");
-        if (!XFile::SaveFile(tagFile, tags.data(), tags.size()))
+        if (!XFile::WriteTemporaryFile(tagFile, tags.data(), tags.size()))
             Fail(L"Error writing command file: " + GetLastErrorText());
         else
             succeeded_ =
@@ -199,7 +200,7 @@ void clCPUEncoder::AddError(const XStr &line)
 {
     rip_.Debug(L"*** Error: " + line);
     const std::lock_guard lock(mutex_);
-    errors_.Add(WithoutTabs(WithFinalName(line)));
+    errors_.InsertAt(line.StartsWith(FullDiskMessage) ? 0 : -1, WithoutTabs(WithFinalName(line)));
 }
 
 void clCPUEncoder::AddInformation(const XStr &line)

@@ -8,6 +8,7 @@
 #include "core/settings/settings.h"
 #include "core/sha1.h"
 #include "core/text/options.h"
+#include "core/text/text_tools.h"
 #include "metadata/disc_ids.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
@@ -132,8 +133,7 @@ NTag BuildResultTags(const NTag &metadata, const RipSettings &settings)
 static XStr SavedCoverKey(const XMem &picture, const XStr &path, const XStr &discId)
 {
     const std::string text = PathToOS(path) + '\0' + discId.ToUTF8() + '\0';
-    const auto digest =
-        SHA1Digest(text + std::string(reinterpret_cast<const char *>(picture.data()), picture.size()));
+    const auto digest = SHA1Digest(text + std::string(AsText(picture)));
     return XStr::FromBytesHex(digest.data(), digest.size());
 }
 

@@ -9,5 +9,6 @@ NTag BuildRipTags(NTag metadata, uint32_t frames, const STTrackEncoder &output, 
 NTag BuildResultTags(const NTag &metadata, const RipSettings &settings);
 
 // Saves the track's first picture next to a ripped file if the profile asks for it, and once per name and
-// rip. It does not replace other files. Returns an error message, or an empty text.
+// rip. It replaces only a cover that an earlier rip of this disc has saved. Returns an error message, or an
+// empty text.
 XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rippedFile);

@@ -90,7 +90,7 @@ public:
     }
 
     bool LeavesCopiedFile() const { return !copy_.IsEmpty() && !file_.IsCopied; }
-    bool DeleteCopiedFile() const { return !LeavesCopiedFile() || DeleteFile(file_.Finished); }
+    bool DeleteCopiedFile() const { return !LeavesCopiedFile() || DeleteOriginal(file_.Finished); }
 
 private:
     const FileToPlace &file_;

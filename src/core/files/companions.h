@@ -13,7 +13,8 @@ struct FileToPlace {
 };
 
 // Places files that belong together as PlaceFile does, all or none. After a failure, the finished files and
-// the old ones are where they were. Returns the target that failed, with errno; empty on success.
+// the old ones are where they were. Only if some originals on another volume were deleted and a later one
+// can't be, all new files stay. Returns the target that failed, with errno; empty on success.
 [[nodiscard]] XStr PlaceTogether(const std::vector<FileToPlace> &files, const ReplaceableFiles &replaceable);
 
 // Returns the path of the correction file of a WavPack file, which is lossy without it. If there is one, its

@@ -438,7 +438,7 @@ bool XFile::ReadLine(XStr &line, bool utf16, bool utf8)
     }
 }
 
-bool XFile::SaveFile(std::wstring_view path, const void *buffer, size_t length)
+bool XFile::WriteTemporaryFile(std::wstring_view path, const void *buffer, size_t length)
 {
     XFile file;
     return file.Create(path) && file.Write(buffer, length) && file.Close();

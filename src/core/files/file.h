@@ -82,8 +82,8 @@ public:
 
     // A missing file is read as an empty one.
     [[nodiscard]] static bool LoadFile(std::wstring_view path, XMem &out);
-    // Writes a file that nobody else uses yet, such as a temporary one.
-    [[nodiscard]] static bool SaveFile(std::wstring_view path, const void *buffer, size_t length);
+    // Creates the file. A crash could lose its old contents, for which WriteFileAtomic is meant.
+    [[nodiscard]] static bool WriteTemporaryFile(std::wstring_view path, const void *buffer, size_t length);
     // Replaces the whole file, or leaves it unchanged on failure. Unlike ReplaceFile, it also replaces what
     // another program has saved there in the meantime.
     [[nodiscard]] static bool WriteFileAtomic(std::wstring_view path, const void *buffer, size_t length,

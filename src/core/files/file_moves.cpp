@@ -87,7 +87,7 @@ static bool Move(std::wstring_view source, std::wstring_view target, bool replac
     const auto copy = fs::is_symlink(PathToOS(source), error) ? CopyLinkIntoPlace : CopyIntoPlace;
     if (!copy(source, target, replace))
         return false;
-    if (DeleteFile(source))
+    if (DeleteOriginal(source))
         return true;
     const int reason = errno;
     if (!replace)   // a replaced file is lost already, so the new one stays

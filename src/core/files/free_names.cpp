@@ -76,7 +76,7 @@ XStr WriteUnderFreeName(const void *bytes, size_t size, const XStr &target,
                         const ReplaceableFiles &replaceable)
 {
     const XTempFileNoCreate finished(CreateFileBeside(GetParentFolder(target) + MakeUniqueTag()));
-    if (finished.IsEmpty() || !XFile::SaveFile(finished, bytes, size))
+    if (finished.IsEmpty() || !XFile::WriteTemporaryFile(finished, bytes, size))
         return {};
     return PlaceUnlessPresent(finished, target, replaceable,
                               [&](const XStr &path) { return PlaceFile(finished, path, replaceable); });

@@ -327,7 +327,7 @@ bool RenameAsNew(std::wstring_view source, std::wstring_view target)
     if (IsFolder(source))
         return rename(from.c_str(), to.c_str()) == 0;   // rename() replaces only empty folders
     if (link(from.c_str(), to.c_str()) == 0) {
-        if (unlink(from.c_str()) == 0)
+        if (unlink(from.c_str()) == 0 || errno == ENOENT)
             return true;
         const int error = errno;
         unlink(to.c_str());
@@ -391,7 +391,7 @@ bool PlacePreparedFile(std::wstring_view finished, std::wstring_view target,
     if (errno != EXDEV || !CopyBeside(finished, file, copy) || !PlacePreparedFile(copy, target, replaceable))
         return false;
     copy.Keep();
-    if (DeleteFile(finished))
+    if (DeleteOriginal(finished))
         return true;
     const int error = errno;
     if (!exists)

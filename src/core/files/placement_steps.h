@@ -1,6 +1,7 @@
 #pragma once
 
 #include "core/files/file.h"
+#include "core/files/files.h"
 #include "core/files/folders.h"
 
 #include <cerrno>
@@ -12,6 +13,13 @@ inline bool Fail(int error)
 {
     errno = error;
     return false;
+}
+
+// The last step of moving a file by copying it. If somebody else has deleted the original meanwhile, the copy
+// is the only one left.
+inline bool DeleteOriginal(std::wstring_view path)
+{
+    return DeleteFile(path) || errno == ENOENT;
 }
 
 // Resolves symbolic links, also to a path that doesn't exist. Returns an empty text if the links form a loop.

@@ -71,7 +71,6 @@ XStr clDSP_MoveDestOnError::BuildErrorDestinationPath(const STQxEncoderFluid &co
 
 bool clDSP_DeleteDestOnError::AfterConversion(STQxEncoderFluid &conversion)
 {
-    if (HasFailedOutput(conversion))
-        DeleteFile(conversion.Destination);
-    return true;
+    return !HasFailedOutput(conversion) || DeleteFile(conversion.Destination) ||
+           Fail(L"Error deleting '" + conversion.Destination + L"' : " + GetLastErrorText());
 }

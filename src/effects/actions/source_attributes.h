@@ -16,8 +16,11 @@ public:
     }
     bool AfterConversion(STQxEncoderFluid &conversion) override
     {
-        if (hasTimes_ && IsRealOutput(conversion.Destination))
-            SetFileTimes(conversion.Destination, times_);
+        if (hasTimes_ && IsRealOutput(conversion.Destination) &&
+            !SetFileTimes(conversion.Destination, times_) && !conversion.Error)
+            StdReportInfo(L"Could not preserve the times of '" + conversion.Destination + L"' : " +
+                              GetLastErrorText(),
+                          report_);
         return true;
     }
 

@@ -54,12 +54,13 @@ bool clDSP_ReplayGain::Get(std::wstring_view name, STModuleValue &value)
 {
     if (name == Property::MeasuresAlbums)
         return Settings(XListElementValue(value.Text1)).Album != Settings::Albums::None;
-    if (name == Property::MeasuredAlbum) {
-        settings_ = Settings(XListElementValue(value.Text1));
+    if (name == Property::AlbumKey) {
+        clDSP_ReplayGain other;
+        other.settings_ = Settings(XListElementValue(value.Text1));
         STQxEncoderFluid file;
         file.Source = value.Text2;
         file.TagData = QXMediaFileInfo::readLiteInfoFromFile(value.Text2).IDTags.ToRaw();
-        value.Text2 = AlbumKey(file);
+        value.Text2 = other.AlbumKey(file);
         return !value.Text2.IsEmpty();
     }
     if (name != Property::MeasuringPass)
@@ -233,7 +234,7 @@ bool clDSP_ReplayGain::WriteTags(const XStr &path, const NTag &tags) const
     clQxDecoder decoder;
     if (!LoadDecoderForFile(path, decoder, report_) || !decoder.WriteTags(path, tags))
         return Fail(L"Error writing ReplayGain tags to '" + path + L"'");
-    if (keepsTimes)
-        SetFileTimes(path, times);
+    if (keepsTimes && !SetFileTimes(path, times))
+        StdReportInfo(L"Could not keep the times of '" + path + L"' : " + GetLastErrorText(), report_);
     return true;
 }

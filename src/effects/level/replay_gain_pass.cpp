@@ -16,7 +16,7 @@ bool clEncoder_ReplayGainBatch::Get(std::wstring_view name, STModuleValue &value
         value.Text2 = L"ReplayGain=" + HideQuotes(value.Text1) + L" -inputisoutput";
         return true;
     }
-    if (name == Property::MeasuredAlbum)
+    if (name == Property::AlbumKey)
         return clDSP_ReplayGain().Get(name, value);
     return clEncoder::Get(name, value);
 }

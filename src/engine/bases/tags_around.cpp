@@ -105,10 +105,10 @@ void TagsAround::ChangeApe(const NTag &tags, const XStrList &removed)
 
 void TagsAround::Remove()
 {
-    edit_.Commit(RemoveAll());
+    edit_.Commit(RemoveWithoutCommit());
 }
 
-bool TagsAround::RemoveAll()
+bool TagsAround::RemoveWithoutCommit()
 {
     bool isRemoved = ID3v2.Remove();
     while (isRemoved && MoveID3v2ToStart())
@@ -150,5 +150,5 @@ bool ChangeTagsAfter(PendingEdit &edit, const NTag &tags, const XStrList &remove
 
 bool RemoveTagsAround(PendingEdit &edit)
 {
-    return TagsAround(edit).RemoveAll();
+    return TagsAround(edit).RemoveWithoutCommit();
 }

@@ -36,7 +36,7 @@ public:
     // For formats whose own tags are APE tags.
     void ChangeApe(const NTag &tags, const XStrList &removed);
     void Remove();
-    [[nodiscard]] bool RemoveAll();   // in the edit, which the caller commits
+    [[nodiscard]] bool RemoveWithoutCommit();   // in the edit, which the caller commits
 
 private:
     void Prepare();

@@ -2,6 +2,7 @@
 
 #include "core/byte_order.h"
 #include "engine/bases/trailing_audio.h"
+#include "formats/external/asf_objects.h"
 #include "tags/ape/apev2.h"
 #include "tags/id3/frames.h"
 #include "tags/matroska/element_ids.h"
@@ -16,10 +17,9 @@ namespace
 
 using Head = std::array<uint8_t, 24>;
 
-constexpr std::string_view TrueAudio = "TTA1", AU = ".snd", Voice = "Creative Voice File",
-                           ASF = "\x30\x26\xB2\x75\x8E\x66\xCF\x11";
+constexpr std::string_view TrueAudio = "TTA1", AU = ".snd", Voice = "Creative Voice File";
 
-constexpr int64_t SamplesHiddenBySox = 8;   // bytes
+constexpr int64_t BytesHiddenBySox = 8;
 
 // The header is followed by the sizes of all frames, a checksum, and the frames.
 std::optional<StatedEnd> EndOfTrueAudio(XMediaFile &file, int64_t start, const Head &head)
@@ -50,7 +50,7 @@ std::optional<StatedEnd> EndOfASF(XMediaFile &file, int64_t start, const Head &h
     const auto size = ReadLittleEndian<uint64_t>(&data[sizeOffset]);
     if (size <= sizeWithoutPackets || size > INT64_MAX / 2)
         return {};
-    return StatedEnd{dataStart + static_cast<int64_t>(size), ASF};
+    return StatedEnd{dataStart + static_cast<int64_t>(size), ASF::Header};
 }
 
 std::optional<StatedEnd> EndOfAU(int64_t start, const Head &head)
@@ -66,7 +66,7 @@ bool HidesSamples(XMediaFile &file, const uint8_t *block, int64_t blockEnd)
 {
     constexpr uint8_t withFormat = 9;
     return block[0] == withFormat &&
-           blockEnd + SamplesHiddenBySox + 1 == file.GetSize() - TagAPEv2(file).TrailingTagSize();
+           blockEnd + BytesHiddenBySox + 1 == file.GetSize() - TagAPEv2(file).TrailingTagSize();
 }
 
 // The file consists of blocks that begin with their type and size. A block of type 0 marks the end. If
@@ -78,7 +78,7 @@ std::optional<StatedEnd> EndOfVoice(XMediaFile &file, int64_t start, const Head 
     while (file.ReadAt(at, block, sizeof block) && block[0] != 0) {
         at += std::ssize(block) + ReadLittleEndian(block + 1, 3);
         if (HidesSamples(file, block, at))
-            return StatedEnd{at + SamplesHiddenBySox, {}, SamplesHiddenBySox};
+            return StatedEnd{at + BytesHiddenBySox, {}, BytesHiddenBySox};
     }
     uint8_t rest[16];
     const bool isZeroed =
@@ -143,7 +143,7 @@ std::optional<StatedEnd> FindStatedEnd(XMediaFile &file)
     const std::string_view bytes(reinterpret_cast<const char *>(head.data()), head.size());
     if (bytes.starts_with(TrueAudio))
         return EndOfTrueAudio(file, start, head);
-    if (bytes.starts_with(ASF))
+    if (bytes.starts_with(ASF::Header))
         return EndOfASF(file, start, head);
     if (ReadBigEndian(head.data()) == Matroska::Id::Header && !file.IsRemote())
         return EndOfMatroska(file);

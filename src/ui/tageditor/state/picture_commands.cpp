@@ -38,7 +38,7 @@ bool importFolderPictures(EditStates files, const std::function<std::optional<XM
 static bool writePicture(const XMem &bytes, const XStr &path, const ReplaceableFiles &replaceable)
 {
     const XTempFileNoCreate finished(CreateFileBeside(path));
-    return !finished.IsEmpty() && XFile::SaveFile(finished, bytes.data(), bytes.size()) &&
+    return !finished.IsEmpty() && XFile::WriteTemporaryFile(finished, bytes.data(), bytes.size()) &&
            PlaceFile(finished, path, replaceable);
 }
 
