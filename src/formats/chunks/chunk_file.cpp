@@ -121,9 +121,24 @@ bool ChunkFile::Scan(XMediaFile &file, Extent extent)
         if (done)
             return Find(layout_.FormatChunk) || Fail(layout_.AudioBeforeFormat, "ScanFile");
     }
+    if (extent == Extent::Whole && LacksPadding())
+        end_ = Chunks.back().Position + static_cast<int64_t>(Chunks.back().Length);
     if (!isPiped_ && form_ != layout_.LargeForm)
         WarnWrongSizes();
     return true;
+}
+
+// Whether other data, such as a tag, take the place of the padding after the last chunk: some programs omit
+// it, above all when they write to a pipe. Programs may also fill it with other bytes than zeros.
+bool ChunkFile::LacksPadding() const
+{
+    if (Chunks.empty())
+        return false;
+    const int64_t chunkEnd = Chunks.back().Position + static_cast<int64_t>(Chunks.back().Length);
+    XMem padding(static_cast<size_t>(end_ - chunkEnd));
+    return source_->ReadAt(chunkEnd, padding.data(), padding.size()) &&
+           std::ranges::count(padding, 0) < std::ssize(padding) &&
+           (isPiped_ || statedEnd_ < end_ || HasOnlyTagsAfter(*source_, chunkEnd));
 }
 
 void ChunkFile::WarnWrongSizes() const
@@ -233,7 +248,7 @@ bool ChunkFile::IsIntact() const
 {
     return !damaged_ && Find(layout_.FormatChunk) && Find(layout_.SoundChunk) &&
            (isPiped_ || std::abs(statedEnd_ - end_) <= StatedEndTolerance) &&
-           fileSize_ - end_ <= MaxTrailingBytes;
+           (fileSize_ - end_ <= MaxTrailingBytes || HasOnlyTagsAfter(*source_, end_));
 }
 
 int64_t ChunkFile::IndexOf(std::string_view name) const

@@ -66,6 +66,7 @@ public:
 
 private:
     bool ReadForm(XMediaFile &file);
+    bool LacksPadding() const;
     void WarnWrongSizes() const;
     bool HasPipedLength(const Chunk &audio) const;
     bool HasUnknownLength(const Chunk &audio) const;

@@ -89,6 +89,36 @@ TEST_F(WaveAndAIFFTags, MayFollowTheChunks)
     }
 }
 
+// Files from a pipe, and those of some programs, lack the padding after the last chunk. An edit inserts it
+// and keeps all of the tag behind, whatever its size.
+TEST_F(WaveAndAIFFTags, MayTakeThePlaceOfPadding)
+{
+    folder.Run("sox song.wav -c 1 -b 8 odd.wav trim 0 9999s; ffmpeg -v error -i odd.wav -c:a pcm_s8 odd.aiff;"
+               "ffmpeg -v error -i odd.wav -c:a pcm_u8 -f wav - | cat >piped.wav;"
+               "ffmpeg -v error -i odd.wav -c:a pcm_u8 -f w64 - | cat >piped.w64;"
+               "/usr/bin/python3 - <<'END'\n"
+               "from mutagen.apev2 import APEv2\n"
+               "for name in 'odd.wav', 'odd.aiff':\n"
+               "    whole = open(name, 'rb').read(); open(name, 'wb').write(whole[:-1])\n"
+               "for name in 'odd.wav', 'odd.aiff', 'piped.wav', 'piped.w64':\n"
+               "    tags = APEv2(); tags['Artist'] = 'Björk'; tags['Long'] = 'x' * 100000; tags.save(name)\n"
+               "END");
+    for (const std::string name : {"odd.wav", "odd.aiff", "piped.wav", "piped.w64"}) {
+        SCOPED_TRACE(name);
+        const XMem audio = folder.Decode(name);
+        NTag changed;
+        changed.Add(L"Genre", L"Rock");
+        ASSERT_TRUE(folder.WriteTags(name, changed)) << folder.TakeErrors();
+        folder.TakeInformation();
+        EXPECT_EQ(folder.ReadTags(name).GetValue(L"Genre"), L"Rock");
+        EXPECT_EQ(folder.Run("/usr/bin/python3 -c \"from mutagen.apev2 import APEv2; t = APEv2('" + name +
+                             "'); print(t['Artist'], len(t['Long'][0]))\""),
+                  "Björk 100000\n");
+        EXPECT_TRUE(folder.Decode(name) == audio);
+        EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
+    }
+}
+
 TEST_F(WaveAndAIFFTags, SeparateSeveralValuesBySemicolons)
 {
     folder.Run(
