@@ -19,7 +19,7 @@ bool HasSync(std::span<const uint8_t> bytes)
 
 }   // namespace
 
-bool MPEGFrameHeader::Read(std::span<const uint8_t> bytes)
+bool MPEGFrameHeader::Read(std::span<const uint8_t> bytes, uint32_t likelyRate)
 {
     if (!HasSync(bytes))
         return false;
@@ -41,7 +41,7 @@ bool MPEGFrameHeader::Read(std::span<const uint8_t> bytes)
     BitRate = BitRates[table][bytes[2] >> 4];
     IsFreeFormat = BitRate == 0;
     if (IsFreeFormat)
-        FindFreeFormatRate(bytes);
+        FindFreeFormatRate(bytes, likelyRate);
     Length = LengthAt(BitRate);
     return true;
 }
@@ -67,19 +67,25 @@ uint32_t MPEGFrameHeader::LengthAt(uint32_t bitRate) const
 }
 
 // Headers of free format do not state the bit rate. It follows from the distance to the next frame.
-void MPEGFrameHeader::FindFreeFormatRate(std::span<const uint8_t> bytes)
+void MPEGFrameHeader::FindFreeFormatRate(std::span<const uint8_t> bytes, uint32_t likelyRate)
 {
-    for (uint32_t rate = 320; rate <= 640; ++rate) {
-        const size_t next = LengthAt(rate);
-        if (next + 4 > bytes.size())
-            return;
-        // Between headers of a stream, only the padding bit may differ in these bytes.
-        if (HasSync(bytes.subspan(next)) && bytes[next + 1] == bytes[1] &&
-            (bytes[next + 2] & 0xFC) == (bytes[2] & 0xFC)) {
-            BitRate = rate;
-            return;
-        }
+    constexpr uint32_t minRate = 8, maxRate = 640;
+    if (likelyRate != 0 && IsFollowedAt(likelyRate, bytes)) {
+        BitRate = likelyRate;
+        return;
     }
+    for (uint32_t rate = minRate; rate <= maxRate && BitRate == 0; ++rate)
+        if (IsFollowedAt(rate, bytes))
+            BitRate = rate;
+}
+
+// Whether another header follows this frame if it has that bit rate. Between headers of a stream, only the
+// padding bit may differ in the first three bytes.
+bool MPEGFrameHeader::IsFollowedAt(uint32_t rate, std::span<const uint8_t> bytes) const
+{
+    const size_t next = LengthAt(rate);
+    return next + 4 <= bytes.size() && HasSync(bytes.subspan(next)) && bytes[next + 1] == bytes[1] &&
+           (bytes[next + 2] & 0xFC) == (bytes[2] & 0xFC);
 }
 
 // Other data often contains bytes that look like a header, but rarely several at the right distances.
@@ -95,7 +101,7 @@ static bool IsFollowed(std::span<const uint8_t> bytes, const MPEGFrameHeader &fi
         bytes = bytes.subspan(next.Length);
         if (bytes.size() < 4)
             return true;
-        if (!next.Read(bytes) || !next.IsOfStream(first))
+        if (!next.Read(bytes, first.BitRate) || !next.IsOfStream(first))
             return false;
     }
     return true;

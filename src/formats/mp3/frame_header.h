@@ -30,14 +30,16 @@ struct MPEGFrameHeader {
     uint32_t Channels() const { return ChannelMode == Mono ? 1 : 2; }
     bool IsOfStream(const MPEGFrameHeader &other) const;
 
-    // Returns false when the bytes don't begin with a frame.
-    bool Read(std::span<const uint8_t> bytes);
+    // Returns false when the bytes don't begin with a frame. The likely rate is that of an earlier frame, for
+    // free format: the audio itself may contain bytes that look like the next header.
+    bool Read(std::span<const uint8_t> bytes, uint32_t likelyRate = 0);
 
     // For the last frame of free format, whose length does not follow from the next one.
     void SetFreeFormatRate(const MPEGFrameHeader &other);
 
 private:
-    void FindFreeFormatRate(std::span<const uint8_t> bytes);
+    void FindFreeFormatRate(std::span<const uint8_t> bytes, uint32_t likelyRate);
+    bool IsFollowedAt(uint32_t rate, std::span<const uint8_t> bytes) const;
     uint32_t LengthAt(uint32_t bitRate) const;
 
     uint32_t padding_ = 0;

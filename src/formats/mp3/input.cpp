@@ -192,7 +192,7 @@ int64_t MPEGInput::FindMoreAudio()
 // Reads the header at the position. Returns false if there is no frame of the same stream.
 bool MPEGInput::ReadFrame(MPEGFrameHeader &frame, const MPEGFrameHeader &first)
 {
-    if (!frame.Read(Peek(TwoFrames)))
+    if (!frame.Read(Peek(TwoFrames), first.BitRate))
         return false;
     if (frame.Length == 0)
         frame.SetFreeFormatRate(first);
@@ -298,7 +298,7 @@ std::vector<uint16_t> MPEGInput::ComputeCRCs(int64_t start, int64_t end, int max
     std::vector<uint16_t> crcs(static_cast<size_t>(2 * maxSteps + 1));
     MPEGFrameHeader frame;
     XMem changed;
-    while (Tell() < end && frame.Read(Peek(TwoFrames))) {
+    while (Tell() < end && frame.Read(Peek(TwoFrames), frame.BitRate)) {
         // In free format, the last frame has no length, since no other follows it.
         const int64_t length = frame.Length ? frame.Length : end - Tell();
         const std::span<const uint8_t> bytes =

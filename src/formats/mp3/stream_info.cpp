@@ -68,7 +68,8 @@ bool MPEGStreamInfo::MeasureVBR(XMediaFile &file, const MPEGInput &input)
     int64_t frames = 0, sum = 0;
     MPEGFrameHeader header;
     for (size_t at; (at = FindMPEGFrame(bytes, header)) < bytes.size();) {
-        for (bytes = bytes.subspan(at); header.Length && header.Read(bytes) && header.IsOfStream(First);
+        for (bytes = bytes.subspan(at);
+             header.Length && header.Read(bytes, First.BitRate) && header.IsOfStream(First);
              bytes = bytes.subspan(std::min<size_t>(header.Length, bytes.size()))) {
             ++frames;
             sum += header.BitRate;

@@ -24,6 +24,8 @@ TEST(MP3Decoder, MatchesMpg123)
         {"vbr.mp3", "lame --quiet -V 5 in.wav vbr.mp3"},
         {"no-info.mp3", "lame --quiet -t -V 2 in.wav no-info.mp3"},
         {"free.mp3", "lame --quiet --freeformat -b 410 in.wav free.mp3"},
+        {"free160.mp3", "lame --quiet --freeformat -b 160 in.wav free160.mp3"},
+        {"free201.mp3", "lame --quiet --freeformat -b 201 in.wav free201.mp3"},
         {"mono.mp3", "lame --quiet -m m --resample 16 -b 24 in.wav mono.mp3"},
         {"layer2.mp2", "ffmpeg -v error -i in.wav -b:a 192k layer2.mp2"},
     };
