@@ -81,9 +81,7 @@ bool MPEGInput::FindAudio(MPEGFrameHeader &first)
 
 bool MPEGInput::LacksStart(const MPEGFrameHeader &first)
 {
-    const int64_t position = std::exchange(position_, tagsEnd_);
-    std::span<const uint8_t> skipped = Peek(static_cast<size_t>(begin_ - tagsEnd_));
-    position_ = position;
+    std::span<const uint8_t> skipped = PeekRange(tagsEnd_, begin_);
     skipped = skipped.subspan(WaveHeaderSize(skipped));
     // A recorded broadcast begins inside a frame. Whole frames of a constant bit rate differ by one byte.
     const bool isPartOfFrame = skipped.size() + 1 < first.Length && !HasInfoName(skipped);
@@ -143,6 +141,14 @@ std::span<const uint8_t> MPEGInput::Peek(size_t count)
     const std::span<const uint8_t> available =
         std::span(buffer_).subspan(static_cast<size_t>(position_ - bufferStart_));
     return available.first(std::min(count, available.size()));
+}
+
+std::span<const uint8_t> MPEGInput::PeekRange(int64_t start, int64_t end)
+{
+    const int64_t position = std::exchange(position_, start);
+    const std::span<const uint8_t> bytes = Peek(static_cast<size_t>(end - start));
+    position_ = position;
+    return bytes;
 }
 
 void MPEGInput::MoveBuffer()
@@ -273,14 +279,20 @@ MPEGInput::Frames MPEGInput::CountFrames(const MPEGFrameHeader &first)
                 frames.HasGap |= frame.Layer == MPEGFrameHeader::LayerII && HasZeroedMiddle(whole);
             }
         } else {
+            // What follows reads on, so that the bytes are no longer in the buffer.
+            const bool isTag = BeginsTag(bytes), isLostTag = BeginsLostTag(bytes);
+            const bool isStartOfHeader = bytes.size() < 4 && AsText(bytes).starts_with('\xFF');
             const bool isHarmless = IsHarmlessEnd(isZeroed || IsAudio(data.Unused()));
+            const int64_t gap = position_;
             if (!MoveToFrame(frame, end_ - position_)) {
-                frames.IsLastTruncated = bytes.size() < 4 && bytes[0] == 0xFF;
+                frames.IsLastTruncated = isStartOfHeader;
                 frames.HasUnknownEnd = !isHarmless;
-                frames.HasLostTag = BeginsLostTag(bytes);
+                frames.HasLostTag = isLostTag;
                 break;
             }
-            frames.HasGap |= !BeginsTag(bytes) && (isZeroed || !IsPadding(bytes));
+            frames.HasGap |=
+                !isTag &&
+                (isZeroed || !IsPadding(PeekRange(gap, std::min<int64_t>(position_, gap + TwoFrames))));
         }
         ++frames.Count;
     }

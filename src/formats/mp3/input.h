@@ -53,6 +53,7 @@ public:
     bool HasFailed() const { return failed_; }
 
 private:
+    std::span<const uint8_t> PeekRange(int64_t start, int64_t end);   // offsets in the file
     void SkipID3v2Tags();
     bool MoveToFrame(MPEGFrameHeader &frame, int64_t maxSkipped);   // skips at most this number of bytes
     bool ReadFrame(MPEGFrameHeader &frame, const MPEGFrameHeader &first);

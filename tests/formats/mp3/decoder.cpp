@@ -246,6 +246,23 @@ TEST(MP3Decoder, LeavesOutWhatFollowsTheAudio)
     }
 }
 
+// Tags of any length are missed if their end is damaged.
+TEST(MP3Decoder, ReportsLostTags)
+{
+    ModuleFolder folder;
+    folder.Run(std::string(Noise) + "lame --quiet in.wav in.mp3");
+    const XMem audio = folder.Read("in.mp3");
+    const std::string text(70000, 'x');
+    for (const std::string &tag : {"LYRICSBEGINLYR70000" + text + "000123LYRICS200",
+                                   "LYRICSBEGIN" + text + "LYRICSEND", "ID3\x03" + text}) {
+        XMem file = audio;
+        file.insert(file.end(), tag.begin(), tag.end());
+        folder.Write("tagged.mp3", file);
+        EXPECT_TRUE(folder.Decode("tagged.mp3") == folder.Decode("in.mp3"));
+        EXPECT_THAT(folder.TakeInformation(), HasSubstr("tags at the end")) << tag.substr(0, 11);
+    }
+}
+
 TEST(MP3Decoder, ChecksTheHeadersOfFrames)
 {
     ModuleFolder folder;
@@ -334,10 +351,13 @@ TEST(MP3Decoder, ReportsNoDamageInIntactFiles)
     folder.Run(std::string(Noise) +
                "lame --quiet --resample 32 -b 64 in.wav whole.mp3; lame --quiet -t in.wav plain.mp3;"
                "cat whole.mp3 whole.mp3 > joined.mp3;"
+               "(cat plain.mp3; head -c 100 /dev/zero; cat plain.mp3) > zeros.mp3;"
+               "lame --quiet -b 320 --tt Song --id3v1-only in.wav tagged.mp3; cat tagged.mp3 tagged.mp3 > "
+               "tags.mp3;"
                "(cat plain.mp3; printf LYRICSBEGIN; yes words | head -c 3000; printf LYRICSEND) > lyrics.mp3;"
                "(head -c 30000 plain.mp3; head -c 100000 /dev/zero) > lost.mp3;"
                "convert -seed 1 -size 400x400 plasma: picture.png; cat whole.mp3 picture.png > picture.mp3");
-    for (const char *name : {"joined.mp3", "lyrics.mp3"}) {
+    for (const char *name : {"joined.mp3", "lyrics.mp3", "zeros.mp3", "tags.mp3"}) {
         folder.Decode(name);
         EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << name;
     }
