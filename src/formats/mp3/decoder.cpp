@@ -302,8 +302,8 @@ bool clDecoder_MP3::ChangeTags(const XStr &path, NTag &tags, const XStrList &rem
 
 bool clDecoder_MP3::RemoveTags(const XStr &path)
 {
-    return UpdateFile(path, "DeleteATag", [](XFile &file) {
-        TagsAround(file).Remove();
+    return UpdateFile(path, "DeleteATag", [this](XFile &file) {
+        MP3Tags(file, id3Overrides_).Remove();
         return true;
     });
 }

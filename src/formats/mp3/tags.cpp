@@ -46,6 +46,7 @@ ID3v2OptionOverrides WithMP3Settings(ID3v2OptionOverrides overrides)
 
 MP3Tags::MP3Tags(XFile &file, const ID3v2OptionOverrides &overrides) : TagsAround(file)
 {
+    Ape.MaxSearched = TagAPEv2::LongSearch;   // many files have one, and decoders read it if it is damaged
     for (const OptionChoice &option : WritingOptions) {
         const uint32_t chosen = ChosenOption(option.Setting);
         if (option.Choice ? chosen == option.Choice : chosen != 0)

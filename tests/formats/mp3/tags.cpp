@@ -260,6 +260,23 @@ TEST(MP3Tags, AreMissedIfTheirSignatureIsDamaged)
     EXPECT_THAT(folder.TakeInformation(), HasSubstr("Error reading ID3v2 tag."));
 }
 
+TEST(MP3Tags, AreLeftAsTheyWereIfTheirEndIsDamaged)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -b 16 in.wav synth 1 pinknoise; lame --quiet in.wav in.mp3;"
+               "/usr/bin/python3 -c \"import mutagen.apev2 as a; t = a.APEv2(); t['Title'] = 'Old';"
+               "t['Long'] = 'x' * 200000; t.save('in.mp3')\"");
+    XMem file = folder.Read("in.mp3");
+    constexpr ptrdiff_t signatureEnd = 25;   // before the end of the file
+    file.end()[-signatureEnd] ^= 1;
+    folder.Write("bit.mp3", file);
+    EXPECT_FALSE(folder.WriteTags("bit.mp3", MakeTag({{L"Title", L"New"}})));
+    EXPECT_FALSE(folder.DeleteTags("bit.mp3", {L"Title"}));
+    EXPECT_FALSE(folder.DeleteTags("bit.mp3"));
+    EXPECT_THAT(folder.TakeErrors(), HasSubstr("The APE tag is damaged."));
+    EXPECT_TRUE(folder.Read("bit.mp3") == file);
+}
+
 TEST(MP3Tags, TakePrecedenceOverGainsInTheInfoFrame)
 {
     ModuleFolder folder;
