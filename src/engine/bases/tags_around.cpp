@@ -113,7 +113,12 @@ bool TagsAround::RemoveWithoutCommit()
     bool isRemoved = ID3v2.Remove();
     while (isRemoved && MoveID3v2ToStart())
         isRemoved = ID3v2.Remove();
-    return isRemoved && Ape.Remove() && Lyrics3.Remove() && ID3v1.Remove();
+    // Since programs append their tag to those of others, there may be several of a kind.
+    for (int64_t before = -1; isRemoved && before != edit_.GetSize();) {
+        before = edit_.GetSize();
+        isRemoved = Ape.Remove() && Lyrics3.Remove() && ID3v1.Remove();
+    }
+    return isRemoved;
 }
 
 void AddFieldsOfTagsAround(PendingEdit &edit, const NTag &own, const XStrList &removed, NTag &written)

@@ -51,6 +51,11 @@ bool ReadFields(std::string_view text, std::vector<Lyrics3Field> &fields)
     return true;
 }
 
+[[noreturn]] void ThrowDamaged()
+{
+    throw std::runtime_error("The Lyrics3 tag is damaged. The file was left as it was.");
+}
+
 std::string PadNumber(size_t number, size_t digits)
 {
     const std::string text = std::to_string(number);
@@ -61,7 +66,7 @@ std::string PadNumber(size_t number, size_t digits)
 
 struct TagLyrics3::Stored {
     int64_t Position = 0;
-    int64_t Size = 0;   // 0: there is no tag
+    int64_t Size = 0;   // 0: there is no tag, or its start was not found
     int Version = 2;
     std::vector<Lyrics3Field> Fields;
     bool IsDamaged = false;
@@ -96,8 +101,13 @@ bool TagLyrics3::Load(Stored &stored)
         stored.Size = ape.Version == 0 ? 0 : GetLyrics3Size(end);
     }
     stored.Position = end - stored.Size;
-    if (stored.Size == 0)
+    if (stored.Size == 0) {
+        std::string signature(End.size(), 0);
+        stored.IsDamaged = end >= std::ssize(signature) &&
+                           ReadAt(end - std::ssize(signature), signature.data(), signature.size()) &&
+                           (signature == End || signature == End2);
         return true;
+    }
     std::string bytes(static_cast<size_t>(stored.Size), 0);
     if (!ReadAt(stored.Position, bytes.data(), bytes.size()))
         return false;
@@ -151,12 +161,16 @@ bool TagLyrics3::RemoveFields(const XStrList &names)
         return !FindNamesOfField(names, FieldOf(field.Id), CommonNames::Synonyms).IsEmpty();
     });
     if (removed > 0 && stored.IsDamaged)
-        throw std::runtime_error("The Lyrics3 tag is damaged. The file was left as it was.");
+        ThrowDamaged();
     return removed == 0 || Replace(stored.Position, stored.Size, stored.ToBytes());
 }
 
 bool TagLyrics3::Remove()
 {
     Stored stored;
-    return Load(stored) && (stored.Size == 0 || Replace(stored.Position, stored.Size, {}));
+    if (!Load(stored))
+        return false;
+    if (stored.Size == 0 && stored.IsDamaged)
+        ThrowDamaged();
+    return stored.Size == 0 || Replace(stored.Position, stored.Size, {});
 }

@@ -114,6 +114,12 @@ TEST(MP3Tags, MayBeLyrics3)
         {ape + version2 + id3v1, L"A title that ID3v1 truncates at last", L"A", L"Joe"},
         {version2 + ape + id3v1, L"A title that ID3v1 truncates at last", L"A", L"Joe"},
     };
+    for (const std::string &several : {version2 + version2, ape + version2 + ape, version1 + id3v1 + id3v1}) {
+        const std::string file = audio + several;
+        folder.Write("a.mp3", XMem(file.begin(), file.end()));
+        ASSERT_TRUE(folder.DeleteTags("a.mp3"));
+        EXPECT_EQ(read("a.mp3"), audio);
+    }
     for (const auto &[bytes, title, artist, lyricist] : cases) {
         const std::string file = audio + bytes;
         folder.Write("a.mp3", XMem(file.begin(), file.end()));
