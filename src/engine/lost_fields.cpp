@@ -6,6 +6,7 @@
 #include "tags/common_names.h"
 #include "tags/dates.h"
 #include "tags/id3/further_frames.h"
+#include "tags/id3/id3v2.h"
 #include "tags/qx_tag.h"
 #include "tags/tag_text.h"
 
@@ -57,12 +58,14 @@ static bool HaveSameMeaning(const XStr &name, const XStr &written, const XStr &s
     return a.Equals(b, true);
 }
 
-// Fields can be read back under another name: "TRACKNUMBER" as "Track".
+// Fields can be read back under another name: "TRACKNUMBER" as "Track", and "MEDIA" from ID3v2 tags as
+// "Source".
 static const STInternalTag *FindStored(const NTag &stored, const XStr &name)
 {
     XStrList names;
     names.Add(name);
     names.Add(FieldOfCommonName(name));
+    names.Add(TagID3v2::FieldOfName(name));
     for (const XStr &known : names)
         if (const STInternalTag *const found = stored.Find(known))
             return found;

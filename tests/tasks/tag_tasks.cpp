@@ -102,7 +102,8 @@ TEST_F(TagTasks, LeaveTheFileUnchangedOnFailure)
 
 TEST_F(TagTasks, WarnAboutUnsupportedFields)
 {
-    folder_.Run("ffmpeg -v error -i in.wav a.m4a; ffmpeg -v error -i in.wav -c:a flac a.ogg");
+    folder_.Run("ffmpeg -v error -i in.wav a.m4a; ffmpeg -v error -i in.wav -c:a flac a.ogg;"
+                "ffmpeg -v error -i in.wav a.mp3");
     const std::string edit = PROGRAM_FOLDER
         "/vellumsong-converter -coreconverter -outfile=out.IGNORE '-convert_to=[ID Tag Update]' -infile=";
     EXPECT_THAT(folder_.Run(edit + "a.m4a -add0=track=A1 -add1=tempo=120"),
@@ -110,6 +111,8 @@ TEST_F(TagTasks, WarnAboutUnsupportedFields)
     // These names are read back as other ones.
     EXPECT_THAT(folder_.Run(edit + "in.flac -add0=TRACKNUMBER=3 -add1=DATE=2001 -add2=ALBUMARTIST=A "
                                    "-add3=CATALOGNUMBER=X1 -add4=tempo=120 -add5=TRACKTOTAL=12"),
+                testing::Not(HasSubstr("cannot hold")));
+    EXPECT_THAT(folder_.Run(edit + "a.mp3 -add0=MEDIA=CD -add1=PUBLISHER=P"),
                 testing::Not(HasSubstr("cannot hold")));
     EXPECT_EQ(folder_.Convert("a.ogg", "[ID Tag Update]", "-add0=title=Tune"),
               "Tag writing is not supported for this file format\r\nfailed");
