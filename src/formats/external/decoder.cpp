@@ -320,8 +320,9 @@ bool clDecoder_FFmpeg::LacksAudio()
     if (TagKindOf(setup_.Source) != TagKind::Matroska || setup_.StartSeconds > 0 ||
         diagnostics.isDurationEstimated || diagnostics.hasFilm() || diagnostics.hasFurtherAudio())
         return false;
-    // Time stamps are rounded. The first packet of a lossy codec may only prepare the decoder.
-    constexpr int64_t losslessMs = 20, lossyMs = 10, firstPacketFrames = 1024;
+    // Time stamps are rounded. The first packet of a lossy codec may only prepare the decoder; those of
+    // Windows Media Audio are the longest.
+    constexpr int64_t losslessMs = 20, lossyMs = 10, firstPacketFrames = 2048;
     const int64_t toleranceMs =
         diagnostics.isLossless() ? losslessMs : lossyMs + firstPacketFrames * 1000 / rate;
     const auto decodedMs = static_cast<int64_t>(process_->FramesRead()) * 1000 / rate;

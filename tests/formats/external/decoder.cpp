@@ -262,8 +262,9 @@ TEST(FFmpegDecoder, ReportsDamageThatFFmpegSkips)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -c 2 in.wav synth 10 pinknoise; ffmpeg -v error -i in.wav in.wma;"
-               "ffmpeg -v error -i in.wav -c:a libopus -metadata title=Song in.mka");
-    for (const char *name : {"in.wma", "in.mka"}) {
+               "ffmpeg -v error -i in.wav -c:a libopus -metadata title=Song in.mka;"
+               "ffmpeg -v error -i in.wav -c:a wmav2 wma.mka");
+    for (const char *name : {"in.wma", "in.mka", "wma.mka"}) {
         EXPECT_TRUE(folder.Convert(name, "out.wav", L"Wave")) << folder.TakeErrors();
         EXPECT_EQ(folder.TakeInformation(), "") << name;
     }
