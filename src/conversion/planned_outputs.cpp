@@ -9,7 +9,7 @@
 
 PlannedOutputs::PlannedOutputs(const ZKTMultiEncEntry &output) : encoderOptions_(output.encoderArgsV2.strArgs)
 {
-    (void)LoadEncoder(output.encoder, encoder_, {});
+    (void)LoadEncoder(output.encoder, encoder_, {});   // without it, no files are planned
     for (const ChainEffect &effect : output.dspEffects)
         if (clQxDSP module; LoadDSP(effect.Path, module, {}))
             effects_.emplace_back(std::move(module), effect.Options);

@@ -187,10 +187,14 @@ void ConversionRun::RunAllPasses()
     Pass first(spec_);
     RunPass(first);
     for (const PassKind kind : PassKinds) {
-        if (IsCancelled())   // finding the files of a pass may read many tags
-            break;
         std::vector<size_t> origins;
-        std::optional<QXConversionSpec> outputs = first.Batch.getSecondPass(kind, origins);
+        std::optional<QXConversionSpec> outputs;
+        try {
+            const KL::abortScope scope(abort_);   // this may read the tags of many files
+            outputs = first.Batch.getSecondPass(kind, origins);
+        } catch (const KL::user_abort &) {
+            break;
+        }
         if (!outputs || IsCancelled())
             continue;
         Pass pass(*outputs);
@@ -411,6 +415,7 @@ void ConversionRun::Cancel()
 {
     events_.setBEvtQuit(true);
     events_.setBPause(false);
+    abort_.set();
     {
         const std::lock_guard lock(mutex_);
         cancelled_ = cancelled_ || progress_.CurrentStage != Stage::Done;

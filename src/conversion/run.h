@@ -86,6 +86,7 @@ private:
     const std::function<void()> onChange_;
     ZKTProcessEvents events_;
     KL::waitable done_;
+    KL::aborter abort_;   // interrupts the scheduler while it reads files
     XDebugLogFile debugLog_;
     const MountedVolumes volumes_;
 

@@ -395,7 +395,7 @@ bool PlacePreparedFile(std::wstring_view finished, std::wstring_view target,
         return true;
     const int error = errno;
     if (!exists)
-        (void)DeleteFile(file);
+        (void)DeleteFile(file);   // the original is still there
     return Fail(error);
 }
 

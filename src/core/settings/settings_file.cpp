@@ -73,7 +73,8 @@ std::shared_ptr<const XJSON::AnyType> ReadSettings()
     const std::lock_guard lock(mutex);
     if (!last->IsCurrent(path)) {
         last = std::make_shared<Version>();
-        last->Load(path);
+        if (!last->Load(path))
+            last->File.Close();   // so that the next call tries again
     }
     return {last, &last->Root};
 }

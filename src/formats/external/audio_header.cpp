@@ -3,6 +3,7 @@
 #include "core/byte_order.h"
 #include "core/text/text_tools.h"
 #include "formats/external/asf_objects.h"
+#include "formats/external/frame_check.h"
 #include "tags/id3/frames.h"
 #include "tags/matroska/segment.h"
 
@@ -119,12 +120,10 @@ try {
 std::optional<AudioHeader> ReadAC3Header(XMediaFile &file, int64_t start, const Start &bytes)
 {
     constexpr uint32_t rates[] = {48000, 44100, 32000};
-    constexpr int64_t kbits[] = {32,  40,  48,  56,  64,  80,  96,  112, 128, 160,
-                                 192, 224, 256, 320, 384, 448, 512, 576, 640};
     constexpr uint16_t channels[] = {2, 1, 2, 3, 3, 4, 4, 5};
     constexpr uint8_t ordinary = 8;   // others have half of the rate, or are E-AC-3
     const size_t rate = bytes[4] >> 6, size = (bytes[4] & 0x3F) / 2, mode = bytes[6] >> 5;
-    if (bytes[5] >> 3 > ordinary || rate >= std::size(rates) || size >= std::size(kbits))
+    if (bytes[5] >> 3 > ordinary || rate >= std::size(rates) || size >= std::size(AC3BitRates))
         return {};
     // The flag of the low-frequency channel comes after up to two mixing levels of two bits.
     const bool hasCentre = (mode & 1) && mode != 1, hasSurround = mode & 4, isStereo = mode == 2;
@@ -134,7 +133,7 @@ std::optional<AudioHeader> ReadAC3Header(XMediaFile &file, int64_t start, const 
     return AudioHeader{.Codec = L"ac3",
                        .Channels = static_cast<uint16_t>(channels[mode] + hasBass),
                        .SampleRate = rates[rate],
-                       .DurationMs = audioSize * 8 / kbits[size],
+                       .DurationMs = audioSize * 8 / AC3BitRates[size],
                        .AudioSize = audioSize};
 }
 

@@ -99,7 +99,10 @@ bool HasDamagedASFPackets(XMediaFile &file)
     constexpr int64_t packetSizeOffset = 92, dataHeaderSize = 50;
     constexpr size_t sizeOffset = ASF::GUIDSize;
     int64_t packetSize = 0;
-    const int64_t dataStart = ASF::ForEachObject(file, 0, [&](std::string_view id, int64_t offset) {
+    uint8_t head[10];
+    const int64_t begin =
+        file.ReadAt(0, head, sizeof head) ? static_cast<int64_t>(id3parser::tagSize(head)) : 0;
+    const int64_t dataStart = ASF::ForEachObject(file, begin, [&](std::string_view id, int64_t offset) {
         uint8_t size[4];
         if (id == ASF::FileProperties && file.ReadAt(offset + packetSizeOffset, size, sizeof size))
             packetSize = ReadLittleEndian(size);

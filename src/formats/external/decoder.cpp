@@ -381,7 +381,9 @@ bool clDecoder_FFmpeg::RemoveTags(const XStr &path)
     if (TagKindOf(OriginalPath(path)) == TagKind::Matroska)
         return MatroskaTags::Delete(path, {}, report_);
     return UpdateFile(path, "DeleteStdTags", [](XFile &file) {
-        TagsAround(file).Remove();
+        TagsAround tags(file);
+        tags.Ape.MaxSearched = TagAPEv2::LongSearch;   // conversions would find a tag before other data
+        tags.Remove();
         return true;
     });
 }

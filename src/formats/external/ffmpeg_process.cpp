@@ -108,7 +108,7 @@ XMem FFmpegProcess::ReadHeaderBytes(size_t count)
     XMem bytes(count);
     if (program_.Read(bytes.data(), count) == count)
         return bytes;
-    program_.Finish(MaxSilenceMs);
+    (void)program_.Finish(MaxSilenceMs);   // its failure is reported below
     if (program_.WasStopped() || program_.WasTooSlow() || !TransferFailure().empty())
         ThrowFailure();
     throw KL::invalid_input(PathToOS(program_.GetFailureText()));

@@ -24,12 +24,10 @@ size_t SizeOfAC3(Bytes bytes)
     constexpr uint8_t maxIdOfAC3 = 10;
     if (bytes[5] >> 3 > maxIdOfAC3)
         return (size_t{ReadBigEndian(&bytes[2], 2)} % 2048 + 1) * 2;
-    constexpr size_t kbits[] = {32,  40,  48,  56,  64,  80,  96,  112, 128, 160,
-                                192, 224, 256, 320, 384, 448, 512, 576, 640};
     const size_t rate = bytes[4] >> 6, code = bytes[4] & 0x3F;
-    if (rate == 3 || code / 2 >= std::size(kbits))
+    if (rate == 3 || code / 2 >= std::size(AC3BitRates))
         return 0;
-    const size_t kbit = kbits[code / 2];
+    const auto kbit = static_cast<size_t>(AC3BitRates[code / 2]);
     return 2 * (rate == 0 ? kbit * 2 : rate == 2 ? kbit * 3 : kbit * 320 / 147 + code % 2);
 }
 

@@ -6,3 +6,7 @@
 // truncated last one, without a message. Returns whether there is either before the end. Files of other
 // formats are not checked.
 bool HasDamagedFrames(XMediaFile &file, int64_t end);
+
+// The bit rates of AC-3 in kbit/s, in the order of their codes.
+constexpr int AC3BitRates[] = {32,  40,  48,  56,  64,  80,  96,  112, 128, 160,
+                               192, 224, 256, 320, 384, 448, 512, 576, 640};

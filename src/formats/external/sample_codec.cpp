@@ -1,6 +1,7 @@
 #include "formats/external/sample_codec.h"
 
 #include "core/byte_order.h"
+#include "tags/id3/frames.h"
 #include "tags/matroska/segment.h"
 
 #include <algorithm>
@@ -74,6 +75,9 @@ XStr GuessSampleCodec(XMediaFile &file)
 {
     uint8_t head[24];
     if (file.IsRemote() || !file.ReadAt(0, head, sizeof head))
+        return {};
+    const auto start = static_cast<int64_t>(id3parser::tagSize(head));
+    if (start > 0 && !file.ReadAt(start, head, sizeof head))
         return {};
     const std::string_view signature(reinterpret_cast<const char *>(head), 4);
     if (ReadBigEndian(head) == Matroska::Id::Header)

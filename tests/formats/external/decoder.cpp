@@ -131,6 +131,8 @@ TEST(FFmpegDecoder, DescribesCommonFormatsWithoutFFmpeg)
         EXPECT_EQ(info.MediaProps.GetValue(L"Encoder"), codec) << file;
         EXPECT_EQ(info.IDTags.GetValue(L"Title"), file.ends_with(".ac3") ? L"" : L"Song") << file;
     }
+    folder.Run("{ printf 'ID3\\4\\0\\0\\0\\0\\0\\12'; head -c 10 /dev/zero; cat 24.tta; } >id3.tta");
+    EXPECT_EQ(QXMediaFileInfo::infoForFile(folder.Path("id3.tta")).AudioInfo.WFXEx.wBitsPerSample, 24);
 }
 
 TEST(FFmpegDecoder, ReadsAllValuesAndPicturesOfWindowsMedia)
