@@ -184,6 +184,10 @@ std::vector<FinishedSource> ZKTBatch::listFinishedSources(size_t encoder) const
         }
     }
 
+    for (const auto &[path, reason] : spec_.keptSources)
+        if (Verdict &verdict = verdicts[numbers.Of(path)]; verdict.WhyKept.IsEmpty())
+            verdict.WhyKept = reason;
+
     std::vector<FinishedSource> sources;
     for (const QXConversionEntry &entry : spec_.entries) {
         if (entry.encoder != encoder)

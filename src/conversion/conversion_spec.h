@@ -5,6 +5,7 @@
 #include "core/files/placement.h"
 
 #include <algorithm>
+#include <map>
 
 // One output of a conversion.
 struct QXConversionEntry {
@@ -35,6 +36,8 @@ struct QXSkippedOutput {
 struct QXConversionSpec {
     std::vector<QXConversionEntry> entries;
     std::vector<QXSkippedOutput> skipped;   // sorted by nextEntry
+    // Sources that an encoder skipped, with the reasons to keep them although another encoder converts them.
+    std::map<XStr, XStr> keptSources;
     std::vector<ZKTMultiEncEntry> encoders;
 
     size_t copyCount() const

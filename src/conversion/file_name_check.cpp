@@ -84,6 +84,11 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
         if (entry.checked)
             listed.insert(entry.destination);
     const auto skip = [&](const QXConvertSource &source, const XStr &output, size_t encoder) {
+        // The existing output may hold another song.
+        for (const XStr &path : source.files())
+            spec.keptSources.emplace(path, output.IsEmpty()
+                                               ? XStr(L"one of its conversions was skipped")
+                                               : L"'" + output + L"' existed already and was not replaced");
         if (!output.IsEmpty() && listed.insert(output).second)
             spec.skipped.push_back({source, output, encoder, spec.entries.size()});
     };
@@ -95,8 +100,8 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
     for (ZKTCheckFileNamesEntry &planned : std::exchange(entries, {})) {
         skipBefore(planned.userData);
         if (!planned.checked) {
-            if (alreadyExists.contains(planned.destination))
-                skip(planned.source2, planned.destination, planned.encoder);
+            const bool exists = alreadyExists.contains(planned.destination);
+            skip(planned.source2, exists ? planned.destination : XFileName(), planned.encoder);
             continue;
         }
         QXConversionEntry &entry = spec.entries.emplace_back();

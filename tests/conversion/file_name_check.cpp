@@ -1,6 +1,7 @@
 #include "conversion/file_name_check.h"
 
 #include "conversion/run.h"
+#include "core/files/files.h"
 #include "core/files/paths.h"
 #include "engine/queries/media_format_filter.h"
 #include "engine/unchanged_copy.h"
@@ -213,6 +214,34 @@ TEST(FileNameCheck, RecognisesSongsWithoutTags)
                 testing::ElementsAre("1 (3).mp3", "1 (2).mp3", "1.mp3"));
     EXPECT_THAT(plan({"b/1.wav"}), testing::ElementsAre("1 (2).mp3"));
     EXPECT_THAT(plan({"c/1.wav"}), testing::ElementsAre("1 (3).mp3"));
+}
+
+// The existing file may hold another song, so the source could be the only complete copy.
+TEST(FileNameCheck, KeepsSourcesThatOneOfTheEncodersSkipped)
+{
+    const SettingsFolder files;
+    files.Run("mkdir flac wave; sox -n -b 16 a.wav synth 1 sine; touch flac/a.flac");
+    std::vector encoders = {Output(L"FLAC", PathFromOS(files / "flac"), L"[origfilename]"),
+                            Output(L"Wave", PathFromOS(files / "wave"), L"[origfilename]")};
+    for (ZKTMultiEncEntry &encoder : encoders)
+        encoder.dspEffects = {{L"Delete Source File", L""}};
+    const SourceToConvert source = {QXConvertSource::withURL(PathFromOS(files / "a.wav"))};
+    const auto convert = [&] {
+        ZKTCheckFilenamesState state = CheckFileNames({source}, encoders);
+        for (ZKTCheckFileNamesEntry &entry : state.entries)
+            entry.checked = !state.alreadyExists.contains(entry.destination);
+        ConversionRun run(state.takeSpec());
+        EXPECT_TRUE(run.Wait());
+        return run.GetLogs();
+    };
+    const std::vector<ConversionRun::Log> logs = convert();
+    ASSERT_EQ(logs.size(), 1u);
+    EXPECT_TRUE(logs[0].Infos.Join(L"").Contains(L"flac/a.flac' existed already and was not replaced"));
+    EXPECT_EQ(files.Run("ls *.wav wave"), "a.wav\n\nwave:\na.wav\n");
+
+    files.Run("rm flac/* wave/*");
+    EXPECT_TRUE(convert().empty());
+    EXPECT_FALSE(FileExists(source.source2.urlForConversion()));
 }
 
 TEST(FileNameCheck, SkipsSourcesWhosePiecesExist)
