@@ -99,6 +99,8 @@ public:
     }
     void onErrorLine(const XStr &line) override
     {
+        if (entry_.isOnlyMeasured)
+            return;   // ReportUnmeasuredFiles tells the user
         const bool isCause = line.StartsWith(FullDiskMessage);
         run_.UpdateState([&] { EntryLog().Errors.InsertAt(isCause ? 0 : -1, line); });
     }
@@ -108,6 +110,8 @@ public:
     }
     void onDamagedSource(const XStr &why) override
     {
+        if (entry_.isOnlyMeasured)
+            return;   // this conversion has not written the file
         run_.UpdateState([&] { EntryLog().Damage.Add(WithoutFunctionName(why)); });
     }
     void onFlawedSource() override { entry_.sourceIsFlawed = true; }
@@ -260,7 +264,7 @@ void ConversionRun::RunPass(Pass &pass)
         progress_.Copies = pass.Spec.copyCount();
         progress_.FilesDone = 0;
     });
-    std::vector<std::jthread> others;   // joined at the end
+    std::vector<std::jthread> others;
     try {
         for (size_t slot = 1; slot < progress_.Slots.size(); ++slot)
             others.emplace_back([this, &pass, slot] { RunSlot(pass, slot); });
@@ -268,6 +272,20 @@ void ConversionRun::RunPass(Pass &pass)
     }
     if (!progress_.Slots.empty())
         RunSlot(pass, 0);
+    others.clear();
+    ReportUnmeasuredFiles(pass.Spec.entries);
+}
+
+// Existing files of an album are not part of the conversion, which can succeed without them.
+void ConversionRun::ReportUnmeasuredFiles(const std::vector<QXConversionEntry> &entries)
+{
+    Log log;
+    for (const QXConversionEntry &entry : entries)
+        if (entry.isOnlyMeasured && entry.hadErrors)
+            log.Infos.Add(L"'" + entry.convertFrom.urlForConversion() +
+                          L"' could not be measured, so it was left out of the album gain.");
+    if (!log.Infos.IsEmpty() && !IsCancelled())
+        UpdateState([&] { logs_[nextLog_++] = std::move(log); });
 }
 
 void ConversionRun::RunSlot(Pass &pass, size_t slot)

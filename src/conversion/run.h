@@ -71,6 +71,7 @@ private:
     void RunScheduler();
     void RunAllPasses();
     void RunPass(Pass &pass);
+    void ReportUnmeasuredFiles(const std::vector<QXConversionEntry> &entries);
     void RunSlot(Pass &pass, size_t slot);
     std::set<size_t>::iterator FindEntryFor(const Pass &pass, size_t slot) const;
     std::optional<size_t> StartNextEntry(Pass &pass, size_t slot);

@@ -244,6 +244,26 @@ TEST(FileNameCheck, KeepsSourcesThatOneOfTheEncodersSkipped)
     EXPECT_FALSE(FileExists(source.source2.urlForConversion()));
 }
 
+// The conversion of the other songs has succeeded nevertheless.
+TEST(FileNameCheck, LeavesDamagedFilesOutOfTheAlbumGain)
+{
+    const SettingsFolder files;
+    files.Run("mkdir out; for i in 1 2; do sox -n -b 16 $i.wav synth 3 sine; flac -s -T ALBUM=Live $i.wav; "
+              "done; echo damaged > out/1.flac");
+    ZKTMultiEncEntry output = Output(L"FLAC", PathFromOS(files / "out"), L"[origfilename]");
+    output.dspEffects = {{L"ReplayGain", L"-albummode=1"},
+                         {L"Conditional Encoding", L"-cond=1 -action=1 -gen=4"}};
+    ConversionRun run(CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "1.flac"))},
+                                      {QXConvertSource::withURL(PathFromOS(files / "2.flac"))}},
+                                     {output})
+                          .takeSpec());
+    EXPECT_TRUE(run.Wait());
+    ASSERT_EQ(run.GetLogs().size(), 1u);
+    EXPECT_TRUE(run.GetLogs()[0].Source.urlPerceived().IsEmpty());
+    EXPECT_TRUE(run.GetLogs()[0].Infos.Join(L"").Contains(L"out/1.flac' could not be measured"));
+    EXPECT_THAT(files.Run("metaflac --show-tag=replaygain_album_gain out/2.flac"), testing::HasSubstr("dB"));
+}
+
 TEST(FileNameCheck, SkipsSourcesWhosePiecesExist)
 {
     const SettingsFolder files;
