@@ -60,14 +60,18 @@ bool PassesFileTest(const XStr &source, const XStrList &outputs, int64_t test)
 // also work on copies.
 bool CanBeCopied(const ZKTMultiEncEntry &output)
 {
-    return !IsNoFileExtension(output.outputExtension()) &&
-           std::ranges::all_of(output.dspEffects, [](const ChainEffect &effect) {
-               return GetEffectProperty(effect, Property::KeepsContents) ||
-                      GetEffectProperty(effect, Property::MeasuringPass);
-           });
+    return !IsNoFileExtension(output.outputExtension()) && KeepContents(output.dspEffects);
 }
 
 }   // namespace
+
+bool KeepContents(const DSPChain &effects)
+{
+    return std::ranges::all_of(effects, [](const ChainEffect &effect) {
+        return GetEffectProperty(effect, Property::KeepsContents) ||
+               GetEffectProperty(effect, Property::MeasuringPass);
+    });
+}
 
 QXConditionalEncoding::QXConditionalEncoding(const ZKTMultiEncEntry &output)
 {

@@ -3,6 +3,9 @@
 #include "conversion/convert_source.h"
 #include "conversion/output_settings.h"
 
+// Returns whether none of the effects changes the audio or the tags.
+bool KeepContents(const DSPChain &effects);
+
 // The "Conditional Encoding" effects of an output. They decide before any worker starts whether a file is
 // converted, copied unchanged, or skipped.
 class QXConditionalEncoding

@@ -310,7 +310,7 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
         AddOutputs(state, rules, sources[i], i);
     }
     RemoveRepeatedOutputs(state.entries, FindSameSources(sources, numbers), numbers);
-    MakeNamesUnique(state.entries, sources, numbers);
+    MakeNamesUnique(state.entries, sources, state.encoders, numbers);
     std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
     AddFurtherFiles(state, sources, planned);
     ApplyFileRules(state, rules, sources);

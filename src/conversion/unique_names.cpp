@@ -1,14 +1,17 @@
 #include "conversion/unique_names.h"
 
+#include "conversion/conditional_encoding.h"
 #include "conversion/path_table.h"
 #include "core/files/files.h"
 #include "core/files/placement.h"
 #include "core/text/letter_case.h"
 #include "core/threads/abort.h"
+#include "core/threads/parallel.h"
 #include "engine/queries/audio_excerpt.h"
 
 #include <algorithm>
 #include <array>
+#include <map>
 #include <set>
 
 namespace
@@ -42,18 +45,44 @@ struct Song {
     }
     bool HasAlbumAndTrack() const { return !Texts[0].IsEmpty() && Numbers[0] > 0; }
     bool HasTitle() const { return !Texts[1].IsEmpty(); }
+    // Returns nothing if the audio of one of the files is not known. Broadcasts can have the same beginning,
+    // so a later part is compared, too.
+    std::optional<bool> HasSameAudio(const Song &other) const
+    {
+        if (LengthMs <= 0 || other.LengthMs <= 0)
+            return std::nullopt;
+        constexpr int64_t step = 5000;   // so that comparisons with several files need few excerpts
+        const int64_t middle = std::min(LengthMs, other.LengthMs) / 2 / step * step;
+        const std::optional<bool> isSame = Excerpt(0).IsSameAudio(other.Excerpt(0));
+        return isSame == true && middle > 0 ? Excerpt(middle).IsSameAudio(other.Excerpt(middle)) : isSame;
+    }
     // Without the number of a track, different songs can have equal tags or none, and the same length. Then
     // the audio is compared.
     bool IsSameSong(const Song &other) const
     {
         return HasSameTags(other) && HasSameLength(other) &&
-               ((HasAlbumAndTrack() && other.HasAlbumAndTrack()) || Excerpt().IsSameAudio(other.Excerpt()));
+               ((HasAlbumAndTrack() && other.HasAlbumAndTrack()) || HasSameAudio(other) == true);
     }
-    // For outputs whose length or sound was changed by an effect.
+    // Also recognises incomplete files, and those whose audio can't be compared.
     bool IsProbablySameSong(const Song &other) const
+    {
+        return HasSimilarTags(other) && HasSameAudio(other) != false;
+    }
+    // These are for outputs whose length or sound was changed by an effect.
+    bool IsSameSongOfAnyLength(const Song &other) const
+    {
+        return HasSameTags(other) && HasSameAudio(other) == true;
+    }
+    bool HasSimilarTags(const Song &other) const
     {
         return HasSameTags(other) && ((HasAlbumAndTrack() && other.HasAlbumAndTrack()) ||
                                       (HasTitle() && other.HasTitle() && HasSameLength(other)));
+    }
+    // An existing file is only taken for another song if that is certain. The user may have edited its tags.
+    bool IsOtherSong(const Song &other) const
+    {
+        const bool hasSameNumbers = HasAlbumAndTrack() && other.HasAlbumAndTrack() && HasSameTags(other);
+        return !(hasSameNumbers && HasSameLength(other)) && HasSameAudio(other) == false;
     }
 
     std::array<XStr, 3> Texts;
@@ -61,10 +90,13 @@ struct Song {
     int64_t LengthMs;
 
 private:
-    const AudioExcerpt &Excerpt() const { return excerpt_ ? *excerpt_ : excerpt_.emplace(path_); }
+    const AudioExcerpt &Excerpt(int64_t startMs) const
+    {
+        return excerpts_.try_emplace(startMs, path_, startMs).first->second;
+    }
 
     XStr path_;
-    mutable std::optional<AudioExcerpt> excerpt_;   // decoded when it is needed
+    mutable std::map<int64_t, AudioExcerpt> excerpts_;   // by their start; decoded when they are needed
 };
 
 struct NumberedFile {
@@ -96,7 +128,7 @@ void FindEarlier(NumberedOutput &output, std::vector<NumberedFile> &files,
 // songs, and other songs get free numbers. The names of all other outputs are in the table.
 void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &entries,
                    const std::vector<SourceToConvert> &sources, const std::set<size_t> &sourceFiles,
-                   FileNumbers &numbers, PathTable &names)
+                   bool keepsAudio, FileNumbers &numbers, PathTable &names)
 {
     const XStr name = entries[0]->destination;
     std::vector<NumberedFile> files;
@@ -115,10 +147,17 @@ void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &entries,
         outputs.push_back(
             {entry, Song(files.empty() ? QXMediaFileInfo() : *sources[entry->userData].readInfo())});
     }
-    for (NumberedOutput &output : outputs)
-        FindEarlier(output, files, &Song::IsSameSong);
-    for (NumberedOutput &output : outputs)
-        FindEarlier(output, files, &Song::IsProbablySameSong);
+    const auto findEarlier = [&](bool (Song::*isSame)(const Song &) const) {
+        for (NumberedOutput &output : outputs)
+            FindEarlier(output, files, isSame);
+    };
+    findEarlier(&Song::IsSameSong);
+    if (keepsAudio) {
+        findEarlier(&Song::IsProbablySameSong);
+    } else {
+        findEarlier(&Song::IsSameSongOfAnyLength);
+        findEarlier(&Song::HasSimilarTags);
+    }
     int last = 0;
     for (NumberedOutput &output : outputs) {
         // A source of this conversion can be the same song in another format. The user is asked which to
@@ -138,11 +177,24 @@ void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &entries,
     }
 }
 
+// Returns whether the only output of this name would replace another song. If the user typed the name, that
+// is for the user to decide.
+bool MeetsOtherSong(const ZKTCheckFileNamesEntry &entry, const SourceToConvert &source)
+{
+    return !source.destinationUser && FileExists(entry.destination) &&
+           Song(*source.readInfo())
+               .IsOtherSong(Song(QXMediaFileInfo::readLiteInfoFromFile(entry.destination)));
+}
+
 }   // namespace
 
 void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
-                     const std::vector<SourceToConvert> &sources, FileNumbers &numbers)
+                     const std::vector<SourceToConvert> &sources,
+                     const std::vector<ZKTMultiEncEntry> &encoders, FileNumbers &numbers)
 {
+    std::vector<bool> keepsAudio;
+    for (const ZKTMultiEncEntry &encoder : encoders)
+        keepsAudio.push_back(KeepContents(encoder.dspEffects));
     PathTable names(numbers);
     std::set<size_t> sourceFiles;
     for (const SourceToConvert &source : sources)
@@ -157,7 +209,19 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
             outputsByName.emplace_back();
         outputsByName[*names.Find(entry.destination)].push_back(&entry);
     }
-    for (const std::vector<ZKTCheckFileNamesEntry *> &outputs : outputsByName)
-        if (outputs.size() > 1 || FileExists(MakeNumberedPath(outputs[0]->destination, 2)))
-            NumberOutputs(outputs, sources, sourceFiles, numbers, names);
+    // Where the tags don't tell, audio is decoded, which takes a while.
+    std::vector<char> needsNumbers(outputsByName.size());
+    ForEachInParallel(outputsByName.size(), [&](size_t i) {
+        const std::vector<ZKTCheckFileNamesEntry *> &outputs = outputsByName[i];
+        const ZKTCheckFileNamesEntry &first = *outputs[0];
+        needsNumbers[i] = outputs.size() > 1 || FileExists(MakeNumberedPath(first.destination, 2)) ||
+                          (keepsAudio[first.encoder] && MeetsOtherSong(first, sources[first.userData]));
+    });
+    for (size_t i = 0; i < outputsByName.size(); ++i) {
+        const std::vector<ZKTCheckFileNamesEntry *> &outputs = outputsByName[i];
+        const bool keepAudio = std::ranges::all_of(
+            outputs, [&](const ZKTCheckFileNamesEntry *output) { return keepsAudio[output->encoder]; });
+        if (needsNumbers[i])
+            NumberOutputs(outputs, sources, sourceFiles, keepAudio, numbers, names);
+    }
 }

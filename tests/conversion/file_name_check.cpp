@@ -216,6 +216,60 @@ TEST(FileNameCheck, RecognisesSongsWithoutTags)
     EXPECT_THAT(plan({"c/1.wav"}), testing::ElementsAre("1 (3).mp3"));
 }
 
+// An existing file keeps its name, and another song gets one of its own, however alike they are.
+TEST(FileNameCheck, NumbersNewSongsBesideExistingOnes)
+{
+    const struct {
+        const char *Name, *First, *Second, *Tags, *ChangedTags;
+    } cases[] = {
+        {"no tags", "trim 0 4", "trim 4 4", "", ""},
+        {"two discs of an album", "trim 0 4", "trim 4 6", "-T ALBUM=Live -T TRACKNUMBER=1", ""},
+        {"equal titles", "trim 0 4", "trim 4 4", "-T TITLE=Intro", ""},
+        {"edited tags", "trim 0 4", "trim 4 4", "-T TITLE=Intro", "-metadata title=New"},
+        {"the same jingle", "trim 0 36", "trim 0 =16 =36 =56", "", ""},
+        {"a constant offset", "trim 0 4 vol 0.1 dcshift 0.05", "trim 4 4 vol 0.1 dcshift 0.05", "", ""},
+    };
+    const SettingsFolder files;
+    files.Run("sox -n -r 44100 -b 16 all.wav synth 60 pinknoise");
+    const ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[origfilename]");
+    const auto plan = [&](std::initializer_list<const char *> names) {
+        std::vector<SourceToConvert> sources;
+        for (const char *name : names)
+            sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+        std::vector<std::string> outputs;
+        for (const ZKTCheckFileNamesEntry &entry : CheckFileNames(sources, {output}).entries)
+            outputs.push_back(PathToOS(GetFileName(entry.destination)));
+        return outputs;
+    };
+    for (const auto &[name, first, second, tags, changedTags] : cases) {
+        SCOPED_TRACE(name);
+        const std::string create =
+            "rm -rf a b out; mkdir a b out; sox all.wav a/1.wav " + std::string(first) +
+            "; sox all.wav b/1.wav " + second + "; flac -s --delete-input-file " + tags +
+            " a/1.wav b/1.wav; ffmpeg -v error -i a/1.flac -q:a 4 " + changedTags + " out/1.mp3";
+        files.Run(create.c_str());
+        EXPECT_THAT(plan({"a/1.flac"}), testing::ElementsAre("1.mp3"));
+        EXPECT_THAT(plan({"b/1.flac"}), testing::ElementsAre("1 (2).mp3"));
+    }
+}
+
+TEST(FileNameCheck, RecognisesSongsThatAnEffectHasShortened)
+{
+    const SettingsFolder files;
+    files.Run("mkdir a b out; sox -n -r 44100 -b 16 all.wav synth 8 pinknoise; sox all.wav a/1.wav trim 0 4; "
+              "sox all.wav b/1.wav trim 4 4; sox b/1.wav out/1.flac trim 0 2; "
+              "sox a/1.wav 'out/1 (2).flac' trim 0 2");
+    ZKTMultiEncEntry output = Output(L"FLAC", PathFromOS(files / "out"), L"[origfilename]");
+    output.dspEffects = {{L"Trim", L"-lengthms=2000"}};
+    const ZKTCheckFilenamesState state =
+        CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "a/1.wav"))},
+                        {QXConvertSource::withURL(PathFromOS(files / "b/1.wav"))}},
+                       {output});
+    ASSERT_EQ(state.entries.size(), 2u);
+    EXPECT_EQ(GetFileName(state.entries[0].destination), L"1 (2).flac");
+    EXPECT_EQ(GetFileName(state.entries[1].destination), L"1.flac");
+}
+
 // The existing file may hold another song, so the source could be the only complete copy.
 TEST(FileNameCheck, KeepsSourcesThatOneOfTheEncodersSkipped)
 {

@@ -12,7 +12,7 @@
 namespace
 {
 
-constexpr size_t Rate = 2000, MaxSamples = 15 * Rate;
+constexpr size_t Rate = 2000, MaxSamples = AudioExcerpt::LengthMs * Rate / 1000;
 
 // Averages all samples of all channels that fall into one sample of the low rate.
 class Averager
@@ -42,6 +42,15 @@ private:
     size_t count_ = 0;
 };
 
+// A constant offset, as some sound cards record it, would make all audio look alike.
+void RemoveOffset(std::vector<float> &samples)
+{
+    const double sum = std::accumulate(samples.begin(), samples.end(), 0.0);
+    const auto offset = static_cast<float>(sum / static_cast<double>(std::max<size_t>(samples.size(), 1)));
+    for (float &sample : samples)
+        sample -= offset;
+}
+
 double Energy(std::span<const float> samples)
 {
     return std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.0);
@@ -49,13 +58,14 @@ double Energy(std::span<const float> samples)
 
 }   // namespace
 
-AudioExcerpt::AudioExcerpt(const XStr &path)
+AudioExcerpt::AudioExcerpt(const XStr &path, int64_t startMs)
 {
     clQxDecoder decoder;
     STDecoderOpenRequest request;
     request.FileName = path;
     request.Flags = STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo;
-    if (!LoadDecoderForFile(path, decoder, {}) || !decoder.Open(request))
+    if (!LoadDecoderForFile(path, decoder, {}) || !decoder.Open(request) ||
+        (startMs > 0 && !decoder.SetPosition(startMs * request.Info.WFXEx.nSamplesPerSec / 1000)))
         return;
     Averager averager(samples_);
     XAudioBlock samples;
@@ -69,17 +79,20 @@ AudioExcerpt::AudioExcerpt(const XStr &path)
         }
         averager.Add(samples);
     }
+    RemoveOffset(samples_);
 }
 
 // Encoders may shift the audio a little, so the best position is searched.
-bool AudioExcerpt::IsSameAudio(const AudioExcerpt &other) const
+std::optional<bool> AudioExcerpt::IsSameAudio(const AudioExcerpt &other) const
 {
     constexpr size_t maxShift = Rate / 10;
-    constexpr double silence = 1e-8, minCorrelation = 0.8;
+    constexpr double minCorrelation = 0.8;
     const size_t length = std::min(samples_.size(), other.samples_.size());
     if (length <= maxShift)
-        return false;
-    const double energy = Energy(samples_), otherEnergy = Energy(other.samples_);
+        return std::nullopt;
+    const double silence = 1e-10 * static_cast<double>(length);   // encoders drop the noise below it
+    const double energy = Energy({samples_.data(), length}),
+                 otherEnergy = Energy({other.samples_.data(), length});
     if (energy < silence || otherEnergy < silence)
         return energy < silence && otherEnergy < silence;
     double best = 0;

@@ -2,17 +2,20 @@
 
 #include "core/text/text.h"
 
+#include <optional>
 #include <vector>
 
-// The first seconds of a file's audio at a very low sample rate. This is enough to recognise a song in
-// another format, at another volume or sample rate, if it has no tags.
+// Some seconds of a file's audio at a very low sample rate. This is enough to recognise a song in another
+// format, at another volume or sample rate, if it has no tags.
 class AudioExcerpt
 {
 public:
-    explicit AudioExcerpt(const XStr &path);
+    static constexpr int64_t LengthMs = 15000;
 
-    // Returns false if one of the files can't be decoded.
-    bool IsSameAudio(const AudioExcerpt &other) const;
+    AudioExcerpt(const XStr &path, int64_t startMs);
+
+    // Returns nothing if one of the files can't be decoded, or has too little audio to compare.
+    std::optional<bool> IsSameAudio(const AudioExcerpt &other) const;
 
 private:
     std::vector<float> samples_;
