@@ -71,7 +71,7 @@ struct Song {
     // These are for outputs whose length or sound was changed by an effect.
     bool IsSameSongOfAnyLength(const Song &other) const
     {
-        return HasSameTags(other) && HasSameAudio(other) == true;
+        return HasSameTags(other) && (HasSameAudio(other) == true || HasSameEnd(other));
     }
     bool HasSimilarTags(const Song &other) const
     {
@@ -90,6 +90,12 @@ struct Song {
     int64_t LengthMs;
 
 private:
+    bool HasSameEnd(const Song &other) const
+    {
+        const int64_t length = std::min({LengthMs, other.LengthMs, AudioExcerpt::LengthMs});
+        return length > 0 &&
+               Excerpt(LengthMs - length).IsSameAudio(other.Excerpt(other.LengthMs - length)) == true;
+    }
     const AudioExcerpt &Excerpt(int64_t startMs) const
     {
         return excerpts_.try_emplace(startMs, path_, startMs).first->second;

@@ -256,18 +256,24 @@ TEST(FileNameCheck, NumbersNewSongsBesideExistingOnes)
 TEST(FileNameCheck, RecognisesSongsThatAnEffectHasShortened)
 {
     const SettingsFolder files;
-    files.Run("mkdir a b out; sox -n -r 44100 -b 16 all.wav synth 8 pinknoise; sox all.wav a/1.wav trim 0 4; "
-              "sox all.wav b/1.wav trim 4 4; sox b/1.wav out/1.flac trim 0 2; "
-              "sox a/1.wav 'out/1 (2).flac' trim 0 2");
-    ZKTMultiEncEntry output = Output(L"FLAC", PathFromOS(files / "out"), L"[origfilename]");
-    output.dspEffects = {{L"Trim", L"-lengthms=2000"}};
-    const ZKTCheckFilenamesState state =
-        CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "a/1.wav"))},
-                        {QXConvertSource::withURL(PathFromOS(files / "b/1.wav"))}},
-                       {output});
-    ASSERT_EQ(state.entries.size(), 2u);
-    EXPECT_EQ(GetFileName(state.entries[0].destination), L"1 (2).flac");
-    EXPECT_EQ(GetFileName(state.entries[1].destination), L"1.flac");
+    files.Run("mkdir a b; sox -n -r 44100 -b 16 all.wav synth 8 pinknoise; sox all.wav a/1.wav trim 0 4; "
+              "sox all.wav b/1.wav trim 4 4");
+    ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[origfilename]");
+    const auto plan = [&](std::initializer_list<const char *> names) {
+        std::vector<SourceToConvert> sources;
+        for (const char *name : names)
+            sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+        return CheckFileNames(sources, {output});
+    };
+    for (const wchar_t *options : {L"-lengthms=2000", L"-lengthms=2000 -end"}) {
+        files.Run("rm -rf out");
+        output.dspEffects = {{L"Trim", options}};
+        EXPECT_TRUE(ConversionRun(plan({"a/1.wav", "b/1.wav"}).takeSpec()).Wait());
+        const ZKTCheckFilenamesState state = plan({"b/1.wav", "a/1.wav"});
+        ASSERT_EQ(state.entries.size(), 2u);
+        EXPECT_EQ(GetFileName(state.entries[0].destination), L"1 (2).mp3");
+        EXPECT_EQ(GetFileName(state.entries[1].destination), L"1.mp3");
+    }
 }
 
 // The existing file may hold another song, so the source could be the only complete copy.
