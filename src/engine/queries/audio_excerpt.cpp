@@ -82,7 +82,7 @@ AudioExcerpt::AudioExcerpt(const XStr &path, int64_t startMs)
     RemoveOffset(samples_);
 }
 
-// Encoders may shift the audio a little, so the best position is searched.
+// Encoders may shift the audio a little, so several positions are tried.
 std::optional<bool> AudioExcerpt::IsSameAudio(const AudioExcerpt &other) const
 {
     constexpr size_t maxShift = Rate / 10;
@@ -95,11 +95,12 @@ std::optional<bool> AudioExcerpt::IsSameAudio(const AudioExcerpt &other) const
                  otherEnergy = Energy({other.samples_.data(), length});
     if (energy < silence || otherEnergy < silence)
         return energy < silence && otherEnergy < silence;
-    double best = 0;
+    const double wanted = minCorrelation * std::sqrt(energy * otherEnergy);
     for (size_t shift = 0; shift <= maxShift; ++shift)
         for (const auto &[late, early] :
              {std::pair(&samples_, &other.samples_), {&other.samples_, &samples_}})
-            best = std::max(best, std::inner_product(late->begin() + ptrdiff_t(shift),
-                                                     late->begin() + ptrdiff_t(length), early->begin(), 0.0));
-    return best >= minCorrelation * std::sqrt(energy * otherEnergy);
+            if (std::inner_product(late->begin() + ptrdiff_t(shift), late->begin() + ptrdiff_t(length),
+                                   early->begin(), 0.0) >= wanted)
+                return true;
+    return false;
 }
