@@ -73,10 +73,11 @@ struct Song {
     {
         return HasSameTags(other) && (HasSameAudio(other) == true || HasSameEnd(other));
     }
-    bool HasSimilarTags(const Song &other) const
+    // Some effects leave nothing of the audio to recognise, so the number of the track is enough.
+    bool IsSameTrackOrSong(const Song &other) const
     {
-        return HasSameTags(other) && ((HasAlbumAndTrack() && other.HasAlbumAndTrack()) ||
-                                      (HasTitle() && other.HasTitle() && HasSameLength(other)));
+        return (HasSameTags(other) && HasAlbumAndTrack() && other.HasAlbumAndTrack()) ||
+               IsProbablySameSong(other);
     }
     // An existing file is only taken for another song if that is certain. The user may have edited its tags.
     bool IsOtherSong(const Song &other) const
@@ -90,6 +91,11 @@ struct Song {
     int64_t LengthMs;
 
 private:
+    bool HasSimilarTags(const Song &other) const
+    {
+        return HasSameTags(other) && ((HasAlbumAndTrack() && other.HasAlbumAndTrack()) ||
+                                      (HasTitle() && other.HasTitle() && HasSameLength(other)));
+    }
     bool HasSameEnd(const Song &other) const
     {
         const int64_t length = std::min({LengthMs, other.LengthMs, AudioExcerpt::LengthMs});
@@ -162,7 +168,7 @@ void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &entries,
         findEarlier(&Song::IsProbablySameSong);
     } else {
         findEarlier(&Song::IsSameSongOfAnyLength);
-        findEarlier(&Song::HasSimilarTags);
+        findEarlier(&Song::IsSameTrackOrSong);
     }
     int last = 0;
     for (NumberedOutput &output : outputs) {

@@ -253,6 +253,26 @@ TEST(FileNameCheck, NumbersNewSongsBesideExistingOnes)
     }
 }
 
+// Otherwise the user would be asked to replace a file whose source may be deleted already.
+TEST(FileNameCheck, NumbersSongsWithEqualTitlesAlsoIfAnEffectChangesThem)
+{
+    const SettingsFolder files;
+    files.Run("mkdir out; sox -n -r 44100 -b 16 all.wav synth 12 pinknoise; for i in 0 4 8; do "
+              "sox all.wav $i.wav trim $i 4; flac -s -T TITLE=Intro $i.wav; done; "
+              "ffmpeg -v error -i 0.flac -af volume=0.5 out/Intro.mp3");
+    ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[title]");
+    output.dspEffects = {{L"Volume Normalize", L""}};
+    const ZKTCheckFilenamesState state =
+        CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "4.flac"))},
+                        {QXConvertSource::withURL(PathFromOS(files / "8.flac"))},
+                        {QXConvertSource::withURL(PathFromOS(files / "0.flac"))}},
+                       {output});
+    std::vector<std::string> names;
+    for (const ZKTCheckFileNamesEntry &entry : state.entries)
+        names.push_back(PathToOS(GetFileName(entry.destination)));
+    EXPECT_THAT(names, testing::ElementsAre("Intro (2).mp3", "Intro (3).mp3", "Intro.mp3"));
+}
+
 TEST(FileNameCheck, RecognisesSongsThatAnEffectHasShortened)
 {
     const SettingsFolder files;
