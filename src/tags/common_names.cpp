@@ -341,14 +341,17 @@ void UseFieldNames(NTag &tags, CommonNames names)
                 element.Name = row->Field;
             else if (KeepFullerValue(row->Field, present->Value, element.Value))
                 element = {};
-            else if (find == FindRow && element.Data.empty() && present->Data.empty())
-                furtherValues.Add(row->Field, std::exchange(element, {}).Value);
+            else if (find == FindRow && element.Data.empty() && present->Data.empty()) {
+                element.Name = row->Field;
+                furtherValues.Tags.push_back(std::exchange(element, {}));
+            }
         }
         std::erase_if(tags.Tags, [](const STInternalTag &element) { return element.Name.IsEmpty(); });
     };
     rename(FindRow);
     for (const STInternalTag &element : furtherValues.Tags)
-        AddReadValue(tags, element.Name, element.Value);
+        for (const XStr &value : ValuesOf(element))
+            AddReadValue(tags, element.Name, value);
     if (names == CommonNames::All)
         rename(FindRelatedRow);
     JoinTotals(tags);

@@ -90,6 +90,7 @@ TEST(TagID3v1, IsReadByOtherPrograms)
     tag.Add(L"Track", L"9");
     EXPECT_TRUE(TagID3v1(path, true).Merge(tag));
     EXPECT_TRUE(TagID3v1(path, true).Merge(OneField(L"Genre", L"Dance Hall")));
+    EXPECT_TRUE(TagID3v1(path, true).Merge(OneField(L"TRACKTOTAL", L"12")));   // has no place there
     EXPECT_EQ(files.Witness("read song.mp3 3"),
               "version = 1.1\nTCON = 125\nTIT2 = Grüße\nTPE1 = A; B\nTRCK = 9\n");
 

@@ -201,7 +201,7 @@ void PrepareWindowProcess(const ApplicationIdentity &identity)
         SeedSupportFolder(GetAppDataSubfolder(identity.SeedFolder));
     // If the folder is still not writable, ZKTGlobals::checkSanity reports it.
     if (access(PathToOS(GetAppFolder()).c_str(), W_OK) != 0)
-        RunShellCommand({L"chmod", L"-R", L"u+rwx", L"--", GetAppFolder().c_str()});
+        (void)RunShellCommand({L"chmod", L"-R", L"u+rwx", L"--", GetAppFolder().c_str()});
     // The ripper must use its own settings file, even if the converter started it.
     OpenSettings(true);
     (void)InstallFirstRunDefaults();   // the next start tries again

@@ -58,7 +58,8 @@ XMem ChangeBlock(XMem block, const NTag &tag, bool write10)
     }
     const NTag stored = ToTag(block);
     int64_t track = HasTrack(block) ? block[TrackAt] : 0;
-    if (tag.Contains(L"Track")) {
+    if (tag.Contains(L"Track") &&
+        !tag.GetValue(L"Track").StartsWith(L"/")) {   // there is no place for totals
         if (track != 0)
             block[TrackAt] = 0;
         track = write10 ? 0 : tag.GetValue(L"Track").ToInt64();

@@ -206,6 +206,13 @@ bool MatroskaTags::Write(const XStr &path, const NTag &tag, const STNStdReport &
             };
             NTag changes = tag;
             UseFieldNames(changes);
+            for (STInternalTag &field : changes.Tags) {
+                if (!FindNumberTag(field.Name) || !field.Value.StartsWith(L"/"))
+                    continue;
+                XStr number, total;   // a total without a number keeps the old number
+                SplitNumberAndTotal(old.GetValue(field.Name), number, total);
+                field.Value = number + field.Value;
+            }
             for (const XStr &name : removed)
                 if (!changes.Contains(name))
                     set({old.Contains(name) ? name : FieldOfCommonName(name), {}, {}});

@@ -74,7 +74,7 @@ void QXScanPictureDialog2::startScan()
             image = KLLoadImageFitting(picture);
             if (image.isNull())
                 failure = "The scanner sent no picture.";
-        } catch (const std::runtime_error &error) {
+        } catch (const std::exception &error) {
             failure = QString::fromUtf8(error.what());
         }
         return [this, image, failure] { onScanEnded(image, failure); };

@@ -149,6 +149,14 @@ TEST_P(MatroskaEdits, FindATitleBehindTheAudio)
 
 INSTANTIATE_TEST_SUITE_P(OfEachMuxer, MatroskaEdits, testing::Range<int>(0, std::size(Muxers)));
 
+TEST(MatroskaTags, KeepTheNumberIfOnlyATotalIsWritten)
+{
+    const MatroskaFolder folder(MkvMerge);
+    ASSERT_TRUE(folder.Set(L"Track", L"5"));
+    ASSERT_TRUE(folder.Set(L"TRACKTOTAL", L"12"));
+    EXPECT_EQ(folder.ReadTags().GetValue(L"Track"), L"5/12");
+}
+
 TEST(MatroskaTags, FillTheFollowingVoidElementCompletely)
 {
     const MatroskaFolder folder(FFmpeg + "-metadata genre=$(seq -s , 200) a.mka");

@@ -145,7 +145,8 @@ protected:
     // Returns the errors.
     XStr convert(const ZKTMultiEncEntry &output) const
     {
-        QXConversionSpec spec = {{}, {}, {output}};
+        QXConversionSpec spec;
+        spec.encoders = {output};
         spec.entries.resize(1);
         spec.entries[0].convertFrom = QXConvertSource::withURL(at(source));
         spec.entries[0].urlTo = at("out/song") + output.outputExtension();

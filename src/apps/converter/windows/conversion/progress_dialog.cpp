@@ -305,18 +305,19 @@ void ZKTProgressDialog::leave()
 {
     const ZKTStatusLogContext stopped = run_ ? logUntilNow() : ZKTStatusLogContext();
     endRun();
-    if (stopped.errors.empty())
+    const bool showsInfos = stopped.hasImportantInfos();   // why a source was not deleted
+    if (stopped.errors.empty() && !showsInfos)
         return host()->conversionAllDone();
     log_ = stopped;
-    showLog(false);
+    showLog(showsInfos);
 }
 
 // The messages of a run that the user stops.
 ZKTStatusLogContext ZKTProgressDialog::logUntilNow() const
 {
     ZKTStatusLogContext log;
+    const ConversionRun::Progress progress = run_->GetProgress();   // first: more files may fail meanwhile
     log.addLogs(run_->GetLogs());
-    const ConversionRun::Progress progress = run_->GetProgress();
     const size_t done = progress.Pass == 0 ? progress.FilesDone : numFiles_;
     const size_t converted = done - std::min(log.countFailedFiles(), done);
     log.summary = "Stopped: " + conversionCountText(numFiles_, numFiles_ - converted,

@@ -52,7 +52,7 @@ private:
     ShownDisc &disc_;
     const ProfileSettings &settings_;
     XStrList names_;
-    XStrList firstFilled_;   // fields that were empty on all tracks when this selection was made
+    XStrList firstFilled_;   // were empty on all tracks when first edited with this selection
     bool showsOnlyYear_ = false;
     bool yearsDifferedAtFirst_ = false;
 };
