@@ -48,7 +48,8 @@ XStrList writableVolumes()
 
 }   // namespace
 
-ProfileSettings::ProfileSettings() : profile_(CDRipperProfile::currentProfile())
+ProfileSettings::ProfileSettings()
+    : profile_(CDRipperProfile::currentProfile()), shownEncoding_(encodingSettings())
 {
     rememberNaming();
     runInBackground(this, [this] {
@@ -57,6 +58,13 @@ ProfileSettings::ProfileSettings() : profile_(CDRipperProfile::currentProfile())
             Q_EMIT changed();
         };
     });
+}
+
+XStr ProfileSettings::encodingSettings() const
+{
+    return XStrList{profile_.encoderName().c_str(), profile_.encoderArgsV2().strArgs.c_str(),
+                    profile_.dspArgs().c_str()}
+        .Join(L"\n");
 }
 
 void ProfileSettings::emitChanged(bool stored)
@@ -81,6 +89,7 @@ void ProfileSettings::setProfileName(const XStr &name)
 
 void ProfileSettings::reload()
 {
+    shownEncoding_ = encodingSettings();
     Q_EMIT profileChanged();
     Q_EMIT encoderChanged();
     Q_EMIT changed();
@@ -108,8 +117,13 @@ void ProfileSettings::deleteProfile()
 
 bool ProfileSettings::checkProfile()
 {
-    if (profile_.exists())
+    if (profile_.exists()) {
+        if (shownEncoding_ != encodingSettings()) {
+            reload();
+            sinceRefresh_.start();
+        }
         return true;
+    }
     const QString deleted = toQ(profile_.profileName());
     profile_ = CDRipperProfile::currentProfile();
     reload();
@@ -120,18 +134,23 @@ bool ProfileSettings::checkProfile()
 void ProfileSettings::setEncoderName(const XStr &name)
 {
     const bool stored = profile_.setEncoderName(name);
+    shownEncoding_ = encodingSettings();
     Q_EMIT encoderChanged();
     emitChanged(stored);
 }
 
 void ProfileSettings::setEncoderArgs(const QXEncoderArgs &args)
 {
-    emitChanged(profile_.setEncoderArgsV2(args));
+    const bool stored = profile_.setEncoderArgsV2(args);
+    shownEncoding_ = encodingSettings();
+    emitChanged(stored);
 }
 
 void ProfileSettings::setDspArgs(const XStr &chain)
 {
-    emitChanged(profile_.setDspArgs(chain));
+    const bool stored = profile_.setDspArgs(chain);
+    shownEncoding_ = encodingSettings();
+    emitChanged(stored);
 }
 
 bool ProfileSettings::canChooseNaming() const

@@ -2,6 +2,7 @@
 
 #include "apps/ripper/state/profile.h"
 
+#include <QElapsedTimer>
 #include <QObject>
 
 // The settings for the next rip of a window: the current profile, and the naming patterns and folders that
@@ -21,8 +22,12 @@ public:
     void createProfile(const XStr &name, bool copyCurrent);
     void deleteProfile();   // deletes the current profile unless it is the only one
     // Changes to another profile and returns false if another window has deleted the current one. Otherwise,
-    // the next setting would create it again with nothing else in it.
+    // the next setting would create it again with nothing else in it. If another window has changed its
+    // encoder or effects, the signals are emitted, so that this window shows them.
     bool checkProfile();
+    // Returns false if checkProfile has just found such changes: the click that activated the window may also
+    // have started the rip, before the user could see them.
+    bool wereShown() const { return !sinceRefresh_.isValid() || sinceRefresh_.hasExpired(500); }
 
     void setEncoderName(const XStr &name);
     void setEncoderArgs(const QXEncoderArgs &args);
@@ -56,7 +61,10 @@ Q_SIGNALS:
 private:
     void rememberNaming();
     void emitChanged(bool stored);
+    XStr encodingSettings() const;
 
     CDRipperProfile profile_;
+    XStr shownEncoding_;   // encodingSettings() when this window last showed or changed them
+    QElapsedTimer sinceRefresh_;
     XStrList volumes_;
 };

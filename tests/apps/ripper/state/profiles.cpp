@@ -38,6 +38,13 @@ TEST_F(Profiles, AreReplacedWhenAnotherWindowHasDeletedThem)
                      [&](const QString &name) { deleted = name; });
     EXPECT_TRUE(settings.checkProfile());
     ProfileSettings other;
+    EXPECT_TRUE(settings.wereShown());
+    int refreshes = 0;
+    QObject::connect(&settings, &ProfileSettings::encoderChanged, &settings, [&] { ++refreshes; });
+    other.setEncoderName(L"Wave");
+    EXPECT_TRUE(settings.checkProfile());
+    EXPECT_EQ(refreshes, 1);
+    EXPECT_FALSE(settings.wereShown());
     other.deleteProfile();
     EXPECT_FALSE(settings.checkProfile());
     EXPECT_EQ(deleted, "Opus");

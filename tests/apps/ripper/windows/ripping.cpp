@@ -179,8 +179,10 @@ TEST_F(Ripping, StoresTheErrorsIfTheWindowIsClosed)
     ASSERT_TRUE(waitUntil([&] { return !panel; }));
     drives.Attach(0);
     closeAllWindows();
-    showStoredStatusLog();
-    ASSERT_EQ(ZKTPanelHostBase::allInstances().size(), 1u);
+    ASSERT_TRUE(waitUntil([] {   // the rip ends in the background
+        showStoredStatusLog();
+        return ZKTPanelHostBase::allInstances().size() == 1;
+    }));
     ZKTPanelHostBase *const log = ZKTPanelHostBase::allInstances()[0];
     click(log, "copy");
     EXPECT_THAT(QApplication::clipboard()->text().toStdString(), HasSubstr("Salt Almanac/Track 2"));

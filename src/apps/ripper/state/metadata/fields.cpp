@@ -11,11 +11,10 @@ static bool isAlbumField(const XStr &field)
     return XStrList{L"Album", L"Album Artist", L"Disc"}.Find(field, true);
 }
 
-// These differ from track to track, even on a disc that has none of them yet.
-static bool isTrackField(const XStr &field)
+// Most discs have one value of these for all tracks. Other fields, such as the composer, differ.
+static bool isUsuallyCommon(const XStr &field)
 {
-    return XStrList{L"Title", L"ISRC", L"Work", L"Movement Name", L"Movement Number", L"Movement Count"}.Find(
-        field, true);
+    return XStrList{L"Artist", L"Genre"}.Find(field, true);
 }
 
 static bool isYear(const XStr &field)
@@ -90,7 +89,7 @@ void MetadataFields::rememberIfEmpty(const XStr &field)
 // for the disc, and so is a correction of it.
 bool MetadataFields::isFirstValueOfDisc(const XStr &field) const
 {
-    return disc_.selectedTracks().size() == 1 && !disc_.isCompilation() && !isTrackField(field) &&
+    return disc_.selectedTracks().size() == 1 && !disc_.isCompilation() && isUsuallyCommon(field) &&
            firstFilled_.Find(field, true);
 }
 
