@@ -120,7 +120,11 @@ void RunFurtherPasses(const RipContext &rip, size_t encoderIndex, const clsBatch
     if (names.IsEmpty() || files.empty())
         return;
     rip.Status.SetStatusMessage(names.Join(L", "));
-    for (const STPassDSPListFiles &result : RunSecondPass(batch, files, workers)) {
+    XStrList infos;
+    const std::vector<STPassDSPListFiles> results = RunSecondPass(batch, files, workers, infos);
+    if (!infos.IsEmpty())
+        rip.AddError({}, {names.Join(L", "), {}, {}, infos});
+    for (const STPassDSPListFiles &result : results) {
         if (!result.conversionhaderrors)
             continue;
         STErrorInfo error{names.Join(L", "), result.in, {}, {}};

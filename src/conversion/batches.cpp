@@ -118,7 +118,6 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(PassKind kind, std::vect
             QXConversionEntry &output = pass.entries.emplace_back();
             output.convertFrom = QXConvertSource::withURL(file);
             output.encoder = passEncoders[entry.encoder];
-            output.sourceSizeBytes = static_cast<uint64_t>(GetFileSize(file));
             origins.push_back(i);
         }
     }

@@ -18,6 +18,7 @@ struct QXConversionEntry {
     bool justCopy = false;
     bool replacesCopy = false;     // the user wanted a copy, but the encoder or the effects change the file
     bool isOnlyMeasured = false;   // in a further pass: an existing file, which is not changed
+    XStr whyUnmeasured;            // the first error of such a file
     bool hadErrors = false;
     bool sourceIsFlawed = false;   // the output may lack some of it, so it is never deleted
     bool isDone = false;           // the output is complete, and was verified if requested

@@ -99,8 +99,11 @@ public:
     }
     void onErrorLine(const XStr &line) override
     {
-        if (entry_.isOnlyMeasured)
-            return;   // ReportUnmeasuredFiles tells the user
+        if (entry_.isOnlyMeasured) {   // ReportUnmeasuredFiles tells the user
+            if (entry_.whyUnmeasured.IsEmpty())
+                entry_.whyUnmeasured = WithoutFunctionName(line);
+            return;
+        }
         const bool isCause = line.StartsWith(FullDiskMessage);
         run_.UpdateState([&] { EntryLog().Errors.InsertAt(isCause ? 0 : -1, line); });
     }
@@ -283,7 +286,8 @@ void ConversionRun::ReportUnmeasuredFiles(const std::vector<QXConversionEntry> &
     for (const QXConversionEntry &entry : entries)
         if (entry.isOnlyMeasured && entry.hadErrors)
             log.Infos.Add(L"'" + entry.convertFrom.urlForConversion() +
-                          L"' could not be measured, so it was left out of the album gain.");
+                          L"' could not be measured, so it was left out of the album gain. " +
+                          entry.whyUnmeasured);
     if (!log.Infos.IsEmpty() && !IsCancelled())
         UpdateState([&] { logs_[nextLog_++] = std::move(log); });
 }
@@ -472,7 +476,8 @@ static void AddError(std::vector<STPassDSPListFiles> &files, const XStr &source,
 }
 
 std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
-                                              const std::vector<STPassDSPListFiles> &files, size_t slots)
+                                              const std::vector<STPassDSPListFiles> &files, size_t slots,
+                                              XStrList &infos)
 {
     std::vector<STPassDSPListFiles> outputs;
     for (const STPassDSPListFiles &file : files) {
@@ -498,9 +503,12 @@ std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
         }
         ConversionRun run(std::move(spec), slots);
         (void)run.Wait();   // the logs have the errors
-        for (const ConversionRun::Log &log : run.GetLogs())
+        for (const ConversionRun::Log &log : run.GetLogs()) {
             for (const XStr &error : log.Errors)
                 AddError(outputs, log.Source.urlPerceived(), error);
+            if (log.Source.urlPerceived().IsEmpty())   // those of single files describe the work of the pass
+                infos.Append(log.Infos);
+        }
     }
     return outputs;
 }

@@ -109,6 +109,8 @@ private:
 };
 
 // Runs the further passes that a batch needs over its outputs, for callers that run the worker processes
-// themselves. Returns the outputs as sources, with their errors.
+// themselves. Returns the outputs as sources, with their errors. Messages about other files are added to
+// infos.
 std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
-                                              const std::vector<STPassDSPListFiles> &files, size_t slots);
+                                              const std::vector<STPassDSPListFiles> &files, size_t slots,
+                                              XStrList &infos);

@@ -140,7 +140,7 @@ void FindEarlier(NumberedOutput &output, std::vector<NumberedFile> &files,
 // songs, and other songs get free numbers. The names of all other outputs are in the table.
 void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &entries,
                    const std::vector<SourceToConvert> &sources, const std::set<size_t> &sourceFiles,
-                   bool keepsAudio, FileNumbers &numbers, PathTable &names)
+                   bool keepsContents, FileNumbers &numbers, PathTable &names)
 {
     const XStr name = entries[0]->destination;
     std::vector<NumberedFile> files;
@@ -164,7 +164,7 @@ void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &entries,
             FindEarlier(output, files, isSame);
     };
     findEarlier(&Song::IsSameSong);
-    if (keepsAudio) {
+    if (keepsContents) {
         findEarlier(&Song::IsProbablySameSong);
     } else {
         findEarlier(&Song::IsSameSongOfAnyLength);
@@ -204,9 +204,9 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
                      const std::vector<SourceToConvert> &sources,
                      const std::vector<ZKTMultiEncEntry> &encoders, FileNumbers &numbers)
 {
-    std::vector<bool> keepsAudio;
+    std::vector<bool> keepsContents;
     for (const ZKTMultiEncEntry &encoder : encoders)
-        keepsAudio.push_back(KeepContents(encoder.dspEffects));
+        keepsContents.push_back(KeepContents(encoder.dspEffects));
     PathTable names(numbers);
     std::set<size_t> sourceFiles;
     for (const SourceToConvert &source : sources)
@@ -227,13 +227,13 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
         const std::vector<ZKTCheckFileNamesEntry *> &outputs = outputsByName[i];
         const ZKTCheckFileNamesEntry &first = *outputs[0];
         needsNumbers[i] = outputs.size() > 1 || FileExists(MakeNumberedPath(first.destination, 2)) ||
-                          (keepsAudio[first.encoder] && MeetsOtherSong(first, sources[first.userData]));
+                          (keepsContents[first.encoder] && MeetsOtherSong(first, sources[first.userData]));
     });
     for (size_t i = 0; i < outputsByName.size(); ++i) {
         const std::vector<ZKTCheckFileNamesEntry *> &outputs = outputsByName[i];
-        const bool keepAudio = std::ranges::all_of(
-            outputs, [&](const ZKTCheckFileNamesEntry *output) { return keepsAudio[output->encoder]; });
+        const bool allKeepContents = std::ranges::all_of(
+            outputs, [&](const ZKTCheckFileNamesEntry *output) { return keepsContents[output->encoder]; });
         if (needsNumbers[i])
-            NumberOutputs(outputs, sources, sourceFiles, keepAudio, numbers, names);
+            NumberOutputs(outputs, sources, sourceFiles, allKeepContents, numbers, names);
     }
 }

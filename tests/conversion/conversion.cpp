@@ -436,7 +436,8 @@ TEST_F(Conversion, RunsFurtherPassesOverFinishedOutputs)
     outputs[1].out = PathOf("in/cut.flac");
     outputs[2].out = PathOf("in/gone.flac");
     outputs[2].conversionhaderrors = true;
-    const std::vector<STPassDSPListFiles> results = RunSecondPass(batch, outputs, 2);
+    XStrList infos;
+    const std::vector<STPassDSPListFiles> results = RunSecondPass(batch, outputs, 2, infos);
     ASSERT_EQ(results.size(), 2u);
     EXPECT_FALSE(results[0].conversionhaderrors);
     EXPECT_TRUE(results[1].conversionhaderrors);

@@ -207,7 +207,8 @@ bool MatroskaTags::Write(const XStr &path, const NTag &tag, const STNStdReport &
             NTag changes = tag;
             UseFieldNames(changes);
             for (STInternalTag &field : changes.Tags) {
-                if (!FindNumberTag(field.Name) || !field.Value.StartsWith(L"/"))
+                if (!FindNumberTag(field.Name) || !field.Value.StartsWith(L"/") ||
+                    removed.Find(field.Name, true))
                     continue;
                 XStr number, total;   // a total without a number keeps the old number
                 SplitNumberAndTotal(old.GetValue(field.Name), number, total);

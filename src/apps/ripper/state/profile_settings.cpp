@@ -49,7 +49,8 @@ XStrList writableVolumes()
 }   // namespace
 
 ProfileSettings::ProfileSettings()
-    : profile_(CDRipperProfile::currentProfile()), shownEncoding_(encodingSettings())
+    : profile_(CDRipperProfile::currentProfile()), shownEncoding_(encodingSettings()),
+      shownLocation_(locationSettings())
 {
     rememberNaming();
     runInBackground(this, [this] {
@@ -67,8 +68,14 @@ XStr ProfileSettings::encodingSettings() const
         .Join(L"\n");
 }
 
+XStr ProfileSettings::locationSettings() const
+{
+    return profile_.fileNaming() + L"\n" + profile_.queryString(L"OutToPath");
+}
+
 void ProfileSettings::emitChanged(bool stored)
 {
+    shownLocation_ = locationSettings();
     Q_EMIT changed();
     if (!stored)
         Q_EMIT storingFailed();
@@ -90,6 +97,7 @@ void ProfileSettings::setProfileName(const XStr &name)
 void ProfileSettings::reload()
 {
     shownEncoding_ = encodingSettings();
+    shownLocation_ = locationSettings();
     Q_EMIT profileChanged();
     Q_EMIT encoderChanged();
     Q_EMIT changed();
@@ -118,7 +126,7 @@ void ProfileSettings::deleteProfile()
 bool ProfileSettings::checkProfile()
 {
     if (profile_.exists()) {
-        if (shownEncoding_ != encodingSettings()) {
+        if (shownEncoding_ != encodingSettings() || shownLocation_ != locationSettings()) {
             reload();
             sinceRefresh_.start();
         }

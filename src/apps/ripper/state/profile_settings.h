@@ -23,7 +23,7 @@ public:
     void deleteProfile();   // deletes the current profile unless it is the only one
     // Changes to another profile and returns false if another window has deleted the current one. Otherwise,
     // the next setting would create it again with nothing else in it. If another window has changed its
-    // encoder or effects, the signals are emitted, so that this window shows them.
+    // encoder, effects, naming or folder, the signals are emitted, so that this window shows them.
     bool checkProfile();
     // Returns false if checkProfile has just found such changes: the click that activated the window may also
     // have started the rip, before the user could see them.
@@ -62,9 +62,12 @@ private:
     void rememberNaming();
     void emitChanged(bool stored);
     XStr encodingSettings() const;
+    XStr locationSettings() const;
 
     CDRipperProfile profile_;
-    XStr shownEncoding_;   // encodingSettings() when this window last showed or changed them
+    // The settings when this window last showed or changed them.
+    XStr shownEncoding_;
+    XStr shownLocation_;
     QElapsedTimer sinceRefresh_;
     XStrList volumes_;
 };

@@ -123,8 +123,7 @@ void RipperSession::beginRip()
     if (!canRip() || !settings.checkProfile())
         return;
     if (!settings.wereShown())
-        return prompts_.showMessage(
-            "Another window has changed the encoder or the effects. Check them, then rip.", 0);
+        return prompts_.showMessage("Another window has changed the settings. Check them, then rip.", 0);
     if (wholeDisc_ && drives_.isBusy(wholeDisc_->driveName()))
         return prompts_.showMessage("Another window is ripping this disc.", 0);
     preview.stop();

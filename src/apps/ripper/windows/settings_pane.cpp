@@ -62,6 +62,8 @@ QLayout *SettingsPane::makeEncoderSection()
     connect(encoders_, &QXEncoderPicker::encoderChosen, this,
             [this](const QXEncoderDesc *encoder) { settings_.setEncoderName(encoder->name); });
     connect(encoderPage_, &EncoderPageHost::optionsChanged, this, [this](const XStr &options) {
+        if (encoders_->encoder() != settings_.profile().encoder())   // another window has chosen one
+            return showEncoder();
         QXEncoderArgs args = settings_.profile().encoderArgsV2();
         args.strArgs = options;
         settings_.setEncoderArgs(args);

@@ -160,7 +160,7 @@ void ZKTPreConvertDialog::saveProfile()
 void ZKTPreConvertDialog::chooseProfile(const XStr &name)
 {
     saveProfile();
-    setup_->config.setActiveProfileName(name);
+    (void)setup_->config.setActiveProfileName(name);   // only the next preselection is lost
     showProfile();
 }
 
@@ -197,7 +197,7 @@ void ZKTPreConvertDialog::deleteProfile()
                   ZKTConfig &config = setup_->config;
                   if (!config.deleteProfile(*config.activeProfile()))
                       return tell(this, "The profile could not be deleted.", toQ(GetLastErrorText()));
-                  config.setActiveProfileName(ZKTProfile::defaultProfileName);
+                  (void)config.setActiveProfileName(ZKTProfile::defaultProfileName);   // as above
                   picker_->refresh();
                   showProfile();
               });
