@@ -45,7 +45,7 @@ public:
         XStr EncoderName;
         XStrList Errors;
         XStrList Infos;
-        XStrList Damage;             // why some of the source may be missing in the output; also in Infos
+        XStrList Damage;             // why some of the source may be missing in the output
         bool IsSourceKept = false;   // although the user wanted it deleted
     };
 

@@ -40,7 +40,7 @@ bool MayHaveOtherEncoding(const XStr &text);
 std::string EncodeTagFieldName(const XStr &name, bool encodesFirst = false, char last = '}');
 XStr DecodeTagFieldName(std::string_view bytes);
 
-// Returns whether a character belongs to a word when the case of tags is changed. Only separators don't.
+// Returns whether a character belongs to a word when the tag rules change the case. Only separators don't.
 bool IsTagWordCharacter(wchar_t c);
 
 // Returns whether the field has names or other texts, whose case may be changed. Others have numbers, codes,

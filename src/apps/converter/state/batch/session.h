@@ -41,7 +41,8 @@ public:
     const XStr &profileName() const { return profile_.name; }   // empty: none
     void loadStartingProfile();
     void chooseProfile(const XStr &name);   // empty: none. Does not save the current profile
-    // If one of these fails, it returns false, errno holds the reason, and nothing has changed.
+    // If one of these fails, it returns false, errno holds the reason, and the session is unchanged. Copied
+    // converter settings may remain stored.
     [[nodiscard]] bool saveProfile() const { return profile_.save(rootFolders()); }
     [[nodiscard]] bool createProfile(const XStr &name, bool copyCurrent, bool saveSelection);
     [[nodiscard]] bool deleteProfile();

@@ -16,6 +16,7 @@ bool isHumanReadable(const STInternalTag &element)
            !machineReadable.Find(element.Name, true);
 }
 
+// The ripper's commands have separators of their own; IsTagWordCharacter is for the tag rules.
 bool isWordCharacter(wchar_t c)
 {
     constexpr std::wstring_view separators = L" \"&(-./<>[\\{}~";
