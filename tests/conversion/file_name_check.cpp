@@ -24,6 +24,19 @@ ZKTMultiEncEntry Output(const wchar_t *encoder, const XStr &folder, const wchar_
     return output;
 }
 
+// Returns the file names that the outputs of these sources would get.
+std::vector<std::string> PlanNames(const SettingsFolder &files, const ZKTMultiEncEntry &output,
+                                   std::initializer_list<const char *> names)
+{
+    std::vector<SourceToConvert> sources;
+    for (const char *name : names)
+        sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+    std::vector<std::string> outputs;
+    for (const ZKTCheckFileNamesEntry &entry : CheckFileNames(sources, {output}).entries)
+        outputs.push_back(PathToOS(GetFileName(entry.destination)));
+    return outputs;
+}
+
 }   // namespace
 
 TEST(FileNameCheck, FindsExistingFilesAndEqualNames)
@@ -107,15 +120,7 @@ TEST(FileNameCheck, KeepsTheNumbersOfEarlierOutputs)
               "flac -s $album.wav --tag=TITLE=Intro --tag=ALBUM=$album; done; "
               "cp Amber.flac out/Intro.flac; cp Coral.flac 'out/Intro (2).flac'");
     ZKTMultiEncEntry output = Output(L"FLAC", PathFromOS(files / "out"), L"[title]");
-    const auto plan = [&] {
-        std::vector<SourceToConvert> sources;
-        for (const char *name : {"Amber.flac", "Blue.flac", "Coral.flac"})
-            sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
-        std::vector<std::string> names;
-        for (const ZKTCheckFileNamesEntry &entry : CheckFileNames(sources, {output}).entries)
-            names.push_back(PathToOS(GetFileName(entry.destination)));
-        return names;
-    };
+    const auto plan = [&] { return PlanNames(files, output, {"Amber.flac", "Blue.flac", "Coral.flac"}); };
     EXPECT_THAT(plan(), testing::ElementsAre("Intro.flac", "Intro (3).flac", "Intro (2).flac"));
     output.dspEffects = {{L"Conditional Encoding", L"-cond=1 -action=1 -gen=4"}};
     EXPECT_THAT(plan(), testing::ElementsAre("Intro (3).flac"));
@@ -130,13 +135,7 @@ TEST(FileNameCheck, GivesDifferentSongsWithEqualTagsDifferentFiles)
               "cp 2.flac out/News.flac; cp 3.flac 'out/News (2).flac'");
     const ZKTMultiEncEntry output = Output(L"FLAC", PathFromOS(files / "out"), L"[title]");
     const auto plan = [&](std::initializer_list<const char *> names) {
-        std::vector<SourceToConvert> sources;
-        for (const char *name : names)
-            sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
-        std::vector<std::string> outputs;
-        for (const ZKTCheckFileNamesEntry &entry : CheckFileNames(sources, {output}).entries)
-            outputs.push_back(PathToOS(GetFileName(entry.destination)));
-        return outputs;
+        return PlanNames(files, output, names);
     };
     EXPECT_THAT(plan({"1.flac", "2.flac", "3.flac"}),
                 testing::ElementsAre("News (3).flac", "News.flac", "News (2).flac"));
@@ -202,13 +201,7 @@ TEST(FileNameCheck, RecognisesSongsWithoutTags)
               "ffmpeg -v error -i b/1.wav 'out/1 (2).mp3'");
     const ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[origfilename]");
     const auto plan = [&](std::initializer_list<const char *> names) {
-        std::vector<SourceToConvert> sources;
-        for (const char *name : names)
-            sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
-        std::vector<std::string> outputs;
-        for (const ZKTCheckFileNamesEntry &entry : CheckFileNames(sources, {output}).entries)
-            outputs.push_back(PathToOS(GetFileName(entry.destination)));
-        return outputs;
+        return PlanNames(files, output, names);
     };
     EXPECT_THAT(plan({"c/1.wav", "b/1.wav", "a/1.wav"}),
                 testing::ElementsAre("1 (3).mp3", "1 (2).mp3", "1.mp3"));
@@ -233,13 +226,7 @@ TEST(FileNameCheck, NumbersNewSongsBesideExistingOnes)
     files.Run("sox -n -r 44100 -b 16 all.wav synth 60 pinknoise");
     const ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[origfilename]");
     const auto plan = [&](std::initializer_list<const char *> names) {
-        std::vector<SourceToConvert> sources;
-        for (const char *name : names)
-            sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
-        std::vector<std::string> outputs;
-        for (const ZKTCheckFileNamesEntry &entry : CheckFileNames(sources, {output}).entries)
-            outputs.push_back(PathToOS(GetFileName(entry.destination)));
-        return outputs;
+        return PlanNames(files, output, names);
     };
     for (const auto &[name, first, second, tags, changedTags] : cases) {
         SCOPED_TRACE(name);

@@ -98,7 +98,7 @@ inline std::string FindAcceptedLayouts(ModuleFolder &folder, const wchar_t *enco
     const std::string layouts[] = {"2.1", "quad(side)", "4.0", "5.0(side)", "6.0",
                                    "6.1", "7.0",        "7.1", "7.1(wide)"};
     std::string command = "sox -n -r 48000 -b 16 -c 9 '9 channels.wav' synth 0.5 pinknoise;"
-                          "ffmpeg -v error -f lavfi -i anoisesrc=d=0.5:r=48000",
+                          "ffmpeg -v error -f lavfi -i anoisesrc=d=0.5:r=48000:s=1",
                 accepted;
     for (const std::string &layout : layouts)
         command += " -af 'pan=" + layout + "|c0=c0' '" + layout + ".wav'";

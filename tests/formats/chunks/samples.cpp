@@ -51,7 +51,7 @@ TEST(WaveAndAIFFSamples, KeepTheirSpeakers)
         return folder.Run("ffprobe -v error -show_entries stream=channel_layout -of csv=p=0 " + file);
     };
     for (const std::string layout : {"3.0", "quad", "4.0", "5.1", "6.1"}) {
-        folder.Run("ffmpeg -v error -y -f lavfi -i 'anoisesrc=d=0.1,pan=" + layout +
+        folder.Run("ffmpeg -v error -y -f lavfi -i 'anoisesrc=d=0.1:s=1,pan=" + layout +
                    "|c0=c0' -y in.wav -y in.flac");
         ASSERT_TRUE(folder.Convert("in.wav", "out.aiff", L"AIFF") &&
                     folder.Convert("out.aiff", "out.wav", L"Wave") &&

@@ -360,7 +360,8 @@ TEST(FFmpegDecoder, LeavesOutWhatFollowsTheAudio)
 {
     ModuleFolder folder;
     folder.Run(
-        "sox -n -r 48000 -c 2 in.wav synth 2 pinknoise; head -c 3000 /dev/urandom >noise;"
+        "sox -n -r 48000 -c 2 in.wav synth 2 pinknoise; sox -n -t raw -r 8000 -b 8 -e signed -c 1 noise "
+        "synth 0.375 whitenoise;"
         "/usr/bin/python3 -c \"print('TAG' + 'Song' + 121 * chr(0), end='')\" >tag;"
         "for file in a.ac3 a.dts a.mka a.au a.mlp; do ffmpeg -v error -i in.wav -strict -2 $file; done");
     for (const std::string file : {"a.ac3", "a.dts", "a.mka", "a.au", "a.mlp"}) {

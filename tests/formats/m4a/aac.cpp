@@ -212,7 +212,7 @@ TEST(AACFiles, StateTheirSpeakers)
     ModuleFolder folder;
     for (const std::string file : {"song.m4a", "song.aac"})
         for (const auto &[layout, mask] : {std::pair("4.0", 0x107u), {"5.1", 0x3Fu}}) {
-            folder.Run("ffmpeg -v error -y -f lavfi -i anoisesrc=d=0.5 -af 'pan=" + std::string(layout) +
+            folder.Run("ffmpeg -v error -y -f lavfi -i anoisesrc=d=0.5:s=1 -af 'pan=" + std::string(layout) +
                        "|c0=c0' " + file);
             clQxDecoder decoder;
             STDecoderOpenRequest request;

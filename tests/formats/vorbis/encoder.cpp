@@ -14,7 +14,7 @@ TEST(VorbisEncoder, AcceptsOnlyTheSpeakersOfItsFormat)
 {
     ModuleFolder folder;
     EXPECT_EQ(FindAcceptedLayouts(folder, L"Ogg Vorbis", "out.ogg"), "quad(side) 5.0(side) 6.1 7.1 ");
-    folder.Run("ffmpeg -v error -f lavfi -i anoisesrc=d=0.5 -af 'pan=6.0|c0=c0' in.wav");
+    folder.Run("ffmpeg -v error -f lavfi -i anoisesrc=d=0.5:s=1 -af 'pan=6.0|c0=c0' in.wav");
     EXPECT_TRUE(folder.Convert("in.wav", "out.ogg", L"Ogg Vorbis", L"-downmix=\"2\"")) << folder.TakeErrors();
 }
 

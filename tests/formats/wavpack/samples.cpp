@@ -61,8 +61,9 @@ TEST(WavPackSamples, KeepTheirValidBits)
 TEST(WavPackSamples, AreRejectedIfTheirBitsAreInvalid)
 {
     ModuleFolder folder;
-    folder.Run("ffmpeg -v error -f lavfi -i anoisesrc=d=0.1 -sample_fmt s16p in.wv");   // without checksums
-                                                                                        // over its blocks
+    folder.Run(
+        "ffmpeg -v error -f lavfi -i anoisesrc=d=0.1:s=1 -sample_fmt s16p in.wv");   // without checksums
+                                                                                     // over its blocks
     XMem file = folder.Read("in.wv");
     file[25] |= 0xE0;
     file[26] |= 0x03;
