@@ -73,7 +73,7 @@ XStr FormatOtherName(const XStr &path)
 
 void DiscardOutput(const STTrackEncoder &output)
 {
-    for (const XStr &companion : FindCompanions(output.TemporaryName))
+    for (const XStr &companion : FindCompanions(output.TemporaryName).value_or(XStrList()))
         DeleteFile(companion);
     DeleteFile(output.TemporaryName);
 }

@@ -170,21 +170,26 @@ XStr GetCorrectionPath(const XStr &path)
     return usual;
 }
 
-XStrList FindCompanions(const XStr &file)
+std::optional<XStrList> FindCompanions(const XStr &file)
 {
     XStrList companions;
-    for (XFindFile other(L"*.*", GetParentFolder(file)); other.FindNext();)
+    XFindFile other(L"*.*", GetParentFolder(file));
+    while (other.FindNext())
         if (GetFileName(other) != GetFileName(file) && GetFileTitle(other) == GetFileTitle(file))
             companions.Add(other);
+    if (other.HasFailed())
+        return {};
     return companions;
 }
 
 XStr PlaceWithCompanions(const XStr &file, const XStr &target, const ReplaceableFiles &replaceable)
 {
-    const XStrList companions = FindCompanions(file);
+    const std::optional<XStrList> companions = FindCompanions(file);
+    if (!companions)
+        return {};
     return TryNumberedPaths(target, [&](const XStr &path) {
         std::vector<FileToPlace> files = {{file, path}};
-        for (const XStr &companion : companions)
+        for (const XStr &companion : *companions)
             files.push_back({companion, RemoveFileExtension(path) + GetFileExtension(companion)});
         return PlaceTogether(files, replaceable).IsEmpty();
     });

@@ -3,6 +3,7 @@
 #include "core/files/placement.h"
 #include "core/text/string_list.h"
 
+#include <optional>
 #include <vector>
 
 // A finished file and the path that it will get. If there is no file, an older one is removed from that path.
@@ -22,8 +23,9 @@ struct FileToPlace {
 XStr GetCorrectionPath(const XStr &path);
 
 // Finds the files that an encoder wrote next to its output, such as WavPack's correction file: all files of
-// the folder with the same name and another extension.
-XStrList FindCompanions(const XStr &file);
+// the folder with the same name and another extension. Returns nothing, with errno, if the folder can't be
+// read.
+std::optional<XStrList> FindCompanions(const XStr &file);
 
 // Moves a file and its companions to the target's folder, all or none. They share one name: the target's, or
 // the next free one as in PlaceFileUnderFreeName. Returns the path of the file; empty with errno on failure.
