@@ -23,6 +23,13 @@ StdReportRecorder::StdReportRecorder()
         file->Attach(clFD(memfd_create("report", MFD_CLOEXEC)));
 }
 
+XStrList StdReportRecorder::GetErrors()
+{
+    if (!errors_.IsOpen())   // the system has no free descriptor: what failed is unknown
+        return {L"The errors of this step could not be recorded."};
+    return ReadLines(errors_);
+}
+
 XStrList StdReportRecorder::ReadLines(XFile &file)
 {
     std::string text(static_cast<size_t>(std::max<int64_t>(file.GetSize(), 0)), '\0');

@@ -20,7 +20,7 @@ public:
         report.hFileInfo = infos_.Descriptor();
         return report;
     }
-    XStrList GetErrors() { return ReadLines(errors_); }
+    XStrList GetErrors();
     XStrList GetInfos() { return ReadLines(infos_); }
 
 private:

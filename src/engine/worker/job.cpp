@@ -389,8 +389,10 @@ void clCoreConverterJob::CheckFields()
 void clCoreConverterJob::CheckFieldsOfJoinedFiles()
 {
     XStrList files, lost;
-    if (!options_.Source.EndsWith(JoinListExtension, true) || !LoadJoinList(options_.Source, files))
+    if (!options_.Source.EndsWith(JoinListExtension, true))
         return;
+    if (!LoadJoinList(options_.Source, files))
+        missingContents_.Add(L"the tags of the joined files");
     for (size_t i = 1; i < files.Count(); ++i) {
         const std::optional<NTag> tags = ReadFileTags(files[i]);
         lost.Append(tags ? FindLostUserFields(options_.Destination, *tags) : XStrList{L"all tags"}, false);

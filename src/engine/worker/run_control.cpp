@@ -1,6 +1,8 @@
 #include "engine/worker/run_control.h"
 
+#include <cerrno>
 #include <csignal>
+#include <system_error>
 
 #include <sys/epoll.h>
 #include <unistd.h>
@@ -52,6 +54,8 @@ void RunControl::OpenEvents(const WorkerCommand &command)
     open(quit_, command.QuitEvent, command.QuitDescriptor);
     open(goOn_, command.PauseEvent, command.PauseDescriptor);
     open(failEvent_, command.FailEvent, {});
+    if (!command.FailEvent.IsEmpty() && !failEvent_.IsOpen())   // incomplete audio would count as complete
+        throw std::system_error(errno, std::generic_category(), "Error opening the event of the caller");
     aborter_ = SetByEither(interrupted, quit_);
     abortScope_.emplace(*aborter_);
 }
