@@ -2,6 +2,7 @@
 
 #include "core/app_log.h"
 #include "core/application.h"
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/json.h"
 #include "ui/models/text.h"
@@ -47,10 +48,14 @@ Entries readEntries(const XJSON::AnyType &list)
     return entries;
 }
 
+// A file that can't be read is renamed, since the next log would replace it.
 ZKTStatusLogContext readLog()
 {
     constexpr int64_t maxSize = 64 << 20;
-    const XJSON::AnyType document = XJSON::ReadFile(logPath(), maxSize).value_or(XJSON::AnyType());
+    const std::optional<XJSON::AnyType> stored = XJSON::ReadFile(logPath(), maxSize);
+    if (!stored && FileExists(logPath()) && !RenameFile(logPath(), logPath() + L".damaged"))
+        AppLogWriteF(L"The damaged status log could not be renamed: %s\n", GetLastErrorText());
+    const XJSON::AnyType document = stored.value_or(XJSON::AnyType());
     const XJSON::Object &members = document.AsObject();
     ZKTStatusLogContext log;
     log.titleActionOverride = toQ(members.Get(L"action").AsString());

@@ -1,4 +1,5 @@
 #include "core/application.h"
+#include "core/files/files.h"
 #include "core/files/paths.h"
 #include "core/json.h"
 #include "engine/effect_chain.h"
@@ -28,6 +29,8 @@
 #include <QPushButton>
 #include <QStandardItemModel>
 #include <QTabBar>
+
+#include <fstream>
 
 namespace
 {
@@ -133,7 +136,10 @@ TEST_F(Panels, StoredStatusLogIsShownUntilConfirmed)
 {
     ZKTStatusLogContext context;
     context.errors = {{QXConvertSource::withURL(L"/music/caf\xDCE9.flac"), {}, L"FLAC", {L"Disk full."}}};
+    const XStr path = GetAppFolderPath(L"UnreadLog.json");
+    std::ofstream(PathToOS(path)) << "{ damaged";
     storeStatusLog(context);
+    EXPECT_TRUE(FileExists(path + L".damaged"));
     storeStatusLog(context);   // for a second drive
     for (const char *button : {"copy", "ok"}) {
         showStoredStatusLog();
