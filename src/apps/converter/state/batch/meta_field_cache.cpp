@@ -7,28 +7,36 @@
 FieldValues ZKTMetaFieldCache::fieldsForFolders(const XStrList &folders)
 {
     FieldValues merged;
-    for (const XStr &folder : folders)
-        for (auto &[field, values] : fieldsForFolder(folder))
-            merged[field].merge(values);
+    const auto merge = [&](FieldValues values) {
+        for (auto &[field, more] : values)
+            merged[field].merge(more);
+    };
+    for (const XStr &path : folders) {
+        Folder folder = readFolder(path);
+        merge(std::move(folder.fields));
+        merge(fieldsForFolders(folder.subfolders));
+    }
     return merged;
 }
 
-FieldValues ZKTMetaFieldCache::fieldsForFolder(const XStr &folder)
+ZKTMetaFieldCache::Folder ZKTMetaFieldCache::readFolder(const XStr &path)
 {
     KL::checkAbort();
-    if (const std::lock_guard lock(mutex_); folderResults_.contains(folder))
-        return folderResults_[folder];
+    if (const std::lock_guard lock(mutex_); folders_.contains(path))
+        return folders_[path];
 
-    const FolderListing listing = reader_.list(folder);
-    FieldValues fields = fieldsForFolders(listing.folders);
+    const FolderListing listing = reader_.list(path);
+    if (listing.error)
+        return {};   // it may be readable next time
+    Folder folder{listing.folders, {}};
     std::mutex fieldsMutex;
     ForEachInParallel(listing.audioFiles.Count(), [&](size_t index) {
         const QXMediaFileInfo info = QXMediaFileInfo::infoForFile(listing.audioFiles[index]);
         KL::checkAbort();
         const std::lock_guard lock(fieldsMutex);
         for (const XStr &field : ZKTFileFilter::metaFieldNames())
-            fields[field].merge(info.metaFilterValues(field));
+            folder.fields[field].merge(info.metaFilterValues(field));
     });
     const std::lock_guard lock(mutex_);
-    return folderResults_[folder] = std::move(fields);
+    return folders_[path] = std::move(folder);
 }

@@ -5,19 +5,23 @@
 
 #include <mutex>
 
-// Collects the values that audio files have in the tag fields of the filter. The results are kept for every
-// folder that was read, including subfolders.
+// Collects the values that audio files have in the tag fields of the filter. What was read of a folder is
+// kept.
 class ZKTMetaFieldCache
 {
 public:
-    // Reads the folders with all subfolders, so don't call this on the main thread. Throws user_abort if the
-    // thread is aborted.
+    // Reads the folders with all subfolders except hidden ones and packages, so don't call this on the main
+    // thread. Throws user_abort if the thread is aborted.
     FieldValues fieldsForFolders(const XStrList &folders);
 
 private:
-    FieldValues fieldsForFolder(const XStr &folder);
+    struct Folder {
+        XStrList subfolders;
+        FieldValues fields;   // of the files directly in the folder
+    };
+    Folder readFolder(const XStr &path);
 
     const FolderReader reader_;
-    std::mutex mutex_;   // protects folderResults_
-    std::map<XStr, FieldValues> folderResults_;
+    std::mutex mutex_;   // protects folders_
+    std::map<XStr, Folder> folders_;
 };
