@@ -25,6 +25,7 @@ void ConvertTagLineBreaks(std::wstring_view fieldName, XStr &value, bool toEditi
         value.Replace(L"\r", L"{CR}");
         value.Replace(L"\n", L"{LF}");
     }
+    // A "{rN}" that was typed into a text becomes a line break, too.
     value.Replace(L"\r\n", L"{rN}");
     value.Replace(L"\n", L"{rN}");
     value.Replace(L"{rN}", L"\r");
