@@ -284,13 +284,8 @@ bool IsSupportedSampleBits(uint32_t bits, bool isFloat)
 
 bool SameWaveFormat(const XWaveFormat &a, const XWaveFormat &b)
 {
-    if (a->wFormatTag != b->wFormatTag) {
-        XWaveFormat plainA = a;
-        XWaveFormat plainB = b;
-        return (plainA.MakePlain() || plainB.MakePlain()) && SameWaveFormat(plainA, plainB);
-    }
-    return a->nChannels == b->nChannels && a->wBitsPerSample == b->wBitsPerSample &&
-           a->nSamplesPerSec == b->nSamplesPerSec;
+    return a.GetFormatTag() == b.GetFormatTag() && a->nChannels == b->nChannels &&
+           a->wBitsPerSample == b->wBitsPerSample && a->nSamplesPerSec == b->nSamplesPerSec;
 }
 
 uint32_t DefaultChannelMask(uint16_t channels)

@@ -108,8 +108,7 @@ bool clDecoder_WavPack::FindFormat()
         stream_.Format.SetFormatTag(FormatTag::Float);
     // The format record of the original WAV file is more detailed, but it is used only if it agrees with the
     // library.
-    if (!IsDSD() && SameWaveFormat(chunks_.Format, stream_.Format) &&
-        chunks_.Format.GetFormatTag() == stream_.Format.GetFormatTag())
+    if (!IsDSD() && SameWaveFormat(chunks_.Format, stream_.Format))
         stream_.Format = chunks_.Format;
     else if (const auto speakers = static_cast<uint32_t>(WavpackGetChannelMask(context_.get()));
              std::popcount(speakers) == channels)

@@ -12,14 +12,15 @@ namespace
 class JoinedFiles : public testing::Test
 {
 protected:
-    std::string Convert(std::initializer_list<std::string> names) const
+    std::string Convert(std::initializer_list<std::string> names, const std::string &encoder = "FLAC",
+                        const std::string &output = "out.flac") const
     {
         XStrList paths;
         for (const std::string &name : names)
             paths.Add(PathFromOS(folder / name));
         const std::string list = FormatJoinList(paths);
         folder.Write("list.vellumsong-concat", XMem(list.begin(), list.end()));
-        return folder.Convert("list.vellumsong-concat", "FLAC", "", "out.flac");
+        return folder.Convert("list.vellumsong-concat", encoder, "", output);
     }
 
     const WorkerFolder folder;
@@ -52,6 +53,15 @@ TEST_F(JoinedFiles, AreConvertedToTheFirstFormat)
     EXPECT_EQ(
         folder.Run("metaflac --show-sample-rate --show-bps --show-channels --show-total-samples out.flac"),
         "44100\n16\n2\n176400\n");
+}
+
+// ffmpeg writes both with an extensible format record.
+TEST_F(JoinedFiles, MayHoldIntegersAndFloats)
+{
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -c:a pcm_s32le a.wav; "
+               "ffmpeg -v error -i a.wav -c:a pcm_f32le b.wav");
+    EXPECT_EQ(Convert({"a.wav", "b.wav"}, "Wave", "out.wav"), "");
+    EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("a.wav a.wav"));
 }
 
 TEST_F(JoinedFiles, NameTheSourceThatFails)
