@@ -106,13 +106,14 @@ void DiscRip::Prepare()
 void DiscRip::RipTrack(size_t queueIndex)
 {
     // Read first, because the command of an encode job depends on whether there is such audio.
-    const std::vector<RipBlockPointer> gap = ReadGapForImage(*rip_.Queue[queueIndex]);
+    std::vector<RipBlockPointer> gap = ReadGapForImage(*rip_.Queue[queueIndex]);
     current_ = &jobs_->Start(queueIndex);
     STCDTrack &track = current_->Record;
     for (size_t i = 0; clCPUEncoder & job : current_->Jobs)
         if (track.lstTrackEncoders[i++].HasGapAudio)
             for (const RipBlockPointer &block : gap)
                 job.PushBlock(block);
+    gap.clear();   // a method that keeps the whole track in memory would wait for these blocks
     rip_.Debug(XStr::Printf(L"Starting to rip track %i", track.TrackNumber));
     track.AdvanceStatus(TrackStatus::Ripping);
     const std::optional<TrackReadResult> readResult = ReadTrack();

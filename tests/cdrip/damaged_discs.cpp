@@ -1,5 +1,6 @@
 #include "cdrip/fixture.h"
 #include "cdrip/methods/frame_votes.h"
+#include "cdrip/verification/drive_offsets.h"
 #include "core/byte_order.h"
 #include "engine/effect_chain.h"
 #include "support/small_disk.h"
@@ -155,6 +156,18 @@ TEST_F(DamagedDisc, FailsWithBurstAndIsInterpolatedByOtherMethods)
     EXPECT_EQ(emulation.Result(0), "Interpolated frames: 6");
     EXPECT_THAT(emulation.Errors(),
                 HasSubstr("Track 1: Frames that could not be read, and were bridged: 6."));
+}
+
+// With a positive offset, reading continues beyond the end of the disc, where silence is no error.
+TEST_F(DamagedDisc, LeavesNoFileOfATrackThatCannotBeRead)
+{
+    StoreDriveOffset(SimulatedDrives::Name(0), 667);
+    Insert("offset=667 unreadable=300-450");
+    SetMethod(PlayerEmulation);
+    Ripper ripper(0, out);
+    ripper.Run();
+    EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete, Complete, Error));
+    EXPECT_THAT(ripper.Errors(), HasSubstr("No frame could be read"));
 }
 
 TEST_F(DamagedDisc, IsReportedWhenTheGapBeforeTrack1IsUnreadable)

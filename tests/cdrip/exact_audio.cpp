@@ -92,6 +92,20 @@ INSTANTIATE_TEST_SUITE_P(Discs, ExactAudio,
                                     std::to_string(std::abs(offset));
                          });
 
+// A track of this length fills the memory for audio, which must then hold nothing else.
+TEST_F(RipTest, ReadsLongTracksForAnImageWithAGap)
+{
+    disc = {.Tracks = {{.Frames = 22000, .Gap = 32}}};
+    Insert();
+    SetMethod(Secure);
+    Ripper ripper(0, out);
+    ripper.Track(0).lstTrackEncoders = {
+        {L"x.ignore", L"[CUE Single File Image]", L"-encoder=Wave -filename=image -path=" + PathFromOS(out)}};
+    ASSERT_TRUE(ripper.Run());
+    EXPECT_EQ(ripper.Errors(), "");
+    EXPECT_EQ(folder.Run("soxi -s out/image.wav"), std::to_string(22032 * CDSamplesPerFrame) + "\n");
+}
+
 TEST_F(RipTest, ReadsLeadInAndLeadOutOnlyIfEnabled)
 {
     disc = {.Tracks = {{}}, .NoiseToTheEdges = true};

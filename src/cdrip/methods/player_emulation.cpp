@@ -6,6 +6,7 @@ TrackReadResult clRipperCopyProtected::Rip()
     TrackChecksums checksums = BeginChecksums();
     int32_t lastGoodEnd = shifted_.Frames.Start;   // later frames are interpolated when a good one follows
     int32_t interpolated = 0;
+    bool hasReadTrack = false;   // frames beyond the end of the disc count as good, too
     const auto interpolateUpTo = [&](int32_t frame) {
         buffer_.Interpolate({lastGoodEnd, frame});
         interpolated += frame - lastGoodEnd;
@@ -17,6 +18,7 @@ TrackReadResult clRipperCopyProtected::Rip()
             if (states[frame - frames.Start] == FrameState::Good) {
                 interpolateUpTo(frame);
                 lastGoodEnd = frame + 1;
+                hasReadTrack = hasReadTrack || request_.Range.Contains(frame);
             }
         }
         Deliver(lastGoodEnd - 1, &checksums);   // an interpolation may start from the last good frame
@@ -24,7 +26,7 @@ TrackReadResult clRipperCopyProtected::Rip()
     }
     interpolateUpTo(shifted_.Frames.End);
     CheckDisc();
-    if (interpolated == shifted_.Frames.Count())
+    if (!hasReadTrack)
         throw RipError(request_.Name + L": No frame could be read");
     Deliver(shifted_.Frames.End, &checksums);
     if (interpolated > 0)
