@@ -42,7 +42,8 @@ public:
     ~Preview() override
     {
         job_.reset();
-        ExchangeError(output_.GetErrorText());
+        const XStr outputError = output_.GetErrorText();
+        ExchangeError(outputError.IsEmpty() ? readError_ : outputError);
         output_.Close();
         track_.Update(track_.Status, TrackStatus::Idle);
     }
@@ -67,6 +68,7 @@ private:
     clRipBlockPool pool_{MaxPendingBlocks};
     clAudioOutput output_;
     std::optional<clPreviewJob> job_;
+    XStr readError_;
 };
 
 void Preview::Run()
@@ -90,14 +92,15 @@ void Preview::PlayFrom(int32_t frame)
         job_.reset();
         output_.Restart();
     }
+    readError_.Clear();
     job_.emplace(output_, int64_t{frame} * CDBytesPerFrame, Control().Paused);
     OnPoll();
     try {
         clRipperBurst(
             {drive_, tocs_, settings_, pool_, *this, {range_.Start + frame, range_.End}, L"Audio Preview"})
             .Rip();
-    } catch (const RipError &) {
-        // Play the audio that was read before the error.
+    } catch (const RipError &error) {
+        readError_ = XStr::FromUTF8(error.what());   // the audio that was read before is still played
     }
     job_->EndInput();
     for (;; KL::abortableSleep(0.025))
