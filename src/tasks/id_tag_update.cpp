@@ -44,7 +44,8 @@ bool clEncoder_IDTagUpdate::Begin(STQxEncoderFluid &conversion)
     if (!written)
         return Fail(L"ID Tag Update: Error writing new ID Tags");
     ReportLostFields(conversion.Source, changes.Written, report_);
-    if (keepsTimes)
-        SetFileTimes(conversion.Source, times);
+    if (keepsTimes && !SetFileTimes(conversion.Source, times))
+        StdReportInfo(L"Could not keep the times of '" + conversion.Source + L"' : " + GetLastErrorText(),
+                      report_);
     return true;
 }

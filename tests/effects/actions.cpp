@@ -93,6 +93,15 @@ TEST_F(Actions, MeasureEachAlbumSeparately)
     }
 }
 
+TEST_F(Actions, GiveNoAlbumGainToSilence)
+{
+    folder.Run("sox -D -n -r 44100 -b 16 -c 2 in/a/1.wav trim 0 2");
+    for (const wchar_t *options : {L"-albummode=2 -nor128", L"-albummode=2"}) {
+        EXPECT_TRUE(RunBatch({"a/1.wav"}, L"FLAC", {{L"ReplayGain", options}}));
+        EXPECT_EQ(folder.Run("metaflac --show-tag=replaygain_album_gain out/a/1.flac; rm -r out/a"), "");
+    }
+}
+
 // Without an album artist, the folder tells albums of the same name apart. Tracks without an album have no
 // gain.
 TEST_F(Actions, TellAlbumsOfTheSameNameApart)

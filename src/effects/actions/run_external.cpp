@@ -67,10 +67,8 @@ bool clDSP_RunExternal::RunIfDue(When now, const STQxEncoderFluid *conversion) c
         return true;
     constexpr const wchar_t *timeNames[] = {L"After Conversion", L"After Batch", L"Before Conversion"};
     StdReportDebug(XStr::Printf(L"Run %s DSP Effect, running: %s", timeNames[now], program), report_);
-    if (GetFileExtension(program).Equals(L".app", true)) {
-        OpenURL(program);
-        return true;
-    }
+    if (GetFileExtension(program).Equals(L".app", true))
+        return OpenURL(program) || Fail(L"Could not open '" + program + L"'");
     ShellCommand command;
     command.AppendLiteral(program);
     command.AppendTyped(L" ");

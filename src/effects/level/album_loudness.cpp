@@ -82,6 +82,7 @@ bool AlbumLoudness::Read(std::optional<Result> &result) const
     ClassicAlbum album;
     if (errno != ENOENT || !file.OpenRead(classicPath_) || !file.ReadExactly(&album, sizeof album))
         return false;
-    result = Result{ReplayGainHistogramGain(album.Histogram), album.Peak};
+    if (album.Peak > 0)
+        result = Result{ReplayGainHistogramGain(album.Histogram), album.Peak};
     return true;
 }

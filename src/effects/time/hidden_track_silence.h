@@ -2,8 +2,8 @@
 
 #include "effects/bases/block_effect.h"
 
-// "Audio CD - Hidden Track Silence Removal": removes long silence inside a track, except in its first and
-// last ten seconds.
+// "Audio CD - Hidden Track Silence Removal": removes long silence that begins inside a track, neither in its
+// first nor in its last ten seconds.
 class clDSP_HiddenTrackSilence : public BlockEffect
 {
 public:
