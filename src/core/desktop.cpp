@@ -19,7 +19,8 @@ bool MoveFilesToTrash(const XStrList &paths)
         std::error_code error;
         if (MoveToTrash(item) == TrashResult::NoTrash)
             std::filesystem::remove_all(item, error);
-        allRemoved &= !std::filesystem::exists(std::filesystem::symlink_status(item, error));
+        allRemoved &=
+            std::filesystem::symlink_status(item, error).type() == std::filesystem::file_type::not_found;
     }
     return allRemoved;
 }

@@ -169,7 +169,7 @@ TrashResult MoveToTrash(const std::string &path)
         return TrashResult::Failed;
     // On the system's own disks, users can't create a trash folder. The one in the home folder is used
     // instead.
-    if (errno == EROFS || !FindRemovableVolume(item.native()).empty() || !MakeOwnFolder(home))
+    if (errno == EROFS || !FindRemovableVolume(item.native()).empty())
         return TrashResult::NoTrash;
-    return MoveInto(home, item, item) ? TrashResult::Moved : TrashResult::Failed;
+    return MakeOwnFolder(home) && MoveInto(home, item, item) ? TrashResult::Moved : TrashResult::Failed;
 }

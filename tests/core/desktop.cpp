@@ -50,6 +50,12 @@ TEST(Trash, IsOnTheVolumeOfTheFile)
     EXPECT_EQ(folder.Read("Trash/files/song"), XMem({1}));
     EXPECT_TRUE(std::filesystem::last_write_time(folder / "Trash/files/song") == modified);
 
+    // Without any trash, the file stays.
+    const XStr home = PathFromOS(folder / "Trash");
+    ASSERT_TRUE(DeleteFolderContents(home, true) && WriteBytes(home, {}) && WriteBytes(song, {1}));
+    EXPECT_FALSE(MoveFilesToTrash({song.c_str()}));
+    EXPECT_TRUE(FileExists(song));
+
     // Removable volumes may have no trash. Files are then deleted permanently.
     const EnvironmentChange runtime("XDG_RUNTIME_DIR", PathToOS(RemoveTrailingSlashes(disk / "")).c_str());
     const XStr remote = disk / "gvfs/server/song";
