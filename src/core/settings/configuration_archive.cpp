@@ -102,7 +102,12 @@ bool ListMembers(const XStr &archive, bool verbose, const std::function<bool(con
         const XMem others = tar.TakeOutput();
         text.append(others.begin(), others.end());
         const XStrList lines = TakePipeLines(text, ended);
-        if (text.size() > MaxLineLength || !std::ranges::all_of(lines, check)) {
+        if (text.size() > MaxLineLength) {
+            tar.Kill();
+            reason = L"It contains a name that is too long.";
+            return false;
+        }
+        if (!std::ranges::all_of(lines, check)) {
             tar.Kill();
             return true;
         }

@@ -64,6 +64,16 @@ TEST_F(ConfigurationArchive, RefusesFilesOutsideTheSupportFolder)
         EXPECT_EQ(Import(PathFromOS(files / "x.tar")), L"Archive did not contain valid configuration data.")
             << prepare;
     }
+    // tar skips a volume label, but not the link after it.
+    files.Run("cd in && ln -sf /etc/passwd Vellumsong/b && python3 -c '\n"
+              "import tarfile\n"
+              "archive = tarfile.open(\"../x.tar\", \"w\", format=tarfile.GNU_FORMAT)\n"
+              "label = tarfile.TarInfo(\"x\" * 200000)\n"
+              "label.type = b\"V\"\n"
+              "archive.addfile(label)\n"
+              "archive.add(\"Vellumsong\")\n"
+              "archive.close()'");
+    EXPECT_EQ(Import(PathFromOS(files / "x.tar")), L"Could not extract configuration archive.");
     files.Run("yes | head -c 2000 > x.tar");
     EXPECT_EQ(Import(PathFromOS(files / "x.tar")), L"Could not extract configuration archive.");
     EXPECT_EQ(XRegistry::GetString(L"Value"), L"old");
