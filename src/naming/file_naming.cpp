@@ -309,7 +309,7 @@ bool ZKTFileNaming::isOrigFileName() const
 
 bool ZKTFileNaming::usesEncoderInfo() const
 {
-    return dynamicFormat.Contains(L"[encoder]") || dynamicFormat.Contains(L"[k_bitrate]") ||
+    return dynamicFormat.Contains(L"[encoder]") || dynamicFormat.Contains(L"bitrate]") ||
            dynamicFormat.Contains(L"[encoder+]");
 }
 

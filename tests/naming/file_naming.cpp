@@ -2,6 +2,7 @@
 
 #include "core/files/file.h"
 #include "core/files/files.h"
+#include "naming/ascii_names.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"
 
@@ -87,6 +88,7 @@ TEST_F(FileNaming, BuildsNamesFromTags)
     EXPECT_EQ(name(naming), L"38 Spécial-B/03 Why\xFF1F");
     naming.ansiOnly = true;
     EXPECT_EQ(name(naming), L"38 Special-B/03 Why_");
+    EXPECT_EQ(FoldToAnsiFileName(L"Mūsų"), L"Musu");
     naming.ansiOnly = false;
     naming.characterReplacement = L"é*?!";
     EXPECT_EQ(name(naming), L"38 Spcial-B/03 Why!");
