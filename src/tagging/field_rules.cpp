@@ -2,6 +2,7 @@
 
 #include "core/text/text_tools.h"
 #include "tags/common_names.h"
+#include "tags/dates.h"
 
 #include <algorithm>
 
@@ -62,7 +63,8 @@ void MoveArtistsFromTitle(NTag &tags)
 void CutYear(NTag &tags)
 {
     const XStr year = tags.GetValue(L"year");
-    if (year.ToInt64() != 0 && year.Length() > 4)
+    // Other forms, such as "05/03/2001", stay as they are.
+    if (year.ToInt64() != 0 && year.Length() > 4 && MatchesPattern(year.Left(4), L"####"))
         ReplaceField(tags, L"Year", year.Left(4));
 }
 

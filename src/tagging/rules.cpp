@@ -46,8 +46,8 @@ XStr ReadFilePattern(const XListElementValue &options, const wchar_t *name)
 
 }   // namespace
 
-void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &source, const XStr &destination,
-                   const STNStdReport &report, const ReplaceableFiles &replaceable)
+// The rules that come before those for pictures.
+static void ApplyTextRules(NTag &tags, const XListElementValue &options)
 {
     const auto isOn = [&](const wchar_t *name) { return options.Contains(name); };
 
@@ -66,9 +66,14 @@ void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &sou
         DropTotal(tags, L"Track");
     if (isOn(L"dropdisccount"))
         DropTotal(tags, L"Disc");
+}
 
+void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &source, const XStr &destination,
+                   const STNStdReport &report, const ReplaceableFiles &replaceable)
+{
+    ApplyTextRules(tags, options);
     ImportAlbumArt(tags, ReadFilePattern(options, L"importart"), source);
-    if (isOn(L"arttojpg"))
+    if (options.Contains(L"arttojpg"))
         ConvertAlbumArtToJpeg(tags);
     if (!ShrinkTagArtwork(tags, ReadLimit(options, L"maxart"), ReadLimit(options, L"maxartkb")))
         StdReportInfo(L"Warning: a picture in the tags could not be made as small as wanted.", report,
@@ -84,7 +89,7 @@ void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &sou
     CopyFields(tags, ReadFamily(options, L"map"));
     DeleteFields(tags, ReadFamily(options, L"delsingle"));
     const XStrList kept = ReadFamily(options, L"delexcept");
-    if (!kept.IsEmpty() || isOn(L"delall0"))
+    if (!kept.IsEmpty() || options.Contains(L"delall0"))
         KeepOnlyFields(tags, kept);
     ChangeLetterCase(tags, static_cast<LetterCase>(options.IntValue(L"case")));
     ApplyConditionalRules(tags, ReadLines(options, L"rulemap"));
@@ -93,8 +98,11 @@ void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &sou
     tags.MergeMoveFrom(unexported, false);
 }
 
-XStr GetExportedArtPath(const NTag &tags, const XListElementValue &options, const XStr &destination)
+XStr GetExportedArtPath(NTag tags, const XListElementValue &options, const XStr &destination)
 {
     const XStr pattern = ReadFilePattern(options, L"exportart");
-    return pattern.IsEmpty() ? XStr() : GetExportedArtPath(tags, pattern, destination);
+    if (pattern.IsEmpty())
+        return {};
+    ApplyTextRules(tags, options);
+    return GetExportedArtPath(tags, pattern, destination);
 }

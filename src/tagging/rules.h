@@ -11,4 +11,4 @@
 void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &source, const XStr &destination,
                    const STNStdReport &report, const ReplaceableFiles &replaceable = {});
 // Returns the path to which the rules export the picture; empty if they don't export one.
-XStr GetExportedArtPath(const NTag &tags, const XListElementValue &options, const XStr &destination);
+XStr GetExportedArtPath(NTag tags, const XListElementValue &options, const XStr &destination);

@@ -31,3 +31,9 @@ XStr ToTimestamp(const XStr &text)
             date[i] = FullTimestamp[i];
     return date.Length() >= fullDate && IsTimestamp(date) ? date : text;
 }
+
+XStr YearWithoutDate(const XStr &year)
+{
+    const int64_t number = year.ToInt64();
+    return number ? XStr::FromInt64(number) : year;
+}

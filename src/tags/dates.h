@@ -8,4 +8,6 @@ bool IsTimestamp(std::wstring_view text);
 // are no complete date unchanged.
 XStr ToTimestamp(const XStr &text);
 
+// Returns "2004" for "2004 03 23". A text that doesn't start with a number stays as it is.
+XStr YearWithoutDate(const XStr &year);
 bool MatchesPattern(std::wstring_view text, std::wstring_view pattern);   // "#" matches a digit

@@ -36,6 +36,9 @@ TEST(RipTags, ContainTheFieldsThatTheProfileSelects)
     for (const RipTagOption &option : RipTagOptions)
         options.Add(option.Name);
     EXPECT_EQ(build(options), "artist=One;track=03;disc=01;year=2004;");
+    metadata.SetValue(L"disc", L"Bonus");
+    metadata.SetValue(L"year", L"ca. 1998");
+    EXPECT_EQ(build(options), "artist=One;track=03;disc=Bonus;year=ca. 1998;");
 }
 
 TEST_F(Outputs, HaveATagForHDCD)

@@ -14,6 +14,7 @@
 #include "naming/replacement.h"
 #include "naming/variables.h"
 #include "tags/artwork.h"
+#include "tags/dates.h"
 #include "tags/qx_tag.h"
 
 #include <algorithm>
@@ -52,9 +53,11 @@ XStr FormatValue(XStr value, RipTagOption::Forms form)
     case RipTagOption::WithoutCount:
         return slash ? value.Left(slash - 1) : value;
     case RipTagOption::TwoDigits:
+        if (!MatchesPattern(value.Left(1), L"#"))
+            return value;
         return XStr::Printf(count ? L"%02lld/%02lld" : L"%02lld", value.ToInt64(), count);
-    case RipTagOption::NumberOnly:
-        return value.IsEmpty() ? value : XStr::FromInt64(value.ToInt64());
+    case RipTagOption::YearOnly:
+        return YearWithoutDate(value);
     case RipTagOption::SingleValue:
         value = value.Text().substr(0, value.Text().find(L'\r'));
         value.Trim();

@@ -54,7 +54,7 @@ inline constexpr RipTagElement RipTagElements[] = {
 };
 
 struct RipTagOption {
-    enum Forms { WithoutCount, TwoDigits, NumberOnly, SingleValue };
+    enum Forms { WithoutCount, TwoDigits, YearOnly, SingleValue };
 
     const wchar_t *Name;
     const wchar_t *Field;
@@ -67,7 +67,7 @@ inline constexpr RipTagOption RipTagOptions[] = {
     {L"Pad track number to 2 digits (ie 02)", L"track", RipTagOption::TwoDigits},
     {L"Disc number without disc count  (ie 1 not 1/3)", L"disc", RipTagOption::WithoutCount},
     {L"Pad disc number to 2 digits (ie 01)", L"disc", RipTagOption::TwoDigits},
-    {L"Force no date on year (ie 2004 not 2004 03 23)", L"year", RipTagOption::NumberOnly},
+    {L"Force no date on year (ie 2004 not 2004 03 23)", L"year", RipTagOption::YearOnly},
     {L"Disallow multi Artists", L"artist", RipTagOption::SingleValue},
     {L"Disallow multi Composers", L"composer", RipTagOption::SingleValue},
     {L"Disallow multi Conductors", L"conductor", RipTagOption::SingleValue},

@@ -13,11 +13,6 @@ static XStr profilesKey()
     return BuildSettingsKeyPath(L"\\CDRipper\\Profiles");
 }
 
-XStr yearWithoutDate(const XStr &year)
-{
-    return year.IsEmpty() ? year : XStr::FromInt64(year.ToInt64());
-}
-
 ZKTFileNaming CDRipperProfile::defaultNamingObj()
 {
     ZKTFileNaming naming;

@@ -59,6 +59,3 @@ private:
 
     XStr name_;
 };
-
-// Returns "2004" for "2004 03 23". An empty text stays empty.
-XStr yearWithoutDate(const XStr &year);

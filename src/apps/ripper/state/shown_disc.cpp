@@ -4,6 +4,7 @@
 #include "artwork/tag_artwork.h"
 #include "core/application.h"
 #include "core/files/files.h"
+#include "tags/dates.h"
 #include "ui/models/main_thread.h"
 
 ShownDisc::ShownDisc(const ProfileSettings &settings) : settings_(settings)
@@ -225,7 +226,7 @@ QXMediaFileInfo ShownDisc::infoForNaming(size_t index, bool namesUnknownDisc) co
     const TrackInfo &track = tracks_[index];
     NTag tags = track.tags;
     if (STInternalTag *const year = tags.Find(L"Year"); year && settings_.profile().tagOptYearNoDate())
-        year->Value = yearWithoutDate(year->Value);
+        year->Value = YearWithoutDate(year->Value);
     tags.Add(L"unique", XStr::FromUInt64(discUnique_ * 1000 + static_cast<uint64_t>(track.number % 1000)));
     tags.Add(L"discunique", XStr::FromUInt64(discUnique_));
     if (trackList_) {

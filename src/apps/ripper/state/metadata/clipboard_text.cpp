@@ -52,7 +52,7 @@ std::vector<XStrList> splitParagraphs(const XStrList &lines)
     std::vector<XStrList> paragraphs;
     int emptyLines = 1;
     for (const XStr &line : lines) {
-        if (line.IsEmpty() && ++emptyLines > 2)
+        if (line.IsEmpty() && ++emptyLines > 2 && !paragraphs.empty())
             break;
         if (line.IsEmpty())
             continue;

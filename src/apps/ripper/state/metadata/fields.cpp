@@ -3,6 +3,7 @@
 #include "apps/ripper/state/metadata/artists.h"
 #include "apps/ripper/state/metadata/editing_form.h"
 #include "core/settings/global_options.h"
+#include "tags/dates.h"
 #include "ui/models/item_roles.h"
 #include "ui/models/text.h"
 
@@ -64,7 +65,7 @@ XStr MetadataFields::shownValue(const XStr &field) const
     for (const size_t index : disc_.withoutExtraTracks(disc_.selectedOrAll())) {
         XStr value = disc_.tracks()[index].tags.GetValue(field);
         if (showsOnlyYear_ && isYear(field))
-            value = yearWithoutDate(value);
+            value = YearWithoutDate(value);
         if (shown && value != *shown && !isAlbumField(field))
             return placeholder(field);
         shown = value;
