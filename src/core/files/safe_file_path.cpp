@@ -96,7 +96,7 @@ void LimitLength(XStr &path, int64_t startLength)
     while (path.Length() >= 1024) {
         const int64_t slash = path.ReverseFindChar(L'/');
         const int64_t dot = path.ReverseFindChar(L'.');
-        const int64_t end = dot > slash ? dot : path.Length();
+        const int64_t end = dot > slash ? dot : path.Length() + 1;
         if (slash && end - slash > 61) {
             path.DeleteChar(end - 1);
         } else if (slash > startLength + 1) {

@@ -177,7 +177,7 @@ TEST(SafeFilePath, KeepsTheChosenFolder)
     EXPECT_EQ(AppendSafePath(folder, L"/../.ssh//a:b.mp3", L":;"), folder + L"/_/ssh/a;b.mp3");
     const XStr longFolder = L"/" + XStr(Repeated(980, L'f'));
     EXPECT_EQ(AppendSafePath(longFolder, Repeated(200, L'a') + L"/" + Repeated(200, L'b')),
-              longFolder + L"/" + Repeated(61, L'b'));
+              longFolder + L"/" + Repeated(60, L'b'));
 }
 
 TEST(SafeFilePath, KeepsNamesWithinTheLimit)
