@@ -1,6 +1,7 @@
 #include "engine/child_converter.h"
 
 #include "core/files/file.h"
+#include "core/files/files.h"
 #include "core/settings/global_options.h"
 #include "core/text/text_lines.h"
 #include "core/threads/abort.h"
@@ -17,12 +18,12 @@ bool clChildConverter::Start(const ChildConversion &conversion, const STNStdRepo
     const XMem tags = conversion.Tags.ToRaw();
     if (!XFile::WriteTemporaryFile(tagFile_, tags.data(), tags.size()) ||
         !WriteWideTextFile(commandFile_, MakeCommand(conversion)))
-        return Fail(L"Error creating qxcmd temporary file '" + commandFile_ + L"'");
+        return Fail(L"Error creating qxcmd temporary file '" + commandFile_ + L"' : " + GetLastErrorText());
     HelperSetup setup;
     setup.FeedInput = true;
     setup.CatchOutput = true;
     running_ = program_.Start(MakeWorkerArguments(commandFile_), setup);
-    return running_ || Fail(L"Error running CoreConverter");
+    return running_ || Fail(L"Error running CoreConverter: " + program_.GetFailureText());
 }
 
 XStr clChildConverter::MakeCommand(const ChildConversion &conversion)

@@ -56,7 +56,7 @@ XStrList ParseJoinList(std::string_view bytes)
 bool LoadJoinList(const XStr &path, XStrList &files)
 {
     XMem bytes;
-    if (!FileExists(path) || !XFile::LoadFile(path, bytes))
+    if (!XFile::LoadExistingFile(path, bytes))
         return false;
     files = ParseJoinList(AsText(bytes));
     return true;

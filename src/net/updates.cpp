@@ -125,7 +125,7 @@ try {
     std::string key, signature;
     XMem message;
     if (!Base64Decode(service.PublicKey, key) || !Base64Decode(signatureText, signature) ||
-        !XFile::LoadFile(path, message))
+        !XFile::LoadExistingFile(path, message))
         return false;
     const std::string line = version + '\n';
     message.insert(message.begin(), line.begin(), line.end());
@@ -140,7 +140,7 @@ XStr ProvideInstaller(const UpdateService &service, const std::string &version, 
                       std::atomic<unsigned> &percent)
 {
     const XStr signaturePath = target + L".sig";
-    if (XMem kept; XFile::LoadFile(signaturePath, kept) && !kept.empty() &&
+    if (XMem kept; XFile::LoadExistingFile(signaturePath, kept) &&
                    IsAuthentic(service, version, target, std::string(kept.begin(), kept.end())))
         return {};
     DeleteFile(target);

@@ -27,7 +27,8 @@ void ImportAlbumArt(NTag &tags, XStr pattern, const XStr &source)
 
     constexpr int64_t maxPictureSize = 0x0FFFFFFF;
     XMem picture;
-    if (GetFileSize(path) > maxPictureSize || !XFile::LoadFile(path, picture) || !ConvertToJPEGOrPNG(picture))
+    if (GetFileSize(path) > maxPictureSize || !XFile::LoadExistingFile(path, picture) ||
+        !ConvertToJPEGOrPNG(picture))
         return;
     ReplaceCover(tags, std::move(picture));
 }

@@ -3,6 +3,7 @@
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/read_errors.h"
 #include "core/process/helper_program.h"
 
 #include <stdexcept>
@@ -88,6 +89,7 @@ NTag TagFolder::Read() const
     if (!list.OpenRead(list_) || !IsUTF16(list))
         Fail(L"It left no list of tags in UTF-16");
     NTag tags;
+    const ReadErrorWatch watch;
     for (XStr line; list.ReadLine(line, true, false);) {
         const int64_t equals = line.FindChar(L'=');
         XStr name = Unescaped(equals ? line.Left(equals - 1) : line, NameEscapes);
@@ -99,10 +101,12 @@ NTag TagFolder::Read() const
             continue;
         }
         XMem bytes;
-        if (!XFile::LoadFile(value, bytes))
+        if (!XFile::LoadExistingFile(value, bytes))
             Fail(FormatOpenFileError(value));
         tags.AddData(std::move(name), std::move(bytes));
     }
+    if (watch.SawError())
+        Fail(FormatOpenFileError(list_));
     return tags;
 }
 

@@ -41,9 +41,9 @@ static bool SaveText(const XStr &path, std::wstring_view text)
 static void LoadNames(const XStr &path, const XStrList &builtIn, XStrList &names)
 {
     if (!FileExists(path))
-        (void)SaveText(path, builtIn.Join(L"\r\n") + L"\r\n");   // the built-in names are used
+        (void)SaveText(path, builtIn.Join(L"\r\n") + L"\r\n");   // without it, the built-in names are used
     XMem text;
-    names = XFile::LoadFile(path, text) ? DecodeTextLines(text) : builtIn;
+    names = XFile::LoadExistingFile(path, text) ? DecodeTextLines(text) : builtIn;
     for (XStr &name : names)
         name.Trim();
     names.RemoveAll(L"");

@@ -87,8 +87,9 @@ TEST_F(TagScript, MayBeAnyShellCommand)
 
 TEST_F(TagScript, KeepsTheTagsWhenItFails)
 {
-    for (const char *text : {"printf '\\377\\376' >\"$1\"; exit 3", "rm \"$1\"", ": >\"$1\"",
-                             "echo Title=8 bit >\"$1\"", "printf '\\377\\376' >\"$1\"; kill -9 $$"}) {
+    for (const char *text :
+         {"printf '\\377\\376' >\"$1\"; exit 3", "rm \"$1\"", "rm \"${1%/*}\"/*.bin", ": >\"$1\"",
+          "echo Title=8 bit >\"$1\"", "printf '\\377\\376' >\"$1\"; kill -9 $$"}) {
         EXPECT_EQ(Run(Program(text, "tags.sh") + L" %idtagstxt%").Tags, tags_.Tags) << text;
         EXPECT_THAT(Report(), testing::HasSubstr("The tags stay as they were")) << text;
     }

@@ -446,10 +446,15 @@ bool XFile::WriteTemporaryFile(std::wstring_view path, const void *buffer, size_
 
 bool XFile::LoadFile(std::wstring_view path, XMem &out)
 {
+    return LoadExistingFile(path, out) || errno == ENOENT || errno == ENOTDIR;
+}
+
+bool XFile::LoadExistingFile(std::wstring_view path, XMem &out)
+{
     out.clear();
     XFile file;
     if (!file.OpenRead(path))
-        return errno == ENOENT || errno == ENOTDIR;
+        return false;
     const int64_t size = file.GetSize();
     if (size < 0 || size > 0xFFFFFFFE) {
         errno = EFBIG;

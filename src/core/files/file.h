@@ -80,8 +80,9 @@ public:
     bool HasUTF16BOM();                                 // keeps the position
     bool ReadLine(XStr &line, bool utf16, bool utf8);   // without either flag, the text is Windows-1252
 
-    // A missing file is read as an empty one.
+    // Both read the whole file. LoadFile reads a missing file as an empty one.
     [[nodiscard]] static bool LoadFile(std::wstring_view path, XMem &out);
+    [[nodiscard]] static bool LoadExistingFile(std::wstring_view path, XMem &out);
     // Creates the file. A crash could lose its old contents, for which WriteFileAtomic is meant.
     [[nodiscard]] static bool WriteTemporaryFile(std::wstring_view path, const void *buffer, size_t length);
     // Replaces the whole file, or leaves it unchanged on failure. Unlike ReplaceFile, it also replaces what

@@ -52,7 +52,7 @@ bool BlockSource::OpenStandardInput(STDecoderOpenRequest &request)
     request.Info.bps = static_cast<int32_t>(format_->nAvgBytesPerSec * 8);
     format_.CopyToExtensible(request.Info.WFXEx);
     const XStr &tags = options_.InputTags;
-    if (!tags.IsEmpty() && (!FileExists(tags) || !XFile::LoadFile(tags, request.TagData))) {
+    if (!tags.IsEmpty() && !XFile::LoadExistingFile(tags, request.TagData)) {
         StdReportError(FormatOpenFileError(tags), report_, "OpenDecoder");
         return false;
     }

@@ -28,11 +28,13 @@ bool IsForWorker(const XStr &name, size_t effectCount)
     return WorkerCommand::IsOwnOption(name);
 }
 
-// Reads the effect chain of a preset file, which is its first line. A missing file is no error.
+// Reads the effect chain of a preset file, which is its first line. An empty path means no preset.
 bool ReadPreset(const XStr &path, DSPChain &chain)
 {
     XMem text;
-    if (!XFile::LoadFile(path, text))
+    if (path.IsEmpty())
+        return true;
+    if (!XFile::LoadExistingFile(path, text))
         return false;
     if (const XStrList lines = DecodeTextLines(text); !lines.IsEmpty())
         chain = ParseDSPChain(lines[0]);

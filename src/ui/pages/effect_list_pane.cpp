@@ -291,7 +291,7 @@ void ZKTDSPListPane::addPresetActions(QMenu *menu, int row)
     if (!description || !description->name.EndsWith(L" [VST v3]"))
         return;
     const auto load = [this, row](const XStr &path) {
-        if (XMem bytes; FileExists(path) && XFile::LoadFile(path, bytes))
+        if (XMem bytes; XFile::LoadExistingFile(path, bytes))
             edit(row, XStr::FromUTF8(Base64Encode(bytes.data(), bytes.size())), false);
         else if (!path.IsEmpty())
             showFileError(this, "The preset could not be loaded.", path);

@@ -261,6 +261,8 @@ TEST_F(Worker, ReportsErrors)
          "Error: Unable to create output folder '/proc/x/'"},
         {"-infile=old.wav -outfile=x.wav -convert_to=Wave", "Error: File too small for RIFF."},
         {"-infile=old.wav -outfile=x.wav -convert_to=Wave", "/old.wav'."},
+        {"-infile=in.wav -outfile=x.wav -convert_to=Wave -dsppreset=missing",
+         "Error opening file 'missing'."},
         {"-infile=in.wav -outfile=x.wav -convert_to=Wave -evtafterconvseterror=no/folder",
          "Error opening the event of the caller: No such file or directory"},
         {"-infile=pipe.wav -outfile=x.wav -convert_to=Wave", "Error opening file '"},

@@ -115,7 +115,7 @@ private:
         XMem bytes;
         if (path.IsEmpty())
             return;
-        if (!XFile::LoadFile(path, bytes))
+        if (!XFile::LoadExistingFile(path, bytes))
             tell(this, "The preset could not be loaded.", toQ(FormatOpenFileError(path)));
         else if (const std::optional<Equalizer> preset = Equalizer::fromPresetFile(bytes))
             change(*preset);

@@ -12,7 +12,7 @@ bool isChainFileName(const XStr &path)
 std::optional<DSPChain> readChainFile(const XStr &path)
 {
     XMem bytes;
-    if (!XFile::LoadFile(path, bytes))
+    if (!XFile::LoadExistingFile(path, bytes))
         return {};
     std::u16string units;
     for (size_t at = 0; at + 1 < bytes.size(); at += 2)

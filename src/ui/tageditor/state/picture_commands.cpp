@@ -63,7 +63,7 @@ FolderPictureExport exportFolderPictures(EditStates files, const ReplaceableFile
         XMem existing;
         if (!jpeg) {
             result.failures.Add(path + L"\n The picture could not be converted to JPEG.");
-        } else if (XFile::LoadFile(path, existing) && existing == *jpeg) {
+        } else if (XFile::LoadExistingFile(path, existing) && existing == *jpeg) {
             continue;
         } else if (!writePicture(*jpeg, path, replaceable)) {
             const bool isOther = errno == EEXIST;
