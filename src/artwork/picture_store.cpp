@@ -40,8 +40,9 @@ public:
     }
     void Free(int64_t position, size_t size)
     {
-        fallocate(file_.Descriptor(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, position,
-                  static_cast<off_t>(size));
+        // Without it, the file only stays larger.
+        (void)fallocate(file_.Descriptor(), FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, position,
+                        static_cast<off_t>(size));
     }
 
 private:

@@ -3,9 +3,7 @@
 #include "audio/wave_format.h"
 
 // Formats properties of audio for display, in the units that the user chose. Common values have a hint to
-// their medium, such as "44.1 kHz
-//
-// (CD)".
+// their medium, such as "44.1 kHz  (CD)".
 XStr FormatSampleRate(int64_t hertz);
 XStr FormatSize(int64_t bytes);
 XStr FormatLength(int64_t milliseconds);

@@ -74,16 +74,16 @@ void XFIRFilter::Process(double *frames, size_t count)
 {
     const size_t history = history_ * channels_;
     for (size_t left = count * channels_; left;) {
-        const size_t newFrames = std::min(left, input_.size() - history);
-        std::copy_n(frames, newFrames, input_.data() + history);
-        std::fill(input_.data() + history + newFrames, input_.data() + input_.size(), 0.0);
+        const size_t newSamples = std::min(left, input_.size() - history);
+        std::copy_n(frames, newSamples, input_.data() + history);
+        std::fill(input_.data() + history + newSamples, input_.data() + input_.size(), 0.0);
         TransformToBins(input_.data(), length_, channels_, bins_.data());
         for (size_t i = 0; i < bins_.size(); ++i)
             bins_[i] *= response_[i / channels_];
         TransformFromBins(bins_.data(), length_, channels_, output_.data());
-        std::copy_n(output_.data() + history, newFrames, frames);
-        std::copy_n(input_.data() + newFrames, history, input_.data());
-        frames += newFrames;
-        left -= newFrames;
+        std::copy_n(output_.data() + history, newSamples, frames);
+        std::copy_n(input_.data() + newSamples, history, input_.data());
+        frames += newSamples;
+        left -= newSamples;
     }
 }

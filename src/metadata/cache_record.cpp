@@ -148,7 +148,7 @@ XMem CacheKey(const DiscRecord &disc)
 {
     const TOC toc = CopyTOCClamped(disc.TOCs.CDTocRawLBA);
     XMem key{toc.FirstTrack};
-    const int leadOut = std::min(toc.LastTrack - toc.FirstTrack + 1, 99);
+    const auto leadOut = static_cast<int>(TracksOf(toc).size());
     for (int i = 0; i <= leadOut; ++i) {
         key.push_back(i < leadOut && toc.Tracks[i].IsData());   // the other control bits depend on the drive
         AppendLittleEndian(key, toc.Tracks[i].GetAddress());

@@ -4,12 +4,10 @@
 
 #include <algorithm>
 
-constexpr uint32_t SessionGapFrames = 11400;   // lead-out, lead-in and pregap between two sessions
-
 DiscOffsets CDDBOffsets(const STMetaCDTOCs &tocs)
 {
     const TOC toc = CopyTOCClamped(tocs.CDTocRawLBA);
-    const int count = std::min(toc.LastTrack - toc.FirstTrack + 1, 99);
+    const auto count = static_cast<int>(TracksOf(toc).size());
     DiscOffsets offsets{toc.FirstTrack, {}, toc.Tracks[count].GetAddress() + CDLeadInFrames};
     for (int i = 0; i < count; ++i)
         offsets.Tracks.push_back(toc.Tracks[i].GetAddress() + CDLeadInFrames);

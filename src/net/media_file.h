@@ -28,8 +28,7 @@ public:
     // Returns the media type from the server without parameters; empty for local files.
     XStr ContentType() const;
     XStr DescribeOpenFailure() const;   // call this directly after Open
-    // Returns why the transfer finally failed, or an empty text. After a failure, all reads
-    // fail.
+    // Returns why a read has failed, or an empty text. For URLs, all later reads then fail, too.
     const XStr &TransferFailure() const { return failure_; }
 
     // Reads up to length bytes. Returns fewer only at the end or after an error.

@@ -44,7 +44,7 @@ std::pair<std::string, std::string> splitPathQuery(const urlParts &parts);   // 
 
 // Percent-encodes the UTF-8 bytes of all characters except ASCII letters and digits.
 XStr URLEncode(std::wstring_view text);
-// For the CDDB protocol: "@" and blanks are replaced with "+".
+// Replaces "@" and blanks with "+".
 void EscapeFormValue(XStr &text, bool escapeAmpersand);
 // A host name without a scheme means http.
 void SplitURL(std::wstring_view url, XStr &host, uint32_t &port, XStr &path, XStr *scheme = nullptr);

@@ -15,7 +15,8 @@ public:
     // Returns false if the folder can't be watched or is watched already.
     bool Add(const std::string &folder);
     int Descriptor() const { return queue_.fd(); }   // readable while there are unread changes
-    // Reads all changes. Returns the new folders, including those that were moved into a watched folder.
+    // Reads the next changes, after which there may be more. Returns the new folders, including those that
+    // were moved into a watched folder.
     std::vector<std::string> TakeChanges();
 
 private:

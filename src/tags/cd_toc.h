@@ -12,6 +12,8 @@ constexpr int32_t CDSamplesPerFrame = 588;
 constexpr int32_t CDBytesPerSample = 4;
 constexpr int32_t CDBytesPerFrame = CDSamplesPerFrame * CDBytesPerSample;
 constexpr int32_t CDLeadInFrames = 150;   // from the absolute time 00:00:00 to block address 0
+constexpr int32_t SessionGapFrames =
+    11400;   // the lead-out of one session, the lead-in and pregap of the next
 
 struct CDTime {
     int32_t Minutes = 0;

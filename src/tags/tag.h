@@ -23,7 +23,7 @@ struct STInternalTag {
 };
 
 // The tags of a file in their order. All tag formats are converted to and from this class. Names ignore case.
-// A name may occur several times; the first element counts, but ID3v1 and APE tags store the last one.
+// A name may occur several times; the first element counts, but most tag formats store the last one.
 class NTag
 {
 public:

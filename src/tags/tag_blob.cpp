@@ -7,7 +7,7 @@
 
 // The format has a 32-bit count, followed by the elements: a 32-bit size that includes itself, the
 // zero-terminated name and value, and the binary data. All numbers are little-endian. Texts are UTF-16, or
-// UTF-8 if they come from the metadata service.
+// UTF-8 in FromRawUTF8.
 
 namespace
 {

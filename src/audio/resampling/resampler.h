@@ -7,7 +7,8 @@
 class XSRC_Base;
 
 // Converts the sample rate of a stream. The option "srcmethod" chooses the method ("kaiser" or the default
-// one), "srcquality" its steepness, and "dither" is explained in XSampleView.
+// one), and "srcquality" its steepness. With any option, 16-bit and 24-bit samples are truncated instead of
+// rounded.
 class XAudioFreqConv
 {
 public:

@@ -5,8 +5,6 @@
 namespace
 {
 
-// The lead-out of one session, and the lead-in and pregap of the next.
-constexpr int32_t SessionGapFrames = 11400;
 constexpr uint32_t MaxAddress = 255 * 60 * CDFramesPerSecond - CDLeadInFrames;
 
 bool IsPlausible(const TOC &toc)

@@ -15,7 +15,8 @@
 // there is none, the given path.
 XStr FindFileInAnyCase(const XStr &path);
 
-// Returns that file, if there is one. Otherwise the path is empty.
+// Returns the first of "Folder.jpg", "Folder (2).jpg" and so on that has the contents of the source; empty if
+// none has.
 XStr FindSameContents(const XStr &source, const XStr &target);
 
 bool HaveSameContents(std::wstring_view a, std::wstring_view b);

@@ -36,7 +36,7 @@ struct Version {
     bool IsCurrent(const XStr &path) const;
 };
 
-// Returns false if the file exists but can't be read.
+// Creates an empty file if there is none. Returns false if that fails, or if the file can't be read.
 bool Version::Load(const XStr &path)
 {
     if (!File.Open(path, XFile::Access::Read, XFile::Disposition::OpenAlways, XFile::Locking::None, true,
