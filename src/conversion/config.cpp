@@ -6,6 +6,11 @@
 
 #include <algorithm>
 
+static XStr activeProfileSetting(const XStr &batchProfile)
+{
+    return L"zKTLastCodec" + batchProfile;
+}
+
 ZKTConfig::ZKTConfig(XStr batchConverterProfile) : batchProfile_(std::move(batchConverterProfile))
 {
     const XStr root = BuildSettingsKeyPath();
@@ -23,7 +28,7 @@ ZKTConfig::ZKTConfig(XStr batchConverterProfile) : batchProfile_(std::move(batch
         fetch(encoderProfiles_, name);
     moveSettingsIntoMultiEncoders();
 
-    activeProfile_ = XRegistry::GetString(activeProfileSetting(), SettingsHive, root.c_str());
+    activeProfile_ = XRegistry::GetString(activeProfileSetting(batchProfile_), SettingsHive, root.c_str());
     if (!activeProfile())
         activeProfile_ = ZKTProfile::defaultProfileName;
 }
@@ -40,7 +45,8 @@ ZKTProfile *ZKTConfig::profileNamed(std::wstring_view name) const
 bool ZKTConfig::setActiveProfileName(const XStr &name)
 {
     activeProfile_ = name;
-    return XRegistry::SetString(name, activeProfileSetting(), SettingsHive, BuildSettingsKeyPath().c_str());
+    return XRegistry::SetString(name, activeProfileSetting(batchProfile_), SettingsHive,
+                                BuildSettingsKeyPath().c_str());
 }
 
 ZKTProfile *ZKTConfig::newUserProfile(const XStr &userName, const XStr &encoder)
@@ -73,7 +79,7 @@ bool ZKTConfig::saveAll() const
     for (const Profiles *profiles : {&encoderProfiles_, &userProfiles_})
         for (const auto &profile : *profiles)
             profile->saveToRegistry(transaction);
-    transaction.SetString(activeProfile_, activeProfileSetting(), SettingsHive,
+    transaction.SetString(activeProfile_, activeProfileSetting(batchProfile_), SettingsHive,
                           BuildSettingsKeyPath().c_str());
     return transaction.Commit();
 }
@@ -86,6 +92,15 @@ bool ZKTConfig::cloneBatchConverterData(const XStr &from, const XStr &to)
         for (const auto &profile : *profiles)
             profile->batchProfileName = to;
     return config.saveAll();
+}
+
+bool ZKTConfig::deleteBatchConverterData(const XStr &batchProfile)
+{
+    XRegistryTransaction transaction;
+    transaction.DeleteValue(activeProfileSetting(batchProfile), SettingsHive, BuildSettingsKeyPath().c_str());
+    for (const XStr &name : ZKTProfile::listStored())
+        ZKTProfile::deleteBatchData(name, batchProfile, transaction);
+    return transaction.Commit();
 }
 
 // Converts settings of earlier versions, in which all outputs of a multi encoder shared the effects and the

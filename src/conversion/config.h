@@ -26,9 +26,9 @@ public:
     bool deleteProfile(ZKTProfile &profile);   // also in the settings
     bool saveAll() const;
     static bool cloneBatchConverterData(const XStr &from, const XStr &to);
+    static bool deleteBatchConverterData(const XStr &batchProfile);
 
 private:
-    XStr activeProfileSetting() const { return L"zKTLastCodec" + batchProfile_; }
     void moveSettingsIntoMultiEncoders();
 
     XStr batchProfile_;

@@ -128,6 +128,13 @@ void ZKTProfile::deleteFromRegistry(XRegistryTransaction &transaction) const
     transaction.DeleteKey(SettingsHive, RootPath().c_str(), profileName);
 }
 
+void ZKTProfile::deleteBatchData(const XStr &profileName, const XStr &batchProfileName,
+                                 XRegistryTransaction &transaction)
+{
+    transaction.DeleteKey(SettingsHive, (RootPath() + L"\\" + profileName).c_str(),
+                          storableName(batchProfileName));
+}
+
 XStr ZKTProfile::userProfileName() const
 {
     if (!isUserProfile())

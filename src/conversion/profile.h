@@ -26,6 +26,8 @@ public:
     bool saveProfile();
     // Also deletes the copies in all batch profiles.
     void deleteFromRegistry(XRegistryTransaction &transaction) const;
+    static void deleteBatchData(const XStr &profileName, const XStr &batchProfileName,
+                                XRegistryTransaction &transaction);
     static XStrList listStored();
 
     bool isUserProfile() const { return profileName.EndsWith(L"\""); }

@@ -155,6 +155,10 @@ TEST_F(BatchConverter, StoresSelectionAndFiltersInProfiles)
     home.Run("mkdir data/Vellumsong/BatchProfiles/Blocked.txt");
     EXPECT_FALSE(session.createProfile(L"Blocked", false, true));
     EXPECT_TRUE(session.profileName().IsEmpty());
+
+    session.chooseProfile(L"Car");
+    ASSERT_TRUE(session.deleteProfile() && session.createProfile(L"Car", false, true));
+    EXPECT_EQ(ZKTConfig(L"Car").activeProfileName(), ZKTProfile::defaultProfileName);
 }
 
 TEST_F(BatchConverter, DoesNotOverwriteAnUnreadableProfile)

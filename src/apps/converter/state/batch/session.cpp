@@ -146,7 +146,9 @@ bool BatchSession::createProfile(const XStr &name, bool copyCurrent, bool saveSe
 {
     const ZKTBatchConverterProfile profile{ZKTBatchConverterProfile::storedName(name), saveSelection,
                                            selection(), copyCurrent ? filter() : ZKTFileFilter()};
-    if (copyCurrent && !ZKTConfig::cloneBatchConverterData(profileName(), profile.name))
+    // A deleted profile of the same name has left its converter settings.
+    if (!(copyCurrent ? ZKTConfig::cloneBatchConverterData(profileName(), profile.name)
+                      : ZKTConfig::deleteBatchConverterData(profile.name)))
         return false;
     if (!profile.save(rootFolders()))
         return false;
