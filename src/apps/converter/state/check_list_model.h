@@ -18,6 +18,9 @@ public:
     virtual bool isChecked(int row) const = 0;
     // Sets every row to the state that the function returns for it, and reports one change for all.
     void setCheckStates(const std::function<bool(int row)> &newState);
+    // The same for a command that applies to the whole list, such as "Uncheck All". A model whose rows depend
+    // on other things can also decide about rows that are added later.
+    virtual void setAllCheckStates(const std::function<bool(int row)> &newState) { setCheckStates(newState); }
 
     Qt::ItemFlags flags(const QModelIndex &index) const override;
     QVariant data(const QModelIndex &index, int role) const override;

@@ -22,19 +22,26 @@ CheckListView::CheckListView(const char *name, const QString &accessibleName, Ch
     }
 }
 
-void CheckListView::checkRows(const std::function<bool(bool, bool)> &newState)
+void CheckListView::checkRows(Scope scope, const std::function<bool(bool, bool)> &newState)
 {
     const QList<int> selected = selectedRows();
-    model_.setCheckStates(
-        [&](int row) { return newState(std::ranges::binary_search(selected, row), model_.isChecked(row)); });
+    const std::function<bool(int)> stateOf = [&](int row) {
+        return newState(std::ranges::binary_search(selected, row), model_.isChecked(row));
+    };
+    const bool allAreSelected = selected.size() > 1 && selected.size() == model_.rowCount();
+    if (scope == Scope::WholeList || allAreSelected)
+        model_.setAllCheckStates(stateOf);
+    else
+        model_.setCheckStates(stateOf);
 }
 
 void CheckListView::toggleSelectedRows()
 {
     if (const QList<int> rows = selectedRows(); !rows.isEmpty())
-        checkRows([&, first = model_.isChecked(rows.first())](bool isSelected, bool isChecked) {
-            return isSelected ? !(spaceFlipsEachRow ? isChecked : first) : isChecked;
-        });
+        checkRows(Scope::SelectedRows,
+                  [&, first = model_.isChecked(rows.first())](bool isSelected, bool isChecked) {
+                      return isSelected ? !(spaceFlipsEachRow ? isChecked : first) : isChecked;
+                  });
 }
 
 void CheckListView::keyPressEvent(QKeyEvent *event)
@@ -50,24 +57,27 @@ void CheckListView::addCheckCommands(QMenu *menu)
 {
     const qsizetype selected = selectedRows().size();
     const bool hasRows = model_.rowCount() > 0;
-    const auto add = [&](const char *iconName, const char *text, bool enabled, bool (*newState)(bool, bool)) {
-        addCommand(menu, iconName, text, enabled, this, [this, newState] { checkRows(newState); });
+    const auto add = [&](const char *iconName, const char *text, bool enabled, Scope scope,
+                         bool (*newState)(bool, bool)) {
+        addCommand(menu, iconName, text, enabled, this,
+                   [this, scope, newState] { checkRows(scope, newState); });
     };
     if (commands_ == SelectionCommands::CheckAndUncheck) {
-        add("check2-square", "Check Selected", selected > 0,
+        add("check2-square", "Check Selected", selected > 0, Scope::SelectedRows,
             [](bool isSelected, bool checked) { return isSelected || checked; });
-        add("square", "Uncheck Selected", selected > 0,
+        add("square", "Uncheck Selected", selected > 0, Scope::SelectedRows,
             [](bool isSelected, bool checked) { return !isSelected && checked; });
     } else {
         addCommand(menu, "arrow-left-right", selected == 1 ? "Toggle Selected Item" : "Toggle Selected Items",
                    selected > 0, this, [this] { toggleSelectedRows(); });
-        add("check2-square", "Check Only Selected", selected > 0,
+        add("check2-square", "Check Only Selected", selected > 0, Scope::WholeList,
             [](bool isSelected, bool) { return isSelected; });
     }
     menu->addSeparator();
-    add("check2-square", "Check All", hasRows, [](bool, bool) { return true; });
-    add("square", "Uncheck All", hasRows, [](bool, bool) { return false; });
-    add("arrow-left-right", "Invert Checks", hasRows, [](bool, bool checked) { return !checked; });
+    add("check2-square", "Check All", hasRows, Scope::WholeList, [](bool, bool) { return true; });
+    add("square", "Uncheck All", hasRows, Scope::WholeList, [](bool, bool) { return false; });
+    add("arrow-left-right", "Invert Checks", hasRows, Scope::WholeList,
+        [](bool, bool checked) { return !checked; });
     menu->addSeparator();
 }
 

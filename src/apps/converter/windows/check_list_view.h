@@ -30,7 +30,8 @@ protected:
 
 private:
     void addCheckCommands(QMenu *menu);
-    void checkRows(const std::function<bool(bool isSelected, bool isChecked)> &newState);
+    enum class Scope { SelectedRows, WholeList };
+    void checkRows(Scope scope, const std::function<bool(bool isSelected, bool isChecked)> &newState);
     void toggleSelectedRows();
 
     CheckListModel &model_;

@@ -1,6 +1,7 @@
 #include "../home_folder.h"
 #include "apps/converter/state/batch/folder_files_model.h"
 #include "apps/converter/state/batch/folder_tree_model.h"
+#include "apps/converter/state/batch/gathered_files_model.h"
 #include "apps/converter/state/batch/gathering.h"
 #include "conversion/config.h"
 #include "core/application.h"
@@ -75,6 +76,49 @@ TEST_F(BatchConverter, ChecksFilesThatWereDroppedWithFolders)
               at("Music"));
     EXPECT_EQ(checkedFileNames(session), "2.flac Album/1.flac ");
     EXPECT_EQ(FolderFilesModel(session).statusText(), "Files checked in 1 folder");
+}
+
+// Each command is given to the list of all files, then to the list of one folder. Both times, the folder gets
+// another file afterwards.
+TEST_F(BatchConverter, CommandsForAWholeListAlsoApplyToLaterFiles)
+{
+    const auto all = [](const CheckListModel &, int) { return true; };
+    const auto none = [](const CheckListModel &, int) { return false; };
+    const auto onlyFirst = [](const CheckListModel &, int row) { return row == 0; };
+    const auto inverted = [](const CheckListModel &model, int row) { return !model.isChecked(row); };
+    const struct {
+        std::vector<bool (*)(const CheckListModel &, int)> commands;
+        const char *ofList, *ofFolder;
+    } cases[] = {
+        {{none}, "", "Sub/3.wav "},
+        {{onlyFirst}, "1.wav ", "1.wav Sub/3.wav "},
+        {{inverted}, "", "Sub/3.wav "},
+        {{none, all}, "1.wav 2.wav new.wav Sub/3.wav ", "1.wav 2.wav Sub/3.wav "},
+        {{all}, "1.wav 2.wav new.wav Sub/3.wav ", "1.wav 2.wav new.wav Sub/3.wav "},
+    };
+    home.Run("mkdir Music/Sub && touch Music/1.wav Music/2.wav Music/Sub/3.wav");
+    for (const auto &[commands, ofList, ofFolder] : cases) {
+        BatchSession session;
+        FolderFilesModel folder(session);
+        folder.setFolder(at("Music"));
+        ASSERT_TRUE(waitUntil([&] { return folder.rowCount() == 2; }));
+        const auto filesAfter = [&](CheckListModel &model) {
+            for (const auto command : commands)
+                model.setAllCheckStates([&](int row) { return command(model, row); });
+            home.Run("touch Music/new.wav");
+            const std::string names = checkedFileNames(session);
+            home.Run("rm Music/new.wav");
+            return names;
+        };
+        session.selectFolders({at("Music").c_str()});
+        EXPECT_EQ(filesAfter(folder), ofFolder);
+        session.selectFolders({at("Music").c_str()});
+        GatheredFilesModel list(session);
+        list.setFiles(makeFileEntries(
+            {at("Music/1.wav").c_str(), at("Music/2.wav").c_str(), at("Music/Sub/3.wav").c_str()},
+            session.reader()->formats()));
+        EXPECT_EQ(filesAfter(list), ofList);
+    }
 }
 
 TEST_F(BatchConverter, ReportsUnreadableFolders)

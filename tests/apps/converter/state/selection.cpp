@@ -51,10 +51,13 @@ TEST(BatchSelection, KeepsEveryCheckMarkAlsoWhenStored)
     for (int step = 0; step < 2000; ++step) {
         const XStr &folder = folders[random() % folders.size()];
         if (const FolderState state =
-                std::array{Recursive, NonRecursive, Unchecked, IndivSelected}[random() % 4];
+                std::array{Recursive, NonRecursive, SubSelected, IndivSelected, Unchecked}[random() % 5];
             state == IndivSelected) {
             bool &checked = files[folder + L"/1.flac"];
             selection.setFileChecked(folder + L"/1.flac", checked = !checked);
+        } else if (state == SubSelected) {
+            selection.uncheckFilesOf(folder);
+            files[folder + L"/1.flac"] = files[folder + L"/2.flac"] = false;
         } else {
             selection.setFolderState(folder, state);
             for (auto &[file, checked] : files)

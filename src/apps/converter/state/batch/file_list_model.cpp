@@ -203,6 +203,15 @@ void FileListModel::toggle(const QList<int> &rows)
     });
 }
 
+XStrList FileListModel::pathsWhere(const std::function<bool(int)> &isWanted) const
+{
+    XStrList paths;
+    for (int row = 0; row < rowCount(); ++row)
+        if (isWanted(row))
+            paths.Add(pathAt(row));
+    return paths;
+}
+
 int FileListModel::rowCount(const QModelIndex &parent) const
 {
     return parent.isValid() ? 0 : static_cast<int>(rows_.size());

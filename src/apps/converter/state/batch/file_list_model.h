@@ -42,6 +42,7 @@ public:
 protected:
     QVariant cell(int row, int column, int role) const override;
     void toggle(const QList<int> &rows) override;
+    XStrList pathsWhere(const std::function<bool(int row)> &isWanted) const;
 
     BatchSession &session_;
 

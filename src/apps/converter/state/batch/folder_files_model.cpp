@@ -46,8 +46,10 @@ void FolderFilesModel::refresh()
             if (filter.passes(file))
                 shown.Add(std::move(file));
         }
-        post([this, error = listing.error, entries = makeFileEntries(std::move(shown), reader->formats())] {
+        post([this, error = listing.error, hasSubfolders = !listing.folders.IsEmpty(),
+              entries = makeFileEntries(std::move(shown), reader->formats())] {
             error_ = error;
+            hasSubfolders_ = hasSubfolders;
             setFiles(entries);
             setWorking(false);
             if (isRefreshDue_)
@@ -60,6 +62,20 @@ void FolderFilesModel::setWorking(bool working)
 {
     isWorking_ = working;
     Q_EMIT workingChanged();
+}
+
+void FolderFilesModel::setAllCheckStates(const std::function<bool(int)> &newState)
+{
+    const XStrList checked = pathsWhere(newState);
+    const bool isEveryRow = static_cast<int>(checked.Count()) == rowCount();
+    session_.changeSelection([&](BatchSelection &selection) {
+        if (!isEveryRow && hasSubfolders_)
+            selection.uncheckFilesOf(folder_);
+        else if (!isEveryRow)
+            selection.setFolderState(folder_, FolderState::Unchecked);
+        for (const XStr &file : checked)
+            selection.setFileChecked(file, true);
+    });
 }
 
 QString FolderFilesModel::statusText() const

@@ -19,6 +19,8 @@ public:
     bool isWorking() const { return isWorking_; }
     int error() const { return error_; }   // errno, if the folder could not be read
     QString statusText() const;
+    // If some files are unchecked, those that are added to the folder later are unchecked, too.
+    void setAllCheckStates(const std::function<bool(int row)> &newState) override;
 
 Q_SIGNALS:
     void workingChanged();
@@ -31,6 +33,7 @@ private:
     bool isWatching_ = true;
     bool isWorking_ = false;
     int error_ = 0;
+    bool hasSubfolders_ = false;
     bool isRefreshDue_ = false;   // the folder changed while it was being read
     ZKTFileChangeNotify watcher_;
     BackgroundTask lister_;

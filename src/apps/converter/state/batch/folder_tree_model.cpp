@@ -312,7 +312,12 @@ QVariant FolderTreeModel::data(const QModelIndex &index, int role) const
         return {};
     const Node &node = nodeOf(index);
     const FolderRoot *const root = rootAt(node);
-    const auto stateText = [&] { return StateTexts[static_cast<int>(stateOf(index))]; };
+    const auto stateText = [&] {
+        const FolderState state = stateOf(index);
+        return state == FolderState::IndivSelected && session_.selection().checksNewFiles(node.path)
+                   ? "checked, except some files"
+                   : StateTexts[static_cast<int>(state)];
+    };
     switch (role) {
     case Qt::DisplayRole:
         return toQ(node.name);

@@ -34,7 +34,9 @@ BatchSelection::Mark BatchSelection::inheritedMark(std::wstring_view folder) con
 {
     for (std::wstring_view above = parentOf(folder); !above.empty(); above = parentOf(above))
         if (const auto found = marks_.find(above); found != marks_.end())
-            return found->second == Mark::Recursive ? Mark::Recursive : Mark::UncheckedFolder;
+            return found->second == Mark::Recursive || found->second == Mark::SubfoldersOnly
+                       ? Mark::Recursive
+                       : Mark::UncheckedFolder;
     return Mark::UncheckedFolder;
 }
 
@@ -62,7 +64,7 @@ FolderState BatchSelection::folderState(std::wstring_view folder) const
     const Mark mark = folderMark(folder);
     if (mark == Mark::NonRecursive)
         return FolderState::NonRecursive;
-    if (first != end)
+    if (first != end || mark == Mark::SubfoldersOnly)
         return FolderState::SubSelected;
     return mark == Mark::Recursive ? FolderState::Recursive : FolderState::Unchecked;
 }
@@ -71,7 +73,13 @@ bool BatchSelection::isFileChecked(std::wstring_view file) const
 {
     if (const auto own = marks_.find(file); own != marks_.end() && own->second >= Mark::CheckedFile)
         return own->second == Mark::CheckedFile;
-    return folderMark(parentOf(file)) != Mark::UncheckedFolder;
+    return checksNewFiles(parentOf(file));
+}
+
+bool BatchSelection::checksNewFiles(std::wstring_view folder) const
+{
+    const Mark mark = folderMark(folder);
+    return mark == Mark::Recursive || mark == Mark::NonRecursive;
 }
 
 void BatchSelection::setMark(const std::wstring &path, Mark mark)
@@ -97,6 +105,17 @@ void BatchSelection::setFileChecked(const XStr &file, bool checked)
     setMark(file.Text(), checked ? Mark::CheckedFile : Mark::UncheckedFile);
 }
 
+void BatchSelection::uncheckFilesOf(const XStr &folder)
+{
+    const Mark before = folderMark(folder);
+    for (auto [mark, end] = marksBelow(folder); mark != end;)
+        mark = mark->second >= Mark::CheckedFile && parentOf(mark->first) == folder ? marks_.erase(mark)
+                                                                                    : std::next(mark);
+    setMark(folder.Text(), before == Mark::Recursive || before == Mark::SubfoldersOnly
+                               ? Mark::SubfoldersOnly
+                               : Mark::UncheckedFolder);
+}
+
 XStrList BatchSelection::checkedFolders() const
 {
     std::set<std::wstring_view> folders;
@@ -120,7 +139,8 @@ XJSON::Object BatchSelection::rootToJSON(const XStr &root) const
     std::map<std::wstring_view, const wchar_t *> names;
     const auto addFolder = [&](std::wstring_view folder) {
         const Mark mark = folderMark(folder);
-        const FolderState state = mark == Mark::Recursive      ? FolderState::Recursive
+        const FolderState state = mark == Mark::Recursive || mark == Mark::SubfoldersOnly
+                                      ? FolderState::Recursive
                                   : mark == Mark::NonRecursive ? FolderState::NonRecursive
                                                                : folderState(folder);
         if (state != FolderState::Unchecked)
@@ -143,7 +163,8 @@ XJSON::Object BatchSelection::rootToJSON(const XStr &root) const
 }
 
 // The format of the roots can't express that a file or subfolder of a checked folder is unchecked. These
-// paths are stored in a separate list, "unchecked", in which folders have a trailing "/".
+// paths are stored in a separate list, "unchecked", in which folders have a trailing "/". A trailing "/."
+// stands for the files of the folder itself.
 std::optional<XJSON::Object> BatchSelection::toJSON(const XStrList &roots) const
 {
     if (isEmpty())
@@ -161,8 +182,12 @@ std::optional<XJSON::Object> BatchSelection::toJSON(const XStrList &roots) const
 
     XJSON::Array unchecked;
     for (const auto &[path, mark] : marks_)
-        if (mark == Mark::UncheckedFolder || mark == Mark::UncheckedFile)
-            unchecked.Add(XStr(mark == Mark::UncheckedFolder ? path + L'/' : path));
+        if (mark == Mark::UncheckedFolder)
+            unchecked.Add(XStr(path + L"/"));
+        else if (mark == Mark::SubfoldersOnly)
+            unchecked.Add(XStr(path + L"/."));
+        else if (mark == Mark::UncheckedFile)
+            unchecked.Add(XStr(path));
     if (unchecked.Count() > 0)
         selection.Add(L"unchecked", std::move(unchecked));
     return selection;
@@ -190,6 +215,8 @@ BatchSelection BatchSelection::fromJSON(const XJSON::Object &selection)
             const std::wstring &path = entry.AsString().Text();
             if (path.ends_with(L'/'))
                 stored[path.substr(0, path.size() - 1)] = Mark::UncheckedFolder;
+            else if (path.ends_with(L"/."))
+                stored[path.substr(0, path.size() - 2)] = Mark::SubfoldersOnly;
             else
                 stored[path] = Mark::UncheckedFile;
         }

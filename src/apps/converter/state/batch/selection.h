@@ -23,11 +23,15 @@ public:
     bool isEmpty() const { return marks_.empty(); }
     FolderState folderState(std::wstring_view folder) const;
     bool isFileChecked(std::wstring_view file) const;
+    bool checksNewFiles(std::wstring_view folder) const;   // that are added to the folder itself
 
     // The state must be Recursive, NonRecursive or Unchecked. Removes the marks of everything below the
     // folder.
     void setFolderState(const XStr &folder, FolderState state);
     void setFileChecked(const XStr &file, bool checked);
+    // Unchecks the files of the folder itself, including those that are added later. Its subfolders stay as
+    // they are.
+    void uncheckFilesOf(const XStr &folder);
 
     // Returns the topmost folders in which files may be checked.
     XStrList checkedFolders() const;
@@ -40,7 +44,14 @@ public:
     bool operator==(const BatchSelection &) const = default;
 
 private:
-    enum class Mark { Recursive, NonRecursive, UncheckedFolder, CheckedFile, UncheckedFile };
+    enum class Mark {
+        Recursive,
+        NonRecursive,
+        SubfoldersOnly,   // as Recursive, but without the files of the folder itself
+        UncheckedFolder,
+        CheckedFile,
+        UncheckedFile
+    };
     using Marks = std::map<std::wstring, Mark, std::less<>>;
 
     Mark inheritedMark(std::wstring_view folder) const;

@@ -14,7 +14,7 @@
 
 ZKTBatchFileListDialog::ZKTBatchFileListDialog(FileEntries files,
                                                std::shared_ptr<ZKTBatchConvertDialog> owner)
-    : owner_(std::move(owner)), model_(owner_->session(), true),
+    : owner_(std::move(owner)), model_(owner_->session()),
       table_(new FileTable(model_, FileTable::SelectionCommands::ToggleAndCheckOnly, true,
                            "Batch Converter File List")),
       status_(new Label({}, Tone::Secondary))

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "apps/converter/state/batch/file_list_model.h"
+#include "apps/converter/state/batch/gathered_files_model.h"
 #include "ui/toolkit/panel.h"
 
 class FileTable;
@@ -32,7 +32,7 @@ private:
     void convert();
 
     const std::shared_ptr<ZKTBatchConvertDialog> owner_;
-    FileListModel model_;
+    GatheredFilesModel model_;
     FileTable *table_;
     Label *status_;
     QPushButton *convert_;
