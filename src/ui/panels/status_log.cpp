@@ -435,14 +435,6 @@ void ZKTStatusLogDialog::panelCancel()
         host()->conversionAllDone();
 }
 
-void ZKTStatusLogDialog::keyPressEvent(QKeyEvent *event)
-{
-    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
-        panelCancel();
-    else
-        ZKTPanel::keyPressEvent(event);
-}
-
 QTreeView *ZKTStatusLogDialog::currentList() const
 {
     return static_cast<QTreeView *>(lists_->currentWidget());

@@ -53,9 +53,6 @@ public:
     QWidget *panelInitialFirstResponder() override;
     void panelCancel() override;
 
-protected:
-    void keyPressEvent(QKeyEvent *event) override;
-
 private:
     void addTab(bool errors);
     QWidget *makeFooter();

@@ -14,7 +14,12 @@
 #include "ui/toolkit/theme.h"
 #include "ui/toolkit/window_placement.h"
 
+#include <QAbstractButton>
+#include <QAbstractSpinBox>
 #include <QCloseEvent>
+#include <QComboBox>
+#include <QDialogButtonBox>
+#include <QLineEdit>
 #include <QMenuBar>
 
 namespace
@@ -25,6 +30,23 @@ QList<ZKTPanelHostBase *> hosts;
 QSize scaledSize(const QSize &size)
 {
     return {scaled(std::max(size.width(), 0)), scaled(std::max(size.height(), 0))};
+}
+
+bool isTextField(const QWidget *control)
+{
+    const auto *const box = qobject_cast<const QComboBox *>(control);
+    return (box && box->isEditable()) || qobject_cast<const QLineEdit *>(control) ||
+           qobject_cast<const QAbstractSpinBox *>(control);
+}
+
+// Returns the button that Return presses, as in a sheet. Null if there is none.
+QAbstractButton *defaultButtonOf(const ZKTPanel &panel)
+{
+    for (const QDialogButtonBox *footer : panel.findChildren<QDialogButtonBox *>())
+        for (QAbstractButton *button : footer->buttons())
+            if (footer->buttonRole(button) == QDialogButtonBox::AcceptRole && button->isVisible())
+                return button;
+    return nullptr;
 }
 
 QString sizeKey(const QString &sizeClass)
@@ -240,8 +262,14 @@ bool ZKTPanelHostBase::event(QEvent *event)
 
 void ZKTPanelHostBase::keyPressEvent(QKeyEvent *event)
 {
+    // In a text field, Return only ends typing.
+    const bool isReturn = (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) &&
+                          !(event->modifiers() & ~Qt::KeypadModifier) && !event->isAutoRepeat() &&
+                          !isTextField(focusWidget());
     if (event->matches(QKeySequence::Cancel) && current_)
         PanelPtr(current_)->panelCancel();
+    else if (QAbstractButton *const button = isReturn && current_ ? defaultButtonOf(*current_) : nullptr)
+        button->click();
     else
         QMainWindow::keyPressEvent(event);
 }

@@ -28,10 +28,11 @@ void setUpView(QAbstractItemView *view, const char *name, const QString &accessi
     view->setHorizontalScrollMode(QAbstractItemView::ScrollPerPixel);
 }
 
-// Qt shows the focus only after Tab was pressed, but users of the arrow keys need to see it too.
+// Qt shows the focus only after Tab was pressed, but users of the arrow keys, Home, End, Page Up and Page
+// Down need to see it too.
 void showFocusOnArrowKey(QAbstractItemView *view, const QKeyEvent *event)
 {
-    if (event->key() >= Qt::Key_Left && event->key() <= Qt::Key_Down)
+    if (event->key() >= Qt::Key_Home && event->key() <= Qt::Key_PageDown)
         view->window()->setAttribute(Qt::WA_KeyboardFocusChange);
 }
 
@@ -341,6 +342,16 @@ void ZKTTableView::keyPressEvent(QKeyEvent *event)
         event->accept();   // keys that the editor ignored, as Down in the last row, must not end editing
     else
         QTableView::keyPressEvent(event);
+}
+
+// Without Ctrl, Qt's Home and End go to the first and last column, which makes no difference when whole rows
+// are selected.
+QModelIndex ZKTTableView::moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers)
+{
+    if (action != MoveHome && action != MoveEnd)
+        return QTableView::moveCursor(action, modifiers);
+    const QModelIndex cell = QTableView::moveCursor(action, modifiers | Qt::ControlModifier);
+    return currentIndex().isValid() ? cell.siblingAtColumn(currentIndex().column()) : cell;
 }
 
 void ZKTTableView::moveSelectedRows(int destination)

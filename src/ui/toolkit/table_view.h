@@ -10,7 +10,7 @@ class QPainter;
 // The table that both applications use, which selects whole rows, has no grid, and uses an ItemDelegate.
 // Return or F2 starts editing. Tab and Backtab move an open editor to the next or previous editable cell, and
 // otherwise move the focus out of the table. Space toggles the check boxes of the selected rows to the
-// opposite of the first.
+// opposite of the first. Home and End go to the first and last row.
 class ZKTTableView : public QTableView
 {
     Q_OBJECT
@@ -49,6 +49,7 @@ Q_SIGNALS:
 protected:
     bool event(QEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
+    QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;

@@ -179,6 +179,16 @@ TEST_F(TableView, SpaceTogglesSelectedRowsAndDigitsSetTheRating)
     EXPECT_EQ(cell(0, Rating).data(Qt::EditRole).toDouble(), 8);
 }
 
+TEST_F(TableView, HomeAndEndMoveBetweenRows)
+{
+    table->setCurrentIndex(model.index(1, Title));
+    press(Qt::Key_End);
+    EXPECT_EQ(table->selectedRows(), QList{3});
+    EXPECT_EQ(table->currentIndex().column(), Title);
+    press(Qt::Key_Home, Qt::ShiftModifier);
+    EXPECT_EQ(table->selectedRows(), (QList{0, 1, 2, 3}));
+}
+
 TEST_F(TableView, ReordersSelectedRowsByMouseAndKeyboard)
 {
     table->setReorderable(true);

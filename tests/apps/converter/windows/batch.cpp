@@ -126,7 +126,7 @@ TEST_F(BatchConverterWindow, ListsAndJoinsADroppedFolder)
     order->setCurrentIndex(order->model()->index(1, 0));
     QTest::keyClick(order, Qt::Key_Up, Qt::ControlModifier);
     checkLooks(host, "converter-join");
-    press("proceed");
+    QTest::keyClick(order, Qt::Key_Return);
     ASSERT_TRUE(waitForText("Joining"));
     press("convert");
     ASSERT_TRUE(waitForText("Converted 1 file"));
