@@ -40,6 +40,7 @@ struct QXConversionSpec {
     // Sources that an encoder skipped, with the reasons to keep them although another encoder converts them.
     std::map<XStr, XStr> keptSources;
     std::vector<ZKTMultiEncEntry> encoders;
+    XStrList notes;   // about sources without an entry, for the user
 
     size_t copyCount() const
     {

@@ -77,6 +77,8 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
 {
     QXConversionSpec spec;
     spec.encoders = encoders;
+    for (const auto &[path, other] : repeatedSources)
+        spec.notes.Add(L"'" + path + L"' is the same file as '" + other + L"', which was converted once.");
     spec.entries.reserve(numItemsChecked());
     // Several sources can have the same output, of which at most one is converted.
     std::set<XFileName> listed;
@@ -222,9 +224,10 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
 // Keeps one of several outputs with the same source and the same destination. If a file is converted in
 // place, it gets no other output by the same encoder, since the effects would be applied twice. The path
 // without links is kept, and names the output.
-void RemoveRepeatedOutputs(std::vector<ZKTCheckFileNamesEntry> &entries,
-                           const std::vector<size_t> &sameSources, FileNumbers &numbers)
+void RemoveRepeatedOutputs(ZKTCheckFilenamesState &state, const std::vector<size_t> &sameSources,
+                           FileNumbers &numbers)
 {
+    std::vector<ZKTCheckFileNamesEntry> &entries = state.entries;
     std::map<std::pair<size_t, size_t>, std::vector<ZKTCheckFileNamesEntry *>> bySourceAndEncoder;
     constexpr size_t anyEncoder = SIZE_MAX;   // copies for several encoders are equal
     for (ZKTCheckFileNamesEntry &entry : entries)
@@ -240,10 +243,17 @@ void RemoveRepeatedOutputs(std::vector<ZKTCheckFileNamesEntry> &entries,
         });
         const bool isInPlace = std::ranges::any_of(
             outputs, [&](const ZKTCheckFileNamesEntry *output) { return output->replacesSource(numbers); });
-        std::set<size_t> destinations;
-        for (const ZKTCheckFileNamesEntry *const output : outputs)
-            if (!destinations.insert(isInPlace ? 0 : numbers.Of(output->destination)).second)
-                repeated.insert(output);
+        std::map<size_t, XStr> sourceByDestination;
+        for (const ZKTCheckFileNamesEntry *const output : outputs) {
+            const XStr &path = output->source2.urlForConversion();
+            const auto [kept, isNew] =
+                sourceByDestination.emplace(isInPlace ? 0 : numbers.Of(output->destination), path);
+            if (isNew)
+                continue;
+            repeated.insert(output);
+            if (path != kept->second)
+                state.repeatedSources.emplace(path, kept->second);
+        }
     }
     std::erase_if(entries, [&](const ZKTCheckFileNamesEntry &entry) { return repeated.contains(&entry); });
 }
@@ -309,7 +319,7 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
         KL::checkAbort();
         AddOutputs(state, rules, sources[i], i);
     }
-    RemoveRepeatedOutputs(state.entries, FindSameSources(sources, numbers), numbers);
+    RemoveRepeatedOutputs(state, FindSameSources(sources, numbers), numbers);
     MakeNamesUnique(state.entries, sources, state.encoders, numbers);
     std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
     AddFurtherFiles(state, sources, planned);

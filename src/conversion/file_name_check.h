@@ -56,7 +56,8 @@ struct ZKTCheckFilenamesState {
     std::map<XFileName, ZKTExistingFile> existingFiles;   // with the same paths
     std::vector<ZKTSkippedSource> skipped;                // sorted like the entries
     bool mayMeetOtherFiles = false;   // the names say little, so existing files are not replaced by default
-    XStrList unnamedSources;          // sources without a destination; if there are any, don't convert
+    std::map<XStr, XStr> repeatedSources;   // left out, each with the same file under another path
+    XStrList unnamedSources;                // sources without a destination; if there are any, don't convert
 
     void updateExistingFiles();   // fills alreadyExists and existingFiles; accesses the disk
     std::optional<ZKTExistingFile> findExistingFile(const XStr &path) const;   // accesses the disk

@@ -191,6 +191,11 @@ void ConversionRun::RunScheduler()
 
 void ConversionRun::RunAllPasses()
 {
+    if (!spec_.notes.IsEmpty()) {
+        Log log;
+        log.Infos = spec_.notes;
+        UpdateState([&] { logs_[nextLog_++] = std::move(log); });
+    }
     Pass first(spec_);
     RunPass(first);
     for (const PassKind kind : PassKinds) {

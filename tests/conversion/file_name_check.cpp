@@ -428,7 +428,11 @@ TEST(FileNameCheck, ConvertsAFileAndItsLinkIntoDifferentFolders)
     EXPECT_EQ(state.entries[1].destination, PathFromOS(files / "song.wav"));
 
     const ZKTMultiEncEntry together = Output(L"Wave", PathFromOS(files / ""), L"same");
-    EXPECT_EQ(CheckFileNames(sources, {together}).entries.size(), 1u);
+    ZKTCheckFilenamesState once = CheckFileNames(sources, {together});
+    EXPECT_EQ(once.entries.size(), 1u);
+    const XStrList notes = once.takeSpec().notes;
+    ASSERT_EQ(notes.Count(), 1u);
+    EXPECT_TRUE(notes[0].StartsWith(L"'" + PathFromOS(files / "best/07.flac") + L"' is the same file as '"));
 }
 
 // Either both a WavPack file and its correction file are copied, or neither of them.
