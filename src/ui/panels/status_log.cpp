@@ -275,7 +275,8 @@ protected:
     void resizeEvent(QResizeEvent *event) override
     {
         ZKTOutlineView::resizeEvent(event);
-        scheduleDelayedItemsLayout();   // the height of wrapped text changes
+        if (event->size().width() != event->oldSize().width())
+            scheduleDelayedItemsLayout();   // the height of wrapped text changes
     }
 
     // Qt would measure all rows between the selected ones and those that show.
@@ -376,18 +377,21 @@ void ZKTStatusLogDialog::addTab(bool errors)
     const char *const title = errors ? "Errors" : "Information";
     auto *list = new LogList(errors ? "errors" : "information", title);
     auto *model = new LogModel(context_, errors, list);
-    list->setModel(model);
     // Scrolling by pixels requires the heights of all rows, and each message is wrapped to find its height.
+    // If the scroll bar appeared only afterwards, the list would become narrower, and all rows be arranged
+    // again.
     constexpr int maxMeasuredRows = 500;
-    if (model->rowCount() > maxMeasuredRows)
+    if (model->rowCount() > maxMeasuredRows) {
         list->setVerticalScrollMode(QAbstractItemView::ScrollPerItem);
+        list->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
+    }
+    list->setModel(model);
     list->setItemDelegate(new MessageDelegate(list));
     list->setUniformRowHeights(false);
     list->setHeaderHidden(true);
     list->setSelectionMode(QAbstractItemView::ExtendedSelection);
     list->setTextElideMode(Qt::ElideMiddle);
     list->setEmptyMessage("check-circle", "There is nothing to report");
-    list->expandAll();
     lists_->addWidget(list);
     tabs_->addTab(title);
 }
@@ -421,6 +425,14 @@ QString ZKTStatusLogDialog::panelName() const
     const QString action =
         context_->titleActionOverride.isEmpty() ? "Conversion" : context_->titleActionOverride;
     return action + (context_->errors.empty() ? " Status Information" : " Errors & Status Information");
+}
+
+// Earlier, Qt would arrange all messages again for each change of the window.
+void ZKTStatusLogDialog::panelDidBecomeVisible()
+{
+    if (!std::exchange(isExpanded_, true))
+        for (QTreeView *list : lists_->findChildren<QTreeView *>())
+            list->expandAll();
 }
 
 QWidget *ZKTStatusLogDialog::panelInitialFirstResponder()

@@ -50,6 +50,7 @@ public:
     QSize panelMinSize() const override { return {500, 400}; }
     QSize panelPreferredSize() const override { return {760, 520}; }
     bool panelSizeToHost() const override { return context_->sizeToHost; }
+    void panelDidBecomeVisible() override;
     QWidget *panelInitialFirstResponder() override;
     void panelCancel() override;
 
@@ -63,5 +64,6 @@ private:
     const std::shared_ptr<const ZKTStatusLogContext> context_;   // shared with the lists
     QTabBar *tabs_;
     QStackedWidget *lists_;
+    bool isExpanded_ = false;
     QToolButton *copy_ = nullptr;
 };
