@@ -78,7 +78,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
     QXConversionSpec spec;
     spec.encoders = encoders;
     for (const auto &[path, other] : repeatedSources)
-        spec.notes.Add(L"'" + path + L"' is the same file as '" + other + L"', which was converted once.");
+        spec.notes.Add(L"'" + path + L"' was left out, since it is the same file as '" + other + L"'.");
     spec.entries.reserve(numItemsChecked());
     // Several sources can have the same output, of which at most one is converted.
     std::set<XFileName> listed;
@@ -256,6 +256,8 @@ void RemoveRepeatedOutputs(ZKTCheckFilenamesState &state, const std::vector<size
         }
     }
     std::erase_if(entries, [&](const ZKTCheckFileNamesEntry &entry) { return repeated.contains(&entry); });
+    for (const ZKTCheckFileNamesEntry &entry : entries)   // other encoders may convert both
+        state.repeatedSources.erase(entry.source2.urlForConversion());
 }
 
 void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources,

@@ -432,7 +432,7 @@ TEST(FileNameCheck, ConvertsAFileAndItsLinkIntoDifferentFolders)
     EXPECT_EQ(once.entries.size(), 1u);
     const XStrList notes = once.takeSpec().notes;
     ASSERT_EQ(notes.Count(), 1u);
-    EXPECT_TRUE(notes[0].StartsWith(L"'" + PathFromOS(files / "best/07.flac") + L"' is the same file as '"));
+    EXPECT_TRUE(notes[0].StartsWith(L"'" + PathFromOS(files / "best/07.flac") + L"' was left out"));
 }
 
 // Either both a WavPack file and its correction file are copied, or neither of them.
