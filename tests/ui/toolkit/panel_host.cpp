@@ -13,6 +13,7 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
+#include <QDialogButtonBox>
 #include <QLineEdit>
 #include <QProgressBar>
 #include <QRadioButton>
@@ -202,6 +203,26 @@ TEST(Sheets, ReturnPressesTheFocusedButton)
         processEvents();
     }
     EXPECT_EQ(choices, (QList{0, 1, 2}));
+}
+
+TEST_F(PanelHost, ReturnPressesTheButtonInTheFooterExceptInTextFields)
+{
+    const auto form = panel("form");
+    auto *const footer = new Footer;
+    footer->buttons()->addButton(primaryButton("ok", "OK"), QDialogButtonBox::AcceptRole);
+    QObject::connect(footer->buttons(), &QDialogButtonBox::accepted, footer, [&] { log << "accepted"; });
+    const std::initializer_list<QWidget *> controls = {new QLineEdit, new QSpinBox, new QComboBox};
+    QVBoxLayout *const column = columnLayout(form.get());
+    for (QWidget *control : controls)
+        column->addWidget(control);
+    column->addWidget(footer);
+    host->setCurrentPanel(form);
+    for (QWidget *control : controls) {
+        control->setFocus();
+        EXPECT_FALSE(log.contains("accepted"));
+        QTest::keyClick(control, Qt::Key_Return);
+    }
+    EXPECT_TRUE(log.contains("accepted"));
 }
 
 TEST_F(PanelHost, GrowsToFitWrappedText)
