@@ -82,8 +82,9 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
     spec.entries.reserve(numItemsChecked());
     // Several sources can have the same output, of which at most one is converted.
     std::set<XFileName> listed;
+    const bool skipsSome = !skipped.empty() || numItemsChecked() < entries.size();
     for (const ZKTCheckFileNamesEntry &entry : entries)
-        if (entry.checked)
+        if (skipsSome && entry.checked)
             listed.insert(entry.destination);
     const auto skip = [&](const QXConvertSource &source, const XStr &output, size_t encoder) {
         // The existing output may hold another song.

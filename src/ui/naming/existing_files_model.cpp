@@ -21,7 +21,6 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
             else
                 rows_[row->second].sharedWith.push_back(&entry);
         };
-        plannedPaths_.insert(FoldCase(entry.destination));
         if (existingFiles_.contains(entry.destination))
             rows_.push_back({&entry, entry.destination, false});
         for (const XStr &path : entry.companions)
@@ -225,6 +224,9 @@ bool ExistingFilesModel::hasSourceFiles() const
 // Adds a number if another output has the same name. Case is ignored, as some file systems do.
 void ExistingFilesModel::rename(Row &row, const XStr &name)
 {
+    if (plannedPaths_.empty())
+        for (const ZKTCheckFileNamesEntry &entry : state_->entries)
+            plannedPaths_.insert(FoldCase(entry.destination));
     plannedPaths_.erase(plannedPaths_.find(FoldCase(row.path)));
     const XStr requested = pathFromFriendlyName(name, row.path);
     row.path = requested;

@@ -58,7 +58,7 @@ private:
     std::shared_ptr<ZKTCheckFilenamesState> state_;
     std::vector<Row> rows_;
     XStr sourceFolder_;                  // contains all sources
-    std::multiset<XStr> plannedPaths_;   // the destinations of all entries, in lower case
-    std::map<XFileName, ZKTExistingFile> existingFiles_;
+    std::multiset<XStr> plannedPaths_;   // the destinations of all entries, in lower case; for rename()
+    std::map<XFileName, ZKTExistingFile> &existingFiles_;   // in state_
     int pendingChecks_ = 0;
 };
