@@ -45,6 +45,9 @@ TEST(Playlists, PreserveTheBytesOfFileNames)
     ASSERT_TRUE(WriteM3UPlaylist(entries, at("list.m3u"), false, false, false) &&
                 PlsWriteFile(entries, at("list.pls"), false));
     EXPECT_EQ(folder.Run("cat 'list (2).m3u'"), "\r\né\xFF.mp3\r\n/b.mp3");
+    ASSERT_TRUE(
+        WriteM3UPlaylist({Entry(L"/b.mp3", L"Привет", L"1000")}, at("title.m3u"), true, false, false));
+    EXPECT_EQ(folder.Run("cat title.m3u"), "#EXTM3U\r\n#EXTINF:1,Привет\r\n/b.mp3");
     EXPECT_EQ(folder.Run("cat list.pls"),
               "[playlist]\r\nFile1=é\xFF.mp3\r\nTitle1=Café x\r\nLength1=215\r\n"
               "File2=/b.mp3\r\nTitle2=b\r\nLength2=-1\r\nNumberOfEntries=2\r\nVersion=2\r\n");
@@ -76,12 +79,14 @@ TEST(Playlists, FromTheNetworkListNoLocalFiles)
 {
     const XMem list =
         Bytes("[Playlist]\nnumberofentries=2000000000\nFILE1=/etc/passwd\nTitle1=Café\nLength1=4000000\n"
-              "File2=file:///etc/passwd\nFile3=../../~/s.mp3\nFile4=https://b/s\nFile10=x");
+              "File2=file:///etc/passwd\nFile3=../../~/s.mp3\nFile4=https://b/s\nFile99=x");
     Playlist entries;
     ASSERT_TRUE(PlsReadFromMemory(entries, list, L"http://a/radio/list.pls?to=/x/"));
     EXPECT_EQ(Describe(entries),
               L"http://a/etc/passwd||Café|4000000000\nhttp://a/~/s.mp3|||\nhttps://b/s|||\n");
     EXPECT_FALSE(PlsReadFromMemory(entries, Bytes("File1=x\nNumberOfEntries=1")));
+    EXPECT_TRUE(PlsReadFromMemory(entries, Bytes("[playlist]\nFile1=/a"), L"/"));
+    EXPECT_EQ(Describe(entries), L"/a|||\n");
 }
 
 TEST(Playlists, FromTheNetworkMayContainAnything)

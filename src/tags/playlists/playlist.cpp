@@ -102,7 +102,8 @@ bool HasPathsBeyondAscii(const Playlist &entries, const XStr &playlistPath, bool
 
 bool WritePlaylistText(const XStr &path, const XStr &text, bool utf8, const ReplaceableFiles &replaceable)
 {
-    const std::string bytes = utf8 ? PathToOS(text) : text.ToAnsi();
+    const std::string ansi = text.ToAnsi();
+    const std::string bytes = utf8 || XStr::FromAnsi(ansi) != text ? PathToOS(text) : ansi;
     return !WriteUnderFreeName(bytes.data(), bytes.size(), path, replaceable).IsEmpty();
 }
 

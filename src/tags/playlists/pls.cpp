@@ -1,6 +1,5 @@
 #include "tags/playlists/pls.h"
 
-#include <algorithm>
 #include <map>
 
 bool PlsWriteFile(const Playlist &entries, const XStr &path, bool keepPaths,
@@ -17,9 +16,7 @@ bool PlsWriteFile(const Playlist &entries, const XStr &path, bool keepPaths,
                              EntryPath(entry, path, keepPaths), number, title, number, EntrySeconds(entry));
     }
     text += XStr::Printf(L"NumberOfEntries=%d\r\nVersion=2\r\n", number);
-    return WritePlaylistText(
-        path, text, HasPathsBeyondAscii(entries, path, keepPaths) || XStr::FromAnsi(text.ToAnsi()) != text,
-        replaceable);
+    return WritePlaylistText(path, text, HasPathsBeyondAscii(entries, path, keepPaths), replaceable);
 }
 
 bool PlsReadFromMemory(Playlist &entries, const XMem &bytes, const XStr &base)
@@ -33,7 +30,7 @@ bool PlsReadFromMemory(Playlist &entries, const XMem &bytes, const XStr &base)
         if (const int64_t equals = line.FindChar(L'='))
             values.try_emplace(line.Left(equals - 1).Lower(), line.Mid(equals + 1));
 
-    const int64_t count = std::min(values[L"numberofentries"].ToInt64(), static_cast<int64_t>(lines.Count()));
+    const auto count = static_cast<int64_t>(lines.Count());   // the stated number may be missing or wrong
     for (int64_t number = 1; number <= count; ++number) {
         const auto value = [&](const wchar_t *key) { return values[key + XStr::FromInt64(number)]; };
         const XStr file = value(L"file").IsEmpty() ? XStr() : ResolveEntry(value(L"file"), base);
