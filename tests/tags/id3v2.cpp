@@ -309,6 +309,10 @@ TEST(ID3v2, KeepsPlayCountsAndLanguages)
     TagID3v2().ChangeIn(bytes, {}, {L"Rating"});
     EXPECT_EQ(Read(bytes).GetValue(L"Rating"), L"");
     EXPECT_EQ(FramesOf(bytes), rating("a", 0, 57) + rating("b", 0, 12) + texts);
+    NTag best;
+    best.Add(L"Rating", L"10");
+    TagID3v2().ChangeIn(bytes, best);
+    EXPECT_EQ(FramesOf(bytes), rating("a", '\xFF', 57) + rating("b", '\xFF', 12) + texts);
 }
 
 TEST(ID3v2, KeepsTextsInOtherLanguages)

@@ -268,6 +268,12 @@ bool IsUnique(uint32_t id)
     return std::ranges::find(repeated, id) == std::end(repeated);
 }
 
+// Whether a rating, which may be 0, follows the name of the player.
+bool HasRatingByte(const frame &item)
+{
+    return item.data.end() - std::ranges::find(item.data, 0) > 1;
+}
+
 // Players store their play counts together with the ratings. So a new rating is written into the old frames,
 // and they are removed with the rating only if they contain no play count.
 void KeepPlayCounts(std::span<const frame> replaced, std::vector<frame> &frames)
@@ -365,8 +371,10 @@ void WriteFields(tag &parsed, const ID3FieldMap &fields, const ID3FieldOptions &
     for (const frame &item : parsed.frames) {
         const ID3FieldMap own = ReadFields({&item, 1}, parsed.version, options);
         const Rule *const rule = item.opaque ? nullptr : FindRule(item.id);
-        const bool isPartOfDate = rule && rule->HowStored == PartOfDate;
-        carried.push_back(isPartOfDate ? XStr(rule->Field) : own.empty() ? XStr() : own.begin()->first);
+        // These frames belong to their field even if they give it no value.
+        const bool isPart =
+            rule && (rule->HowStored == PartOfDate || (rule->HowStored == Rating && HasRatingByte(item)));
+        carried.push_back(isPart ? XStr(rule->Field) : own.empty() ? XStr() : own.begin()->first);
     }
     if (options.WorkInTIT1 && !fields.contains(L"Grouping")) {   // then, TIT1 would be read as the grouping
         options.WorkInTIT1 = false;
