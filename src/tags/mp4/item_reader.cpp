@@ -133,10 +133,15 @@ void ItemListReader::AddText(const XStr &field, XStr text)
     if (text.IsEmpty())
         return;
     field_.Name = field;
-    const bool areJoined = multiValues_ == MultiValues::JoinedBySlash && !IsSingleValueTagField(field) &&
-                           !IsArtistNameWithSlash(text);
+    const bool isAddress = text.Contains(L"://");
     XStrList values;
-    areJoined ? values.Split(text, L"/") : values.Add(text);
+    if (multiValues_ == MultiValues::JoinedBySlash && !IsSingleValueTagField(field) && !isAddress) {
+        text.Replace(L"/", L"\r");
+        RestoreSlashNames(text);
+        values.Split(text, L"\r");
+    } else {
+        values.Add(text);
+    }
     for (const XStr &value : values)
         AddReadValue(List.Tags, field, value, multiValues_ == MultiValues::SeparateItemsReversed);
 }

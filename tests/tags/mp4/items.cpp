@@ -214,7 +214,8 @@ TEST_F(MP4Items, StoreSeveralValuesAsTheSettingsSay)
     for (uint32_t handling = 0; handling < 3; ++handling) {
         NTag tags;
         tags.Add(L"Artist", L"One\rTwo");
-        tags.Add(L"Album Artist", L"AC/DC");   // one artist, in spite of the slash
+        tags.Add(L"Album Artist", L"AC/DC\rQueen");   // the first has a slash of its own
+        tags.Add(L"WEBSITE", L"https://example.org/a/a");
         ASSERT_TRUE(WriteTheseTags(tags, path, {.MultiTagHandling = handling}, {}));
         EXPECT_EQ(Python("import mutagen.mp4; print(mutagen.mp4.MP4('file.m4a')['\\xa9ART'])"),
                   std::string(expected[handling]) + "\n");
