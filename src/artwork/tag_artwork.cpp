@@ -58,7 +58,8 @@ void setFrontCover(ArtworkList &pictures, XMem bytes)
     else if (cover->artDescription.Equals(UndefinedPictureType, true))
         *cover = QXArtworkElem(FrontCoverType, XStr(), std::move(bytes));
     else
-        cover->setContent(std::move(bytes));
+        *cover =
+            QXArtworkElem(cover->artDescription, XStr(), std::move(bytes));   // a description would be old
 }
 
 void addPictures(ArtworkList &pictures, const ArtworkList &added)

@@ -28,8 +28,8 @@ struct ErrorExit : jpeg_error_mgr {
         longjmp(static_cast<ErrorExit *>(codec->err)->Return, 1);
     }
 
-    // Many old files have no end marker, or extra bytes between segments. Those warnings are ignored. All
-    // others are errors, because libjpeg would fill missing parts with grey.
+    // These warnings mean that parts of the picture are missing, which libjpeg would fill with grey. All
+    // others are ignored: many old files have no end marker, or extra bytes between segments.
     static void HandleWarning(j_common_ptr codec, int level)
     {
         const int code = codec->err->msg_code;

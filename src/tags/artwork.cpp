@@ -13,14 +13,22 @@ static int PriorityOf(const STInternalTag &picture)
     return IsAlbumArtName(picture.Name) ? CoverPriority(type) : -1;
 }
 
+static bool IsUndefined(const XStr &typeText)
+{
+    return typeText.IsEmpty() || typeText.Equals(UndefinedPictureType, true);
+}
+
+int PictureTypeNumber(const XStr &typeText)
+{
+    return IsUndefined(typeText) ? 0 : AlbumArtTypeFromName(typeText);
+}
+
 int CoverPriority(const XStr &typeText)
 {
     if (typeText.Equals(AlbumArtTypeSuffix(FrontCoverType).Mid(2), true) ||
         typeText.Equals(L"Front Cover", true))
         return 3;
-    return typeText.StartsWith(L"Front Cover ", true)                          ? 2
-           : typeText.IsEmpty() || typeText.Equals(UndefinedPictureType, true) ? 1
-                                                                               : 0;
+    return typeText.StartsWith(L"Front Cover ", true) ? 2 : IsUndefined(typeText) ? 1 : 0;
 }
 
 const STInternalTag *FindCover(const NTag &tag)

@@ -5,6 +5,9 @@
 // ID3v2 tags have this type, called "Other" in other programs. Many programs use it for covers.
 constexpr const wchar_t *UndefinedPictureType = L"Undefined";
 
+// Returns the number of a picture type in ID3v2 and FLAC. It is 0 ("Other") without a type.
+int PictureTypeNumber(const XStr &typeText);
+
 // Returns how well a picture of this type fits as the cover, or 0 if it is another picture. Some formats
 // store no types, and usually the cover comes first.
 int CoverPriority(const XStr &typeText);

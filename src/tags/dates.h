@@ -4,8 +4,8 @@
 
 // Dates in tags have one to six parts: "2004", "2004-05-12", "2004-05-12T13:45:00".
 bool IsTimestamp(std::wstring_view text);
-// Other formats separate the parts by other characters or not at all, or add a time zone. Returns texts that
-// are no complete date unchanged.
+// Other formats separate the parts by other characters or not at all, or end with the "Z" of UTC. Returns
+// texts that are no complete date unchanged.
 XStr ToTimestamp(const XStr &text);
 
 // Returns "2004" for "2004 03 23". A text that doesn't start with a number stays as it is.

@@ -81,7 +81,8 @@ std::wstring_view AlbumArtCompareKey(std::wstring_view name);   // the picture's
 void SplitAlbumArtName(std::wstring_view name, XStr &typeText, XStr &description);
 XStr MakeAlbumArtName(int number, std::wstring_view typeText, std::wstring_view description);
 XStr AlbumArtTypeSuffix(int type);
-int AlbumArtTypeFromName(std::wstring_view typeText);   // that of a front cover for unknown names
+int AlbumArtTypeFromName(
+    std::wstring_view typeText);   // that of a front cover for unknown names; see PictureTypeNumber
 
 void ParseNumberAndTotal(std::wstring_view text, int64_t &number, int64_t &total);
 void SplitNumberAndTotal(std::wstring_view text, XStr &numberText, XStr &totalText);

@@ -152,6 +152,58 @@ TEST(TagFields, HaveTheNamesThatTaggersRead)
     }
 }
 
+// The first picture is of the type "Other", which is not a cover if there is another one.
+TEST(Pictures, KeepTheirTypes)
+{
+    const WorkerFolder folder;
+    folder.Run("sox -n in.wav synth 0.3 sine 440; convert -size 9x9 xc:red a.png; convert -size 9x9 xc:blue "
+               "b.png; flac -s in.wav --picture='0||||a.png' --picture='3||||b.png' -o in.flac");
+    const auto types = [&](const std::string &file) {
+        return folder.Run("/usr/bin/python3 -c '\n"
+                          "from mutagen import File\n"
+                          "file = File(\"" +
+                          file +
+                          "\")\n"
+                          "pictures = getattr(file, \"pictures\", None) or file.tags.values()\n"
+                          "types = [int(p.type) for p in pictures if hasattr(p, \"type\")]\n"
+                          "print(sorted(types or [key for key in file.tags.keys() if \"Cover\" in key]))'");
+    };
+    for (const auto &[target, encoder, expected] :
+         {std::tuple("out.mp3", "mp3 (Lame)", "[0, 3]\n"),
+          {"out.flac", "FLAC", "[0, 3]\n"},
+          {"out.wv", "WavPack", "['Cover Art (front)', 'Cover Art (other)']\n"}}) {
+        EXPECT_EQ(folder.Convert("in.flac", encoder, "", target), "");
+        EXPECT_EQ(types(target), expected) << target;
+    }
+}
+
+TEST(Pictures, AreRemovedOneByOneFromMatroska)
+{
+    const WorkerFolder folder;
+    folder.Run("sox -n in.wav synth 0.3 sine 440; convert -size 9x9 xc:red a.png; convert -size 9x9 xc:blue "
+               "b.png");
+    folder.Run("ffmpeg -v error -i in.wav -attach a.png -metadata:s:t:0 mimetype=image/png -metadata:s:t:0 "
+               "filename=cover.png -attach b.png -metadata:s:t:1 mimetype=image/png -metadata:s:t:1 "
+               "filename=back.png in.mka");
+    EXPECT_EQ(folder.Convert("in.mka", "[ID Tag Update]", "'-delsingle0=_albumart_1_Front Album Cover'"), "");
+    EXPECT_EQ(folder.Run("ffprobe -v error -show_entries stream_tags=filename -of default=nw=1:nk=1 in.mka"),
+              "back.png\n");
+}
+
+TEST(TagFields, AreRemovedByEmptyValues)
+{
+    const WorkerFolder folder;
+    folder.Run("sox -n in.wav synth 0.3 sine 440");
+    for (const std::string file : {"a.flac", "a.ogg", "a.opus", "a.mp3", "a.wv", "a.m4a", "a.mka"}) {
+        folder.Run("ffmpeg -v error -i in.wav -metadata title=Song -metadata genre=Old " + file);
+        EXPECT_EQ(folder.Convert(file, "[ID Tag Update]", "-add0=genre="), "");
+        EXPECT_EQ(folder.Run("ffprobe -v error -show_entries format_tags:stream_tags " + file +
+                             " | grep -ic 'song\\|=old'"),
+                  "1\n")
+            << file;
+    }
+}
+
 static std::string RunMutagen(const std::string &script)
 {
     return "; /usr/bin/python3 -c 'from mutagen import File; " + script + "'";

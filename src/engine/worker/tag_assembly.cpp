@@ -70,8 +70,8 @@ void UpdateConversionTags(NTag &tags, const WorkerOptions &options, const NTag &
     UpdateEncoderSettings(tags, encoderOptions);
 }
 
-// MP4 files store no picture types. Players use their first picture as the front cover, but an ID3 tag would
-// declare one without a type as "Other".
+// MP4 files store no picture types, and many programs give covers in ID3 tags the type "Other". Players use
+// the first picture as the front cover then, but not all do so in other formats.
 void NameFrontCover(NTag &tags)
 {
     constexpr int frontCover = 3;
@@ -81,7 +81,7 @@ void NameFrontCover(NTag &tags)
     const auto isFrontCover = [&suffix](const STInternalTag &element) {
         return IsAlbumArtName(element.Name) && element.Name.Contains(suffix, true);
     };
-    if (first && type.IsEmpty() && std::ranges::none_of(tags.Tags, isFrontCover))
+    if (first && PictureTypeNumber(type) == 0 && std::ranges::none_of(tags.Tags, isFrontCover))
         first->Name = MakeAlbumArtName(1, suffix.Mid(2), description);
 }
 

@@ -2,6 +2,7 @@
 
 #include "core/files/read_errors.h"
 #include "core/text/letter_case.h"
+#include "tags/artwork.h"
 #include "tags/common_names.h"
 #include "tags/rating.h"
 #include "tags/tag_text.h"
@@ -55,8 +56,11 @@ XStr CoverKey(const XStr &elementName)
 {
     XStr typeText, description;
     SplitAlbumArtName(elementName, typeText, description);
-    const int type = AlbumArtTypeFromName(typeText);
-    const XStr text = type == 3 ? L"front" : type == 4 ? L"back" : AlbumArtTypeSuffix(type).Mid(2);
+    const int type = PictureTypeNumber(typeText);
+    const XStr text = type == 0   ? L"other"
+                      : type == 3 ? L"front"
+                      : type == 4 ? L"back"
+                                  : AlbumArtTypeSuffix(type).Mid(2);
     return XStr(CoverPrefix) + text + L")";
 }
 
@@ -137,8 +141,7 @@ public:
             return names_.Find(ElementName(key));
         XStr typeText, description;
         SplitAlbumArtName(elementName_, typeText, description);
-        const int type = CoverType(key);
-        return IsCover(key) && (type ? type : 3) == AlbumArtTypeFromName(typeText);
+        return IsCover(key) && CoverType(key) == PictureTypeNumber(typeText);
     }
 
 private:

@@ -119,5 +119,5 @@ void ApeTag::UseVersion2IfNeeded(const XStr &text)
     Version = Version2;
     for (ApeItem &item : Items)
         if (item.IsText())
-            SetText(item, old.GetText(item), std::ranges::count(item.Value, 0) > 1);
+            SetText(item, old.GetText(item), item.HasSeveralValues());
 }

@@ -24,12 +24,6 @@ constexpr uint8_t HasFooter = 0x10;   // flag in the header
 constexpr int MaxTags = 10;           // one after the other
 constexpr uint32_t PictureId = frameId("APIC"), CDTOCId = frameId("MCDI");
 
-int PictureType(const XStr &typeText)
-{
-    return typeText.IsEmpty() || typeText.Equals(UndefinedPictureType, true) ? 0
-                                                                             : AlbumArtTypeFromName(typeText);
-}
-
 // The volume adjustment of a popular player, which other formats store as a field.
 constexpr wchar_t VolumeElement[] = L"iTunNORM", VolumeField[] = L"Comment iTunNORM";
 
@@ -100,7 +94,7 @@ void MergePictures(tag &parsed, const NTag &changes, std::span<const frame> oldF
             continue;
         XStr typeText, description;
         SplitAlbumArtName(element.Name, typeText, description);
-        const int type = PictureType(typeText);
+        const int type = PictureTypeNumber(typeText);
         types.insert(type);
         if (!element.Data.empty())
             pictures.push_back(toFrame({type, description, element.Data}));
@@ -129,7 +123,7 @@ bool RemovePicture(tag &parsed, const XStr &name)
     SplitAlbumArtName(name, typeText, description);
     return std::erase_if(parsed.frames, [&](const frame &item) {
                const auto info = item.id == PictureId ? pictureInfo(item) : std::nullopt;
-               return info && info->type == PictureType(typeText) &&
+               return info && info->type == PictureTypeNumber(typeText) &&
                       (description.IsEmpty() || info->description == description);
            }) > 0;
 }

@@ -222,7 +222,7 @@ bool MatroskaTags::Write(const XStr &path, const NTag &tag, const STNStdReport &
                 if (!field.Name.IsEmpty() && !field.Name.StartsWith(L"_") && !isEmptyNumber)
                     set(field);
             }
-            if (tag.FindAlbumArt(1))
+            if (std::ranges::any_of(tag.Tags, IsAlbumArtName, &STInternalTag::Name))
                 ReplacePictures(segment, tag, removed, replacements);
             else if (!removed.IsEmpty())
                 RemovePictures(segment, removed, replacements);

@@ -44,7 +44,10 @@ void WriteOggTags(XFile &file, OggCodec preferred, const NTag &tag, const XStrLi
 {
     UpdateOggComments(file, preferred, [&](VorbisComments &comments, OggCodec codec) {
         const bool writesPictures = CommentMapping(FormatOf(codec)).WritePictures;
-        const XStrList names = writesPictures ? removed : WithoutReplacedPictures(removed, tag);
+        XStrList names = writesPictures ? removed : WithoutReplacedPictures(removed, tag);
+        for (const STInternalTag &element : tag.Tags)   // an empty value removes the field
+            if (element.Value.IsEmpty() && element.Data.empty() && !IsAlbumArtName(element.Name))
+                names.Add(element.Name);
         if (!names.IsEmpty())
             RemoveVorbisComments(comments, FormatOf(codec), names);
         NTag fields = tag;

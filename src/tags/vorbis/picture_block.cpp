@@ -2,6 +2,7 @@
 
 #include "core/byte_order.h"
 #include "images/image_info.h"
+#include "tags/artwork.h"
 #include "tags/tag_text.h"
 
 template <class Field>
@@ -35,7 +36,7 @@ PictureBlock::PictureBlock(const STInternalTag &albumArt) : Data(albumArt.Data)
 {
     XStr typeText;
     SplitAlbumArtName(albumArt.Name, typeText, Description);
-    Type = static_cast<uint32_t>(AlbumArtTypeFromName(typeText));
+    Type = static_cast<uint32_t>(PictureTypeNumber(typeText));
     const XImageInfo info(Data);
     MimeType = info.MimeType;
     Width = info.Width;
@@ -62,7 +63,9 @@ XMem PictureBlock::ToBytes() const
     AppendBigEndian(bytes, Type);
     AppendField(bytes, MimeType);
     AppendField(bytes, Description.ToUTF8());
-    for (const uint32_t number : {Width, Height, 0u, 0u})   // colour depth and colour table are unknown
+    // Some players reject a picture with a size but without a colour depth, and take the real one from it.
+    const uint32_t depth = Width ? 24 : 0, tableSize = 0;
+    for (const uint32_t number : {Width, Height, depth, tableSize})
         AppendBigEndian(bytes, number);
     AppendField(bytes, Data);
     return bytes;
