@@ -13,6 +13,7 @@
 #include "naming/vocabulary.h"
 #include "tasks/arranged_albums.h"
 #include "tasks/audio_file_move.h"
+#include "tasks/outdated_playlists.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -217,6 +218,15 @@ public:
         return !hasFailed_;
     }
 
+    // Playlists belong to the user, so they are not changed.
+    void ReportOutdatedPlaylists() const
+    {
+        for (const OutdatedPlaylist &playlist : FindOutdatedPlaylists(oldPaths_, FindRoot(options_)))
+            StdReportInfo(XStr::Printf(L"'%s' still names %u of the moved files by their old paths.",
+                                       playlist.Path, playlist.MovedFiles),
+                          report_);
+    }
+
 private:
     void AddBatchFile(const XStr &path)
     {
@@ -231,7 +241,7 @@ private:
             keptCount_ += blocked.Files.size();
             for (const ArrangedFile &file : blocked.Files) {
                 AddBatchFile(file.Place);
-                if (!file.Origin.IsEmpty() && !TryMove({file.Place, file.Origin, {}, {}}, {}))
+                if (!file.Origin.IsEmpty() && !TryMove({file.Place, file.Origin, file.Origin, {}}, {}))
                     ReportExistingTarget(file.Place, file.Origin, options_, report_);
             }
         }
@@ -250,6 +260,8 @@ private:
             return true;
         }
         AddBatchFile(file.Target);
+        if (file.Source() != file.Target)
+            oldPaths_.Add(file.Source());
         return true;
     }
 
@@ -283,6 +295,7 @@ private:
         const XStr path = RenameToFreeName(file.Place, options_, report_);
         if (path.IsEmpty())
             return false;
+        file.Origin = file.Source();
         file.Place = path;
         return true;
     }
@@ -291,6 +304,7 @@ private:
     const STNStdReport &report_;
     std::vector<ArrangedFile> files_;     // that have not been moved yet
     std::set<FileIdentity> batchFiles_;   // all files of the batch
+    XStrList oldPaths_;                   // of the moved files
     size_t count_ = 0;                    // of all files
     size_t keptCount_ = 0;                // of those that stay although they don't have their new name yet
     bool hasFailed_ = false;
@@ -386,5 +400,8 @@ bool clDSP_ArrangeAudio::Set(std::wstring_view name, STModuleValue &value)
         return clDSP::Set(name, value);
     const FinishedBatch batch(value);
     const XListElementValue options(value.Text2);
-    return ArrangedFiles(batch, options, report_).Move(batch.Replaceable);
+    ArrangedFiles files(batch, options, report_);
+    const bool moved = files.Move(batch.Replaceable);
+    files.ReportOutdatedPlaylists();
+    return moved;
 }
