@@ -5,6 +5,7 @@
 #include "core/text/text_tools.h"
 #include "tags/playlists/m3u.h"
 #include "tags/playlists/pls.h"
+#include "tasks/cue/cue_sheet.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -37,28 +38,14 @@ XStr PlainPath(const XStr &path)
     return error ? path : PathFromOS(plain.native());
 }
 
-// Returns the files that a CUE sheet names in lines such as: FILE "Album.flac" WAVE
-XStrList ReadCueSheet(const XMem &bytes, const XStr &folder)
-{
-    XStrList files;
-    for (const XStr &line : ReadPlaylistLines(bytes, false)) {
-        if (!line.StartsWith(L"FILE ", true))
-            continue;
-        const size_t first = line.Text().find(L'"'), last = line.Text().rfind(L'"');
-        if (first < last)
-            files.Add(ResolveEntry(line.Text().substr(first + 1, last - first - 1), folder));
-    }
-    return files;
-}
-
 XStrList ReadEntries(const XStr &path)
 {
+    if (IsCueSheet(path))
+        return ReadCueSheet(path).Files;
     XMem bytes;
     if (GetFileSize(path) > MaxPlaylistSize || !XFile::LoadFile(path, bytes))
         return {};
     const XStr folder = GetParentFolder(path);
-    if (IsCueSheet(path))
-        return ReadCueSheet(bytes, folder);
     Playlist entries;
     if (HasExtension(path, {L".pls"}))
         PlsReadFromMemory(entries, bytes, folder);

@@ -191,6 +191,48 @@ TEST(FileNameCheck, KeepsTheNumbersOfDiscImages)
     }
 }
 
+// Albums of different artists often have the same title. Their images are recognised by what they contain,
+// also if only one of the albums is converted again.
+TEST(FileNameCheck, RecognisesDiscImagesByTheirContents)
+{
+    const SettingsFolder files;
+    files.Run(
+        "sox -n -r 44100 -b 16 all.wav synth 16 pinknoise; n=0; for f in A/1 A/2 B/1 B/2; do "
+        "mkdir -p ${f%/*}; sox all.wav x.wav trim $n 4; n=$((n + 4)); "
+        "flac -s x.wav -T ALBUM=Live -T ARTIST=${f%/*} -T TITLE=T${f#*/} -T TRACKNUMBER=${f#*/} -o $f.flac;"
+        "done; mkdir untagged; ffmpeg -v error -i B/1.flac -metadata title=New untagged/1.flac");
+    ZKTMultiEncEntry output = Output(L"[CUE Single File Image]", {}, L"");
+    output.encoderArgsV2.strArgs =
+        L"-encoder=Wave -filename=[album] -path=\"" + PathFromOS(files / "out") + L"\"";
+    const auto plan = [&](std::initializer_list<const char *> names) {
+        std::vector<SourceToConvert> sources;
+        for (const char *name : names)
+            sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+        return CheckFileNames(sources, {output});
+    };
+    const auto planImages = [&](std::initializer_list<const char *> names) {
+        std::vector<std::string> images;
+        for (const ZKTCheckFileNamesEntry &entry : plan(names).entries)
+            images.push_back(PathToOS(GetFileTitle(entry.ownFiles[0])));
+        return images;
+    };
+    EXPECT_TRUE(ConversionRun(plan({"B/1.flac", "B/2.flac"}).takeSpec()).Wait());
+    EXPECT_THAT(planImages({"A/1.flac", "A/2.flac", "B/1.flac", "B/2.flac"}),
+                testing::ElementsAre("Live (2)", "Live (2)", "Live", "Live"));
+    EXPECT_THAT(planImages({"A/2.flac"}), testing::ElementsAre("Live (2)"));
+    EXPECT_THAT(planImages({"untagged/1.flac"}), testing::ElementsAre("Live"));
+
+    // At its end, the run has to choose the same names.
+    ZKTCheckFilenamesState state = plan({"A/1.flac", "A/2.flac", "B/1.flac", "B/2.flac"});
+    for (ZKTCheckFileNamesEntry &entry : state.entries)
+        for (const XStr &path : entry.allFiles())
+            entry.existing.Add(path);
+    EXPECT_TRUE(ConversionRun(state.takeSpec()).Wait());
+    EXPECT_EQ(files.Run("cd out; grep -h '^PERFORMER' Live.cue 'Live (2).cue' | tr -d '\\r'; ls | wc -l"),
+              "PERFORMER \"B\"\nPERFORMER \"A\"\n4\n");
+    EXPECT_THAT(planImages({"A/1.flac"}), testing::ElementsAre("Live (2)"));
+}
+
 // Only their audio shows which of the existing files was made from them.
 TEST(FileNameCheck, RecognisesSongsWithoutTags)
 {

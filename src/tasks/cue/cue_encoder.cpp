@@ -92,17 +92,19 @@ bool clDSP_CUEEncoder::MakeImages(const XListElementValue &options, const std::v
     if (std::ranges::none_of(discs, [&](Tracks disc) { return std::ranges::any_of(disc, isNumbered); }))
         return Fail(L"No track was collected for the CUE image.");
     bool isComplete = true;
+    CueImageNumbers numbers;
     for (const Tracks disc : discs)
-        isComplete = MakeImage(options, disc, replaceable) && isComplete;
+        isComplete = MakeImage(options, disc, numbers, replaceable) && isComplete;
     return isComplete;
 }
 
-bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, Tracks tracks,
+bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, Tracks tracks, CueImageNumbers &numbers,
                                  const ReplaceableFiles &replaceable) const
 {
     const auto isNumbered = [](const CollectedTrack &track) { return track.Number > 0; };
-    const auto first = std::ranges::find_if(tracks, isNumbered);
-    const NTag album = MakeCueImageTags((first == tracks.end() ? tracks.front() : *first).Tags);
+    const auto numbered = std::ranges::find_if(tracks, isNumbered);
+    const CollectedTrack &first = numbered == tracks.end() ? tracks.front() : *numbered;
+    const NTag album = MakeCueImageTags(first.Tags);
     STQxAudioInfo info;
     tracks.front().Format.CopyToExtensible(info.WFXEx);
     for (const CollectedTrack &track : tracks)
@@ -113,12 +115,17 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, Tracks tracks
     ChildConversion conversion;
     conversion.Encoder = encoder.Name;
     conversion.Options = encoder.Settings;
-    conversion.Output = GetCueImagePath(options, album, info);
+    const XStr path = GetCueImagePath(options, album, info);
+    const XStr image =
+        MakeNumberedPath(path, numbers.Find(path, first, first.Format.BytesToMS(GetFileSize(first.Samples))));
+    // An image that may not be replaced keeps its name, as do those of other discs.
+    const bool isFree = !FileExists(image) || replaceable.Contains(image);
+    conversion.Output = isFree ? image : path;
     conversion.Tags = encoder.MakeTags(MakeImageTags(album, tracks, info.Lengthmsec));
     conversion.Format = info;
     conversion.LengthMs = info.Lengthmsec;
     conversion.QuitEvent = quitEvent_;
-    conversion.Replaceable = replaceable;
+    conversion.Replaceable = isFree ? replaceable : ReplaceableFiles();
     conversion.UsesFreeName = true;
     clChildConverter child;
     std::vector<CueTrack> cueTracks;

@@ -4,6 +4,7 @@
 #include "engine/bases/effect.h"
 #include "tasks/cue/collected_track.h"
 #include "tasks/cue/cue_sheet.h"
+#include "tasks/cue/image_numbers.h"
 
 #include <span>
 
@@ -21,7 +22,7 @@ private:
 
     bool MakeImages(const XListElementValue &options, const std::vector<Tracks> &discs,
                     const ReplaceableFiles &replaceable) const;
-    bool MakeImage(const XListElementValue &options, Tracks tracks,
+    bool MakeImage(const XListElementValue &options, Tracks tracks, CueImageNumbers &numbers,
                    const ReplaceableFiles &replaceable) const;
     bool EncodeTracks(Tracks tracks, clChildConverter &encoder, std::vector<CueTrack> &cueTracks) const;
     // Appends the audio after the skipped part in the format of the image, and adds its size to bytes.

@@ -6,8 +6,6 @@
 #include "tasks/cue/cue_image_path.h"
 #include "tasks/cue/cue_sheet.h"
 
-#include <algorithm>
-
 const EncoderDescription &clEncoder_CUEImage::Describe() const
 {
     static constexpr std::wstring_view flags[] = {Property::NoMultiCPU, Property::DisableSameFolder,
@@ -23,31 +21,18 @@ void clEncoder_CUEImage::PlanOutputs(const XListElementValue &options, STPlanned
 {
     if (options.Value(L"filename").Contains(L"[unique]", true))
         return;
-    NTag tags;
-    tags.FromRaw(planned.Conversion.TagData);
-    const STQxAudioInfo *const info = planned.Conversion.Info;
-    const XStr path = GetCueImagePath(options, tags, info ? *info : STQxAudioInfo());
-    const XStr image = MakeNumberedPath(path, NumberOfImage(path, planned, tags));
-    ChosenEncoder(options).AddPlannedFiles(image, planned);
-    planned.Files.Add(RemoveFileExtension(image) + L".cue");
-}
-
-// The images of several discs can have one name. Those after the first then get numbers at the end of the
-// batch. A ripper has no sources, and only one disc.
-int clEncoder_CUEImage::NumberOfImage(const XStr &path, const STPlannedOutputs &planned, const NTag &tags)
-{
     const STQxEncoderFluid &conversion = planned.Conversion;
-    if (conversion.Source.IsEmpty() || !conversion.Info)
-        return 1;
-    std::vector<XMem> &discs = plannedDiscs_[path];
+    const STQxAudioInfo info = conversion.Info ? *conversion.Info : STQxAudioInfo();
     CollectedTrack track;
     track.Source = conversion.Source;
-    track.Tags = tags;
-    const XMem disc = DiscOf(track);
-    auto found = std::ranges::find(discs, disc);
-    if (found == discs.end())
-        found = discs.insert(found, disc);
-    return static_cast<int>(found - discs.begin()) + 1;
+    track.Tags.FromRaw(conversion.TagData);
+    track.Number = track.Tags.GetValue(L"track").ToInt64();
+    const XStr path = GetCueImagePath(options, track.Tags, info);
+    // Without the file's information, the answer only has to show that there are outputs.
+    const XStr image =
+        conversion.Info ? MakeNumberedPath(path, plannedNumbers_.Find(path, track, info.Lengthmsec)) : path;
+    ChosenEncoder(options).AddPlannedFiles(image, planned);
+    planned.Files.Add(RemoveFileExtension(image) + L".cue");
 }
 
 bool clEncoder_CUEImage::Begin(STQxEncoderFluid &conversion)

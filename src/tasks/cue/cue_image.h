@@ -4,8 +4,7 @@
 #include "core/files/folders.h"
 #include "tasks/chosen_encoder.h"
 #include "tasks/cue/collected_track.h"
-
-#include <map>
+#include "tasks/cue/image_numbers.h"
 
 constexpr int64_t MaxCueTracks = 99;
 // Set if the audio of the first track includes the gap before it. Otherwise silence is written for the gap.
@@ -26,11 +25,10 @@ protected:
     bool End(STQxEncoderFluid &conversion) override;
 
 private:
-    int NumberOfImage(const XStr &path, const STPlannedOutputs &planned, const NTag &tags);
     XStr MakeSamplesPath() const;
     bool FailToWrite() const;
 
-    std::map<XStr, std::vector<XMem>> plannedDiscs_;   // by the path of their images
+    CueImageNumbers plannedNumbers_;
     CollectedTrack track_;
     XTempFileNoCreate samples_;
     XFile file_;

@@ -1,19 +1,26 @@
 #include "tasks/cue/cue_sheet.h"
 
-#include "core/files/paths.h"
+#include "core/files/file.h"
+#include "core/files/files.h"
 #include "tags/cd_toc.h"
+#include "tags/playlists/playlist.h"
 
 #include <algorithm>
 
 namespace
 {
 
-XStr MakeLine(const wchar_t *keyword, XStr value, const XStr &suffix = {})
+XStr MakeValue(XStr text)
 {
-    value.Replace(L"\"", L"'");
-    value.Replace(L"\r", L"; ");
-    value.Replace(L"\n", L"");
-    return XStr::Printf(L"%s \"%s\"%s\r\n", keyword, value, suffix);
+    text.Replace(L"\"", L"'");
+    text.Replace(L"\r", L"; ");
+    text.Replace(L"\n", L"");
+    return text;
+}
+
+XStr MakeLine(const wchar_t *keyword, const XStr &value, const XStr &suffix = {})
+{
+    return XStr::Printf(L"%s \"%s\"%s\r\n", keyword, MakeValue(value), suffix);
 }
 
 XStr MakeIndexLine(int64_t number, int64_t frame)
@@ -36,10 +43,9 @@ XStr FirstNonEmptyField(const NTag &tags, std::initializer_list<const wchar_t *>
 // together with that track.
 XStr MakeTrack(const CueTrack &track, bool hasGap)
 {
-    const XStr digits = XStr::Printf(L"%02d", track.Number);
-    XStr text = L"  TRACK " + digits + L" AUDIO\r\n";
-    text += MakeLine(L"    TITLE", FirstNonEmptyField(track.Tags, {L"title"}, L"Track" + digits));
-    text += MakeLine(L"    PERFORMER", FirstNonEmptyField(track.Tags, {L"artist"}, L"Unknown Artist"));
+    XStr text = XStr::Printf(L"  TRACK %02d AUDIO\r\n", track.Number);
+    text += MakeLine(L"    TITLE", CueTitle(track.Tags, track.Number));
+    text += MakeLine(L"    PERFORMER", CuePerformer(track.Tags));
     const std::vector<CDIndex> indexes = ParseCDIndexes(track.Tags.GetValue(L"_cdindex"));
     const auto start = std::ranges::find(indexes, 1, &CDIndex::Number);
     if (start == indexes.end())
@@ -51,7 +57,35 @@ XStr MakeTrack(const CueTrack &track, bool hasGap)
     return text;
 }
 
+// Returns the value of a line such as: TITLE "Song"
+XStr ReadValue(const XStr &line)
+{
+    const std::wstring &text = line.Text();
+    const size_t first = text.find(L'"'), last = text.rfind(L'"');
+    return first < last ? text.substr(first + 1, last - first - 1) : std::wstring();
+}
+
+// Returns the time of a line such as: INDEX 01 04:05:74
+int64_t ReadTimeMs(const XStr &line)
+{
+    const XStrList parts(line.Mid(line.Text().rfind(L' ') + 2), L":");
+    if (parts.Count() != 3)
+        return 0;
+    const int64_t seconds = parts[0].ToInt64() * 60 + parts[1].ToInt64();
+    return seconds * 1000 + parts[2].ToInt64() * 1000 / CueFramesPerSecond;
+}
+
 }   // namespace
+
+XStr CueTitle(const NTag &tags, int64_t track)
+{
+    return MakeValue(FirstNonEmptyField(tags, {L"title"}, XStr::Printf(L"Track%02lld", track)));
+}
+
+XStr CuePerformer(const NTag &tags)
+{
+    return MakeValue(FirstNonEmptyField(tags, {L"artist"}, L"Unknown Artist"));
+}
 
 int64_t CuePregapFrames(int64_t track, const NTag &tags)
 {
@@ -75,6 +109,30 @@ XStr MakeCueSheet(const XStr &audioFile, const NTag &album, const std::vector<Cu
     for (const CueTrack &track : tracks) {
         sheet += MakeTrack(track, track.HasGap || track.Number == previous + 1);
         previous = track.Number;
+    }
+    return sheet;
+}
+
+CueSheet ReadCueSheet(const XStr &path)
+{
+    constexpr int64_t maxSize = 1 << 20;
+    CueSheet sheet;
+    XMem bytes;
+    if (GetFileSize(path) > maxSize || !XFile::LoadFile(path, bytes))
+        return sheet;
+    for (const XStr &line : ReadPlaylistLines(bytes, false)) {
+        if (line.StartsWith(L"FILE ", true))
+            sheet.Files.Add(ResolveEntry(ReadValue(line), GetParentFolder(path)));
+        else if (line.StartsWith(L"TRACK ", true))
+            sheet.Tracks.emplace_back().Number = line.Mid(7).ToInt64();
+        else if (sheet.Tracks.empty())
+            continue;
+        else if (line.StartsWith(L"TITLE ", true))
+            sheet.Tracks.back().Title = ReadValue(line);
+        else if (line.StartsWith(L"PERFORMER ", true))
+            sheet.Tracks.back().Performer = ReadValue(line);
+        else if (line.StartsWith(L"INDEX 01 ", true))
+            sheet.Tracks.back().StartMs = ReadTimeMs(line);
     }
     return sheet;
 }
