@@ -7,7 +7,9 @@
 #include "core/text/letter_case.h"
 #include "core/threads/abort.h"
 #include "core/threads/parallel.h"
+#include "engine/module_lookup.h"
 #include "engine/queries/audio_excerpt.h"
+#include "naming/variables.h"
 
 #include <algorithm>
 #include <array>
@@ -45,6 +47,7 @@ struct Song {
     }
     bool HasAlbumAndTrack() const { return !Texts[0].IsEmpty() && Numbers[0] > 0; }
     bool HasTitle() const { return !Texts[1].IsEmpty(); }
+    bool HasArtistAndTitle() const { return HasTitle() && !Texts[2].IsEmpty(); }
     // Returns nothing if the audio of one of the files is not known. Broadcasts can have the same beginning,
     // so a later part is compared, too.
     std::optional<bool> HasSameAudio(const Song &other) const
@@ -73,10 +76,12 @@ struct Song {
     {
         return HasSameTags(other) && (HasSameAudio(other) == true || HasSameEnd(other));
     }
-    // Some effects leave nothing of the audio to recognise, so the number of the track is enough.
+    // Some effects leave nothing of the audio to recognise, so the number of the track is enough, or the
+    // title with the artist.
     bool IsSameTrackOrSong(const Song &other) const
     {
-        return (HasSameTags(other) && HasAlbumAndTrack() && other.HasAlbumAndTrack()) ||
+        return (HasSameTags(other) && ((HasAlbumAndTrack() && other.HasAlbumAndTrack()) ||
+                                       (HasArtistAndTitle() && other.HasArtistAndTitle()))) ||
                IsProbablySameSong(other);
     }
     // An existing file is only taken for another song if that is certain. The user may have edited its tags.
@@ -84,6 +89,11 @@ struct Song {
     {
         const bool hasSameNumbers = HasAlbumAndTrack() && other.HasAlbumAndTrack() && HasSameTags(other);
         return !(hasSameNumbers && HasSameLength(other)) && HasSameAudio(other) == false;
+    }
+    // If an effect has changed the sound, the tags must differ, too.
+    bool IsOtherSongDespiteEffects(const Song &other) const
+    {
+        return !HasSameTags(other) && HasSameAudio(other) == false && !HasSameEnd(other);
     }
 
     std::array<XStr, 3> Texts;
@@ -110,6 +120,22 @@ private:
     XStr path_;
     mutable std::map<int64_t, AudioExcerpt> excerpts_;   // by their start; decoded when they are needed
 };
+
+// Returns whether songs can be recognised by their audio after these effects.
+bool KeepSound(const DSPChain &effects)
+{
+    return std::ranges::all_of(effects, [](const ChainEffect &effect) {
+        return KeepContents({effect}) || GetEffectProperty(effect, Property::KeepsSound);
+    });
+}
+
+// Returns the song with the tags that its output gets.
+Song ReadSong(const SourceToConvert &source, const ZKTMultiEncEntry &encoder)
+{
+    QXMediaFileInfo info = *source.readInfo();
+    NamingApplyTagEffects(info.IDTags, WriteDSPChain(encoder.dspEffects));
+    return Song(info);
+}
 
 struct NumberedFile {
     int Number;
@@ -139,8 +165,9 @@ void FindEarlier(NumberedOutput &output, std::vector<NumberedFile> &files,
 // Numbers outputs that have the same name, so that each gets a file of its own. Existing files keep their
 // songs, and other songs get free numbers. The names of all other outputs are in the table.
 void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &entries,
-                   const std::vector<SourceToConvert> &sources, const std::set<size_t> &sourceFiles,
-                   bool keepsContents, FileNumbers &numbers, PathTable &names)
+                   const std::vector<SourceToConvert> &sources, const std::vector<ZKTMultiEncEntry> &encoders,
+                   const std::set<size_t> &sourceFiles, bool keepsSound, FileNumbers &numbers,
+                   PathTable &names)
 {
     const XStr name = entries[0]->destination;
     std::vector<NumberedFile> files;
@@ -156,15 +183,16 @@ void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &entries,
     std::vector<NumberedOutput> outputs;
     for (ZKTCheckFileNamesEntry *const entry : entries) {
         KL::checkAbort();
-        outputs.push_back(
-            {entry, Song(files.empty() ? QXMediaFileInfo() : *sources[entry->userData].readInfo())});
+        outputs.push_back({entry, files.empty()
+                                      ? Song(QXMediaFileInfo())
+                                      : ReadSong(sources[entry->userData], encoders[entry->encoder])});
     }
     const auto findEarlier = [&](bool (Song::*isSame)(const Song &) const) {
         for (NumberedOutput &output : outputs)
             FindEarlier(output, files, isSame);
     };
     findEarlier(&Song::IsSameSong);
-    if (keepsContents) {
+    if (keepsSound) {
         findEarlier(&Song::IsProbablySameSong);
     } else {
         findEarlier(&Song::IsSameSongOfAnyLength);
@@ -191,11 +219,14 @@ void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &entries,
 
 // Returns whether the only output of this name would replace another song. If the user typed the name, that
 // is for the user to decide.
-bool MeetsOtherSong(const ZKTCheckFileNamesEntry &entry, const SourceToConvert &source)
+bool MeetsOtherSong(const ZKTCheckFileNamesEntry &entry, const SourceToConvert &source,
+                    const ZKTMultiEncEntry &encoder, bool keepsSound)
 {
-    return !source.destinationUser && FileExists(entry.destination) &&
-           Song(*source.readInfo())
-               .IsOtherSong(Song(QXMediaFileInfo::readLiteInfoFromFile(entry.destination)));
+    if (source.destinationUser || !FileExists(entry.destination))
+        return false;
+    const Song song = ReadSong(source, encoder);
+    const Song existing(QXMediaFileInfo::readLiteInfoFromFile(entry.destination));
+    return keepsSound ? song.IsOtherSong(existing) : song.IsOtherSongDespiteEffects(existing);
 }
 
 }   // namespace
@@ -204,9 +235,9 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
                      const std::vector<SourceToConvert> &sources,
                      const std::vector<ZKTMultiEncEntry> &encoders, FileNumbers &numbers)
 {
-    std::vector<bool> keepsContents;
+    std::vector<bool> keepsSound;
     for (const ZKTMultiEncEntry &encoder : encoders)
-        keepsContents.push_back(KeepContents(encoder.dspEffects));
+        keepsSound.push_back(KeepSound(encoder.dspEffects));
     PathTable names(numbers);
     std::set<size_t> sourceFiles;
     for (const SourceToConvert &source : sources)
@@ -227,13 +258,14 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
         const std::vector<ZKTCheckFileNamesEntry *> &outputs = outputsByName[i];
         const ZKTCheckFileNamesEntry &first = *outputs[0];
         needsNumbers[i] = outputs.size() > 1 || FileExists(MakeNumberedPath(first.destination, 2)) ||
-                          (keepsContents[first.encoder] && MeetsOtherSong(first, sources[first.userData]));
+                          MeetsOtherSong(first, sources[first.userData], encoders[first.encoder],
+                                         keepsSound[first.encoder]);
     });
     for (size_t i = 0; i < outputsByName.size(); ++i) {
         const std::vector<ZKTCheckFileNamesEntry *> &outputs = outputsByName[i];
-        const bool allKeepContents = std::ranges::all_of(
-            outputs, [&](const ZKTCheckFileNamesEntry *output) { return keepsContents[output->encoder]; });
+        const bool allKeepSound = std::ranges::all_of(
+            outputs, [&](const ZKTCheckFileNamesEntry *output) { return keepsSound[output->encoder]; });
         if (needsNumbers[i])
-            NumberOutputs(outputs, sources, sourceFiles, allKeepContents, numbers, names);
+            NumberOutputs(outputs, sources, encoders, sourceFiles, allKeepSound, numbers, names);
     }
 }

@@ -84,6 +84,9 @@ constexpr Name StaysInBlockLoop = L"StaysInBlockLoop";
 // Flag of effects that change neither the audio nor the tags. They also run for files that are copied: then
 // they get no audio, only BeginConversion and AfterConversion.
 constexpr Name KeepsContents = L"KeepsContents";
+// Flag of effects that change only the format or the level of the audio, or the tags: a comparison of the
+// audio still recognises the song.
+constexpr Name KeepsSound = L"KeepsSound";
 // Set before PassNonLive: Data points to a ProgressCallback that is valid during that call.
 constexpr Name Progress = L"ProgressCallback";
 // Effects that a batch replaces by a further pass over its outputs; Text2 returns the encoder of that pass.

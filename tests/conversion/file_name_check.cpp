@@ -231,6 +231,10 @@ TEST(FileNameCheck, RecognisesDiscImagesByTheirContents)
     EXPECT_EQ(files.Run("cd out; grep -h '^PERFORMER' Live.cue 'Live (2).cue' | tr -d '\\r'; ls | wc -l"),
               "PERFORMER \"B\"\nPERFORMER \"A\"\n4\n");
     EXPECT_THAT(planImages({"A/1.flac"}), testing::ElementsAre("Live (2)"));
+
+    // All files are skipped.
+    output.dspEffects = {{L"Conditional Encoding", L"-action=1 -gen=4"}};
+    EXPECT_TRUE(ConversionRun(plan({"A/1.flac", "B/1.flac"}).takeSpec()).Wait());
 }
 
 // Only their audio shows which of the existing files was made from them.
@@ -322,6 +326,35 @@ TEST(FileNameCheck, RecognisesSongsThatAnEffectHasShortened)
         ASSERT_EQ(state.entries.size(), 2u);
         EXPECT_EQ(GetFileName(state.entries[0].destination), L"1 (2).mp3");
         EXPECT_EQ(GetFileName(state.entries[1].destination), L"1.mp3");
+    }
+}
+
+// Effects change the audio, the tags or both. The next run still has to know its outputs from other songs.
+TEST(FileNameCheck, RecognisesSingleSongsAfterEffects)
+{
+    const std::tuple<const char *, DSPChain> cases[] = {
+        {"", {{L"Volume Normalize", L""}}},
+        {"-T ALBUM=Live -T TITLE=Intro", {{L"ID Tag Processing", L"-add0=album=Phone"}}},
+        {"-T ARTIST=$f -T TITLE=Intro", {{L"Speed", L"-ratio=0.5"}}},
+        {"-T ARTIST=$f -T ALBUM=Live -T TRACKNUMBER=1",
+         {{L"ID Tag Processing", L"-add0=album=Phone"}, {L"Speed", L"-ratio=0.5"}}},
+    };
+    const SettingsFolder files;
+    files.Run("sox -n -r 44100 -b 16 all.wav synth 16 pinknoise");
+    for (const auto &[tags, effects] : cases) {
+        SCOPED_TRACE(PathToOS(WriteDSPChain(effects)));
+        const std::string create = "rm -rf a b out; for f in a b; do mkdir $f; sox all.wav $f/1.wav trim "
+                                   "$([ $f = a ] && echo 0 || echo 8) 8; flac -s --delete-input-file " +
+                                   std::string(tags) + " $f/1.wav; done";
+        files.Run(create.c_str());
+        ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[origfilename]");
+        output.dspEffects = effects;
+        const auto source = QXConvertSource::withURL(PathFromOS(files / "a/1.flac"));
+        EXPECT_TRUE(ConversionRun(CheckFileNames({{source}}, {output}).takeSpec()).Wait());
+        EXPECT_THAT(PlanNames(files, output, {"a/1.flac"}), testing::ElementsAre("1.mp3"));
+        EXPECT_THAT(PlanNames(files, output, {"b/1.flac"}), testing::ElementsAre("1 (2).mp3"));
+        EXPECT_THAT(PlanNames(files, output, {"b/1.flac", "a/1.flac"}),
+                    testing::ElementsAre("1 (2).mp3", "1.mp3"));
     }
 }
 

@@ -6,6 +6,12 @@
 // optionally with dither.
 class clDSP_BitDepth : public BlockEffect
 {
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        return name == Property::KeepsSound || BlockEffect::Get(name, value);
+    }
+
 protected:
     bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) override;
     bool Process(STQxAudioBlock &block) override;

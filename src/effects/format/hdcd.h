@@ -6,6 +6,12 @@
 // unchanged.
 class clDSP_HDCD : public FileEffect
 {
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        return name == Property::KeepsSound || FileEffect::Get(name, value);
+    }
+
 protected:
     bool Process(RenderedAudio &audio, const XListElementValue &options) override;
 };

@@ -8,6 +8,12 @@
 // loudness, by a fixed gain, or by a variable gain.
 class clDSP_VolumeNormalize : public FileEffect
 {
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        return name == Property::KeepsSound || FileEffect::Get(name, value);
+    }
+
 protected:
     bool Process(RenderedAudio &audio, const XListElementValue &options) override;
 

@@ -79,6 +79,8 @@ bool clDSP_CUEEncoder::Set(std::wstring_view name, STModuleValue &value)
     std::vector<CollectedTrack> tracks;
     const bool isComplete = LoadCollectedTracks(batch.Id, report_, tracks) &&
                             std::ranges::none_of(batch.Files, &STPassDSPListFiles::conversionhaderrors);
+    if (isComplete && tracks.empty() && batch.Files.empty())
+        return true;   // all sources were skipped
     const bool created = MakeImages(XListElementValue(value.Text2), SplitIntoDiscs(tracks, batch),
                                     isComplete ? batch.Replaceable : ReplaceableFiles());
     DeleteCollectedSamples(batch.Id);
