@@ -199,6 +199,8 @@ bool clCoreConverterJob::CopySource()
         return false;
     if (!FileExists(options_.Source))
         return FailToOpen();
+    if (GetFileSize(options_.Source) == 0)
+        return Fail(L"Error: '" + options_.Source + L"' is empty.");
     const QXMediaFileInfo info = QXMediaFileInfo::infoForFile(options_.Source);
     STDecoderOpenRequest request;
     request.FileName = options_.Source;

@@ -267,13 +267,15 @@ TEST_F(Worker, ReportsErrors)
          "Error opening the event of the caller: No such file or directory"},
         {"-infile=pipe.wav -outfile=x.wav -convert_to=Wave", "Error opening file '"},
         {"-infile=cut.wav -outfile=x.flac -convert_to=FLAC", "No audio received from '"},
+        {"-infile=empty.flac -outfile=new/x.flac -convert_to=FLAC -copiessource", "/empty.flac' is empty."},
         {"-infile=short.wav -outfile=short.wav -convert_to=Wave -dspeffect1=Trim=-lengthms=2000",
          "The effects leave no audio of '"},
         {"-infile=short.wav -outfile=short.wav -convert_to=Wave -dspeffect1=Reverse= "
          "-dspeffect2=Trim=-lengthms=2000",
          "The effects leave no audio of '"},
     };
-    folder_.Run("mkfifo pipe.wav; ffmpeg -v error -i short.wav -map_metadata -1 -fflags +bitexact whole.wav; "
+    folder_.Run("mkfifo pipe.wav; touch empty.flac; ffmpeg -v error -i short.wav -map_metadata -1 -fflags "
+                "+bitexact whole.wav; "
                 "head -c 44 "
                 "whole.wav > cut.wav");
     for (const auto &test : cases) {
