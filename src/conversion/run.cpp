@@ -178,13 +178,31 @@ void ConversionRun::WriteDebugLine(const XStr &line)
     (void)debugLog_.WriteLine(line.ToUTF8(), true);   // debugging must not disturb the run
 }
 
+// Returns the folders that the workers will create for their outputs.
+std::set<XStr> ConversionRun::FindMissingFolders() const
+{
+    std::set<XStr> missing, checked;
+    for (const QXConversionEntry &entry : spec_.entries) {
+        if (entry.urlTo.IsEmpty())
+            continue;
+        for (XStr folder = GetParentFolder(entry.urlTo); checked.insert(folder).second && !FileExists(folder);
+             folder = GetParentFolder(RemoveTrailingSlashes(folder)))
+            missing.insert(folder);
+    }
+    return missing;
+}
+
 void ConversionRun::RunScheduler()
 {
+    const std::set<XStr> newFolders = FindMissingFolders();
     try {
         RunAllPasses();
     } catch (const std::exception &error) {
         UpdateState([&] { logs_[nextLog_++].Errors.Add(XStr::FromUTF8(error.what())); });
     }
+    // Subfolders come first. Only folders that a failure or a cancellation has left empty can be removed.
+    for (auto folder = newFolders.rbegin(); folder != newFolders.rend(); ++folder)
+        (void)RemoveFolder(*folder);
     UpdateState([this] { progress_.CurrentStage = cancelled_ ? Stage::Cancelled : Stage::Done; });
     done_.set();
 }

@@ -321,12 +321,13 @@ TEST_F(Conversion, KeepsExistingFilesWhenAWorkerCrashes)
     EXPECT_EQ(Outputs(), "song.flac\n");
     EXPECT_EQ(files.Run("cat $(find out -type f) | cmp - in/song.wav"), "");
 
-    // "[Length Split]" writes to a temporary folder until all files are complete.
-    files.Run("rm -r out");
+    // "[Length Split]" writes to a temporary folder until all files are complete. Of the folders that are
+    // still empty, only those that the run has created are removed.
+    files.Run("rm -r out; mkdir out");
     spec = SpecForAllFiles(L"[Length Split]", {{L"Crash", L""}});
     spec.encoders[0].encoderArgsV2.strArgs = L"-encoder=FLAC";
     EXPECT_FALSE(ConversionRun(std::move(spec)).Wait());
-    EXPECT_EQ(files.Run("find out ! -type d -o -name '*.tmp'"), "");
+    EXPECT_EQ(files.Run("find out"), "out\n");
 }
 
 TEST_F(Conversion, PausesAndCancelsOnRequest)
