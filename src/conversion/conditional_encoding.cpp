@@ -73,6 +73,13 @@ bool KeepContents(const DSPChain &effects)
     });
 }
 
+bool KeepSound(const DSPChain &effects)
+{
+    return std::ranges::all_of(effects, [](const ChainEffect &effect) {
+        return KeepContents({effect}) || GetEffectProperty(effect, Property::KeepsSound);
+    });
+}
+
 QXConditionalEncoding::QXConditionalEncoding(const ZKTMultiEncEntry &output)
 {
     for (const ChainEffect &effect : output.dspEffects) {

@@ -5,6 +5,8 @@
 
 // Returns whether none of the effects changes the audio or the tags.
 bool KeepContents(const DSPChain &effects);
+// Returns whether the audio keeps its length, and a comparison still recognises it.
+bool KeepSound(const DSPChain &effects);
 
 // The "Conditional Encoding" effects of an output. They decide before any worker starts whether a file is
 // converted, copied unchanged, or skipped.

@@ -1,18 +1,23 @@
 #include "conversion/planned_outputs.h"
 
+#include "conversion/conditional_encoding.h"
 #include "conversion/process.h"
 #include "core/files/files.h"
 #include "engine/no_file.h"
 #include "engine/unchanged_copy.h"
+#include "naming/variables.h"
 
 #include <algorithm>
 
-PlannedOutputs::PlannedOutputs(const ZKTMultiEncEntry &output) : encoderOptions_(output.encoderArgsV2.strArgs)
+PlannedOutputs::PlannedOutputs(const ZKTMultiEncEntry &output)
+    : encoderOptions_(output.encoderArgsV2.strArgs), keepsLength_(KeepSound(output.dspEffects))
 {
     (void)LoadEncoder(output.encoder, encoder_, {});   // without it, no files are planned
     for (const ChainEffect &effect : output.dspEffects)
         if (clQxDSP module; LoadDSP(effect.Path, module, {}))
             effects_.emplace_back(std::move(module), effect.Options);
+    if (!encoder_.Has(Property::SendRawUnCompressed))
+        effectChain_ = WriteDSPChain(output.dspEffects);
 }
 
 void PlannedOutputs::AddFilesTo(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo)
@@ -39,7 +44,7 @@ XStrList &PlannedOutputs::ListOfEncoder(ZKTCheckFileNamesEntry &entry)
 
 template <class Handle>
 XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
-                                    const QXMediaFileInfo *info)
+                                    const QXMediaFileInfo *info) const
 {
     STQxAudioInfo audio;
     STPlannedOutputs planned;
@@ -50,8 +55,12 @@ XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const Z
     conversion.Args = options;
     if (info) {
         audio = info->AudioInfo;
+        if (!keepsLength_ || !entry.source2.concatURLs().IsEmpty())
+            audio.Lengthmsec = 0;   // that of the output is not known
         conversion.Info = &audio;
-        conversion.TagData = info->IDTags.ToRaw();
+        NTag tags = info->IDTags;
+        NamingApplyTagEffects(tags, effectChain_);
+        conversion.TagData = tags.ToRaw();
         conversion.PropsData = info->MediaProps.ToRaw();
     }
     STModuleValue value;
@@ -64,7 +73,7 @@ XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const Z
 // additional files.
 template <class Handle>
 XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
-                                    const GetInfo &getInfo)
+                                    const GetInfo &getInfo) const
 {
     const XStrList files = QueryFiles(module, options, entry, nullptr);
     return files.IsEmpty() ? files : QueryFiles(module, options, entry, getInfo());

@@ -18,14 +18,16 @@ public:
 private:
     XStrList &ListOfEncoder(ZKTCheckFileNamesEntry &entry);
     template <class Handle>
-    static XStrList QueryFiles(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
-                               const QXMediaFileInfo *info);
+    XStrList QueryFiles(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
+                        const QXMediaFileInfo *info) const;
     template <class Handle>
-    static XStrList QueryFiles(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
-                               const GetInfo &getInfo);
+    XStrList QueryFiles(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
+                        const GetInfo &getInfo) const;
 
     clQxEncoder encoder_;
     XStr encoderOptions_;
+    XStr effectChain_;   // empty if no effect runs
+    bool keepsLength_;
     std::vector<std::pair<clQxDSP, XStr>> effects_;   // with their options
 };
 

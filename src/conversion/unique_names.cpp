@@ -2,12 +2,13 @@
 
 #include "conversion/conditional_encoding.h"
 #include "conversion/path_table.h"
+#include "conversion/planned_outputs.h"
 #include "core/files/files.h"
 #include "core/files/placement.h"
 #include "core/text/letter_case.h"
 #include "core/threads/abort.h"
 #include "core/threads/parallel.h"
-#include "engine/module_lookup.h"
+#include "engine/no_file.h"
 #include "engine/queries/audio_excerpt.h"
 #include "naming/variables.h"
 
@@ -121,12 +122,10 @@ private:
     mutable std::map<int64_t, AudioExcerpt> excerpts_;   // by their start; decoded when they are needed
 };
 
-// Returns whether songs can be recognised by their audio after these effects.
-bool KeepSound(const DSPChain &effects)
+// Returns whether the outputs can be recognised by their audio and its length.
+bool KeepsSound(const ZKTMultiEncEntry &encoder)
 {
-    return std::ranges::all_of(effects, [](const ChainEffect &effect) {
-        return KeepContents({effect}) || GetEffectProperty(effect, Property::KeepsSound);
-    });
+    return !IsNoFileExtension(encoder.outputExtension()) && KeepSound(encoder.dspEffects);
 }
 
 // Returns the song with the tags that its output gets.
@@ -135,6 +134,17 @@ Song ReadSong(const SourceToConvert &source, const ZKTMultiEncEntry &encoder)
     QXMediaFileInfo info = *source.readInfo();
     NamingApplyTagEffects(info.IDTags, WriteDSPChain(encoder.dspEffects));
     return Song(info);
+}
+
+// Returns the first of the files that the encoder writes for this destination: some tasks split the audio.
+XStr FirstFileOf(const XStr &destination, const SourceToConvert &source, const ZKTMultiEncEntry &encoder)
+{
+    if (WritesFile(destination))
+        return destination;
+    ZKTCheckFileNamesEntry entry = {.source2 = source.source2, .destination = destination};
+    const auto info = source.readInfo();
+    PlannedOutputs(encoder).AddFilesTo(entry, [&] { return info.get(); });
+    return entry.ownFiles.IsEmpty() ? destination : entry.ownFiles[0];
 }
 
 struct NumberedFile {
@@ -162,6 +172,22 @@ void FindEarlier(NumberedOutput &output, std::vector<NumberedFile> &files,
     }
 }
 
+// Nothing may tell the remaining songs apart. If as many files are left, they are most likely from an earlier
+// run with the same sources in the same order.
+void MatchRest(std::vector<NumberedOutput> &outputs, std::vector<NumberedFile> &files)
+{
+    const auto fits = [](const NumberedOutput &output, const NumberedFile &file) {
+        return !output.Number && !file.IsTaken && output.Source.HasSameTags(file.Contents);
+    };
+    const auto outputCount = std::ranges::count(outputs, 0, &NumberedOutput::Number);
+    const auto fileCount = std::ranges::count_if(files, [&](const NumberedFile &file) {
+        return std::ranges::any_of(outputs, [&](const NumberedOutput &output) { return fits(output, file); });
+    });
+    if (outputCount == fileCount)
+        for (NumberedOutput &output : outputs)
+            FindEarlier(output, files, &Song::HasSameTags);
+}
+
 // Numbers outputs that have the same name, so that each gets a file of its own. Existing files keep their
 // songs, and other songs get free numbers. The names of all other outputs are in the table.
 void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &entries,
@@ -169,16 +195,18 @@ void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &entries,
                    const std::set<size_t> &sourceFiles, bool keepsSound, FileNumbers &numbers,
                    PathTable &names)
 {
-    const XStr name = entries[0]->destination;
+    const ZKTCheckFileNamesEntry &first = *entries[0];
+    const XStr name = first.destination;
     std::vector<NumberedFile> files;
     for (int number = 1;; ++number) {
-        const XStr path = MakeNumberedPath(name, number);
-        const bool exists = FileExists(path);
+        const XStr path = MakeNumberedPath(name, number),
+                   file = FirstFileOf(path, sources[first.userData], encoders[first.encoder]);
+        const bool exists = FileExists(file);
         if (!exists && number > std::ssize(entries))
             break;
         if (exists && (number == 1 || names.Add(path)))
-            files.push_back({number, sourceFiles.contains(numbers.Of(path)),
-                             Song(QXMediaFileInfo::readLiteInfoFromFile(path))});
+            files.push_back({number, sourceFiles.contains(numbers.Of(file)),
+                             Song(QXMediaFileInfo::readLiteInfoFromFile(file))});
     }
     std::vector<NumberedOutput> outputs;
     for (ZKTCheckFileNamesEntry *const entry : entries) {
@@ -197,6 +225,7 @@ void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &entries,
     } else {
         findEarlier(&Song::IsSameSongOfAnyLength);
         findEarlier(&Song::IsSameTrackOrSong);
+        MatchRest(outputs, files);
     }
     int last = 0;
     for (NumberedOutput &output : outputs) {
@@ -222,10 +251,10 @@ void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &entries,
 bool MeetsOtherSong(const ZKTCheckFileNamesEntry &entry, const SourceToConvert &source,
                     const ZKTMultiEncEntry &encoder, bool keepsSound)
 {
-    if (source.destinationUser || !FileExists(entry.destination))
+    const XStr file = FirstFileOf(entry.destination, source, encoder);
+    if (source.destinationUser || !FileExists(file))
         return false;
-    const Song song = ReadSong(source, encoder);
-    const Song existing(QXMediaFileInfo::readLiteInfoFromFile(entry.destination));
+    const Song song = ReadSong(source, encoder), existing(QXMediaFileInfo::readLiteInfoFromFile(file));
     return keepsSound ? song.IsOtherSong(existing) : song.IsOtherSongDespiteEffects(existing);
 }
 
@@ -237,7 +266,7 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
 {
     std::vector<bool> keepsSound;
     for (const ZKTMultiEncEntry &encoder : encoders)
-        keepsSound.push_back(KeepSound(encoder.dspEffects));
+        keepsSound.push_back(KeepsSound(encoder));
     PathTable names(numbers);
     std::set<size_t> sourceFiles;
     for (const SourceToConvert &source : sources)
@@ -257,9 +286,11 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
     ForEachInParallel(outputsByName.size(), [&](size_t i) {
         const std::vector<ZKTCheckFileNamesEntry *> &outputs = outputsByName[i];
         const ZKTCheckFileNamesEntry &first = *outputs[0];
-        needsNumbers[i] = outputs.size() > 1 || FileExists(MakeNumberedPath(first.destination, 2)) ||
-                          MeetsOtherSong(first, sources[first.userData], encoders[first.encoder],
-                                         keepsSound[first.encoder]);
+        const SourceToConvert &source = sources[first.userData];
+        const ZKTMultiEncEntry &encoder = encoders[first.encoder];
+        needsNumbers[i] = outputs.size() > 1 ||
+                          FileExists(FirstFileOf(MakeNumberedPath(first.destination, 2), source, encoder)) ||
+                          MeetsOtherSong(first, source, encoder, keepsSound[first.encoder]);
     });
     for (size_t i = 0; i < outputsByName.size(); ++i) {
         const std::vector<ZKTCheckFileNamesEntry *> &outputs = outputsByName[i];

@@ -232,6 +232,9 @@ TEST(FileNameCheck, RecognisesDiscImagesByTheirContents)
               "PERFORMER \"B\"\nPERFORMER \"A\"\n4\n");
     EXPECT_THAT(planImages({"A/1.flac"}), testing::ElementsAre("Live (2)"));
 
+    output.dspEffects = {{L"ID Tag Processing", L"-add0=album=Phone"}};
+    EXPECT_THAT(planImages({"A/1.flac"}), testing::ElementsAre("Phone"));
+
     // All files are skipped.
     output.dspEffects = {{L"Conditional Encoding", L"-action=1 -gen=4"}};
     EXPECT_TRUE(ConversionRun(plan({"A/1.flac", "B/1.flac"}).takeSpec()).Wait());
@@ -326,6 +329,48 @@ TEST(FileNameCheck, RecognisesSongsThatAnEffectHasShortened)
         ASSERT_EQ(state.entries.size(), 2u);
         EXPECT_EQ(GetFileName(state.entries[0].destination), L"1 (2).mp3");
         EXPECT_EQ(GetFileName(state.entries[1].destination), L"1.mp3");
+    }
+}
+
+// The destination of these tasks is never written itself.
+TEST(FileNameCheck, RecognisesThePiecesOfSplitSongs)
+{
+    const SettingsFolder files;
+    files.Run("sox -n -r 44100 -b 16 all.wav synth 9 pinknoise; for start in 0 3 6; do "
+              "sox all.wav $start.wav trim $start 3; flac -s -T TITLE=Intro $start.wav; done");
+    ZKTMultiEncEntry output = Output(L"[Length Split]", PathFromOS(files / "out"), L"[title]");
+    output.encoderArgsV2.strArgs = L"-encoder=FLAC -lengthms=2000";
+    std::vector<SourceToConvert> sources;
+    for (const char *name : {"0.flac", "3.flac"})
+        sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+    EXPECT_TRUE(ConversionRun(CheckFileNames(sources, {output}).takeSpec()).Wait());
+    EXPECT_EQ(files.Run("ls out"),
+              "Intro (2)-001.flac\nIntro (2)-002.flac\nIntro-001.flac\nIntro-002.flac\n");
+    EXPECT_THAT(PlanNames(files, output, {"6.flac", "3.flac", "0.flac"}),
+                testing::ElementsAre("Intro (3).IGNORE", "Intro (2).IGNORE", "Intro.IGNORE"));
+    EXPECT_THAT(PlanNames(files, output, {"3.flac"}), testing::ElementsAre("Intro (2).IGNORE"));
+
+    // An effect can change the number of pieces.
+    files.Run("rm -r out");
+    output.dspEffects = {{L"Speed", L"-ratio=2"}, {L"Conditional Encoding", L"-action=1 -gen=4"}};
+    EXPECT_TRUE(ConversionRun(CheckFileNames({sources[0]}, {output}).takeSpec()).Wait());
+    EXPECT_EQ(CheckFileNames({sources[0]}, {output}).skipped.size(), 1u) << files.Run("ls out");
+}
+
+// Without tags, only the order of the sources is left to recognise their outputs.
+TEST(FileNameCheck, DoesNotRepeatSongsThatCannotBeRecognised)
+{
+    const SettingsFolder files;
+    files.Run("mkdir a b; sox -n -r 44100 -b 16 a/1.wav synth 3 pinknoise; sox a/1.wav b/1.wav trim 1");
+    ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[origfilename]");
+    output.dspEffects = {{L"Reverse", L""}};
+    for (int run = 0; run < 2; ++run) {
+        std::vector<SourceToConvert> sources;
+        for (const char *name : {"a/1.wav", "b/1.wav"})
+            sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+        ZKTCheckFilenamesState state = CheckFileNames(sources, {output});
+        EXPECT_EQ(state.alreadyExists.size(), run * 2u);
+        EXPECT_TRUE(ConversionRun(state.takeSpec()).Wait());
     }
 }
 
