@@ -294,8 +294,10 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
     });
     for (size_t i = 0; i < outputsByName.size(); ++i) {
         const std::vector<ZKTCheckFileNamesEntry *> &outputs = outputsByName[i];
-        const bool allKeepSound = std::ranges::all_of(
-            outputs, [&](const ZKTCheckFileNamesEntry *output) { return keepsSound[output->encoder]; });
+        // Joined files are longer than the first of them.
+        const bool allKeepSound = std::ranges::all_of(outputs, [&](const ZKTCheckFileNamesEntry *output) {
+            return keepsSound[output->encoder] && output->source2.concatURLs().IsEmpty();
+        });
         if (needsNumbers[i])
             NumberOutputs(outputs, sources, encoders, sourceFiles, allKeepSound, numbers, names);
     }

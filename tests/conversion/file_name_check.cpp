@@ -357,6 +357,23 @@ TEST(FileNameCheck, RecognisesThePiecesOfSplitSongs)
     EXPECT_EQ(CheckFileNames({sources[0]}, {output}).skipped.size(), 1u) << files.Run("ls out");
 }
 
+TEST(FileNameCheck, RecognisesJoinedSongs)
+{
+    const SettingsFolder files;
+    files.Run("sox -n -r 44100 -b 16 all.wav synth 12 pinknoise; for start in 0 3 6 9; do mkdir $start; "
+              "sox all.wav $start/1.wav trim $start 3; done");
+    const ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[origfilename]");
+    const auto join = [&](const char *first, const char *second) {
+        return SourceToConvert{
+            QXConvertSource::joined({PathFromOS(files / first).c_str(), PathFromOS(files / second).c_str()})};
+    };
+    const SourceToConvert a = join("0/1.wav", "3/1.wav"), b = join("6/1.wav", "9/1.wav");
+    EXPECT_TRUE(ConversionRun(CheckFileNames({a, b}, {output}).takeSpec()).Wait());
+    const ZKTCheckFilenamesState state = CheckFileNames({b, a}, {output});
+    EXPECT_EQ(GetFileName(state.entries[0].destination), L"1 (2).mp3");
+    EXPECT_EQ(GetFileName(state.entries[1].destination), L"1.mp3");
+}
+
 // Without tags, only the order of the sources is left to recognise their outputs.
 TEST(FileNameCheck, DoesNotRepeatSongsThatCannotBeRecognised)
 {
