@@ -233,7 +233,14 @@ void ZKTTableView::closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHi
              isEditable(from.row() + 1, from.column()))
         next = model()->index(from.row() + 1, from.column());
     if (next.isValid())
-        beginEdit(next.row(), next.column());
+        moveEditorTo(next);
+}
+
+void ZKTTableView::moveEditorTo(const QModelIndex &cell)
+{
+    const bool isOtherRow = cell.row() != currentIndex().row();
+    beginEdit(cell.row(), cell.column());
+    hasEditorMoved_ |= isOtherRow;
 }
 
 bool ZKTTableView::moveEditor(int key, bool isAllSelected)
@@ -250,7 +257,7 @@ bool ZKTTableView::moveEditor(int key, bool isAllSelected)
         return false;
     commitEdit();
     if (to.isValid())
-        beginEdit(to.row(), to.column());
+        moveEditorTo(to);
     return true;
 }
 
@@ -436,6 +443,7 @@ void ZKTTableView::currentChanged(const QModelIndex &current, const QModelIndex 
 void ZKTTableView::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected)
 {
     QAbstractItemView::selectionChanged(selected, deselected);
+    hasEditorMoved_ = false;
 }
 
 ZKTOutlineView::ZKTOutlineView(const char *name, const QString &accessibleName, QWidget *parent)

@@ -47,6 +47,9 @@ Q_SIGNALS:
     void reorderRequested(const QList<int> &rows, int destination);
 
 protected:
+    // Whether the selected row was selected because the editor moved there from another one.
+    bool hasEditorMoved() const { return hasEditorMoved_; }
+
     bool event(QEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
     QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
@@ -65,6 +68,7 @@ private:
     bool toggleCheckboxes();
     bool handleKey(const QKeyEvent *event);
     bool moveEditor(int key, bool isAllSelected);
+    void moveEditorTo(const QModelIndex &cell);
     bool isEditable(int row, int column) const;
     bool editCurrentRow();
     QModelIndex nextEditable(int row, int visualColumn, int step) const;
@@ -74,6 +78,7 @@ private:
     QString emptyIcon_, emptyMessage_;
     bool rowLines_ = false;
     bool reorderable_ = false;
+    bool hasEditorMoved_ = false;
     std::optional<QPoint> pressPosition_;   // where a drag may begin
     int dropRow_ = -1;
 };

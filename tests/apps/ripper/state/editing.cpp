@@ -43,7 +43,7 @@ TEST_F(Editing, WritesAlbumFieldsToAllTracksAndOthersToTheSelectedOnes)
     EXPECT_FALSE(fields.metaEdit(L"Artist", L"<Various Artists>"));
 }
 
-// After the titles were typed, the last track is selected.
+// A track is often still selected because its title was edited.
 TEST_F(Editing, WritesTheFirstArtistToTheWholeDisc)
 {
     disc.setSelectedTracks({5});

@@ -1,4 +1,5 @@
 #include "fixture.h"
+#include "ui/models/text.h"
 #include "ui/toolkit/table_view.h"
 #include "ui/toolkit/theme.h"
 
@@ -65,6 +66,42 @@ TEST_F(Editing, OpensTheNextTitleWithEnter)
     EXPECT_EQ(cell(0, TrackColumn::Title), "one");
     EXPECT_EQ(cell(1, TrackColumn::Title), "3 of 4");
     EXPECT_EQ(session().disc.tracks()[1].rating(), 0);
+}
+
+TEST_F(Editing, CorrectsTheArtistOfAllTracksAfterTheTitles)
+{
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
+    auto *const tracks = find<ZKTTableView>(view, "tracks");
+    const auto typeTitlesFrom = [&](size_t first) {
+        tracks->beginEdit(static_cast<int>(first), static_cast<int>(TrackColumn::Title));
+        for (size_t track = first; track < disc.Tracks.size(); ++track) {
+            QTest::keyClicks(QApplication::focusWidget(), "title");
+            QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+        }
+    };
+    const auto typeArtist = [&](const QString &artist) {
+        typeInto(find(view, "Artist"), artist);
+        QTest::keyClick(find(view, "Artist"), Qt::Key_Return);
+    };
+    const auto artists = [this] {
+        QStringList all;
+        for (const TrackInfo &track : session().disc.tracks())
+            all << toQ(track.tags.GetValue(L"Artist"));
+        return all.join(' ');
+    };
+    typeArtist("Beatels");
+    typeTitlesFrom(0);
+    typeArtist("Beatles");
+    EXPECT_EQ(artists(), "Beatles Beatles Beatles");
+
+    typeTitlesFrom(disc.Tracks.size() - 1);   // only this one
+    typeArtist("Guest");
+    EXPECT_EQ(artists(), "Beatles Beatles Guest");
+    typeTitlesFrom(0);
+    typeArtist("Band");
+    EXPECT_EQ(artists(), "Beatles Beatles Band");
 }
 
 TEST_F(Editing, ClosesTheReviewWhenTheDiscChanges)

@@ -86,8 +86,8 @@ void MetadataFields::rememberIfEmpty(const XStr &field)
         firstFilled_.Add(field);
 }
 
-// After the titles were typed, the last track is still selected. What is typed into the boxes then is meant
-// for the disc, and so is a correction of it.
+// A track is often still selected because its title was edited. The first artist that is typed into the boxes
+// then is meant for the disc, and so is a correction of it.
 bool MetadataFields::isFirstValueOfDisc(const XStr &field) const
 {
     return disc_.selectedTracks().size() == 1 && !disc_.isCompilation() && isUsuallyCommon(field) &&

@@ -304,6 +304,17 @@ void TrackListView::paste()
     pasteMetadata(session_.disc, toX(QGuiApplication::clipboard()->text()));
 }
 
+// After the last title was typed, its row would stay selected, and what is typed into the metadata boxes next
+// would reach only that track. On a compilation, it may well be meant for this track.
+void TrackListView::closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHint hint)
+{
+    ZKTTableView::closeEditor(editor, hint);
+    const int next = currentIndex().row() + 1;
+    const bool isLast = !model_->isTrackRow(next) || !session_.disc.tracks()[model_->trackAt(next)].isAudio;
+    if (state() != EditingState && hasEditorMoved() && isLast && !session_.disc.isCompilation())
+        clearSelection();
+}
+
 void TrackListView::keyPressEvent(QKeyEvent *event)
 {
     if (event->matches(QKeySequence::Copy))
