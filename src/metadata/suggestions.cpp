@@ -49,6 +49,6 @@ std::optional<XStrList> ZKTAutoComplete::readSuggestions(std::wstring_view lower
     } catch (const KL::user_abort &) {
         return std::nullopt;
     } catch (const KL::network_error &) {
-        return XStrList();
+        return std::nullopt;
     }
 }

@@ -10,8 +10,8 @@ class ZKTAutoComplete
 {
 public:
     // Blocks. For the field "album", `match` is an artist, and the suggestions are the albums of that artist.
-    // Returns an empty list if the service found nothing or failed, and no value after cancel(). An abort of
-    // the thread does not end the request.
+    // Returns an empty list if the service found nothing, and no value if it failed or after cancel(). An
+    // abort of the thread does not end the request.
     std::optional<XStrList> readSuggestions(std::wstring_view lowerCaseField, const XStr &match);
     void cancel() { cancelled_.set(); }   // may be called from any thread; also cancels all later requests
 

@@ -156,6 +156,13 @@ TEST_F(Corrivex, GivesNoResultWithoutAnAnswer)
                 HasSubstr("\n\nCorrivex did not answer, so the tracks were not verified.\n\nExtraction"));
     SetMethod(Burst);
 
+    const HttpServer publicNetwork(
+        [](const HttpServerRequest &) { return HttpReply(200, "<html>Please log in</html>"); });
+    XRegistry::SetString(XStr::FromUTF8(publicNetwork.URL()), L"CorrivexServer");
+    Ripper misled(0, out);
+    misled.Run();
+    EXPECT_EQ(misled.Disc->CVDiscStatus, CVStatus::Unknown);
+
     const HttpServer server(HttpServer::Files{});
     XRegistry::SetString(XStr::FromUTF8(server.URL()), L"CorrivexServer");
     Ripper served(0, out);

@@ -378,6 +378,8 @@ TEST_F(Lookups, SuggestNamesUntilCancelled)
     ZKTAutoComplete reader;
     EXPECT_EQ(reader.readSuggestions(L"composer", L"Be").value().Join(L"|"), L"Beck|Bee");
     EXPECT_EQ(reader.readSuggestions(L"album", L"Beck").value().Join(L"|"), L"Guero");
+    server.SetReply("/ws/2/artist?", HttpReply(500));
+    EXPECT_FALSE(reader.readSuggestions(L"artist", L"Be")) << "an empty list would be remembered";
 
     KL::thread canceller;
     canceller.start([&] {

@@ -56,7 +56,8 @@ bool StorePressings(const XMem &bytes, VerificationRecord &record)
     return found;
 }
 
-// Returns false when the server did not respond.
+// Returns false when the server did not respond, or not with a record. The login page of a public network
+// would otherwise mean that the disc is unknown.
 bool FetchRecord(const TOC &toc, VerificationRecord &record)
 {
     XMem bytes;
@@ -64,9 +65,15 @@ bool FetchRecord(const TOC &toc, VerificationRecord &record)
                                               MaxRecordSize, RecordTimeoutMs, bytes);
     if (status != 200 && status != 404)
         return false;
+    VerificationRecord fetched;
+    fetched.Ids = record.Ids;
+    const bool found = StorePressings(bytes, fetched);
+    if (!found && !bytes.empty())
+        return false;
+    record = std::move(fetched);
     const XStr path = VerificationRecordCachePath(toc);
     // An error is ignored: without the cached copy, the record is downloaded again next time.
-    if (StorePressings(bytes, record) && CreateFolderPath(GetParentFolder(path)))
+    if (found && CreateFolderPath(GetParentFolder(path)))
         (void)XFile::WriteFileAtomic(path, bytes.data(), bytes.size());
     return true;
 }

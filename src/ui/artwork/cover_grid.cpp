@@ -92,8 +92,9 @@ void CoverGrid::addCover(const QImage &thumbnail, const QString &title, const QS
     addItem(item);
 }
 
-void CoverGrid::setEmptyMessage(const QString &message)
+void CoverGrid::setEmptyMessage(const QString &message, const QString &iconName)
 {
+    emptyIcon_ = iconName;
     emptyMessage_ = message;
     viewport()->update();
 }
@@ -103,6 +104,6 @@ void CoverGrid::paintEvent(QPaintEvent *event)
     QListWidget::paintEvent(event);
     if (count() == 0) {
         QPainter painter(viewport());
-        paintEmptyState(painter, viewport()->rect(), palette(), "images", emptyMessage_);
+        paintEmptyState(painter, viewport()->rect(), palette(), emptyIcon_, emptyMessage_);
     }
 }

@@ -6,6 +6,7 @@
 #include "ui/artwork/album_search_bar.h"
 #include "ui/artwork/cover_grid.h"
 #include "ui/artwork/images.h"
+#include "ui/models/formatters.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
@@ -120,11 +121,17 @@ void CDRipperChooseAlbumArt::addCandidate(Candidate candidate, const QString &so
 void CDRipperChooseAlbumArt::onSearchEnded(const XStrList &failures)
 {
     const size_t count = candidates_.size() - forcedCount_;
-    QStringList parts{count == 0   ? "No covers found"
-                      : count == 1 ? "1 cover found"
-                                   : QString("%1 covers found").arg(count)};
-    grid_->setEmptyMessage("No covers found. Try fewer words.");
     progress_->hide();
+    if (count == 0 && !failures.IsEmpty()) {
+        grid_->setEmptyMessage("Covers could not be searched:\n" + toQ(failures.Join(L"\n")),
+                               "exclamation-triangle-fill");
+        status_->setTone(Tone::Bad);
+        status_->setText("The search failed: " + toQ(failures.Join(L"; ")));
+        return;
+    }
+    const QStringList parts{count == 0 ? "No covers found"
+                                       : formatCount(static_cast<int64_t>(count), "cover") + " found"};
+    grid_->setEmptyMessage("No covers found. Try fewer words.");
     status_->setTone(failures.IsEmpty() ? Tone::Secondary : Tone::Warning);
     status_->setText((parts + toQ(failures)).join("; "));
 }

@@ -181,3 +181,17 @@ TEST_F(AlbumArt, IsFoundOnline)
     EXPECT_TRUE(waitUntil([&] { return coverSize() == L"500 x 500"; }));
     EXPECT_EQ(artWorkElems(tag).size(), 1u);
 }
+
+TEST_F(AlbumArt, SaysWhyNothingWasFoundOnline)
+{
+    command("searchArt");
+    QDialog *sheet = waitForSheet();
+    EXPECT_TRUE(waitUntil([&] { return textsOf(sheet).contains("No covers found"); }));
+
+    for (const wchar_t *server : {L"MusicBrainzServer", L"ITunesServer"})
+        XRegistry::SetString(L"http://127.0.0.1:1", server);
+    QTest::keyClick(find<QLineEdit>(sheet, "album"), Qt::Key_Return);
+    EXPECT_TRUE(waitUntil([&] { return textsOf(sheet).contains("The search failed: "); }));
+    EXPECT_FALSE(textsOf(sheet).contains("No covers found"));
+    checkLooks(sheet, "cover-search-failed");
+}

@@ -48,6 +48,11 @@ TEST_F(Lookups, ChangeNothingIfNoMetadataIsFound)
     ASSERT_TRUE(finish());
     EXPECT_EQ(values(L"Title"), L"a|b|c|d|e|f");
     EXPECT_TRUE(messages.value(0).startsWith("No metadata was found."));
+
+    XRegistry::SetString(L"http://127.0.0.1:1", L"MusicBrainzServer");
+    lookup.getMetaRefresh();
+    ASSERT_TRUE(finish());
+    EXPECT_TRUE(messages.value(1).startsWith("The titles of this disc could not be looked up."));
 }
 
 TEST_F(Lookups, DiscardTheirResultIfTheDiscHasChanged)

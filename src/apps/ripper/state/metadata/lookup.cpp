@@ -146,7 +146,9 @@ void MetadataLookup::followUp(const Run &run)
         if (shouldSearchManually())
             Q_EMIT manualSearchRequested(failures);
     } else if (!run.result.Found) {
-        showResult("No metadata was found. The disc keeps what it had.");
+        showResult(failures.isEmpty()
+                       ? "No metadata was found. The disc keeps what it had."
+                       : "The titles of this disc could not be looked up. It keeps what it had.");
     } else if (run.result.OnlyFilledGaps) {
         showResult(
             "The disc keeps its metadata, because a service could not be asked. Only missing fields were "
