@@ -82,6 +82,8 @@ STPassDSPListFiles ListFile(const STEarlierOutput &output)
 
 STPassDSPListFiles ListFile(const STTrackEncoder &output)
 {
+    if (!output.IsComplete && output.HasEarlierFile())   // the track has failed, or was skipped
+        return ListFile(STEarlierOutput{output.OutputName});
     STPassDSPListFiles file;
     file.outtmp = output.TemporaryName;
     // An older file may have the name of an output that an effect has removed.

@@ -320,6 +320,17 @@ TEST_F(Outputs, RemovedByAnEffectReplaceNothing)
     EXPECT_EQ(folder.Run("cat out/1.flac"), "old\n");
 }
 
+// Compares the album gain in 2.flac with the loudness of three files.
+static void ExpectGainOfAllTracks(const SettingsFolder &folder)
+{
+    const double loudness = std::stod(folder.Run(
+        "cd out; ffmpeg -nostats -i 1.flac -i 2.flac -i 3.flac -filter_complex concat=n=3:v=0:a=1,ebur128 "
+        "-f null - 2>&1 | sed -n 's/^ *I: *\\(.*\\) LUFS$/\\1/p' | tail -1"));
+    const double gain =
+        std::stod(folder.Run("metaflac --show-tag=replaygain_album_gain out/2.flac | cut -d= -f2"));
+    EXPECT_NEAR(gain, -18 - loudness, 0.15);
+}
+
 // If only some tracks are ripped, the existing files of the others still belong to the album.
 TEST_F(Outputs, CompleteTheAlbumOfAnEarlierRip)
 {
@@ -340,12 +351,34 @@ TEST_F(Outputs, CompleteTheAlbumOfAnEarlierRip)
     EXPECT_EQ(ripper.Errors(), "");
     EXPECT_EQ(folder.Run("sha1sum --quiet -c sums; grep flac out/list.m3u8 | tr -d '\r'"),
               "1.flac\n2.flac\n3.flac\n");
-    const double loudness = std::stod(folder.Run(
-        "cd out; ffmpeg -nostats -i 1.flac -i 2.flac -i 3.flac -filter_complex concat=n=3:v=0:a=1,ebur128 "
-        "-f null - 2>&1 | sed -n 's/^ *I: *\\(.*\\) LUFS$/\\1/p' | tail -1"));
-    const double gain =
-        std::stod(folder.Run("metaflac --show-tag=replaygain_album_gain out/2.flac | cut -d= -f2"));
-    EXPECT_NEAR(gain, -18 - loudness, 0.15);
+    ExpectGainOfAllTracks(folder);
+}
+
+// The older files of tracks that were to be ripped again, but failed or were skipped, are still there.
+TEST_F(Outputs, KeepTheFilesOfFailedTracksInTheAlbum)
+{
+    disc.Tracks = {{}, {.Frames = 300}, {}};
+    Insert();
+    folder.Run("mkdir out; for n in 1 2 3; do ffmpeg -v error -f lavfi -i sine=1000:duration=4 -ac 2 "
+               "-metadata album=A out/$n.flac; done; sha1sum out/[13].flac > sums");
+    SetMethod(Burst);
+    Ripper ripper(0, out);
+    for (STCDTrack *track : ripper.Disc->trackRecords()) {
+        track->MetaData.SetValue(L"album", L"A");
+        track->lstTrackEncoders[0].DSPEffects = WriteDSPChain(
+            {{L"Playlist Writer", L"-filename=list -type=m3u8"}, {L"ReplayGain", L"-albummode=0"}});
+    }
+    drives.Attach(0, "unreadable=0-10 hold=" + std::to_string(disc.Start(3)) + "-" +
+                         std::to_string(disc.End(3)));
+    ripper.Start();
+    ASSERT_TRUE(Eventually([&] { return IsBeingRead(ripper.Track(2).Status); }));
+    ripper.Thread.SkipTrack();
+    drives.Attach(0);
+    ripper.Finish();
+    EXPECT_THAT(ripper.Statuses(), ElementsAre(Error, Complete, Idle));
+    EXPECT_EQ(folder.Run("sha1sum --quiet -c sums; grep flac out/list.m3u8 | tr -d '\r'"),
+              "1.flac\n2.flac\n3.flac\n");
+    ExpectGainOfAllTracks(folder);
 }
 
 // The user may leave out one output of a track, because the file exists.

@@ -64,6 +64,8 @@ struct STTrackEncoder {
     bool HasFile = false;           // the worker has written a file, and no effect has removed it
     bool IsComplete = false;
 
+    // Whether an existing file, which this output may replace, is still there.
+    bool HasEarlierFile() const { return Replaceable.Contains(OutputName); }
     bool IsCueImage() const { return Encoder.Equals(L"[CUE Single File Image]", true); }
 };
 

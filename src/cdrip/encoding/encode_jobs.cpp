@@ -16,11 +16,20 @@ bool EncodeJobs::TrackJobs::AreAllComplete() const
     return std::ranges::all_of(Jobs, &clCPUEncoder::HasSucceeded);
 }
 
-static bool HasEarlierOutputs(const RipContext &rip, size_t encoderIndex)
+// Returns whether existing files may belong to the album. A file that is to be replaced does if its track
+// fails.
+static bool MayHaveEarlierFiles(const RipContext &rip, size_t encoderIndex)
 {
-    return std::ranges::any_of(rip.Tracks, [=](const STCDTrack *track) {
-        return std::ranges::count(track->lstEarlierOutputs, encoderIndex, &STEarlierOutput::EncoderIndex) > 0;
-    });
+    return std::ranges::any_of(rip.Tracks,
+                               [=](const STCDTrack *track) {
+                                   return std::ranges::count(track->lstEarlierOutputs, encoderIndex,
+                                                             &STEarlierOutput::EncoderIndex) > 0;
+                               }) ||
+           std::ranges::any_of(rip.Queue, [=](const STCDTrack *track) {
+               return std::ranges::any_of(track->lstTrackEncoders, [=](const STTrackEncoder &output) {
+                   return output.EncoderIndex == encoderIndex && output.HasEarlierFile();
+               });
+           });
 }
 
 EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
@@ -30,7 +39,7 @@ EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
             const auto [batch, isNew] = batches_.try_emplace(output.EncoderIndex);
             if (isNew) {
                 batch->second.BatchLevel = true;
-                batch->second.HasEarlierFiles = HasEarlierOutputs(rip, output.EncoderIndex);
+                batch->second.HasEarlierFiles = MayHaveEarlierFiles(rip, output.EncoderIndex);
                 // End reports a missing folder.
                 (void)batch->second.Begin(output.DSPEffects, output.Encoder, output.EncoderArgs);
             }
