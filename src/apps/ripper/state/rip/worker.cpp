@@ -80,23 +80,22 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
     poll();
     Q_EMIT rippingChanged();
     runCheck([names = job_->names, tracks] { return planOutputs(*names, tracks); },
-             &CDRipperWorker::askAboutExistingFiles);
+             &CDRipperWorker::askAboutExistingFiles, ProblemMessageSeconds);
 }
 
 // Runs the check in the background, and then the next step unless the job has been cancelled.
-void CDRipperWorker::runCheck(std::function<XStr()> findProblem, Step next)
+void CDRipperWorker::runCheck(std::function<XStr()> findProblem, Step next, int messageSeconds)
 {
-    runInBackground(this, [this, findProblem, next, job = std::weak_ptr(job_)] {
+    runInBackground(this, [this, findProblem, next, messageSeconds, job = std::weak_ptr(job_)] {
         XStr problem = L"The rip could not be prepared.";   // if the check throws
         RunGuarded([&] { problem = findProblem(); });
-        return [this, next, job, problem] {
+        return [this, next, messageSeconds, job, problem] {
             if (!job_ || job.lock() != job_)
                 return;
             if (problem.IsEmpty())
                 return (this->*next)();
             endJob();
-            prompts_.showMessage(toQ(problem),
-                                 next == &CDRipperWorker::startThread ? 0 : ProblemMessageSeconds);
+            prompts_.showMessage(toQ(problem), messageSeconds);
         };
     });
 }
@@ -124,7 +123,7 @@ void CDRipperWorker::checkDisc()
             return disc->isStillPresent() ? XStr()
                                           : L"The disc has been removed or exchanged. Nothing was ripped.";
         },
-        &CDRipperWorker::startThread);
+        &CDRipperWorker::startThread, 0);
 }
 
 void CDRipperWorker::startThread()

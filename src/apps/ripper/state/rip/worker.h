@@ -45,7 +45,7 @@ private:
     struct Job;
     using Step = void (CDRipperWorker::*)();
 
-    void runCheck(std::function<XStr()> findProblem, Step next);
+    void runCheck(std::function<XStr()> findProblem, Step next, int messageSeconds);
     void askAboutExistingFiles();
     void checkDisc();
     void startThread();
