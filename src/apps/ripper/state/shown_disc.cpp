@@ -22,6 +22,8 @@ void ShownDisc::setTrackList(CDDATrackList::Pointer trackList)
 {
     if (trackList == trackList_)
         return;
+    if (trackList_)
+        Q_EMIT discAboutToLeave();
     saveMeta();
     Q_EMIT trackListAboutToChange();
     trackList_ = std::move(trackList);

@@ -104,6 +104,27 @@ TEST_F(Editing, CorrectsTheArtistOfAllTracksAfterTheTitles)
     EXPECT_EQ(artists(), "Beatles Beatles Band");
 }
 
+TEST_F(Editing, KeepsWhatIsBeingTypedWhenTheDiscIsRemoved)
+{
+    openWithDisc();
+    const CDDATrackList::Pointer shown = session().disc.trackList();
+    const auto removeDisc = [&] {
+        drives.Remove(0);
+        return waitUntil([this] { return !session().disc.trackList(); });
+    };
+    typeInto(find(view, "Album"), "Typed Album");
+    ASSERT_TRUE(removeDisc());
+    EXPECT_EQ(shown->trackRecords()[1]->MetaData.GetValue(L"Album"), L"Typed Album");
+
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
+    const CDDATrackList::Pointer again = session().disc.trackList();
+    find<ZKTTableView>(view, "tracks")->beginEdit(1, static_cast<int>(TrackColumn::Title));
+    QTest::keyClicks(QApplication::focusWidget(), "Typed Title");
+    ASSERT_TRUE(removeDisc());
+    EXPECT_EQ(again->trackRecords()[1]->MetaData.GetValue(L"Title"), L"Typed Title");
+}
+
 TEST_F(Editing, ClosesTheReviewWhenTheDiscChanges)
 {
     openWithDisc();

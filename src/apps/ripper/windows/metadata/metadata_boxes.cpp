@@ -58,11 +58,7 @@ MetadataBoxes::MetadataBoxes(ShownDisc &disc, MetadataFields &fields) : disc_(di
     connect(compilation_, &QCheckBox::clicked, &fields, &MetadataFields::setCompilation);
     connect(&fields, &MetadataFields::refreshed, this, &MetadataBoxes::refresh);
     connect(&disc, &ShownDisc::selectionAboutToChange, this, &MetadataBoxes::commitEdit);
-    // Discards pending input, since it was meant for the previous disc.
-    connect(&disc, &ShownDisc::trackListAboutToChange, this, [this] {
-        for (Box &box : boxes_)
-            box.isEdited = false;
-    });
+    connect(&disc, &ShownDisc::discAboutToLeave, this, &MetadataBoxes::commitEdit);
     refresh();
 }
 
