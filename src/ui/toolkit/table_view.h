@@ -38,6 +38,7 @@ public:
     QList<int> rowsForContextMenu(const QPoint &position) const;   // in the viewport
     void beginEdit(int row, int column);
     void commitEdit();   // of an open editor; call it before a command reads the model
+    bool isEditing() const { return state() == EditingState; }
 
 Q_SIGNALS:
     void deleteRequested();   // Delete and Backspace

@@ -149,6 +149,9 @@ void CDRipperMainView::connectCommands()
             [this] { albumArt_->cdRipperArtworkChanged(session_.disc.firstTrackTags()); });
     connect(&session_.lookup, &MetadataLookup::reviewRequested, this, &CDRipperMainView::onReviewMetadata);
     connect(&session_.lookup, &MetadataLookup::manualSearchRequested, this, [this](const QString &failures) {
+        // Who types the titles needs no search, and it would take the rest of the input.
+        if (boxes_->isEditing() || tracks_->isEditing())
+            return;
         discToSearch_ = session_.disc.trackList();
         searchFailures_ = failures;
         openRequestedSearch();

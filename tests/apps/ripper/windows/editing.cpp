@@ -157,6 +157,19 @@ TEST_F(Editing, ShowsTheManualSearchUntilAnUnknownDiscIsRemoved)
     EXPECT_TRUE(waitUntil([this] { return window->currentPanel().get() == view; }));
 }
 
+TEST_F(Editing, OpensNoManualSearchWhileTheUserIsTyping)
+{
+    XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
+    openWindow();
+    QObject::connect(&session(), &RipperSession::newDiscShown, view, [this] {
+        find<ZKTTableView>(view, "tracks")->beginEdit(0, static_cast<int>(TrackColumn::Title));
+    });
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
+    processEvents();
+    EXPECT_EQ(window->currentPanel().get(), view);
+}
+
 TEST_F(Editing, NamesTheGroupThatMayAccessTheDrive)
 {
     drives.Attach(0, "denied=1");
