@@ -228,6 +228,29 @@ TEST_F(Disc, IsReportedWhenInsertedAndRemoved)
     EXPECT_EQ(client.Appearances, 2);
 }
 
+// The simulated drive 0 does not answer until the option "hold" is removed.
+TEST_F(Disc, IsListedBeforeItsGapsAreKnown)
+{
+    disc.Tracks = {{}, {.Gap = 75}};
+    Insert("hold=0-9999");
+    ZKTDriveListWatcher2 watcher;
+    const auto find = [&](int drive) {
+        const DiscsByDrive list = watcher.currentState();
+        const auto disc = list.find(SimulatedDrives::Name(drive));
+        return disc == list.end() ? nullptr : disc->second;
+    };
+    ASSERT_TRUE(Eventually([&] { return find(0) != nullptr; }));
+    drives.Attach(1);
+    drives.Insert(1, disc);
+    ASSERT_TRUE(Eventually([&] { return find(1) && find(1)->isTechnicalComplete(); }));
+    EXPECT_FALSE(find(0)->isTechnicalComplete());
+    EXPECT_TRUE(find(0)->tracks()[0]->cdgap().IsEmpty());
+
+    drives.Attach(0);
+    ASSERT_TRUE(Eventually([&] { return find(0)->isTechnicalComplete(); }));
+    EXPECT_FALSE(find(0)->tracks()[0]->cdgap().IsEmpty());
+}
+
 TEST_F(Disc, IsKnownToBeInTheDriveWithoutAudio)
 {
     disc.Tracks = {{.IsData = true}};

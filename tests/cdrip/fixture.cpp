@@ -17,6 +17,7 @@ static CDDATrackList::Pointer ReadDiscIn(int drive)
     if (!disc)
         throw std::runtime_error("The disc can't be read.");
     disc->fillTrackTechnical();
+    disc->checkIfInCV();
     return disc;
 }
 

@@ -175,6 +175,26 @@ TEST_F(Corrivex, GivesNoResultWithoutAnAnswer)
     EXPECT_TRUE(DriveOffsetNeedsConfiguring(SimulatedDrives::Name(0)));
 }
 
+TEST_F(Corrivex, IsNotAskedForRecordsAfterATimeout)
+{
+    const HttpServer server([](const HttpServerRequest &) { return HttpNoReply(); });
+    XRegistry::SetString(XStr::FromUTF8(server.URL()), L"CorrivexServer");
+    disc.Tracks = {{}};
+    Insert();
+    constexpr int32_t timeoutMs = 1;
+    XMem body;
+    EXPECT_EQ(FetchFromCorrivex(L"any", 1, timeoutMs, body), 0u);
+    EXPECT_TRUE(IsCorrivexUnresponsive());
+    const size_t connections = server.Connections();
+    EXPECT_EQ(ReadDisc()->CVDiscStatus, CVStatus::Unknown);
+    EXPECT_EQ(ConfigureNewDrive(SimulatedDrives::Name(0)), std::nullopt);
+    EXPECT_EQ(server.Connections(), connections);
+
+    const HttpServer other(HttpServer::Files{});
+    XRegistry::SetString(XStr::FromUTF8(other.URL()), L"CorrivexServer");
+    EXPECT_EQ(ReadDisc()->CVDiscStatus, CVStatus::NotInDatabase);
+}
+
 TEST_F(Corrivex, ReturnsTheOffsetsOfDrives)
 {
     const std::string longName = "LONGNAME - 012345678901234567890";

@@ -26,12 +26,20 @@ SharedWatcher &Shared()
 
 }   // namespace
 
+// While IsBeingRead is set, only the node's own thread uses the members, otherwise only the watcher's thread.
+// Disc and HasOtherDisc are changed under the watcher's lock, because both threads publish those of all
+// nodes.
 struct ZKTDriveListWatcher2::Node {
-    std::string Name;
-    std::shared_ptr<const CDDATrackList> Disc = {};
-    bool HadDisc = false;
-    int AttemptsLeft = 0;        // to read the disc
+    explicit Node(std::string name) : Name(std::move(name)) {}
+
+    const std::string Name;
+    std::shared_ptr<const CDDATrackList> Disc;
     bool HasOtherDisc = false;   // a disc that is no audio CD
+    bool HadDisc = false;
+    int AttemptsLeft = 0;   // to read the disc
+    std::atomic<bool> IsBeingRead = false;
+    // A drive can take half a minute to answer, which must not delay the others.
+    KL::thread Reader{"Optical Disc Reader", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
 };
 
 ZKTDriveListWatcher2 *ZKTDriveListWatcher2::sharedInstance()
@@ -52,13 +60,16 @@ void ZKTDriveListWatcher2::shutdown()
 ZKTDriveListWatcher2::ZKTDriveListWatcher2()
 {
     for (std::string &name : ListOpticalDriveNodes())
-        nodes_.push_back({std::move(name)});
+        nodes_.emplace_back(std::move(name));
     thread_.start([this] { watch(); });
 }
 
 ZKTDriveListWatcher2::~ZKTDriveListWatcher2()
 {
     thread_.abortAndJoin();
+    for (Node &node : nodes_)
+        node.Reader.abort();
+    nodes_.clear();
     ejecting_.clear();
 }
 
@@ -112,7 +123,7 @@ void ZKTDriveListWatcher2::watch()
         wake_.reset();
         bool denied = false;
         for (Node &node : nodes_)
-            denied |= !scan(node);
+            denied |= !node.IsBeingRead && !poll(node);
         if (accessDenied_.exchange(denied) != denied) {
             if (denied)
                 AppLogWrite("A drive can't be opened: the user has to be in the group cdrom.\n");
@@ -124,7 +135,7 @@ void ZKTDriveListWatcher2::watch()
     }
 }
 
-bool ZKTDriveListWatcher2::scan(Node &node)
+bool ZKTDriveListWatcher2::poll(Node &node)
 {
     if (node.Disc && isDriveBusy(node.Disc->driveName())) {
         node.AttemptsLeft = ReadAttempts;
@@ -135,41 +146,60 @@ bool ZKTDriveListWatcher2::scan(Node &node)
     if (device.TakeMediaChange() || hasDisc != node.HadDisc)
         node.AttemptsLeft = ReadAttempts;
     node.HadDisc = hasDisc;
-    if (node.AttemptsLeft > 0) {
-        if (node.Disc && !node.Disc->isStillPresent()) {
-            node.Disc.reset();
-            publish(nullptr);
-        }
-        if (!node.Disc && hasDisc)
-            readDisc(node);
-        node.AttemptsLeft = node.Disc || !hasDisc ? 0 : node.AttemptsLeft - 1;
-    }
-    const bool hasOtherDisc = hasDisc && !node.Disc && node.AttemptsLeft == 0;
-    if (std::exchange(node.HasOtherDisc, hasOtherDisc) != hasOtherDisc)
+    if (const bool hasOtherDisc = hasDisc && !node.Disc && node.AttemptsLeft == 0;
+        node.HasOtherDisc != hasOtherDisc) {
+        const XMutexLock lock(mutex_);
+        node.HasOtherDisc = hasOtherDisc;
         publish(nullptr);
+    }
+    if (node.AttemptsLeft > 0)
+        startReading(node);
     return !device.WasAccessDenied();
+}
+
+void ZKTDriveListWatcher2::startReading(Node &node)
+{
+    node.IsBeingRead = true;
+    node.Reader.start([this, &node] {
+        RunGuarded([&] { readDisc(node); });
+        node.AttemptsLeft = node.Disc || !node.HadDisc ? 0 : node.AttemptsLeft - 1;
+        node.IsBeingRead = false;
+    });
 }
 
 void ZKTDriveListWatcher2::readDisc(Node &node)
 {
-    const std::optional<CDDADrive> drive = CDDA::driveAtNode(node.Name);
+    if (node.Disc && node.Disc->isStillPresent())
+        return;
+    if (node.Disc)
+        setDisc(node, nullptr);
+    const std::optional<CDDADrive> drive = node.HadDisc ? CDDA::driveAtNode(node.Name) : std::nullopt;
     if (!drive || isDriveBusy(drive->name()))
         return;
     setChecking(true);
     const CDDATrackList::Pointer disc = CDDATrackList::initWithDrive(*drive);
-    if (disc)
-        disc->fillTrackTechnical();
-    node.Disc = disc;
-    publish(disc ? &*drive : nullptr);
+    setDisc(node, disc, disc ? &*drive : nullptr);
     setChecking(false);
+    if (!disc)
+        return;
+    const CDDATrackList::Pointer complete = disc->copyForMetaOps();
+    complete->fillTrackTechnical();
+    setDisc(node, complete);
+}
+
+void ZKTDriveListWatcher2::setDisc(Node &node, CDDATrackList::Pointer disc, const CDDADrive *appeared)
+{
+    const XMutexLock lock(mutex_);
+    node.Disc = std::move(disc);
+    publish(appeared);
 }
 
 void ZKTDriveListWatcher2::setChecking(bool checking)
 {
     const XMutexLock lock(mutex_);
-    checking_ = checking;
+    checkedDrives_ += checking ? 1 : -1;
     for (ZKTDriveListClient2 *client : std::vector(clients_))
-        client->setIsCheckingNewDisc(checking);
+        client->setIsCheckingNewDisc(isCheckingNewDisc());
 }
 
 void ZKTDriveListWatcher2::publish(const CDDADrive *appeared)

@@ -9,8 +9,8 @@
 // copies (CDDATrackList::copyForMetaOps).
 using DiscsByDrive = std::map<XStr, std::shared_ptr<const CDDATrackList>>;
 
-// Receives changes of the drives. All functions are called on the watcher's thread while its lock is held, so
-// they must not wait for another thread. A window posts the change to its own thread.
+// Receives changes of the drives. All functions are called on threads of the watcher while its lock is held,
+// so they must not wait for another thread. A window posts the change to its own thread.
 class ZKTDriveListClient2
 {
 public:
@@ -22,7 +22,9 @@ public:
     virtual bool isDriveBusy(const XStr &) { return false; }
 };
 
-// Checks every second whether discs were inserted or removed, and builds the track lists of new discs.
+// Checks every second whether discs were inserted or removed, and builds the track lists of new discs. Each
+// list is replaced by one with the technical data of the tracks as soon as that was read, which takes longer
+// (CDDATrackList::isTechnicalComplete).
 class ZKTDriveListWatcher2
 {
 public:
@@ -40,7 +42,7 @@ public:
     // setDriveList when this changes.
     XStrList nodesWithOtherDiscs() const;
     bool isDriveBusy(const XStr &driveName) const;
-    bool isCheckingNewDisc() const { return checking_; }
+    bool isCheckingNewDisc() const { return checkedDrives_ > 0; }
     // True when the user may not open one of the drives, and has to join the group "cdrom". The watcher calls
     // setDriveList when this changes.
     bool isAccessDenied() const { return accessDenied_; }
@@ -51,13 +53,15 @@ private:
     struct Node;
 
     void watch();
-    bool scan(Node &node);   // returns false when the user may not open the drive
+    bool poll(Node &node);   // returns false when the user may not open the drive
+    void startReading(Node &node);
     void readDisc(Node &node);
+    void setDisc(Node &node, CDDATrackList::Pointer disc, const CDDADrive *appeared = nullptr);
     void setChecking(bool checking);
     void publish(const CDDADrive *appeared);
 
-    std::vector<Node> nodes_;   // used on the watcher thread only
-    std::atomic<bool> checking_ = false;
+    std::list<Node> nodes_;
+    std::atomic<int> checkedDrives_ = 0;   // in which a new disc is being read
     std::atomic<bool> accessDenied_ = false;
     KL::waitable wake_;
 

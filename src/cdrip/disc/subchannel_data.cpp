@@ -71,21 +71,21 @@ XStr MakeIndexText(FrameRange range, const std::vector<CDIndex> &indexes, int32_
 
 }   // namespace
 
-DiscSubchannelData ReadSubchannelData(clCDDA &drive, const STMetaCDTOCs &tocs)
+std::map<int32_t, TrackSubchannelData> ReadSubchannelData(clCDDA &drive, const STMetaCDTOCs &tocs)
 {
     const TOC &toc = tocs.CDTocRawLBA;
     const std::vector<FrameRange> ranges = AudioTrackRanges(tocs);
     // Positions are relative to the start of a disc image, which does not include a leading data track.
     const int32_t origin = toc.Tracks[0].IsData() ? ranges.front().Start : 0;
     SubchannelScanner scanner(drive, {origin, ranges.back().End}, TimeLimitSeconds);
-    DiscSubchannelData disc{drive.ReadUPC(), {}};
+    std::map<int32_t, TrackSubchannelData> tracks;
     constexpr int32_t noGap = INT32_MAX;
     int32_t indexZero = origin;   // where the gap before the current track begins
     auto range = ranges.begin();
     for (const TOCTRACK &entry : TracksOf(toc)) {
         if (entry.IsData())
             continue;
-        TrackSubchannelData &track = disc.Tracks[entry.TrackNumber];
+        TrackSubchannelData &track = tracks[entry.TrackNumber];
         std::optional<TrackScan> scan = ScanTrack(scanner, entry.TrackNumber, *range);
         if (scan) {
             if (indexZero < range->Start)
@@ -103,5 +103,5 @@ DiscSubchannelData ReadSubchannelData(clCDDA &drive, const STMetaCDTOCs &tocs)
         indexZero = gapFollows ? scan->GapStart : noGap;
         ++range;
     }
-    return disc;
+    return tracks;
 }

@@ -13,10 +13,6 @@ struct TrackSubchannelData {
     XStr Indexes;   // in the format of the tag field "_cdindex"
 };
 
-struct DiscSubchannelData {
-    XStr UPC;
-    std::map<int32_t, TrackSubchannelData> Tracks;   // the audio tracks by number
-};
-
-// Stops after 30 s, and returns what was read until then.
-DiscSubchannelData ReadSubchannelData(clCDDA &drive, const STMetaCDTOCs &tocs);
+// Returns the data of the audio tracks by their numbers. Stops after 30 s, and returns what was read until
+// then.
+std::map<int32_t, TrackSubchannelData> ReadSubchannelData(clCDDA &drive, const STMetaCDTOCs &tocs);

@@ -10,6 +10,14 @@
 namespace
 {
 
+// Read from the subchannel of each track.
+constexpr const wchar_t *TechnicalFields[] = {L"_TrackTechnical", L"_cdgap", L"_cdindex"};
+
+bool ReadsTechnical()
+{
+    return XRegistry::GetDWORD(L"NoTrackTechnical") == 0;
+}
+
 bool HasHiddenTrack(clCDDA &drive, const TOC &toc)
 {
     const TOCTRACK &first = toc.Tracks[0];
@@ -94,7 +102,9 @@ try {
         return nullptr;
     auto disc = std::make_shared<CDDATrackList>(drive, tocs, HasHiddenTrack(reader, tocs.CDTocRawLBA));
     disc->cdText_ = reader.ReadCDText();
-    disc->checkIfInCV();
+    if (ReadsTechnical())
+        disc->upc_ = reader.ReadUPC();   // lookups use it to choose among the releases of an album
+    disc->restoreCodes();
     return disc;
 } catch (const RipError &) {
     return nullptr;
@@ -102,25 +112,51 @@ try {
 
 void CDDATrackList::fillTrackTechnical()
 try {
-    if (XRegistry::GetDWORD(L"NoTrackTechnical") != 0)
+    isTechnicalComplete_ = true;
+    if (!ReadsTechnical())
         return;
     clCDDA reader(drive_.node());
     reader.ExpectDisc(tocs_.CDTocRawLBA);
-    DiscSubchannelData disc = ReadSubchannelData(reader, tocs_);
-    upc_ = disc.UPC;
+    std::map<int32_t, TrackSubchannelData> found = ReadSubchannelData(reader, tocs_);
     for (STCDTrack *track : trackRecords()) {
-        const TrackSubchannelData &found = disc.Tracks[track->TrackNumber];
-        isrc_[track->TrackNumber] = found.ISRC;
-        if (found.Preemphasis)
+        const TrackSubchannelData &data = found[track->TrackNumber];
+        isrc_[track->TrackNumber] = data.ISRC;
+        if (data.Preemphasis)
             MarkPreemphasis(*track);
         for (const auto &[name, value] :
-             {std::pair(L"UPC", upc_), std::pair(L"ISRC", found.ISRC), std::pair(L"_cdgap", found.Gap),
-              std::pair(L"_cdindex", found.Indexes)})
+             {std::pair(L"_cdgap", data.Gap), std::pair(L"_cdindex", data.Indexes)})
             if (!value.IsEmpty())
                 track->MetaData.SetValue(name, value);
     }
+    restoreCodes();
 } catch (const RipError &) {
     // The disc was removed. The watcher will notice that.
+}
+
+void CDDATrackList::copyTechnicalFrom(const CDDATrackList &other)
+{
+    isTechnicalComplete_ = other.isTechnicalComplete_;
+    isrc_ = other.isrc_;
+    for (size_t i = 0; i < tracks_.size(); ++i) {
+        const STCDTrack &from = other.tracks_[i]->theTrack;
+        STCDTrack &to = tracks_[i]->theTrack;
+        to.Preemphasis = from.Preemphasis;
+        for (const wchar_t *name : TechnicalFields)
+            if (const XStr value = from.MetaData.GetValue(name); !value.IsEmpty())
+                to.MetaData.SetValue(name, value);
+    }
+    restoreCodes();
+}
+
+void CDDATrackList::restoreCodes()
+{
+    for (STCDTrack *track : trackRecords()) {
+        const auto isrc = isrc_.find(track->TrackNumber);
+        if (!upc_.IsEmpty())
+            track->MetaData.SetValue(L"UPC", upc_);
+        if (isrc != isrc_.end() && !isrc->second.IsEmpty())
+            track->MetaData.SetValue(L"ISRC", isrc->second);
+    }
 }
 
 bool CDDATrackList::isStillPresent() const
@@ -144,6 +180,7 @@ CDDATrackList::Pointer CDDATrackList::copyWithoutTracks() const
     copy->cdText_ = cdText_;
     copy->upc_ = upc_;
     copy->isrc_ = isrc_;
+    copy->isTechnicalComplete_ = isTechnicalComplete_;
     copy->metaSource = metaSource;
     copy->CVDiscStatus = CVDiscStatus.load();
     return copy;

@@ -49,7 +49,7 @@ public:
     // These four access the drive or the network: do not call them on the main thread. An abort throws
     // user_abort.
     static Pointer initWithDrive(const CDDADrive &drive);   // null without a readable audio disc
-    void fillTrackTechnical();                              // reads codes, pre-emphasis, gaps and indexes
+    void fillTrackTechnical();   // reads codes, pre-emphasis, gaps and indexes, which can take 30 s
     bool isStillPresent() const;
     void checkIfInCV();   // sets CVDiscStatus
 
@@ -58,6 +58,11 @@ public:
     // Returns a model with one checked track for this range, with the metadata of the first audio track.
     Pointer initRipAsOne(uint32_t startLBA, uint32_t endLBA) const;
     Pointer copyForMetaOps() const;   // an independent copy without the status of a rip
+
+    // Whether fillTrackTechnical has ended. What could not be read is missing then, too.
+    bool isTechnicalComplete() const { return isTechnicalComplete_; }
+    void copyTechnicalFrom(const CDDATrackList &other);   // another model of this disc
+    void restoreCodes();   // sets the fields "UPC" and "ISRC" to what was read from the disc
 
     const CDDADrive &drive() const { return drive_; }
     const XStr &driveName() const { return drive_.name(); }
@@ -109,6 +114,7 @@ private:
     XMem cdText_;
     XStr upc_;                       // read from the disc
     std::map<int32_t, XStr> isrc_;   // read from the disc, by track number
+    bool isTechnicalComplete_ = false;
     bool ripAsOne_ = false;
     std::vector<std::unique_ptr<CDDATrack>> tracks_;
 };

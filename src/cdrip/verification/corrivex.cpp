@@ -12,11 +12,12 @@
 #include "core/process/process_mutex.h"
 #include "core/settings/global_options.h"
 #include "core/settings/settings.h"
-#include "core/threads/abort.h"
+#include "core/threads/waits.h"
 #include "net/http/clients.h"
 
 #include <algorithm>
 #include <atomic>
+#include <mutex>
 
 namespace
 {
@@ -28,8 +29,15 @@ constexpr size_t EntrySize = 9;
 constexpr int64_t MaxRecordSize = 1000000;
 constexpr int32_t RecordTimeoutMs = 15000;
 constexpr int MaxRecordAgeDays = 5;
+constexpr double PauseAfterTimeoutSeconds = 5 * 60;
 
 std::atomic<uint32_t> lastDiscId = 0;
+
+struct LastTimeout {
+    std::mutex Mutex;   // guards the members below
+    XStr Server;        // empty after a response
+    KL::stopwatch Since;
+} lastTimeout;
 
 // Parses the pressings up to the first truncated one.
 std::vector<VerificationRecord::Pressing> ParseRecord(std::span<const uint8_t> bytes)
@@ -60,6 +68,8 @@ bool StorePressings(const XMem &bytes, VerificationRecord &record)
 // would otherwise mean that the disc is unknown.
 bool FetchRecord(const TOC &toc, VerificationRecord &record)
 {
+    if (IsCorrivexUnresponsive())
+        return false;
     XMem bytes;
     const unsigned status = FetchFromCorrivex(L"records/" + GetVerificationRecordName(toc) + L".bin",
                                               MaxRecordSize, RecordTimeoutMs, bytes);
@@ -85,9 +95,17 @@ XStr GetCorrivexServer()
     return XRegistry::GetString(L"CorrivexServer");
 }
 
+bool IsCorrivexUnresponsive()
+{
+    const std::lock_guard lock(lastTimeout.Mutex);
+    return !lastTimeout.Server.IsEmpty() && lastTimeout.Server == GetCorrivexServer() &&
+           lastTimeout.Since.elapsed() < PauseAfterTimeoutSeconds;
+}
+
 unsigned FetchFromCorrivex(const XStr &path, int64_t byteLimit, int32_t timeoutMs, XMem &body)
 {
-    XStr server = RemoveTrailingSlashes(GetCorrivexServer());
+    const XStr setting = GetCorrivexServer();
+    XStr server = RemoveTrailingSlashes(setting);
     if (server.IsEmpty())
         return 0;
     if (!server.Contains(L"://"))
@@ -95,13 +113,18 @@ unsigned FetchFromCorrivex(const XStr &path, int64_t byteLimit, int32_t timeoutM
     XHttpDownloader downloader;
     downloader.byteLimit = byteLimit;
     downloader.timeoutMs = timeoutMs;
+    const KL::stopwatch watch;
     const bool fetched =
         downloader.Get((server + L"/corrivex/" + path).ToUTF8(), body) && !downloader.truncated;
     KL::checkAbort();
-    if (fetched)
-        return 200;
-    body.clear();
-    return downloader.statusCode >= 300 ? downloader.statusCode : 0;
+    const unsigned status = fetched ? 200 : downloader.statusCode >= 300 ? downloader.statusCode : 0;
+    if (status != 200)
+        body.clear();
+    const bool hasTimedOut = status == 0 && watch.elapsed() * 1000 >= timeoutMs;
+    const std::lock_guard lock(lastTimeout.Mutex);
+    lastTimeout.Server = hasTimedOut ? setting : XStr();
+    lastTimeout.Since.start();
+    return status;
 }
 
 bool IsFileYoungerThan(const XStr &path, int days)

@@ -11,6 +11,9 @@
 XStr GetCorrivexServer();   // the base URL; empty, which is the default, when there is no server
 // Downloads a file below "/corrivex/". Returns the HTTP status: 200 if it is complete, 0 without a response.
 unsigned FetchFromCorrivex(const XStr &path, int64_t byteLimit, int32_t timeoutMs, XMem &body);
+// Returns whether a request timed out in the last minutes. Until then, only the user's own requests are worth
+// another wait.
+bool IsCorrivexUnresponsive();
 bool IsFileYoungerThan(const XStr &path, int days);   // for cached copies of such files
 
 struct VerificationDiscIds {

@@ -24,3 +24,6 @@ XStr DriveOffsetsCachePath();
 bool DriveOffsetsCacheIsStale();
 XStr DownloadDriveOffsets();   // blocks; returns an error message, or an empty text
 std::optional<int32_t> LookupDriveOffset(std::wstring_view driveName);
+// If the offset of this drive has to be looked up, this stores and returns it, provided that the list has it.
+// A missing or old list is downloaded first, which can take a while.
+std::optional<int32_t> ConfigureNewDrive(std::wstring_view driveName);

@@ -1,5 +1,8 @@
 #include "apps/ripper/state/session.h"
 
+#include "cdrip/verification/drive_offsets.h"
+#include "core/threads/threads.h"
+#include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 
 RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
@@ -10,12 +13,10 @@ RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
     connect(&disc, &ShownDisc::trackListChanged, this, &RipperSession::changed);
     connect(&lookup, &MetadataLookup::runningChanged, this, [this] {
         // Without titles, the search opens instead, so that no disc gets the name "Track 1" unseen.
-        const bool startsRip = !lookup.isRunning() && isRipPending() && !lookup.shouldSearchManually();
-        if (!lookup.isRunning())
+        if (!lookup.isRunning() && isRipPending() && lookup.shouldSearchManually())
             discToRip_.reset();
         Q_EMIT changed();
-        if (startsRip)
-            beginRip();
+        startPendingRip();
     });
     connect(&worker, &CDRipperWorker::rippingChanged, this, [this] {
         drives_.setBusyDrive(isRipping() ? drive()->name() : XStr());
@@ -84,6 +85,7 @@ void RipperSession::refreshDiscs()
     const auto found = same != discs_.end() ? same : discs_.begin();
     show(found != discs_.end() ? found->second.get() : nullptr);
     Q_EMIT changed();
+    startPendingRip();
 }
 
 void RipperSession::selectDrive(const XStr &name)
@@ -94,8 +96,13 @@ void RipperSession::selectDrive(const XStr &name)
 
 void RipperSession::show(const CDDATrackList *found)
 {
-    if (found && wholeDisc_ && found->drive() == wholeDisc_->drive() && found->isSameDisc(*wholeDisc_))
+    if (found && wholeDisc_ && found->drive() == wholeDisc_->drive() && found->isSameDisc(*wholeDisc_)) {
+        if (isReadingDisc() && found->isTechnicalComplete()) {
+            wholeDisc_->copyTechnicalFrom(*found);
+            disc.updateFixedMetaValues();
+        }
         return;
+    }
     wholeDisc_ = found ? found->copyForMetaOps() : nullptr;
     if (found)
         disc.bumpDiscUnique();
@@ -103,7 +110,31 @@ void RipperSession::show(const CDDATrackList *found)
     if (!found)
         return;
     lookup.getMeta();
-    Q_EMIT newDiscShown();
+    askCorrivex();
+}
+
+// Asks for the read offset of a new drive, and whether the database contains the disc. A rip waits for this,
+// since it needs the offset, and would only ask the same server again.
+void RipperSession::askCorrivex()
+{
+    isAskingCorrivex_ = true;
+    runInBackground(this, [this, shown = std::weak_ptr(wholeDisc_), copy = wholeDisc_->copyForMetaOps()] {
+        std::optional<int32_t> offset;
+        RunGuarded([&] {
+            offset = ConfigureNewDrive(copy->driveName());
+            copy->checkIfInCV();
+        });
+        return [this, shown, offset, drive = copy->drive(), status = copy->CVDiscStatus.load()] {
+            if (!wholeDisc_ || shown.lock() != wholeDisc_)
+                return;
+            isAskingCorrivex_ = false;
+            wholeDisc_->CVDiscStatus = status;
+            if (offset && !isRipPending())
+                Q_EMIT offsetConfigured(drive, *offset);
+            Q_EMIT changed();
+            startPendingRip();
+        };
+    });
 }
 
 void RipperSession::eject(const XStr &driveName)
@@ -116,9 +147,10 @@ void RipperSession::eject(const XStr &driveName)
 
 void RipperSession::beginRip()
 {
-    if (!isRipping() && lookup.isRunning()) {
+    if (disc.trackList() && !isRipping() && isPreparing()) {
         discToRip_ = disc.trackList();
         Q_EMIT changed();
+        return;
     }
     if (!canRip() || !settings.checkProfile())
         return;
@@ -131,6 +163,15 @@ void RipperSession::beginRip()
     disc.updateFixedMetaValues();
     disc.saveMeta();
     worker.beginRipping(settings.profile());
+}
+
+void RipperSession::startPendingRip()
+{
+    if (!isRipPending() || isPreparing())
+        return;
+    discToRip_.reset();
+    Q_EMIT changed();
+    beginRip();
 }
 
 void RipperSession::cancelLookup()
@@ -155,6 +196,7 @@ void RipperSession::showTracks()
 void RipperSession::close()
 {
     isClosed_ = true;
+    discToRip_.reset();
     lookup.cancel();
     preview.stop();
     disc.saveMeta();

@@ -36,13 +36,18 @@ public:
     void setInSubDialog(bool open);
 
     bool isRipping() const { return worker.isRipping(); }
-    bool canShowOptions() const { return !isRipping() && !lookup.isRunning(); }
-    // The same condition applies to refreshing, searching and reviewing the metadata, and to playing.
+    bool canShowOptions() const { return !isRipping() && !lookup.isRunning() && !isRipPending(); }
+    // The same condition applies to refreshing, searching and reviewing the metadata.
     bool canRip() const { return disc.trackList() && canShowOptions(); }
-    void beginRip();   // if a lookup is running, the rip starts after it, provided that it finds titles
-    // Whether the rip will start after the lookup.
+    // Whether gaps, indexes and codes are still being read. Until then, the disc can't be played.
+    bool isReadingDisc() const { return wholeDisc_ && !wholeDisc_->isTechnicalComplete(); }
+    bool canPlay() const { return canRip() && !isReadingDisc(); }
+    // Whether something that a rip needs is still being read or looked up.
+    bool isPreparing() const { return lookup.isRunning() || isReadingDisc() || isAskingCorrivex_; }
+    // While the disc is being prepared, the rip is pending. It starts afterwards, unless there are no titles.
+    void beginRip();
     bool isRipPending() const { return disc.trackList() && discToRip_.lock() == disc.trackList(); }
-    void cancelLookup();   // also cancels a rip that waits for the lookup
+    void cancelLookup();   // also cancels a pending rip
     // Shows the range as a single track until the disc is removed or showTracks is called.
     void showRange(uint32_t startLBA, uint32_t endLBA);
     void showTracks();
@@ -50,12 +55,14 @@ public:
     void close();
 
 Q_SIGNALS:
-    void changed();   // the drives, the disc or the available commands have changed
-    void newDiscShown();
+    void changed();             // the drives, the disc or the available commands have changed
+    void offsetConfigured(const CDDADrive &drive, int32_t offset);   // of a new drive
 
 private:
     void refreshDiscs();
     void show(const CDDATrackList *found);
+    void askCorrivex();
+    void startPendingRip();
 
     RipperPrompts &prompts_;
     XStr fixedDrive_;
@@ -63,6 +70,7 @@ private:
     DiscsByDrive discs_;
     CDDATrackList::Pointer wholeDisc_;
     std::weak_ptr<CDDATrackList> discToRip_;
+    bool isAskingCorrivex_ = false;
     bool inSubDialog_ = false;
     bool isClosed_ = false;
 };

@@ -159,6 +159,7 @@ void ShownDisc::replaceMetadata(DiscMetadata metadata, bool needsSaving)
 void ShownDisc::setEditedMetadata(DiscMetadata metadata)
 {
     trackList_->setMetadata(std::move(metadata));
+    trackList_->restoreCodes();   // they may have been read during the review or the search
     trackList_->onMetaUserEdited();
     hasUnsavedMetadata_ = true;
     stampCustomTags();

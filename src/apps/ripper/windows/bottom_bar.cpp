@@ -59,8 +59,8 @@ BottomBar::BottomBar(RipperSession &session)
             &CDRipperWorker::skipToNextTrack);
     connect(rip_->addButton("cancelRip", "&Cancel"), &QPushButton::clicked, &session.worker,
             &CDRipperWorker::cancelRip);
-    connect(lookup_->addButton("cancelLookup", "Cancel"), &QPushButton::clicked, &session,
-            &RipperSession::cancelLookup);
+    cancelLookup_ = lookup_->addButton("cancelLookup", "Cancel");
+    connect(cancelLookup_, &QPushButton::clicked, &session, &RipperSession::cancelLookup);
     connect(player_, &PlayerBar::playRequested, &session.preview, &TrackPreview::playSelected);
     connect(player_, &PlayerBar::stepRequested, &session.preview, &TrackPreview::playNext);
     connect(&session, &RipperSession::changed, this, &BottomBar::refresh);
@@ -73,7 +73,8 @@ void BottomBar::refresh()
 {
     const CDRipperWorker &worker = session_.worker;
     const MetadataLookup &lookup = session_.lookup;
-    player_->setEnabled(session_.canRip());
+    player_->setEnabled(session_.canPlay());
+    cancelLookup_->setVisible(lookup.isRunning() || session_.isRipPending());
     if (worker.isRipping()) {
         rip_->showProgress(worker.progressText(), worker.progressPercent());
         setCurrentWidget(rip_);
@@ -81,6 +82,10 @@ void BottomBar::refresh()
         lookup_->showProgress(lookup.progressText().isEmpty() ? "Retrieving metadata..."
                                                               : lookup.progressText(),
                               lookup.progressPercent());
+        setCurrentWidget(lookup_);
+    } else if (session_.isReadingDisc() || session_.isRipPending()) {
+        lookup_->showProgress(session_.isReadingDisc() ? "Reading gaps and indexes..." : "Asking Corrivex...",
+                              std::nullopt);
         setCurrentWidget(lookup_);
     } else {
         setCurrentWidget(player_);

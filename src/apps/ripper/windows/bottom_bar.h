@@ -7,8 +7,8 @@
 class PlayerBar;
 class ProgressRow;
 
-// The bar at the bottom of the main window. It shows the progress of a rip or a lookup, and otherwise the
-// controls of the preview.
+// The bar at the bottom of the main window. It shows the progress of a rip or of what a rip needs, and
+// otherwise the controls of the preview.
 class BottomBar : public QStackedWidget
 {
     Q_OBJECT
@@ -22,4 +22,5 @@ private:
     RipperSession &session_;
     PlayerBar *player_;
     ProgressRow *rip_, *lookup_;
+    class QPushButton *cancelLookup_;
 };

@@ -13,7 +13,6 @@
 #include "apps/ripper/windows/rip_as_one/panel.h"
 #include "apps/ripper/windows/settings_pane.h"
 #include "apps/ripper/windows/tracks/track_list_view.h"
-#include "cdrip/verification/drive_offsets.h"
 #include "core/app_log.h"
 #include "ui/artwork/album_art_handler.h"
 #include "ui/models/main_thread.h"
@@ -143,7 +142,11 @@ void CDRipperMainView::connectCommands()
     connect(albumArt_, &CDRipperAlbumArtHandler::artworkEdited, &session_.disc, &ShownDisc::setPictures);
 
     connect(&session_, &RipperSession::changed, this, &CDRipperMainView::refresh);
-    connect(&session_, &RipperSession::newDiscShown, this, &CDRipperMainView::offerOffsetConfiguration);
+    connect(&session_, &RipperSession::offsetConfigured, this,
+            [this](const CDDADrive &drive, int32_t offset) {
+                if (isInFront())
+                    showOffsetConfigured(drive, offset, this);
+            });
     connect(&session_.disc, &ShownDisc::trackListChanged, this, &CDRipperMainView::onTrackListChanged);
     connect(&session_.disc, &ShownDisc::metaChanged, this,
             [this] { albumArt_->cdRipperArtworkChanged(session_.disc.firstTrackTags()); });
@@ -232,16 +235,6 @@ void CDRipperMainView::onTrackListChanged()
     albumArt_->cdRipperTrackListChanged(session_.disc.trackList() ? &firstTrack : nullptr);
 }
 
-void CDRipperMainView::offerOffsetConfiguration()
-{
-    const CDDADrive drive = *session_.drive();
-    if (DriveOffsetNeedsConfiguring(drive.name()) && isInFront())
-        configureDriveOffset(drive, this, [this, drive](const OffsetLookup &lookup) {
-            if (lookup.offset)
-                showOffsetConfigured(drive, *lookup.offset, this);
-        });
-}
-
 void CDRipperMainView::onBeginRip()
 {
     commitEdits();
@@ -251,7 +244,7 @@ void CDRipperMainView::onBeginRip()
 
 void CDRipperMainView::onRipAsOne()
 {
-    if (!session_.canRip())
+    if (!session_.canPlay())
         return;
     const auto panel = std::make_shared<CDRipperRipAsOne>(session_);
     discPanel_ = panel.get();
@@ -311,7 +304,7 @@ void CDRipperMainView::fillMenu(QMenu &menu)
     const auto add = [&](const QString &text, bool enabled, std::function<void()> command) {
         menu.addAction(text, this, std::move(command))->setEnabled(enabled);
     };
-    add("Rip As &One...", session_.canRip(), [this] { onRipAsOne(); });
+    add("Rip As &One...", session_.canPlay(), [this] { onRipAsOne(); });
     if (disc && disc->ripAsOne())
         add("&Back to Single Tracks", session_.canRip(), [this] { session_.showTracks(); });
     menu.addSeparator();

@@ -60,7 +60,6 @@ private:
     bool isInFront() const;   // whether the window shows this panel, without a sheet on top
     void openRequestedSearch();
     void onTrackListChanged();
-    void offerOffsetConfiguration();
     void refresh();
 
     RipperSession session_;

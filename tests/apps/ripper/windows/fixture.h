@@ -58,8 +58,9 @@ protected:
         addToLookupServer(disc, {.Cover = MakePicture(300, 300, 90)});
         drives.Insert(0, disc);
         openWindow();
-        ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
+        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
     }
+    bool isDiscReady() const { return session().canRip() && !session().isPreparing(); }
 
     RipperSession &session() const { return view->session(); }
     void setInProfile(const wchar_t *name, uint32_t value) const
@@ -81,7 +82,7 @@ protected:
     }
     [[nodiscard]] bool waitForRip() const
     {
-        return waitUntil([this] { return !session().isRipping(); });
+        return waitUntil([this] { return !session().isRipping() && !session().isRipPending(); });
     }
     static void typeInto(QWidget *field, const QString &text)
     {

@@ -54,7 +54,7 @@ protected:
         drives.Remove(0);
         ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
         drives.Insert(0, disc);
-        ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
+        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
     }
     std::string firstTrack() const { return album + "01 Lantern Ferries - Song 1.flac"; }
     std::string tagsOfFirstTrack() const

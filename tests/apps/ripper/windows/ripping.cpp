@@ -29,7 +29,7 @@ TEST_F(Ripping, WritesTracksWithEditedMetadata)
     checkLooks(window, "ripper-empty");
     addToLookupServer(disc, {.Cover = MakePicture(300, 300, 90)});
     drives.Insert(0, disc);
-    ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
     EXPECT_EQ(cell(1, TrackColumn::Title), "Song 2");
 
     setInProfile(L"EjectAfterRip", 1);
@@ -102,8 +102,9 @@ TEST_F(Ripping, RequestedDuringTheLookupStartsOnlyIfItFindsTitles)
 {
     XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
     openWindow();
-    QObject::connect(&session(), &RipperSession::newDiscShown, view, [this] {
-        ASSERT_TRUE(session().lookup.isRunning());
+    QObject::connect(&session().lookup, &MetadataLookup::runningChanged, view, [this] {
+        if (!session().lookup.isRunning() || session().isRipPending())
+            return;
         click(view, "rip");
         EXPECT_FALSE(find(view, "rip")->isEnabled());
     });
@@ -119,6 +120,31 @@ TEST_F(Ripping, RequestedDuringTheLookupStartsOnlyIfItFindsTitles)
     ASSERT_TRUE(waitUntil([this] { return session().isRipping(); }));
     ASSERT_TRUE(waitForRip());
     EXPECT_EQ(folder.Run("find home/Music -name '*Song*.flac' | wc -l"), "3\n");
+}
+
+TEST_F(Ripping, WaitsForTheGapsOfADiscWhoseTitlesAreShown)
+{
+    disc.Tracks[1].Gap = 75;
+    disc.Tracks[1].ISRC = "DEA120000001";
+    addToLookupServer(disc, {});
+    drives.Attach(0, "hold=0-9999");
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return cell(1, TrackColumn::Title) == "Song 2" && session().canRip(); }));
+    EXPECT_FALSE(find(view, "play")->isEnabled());
+    click(view, "rip");
+    EXPECT_THAT(textsOf(view).toStdString(), HasSubstr("Reading gaps and indexes..."));
+    checkLooks(window, "ripper-reading");
+    click(view, "cancelLookup");
+    EXPECT_FALSE(session().isRipPending());
+
+    click(view, "rip");
+    EXPECT_FALSE(session().isRipping());
+    drives.Attach(0);
+    ASSERT_TRUE(waitUntil([this] { return session().isRipping(); }));
+    EXPECT_NE(cell(0, TrackColumn::Gap), "");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(folder.Run("metaflac --show-tag=ISRC home/Music/*/*/02*.flac"), "ISRC=DEA120000001\n");
 }
 
 TEST_F(Ripping, LetsTheWindowCloseWhileTheDriveHangs)
@@ -268,7 +294,7 @@ TEST_F(Ripping, ShutsDownAfterAllDrivesHaveFinished)
     std::vector<CDRipperMainView *> views;
     for (ZKTPanelHostBase *host : ZKTPanelHostBase::allInstances()) {
         view = views.emplace_back(dynamic_cast<CDRipperMainView *>(host->currentPanel().get()));
-        ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
+        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
         view->onBeginRip();
     }
     session().worker.optAfterRipping = PowerAction::ShutDown;

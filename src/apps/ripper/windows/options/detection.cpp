@@ -1,5 +1,6 @@
 #include "apps/ripper/windows/options/detection.h"
 
+#include "apps/ripper/state/drives.h"
 #include "cdrip/drive/detection.h"
 #include "core/threads/abort.h"
 #include "ui/models/main_thread.h"
@@ -18,29 +19,50 @@ using Test = DriveDetection (*)(const XStr &, const DetectionProgress &);
 class DetectionSheet : public Sheet
 {
 public:
-    DetectionSheet(const QString &title, const CDDADrive &drive, Test test) : Sheet(title)
+    DetectionSheet(const QString &title, const CDDADrive &drive, Test test)
+        : Sheet(title), drive_(drive), test_(test), progress_(progressBar("progress", title))
     {
-        QProgressBar *const bar = progressBar("progress", title);
-        bar->setRange(0, 100);
+        progress_->setRange(0, 100);
         body()->addWidget(headingLabel("Drive: " + toQ(drive.driveDeviceName())));
-        body()->addWidget(bar);
+        body()->addWidget(progress_);
         addCancelButton();
         setPreferredSize(440);
-        runInBackground(this, [this, bar, drive, test, aborter = aborter_, post = MainThreadPoster(this)] {
-            const KL::abortScope untilClosed(*aborter);
-            const auto showProgress = [&](int percent) { post([bar, percent] { bar->setValue(percent); }); };
-            return [this, found = test(drive.name(), showProgress)] {
-                detection = found;
-                if (isVisible())
-                    accept();
-            };
-        });
+        connect(&drives_, &WatchedDrives::changed, this, &DetectionSheet::startWhenDriveIsIdle);
     }
     ~DetectionSheet() override { aborter_->set(); }
 
     DriveDetection detection;
 
 private:
+    // The disc may have been inserted just before. Reading it at the same time would spoil the measurements.
+    void startWhenDriveIsIdle()
+    {
+        const DiscsByDrive discs = drives_.discs();
+        const auto disc = discs.find(drive_.name());
+        if (isStarted_ || drives_.isCheckingNewDisc() ||
+            (disc != discs.end() && !disc->second->isTechnicalComplete()))
+            return;
+        isStarted_ = true;
+        drives_.setBusyDrive(drive_.name());
+        runInBackground(this, [this, drive = drive_.name(), test = test_, aborter = aborter_,
+                               post = MainThreadPoster(this)] {
+            const KL::abortScope untilClosed(*aborter);
+            const auto showProgress = [&](int percent) {
+                post([this, percent] { progress_->setValue(percent); });
+            };
+            return [this, found = test(drive, showProgress)] {
+                detection = found;
+                if (isVisible())
+                    accept();
+            };
+        });
+    }
+
+    const CDDADrive drive_;
+    const Test test_;
+    QProgressBar *const progress_;
+    WatchedDrives drives_;
+    bool isStarted_ = false;
     std::shared_ptr<KL::aborter> aborter_ = std::make_shared<KL::aborter>();
 };
 
