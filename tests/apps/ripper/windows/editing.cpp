@@ -147,6 +147,29 @@ TEST_F(Editing, ClosesTheReviewWhenTheDiscChanges)
     EXPECT_TRUE(waitUntil([this] { return cell(0, TrackColumn::Title) == "The First Song"; }));
 }
 
+TEST_F(Editing, KeepsTextThatIsBeingTypedWhenTheDiscLeavesTheDrive)
+{
+    openWithDisc();
+    const auto reinsertDisc = [this] {
+        drives.Remove(0);
+        ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+        drives.Insert(0, disc);
+        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    };
+    auto *const album = find<QLineEdit>(view, "Album");
+    album->setFocus();
+    typeInto(album, "Tides");
+    reinsertDisc();
+    EXPECT_EQ(album->text(), "Tides");
+
+    auto *const tracks = find<QTableView>(view, "tracks");
+    tracks->selectRow(1);
+    QTest::keyClick(tracks, Qt::Key_F2);
+    typeInto(QApplication::focusWidget(), "Half a title");
+    reinsertDisc();
+    EXPECT_EQ(cell(1, TrackColumn::Title), "Half a title");
+}
+
 TEST_F(Editing, ShowsTheManualSearchUntilAnUnknownDiscIsRemoved)
 {
     XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
