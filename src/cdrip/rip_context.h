@@ -1,6 +1,7 @@
 #pragma once
 
 #include "cdrip/disc/track.h"
+#include "cdrip/encoding/rip_journal.h"
 #include "cdrip/rip_settings.h"
 #include "cdrip/rip_status.h"
 #include "core/debug_log.h"
@@ -22,6 +23,7 @@ struct RipContext {
     const XDebugLogFile DebugLog = {};
     const MountedVolumes Volumes = {};
 
+    mutable RipJournal Journal = {};             // used on the rip thread only
     mutable std::set<XStr> CoversWritten = {};   // paths; used on the rip thread only
 
     // For messages about the whole rip, which are listed after those of the tracks.

@@ -1,6 +1,8 @@
 // After every kind of interruption, the status of each track is correct, and no file is lost or left over.
 
+#include "cdrip/encoding/rip_journal.h"
 #include "cdrip/fixture.h"
+#include "core/application.h"
 #include "engine/effect_chain.h"
 #include "support/small_disk.h"
 
@@ -273,6 +275,29 @@ TEST_F(Interruption, TwoDrivesWithTheSameFileNamesKeepAllFiles)
     EXPECT_TRUE(Decode("1.flac") == other.TrackAudio(1));
     EXPECT_TRUE(HoldsTrack("1 (2).flac", 1));
     EXPECT_THAT(first.Information(), HasSubstr("saved as"));
+}
+
+// The files and the journal are copied during the rip, and put back after it.
+TEST_F(Interruption, PowerFailureKeepsCompleteTracks)
+{
+    Insert();
+    folder.Run("mkdir out; echo old > out/1.flac");
+    Ripper ripper(0, out);
+    StartAndHold(ripper, 2);
+    EXPECT_TRUE(IsFirstTrackEncoded(ripper));
+    EXPECT_TRUE(RecoverInterruptedRips().IsEmpty()) << "the rip is running";
+    const std::string journals = PathToOS(GetAppFolderPath(L"UnfinishedRips"));
+    folder.Run("cp -al out files && cp -a '" + journals + "' journals");
+    ripper.Thread.Cancel();
+    Release();
+    EXPECT_FALSE(ripper.Finish());
+    EXPECT_EQ(folder.Run("ls '" + journals + "'"), "");
+
+    folder.Run("rm -r out '" + journals + "' && mv files out && mv journals '" + journals + "'");
+    EXPECT_EQ(RecoverInterruptedRips().Join(L"|"), PathFromOS(out + "1.flac"));
+    EXPECT_EQ(List(), "1.flac");
+    EXPECT_TRUE(HoldsTrack("1.flac", 1));
+    EXPECT_EQ(folder.Run("ls '" + journals + "'"), "");
 }
 
 TEST_F(Interruption, LostTemporaryFilesAreErrors)

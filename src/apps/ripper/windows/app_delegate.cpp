@@ -3,6 +3,8 @@
 #include "apps/ripper/windows/main_view.h"
 #include "apps/ripper/windows/multi_rip.h"
 #include "apps/ripper/windows/options/options.h"
+#include "cdrip/encoding/rip_journal.h"
+#include "ui/models/main_thread.h"
 #include "ui/panels/stored_log.h"
 #include "ui/toolkit/menus.h"
 #include "ui/toolkit/panel_host.h"
@@ -19,6 +21,26 @@ static CDRipperMainView *mainViewOf(const ZKTPanelHostBase *host)
     return asMainView(host->currentPanel());
 }
 
+// Names the finished tracks of a rip during which the ripper was killed, and lists them in a window.
+static void recoverInterruptedRips()
+{
+    runInBackground([] {
+        RunOnMainThreadAsync([files = RecoverInterruptedRips()] {
+            if (files.IsEmpty())
+                return;
+            ZKTStatusLogContext log{.titleActionOverride = "Ripping"};
+            for (const XStr &file : files)
+                log.infos.push_back(
+                    {QXConvertSource::withURL(file),
+                     file,
+                     {},
+                     {L"The ripper was interrupted during this rip. The finished track was kept."}});
+            ZKTPanelHostBase::newWindow()->setCurrentPanel(
+                std::make_shared<ZKTStatusLogDialog>(std::move(log)));
+        });
+    });
+}
+
 void CDRipperAppDelegate::applicationDidFinishLaunching(const std::vector<std::string> &arguments)
 {
     if (std::ranges::count(arguments, "--multirip") > 0)
@@ -26,6 +48,7 @@ void CDRipperAppDelegate::applicationDidFinishLaunching(const std::vector<std::s
     else
         onNewWindow();
     showStoredStatusLog();
+    recoverInterruptedRips();
 }
 
 void CDRipperAppDelegate::applicationWillTerminate()

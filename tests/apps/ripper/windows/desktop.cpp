@@ -59,3 +59,23 @@ TEST_F(RipperProgram, KeepsFinishedTracksWhenItIsTerminated)
     EXPECT_THAT(files(), testing::Not(testing::HasSubstr(".tmp")));
     EXPECT_TRUE(audioOf(album + "01 Lantern Ferries - Song 1.flac") == disc.TrackAudio(1));
 }
+
+TEST_F(RipperProgram, NamesFinishedTracksAtTheNextStartIfItWasKilled)
+{
+    disc.Tracks = {{}, {.Frames = 750}, {.Frames = 45'000}};
+    disc.Seed = 0;
+    drives.Attach(0, "speed=10");
+    ripUntil(R"sh(
+        await 'test -n "$(find home -name "03*.tmp")"'
+        await 'metaflac --show-tag=title "$(find home -name "01*.tmp")" 2>/dev/null | grep -q Song'
+        kill -KILL $ripper
+        wait $ripper
+        )sh" +
+             drives.ShellPrefix() + " " PROGRAM_FOLDER R"sh(/vellumsong-ripper &
+        ripper=$!
+        await 'xdotool search --onlyvisible --name "Status Information" >/dev/null 2>&1'
+        kill $ripper)sh");
+    EXPECT_THAT(files(), testing::HasSubstr("/01 Lantern Ferries - Song 1.flac\n"));
+    EXPECT_THAT(files(), testing::Not(testing::HasSubstr(".tmp")));
+    EXPECT_TRUE(audioOf(album + "01 Lantern Ferries - Song 1.flac") == disc.TrackAudio(1));
+}

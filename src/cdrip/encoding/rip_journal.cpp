@@ -1,0 +1,108 @@
+#include "cdrip/encoding/rip_journal.h"
+
+#include "cdrip/encoding/output_files.h"
+#include "core/app_log.h"
+#include "core/application.h"
+#include "core/files/files.h"
+#include "core/files/folders.h"
+#include "core/text/options.h"
+#include "platform/folders.h"
+
+#include <algorithm>
+
+namespace
+{
+
+constexpr char EntryEnd = '\0';   // the only character that no path contains
+
+XStr JournalFolder()
+{
+    return GetAppFolderPath(L"UnfinishedRips/");
+}
+
+bool OpenLocked(XFile &file, const XStr &path, XFile::Disposition disposition)
+{
+    constexpr bool isLockShared = false;
+    return file.Open(path, XFile::Access::ReadWrite, disposition, XFile::Locking::Try, isLockShared);
+}
+
+// The worker writes to a file with a longer name, which starts with that of the temporary file.
+void DeleteUnfinished(const XStr &temporaryName)
+{
+    XStrList files;
+    for (XFindFile entry(L"*", GetParentFolder(temporaryName)); entry.FindNext();)
+        if (entry.StartsWith(RemoveFileExtension(temporaryName) + L"."))
+            files.Add(entry);
+    for (const XStr &file : files)
+        DeleteFile(file);
+}
+
+// Returns false if the entry has to be tried again at the next start, because the disk with the file is
+// missing or full.
+bool Recover(const XListElementValue &entry, XStrList &recovered)
+{
+    STTrackEncoder output{XFileName(entry.Value(L"output")), {}};
+    output.TemporaryName = XFileName(entry.Value(L"file"));
+    output.Replaceable = ReplaceableFiles::FromText(entry.Value(L"replaceable"));
+    if (!IsFolder(GetParentFolder(output.TemporaryName)))
+        return output.TemporaryName.StartsWith(PathFromOS(TemporaryFolder()));   // which the system empties
+    // It stays empty until the worker replaces it by the complete file.
+    if (GetFileSize(output.TemporaryName) <= 0) {
+        DeleteUnfinished(output.TemporaryName);
+        return true;
+    }
+    if (!PlaceOutput(output)) {
+        AppLogWriteF(L"'%s' could not be moved to '%s': %s\n", output.TemporaryName, output.OutputName,
+                     GetLastErrorText());
+        return false;
+    }
+    recovered.Add(output.OutputName);
+    return true;
+}
+
+}   // namespace
+
+// Errors are ignored, since the rip itself does not need the journal.
+RipJournal::RipJournal()
+{
+    const XStr folder = JournalFolder();
+    (void)(CreateFolderPath(folder) &&
+           OpenLocked(file_, folder + MakeUniqueTag(), XFile::Disposition::CreateNew));
+}
+
+RipJournal::~RipJournal()
+{
+    if (file_.IsOpen())
+        DeleteFile(file_.Path());
+}
+
+void RipJournal::Add(const STTrackEncoder &output)
+{
+    if (output.TemporaryName.IsEmpty() || !file_.IsOpen())
+        return;
+    XListElementValue entry;
+    entry.Add(L"file", output.TemporaryName);
+    entry.Add(L"output", output.OutputName);
+    entry.Add(L"replaceable", output.Replaceable.ToText());
+    const std::string bytes = PathToOS(entry.ToCommandLine()) + EntryEnd;
+    (void)(file_.Write(bytes.data(), bytes.size()) && file_.Sync());
+}
+
+XStrList RecoverInterruptedRips()
+{
+    XStrList recovered;
+    for (XFindFile journal(L"*", JournalFolder()); journal.FindNext();) {
+        XFile file;
+        if (!OpenLocked(file, journal, XFile::Disposition::OpenExisting))
+            continue;   // the rip is running
+        std::string text(static_cast<size_t>(std::max<int64_t>(file.GetSize(), 0)), EntryEnd);
+        if (!file.ReadExactly(text.data(), text.size()))
+            continue;
+        bool isComplete = true;
+        for (size_t start = 0, end; (end = text.find(EntryEnd, start)) != text.npos; start = end + 1)
+            isComplete &= Recover(XListElementValue(PathFromOS(text.substr(start, end - start))), recovered);
+        if (isComplete)
+            DeleteFile(journal);
+    }
+    return recovered;
+}
