@@ -138,6 +138,9 @@ void DiscRip::RipTrack(size_t queueIndex)
             job.SetErrorAfterConversion();
         job.EndInput();
     }
+    // The errors of a failed track are listed once its jobs have ended, which the next track may delay.
+    if (!readResult)
+        std::ranges::for_each(current_->Jobs, &clCPUEncoder::WaitUntilFinished);
     std::exchange(current_, nullptr)->IsBeingRead = false;
 }
 
