@@ -6,7 +6,6 @@
 #include "cdrip/methods/player_emulation.h"
 #include "cdrip/methods/secure.h"
 #include "engine/queries/report_recorder.h"
-#include "tasks/cue/cue_sheet.h"
 
 #include <algorithm>
 #include <utility>
@@ -41,17 +40,6 @@ XStr DescribeFaults(const TrackReadResult &read)
                             : XStr(L"Differs from the rips in Corrivex.");
     return reason + L" The track may have audible faults.";
 }
-
-// Keeps the audio of a short range in memory.
-class AudioCollector : public RipListener
-{
-public:
-    std::vector<RipBlockPointer> Blocks;
-
-private:
-    void OnBlock(const RipBlockPointer &block) override { Blocks.push_back(block); }
-    void OnPoll() override { KL::checkAbort(); }
-};
 
 }   // namespace
 
@@ -105,15 +93,8 @@ void DiscRip::Prepare()
 
 void DiscRip::RipTrack(size_t queueIndex)
 {
-    // Read first, because the command of an encode job depends on whether there is such audio.
-    std::vector<RipBlockPointer> gap = ReadGapForImage(*rip_.Queue[queueIndex]);
     current_ = &jobs_->Start(queueIndex);
     STCDTrack &track = current_->Record;
-    for (size_t i = 0; clCPUEncoder & job : current_->Jobs)
-        if (track.lstTrackEncoders[i++].HasGapAudio)
-            for (const RipBlockPointer &block : gap)
-                job.PushBlock(block);
-    gap.clear();   // a method that keeps the whole track in memory would wait for these blocks
     rip_.Debug(XStr::Printf(L"Starting to rip track %i", track.TrackNumber));
     track.AdvanceStatus(TrackStatus::Ripping);
     const std::optional<TrackReadResult> readResult = ReadTrack();
@@ -144,38 +125,10 @@ void DiscRip::RipTrack(size_t queueIndex)
     std::exchange(current_, nullptr)->IsBeingRead = false;
 }
 
-// An image also contains the audio before track 1. From MinHiddenTrackFrames on, that audio is a track of its
-// own and is not read here.
-std::vector<RipBlockPointer> DiscRip::ReadGapForImage(STCDTrack &track)
-{
-    AudioCollector gap;
-    const auto image = std::ranges::find_if(track.lstTrackEncoders, &STTrackEncoder::IsCueImage);
-    const auto end = static_cast<int32_t>(track.StartLBAAddress);
-    if (end == 0 || track.StartLBAAddress >= MinHiddenTrackFrames ||
-        CuePregapFrames(track.TrackNumber, track.MetaData.Get()) != end ||
-        image == track.lstTrackEncoders.end())
-        return {};
-    try {
-        const RipResult result =
-            MakeMethod({rip_.Drive, rip_.TOCs, rip_.Settings, pool_, gap, {0, end}, L"Gap"})->Rip().Result;
-        if (result.Secure == SecureStatus::Insecure || result.InterpolatedFrames > 0)
-            rip_.AddError(
-                {}, {image->Encoder, track.Name(), {}, {L"The gap before track 1 was not read reliably."}});
-    } catch (const RipError &error) {
-        const XStr line =
-            L"The image contains silence instead of the gap before track 1: " + XStr::FromUTF8(error.what());
-        rip_.AddError({image->Encoder, track.Name(), {}, {line.c_str()}});
-        log_.Write({line.c_str()});
-        return {};
-    }
-    for (STTrackEncoder &output : track.lstTrackEncoders)
-        output.HasGapAudio = output.IsCueImage();
-    return gap.Blocks;
-}
-
 // Returns nothing when the track failed or was skipped.
 std::optional<TrackReadResult> DiscRip::ReadTrack()
 try {
+    ReadGapForImage();
     const STCDTrack &track = current_->Record;
     rip_.Debug(XStr(L"Ripping Method: ") + MethodNames[static_cast<int>(rip_.Settings.Method)]);
     const FrameRange range{static_cast<int32_t>(track.StartLBAAddress),
@@ -192,6 +145,47 @@ try {
     return std::nullopt;
 } catch (const TrackAbandoned &) {
     return std::nullopt;
+}
+
+// An image also contains the audio before track 1.
+void DiscRip::ReadGapForImage()
+{
+    const STCDTrack &track = current_->Record;
+    const auto image =
+        std::ranges::find_if(track.lstTrackEncoders, [](const auto &output) { return output.GapFrames > 0; });
+    const int32_t end = image == track.lstTrackEncoders.end() ? 0 : static_cast<int32_t>(image->GapFrames);
+    missingGapBytes_ = int64_t{end} * CDBytesPerFrame;
+    if (end == 0)
+        return;
+    XStr line;
+    try {
+        if (image->GapFrames >= MinHiddenTrackFrames && rip_.Tracks[0]->TrackNumber != 0)
+            throw RipError(L"It is ignored according to the options, or the drive can't read it.");
+        const RipRequest gap{rip_.Drive, rip_.TOCs, rip_.Settings, pool_, *this, {0, end}, L"Gap"};
+        if (MakeMethod(gap)->Rip().Result.IsUnreliable())
+            line = L"The audio before track 1 was not read reliably.";
+    } catch (const RipError &error) {
+        line = L"The image contains silence instead of the audio before track 1: " +
+               XStr::FromUTF8(error.what());
+        WriteSilentGap();
+    }
+    if (line.IsEmpty())
+        return;
+    rip_.AddError({image->Encoder, track.Name(), {}, {line.c_str()}});
+    log_.Write({line.c_str()});
+}
+
+void DiscRip::WriteSilentGap()
+{
+    while (missingGapBytes_ > 0) {
+        OnPoll();
+        if (const RipBlockPointer block = pool_.Acquire(0)) {
+            std::ranges::fill(block->Data, 0);
+            block->Audio =
+                std::span(block->Data).first(std::min<size_t>(missingGapBytes_, std::size(block->Data)));
+            OnBlock(block);
+        }
+    }
 }
 
 // Applies the profile's rules for tracks that are insecure or not verified. If one of them cancels the rip,
@@ -328,15 +322,20 @@ void DiscRip::OnLogSection(const XStrList &lines, const RipResult &result)
         return;
     for (const XStr &line : lines)
         OnInformation(line);
-    current_->Jobs.front().SetResult(result);
+    if (missingGapBytes_ == 0)
+        current_->Jobs.front().SetResult(result);
 }
 
 void DiscRip::OnBlock(const RipBlockPointer &block)
 {
-    if (hdcdSearch_)
+    const bool isGap = missingGapBytes_ > 0;
+    if (isGap)
+        missingGapBytes_ -= std::ssize(block->Audio);
+    else if (hdcdSearch_)
         hdcdSearch_->Add(block->Audio);
-    for (clCPUEncoder &job : current_->Jobs)
-        job.PushBlock(block);
+    for (size_t i = 0; clCPUEncoder & job : current_->Jobs)
+        if (current_->Record.lstTrackEncoders[i++].GapFrames > 0 || !isGap)
+            job.PushBlock(block);
 }
 
 // While the track is being read, a job can only have finished because it failed.

@@ -24,8 +24,9 @@ private:
 
     void Prepare();
     void RipTrack(size_t queueIndex);
-    std::vector<RipBlockPointer> ReadGapForImage(STCDTrack &track);
     std::optional<TrackReadResult> ReadTrack();
+    void ReadGapForImage();
+    void WriteSilentGap();
     bool Accept(const TrackReadResult &read);
     bool FindHDCD();
     void StoreResult(const TrackReadResult &readResult, bool accepted);
@@ -51,6 +52,7 @@ private:
 
     EncodeJobs::TrackJobs *current_ = nullptr;   // the track that is being read
     std::optional<HDCDSearch> hdcdSearch_;       // of that track; empty if the profile does not write the tag
+    int64_t missingGapBytes_ = 0;                // greater than 0 while the gap before that track is read
     bool wereFilesMoved_ = false;
     std::vector<std::optional<RipResult>> results_;    // of each track so far
     std::vector<VerificationRecordEntry> checksums_;   // one for each audio track of the disc

@@ -149,6 +149,7 @@ XStr GetCueImageFileName(const RipContext &rip, const STCDTrack &track, const ST
     int64_t frames = 0;
     for (const STCDTrack *queued : rip.Queue)
         frames += queued->Frames();
+    frames += output.GapFrames;
     const NTag tags = BuildRipTags(track.MetaData.Get(), track.Frames(), output, rip.Settings, rip.TOCs);
     return GetCueImagePath(XListElementValue(output.EncoderArgs), tags,
                            QXMediaFileInfo::cddaInfoWithLengthFrames(frames).AudioInfo);

@@ -172,18 +172,21 @@ TEST_F(DamagedDisc, LeavesNoFileOfATrackThatCannotBeRead)
 
 TEST_F(DamagedDisc, IsReportedWhenTheGapBeforeTrack1IsUnreadable)
 {
-    disc.Tracks = {{.Gap = 100}};
-    Insert("unreadable=50-51");
+    disc.Tracks = {{.Gap = 250}};
+    Insert("unreadable=150-151");
     for (const auto &[method, gap] :
-         {std::pair(Burst, "The image contains silence instead of the gap"),
-          std::pair(PlayerEmulation, "The gap before track 1 was not read reliably")}) {
+         {std::pair(Burst, "The image contains silence instead of the audio before"),
+          std::pair(PlayerEmulation, "The audio before track 1 was not read reliably")}) {
         SetMethod(method);
         Ripper ripper(0, out);
         ripper.Track(0).lstTrackEncoders = {{L"x.ignore", L"[CUE Single File Image]",
                                              L"-encoder=FLAC -filename=image -path=" + PathFromOS(out)}};
         ripper.Run();
         EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete));
-        EXPECT_THAT(ripper.Errors() + ripper.Information(), HasSubstr(std::string("Track 1: ") + gap));
+        EXPECT_THAT(ripper.Errors(), HasSubstr(std::string("Track 1: ") + gap));
+        const XMem image = Decode("image.flac"), track = disc.TrackAudio(1);
+        EXPECT_EQ(image.size(), disc.Audio(0, disc.End(1)).size());
+        EXPECT_TRUE(std::ranges::equal(std::span(image).last(track.size()), track));
     }
 }
 

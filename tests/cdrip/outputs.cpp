@@ -185,6 +185,54 @@ TEST_F(Outputs, AreCompleteImagesThatReplaceNoOtherFiles)
     }
 }
 
+// An image contains the audio of a hidden track, whether or not that is ripped as a track.
+TEST_F(Outputs, IncludeHiddenAudioInImages)
+{
+    disc.Tracks = {{.Gap = 1000}, {.Gap = 50}};
+    Insert();
+    for (const auto &[unchecked, indexes, removedFrames] :
+         {std::tuple(0, "0000:00:00 0100:13:25 0100:15:25", 50), {1, "0000:00:00 0100:13:25", 200}}) {
+        SCOPED_TRACE(unchecked);
+        Ripper ripper(0, out);
+        for (size_t place = 0; place < 3; ++place) {
+            ripper.Disc->setTrackChecked(place, static_cast<int>(place) != unchecked);
+            ripper.Track(place).lstTrackEncoders.push_back(
+                {L"x.ignore",
+                 L"[CUE Single File Image]",
+                 L"-encoder=FLAC -filename=image -path=" + PathFromOS(out),
+                 WriteDSPChain({{L"Audio CD - Remove Gaps", {}}}),
+                 {},
+                 {},
+                 1});
+        }
+        ASSERT_TRUE(ripper.Run());
+        EXPECT_EQ(ripper.Errors(), "");
+        XMem image = disc.Audio(0, disc.Start(2) - removedFrames);
+        const XMem last = disc.TrackAudio(2);
+        image.insert(image.end(), last.begin(), last.end());
+        EXPECT_TRUE(Decode("image.flac") == image);
+        EXPECT_TRUE(HoldsTrack("2.flac", 2));
+        EXPECT_EQ(folder.Run("grep -E 'INDEX (01|00 00:00:00)' out/image.cue | tr -d ' \\r' | sed "
+                             "'s/INDEX//' | xargs echo -n"),
+                  indexes);
+        folder.Run("rm -r out");
+    }
+}
+
+// The user is told if the image lacks that audio.
+TEST_F(Outputs, ReportHiddenAudioThatIsIgnored)
+{
+    XRegistry::SetDWORD(1, L"PreventHTOA");
+    disc.Tracks = {{.Gap = 1000}};
+    Insert();
+    Ripper ripper(0, out);
+    ripper.Track(0).lstTrackEncoders = {
+        {L"x.ignore", L"[CUE Single File Image]", L"-encoder=FLAC -filename=image -path=" + PathFromOS(out)}};
+    ASSERT_TRUE(ripper.Run());
+    EXPECT_THAT(ripper.Errors(), HasSubstr("silence instead of the audio before track 1: It is ignored"));
+    EXPECT_EQ(Decode("image.flac").size(), disc.Audio(0, disc.End(1)).size());
+}
+
 TEST_F(Outputs, DoNotAppendTheLogToOtherTextFiles)
 {
     disc.Tracks = {{}};

@@ -60,7 +60,7 @@ struct STTrackEncoder {
     size_t EncoderIndex = 0;             // in the profile; the outputs of one encoder are a batch
 
     XFileName TemporaryName = {};   // where the worker writes; empty when it writes to OutputName
-    bool HasGapAudio = false;       // the audio starts with the gap before the track
+    uint32_t GapFrames = 0;         // of the audio before track 1 that this output starts with
     bool HasFile = false;           // the worker has written a file, and no effect has removed it
     bool IsComplete = false;
 
@@ -119,6 +119,7 @@ struct STCDTrack {
     uint32_t StartLBAAddress = 0;
     uint32_t EndLBAAddress = 0;   // the first frame after the track
     bool Preemphasis = false;
+    uint32_t GapFrames = 0;   // of audio before the disc's first track; an image of the disc contains them
 
     SharedTag MetaData;
     // While a rip is running, only the rip uses these two. Tracks that are not ripped can have earlier

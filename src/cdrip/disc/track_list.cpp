@@ -79,6 +79,8 @@ CDDATrackList::CDDATrackList(CDDADrive drive, const STMetaCDTOCs &tocs, bool wit
                                     entry.GetAddress(), end);
         if (entry.HasPreemphasis())
             MarkPreemphasis(track);
+        if (&entry == entries.data() && !entry.IsData())
+            track.GapFrames = entry.GetAddress();
     }
     updateMetaReadyForRipProfile({});
 }
@@ -197,6 +199,7 @@ CDDATrackList::Pointer CDDATrackList::copyForMetaOps() const
         STCDTrack &to =
             copy->addTrack(from.TrackType, from.TrackNumber, from.StartLBAAddress, from.EndLBAAddress);
         to.Preemphasis = from.Preemphasis;
+        to.GapFrames = from.GapFrames;
         to.MetaData.Set(from.MetaData.Get());
         copy->tracks_.back()->checked = track->checked;
     }

@@ -78,15 +78,13 @@ XStr clCPUEncoder::MakeArguments(const XStr &tagFile) const
     if (batchId_)
         command.Batch = XStr::FromInt64(batchId_);
     command.SetInputFormat(XWaveFormat(2, CDSamplesPerFrame * CDFramesPerSecond, 16));
-    command.InputLengthMs = FramesToMS(track_.Frames());
+    command.InputLengthMs = FramesToMS(track_.Frames() + output_.GapFrames);
     command.InputTags = tagFile;
     command.TagFormatFileName = output_.OutputName;
     command.UsesFreeName = output_.TemporaryName.IsEmpty();
     XListElementValue options = command.ToOptions();
     if (output_.IsCueImage())
-        options.Add(CueDiscTrack, XStr::FromInt64(track_.TrackNumber));
-    if (output_.HasGapAudio)
-        options.Add(CueGapIncluded);
+        options.Add(CueGapFrames, XStr::FromInt64(output_.GapFrames));
     options.Append(XListElementValue(output_.DSPEffects));
     options.Append(XListElementValue(output_.EncoderArgs));
     return options.ToCommandLine();

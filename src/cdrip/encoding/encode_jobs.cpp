@@ -32,6 +32,16 @@ static bool MayHaveEarlierFiles(const RipContext &rip, size_t encoderIndex)
            });
 }
 
+// An image also contains the audio before track 1, unless that is ripped as a track of its own.
+static uint32_t CountGapFrames(const RipContext &rip, const STCDTrack &track, const STTrackEncoder &output)
+{
+    const bool isTrack = std::ranges::any_of(rip.Queue, [&](const STCDTrack *other) {
+        return other->TrackNumber == 0 && std::ranges::count(other->lstTrackEncoders, output.EncoderIndex,
+                                                             &STTrackEncoder::EncoderIndex) > 0;
+    });
+    return output.IsCueImage() && !isTrack ? track.GapFrames : 0;
+}
+
 EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
 {
     for (STCDTrack *track : rip.Queue) {
@@ -46,7 +56,7 @@ EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
             output.DSPEffects =
                 batch->second.PrepareDSPChain(output.DSPEffects, output.Encoder, output.EncoderArgs);
             output.TemporaryName.Clear();
-            output.HasGapAudio = false;
+            output.GapFrames = CountGapFrames(rip, *track, output);
             output.HasFile = false;
             output.IsComplete = false;
         }

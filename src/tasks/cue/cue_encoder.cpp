@@ -146,8 +146,8 @@ bool clDSP_CUEEncoder::EncodeTracks(Tracks tracks, clChildConverter &encoder,
         const int64_t frame = bytes * CueFramesPerSecond / std::max<int64_t>(format->nAvgBytesPerSec, 1);
         if (track.Number > 0) {
             number = std::max(number + 1, track.Number);
-            cueTracks.push_back({static_cast<int>(number), frame + (bytes ? 0 : track.GapFrames), track.Tags,
-                                 track.GapFrames > 0});
+            cueTracks.push_back(
+                {static_cast<int>(number), frame + (bytes ? 0 : track.GapFrames), track.Tags});
         }
         if (!EncodeTrack(track, bytes ? GapBytes(track) : 0, format, encoder, bytes))
             return false;

@@ -49,10 +49,10 @@ bool clEncoder_CUEImage::Begin(STQxEncoderFluid &conversion)
     if (!CreateFolderPath(GetParentFolder(track_.Samples)) || !file_.Create(track_.Samples))
         return Fail(FormatOpenFileError(track_.Samples));
     samples_.Assign(track_.Samples);
-    const bool isOnDisc = options_.Contains(CueDiscTrack);
-    track_.GapFrames = CuePregapFrames(isOnDisc ? options_.IntValue(CueDiscTrack) : track, track_.Tags);
-    const int64_t frames = options_.Contains(CueGapIncluded) ? 0 : track_.GapFrames;
-    const int64_t gap = source_.AlignBytes(frames * source_->nAvgBytesPerSec / CueFramesPerSecond);
+    const bool hasGapAudio = options_.Contains(CueGapFrames);
+    track_.GapFrames = hasGapAudio ? options_.IntValue(CueGapFrames) : CuePregapFrames(track, track_.Tags);
+    const int64_t silentFrames = hasGapAudio ? 0 : track_.GapFrames;
+    const int64_t gap = source_.AlignBytes(silentFrames * source_->nAvgBytesPerSec / CueFramesPerSecond);
     return (file_.SetSize(gap) && file_.Seek(gap)) || FailToWrite();
 }
 

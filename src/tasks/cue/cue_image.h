@@ -7,10 +7,9 @@
 #include "tasks/cue/image_numbers.h"
 
 constexpr int64_t MaxCueTracks = 99;
-// Set if the audio of the first track includes the gap before it. Otherwise silence is written for the gap.
-constexpr const wchar_t *CueGapIncluded = L"cuegapincluded";
-// The number of the track on the disc, if the user may have changed the tag "track".
-constexpr const wchar_t *CueDiscTrack = L"cuedisctrack";
+// The length of the gap before the disc's first track that the audio starts with. If this is missing, the
+// tags contain the length of the gap, and silence is written for it.
+constexpr const wchar_t *CueGapFrames = L"cuegapframes";
 
 // "[CUE Single File Image]": collects the tracks of a CD for one file with a CUE sheet. Each worker stores
 // the samples, format and tags of its track. At the end of the batch, "_CUEEncoder" creates the image from

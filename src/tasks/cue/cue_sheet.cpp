@@ -40,12 +40,16 @@ XStr FirstNonEmptyField(const NTag &tags, std::initializer_list<const wchar_t *>
 }
 
 // The gap before a track (index 0) is at the end of the previous track, so the image contains it only
-// together with that track.
-XStr MakeTrack(const CueTrack &track, bool hasGap)
+// together with that track. Audio before the first track becomes its gap. previous is the number of the
+// previous track in the sheet, or 0.
+XStr MakeTrack(const CueTrack &track, int previous)
 {
     XStr text = XStr::Printf(L"  TRACK %02d AUDIO\r\n", track.Number);
     text += MakeLine(L"    TITLE", CueTitle(track.Tags, track.Number));
     text += MakeLine(L"    PERFORMER", CuePerformer(track.Tags));
+    if (previous == 0 && track.Frame > 0)
+        text += MakeIndexLine(0, 0);
+    const bool hasGap = previous > 0 && track.Number == previous + 1;
     const std::vector<CDIndex> indexes = ParseCDIndexes(track.Tags.GetValue(L"_cdindex"));
     const auto start = std::ranges::find(indexes, 1, &CDIndex::Number);
     if (start == indexes.end())
@@ -107,7 +111,7 @@ XStr MakeCueSheet(const XStr &audioFile, const NTag &album, const std::vector<Cu
 
     int previous = 0;
     for (const CueTrack &track : tracks) {
-        sheet += MakeTrack(track, track.HasGap || track.Number == previous + 1);
+        sheet += MakeTrack(track, previous);
         previous = track.Number;
     }
     return sheet;

@@ -11,11 +11,9 @@ struct CueTrack {
     int Number;
     int64_t Frame;   // of its index 1 in the image
     NTag Tags;
-    bool HasGap;   // the image contains the gap before the disc's first track
 };
 
-// Returns the length of the gap before a disc's first track, or 0 for other tracks. If the gap was not
-// ripped, the image contains silence instead.
+// Returns the length of the gap before a disc's first track, or 0 for other tracks.
 int64_t CuePregapFrames(int64_t track, const NTag &tags);
 
 // Returns the text of a CUE sheet for one file that contains these tracks.
