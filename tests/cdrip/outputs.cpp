@@ -131,6 +131,8 @@ TEST_F(Outputs, OfSeveralEncodersAreWrittenInOneRip)
     disc.Tracks = {{.Frames = 450}, {.Gap = 75}};
     Insert();
     SetProfile(L"WhenRipping", 1);
+    SetMethod(Secure);
+    SetProfile(L"LogWriteToFile", 1);
     Ripper ripper(0, out);
     ripper.Disc->setTrackChecked(1, false);
     ripper.Track(0).lstTrackEncoders = {
@@ -140,9 +142,17 @@ TEST_F(Outputs, OfSeveralEncodersAreWrittenInOneRip)
          WriteDSPChain({{L"Audio CD - Remove Gaps", {}}, {L"Verify Output Integrity", {}}})},
         {Path("out/1.mp3"), L"mp3 (Lame)", L"-b=128", WriteDSPChain({{L"ReplayGain", {}}})},
         {Path("out/1.wv"), L"WavPack", L"-b=256 -c"}};
+    for (size_t i = 0; i < 3; ++i)
+        ripper.Track(0).lstTrackEncoders[i].EncoderIndex = i;
     ripper.Run();
     EXPECT_EQ(ripper.Errors(), "");
     EXPECT_EQ(ripper.Track(0).EncodingOnCPU, -3);
+    // The log also lists the effects that run after the last track.
+    EXPECT_THAT(ReadLog(),
+                HasSubstr("DSP Effects / Actions: Audio CD - Remove Gaps=; Verify Output Integrity=\n"
+                          "Encoder (2): mp3 (Lame) -b=128\nDSP Effects / Actions: ReplayGain=\n"));
+    SetProfile(L"LogWriteToFile", 0);
+    folder.Run("rm out/*.txt");
     EXPECT_EQ(List(), "1.flac 1.mp3 1.wv 1.wvc");
     EXPECT_TRUE(Decode("1.flac") == disc.Audio(0, 450));
     const char *const unpack = "wvunpack -q -y -r out/1.wv -o 1.raw";
@@ -272,7 +282,6 @@ Bad Sector Re-rip::  Drive Speed: Max,  Maximum Re-reads: 34
 
 Encoder: [CUE Single File Image] -encoder=FLAC -filename=image -path=)" +
                                                             out + R"(
-DSP Effects / Actions: _CUEEncoder=
 
 Table of Contents (TOC)
 Track |   Start  |  Length  | Start LBA | End LBA

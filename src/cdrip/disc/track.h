@@ -59,6 +59,7 @@ struct STTrackEncoder {
     XStrList Companions = {};            // paths of correction files of this or an older output
     size_t EncoderIndex = 0;             // in the profile; the outputs of one encoder are a batch
 
+    XStr WorkerEffects = {};        // those that the worker applies, with what the encoder requires
     XFileName TemporaryName = {};   // where the worker writes; empty when it writes to OutputName
     uint32_t GapFrames = 0;         // of the audio before track 1 that this output starts with
     bool HasFile = false;           // the worker has written a file, and no effect has removed it

@@ -85,7 +85,7 @@ XStr clCPUEncoder::MakeArguments(const XStr &tagFile) const
     XListElementValue options = command.ToOptions();
     if (output_.IsCueImage())
         options.Add(CueGapFrames, XStr::FromInt64(output_.GapFrames));
-    options.Append(XListElementValue(output_.DSPEffects));
+    options.Append(XListElementValue(output_.WorkerEffects));
     options.Append(XListElementValue(output_.EncoderArgs));
     return options.ToCommandLine();
 }

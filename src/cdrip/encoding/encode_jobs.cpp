@@ -53,7 +53,7 @@ EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
                 // End reports a missing folder.
                 (void)batch->second.Begin(output.DSPEffects, output.Encoder, output.EncoderArgs);
             }
-            output.DSPEffects =
+            output.WorkerEffects =
                 batch->second.PrepareDSPChain(output.DSPEffects, output.Encoder, output.EncoderArgs);
             output.TemporaryName.Clear();
             output.GapFrames = CountGapFrames(rip, *track, output);

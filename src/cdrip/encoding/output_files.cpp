@@ -22,7 +22,7 @@ static XStr CreateNewFile(const XStr &folder, const XStr &name)
 
 static bool NeedsFinalName(const STTrackEncoder &output)
 {
-    return std::ranges::any_of(ParseDSPChain(output.DSPEffects), [](const ChainEffect &effect) {
+    return std::ranges::any_of(ParseDSPChain(output.WorkerEffects), [](const ChainEffect &effect) {
         return GetEffectProperty(effect, Property::NeedsFinalName).has_value();
     });
 }
