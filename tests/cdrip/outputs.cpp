@@ -388,13 +388,18 @@ static void ExpectGainOfAllTracks(const SettingsFolder &folder)
     EXPECT_NEAR(gain, -18 - loudness, 0.15);
 }
 
-// If only some tracks are ripped, the existing files of the others still belong to the album.
+// If only some tracks are ripped, the existing files of the others still belong to the album. They are not
+// changed, but a playlist that lacks the new file is completed, even if the user wants to overwrite nothing.
 TEST_F(Outputs, CompleteTheAlbumOfAnEarlierRip)
 {
     disc.Tracks = {{}, {.Frames = 300}, {}};
     Insert();
-    folder.Run("mkdir out; for n in 1 3; do ffmpeg -v error -f lavfi -i sine=1000:duration=4 -ac 2 "
-               "-metadata album=A out/$n.flac; done; sha1sum out/* > sums");
+    folder.Run(
+        "mkdir out; for n in 1 3; do ffmpeg -v error -f lavfi -i sine=1000:duration=4 -ac 2 "
+        "-metadata album=A -metadata replaygain_album_gain=-9.50 out/$n.flac; done; sha1sum out/* > sums; "
+        "echo 1.flac > out/list.m3u8");
+    ReplaceableFiles playlist;
+    playlist.Add(Path("out/list.m3u8"));
     Ripper ripper(0, out);
     for (const size_t index : {0, 2}) {
         STCDTrack &track = ripper.Track(index);
@@ -404,8 +409,10 @@ TEST_F(Outputs, CompleteTheAlbumOfAnEarlierRip)
     ripper.Track(1).MetaData.SetValue(L"album", L"A");
     ripper.Track(1).lstTrackEncoders[0].DSPEffects =
         WriteDSPChain({{L"Playlist Writer", L"-filename=list -type=m3u8"}, {L"ReplayGain", L"-albummode=0"}});
+    ripper.Track(1).lstTrackEncoders[0].Replaceable.Refuse(playlist);
     ripper.Run();
     EXPECT_EQ(ripper.Errors(), "");
+    EXPECT_THAT(ripper.Information(), HasSubstr("3.flac' was not changed. Its album gain is -9.50;"));
     EXPECT_EQ(folder.Run("sha1sum --quiet -c sums; grep flac out/list.m3u8 | tr -d '\r'"),
               "1.flac\n2.flac\n3.flac\n");
     ExpectGainOfAllTracks(folder);

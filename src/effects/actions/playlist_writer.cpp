@@ -1,6 +1,7 @@
 #include "effects/actions/playlist_writer.h"
 
 #include "core/application.h"
+#include "core/files/file.h"
 #include "core/files/files.h"
 #include "effects/bases/output_files.h"
 #include "engine/batch_files.h"
@@ -48,6 +49,44 @@ NTag MakeEntry(const XListElementValue &options, const XStr &output, const NTag 
     for (const wchar_t *name : {L"artist", L"album artist"})
         entry.Add(name, tags.GetValue(name));
     return entry;
+}
+
+bool IsPLS(const XStr &playlist)
+{
+    return playlist.EndsWith(L".pls");
+}
+
+// Returns whether the playlist consists of some of these entries, in the same order.
+bool HasOnlyEntriesOf(const Playlist &entries, const XStr &playlist)
+{
+    XMem bytes;
+    Playlist old;
+    const XStr folder = GetParentFolder(playlist);
+    if (!XFile::LoadFile(playlist, bytes) ||
+        !(IsPLS(playlist) ? PlsReadFromMemory(old, bytes, folder)
+                          : ReadM3UPlaylist(old, bytes, playlist.EndsWith(L".m3u8"), folder)))
+        return false;
+    size_t found = 0;
+    for (const NTag &entry : entries)
+        if (found < old.size() && old[found].GetValue(L"filename") == entry.GetValue(L"filename"))
+            ++found;
+    return found > 0 && found == old.size();
+}
+
+// If an earlier run was interrupted, its playlist lacks the later files. Completing it loses nothing, so the
+// user need not agree.
+ReplaceableFiles FindReplaceable(const XStr &path, const Playlist &entries, const ReplaceableFiles &agreed)
+{
+    for (int number = 1;; ++number) {
+        const XStr playlist = MakeNumberedPath(path, number);
+        if (!FileExists(playlist))
+            return agreed;
+        if (!HasOnlyEntriesOf(entries, playlist))
+            continue;
+        ReplaceableFiles incomplete;
+        incomplete.Add(playlist);
+        return incomplete;
+    }
 }
 
 }   // namespace
@@ -123,9 +162,10 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     }
     if (!hasNewFile)
         return hasAllFiles;
+    const ReplaceableFiles replaceable = FindReplaceable(path, entries, batch.Replaceable);
     return (CreateFolderPath(GetParentFolder(path)) &&
-            (path.EndsWith(L".pls") ? PlsWriteFile(entries, path, true, batch.Replaceable)
-                                    : WriteM3UPlaylist(entries, path, true, false, false, batch.Replaceable)))
+            (IsPLS(path) ? PlsWriteFile(entries, path, true, replaceable)
+                         : WriteM3UPlaylist(entries, path, true, false, false, replaceable)))
                ? hasAllFiles
                : Fail(L"Error writing playlist '" + path + L"' : " + GetLastErrorText());
 }

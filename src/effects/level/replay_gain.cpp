@@ -16,6 +16,7 @@ namespace
 {
 
 constexpr wchar_t AlbumRecords[] = L"RPGainFNAlbumMatch.tmp";   // which album each file belongs to
+constexpr wchar_t UnchangedElement[] = L"unchanged";   // in the record of a file that is only measured
 
 void SetGainTags(NTag &tags, const XStr &scope, double gain, double peak)
 {
@@ -192,9 +193,10 @@ bool clDSP_ReplayGain::AfterConversion(STQxEncoderFluid &conversion)
     record.Add(L"album", key);
     const bool counted = meter_ ? album.AddTrack(meter_->Blocks(), settings_.Target, peakMeter_.Peak())
                                 : album.AddTrack(classic_->Histogram, peakMeter_.Peak());
+    if (isOnlyMeasured_)
+        record.Add(UnchangedElement, L"1");
     const XStr &file = settings_.InputIsOutput ? conversion.Source : conversion.FinalDestination;
-    // WriteAlbumGains only tags files that have a record.
-    return (counted && (isOnlyMeasured_ || BatchRecords(batchId_, AlbumRecords).Append(file, record))) ||
+    return (counted && BatchRecords(batchId_, AlbumRecords).Append(file, record)) ||
            Fail(L"Cannot write album gain: " + GetLastErrorText());
 }
 
@@ -217,6 +219,10 @@ bool clDSP_ReplayGain::WriteAlbumGains(const FinishedBatch &batch)
         if (!albums[key])
             continue;
         const double gain = std::min(albums[key]->Gain, settings_.MaxGain);
+        if (record->Contains(UnchangedElement)) {
+            ReportKeptGain(path, gain);
+            continue;
+        }
         NTag tags;
         SetGainTags(tags, L"album", gain, albums[key]->Peak);
         if (settings_.Norm == Settings::ITunNorm::FromAlbum)
@@ -224,6 +230,19 @@ bool clDSP_ReplayGain::WriteAlbumGains(const FinishedBatch &batch)
         written = WriteTags(path, tags) && written;
     }
     return written;
+}
+
+// Existing files of an album are not changed, even if its gain has become another.
+void clDSP_ReplayGain::ReportKeptGain(const XStr &path, double gain) const
+{
+    constexpr double maxRounding = 0.02;
+    const XStr kept = QXMediaFileInfo::readLiteInfoFromFile(path).IDTags.GetValue(L"replaygain_album_gain");
+    if (kept.IsEmpty() || std::abs(ParseDouble(kept) - gain) > maxRounding)
+        StdReportInfo(XStr::Printf(L"'%s' was not changed. Its album gain is %s; the new files of the album "
+                                   L"have %s.",
+                                   path, kept.IsEmpty() ? L"missing" : kept.c_str(),
+                                   clEBUR128::GainText(gain)),
+                      report_);
 }
 
 // If the file is in use, the decoder waits for it.

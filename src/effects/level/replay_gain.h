@@ -41,6 +41,7 @@ private:
     void AddTrackTags(NTag &tags) const;
     XStr AlbumKey(const STQxEncoderFluid &conversion) const;   // empty if the track belongs to no album
     bool WriteAlbumGains(const FinishedBatch &batch);
+    void ReportKeptGain(const XStr &path, double gain) const;
     bool WriteTags(const XStr &path, const NTag &tags) const;
 
     Settings settings_;
