@@ -8,6 +8,8 @@
 #include "naming/variables.h"
 
 #include <algorithm>
+#include <map>
+#include <set>
 
 PlannedOutputs::PlannedOutputs(const ZKTMultiEncEntry &output)
     : encoderOptions_(output.encoderArgsV2.strArgs), keepsLength_(KeepSound(output.dspEffects))
@@ -79,6 +81,24 @@ XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const Z
     return files.IsEmpty() ? files : QueryFiles(module, options, entry, getInfo());
 }
 
+// Each encoder writes its own playlist. If several want the same name, the later ones get numbers.
+static void NumberPlaylists(ZKTCheckFilenamesState &state)
+{
+    std::map<XStr, std::set<size_t>> encoders;   // by the path of their playlists
+    for (const ZKTCheckFileNamesEntry &entry : state.entries)
+        for (const XStr &path : entry.batchFiles)
+            encoders[path].insert(entry.encoder);
+    for (ZKTCheckFileNamesEntry &entry : state.entries) {
+        for (XStr &path : entry.batchFiles) {
+            const std::set<size_t> &all = encoders[path];
+            const auto number = std::distance(all.begin(), all.find(entry.encoder)) + 1;
+            const XStr numbered = MakeNumberedPath(path, static_cast<int>(number));
+            std::ranges::replace(entry.furtherFiles, path, numbered);
+            path = numbered;
+        }
+    }
+}
+
 void AddPlaylistsOfSkippedFiles(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs> &planned)
 {
     for (size_t encoder = 0; encoder < planned.size(); ++encoder) {
@@ -96,4 +116,5 @@ void AddPlaylistsOfSkippedFiles(ZKTCheckFilenamesState &state, std::vector<Plann
         first->furtherFiles.Append(existing.furtherFiles);
         first->batchFiles.Append(existing.batchFiles);
     }
+    NumberPlaylists(state);
 }

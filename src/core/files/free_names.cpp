@@ -55,13 +55,11 @@ template <class Place>
 static XStr PlaceUnlessPresent(const XStr &contents, const XStr &target, const ReplaceableFiles &replaceable,
                                Place place)
 {
-    if (replaceable.IsRefused(target))
-        return target;
     if (const XStr present = FindSameContents(contents, target); !present.IsEmpty())
         return present;
     return TryNumberedPaths(target, [&](const XStr &path) {
         const auto isPresent = [&] { return FileExists(path) && HaveSameContents(contents, path); };
-        if (isPresent())
+        if (replaceable.IsRefused(path) || isPresent())
             return true;
         if (FileExists(path) && !replaceable.Contains(path))
             return Fail(EEXIST);

@@ -5,7 +5,7 @@
 // Writes new files whose names the program chooses, such as pictures and playlists. A file gets the target's
 // name or the next free one ("Folder (2).jpg"). The functions return its path; empty with errno on failure.
 // If a file with one of these names has the same contents already, that one is used: all workers of an album
-// write the same picture. If the user refused to replace the target, nothing is written.
+// write the same picture. If the user refused to replace the file that has the next name, nothing is written.
 [[nodiscard]] XStr WriteUnderFreeName(const void *bytes, size_t size, const XStr &target,
                                       const ReplaceableFiles &replaceable = {});
 [[nodiscard]] XStr CopyUnderFreeName(const XStr &source, const XStr &target,

@@ -8,14 +8,14 @@ namespace
 class Ripping : public ShownDiscTest
 {
 protected:
-    XStr plan()
+    XStr plan(size_t encoders = 1)
     {
         std::vector<PlannedTrack> tracks;
         for (const size_t index : disc.audioTracks())
             tracks.push_back({index, disc.tracks()[index].number, disc.tracks()[index].checked,
                               disc.infoForNaming(index), disc.infoForNaming(index, false)});
         names = {};
-        names.encoders = settings.profile().outputs();
+        names.encoders.assign(encoders, settings.profile().outputs().at(0));
         return planOutputs(names, tracks);
     }
     STCDTrack &track(size_t index) { return *disc.trackList()->trackRecords()[index]; }
@@ -114,6 +114,16 @@ TEST_F(Ripping, DetectsAnExistingDiscImage)
     folder.Run("mkdir x; echo old > 'x/A B.flac'");
     ASSERT_EQ(plan(), L"");
     EXPECT_EQ(names.alreadyExists, std::set{XFileName(PathFromOS(folder / "x/A B.flac"))});
+}
+
+// The second playlist gets a number, so the file with that number is replaced by the next rip.
+TEST_F(Ripping, DetectsTheExistingPlaylistsOfAllEncoders)
+{
+    const XStr lists = PathFromOS(folder / "x/");
+    settings.setDspArgs(WriteDSPChain({{L"Playlist Writer", L"-filename=a -writeto -writepath=" + lists}}));
+    folder.Run("mkdir x; cd x; touch a.m3u 'a (2).m3u' 'a (3).m3u'");
+    ASSERT_EQ(plan(2), L"");
+    EXPECT_EQ(names.alreadyExists, (std::set<XFileName>{lists + L"a.m3u", lists + L"a (2).m3u"}));
 }
 
 TEST_F(Ripping, RemovesOldResultsFromQueuedTracks)
