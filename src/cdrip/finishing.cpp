@@ -196,7 +196,8 @@ void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion 
         if (output.IsCueImage() && failed)
             MarkFailed(track, output);
         else if (output.IsCueImage() && track.TrackNumber != 0 && !std::exchange(hasCover, true))
-            if (XStr line = SaveCoverArt(rip, track, GetCueImageFileName(rip, track, output));
+            if (XStr line = SaveCoverArt(rip, track, GetCueImageFileName(rip, track, output),
+                                         GetCueImageFolder(XListElementValue(output.EncoderArgs)));
                 !line.IsEmpty())
                 error.Lines.Add(std::move(line));
     });

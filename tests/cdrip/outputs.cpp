@@ -83,6 +83,24 @@ TEST_F(Outputs, ReplaceOnlyTheCoverOfAnEarlierRip)
     EXPECT_EQ(ripWith("red"), "Folder (2).jpg\nFolder.jpg\n1\n");
 }
 
+// "Folder.jpg" would become the cover of all albums whose images are in the same folder.
+TEST_F(Outputs, NameTheCoverAfterAnImageWithoutAFolderOfItsOwn)
+{
+    disc.Tracks = {{}};
+    Insert();
+    SetProfile(L"AlbumArtFolderJPG", 1);
+    for (const wchar_t *name : {L"A", L"B/B"}) {
+        Ripper ripper(0, out);
+        ripper.Track(0).MetaData.Edit([](NTag &tags) { tags.AddAlbumArt(3, L"", XMem{0xFF, 0xD8}); });
+        ripper.Track(0).lstTrackEncoders = {
+            {L"x.ignore", L"[CUE Single File Image]",
+             L"-encoder=FLAC -filename=" + XStr(name) + L" -path=" + PathFromOS(out)}};
+        ripper.Run();
+        EXPECT_EQ(ripper.Errors(), "");
+    }
+    EXPECT_EQ(folder.Run("cd out; ls *.jpg */*.jpg"), "A.jpg\nB/Folder.jpg\n");
+}
+
 TEST_F(Outputs, ContainTagsAndCover)
 {
     disc.Tracks = {{.ISRC = "DEA120000001"}, {}};

@@ -4,6 +4,7 @@
 #include "cdrip/encoding/tag_elements.h"
 #include "core/application.h"
 #include "core/files/file.h"
+#include "core/files/file_numbers.h"
 #include "core/files/free_names.h"
 #include "core/settings/settings.h"
 #include "core/sha1.h"
@@ -166,7 +167,8 @@ static bool SaveCover(const XMem &picture, const XStr &path, const XStr &discId)
     return !saved.IsEmpty();
 }
 
-XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rippedFile)
+XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rippedFile,
+                  const XStr &sharedFolder)
 {
     const NTag metadata = track.MetaData.Get();
     const STInternalTag *const cover = FindCover(metadata);
@@ -181,7 +183,10 @@ XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rip
     variables.SetValue(L"discunique", XStr::FromUInt64(disc));
     const XStr discId = XStr::Hex32(ComputeCDDBDiscId(rip.TOCs.CDTocRawLBA));
     variables.SetValue(L"cddb_id", discId);
-    const XStr name = ExpandNamingPattern(rip.Settings.AlbumArtName, variables, {L"[filename]"}, true);
+    XStr name = ExpandNamingPattern(rip.Settings.AlbumArtName, variables, {L"[filename]"}, true);
+    const bool isSameForAllAlbums = name == rip.Settings.AlbumArtName;
+    if (isSameForAllAlbums && IsSameFile(GetParentFolder(rippedFile), sharedFolder))
+        name = GetFileTitle(rippedFile) + GetFileExtension(name);
     const XStr path =
         FindFileInAnyCase(AppendSafePath(GetParentFolder(rippedFile), name, FileNameReplacement()));
     if (!rip.CoversWritten.insert(path).second)

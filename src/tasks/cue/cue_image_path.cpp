@@ -15,14 +15,21 @@ NTag MakeCueImageTags(NTag trackTags)
     return trackTags;
 }
 
+static XStr GetOption(const XListElementValue &options, const wchar_t *name)
+{
+    return ShowQuotes(options.Value(name), L"{qtcue}");
+}
+
+XStr GetCueImageFolder(const XListElementValue &options)
+{
+    const XStr folder = GetOption(options, L"path");
+    return folder.IsEmpty() ? GetKnownFolder(KnownFolder::Music) : folder;
+}
+
 XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, const STQxAudioInfo &info)
 {
     const XStr extension = GetEncoderExtension(ChosenEncoder(options).Name);
-    const auto option = [&](const wchar_t *name) { return ShowQuotes(options.Value(name), L"{qtcue}"); };
-    const XStr pattern = option(L"filename");
-    XStr folder = option(L"path");
-    if (folder.IsEmpty())
-        folder = GetKnownFolder(KnownFolder::Music);
+    const XStr pattern = GetOption(options, L"filename");
     NTag variables = NamingVariablesFromTags(MakeCueImageTags(trackTags));
     for (const auto &[field, unknown] :
          {std::pair(L"artist", L"Unknown Artist"), {L"album", L"Unknown Album"}})
@@ -39,5 +46,5 @@ XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, co
     if (name.IsEmpty() || name.EndsWith(L"/"))
         name += L"CDImage";
     name.Replace(L"\"", L"'");   // names in a CUE sheet can't contain double quotes
-    return AppendSafePath(folder, name, FileNameReplacement()) + extension;
+    return AppendSafePath(GetCueImageFolder(options), name, FileNameReplacement()) + extension;
 }

@@ -7,6 +7,9 @@
 // Returns the tags of an image, made from those of any of its tracks.
 NTag MakeCueImageTags(NTag trackTags);
 
+// Returns the folder for images that these options of "[CUE Single File Image]" name.
+XStr GetCueImageFolder(const XListElementValue &options);
+
 // Returns the path of the image for these options of "[CUE Single File Image]". info describes the audio of
 // the whole image.
 XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, const STQxAudioInfo &info);
