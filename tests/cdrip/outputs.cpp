@@ -190,7 +190,7 @@ TEST_F(Outputs, OfSeveralEncodersAreWrittenInOneRip)
 
 TEST_F(Outputs, AreCompleteImagesThatReplaceNoOtherFiles)
 {
-    disc.Tracks = {{.Gap = 100, .ISRC = "DEA120000001"}, {}};
+    disc.Tracks = {{.Gap = 100, .ISRC = "DEA120000001"}, {.Gap = 25}};
     SetProfile(L"WriteTagElements", XStr(L"ISRC\rLength"));
     for (const auto &[name, numberOffset] : {std::pair("image", 0), {"image (2)", 10}}) {
         disc.Seed += 1;
@@ -205,11 +205,11 @@ TEST_F(Outputs, AreCompleteImagesThatReplaceNoOtherFiles)
         EXPECT_EQ(ripper.Errors(), "");
         EXPECT_TRUE(Decode(std::string(name) + ".flac") == disc.Audio(0, disc.End(2)));
         EXPECT_EQ(folder.Run("grep INDEX 'out/" + std::string(name) + ".cue' | tr -d ' \\r'"),
-                  "INDEX0000:00:00\nINDEX0100:01:25\nINDEX0100:03:25\n");
+                  "INDEX0000:00:00\nINDEX0100:01:25\nINDEX0000:03:25\nINDEX0100:03:50\n");
         // The tags describe the whole image, not its first track.
         EXPECT_EQ(
             folder.Run("metaflac --show-tag=ISRC --show-tag=Length 'out/" + std::string(name) + ".flac'"),
-            "Length=5333\n");
+            "Length=5666\n");
     }
 }
 
@@ -240,7 +240,7 @@ TEST_F(Outputs, IncludeHiddenAudioInImages)
         image.insert(image.end(), last.begin(), last.end());
         EXPECT_TRUE(Decode("image.flac") == image);
         EXPECT_TRUE(HoldsTrack("2.flac", 2));
-        EXPECT_EQ(folder.Run("grep -E 'INDEX (01|00 00:00:00)' out/image.cue | tr -d ' \\r' | sed "
+        EXPECT_EQ(folder.Run("grep INDEX out/image.cue | tr -d ' \\r' | sed "
                              "'s/INDEX//' | xargs echo -n"),
                   indexes);
         folder.Run("rm -r out");

@@ -21,6 +21,16 @@ static int64_t GapBytes(const CollectedTrack &track)
     return track.Format.AlignBytes(track.GapFrames * track.Format->nAvgBytesPerSec / CueFramesPerSecond);
 }
 
+// Returns whether the samples include the gap before the next track. The effect "Remove Gaps" cuts it off.
+static bool EndsWithGap(const CollectedTrack &track)
+{
+    constexpr int64_t maxRounding = 1;                                // of the length, by a resampler
+    const XStrList addresses(track.Tags.GetValue(L"_cdgap"), L":");   // of the start, the gap, and the end
+    const int64_t frames =
+        GetFileSize(track.Samples) * CueFramesPerSecond / std::max<int64_t>(track.Format->nAvgBytesPerSec, 1);
+    return addresses.Count() != 3 || frames + maxRounding >= addresses[2].ToInt64() - addresses[0].ToInt64();
+}
+
 // Returns the fields that describe the whole image. What only the first track has, such as its ISRC, is left
 // out, except for an artist if there is no album artist.
 static NTag MakeImageTags(NTag album, std::span<const CollectedTrack> tracks, int64_t lengthMs)
@@ -142,12 +152,15 @@ bool clDSP_CUEEncoder::EncodeTracks(Tracks tracks, clChildConverter &encoder,
 {
     const XWaveFormat &format = tracks.front().Format;
     int64_t bytes = 0, number = 0;
+    bool hasGap = false;   // at the end of the previous track
     for (const CollectedTrack &track : tracks) {
         const int64_t frame = bytes * CueFramesPerSecond / std::max<int64_t>(format->nAvgBytesPerSec, 1);
         if (track.Number > 0) {
+            hasGap = hasGap && track.Number == number + 1;
             number = std::max(number + 1, track.Number);
             cueTracks.push_back(
-                {static_cast<int>(number), frame + (bytes ? 0 : track.GapFrames), track.Tags});
+                {static_cast<int>(number), frame + (bytes ? 0 : track.GapFrames), track.Tags, hasGap});
+            hasGap = EndsWithGap(track);
         }
         if (!EncodeTrack(track, bytes ? GapBytes(track) : 0, format, encoder, bytes))
             return false;

@@ -39,23 +39,20 @@ XStr FirstNonEmptyField(const NTag &tags, std::initializer_list<const wchar_t *>
     return defaultValue;
 }
 
-// The gap before a track (index 0) is at the end of the previous track, so the image contains it only
-// together with that track. Audio before the first track becomes its gap. previous is the number of the
-// previous track in the sheet, or 0.
-XStr MakeTrack(const CueTrack &track, int previous)
+// Audio before the first track becomes its gap (index 0).
+XStr MakeTrack(const CueTrack &track, bool isFirst)
 {
     XStr text = XStr::Printf(L"  TRACK %02d AUDIO\r\n", track.Number);
     text += MakeLine(L"    TITLE", CueTitle(track.Tags, track.Number));
     text += MakeLine(L"    PERFORMER", CuePerformer(track.Tags));
-    if (previous == 0 && track.Frame > 0)
+    if (isFirst && track.Frame > 0)
         text += MakeIndexLine(0, 0);
-    const bool hasGap = previous > 0 && track.Number == previous + 1;
     const std::vector<CDIndex> indexes = ParseCDIndexes(track.Tags.GetValue(L"_cdindex"));
     const auto start = std::ranges::find(indexes, 1, &CDIndex::Number);
     if (start == indexes.end())
         return text + MakeIndexLine(1, track.Frame);
     for (const CDIndex &index : indexes)
-        if (index.Number > 0 || hasGap)
+        if (index.Number > 0 || track.HasGap)
             text +=
                 MakeIndexLine(index.Number, std::max<int64_t>(track.Frame + index.Frame - start->Frame, 0));
     return text;
@@ -108,12 +105,8 @@ XStr MakeCueSheet(const XStr &audioFile, const NTag &album, const std::vector<Cu
         MakeLine(L"PERFORMER", FirstNonEmptyField(album, {L"Album artist", L"Artist"}, L"Unknown Artist"));
     sheet += MakeLine(L"TITLE", album.GetValue(L"Album"));
     sheet += MakeLine(L"FILE", GetFileName(audioFile), L" " + format);
-
-    int previous = 0;
-    for (const CueTrack &track : tracks) {
-        sheet += MakeTrack(track, previous);
-        previous = track.Number;
-    }
+    for (const CueTrack &track : tracks)
+        sheet += MakeTrack(track, &track == &tracks.front());
     return sheet;
 }
 

@@ -11,6 +11,7 @@ struct CueTrack {
     int Number;
     int64_t Frame;   // of its index 1 in the image
     NTag Tags;
+    bool HasGap;   // the previous track ends with the gap before this one
 };
 
 // Returns the length of the gap before a disc's first track, or 0 for other tracks.
