@@ -33,10 +33,10 @@ void MarkFailed(STCDTrack &track, STTrackEncoder &output)
         track.Update(track.Status, TrackStatus::Error);
 }
 
-void MoveOutput(const RipContext &rip, size_t queueIndex, size_t encoderIndex)
+void MoveOutput(const RipContext &rip, size_t queueIndex, size_t outputIndex)
 {
     STCDTrack &track = *rip.Queue[queueIndex];
-    STTrackEncoder &output = track.lstTrackEncoders[encoderIndex];
+    STTrackEncoder &output = track.lstTrackEncoders[outputIndex];
     const bool isTemporary = !output.TemporaryName.IsEmpty();
     if (isTemporary && !(output.IsComplete && output.HasFile)) {
         if (FileExists(output.TemporaryName))
@@ -69,7 +69,7 @@ void MoveOutput(const RipContext &rip, size_t queueIndex, size_t encoderIndex)
     if (output.IsComplete && WritesFile(output.OutputName) && FileExists(output.OutputName))
         if (const XStr line = SaveCoverArt(rip, track, output.OutputName); !line.IsEmpty())
             error.Lines.Add(line);
-    rip.Status.AddErrorInfo(std::move(error), std::move(information), queueIndex, encoderIndex);
+    rip.Status.AddErrorInfo(std::move(error), std::move(information), queueIndex, outputIndex);
 }
 
 STPassDSPListFiles ListFile(const STEarlierOutput &output)

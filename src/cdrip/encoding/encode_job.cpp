@@ -23,9 +23,9 @@ XStr WithoutTabs(XStr line)
 
 }   // namespace
 
-clCPUEncoder::clCPUEncoder(const RipContext &rip, size_t queueIndex, size_t encoderIndex, uint32_t batchId)
-    : rip_(rip), queueIndex_(queueIndex), encoderIndex_(encoderIndex), batchId_(batchId),
-      track_(*rip.Queue[queueIndex]), output_(rip.Queue[queueIndex]->lstTrackEncoders[encoderIndex])
+clCPUEncoder::clCPUEncoder(const RipContext &rip, size_t queueIndex, size_t outputIndex, uint32_t batchId)
+    : rip_(rip), queueIndex_(queueIndex), outputIndex_(outputIndex), batchId_(batchId),
+      track_(*rip.Queue[queueIndex]), output_(rip.Queue[queueIndex]->lstTrackEncoders[outputIndex])
 {
     // Without the events, the worker would treat an input that ends early as a complete track.
     if (!failEvent_.IsOpen() || events_.quitName().IsEmpty() || !queue_.Event().IsOpen())
@@ -49,7 +49,7 @@ clCPUEncoder::~clCPUEncoder()
     rip_.Status.AddErrorInfo(
         {output_.Encoder, track_.Name(), output_.OutputName, std::move(errors_)},
         {output_.Encoder, track_.Name(), output_.OutputName, std::move(information_), informationKind_},
-        queueIndex_, encoderIndex_);
+        queueIndex_, outputIndex_);
 }
 
 void clCPUEncoder::EncodeThread()

@@ -12,7 +12,7 @@ class clCPUEncoder : private ZKTStatusCallback
 {
 public:
     // Starts encoding. If that fails, the job is finished at once, without success but with an error line.
-    clCPUEncoder(const RipContext &rip, size_t queueIndex, size_t encoderIndex, uint32_t batchId);
+    clCPUEncoder(const RipContext &rip, size_t queueIndex, size_t outputIndex, uint32_t batchId);
     ~clCPUEncoder() override;   // stops the job, and adds its messages to the status log
 
     void PushBlock(RipBlockPointer block) { queue_.Push(std::move(block)); }
@@ -50,7 +50,7 @@ private:
 
     const RipContext &rip_;
     const size_t queueIndex_;
-    const size_t encoderIndex_;
+    const size_t outputIndex_;
     const uint32_t batchId_;
     const STCDTrack &track_;
     STTrackEncoder &output_;

@@ -2,6 +2,7 @@
 
 #include "audio/format_converter.h"
 #include "core/files/file.h"
+#include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/files/free_names.h"
 #include "core/text/text_tools.h"
@@ -57,15 +58,16 @@ static NTag MakeImageTags(NTag album, std::span<const CollectedTrack> tracks, in
 static std::vector<std::span<const CollectedTrack>> SplitIntoDiscs(std::span<const CollectedTrack> tracks,
                                                                    const FinishedBatch &batch)
 {
-    std::map<XStr, size_t> places;
+    FileNumbers numbers;   // workers resolve the links in the paths of their sources
+    std::map<size_t, size_t> places;
     for (const STPassDSPListFiles &file : batch.Files)
-        places.emplace(file.in, places.size());
+        places.emplace(numbers.Of(file.in), places.size());
     std::multimap<size_t, std::span<const CollectedTrack>> discs;
     while (!tracks.empty()) {
         const XMem disc = DiscOf(tracks.front());
         size_t count = 0, place = places.size();
         for (; count < tracks.size() && DiscOf(tracks[count]) == disc; ++count)
-            if (const auto found = places.find(tracks[count].Source); found != places.end())
+            if (const auto found = places.find(numbers.Of(tracks[count].Source)); found != places.end())
                 place = std::min(place, found->second);
         discs.emplace(place, tracks.first(count));
         tracks = tracks.subspan(count);

@@ -103,7 +103,6 @@ void RipperSession::show(const CDDATrackList *found)
         }
         return;
     }
-    Q_EMIT discAboutToChange();
     wholeDisc_ = found ? found->copyForMetaOps() : nullptr;
     if (found)
         disc.bumpDiscUnique();

@@ -55,8 +55,7 @@ public:
     void close();
 
 Q_SIGNALS:
-    void changed();             // the drives, the disc or the available commands have changed
-    void discAboutToChange();   // the last chance to store what is being typed
+    void changed();   // the drives, the disc or the available commands have changed
     void offsetConfigured(const CDDADrive &drive, int32_t offset);   // of a new drive
 
 private:

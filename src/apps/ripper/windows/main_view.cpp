@@ -142,7 +142,6 @@ void CDRipperMainView::connectCommands()
     connect(albumArt_, &CDRipperAlbumArtHandler::artworkEdited, &session_.disc, &ShownDisc::setPictures);
 
     connect(&session_, &RipperSession::changed, this, &CDRipperMainView::refresh);
-    connect(&session_, &RipperSession::discAboutToChange, this, &CDRipperMainView::commitEdits);
     connect(&session_, &RipperSession::offsetConfigured, this,
             [this](const CDDADrive &drive, int32_t offset) {
                 if (isInFront())

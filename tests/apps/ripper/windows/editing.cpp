@@ -184,7 +184,7 @@ TEST_F(Editing, OpensNoManualSearchWhileTheUserIsTyping)
 {
     XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
     openWindow();
-    QObject::connect(&session(), &RipperSession::newDiscShown, view, [this] {
+    QObject::connect(&session().disc, &ShownDisc::trackListChanged, view, [this] {
         find<ZKTTableView>(view, "tracks")->beginEdit(0, static_cast<int>(TrackColumn::Title));
     });
     drives.Insert(0, disc);
