@@ -1,5 +1,8 @@
 #include "formats/m4a/adts_packets.h"
 
+#include "core/text/text_tools.h"
+#include "core/wrong_bits.h"
+#include "engine/bases/trailing_audio.h"
 #include "tags/id3/frames.h"
 #include "tags/id3/id3v2.h"
 
@@ -79,6 +82,7 @@ bool ADTSPackets::FindFirst()
     SkipTags();
     for (size_t distance = 0; distance < maxJunk; ++distance) {
         if (IsPacketAt(distance)) {
+            lacksStart_ = LacksPacketBefore(distance);
             used_ += distance;
             packetOffsets_ = {Tell()};
             return true;
@@ -87,7 +91,20 @@ bool ADTSPackets::FindFirst()
     return false;
 }
 
-// Returns the number of bytes before the next packet, or 0 if no packet follows.
+// Whether the unused bytes before this packet were at least one. Recorded broadcasts begin inside a packet,
+// and some programs write zeros first.
+bool ADTSPackets::LacksPacketBefore(size_t distance)
+{
+    constexpr size_t constantBytes = 3;                      // of all headers of a stream
+    constexpr size_t maxPacketSize = 2 * 768 + HeaderSize;   // of two channels
+    const std::string_view skipped = AsText(std::span(buffer_).subspan(used_, distance));
+    const std::string_view header = AsText(std::span(buffer_).subspan(used_ + distance, constantBytes));
+    const std::string_view start = skipped.substr(0, constantBytes);
+    return skipped.find_first_not_of('\0') != skipped.npos &&
+           (distance > maxPacketSize || start == header || DifferByOneBit(start, header));
+}
+
+// Returns the number of bytes before the next packet, at most 64 KiB, or 0 if the file ends before.
 size_t ADTSPackets::SizeOfJunk()
 {
     constexpr size_t maxSize = 65536;
@@ -97,6 +114,13 @@ size_t ADTSPackets::SizeOfJunk()
     return 0;
 }
 
+// Whether the remaining bytes may be packets with damaged headers. Other programs append tags, zeros, or a
+// few bytes that are too short for a packet.
+bool ADTSPackets::MayLackPacketsAtEnd()
+{
+    return Fill(HeaderSize + 1) && input_.CanSeek() && !HasOnlyTagsAfter(input_, Tell());
+}
+
 bool ADTSPackets::Next(XMem &packet)
 {
     SkipTags();
@@ -104,7 +128,7 @@ bool ADTSPackets::Next(XMem &packet)
     if (size == 0)
         size = SizeOfJunk();
     if (size == 0 || !Fill(size)) {
-        isTruncated_ = Fill(1) && buffer_[used_] == 0xFF;   // otherwise the remaining bytes are no audio
+        isTruncated_ = Fill(1) && (buffer_[used_] == 0xFF || MayLackPacketsAtEnd());
         return false;
     }
     const auto first = buffer_.begin() + static_cast<std::ptrdiff_t>(used_);

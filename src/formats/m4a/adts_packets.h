@@ -6,7 +6,7 @@
 #include <vector>
 
 // Reads the packets of a raw AAC file with ADTS headers. Tags between the packets are skipped. Any other
-// bytes between them are returned as one packet, which the decoder will reject as damaged.
+// bytes between them are returned as packets of at most 64 KiB, which the decoder will reject as damaged.
 class ADTSPackets final : public PacketSource
 {
 public:
@@ -15,7 +15,9 @@ public:
     bool IsEmpty();   // whether the file has nothing but tags
     bool FindFirst();
     uint64_t CountAll();   // reads the whole file; must be called before MoveTo
-    // Whether the file ends inside a packet. Known when the end has been read.
+    // Whether packets are missing before the first one. Known after FindFirst.
+    bool LacksStart() const { return lacksStart_; }
+    // Whether the file ends inside a packet, or in unknown data. Known when the end has been read.
     bool IsTruncated() const { return isTruncated_; }
 
     bool Next(XMem &packet) override;
@@ -26,7 +28,9 @@ private:
     void SkipTags();
     size_t SizeAt(size_t distance);
     bool IsPacketAt(size_t distance);
+    bool LacksPacketBefore(size_t distance);
     size_t SizeOfJunk();
+    bool MayLackPacketsAtEnd();
     int64_t Tell() const { return bufferEnd_ - static_cast<int64_t>(buffer_.size() - used_); }
 
     XMediaFile &input_;
@@ -35,5 +39,6 @@ private:
     int64_t bufferEnd_ = 0;   // offset in the file
     size_t used_ = 0;         // bytes at the start of buffer_ that were already returned
     std::vector<int64_t> packetOffsets_;
+    bool lacksStart_ = false;
     bool isTruncated_ = false;
 };

@@ -295,6 +295,8 @@ bool clDecoder_M4A::OpenRawAAC()
     if (!packets->FindFirst())
         return Fail(L"Unsupported AAC file type.", "Create");
     const uint64_t count = input_.CanSeek() ? packets->CountAll() : 0;
+    if (WillDecode() && input_.CanSeek() && packets->LacksStart())
+        WarnMissingStart();
     if (WillDecode() && packets->IsTruncated())
         WarnTruncated();
     return BeginRawAAC(std::move(packets), {}, count);

@@ -188,6 +188,46 @@ TEST(AACFiles, KeepTheirLengthWhenDamaged)
     }
 }
 
+// Raw AAC states no length, so that missing packets at its ends can only be told by what is left of them.
+TEST(AACFiles, TellThatPacketsAreMissing)
+{
+    ModuleFolder folder;
+    folder.Run("ffmpeg -v error -f lavfi -i anoisesrc=d=4:s=1 -b:a 128k in.aac");
+    const XMem file = folder.Read("in.aac");
+    const std::string bytes(file.begin(), file.end());
+    const std::string header = bytes.substr(0, 3);
+    const size_t middle = bytes.find(header, bytes.size() / 2), last = bytes.rfind(header);
+    const auto withWrongBit = [&](size_t at) {
+        std::string damaged = bytes;
+        damaged[at] ^= 1;
+        return damaged;
+    };
+    constexpr const char *start =
+        "Warning: the file begins in the middle of its audio, what came before is missing.  [Open]\r\n";
+    constexpr const char *end = "Warning: the file is shorter than it says, its end is missing.  [Open]\r\n";
+    const struct {
+        const char *Case;
+        std::string Bytes;
+        const char *Warning;
+    } cases[] = {
+        {"overwritten end", bytes.substr(0, middle) + std::string(bytes.size() - middle, 'x'), end},
+        {"damaged last header", withWrongBit(last), end},
+        {"end inside a packet", bytes.substr(0, bytes.size() - 50), end},
+        {"damaged first header", withWrongBit(0), start},
+        {"overwritten start", std::string(2000, 'x') + bytes.substr(2000), start},
+        {"recorded broadcast", bytes.substr(100), ""},
+        {"zeros before and after it", std::string(1000, 0) + bytes + std::string(1000, 0), ""},
+        {"line end after it", bytes + "\r\n", ""},
+        {"few bytes after it", bytes + "end", ""},
+        {"ID3v1 tag", bytes + "TAG" + std::string(125, ' '), ""},
+    };
+    for (const auto &[name, content, warning] : cases) {
+        folder.Write("case.aac", XMem(content.begin(), content.end()));
+        folder.Decode("case.aac");
+        EXPECT_EQ(folder.TakeInformation(), warning) << name;
+    }
+}
+
 // FAAC writes its name to a fill element of the first packet, which must not be discarded for that.
 TEST(AACFiles, KeepTheFirstPacketOfFAAC)
 {
