@@ -352,6 +352,8 @@ bool clDecoder_M4A::AcceptPacketError(PacketDecoder::Result result)
 
 bool clDecoder_M4A::Seek(int64_t frame)
 {
+    if (!input_.CanSeek())
+        return false;
     frame += start_;
     if (!losslessTrack_ || losslessTrack_->TimeScale != stream_.Format->nSamplesPerSec) {
         packets_->MoveTo(frame);

@@ -1,5 +1,7 @@
 // Converts files on a local web server with real workers.
 
+#include "core/files/paths.h"
+#include "engine/module_lookup.h"
 #include "support/http_server.h"
 #include "support/worker_folder.h"
 
@@ -136,6 +138,29 @@ TEST_P(RemoteFormat, MatchesTheLocalFile)
     ASSERT_TRUE(live.starts_with("RIFF")) << live;
     EXPECT_EQ(folder.Hash("out.wav"), samples);
     EXPECT_EQ(live.find("Far") != live.npos, GetParam().HasTagsWithoutLength);
+}
+
+// Formats that can't be read in order are downloaded completely first, so that seeking works.
+TEST_P(RemoteFormat, SeeksInLiveStreamsCorrectlyOrNotAtAll)
+{
+    const auto decodeFrom = [](const std::string &source, int64_t frame) -> std::optional<XMem> {
+        clQxDecoder decoder;
+        STDecoderOpenRequest request;
+        request.FileName = PathFromOS(source);
+        request.Flags = STDecoderOpenRequest::PrepareDecode;
+        STQxAudioBlock block;
+        EXPECT_TRUE(LoadDecoderForFile(request.FileName, decoder, {}) && decoder.Open(request) &&
+                    decoder.DecodeBlock(block))
+            << source;
+        if (!decoder.SetPosition(frame))
+            return std::nullopt;
+        block = {};
+        EXPECT_TRUE(decoder.DecodeBlock(block)) << source;
+        return XMem(block.Data, block.Data + std::min(block.Length, 1000u));
+    };
+    const HttpServer radio([&](auto &) { return Stream("unknown", content); });
+    const std::optional<XMem> live = decodeFrom(radio.URL(path.substr(0, path.find('?'))), 100000);
+    EXPECT_TRUE(!live || live == decodeFrom(folder / GetParam().Name, 100000));
 }
 
 TEST_P(RemoteFormat, FailsWhenTheResponseIsTruncated)
