@@ -144,12 +144,28 @@ bool ChangeTagsAround(PendingEdit &edit, const NTag &tags, const XStrList &remov
     return ChangeExisting(around.ID3v2, tags, removed) && ChangeTagsAfter(edit, tags, removed);
 }
 
+// Programs read the last tag, but if it has no fields left, the one before it takes its place. Therefore,
+// this changes them all.
+static bool ChangeID3v2AtEnd(PendingEdit &edit, int64_t bytesAfterTag, const NTag &tags,
+                             const XStrList &removed)
+{
+    TagID3v2 id3v2(edit);
+    while (id3v2.FindAtEnd(bytesAfterTag) > 0) {
+        if (!ChangeExisting(id3v2, tags, removed))
+            return false;
+        if (id3v2.IsPresent())
+            bytesAfterTag += id3v2.GetTagSize();
+    }
+    return true;
+}
+
 bool ChangeTagsAfter(PendingEdit &edit, const NTag &tags, const XStrList &removed)
 {
     TagAPEv2 ape(edit);
     TagID3v1 id3v1(edit);
     ape.MaxSearched = TagAPEv2::ShortSearch;
-    return ChangeExisting(ape, tags, removed) && TagLyrics3(edit).Change(tags, removed) &&
+    return ChangeID3v2AtEnd(edit, ape.TrailingTagSize(), tags, removed) &&
+           ChangeExisting(ape, tags, removed) && TagLyrics3(edit).Change(tags, removed) &&
            ChangeExisting(id3v1, tags, removed);
 }
 

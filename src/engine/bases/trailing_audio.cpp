@@ -18,7 +18,7 @@ bool WarnIfConcatenated(XMediaFile &file, int64_t offset, std::string_view signa
     if (!file.CanSeek())
         return false;
     const int64_t position = file.Tell();
-    const int64_t end = file.GetSize() - TagAPEv2(file).TrailingTagSize();
+    const int64_t end = file.GetSize() - SizeOfTagsAtEnd(file);
     file.Seek(position);
     for (std::string bytes; offset < end; offset += step) {
         bytes.resize(static_cast<size_t>(std::min(step + std::ssize(signature), end - offset)));
@@ -32,11 +32,18 @@ bool WarnIfConcatenated(XMediaFile &file, int64_t offset, std::string_view signa
     return false;
 }
 
+int64_t SizeOfTagsAtEnd(XMediaFile &file)
+{
+    int64_t total = TagAPEv2(file).TrailingTagSize();
+    while (const int64_t size = TagID3v2(file).FindAtEnd(total))
+        total += size;
+    return total;
+}
+
 bool HasOnlyTagsAfter(XMediaFile &file, int64_t offset)
 {
     constexpr int64_t maxZeros = 65536;
-    const int64_t tags = TagAPEv2(file).TrailingTagSize();
-    const int64_t size = file.GetSize() - tags - TagID3v2(file).FindAtEnd(tags) - offset;
+    const int64_t size = file.GetSize() - SizeOfTagsAtEnd(file) - offset;
     XMem bytes(static_cast<size_t>(std::clamp<int64_t>(size, 0, maxZeros)));
     return size <= maxZeros && file.ReadAt(offset, bytes.data(), bytes.size()) &&
            (std::ranges::count(bytes, 0) == std::ssize(bytes) || AsText(bytes) == "\r\n" ||

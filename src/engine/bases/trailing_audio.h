@@ -15,6 +15,9 @@ void WarnAudioAfterEnd(const STNStdReport &report);
 bool WarnIfConcatenated(XMediaFile &file, int64_t offset, std::string_view signature,
                         const STNStdReport &report);
 
+// Returns the total size of the tags of all kinds at the end of a file.
+int64_t SizeOfTagsAtEnd(XMediaFile &file);
+
 // Whether nothing but tags, and zeros or a line end, follows the offset. Programs that don't know a format
 // append them to any file.
 bool HasOnlyTagsAfter(XMediaFile &file, int64_t offset);

@@ -1,7 +1,7 @@
 #include "formats/caf/handler.h"
 
 #include "core/byte_order.h"
-#include "tags/ape/apev2.h"
+#include "engine/bases/trailing_audio.h"
 
 #include <algorithm>
 #include <bit>
@@ -34,7 +34,7 @@ XMem ReadBytes(XMediaFile &file, int64_t offset, int64_t count)
 clCAFHandler::clCAFHandler(XMediaFile &file)
 {
     // Some programs append tags to any file.
-    const int64_t end = file.GetSize() - (file.IsRemote() ? 0 : TagAPEv2(file).TrailingTagSize());
+    const int64_t end = file.GetSize() - (file.IsRemote() ? 0 : SizeOfTagsAtEnd(file));
     if (end < FileHeaderSize)
         throw std::runtime_error(end ? "Error: File too small for CAF." : "Invalid CAF File.");
     const XMem type = ReadBytes(file, 0, 4);

@@ -2,7 +2,6 @@
 
 #include "engine/bases/decoder.h"
 #include "engine/bases/trailing_audio.h"
-#include "tags/ape/apev2.h"
 
 #include <algorithm>
 #include <cstring>
@@ -194,7 +193,7 @@ void ChunkFile::CorrectLength(Chunk &chunk)
             Warn(L"Warning: the file does not say how long its audio is, so it is read up to the end.");
         chunk.Length = fileSize_ == Chunk::Unknown
                            ? Chunk::Unknown
-                           : maxLength - static_cast<uint64_t>(TagAPEv2(*source_).TrailingTagSize());
+                           : maxLength - static_cast<uint64_t>(SizeOfTagsAtEnd(*source_));
         formEnd_ = chunk.Position + static_cast<int64_t>(chunk.Length);
         isPiped_ = true;   // the size of the form is unknown, too
         damaged_ |= std::abs(statedEnd_ - fileSize_) <= StatedEndTolerance;   // it contradicts that

@@ -1,9 +1,9 @@
 #include "formats/flac/decoder.h"
 
+#include "engine/bases/trailing_audio.h"
 #include "formats/flac/channel_mask.h"
 #include "formats/flac/tags.h"
 #include "formats/ogg/input.h"
-#include "tags/ape/apev2.h"
 #include "tags/vorbis/mapping.h"
 
 #include <algorithm>
@@ -85,7 +85,7 @@ bool clDecoder_FLAC::ReadHeader()
     if (links_.empty())
         links_.push_back({0, input_.CanSeek() ? input_.GetSize() : INT64_MAX, -1});
     if (!isOgg_ && WillDecode() && input_.CanSeek() && !input_.IsRemote())
-        links_[0].End -= TagAPEv2(input_).TrailingTagSize();
+        links_[0].End -= SizeOfTagsAtEnd(input_);
     if (!flac_.Open(links_[0], isOgg_, true))
         return false;
     if (links_[0].Frames < 0 && flac_.Info.total_samples)

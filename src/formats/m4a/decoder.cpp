@@ -5,11 +5,11 @@
 #include "core/files/files.h"
 #include "core/text/number_format.h"
 #include "engine/bases/tags_around.h"
+#include "engine/bases/trailing_audio.h"
 #include "formats/m4a/adif_file.h"
 #include "formats/m4a/adts_packets.h"
 #include "formats/m4a/lossless_speakers.h"
 #include "formats/m4a/raw_aac_tags.h"
-#include "tags/ape/apev2.h"
 #include "tags/id3/id3v1.h"
 
 #include <algorithm>
@@ -280,7 +280,7 @@ XStrList clDecoder_M4A::ListFurtherContents() const
 
 bool clDecoder_M4A::OpenRawAAC()
 {
-    const int64_t end = input_.CanSeek() ? input_.GetSize() - TagAPEv2(input_).TrailingTagSize() : INT64_MAX;
+    const int64_t end = input_.CanSeek() ? input_.GetSize() - SizeOfTagsAtEnd(input_) : INT64_MAX;
     if (auto file = std::make_unique<ADIFFile>(input_, end); file->ReadHeader()) {
         if (!input_.CanSeek())   // the codec needs the whole file at once
             return input_.FetchWhole() && OpenRawAAC();

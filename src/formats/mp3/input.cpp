@@ -2,10 +2,10 @@
 
 #include "core/text/text_tools.h"
 #include "core/wrong_bits.h"
+#include "engine/bases/trailing_audio.h"
 #include "formats/mp3/info_frame.h"
 #include "formats/mp3/layer2.h"
 #include "formats/mp3/side_info.h"
-#include "tags/ape/apev2.h"
 #include "tags/id3/frames.h"
 #include "tags/id3/id3v2.h"
 
@@ -64,10 +64,8 @@ bool MPEGInput::FindAudio(MPEGFrameHeader &first)
 {
     const int64_t size = file_.GetSize();
     end_ = size > 0 ? size : INT64_MAX;
-    if (size > 0) {
-        const int64_t otherTags = TagAPEv2(file_).TrailingTagSize();
-        end_ -= otherTags + TagID3v2(file_).FindAtEnd(otherTags);
-    }
+    if (size > 0)
+        end_ -= SizeOfTagsAtEnd(file_);
     tagsStart_ = end_;
     SkipID3v2Tags();
     tagsEnd_ = position_;

@@ -460,8 +460,17 @@ XMem writeTag(const tag &parsed, const space &room)
     const bool stays =
         room.available >= out.size() && room.available - out.size() <= std::max(room.maxFree, room.padding);
     const size_t total = stays ? room.available : out.size() + std::min<size_t>(room.padding, 2048);
-    out.resize((total + room.alignment - 1) / room.alignment * room.alignment);
+    if (room.isAtEnd) {
+        out[5] |= Footer;
+        out.resize(out.size() + HeaderSize);
+    } else {
+        out.resize((total + room.alignment - 1) / room.alignment * room.alignment);
+    }
     setTagSize(out);
+    if (room.isAtEnd) {
+        const auto footer = std::copy_n(out.begin(), HeaderSize, out.end() - HeaderSize) - HeaderSize;
+        std::ranges::copy(std::string_view("3DI"), footer);
+    }
     return out;
 }
 

@@ -69,6 +69,7 @@ struct space {
     size_t maxFree = 0;
     size_t padding = 0;   // padding for a tag that doesn't fit there; at most 2048
     size_t alignment = 1;
+    bool isAtEnd = false;   // of the file: the tag has a footer, and no padding
 };
 XMem writeTag(const tag &parsed, const space &room);
 

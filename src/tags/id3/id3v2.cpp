@@ -21,7 +21,6 @@ namespace
 
 constexpr size_t FooterSize = 10;
 constexpr uint8_t HasFooter = 0x10;   // flag in the header
-constexpr int MaxTags = 10;           // one after the other
 constexpr uint32_t PictureId = frameId("APIC"), CDTOCId = frameId("MCDI");
 
 // The volume adjustment of a popular player, which other formats store as a field.
@@ -195,6 +194,7 @@ int64_t TagID3v2::FindAtEnd(int64_t bytesAfterTag)
         !std::ranges::equal(header, footer))
         return 0;
     position_ = end - size;
+    isAtEnd_ = true;
     return size;
 }
 
@@ -206,6 +206,7 @@ void TagID3v2::MoveToStart()
     bytes.resize(bytes.size() - FooterSize);
     bytes[5] &= ~HasFooter;
     position_ = 0;
+    isAtEnd_ = false;
     if (!Replace(position_, 0, bytes))
         throw std::runtime_error("The ID3v2 tag could not be moved.");
 }
@@ -287,7 +288,7 @@ bool TagID3v2::Read(NTag &result, bool addTagVersion)
     const int64_t start = position_;
     bool isReadable = true, hasEnd = true;
     result.Tags.clear();
-    for (int count = 0; count == 0 || (hasEnd && count < MaxTags && IsPresent()); count++) {
+    for (int count = 0; count == 0 || (hasEnd && count < MaxTags() && IsPresent()); count++) {
         XMem bytes;
         NTag fields;
         hasEnd = LoadTag(bytes) && isEndKnown_;
@@ -304,7 +305,7 @@ bool TagID3v2::Change(const NTag &changes, const XStrList &removed)
 {
     const int64_t start = position_;
     bool isChanged = true;
-    for (int count = 0; count == 0 || (isChanged && count < MaxTags && IsPresent()); count++) {
+    for (int count = 0; count == 0 || (isChanged && count < MaxTags() && IsPresent()); count++) {
         XMem bytes;
         if (!LoadTagToChange(bytes))
             return false;
@@ -387,7 +388,11 @@ void TagID3v2::ChangeIn(XMem &bytes, const NTag &changes, const XStrList &remove
     MergeCDTOC(parsed, changes);
     MergeFurtherFrames(parsed, changes);
     sortPictures(parsed);
-    const space newSpace = {bytes.size(), oldPadding + std::max(maxFree_, MaxPadding), MaxPadding, Alignment};
+    const space newSpace = {.available = bytes.size(),
+                            .maxFree = oldPadding + std::max(maxFree_, MaxPadding),
+                            .padding = MaxPadding,
+                            .alignment = Alignment,
+                            .isAtEnd = isAtEnd_};
     bytes = parsed.frames.empty() && parsed.rest.empty() ? XMem() : writeTag(parsed, newSpace);
 }
 

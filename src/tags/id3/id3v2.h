@@ -28,7 +28,7 @@ public:
     int64_t GetTagSize();
 
     // Looks for a tag at the end of the file, before so many other bytes. Returns its size, or 0 if there is
-    // none. Otherwise, this object then reads that tag. It can only be changed after MoveToStart.
+    // none. Otherwise, this object then reads and changes that tag.
     int64_t FindAtEnd(int64_t bytesAfterTag);
     void MoveToStart();
 
@@ -52,7 +52,8 @@ public:
     void ChangeIn(XMem &bytes, const NTag &changes, const XStrList &removed = {}) const;
 
 private:
-    int64_t ClaimedSize();   // the size in the header
+    int MaxTags() const { return isAtEnd_ ? 1 : 10; }   // that are processed, one after the other
+    int64_t ClaimedSize();                              // the size in the header
     bool StartsAudioAt(int64_t position);
     // Reads the frames up to the audio, and corrects the size in the header. False if no audio follows them.
     bool LoadUpToAudio(XMem &bytes, int64_t available);
@@ -65,6 +66,7 @@ private:
     bool RemoveFieldsFrom(id3parser::tag &parsed, const XStrList &names) const;
 
     int64_t position_;
+    bool isAtEnd_ = false;   // of the file, where other programs find only tags with a footer
     bool isEndKnown_ = true;
     size_t maxFree_ = 0;   // free space that doesn't justify moving the audio
     bool writeV24_ = false;

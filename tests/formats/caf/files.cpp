@@ -1,4 +1,5 @@
 #include "support/damage.h"
+#include "support/id3_footer.h"
 #include "support/module_folder.h"
 
 #include <span>
@@ -51,9 +52,10 @@ TEST(CAFDecoder, KeepsItsAudioWhenTagged)
     EXPECT_FALSE(folder.ReadTags("tagged.caf").Contains(L"Title"));
 
     // Other programs append tags of other kinds.
-    XMem appended = folder.Read("open.caf"), id3v1 = {'T', 'A', 'G', 'S', 'o', 'n', 'g'};
-    id3v1.resize(128);
-    appended.insert(appended.end(), id3v1.begin(), id3v1.end());
+    XMem appended = folder.Read("open.caf");
+    for (const std::string &tag :
+         {MakeID3WithFooter({{"TIT2", "Song"}, {"TCOM", "Bach"}}), "TAGSong" + std::string(121, 0)})
+        appended.insert(appended.end(), tag.begin(), tag.end());
     folder.Write("appended.caf", appended);
     const XMem samples = folder.Decode("open.caf");
     EXPECT_TRUE(folder.Decode("appended.caf") == samples);
@@ -61,6 +63,9 @@ TEST(CAFDecoder, KeepsItsAudioWhenTagged)
     ASSERT_TRUE(folder.WriteTags("appended.caf", tags)) << folder.TakeErrors();
     EXPECT_EQ(folder.ReadTags("appended.caf").GetValue(L"Title"), L"Tune");
     EXPECT_EQ(folder.Run("tail -c 125 appended.caf | head -c 4"), "Tune");
+    EXPECT_EQ(folder.ReadTags("appended.caf").GetValue(L"Composer"), L"Bach");
+    ASSERT_TRUE(folder.DeleteTags("appended.caf", {L"Composer"}));
+    EXPECT_FALSE(folder.ReadTags("appended.caf").Contains(L"Composer"));
     EXPECT_TRUE(folder.Decode("appended.caf") == samples);
 
     folder.Run("head -c 9000 tagged.caf > cut.caf; cp cut.caf before; touch empty.caf");

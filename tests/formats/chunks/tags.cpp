@@ -1,6 +1,7 @@
 // Tags and other chunks of Wave, Wave64 and AIFF files.
 
 #include "raw_file.h"
+#include "support/id3_footer.h"
 #include "support/module_folder.h"
 #include "support/worker_folder.h"
 
@@ -85,6 +86,39 @@ TEST_F(WaveAndAIFFTags, MayFollowTheChunks)
             ASSERT_TRUE(folder.DeleteTags(file));
             EXPECT_FALSE(folder.ReadTags(file).Contains(L"Title"));
             EXPECT_TRUE(folder.Decode(file) == audio);
+        }
+    }
+}
+
+// A tag at the end of the file needs a footer, or programs don't find it.
+TEST_F(WaveAndAIFFTags, MayFollowTheChunksAsID3v2)
+{
+    const std::string oldArtist = MakeID3WithFooter({{"TPE1", "Older"}});
+    const std::string tag = MakeID3WithFooter({{"TIT2", "Old title"}, {"TPE1", "Old artist"}});
+    const std::string id3v1 = "TAGOld title" + std::string(115, 0) + '\xFF';
+    for (const std::string &following : {std::string(), id3v1}) {
+        for (const std::string name : {"song.wav", "song.w64", "song.aiff"}) {
+            SCOPED_TRACE(name);
+            const XMem audio = folder.Decode(name);
+            XMem bytes = folder.Read(name);
+            for (const std::string &end : {oldArtist, tag, following})
+                bytes.insert(bytes.end(), end.begin(), end.end());
+            folder.Write("id3-" + name, bytes);
+            NTag title;
+            title.Add(L"Title", L"A longer title");
+            ASSERT_TRUE(folder.WriteTags("id3-" + name, title)) << folder.TakeErrors();
+            ASSERT_TRUE(folder.DeleteTags("id3-" + name, {L"Artist"})) << folder.TakeErrors();
+            EXPECT_EQ(Missing(title, folder.ReadTags("id3-" + name)), "");
+            EXPECT_FALSE(folder.ReadTags("id3-" + name).Contains(L"Artist"));
+            const std::string changed = MakeID3WithFooter({{"TIT2", std::string("A longer title", 15)}});
+            bytes = folder.Read("id3-" + name);
+            EXPECT_TRUE(std::equal(changed.begin(), changed.end(),
+                                   bytes.end() - std::ssize(changed) - std::ssize(following)));
+            ASSERT_TRUE(folder.DeleteTags("id3-" + name, {L"Title"})) << folder.TakeErrors();
+            EXPECT_FALSE(folder.ReadTags("id3-" + name).Contains(L"Title"));
+            EXPECT_FALSE(folder.ReadTags("id3-" + name).Contains(L"Artist"));
+            EXPECT_TRUE(folder.Decode("id3-" + name) == audio);
+            EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
         }
     }
 }
