@@ -2,7 +2,6 @@
 
 #include "core/byte_order.h"
 #include "core/text/number_format.h"
-#include "tags/pending_edit.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -140,11 +139,11 @@ bool clChunkDecoder::EditFile(const XStr &path, const std::function<bool(ChunkFi
                         "IDTagWriter");
         // The change may have treated a chunk that could not be read as one without tags. Saving would lose
         // them.
+        PendingEdit edit(file);
         if (!change(chunks) ||
             !(source.TransferFailure().IsEmpty() || Fail(L"Error reading data from file.", "IDTagWriter")) ||
-            !chunks.Save(file))
+            !chunks.Save(edit))
             return false;
-        PendingEdit edit(file);
         edit.Commit(changeAfter(edit));
         return true;
     });

@@ -30,9 +30,8 @@ protected:
     bool SeekAudio(int64_t offset);
     bool IsAudioRead() const { return position_ >= audioBytes_; }
 
-    // Opens the file, lets "change" edit its chunks, and saves them. Fails without any change when the file
-    // is damaged. After that, lets "changeAfter" edit the tags that other programs have written after the
-    // chunks.
+    // Opens the file, lets "change" edit its chunks, then "changeAfter" the tags that other programs have
+    // written after them, and saves both together. Fails without any change when the file is damaged.
     bool EditFile(const XStr &path, const std::function<bool(ChunkFile &)> &change,
                   const std::function<bool(PendingEdit &)> &changeAfter);
 

@@ -3,7 +3,7 @@
 #include "core/report.h"
 #include "formats/chunks/chunk_layout.h"
 #include "net/media_file.h"
-#include "tags/replace_bytes.h"
+#include "tags/pending_edit.h"
 
 #include <vector>
 
@@ -63,6 +63,7 @@ public:
     void Remove(size_t index, const ChunkPadding &padding = {});
 
     bool Save(XFile &file);
+    bool Save(PendingEdit &edit);   // with other changes of the file, which the caller commits
 
 private:
     bool ReadForm(XMediaFile &file);
@@ -84,7 +85,7 @@ private:
     void InsertFiller(size_t index, const ChunkPadding &padding);
     bool AudioFollows(size_t index) const;
 
-    bool LoadSmallChunks(XFile &file);
+    bool LoadSmallChunks(const PendingEdit &edit);
     uint64_t FormLength() const;
     bool UpdateSizes();
     bool InsertLargeSizes();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <stdexcept>
 
 namespace
 {
@@ -20,26 +21,44 @@ uint64_t ReadUInt16(const XMem &bytes, size_t offset)
 
 bool ChunkFile::Save(XFile &file)
 {
+    PendingEdit edit(file);
+    if (!Save(edit))
+        return false;
+    try {
+        edit.Commit();
+        return true;
+    } catch (const std::runtime_error &error) {
+        return Fail(XStr::FromUTF8(error.what()), "Save");
+    }
+}
+
+bool ChunkFile::Save(PendingEdit &edit)
+{
     const int64_t trailing = fileSize_ - end_;
-    const int64_t size = file.GetSize();
+    const int64_t size = edit.GetSize();
     if (size < 0)
         return Fail(L"Error reading File Size.", "Save");
-    if (!LoadSmallChunks(file) || !UpdateSizes())
+    if (!LoadSmallChunks(edit) || !UpdateSizes())
         return false;
-    if (!ReplaceBytes(file, MakeReplacements(size - trailing)))
-        return Fail(L"Error writing to file, disk full?", "Save");
+    const std::vector<ByteReplacement> replacements = MakeReplacements(size - trailing);
+    // The offsets are those before the edit, so the last replacement comes first.
+    const auto replace = [&edit](const ByteReplacement &one) {
+        return edit.Replace(one.Offset, one.Length, one.Bytes);
+    };
+    if (!std::all_of(replacements.rbegin(), replacements.rend(), replace))
+        return Fail(L"Error reading data from file.", "Save");
     UpdatePositions();
     fileSize_ = end_ + trailing;
     return true;
 }
 
-bool ChunkFile::LoadSmallChunks(XFile &file)
+bool ChunkFile::LoadSmallChunks(const PendingEdit &edit)
 {
     for (Chunk &chunk : Chunks) {
         if (chunk.Position < 0 || chunk.Length > MaxLoadedBytes || Is(chunk, layout_.SoundChunk))
             continue;
         chunk.Data.resize(chunk.Length);
-        if (!file.ReadAt(chunk.Position, chunk.Data.data(), chunk.Data.size()))
+        if (!edit.ReadAt(chunk.Position, chunk.Data.data(), chunk.Data.size()))
             return Fail(L"Error cannot read chunk from file.", "Save");
         chunk.Position = -1;
     }

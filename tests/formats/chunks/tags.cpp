@@ -1,6 +1,7 @@
 // Tags and other chunks of Wave, Wave64 and AIFF files.
 
 #include "raw_file.h"
+#include "support/child.h"
 #include "support/id3_footer.h"
 #include "support/module_folder.h"
 #include "support/worker_folder.h"
@@ -120,6 +121,30 @@ TEST_F(WaveAndAIFFTags, MayFollowTheChunksAsID3v2)
             EXPECT_TRUE(folder.Decode("id3-" + name) == audio);
             EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
         }
+    }
+}
+
+// The new title fits into the space before the audio, but not into the APE tag.
+TEST_F(WaveAndAIFFTags, AreUnchangedIfThoseAfterTheChunksCannotBeWritten)
+{
+    folder.SetModuleOption(L"Tagging\\WaveLISTPos", 1);
+    folder.SetModuleOption(L"Tagging\\Wave64LISTPos", 1);
+    for (const std::string name : {"song.wav", "song.w64", "song.aiff"}) {
+        NTag tags;
+        tags.Add(L"Title", L"Old");
+        ASSERT_TRUE(folder.WriteTags(name, tags));
+        folder.Run(
+            "/usr/bin/python3 -c \"from mutagen.apev2 import APEv2; tags = APEv2(); tags['Title'] = 'Old';"
+            "tags.save('" +
+            name + "')\"");
+        const XMem before = folder.Read(name);
+        tags.SetValue(L"Title", L"A longer title");
+        EXPECT_FALSE(RunInChild([&] {
+            LimitFileSize(before.size());
+            return folder.WriteTags(name, tags);
+        })) << name;
+        EXPECT_TRUE(folder.Read(name) == before) << name;
+        EXPECT_NE(folder.TakeErrors(), "");
     }
 }
 
