@@ -8,6 +8,8 @@ namespace
 constexpr int32_t BitRates[] = {8,  16,  24,  32,  40,  48,  56,  64,  80,
                                 96, 112, 128, 144, 160, 192, 224, 256, 320};
 
+constexpr int32_t DefaultConstantBitRate = 128;
+
 int32_t UsualBitRate(int32_t rate)
 {
     return std::ranges::find(BitRates, rate) == std::end(BitRates) ? 160 : rate;
@@ -104,12 +106,13 @@ XStr BuildLameArguments(const XListElementValue &options, XWaveFormat &input)
     if (options.IntValue(L"lowpass") < 0)
         text += L" --lowpass -1";
     if (!hasQuality)
-        text += options.Contains(L"cbr_only") ? L" -b 128" : L" -V 4";
+        text += options.Contains(L"cbr_only") ? L" -b " + XStr::FromInt64(DefaultConstantBitRate) : L" -V 4";
     text += L" --noreplaygain -r --little-endian";
     if (input->nSamplesPerSec != 44100)
         text += L" -s " + Kilohertz(input->nSamplesPerSec);
-    if (const int32_t rate = options.IntValue(L"freq"))
-        text += L" --resample " + Kilohertz(rate);
+    // The chosen rate, unless the bit rate requires another one.
+    if (options.IntValue(L"freq"))
+        text += L" --resample " + Kilohertz(input->nSamplesPerSec);
     text += L" --bitwidth " + XStr::FromInt64(input->wBitsPerSample);
     const ChannelMode *const mode = FindChannelMode(options);
     text += input->nChannels == 1 ? L" -m m" : mode ? mode->Argument : L"";
@@ -120,7 +123,7 @@ XStr BuildLameArguments(const XListElementValue &options, XWaveFormat &input)
 int32_t EstimateLameBitRate(const XListElementValue &options)
 {
     if (options.Contains(L"b") || options.Contains(L"cbr_only")) {
-        const int32_t rate = options.IntValue(L"b");
+        const int32_t rate = options.Contains(L"b") ? options.IntValue(L"b") : DefaultConstantBitRate;
         if (options.Contains(L"freeformat") && !options.Contains(L"abr"))
             return rate >= 320 && rate <= 640 ? rate : 384;
         return UsualBitRate(rate);

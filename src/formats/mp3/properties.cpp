@@ -8,8 +8,6 @@
 namespace
 {
 
-constexpr int32_t MaxRegularBitRate = 320000;   // files of free format may have more
-
 XStr DescribeQuality(const MPEGStreamInfo &info)
 {
     int64_t rate = info.BitRate / info.First.Channels();
@@ -58,7 +56,7 @@ XStr DescribeSettings(const MPEGStreamInfo &info)
         return XStr::Printf(L"%s Bit Rate %u kbps%s", info.IsVBR ? L"Average" : L"Constant", preset,
                             preset == 320 ? L"  (Insane)" : L"");
     return XStr::Printf(L"%s Bit Rate %d kbps%s", info.IsVBR ? L"Variable" : L"Constant", info.BitRate / 1000,
-                        info.BitRate > MaxRegularBitRate ? L"  (Free-Format)" : L"");
+                        info.First.IsFreeFormat ? L"  (Free-Format)" : L"");
 }
 
 XStr DescribeCoupling(const MPEGFrameHeader &header)
@@ -107,7 +105,7 @@ XStr DescribeTechnicalDetails(const MPEGStreamInfo &info)
                 (bits.IsEmpty() ? XStr(L"(none)") : bits.Join(L", "));
     if (first.Emphasis == 1 || first.Emphasis == 3)
         text += first.Emphasis == 1 ? L"   Emphasis: 50/15ms" : L"   Emphasis: CCIT J.17";
-    if (info.BitRate > MaxRegularBitRate)
+    if (info.First.IsFreeFormat)
         text += L"   Free-Format";
     return text;
 }

@@ -32,6 +32,13 @@ TEST(LameArguments, CorrespondToTheOptions)
         {L"-channels=\"mono\" -freq=\"32000\"",
          {6, 96000, 32},
          "-V 4 --noreplaygain -r --little-endian -s 32 --resample 32 --bitwidth 32 -m m"},
+        // The bit rate decides if it does not exist for the chosen sample rate.
+        {L"-b=\"16\" -freq=\"48000\"",
+         {2, 44100, 16},
+         "-b 16 --noreplaygain -r --little-endian -s 22.05 --resample 22.05 --bitwidth 16"},
+        {L"-b=\"192\" -freq=\"22050\"",
+         {2, 48000, 16},
+         "-b 192 --noreplaygain -r --little-endian --resample 44.1 --bitwidth 16"},
         {L"-copyright_bit=\"1\" -crc=\"1\" -original_bit=\"0\" -force_iso=\"1\" -lowpass=\"-1\" "
          L"-extracli=\"--comp {_lameqt_}4{_lameqt_}\"",
          {2, 44100, 16},
@@ -54,6 +61,7 @@ TEST(LameArguments, EstimateTheSize)
                                             {L"-V=\"4.5\"", 18125},
                                             {L"", 20000},
                                             {L"-b=\"192\"", 24000},
+                                            {L"-cbr_only", 16000},
                                             {L"-b=\"500\" -freeformat", 62500}}) {
         STQxAudioInfo info;
         STModuleValue value;
@@ -89,6 +97,20 @@ TEST(MP3Encoder, MatchesLame)
         EXPECT_TRUE(folder.Convert(source, "ours.mp3", L"mp3 (Lame)", ours)) << folder.TakeErrors();
         folder.Run(std::string("lame --quiet --noreplaygain ") + theirs + " " + source + " theirs.mp3");
         EXPECT_TRUE(folder.Read("ours.mp3") == folder.Read("theirs.mp3")) << theirs;
+    }
+}
+
+TEST(MP3Encoder, UsesTheChosenBitRate)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise");
+    for (const auto &[options, expected] : {std::pair(L"-b=16 -freq=48000", "22050,16000\n"),
+                                            {L"-b=192 -freq=22050", "44100,192000\n"},
+                                            {L"-b=96 -freq=48000", "48000,96000\n"}}) {
+        ASSERT_TRUE(folder.Convert("in.wav", "out.mp3", L"mp3 (Lame)", options)) << folder.TakeErrors();
+        EXPECT_EQ(
+            folder.Run("ffprobe -v error -show_entries stream=sample_rate,bit_rate -of csv=p=0 out.mp3"),
+            expected);
     }
 }
 
