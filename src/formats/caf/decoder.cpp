@@ -1,5 +1,6 @@
 #include "formats/caf/decoder.h"
 
+#include "audio/audio_texts.h"
 #include "core/text/number_format.h"
 #include "engine/bases/tags_around.h"
 #include "formats/aiff/byte_order.h"
@@ -69,7 +70,7 @@ bool clDecoder_CAF::ReadHeader()
     audioBytes_ = data->Size - editCountSize;
     audioStart_ = data->End() - audioBytes_;
     stream_.Format = handler_->Format;
-    stream_.Frames = IsPCM() ? audioBytes_ / stream_.Format->nBlockAlign : handler_->TotalFrames;
+    stream_.Frames = IsPCM() ? audioBytes_ / stream_.Format->nBlockAlign : handler_->Frames;
     const double bitRate = 8.0 * static_cast<double>(audioBytes_) * stream_.Format->nSamplesPerSec /
                            static_cast<double>(std::max<int64_t>(stream_.Frames, 1));
     stream_.BitRate = static_cast<int32_t>(std::min<double>(IsPCM() ? 8.0 * stream_.Format->nAvgBytesPerSec
@@ -90,6 +91,7 @@ void clDecoder_CAF::FillProperties(NTag &properties)
     const bool isLossless = IsPCM() || handler_->FormatId == "alac";
     if (isLossless)
         properties.Add(L"Audio Quality", stream_.Format.GetAudioQualityName());
+    properties.Add(L"Channel Mapping", FormatSpeakers(stream_.Format));
     properties.Add(L"Encoder Settings", FormatName(handler_->FormatId));
     if (stream_.Frames != 0)
         properties.Add(L"Sample Count", FormatCount(RangeFrames()));

@@ -72,13 +72,10 @@ clCAFHandler::clCAFHandler(XMediaFile &file)
     }
     if (const STCAFChunk *const info = FindChunk("info"))
         ParseInfoChunk(body(*info, info->Size));
-    if (const STCAFChunk *const packets = FindChunk("pakt"); packets && packets->Size >= 24) {
-        const XMem counts = body(*packets, 24);
-        const auto valid = std::min<uint64_t>(ReadBigEndian<uint64_t>(&counts[8]), uint64_t{1} << 48);
-        TotalFrames =
-            std::max<int64_t>(static_cast<int64_t>(valid) + static_cast<int32_t>(ReadBigEndian(&counts[16])) +
-                                  static_cast<int32_t>(ReadBigEndian(&counts[20])),
-                              0);
+    constexpr int64_t packetTableHeader = 24, framesOffset = 8;
+    if (const STCAFChunk *const packets = FindChunk("pakt"); packets && packets->Size >= packetTableHeader) {
+        const auto frames = ReadBigEndian<uint64_t>(&body(*packets, packetTableHeader)[framesOffset]);
+        Frames = static_cast<int64_t>(std::min(frames, uint64_t{1} << 48));
     }
 }
 

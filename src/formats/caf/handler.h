@@ -36,8 +36,8 @@ public:
     XWaveFormat Format;
     bool IsLittleEndian = false;
     ChannelLayout Layout;
-    int64_t TotalFrames = 0;   // of compressed audio
-    NTag InfoEntries;          // by their keys in the information chunk
+    int64_t Frames = 0;   // of compressed audio, without its padding
+    NTag InfoEntries;     // by their keys in the information chunk
 
 private:
     void ReadDescription(const XMem &body);

@@ -1,3 +1,4 @@
+#include "core/byte_order.h"
 #include "support/damage.h"
 #include "support/id3_footer.h"
 #include "support/module_folder.h"
@@ -25,6 +26,33 @@ TEST(CAFDecoder, MatchesFFmpegInAllSampleFormats)
     folder.Run(Noise + "-c:a alac in.caf");
     EXPECT_FALSE(folder.Convert("in.caf", "out.wav", L"Wave"));
     EXPECT_THAT(folder.TakeErrors(), HasSubstr("Only uncompressed CAF files are supported."));
+}
+
+// Compressed files state how much of their audio is padding of the codec.
+TEST(CAFDecoder, StatesTheLengthOfCompressedAudio)
+{
+    ModuleFolder folder;
+    folder.Run(Noise + "-c:a alac in.caf");
+    XMem file = folder.Read("in.caf");
+    constexpr std::string_view name = "pakt";
+    const auto table = std::search(file.begin(), file.end(), name.begin(), name.end());
+    ASSERT_LT(table, file.end() - 36);
+    XMem counts;   // valid, priming and remaining frames
+    AppendBigEndian(counts, 14400, 8);
+    AppendBigEndian(counts, 0);
+    AppendBigEndian(counts, 1984);
+    std::ranges::copy(counts, table + 20);
+    folder.Write("in.caf", file);
+    clQxDecoder decoder;
+    STDecoderOpenRequest request;
+    request.FileName = folder.Path("in.caf");
+    request.Flags = STDecoderOpenRequest::AudioInfo | STDecoderOpenRequest::AudioProps;
+    ASSERT_TRUE(LoadDecoderForFile(request.FileName, decoder, {}) && decoder.Open(request));
+    NTag properties;
+    properties.FromRaw(request.PropsData);
+    EXPECT_EQ(properties.GetValue(L"Sample Count"), L"14,400");
+    EXPECT_EQ(properties.GetValue(L"Channel Mapping"), L"Left, Right");
+    EXPECT_EQ(request.Info.Lengthmsec, 300);
 }
 
 TEST(CAFDecoder, KeepsItsAudioWhenTagged)
