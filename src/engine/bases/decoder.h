@@ -87,10 +87,10 @@ protected:
 
     // Merges a further kind of tag. Fields that exist already are kept.
     void AddTag(BaseTag &tag, NTag &tags, XStr &kinds) const;
-    // Reads the APE tag at the end of a file, the ID3v2 tag and the ID3v1 tag, in this order of precedence.
-    // Most files have the ID3v2 tag at the start. If not, local files are also searched for one before the
-    // other tags at the end. Streams that can't seek have no tags. Some programs write such tags around files
-    // that have tags of their own, so formats with these call it, too.
+    // Reads the APE tag at the end of a file, the ID3v2 tag, the Lyrics3 tag and the ID3v1 tag, in this order
+    // of precedence. Most files have the ID3v2 tag at the start. If not, local files are also searched for
+    // one before the other tags at the end. Streams that can't seek have no tags. Some programs write such
+    // tags around files that have tags of their own, so formats with these call it, too.
     void AddTagsAround(NTag &tags, XStr &kinds);
 
     // Opens a file for ChangeTags and RemoveTags, and closes it afterwards.

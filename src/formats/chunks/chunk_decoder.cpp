@@ -137,9 +137,9 @@ bool clChunkDecoder::EditFile(const XStr &path, const std::function<bool(ChunkFi
         if (!chunks.IsIntact() || (chunks.IsPiped() && !StateLength(chunks)))
             return Fail(L"The file '" + path + L"' is damaged or incomplete. Its tags were left as they are.",
                         "IDTagWriter");
+        PendingEdit edit(file);
         // The change may have treated a chunk that could not be read as one without tags. Saving would lose
         // them.
-        PendingEdit edit(file);
         if (!change(chunks) ||
             !(source.TransferFailure().IsEmpty() || Fail(L"Error reading data from file.", "IDTagWriter")) ||
             !chunks.Save(edit))

@@ -215,7 +215,7 @@ bool clEncoder_CLI::End(STQxEncoderFluid &conversion)
 {
     const bool isDone = !conversion.Error && FinishProgram() && TakeOutput(conversion);
     program_.Kill();
-    audio_.Close();
+    (void)audio_.Close();   // still open only if the conversion failed
     audioPath_.Assign({});
     written_.Assign({});
     if (isDone)
@@ -253,7 +253,7 @@ void clEncoder_CLI::RunProgramAfterEncoding(const STQxEncoderFluid &conversion)
     StdReportDebug(L"Running program after conversion: " + arguments.ToCommandLine(), report_);
     HelperProgram program;
     if (program.Start(arguments, {.Folder = XFileName(description_.Folder)}))
-        program.Finish();
+        (void)program.Finish();
     StdReportDebug(L"Program completed", report_);
 }
 

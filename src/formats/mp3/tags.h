@@ -11,7 +11,8 @@ class MP3Tags : public TagsAround
 public:
     MP3Tags(XFile &file, const ID3v2OptionOverrides &overrides);
 
-    // Changes the kinds of tags that the file has. If it has none, the settings choose the kinds.
+    // Changes the kinds of tags that the file has. If it has none, or only an ID3v1 tag that can't hold the
+    // fields, the settings choose the kinds.
     void Change(const NTag &tags, const XStrList &removed);
 
 private:
