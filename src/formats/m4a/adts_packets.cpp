@@ -1,12 +1,11 @@
 #include "formats/m4a/adts_packets.h"
 
-#include "core/text/text_tools.h"
-#include "core/wrong_bits.h"
 #include "engine/bases/trailing_audio.h"
 #include "tags/id3/frames.h"
 #include "tags/id3/id3v2.h"
 
 #include <algorithm>
+#include <functional>
 
 static constexpr size_t HeaderSize = 7;
 
@@ -53,13 +52,18 @@ void ADTSPackets::SkipTags()
     }
 }
 
+static size_t StatedSize(const uint8_t *header)
+{
+    return (header[3] & 3) << 11 | header[4] << 3 | header[5] >> 5;
+}
+
 // Returns the size of the packet that begins after this number of unused bytes, or 0 if none begins there.
 size_t ADTSPackets::SizeAt(size_t distance)
 {
     if (!Fill(distance + HeaderSize))
         return 0;
     const uint8_t *const header = &buffer_[used_ + distance];
-    const size_t size = (header[3] & 3) << 11 | header[4] << 3 | header[5] >> 5;
+    const size_t size = StatedSize(header);
     return header[0] == 0xFF && (header[1] & 0xF6) == 0xF0 && size > HeaderSize ? size : 0;
 }
 
@@ -91,17 +95,18 @@ bool ADTSPackets::FindFirst()
     return false;
 }
 
-// Whether the unused bytes before this packet were at least one. Recorded broadcasts begin inside a packet,
-// and some programs write zeros first.
+// Whether the unused bytes before this packet were at least one, whose header is damaged. Recorded broadcasts
+// begin inside a packet, and some programs write zeros first.
 bool ADTSPackets::LacksPacketBefore(size_t distance)
 {
     constexpr size_t constantBytes = 3;                      // of all headers of a stream
     constexpr size_t maxPacketSize = 2 * 768 + HeaderSize;   // of two channels
-    const std::string_view skipped = AsText(std::span(buffer_).subspan(used_, distance));
-    const std::string_view header = AsText(std::span(buffer_).subspan(used_ + distance, constantBytes));
-    const std::string_view start = skipped.substr(0, constantBytes);
-    return skipped.find_first_not_of('\0') != skipped.npos &&
-           (distance > maxPacketSize || start == header || DifferByOneBit(start, header));
+    if (distance < HeaderSize)
+        return false;
+    const uint8_t *const skipped = &buffer_[used_], *const packet = skipped + distance;
+    return std::any_of(skipped, packet, std::identity()) &&
+           (distance > maxPacketSize || StatedSize(skipped) == distance ||
+            std::equal(packet, packet + constantBytes, skipped));
 }
 
 // Returns the number of bytes before the next packet, at most 64 KiB, or 0 if the file ends before.

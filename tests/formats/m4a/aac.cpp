@@ -197,9 +197,9 @@ TEST(AACFiles, TellThatPacketsAreMissing)
     const std::string bytes(file.begin(), file.end());
     const std::string header = bytes.substr(0, 3);
     const size_t middle = bytes.find(header, bytes.size() / 2), last = bytes.rfind(header);
-    const auto withWrongBit = [&](size_t at) {
+    const auto withZeroAt = [&](size_t at) {
         std::string damaged = bytes;
-        damaged[at] ^= 1;
+        damaged[at] = 0;
         return damaged;
     };
     constexpr const char *start =
@@ -211,9 +211,10 @@ TEST(AACFiles, TellThatPacketsAreMissing)
         const char *Warning;
     } cases[] = {
         {"overwritten end", bytes.substr(0, middle) + std::string(bytes.size() - middle, 'x'), end},
-        {"damaged last header", withWrongBit(last), end},
+        {"damaged last header", withZeroAt(last), end},
         {"end inside a packet", bytes.substr(0, bytes.size() - 50), end},
-        {"damaged first header", withWrongBit(0), start},
+        {"damaged first header", withZeroAt(0), start},
+        {"damaged size of the first packet", withZeroAt(4), start},
         {"overwritten start", std::string(2000, 'x') + bytes.substr(2000), start},
         {"recorded broadcast", bytes.substr(100), ""},
         {"zeros before and after it", std::string(1000, 0) + bytes + std::string(1000, 0), ""},
