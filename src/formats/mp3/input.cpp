@@ -82,7 +82,9 @@ bool MPEGInput::LacksStart(const MPEGFrameHeader &first)
     std::span<const uint8_t> skipped = PeekRange(tagsEnd_, begin_);
     skipped = skipped.subspan(WaveHeaderSize(skipped));
     // A recorded broadcast begins inside a frame. Whole frames of a constant bit rate differ by one byte.
-    const bool isPartOfFrame = skipped.size() + 1 < first.Length && !HasInfoName(skipped);
+    MPEGFrameHeader header;
+    const bool hasHeader = header.Read(skipped) && header.IsOfStream(first);
+    const bool isPartOfFrame = skipped.size() + 1 < first.Length && !HasInfoName(skipped) && !hasHeader;
     return !isPartOfFrame && !BeginsTag(skipped) && !IsPadding(skipped);
 }
 

@@ -157,10 +157,11 @@ TEST(MP3Decoder, WarnsAboutMissingStart)
         "(head -c 16384 /dev/zero; tail -c +16385 stated.mp3) > zeros.mp3;"
         "(head -c 1500 stated.mp3; tail -c +30001 stated.mp3) > hole.mp3;"
         "(head -c 50 /dev/zero; tail -c +51 plain.mp3) > frame.mp3;"
+        "(head -c 100 plain.mp3; tail -c +1500 plain.mp3) > frames.mp3;"
         "tail -c +2000 plain.mp3 > broadcast.mp3; (head -c 4000 /dev/zero; cat plain.mp3) > padded.mp3;"
         "(printf 'RIFF\\0\\1\\2\\0WAVEfmt '; head -c 900 /dev/zero; printf 'data\\0\\1\\2\\0';"
         "cat plain.mp3) > wave.mp3");
-    for (const char *name : {"zeros.mp3", "hole.mp3", "frame.mp3"}) {
+    for (const char *name : {"zeros.mp3", "hole.mp3", "frame.mp3", "frames.mp3"}) {
         folder.Decode(name);
         EXPECT_THAT(folder.TakeInformation(), HasSubstr("begins in the middle of its audio")) << name;
     }
