@@ -34,9 +34,12 @@ bool WarnIfConcatenated(XMediaFile &file, int64_t offset, std::string_view signa
 
 int64_t SizeOfTagsAtEnd(XMediaFile &file)
 {
-    int64_t total = TagAPEv2(file).TrailingTagSize();
-    while (const int64_t size = TagID3v2(file).FindAtEnd(total))
-        total += size;
+    int64_t total = 0;
+    for (int64_t before = -1; total != before;) {   // they may have any order
+        before = total;
+        total += TagAPEv2(file).TrailingTagSize(total);
+        total += TagID3v2(file).FindAtEnd(total);
+    }
     return total;
 }
 

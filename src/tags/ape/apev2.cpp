@@ -412,10 +412,10 @@ bool TagAPEv2::Remove()
     return Store(stored);
 }
 
-int64_t TagAPEv2::TrailingTagSize()
+int64_t TagAPEv2::TrailingTagSize(int64_t bytesAfterTags)
 {
-    const int64_t size = FileSize();
-    int64_t start = size;
+    const int64_t end = FileSize() - bytesAfterTags;
+    int64_t start = end;
     for (int64_t before = -1; start != before;) {
         before = start;
         Stored stored;
@@ -426,5 +426,5 @@ int64_t TagAPEv2::TrailingTagSize()
         if (start >= 128 && ReadAt(start - 128, bytes, sizeof bytes) && std::memcmp(bytes, "TAG", 3) == 0)
             start -= 128;
     }
-    return size - start;
+    return end - start;
 }

@@ -24,7 +24,8 @@ public:
     static constexpr int64_t ShortSearch = 1 << 16, LongSearch = 32 << 20;
     int64_t MaxSearched = LongSearch;
 
-    int64_t TrailingTagSize();   // total size of all APE, Lyrics3 and ID3v1 tags at the end
+    // Returns the total size of all APE, Lyrics3 and ID3v1 tags at the end, before so many other bytes.
+    int64_t TrailingTagSize(int64_t bytesAfterTags = 0);
 
 private:
     struct Stored;

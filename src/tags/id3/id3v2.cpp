@@ -259,7 +259,7 @@ bool TagID3v2::LoadTag(XMem &bytes)
     bytes.resize(std::min(claimed, available));
     if (!ReadAt(position_, bytes.data(), bytes.size()))
         return false;
-    isEndKnown_ = claimed == 0 || std::ranges::count(endsOfFrames(bytes), claimed) > 0;
+    isEndKnown_ = claimed == 0 || isAtEnd_ || std::ranges::count(endsOfFrames(bytes), claimed) > 0;
     // A single wrong byte in the header can make the tag appear to include audio, or the whole file.
     if (!isEndKnown_)
         isEndKnown_ = LoadUpToAudio(bytes, available);

@@ -91,9 +91,12 @@ TEST_F(WaveAndAIFFTags, MayFollowTheChunks)
     }
 }
 
-// A tag at the end of the file needs a footer, or programs don't find it.
+// A tag at the end of the file needs a footer, or programs don't find it. Other tags may precede it.
 TEST_F(WaveAndAIFFTags, MayFollowTheChunksAsID3v2)
 {
+    folder.Run("/usr/bin/python3 -c \"from mutagen.apev2 import APEv2; open('ape', 'wb').close(); "
+               "tags = APEv2(); tags['Mood'] = 'calm'; tags.save('ape')\"");
+    const XMem ape = folder.Read("ape");
     const std::string oldArtist = MakeID3WithFooter({{"TPE1", "Older"}});
     const std::string tag = MakeID3WithFooter({{"TIT2", "Old title"}, {"TPE1", "Old artist"}});
     const std::string id3v1 = "TAGOld title" + std::string(115, 0) + '\xFF';
@@ -102,6 +105,7 @@ TEST_F(WaveAndAIFFTags, MayFollowTheChunksAsID3v2)
             SCOPED_TRACE(name);
             const XMem audio = folder.Decode(name);
             XMem bytes = folder.Read(name);
+            bytes.insert(bytes.end(), ape.begin(), ape.end());
             for (const std::string &end : {oldArtist, tag, following})
                 bytes.insert(bytes.end(), end.begin(), end.end());
             folder.Write("id3-" + name, bytes);
@@ -122,6 +126,21 @@ TEST_F(WaveAndAIFFTags, MayFollowTheChunksAsID3v2)
             EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "");
         }
     }
+}
+
+// The header and the footer state the size of the tag, so that damaged frames don't hide its end.
+TEST_F(WaveAndAIFFTags, CanBeWrittenIfTheID3v2TagAfterTheChunksIsDamaged)
+{
+    constexpr size_t frameSize = 17;
+    std::string end = MakeID3WithFooter({{"TIT2", "Old title"}}) + "TAGOld title" + std::string(116, 0);
+    end[frameSize] = 100;
+    XMem bytes = folder.Read("song.wav");
+    bytes.insert(bytes.end(), end.begin(), end.end());
+    folder.Write("song.wav", bytes);
+    NTag title;
+    title.Add(L"Title", L"New");
+    EXPECT_TRUE(folder.WriteTags("song.wav", title)) << folder.TakeErrors();
+    EXPECT_EQ(folder.ReadTags("song.wav").GetValue(L"Title"), L"New");
 }
 
 // The new title fits into the space before the audio, but not into the APE tag.
