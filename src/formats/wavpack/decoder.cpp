@@ -53,8 +53,10 @@ bool clDecoder_WavPack::ReadHeader()
 {
     ignoreErrors_ = !ignoreSettings_ && ChosenOption(L"CodecOptions\\WavPackIgnoreErrors") != 0;
     const bool wantsDoP = dop_.IsChosen(L"CodecOptions\\WavPackDSDProcessing", ignoreSettings_);
-    if (!input_.IsRemote() && FileExists(GetCorrectionPath(input_.Source())))
-        correction_.Open(GetCorrectionPath(input_.Source()));
+    const XStr correctionPath = GetCorrectionPath(input_.Source());
+    const bool hasCorrection = !input_.IsRemote() && FileExists(correctionPath);
+    if (hasCorrection)
+        (void)correction_.Open(correctionPath);   // if that fails, the mode below shows it
     XStr error;
     context_ = OpenWavPack(input_, correction_,
                            OPEN_NORMALIZE | OPEN_ALT_TYPES | (input_.CanSeek() ? OPEN_WRAPPER : 0) |
@@ -64,7 +66,7 @@ bool clDecoder_WavPack::ReadHeader()
         return Fail(error);
     mode_ = WavpackGetMode(context_.get());
     qualifyMode_ = WavpackGetQualifyMode(context_.get());
-    if (correction_.IsOpen() && (mode_ & MODE_HYBRID) && !(mode_ & MODE_WVC))
+    if (hasCorrection && (mode_ & MODE_HYBRID) && !(mode_ & MODE_WVC))
         ReportDamage(L"Warning: the correction file can't be read, so that the audio is not lossless.",
                      "Open");
     isDoP_ = IsDSD() && wantsDoP;

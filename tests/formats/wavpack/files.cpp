@@ -223,15 +223,20 @@ TEST(WavPackFiles, FindCorrectionFilesInUpperCase)
     EXPECT_FALSE(folder.Decode("SONG.wv") == folder.Decode("2.wav"));
 }
 
-TEST(WavPackFiles, WarnIfTheCorrectionFileIsDamaged)
+TEST(WavPackFiles, WarnIfTheCorrectionFileCannotBeRead)
 {
     ModuleFolder folder;
     folder.Run("sox -n -r 44100 -b 16 in.wav synth 1 pinknoise; wavpack -q -b300 -c in.wav");
     EXPECT_TRUE(folder.Decode("in.wv") == folder.Decode("in.wav"));
     EXPECT_EQ(folder.TakeInformation(), "");
-    folder.Run(": >in.wvc");
-    EXPECT_FALSE(folder.Decode("in.wv").empty());
-    EXPECT_NE(folder.TakeInformation().find("correction file can't be read"), std::string::npos);
+    // Not even root can open a socket as a file.
+    constexpr char socket[] = "rm in.wvc; /usr/bin/python3 -c \"import socket; "
+                              "socket.socket(socket.AF_UNIX).bind('in.wvc')\"";
+    for (const char *replacement : {": >in.wvc", socket}) {
+        folder.Run(replacement);
+        EXPECT_FALSE(folder.Decode("in.wv").empty());
+        EXPECT_THAT(folder.TakeInformation(), HasSubstr("correction file can't be read")) << replacement;
+    }
 }
 
 TEST(WavPackFiles, SurviveRandomDamage)
