@@ -3,6 +3,7 @@
 #include "core/text/number_format.h"
 #include "engine/bases/trailing_audio.h"
 #include "formats/dsd/tags.h"
+#include "tags/tag_text.h"
 
 #include <algorithm>
 #include <numeric>
@@ -94,11 +95,16 @@ bool clDecoder_DSD::ReadHeader()
 
 void clDecoder_DSD::ReadTags(NTag &tags, XStr &kinds)
 {
-    if (!layout_.TagStart)
-        return;
-    TagID3v2 id3v2(input_, *layout_.TagStart);
-    id3Overrides_.Apply(id3v2);
-    AddTag(id3v2, tags, kinds);
+    if (layout_.TagStart) {
+        TagID3v2 id3v2(input_, *layout_.TagStart);
+        id3Overrides_.Apply(id3v2);
+        AddTag(id3v2, tags, kinds);
+    }
+    NTag texts;
+    for (const auto &[field, text] : {std::pair(L"Title", layout_.Title), {L"Artist", layout_.Artist}})
+        if (const XStr value = DecodeTagText(text); !value.IsEmpty())
+            texts.Add(field, value);
+    tags.MergeMoveFrom(texts, false);
 }
 
 void clDecoder_DSD::FillProperties(NTag &properties)

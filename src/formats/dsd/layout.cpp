@@ -50,7 +50,7 @@ public:
         else if (fileSize_ < 16)
             throw std::runtime_error("Error reading Format Chunk");
         else if (ReadId(0) == "FRM8" && ReadId(12) == "DSD ")
-            ReadDSDIFF(0, INT64_MAX);
+            ReadDSDIFF();
         else
             throw std::runtime_error("Error Format Chunk Invalid");
         if (!layout_.DataStart)
@@ -165,24 +165,56 @@ private:
         hasFormat_ = true;
     }
 
-    // Calls itself for chunks that contain other chunks.
-    void ReadDSDIFF(int64_t at, int64_t end)
+    void ReadDSDIFF()
     {
-        while (!layout_.DataStart) {
-            const auto chunk = NextChunk(at, end);
-            if (!chunk || chunk->End() > end)
-                return;
-            if (chunk->Id == "FRM8" || chunk->Id == "PROP")
-                ReadDSDIFF(chunk->Start + 4, chunk->End());
-            else if (chunk->Id == "FS  ")
-                layout_.SampleRate = ReadNumber(chunk->Start, 4);
-            else if (chunk->Id == "CHNL")
-                layout_.Channels = ReadNumber(chunk->Start, 2);
-            else if (chunk->Id == "CMPR" && ReadId(chunk->Start) != "DSD ")
-                throw std::runtime_error("DSD is not uncompressed, cannot decode");
-            else if (chunk->Id == "DSD ")
-                TakeAudio(*chunk);
+        int64_t at = 0;
+        const auto form = NextChunk(at, fileSize_);
+        if (!form)
+            return;
+        ReadChunks(form->Start + 4, form->End());
+        // A missing pad byte loses nothing, but more could have been the tag.
+        isTagTruncated_ |= form->End() > fileSize_ + 1;
+    }
+
+    // Calls itself for chunks that contain other chunks.
+    void ReadChunks(int64_t at, int64_t end)
+    {
+        for (auto chunk = NextChunk(at, end); chunk && chunk->End() <= end; chunk = NextChunk(at, end)) {
+            if (chunk->Id == "PROP")
+                ReadChunks(chunk->Start + 4, chunk->End());
+            else if (chunk->Id == "DIIN")
+                ReadChunks(chunk->Start, chunk->End());
+            else
+                ReadChunk(*chunk);
         }
+    }
+
+    void ReadChunk(const Chunk &chunk)
+    {
+        if (chunk.Id == "FS  ")
+            layout_.SampleRate = ReadNumber(chunk.Start, 4);
+        else if (chunk.Id == "CHNL")
+            layout_.Channels = ReadNumber(chunk.Start, 2);
+        else if (chunk.Id == "CMPR" && ReadId(chunk.Start) != "DSD ")
+            throw std::runtime_error("DSD is not uncompressed, cannot decode");
+        else if (chunk.Id == "DSD " && !layout_.DataStart)
+            TakeAudio(chunk);
+        else if (chunk.Id == "ID3 " && !layout_.TagStart)
+            layout_.TagStart = chunk.Start;
+        else if (chunk.Id == "DITI")
+            layout_.Title = ReadText(chunk);
+        else if (chunk.Id == "DIAR")
+            layout_.Artist = ReadText(chunk);
+    }
+
+    // Returns the text of a chunk, which follows its length.
+    std::string ReadText(const Chunk &chunk) const
+    {
+        constexpr int64_t lengthBytes = 4, maxLength = 1 << 20;
+        const int64_t length =
+            std::min<int64_t>(ReadNumber(chunk.Start, lengthBytes), chunk.Size - lengthBytes);
+        std::string text(static_cast<size_t>(std::clamp<int64_t>(length, 0, maxLength)), 0);
+        return file_.ReadAt(chunk.Start + lengthBytes, text.data(), text.size()) ? text : std::string();
     }
 
     void TakeAudio(const Chunk &chunk)

@@ -3,11 +3,12 @@
 #include "net/media_file.h"
 
 #include <optional>
+#include <string>
 #include <utility>
 #include <vector>
 
-// The format of a DSD file, and the offsets of its audio and tag. DSF files have an ID3v2 tag after the
-// audio. Some programs write it at the start of the file instead.
+// The format of a DSD file, and the offsets of its audio and tag. Both formats have an ID3v2 tag after the
+// audio. In DSF files, some programs write it at the start instead.
 struct DSDLayout {
     bool IsDSF = false;   // otherwise it is DSDIFF
     uint32_t SampleRate = 2822400;
@@ -19,6 +20,7 @@ struct DSDLayout {
 
     int64_t HeaderStart = 0;
     std::optional<int64_t> TagStart;
+    std::string Title, Artist;   // of DSDIFF files, outside of the tag
     bool IsTruncated = false;
 
     std::vector<std::pair<XStr, int64_t>> Chunks;   // names and sizes

@@ -47,18 +47,24 @@ inline XMem AudioOf(const XMem &dsf, size_t channel)
     return audio;
 }
 
-// Converts a DSF file to DSDIFF.
-inline XMem ToDSDIFF(const XMem &dsf, const char *compression = "DSD ")
+inline std::string BigEndianNumber(uint64_t value, int bytes)
 {
-    const auto number = [](uint64_t value, int bytes) {
-        std::string text;
-        while (bytes-- > 0)
-            text += static_cast<char>(value >> 8 * bytes);
-        return text;
-    };
-    const auto chunk = [&](const char *name, const std::string &contents) {
-        return name + number(contents.size(), 8) + contents + (contents.size() % 2 ? std::string(1, 0) : "");
-    };
+    std::string text;
+    while (bytes-- > 0)
+        text += static_cast<char>(value >> 8 * bytes);
+    return text;
+}
+inline std::string DSDIFFChunk(const char *name, const std::string &contents)
+{
+    return name + BigEndianNumber(contents.size(), 8) + contents +
+           (contents.size() % 2 ? std::string(1, 0) : "");
+}
+
+// Converts a DSF file to DSDIFF, and adds further chunks after the audio.
+inline XMem ToDSDIFF(const XMem &dsf, const char *compression = "DSD ", const std::string &furtherChunks = {})
+{
+    const auto number = BigEndianNumber;
+    const auto chunk = DSDIFFChunk;
     const uint32_t channels = Get<uint32_t>(dsf, ChannelsAt);
     std::vector<XMem> audio;
     for (size_t i = 0; i < channels; ++i)
@@ -70,7 +76,8 @@ inline XMem ToDSDIFF(const XMem &dsf, const char *compression = "DSD ")
     const std::string properties = "SND " + chunk("FS  ", number(Get<uint32_t>(dsf, RateAt), 4)) +
                                    chunk("CHNL", number(channels, 2) + std::string(4 * channels, 'C')) +
                                    chunk("CMPR", compression + std::string("\4none"));
-    const std::string file = chunk("FRM8", "DSD " + chunk("FVER", number(0x01050000, 4)) +
-                                               chunk("PROP", properties) + chunk("DSD ", bytes));
+    const std::string file =
+        chunk("FRM8", "DSD " + chunk("FVER", number(0x01050000, 4)) + chunk("PROP", properties) +
+                          chunk("DSD ", bytes) + furtherChunks);
     return {file.begin(), file.end()};
 }

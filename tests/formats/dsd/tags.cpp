@@ -118,3 +118,28 @@ TEST_F(DSFTags, AreReadButNotChangedIfTheirEndIsMissing)
     EXPECT_FALSE(folder_.WriteTags("cut.dsf", tags_));
     EXPECT_TRUE(folder_.Read("cut.dsf") == file);
 }
+
+TEST_F(DSFTags, AreReadFromDSDIFFFiles)
+{
+    const auto text = [](const char *name, const std::string &text) {
+        return DSDIFFChunk(name, BigEndianNumber(text.size(), 4) + text);
+    };
+    folder_.Write("a.dff",
+                  ToDSDIFF(plain_, "DSD ", DSDIFFChunk("DIIN", text("DIAR", "Trio") + text("DITI", "Old"))));
+    EXPECT_EQ(folder_.ReadTags("a.dff").GetValue(L"Title"), L"Old");
+    folder_.Run(
+        "/usr/bin/python3 -c 'from mutagen.dsdiff import DSDIFF\n"
+        "from mutagen.id3 import TIT2\n"
+        "file = DSDIFF(\"a.dff\")\nfile.add_tags()\nfile.tags.add(TIT2(text=\"Töne\"))\nfile.save()'");
+    const NTag found = folder_.ReadTags("a.dff");
+    EXPECT_EQ(found.GetValue(L"Title"), L"Töne");
+    EXPECT_EQ(found.GetValue(L"Artist"), L"Trio");
+    EXPECT_EQ(folder_.Decode("a.dff"), folder_.Decode("plain.dsf"));
+    EXPECT_EQ(folder_.TakeInformation(), "");
+
+    XMem file = folder_.Read("a.dff");
+    file.resize(file.size() - 10);
+    folder_.Write("cut.dff", file);
+    folder_.ReadTags("cut.dff");
+    EXPECT_THAT(folder_.TakeInformation(), HasSubstr("its end is missing"));
+}
