@@ -7,12 +7,6 @@
 
 using Request = STDecoderOpenRequest;
 
-// Join lists can't contain other join lists, since one could contain itself.
-static bool IsJoinList(const XStr &path)
-{
-    return GetFileExtension(path).Equals(JoinListExtension, true);
-}
-
 bool clDecoder_Concat::Get(std::wstring_view name, STModuleValue &value)
 {
     StdReportDebug(name, report_, "Get");
@@ -29,6 +23,16 @@ bool clDecoder_Concat::Get(std::wstring_view name, STModuleValue &value)
         return name == Property::Unlisted;
     }
     return true;
+}
+
+bool clDecoder_Concat::Set(std::wstring_view name, STModuleValue &value)
+{
+    // These apply to the list itself, which supports none of them.
+    const bool isForList =
+        name == Property::SetDecodeRange || name == Property::IDTags || name == Property::ChangeIDTags;
+    if (!isForList)
+        settings_.emplace_back(name, value);
+    return false;
 }
 
 bool clDecoder_Concat::Open(Request &request)
@@ -72,6 +76,16 @@ bool clDecoder_Concat::ReadList(const XStr &path)
     return !files_.IsEmpty() || Fail(L"Empty concatenate list, nothing to do.", "Open");
 }
 
+// Join lists can't contain other join lists, since one could contain itself.
+bool clDecoder_Concat::LoadDecoder(const XStr &path, clQxDecoder &decoder, const STNStdReport &report)
+{
+    if (GetFileExtension(path).Equals(JoinListExtension, true) || !LoadDecoderForFile(path, decoder, report))
+        return false;
+    for (auto &[name, value] : settings_)
+        decoder.Set(name, value);
+    return true;
+}
+
 void clDecoder_Concat::AddFurtherContents(clQxDecoder &file)
 {
     furtherContents_.Append(XStrList(file.GetText(Property::FurtherContents), L"\r"), false);
@@ -86,8 +100,7 @@ int64_t clDecoder_Concat::ExamineFurtherFiles()
         Request request;
         request.FileName = files_[index];
         request.Flags = Request::AudioInfo;
-        if (IsJoinList(files_[index]) || !LoadDecoderForFile(files_[index], decoder, {}) ||
-            !decoder.Open(request))
+        if (!LoadDecoder(files_[index], decoder, {}) || !decoder.Open(request))
             continue;
         length += request.Info.Lengthmsec;
         AddFurtherContents(decoder);
@@ -101,7 +114,7 @@ bool clDecoder_Concat::OpenFile(size_t index, Request &request)
     inner_.Destroy();
     STNStdReport report = report_;
     report.DamagedFile = request.FileName;
-    if (IsJoinList(request.FileName) || !LoadDecoderForFile(request.FileName, inner_, report))
+    if (!LoadDecoder(request.FileName, inner_, report))
         return Fail(L"Cannot join '" + request.FileName + L"': there is no decoder for its type.", "Open");
     if (!inner_.Open(request))
         return Fail(L"Cannot join '" + request.FileName + L"': it could not be opened.", "Open");

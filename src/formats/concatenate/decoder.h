@@ -11,7 +11,7 @@ public:
     void SetReport(const STNStdReport &report) { report_ = report; }
 
     bool Get(std::wstring_view name, STModuleValue &value) override;
-    bool Set(std::wstring_view, STModuleValue &) override { return false; }
+    bool Set(std::wstring_view name, STModuleValue &value) override;
     bool Open(STDecoderOpenRequest &request) override;
     bool Close(STQxEncoderFluid *conversion) override;
     bool DecodeBlock(STQxAudioBlock &block) override;
@@ -20,6 +20,7 @@ public:
 
 private:
     bool ReadList(const XStr &path);
+    bool LoadDecoder(const XStr &path, clQxDecoder &decoder, const STNStdReport &report);
     int64_t ExamineFurtherFiles();   // all but the first; returns their length in milliseconds
     void AddFurtherContents(clQxDecoder &file);
     bool OpenFile(size_t index, STDecoderOpenRequest &request);
@@ -28,6 +29,7 @@ private:
     bool Fail(std::wstring_view message, const char *function) const;
 
     STNStdReport report_;
+    std::vector<std::pair<XStr, STModuleValue>> settings_;   // for the decoders of the files
     XStrList files_;
     XStrList furtherContents_;        // of all files
     std::optional<size_t> current_;   // index in files_; not set unless prepared to decode

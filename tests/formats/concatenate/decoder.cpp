@@ -13,14 +13,14 @@ class JoinedFiles : public testing::Test
 {
 protected:
     std::string Convert(std::initializer_list<std::string> names, const std::string &encoder = "FLAC",
-                        const std::string &output = "out.flac") const
+                        const std::string &output = "out.flac", const std::string &options = "") const
     {
         XStrList paths;
         for (const std::string &name : names)
             paths.Add(PathFromOS(folder / name));
         const std::string list = FormatJoinList(paths);
         folder.Write("list.vellumsong-concat", XMem(list.begin(), list.end()));
-        return folder.Convert("list.vellumsong-concat", encoder, "", output);
+        return folder.Convert("list.vellumsong-concat", encoder, options, output);
     }
 
     const WorkerFolder folder;
@@ -62,6 +62,14 @@ TEST_F(JoinedFiles, MayHoldIntegersAndFloats)
                "ffmpeg -v error -i a.wav -c:a pcm_f32le b.wav");
     EXPECT_EQ(Convert({"a.wav", "b.wav"}, "Wave", "out.wav"), "");
     EXPECT_EQ(folder.Hash("out.wav"), folder.Hash("a.wav a.wav"));
+}
+
+// Lossy encoders ask the decoders for samples that are not clipped.
+TEST_F(JoinedFiles, AreDecodedWithTheSettingsOfTheConversion)
+{
+    folder.Run("sox -n -r 44100 -c 2 -b 16 a.wav synth 1 square 300; lame --quiet --scale 4 a.wav a.mp3");
+    EXPECT_EQ(Convert({"a.mp3", "a.mp3"}, "WavPack", "out.wv", "-b=300"), "");
+    EXPECT_THAT(folder.Run("wvunpack -ss out.wv"), HasSubstr("32-bit floats"));
 }
 
 TEST_F(JoinedFiles, NameTheSourceThatFails)
