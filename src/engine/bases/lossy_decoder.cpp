@@ -36,7 +36,7 @@ bool clLossyDecoder::Set(std::wstring_view name, STModuleValue &value)
 
 clLossyDecoder::SampleType clLossyDecoder::ChooseSampleType(const wchar_t *settingsPath) const
 {
-    if (wantsBest_ || isScanningGain_)
+    if (WantsFloat())
         return Float32;
     return IgnoresSettings() ? Int16 : static_cast<SampleType>(ChosenOption(settingsPath));
 }

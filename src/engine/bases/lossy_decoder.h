@@ -20,7 +20,8 @@ protected:
     }
 
     bool IgnoresSettings() const { return ignoreSettings_ || isChecksumming_; }
-    SampleType ChooseSampleType(const wchar_t *settingsPath) const;   // from this setting
+    bool WantsFloat() const { return wantsBest_ || isScanningGain_; }   // samples may exceed full scale
+    SampleType ChooseSampleType(const wchar_t *settingsPath) const;     // from this setting
 
     // Sets stream_.Format. More than two channels get the usual speaker positions.
     void SetFormat(uint32_t channels, uint32_t rate, SampleType type);

@@ -95,6 +95,8 @@ bool clDecoder_FFmpeg::Set(std::wstring_view name, STModuleValue &value)
 {
     if (name == Property::TemporaryFile)
         copiedFile_ = value.Text1;
+    wantsBest_ |= name == Property::ScanningReplayGain ||
+                  (name == Property::DecodeAs && value.Text1 == L"Highest Quality");
     if (name != Property::EventQuit)
         return clDecoder::Set(name, value);
     if (!value.Text1.IsEmpty())
@@ -115,7 +117,7 @@ bool clDecoder_FFmpeg::ReadHeader()
     fileSize_ = input_.GetSize();
     process_.reset();
     setup_.LimitsReadAhead = EndFrame() >= 0;   // so that damage after the range is not reported
-    setup_.SampleCodec = GuessSampleCodec(input_);
+    setup_.SampleCodec = GuessSampleCodec(input_, wantsBest_);
     header_ = ReadAudioHeader(input_);
     if (header_ && !WillDecode()) {
         stream_.Format = XWaveFormat(header_->Channels, header_->SampleRate, BitsOf(setup_.SampleCodec));
@@ -128,7 +130,7 @@ bool clDecoder_FFmpeg::ReadHeader()
     if (!Start(0))
         return false;
     const ffmpegInputParser::Stream *const source = process_->Diagnostics().decodedStream();
-    const XStr codec = source ? ExactSampleCodec(*source) : setup_.SampleCodec;
+    const XStr codec = source ? ExactSampleCodec(*source, wantsBest_) : setup_.SampleCodec;
     if (std::exchange(setup_.SampleCodec, codec) != codec && !Start(0))
         return false;
     stream_.Format = process_->Format();

@@ -42,7 +42,8 @@ private:
     void WriteStdTags(XFile &file, const NTag &tags, const XStrList &removed) const;
 
     XEvent quit_;
-    XStr copiedFile_;   // the original, if the file to be tagged is a temporary copy
+    bool wantsBest_ = false;   // samples that exceed the range of integers must not be clipped
+    XStr copiedFile_;          // the original, if the file to be tagged is a temporary copy
     FFmpegProcess::Setup setup_;
     std::optional<AudioHeader> header_;
     std::optional<FFmpegProcess> process_;   // not started if the header suffices

@@ -19,7 +19,12 @@ XStr FloatCodec(uint64_t bits)
     return bits == 64 ? L"pcm_f64le" : L"pcm_f32le";
 }
 
-XStr CodecOfTrack(const std::string &codecId, uint64_t bits)
+XStr LossyCodec(bool wantsBest)
+{
+    return wantsBest ? FloatCodec(32) : XStr();
+}
+
+XStr CodecOfTrack(const std::string &codecId, uint64_t bits, bool wantsBest)
 {
     constexpr const char *lossless[] = {"A_FLAC", "A_ALAC", "A_PCM/INT", "A_TTA1", "A_WAVPACK4", "A_MLP"};
     if (codecId == "A_TRUEHD")
@@ -27,11 +32,11 @@ XStr CodecOfTrack(const std::string &codecId, uint64_t bits)
     if (codecId.starts_with("A_PCM/FLOAT"))
         return FloatCodec(bits);
     const auto isNamed = [&](const char *name) { return codecId.starts_with(name); };
-    return std::ranges::any_of(lossless, isNamed) ? IntegerCodec(bits) : XStr();
+    return std::ranges::any_of(lossless, isNamed) ? IntegerCodec(bits) : LossyCodec(wantsBest);
 }
 
 // Uses the first audio track.
-XStr GuessFromMatroska(const XStr &path)
+XStr GuessFromMatroska(const XStr &path, bool wantsBest)
 try {
     using namespace Matroska;
     XFile file;
@@ -45,7 +50,7 @@ try {
         if (codec || !codecId || !audio)
             return;
         const auto depth = reader.FindChild(*audio, Id::BitDepth);
-        codec = CodecOfTrack(reader.ReadUTF8(*codecId), depth ? reader.ReadUInt(*depth) : 0);
+        codec = CodecOfTrack(reader.ReadUTF8(*codecId), depth ? reader.ReadUInt(*depth) : 0, wantsBest);
     });
     return codec.value_or(XStr());
 } catch (const EBML::ParseError &) {
@@ -54,7 +59,7 @@ try {
 
 }   // namespace
 
-XStr ExactSampleCodec(const ffmpegInputParser::Stream &stream)
+XStr ExactSampleCodec(const ffmpegInputParser::Stream &stream, bool wantsBest)
 {
     // ffmpeg also decodes lossy codecs to floating point, so only these codecs store floating-point samples.
     const bool storesFloat = stream.codec.StartsWith(L"pcm_") || stream.codec.StartsWith(L"wavpack");
@@ -65,13 +70,13 @@ XStr ExactSampleCodec(const ffmpegInputParser::Stream &stream)
                 bracket == std::wstring::npos ? 0 : wcstoul(parameter.c_str() + bracket + 1, nullptr, 10);
             return IntegerCodec(bits == 0 ? 32 : bits);
         }
-        if (storesFloat && (parameter.StartsWith(L"flt") || parameter.StartsWith(L"dbl")))
+        if ((storesFloat || wantsBest) && (parameter.StartsWith(L"flt") || parameter.StartsWith(L"dbl")))
             return FloatCodec(parameter.StartsWith(L"dbl") ? 64 : 32);
     }
     return {};
 }
 
-XStr GuessSampleCodec(XMediaFile &file)
+XStr GuessSampleCodec(XMediaFile &file, bool wantsBest)
 {
     uint8_t head[24];
     if (file.IsRemote() || !file.ReadAt(0, head, sizeof head))
@@ -81,7 +86,7 @@ XStr GuessSampleCodec(XMediaFile &file)
         return {};
     const std::string_view signature(reinterpret_cast<const char *>(head), 4);
     if (ReadBigEndian(head) == Matroska::Id::Header)
-        return GuessFromMatroska(file.Source());
+        return GuessFromMatroska(file.Source(), wantsBest);
     if (signature == "TTA1")
         return IntegerCodec(head[8]);
     if (signature == "tBaK")   // the five bits after the first 70 of the stream info block
@@ -93,7 +98,7 @@ XStr GuessSampleCodec(XMediaFile &file)
                    : IntegerCodec(encoding == 4 || encoding == 5 ? 8 * (encoding - 1) : 16);
     }
     constexpr uint32_t mlpSync = 0xF8726FBB;
-    return ReadBigEndian(head + 4) == mlpSync ? IntegerCodec(16 + 4 * (head[8] >> 4)) : XStr();
+    return ReadBigEndian(head + 4) == mlpSync ? IntegerCodec(16 + 4 * (head[8] >> 4)) : LossyCodec(wantsBest);
 }
 
 uint16_t BitsOf(const XStr &sampleCodec)

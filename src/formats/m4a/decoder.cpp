@@ -207,7 +207,7 @@ void clDecoder_M4A::SetAACFormat(const wchar_t *bitsSetting)
     const uint32_t chosen = Option(bitsSetting);
     const FrameFormat format = packets_->Format();
     SetFormat(format.Channels, format.SampleRate,
-              isScanningGain_             ? Float32
+              WantsFloat()                ? Float32
               : chosen < std::size(types) ? types[chosen]
                                           : Int16);
     if (const uint32_t speakers = packets_->Kind().ChannelMask; std::popcount(speakers) == format.Channels)

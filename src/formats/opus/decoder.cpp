@@ -30,7 +30,7 @@ clLossyDecoder::SampleType clDecoder_Opus::ChooseSampleType() const
 {
     if (IgnoresSettings())
         return Int16;
-    return isScanningGain_ || ChosenOption(L"CodecOptions\\OpusDecodeTo") ? Float32 : Int16;
+    return WantsFloat() || ChosenOption(L"CodecOptions\\OpusDecodeTo") ? Float32 : Int16;
 }
 
 uint32_t clDecoder_Opus::ChooseRate() const

@@ -262,3 +262,16 @@ TEST_F(ConversionSafety, FailsIfTagsCannotBeRead)
     }
 }
 #endif
+
+// The audio of a lossy file may exceed full scale.
+TEST_F(ConversionSafety, DoesNotClipBetweenLossyFormats)
+{
+    folder.Run(
+        "sox -n -r 48000 -c 2 -b 16 in.wav synth 1 square 300; lame --quiet --scale 4 in.wav a.mp3;"
+        "ffmpeg -v error -i in.wav -af volume=12dB -c:a pcm_f32le loud.wav; opusenc --quiet loud.wav a.opus;"
+        "for name in a.m4a a.aac a.ogg a.wma a.ac3 a.mka; do ffmpeg -v error -i loud.wav $name; done");
+    for (const std::string file : {"a.mp3", "a.opus", "a.m4a", "a.aac", "a.ogg", "a.wma", "a.ac3", "a.mka"}) {
+        EXPECT_EQ(folder.Convert(file, "WavPack", "-b=300", "out.wv"), "") << file;
+        EXPECT_THAT(folder.Run("wvunpack -ss out.wv"), testing::HasSubstr("32-bit floats")) << file;
+    }
+}
