@@ -2,6 +2,7 @@
 
 #include "core/memory.h"
 #include "formats/musepack/packets.h"
+#include "tags/id3/id3v2.h"
 
 #include <algorithm>
 #include <cstring>
@@ -20,14 +21,13 @@ struct GainPacket {
     int64_t Position = 0;
     uint8_t Bytes[Size];
 
-    bool Find(const PendingEdit &file);
+    bool Find(const PendingEdit &file, int64_t firstPacket);
     void Set(const StreamGains &gains);
 };
 
-bool GainPacket::Find(const PendingEdit &file)
+bool GainPacket::Find(const PendingEdit &file, int64_t firstPacket)
 {
-    constexpr int64_t signatureSize = 4;
-    int64_t start = signatureSize;
+    int64_t start = firstPacket;
     std::optional<MPCPacket> packet = ReadMPCPacket(file, start);
     while (packet && !packet->IsEnd() && packet->Key() != "RG") {
         start += packet->Size;
@@ -89,12 +89,14 @@ void SetInHeader(uint8_t *header, const StreamGains &gains)
 
 bool StreamGains::WriteTo(PendingEdit &file) const
 {
+    constexpr std::string_view signature = "MPCK";
+    const int64_t start = TagID3v2(file).GetTagSize();
     uint8_t header[20];
-    if (!file.ReadAt(0, header, sizeof header))
+    if (!file.ReadAt(start, header, sizeof header))
         return false;
-    if (std::memcmp(header, "MPCK", 4) == 0) {
+    if (std::memcmp(header, signature.data(), signature.size()) == 0) {
         GainPacket packet;
-        if (!packet.Find(file))
+        if (!packet.Find(file, start + std::ssize(signature)))
             return false;
         packet.Set(*this);
         return file.Replace(packet.Position, GainPacket::Size, XMem(packet.Bytes, std::end(packet.Bytes)));
@@ -102,5 +104,5 @@ bool StreamGains::WriteTo(PendingEdit &file) const
     if (std::memcmp(header, "MP+", 3) != 0 || (header[3] & 0xF) != 7)
         return false;
     SetInHeader(header, *this);
-    return file.Replace(0, sizeof header, XMem(header, std::end(header)));
+    return file.Replace(start, sizeof header, XMem(header, std::end(header)));
 }

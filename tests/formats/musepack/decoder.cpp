@@ -104,6 +104,14 @@ TEST(MusepackTags, StoreGainsInTheStream)
     EXPECT_EQ(tags.GetValue(L"replaygain_album_gain"), L"2 dB");
     EXPECT_EQ(tags.GetValue(L"Artist"), L"A");
 
+    folder.Run("/usr/bin/python3 -c 'from mutagen.id3 import ID3, TCON\n"
+               "tag = ID3()\ntag.add(TCON(text=\"Rock\"))\ntag.save(\"in.mpc\")'");
+    ASSERT_TRUE(folder.WriteTags("in.mpc", MakeTag({{L"replaygain_track_gain", L"-1"}})));
+    ASSERT_TRUE(folder.DeleteTags("in.mpc", {L"replaygain_album_gain"}));
+    tags = folder.ReadTags("in.mpc");
+    EXPECT_EQ(tags.GetValue(L"replaygain_track_gain"), L"-1 dB") << "an ID3v2 tag precedes the stream";
+    EXPECT_FALSE(tags.Contains(L"replaygain_album_gain"));
+
     folder.Run("sed -i 's/RG/XX/' in.mpc");   // without this packet, the stream can't hold gains
     EXPECT_TRUE(folder.WriteTags("in.mpc", MakeTag({{L"Artist", L"B"}, {L"replaygain_track_gain", L"1"}})));
     EXPECT_EQ(folder.TakeErrors(), "Writing ReplayGain failed  [WriteIDTags]\r\n");
