@@ -62,7 +62,7 @@ bool clDecoder_FLAC::IsOggInput()
     static constexpr const wchar_t *types[] = {L"audio/ogg", L"application/ogg", L"audio/x-ogg",
                                                L"application/x-ogg"};
     char signature[4];
-    if (input_.ReadAt(0, signature, sizeof signature))
+    if (input_.ReadAt(input_.CanSeek() ? FindOggStart(input_) : 0, signature, sizeof signature))
         return std::memcmp(signature, "OggS", sizeof signature) == 0;
     return std::ranges::any_of(
         types, [this](const wchar_t *type) { return input_.ContentType().Equals(type, true); });

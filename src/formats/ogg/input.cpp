@@ -22,8 +22,11 @@ bool HasOggPage(XMediaFile &file, int64_t offset, int64_t end)
 bool HasInterleavedStreams(XMediaFile &file)
 {
     constexpr int64_t maxSize = 1 << 13;   // first pages are small
-    XMem bytes(static_cast<size_t>(std::clamp<int64_t>(file.GetSize(), 0, maxSize)));
-    if (file.IsRemote() || !file.ReadAt(0, bytes.data(), bytes.size()))
+    if (file.IsRemote())
+        return false;
+    const int64_t start = FindOggStart(file);
+    XMem bytes(static_cast<size_t>(std::clamp<int64_t>(file.GetSize() - start, 0, maxSize)));
+    if (!file.ReadAt(start, bytes.data(), bytes.size()))
         return false;
     int streams = 0;
     std::span<uint8_t> rest = bytes;
@@ -33,6 +36,14 @@ bool HasInterleavedStreams(XMediaFile &file)
         rest = rest.subspan(page.Bytes().size());
     }
     return streams > 1;
+}
+
+OggInput::OggInput(XMediaFile &file) : file_(&file)
+{
+    if (!file.CanSeek())
+        return;
+    start_ = FindOggStart(file);
+    Seek(0, SEEK_SET);
 }
 
 void OggInput::Examine()
@@ -68,7 +79,7 @@ void OggInput::Examine()
 
 size_t OggInput::Read(void *buffer, size_t length)
 {
-    const int64_t start = patches_.empty() ? 0 : Tell();
+    const int64_t start = patches_.empty() ? 0 : file_->Tell();
     const size_t count = file_->Read(buffer, length, XMediaFile::Where::Current, &HasFailed);
     const int64_t end = start + static_cast<int64_t>(count);
     const auto endOf = [](const Patch &patch) { return patch.Offset + std::ssize(patch.Bytes); };
@@ -83,5 +94,5 @@ int OggInput::Seek(int64_t offset, int origin)
 {
     using Where = XMediaFile::Where;
     const Where where = origin == SEEK_SET ? Where::Start : origin == SEEK_CUR ? Where::Current : Where::End;
-    return CanSeek() && file_->Seek(offset, where) ? 0 : -1;
+    return CanSeek() && file_->Seek(offset + (where == Where::Start ? start_ : 0), where) ? 0 : -1;
 }

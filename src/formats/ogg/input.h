@@ -9,12 +9,13 @@ bool HasOggPage(XMediaFile &file, int64_t offset, int64_t end);
 // Whether a local file has several interleaved streams, usually audio and video.
 bool HasInterleavedStreams(XMediaFile &file);
 
-// The file access for the callbacks of the codec libraries.
+// The file access for the callbacks of the codec libraries. For them, the file begins with its first page:
+// they search only a few kilobytes for that, and ID3v2 tags before it can be longer.
 class OggInput
 {
 public:
     OggInput() = default;
-    explicit OggInput(XMediaFile &file) : file_(&file) {}
+    explicit OggInput(XMediaFile &file);   // moves to the first page if the file can seek
 
     // Reads the whole file, and finds out whether it has all of its pages. After that, Read returns
     // - pages in which one bit is wrong without that error,
@@ -27,14 +28,15 @@ public:
     bool HasFailed = false;   // whether the last Read has; the libraries can't distinguish that from the end
     bool CanSeek() const { return file_->CanSeek(); }
     int Seek(int64_t offset, int origin);   // as fseek
-    int64_t Tell() const { return file_->Tell(); }
+    int64_t Tell() const { return file_->Tell() - start_; }
 
 private:
     struct Patch {
-        int64_t Offset;
+        int64_t Offset;   // in the file
         XMem Bytes;
     };
 
     XMediaFile *file_ = nullptr;
+    int64_t start_ = 0;
     std::vector<Patch> patches_;   // by offset
 };

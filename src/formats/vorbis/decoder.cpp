@@ -31,10 +31,13 @@ constexpr size_t PacketStart = OggPage::HeaderSize + 1;   // offset of the first
 constexpr size_t StartSize = 40;                          // bytes that suffice to recognise the codec
 constexpr wchar_t NoOutput[] = L"Decoder produced no output.";
 
-// Whether the file has several interleaved streams, usually audio and video.
-bool IsMultiplex(XMediaFile &file)
+// Unlike HasInterleavedStreams, this also counts a Skeleton stream: after it, the first packet doesn't show
+// the codec of the audio.
+bool BeginsWithSeveralStreams(XMediaFile &file)
 {
     OggPage page;
+    if (!file.CanSeek() || !file.Seek(FindOggStart(file)))
+        return false;
     OggReader reader(file);
     reader.Next(page);
     if (page.IsEmpty())
@@ -144,21 +147,20 @@ bool clDecoder_Vorbis::ReadHeader()
         return (fileName ? DelegateTo(fileName) : HandOverToFFmpeg()) ||
                Fail(XStr::Printf(L"Error loading %s Sub-Decoder", name), "LoadExternDecoder");
     };
-    if (input_.CanSeek() && IsMultiplex(input_)) {
+    if (BeginsWithSeveralStreams(input_)) {
         StdReportDebug(L"Audio file is Ogg-multiplex", report_, "Open");
         return handOver(L"FFmpeg", nullptr);
     }
     char bytes[StartSize];
-    const std::string_view start(
-        bytes,
-        input_.Read(bytes, sizeof bytes, input_.CanSeek() ? XFile::Where::Start : XFile::Where::Current));
+    const std::string_view start(bytes, OggInput(input_).Read(bytes, sizeof bytes));
     for (const OtherCodec &codec : OtherCodecs) {
         if (start.size() == StartSize && start.substr(PacketStart).starts_with(codec.Signature)) {
             StdReportDebug(XStr::Printf(L"Audio file is Ogg-%s", codec.Name), report_, "Open");
             return handOver(codec.Name, codec.FileName);
         }
     }
-    if (const int error = vorbis_.Open(MakeInput(), start))
+    // Other inputs begin with the first page again.
+    if (const int error = vorbis_.Open(MakeInput(), input_.CanSeek() ? std::string_view() : start))
         return Fail(error == OV_ENOTVORBIS ? XStr(L"Unsupported file format.")
                                            : XStr::Printf(L"Error opening ogg file (%d)", error),
                     "Open");

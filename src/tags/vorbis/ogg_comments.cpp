@@ -48,9 +48,10 @@ const Format *FindFormat(const OggPage &page)
 // comments.
 uint32_t ChooseStream(XFile &file, OggCodec preferred)
 {
-    constexpr int64_t maxLeadingBytes = 11 * 4096;   // other programs may write tags before the stream
-    const auto rewind = [&file] {
-        if (!file.Seek(0))
+    constexpr int64_t maxLeadingBytes = 11 * 4096;
+    const int64_t start = FindOggStart(file);
+    const auto rewind = [&file, start] {
+        if (!file.Seek(start))
             Fail("Error reading the Ogg file.");
     };
     rewind();
@@ -62,7 +63,7 @@ uint32_t ChooseStream(XFile &file, OggCodec preferred)
     while (!reader.Next(page).empty() && (page.IsEmpty() ? !isInside : page.Flags() & OggPage::First)) {
         isInside = isInside || !page.IsEmpty();
         const Format *const format = page.IsEmpty() ? nullptr : FindFormat(page);
-        if (!isInside && reader.Position() >= maxLeadingBytes)
+        if (!isInside && reader.Position() >= start + maxLeadingBytes)
             Fail("Input is not an Ogg bitstream.");
         const bool isPreferred = format && format->Codec == preferred;
         if (format && (!chosen || isPreferred))

@@ -1,6 +1,7 @@
 #include "tags/vorbis/ogg_pages.h"
 
 #include "core/byte_order.h"
+#include "tags/id3/frames.h"
 
 #include <algorithm>
 #include <bit>
@@ -124,6 +125,19 @@ uint32_t OggPage::ComputeChecksum()
     const uint32_t computed = Number(ChecksumAt);
     SetNumber(ChecksumAt, stored);
     return computed;
+}
+
+int64_t FindOggStart(const std::function<bool(int64_t offset, void *buffer, size_t length)> &readAt)
+{
+    uint8_t header[10];
+    int64_t start = 0;
+    while (readAt(start, header, sizeof header)) {
+        const auto tagSize = static_cast<int64_t>(id3parser::tagSize(header));
+        if (tagSize == 0)
+            return std::equal(std::begin(Capture), std::end(Capture), header) ? start : 0;
+        start += tagSize;
+    }
+    return 0;
 }
 
 void OggReader::Fill()

@@ -46,7 +46,17 @@ private:
     std::span<uint8_t> bytes_;
 };
 
-// Reads a file page by page. Data between pages is returned unchanged.
+// Some programs write ID3v2 tags before the first page. Returns the offset of that page after them, and 0 if
+// there is none.
+int64_t FindOggStart(const std::function<bool(int64_t offset, void *buffer, size_t length)> &readAt);
+template <class File>   // XFile or XMediaFile
+int64_t FindOggStart(File &file)
+{
+    return FindOggStart(
+        [&file](int64_t offset, void *buffer, size_t length) { return file.ReadAt(offset, buffer, length); });
+}
+
+// Reads a file page by page, from its current position on. Data between pages is returned unchanged.
 class OggReader
 {
 public:
@@ -55,14 +65,14 @@ public:
         : read_([&file](void *buffer, size_t length, bool *error) {
               return file.Read(buffer, length, XFile::Where::Current, error);
           }),
-          allowDamage_(allowDamage)
+          allowDamage_(allowDamage), position_(file.Tell())
     {
     }
 
     // Returns the next bytes and sets page if they are a page; empty at the end. The result is valid until
     // the next call.
     std::span<uint8_t> Next(OggPage &page);
-    int64_t Position() const { return position_; }   // the offset after the returned bytes
+    int64_t Position() const { return position_; }   // the offset in the file after the returned bytes
     bool Failed() const { return failed_; }
 
 private:
@@ -70,10 +80,10 @@ private:
 
     const std::function<size_t(void *, size_t, bool *)> read_;
     const bool allowDamage_;
+    int64_t position_;
     XMem buffer_;
     size_t at_ = 0;
     size_t readSize_ = 1 << 13;
-    int64_t position_ = 0;
     bool ended_ = false;
     bool failed_ = false;
 };

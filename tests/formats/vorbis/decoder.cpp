@@ -105,6 +105,21 @@ TEST(VorbisDecoder, DelegatesOtherCodecs)
     }
 }
 
+// Some programs write ID3v2 tags before the first page, even with pictures.
+TEST(VorbisDecoder, AcceptsAnyCodecAfterALongTag)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 48000 -c 2 -b 16 in.wav synth 1 pinknoise; flac -s --ogg in.wav -o flac.ogg;"
+               "opusenc --quiet in.wav opus.ogg; oggenc -Q -t Song in.wav -o vorbis.ogg;"
+               "{ printf 'ID3\\3\\0\\0\\0\\22\\0\\0'; head -c 294912 /dev/zero; } >tag");
+    for (const std::string file : {"flac.ogg", "opus.ogg", "vorbis.ogg"}) {
+        folder.Run("cat tag " + file + " >tagged.ogg");
+        EXPECT_TRUE(folder.Decode("tagged.ogg") == folder.Decode(file)) << file;
+        EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << file;
+    }
+    EXPECT_EQ(folder.ReadTags("tagged.ogg").GetValue(L"Title"), L"Song");
+}
+
 TEST(VorbisDecoder, ReportsDamageAsTheSettingsSay)
 {
     ModuleFolder folder;
