@@ -3,7 +3,6 @@
 #include "core/files/files.h"
 #include "core/files/placement.h"
 #include "core/text/text_tools.h"
-#include "tags/replace_bytes.h"
 #include "tags/vorbis/ogg_pages.h"
 
 #include <algorithm>
@@ -273,33 +272,38 @@ VorbisComments ReadOggComments(XFile &file, OggCodec preferred, OggCodec &codec)
 }
 
 void UpdateOggComments(XFile &file, OggCodec preferred,
-                       const std::function<void(VorbisComments &, OggCodec)> &change)
+                       const std::function<void(VorbisComments &, OggCodec)> &change,
+                       const FurtherOggEdit &editFurther)
 {
-    constexpr const char *writeFailed =
-        "Error writing stream to output. Output stream may be corrupted or truncated.";
+    const auto commit = [&editFurther](PendingEdit &edit, bool succeeded) {
+        edit.Commit(succeeded && (!editFurther || editFurther(edit)));
+    };
+    PendingEdit edit(file);
     const uint32_t serial = ChooseStream(file, preferred);
     OggReader reader(file);
     Headers headers(reader, serial, Headers::Extent::All);
     VorbisComments comments = headers.Comments();
     change(comments, headers.Codec());
     if (comments == headers.Comments())
-        return;
+        return commit(edit, true);
 
     headers.SetComments(comments);
     uint32_t lastSequence;
     const XMem pages = headers.MakePages(lastSequence);
     const uint32_t shift = lastSequence - headers.LastSequence;
-    if (shift == 0 && std::ssize(pages) == headers.End - headers.Start) {
-        if (!ReplaceBytes(file, headers.Start, std::ssize(pages), pages))
-            Fail(writeFailed);
-        return;
-    }
-    XMem firstPage(headers.Start);
+    if (shift == 0)
+        return commit(edit, edit.Replace(headers.Start, headers.End - headers.Start, pages));
+    XMem start(headers.Start);
     const bool replaced = ReplaceFile(file.Path(), [&](XFile &output) {
-        return file.ReadAt(0, firstPage.data(), firstPage.size()) &&
-               output.Write(firstPage.data(), firstPage.size()) && output.Write(pages.data(), pages.size()) &&
-               CopyRemainingPages(reader, headers.Serial, shift, output);
+        if (!file.ReadAt(0, start.data(), start.size()) || !output.Write(start.data(), start.size()) ||
+            !output.Write(pages.data(), pages.size()) ||
+            !CopyRemainingPages(reader, headers.Serial, shift, output))
+            return false;
+        output.IsTemporary = true;
+        PendingEdit further(output);
+        commit(further, true);
+        return true;
     });
     if (!replaced)
-        Fail(writeFailed);
+        Fail("Error writing stream to output. Output stream may be corrupted or truncated.");
 }

@@ -40,9 +40,10 @@ static XStrList WithoutReplacedPictures(const XStrList &removed, const NTag &tag
     return others;
 }
 
-void WriteOggTags(XFile &file, OggCodec preferred, const NTag &tag, const XStrList &removed)
+void WriteOggTags(XFile &file, OggCodec preferred, const NTag &tag, const XStrList &removed,
+                  const FurtherOggEdit &editFurther)
 {
-    UpdateOggComments(file, preferred, [&](VorbisComments &comments, OggCodec codec) {
+    const auto change = [&](VorbisComments &comments, OggCodec codec) {
         const bool writesPictures = CommentMapping(FormatOf(codec)).WritePictures;
         XStrList names = writesPictures ? removed : WithoutReplacedPictures(removed, tag);
         for (const STInternalTag &element : tag.Tags)   // an empty value removes the field
@@ -54,12 +55,14 @@ void WriteOggTags(XFile &file, OggCodec preferred, const NTag &tag, const XStrLi
         if (codec == OggCodec::Opus)
             ReplayGainToR128(fields);
         TagToVorbisComments(fields, FormatOf(codec), comments);
-    });
+    };
+    UpdateOggComments(file, preferred, change, editFurther);
 }
 
-void RemoveOggTags(XFile &file, OggCodec preferred, const XStrList &names)
+void RemoveOggTags(XFile &file, OggCodec preferred, const XStrList &names, const FurtherOggEdit &editFurther)
 {
-    UpdateOggComments(file, preferred, [&names](VorbisComments &comments, OggCodec codec) {
+    const auto change = [&names](VorbisComments &comments, OggCodec codec) {
         RemoveVorbisComments(comments, FormatOf(codec), names);
-    });
+    };
+    UpdateOggComments(file, preferred, change, editFurther);
 }

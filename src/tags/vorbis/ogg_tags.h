@@ -10,6 +10,8 @@
 
 void ReadOggTags(XFile &file, OggCodec preferred, NTag &tag);
 // Keeps other fields.
-void WriteOggTags(XFile &file, OggCodec preferred, const NTag &tag, const XStrList &removed = {});
+void WriteOggTags(XFile &file, OggCodec preferred, const NTag &tag, const XStrList &removed = {},
+                  const FurtherOggEdit &editFurther = {});
 // Removes all tags if there are no names.
-void RemoveOggTags(XFile &file, OggCodec preferred, const XStrList &names);
+void RemoveOggTags(XFile &file, OggCodec preferred, const XStrList &names,
+                   const FurtherOggEdit &editFurther = {});

@@ -1,3 +1,4 @@
+#include "support/child.h"
 #include "support/damage.h"
 #include "support/lossy_audio.h"
 #include "tags/vorbis/ogg_pages.h"
@@ -118,6 +119,32 @@ TEST(VorbisDecoder, AcceptsAnyCodecAfterALongTag)
         EXPECT_EQ(folder.TakeErrors() + folder.TakeInformation(), "") << file;
     }
     EXPECT_EQ(folder.ReadTags("tagged.ogg").GetValue(L"Title"), L"Song");
+}
+
+TEST(VorbisDecoder, ChangesAllTagsOfAFileOrNone)
+{
+    const ModuleFolder folder;
+    folder.Run("sox -n -r 48000 -c 2 -b 16 in.wav synth 1 pinknoise; oggenc -Q -t Old in.wav -o in.ogg;"
+               "/usr/bin/python3 -c 'from mutagen.id3 import ID3, TIT2\n"
+               "tag = ID3()\ntag.add(TIT2(text=\"Old\"))\ntag.save(\"in.ogg\")'");
+    const XMem before = folder.Read("in.ogg");
+    const std::string titles =
+        "/usr/bin/python3 -c 'from mutagen.id3 import ID3\nprint(ID3(\"in.ogg\")[\"TIT2\"])';"
+        "ffprobe -v error -of csv -show_entries stream_tags=title in.ogg; oggz-validate in.ogg";
+    NTag tags;
+    tags.Add(L"Title", L"New");
+    tags.Add(L"Comment", std::wstring(9000, L'x'));   // needs a further page
+    EXPECT_FALSE(RunInChild([&] {
+        LimitFileSize(before.size() + 1000);
+        return folder.WriteTags("in.ogg", tags);
+    }));
+    EXPECT_TRUE(folder.Read("in.ogg") == before);
+    EXPECT_TRUE(folder.WriteTags("in.ogg", tags));
+    EXPECT_EQ(folder.Run(titles), "New\nstream,New\n");
+    tags.TakeValue(L"Title");
+    tags.Add(L"Title", L"Newest");
+    EXPECT_TRUE(folder.WriteTags("in.ogg", tags));
+    EXPECT_EQ(folder.Run(titles), "Newest\nstream,Newest\n");
 }
 
 TEST(VorbisDecoder, ReportsDamageAsTheSettingsSay)
