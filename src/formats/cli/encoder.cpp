@@ -242,7 +242,6 @@ bool clEncoder_CLI::TakeOutput(const STQxEncoderFluid &conversion)
     return written_.IsEmpty() || RenameFile(written_, conversion.Destination) || Fail(GetLastErrorText());
 }
 
-// A failure of this program is not reported, since the file is already complete.
 void clEncoder_CLI::RunProgramAfterEncoding(const STQxEncoderFluid &conversion)
 {
     const XStrList lines = description_.ValuesOf(L"[afterencoderun]", 2);

@@ -66,7 +66,8 @@ bool clEncoder_WavPack::Begin(STQxEncoderFluid &conversion)
             StdReportInfo(L"Warning: this format stores samples of 64 bits with 32 bits.", report_);
         XWaveFormat narrow = source_;
         narrow.SetBitsPerSample(32);
-        SetOutputFormat(narrow);
+        if (!SetOutputFormat(narrow))
+            return Fail(L"Error converting audio data.");
     }
     return OpenFiles(conversion) && Configure(conversion);
 }
