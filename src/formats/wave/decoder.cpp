@@ -46,6 +46,8 @@ void clDecoder_Wave::ReadTags(NTag &tags, XStr &kinds)
     const WaveTagChunks tagChunks(chunks_, id3Overrides_);
     if (!tagChunks.Read(tags, kinds))
         ReportUnreadableID3();
+    if (tagChunks.HasDamagedList())
+        ReportDamage(L"Error LIST sub chunk is corrupted", "InitFrom");
     AddCarriedChunks(tags, [&](const Chunk &chunk) { return tagChunks.Holds(chunk); });
     AddTagsAround(tags, kinds);
 }

@@ -33,13 +33,26 @@ void AppendEntry(XMem &list, std::string id, std::string_view text)
         list.push_back(0);
 }
 
+// Entries begin at even offsets, but some programs forget the padding.
+size_t SkipPadding(std::string_view list, size_t at)
+{
+    const auto hasId = [&](size_t offset) {
+        const std::string_view id = list.substr(std::min(offset, list.size()), IdLength);
+        return id.size() == IdLength && std::ranges::all_of(id, [](char c) {
+                   return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9');
+               });
+    };
+    const bool isMissing = hasId(at) && !hasId(at + 1);
+    return at % 2 && !isMissing ? at + 1 : at;
+}
+
 // Calls visit with the id and the text of each entry. Returns false when the list has another type or is
 // damaged.
 template <class Visit>
 bool VisitEntries(const XMem &contents, Visit visit)
 {
     const std::string_view list(reinterpret_cast<const char *>(contents.data()), contents.size());
-    if (!XStr::FromAnsi(list.substr(0, IdLength)).Equals(L"INFO", true))
+    if (!IsListInfo(contents))
         return false;
     size_t at = IdLength;
     while (at + EntryHeader <= list.size() && list[at] != 0) {   // some programs pad the list with zeros
@@ -47,15 +60,22 @@ bool VisitEntries(const XMem &contents, Visit visit)
         std::memcpy(&length, &list[at + IdLength], sizeof length);
         const std::string id(list.substr(at, IdLength));
         at += EntryHeader;
-        if (length > list.size() - at)
+        // Some programs count a terminating zero that they don't write.
+        if (length > list.size() - at + 1)
             return false;
         visit(id, list.substr(at, length));
-        at += length + length % 2;
+        at = SkipPadding(list, std::min(at + length, list.size()));
     }
     return true;
 }
 
 }   // namespace
+
+bool IsListInfo(const XMem &contents)
+{
+    const std::string_view list(reinterpret_cast<const char *>(contents.data()), contents.size());
+    return XStr::FromAnsi(list.substr(0, IdLength)).Equals(L"INFO", true);
+}
 
 bool ReadListInfo(const XMem &contents, const ListNames &names, NTag &tags)
 {

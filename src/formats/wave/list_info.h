@@ -6,6 +6,7 @@
 // The contents of a LIST chunk of the type INFO: texts with ids of four characters. Entries that correspond
 // to no tag field get the name "WAVELIST-" followed by the id.
 
+bool IsListInfo(const XMem &contents);   // by its type; it may be damaged
 // Returns false when the list has another type or is damaged.
 bool ReadListInfo(const XMem &contents, const ListNames &names, NTag &tags);
 XMem WriteListInfo(const NTag &tags, const ListNames &names);   // returns nothing if the list would be empty

@@ -46,6 +46,16 @@ bool WaveTagChunks::IsList(const Chunk &chunk, NTag &tags) const
            ReadListInfo(contents, options_.Names, tags);
 }
 
+bool WaveTagChunks::HasDamagedList() const
+{
+    return std::ranges::any_of(file_.Chunks, [this](const Chunk &chunk) {
+        XMem contents;
+        NTag ignored;
+        return file_.Is(chunk, "LIST") && file_.Read(chunk, contents) && IsListInfo(contents) &&
+               !ReadListInfo(contents, options_.Names, ignored);
+    });
+}
+
 bool WaveTagChunks::Holds(const Chunk &chunk) const
 {
     NTag ignored;

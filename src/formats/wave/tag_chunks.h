@@ -12,6 +12,7 @@ public:
     // Sets "kinds" to those that the file has, such as "LIST & ID3". Returns false when an ID3 tag can't be
     // read.
     bool Read(NTag &tags, XStr &kinds) const;
+    bool HasDamagedList() const;
     bool Holds(const Chunk &chunk) const;
 
     // Removes the named fields, then writes those of the tags to the kinds of chunks that the settings

@@ -254,6 +254,29 @@ TEST_F(WaveAndAIFFTags, AreReadByOtherPrograms)
 }
 
 // Many players show only the LIST chunk.
+// Some programs forget the padding of entries, or count a terminating zero that they don't write.
+TEST_F(WaveAndAIFFTags, AreReadFromUnusualLists)
+{
+    const struct {
+        std::string Entries, Artist, Report;
+    } cases[] = {
+        {std::string("INAM\5\0\0\0TitleIART\6\0\0\0Artist", 27), "Artist", ""},
+        {std::string("INAM\6\0\0\0Title\0IART\7\0\0\0Artist", 28), "Artist", ""},
+        {std::string("INAM\5\0\0\0Title\0IART\77\0\0\0Artist", 28), "",
+         "Error LIST sub chunk is corrupted  [InitFrom]\r\n"},
+    };
+    for (const auto &[entries, artist, report] : cases) {
+        const std::string list = "INFO" + entries;
+        folder.Write("list.wav", MakeRawFile("WAVE", {MakeFormat(2, 44100, 16, 4),
+                                                      {"data", MakeNoise(100)},
+                                                      {"LIST", XMem(list.begin(), list.end())}}));
+        const NTag tags = folder.ReadTags("list.wav");
+        EXPECT_EQ(tags.GetValue(L"Title"), L"Title");
+        EXPECT_EQ(tags.GetValue(L"Artist").ToUTF8(), artist);
+        EXPECT_EQ(folder.TakeInformation(), report);
+    }
+}
+
 TEST_F(WaveAndAIFFTags, HaveAllLettersInLists)
 {
     folder.SetModuleOption(L"Tagging\\WaveTagDefault", 1);
