@@ -27,6 +27,8 @@ constexpr EBML::ID EncryptedBlock = 0xAF;
 
 constexpr EBML::ID Title = 0x7BA9;
 constexpr EBML::ID MuxingApp = 0x4D80;
+constexpr EBML::ID TrackEntry = 0xAE;
+constexpr EBML::ID TrackName = 0x536E;
 constexpr EBML::ID CodecID = 0x86;
 constexpr EBML::ID Audio = 0xE1;
 constexpr EBML::ID BitDepth = 0x6264;

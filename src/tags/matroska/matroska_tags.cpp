@@ -79,9 +79,26 @@ XStr ReadSegmentTitle(const Segment &segment)
 NTag ReadFields(const Segment &segment, const TagRecord &record)
 {
     NTag fields = FieldsOf(record);
-    if (const XStr title = ReadSegmentTitle(segment); !title.IsEmpty() && !fields.Contains(L"title"))
-        fields.Add(L"TITLE", title);
+    for (const XStr &title : {ReadSegmentTitle(segment), record.TrackTitle})
+        if (!title.IsEmpty() && !fields.Contains(L"title"))
+            fields.Add(L"TITLE", title);
     return fields;
+}
+
+XMem TracksWithoutName(const Segment &segment)
+{
+    XMem tracks;
+    segment.ForEachChildOf(Id::Tracks, [&](const Element &track) {
+        XMem data;
+        if (track.Id == Id::TrackEntry)
+            segment.Reader().ForEachChild(track, [&](const Element &child) {
+                if (child.Id != Id::TrackName && child.Id != EBML::CRC32)
+                    EBML::AppendBytes(data, segment.Reader().ReadElement(child));
+            });
+        if (track.Id == Id::TrackEntry)
+            EBML::AppendElement(tracks, Id::TrackEntry, data);
+    });
+    return tracks;
 }
 
 void SetNumber(TagRecord &record, const NumberTag &row, const XStr &internalName, const XStr &value)
@@ -139,6 +156,8 @@ void SetTitle(const Segment &segment, TagRecord &record, const STInternalTag &ti
         SetField(record, title);
     if (isInSegment)
         replacements[Id::Info] = InfoWithTitle(segment, JoinFieldValues(title));
+    if (!record.TrackTitle.IsEmpty())
+        replacements[Id::Tracks] = TracksWithoutName(segment);
 }
 
 bool writeTagsInternal(const XStr &path, const STNStdReport &report,
@@ -236,6 +255,8 @@ bool MatroskaTags::Delete(const XStr &path, const XStrList &names, const STNStdR
     return writeTagsInternal(path, report,
                              [](const Segment &segment, TagRecord &record, Replacements &replacements) {
                                  record.GlobalTags.clear();
+                                 if (!record.TrackTitle.IsEmpty())
+                                     replacements[Id::Tracks] = TracksWithoutName(segment);
                                  if (!ReadSegmentTitle(segment).IsEmpty())
                                      replacements[Id::Info] = InfoWithTitle(segment, {});
                                  RemovePictures(segment, {}, replacements);

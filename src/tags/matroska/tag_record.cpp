@@ -50,6 +50,7 @@ XStr LookupInternalName(const XStr &name, uint64_t level)
 struct Targets {
     std::optional<uint64_t> Level;
     bool HasUID = false;
+    bool HasOnlyTracks = true;
     bool HasAllChapters = false;
     XMem Element;
 
@@ -79,6 +80,8 @@ Targets ReadTargets(const EBML::Reader &reader, const Element &tag)
                 targets.Level = reader.ReadUInt(child);
             targets.HasUID |= child.Id == Id::TagTrackUID || child.Id == Id::TagEditionUID ||
                               child.Id == Id::TagChapterUID || child.Id == Id::TagAttachmentUID;
+            targets.HasOnlyTracks &= child.Id != Id::TagEditionUID && child.Id != Id::TagChapterUID &&
+                                     child.Id != Id::TagAttachmentUID;
             targets.HasAllChapters |= child.Id == Id::TagChapterUID && reader.ReadUInt(child) == 0;
         });
     });
@@ -114,20 +117,61 @@ void ForEachTag(const Segment &segment, const std::function<void(const Element &
     });
 }
 
+// Returns the track of a file that has no other one.
+std::optional<Element> FindOnlyTrack(const Segment &segment)
+{
+    std::vector<Element> tracks;
+    segment.ForEachChildOf(Id::Tracks, [&tracks](const Element &child) {
+        if (child.Id == Id::TrackEntry)
+            tracks.push_back(child);
+    });
+    return tracks.size() == 1 ? std::optional(tracks[0]) : std::nullopt;
+}
+
+bool IsStatistic(const XStr &name)
+{
+    constexpr const wchar_t *names[] = {L"BPS", L"DURATION", L"NUMBER_OF_FRAMES", L"NUMBER_OF_BYTES",
+                                        L"SOURCE_ID"};
+    return name.StartsWith(L"_STATISTICS") || std::ranges::count(names, name) > 0;
+}
+
+// Adds the fields that the file has no global tag for. The others stay bound to the track.
+void AddTagsOfTrack(const TagRecord &tags, TagRecord &record)
+{
+    for (const auto &[name, simpleTags] : tags.GlobalTags) {
+        if (!IsStatistic(name) && !name.IsEmpty() && record.GlobalTags.try_emplace(name, simpleTags).second)
+            continue;
+        for (const SimpleTagRecord &simpleTag : simpleTags) {
+            XMem data = simpleTag.Targets;
+            EBML::AppendBytes(data, simpleTag.Element);
+            EBML::AppendElement(record.BoundTags, Id::Tag, data);
+        }
+    }
+}
+
 TagRecord ReadTags(const Segment &segment, uint64_t defaultLevel)
 {
     const EBML::Reader &reader = segment.Reader();
-    TagRecord record;
+    const std::optional<Element> track = FindOnlyTrack(segment);
+    TagRecord record, ofTrack;
     ForEachTag(segment, [&](const Element &tag, Targets targets) {
-        if (!targets.IsGlobal())
+        const bool isOfTrack = track && targets.HasUID && targets.HasOnlyTracks;
+        if (isOfTrack)
+            targets.Level = targets.Level.value_or(TrackLevel);
+        else if (!targets.IsGlobal())
             return EBML::AppendBytes(record.BoundTags, reader.ReadElement(tag));
         if (!targets.Level)
             targets = {.Level = defaultLevel, .Element = MakeTargets(defaultLevel)};
         reader.ForEachChild(tag, [&](const Element &child) {
             if (child.Id == Id::SimpleTag && child.DataSize() > 0)
-                ReadSimpleTag(reader, child, targets, record);
+                ReadSimpleTag(reader, child, targets, isOfTrack ? ofTrack : record);
         });
     });
+    AddTagsOfTrack(ofTrack, record);
+    const bool hasFields =
+        std::ranges::any_of(ofTrack.GlobalTags, [](const auto &entry) { return !IsStatistic(entry.first); });
+    if (const auto name = hasFields ? reader.FindChild(*track, Id::TrackName) : std::nullopt)
+        record.TrackTitle = XStr::FromUTF8(reader.ReadUTF8(*name));
     return record;
 }
 

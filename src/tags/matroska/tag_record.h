@@ -21,7 +21,11 @@ struct TagRecord {
     // The tags of the whole file by internal name. Tags without an internal name are stored under the empty
     // text.
     std::map<XStr, std::vector<SimpleTagRecord>> GlobalTags;
-    XMem BoundTags;   // the unchanged Tag elements of tracks, chapters, editions and attachments
+    // The unchanged Tag elements of tracks, chapters, editions and attachments. If a file has only one track,
+    // its tags are global, too, except for statistics: programs that copy an Ogg file to Matroska write them
+    // in this way, and the title as the name of the track.
+    XMem BoundTags;
+    XStr TrackTitle;   // that name, if there are such tags
     // ffmpeg ignores levels and stores the album title as ALBUM. New fields in its files are named in the
     // same way.
     bool IsFromFFmpeg = false;

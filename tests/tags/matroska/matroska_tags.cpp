@@ -149,6 +149,35 @@ TEST_P(MatroskaEdits, FindATitleBehindTheAudio)
 
 INSTANTIATE_TEST_SUITE_P(OfEachMuxer, MatroskaEdits, testing::Range<int>(0, std::size(Muxers)));
 
+// Copies of Ogg files have their tags in this place.
+TEST(MatroskaTags, MayBelongToTheOnlyTrack)
+{
+    for (const std::string muxer :
+         {"ffmpeg -v error -i in.ogg -c copy a.mka", "mkvmerge -q -o a.mka in.ogg"}) {
+        SCOPED_TRACE(muxer);
+        const MatroskaFolder folder(
+            "sox in.flac in.wav; oggenc -Q -t Song -a Artist -c 'ALBUM=Old' in.wav; " + muxer);
+        const std::string audio = folder.Run("ffmpeg -v error -i a.mka -f md5 -");
+        NTag tags = folder.ReadTags();
+        EXPECT_EQ(tags.GetValue(L"Title"), L"Song");
+        EXPECT_EQ(tags.GetValue(L"Artist"), L"Artist");
+        EXPECT_FALSE(tags.Contains(L"BPS") || tags.Contains(L"Duration"));
+        ASSERT_TRUE(folder.Set(L"Album", L"New") && folder.Set(L"Title", L"Other"));
+        tags = folder.ReadTags();
+        EXPECT_EQ(tags.GetValue(L"Title"), L"Other");
+        EXPECT_EQ(tags.GetValue(L"Album"), L"New");
+        EXPECT_THAT(folder.Probe(), testing::AllOf(HasSubstr("Other"), HasSubstr("New"), HasSubstr("Artist"),
+                                                   Not(HasSubstr("Song")), Not(HasSubstr("Old"))));
+        ASSERT_TRUE(MatroskaTags::Delete(folder.Path, {}, {}));
+        tags = folder.ReadTags();
+        EXPECT_FALSE(tags.Contains(L"Title") || tags.Contains(L"Artist"));
+        EXPECT_THAT(folder.Probe(), testing::AllOf(Not(HasSubstr("Other")), Not(HasSubstr("Artist"))));
+        EXPECT_EQ(folder.Run("ffmpeg -v error -i a.mka -f md5 -"), audio);
+        EXPECT_EQ(folder.Run("LC_ALL=C mkvinfo -a a.mka | grep -ciE 'warning|error|unknown element' || :"),
+                  "0\n");
+    }
+}
+
 TEST(MatroskaTags, KeepTheNumberIfOnlyATotalIsWritten)
 {
     const MatroskaFolder folder(MkvMerge);
