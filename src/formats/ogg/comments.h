@@ -15,3 +15,14 @@ VorbisComments CopyComments(const LibraryComments *from)
         comments.List.emplace_back(from->user_comments[i], static_cast<size_t>(from->comment_lengths[i]));
     return comments;
 }
+
+// Whether a stream has other comments than the first one. "get" returns those of a stream from the library.
+template <class Get>
+bool HaveOtherComments(int streams, Get get)
+{
+    const auto listOf = [&get](int stream) { return CopyComments(get(stream)).List; };
+    for (int stream = 1; stream < streams; ++stream)
+        if (listOf(stream) != listOf(0))
+            return true;
+    return false;
+}

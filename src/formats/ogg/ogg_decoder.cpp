@@ -82,6 +82,7 @@ void clOggDecoder::BeginAudio(OggAudioReader &reader, uint32_t rate)
 {
     const Ending ending = FindEnding();
     hasFurtherStreams_ = HasInterleavedStreams(input_);
+    hasFurtherTags_ = reader.HasFurtherTags();
     for (const XStr &damage : damage_)
         ReportDamage(damage, "Open");
     if (damage_.IsEmpty() && ending == Ending::InsidePage)
@@ -152,5 +153,10 @@ bool clOggDecoder::RemoveTags(const XStr &path)
 
 XStrList clOggDecoder::ListFurtherContents() const
 {
-    return hasFurtherStreams_ ? XStrList{L"further streams"} : XStrList();
+    XStrList contents;
+    if (hasFurtherStreams_)
+        contents.Add(L"further streams");
+    if (hasFurtherTags_)
+        contents.Add(L"tags of further songs");
+    return contents;
 }

@@ -46,6 +46,7 @@ private:
     bool isHandedOver_ = false;   // to FFmpeg
     XStrList damage_;             // found before decoding
     bool hasFurtherStreams_ = false;
+    bool hasFurtherTags_ = false;
     OggAudioReader *reader_ = nullptr;
     uint32_t audioRate_ = 0;
     int64_t framesToStatedEnd_ = 0;   // 0: no warning is needed there

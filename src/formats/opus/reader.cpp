@@ -1,6 +1,7 @@
 #include "formats/opus/reader.h"
 
 #include "formats/ogg/channel_order.h"
+#include "formats/ogg/comments.h"
 
 #include <algorithm>
 #include <vector>
@@ -36,6 +37,12 @@ int OpusReader::Open(OggInput input)
     clipState_.assign(static_cast<size_t>(channels_), 0);
     pending_ = 0;
     return 0;
+}
+
+bool OpusReader::HasFurtherTags()
+{
+    return HaveOtherComments(op_link_count(library_.get()),
+                             [this](int stream) { return op_tags(library_.get(), stream); });
 }
 
 // Returns the number of frames, 0 at the end, or the error.

@@ -1,6 +1,7 @@
 #include "formats/vorbis/reader.h"
 
 #include "formats/ogg/channel_order.h"
+#include "formats/ogg/comments.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -44,6 +45,12 @@ void VorbisReader::Close()
     if (isOpen_)
         ov_clear(&library_);
     isOpen_ = false;
+}
+
+bool VorbisReader::HasFurtherTags()
+{
+    return HaveOtherComments(static_cast<int>(ov_streams(&library_)),
+                             [this](int stream) { return ov_comment(&library_, stream); });
 }
 
 int64_t VorbisReader::Read(float *samples, int64_t frames)

@@ -22,6 +22,7 @@ public:
     const vorbis_info &Info() { return *ov_info(&library_, -1); }
     const vorbis_comment *Comments() { return ov_comment(&library_, -1); }
     int64_t Frames() override { return ov_seekable(&library_) ? ov_pcm_total(&library_, -1) : -1; }
+    bool HasFurtherTags() override;
     int32_t BitRate() { return static_cast<int32_t>(ov_bitrate(&library_, -1)); }
 
     int64_t Read(float *samples, int64_t frames) override;

@@ -61,13 +61,19 @@ TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
         "ffmpeg -v error -i in.wav -i in.wav -map 0 -map 1 -c:a libopus -f ogg tracks.opus;"
         "ffmpeg -v error -i in.wav -i cover.png -map 0 -map 1 -c:v copy -disposition:v attached_pic "
         "cover.m4a;"
+        "oggenc -Q -t One in.wav; cp in.ogg same.ogg; oggenc -Q -t Two in.wav -o 2.ogg; cat in.ogg 2.ogg "
+        ">songs.ogg;"
+        "cat in.ogg same.ogg >twice.ogg; for i in 1 2; do opusenc --quiet --title $i in.wav in.opus; cat "
+        "in.opus "
+        ">>songs.opus; done;"
         "ffmpeg -v error -i in.wav -attach cover.png -metadata:s:t mimetype=image/png cover.mka;"
         "python3 -c 'import struct; wave = open(\"in.wav\", \"rb\").read(); body = wave[8:] + wave[36:];"
         "open(\"chunks.wav\", \"wb\").write(b\"RIFF\" + struct.pack(\"<I\", len(body)) + body)'");
-    for (const std::string source : {"tracks.mka", "tracks.m4a", "chapters.mka", "chapters.m4a", "film.mp4",
-                                     "film.ts", "chunks.wav", "film.opus", "film.flac", "tracks.opus"})
+    for (const std::string source :
+         {"tracks.mka", "tracks.m4a", "chapters.mka", "chapters.m4a", "film.mp4", "film.ts", "chunks.wav",
+          "film.opus", "film.flac", "tracks.opus", "songs.ogg", "songs.opus"})
         EXPECT_EQ(ConvertAndDelete(source, "FLAC", "out.flac"), "kept") << source;
-    for (const std::string source : {"cover.m4a", "cover.mka"})
+    for (const std::string source : {"cover.m4a", "cover.mka", "twice.ogg"})
         EXPECT_EQ(ConvertAndDelete(source, "FLAC", "out.flac"), "") << source;
     EXPECT_THAT(folder.Convert("tracks.m4a", "m4a FDK (AAC)", "", "tracks.m4a"),
                 testing::HasSubstr("is not replaced"));
