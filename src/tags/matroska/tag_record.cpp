@@ -135,11 +135,13 @@ bool IsStatistic(const XStr &name)
     return name.StartsWith(L"_STATISTICS") || std::ranges::count(names, name) > 0;
 }
 
-// Adds the fields that the file has no global tag for. The others stay bound to the track.
+// Adds the fields that the file has no global tag for. The others stay bound to the track, and so does the
+// name of its encoder.
 void AddTagsOfTrack(const TagRecord &tags, TagRecord &record)
 {
     for (const auto &[name, simpleTags] : tags.GlobalTags) {
-        if (!IsStatistic(name) && !name.IsEmpty() && record.GlobalTags.try_emplace(name, simpleTags).second)
+        const bool isField = !name.IsEmpty() && name != L"ENCODER" && !IsStatistic(name);
+        if (isField && record.GlobalTags.try_emplace(name, simpleTags).second)
             continue;
         for (const SimpleTagRecord &simpleTag : simpleTags) {
             XMem data = simpleTag.Targets;
