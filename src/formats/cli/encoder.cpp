@@ -252,7 +252,7 @@ void clEncoder_CLI::RunProgramAfterEncoding(const STQxEncoderFluid &conversion)
     StdReportDebug(L"Running program after conversion: " + arguments.ToCommandLine(), report_);
     HelperProgram program;
     if (program.Start(arguments, {.Folder = XFileName(description_.Folder)}))
-        (void)program.Finish();
+        (void)program.Finish();   // the file is complete, even if this fails
     StdReportDebug(L"Program completed", report_);
 }
 
