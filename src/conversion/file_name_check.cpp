@@ -20,6 +20,17 @@ XStrList ZKTCheckFileNamesEntry::destinations() const
     return paths;
 }
 
+XStrList ZKTCheckFileNamesEntry::songs() const
+{
+    if (WritesFile(destination))
+        return {destination.c_str()};
+    XStrList paths;
+    for (const XStr &path : ownFiles)
+        if (!path.EndsWith(L".wvc", true))
+            paths.Add(path);
+    return paths;
+}
+
 XStrList ZKTCheckFileNamesEntry::allFiles() const
 {
     XStrList paths = destinations();
@@ -103,8 +114,14 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
     for (ZKTCheckFileNamesEntry &planned : std::exchange(entries, {})) {
         skipBefore(planned.userData);
         if (!planned.checked) {
-            const bool exists = alreadyExists.contains(planned.destination);
-            skip(planned.source2, exists ? planned.destination : XFileName(), planned.encoder);
+            XStrList existing;
+            for (const XStr &path : planned.songs())
+                if (alreadyExists.contains(path))
+                    existing.Add(path);
+            if (existing.IsEmpty())
+                existing.Add(L"");
+            for (const XStr &path : existing)
+                skip(planned.source2, path, planned.encoder);
             continue;
         }
         QXConversionEntry &entry = spec.entries.emplace_back();
@@ -287,8 +304,7 @@ void ApplyFileRules(ZKTCheckFilenamesState &state, const std::vector<QXCondition
         KL::checkAbort();
         const SourceToConvert &source = sources[entry.userData];
         const auto info = rule.needMetaFromFiles() ? source.readInfo() : source.info;
-        const XStrList outputs =
-            WritesFile(entry.destination) ? XStrList{entry.destination.c_str()} : entry.ownFiles;
+        const XStrList outputs = entry.songs();
         if (!rule.skips(entry.source2, info.get(), outputs))
             return false;
         for (const XStr &path : outputs)
@@ -327,7 +343,7 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
     AddFurtherFiles(state, sources, planned);
     ApplyFileRules(state, rules, sources);
-    AddPlaylistsOfSkippedFiles(state, planned);
+    CompletePlaylists(state, planned);
     state.updateExistingFiles();
     return state;
 }

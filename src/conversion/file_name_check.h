@@ -28,6 +28,7 @@ struct ZKTCheckFileNamesEntry {
     XStrList batchFiles = {};     // those of them that are written even if this entry is skipped: playlists
 
     XStrList destinations() const;   // with the companions
+    XStrList songs() const;          // the destination or the pieces, without correction files
     XStrList allFiles() const;
     bool replacesSource(FileNumbers &numbers) const;
 };
@@ -81,9 +82,10 @@ struct SourceToConvert {
 };
 
 // Reads files and may mount volumes, so don't call it on the main thread. Throws user_abort if the calling
-// thread is aborted. All outputs get different names. A file that was chosen twice, directly and through a
-// link, gets one entry if both would have the same destination, or if it is converted in place. If tags are
-// needed for the names, countRead counts the sources whose tags are known.
+// thread is aborted. Outputs get different names, unless they are the same song as a source that has the
+// name: then the user is asked which one to keep. A file that was chosen twice, directly and through a link,
+// gets one entry if both would have the same destination, or if it is converted in place. If tags are needed
+// for the names, countRead counts the sources whose tags are known.
 ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
                                       std::vector<ZKTMultiEncEntry> encoders,
                                       std::atomic<size_t> *countRead = nullptr);

@@ -99,7 +99,7 @@ static void NumberPlaylists(ZKTCheckFilenamesState &state)
     }
 }
 
-void AddPlaylistsOfSkippedFiles(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs> &planned)
+void CompletePlaylists(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs> &planned)
 {
     for (size_t encoder = 0; encoder < planned.size(); ++encoder) {
         const auto first = std::ranges::find(state.entries, encoder, &ZKTCheckFileNamesEntry::encoder);
@@ -113,7 +113,7 @@ void AddPlaylistsOfSkippedFiles(ZKTCheckFilenamesState &state, std::vector<Plann
                                            .destination = skipped->existingOutput};
         const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(skipped->existingOutput);
         planned[encoder].AddFilesTo(existing, [&] { return &info; });
-        first->furtherFiles.Append(existing.furtherFiles);
+        first->furtherFiles.Append(existing.batchFiles);
         first->batchFiles.Append(existing.batchFiles);
     }
     NumberPlaylists(state);

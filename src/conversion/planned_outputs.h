@@ -31,6 +31,7 @@ private:
     std::vector<std::pair<clQxDSP, XStr>> effects_;   // with their options
 };
 
-// A playlist has the name of its first file, which may be an existing one that is skipped. Adds such
-// playlists to the first entry of each encoder.
-void AddPlaylistsOfSkippedFiles(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs> &planned);
+// Call this when all entries are known. A playlist has the name of its first file, which may be an existing
+// one that is skipped: such playlists are added to the first entry of each encoder. If several encoders want
+// the same name, the later ones get numbers.
+void CompletePlaylists(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs> &planned);

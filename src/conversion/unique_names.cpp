@@ -22,7 +22,10 @@ namespace
 
 // What identifies a song in different formats.
 struct Song {
-    explicit Song(const QXMediaFileInfo &info) : LengthMs(info.lengthMS()), path_(info.url)
+    // joinedLengthMs is that of several files that are joined to one output; the info is that of the first.
+    explicit Song(const QXMediaFileInfo &info, int64_t joinedLengthMs = 0)
+        : LengthMs(joinedLengthMs ? joinedLengthMs : info.lengthMS()), path_(info.url),
+          fileLengthMs_(info.lengthMS()), isJoined_(joinedLengthMs > 0)
     {
         constexpr const wchar_t *textFields[] = {L"album", L"title", L"artist"};
         for (size_t i = 0; i < Texts.size(); ++i)
@@ -56,21 +59,21 @@ struct Song {
         if (LengthMs <= 0 || other.LengthMs <= 0)
             return std::nullopt;
         constexpr int64_t step = 5000;   // so that comparisons with several files need few excerpts
-        const int64_t middle = std::min(LengthMs, other.LengthMs) / 2 / step * step;
+        const int64_t middle = std::min(fileLengthMs_, other.fileLengthMs_) / 2 / step * step;
         const std::optional<bool> isSame = Excerpt(0).IsSameAudio(other.Excerpt(0));
         return isSame == true && middle > 0 ? Excerpt(middle).IsSameAudio(other.Excerpt(middle)) : isSame;
     }
-    // Without the number of a track, different songs can have equal tags or none, and the same length. Then
-    // the audio is compared.
+    // Different songs can have equal tags and the same length: the parts of an audio book, if the number of
+    // the disc is missing. So the audio is always compared, but with a track number, some seconds suffice.
     bool IsSameSong(const Song &other) const
     {
         return HasSameTags(other) && HasSameLength(other) &&
-               ((HasAlbumAndTrack() && other.HasAlbumAndTrack()) || HasSameAudio(other) == true);
+               (HaveAlbumAndTrack(other) ? !HasOtherAudio(other) : HasSameAudio(other) == true);
     }
     // Also recognises incomplete files, and those whose audio can't be compared.
     bool IsProbablySameSong(const Song &other) const
     {
-        return HasSimilarTags(other) && HasSameAudio(other) != false;
+        return HasSimilarTags(other) && HasSameAudio(other) != false && !IsJoinedUnlike(other);
     }
     // These are for outputs whose length or sound was changed by an effect.
     bool IsSameSongOfAnyLength(const Song &other) const
@@ -81,15 +84,16 @@ struct Song {
     // title with the artist.
     bool IsSameTrackOrSong(const Song &other) const
     {
-        return (HasSameTags(other) && ((HasAlbumAndTrack() && other.HasAlbumAndTrack()) ||
-                                       (HasArtistAndTitle() && other.HasArtistAndTitle()))) ||
+        return (HasSameTags(other) &&
+                (HaveAlbumAndTrack(other) || (HasArtistAndTitle() && other.HasArtistAndTitle()))) ||
                IsProbablySameSong(other);
     }
     // An existing file is only taken for another song if that is certain. The user may have edited its tags.
     bool IsOtherSong(const Song &other) const
     {
-        const bool hasSameNumbers = HasAlbumAndTrack() && other.HasAlbumAndTrack() && HasSameTags(other);
-        return !(hasSameNumbers && HasSameLength(other)) && HasSameAudio(other) == false;
+        if (HaveAlbumAndTrack(other) && HasSameTags(other) && HasSameLength(other))
+            return HasOtherAudio(other);
+        return HasSameAudio(other) == false || IsJoinedUnlike(other);
     }
     // If an effect has changed the sound, the tags must differ, too.
     bool IsOtherSongDespiteEffects(const Song &other) const
@@ -102,10 +106,25 @@ struct Song {
     int64_t LengthMs;
 
 private:
+    bool HaveAlbumAndTrack(const Song &other) const { return HasAlbumAndTrack() && other.HasAlbumAndTrack(); }
+    bool HasOtherAudio(const Song &other) const
+    {
+        constexpr int64_t shortMs = 4000;
+        return Excerpt(0, shortMs).IsSameAudio(other.Excerpt(0, shortMs)) == false &&
+               HasSameAudio(other) == false;
+    }
+    // Whether one of them is several joined songs, and the other only one of these. Stated lengths can be
+    // inexact.
+    bool IsJoinedUnlike(const Song &other) const
+    {
+        const auto [shorter, longer] = std::minmax(LengthMs, other.LengthMs);
+        return shorter > 0 && longer > shorter * 3 / 2 &&
+               (isJoined_ || (longer != LengthMs && !HasSameEnd(other)));
+    }
     bool HasSimilarTags(const Song &other) const
     {
-        return HasSameTags(other) && ((HasAlbumAndTrack() && other.HasAlbumAndTrack()) ||
-                                      (HasTitle() && other.HasTitle() && HasSameLength(other)));
+        return HasSameTags(other) &&
+               (HaveAlbumAndTrack(other) || (HasTitle() && other.HasTitle() && HasSameLength(other)));
     }
     bool HasSameEnd(const Song &other) const
     {
@@ -113,13 +132,15 @@ private:
         return length > 0 &&
                Excerpt(LengthMs - length).IsSameAudio(other.Excerpt(other.LengthMs - length)) == true;
     }
-    const AudioExcerpt &Excerpt(int64_t startMs) const
+    const AudioExcerpt &Excerpt(int64_t startMs, int64_t lengthMs = AudioExcerpt::LengthMs) const
     {
-        return excerpts_.try_emplace(startMs, path_, startMs).first->second;
+        return excerpts_.try_emplace({startMs, lengthMs}, path_, startMs, lengthMs).first->second;
     }
 
     XStr path_;
-    mutable std::map<int64_t, AudioExcerpt> excerpts_;   // by their start; decoded when they are needed
+    int64_t fileLengthMs_;
+    bool isJoined_;
+    mutable std::map<std::pair<int64_t, int64_t>, AudioExcerpt> excerpts_;   // decoded when they are needed
 };
 
 // Returns whether the outputs can be recognised by their audio and its length.
@@ -133,7 +154,11 @@ Song ReadSong(const SourceToConvert &source, const ZKTMultiEncEntry &encoder)
 {
     QXMediaFileInfo info = *source.readInfo();
     NamingApplyTagEffects(info.IDTags, WriteDSPChain(encoder.dspEffects));
-    return Song(info);
+    int64_t joinedLengthMs = 0;
+    if (!source.source2.concatURLs().IsEmpty())
+        for (const XStr &path : source.source2.files())
+            joinedLengthMs += QXMediaFileInfo::readLiteInfoFromFile(path).lengthMS();
+    return Song(info, joinedLengthMs);
 }
 
 // Returns the first of the files that the encoder writes for this destination: some tasks split the audio.
@@ -246,13 +271,12 @@ void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &entries,
     }
 }
 
-// Returns whether the only output of this name would replace another song. If the user typed the name, that
-// is for the user to decide.
+// Returns whether the only output of this name would replace another song.
 bool MeetsOtherSong(const ZKTCheckFileNamesEntry &entry, const SourceToConvert &source,
                     const ZKTMultiEncEntry &encoder, bool keepsSound)
 {
     const XStr file = FirstFileOf(entry.destination, source, encoder);
-    if (source.destinationUser || !FileExists(file))
+    if (!FileExists(file))
         return false;
     const Song song = ReadSong(source, encoder), existing(QXMediaFileInfo::readLiteInfoFromFile(file));
     return keepsSound ? song.IsOtherSong(existing) : song.IsOtherSongDespiteEffects(existing);
@@ -288,16 +312,17 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
         const ZKTCheckFileNamesEntry &first = *outputs[0];
         const SourceToConvert &source = sources[first.userData];
         const ZKTMultiEncEntry &encoder = encoders[first.encoder];
-        needsNumbers[i] = outputs.size() > 1 ||
-                          FileExists(FirstFileOf(MakeNumberedPath(first.destination, 2), source, encoder)) ||
-                          MeetsOtherSong(first, source, encoder, keepsSound[first.encoder]);
+        const auto meetsOthers = [&] {
+            return FileExists(FirstFileOf(MakeNumberedPath(first.destination, 2), source, encoder)) ||
+                   MeetsOtherSong(first, source, encoder, keepsSound[first.encoder]);
+        };
+        // With a typed name, the user decides what it replaces.
+        needsNumbers[i] = outputs.size() > 1 || (!source.destinationUser && meetsOthers());
     });
     for (size_t i = 0; i < outputsByName.size(); ++i) {
         const std::vector<ZKTCheckFileNamesEntry *> &outputs = outputsByName[i];
-        // Joined files are longer than the first of them.
-        const bool allKeepSound = std::ranges::all_of(outputs, [&](const ZKTCheckFileNamesEntry *output) {
-            return keepsSound[output->encoder] && output->source2.concatURLs().IsEmpty();
-        });
+        const bool allKeepSound = std::ranges::all_of(
+            outputs, [&](const ZKTCheckFileNamesEntry *output) { return keepsSound[output->encoder]; });
         if (needsNumbers[i])
             NumberOutputs(outputs, sources, encoders, sourceFiles, allKeepSound, numbers, names);
     }

@@ -113,7 +113,7 @@ std::vector<OutdatedPlaylist> FindOutdatedPlaylists(const XStrList &oldPaths, co
         for (XStr folder = GetParentFolder(path); folders.insert(folder).second && folder != L"/";)
             folder = GetParentFolder(RemoveTrailingSlashes(folder));
     PlaylistSearch search(oldPaths);
-    if (folders.contains(EnsureTrailingSlash(musicFolder)))
+    if (folders.contains(EnsureTrailingSlash(PlainPath(musicFolder))))   // the old paths have no links
         search.SearchTree(musicFolder);
     for (const XStr &folder : folders)
         search.SearchFolder(folder);

@@ -232,6 +232,10 @@ TEST(FileNameCheck, RecognisesDiscImagesByTheirContents)
               "PERFORMER \"B\"\nPERFORMER \"A\"\n4\n");
     EXPECT_THAT(planImages({"A/1.flac"}), testing::ElementsAre("Live (2)"));
 
+    files.Run("mkdir C; for i in 1 2; do flac -s x.wav -T ALBUM=Live -T ARTIST=B -T TITLE=T$i -T "
+              "TRACKNUMBER=$i -o C/$i.flac; done; mv B/1.flac B/3.flac; mv C/1.flac B/1.flac");
+    EXPECT_THAT(planImages({"B/1.flac"}), testing::ElementsAre("Live (3)"));   // another part of a book
+
     output.dspEffects = {{L"ID Tag Processing", L"-add0=album=Phone"}};
     EXPECT_THAT(planImages({"A/1.flac"}), testing::ElementsAre("Phone"));
 
@@ -267,6 +271,7 @@ TEST(FileNameCheck, NumbersNewSongsBesideExistingOnes)
         {"no tags", "trim 0 4", "trim 4 4", "", ""},
         {"two discs of an album", "trim 0 4", "trim 4 6", "-T ALBUM=Live -T TRACKNUMBER=1", ""},
         {"equal titles", "trim 0 4", "trim 4 4", "-T TITLE=Intro", ""},
+        {"parts of a book", "trim 0 4", "trim 4 4", "-T TITLE=1 -T ALBUM=Book -T TRACKNUMBER=1", ""},
         {"edited tags", "trim 0 4", "trim 4 4", "-T TITLE=Intro", "-metadata title=New"},
         {"the same jingle", "trim 0 36", "trim 0 =16 =36 =56", "", ""},
         {"a constant offset", "trim 0 4 vol 0.1 dcshift 0.05", "trim 4 4 vol 0.1 dcshift 0.05", "", ""},
@@ -372,6 +377,11 @@ TEST(FileNameCheck, RecognisesJoinedSongs)
     const ZKTCheckFilenamesState state = CheckFileNames({b, a}, {output});
     EXPECT_EQ(GetFileName(state.entries[0].destination), L"1 (2).mp3");
     EXPECT_EQ(GetFileName(state.entries[1].destination), L"1.mp3");
+
+    // One of them alone is another output.
+    EXPECT_THAT(PlanNames(files, output, {"0/1.wav"}), testing::ElementsAre("1 (3).mp3"));
+    files.Run("rm -r out; mkdir out; ffmpeg -v error -i 0/1.wav out/1.mp3");
+    EXPECT_EQ(GetFileName(CheckFileNames({a}, {output}).entries[0].destination), L"1 (2).mp3");
 }
 
 // Without tags, only the order of the sources is left to recognise their outputs.

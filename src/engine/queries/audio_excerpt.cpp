@@ -12,7 +12,7 @@
 namespace
 {
 
-constexpr size_t Rate = 2000, MaxSamples = AudioExcerpt::LengthMs * Rate / 1000;
+constexpr size_t Rate = 2000;
 
 // Averages all samples of all channels that fall into one sample of the low rate.
 class Averager
@@ -58,18 +58,20 @@ double Energy(std::span<const float> samples)
 
 }   // namespace
 
-AudioExcerpt::AudioExcerpt(const XStr &path, int64_t startMs)
+AudioExcerpt::AudioExcerpt(const XStr &path, int64_t startMs, int64_t lengthMs)
 {
+    const size_t maxSamples = static_cast<size_t>(lengthMs) * Rate / 1000;
     clQxDecoder decoder;
     STDecoderOpenRequest request;
     request.FileName = path;
-    request.Flags = STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo;
+    request.Flags =
+        STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo | STDecoderOpenRequest::Excerpt;
     if (!LoadDecoderForFile(path, decoder, {}) || !decoder.Open(request) ||
         (startMs > 0 && !decoder.SetPosition(startMs * request.Info.WFXEx.nSamplesPerSec / 1000)))
         return;
     Averager averager(samples_);
     XAudioBlock samples;
-    for (STQxAudioBlock block; !block.Last && samples_.size() < MaxSamples;) {
+    for (STQxAudioBlock block; !block.Last && samples_.size() < maxSamples;) {
         KL::checkAbort();
         block = {};
         if (!decoder.DecodeBlock(block) ||

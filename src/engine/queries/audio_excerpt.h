@@ -12,7 +12,7 @@ class AudioExcerpt
 public:
     static constexpr int64_t LengthMs = 15000;
 
-    AudioExcerpt(const XStr &path, int64_t startMs);
+    AudioExcerpt(const XStr &path, int64_t startMs, int64_t lengthMs = LengthMs);
 
     // Returns nothing if one of the files can't be decoded, or has too little audio to compare.
     std::optional<bool> IsSameAudio(const AudioExcerpt &other) const;

@@ -6,6 +6,8 @@
 #include "tasks/cue/collected_track.h"
 #include "tasks/cue/image_numbers.h"
 
+#include <map>
+
 constexpr int64_t MaxCueTracks = 99;
 // The length of the gap before the disc's first track that the audio starts with. If this is missing, the
 // tags contain the length of the gap, and silence is written for it.
@@ -27,6 +29,7 @@ private:
     XStr MakeSamplesPath() const;
     bool FailToWrite() const;
 
+    std::map<XMem, XStr> plannedPaths_;   // by disc
     CueImageNumbers plannedNumbers_;
     CollectedTrack track_;
     XTempFileNoCreate samples_;

@@ -12,8 +12,8 @@ namespace
 
 enum class Owner { ThisDisc, OtherDisc, Unknown };
 
-// Finds out whether an image with this CUE sheet was made from the disc of the track. Equal titles don't
-// decide if the audio differs: an effect may have changed it, or it is another recording.
+// Finds out whether an image with this CUE sheet was made from the disc of the track. Discs can have equal
+// titles, so the audio decides if it can be compared.
 Owner FindOwner(const XStr &sheetPath, const CollectedTrack &track, int64_t lengthMs)
 {
     constexpr int64_t toleranceMs = 500;
@@ -23,15 +23,14 @@ Owner FindOwner(const XStr &sheetPath, const CollectedTrack &track, int64_t leng
         return Owner::Unknown;
     const bool hasSameTitle =
         entry->Title == CueTitle(track.Tags, track.Number) && entry->Performer == CuePerformer(track.Tags);
-    const auto next = std::next(entry);
-    if (hasSameTitle && next != sheet.Tracks.end() &&
-        std::abs(next->StartMs - entry->StartMs - lengthMs) <= toleranceMs)
-        return Owner::ThisDisc;
     const std::optional<bool> hasSameAudio =
         AudioExcerpt(track.Source, 0).IsSameAudio(AudioExcerpt(sheet.Files[0], entry->StartMs));
-    if (hasSameAudio.value_or(hasSameTitle))
-        return Owner::ThisDisc;
-    return hasSameTitle ? Owner::Unknown : Owner::OtherDisc;
+    if (hasSameAudio)
+        return *hasSameAudio ? Owner::ThisDisc : Owner::OtherDisc;
+    const auto next = std::next(entry);
+    const bool hasSameLength =
+        next != sheet.Tracks.end() && std::abs(next->StartMs - entry->StartMs - lengthMs) <= toleranceMs;
+    return !hasSameTitle ? Owner::OtherDisc : hasSameLength ? Owner::ThisDisc : Owner::Unknown;
 }
 
 }   // namespace
