@@ -33,6 +33,7 @@ struct ZKTDriveListWatcher2::Node {
     explicit Node(std::string name) : Name(std::move(name)) {}
 
     const std::string Name;
+    XStr DriveName;   // known since its first audio disc
     std::shared_ptr<const CDDATrackList> Disc;
     bool HasOtherDisc = false;   // a disc that is no audio CD
     bool HadDisc = false;
@@ -69,6 +70,8 @@ ZKTDriveListWatcher2::~ZKTDriveListWatcher2()
     thread_.abortAndJoin();
     for (Node &node : nodes_)
         node.Reader.abort();
+    for (Node &node : nodes_)   // each reader publishes the discs of all nodes
+        node.Reader.join();
     nodes_.clear();
     ejecting_.clear();
 }
@@ -137,7 +140,7 @@ void ZKTDriveListWatcher2::watch()
 
 bool ZKTDriveListWatcher2::poll(Node &node)
 {
-    if (node.Disc && isDriveBusy(node.Disc->driveName())) {
+    if (!node.DriveName.IsEmpty() && isDriveBusy(node.DriveName)) {
         node.AttemptsLeft = ReadAttempts;
         return true;
     }
@@ -174,7 +177,10 @@ void ZKTDriveListWatcher2::readDisc(Node &node)
     if (node.Disc)
         setDisc(node, nullptr);
     const std::optional<CDDADrive> drive = node.HadDisc ? CDDA::driveAtNode(node.Name) : std::nullopt;
-    if (!drive || isDriveBusy(drive->name()))
+    if (!drive)
+        return;
+    node.DriveName = drive->name();
+    if (isDriveBusy(node.DriveName))
         return;
     setChecking(true);
     const CDDATrackList::Pointer disc = CDDATrackList::initWithDrive(*drive);
@@ -184,7 +190,7 @@ void ZKTDriveListWatcher2::readDisc(Node &node)
         return;
     const CDDATrackList::Pointer complete = disc->copyForMetaOps();
     complete->fillTrackTechnical();
-    setDisc(node, complete);
+    setDisc(node, complete->isStillPresent() ? complete : nullptr);
 }
 
 void ZKTDriveListWatcher2::setDisc(Node &node, CDDATrackList::Pointer disc, const CDDADrive *appeared)

@@ -152,12 +152,13 @@ void CDDATrackList::copyTechnicalFrom(const CDDATrackList &other)
 
 void CDDATrackList::restoreCodes()
 {
+    const auto fill = [](STCDTrack &track, const wchar_t *name, const XStr &code) {
+        if (!code.IsEmpty() && track.MetaData.GetValue(name).IsEmpty())
+            track.MetaData.SetValue(name, code);
+    };
     for (STCDTrack *track : trackRecords()) {
-        const auto isrc = isrc_.find(track->TrackNumber);
-        if (!upc_.IsEmpty())
-            track->MetaData.SetValue(L"UPC", upc_);
-        if (isrc != isrc_.end() && !isrc->second.IsEmpty())
-            track->MetaData.SetValue(L"ISRC", isrc->second);
+        fill(*track, L"UPC", upc_);
+        fill(*track, L"ISRC", isrc_[track->TrackNumber]);
     }
 }
 

@@ -62,7 +62,7 @@ public:
     // Whether fillTrackTechnical has ended. What could not be read is missing then, too.
     bool isTechnicalComplete() const { return isTechnicalComplete_; }
     void copyTechnicalFrom(const CDDATrackList &other);   // another model of this disc
-    void restoreCodes();   // sets the fields "UPC" and "ISRC" to what was read from the disc
+    void restoreCodes();   // fills the fields "UPC" and "ISRC" if they are empty
 
     const CDDADrive &drive() const { return drive_; }
     const XStr &driveName() const { return drive_.name(); }

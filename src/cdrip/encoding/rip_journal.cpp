@@ -44,6 +44,14 @@ bool Recover(const XListElementValue &entry, XStrList &recovered)
     STTrackEncoder output{XFileName(entry.Value(L"output")), {}};
     output.TemporaryName = XFileName(entry.Value(L"file"));
     output.Replaceable = ReplaceableFiles::FromText(entry.Value(L"replaceable"));
+    for (const auto &element : entry)
+        if (element.Name == L"companion")
+            output.Companions.Add(element.Value);
+    MountedVolumes volumes;
+    if (const XStr volume = entry.Value(L"volume"); !volume.IsEmpty())
+        volumes.Add(PathToOS(volume));
+    if (!volumes.IsStillMounted(PathToOS(output.OutputName)))
+        return false;
     if (!IsFolder(GetParentFolder(output.TemporaryName)))
         return output.TemporaryName.StartsWith(PathFromOS(TemporaryFolder()));   // which the system empties
     // It stays empty until the worker replaces it by the complete file.
@@ -76,7 +84,7 @@ RipJournal::~RipJournal()
         DeleteFile(file_.Path());
 }
 
-void RipJournal::Add(const STTrackEncoder &output)
+void RipJournal::Add(const STTrackEncoder &output, const MountedVolumes &volumes)
 {
     if (output.TemporaryName.IsEmpty() || !file_.IsOpen())
         return;
@@ -84,6 +92,9 @@ void RipJournal::Add(const STTrackEncoder &output)
     entry.Add(L"file", output.TemporaryName);
     entry.Add(L"output", output.OutputName);
     entry.Add(L"replaceable", output.Replaceable.ToText());
+    for (const XStr &companion : output.Companions)
+        entry.Add(L"companion", companion);
+    entry.Add(L"volume", PathFromOS(volumes.FindPoint(PathToOS(output.OutputName))));
     const std::string bytes = PathToOS(entry.ToCommandLine()) + EntryEnd;
     (void)(file_.Write(bytes.data(), bytes.size()) && file_.Sync());
 }

@@ -3,6 +3,7 @@
 #include "cdrip/disc/track.h"
 #include "core/files/file.h"
 #include "core/text/string_list.h"
+#include "platform/volumes.h"
 
 // Lists the temporary files of a rip in the application's folder. If the ripper is killed or the power fails,
 // the next start finds the list.
@@ -14,7 +15,8 @@ public:
     RipJournal(const RipJournal &) = delete;
     RipJournal &operator=(const RipJournal &) = delete;
 
-    void Add(const STTrackEncoder &output);   // does nothing if the output has no temporary file
+    // Does nothing if the output has no temporary file.
+    void Add(const STTrackEncoder &output, const MountedVolumes &volumes);
 
 private:
     XFile file_;   // locked while the rip is running

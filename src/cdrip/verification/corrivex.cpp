@@ -35,7 +35,7 @@ std::atomic<uint32_t> lastDiscId = 0;
 
 struct LastTimeout {
     std::mutex Mutex;   // guards the members below
-    XStr Server;        // empty after a response
+    XStr Server;        // empty unless the last request timed out
     KL::stopwatch Since;
 } lastTimeout;
 

@@ -96,7 +96,9 @@ void RipperSession::selectDrive(const XStr &name)
 
 void RipperSession::show(const CDDATrackList *found)
 {
-    if (found && wholeDisc_ && found->drive() == wholeDisc_->drive() && found->isSameDisc(*wholeDisc_)) {
+    // The list has the hidden track only if a setting allows it and the drive could read it.
+    if (found && wholeDisc_ && found->drive() == wholeDisc_->drive() && found->isSameDisc(*wholeDisc_) &&
+        found->tracks().size() == wholeDisc_->tracks().size()) {
         if (isReadingDisc() && found->isTechnicalComplete()) {
             wholeDisc_->copyTechnicalFrom(*found);
             disc.updateFixedMetaValues();
@@ -170,6 +172,7 @@ void RipperSession::startPendingRip()
     if (!isRipPending() || isPreparing())
         return;
     discToRip_.reset();
+    Q_EMIT disc.commitRequested();
     Q_EMIT changed();
     beginRip();
 }

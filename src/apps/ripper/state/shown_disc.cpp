@@ -23,7 +23,7 @@ void ShownDisc::setTrackList(CDDATrackList::Pointer trackList)
     if (trackList == trackList_)
         return;
     if (trackList_)
-        Q_EMIT discAboutToLeave();
+        Q_EMIT commitRequested();
     saveMeta();
     Q_EMIT trackListAboutToChange();
     trackList_ = std::move(trackList);

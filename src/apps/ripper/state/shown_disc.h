@@ -69,7 +69,7 @@ public:
     void showPlaying(size_t index, std::optional<int32_t> progress);
 
 Q_SIGNALS:
-    void discAboutToLeave();   // views now have to write what the user is still typing for this disc
+    void commitRequested();   // views now have to write what the user is still typing for this disc
     void trackListAboutToChange();
     void trackListChanged();
     void metaChanged();

@@ -155,7 +155,7 @@ void MainToolbar::refresh()
                          : session_.driveToEject().IsEmpty() ? "No disc inserted."
                                                              : "No audio CD.");
     }
-    drives_->setEnabled(drive && !session_.isRipping());
+    drives_->setEnabled(drive && !session_.isRipping() && !session_.isRipPending());
     eject_->setEnabled(!session_.driveToEject().IsEmpty() && !session_.isRipping());
     rip_->setEnabled(session_.disc.trackList() && !session_.isRipping() && !session_.isRipPending());
     refresh_->setEnabled(session_.canRip());

@@ -147,6 +147,7 @@ void CDRipperMainView::connectCommands()
                 if (isInFront())
                     showOffsetConfigured(drive, offset, this);
             });
+    connect(&session_.disc, &ShownDisc::commitRequested, settings_, &SettingsPane::commitFolder);
     connect(&session_.disc, &ShownDisc::trackListChanged, this, &CDRipperMainView::onTrackListChanged);
     connect(&session_.disc, &ShownDisc::metaChanged, this,
             [this] { albumArt_->cdRipperArtworkChanged(session_.disc.firstTrackTags()); });

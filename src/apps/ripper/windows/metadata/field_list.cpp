@@ -33,7 +33,7 @@ FieldList::FieldList(const ShownDisc &disc, MetadataFields &fields)
     connect(table_->selectionModel(), &QItemSelectionModel::selectionChanged, this, &FieldList::refresh);
     connect(&fields, &MetadataFields::refreshed, this, &FieldList::refresh);
     connect(&disc, &ShownDisc::selectionAboutToChange, this, &FieldList::commitEdit);
-    connect(&disc, &ShownDisc::discAboutToLeave, this, &FieldList::commitEdit);
+    connect(&disc, &ShownDisc::commitRequested, this, &FieldList::commitEdit);
     refresh();
 }
 

@@ -58,7 +58,7 @@ MetadataBoxes::MetadataBoxes(ShownDisc &disc, MetadataFields &fields) : disc_(di
     connect(compilation_, &QCheckBox::clicked, &fields, &MetadataFields::setCompilation);
     connect(&fields, &MetadataFields::refreshed, this, &MetadataBoxes::refresh);
     connect(&disc, &ShownDisc::selectionAboutToChange, this, &MetadataBoxes::commitEdit);
-    connect(&disc, &ShownDisc::discAboutToLeave, this, &MetadataBoxes::commitEdit);
+    connect(&disc, &ShownDisc::commitRequested, this, &MetadataBoxes::commitEdit);
     refresh();
 }
 

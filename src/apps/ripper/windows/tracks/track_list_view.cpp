@@ -65,7 +65,7 @@ TrackListView::TrackListView(RipperSession &session)
                 tracks.push_back(model_->trackAt(row));
         session_.disc.setSelectedTracks(std::move(tracks));
     });
-    connect(&session.disc, &ShownDisc::discAboutToLeave, this, &TrackListView::commitEdit);
+    connect(&session.disc, &ShownDisc::commitRequested, this, &TrackListView::commitEdit);
     connect(&session.disc, &ShownDisc::checksChanged, viewport(), qOverload<>(&QWidget::update));
     connect(&session.disc, &ShownDisc::ripStateChanged, this, &TrackListView::followRip);
     connect(&session.disc, &ShownDisc::metaChanged, this, &TrackListView::showArtistsOfCompilation);
