@@ -27,9 +27,9 @@ struct STModuleValue {
 
 // The flags say what Open is for. PrepareDecode: to decode the file. ExternalPackets: to decode packets that
 // the caller passes in the blocks, without a file. AudioInfo, IDTags, AudioProps: to fill Info, TagData and
-// PropsData.
+// PropsData. Excerpt: only some seconds are decoded, so that the whole file need not be searched for damage.
 struct STDecoderOpenRequest {
-    enum { PrepareDecode = 1, ExternalPackets = 2, AudioInfo = 4, IDTags = 8, AudioProps = 16 };
+    enum { PrepareDecode = 1, ExternalPackets = 2, AudioInfo = 4, IDTags = 8, AudioProps = 16, Excerpt = 32 };
 
     XStr FileName;
     uint32_t Flags = 0;
@@ -64,6 +64,7 @@ struct STQxEncoderFluid {
     // EndConversion.
     bool DropsOutput = false;
     bool Error = false;
+    bool KeepsSource = false;       // set in AfterConversion by an effect that should have deleted the source
     ReplaceableFiles Replaceable;   // existing files that the conversion may replace
 
     // Files that an encoder wrote besides the destination. All are moved into place together, or all removed.

@@ -17,7 +17,7 @@ enum class WorkerStatus {
     RemovedOutput,   // an output that an effect has moved or deleted
     DamagedSource,   // why some of the source may be missing in the output
     FlawedSource,    // the output may lack something that the source has, so the source must not be deleted
-    KeptSource,      // the source should have been deleted, but is flawed
+    KeptSource,      // the source should have been deleted, but was kept
 };
 
 // The start of the error line about a full disk. A worker finds that out last, after errors that it caused.

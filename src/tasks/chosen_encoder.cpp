@@ -21,6 +21,12 @@ int64_t ChosenEncoder::EstimateFileSize(const STQxAudioInfo &info, int64_t lengt
                : 0;
 }
 
+bool ChosenEncoder::NeedsHighQuality() const
+{
+    clQxEncoder encoder;
+    return LoadEncoder(Name, encoder, {}) && encoder.Has(Property::NeedHQAudio, Settings);
+}
+
 NTag ChosenEncoder::MakeTags(const STQxEncoderFluid &conversion) const
 {
     NTag tags;

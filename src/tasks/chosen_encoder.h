@@ -12,6 +12,7 @@ struct ChosenEncoder {
     XStr Settings;
 
     int64_t EstimateFileSize(const STQxAudioInfo &info, int64_t lengthMs) const;   // 0: unknown
+    bool NeedsHighQuality() const;
     // Returns the tags of the conversion. If they contain "Encoder Settings", it is set to those of this
     // encoder.
     NTag MakeTags(const STQxEncoderFluid &conversion) const;
@@ -26,6 +27,10 @@ struct ChosenEncoder {
 class ChosenEncoderTask : public clEncoder
 {
 protected:
+    bool NeedsHighQuality(const XListElementValue &options) const override
+    {
+        return ChosenEncoder(options).NeedsHighQuality();
+    }
     int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
                              int64_t lengthMs) override
     {

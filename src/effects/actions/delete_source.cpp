@@ -72,25 +72,26 @@ bool clDSP_DeleteSourceFile::AfterConversion(STQxEncoderFluid &conversion)
         return true;   // it was converted in place
     const auto isWritten = [](const XStr &output) { return IsRealOutput(output) && GetFileSize(output) > 0; };
     if (const XStr why = properties.GetValue(FlawedSourceElement); !why.IsEmpty())
-        return ReportKeptSource(source, why);
+        return ReportKeptSource(conversion, why);
     if (!std::ranges::all_of(outputs, isWritten))
-        return ReportKeptSource(source, L"it has no output file of its own");
+        return ReportKeptSource(conversion, L"it has no output file of its own");
     if (!source_.Contains(source))
-        return ReportKeptSource(source, L"it was changed during the conversion");
+        return ReportKeptSource(conversion, L"it was changed during the conversion");
     if (!std::ranges::all_of(outputs, SyncWithFolder))
         return Fail(L"Error writing '" + conversion.Destination + L"' to its disk: " + GetLastErrorText());
     const XStrList files = ListSourceFiles(source, outputs);
     if (!(recycles_ ? MoveFilesToTrash(files) : std::ranges::all_of(files, DeleteFile)))
-        return ReportKeptSource(source,
+        return ReportKeptSource(conversion,
                                 recycles_ ? XStr(L"it could not be moved to the trash") : GetLastErrorText());
     if (removesEmptyFolders_)
         RemoveEmptiedFolders(GetParentFolder(source));
     return true;
 }
 
-bool clDSP_DeleteSourceFile::ReportKeptSource(const XStr &source, const XStr &why) const
+bool clDSP_DeleteSourceFile::ReportKeptSource(STQxEncoderFluid &conversion, const XStr &why) const
 {
+    conversion.KeepsSource = !isQuiet_;
     if (!isQuiet_)
-        StdReportInfo(L"The source '" + source + L"' was not deleted: " + why, report_);
+        StdReportInfo(L"The source '" + conversion.Source + L"' was not deleted: " + why, report_);
     return true;
 }

@@ -13,7 +13,7 @@ public:
     bool AfterConversion(STQxEncoderFluid &conversion) override;
 
 private:
-    bool ReportKeptSource(const XStr &source, const XStr &why) const;
+    bool ReportKeptSource(STQxEncoderFluid &conversion, const XStr &why) const;
 
     ReplaceableFiles source_;   // in its state when the conversion started
     bool recycles_ = false;

@@ -148,6 +148,7 @@ bool clDecoder::Open(STDecoderOpenRequest &request)
     position_ = 0;
     finished_ = prepared_ = false;
     willDecode_ = (request.Flags & STDecoderOpenRequest::PrepareDecode) != 0;
+    isExcerpt_ = (request.Flags & STDecoderOpenRequest::Excerpt) != 0;
     stream_ = {};
     if (getsPackets_ && !DecodesPackets())
         return Fail(L"Error cannot decode external-packet data.", "Open");

@@ -67,6 +67,7 @@ protected:
     virtual void CloseStream() {}
     // Whether the file was opened to decode it, not only for its tags and properties.
     bool WillDecode() const { return willDecode_; }
+    bool WillDecodeAll() const { return willDecode_ && !isExcerpt_; }
 
     // These two edit a file by its path, independent of input_. If they fail, the file is unchanged.
     // Removes the named fields, then adds the tags. All other fields stay as they are.
@@ -153,6 +154,7 @@ private:
     bool finished_ = false;
     bool getsPackets_ = false;
     bool willDecode_ = false;
+    bool isExcerpt_ = false;
     bool prepared_ = false;      // to decode
     bool isTemporary_ = false;   // the file whose tags are edited is temporary
 };

@@ -55,6 +55,18 @@ static NTag WithoutUnknownEncodings(NTag tags)
     return tags;
 }
 
+// If the APE tag has no fields left after a change, an older one takes its place, and must lose the removed
+// fields, too.
+static bool ChangeOlderApe(PendingEdit &edit, TagAPEv2 &ape, const NTag &written, const XStrList &removed)
+{
+    for (int64_t before = -1; written.Tags.empty() && before != edit.GetSize();) {
+        before = edit.GetSize();
+        if (!ape.Change(written, removed))
+            return false;
+    }
+    return true;
+}
+
 void TagsAround::Change(Kinds kinds, const NTag &tags, const XStrList &removed)
 {
     const NTag none;
@@ -68,11 +80,11 @@ void TagsAround::Change(Kinds kinds, const NTag &tags, const XStrList &removed)
     // ID3v2 comes first: a wrong size in its header may be noticed only because it exceeds the size of the
     // file, and the other tags can make the file longer. If it has no fields left, a second ID3v2 tag at the
     // end takes its place, and must lose the removed fields, too.
-    edit_.Commit((!kinds.ID3v2 || ID3v2.AddID3v1Fields(others)) &&
-                 ID3v2.Change(kinds.ID3v2 ? tags : none, removed) &&
-                 (!MoveID3v2ToStart() || ID3v2.Change(none, removed)) &&
-                 Ape.Change(kinds.Ape ? forApe : none, removed) && Lyrics3.Change(tags, removed) &&
-                 ID3v1.Change(kinds.ID3v1 ? forID3v1 : none, removed));
+    edit_.Commit(
+        (!kinds.ID3v2 || ID3v2.AddID3v1Fields(others)) && ID3v2.Change(kinds.ID3v2 ? tags : none, removed) &&
+        (!MoveID3v2ToStart() || ID3v2.Change(none, removed)) &&
+        Ape.Change(kinds.Ape ? forApe : none, removed) && ChangeOlderApe(edit_, Ape, tags, removed) &&
+        Lyrics3.Change(tags, removed) && ID3v1.Change(kinds.ID3v1 ? forID3v1 : none, removed));
 }
 
 // Changes only those fields that the tag has already.
@@ -99,8 +111,10 @@ void TagsAround::ChangeApe(const NTag &tags, const XStrList &removed)
     NTag all = tags, own;
     Ape.Read(own, false);
     AddFieldsOfTagsAround(edit_, own, removed, all);
-    edit_.Commit(ChangeExisting(ID3v2, tags, removed) && Lyrics3.Change(tags, removed) &&
-                 ChangeExisting(ID3v1, tags, removed) && Ape.Change(all, removed));
+    edit_.Commit(ChangeExisting(ID3v2, tags, removed) &&
+                 (!MoveID3v2ToStart() || ID3v2.Change(NTag(), removed)) && Lyrics3.Change(tags, removed) &&
+                 ChangeExisting(ID3v1, tags, removed) && Ape.Change(all, removed) &&
+                 ChangeOlderApe(edit_, Ape, tags, removed));
 }
 
 void TagsAround::Remove()
@@ -165,8 +179,8 @@ bool ChangeTagsAfter(PendingEdit &edit, const NTag &tags, const XStrList &remove
     TagID3v1 id3v1(edit);
     ape.MaxSearched = TagAPEv2::ShortSearch;
     return ChangeID3v2AtEnd(edit, ape.TrailingTagSize(), tags, removed) &&
-           ChangeExisting(ape, tags, removed) && TagLyrics3(edit).Change(tags, removed) &&
-           ChangeExisting(id3v1, tags, removed);
+           ChangeExisting(ape, tags, removed) && ChangeOlderApe(edit, ape, tags, removed) &&
+           TagLyrics3(edit).Change(tags, removed) && ChangeExisting(id3v1, tags, removed);
 }
 
 bool RemoveTagsAround(PendingEdit &edit)

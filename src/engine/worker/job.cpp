@@ -67,11 +67,17 @@ try {
         output_.ReportIfDiskIsFull();
     // After a cancellation, the effects would process an incomplete batch.
     if (options_.Batch.Equals(L"auto", true) && !control_.ShouldQuit()) {
-        STPassDSPListFiles file;
-        file.in = options_.ChosenSource;
-        file.out = options_.Destination;
-        file.conversionhaderrors = failed;
-        options_.OwnBatch.End({file}, channel_.Report());
+        std::vector<STPassDSPListFiles> files;
+        XStrList outputs = ListNamedOutputs();
+        if (outputs.IsEmpty())
+            outputs.Add(options_.Destination);
+        for (const XStr &output : outputs) {
+            STPassDSPListFiles &file = files.emplace_back();
+            file.in = options_.ChosenSource;
+            file.out = output;
+            file.conversionhaderrors = failed;
+        }
+        options_.OwnBatch.End(files, channel_.Report());
         failed = failed || UpdateError();
     }
     const XStr result = CompletionText(std::chrono::duration_cast<std::chrono::milliseconds>(elapsed).count(),
@@ -456,7 +462,11 @@ void clCoreConverterJob::AfterConversion()
         return;   // the user has cancelled
     if (conversion_.DropsOutput && !conversion_.Error && WritesFile(options_.Destination))
         return channel_.SendStatus(WorkerStatus::RemovedOutput, options_.Destination);
-    const XStrList files = AnnounceOutputFiles();
+    XStrList files = ListNamedOutputs();
+    for (const XStr &file : files)
+        channel_.SendStatus(WorkerStatus::Output, file);
+    if (files.IsEmpty())
+        files.Add(conversion_.Destination);
     for (const auto &effect : effects_) {
         for (const XStr &file : files) {
             STQxEncoderFluid finished = conversion_;
@@ -465,6 +475,8 @@ void clCoreConverterJob::AfterConversion()
                 finished.Source = options_.ChosenSource;   // deletes a link, not the file that it points to
             if (!effect->Module.AfterConversion(finished))
                 Fail();
+            if (finished.KeepsSource)
+                channel_.SendStatus(WorkerStatus::KeptSource);
         }
     }
     for (const XStr &file : files)
@@ -472,9 +484,8 @@ void clCoreConverterJob::AfterConversion()
             channel_.SendStatus(WorkerStatus::RemovedOutput, file);
 }
 
-// Reports and returns the files that were written. Encoders that write several list them as "FileName1",
-// "FileName2", … in the properties.
-XStrList clCoreConverterJob::AnnounceOutputFiles()
+// Encoders that write several files list them as "FileName1", "FileName2", … in the properties.
+XStrList clCoreConverterJob::ListNamedOutputs() const
 {
     NTag properties;
     properties.FromRaw(conversion_.PropsData);
@@ -484,10 +495,7 @@ XStrList clCoreConverterJob::AnnounceOutputFiles()
         if (file.IsEmpty())
             break;
         files.Add(file);
-        channel_.SendStatus(WorkerStatus::Output, file);
     }
-    if (files.IsEmpty())
-        files.Add(conversion_.Destination);
     return files;
 }
 

@@ -41,7 +41,7 @@ private:
     void PassFlawToModules();
     void ReportIncompleteSource();
     void AfterConversion();
-    XStrList AnnounceOutputFiles();
+    XStrList ListNamedOutputs() const;
 
     bool RenderForEffects();
 

@@ -31,8 +31,8 @@ void ReadTextChunks(const ChunkFile &file, NTag &tags)
     NTag found;
     for (const Chunk &chunk : file.Chunks) {
         const wchar_t *const field = FieldOf(file, chunk);
-        if (XStr text; field && !found.Contains(field) && ReadText(file, chunk, text) && !text.IsEmpty())
-            found.Add(field, text);
+        if (XStr text; field && ReadText(file, chunk, text) && !text.IsEmpty())
+            found.AddValue(field, text);   // a file can have several annotations
     }
     tags.MergeMoveFrom(found, false);
 }
@@ -48,10 +48,10 @@ bool ChangeTextChunks(ChunkFile &file, const NTag &tags, const XStrList &removed
         if (!ReadText(file, file.Chunks[index], old))
             return false;
         const std::string text = value.ToUTF8();
-        const bool isShown = index == file.IndexOf(file.Chunks[index].Id);
-        if (text.empty())
+        const bool isFirst = index == file.IndexOf(file.Chunks[index].Id);
+        if (text.empty() || !isFirst)
             file.Remove(index);
-        else if (isShown && old != value)
+        else if (old != value)
             file.Replace(index, file.Make(file.Chunks[index].Id, XMem(text.begin(), text.end())));
     }
     return true;

@@ -171,7 +171,8 @@ private:
         const auto form = NextChunk(at, fileSize_);
         if (!form)
             return;
-        ReadChunks(form->Start + 4, form->End());
+        ReadChunks(form->Start + 4,
+                   std::max(form->End(), fileSize_));   // some programs append the tag behind
         // A missing pad byte loses nothing, but more could have been the tag.
         isTagTruncated_ |= form->End() > fileSize_ + 1;
     }

@@ -72,11 +72,12 @@ bool clDecoder_FLAC::ReadHeader()
 {
     flac_.IgnoreErrors = ChosenOption(L"CodecOptions\\FLACIgnoreErrors") != 0;
     isOgg_ = IsOggInput();
+    hasFurtherStreams_ = isOgg_ && HasInterleavedStreams(input_);
     links_.clear();
     damage_.Clear();
     link_ = 0;
     if (isOgg_ && input_.CanSeek()) {
-        const bool isQuick = !WillDecode() || input_.IsRemote();
+        const bool isQuick = !WillDecodeAll() || input_.IsRemote();
         OggFileCheck check;
         links_ = FindOggLinks(input_, isQuick, check);
         if (!isQuick)
@@ -136,7 +137,6 @@ bool clDecoder_FLAC::PrepareToDecode()
 {
     for (const XStr &damage : damage_)
         ReportDamage(damage, "Open");
-    hasFurtherStreams_ = isOgg_ && HasInterleavedStreams(input_);
     return true;
 }
 

@@ -1,7 +1,7 @@
 #include "formats/ogg/file_check.h"
 
 #include "engine/bases/decoder.h"
-#include "tags/ape/apev2.h"
+#include "engine/bases/trailing_audio.h"
 
 #include <algorithm>
 
@@ -38,7 +38,7 @@ bool OggFileCheck::Add(OggPage &page, std::span<uint8_t> bytes)
 void OggFileCheck::Finish(XMediaFile &file)
 {
     isEndMissing_ |= std::ranges::any_of(streams_, [](const auto &entry) { return !entry.second.HasEnded; });
-    isEndDamaged_ = trailingData_ < position_ - TagAPEv2(file).TrailingTagSize();
+    isEndDamaged_ = trailingData_ < position_ - SizeOfTagsAtEnd(file);
 }
 
 XStrList OggFileCheck::ListDamage(bool withGaps) const

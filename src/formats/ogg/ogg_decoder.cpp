@@ -51,7 +51,7 @@ bool clOggDecoder::SetPosition(int64_t frame)
 OggInput clOggDecoder::MakeInput()
 {
     OggInput input(input_);
-    if (WillDecode() && !input_.IsRemote())
+    if (WillDecodeAll() && !input_.IsRemote())
         input.Examine();
     damage_ = input.Check.ListDamage(Codec() == OggCodec::Opus);
     return input;
@@ -75,14 +75,18 @@ clOggDecoder::Ending clOggDecoder::FindEnding()
                                           : Ending::Unflagged;
 }
 
+void clOggDecoder::FindFurtherContents(OggAudioReader &reader)
+{
+    hasFurtherStreams_ = HasInterleavedStreams(input_);
+    hasFurtherTags_ = reader.HasFurtherTags();
+}
+
 // If the end-of-stream flag is set, the library removes the padding of the last packet. Then all of its
 // output is audio, even where that is longer than the stated length, as in files that were concatenated or
 // remuxed.
 void clOggDecoder::BeginAudio(OggAudioReader &reader, uint32_t rate)
 {
     const Ending ending = FindEnding();
-    hasFurtherStreams_ = HasInterleavedStreams(input_);
-    hasFurtherTags_ = reader.HasFurtherTags();
     for (const XStr &damage : damage_)
         ReportDamage(damage, "Open");
     if (damage_.IsEmpty() && ending == Ending::InsidePage)

@@ -23,6 +23,7 @@ protected:
     // with equal serial numbers, the library reports a gap between the streams, or ReadAudio warns about the
     // pages after the end.
     OggInput MakeInput();
+    void FindFurtherContents(OggAudioReader &reader);   // for ListFurtherContents
     // Begins to decode at the start of the file. The decoder never seeks to continue: granule positions may
     // be inexact, so frames would be missing or repeated.
     void BeginAudio(OggAudioReader &reader, uint32_t rate);

@@ -55,6 +55,7 @@ bool clDecoder_Opus::ReadHeader()
     stream_.Frames =
         opus_.Frames() < 0 ? -1 : opus_.Frames() * stream_.Format->nSamplesPerSec / OpusReader::Rate;
     stream_.BitRate = opus_.BitRate();
+    FindFurtherContents(opus_);
     return true;
 }
 

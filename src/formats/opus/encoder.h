@@ -10,6 +10,7 @@ public:
 
 protected:
     const EncoderDescription &Describe() const override;
+    bool NeedsHighQuality(const XListElementValue &) const override { return true; }
     bool Begin(STQxEncoderFluid &conversion) override;
     int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
                              int64_t milliseconds) override;

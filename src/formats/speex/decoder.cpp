@@ -66,6 +66,7 @@ try {
     if (!input_.FetchWhole())
         return false;
     ogg_ = OggInput(input_);
+    hasFurtherStreams_ = HasInterleavedStreams(input_);
     ogg_.Examine();
     Rewind();
     FindLengthAndDelay();
@@ -111,7 +112,6 @@ bool clDecoder_Speex::PrepareToDecode()
     for (const XStr &damage : ogg_.Check.ListDamage(true))
         ReportDamage(damage, "Open");
     damageReported_ = false;
-    hasFurtherStreams_ = HasInterleavedStreams(input_);
     return Seek(0);
 }
 

@@ -135,7 +135,7 @@ bool clDecoder_Vorbis::Get(std::wstring_view name, STModuleValue &value)
         return clOggDecoder::Get(name, value);
     XMediaFile file;
     char start[StartSize];
-    value.Number = file.Open(value.Text1) && file.ReadAt(TagID3v2(file).GetTagSize(), start, sizeof start) &&
+    value.Number = file.Open(value.Text1) && file.ReadAt(FindOggStart(file), start, sizeof start) &&
                    strncasecmp(start + PacketStart + 1, "vorb", 4) == 0;
     return true;
 }
@@ -170,6 +170,7 @@ bool clDecoder_Vorbis::ReadHeader()
     SetFormat(info.channels, info.rate, ChooseSampleType(OutputSetting) == Int16 ? Int16 : Float32);
     stream_.Frames = vorbis_.Frames();
     stream_.BitRate = vorbis_.BitRate();
+    FindFurtherContents(vorbis_);
     return true;
 }
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <set>
 
 namespace
 {
@@ -36,13 +37,17 @@ void AppendEntry(XMem &list, std::string id, std::string_view text)
 // Entries begin at even offsets, but some programs forget the padding.
 size_t SkipPadding(std::string_view list, size_t at)
 {
-    const auto hasId = [&](size_t offset) {
-        const std::string_view id = list.substr(std::min(offset, list.size()), IdLength);
-        return id.size() == IdLength && std::ranges::all_of(id, [](char c) {
+    const auto isEntry = [&](size_t offset) {
+        if (offset + EntryHeader > list.size())
+            return false;
+        uint32_t length;
+        std::memcpy(&length, &list[offset + IdLength], sizeof length);
+        return length <= list.size() - offset - EntryHeader + 1 &&
+               std::ranges::all_of(list.substr(offset, IdLength), [](char c) {
                    return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9');
                });
     };
-    const bool isMissing = hasId(at) && !hasId(at + 1);
+    const bool isMissing = isEntry(at) && !isEntry(at + 1);
     return at % 2 && !isMissing ? at + 1 : at;
 }
 
@@ -79,8 +84,13 @@ bool IsListInfo(const XMem &contents)
 
 bool ReadListInfo(const XMem &contents, const ListNames &names, NTag &tags)
 {
-    return VisitEntries(contents, [&](const std::string &id, std::string_view text) {
-        AddEntry(id, DecodeTagText(text), names, tags);
+    std::set<std::string> found;
+    return VisitEntries(contents, [&](const std::string &id, std::string_view bytes) {
+        const XStr text = DecodeTagText(bytes), field = FieldOfListEntry(id, names);
+        if (found.insert(id).second || field.IsEmpty())
+            AddEntry(id, text, names, tags);
+        else if (!text.IsEmpty())   // some programs write an entry for each value
+            tags.AddValue(field, text);
     });
 }
 

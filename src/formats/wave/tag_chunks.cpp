@@ -42,8 +42,10 @@ WaveTagChunks::WaveTagChunks(ChunkFile &file, const ID3v2OptionOverrides &overri
 bool WaveTagChunks::IsList(const Chunk &chunk, NTag &tags) const
 {
     XMem contents;
-    return file_.Is(chunk, "LIST") && file_.Read(chunk, contents) &&
-           ReadListInfo(contents, options_.Names, tags);
+    if (!file_.Is(chunk, "LIST") || !file_.Read(chunk, contents) || !IsListInfo(contents))
+        return false;
+    (void)ReadListInfo(contents, options_.Names, tags);   // HasDamagedList tells whether it was damaged
+    return true;
 }
 
 bool WaveTagChunks::HasDamagedList() const
@@ -92,6 +94,8 @@ bool WaveTagChunks::Read(NTag &tags, XStr &kinds) const
 
 bool WaveTagChunks::Change(NTag tags, XStrList removed)
 {
+    if (HasDamagedList())   // what can't be read would be lost
+        return false;
     tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepID3Frames);
     const bool hadBext = file_.Find("bext") != nullptr;
     const bool concernsBext = ContainsAny(tags, BextFields) ||
