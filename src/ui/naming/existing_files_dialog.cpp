@@ -17,6 +17,7 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
       table_(new ZKTTableView("existingFiles", "Files that already exist"))
 {
     table_->setModel(model_);
+    table_->checkRows = [this](const QList<int> &rows, bool checked) { model_->checkRows(rows, checked); };
     table_->editEnterToNextRow = true;
     table_->setTextElideMode(Qt::ElideMiddle);
     table_->setStretchColumn(ExistingFilesModel::Destination);

@@ -196,6 +196,14 @@ void ExistingFilesModel::toggleAll(bool checked)
     emitChanges();
 }
 
+void ExistingFilesModel::checkRows(const QList<int> &rows, bool checked)
+{
+    for (const int row : rows)
+        setChecked(rows_[static_cast<size_t>(row)], checked);
+    keepOneCheckedForEachFile(rows.size() == 1 ? rows_[static_cast<size_t>(rows[0])].entry : nullptr);
+    emitChanges();
+}
+
 void ExistingFilesModel::appendToNames(const QString &suffix)
 {
     std::vector<ZKTCheckFileNamesEntry *> renamed;

@@ -25,6 +25,7 @@ public:
     bool setData(const QModelIndex &index, const QVariant &value, int role) override;
 
     void toggleAll(bool checked);
+    void checkRows(const QList<int> &rows, bool checked);
     void appendToNames(const QString &suffix);
     size_t overwriteCount() const;
     bool hasSourceFiles() const;   // false in the ripper, whose tracks are not files

@@ -59,7 +59,10 @@ void ZKTTableColumns::buildMenu()
     addMenuItems(menu_->addMenu("Tags"), FileColumn::Tags);
     addMenuItems(menu_->addMenu("Extended Properties"), FileColumn::ExtendedProperties);
     menu_->addSeparator();
-    menu_->addAction("Default Columns", this, [this] { showColumns(defaults_); });
+    menu_->addAction("Default Columns", this, [this] {
+        showColumns(defaults_);
+        saveVisibleColumns();
+    });
 }
 
 void ZKTTableColumns::addMenuItems(QMenu *menu, FileColumn::Group group)

@@ -28,6 +28,8 @@ class PressedByReturn : public Button
     {
         const bool isReturn = (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter) &&
                               !(event->modifiers() & ~Qt::KeypadModifier);
+        if (isReturn && event->isAutoRepeat())
+            return;   // one press must not confirm the next dialog, too
         if (!isReturn || !this->window()->testAttribute(Qt::WA_KeyboardFocusChange))
             Button::keyPressEvent(event);
         else if (this->menu())

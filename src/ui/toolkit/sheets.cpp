@@ -10,6 +10,7 @@
 #include "ui/toolkit/window_placement.h"
 
 #include <QDialogButtonBox>
+#include <QKeyEvent>
 #include <QTimer>
 
 namespace
@@ -150,6 +151,14 @@ QSize Sheet::sizeHint() const
         return {width, std::max(preferred_.height(), minimumSizeHint().height())};
     return {width,
             layout()->hasHeightForWidth() ? layout()->totalHeightForWidth(width) : defaultSize.height()};
+}
+
+// A key that is held down must not confirm one dialog after the other.
+void Sheet::keyPressEvent(QKeyEvent *event)
+{
+    const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (!isReturn || !event->isAutoRepeat())
+        QDialog::keyPressEvent(event);
 }
 
 void Sheet::setVisible(bool visible)

@@ -45,6 +45,9 @@ public:
     QSize sizeHint() const override;
     void setVisible(bool visible) override;
 
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
+
 private:
     QVBoxLayout *body_;
     Footer *footer_;

@@ -271,6 +271,10 @@ bool ZKTTableView::toggleCheckboxes()
     if (boxes.isEmpty())
         return false;
     const bool wasChecked = boxes[0].data(Qt::CheckStateRole).toInt() == Qt::Checked;
+    if (checkRows) {
+        checkRows(selectedRows(), !wasChecked);
+        return true;
+    }
     for (const QPersistentModelIndex &box : boxes)
         model()->setData(box, wasChecked ? Qt::Unchecked : Qt::Checked, Qt::CheckStateRole);
     return true;

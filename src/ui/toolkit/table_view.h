@@ -3,6 +3,7 @@
 #include <QTableView>
 #include <QTreeView>
 
+#include <functional>
 #include <optional>
 
 class QPainter;
@@ -22,6 +23,8 @@ public:
     bool editEnterToNextRow = false;
     bool editCycleRowsByArrows = true;
     bool editCycleColumnsByArrows = false;   // while the editor's whole text is selected
+    // If this is set, Space calls it once for all selected rows, instead of changing each in the model.
+    std::function<void(const QList<int> &rows, bool checked)> checkRows = {};
 
     void setEmptyMessage(const QString &iconName, const QString &message);
     void setStretchColumn(int column);     // gets the width that the others leave free

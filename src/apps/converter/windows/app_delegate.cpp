@@ -8,6 +8,7 @@
 #include "core/application.h"
 #include "core/files/files.h"
 #include "core/files/packages.h"
+#include "net/media_file.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/models/urls.h"
@@ -47,11 +48,15 @@ private:
 void showLocations(const XStrList &locations, bool hasFolders, ZKTPanelHostBase *host,
                    const PanelPtr &invoker)
 {
-    if (hasFolders)
-        ZKTBatchConvertDialog::startIn(host, locations);
-    else
-        QXConvertContext::preConvertFrom(sourcesFromLocations(withoutAccompanyingFiles(locations)), host,
-                                         invoker);
+    if (!hasFolders)
+        return QXConvertContext::preConvertFrom(sourcesFromLocations(withoutAccompanyingFiles(locations)),
+                                                host, invoker);
+    XStrList inFolders, addresses;
+    for (const XStr &location : locations)
+        (XMediaFile::IsURL(location) ? addresses : inFolders).Add(location);
+    ZKTBatchConvertDialog::startIn(host, inFolders);
+    if (!addresses.IsEmpty())
+        QXConvertContext::preConvertFrom(sourcesFromLocations(addresses), ZKTPanelHostBase::newWindow(), {});
 }
 
 void batchConvertChosenFolders(QWidget *parent)

@@ -130,7 +130,7 @@ void TagTableModel::deleteAllEntries()
     entries_.clear();
     pictures_.clear();
     for (const XStr &name : fixedFields_)
-        entries_.push_back({name, {}});
+        entries_.push_back({.name = name, .value = {}, .isFixedField = true});
     endResetModel();
     Q_EMIT edited();
 }

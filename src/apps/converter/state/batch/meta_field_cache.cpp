@@ -40,3 +40,9 @@ ZKTMetaFieldCache::Folder ZKTMetaFieldCache::readFolder(const XStr &path)
     const std::lock_guard lock(mutex_);
     return folders_[path] = std::move(folder);
 }
+
+void ZKTMetaFieldCache::clear()
+{
+    const std::lock_guard lock(mutex_);
+    folders_.clear();
+}

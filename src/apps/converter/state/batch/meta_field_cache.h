@@ -13,6 +13,7 @@ public:
     // Reads the folders with all subfolders except hidden ones and packages, so don't call this on the main
     // thread. Throws user_abort if the thread is aborted.
     FieldValues fieldsForFolders(const XStrList &folders);
+    void clear();   // the folders are then read again
 
 private:
     struct Folder {

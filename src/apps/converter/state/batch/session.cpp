@@ -95,7 +95,7 @@ XStr BatchSession::selectFolders(const XStrList &folders, const XStrList &files)
         showBeside(folder);
     }
     for (const XStr &file : files) {
-        if (!reader_->formats().isMediaFile(file))
+        if (!file.StartsWith(L"/") || !reader_->formats().isMediaFile(file))   // an address is in no folder
             continue;
         selection.setFileChecked(file, true);
         showBeside(file);

@@ -90,6 +90,7 @@ QWidget *ZKTBatchConvertDialog::makeToolbar()
     filters_ = add(toolButton("filters", "F&ilters", "funnel"), [this] { editFilters(); });
     add(toolButton("reset", "Re&set", "x-square"), [this] { reset(); });
     add(toolButton("refresh", "&Refresh", "arrow-clockwise"), [this] {
+        session_.metaFieldCache()->clear();
         refresh();
     })->setShortcut(QKeySequence::Refresh);
     toolbar->row()->addStretch();

@@ -137,7 +137,13 @@ void ZKTBatchConverterFiltersDialog::loadTagValues(const XStrList &folders)
             std::map<QString, XStr> values;
             for (const XStr &value : found[field])
                 values.emplace(toQ(value), value);
-            post([this, field, values = std::move(values)] { showValues(field, values); });
+            post([this, field, values = std::move(values)]() mutable {
+                // Excluded values that no file has now are listed, too. Otherwise, OK would include them
+                // again.
+                for (const XStr &value : session_.filter().filterForMeta(field))
+                    values.emplace(toQ(value), value);
+                showValues(field, values);
+            });
         }
     });
 }

@@ -246,7 +246,7 @@ void ZKTProgressDialog::runAfterConversion()
         return tell(this, failureText, "Another window is still working.", [this] { showResult(); });
     if (action != PowerAction::Sleep && !canCloseAllHosts())
         return tell(this, failureText, "Another window has unsaved changes.", [this] { showResult(); });
-    if (!log_.errors.empty())
+    if (!log_.errors.empty() || log_.hasImportantInfos())
         storeStatusLog(log_);
     requestPowerAction(action, this, [this, action, failureText](bool done) {
         if (!done)

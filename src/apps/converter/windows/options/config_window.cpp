@@ -54,8 +54,9 @@ void ZKTConfigPanel::reject()
 {
     // When the application quits, the window must close, and it can no longer report an error.
     const bool isParentClosed = parentWidget() && !parentWidget()->window()->isVisible();
-    if (std::exchange(mayDiscard_, true) || isParentClosed)
+    if (isParentClosed)
+        return OptionsWindow::reject();
+    accept();   // closes the window if everything was saved
+    if (isVisible() && std::exchange(mayDiscard_, true))
         OptionsWindow::reject();
-    else
-        accept();
 }

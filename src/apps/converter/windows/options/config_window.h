@@ -2,8 +2,8 @@
 
 #include "ui/toolkit/options_window.h"
 
-// The converter's configuration window. All pages that were opened are saved, no matter how the window is
-// closed.
+// The converter's configuration window. All pages that were opened are saved when the window closes,
+// unless saving fails twice or the application quits.
 class ZKTConfigPanel : public OptionsWindow
 {
     Q_OBJECT
@@ -13,5 +13,5 @@ public:
     void reject() override;
 
 private:
-    bool mayDiscard_ = false;   // saving has failed once, so the next attempt to close discards the changes
+    bool mayDiscard_ = false;   // saving has failed once; if it fails again, the window closes without it
 };
