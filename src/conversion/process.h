@@ -19,9 +19,9 @@ public:
     virtual void onErrorLine(const XStr &) {}
     virtual void onDebug(const XStr &) {}
     virtual void onDamagedSource(const XStr &) {}   // why some of it may be missing in the output
-    virtual void onKeptSource() {}           // it should have been deleted, but the output lacks some of it
-    virtual void onFlawedSource() {}         // the output may lack something that the source has
-    virtual void onOutput(const XStr &) {}   // each file that a successful conversion has written
+    virtual void onKeptSource() {}                  // it should have been deleted, but was kept
+    virtual void onFlawedSource() {}                // the output may lack something that the source has
+    virtual void onOutput(const XStr &) {}          // each file that a successful conversion has written
 };
 
 struct ZKTProcessArg {

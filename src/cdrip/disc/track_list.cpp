@@ -146,6 +146,12 @@ void CDDATrackList::copyTechnicalFrom(const CDDATrackList &other)
         for (const wchar_t *name : TechnicalFields)
             if (const XStr value = from.MetaData.GetValue(name); !value.IsEmpty())
                 to.MetaData.SetValue(name, value);
+        // The disc's own code replaces that of a lookup, which can be of another release, but not what the
+        // user typed.
+        const XStr current = to.MetaData.GetValue(L"ISRC"), &code = isrc_[to.TrackNumber];
+        const auto isFound = [&](const NTag &found) { return found.GetValue(L"ISRC") == current; };
+        if (!code.IsEmpty() && std::ranges::any_of(providerResults.MusicBrainzMeta, isFound))
+            to.MetaData.SetValue(L"ISRC", code);
     }
     restoreCodes();
 }

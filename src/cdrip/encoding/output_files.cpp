@@ -41,8 +41,10 @@ bool CreateTemporaryOutput(STTrackEncoder &output, const RipSettings &settings)
     }
     if (const XStr folder = QXGlobalOptions::temporaryFolder(); !folder.IsEmpty())
         output.TemporaryName = CreateNewFile(folder, L"_CD_" + tag);
+    // GetTempFolder() is deleted at exit, but after a crash, the next start needs the file.
     if (output.TemporaryName.IsEmpty())
-        output.TemporaryName = CreateNewFile(GetTempFolder(), L"_CD_" + tag);
+        output.TemporaryName =
+            CreateNewFile(EnsureTrailingSlash(PathFromOS(TemporaryFolder())), L"_CD_" + tag);
     return !output.TemporaryName.IsEmpty();
 }
 

@@ -1,5 +1,6 @@
 #include "formats/aiff/text_chunks.h"
 
+#include "tags/common_names.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -32,7 +33,7 @@ void ReadTextChunks(const ChunkFile &file, NTag &tags)
     for (const Chunk &chunk : file.Chunks) {
         const wchar_t *const field = FieldOf(file, chunk);
         if (XStr text; field && ReadText(file, chunk, text) && !text.IsEmpty())
-            found.AddValue(field, text);   // a file can have several annotations
+            AddReadValue(found, field, text);   // a file can have several annotations
     }
     tags.MergeMoveFrom(found, false);
 }

@@ -1,6 +1,7 @@
 #include "formats/wave/list_info.h"
 
 #include "tags/cd_toc.h"
+#include "tags/common_names.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -90,7 +91,7 @@ bool ReadListInfo(const XMem &contents, const ListNames &names, NTag &tags)
         if (found.insert(id).second || field.IsEmpty())
             AddEntry(id, text, names, tags);
         else if (!text.IsEmpty())   // some programs write an entry for each value
-            tags.AddValue(field, text);
+            AddReadValue(tags, field, text);
     });
 }
 
@@ -98,15 +99,23 @@ XMem EditListInfo(const std::vector<XMem> &oldLists, NTag tags, const XStrList &
                   const ListNames &names)
 {
     XMem kept;
-    for (const XMem &old : oldLists)
+    XStrList hidden;   // fields of the lists before, which count instead of those of later ones
+    for (const XMem &old : oldLists) {
+        XStrList own;
         VisitEntries(old, [&](const std::string &id, std::string_view text) {
             NTag field;
             AddEntry(id, DecodeTagText(text), names, field);
-            if (field.Tags.empty() || edited.Find(field.Tags[0].Name, true))
+            if (field.Tags.empty())
                 return;
-            tags.RemoveByName(field.Tags[0].Name);
+            const XStr &name = field.Tags[0].Name;
+            if (edited.Find(name, true) || hidden.Find(name, true))
+                return;
+            own.Add(name);
+            tags.RemoveByName(name);
             AppendEntry(kept, id, text);
         });
+        hidden.Append(own);
+    }
     XMem list = WriteListInfo(tags, names);
     if (list.empty() && !kept.empty())
         list = {'I', 'N', 'F', 'O'};

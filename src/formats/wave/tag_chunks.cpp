@@ -4,6 +4,7 @@
 #include "formats/wave/list_info.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 namespace
 {
@@ -95,7 +96,7 @@ bool WaveTagChunks::Read(NTag &tags, XStr &kinds) const
 bool WaveTagChunks::Change(NTag tags, XStrList removed)
 {
     if (HasDamagedList())   // what can't be read would be lost
-        return false;
+        throw std::runtime_error("The LIST chunk is damaged. The file was left as it was.");
     tags.RemoveInternal(NTag::KeepCDTOC | NTag::KeepAlbumArt | NTag::KeepID3Frames);
     const bool hadBext = file_.Find("bext") != nullptr;
     const bool concernsBext = ContainsAny(tags, BextFields) ||

@@ -13,7 +13,8 @@ namespace
 enum class Owner { ThisDisc, OtherDisc, Unknown };
 
 // Finds out whether an image with this CUE sheet was made from the disc of the track. Discs can have equal
-// titles, so the audio decides if it can be compared.
+// titles, so the audio decides if it can be compared. If an effect has changed it, the disc is not
+// recognised.
 Owner FindOwner(const XStr &sheetPath, const CollectedTrack &track, int64_t lengthMs)
 {
     constexpr int64_t toleranceMs = 500;
