@@ -22,6 +22,9 @@ constexpr const wchar_t *NotExtracted = L"Could not extract configuration archiv
 constexpr const wchar_t *NotValid = L"Archive did not contain valid configuration data.";
 constexpr const wchar_t *NotInstalled = L"Could not replace the configuration. The present one stays.";
 constexpr const wchar_t *SettingsName = L"XRegistry";
+// The titles of known discs with the user's edits, and the tracks of interrupted rips, which the next start
+// moves or deletes. Both are neither exported nor taken from an archive.
+constexpr const wchar_t *LocalNames[] = {L"CDRipperCache.bin", L"UnfinishedRips"};
 // Old settings files contain the password as plain text until it has been moved to the credential store.
 constexpr const wchar_t *PasswordName = L"CD-CDDBProxyPass";
 constexpr int64_t MaxSettingsSize = 1 << 28;
@@ -65,7 +68,8 @@ void RemovePassword(XJSON::Object &key)
 bool CopyForExport(const XStr &name, const XStr &folder)
 {
     const XStr source = GetAppFolderPath(name), target = folder + name;
-    if ((L"/" + name).Contains(L"/Updates/") || name.Contains(L"CDRipperCache.bin") ||
+    const auto isIn = [&name](const wchar_t *local) { return name.StartsWith(local); };
+    if ((L"/" + name).Contains(L"/Updates/") || std::ranges::any_of(LocalNames, isIn) ||
         name.StartsWith(XStr(SettingsName) + L"."))
         return true;
     if (name != SettingsName)
@@ -236,6 +240,12 @@ std::optional<ConfigurationFailure> ConfigurationImport::Extract(const XStr &arc
     if (!IsFolder(extracted) || !settings)
         return ConfigurationFailure{NotValid};
     settings_ = std::move(*settings);
+    for (const wchar_t *name : LocalNames) {
+        std::error_code error;
+        std::filesystem::remove_all(PathToOS(AppendPathComponent(extracted, name)), error);
+        if (error)
+            return ConfigurationFailure{NotExtracted, GetErrnoText(error.value())};
+    }
     if (chmod(PathToOS(extracted).c_str(), 0700) != 0 || !SyncFiles(extracted))
         return ConfigurationFailure{NotExtracted, GetLastErrorText()};
     return std::nullopt;
@@ -246,19 +256,31 @@ std::optional<ConfigurationFailure> ConfigurationImport::Install()
     const XStr extracted = staging_ + SupportFolderName(), old = extracted + L".old";
     if (failure_)
         return failure_;
-    if (Rename(extracted, target_, RENAME_EXCHANGE))
+    if (Rename(extracted, target_, RENAME_EXCHANGE)) {
+        KeepLocalFiles(extracted);   // now the old folder
         return std::nullopt;
+    }
 
     // Some file systems can't swap two names in one step.
     const bool hasOld = FileExists(target_);
     if (hasOld && !Rename(target_, old))
         return ConfigurationFailure{NotInstalled, GetLastErrorText()};
-    if (Rename(extracted, target_))
+    if (Rename(extracted, target_)) {
+        KeepLocalFiles(old);
         return std::nullopt;
+    }
     const XStr reason = GetLastErrorText();
     if (!hasOld || Rename(old, target_))
         return ConfigurationFailure{NotInstalled, reason};
     staging_.Clear();   // so that the destructor doesn't delete it
     return ConfigurationFailure{L"Could not replace the configuration.",
                                 reason + L"\nThe old one is in " + old};
+}
+
+void ConfigurationImport::KeepLocalFiles(const XStr &old)
+{
+    for (const wchar_t *name : LocalNames)
+        if (const XStr path = AppendPathComponent(old, name);
+            FileExists(path) && !Rename(path, AppendPathComponent(target_, name)))
+            staging_.Clear();   // so that the destructor doesn't delete it
 }

@@ -12,8 +12,8 @@ struct ConfigurationFailure {
     XStr Reason = {};
 };
 
-// Leaves out caches, downloaded updates and the proxy password. On failure, an existing archive stays
-// unchanged.
+// Leaves out the titles of known discs, interrupted rips, downloaded updates and the proxy password. On
+// failure, an existing archive stays unchanged.
 [[nodiscard]] std::optional<ConfigurationFailure> ExportConfiguration(const XStr &archive);
 
 // Checks an archive and extracts it beside the support folder. Only Install changes the support folder.
@@ -29,11 +29,13 @@ public:
     const XJSON::AnyType &Settings() const { return settings_; }
     const std::optional<ConfigurationFailure> &Failure() const { return failure_; }
 
-    // Replaces the support folder. Returns the reason if that, or the extraction before it, failed.
+    // Replaces the support folder, except for the titles of known discs and interrupted rips. Returns the
+    // reason if that, or the extraction before it, failed.
     [[nodiscard]] std::optional<ConfigurationFailure> Install();
 
 private:
     std::optional<ConfigurationFailure> Extract(const XStr &archive);
+    void KeepLocalFiles(const XStr &old);
 
     XStr target_;
     XStr staging_;

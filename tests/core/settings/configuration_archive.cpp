@@ -33,7 +33,7 @@ protected:
 
 }   // namespace
 
-TEST_F(ConfigurationArchive, RestoresAllButCachesAndPassword)
+TEST_F(ConfigurationArchive, RestoresAllButLocalFilesAndPassword)
 {
     XRegistry::SetString(L"secret", L"CD-CDDBProxyPass");
     files.Run("cd data/Vellumsong && mkdir Updates lists && touch Updates/x CDRipperCache.bin && echo Pop > "
@@ -46,7 +46,14 @@ TEST_F(ConfigurationArchive, RestoresAllButCachesAndPassword)
     EXPECT_EQ(Import(archive), L"");
     EXPECT_EQ(XRegistry::GetString(L"Value"), L"old");
     EXPECT_EQ(files.Run("cd data && find . -type f | sort"),
-              "./Vellumsong/XRegistry\n./Vellumsong/lists/-é \\n.txt\n");
+              "./Vellumsong/CDRipperCache.bin\n./Vellumsong/XRegistry\n./Vellumsong/lists/-é \\n.txt\n");
+
+    // The next start would obey a list of unfinished rips, which could be a stranger's.
+    files.Run("mkdir -p in/Vellumsong/UnfinishedRips data/Vellumsong/UnfinishedRips; touch "
+              "in/Vellumsong/UnfinishedRips/theirs data/Vellumsong/UnfinishedRips/own; cp "
+              "data/Vellumsong/XRegistry in/Vellumsong; tar cf x.tar -C in Vellumsong");
+    EXPECT_EQ(Import(PathFromOS(files / "x.tar")), L"");
+    EXPECT_EQ(files.Run("ls data/Vellumsong/UnfinishedRips"), "own\n");
 }
 
 TEST_F(ConfigurationArchive, RefusesFilesOutsideTheSupportFolder)
