@@ -62,13 +62,19 @@ void setFrontCover(ArtworkList &pictures, XMem bytes)
             QXArtworkElem(cover->artDescription, XStr(), std::move(bytes));   // a description would be old
 }
 
+// An album can have several leaflet pages, artists and so on.
+static bool isUniqueType(const XStr &type)
+{
+    return type == L"Back Album Cover" || type == L"32x32 Icon" || type == L"Other Icon";
+}
+
 void addPictures(ArtworkList &pictures, const ArtworkList &added)
 {
     for (const QXArtworkElem &picture : added)
         if (picture.isFrontCover())
             setFrontCover(pictures, picture.content());
     std::erase_if(pictures, [&added](const QXArtworkElem &own) {
-        return !own.isFrontCover() &&
+        return isUniqueType(own.artDescription) &&
                std::ranges::find(added, own.artDescription, &QXArtworkElem::artDescription) != added.end();
     });
     std::ranges::copy_if(added, std::back_inserter(pictures),

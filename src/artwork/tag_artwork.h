@@ -13,7 +13,7 @@ void setArtworks(NTag &tag, const ArtworkList &pictures);   // replaces all pict
 // The same as FindCover and ReplaceCover in tags/artwork.h.
 const QXArtworkElem *findCover(const ArtworkList &pictures);
 void setFrontCover(ArtworkList &pictures, XMem bytes);
-void addPictures(ArtworkList &pictures, const ArtworkList &added);   // replaces those of the same types
+void addPictures(ArtworkList &pictures, const ArtworkList &added);   // covers and icons replace the old ones
 
 std::span<const wchar_t *const> artworkTypes();   // the types that the user can choose, in the order shown
 XStrList unusedArtworkTypes(const ArtworkList &pictures);   // the types that no picture has

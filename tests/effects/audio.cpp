@@ -402,3 +402,22 @@ TEST(AudioCD, DetectsSoundWithADCOffset)
         folder.Run("test ! -e out.wav");
     }
 }
+
+// Without an info frame, the length of a file with a variable bit rate is an estimate.
+TEST(AudioEffects, CountFromTheRealEnd)
+{
+    const WorkerFolder folder;
+    folder.Run(
+        "sox -n -r 44100 -b 16 quiet.wav synth 10 sine 300 vol 0.01; sox -n -r 44100 -b 16 loud.wav "
+        "synth 10 whitenoise vol 0.5; sox quiet.wav loud.wav in.wav; lame --quiet -V 2 -t in.wav in.mp3");
+    EXPECT_EQ(folder.Convert("in.mp3", "Wave", "'-dspeffect1=Trim=-end -lengthms=1000'", "trimmed.wav"), "");
+    EXPECT_NEAR(std::stod(folder.Run("soxi -D trimmed.wav")), 19, 0.2);
+    EXPECT_EQ(folder.Convert("in.mp3", "Wave", "'-dspeffect1=Fade=-nofadein -outlengthms=1000'", "faded.wav"),
+              "");
+    const auto peakAt = [&](const std::string &start) {
+        return std::stod(folder.Run("sox faded.wav -n trim " + start +
+                                    " 0.05 stat 2>&1 | sed -n 's/^Maximum amplitude: *//p'"));
+    };
+    EXPECT_GT(peakAt("18.5"), 0.3);
+    EXPECT_LT(peakAt("19.95"), 0.1);
+}

@@ -33,7 +33,7 @@ bool clDSP_ReplayGainApply::Begin(STQxEncoderFluid &conversion, const XListEleme
     bypass_ = factor_ == 1;
 
     for (const wchar_t *name : {L"replaygain_track_gain", L"replaygain_track_peak", L"replaygain_album_gain",
-                                L"replaygain_album_peak"})
+                                L"replaygain_album_peak", L"iTunNORM"})
         tags.RemoveByName(name);
     conversion.TagData = tags.ToRaw();
     return true;

@@ -6,7 +6,11 @@
 
 bool CuttingEffect::Get(std::wstring_view name, STModuleValue &value)
 {
-    return name == Property::HasCutAudio ? hasCut_ : BlockEffect::Get(name, value);
+    if (name == Property::HasCutAudio)
+        return hasCut_;
+    const XListElementValue options(name == Property::CountsFromEnd ? value.Text1 : XStr());
+    return options.Contains(L"end") || DecimalOption(options, L"lengthpc", 100) < 100 ||
+           BlockEffect::Get(name, value);
 }
 
 void CuttingEffect::KeepSection(STQxEncoderFluid &conversion, int64_t start, int64_t end)

@@ -30,6 +30,7 @@ bool EffectRendering::Render(const BlockReader &readBlock, const RunningEffects 
 {
     channel_.SendStatus(WorkerStatus::Action, L"Rendering For DSPs...");
     bool rendered = RenderSource(readBlock, path);
+    UpdateLength(path);
     for (const auto &effect : effects) {
         if (!rendered || control_.ShouldQuit())
             break;

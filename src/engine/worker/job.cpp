@@ -436,7 +436,13 @@ bool clCoreConverterJob::CheckFurtherContents()
 
 bool clCoreConverterJob::RenderForEffects()
 {
-    if (std::ranges::all_of(effects_, [](const auto &effect) { return effect->IsLive; }))
+    // The length that a file states may be an estimate. Live streams have none, and a ripper knows it
+    // exactly.
+    const bool mayBeInexact = sourceInfo_.Lengthmsec > 0 && !options_.FromStandardInput;
+    if (std::ranges::all_of(effects_, [&](const auto &effect) {
+            return effect->IsLive &&
+                   !(mayBeInexact && effect->Module.Has(Property::CountsFromEnd, effect->Options));
+        }))
         return true;
     const XTempFileNoCreate path(options_.CreateTemporaryFile(L"DSP", channel_.Report()));
     if (path.IsEmpty())

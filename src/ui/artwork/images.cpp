@@ -31,9 +31,14 @@ QImage KLLoadImageFitting(const XMem &bytes, QSize maximum, QSize *pixelSize)
     QSize size = stored;
     if (!maximum.isEmpty() && stored.boundedTo(maximum) != stored)
         size = stored.scaled(maximum, Qt::KeepAspectRatio).expandedTo({1, 1});
-    if (size != stored)
-        reader.setScaledSize(size);   // large JPEG files are scaled while decoding
-    return int64_t{size.width()} * size.height() <= int64_t{XRaster::MaxBytes / 4} ? reader.read() : QImage();
+    if (int64_t{size.width()} * size.height() > int64_t{XRaster::MaxBytes / 4})
+        return {};
+    if (size == stored)
+        return reader.read();
+    if (reader.imageFormat() == QImage::Format_Mono)   // would be scaled without its two colours
+        return reader.read().convertToFormat(QImage::Format_RGB32).scaled(size);
+    reader.setScaledSize(size);   // large JPEG files are scaled while decoding
+    return reader.read();
 }
 
 static XMem encode(const QImage &image, const char *format, int quality)

@@ -224,6 +224,15 @@ TEST_F(TagEditorSession, KeepsDifferentPicturesUntilTheirRowIsRemoved)
     apply();
     EXPECT_EQ(pictures("music/1.flac"), "3:600 4:64");
     EXPECT_EQ(pictures("music/2.flac"), "3:64 4:64");
+    for (const char *page : {"old.png", "new.png"}) {
+        rows().addPicture({L"Leaflet Page", {}, files.Read(page)});
+        apply();
+    }
+    EXPECT_EQ(pictures("music/2.flac"), "3:64 4:64 5:600 5:64");
+    files.Run("metaflac --remove --block-type=PICTURE --dont-use-padding music/2.flac; metaflac "
+              "--import-picture-from=new.png --import-picture-from='4||||new.png' music/2.flac");
+    context.reset();
+    open();
 
     context->setSingleEdit(1);
     rows().tryRemoveRow(rows().rowArtworkBase());

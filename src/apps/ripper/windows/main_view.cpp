@@ -205,6 +205,7 @@ bool CDRipperMainView::isInFront() const
 void CDRipperMainView::refresh()
 {
     boxes_->setLocked(session_.isRipping());
+    fields_->setLocked(session_.isRipping());
     albumArt_->setEditable(session_.canRip());
     const bool becameReady = !std::exchange(couldRip_, session_.canRip()) && couldRip_;
     if (becameReady && window()->focusWidget() == tracks_ && !tracks_->selectionModel()->hasSelection())

@@ -60,7 +60,7 @@ TEST_F(Ripping, ReportsInsecureTracksAndDoesNotEjectTheirDisc)
     click(view, "rip");
     ASSERT_TRUE(waitForStatus(2, "Pass 1 Ripping"));
     EXPECT_THAT(textsOf(view).toStdString(), HasSubstr("Ripping track 3 [pass 1]"));
-    for (const char *locked : {"rip", "eject", "drive", "options", "Album"})
+    for (const char *locked : {"rip", "eject", "drive", "options", "Album", "addField"})
         EXPECT_FALSE(find(view, locked)->isEnabled()) << locked;
     checkLooks(window, "ripper-ripping");
 

@@ -281,7 +281,8 @@ bool MetadataFields::setData(const QModelIndex &index, const QVariant &value, in
 
 Qt::ItemFlags MetadataFields::flags(const QModelIndex &index) const
 {
-    const bool isEditable = index.column() == ValueColumn ||
-                            (index.isValid() && names_[static_cast<size_t>(index.row())] == newFieldName);
-    return QAbstractTableModel::flags(index) | (isEditable ? Qt::ItemIsEditable : Qt::NoItemFlags);
+    const bool canEdit = index.column() == ValueColumn ||
+                         (index.isValid() && names_[static_cast<size_t>(index.row())] == newFieldName);
+    return QAbstractTableModel::flags(index) |
+           (isEditable_ && canEdit ? Qt::ItemIsEditable : Qt::NoItemFlags);
 }

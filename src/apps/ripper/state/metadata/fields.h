@@ -34,11 +34,13 @@ public:
     QVariant data(const QModelIndex &index, int role) const override;
     bool setData(const QModelIndex &index, const QVariant &value, int role) override;
     Qt::ItemFlags flags(const QModelIndex &index) const override;
+    void setEditable(bool editable) { isEditable_ = editable; }
 
 Q_SIGNALS:
     void refreshed();
 
 private:
+    bool isEditable_ = true;
     void refresh();
     XStrList listedNames() const;
     QStringList suggestions(const QModelIndex &index) const;

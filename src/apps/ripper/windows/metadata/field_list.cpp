@@ -42,6 +42,13 @@ void FieldList::commitEdit()
     table_->commitEdit();
 }
 
+void FieldList::setLocked(bool locked)
+{
+    isLocked_ = locked;
+    fields_.setEditable(!locked);
+    refresh();
+}
+
 void FieldList::removeSelected()
 {
     if (!remove_->isEnabled())
@@ -55,6 +62,6 @@ void FieldList::removeSelected()
 void FieldList::refresh()
 {
     heading()->setText(fields_.heading());
-    add_->setEnabled(disc_.trackList() != nullptr);
+    add_->setEnabled(disc_.trackList() && !isLocked_);
     remove_->setEnabled(add_->isEnabled() && !table_->selectedRows().isEmpty());
 }

@@ -15,6 +15,7 @@ public:
     FieldList(const ShownDisc &disc, MetadataFields &fields);
 
     void commitEdit();
+    void setLocked(bool locked);   // while the tracks are being written with these fields
 
 private:
     void removeSelected();
@@ -22,6 +23,7 @@ private:
 
     const ShownDisc &disc_;
     MetadataFields &fields_;
+    bool isLocked_ = false;
     ZKTTableView *table_;
     QToolButton *add_;
     QToolButton *remove_;
