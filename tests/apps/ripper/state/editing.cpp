@@ -197,8 +197,6 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         {L"x\ny - Live\n\n7 Seconds", L"x|Track 2|y - Live|7 Seconds|Track 5|Track 6", L"|||||"},
         {L"09. x\n10. 4 y\n11. z", L"x|Track 2|4 y|z|Track 5|Track 6", L"|||||"},
         {L"1 - A - x\n2 - A - y", L"x|Track 2|y|Track 4|Track 5|Track 6", L"A||A|||"},
-        {L"1.\tx\t3:05\n2.\ty (12:40)", L"x|Track 2|y|Track 4|Track 5|Track 6", L"|||||"},
-        {L"x\n4:33\nAt 4:33", L"x|Track 2|4:33|At 4:33|Track 5|Track 6", L"|||||"},
     };
     for (const auto &[text, titles, artists, isCompilation] : cases) {
         disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60000, 75000, 90000}));

@@ -151,17 +151,6 @@ void removeTrackNumbers(QStringList &lines)
         line.remove(number);
 }
 
-// Removes the lengths at the ends of all lines, such as "Title  3:45". A title that ends with a time keeps
-// it, unless all others do, too.
-void removeLengths(QStringList &lines)
-{
-    static const QRegularExpression length("\\s+[(\\[]?\\d{1,2}:\\d\\d[)\\]]?$");
-    if (lines.size() > 1 &&
-        std::ranges::all_of(lines, [](const QString &line) { return line.contains(length); }))
-        for (QString &line : lines)
-            line.remove(length);
-}
-
 void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
 {
     QStringList lines = toQ(text).split('\n');
@@ -169,7 +158,6 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
         line = line.trimmed();
     lines.removeAll(QString());
     removeTrackNumbers(lines);
-    removeLengths(lines);
     // Otherwise " - " belongs to a title, as in "Song - Live".
     const bool haveArtists =
         std::ranges::all_of(lines, [](const QString &line) { return (line + ' ').contains(" - "); });
