@@ -18,16 +18,9 @@ namespace
 
 constexpr int64_t MaxPlaylistSize = 16 << 20;
 
-bool HasExtension(const XStr &path, std::initializer_list<std::wstring_view> extensions)
-{
-    return std::ranges::any_of(extensions, [&](std::wstring_view extension) {
-        return GetFileExtension(path).Equals(extension, true);
-    });
-}
-
 bool IsCueSheet(const XStr &path)
 {
-    return HasExtension(path, {L".cue"});
+    return GetFileExtension(path).Equals(L".cue", true);
 }
 
 // The same for all paths to a file that may no longer exist.
@@ -45,12 +38,12 @@ XStrList ReadEntries(const XStr &path)
     XMem bytes;
     if (GetFileSize(path) > MaxPlaylistSize || !XFile::LoadFile(path, bytes))
         return {};
-    const XStr folder = GetParentFolder(path);
+    const XStr folder = GetParentFolder(path), extension = GetFileExtension(path);
     Playlist entries;
-    if (HasExtension(path, {L".pls"}))
+    if (extension.Equals(L".pls", true))
         PlsReadFromMemory(entries, bytes, folder);
     else
-        ReadM3UPlaylist(entries, bytes, HasExtension(path, {L".m3u8"}), folder);
+        ReadM3UPlaylist(entries, bytes, extension.Equals(L".m3u8", true), folder);
     XStrList files;
     for (const NTag &entry : entries)
         files.Add(entry.GetValue(L"filename"));
@@ -80,7 +73,7 @@ private:
         for (Iterator entry(PathToOS(folder), fs::directory_options::skip_permission_denied, error), end;
              !error && entry != end; entry.increment(error)) {
             const XStr path = PathFromOS(entry->path().native());
-            if (!HasExtension(path, {L".m3u", L".m3u8", L".pls", L".cue"}) ||
+            if (!IsOneOfNoCase(GetFileExtension(path), {L".m3u", L".m3u8", L".pls", L".cue"}) ||
                 !searched_.insert(PlainPath(path)).second)
                 continue;
             const XStrList files = ReadEntries(path);

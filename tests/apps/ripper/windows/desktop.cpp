@@ -32,6 +32,24 @@ protected:
         folder.Run("drives=$(" + drives.ShellPrefix() +
                    " printenv SIMULATED_DRIVES) env -u QT_QPA_PLATFORM xvfb-run -a sh session.sh");
     }
+    // The commands run while the last track is being read, which takes long.
+    void ripUntilTrack1IsFinished(const std::string &commands)
+    {
+        disc.Tracks = {{}, {.Frames = 750}, {.Frames = 45'000}};
+        disc.Seed = 0;
+        drives.Attach(0, "speed=10");
+        ripUntil(R"sh(
+            await 'test -n "$(find home -name "03*.tmp")"'
+            await 'metaflac --show-tag=title "$(find home -name "01*.tmp")" 2>/dev/null | grep -q Song'
+            )sh" +
+                 commands);
+    }
+    void expectFinishedTracksOnly() const
+    {
+        EXPECT_THAT(files(), testing::HasSubstr("/01 Lantern Ferries - Song 1.flac\n"));
+        EXPECT_THAT(files(), testing::Not(testing::HasSubstr(".tmp")));
+        EXPECT_TRUE(audioOf(album + "01 Lantern Ferries - Song 1.flac") == disc.TrackAudio(1));
+    }
 };
 
 }   // namespace
@@ -48,34 +66,19 @@ TEST_F(RipperProgram, RipsADiscAndQuits)
 // The system ends programs like this at logout and shutdown.
 TEST_F(RipperProgram, KeepsFinishedTracksWhenItIsTerminated)
 {
-    disc.Tracks = {{}, {.Frames = 750}, {.Frames = 45'000}};
-    disc.Seed = 0;
-    drives.Attach(0, "speed=10");
-    ripUntil(R"sh(
-        await 'test -n "$(find home -name "03*.tmp")"'
-        await 'metaflac --show-tag=title "$(find home -name "01*.tmp")" 2>/dev/null | grep -q Song'
-        kill $ripper)sh");
-    EXPECT_THAT(files(), testing::HasSubstr("/01 Lantern Ferries - Song 1.flac\n"));
-    EXPECT_THAT(files(), testing::Not(testing::HasSubstr(".tmp")));
-    EXPECT_TRUE(audioOf(album + "01 Lantern Ferries - Song 1.flac") == disc.TrackAudio(1));
+    ripUntilTrack1IsFinished("kill $ripper");
+    expectFinishedTracksOnly();
 }
 
 TEST_F(RipperProgram, NamesFinishedTracksAtTheNextStartIfItWasKilled)
 {
-    disc.Tracks = {{}, {.Frames = 750}, {.Frames = 45'000}};
-    disc.Seed = 0;
-    drives.Attach(0, "speed=10");
-    ripUntil(R"sh(
-        await 'test -n "$(find home -name "03*.tmp")"'
-        await 'metaflac --show-tag=title "$(find home -name "01*.tmp")" 2>/dev/null | grep -q Song'
+    ripUntilTrack1IsFinished(R"sh(
         kill -KILL $ripper
         wait $ripper
-        )sh" +
-             drives.ShellPrefix() + " " PROGRAM_FOLDER R"sh(/vellumsong-ripper &
+        )sh" + drives.ShellPrefix() +
+                             " " PROGRAM_FOLDER R"sh(/vellumsong-ripper &
         ripper=$!
         await 'xdotool search --onlyvisible --name "Status Information" >/dev/null 2>&1'
         kill $ripper)sh");
-    EXPECT_THAT(files(), testing::HasSubstr("/01 Lantern Ferries - Song 1.flac\n"));
-    EXPECT_THAT(files(), testing::Not(testing::HasSubstr(".tmp")));
-    EXPECT_TRUE(audioOf(album + "01 Lantern Ferries - Song 1.flac") == disc.TrackAudio(1));
+    expectFinishedTracksOnly();
 }
