@@ -291,14 +291,16 @@ TEST_F(Actions, WorkOnCopiesLikeOnConvertedFiles)
 // The files of an earlier run are skipped, but belong to the playlist.
 TEST_F(Actions, AddNewFilesToAPlaylist)
 {
-    folder.Run("for i in 1 2 3; do flac -s -T artist=A$i -T album=B -T title=T$i in.wav -o in/$i.flac; done");
+    folder.Run(
+        "for i in 1 2 3; do flac -s -T artist=A$i -T albumartist=Various -T album=B -T title=T$i in.wav "
+        "-o in/$i.flac; done");
     ZKTMultiEncEntry wave;
     wave.encoder = L"Wave";
     wave.dspEffects = {{L"Conditional Encoding", L"-action=1 -gen=4"}, {L"Playlist Writer", L""}};
     wave.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
-    std::vector<SourceToConvert> sources = {{QXConvertSource::withURL(PathOf("in/1.flac"))}};
-    for (const char *next : {"in/2.flac", "in/3.flac"}) {
-        sources.push_back({QXConvertSource::withURL(PathOf(next))});
+    std::vector<SourceToConvert> sources = {{QXConvertSource::withURL(PathOf("in/3.flac"))}};
+    for (const char *next : {"in/2.flac", "in/1.flac"}) {
+        sources.insert(sources.begin(), {QXConvertSource::withURL(PathOf(next))});
         ZKTCheckFilenamesState names = CheckFileNames(sources, {wave});
         for (ZKTCheckFileNamesEntry &entry : names.entries)
             for (const XStr &path : entry.allFiles())
@@ -306,7 +308,7 @@ TEST_F(Actions, AddNewFilesToAPlaylist)
         EXPECT_TRUE(ConversionRun(names.takeSpec()).Wait());
     }
     EXPECT_EQ(folder.Run("cd out; ls; grep -v '^#' *.m3u"),
-              "1.wav\n2.wav\n3.wav\nA1 - B.m3u\n1.wav\r\n2.wav\r\n3.wav\n");
+              "1.wav\n2.wav\n3.wav\nVarious - B.m3u\n1.wav\r\n2.wav\r\n3.wav\n");
 }
 
 TEST_F(Actions, KeepASilentFileThatIsConvertedInPlace)

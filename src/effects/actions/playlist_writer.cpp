@@ -23,9 +23,12 @@ XStr TextOption(const XListElementValue &options, const wchar_t *name, const XSt
     return text.IsEmpty() ? defaultValue : text;
 }
 
-// The playlist is named after the first file.
-XStr MakePlaylistPath(const XListElementValue &options, const XStr &output, const NTag &tags)
+// The playlist is named after the first file. On a compilation, its artist would be that of a single track,
+// and the playlist of the remaining tracks would get another name.
+XStr MakePlaylistPath(const XListElementValue &options, const XStr &output, NTag tags)
 {
+    if (const XStr artist = tags.GetValue(L"album artist"); !artist.IsEmpty())
+        tags.SetValue(L"artist", artist);
     const XStr folder = options.Contains(L"writeto")
                             ? TextOption(options, L"writepath", GetKnownFolder(KnownFolder::Music))
                             : GetParentFolder(output);
