@@ -112,6 +112,8 @@ void BatchProfileBox::createProfile()
     refresh();
     auto *const sheet = new ZKTChooseProfileName;
     runSheet(sheet, this, [this, sheet](int accepted) {
+        if (accepted)
+            saveProfile();
         if (accepted && !session_.createProfile(sheet->value(), sheet->copyCurrent->isChecked(),
                                                 sheet->saveSelection->isChecked()))
             tell(this, "The profile could not be created.", toQ(GetLastErrorText()));
