@@ -12,8 +12,6 @@ RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
     connect(&drives_, &WatchedDrives::changed, this, &RipperSession::refreshDiscs);
     connect(&disc, &ShownDisc::trackListChanged, this, &RipperSession::changed);
     connect(&lookup, &MetadataLookup::runningChanged, this, [this] {
-        if (!lookup.isRunning() && isRipPending())
-            Q_EMIT disc.commitRequested();   // a title that is being typed counts, too
         // Without titles, the search opens instead, so that no disc gets the name "Track 1" unseen.
         if (!lookup.isRunning() && isRipPending() && lookup.shouldSearchManually())
             discToRip_.reset();
@@ -174,7 +172,6 @@ void RipperSession::startPendingRip()
     if (!isRipPending() || isPreparing())
         return;
     discToRip_.reset();
-    Q_EMIT disc.commitRequested();
     Q_EMIT changed();
     beginRip();
 }

@@ -36,7 +36,9 @@ public:
     void setInSubDialog(bool open);
 
     bool isRipping() const { return worker.isRipping(); }
-    bool canShowOptions() const { return !isRipping() && !lookup.isRunning() && !isRipPending(); }
+    // Whether the disc, its metadata and the target folder must stay as they are.
+    bool isLocked() const { return isRipping() || isRipPending(); }
+    bool canShowOptions() const { return !isLocked() && !lookup.isRunning(); }
     // The same condition applies to refreshing, searching and reviewing the metadata.
     bool canRip() const { return disc.trackList() && canShowOptions(); }
     // Whether gaps, indexes and codes are still being read. Until then, the disc can't be played.
@@ -45,6 +47,7 @@ public:
     // Whether something that a rip needs is still being read or looked up.
     bool isPreparing() const { return lookup.isRunning() || isReadingDisc() || isAskingCorrivex_; }
     // While the disc is being prepared, the rip is pending. It starts afterwards, unless there are no titles.
+    // Nothing can be typed until then, since the rip would start in the middle of a word.
     void beginRip();
     bool isRipPending() const { return disc.trackList() && discToRip_.lock() == disc.trackList(); }
     void cancelLookup();   // also cancels a pending rip

@@ -155,9 +155,9 @@ void MainToolbar::refresh()
                          : session_.driveToEject().IsEmpty() ? "No disc inserted."
                                                              : "No audio CD.");
     }
-    drives_->setEnabled(drive && !session_.isRipping() && !session_.isRipPending());
+    drives_->setEnabled(drive && !session_.isLocked());
     eject_->setEnabled(!session_.driveToEject().IsEmpty() && !session_.isRipping());
-    rip_->setEnabled(session_.disc.trackList() && !session_.isRipping() && !session_.isRipPending());
+    rip_->setEnabled(session_.disc.trackList() && !session_.isLocked());
     refresh_->setEnabled(session_.canRip());
     refresh_->setIcon(icon("arrow-clockwise"));
     if (session_.lookup.isRunning())

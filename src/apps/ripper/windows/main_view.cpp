@@ -204,8 +204,8 @@ bool CDRipperMainView::isInFront() const
 
 void CDRipperMainView::refresh()
 {
-    boxes_->setLocked(session_.isRipping());
-    fields_->setLocked(session_.isRipping());
+    boxes_->setLocked(session_.isLocked());
+    fields_->setLocked(session_.isLocked());
     albumArt_->setEditable(session_.canRip());
     const bool becameReady = !std::exchange(couldRip_, session_.canRip()) && couldRip_;
     if (becameReady && window()->focusWidget() == tracks_ && !tracks_->selectionModel()->hasSelection())
@@ -315,9 +315,9 @@ void CDRipperMainView::fillMenu(QMenu &menu)
     addProviderMenus(menu, session_);
     menu.addSeparator();
     add("&Copy Metadata", hasChecked, [this] { tracks_->copy(); });
-    add("P&aste Metadata", hasChecked && !QApplication::clipboard()->text().isEmpty(),
+    add("P&aste Metadata", hasChecked && !session_.isLocked() && !QApplication::clipboard()->text().isEmpty(),
         [this] { tracks_->paste(); });
-    add("C&lear Metadata", disc && !session_.isRipping(), [this] { session_.disc.clearMeta(); });
+    add("C&lear Metadata", disc && !session_.isLocked(), [this] { session_.disc.clearMeta(); });
     menu.addSeparator();
     const CDDATrackList::Pointer ripped = session_.worker.lastRippedDisc();
     add("&Show Errors and Information", (disc || ripped) && !session_.isRipping(), [this, disc, ripped] {

@@ -190,6 +190,6 @@ void SettingsPane::refresh()
         naming_->addPattern(toQ(pattern));
     naming_->setCurrentText(toQ(settings_.namingSelectedOption()));
     for (QWidget *control : std::initializer_list<QWidget *>{folder_, naming_, editNaming_})
-        control->setEnabled(usesFolder);
-    chooseFolder_->setEnabled(usesFolder && !session_.isRipping());
+        control->setEnabled(usesFolder && !session_.isRipPending());
+    chooseFolder_->setEnabled(usesFolder && !session_.isLocked());
 }

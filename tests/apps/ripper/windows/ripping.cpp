@@ -134,9 +134,12 @@ TEST_F(Ripping, WaitsForTheGapsOfADiscWhoseTitlesAreShown)
     EXPECT_FALSE(find(view, "play")->isEnabled());
     click(view, "rip");
     EXPECT_THAT(textsOf(view).toStdString(), HasSubstr("Reading gaps and indexes..."));
+    for (const char *name : {"Album", "folder"})
+        EXPECT_FALSE(find(view, name)->isEnabled()) << name;   // the rip would start in the middle of a word
     checkLooks(window, "ripper-reading");
     click(view, "cancelLookup");
     EXPECT_FALSE(session().isRipPending());
+    EXPECT_TRUE(find(view, "Album")->isEnabled());
 
     click(view, "rip");
     EXPECT_FALSE(session().isRipping());

@@ -77,7 +77,7 @@ TrackListView::TrackListView(RipperSession &session)
 
 void TrackListView::refresh()
 {
-    model_->setEditable(!session_.isRipping());
+    model_->setEditable(!session_.isLocked());
     setEmptyMessage("disc", session_.noDiscMessage());
     for (int row = 0; row < model_->rowCount(); ++row)
         setRowHeight(row, scaled(row == model_->separatorRow() ? 7 : Metrics::rowHeight));
@@ -279,7 +279,7 @@ void TrackListView::fillContextMenu(QMenu &menu, int clickedRow)
     for (const int delta : {10, 5, 1, -1, -5, -10})
         offsets->addAction(QString::asprintf("%+d", delta), this,
                            [&disc, delta] { disc.setTrackNumberOffset(disc.trackNumberOffset() + delta); });
-    if (session_.isRipping() || disc.tracks().empty())
+    if (session_.isLocked() || disc.tracks().empty())
         for (QAction *action : menu.actions())
             action->setEnabled(false);
     fillHeaderMenu(*menu.addMenu("&Columns"));
@@ -302,7 +302,8 @@ void TrackListView::copy()
 
 void TrackListView::paste()
 {
-    pasteMetadata(session_.disc, toX(QGuiApplication::clipboard()->text()));
+    if (!session_.isLocked())
+        pasteMetadata(session_.disc, toX(QGuiApplication::clipboard()->text()));
 }
 
 // After the last title was typed, its row would stay selected, and what is typed into the metadata boxes next
