@@ -14,7 +14,8 @@ namespace KL
 bool tryReadLine(streamIn &stream, std::string &line, size_t limit);
 std::string readLine(streamIn &stream, size_t limit);   // also throws at the end of the stream
 
-// These functions throw invalid_input for other characters and for too large numbers. An empty text is 0.
+// These functions throw invalid_input for other characters, and overflow for too large numbers. An empty text
+// is 0.
 unsigned decimalDigitValue(char digit);
 uint64_t parseDecimal(std::string_view digits);
 uint64_t parseHex(std::string_view digits);

@@ -53,7 +53,7 @@ void netStreamSecure::connectDirectly(const std::string &host, const std::string
 void netStreamSecure::connectThroughProxy(const std::string &host, const std::string &port)
 {
     const urlParts proxy = parseProxyURL(tunnelProxy);
-    const std::string key = proxy.host + ':' + proxy.port;
+    const std::string key = challengeCacheKey(proxy);
     const std::string target = host + ':' + port;
     challengeList challenges = httpChallengeCache::lookup(key);
     for (bool retried = false;; retried = true) {

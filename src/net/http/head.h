@@ -10,7 +10,7 @@
 namespace KL
 {
 
-constexpr size_t MaxHeaderLineLength = 4096;
+constexpr size_t MaxHeaderLineLength = 65536;
 
 // Names ignore case. Values have no surrounding blanks.
 struct headerList {

@@ -215,9 +215,10 @@ void httpRequest::followRedirect(exchange &state)
         next.user = state.url.user;
         next.password = state.url.password;
     }
-    // Some servers redirect to a path that is not percent-encoded.
+    // Some servers redirect to a path that is not percent-encoded. One without "%" may be right as it is,
+    // such as "/;stream.mp3".
     if (const auto [path, query] = splitPathQuery(next);
-        path.find(' ') != path.npos || percentDecode(path) == path)
+        path.find(' ') != path.npos || (path.find('%') != path.npos && percentDecode(path) == path))
         next.path = percentEncode(path, KeptInPaths) + query;
     aimAt(state, buildURL(next));
 }
