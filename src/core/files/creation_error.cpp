@@ -10,14 +10,15 @@ XStr GetCreationErrorText(const XStr &path)
     const XStr reason = GetLastErrorText();
     if (errno != ENOENT && errno != EINVAL)
         return reason;
+    std::wstring refused;   // folders are created from the top, so the first missing name
     for (XStr missing = RemoveTrailingSlashes(path); !missing.IsEmpty() && !FileExists(missing);
-         missing = RemoveTrailingSlashes(GetParentFolder(missing))) {
-        const std::wstring name = GetFileName(missing).Text();
-        if (const size_t found = name.find_first_of(refusedByFAT); found != name.npos)
-            return L"this disk allows no '" + name.substr(found, 1) +
-                   L"' in names. \"Restricted Characters\" in the settings can replace it.";
-    }
-    return reason;
+         missing = RemoveTrailingSlashes(GetParentFolder(missing)))
+        refused = GetFileName(missing).Text();
+    const size_t found = refused.find_first_of(refusedByFAT);
+    return found == refused.npos
+               ? reason
+               : L"this disk allows no '" + refused.substr(found, 1) +
+                     L"' in names. \"Restricted Characters\" in the settings can replace it.";
 }
 
 XStr FormatUnmountedError(const XStr &path)

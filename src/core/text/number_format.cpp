@@ -42,10 +42,11 @@ XStr DurationInWords(int64_t hours, int64_t minutes, int64_t seconds, int64_t mi
         return Count(hours, L" hour") + (minutes ? L" " + Count(minutes, L" minute") : L"");
     if (minutes)
         return Count(minutes, L" minute") + (seconds ? L" " + Count(seconds, L" second") : L"");
-    if (seconds && milliseconds)
-        return FormatDecimal(static_cast<double>(seconds) + static_cast<double>(milliseconds) / 1000, 1,
-                             false, 0) +
-               L" seconds";
+    if (seconds && milliseconds) {
+        const XStr rounded = FormatDecimal(
+            static_cast<double>(seconds) + static_cast<double>(milliseconds) / 1000, 1, false, 0);
+        return rounded + (rounded == L"1" ? L" second" : L" seconds");
+    }
     if (seconds)
         return Count(seconds, L" second");
     return milliseconds ? Count(milliseconds, L" mili-second") : L"0";

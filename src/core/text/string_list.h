@@ -36,8 +36,8 @@ public:
     XStr Join(std::wstring_view separator) const;
     void Split(std::wstring_view text, std::wstring_view separator);
 
-    // Appends the arguments of a command line. Blanks separate arguments except within double quotes, and a
-    // backslash escapes the next character.
+    // Appends the arguments of a command line. Blanks separate arguments except within double quotes. A
+    // backslash escapes the next character, but is kept before one that needs no quotes.
     void ParseCommandLine(std::wstring_view text);
     XStr ToCommandLine() const;
 
