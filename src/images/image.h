@@ -26,7 +26,7 @@ public:
 class XRaster
 {
 public:
-    // Larger files are not decoded.
+    // The largest size of the pixels in memory. Larger pictures are not decoded.
     static constexpr size_t MaxBytes = size_t{256} << 20;
 
     enum class Format {

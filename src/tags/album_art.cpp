@@ -129,7 +129,7 @@ bool NTag::RemoveAlbumArt(std::wstring_view typeText, std::wstring_view descript
     }
     if (!dropped)
         return false;
-    RemoveInternal(~KeepAlbumArt);
+    std::erase_if(Tags, [](const STInternalTag &element) { return IsAlbumArtName(element.Name); });
     std::ranges::move(kept, std::back_inserter(Tags));
     return true;
 }

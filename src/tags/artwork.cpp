@@ -20,7 +20,9 @@ static bool IsUndefined(const XStr &typeText)
 
 int PictureTypeNumber(const XStr &typeText)
 {
-    return IsUndefined(typeText) ? 0 : AlbumArtTypeFromName(typeText);
+    const int type = AlbumArtTypeFromName(typeText);   // that of a front cover for unknown names
+    const bool isKnown = AlbumArtTypeSuffix(type).Equals(L"_" + typeText, true);
+    return isKnown || CoverPriority(typeText) > 1 ? type : 0;
 }
 
 int CoverPriority(const XStr &typeText)
@@ -61,11 +63,11 @@ bool ConvertTagArtwork(NTag &tag)
 bool ShrinkTagArtwork(NTag &tag, uint32_t pixelLimit, uint32_t kilobyteLimit)
 {
     bool allFit = true;
-    for (int number = 1; STInternalTag *picture = tag.FindAlbumArt(number); ++number) {
-        if (FitsLimits(picture->Data, pixelLimit, kilobyteLimit))
+    for (STInternalTag &picture : tag.Tags) {
+        if (!IsAlbumArtName(picture.Name) || FitsLimits(picture.Data, pixelLimit, kilobyteLimit))
             continue;   // it remains unchanged whatever its format
-        ShrinkImageBytes(picture->Data, pixelLimit, kilobyteLimit);
-        allFit = allFit && FitsLimits(picture->Data, pixelLimit, kilobyteLimit);
+        ShrinkImageBytes(picture.Data, pixelLimit, kilobyteLimit);
+        allFit = allFit && FitsLimits(picture.Data, pixelLimit, kilobyteLimit);
     }
     return allFit;
 }

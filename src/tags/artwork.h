@@ -5,7 +5,8 @@
 // ID3v2 tags have this type, called "Other" in other programs. Many programs use it for covers.
 constexpr const wchar_t *UndefinedPictureType = L"Undefined";
 
-// Returns the number of a picture type in ID3v2 and FLAC. It is 0 ("Other") without a type.
+// Returns the number of a picture type in ID3v2 and FLAC. It is 0 ("Other") without a type, and
+// for unknown ones.
 int PictureTypeNumber(const XStr &typeText);
 
 // Returns how well a picture of this type fits as the cover, or 0 if it is another picture. Some formats
@@ -21,6 +22,6 @@ void ReplaceCover(NTag &tag, XMem bytes);
 // as it is.
 bool ConvertTagArtwork(NTag &tag);
 
-// Shrinks the pictures of a tag that exceed the limits with ShrinkImageBytes. If several pictures have the
-// same number, only the first one counts. Returns false if a picture still exceeds the limits.
+// Shrinks the pictures of a tag that exceed the limits with ShrinkImageBytes. Returns false if a
+// picture still exceeds them.
 bool ShrinkTagArtwork(NTag &tag, uint32_t pixelLimit, uint32_t kilobyteLimit);

@@ -1,10 +1,12 @@
 #include "tags/common_names.h"
 
 #include "core/text/text_tools.h"
+#include "tags/artwork.h"
 #include "tags/rating.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
+#include <map>
 #include <unordered_map>
 #include <utility>
 
@@ -303,6 +305,33 @@ void AddReadValue(NTag &tags, const XStr &field, XStr value, bool first)
         tags.AddValue(field, std::move(value), first);
 }
 
+// Each tag numbers its own pictures, and APE tags have no descriptions. So the second back cover of one tag
+// is that of the other.
+static void AddReadPictures(NTag &tags, NTag &further)
+{
+    int count = 0;
+    std::map<int, int> known, read;   // the number of pictures of each type
+    XStr type, description;
+    const auto typeOf = [&](const STInternalTag &picture) {
+        SplitAlbumArtName(picture.Name, type, description);
+        return PictureTypeNumber(type);
+    };
+    for (const STInternalTag &element : tags.Tags)
+        if (IsAlbumArtName(element.Name)) {
+            ++known[typeOf(element)];
+            ++count;
+        }
+    for (STInternalTag &element : further.Tags) {
+        const auto isSame = [&](const STInternalTag &other) { return other.Data == element.Data; };
+        if (!IsAlbumArtName(element.Name))
+            continue;
+        if (const int number = typeOf(element);
+            ++read[number] > known[number] && std::ranges::none_of(tags.Tags, isSame))
+            tags.AddData(MakeAlbumArtName(++count, type, description), std::move(element.Data));
+    }
+    std::erase_if(further.Tags, [](const STInternalTag &element) { return IsAlbumArtName(element.Name); });
+}
+
 void AddReadTag(NTag &tags, NTag &further)
 {
     for (const wchar_t *field : {L"Year", L"Original Date", L"Release date", L"Track", L"Disc"}) {
@@ -311,6 +340,7 @@ void AddReadTag(NTag &tags, NTag &further)
         if (known && other && !known->HasSeveralValues)
             (void)KeepFullerValue(field, known->Value, other->Value);
     }
+    AddReadPictures(tags, further);
     tags.MergeMoveFrom(further, false);
 }
 

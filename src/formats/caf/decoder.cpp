@@ -167,7 +167,7 @@ bool clDecoder_CAF::EditInfo(const XStr &path, const std::function<void(NTag &)>
 bool clDecoder_CAF::ChangeTags(const XStr &path, NTag &tags, const XStrList &removed)
 {
     tags.RemoveDataElements();
-    UseFieldNames(tags);
+    UseFieldNames(tags, CommonNames::Synonyms);   // an author must not replace the file's artist
     return EditInfo(
         path, [&](NTag &entries) { ChangeCAFEntries(entries, tags, removed); },
         [&](PendingEdit &edit) { return ChangeTagsAfter(edit, tags, removed); });

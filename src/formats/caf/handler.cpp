@@ -34,7 +34,7 @@ XMem ReadBytes(XMediaFile &file, int64_t offset, int64_t count)
 clCAFHandler::clCAFHandler(XMediaFile &file)
 {
     // Some programs append tags to any file.
-    const int64_t end = file.GetSize() - (file.IsRemote() ? 0 : SizeOfTagsAtEnd(file));
+    const int64_t end = file.GetSize() - SizeOfTagsAtEnd(file);
     if (end < FileHeaderSize)
         throw std::runtime_error(end ? "Error: File too small for CAF." : "Invalid CAF File.");
     const XMem type = ReadBytes(file, 0, 4);
@@ -64,7 +64,8 @@ clCAFHandler::clCAFHandler(XMediaFile &file)
     const STCAFChunk *const description = FindChunk("desc");
     if (!description || description->Size < 32)
         throw std::runtime_error("Invalid CAF File.");
-    ReadDescription(body(*description, 32));
+    const XMem format = body(*description, 32);
+    ReadDescription(format);
     if (const STCAFChunk *const layout = FindChunk("chan"); layout && FormatId == "lpcm") {
         Layout = ChannelLayout(body(*layout, std::min<int64_t>(layout->Size, ChannelLayout::MaxSize)),
                                Format->nChannels);
@@ -76,6 +77,11 @@ clCAFHandler::clCAFHandler(XMediaFile &file)
     if (const STCAFChunk *const packets = FindChunk("pakt"); packets && packets->Size >= packetTableHeader) {
         const auto frames = ReadBigEndian<uint64_t>(&body(*packets, packetTableHeader)[framesOffset]);
         Frames = static_cast<int64_t>(std::min(frames, uint64_t{1} << 48));
+    } else if (const uint32_t packetBytes = ReadBigEndian(&format[16]);
+               packetBytes > 0 && FindChunk("data")) {
+        constexpr int64_t editCount = 4;   // precedes the audio
+        const uint32_t packetFrames = std::min(ReadBigEndian(&format[20]), 1u << 16);
+        Frames = std::max<int64_t>(FindChunk("data")->Size - editCount, 0) / packetBytes * packetFrames;
     }
 }
 

@@ -224,7 +224,7 @@ bool MatroskaTags::Write(const XStr &path, const NTag &tag, const STNStdReport &
                     SetField(record, {L"title", old.GetValue(L"title"), {}});
             };
             NTag changes = tag;
-            UseFieldNames(changes);
+            UseFieldNames(changes, CommonNames::Synonyms);   // an author must not replace the file's artist
             for (STInternalTag &field : changes.Tags) {
                 if (!FindNumberTag(field.Name) || !field.Value.StartsWith(L"/") ||
                     removed.Find(field.Name, true))

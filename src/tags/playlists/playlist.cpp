@@ -34,6 +34,8 @@ XStr PathThroughParents(const XStr &path, const XStr &folder)
 XStr ResolveRelative(XStr name, XStr folder)
 {
     name.Replace(L"\\", L"/");
+    while (name.ReplacePrefix(L"./", L"")) {
+    }
     for (; name.StartsWith(L"../") && !folder.IsEmpty(); name = name.Mid(4))
         if (folder != L"/")
             folder = GetParentFolder(RemoveTrailingSlashes(folder));

@@ -178,6 +178,14 @@ TEST(MatroskaTags, MayBelongToTheOnlyTrack)
     }
 }
 
+TEST(MatroskaTags, KeepTheArtistIfAnAuthorIsWritten)
+{
+    const MatroskaFolder folder(MkvMerge);
+    ASSERT_TRUE(folder.Set(L"Artist", L"A"));
+    ASSERT_TRUE(folder.Set(L"Author", L"B"));
+    EXPECT_EQ(folder.ReadTags().GetValue(L"Artist"), L"A");
+}
+
 TEST(MatroskaTags, KeepTheNumberIfOnlyATotalIsWritten)
 {
     const MatroskaFolder folder(MkvMerge);
