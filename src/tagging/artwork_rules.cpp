@@ -35,9 +35,9 @@ void ImportAlbumArt(NTag &tags, XStr pattern, const XStr &source)
 
 void ConvertAlbumArtToJpeg(NTag &tags)
 {
-    for (int number = 1; STInternalTag *picture = tags.FindAlbumArt(number); ++number)
-        if (XImageInfo(picture->Data).Type == XImageInfo::PNG)
-            ConvertImageBytes(picture->Data, XImageInfo::JPEG);
+    for (STInternalTag &element : tags.Tags)
+        if (IsAlbumArtName(element.Name) && XImageInfo(element.Data).Type == XImageInfo::PNG)
+            ConvertImageBytes(element.Data, XImageInfo::JPEG);
 }
 
 XStr GetExportedArtPath(const NTag &tags, const XStr &pattern, const XStr &destination)

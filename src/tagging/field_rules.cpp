@@ -9,19 +9,36 @@
 // Represents all pictures in a list of field names.
 static constexpr wchar_t AllArtwork[] = L"[Album Artwork]";
 
+static bool IsArtwork(const STInternalTag &element)
+{
+    return IsAlbumArtName(element.Name);
+}
+
 XStr FindFieldName(const NTag &tags, XStr typed)
 {
     typed.Trim();
     return tags.Contains(typed) ? typed : FieldOfCommonName(typed, CommonNames::Synonyms);
 }
 
-void ReplaceField(NTag &tags, XStr name, XStr value)
+void ReplaceField(NTag &tags, XStr name, XStr value, bool hasSeveralValues)
 {
     name = FindFieldName(tags, name);
     if (name.IsEmpty())
         return;
+    if (const XStr numbered = FieldWithTotal(name); !numbered.IsEmpty()) {   // both are in one field
+        XStr number, total;
+        SplitNumberAndTotal(tags.GetValue(numbered), number, total);
+        value = value.IsEmpty() ? number : number + L"/" + value;
+        name = numbered;
+    }
     tags.RemoveByName(name);
-    tags.Add(std::move(name), std::move(value));
+    tags.Tags.push_back({std::move(name), std::move(value), {}, hasSeveralValues});
+}
+
+static void ReplaceTitle(NTag &tags, const XStr &title)
+{
+    const STInternalTag *const old = tags.Find(L"title");
+    ReplaceField(tags, L"Title", title, old && old->HasSeveralValues);
 }
 
 void MoveArtistsToTitle(NTag &tags)
@@ -31,11 +48,15 @@ void MoveArtistsToTitle(NTag &tags)
         return;
     const XStr first = artists[0];
     artists.RemoveAt(0);
-    for (XStr &artist : artists)
-        artist.Trim();
-    const XStr title = tags.GetValue(L"title") + L" (feat. " + artists.Join(L"; ") + L")";
+    const XStr title = tags.GetValue(L"title");
+    const bool namesGuests = title.Contains(L"(feat", true) || title.Contains(L"(ft", true);
+    XStrList added;
+    for (const XStr &artist : artists)
+        if (!namesGuests || !title.Contains(Trimmed(artist), true))
+            added.Add(Trimmed(artist));
     ReplaceField(tags, L"Artist", first);
-    ReplaceField(tags, L"Title", title);
+    if (!added.IsEmpty())
+        ReplaceTitle(tags, title + L" (feat. " + added.Join(L"; ") + L")");
 }
 
 void MoveArtistsFromTitle(NTag &tags)
@@ -48,14 +69,14 @@ void MoveArtistsFromTitle(NTag &tags)
         if (!end)
             continue;
         const int64_t name = start + static_cast<int64_t>(marker.size());
-        if (!artists.IsEmpty())
-            artists += L'\r';
-        artists += Trimmed(title.SubStr(name, end - 1));
+        const XStr artist = Trimmed(title.SubStr(name, end - 1));
+        if (!XStrList(artists, L"\r").Find(artist, true))
+            artists += (artists.IsEmpty() ? L"" : L"\r") + artist;
         const XStr before = Trimmed(title.Left(start - 1)), after = Trimmed(title.Mid(end + 1));
         title = Trimmed(before + L" " + after);
     }
     if (!title.IsEmpty())
-        ReplaceField(tags, L"Title", title);
+        ReplaceTitle(tags, title);
     if (!artists.IsEmpty())
         ReplaceField(tags, L"Artist", artists);
 }
@@ -87,9 +108,9 @@ static void ForEachAssignment(const XStrList &rules, Function function)
 void CopyFields(NTag &tags, const XStrList &rules)
 {
     ForEachAssignment(rules, [&](const XStr &source, const XStr &destination) {
-        const XStr value = tags.GetValue(FindFieldName(tags, source));
-        if (!value.IsEmpty())
-            ReplaceField(tags, destination, value);
+        const STInternalTag *const found = tags.Find(FindFieldName(tags, source));
+        if (found && !found->Value.IsEmpty())
+            ReplaceField(tags, destination, found->Value, ValuesOf(*found).Count() > 1);
     });
 }
 
@@ -97,7 +118,7 @@ void DeleteFields(NTag &tags, const XStrList &names)
 {
     for (const XStr &name : names) {
         if (name == AllArtwork)
-            tags.RemoveInternal(~NTag::KeepAlbumArt);
+            std::erase_if(tags.Tags, IsArtwork);
         else
             tags.TakeValue(FindFieldName(tags, name));
     }
@@ -110,8 +131,7 @@ void KeepOnlyFields(NTag &tags, const XStrList &typed)
     for (const XStr &name : typed)
         names.Add(FindFieldName(tags, name));
     std::erase_if(tags.Tags, [&](const STInternalTag &element) {
-        return !names.Find(element.Name, true) &&
-               !(keepsArtwork && element.Name.StartsWith(L"_albumart_", true));
+        return !names.Find(element.Name, true) && !(keepsArtwork && IsArtwork(element));
     });
 }
 

@@ -8,7 +8,7 @@
 XStr FindFieldName(const NTag &tags, XStr typed);
 
 // Removes all elements with this name and appends a new one.
-void ReplaceField(NTag &tags, XStr name, XStr value);
+void ReplaceField(NTag &tags, XStr name, XStr value, bool hasSeveralValues = false);
 
 void MoveArtistsToTitle(NTag &tags);     // "Song" by A, B and C becomes "Song (feat. B; C)" by A
 void MoveArtistsFromTitle(NTag &tags);   // the reverse: "Song" by A and "B; C"

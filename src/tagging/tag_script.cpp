@@ -66,16 +66,6 @@ void TagFolder::Write(const NTag &tags) const
         Fail(L"The list of tags can't be written: " + GetLastErrorText());
 }
 
-// Several lines with the same name are values of one field. They are joined, because some formats would keep
-// only one of several elements.
-void AddText(NTag &tags, XStr name, const XStr &value)
-{
-    if (STInternalTag *const element = tags.Find(name))
-        element->Value += L"\r" + value;
-    else
-        tags.Add(std::move(name), value);
-}
-
 // Some programs write no byte order mark. The first letter of a name is almost always ASCII.
 bool IsUTF16(XFile &file)
 {
@@ -97,7 +87,7 @@ NTag TagFolder::Read() const
         if (name.IsEmpty())
             continue;
         if (!value.StartsWith(folder_, true)) {
-            AddText(tags, std::move(name), Unescaped(value, Escapes));
+            tags.AddValue(std::move(name), Unescaped(value, Escapes));
             continue;
         }
         XMem bytes;
@@ -131,7 +121,11 @@ try {
     HelperProgram program;
     if (!program.Start(MakeArguments(command, folder.ListPath())) || !program.Finish())
         Fail(program.GetFailureText());
-    tags = folder.Read();
+    NTag changed = folder.Read();
+    for (STInternalTag &element : changed.Tags)   // the list doesn't say whether a "\r" separates values
+        if (const STInternalTag *const old = tags.Find(element.Name))
+            element.HasSeveralValues |= old->HasSeveralValues;
+    tags = std::move(changed);
 } catch (const std::runtime_error &error) {
     StdReportInfo(L"The tags stay as they were before the tag script: " + XStr::FromUTF8(error.what()),
                   report, "RunTagScript");

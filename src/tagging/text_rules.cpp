@@ -17,7 +17,8 @@ void ReplaceTexts(NTag &tags, const XStr &pairs)
         const XStr to = lines[i + 1] == L"[remove]" ? XStr() : lines[i + 1];
         if (!from.IsEmpty())
             for (STInternalTag &element : tags.Tags)
-                element.Value.Replace(from, to, mark != 0);
+                if (!element.Name.StartsWith(L"_"))   // internal data, such as checksums
+                    element.Value.Replace(from, to, mark != 0);
     }
 }
 
