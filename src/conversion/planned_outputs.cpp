@@ -15,11 +15,17 @@ PlannedOutputs::PlannedOutputs(const ZKTMultiEncEntry &output)
     : encoderOptions_(output.encoderArgsV2.strArgs), keepsLength_(KeepSound(output.dspEffects))
 {
     (void)LoadEncoder(output.encoder, encoder_, {});   // without it, no files are planned
-    for (const ChainEffect &effect : output.dspEffects)
-        if (clQxDSP module; LoadDSP(effect.Path, module, {}))
-            effects_.emplace_back(std::move(module), effect.Options);
     if (!encoder_.Has(Property::SendRawUnCompressed))
         effectChain_ = WriteDSPChain(output.dspEffects);
+    DSPChain previous;
+    for (const ChainEffect &effect : output.dspEffects) {
+        // This effect exports the picture before it applies its last rules.
+        const bool exportsPicture = !effectChain_.IsEmpty() && effect.Path == L"ID Tag Processing";
+        if (clQxDSP module; LoadDSP(effect.Path, module, {}))
+            effects_.push_back(
+                {std::move(module), effect.Options, exportsPicture ? WriteDSPChain(previous) : effectChain_});
+        previous.push_back(effect);
+    }
 }
 
 void PlannedOutputs::AddFilesTo(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo)
@@ -27,11 +33,11 @@ void PlannedOutputs::AddFilesTo(ZKTCheckFileNamesEntry &entry, const GetInfo &ge
     if (entry.justCopy)   // no encoder runs
         entry.companions = ListCopiedCompanions(entry.source2.urlForConversion(), entry.destination);
     else
-        ListOfEncoder(entry) = QueryFiles(encoder_, encoderOptions_, entry, getInfo);
-    for (auto &[effect, options] : effects_) {
-        const XStrList files = QueryFiles(effect, options, entry, getInfo);
+        ListOfEncoder(entry) = QueryFiles(encoder_, encoderOptions_, effectChain_, entry, getInfo);
+    for (Effect &effect : effects_) {
+        const XStrList files = QueryFiles(effect.Module, effect.Options, effect.TagEffects, entry, getInfo);
         entry.furtherFiles.Append(files);
-        if (effect.Has(Property::WritesForWholeBatch))
+        if (effect.Module.Has(Property::WritesForWholeBatch))
             entry.batchFiles.Append(files);
     }
 }
@@ -45,8 +51,8 @@ XStrList &PlannedOutputs::ListOfEncoder(ZKTCheckFileNamesEntry &entry)
 }
 
 template <class Handle>
-XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
-                                    const QXMediaFileInfo *info) const
+XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const XStr &effectChain,
+                                    const ZKTCheckFileNamesEntry &entry, const QXMediaFileInfo *info) const
 {
     STQxAudioInfo audio;
     STPlannedOutputs planned;
@@ -61,7 +67,7 @@ XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const Z
             audio.Lengthmsec = 0;   // that of the output is not known
         conversion.Info = &audio;
         NTag tags = info->IDTags;
-        NamingApplyTagEffects(tags, effectChain_);
+        NamingApplyTagEffects(tags, effectChain);
         conversion.TagData = tags.ToRaw();
         conversion.PropsData = info->MediaProps.ToRaw();
     }
@@ -74,11 +80,11 @@ XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const Z
 // Asks without the file's information first, because reading it takes time and most modules never write
 // additional files.
 template <class Handle>
-XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
-                                    const GetInfo &getInfo) const
+XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const XStr &effectChain,
+                                    const ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo) const
 {
-    const XStrList files = QueryFiles(module, options, entry, nullptr);
-    return files.IsEmpty() ? files : QueryFiles(module, options, entry, getInfo());
+    const XStrList files = QueryFiles(module, options, effectChain, entry, nullptr);
+    return files.IsEmpty() ? files : QueryFiles(module, options, effectChain, entry, getInfo());
 }
 
 // Each encoder writes its own playlist. If several want the same name, the later ones get numbers.

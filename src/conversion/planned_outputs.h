@@ -18,17 +18,23 @@ public:
 private:
     XStrList &ListOfEncoder(ZKTCheckFileNamesEntry &entry);
     template <class Handle>
-    XStrList QueryFiles(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
-                        const QXMediaFileInfo *info) const;
+    XStrList QueryFiles(Handle &module, const XStr &options, const XStr &effectChain,
+                        const ZKTCheckFileNamesEntry &entry, const QXMediaFileInfo *info) const;
     template <class Handle>
-    XStrList QueryFiles(Handle &module, const XStr &options, const ZKTCheckFileNamesEntry &entry,
-                        const GetInfo &getInfo) const;
+    XStrList QueryFiles(Handle &module, const XStr &options, const XStr &effectChain,
+                        const ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo) const;
+
+    struct Effect {
+        clQxDSP Module;
+        XStr Options;
+        XStr TagEffects;   // those whose result it uses
+    };
 
     clQxEncoder encoder_;
     XStr encoderOptions_;
     XStr effectChain_;   // empty if no effect runs
     bool keepsLength_;
-    std::vector<std::pair<clQxDSP, XStr>> effects_;   // with their options
+    std::vector<Effect> effects_;
 };
 
 // Call this when all entries are known. A playlist has the name of its first file, which may be an existing

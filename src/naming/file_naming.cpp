@@ -181,7 +181,10 @@ XStr ZKTFileNaming::patternForDisc(const NTag &variables) const
 // pattern keeps its name and that of its folder, and one without a title gets its name as the title.
 XStr ZKTFileNaming::patternFor(NTag &variables) const
 {
-    if (!dynamicFormat.Contains(L"[origfilename]", true) && !HasNamingValues(dynamicFormat, variables))
+    XStr ofSource = dynamicFormat;   // the output's encoder says nothing about the file
+    for (const wchar_t *name : {L"[encoder]", L"[encoder+]"})
+        ofSource.Replace(name, L"", true);
+    if (!dynamicFormat.Contains(L"[origfilename]", true) && !HasNamingValues(ofSource, variables))
         return dynamicFormat.StartsWith(SourcePrefixes[1], true)
                    ? XStr(SourcePrefixes[0])
                    : PatternForUntagged(dynamicFormat, variables.GetValue(L"origpath"));
@@ -206,9 +209,9 @@ NTag ZKTFileNaming::variablesFor(const XStr &source, const QXMediaFileInfo *info
         NamingAddAudioInfoVariables(variables, info->AudioInfo);
         NamingAddEncoderVariables(variables, info->MediaProps);
     }
-    NamingAddDateVariables(variables, source);
     if (!dspEffectsString.IsEmpty())
         NamingApplyTagEffects(variables, dspEffectsString);
+    NamingAddDateVariables(variables, source);
     if (info)
         NamingAddLengthVariables(variables, info->lengthMS());
     // For disc tracks, the ripper provides the unique numbers. Those in the tags of a file are ignored.

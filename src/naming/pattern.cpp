@@ -143,7 +143,8 @@ std::wstring EvaluatePattern(std::wstring text, const NTag &variables, const XSt
 bool HasNamingValues(std::wstring_view pattern, NTag variables)
 {
     for (const wchar_t *name :
-         {L"origdrive", L"origpath", L"subpath", L"origfilename", L"origext", L"extension"})
+         {L"origdrive", L"origpath", L"subpath", L"origfilename", L"origext", L"extension", L"unique",
+          L"discunique", L"date", L"time", L"day_of_week", L"now_year", L"source_date"})
         variables.RemoveByName(name);
     // Text that the user has chosen for files without a tag makes a name. This condition is false without
     // tags.
