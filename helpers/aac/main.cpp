@@ -8,6 +8,7 @@
 #include "audio/loudness/ebu_r128.h"
 #include "wave_input/wave_input.h"
 
+#include <cmath>
 #include <csignal>
 #include <cstdio>
 
@@ -44,7 +45,7 @@ static void Convert(const AACOptions &options)
     constexpr double targetLoudness = -18;
     const double gain = clEBUR128::GainFromBlocks(loudness.Blocks(), targetLoudness);
     WriteGaplessInfo(PathFromOS(options.Output), gapless, wave.SampleRate(),
-                     options.WritesSoundCheck ? clEBUR128::ITunNormText(gain) : XStr());
+                     options.WritesSoundCheck && !std::isnan(gain) ? clEBUR128::ITunNormText(gain) : XStr());
 }
 
 int main(int count, char **arguments)

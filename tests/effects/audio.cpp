@@ -364,9 +364,13 @@ TEST(InsertAudio, ConvertsTheInsertedAudio)
 TEST(TrimSilence, KeepsSoundThatBeginsJustBeforeASecond)
 {
     const EffectFolder folder;
-    folder.Run("sox -D -r 8000 -n -b 16 -c 2 in.wav synth 1 square 100 vol 0.5 pad 0.995 1.995");
-    EXPECT_EQ(folder.Apply({"Trim Silence="}), "");
-    EXPECT_TRUE(folder.Samples("out.wav") == folder.Samples("in.wav", "trim 7660s 8600s"));
+    for (const char *channels : {"1 1", "0 0 1 0 0 0"}) {
+        folder.Run(std::string("sox -D -r 8000 -n -b 16 in.wav synth 1 square 100 vol 0.5 pad 0.995 1.995 "
+                               "remix ") +
+                   channels);
+        EXPECT_EQ(folder.Apply({"Trim Silence="}), "");
+        EXPECT_TRUE(folder.Samples("out.wav") == folder.Samples("in.wav", "trim 7660s 8600s")) << channels;
+    }
 }
 
 TEST(AudioCD, RemovesGapsAfterAFormatChange)

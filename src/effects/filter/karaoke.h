@@ -2,7 +2,8 @@
 
 #include "effects/bases/block_effect.h"
 
-// "Karaoke (Voice, Instrument Removal)": keeps only the difference of the two channels, or removes it ("i").
+// "Karaoke (Voice, Instrument Removal)": puts the difference of the two channels into both, or
+// subtracts it from both ("i").
 class clDSP_Karaoke : public BlockEffect
 {
 protected:

@@ -6,10 +6,12 @@
 #include "effects/level/album_loudness.h"
 #include "engine/batch_files.h"
 #include "engine/effect_context.h"
+#include "engine/lost_fields.h"
 #include "engine/module_lookup.h"
 #include "engine/queries/media_file_info.h"
 #include "engine/trace.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace
@@ -26,6 +28,15 @@ void SetGainTags(NTag &tags, const XStr &scope, double gain, double peak)
     };
     set(L"replaygain_" + scope + L"_gain", clEBUR128::GainText(gain));
     set(L"replaygain_" + scope + L"_peak", clEBUR128::PeakText(peak));
+}
+
+// Some formats drop fields that they don't support.
+bool HasGainsOf(const NTag &written, const XStr &path)
+{
+    const std::optional<NTag> stored = ReadFileTags(path);
+    return !stored || std::ranges::all_of(written.Tags, [&](const STInternalTag &field) {
+        return !field.Name.EndsWith(L"_gain") || stored->Contains(field.Name);
+    });
 }
 
 const wchar_t *YesOrNo(bool yes)
@@ -253,6 +264,8 @@ bool clDSP_ReplayGain::WriteTags(const XStr &path, const NTag &tags) const
     clQxDecoder decoder;
     if (!LoadDecoderForFile(path, decoder, report_) || !decoder.WriteTags(path, tags))
         return Fail(L"Error writing ReplayGain tags to '" + path + L"'");
+    if (settings_.InputIsOutput && !HasGainsOf(tags, path))
+        return Fail(L"The format of '" + path + L"' has no fields for ReplayGain.");
     if (keepsTimes && !SetFileTimes(path, times))
         StdReportInfo(L"Could not keep the times of '" + path + L"' : " + GetLastErrorText(), report_);
     return true;

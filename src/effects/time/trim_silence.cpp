@@ -7,11 +7,12 @@
 namespace
 {
 
-// A window contains sound if at least LoudSamples of its samples are above the level.
+// A window contains sound if at least LoudFrames of its frames have a sample above the level. One channel is
+// enough, since a film's voices come from a single speaker.
 struct SoundTest {
     double Level;
     int64_t WindowFrames;
-    size_t LoudSamples;
+    int64_t LoudFrames;
 };
 
 SoundTest ChooseTest(const RenderedAudio &audio, const XListElementValue &options)
@@ -21,16 +22,15 @@ SoundTest ChooseTest(const RenderedAudio &audio, const XListElementValue &option
     const int64_t windowMs = IntegerOption(options, L"threshold");
     const int64_t frames =
         std::max<int64_t>(audio.FramesIn(windowMs <= 4 ? 50 : std::min<int64_t>(windowMs, 800)), 1);
-    return {SilenceLevel(options), frames,
-            std::max<size_t>(static_cast<size_t>(frames) * audio.Channels() / 4, 1)};
+    return {SilenceLevel(options), frames, std::max<int64_t>(frames / 4, 1)};
 }
 
 // Returns the number of frames before the first window with sound, counted from the start or the end. Returns
 // nothing if there is no sound.
 std::optional<int64_t> MeasureSilence(RenderedAudio &audio, const SoundTest &test, bool fromEnd)
 {
-    std::vector<size_t> loudInFrame(static_cast<size_t>(test.WindowFrames));
-    size_t loud = 0;
+    std::vector<bool> isLoud(static_cast<size_t>(test.WindowFrames));
+    int64_t loud = 0;
     for (int64_t seen = 0; seen < audio.Frames();) {
         const int64_t count = std::min(audio.PieceFrames(), audio.Frames() - seen);
         std::vector<double> &samples =
@@ -38,13 +38,12 @@ std::optional<int64_t> MeasureSilence(RenderedAudio &audio, const SoundTest &tes
         if (fromEnd)
             std::ranges::reverse(samples);
         for (size_t i = 0; i < samples.size(); i += audio.Channels()) {
-            size_t &oldest = loudInFrame[static_cast<size_t>(seen++ % test.WindowFrames)];
-            loud -= oldest;
-            oldest = static_cast<size_t>(
-                std::ranges::count_if(std::span(samples).subspan(i, audio.Channels()),
-                                      [&](double x) { return !(std::abs(x) <= test.Level); }));
-            loud += oldest;
-            if (loud >= test.LoudSamples)
+            const auto oldest = isLoud.begin() + seen++ % test.WindowFrames;
+            loud -= *oldest;
+            *oldest = std::ranges::any_of(std::span(samples).subspan(i, audio.Channels()),
+                                          [&](double x) { return !(std::abs(x) <= test.Level); });
+            loud += *oldest;
+            if (loud >= test.LoudFrames)
                 return std::max<int64_t>(seen - test.WindowFrames, 0);
         }
     }
