@@ -133,5 +133,6 @@ XStr MakeRipSummary(const std::vector<std::optional<RipResult>> &results, size_t
         return tracks + L" Could Not Be Ripped";
     if (total == counts.Skipped)
         return tracks + L" Skipped";
-    return tracks + L" Ripped: " + ListCounts(counts);
+    const XStr list = ListCounts(counts);   // empty if no track was checked
+    return tracks + L" Ripped" + (list.IsEmpty() ? XStr() : L": " + list);
 }

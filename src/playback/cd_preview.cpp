@@ -80,7 +80,8 @@ void Preview::Run()
     for (int32_t percent = 0; percent != CDPreviewState::NoSeek;
          percent = requests_.seekPercent.exchange(CDPreviewState::NoSeek)) {
         try {
-            PlayFrom(static_cast<int32_t>(int64_t{range_.Count()} * std::clamp(percent, 0, 100) / 100));
+            const int64_t frame = int64_t{range_.Count()} * std::clamp(percent, 0, 100) / 100;
+            PlayFrom(std::min(static_cast<int32_t>(frame), range_.Count() - 1));
         } catch (const Interrupted &) {
         }
     }
