@@ -4,9 +4,9 @@
 #include "audio/resampling/resampler.h"
 
 // Converts the sample type, the number of channels and the sample rate, in this order. Modules use it to get
-// audio in the format that they need. The options choose the resampler; with any option, 16-bit and 24-bit
-// samples are truncated instead of rounded. Callers take them from the settings "GlobalResampler" and
-// "GlobalDither".
+// audio in the format that they need. Changing the sample type drops the low bits, and mixing rounds. The
+// options choose the resampler; with any option, it truncates 16-bit and 24-bit samples instead of rounding
+// them. Callers take them from the settings "GlobalResampler" and "GlobalDither".
 class XAudioFormatConverter
 {
 public:

@@ -58,8 +58,7 @@ constexpr Name Checksumming = L"Checksumming";   // set: return the same samples
 // Encoders; Text1 is the option string where the result depends on it
 constexpr Name Extension = L"Extension";   // Text1; may be NoFileExtension
 constexpr Name ComponentVersion = L"Component Version";
-// Text1 is the source, Text2 the option string, Text3 the destination. Data points to the STQxAudioInfo of
-// the source, InValue is its length in ms. OutValue returns the bytes.
+// Data points to the STQxAudioInfo of the source, InValue is its length in ms. OutValue returns the bytes.
 constexpr Name GetEstimatedFileSize = L"GetEstimatedFileSize";
 constexpr Name RequiresDSP = L"RequiresDSP";   // Text2: "effect=options"
 constexpr Name IsLossless = L"IsLossless";     // flag

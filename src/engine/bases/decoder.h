@@ -126,7 +126,7 @@ protected:
         XWaveFormat Format;                // of the decoded audio
         int64_t Frames = -1;               // -1: unknown
         bool AreFramesEstimated = false;   // Frames is only for display; the audio may be shorter or longer
-        int32_t BitRate = 0;               // bits per second of the compressed audio
+        int32_t BitRate = 0;   // bits per second; lossless decoders may state that of the decoded audio
     };
 
     STNStdReport report_;

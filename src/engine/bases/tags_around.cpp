@@ -5,6 +5,13 @@
 
 #include <algorithm>
 
+bool HasReplayGain(const NTag &tags)
+{
+    return std::ranges::any_of(tags.Tags, [](const STInternalTag &element) {
+        return element.Name.StartsWith(L"replaygain_", true);
+    });
+}
+
 void TagsAround::Prepare()
 {
     Ape.MaxSearched = TagAPEv2::ShortSearch;   // most files of other formats have no APE tag

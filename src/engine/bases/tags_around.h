@@ -43,6 +43,9 @@ private:
     bool MoveID3v2ToStart();
 };
 
+// ID3v1 tags have no fields for it.
+bool HasReplayGain(const NTag &tags);
+
 // Some programs write APE and ID3 tags around files of any format. They are read where the format's own tags
 // lack a field, and edited together with these.
 //

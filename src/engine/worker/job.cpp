@@ -58,9 +58,10 @@ try {
         return 1;
     PrintHeader();
     const auto begin = std::chrono::steady_clock::now();
-    const bool converted = options_.CopiesSource
-                               ? CopySource()
-                               : LoadModules() && (EncoderReadsSource() ? ConvertUndecoded() : Convert());
+    const bool converted =
+        options_.CopiesSource
+            ? CopySource()
+            : LoadModules() && (encoder_.Has(Property::SendRawUnCompressed) ? ConvertUndecoded() : Convert());
     const auto elapsed = std::chrono::steady_clock::now() - begin;
     bool failed = !converted || UpdateError();
     if (failed)
@@ -141,6 +142,7 @@ bool clCoreConverterJob::LoadModules()
         return false;
     if (!LoadEncoder(options_.Encoder, encoder_, channel_.Report()))
         return Fail(L"Error: Unable to load encoder '" + options_.Encoder + L"'.");
+    options_.Encoder = encoder_.GetName();   // a typed name may differ in case
     if (IsNoFileExtension(encoder_.GetText(Property::Extension)) && WritesFile(options_.Destination))
         options_.Destination = RemoveFileExtension(options_.Destination) + NoFileExtension;
     if (!options_.QuitEvent.IsEmpty())
@@ -172,15 +174,6 @@ bool clCoreConverterJob::LoadEffects()
         effects_.push_back(std::move(effect));
     }
     return true;
-}
-
-bool clCoreConverterJob::EncoderReadsSource()
-{
-    STModuleValue value;
-    value.Text1 = options_.Source;
-    value.Text2 = encoderOptions_;
-    value.Text3 = options_.Destination;
-    return encoder_.Get(Property::SendRawUnCompressed, value);
 }
 
 // For encoders that read the source themselves: BeginConversion does the whole work.

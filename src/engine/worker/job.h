@@ -18,7 +18,6 @@ private:
     void PrintHeader();
     bool LoadModules();
     bool LoadEffects();
-    bool EncoderReadsSource();
     bool Convert();
     bool ConvertUndecoded();
     bool CopySource();

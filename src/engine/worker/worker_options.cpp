@@ -171,7 +171,7 @@ bool ParseCommandLine(WorkerOptions &options, const STNStdReport &report, bool &
         options.Destination = ResolvePath(options.Destination);
     // A user who types a command agrees to replace its destination. Programs that start a worker ask the user
     // first, and list the files in the command.
-    if (!options.FromCommandFile)
+    if (!options.FromCommandFile && !options.UsesFreeName)
         options.Replaceable.Add(options.Destination);
     if (options.TagFormatFileName.IsEmpty())
         options.TagFormatFileName = options.Destination;

@@ -92,5 +92,5 @@ int64_t clEncoder_AppleAAC::BitRateOf(const XStr &command, const XWaveFormat &so
     if (quality.IsEmpty() || dataFormat.IsEmpty())
         return 0;
     const auto number = static_cast<uint32_t>(std::max<int64_t>(quality.ToInt64(), 0));
-    return int64_t{AACQualityBitRate(number, FormatOf(dataFormat))} * 500 * source->nChannels;
+    return int64_t{AACQualityBitRate(number, FormatOf(dataFormat))} * 500 * format->nChannels;
 }

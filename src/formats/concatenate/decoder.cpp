@@ -54,7 +54,7 @@ bool clDecoder_Concat::Open(Request &request)
     request.TagData = std::move(first.TagData);
     request.PropsData = std::move(first.PropsData);
     if (request.Flags & Request::AudioInfo)
-        request.Info.Lengthmsec += ExamineFurtherFiles();
+        request.Info.Lengthmsec += ExamineFurtherFiles(request.Flags);
 
     if (request.Flags & Request::PrepareDecode) {
         current_ = 0;
@@ -91,15 +91,16 @@ void clDecoder_Concat::AddFurtherContents(clQxDecoder &file)
     furtherContents_.Append(XStrList(file.GetText(Property::FurtherContents), L"\r"), false);
 }
 
-// Ignores files that can't be opened. DecodeBlock reports them later.
-int64_t clDecoder_Concat::ExamineFurtherFiles()
+// Ignores files that can't be opened. DecodeBlock reports them later. The flags are those for the first file,
+// since some decoders know all further contents only if they read the tags and prepare to decode.
+int64_t clDecoder_Concat::ExamineFurtherFiles(uint32_t flags)
 {
     int64_t length = 0;
     clQxDecoder decoder;
     for (size_t index = 1; index < files_.Count(); ++index) {
         Request request;
         request.FileName = files_[index];
-        request.Flags = Request::AudioInfo;
+        request.Flags = flags;
         if (!LoadDecoder(files_[index], decoder, {}) || !decoder.Open(request))
             continue;
         length += request.Info.Lengthmsec;

@@ -190,8 +190,8 @@ void clEncoder_FLAC::ConfigureEncoder()
     FLAC__stream_encoder_disable_fixed_subframes(encoder_, level.IsUncompressed);
 }
 
-// Adds a seek table, whose points the library fills in while encoding, the channel mask, the cue sheet of the
-// source if it fits, and padding for the tags.
+// Adds a seek table, the channel mask, the cue sheet of the source if it fits, and padding for the tags. The
+// library fills in the seek points while encoding. Those after the end of shorter audio stay empty.
 void clEncoder_FLAC::AddMetadata(const STQxEncoderFluid &conversion)
 {
     constexpr uint64_t maxPaddingBlock = 0xFFFFF8;   // the largest size of a block that is a multiple of 8

@@ -96,7 +96,9 @@ bool clDecoder_M4A::ReadHeader()
     isAACRejected_ = false;
     track_ = losslessTrack_ = nullptr;
     isRaw_ = IsRawAAC(input_);
-    ignoreErrors_ = Option(isRaw_ ? L"CodecOptions\\aacIgnoreErrors" : L"CodecOptions\\m4aIgnoreErrors") != 0;
+    // The window offers only the option for m4a files.
+    ignoreErrors_ = Option(L"CodecOptions\\m4aIgnoreErrors") != 0 ||
+                    (isRaw_ && Option(L"CodecOptions\\aacIgnoreErrors") != 0);
     return isRaw_ ? wantsOnlyTags_ || OpenRawAAC() : OpenMP4();
 }
 

@@ -3,15 +3,6 @@
 #include "engine/bases/module_option.h"
 #include "engine/bases/tags_around.h"
 
-#include <algorithm>
-
-static bool HasReplayGain(const NTag &tags)
-{
-    return std::ranges::any_of(tags.Tags, [](const STInternalTag &element) {
-        return element.Name.StartsWith(L"replaygain_", true);
-    });
-}
-
 void ChangeRawAACTags(XFile &file, const NTag &tags, const XStrList &removed)
 {
     enum TagDefault : uint32_t { OnlyApe, OnlyID3v1, OnlyID3v2 };

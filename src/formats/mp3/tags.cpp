@@ -66,7 +66,8 @@ void MP3Tags::Change(const NTag &tags, const XStrList &removed)
     Kinds kinds = Present();
     if (!kinds.Ape && !kinds.ID3v2 && (!kinds.ID3v1 || !FitsID3v1(tags))) {
         kinds.Ape = setting == ApeAndID3v1 || setting == OnlyApe;
-        kinds.ID3v2 = setting == OnlyID3v2 || setting == ID3v2AndID3v1;
+        kinds.ID3v2 =
+            setting == OnlyID3v2 || setting == ID3v2AndID3v1 || (setting == OnlyID3v1 && HasReplayGain(tags));
         kinds.ID3v1 |= setting == ApeAndID3v1 || setting == OnlyID3v1 || setting == ID3v2AndID3v1;
     }
     TagsAround::Change(kinds, tags, removed);

@@ -94,12 +94,12 @@ bool clDecoder_MPC::ReadHeader()
 void clDecoder_MPC::ReadTags(NTag &tags, XStr &kinds)
 {
     AddTagsAround(tags, kinds);
-    // The values in the stream header take precedence over those in the tag.
-    for (const wchar_t *name : StreamGains::Names)
-        tags.RemoveByName(name);
+    // The values in the stream header take precedence over those in the tag. 0 means that there is none.
     const auto add = [&tags](StreamGains::Fields field, uint16_t value, XStr (*format)(uint16_t)) {
-        if (value != 0)
-            tags.Add(StreamGains::Names[field], format(value));
+        if (value == 0)
+            return;
+        tags.RemoveByName(StreamGains::Names[field]);
+        tags.Add(StreamGains::Names[field], format(value));
     };
     add(StreamGains::TrackGain, info_.gain_title, FormatGain);
     add(StreamGains::AlbumGain, info_.gain_album, FormatGain);
@@ -191,10 +191,12 @@ bool clDecoder_MPC::ChangeTags(const XStr &path, NTag &tags, const XStrList &rem
     bool areGainsWritten = true;
     const auto change = [&](XFile &file) {
         StreamGains gains;
+        XStrList replaced = removed;   // other programs store gains in the APE tag
         bool writesGains = false, removesGains = false;
         for (size_t field = 0; field < StreamGains::Count; ++field) {
             if (const XStr text = tags.TakeValue(StreamGains::Names[field]); !text.IsEmpty()) {
                 gains.Values[field] = ParseDouble(text);
+                replaced.Add(StreamGains::Names[field]);
                 writesGains = true;
             } else if (removed.Find(StreamGains::Names[field], true)) {
                 gains.Values[field] = StreamGains::None;
@@ -205,7 +207,7 @@ bool clDecoder_MPC::ChangeTags(const XStr &path, NTag &tags, const XStrList &rem
         // If the file has no fields for gains, there is nothing to remove.
         if (writesGains || removesGains)
             areGainsWritten = gains.WriteTo(edit) || !writesGains;
-        TagsAround(edit).ChangeApe(tags, removed);
+        TagsAround(edit).ChangeApe(tags, areGainsWritten ? replaced : removed);
         return true;
     };
     const bool isWritten = UpdateTags(path, tags, removed, NTag::KeepCDTOC | NTag::KeepAlbumArt, change);
@@ -217,7 +219,11 @@ bool clDecoder_MPC::ChangeTags(const XStr &path, NTag &tags, const XStrList &rem
 bool clDecoder_MPC::RemoveTags(const XStr &path)
 {
     return UpdateFile(path, "DeleteATag", [](XFile &file) {
-        TagsAround tags(file);
+        PendingEdit edit(file);
+        StreamGains none;
+        none.Values.fill(StreamGains::None);
+        (void)none.WriteTo(edit);   // without fields for gains, there is nothing to remove
+        TagsAround tags(edit);
         tags.Ape.MaxSearched = TagAPEv2::LongSearch;
         tags.Remove();
         return true;

@@ -66,7 +66,8 @@ void clDecoder_Opus::ReadTags(NTag &tags, XStr &kinds)
 
 void clDecoder_Opus::FillProperties(NTag &properties)
 {
-    properties.Add(L"Sample Count", FormatCount(opus_.Frames()));
+    if (opus_.Frames() >= 0)
+        properties.Add(L"Sample Count", FormatCount(opus_.Frames()));
     if (const OpusTags *const tags = opus_.Tags(); tags && tags->vendor)
         properties.Add(L"Encoder", XStr::FromUTF8(tags->vendor));
     if (!tagKinds_.IsEmpty())

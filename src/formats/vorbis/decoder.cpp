@@ -187,7 +187,8 @@ void clDecoder_Vorbis::FillProperties(NTag &properties)
     if (const vorbis_comment *const comments = vorbis_.Comments(); comments && comments->vendor)
         properties.Add(L"Encoder", DescribeEncoder(comments->vendor));
     properties.Add(L"Encoder Settings", DescribeSettings(info, stream_.BitRate));
-    properties.Add(L"Sample Count", FormatCount(stream_.Frames));
+    if (stream_.Frames >= 0)
+        properties.Add(L"Sample Count", FormatCount(stream_.Frames));
     properties.Add(L"Channel Mapping", FormatSpeakers(XWaveFormat(stream_.Format->nChannels, 44100, 16)));
     AddCommonProperties(properties, true);
 }

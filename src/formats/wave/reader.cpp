@@ -175,7 +175,10 @@ void clWaveReader::AddCarriedChunks(NTag &tags, const std::function<bool(const C
                 continue;
             carried += chunk.Length;
         }
-        contents.insert(contents.begin(), chunk.Id.begin(), chunk.Id.begin() + 4);
+        std::string id = chunk.Id.substr(0, 4);
+        if (id == "list")   // in Wave64 files, for example for the labels of cue points
+            id = "LIST";
+        contents.insert(contents.begin(), id.begin(), id.end());
         tags.AddData(CarriedChunk + XStr::FromInt64(++number), std::move(contents));
     }
 }

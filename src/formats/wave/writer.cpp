@@ -128,9 +128,7 @@ void clWaveWriter::ArrangeChunks(const NTag &tags)
         const STInternalTag *element = tags.Find(CarriedChunk + XStr::FromInt64(number));
         if (!element || element->Data.size() < 4)
             break;
-        std::string id(element->Data.begin(), element->Data.begin() + 4);
-        if (id == "list")
-            id = "LIST";   // the id in Wave files, for example for the labels of cue points
+        const std::string id(element->Data.begin(), element->Data.begin() + 4);
         Chunk chunk = chunks_.Make(id, XMem(element->Data.begin() + 4, element->Data.end()));
         if (id == "data")
             isAfterAudio = true;

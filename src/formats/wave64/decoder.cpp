@@ -96,8 +96,12 @@ bool clDecoder_Wave64::ChangeTags(const XStr &path, NTag &tags, const XStrList &
                 return true;
             std::vector<XMem> oldLists;
             for (const Chunk &chunk : chunks.Chunks)
-                if (chunks.Is(chunk, SummaryList) && !chunks.Read(chunk, oldLists.emplace_back()))
-                    return false;
+                if (chunks.Is(chunk, SummaryList)) {
+                    if (!chunks.Read(chunk, oldLists.emplace_back()))
+                        return false;
+                    if (!IsWholeSummaryList(oldLists.back()))   // what can't be read would be lost
+                        throw std::runtime_error("The LIST chunk is damaged. The file was left as it was.");
+                }
             if (index >= 0)
                 RemoveLists(chunks, options.Padding, index + 1);
             options.Put(chunks, index, SummaryList, EditSummaryList(oldLists, tags, removed, options.Names));

@@ -29,6 +29,11 @@ bool VisitEntries(const XMem &contents, Visit visit)
 
 }   // namespace
 
+bool IsWholeSummaryList(const XMem &contents)
+{
+    return VisitEntries(contents, [](const std::string &, std::span<const uint8_t>) {});
+}
+
 bool ReadSummaryList(const XMem &contents, const ListNames &names, NTag &tags, const STNStdReport &report)
 {
     const bool isWhole = VisitEntries(contents, [&](const std::string &id, std::span<const uint8_t> bytes) {

@@ -7,6 +7,7 @@
 // The contents of a Wave64 file's summary list: the number of entries, and texts in UTF-16 with ids of four
 // characters.
 
+bool IsWholeSummaryList(const XMem &contents);
 // Returns false when no field was found. Entries with unknown ids are reported and ignored.
 bool ReadSummaryList(const XMem &contents, const ListNames &names, NTag &tags, const STNStdReport &report);
 // Returns one list with the tags and with those entries of the old lists that are neither replaced nor

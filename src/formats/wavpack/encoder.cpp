@@ -43,7 +43,8 @@ int64_t clEncoder_WavPack::EstimateFileSize(const XListElementValue &options, co
     const int64_t bytesPerSecond = info.WFXEx.nAvgBytesPerSec;
     if (IsLossy(options))
         return std::min<int64_t>(bytesPerSecond / 125, options.IntValue(L"b")) * 125 * milliseconds / 1000;
-    const int64_t sizeOf474 = options.Contains(L"f") ? 319 : options.Contains(L"h") ? 303 : 311;
+    const bool isHigh = options.Contains(L"h") || options.Contains(L"hh");
+    const int64_t sizeOf474 = options.Contains(L"f") ? 319 : isHigh ? 303 : 311;
     return bytesPerSecond * milliseconds / 1000 * sizeOf474 / 474;
 }
 

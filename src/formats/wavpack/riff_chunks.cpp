@@ -83,7 +83,7 @@ void RiffChunks::ReadChunks(std::span<const uint8_t> bytes, bool isTrailer, int 
         if (!isTrailer && Begins(name, DataName))
             return;
         bytes = bytes.subspan(ChunkHeader);
-        if (uint64_t{size} + size % 2 > bytes.size()) {
+        if (size > bytes.size()) {
             IsTruncated = true;
             return;
         }
@@ -92,7 +92,7 @@ void RiffChunks::ReadChunks(std::span<const uint8_t> bytes, bool isTrailer, int 
         if (isFormat)
             Format.SetSized(contents.data(), contents.size());
         Add(name, isFormat ? contents.first(0) : contents);
-        bytes = bytes.subspan(size + size % 2);
+        bytes = bytes.subspan(std::min(size_t{size} + size % 2, bytes.size()));   // padding may be missing
     }
 }
 

@@ -75,6 +75,8 @@ TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
         EXPECT_EQ(ConvertAndDelete(source, "FLAC", "out.flac"), "kept") << source;
     for (const std::string source : {"cover.m4a", "cover.mka", "twice.ogg"})
         EXPECT_EQ(ConvertAndDelete(source, "FLAC", "out.flac"), "") << source;
+    folder.Run("printf '%s\n' $PWD/in.wav $PWD/chapters.mka > joined.vellumsong-concat");
+    EXPECT_EQ(ConvertAndDelete("joined.vellumsong-concat", "FLAC", "out.flac"), "kept");
     EXPECT_THAT(folder.Convert("tracks.m4a", "m4a FDK (AAC)", "", "tracks.m4a"),
                 testing::HasSubstr("is not replaced"));
 }

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <random>
 
+#include <zlib.h>
+
 // There is no encoder for these versions. The tests check that files are split into the same packets as by
 // ffmpeg, and that these packets are passed to the decoder.
 
@@ -93,10 +95,20 @@ TEST(OldApeFiles, AreSplitIntoTheSamePacketsAsByFFmpeg)
 TEST(OldApeFiles, AreDecoded)
 {
     // A silent frame consists of a checksum and flags, in groups of four bytes in reverse order.
-    const XMem silence = {0, 0, 0, 0x80, 3, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
-    const XMem file = MakeOldFile({3970, 2000, 0}, {silence, silence}, 1000);
+    const auto makeSilence = [](size_t blocks, uint32_t error = 0) {
+        const XMem samples(4 * blocks);
+        XMem frame;
+        const auto checksum = uint32_t(crc32_z(0, samples.data(), samples.size()) >> 1) ^ error;
+        Append(frame, 0x80000000 | checksum, 4);
+        Append(frame, 3, 4);
+        frame.resize(16);
+        return frame;
+    };
+    const OldFile kind = {3970, 2000, 0};
+    const XMem file = MakeOldFile(kind, {makeSilence(4 * 73728), makeSilence(1000)}, 1000);
     EXPECT_EQ(ReaderOf(file).Version(), 3970);
     const XMem samples = ReadApe(file);
     EXPECT_EQ(samples.size(), 4u * (4 * 73728 + 1000));
     EXPECT_TRUE(std::ranges::all_of(samples, [](uint8_t byte) { return byte == 0; }));
+    EXPECT_THROW(ReadApe(MakeOldFile(kind, {makeSilence(1000, 1)}, 1000)), std::runtime_error);
 }

@@ -36,6 +36,7 @@ TEST(MP3Tags, AreWrittenToTheExistingKinds)
         {"", 0, L"Artist", L"A", "APEv2 & ID3v1.0"},
         {"", 1, L"Artist", L"A", "APEv2"},
         {"", 2, L"Artist", L"A", "ID3v1.0"},
+        {"", 2, L"replaygain_track_gain", L"-6.00 dB", "ID3v2.3"},
         {"", 3, L"Artist", L"A", "ID3v2.3"},
         {"", 4, L"Artist", L"A", "ID3v2.3 & ID3v1.0"},
         {"--id3v1-only --tt Title", 0, L"Genre", L"Rock", "ID3v1.0"},
@@ -66,11 +67,16 @@ TEST(MP3Tags, AreMergedFromAllKinds)
     folder.Run(
         "sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise; lame --quiet --add-id3v2 --ta B --tl Album "
         "in.wav out.mp3;"
-        "/usr/bin/python3 -c \"import mutagen.apev2 as a; t = a.APEv2(); t['Artist'] = 'A'; "
-        "t.save('out.mp3')\"");
+        "/usr/bin/python3 -c \"import mutagen.apev2 as a, mutagen.id3 as i; t = a.APEv2(); t['Artist'] = "
+        "'A'\n"
+        "for side in 'front', 'back': t['Cover Art (%s)' % side] = a.APEValue(b'x.jpg\\0' + side.encode(), "
+        "1)\n"
+        "t.save('out.mp3'); t = i.ID3('out.mp3')\n"
+        "t.add(i.APIC(mime='image/jpeg', type=3, desc='Cover', data=b'front')); t.save()\"");
     const NTag tags = folder.ReadTags("out.mp3");
     EXPECT_EQ(tags.GetValue(L"Artist"), L"A");
     EXPECT_EQ(tags.GetValue(L"Album"), L"Album");
+    EXPECT_EQ(std::ranges::count_if(tags.Tags, IsAlbumArtName, &STInternalTag::Name), 2) << "front and back";
 
     ASSERT_TRUE(folder.DeleteTags("out.mp3", {L"Artist"}));
     EXPECT_FALSE(folder.ReadTags("out.mp3").Contains(L"Artist"));

@@ -112,6 +112,16 @@ TEST(MusepackTags, StoreGainsInTheStream)
     EXPECT_EQ(tags.GetValue(L"replaygain_track_gain"), L"-1 dB") << "an ID3v2 tag precedes the stream";
     EXPECT_FALSE(tags.Contains(L"replaygain_album_gain"));
 
+    folder.Run("/usr/bin/python3 -c 'from mutagen.apev2 import APEv2\n"
+               "tag = APEv2(\"in.mpc\")\ntag[\"replaygain_album_gain\"] = \"-5 dB\"\ntag.save()'");
+    EXPECT_EQ(folder.ReadTags("in.mpc").GetValue(L"replaygain_album_gain"), L"-5 dB");
+    ASSERT_TRUE(folder.WriteTags("in.mpc", MakeTag({{L"replaygain_album_gain", L"3"}})));
+    EXPECT_EQ(folder.ReadTags("in.mpc").GetValue(L"replaygain_album_gain"), L"3 dB");
+    EXPECT_THAT(folder.Run("strings in.mpc"), testing::Not(HasSubstr("-5 dB"))) << "for other players";
+    ASSERT_TRUE(folder.DeleteTags("in.mpc"));
+    EXPECT_TRUE(folder.ReadTags("in.mpc").Tags.empty());
+    ASSERT_TRUE(folder.WriteTags("in.mpc", MakeTag({{L"Artist", L"A"}})));
+
     folder.Run("sed -i 's/RG/XX/' in.mpc");   // without this packet, the stream can't hold gains
     EXPECT_TRUE(folder.WriteTags("in.mpc", MakeTag({{L"Artist", L"B"}, {L"replaygain_track_gain", L"1"}})));
     EXPECT_EQ(folder.TakeErrors(), "Writing ReplayGain failed  [WriteIDTags]\r\n");

@@ -11,6 +11,8 @@ LibraryDecoder::LibraryDecoder(AVCodecID codec, const XMem &configuration, const
     if (!library || !context_ || !packet_ || !frame_)
         throw std::runtime_error("The codec library has no decoder for this.");
     SetConfiguration(*context_, configuration);
+    if (codec == AV_CODEC_ID_APE)   // the library compares the checksums of frames only with these flags
+        context_->err_recognition |= AV_EF_CRCCHECK | AV_EF_EXPLODE;
     context_->sample_rate = format.SampleRate;
     context_->bits_per_coded_sample = format.BitsPerSample;
     if (format.Channels > 0)
