@@ -44,7 +44,12 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     acceptButton_ = addAcceptButton();
     setPreferredSize(880, 440);
 
+    constexpr int seeingMs = 500;
+    seeingTimer_.setSingleShot(true);
+    seeingTimer_.setInterval(seeingMs);
+    connect(&seeingTimer_, &QTimer::timeout, this, [this] { seenFiles_ = model_->existingFiles(); });
     connect(model_, &ExistingFilesModel::entriesChanged, this, &ZKTFileAlreadyExistsDialog::refresh);
+    seenFiles_ = model_->existingFiles();
     refresh();
     table_->setFocus();
 }
@@ -66,8 +71,8 @@ QWidget *ZKTFileAlreadyExistsDialog::makeMenuButton()
 void ZKTFileAlreadyExistsDialog::skipAll()
 {
     table_->commitEdit();
-    confirmedCount_.reset();
-    model_->toggleAll(false);
+    isConfirmed_ = false;
+    model_->uncheckExisting();
     model_->permitReplacing();
     done(state_->numItemsChecked() > 0 ? Accepted : Rejected);
 }
@@ -75,9 +80,8 @@ void ZKTFileAlreadyExistsDialog::skipAll()
 // A file with the name that was just typed may exist too. Then the dialog stays open and shows it.
 void ZKTFileAlreadyExistsDialog::accept()
 {
-    const size_t shown = model_->overwriteCount();
     table_->commitEdit();
-    confirmedCount_ = shown;
+    isConfirmed_ = true;
     refresh();
 }
 
@@ -88,7 +92,11 @@ void ZKTFileAlreadyExistsDialog::refresh()
                            : model_->hasSourceFiles() ? "Convert"
                                                       : "Rip");
     acceptButton_->setEnabled(state_->numItemsChecked() > 0);
-    if (!confirmedCount_ || model_->isCheckingFiles() || count > *std::exchange(confirmedCount_, {}))
+    if (!isConfirmed_ || model_->isCheckingFiles())
+        return seeingTimer_.start();
+    isConfirmed_ = false;
+    const std::set<XFileName> files = model_->existingFiles();
+    if (!std::ranges::includes(std::exchange(seenFiles_, files), files))
         return;
     model_->permitReplacing();
     Sheet::accept();

@@ -3,6 +3,8 @@
 #include "conversion/file_name_check.h"
 #include "ui/toolkit/sheets.h"
 
+#include <QTimer>
+
 class ExistingFilesModel;
 class ZKTTableView;
 
@@ -25,5 +27,7 @@ private:
     ExistingFilesModel *model_;
     ZKTTableView *table_;
     QPushButton *acceptButton_;
-    std::optional<size_t> confirmedCount_;   // of files to overwrite, while accept() waits for a check
+    bool isConfirmed_ = false;        // while accept() waits for a check
+    std::set<XFileName> seenFiles_;   // which the user had the time to see in the list
+    QTimer seeingTimer_;
 };

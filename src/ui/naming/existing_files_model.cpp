@@ -196,6 +196,14 @@ void ExistingFilesModel::toggleAll(bool checked)
     emitChanges();
 }
 
+void ExistingFilesModel::uncheckExisting()
+{
+    for (Row &row : rows_)
+        if (found(row))
+            setChecked(row, false);
+    emitChanges();
+}
+
 void ExistingFilesModel::checkRows(const QList<int> &rows, bool checked)
 {
     for (const int row : rows)
@@ -221,6 +229,15 @@ size_t ExistingFilesModel::overwriteCount() const
 {
     return static_cast<size_t>(std::ranges::count_if(
         rows_, [this](const Row &row) { return isEntryChecked(row) && isChecked(row) && found(row); }));
+}
+
+std::set<XFileName> ExistingFilesModel::existingFiles() const
+{
+    std::set<XFileName> files;
+    for (const Row &row : rows_)
+        if (found(row))
+            files.insert(row.path);
+    return files;
 }
 
 bool ExistingFilesModel::hasSourceFiles() const

@@ -25,10 +25,12 @@ public:
     bool setData(const QModelIndex &index, const QVariant &value, int role) override;
 
     void toggleAll(bool checked);
+    void uncheckExisting();
     void checkRows(const QList<int> &rows, bool checked);
     void appendToNames(const QString &suffix);
     size_t overwriteCount() const;
-    bool hasSourceFiles() const;   // false in the ripper, whose tracks are not files
+    std::set<XFileName> existingFiles() const;   // those that are listed
+    bool hasSourceFiles() const;                 // false in the ripper, whose tracks are not files
     bool isCheckingFiles() const { return pendingChecks_ > 0; }
     void permitReplacing();   // of the checked files, if they are unchanged since they were found
 

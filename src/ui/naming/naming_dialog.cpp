@@ -83,8 +83,10 @@ QWidget *ZKTDynamicNamingDialogV2::makeFolderGroup()
     connect(baseLocation_, &QLineEdit::textEdited, this, [this] { isBaseImplied_ = false; });
     connect(choose, &QPushButton::clicked, this, [this] {
         chooseFolder(this, {"Base Folder", baseLocation()}, [this](const XStr &folder) {
-            if (!folder.IsEmpty())
-                setBaseLocation(folder);
+            if (folder.IsEmpty())
+                return;
+            setBaseLocation(folder);
+            isBaseImplied_ = false;
         });
     });
 

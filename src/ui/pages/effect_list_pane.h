@@ -30,7 +30,8 @@ public:
     void setDspEffects(DSPChain chain);   // doesn't emit changed()
     XStr dspEffectsString() const { return WriteDSPChain(dspEffects()); }
     void setDspEffectsString(const XStr &text) { setDspEffects(ParseDSPChain(text)); }
-    // With the Multi Encoder, the list only shows a message that says where to set effects.
+    // With the Multi Encoder, and with encoders that run no effects, the list only shows a message that says
+    // so.
     void onHostEncoder(const QXEncoderDesc *encoder);
 
     void addEffect(const QXDSPDesc &effect);   // and opens its settings

@@ -384,6 +384,8 @@ bool ZKTEditTags::panelIsWorking() const
 
 bool ZKTEditTags::panelShouldClose()
 {
+    if (context_.phase() == Phase::Writing)
+        return true;   // the host asks whether to stop
     if (isAskingToSave_ || panelIsWorking())
         return false;
     mainTable_->commitEdit();

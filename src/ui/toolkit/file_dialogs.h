@@ -8,8 +8,8 @@
 
 class QWidget;
 
-// The desktop's file dialogs, as sheets. Each calls `done` once, with an empty path or list when it was
-// cancelled.
+// File dialogs as sheets: the desktop's, except for chooseFolders. Each calls `done` once, with an empty path
+// or list when it was cancelled.
 struct FileDialogOptions {
     QString title = {};
     XStr start = {};              // a folder, or the file to propose

@@ -255,9 +255,11 @@ void ItemDelegate::setModelData(QWidget *editor, QAbstractItemModel *model, cons
 {
     const QVariant value = editorValue(editor);
     const auto *const field = qobject_cast<QLineEdit *>(editor);
+    const auto *const lines = dynamic_cast<MultiLineEditor *>(editor);
+    const bool isModified = field ? field->isModified() : lines && lines->document()->isModified();
     // The user can clear a cell that shows a placeholder by typing and deleting text, although the editor is
     // then as empty as before.
-    const bool isCleared = field && field->isModified() && index.data(PlaceholderRole).toBool();
+    const bool isCleared = isModified && index.data(PlaceholderRole).toBool();
     if (value == editor->property(InitialValueProperty) && !isCleared)
         return;
     editor->setProperty(InitialValueProperty, value);

@@ -36,8 +36,10 @@ void askAboutList(QWidget *parent, const QString &question, const QString &lines
                   std::function<void()> accepted)
 {
     Sheet *const sheet = makeListSheet(question, lines);
-    sheet->addCancelButton()->setFocus();
+    QPushButton *const cancel = sheet->addCancelButton();
     sheet->addAcceptButton(acceptText);
+    cancel->setDefault(true);
+    cancel->setFocus();
     runSheet(sheet, parent, [accepted = std::move(accepted)](int result) {
         if (result == 1)
             accepted();

@@ -40,6 +40,7 @@ void addCommands(const XStr &text, Commands &commands, int maxDepth = 5)
     for (const XStr &command : commandsIn(ParseDSPChainFromOptions(options)))
         add(command, commands);
     addEncoderCommand(options, commands);
+    add(ShowQuotes(options.Value(L"scripttags"), L"{_QUTE_}"), commands);   // of "[ID Tag Update]"
     addCommands(ChosenEncoder(options).Settings, commands, maxDepth - 1);
     for (const XStr &nested : ZKTMultiEncConfig::nestedOptions(options))
         addCommands(nested, commands, maxDepth - 1);

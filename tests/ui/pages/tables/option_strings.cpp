@@ -288,6 +288,7 @@ TEST(Commands, AreFoundInAllSettings)
         {several.toString(), L"c d, e"},
         {L"-cli_cmd=\"{qt}|f{qt} [outfile]\"", L"\"|f\" [outfile]"},
         {L"-cli_cmd=\"- [outfile]\"", L""},
+        {L"-scripttags=\"g\"", L"g"},
         {L"~/Music/[artist] - [title] | live", L""},
         {WriteDSPChain({{L"ID Tag Processing", L"-case=1"}}), L""},
     };

@@ -52,7 +52,7 @@ PageTable karaokeTable()
 {
     const Choices removed = {
         {L"Remove the voice", 0, L"Takes out what lies in the centre of the stereo image"},
-        {L"Remove the instruments", 1, L"Keeps what lies in the centre"}};
+        {L"Remove the instruments", 1, L"Subtracts the difference between the channels from both"}};
     return {L"Karaoke (Voice, Instrument Removal)",
             {{L"i", FieldKind::Radio, StoredAs::Flag, {}, 0, removed}}};
 }
