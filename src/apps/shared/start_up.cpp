@@ -79,8 +79,10 @@ constexpr TestMode TestModes[] = {
 
 int RunTestMode(const TestMode &mode, std::span<char *> arguments, const ApplicationIdentity &identity)
 {
-    if (std::ssize(arguments) < mode.ParameterCount)
+    if (std::ssize(arguments) < mode.ParameterCount) {
+        fprintf(stderr, "%s: an argument is missing.\n", mode.Option.data());
         return MissingArgument;
+    }
     XStrList parameters;
     for (const char *argument : arguments.first(mode.ParameterCount))
         parameters.Add(PathFromOS(argument));

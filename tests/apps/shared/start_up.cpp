@@ -21,7 +21,8 @@ TEST_P(ProgramStart, ExplainsTerminalUseWithoutADisplay)
     const std::string output =
         folder.Run("env -u DISPLAY -u WAYLAND_DISPLAY -u QT_QPA_PLATFORM " + program + "; echo $?");
     EXPECT_THAT(output, testing::EndsWith("-convert_to=FLAC\n1\n"));
-    EXPECT_EQ(folder.Run(program + " -test-tags song.flac; echo $?"), "255\n");
+    EXPECT_EQ(folder.Run(program + " -test-tags song.flac; echo $?"),
+              "-test-tags: an argument is missing.\n255\n");
 }
 
 TEST_P(ProgramStart, AnswersInTheTerminal)

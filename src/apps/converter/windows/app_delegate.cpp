@@ -153,11 +153,12 @@ void openLocations(const XStrList &locations, ZKTPanelHostBase *host)
     waitPanelTimer->start(waitPanelDelayMs);
     runInBackground(host, [=]() -> std::function<void()> {
         return [=, hasFolders = containsFolder(locations)] {
+            const bool hadToWait = !waitPanelTimer->isActive();
             delete waitPanelTimer;
             const PanelPtr current = host->currentPanel();
             const auto waiting = std::dynamic_pointer_cast<WaitingForFiles>(current);
-            if (!waiting && current.get() != before)
-                return;   // the user has opened another panel in the meantime
+            if (hadToWait ? !waiting : current.get() != before)
+                return;   // the user has cancelled, or opened another panel in the meantime
             if (!before)
                 host->suppressReturnToLauncher = hasFolders;
             showLocations(locations, hasFolders, host, waiting ? waiting->invoker : current);

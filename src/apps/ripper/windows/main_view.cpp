@@ -351,10 +351,19 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
     confirmFileNames(state, this, std::move(done));
 }
 
+// The action after the last rip may have been chosen in another window.
+static bool hasActionAfterRipping()
+{
+    return std::ranges::any_of(ZKTPanelHostBase::allInstances(), [](const ZKTPanelHostBase *host) {
+        auto *const view = dynamic_cast<CDRipperMainView *>(host->rootPanel().get());
+        return view && view->session().worker.optAfterRipping;
+    });
+}
+
 void CDRipperMainView::showStatusLog(const CDDATrackList &disc)
 {
     ZKTStatusLogContext context = makeStatusLog(disc);
-    if (session_.worker.optAfterRipping && !context.errors.empty())
+    if (hasActionAfterRipping() && !context.errors.empty())
         storeStatusLog(context);
     // The disc may have been exchanged since then.
     context.ejectDisc = [this, ripped = disc.copyForMetaOps()] {

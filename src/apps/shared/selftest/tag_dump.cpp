@@ -1,6 +1,7 @@
 #include "apps/shared/selftest/tag_dump.h"
 
 #include "core/files/file.h"
+#include "core/files/read_errors.h"
 #include "core/self_test.h"
 #include "engine/module_lookup.h"
 
@@ -55,6 +56,7 @@ bool ReadExpected(XFile &file, Sections &sections)
 {
     const bool utf16 = file.HasUTF16BOM();
     XStrList *section = nullptr;
+    const ReadErrorWatch watch;
     for (XStr line; file.ReadLine(line, utf16, false);) {
         const auto *name = std::ranges::find(SectionNames, line);
         if (name != std::end(SectionNames)) {
@@ -66,7 +68,9 @@ bool ReadExpected(XFile &file, Sections &sections)
             return false;
         }
     }
-    return true;
+    if (watch.SawError())
+        PrintLine(L"The text file can't be read");
+    return !watch.SawError();
 }
 
 XStr KeyOf(const XStr &line)

@@ -224,13 +224,14 @@ XStrList FolderTreeModel::locationOf(const QModelIndex &index) const
 {
     XStrList names;
     for (const Node *node = &nodeOf(index); node->parent; node = node->parent)
-        names.InsertAt(0, node->name);
+        names.InsertAt(0, !node->path.IsEmpty() && node->parent->path.IsEmpty() ? node->path : node->name);
     return names;
 }
 
 void FolderTreeModel::locate(const XStrList &names)
 {
     reached_ = top_;
+    wasReadAgain_ = false;
     remainingNames_ = names;
     continueLocating();
 }
@@ -243,8 +244,9 @@ void FolderTreeModel::locate(const BatchSession::Location &location)
     for (; !root.folders.Find(folder); folder = parentOf(folder))
         remainingNames_.InsertAt(0, GetFileName(folder));
     if (root.isGroup())
-        remainingNames_.InsertAt(0, GetFileName(folder));
+        remainingNames_.InsertAt(0, XStr(folder));
     reached_ = top_->children[location.root];
+    wasReadAgain_ = false;
     continueLocating();
 }
 
@@ -258,9 +260,15 @@ void FolderTreeModel::continueLocating()
             reached_ = node;
             return fetchMore(indexOf(*node));
         }
-        const auto child = std::ranges::find(node->children, remainingNames_[0], &Node::name);
-        if (child == node->children.end())
-            break;
+        const auto child = std::ranges::find_if(node->children, [this](const NodePtr &each) {
+            return each->name == remainingNames_[0] || each->path == remainingNames_[0];
+        });
+        if (child == node->children.end()) {
+            if (node == top_ || std::exchange(wasReadAgain_, true))
+                break;
+            reached_ = node;
+            return read(*node);   // the folder may be newer than the list
+        }
         node = *child;
     }
     reached_.reset();

@@ -22,7 +22,8 @@ public:
     bool hasCheckedItems() const { return !session_.selection().isEmpty(); }
 
     void refresh(const QModelIndex &index);
-    // Returns the names of all folders from the root to this one.
+    // Returns the names of all folders from the root to this one. Roots and volumes are named by their paths,
+    // since two of them may have the same name.
     XStrList locationOf(const QModelIndex &index) const;
     // Both functions read the folders along the path, as far as they exist, and then emit located.
     void locate(const XStrList &names);
@@ -63,4 +64,5 @@ private:
     const NodePtr top_;
     std::weak_ptr<Node> reached_;   // the last folder that locate has found so far
     XStrList remainingNames_;
+    bool wasReadAgain_ = false;
 };

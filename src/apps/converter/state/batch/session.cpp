@@ -7,6 +7,8 @@
 #include "ui/models/text.h"
 #include "ui/models/window_state.h"
 
+#include <filesystem>
+
 static const char *const LastProfileKey = "FileSelectorProfile";
 
 // An unreadable profile is never made the current one, because the next save would overwrite its file.
@@ -94,7 +96,8 @@ XStr BatchSession::selectFolders(const XStrList &folders, const XStrList &files)
         selection.setFolderState(folder, FolderState::Recursive);
         showBeside(folder);
     }
-    for (const XStr &file : files) {
+    for (const XStr &given : files) {
+        const XStr file = PathFromOS(std::filesystem::path(PathToOS(given)).lexically_normal().native());
         if (!file.StartsWith(L"/") || !reader_->formats().isMediaFile(file))   // an address is in no folder
             continue;
         selection.setFileChecked(file, true);

@@ -87,11 +87,9 @@ XStr ratingFromStars(const XStr &stars)
                            : XStr::FromInt64(std::lround(std::clamp(ParseDouble(stars) * 2, 0.0, 10.0)));
 }
 
-bool isLabelled(const XStr &firstLine)
+bool isLabelled(const XStr &line)
 {
-    const auto startsLine = [&](const wchar_t *label) {
-        return firstLine.StartsWith(XStr(label) + L" :", true);
-    };
+    const auto startsLine = [&](const wchar_t *label) { return line.StartsWith(XStr(label) + L" :", true); };
     return std::ranges::any_of(AlbumFields, startsLine) || startsLine(L"Track") || startsLine(L"Title");
 }
 
@@ -223,7 +221,7 @@ void pasteMetadata(ShownDisc &disc, const XStr &text)
     if (disc.checkedTracks().empty() || paragraphs.empty())
         return;
     disc.editTags([&](TrackTags &tags) {
-        if (isLabelled(paragraphs[0][0]))
+        if (std::ranges::any_of(paragraphs[0], isLabelled))
             pasteLabelled(disc, paragraphs, tags);
         else
             pasteSimple(disc, text, tags);

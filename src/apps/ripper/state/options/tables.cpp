@@ -119,9 +119,10 @@ std::optional<double> typedSide(const XStr &text)
 {
     constexpr QuantityUnit units[] = {{L"px", 1}, {L"pixels", 1}};
     const XStrList sides(text.Lower(), L"x");
-    const std::optional<double> side = parseQuantity(sides[0], units);
-    const bool isSquare = sides.Count() == 2 && parseQuantity(sides[1], units) == side;
-    return isSquare ? side : parseQuantity(text, units);
+    if (sides.Count() == 2)
+        if (const auto side = parseQuantity(sides[0], units); side && side == parseQuantity(sides[1], units))
+            return side;
+    return parseQuantity(text, units);
 }
 
 std::vector<int> limitsFrom(int first)
