@@ -74,7 +74,10 @@ static XStrList SelectMeasuredAlbums(const QXConversionSpec &pass, size_t encode
 ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
 {
     const bool deletesAtEnd = spec.encoders.size() > 1 || HaveCommonFiles(spec.entries) ||
-                              std::ranges::any_of(spec.entries, &QXConversionEntry::replacesCopy);
+                              std::ranges::any_of(spec.entries, [](const QXConversionEntry &entry) {
+                                  // A worker takes the list of the files to join for the source.
+                                  return entry.replacesCopy || !entry.convertFrom.concatURLs().IsEmpty();
+                              });
     for (const ZKTMultiEncEntry &encoder : spec.encoders) {
         clsBatchConversion &batch = *batches_.emplace_back(std::make_unique<clsBatchConversion>());
         batch.BatchLevel = true;

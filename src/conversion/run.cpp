@@ -1,5 +1,6 @@
 #include "conversion/run.h"
 
+#include "core/files/companions.h"
 #include "core/files/creation_error.h"
 #include "core/files/file_numbers.h"
 #include "core/files/sync.h"
@@ -246,13 +247,17 @@ void ConversionRun::SyncOutputs()
 {
     FileSyncer syncer(static_cast<size_t>(std::ranges::count_if(spec_.entries, &QXConversionEntry::isDone)));
     for (QXConversionEntry &entry : spec_.entries) {
-        for (const XStr &path : entry.outputs) {
+        XStrList files = entry.outputs;
+        for (const XStr &path : entry.outputs)
+            if (path.EndsWith(L".wv", true))
+                files.Add(GetCorrectionPath(path));
+        for (const XStr &path : files) {
             if (!entry.isDone || syncer.Sync(path))
                 continue;
             const bool isMissing = errno == ENOENT;
             XStr error = L"Error writing to file '" + path + L"' : " + GetLastErrorText();
             if (isMissing && volumes_.IsStillMounted(PathToOS(path)))
-                continue;   // an effect has moved it
+                continue;   // an effect has moved it, or there is no correction file
             if (isMissing)
                 error = FormatUnmountedError(path);
             Log log = {entry.convertFrom, path, spec_.encoders[entry.encoder].encoder,

@@ -250,6 +250,7 @@ private:
     // Returns false if the name is taken.
     bool TryMove(const ArrangedFile &file, const ReplaceableFiles &replaceable)
     {
+        const bool wasInPlace = IsSameFile(file.Source(), file.Target);
         if (!MoveToTarget(file.Place, file.Target, options_, replaceable, report_)) {
             if (errno == EEXIST && FileExists(file.Target))
                 return false;
@@ -260,7 +261,7 @@ private:
             return true;
         }
         AddBatchFile(file.Target);
-        if (file.Source() != file.Target)
+        if (!wasInPlace)
             oldPaths_.Add(file.Source());
         return true;
     }
@@ -333,7 +334,7 @@ void clEncoder_ArrangeAudio::PlanOutputs(const XListElementValue &options, STPla
     if (!planned.Conversion.Info)
         return planned.Files.Add(root);   // so that the tags are read for the real answer
     const XStr target = MakeTargetPath(options, root, planned.Conversion);
-    if (!target.IsEmpty() && target != planned.Conversion.Source)
+    if (!target.IsEmpty() && !IsSameFile(target, planned.Conversion.Source))
         planned.Files.Append(ListReplaceableTargets(options, target));
 }
 

@@ -191,6 +191,11 @@ XStr PlaceWithCompanions(const XStr &file, const XStr &target, const Replaceable
         std::vector<FileToPlace> files = {{file, path}};
         for (const XStr &companion : *companions)
             files.push_back({companion, RemoveFileExtension(path) + GetFileExtension(companion)});
+        // An old correction file does not fit the new audio.
+        const XStr correction = GetCorrectionPath(path);
+        const auto isPlaced = [&](const FileToPlace &other) { return other.Target == correction; };
+        if (path.EndsWith(L".wv", true) && std::ranges::none_of(files, isPlaced))
+            files.push_back({XStr(), correction});
         return PlaceTogether(files, replaceable).IsEmpty();
     });
 }

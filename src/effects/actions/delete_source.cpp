@@ -27,6 +27,10 @@ XStrList ListOutputs(const STQxEncoderFluid &conversion, const NTag &properties)
     for (const STQxEncoderFluid::Companion &file : conversion.Companions)
         if (FileExists(file.Final))
             outputs.Add(file.Final);
+    const XStrList songs = outputs;
+    for (const XStr &song : songs)
+        if (song.EndsWith(L".wv", true) && FileExists(GetCorrectionPath(song)))
+            outputs.Append({GetCorrectionPath(song).c_str()}, false);
     return outputs;
 }
 

@@ -82,7 +82,7 @@ ReplaceableFiles FindReplaceable(const XStr &path, const Playlist &entries, cons
 {
     for (int number = 1;; ++number) {
         const XStr playlist = MakeNumberedPath(path, number);
-        if (!FileExists(playlist))
+        if (!FileExists(playlist) || agreed.IsRefused(playlist))
             return agreed;
         if (!HasOnlyEntriesOf(entries, playlist))
             continue;

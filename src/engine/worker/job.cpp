@@ -347,9 +347,11 @@ void clCoreConverterJob::ReportIncompleteSource()
 
 void clCoreConverterJob::FinishOutput()
 {
-    if (UpdateError() || !WritesFile(options_.Destination))
+    if (UpdateError())
         return;
-    if (!hadAudio_)   // for example a file that was truncated after its header
+    if (!WritesFile(options_.Destination))
+        return CheckFields();   // some tasks write several files
+    if (!hadAudio_)             // for example a file that was truncated after its header
         Fail(L"No audio received from '" + options_.Source + L"'");
     else if (!conversion_.DropsOutput && !encodedAudio_)
         Fail(L"The effects leave no audio of '" + options_.Source + L"'");
@@ -374,20 +376,22 @@ bool clCoreConverterJob::WillDeleteSource()
 // Finds fields that the output's format can't hold, if the source is to be deleted.
 void clCoreConverterJob::CheckFields()
 {
-    if (options_.WithoutTags || !WillDeleteSource())
+    const XStrList pieces = ListNamedOutputs();   // all have the same tags
+    const XStr output = pieces.IsEmpty() ? options_.Destination : pieces[0];
+    if (options_.WithoutTags || !WillDeleteSource() || !WritesFile(output))
         return;
     NTag tags;
     tags.FromRaw(conversion_.TagData);
-    const XStrList lost = FindLostUserFields(options_.Destination, std::move(tags));
+    const XStrList lost = FindLostUserFields(output, std::move(tags));
     if (!lost.IsEmpty())
         StdReportInfo(L"Warning: this file format cannot hold these fields as given: " + lost.Join(L", "),
                       channel_.Report());
     missingContents_.Append(lost);
-    CheckFieldsOfJoinedFiles();
+    CheckFieldsOfJoinedFiles(output);
 }
 
 // The output has the tags of the first file. What the others have besides would be lost with them.
-void clCoreConverterJob::CheckFieldsOfJoinedFiles()
+void clCoreConverterJob::CheckFieldsOfJoinedFiles(const XStr &output)
 {
     XStrList files, lost;
     if (!options_.Source.EndsWith(JoinListExtension, true))
@@ -396,7 +400,7 @@ void clCoreConverterJob::CheckFieldsOfJoinedFiles()
         missingContents_.Add(L"the tags of the joined files");
     for (size_t i = 1; i < files.Count(); ++i) {
         const std::optional<NTag> tags = ReadFileTags(files[i]);
-        lost.Append(tags ? FindLostUserFields(options_.Destination, *tags) : XStrList{L"all tags"}, false);
+        lost.Append(tags ? FindLostUserFields(output, *tags) : XStrList{L"all tags"}, false);
     }
     if (!lost.IsEmpty())
         StdReportInfo(L"The output has the tags of the first file. These fields of the others differ: " +

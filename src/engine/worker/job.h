@@ -35,7 +35,7 @@ private:
     void FinishOutput();
     bool CheckFurtherContents();
     void CheckFields();
-    void CheckFieldsOfJoinedFiles();
+    void CheckFieldsOfJoinedFiles(const XStr &output);
     bool WillDeleteSource();   // after this conversion or at the end of the batch
     void PassFlawToModules();
     void ReportIncompleteSource();

@@ -53,6 +53,12 @@ bool clDecoder_Concat::Open(Request &request)
     request.Info = first.Info;
     request.TagData = std::move(first.TagData);
     request.PropsData = std::move(first.PropsData);
+    if (files_.Count() > 1) {   // the count is that of the first file
+        NTag properties;
+        properties.FromRaw(request.PropsData);
+        properties.RemoveByName(L"Sample Count");
+        request.PropsData = properties.ToRaw();
+    }
     if (request.Flags & Request::AudioInfo)
         request.Info.Lengthmsec += ExamineFurtherFiles(request.Flags);
 

@@ -22,17 +22,17 @@ bool clEncoder_CalcAudioCRC::Begin(STQxEncoderFluid &conversion)
 {
     wantsCRC_ = options_.Contains(L"crc");
     wantsMD5_ = options_.Contains(L"md5");
+    wantsCorrivex_ = options_.Contains(L"ar") || options_.Contains(L"cv");
     corrivex_ = {};
-    corrivex_.Wanted =
-        (options_.Contains(L"ar") || options_.Contains(L"cv")) && corrivex_.Begin(source_, conversion);
-    if (!wantsMD5_ && !corrivex_.Wanted)
+    corrivex_.IsCDTrack = corrivex_.Begin(source_, conversion);
+    if (!wantsMD5_ && !wantsCorrivex_)
         wantsCRC_ = true;
     crc_ = 0;
     MD5Init(md5_);
     return true;
 }
 
-// Returns false if the audio can't be a CD track: only CD tracks have this checksum.
+// Returns false if the audio can't be a CD track.
 bool clEncoder_CalcAudioCRC::Corrivex::Begin(const XWaveFormat &format, const STQxEncoderFluid &conversion)
 {
     constexpr int64_t skippedFrames = 2940, sector = 588, sectorsPerSecond = 75;
@@ -51,7 +51,7 @@ bool clEncoder_CalcAudioCRC::Corrivex::Begin(const XWaveFormat &format, const ST
     int64_t track, total;
     ParseNumberAndTotal(tags.GetValue(L"track"), track, total);
     First = track == 1 ? skippedFrames : 0;
-    Last = track && track == total ? frames - skippedFrames : frames;
+    Last = track && track == total ? frames - skippedFrames : INT64_MAX;
     return frames > 0 && format.GetFormatTag() == FormatTag::PCM && format->nChannels == 2 &&
            format->wBitsPerSample == 16 && format->nSamplesPerSec == 44100;
 }
@@ -74,7 +74,7 @@ bool clEncoder_CalcAudioCRC::Encode(XAudioBlock &audio, STQxAudioBlock &)
         crc_ = static_cast<uint32_t>(crc32_z(crc_, audio.Data(), audio.Used));
     if (wantsMD5_)
         MD5Update(md5_, audio.Data(), audio.Used);
-    if (corrivex_.Wanted)
+    if (wantsCorrivex_ && corrivex_.IsCDTrack)
         corrivex_.Add(audio.Data(), audio.Used);
     return true;
 }
@@ -82,7 +82,7 @@ bool clEncoder_CalcAudioCRC::Encode(XAudioBlock &audio, STQxAudioBlock &)
 XStr clEncoder_CalcAudioCRC::MakeHeader() const
 {
     return XStr(wantsCRC_ ? L"CRC32\t\t" : L"") + (wantsMD5_ ? L"MD5\t\t\t\t\t" : L"") +
-           (corrivex_.Wanted ? L"Corrivex CRC\t\t" : L"") + L"Filename\r\n\r\n";
+           (wantsCorrivex_ ? L"Corrivex CRC\t\t" : L"") + L"Filename\r\n\r\n";
 }
 
 XStr clEncoder_CalcAudioCRC::MakeLine(const STQxEncoderFluid &conversion)
@@ -95,8 +95,8 @@ XStr clEncoder_CalcAudioCRC::MakeLine(const STQxEncoderFluid &conversion)
         MD5Final(digest, md5_);
         line += XStr::FromBytesHex(digest, sizeof digest) + L"\t";
     }
-    if (corrivex_.Wanted)
-        line += XStr::Hex32(corrivex_.Sum) + L"\t\t";
+    if (wantsCorrivex_)   // only CD tracks have this checksum
+        line += (corrivex_.IsCDTrack ? XStr::Hex32(corrivex_.Sum) : XStr(L"-")) + L"\t\t";
     NTag properties;
     properties.FromRaw(conversion.PropsData);
     if (conversion.Error || properties.Contains(FlawedSourceElement))

@@ -23,7 +23,7 @@ private:
         bool Begin(const XWaveFormat &format, const STQxEncoderFluid &conversion);
         void Add(const uint8_t *frames, size_t bytes);
 
-        bool Wanted = false;
+        bool IsCDTrack = false;
         uint32_t Sum = 0;
         uint32_t Position = 1;
         int64_t First = 0;
@@ -37,5 +37,6 @@ private:
     bool wantsMD5_ = false;
     uint32_t crc_ = 0;
     MD5Context md5_;
+    bool wantsCorrivex_ = false;
     Corrivex corrivex_;
 };

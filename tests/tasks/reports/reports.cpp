@@ -150,6 +150,8 @@ print(sys.argv[1].upper(), end='\t')
 if sys.argv[2] == 's16le':
     frames = struct.unpack('<%dI' % (len(audio) // 4), audio)
     print('%08X' % (sum(n * frame for n, frame in enumerate(frames, 1) if n >= 2940) % 2**32), end='\t\t')
+else:
+    print('-', end='\t\t')   # only CD tracks have this checksum
 )";
         folder_.Write("sums.py", XMem(script.begin(), script.end()));
         EXPECT_THAT(
