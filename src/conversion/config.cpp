@@ -96,9 +96,10 @@ bool ZKTConfig::cloneBatchConverterData(const XStr &from, const XStr &to)
 
 bool ZKTConfig::deleteBatchConverterData(const XStr &batchProfile)
 {
+    const XStrList profiles = ZKTProfile::listStored();   // not possible during a transaction
     XRegistryTransaction transaction;
     transaction.DeleteValue(activeProfileSetting(batchProfile), SettingsHive, BuildSettingsKeyPath().c_str());
-    for (const XStr &name : ZKTProfile::listStored())
+    for (const XStr &name : profiles)
         ZKTProfile::deleteBatchData(name, batchProfile, transaction);
     return transaction.Commit();
 }

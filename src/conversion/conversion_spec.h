@@ -40,7 +40,7 @@ struct QXConversionSpec {
     // Sources that an encoder skipped, with the reasons to keep them although another encoder converts them.
     std::map<XStr, XStr> keptSources;
     std::vector<ZKTMultiEncEntry> encoders;
-    XStrList notes;   // about sources without an entry, for the user
+    XStrList notes;   // for the user, about sources without an entry and files that are not copied
 
     size_t copyCount() const
     {

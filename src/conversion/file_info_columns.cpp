@@ -4,6 +4,8 @@
 #include "core/text/number_format.h"
 #include "engine/queries/audio_properties.h"
 
+#include <cmath>
+
 static XStr JoinNonEmpty(std::initializer_list<XStr> parts)
 {
     XStrList values;
@@ -77,5 +79,8 @@ std::optional<int64_t> QXFileInfoColumns::getSortKey(const XStr &column) const
         return lengthMs_;
     if (column == L"Channels")
         return channels_;
+    if (column.StartsWith(L"Replaygain_"))   // these have signs and decimals
+        if (const XStr text = getValue(column); !text.IsEmpty())
+            return std::llround(ParseDouble(text) * 1e6);
     return column == L"Bit Rate" ? std::optional(bitRate_) : std::nullopt;
 }

@@ -90,6 +90,14 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
     spec.encoders = encoders;
     for (const auto &[path, other] : repeatedSources)
         spec.notes.Add(L"'" + path + L"' was left out, since it is the same file as '" + other + L"'.");
+    const auto isReencoded = [](const ZKTCheckFileNamesEntry &entry) {
+        return entry.checked && entry.replacesCopy;
+    };
+    if (const auto count = std::ranges::count_if(entries, isReencoded))
+        spec.notes.Add(
+            XStr::Printf(L"%lld %s encoded instead of copied, since the encoder or other effects change "
+                         L"the files.",
+                         count, count == 1 ? L"file was" : L"files were"));
     spec.entries.reserve(numItemsChecked());
     // Several sources can have the same output, of which at most one is converted.
     std::set<XFileName> listed;

@@ -58,6 +58,10 @@ ZKTProfile ZKTProfile::fetchFromRegistry(const XStr &profileName, const XStr &ba
     profile.output.fileNaming = ZKTFileNaming::fromRegKey(key);
     profile.output.updateNamingVariables();
     profile.rememberStored();
+    XStrList names;
+    XRegistry::EnumerateValues(SettingsHive, key.c_str(), names);
+    if (!names.Find(L"ZKTUserFolder"))
+        profile.stored_.reset();   // only defaults were read, so the next save must write all values
     return profile;
 }
 

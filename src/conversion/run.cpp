@@ -21,7 +21,9 @@ static double WeightOf(const QXConversionEntry &entry)
 
 // One pass over all entries of a request.
 struct ConversionRun::Pass {
-    explicit Pass(QXConversionSpec &spec) : Spec(spec), Batch(spec)
+    // The origins are the entries of the first pass whose outputs this pass processes.
+    explicit Pass(QXConversionSpec &spec, std::vector<size_t> origins = {})
+        : Spec(spec), Origins(std::move(origins)), Batch(spec)
     {
         FileNumbers numbers;
         Files.reserve(spec.entries.size());
@@ -68,6 +70,7 @@ struct ConversionRun::Pass {
     };
 
     QXConversionSpec &Spec;
+    const std::vector<size_t> Origins;
     ZKTBatch Batch;
     std::vector<EntryFiles> Files;   // by the index of the entry
     std::set<size_t> Waiting;
@@ -129,7 +132,11 @@ private:
     Log &EntryLog()
     {
         const XStr &encoderName = pass_.Spec.encoders[entry_.encoder].encoder;
-        const Log newLog = {entry_.convertFrom, entry_.urlTo, encoderName, {}, {}, {}};
+        // The user can convert the sources again, not their outputs.
+        const QXConvertSource &source = index_ < pass_.Origins.size()
+                                            ? run_.spec_.entries[pass_.Origins[index_]].convertFrom
+                                            : entry_.convertFrom;
+        const Log newLog = {source, entry_.urlTo, encoderName, {}, {}, {}};
         return run_.logs_.try_emplace(pass_.FirstLog + index_, newLog).first->second;
     }
 
@@ -228,7 +235,7 @@ void ConversionRun::RunAllPasses()
         }
         if (!outputs || IsCancelled())
             continue;
-        Pass pass(*outputs);
+        Pass pass(*outputs, origins);
         RunPass(pass);
         for (size_t i = 0; i < origins.size(); ++i) {
             QXConversionEntry &entry = spec_.entries[origins[i]];

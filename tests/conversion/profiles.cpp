@@ -54,6 +54,18 @@ TEST_F(Profiles, AreUnchangedWhenSavedAgain)
     EXPECT_EQ(Stored(), first);
 }
 
+// The key of an encoder exists before its first settings if those of a batch profile were saved.
+TEST_F(Profiles, KeepTheFirstFolderThatIsChosen)
+{
+    ASSERT_TRUE(ZKTConfig(L"Car").saveAll());
+    const ZKTFileNaming phone =
+        ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(L"/srv/phone"));
+    ZKTProfile flac = ZKTProfile::fetchFromRegistry(L"FLAC", {});
+    flac.output.fileNaming = phone;
+    ASSERT_TRUE(flac.saveProfile());
+    EXPECT_TRUE(ZKTProfile::fetchFromRegistry(L"FLAC", {}).output.fileNaming == phone);
+}
+
 TEST_F(Profiles, HaveUniqueNames)
 {
     ZKTConfig config;
