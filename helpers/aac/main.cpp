@@ -32,7 +32,8 @@ static void Convert(const AACOptions &options)
                                                 : WaveInput::Length::FromHeader);
 
     const std::unique_ptr<AACOutput> file = OpenOutput(options, wave.Channels(), wave.SampleRate());
-    clEBUR128 loudness(wave.Channels(), wave.SampleRate());
+    clEBUR128 loudness =
+        MakeLoudnessMeter(XWaveFormat(static_cast<uint16_t>(wave.Channels()), wave.SampleRate(), 16));
     std::vector<double> samples(AACOutput::FramesPerPacket * wave.Channels());
     while (const size_t frames = wave.Read(samples.data(), AACOutput::FramesPerPacket)) {
         file->Add(samples.data(), frames);

@@ -43,3 +43,20 @@ XStr clEBUR128::ITunNormText(double decibels)
     return XStr::Printf(L" %s %s %s %s 00024CA8 00024CA8 00000000 00000000 00024CA8 00024CA8", low, low, high,
                         high);
 }
+
+clEBUR128 MakeLoudnessMeter(const XWaveFormat &format)
+{
+    constexpr uint32_t lowFrequency = 0x8;
+    constexpr uint32_t backAndSides = 0x730;
+    uint32_t speakers = SpeakersOf(format);
+
+    using enum XLoudnessMeter::ChannelKind;
+    clEBUR128 meter(format->nChannels, format->nSamplesPerSec);
+    for (size_t channel = 0; format->nChannels > 2 && speakers; ++channel, speakers &= speakers - 1) {
+        const uint32_t speaker = speakers & -speakers;
+        meter.SetChannel(channel, speaker == lowFrequency  ? Unused
+                                  : speaker & backAndSides ? Surround
+                                                           : Front);
+    }
+    return meter;
+}

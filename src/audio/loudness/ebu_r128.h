@@ -22,3 +22,6 @@ public:
 private:
     std::vector<double> samples_;
 };
+
+// Creates a meter that weights each channel by the position of its speaker (ITU-R BS.1770, table 3).
+clEBUR128 MakeLoudnessMeter(const XWaveFormat &format);

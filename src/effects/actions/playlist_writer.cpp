@@ -9,6 +9,7 @@
 #include "naming/pattern.h"
 #include "naming/replacement.h"
 #include "naming/variables.h"
+#include "tags/common_names.h"
 #include "tags/playlists/m3u.h"
 #include "tags/playlists/pls.h"
 
@@ -27,7 +28,7 @@ XStr TextOption(const XListElementValue &options, const wchar_t *name, const XSt
 // and the playlist of the remaining tracks would get another name.
 XStr MakePlaylistPath(const XListElementValue &options, const XStr &output, NTag tags)
 {
-    if (const XStr artist = tags.GetValue(L"album artist"); !artist.IsEmpty())
+    if (const XStr artist = FindAlbumArtist(tags); !artist.IsEmpty())
         tags.SetValue(L"artist", artist);
     const XStr folder = options.Contains(L"writeto")
                             ? TextOption(options, L"writepath", GetKnownFolder(KnownFolder::Music))
@@ -82,7 +83,7 @@ ReplaceableFiles FindReplaceable(const XStr &path, const Playlist &entries, cons
 {
     for (int number = 1;; ++number) {
         const XStr playlist = MakeNumberedPath(path, number);
-        if (!FileExists(playlist) || agreed.IsRefused(playlist))
+        if (!FileExists(playlist))
             return agreed;
         if (!HasOnlyEntriesOf(entries, playlist))
             continue;

@@ -42,7 +42,9 @@ bool clDSP_Resample::BeginConversion(STQxEncoderFluid &conversion, const XStr &o
     const XStr settings = FormatConverterOptions(ResamplerOptions(options));
     active_ = rate > 0 && resampler_.Begin(input_, static_cast<uint32_t>(rate), settings);
     if (!active_) {
+        output_.SetSamplesPerSec(static_cast<uint32_t>(std::max(rate, 0)));
         ReportUnsupported(input_, output_);
+        output_ = input_;
         return true;
     }
     output_.SetSamplesPerSec(static_cast<uint32_t>(rate));

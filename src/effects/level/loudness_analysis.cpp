@@ -3,23 +3,6 @@
 #include "audio/sample_view.h"
 #include "effects/bases/option_values.h"
 
-clEBUR128 MakeLoudnessMeter(const XWaveFormat &format)
-{
-    constexpr uint32_t lowFrequency = 0x8;
-    constexpr uint32_t backAndSides = 0x730;
-    uint32_t speakers = SpeakersOf(format);
-
-    using enum XLoudnessMeter::ChannelKind;
-    clEBUR128 meter(format->nChannels, format->nSamplesPerSec);
-    for (size_t channel = 0; format->nChannels > 2 && speakers; ++channel, speakers &= speakers - 1) {
-        const uint32_t speaker = speakers & -speakers;
-        meter.SetChannel(channel, speaker == lowFrequency  ? Unused
-                                  : speaker & backAndSides ? Surround
-                                                           : Front);
-    }
-    return meter;
-}
-
 double PeakOf(std::span<const double> samples)
 {
     double peaks[4] = {};   // separate, so that the comparisons can run in parallel

@@ -6,9 +6,6 @@
 
 #include <span>
 
-// Creates a meter that weights each channel by the position of its speaker (ITU-R BS.1770, table 3).
-clEBUR128 MakeLoudnessMeter(const XWaveFormat &format);
-
 double PeakOf(std::span<const double> samples);
 
 // Reduces the gain if the peak would exceed -1 dBFS.

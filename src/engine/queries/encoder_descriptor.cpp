@@ -125,3 +125,11 @@ int64_t QXEncoderInstance::kBitrateForArgs(const XStr &options)
 {
     return kBitrateFor(QXMediaFileInfo::cddaInfoWithLengthFrames(75), options);
 }
+
+XStr DescribeEncoderSettings(XStr encoderOptions)
+{
+    encoderOptions.Trim();
+    XStr command;
+    return XListElementValue(encoderOptions).GetCLIVal(command) && !command.IsEmpty() ? command
+                                                                                      : encoderOptions;
+}

@@ -58,3 +58,6 @@ public:
 private:
     clQxEncoder encoder_;
 };
+
+// Returns the command line of the program that the encoder runs, or else its options, for tags.
+XStr DescribeEncoderSettings(XStr encoderOptions);

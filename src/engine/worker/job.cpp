@@ -232,6 +232,9 @@ bool clCoreConverterJob::Convert()
             source_.Decoder.Set(Property::ScanningReplayGain);
         if (encoder_.Has(Property::NeedHQAudio, encoderOptions_))
             source_.Decoder.Set(Property::DecodeAs, L"Highest Quality");
+        // A lossy codec would turn DSD over PCM into noise.
+        if (WritesFile(options_.Destination) && !encoder_.Has(Property::IsLossless, encoderOptions_))
+            source_.Decoder.Set(L"ForceNoneDOP");
         ReadAhead(options_.Source);
     }
     STDecoderOpenRequest request;
@@ -264,6 +267,7 @@ void clCoreConverterJob::FillConversion(STDecoderOpenRequest &request)
     NTag properties;
     properties.FromRaw(request.PropsData);
     properties.Add(L"_encoder", options_.Encoder);
+    embedsDSD_ = properties.GetValue(L"DSD Passthrough").Equals(L"yes", true);
     if (options_.TagFormatFileName != options_.Destination)
         properties.Add(L"_outputname", options_.TagFormatFileName);
     if (options_.OnlyMeasuresSource)

@@ -76,6 +76,7 @@ private:
     ConversionOutput output_;
     XStrList missingContents_;   // what the source has and the output lacks, except audio
     bool writeTags_ = false;
+    bool embedsDSD_ = false;   // the decoder returns DSD over PCM
     bool hadAudio_ = false;
     bool encodedAudio_ = false;   // false if the effects removed all
     int64_t decodedMs_ = 0;

@@ -43,17 +43,6 @@ XStr DescribeEncoder(const XStr &encoder)
     return version.IsEmpty() ? encoder : version;
 }
 
-void UpdateEncoderSettings(NTag &tags, XStr encoderOptions)
-{
-    encoderOptions.Trim();
-    XStr command;
-    if (encoderOptions.Contains(L"-cli_cmd=", true) && XListElementValue(encoderOptions).GetCLIVal(command) &&
-        !command.IsEmpty())
-        encoderOptions = command;
-    if (!encoderOptions.IsEmpty())
-        Update(tags, L"Encoder Settings", encoderOptions);
-}
-
 void UpdateConversionTags(NTag &tags, const WorkerOptions &options, const NTag &properties,
                           const XStr &encoderOptions)
 {
@@ -67,7 +56,8 @@ void UpdateConversionTags(NTag &tags, const WorkerOptions &options, const NTag &
     }
     if (tags.Contains(L"Encoder"))   // getting the version may start a program
         Update(tags, L"Encoder", DescribeEncoder(options.Encoder));
-    UpdateEncoderSettings(tags, encoderOptions);
+    if (const XStr settings = DescribeEncoderSettings(encoderOptions); !settings.IsEmpty())
+        Update(tags, L"Encoder Settings", settings);
 }
 
 // MP4 files store no picture types, and many programs give covers in ID3 tags the type "Other". Players use

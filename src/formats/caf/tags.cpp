@@ -78,7 +78,8 @@ void ChangeCAFEntries(NTag &entries, const NTag &tags, const XStrList &removed)
             SetEntry(entries, old.Contains(name) ? name : FieldOfCommonName(name), {});
     for (const STInternalTag &tag : tags.Tags)
         if (tag.Value != old.GetValue(tag.Name))
-            SetEntry(entries, tag.Name, JoinFieldValues(tag));
+            SetEntry(entries, tag.Name,
+                     IsTempoField(tag.Name) ? TempoWithoutUnit(tag.Value) : JoinFieldValues(tag));
 }
 
 bool WriteCAFInfoChunk(PendingEdit &edit, const clCAFHandler &handler, const NTag &entries)

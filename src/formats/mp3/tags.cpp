@@ -85,10 +85,11 @@ bool MP3Tags::FitsID3v1(const NTag &tags) const
         if (name == L"COMMENT")
             return length <= (writesID3v10_ ? 30 : 28);
         if (name == L"GENRE")
-            return element.Value.IsEmpty() || GenreCode(element.Value) >= 0;
+            return WStrEqualNoCase(GenreName(GenreCode(element.Value)), element.Value);
         if (name == L"TRACK")   // without the total
             return length == 0 ||
-                   (!writesID3v10_ && !element.Value.Contains(L"/") && element.Value.ToInt64() <= 255);
+                   (!writesID3v10_ && element.Value.ToInt64() >= 1 && element.Value.ToInt64() <= 255 &&
+                    element.Value.Text().find_first_not_of(L"0123456789") == std::wstring::npos);
         return name == L"YEAR" && length <= 4;
     });
 }

@@ -121,7 +121,6 @@ void clDecoder_MPC::FillProperties(NTag &properties)
     properties.Add(L"Channel Mapping", FormatSpeakers(XWaveFormat(stream_.Format->nChannels, 44100, 16)));
     if (info_.ms && info_.channels == 2)
         properties.Add(L"Channel Coupling", L"Stereo  (Mid Side)");
-    properties.Add(L"Sample Count", FormatCount(stream_.Frames));
     AddCommonProperties(properties, info_.is_true_gapless);
 }
 

@@ -136,8 +136,8 @@ bool WaveTagChunks::Change(NTag tags, XStrList removed)
     const bool hadList = FindList() >= 0;
     if (hadList || options_.TagDefault == Both || options_.TagDefault == OnlyList)
         ChangeList(tags, edited);
-    // ID3 stores only the year, and takes precedence. Writing it there would hide the full date in the LIST
-    // chunk.
+    // ID3 stores no seconds, and takes precedence. Writing an unedited date there could hide the more exact
+    // one in the LIST chunk.
     if (!edited.Find(L"Year", true) && tags.GetValue(L"Year").Length() > 4)
         tags.RemoveByName(L"Year");
     const bool wantsID3 = (options_.TagDefault == Both || options_.TagDefault == OnlyID3) &&

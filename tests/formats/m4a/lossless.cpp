@@ -35,6 +35,10 @@ TEST(AppleLosslessFiles, PreserveSamples)
         EXPECT_EQ(folder.Hash("out.m4a"), folder.Hash("in.wav"));
         EXPECT_EQ(folder.Decode("out.m4a"), folder.Decode("in.wav"));
     }
+    folder.Run(MakeNoise(24, "5.1", 48000) +
+               "; ffmpeg -v error -i in.wav -af atrim=end_sample=4097 -c:a pcm_s24le short.wav");
+    ASSERT_TRUE(folder.Convert("short.wav", "out.m4a", Lossless)) << "the last packet has a single frame";
+    EXPECT_EQ(folder.Hash("out.m4a"), folder.Hash("short.wav"));
 }
 
 // In a WAV file the rear centre precedes the side channels; in this format it is the last channel.

@@ -25,7 +25,8 @@ struct QXVSTEffect {
 namespace QXVSTTools
 {
 
-// Sorted by file. Of plug-ins with the same name and revision, only the one in the home folder is listed.
+// Sorted by file. Of plug-ins with the same name and revision, only one is listed: that
+// in the home folder, or else that in /usr/local.
 std::vector<QXVSTEffect> listVST();
 std::optional<QXVSTEffect> find(std::wstring_view chainPath);
 

@@ -52,7 +52,10 @@ static void ExtractChannel(const uint8_t *from, size_t blockBytes, size_t count,
 
 bool LosslessEncoder::Encode(const void *samples, size_t blocks, XMem &packet)
 {
-    if (!context_) {
+    // With several channels, the library's buffer is too small for a few blocks, and it would end the
+    // program.
+    constexpr size_t minBlocks = 16;
+    if (!context_ || (format_.Channels > 2 && blocks < minBlocks)) {
         packet = PackUncompressed(format_, samples, blocks);
         return true;
     }
