@@ -162,8 +162,10 @@ void ResetImageTracks(const RipContext &rip, size_t encoderIndex)
         if (!output.IsCueImage())
             return;
         const bool wasComplete = std::exchange(output.IsComplete, false);
-        if (wasComplete && track.Status == TrackStatus::Complete)
+        if (wasComplete && track.Status == TrackStatus::Complete) {
             track.Update(track.Status, TrackStatus::Idle);
+            track.RemoveRipResults();
+        }
     });
 }
 

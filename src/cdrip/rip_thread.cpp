@@ -45,7 +45,8 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
             }
         });
         for (STCDTrack *track : queue)
-            Interrupt(*track, TrackStatus::Idle);
+            if (Interrupt(*track, TrackStatus::Idle))
+                track->RemoveRipResults();
         if (OnFinished)
             OnFinished(!completed);
     });

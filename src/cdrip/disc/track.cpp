@@ -15,3 +15,11 @@ void STCDTrack::AdvanceStatus(TrackStatus status)
         }
     }
 }
+
+void STCDTrack::RemoveRipResults()
+{
+    MetaData.Edit([](NTag &tags) {
+        for (const wchar_t *name : {L"CorrivexDiscID", L"CorrivexResult", L"_CRC", L"_HDCD"})
+            tags.RemoveByName(name);
+    });
+}

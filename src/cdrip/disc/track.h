@@ -149,5 +149,6 @@ struct STCDTrack {
         if (field.exchange(value) != value)
             StatusChanged = true;
     }
+    void RemoveRipResults();   // if the rip was cancelled and left no file
     RipResult GetRipResult() const { return ParseRipResultText(MetaData.GetValue(L"CorrivexResult")); }
 };

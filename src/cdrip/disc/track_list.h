@@ -55,7 +55,8 @@ public:
 
     // All audio tracks except the hidden one are checked, and all tracks have default titles.
     CDDATrackList(CDDADrive drive, const STMetaCDTOCs &tocs, bool withHiddenTrack = false);
-    // Returns a model with one checked track for this range, with the metadata of the first audio track.
+    // Returns a model with one checked track for this range, with the metadata of the track in
+    // which it begins.
     Pointer initRipAsOne(uint32_t startLBA, uint32_t endLBA) const;
     Pointer copyForMetaOps() const;   // an independent copy without the status of a rip
 

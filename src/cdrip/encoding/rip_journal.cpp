@@ -35,6 +35,7 @@ void DeleteUnfinished(const XStr &temporaryName)
             files.Add(entry);
     for (const XStr &file : files)
         DeleteFile(file);
+    DeleteFile(temporaryName);   // the list lacks it if it has no extension
 }
 
 // Returns false if the entry has to be tried again at the next start, because the disk with the file is

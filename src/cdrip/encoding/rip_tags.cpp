@@ -10,6 +10,7 @@
 #include "core/sha1.h"
 #include "core/text/options.h"
 #include "core/text/text_tools.h"
+#include "engine/queries/encoder_descriptor.h"
 #include "metadata/disc_ids.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
@@ -37,13 +38,6 @@ void MarkWork(NTag &tags)
     const auto has = [&](const wchar_t *name) { return !tags.GetValue(name).IsEmpty(); };
     if (has(L"work") && (has(L"Movement Name") || has(L"Movement Count") || has(L"Movement Number")))
         tags.SetValue(L"Show Work Movement", L"1");
-}
-
-XStr DescribeSettings(XStr arguments)
-{
-    arguments.Trim();
-    XStr command;
-    return XListElementValue(arguments).GetCLIVal(command) && !command.IsEmpty() ? command : arguments;
 }
 
 XStr FormatValue(XStr value, RipTagOption::Forms form)
@@ -96,7 +90,7 @@ NTag BuildRipTags(NTag tags, uint32_t frames, const STTrackEncoder &output, cons
     add(L"Source (ie CD (Lossless))", L"CD (Lossless)", L"Source");
     add(L"Encoded By", L"Vellumsong " + GetAppVersion());
     add(L"Encoder", output.Encoder);   // the worker may replace the name by the codec's version
-    add(L"Encoder Settings", DescribeSettings(output.EncoderArgs));
+    add(L"Encoder Settings", DescribeEncoderSettings(output.EncoderArgs));
     add(L"Length", XStr::FromInt64(FramesToMS(frames)));
     if (hasPreEmphasis)   // players may apply de-emphasis if they find "Yes"
         add(L"Pre-Emphasis", output.DSPEffects.Contains(L"Audio CD - De-emphasis") ? L"Removed" : L"Yes");

@@ -208,11 +208,15 @@ TrackReadResult clRipperSecure::VerifyBuffer() const
     return Verify(checksums);
 }
 
-// Includes one more frame at each end than readResult counts, because the offset splits frames.
+// Where frames are unchecked, this includes one more than readResult counts, because the offset splits
+// frames.
 bool clRipperSecure::IsUnchecked(int32_t frame, const TrackReadResult &readResult) const
 {
-    return frame - shifted_.Frames.Start <= readResult.UncheckedAtStart ||
-           shifted_.Frames.End - frame - 1 <= readResult.UncheckedAtEnd;
+    const auto isWithin = [](int32_t distance, int32_t unchecked) {
+        return unchecked > 0 && distance <= unchecked;
+    };
+    return isWithin(frame - shifted_.Frames.Start, readResult.UncheckedAtStart) ||
+           isWithin(shifted_.Frames.End - frame - 1, readResult.UncheckedAtEnd);
 }
 
 // Reads the frames again that the matching checksum does not include. Returns whether all reads agreed.

@@ -171,7 +171,9 @@ VerificationRecord LoadDiscRecord(const TOC &toc)
     record.Ids = ComputeDiscIds(toc);
     lastDiscId = record.Ids.Ids[2];
     const XStr path = VerificationRecordCachePath(toc);
-    if (!IsFileYoungerThan(path, MaxRecordAgeDays) && FetchRecord(toc, record))
+    const bool mayFetch =
+        QXGlobalOptions::allowInternetAccess() && !IsFileYoungerThan(path, MaxRecordAgeDays);
+    if (mayFetch && FetchRecord(toc, record))
         return record;
     XMem cached;
     if (!XFile::LoadFile(path, cached))

@@ -143,6 +143,8 @@ void RipperSession::eject(const XStr &driveName)
 {
     if (isRipping())
         return;
+    if (drives_.isBusy(driveName))
+        return prompts_.showMessage("Another window is ripping this disc.", 0);
     preview.stop();
     drives_.eject(driveName);
 }
@@ -186,7 +188,7 @@ void RipperSession::cancelLookup()
 void RipperSession::showRange(uint32_t startLBA, uint32_t endLBA)
 {
     if (canRip())
-        disc.setTrackList(disc.trackList()->initRipAsOne(startLBA, endLBA));
+        disc.setTrackList(wholeDisc_->initRipAsOne(startLBA, endLBA));
 }
 
 void RipperSession::showTracks()

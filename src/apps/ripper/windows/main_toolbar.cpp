@@ -158,7 +158,7 @@ void MainToolbar::refresh()
     drives_->setEnabled(drive && !session_.isLocked());
     eject_->setEnabled(!session_.driveToEject().IsEmpty() && !session_.isRipping());
     rip_->setEnabled(session_.disc.trackList() && !session_.isLocked());
-    refresh_->setEnabled(session_.canRip());
+    refresh_->setEnabled(session_.canLookUp());
     refresh_->setIcon(icon("arrow-clockwise"));
     if (session_.lookup.isRunning())
         blinkTimer_.start(300);

@@ -275,6 +275,8 @@ TEST_F(Ripping, WritesARangeAsOneTrack)
     click(view, "rip");
     ASSERT_TRUE(waitForRip());
     EXPECT_TRUE(audioOf(album + "01 Lantern Ferries - Song 2.flac") == disc.Audio(150, 400));
+    session().showRange(300, 400);
+    EXPECT_EQ(cell(0, TrackColumn::Title), "Song 3");
     session().showTracks();
     EXPECT_EQ(cell(2, TrackColumn::Title), "Song 3");
 }

@@ -128,8 +128,9 @@ void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
             queueTrack(track);
         const ZKTMultiEncEntry &output = state.encoders[entry.encoder];
         DSPChain effects = output.dspEffects;
-        if (deemphasize && track.Preemphasis)
-            effects.insert(effects.begin(), {L"Audio CD - De-emphasis", {}});
+        const XStr filter = L"Audio CD - De-emphasis";   // the user may have added it
+        if (deemphasize && track.Preemphasis && std::ranges::count(effects, filter, &ChainEffect::Path) == 0)
+            effects.insert(effects.begin(), {filter, {}});
         const XStr path = entry.destination.IsEmpty()
                               ? XStr::Printf(L"no_filename_specified_%i.ignore", ++unnamed)
                               : entry.destination;

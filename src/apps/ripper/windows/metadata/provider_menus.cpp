@@ -20,7 +20,7 @@ void addProviderMenus(QMenu &menu, RipperSession &session)
 {
     const clMetaData::ProviderLists lists = clMetaData::GetProviderLists();
     QMenu *const retrieve = menu.addMenu("Re&trieve Metadata From");
-    retrieve->setEnabled(session.canRip());
+    retrieve->setEnabled(session.canLookUp());
     QMenu *const active = menu.addMenu("Active &Providers");
     addCheckItem(*active, "Glossorb (Intelligent Lookup)", lists.IntelligentLookup,
                  clMetaData::SetIntelligentLookup);
