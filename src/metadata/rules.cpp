@@ -3,6 +3,7 @@
 #include "core/settings/global_options.h"
 #include "core/settings/settings.h"
 #include "naming/pattern.h"
+#include "tagging/text_rules.h"
 
 #include <algorithm>
 
@@ -10,18 +11,6 @@ namespace
 {
 
 constexpr const wchar_t *ValueSeparator = L"\r";
-
-void ReplaceTexts(TrackTags &tracks, const XStrList &pairs)
-{
-    for (size_t i = 0; i + 1 < pairs.Count(); i += 2) {
-        const int64_t marker = pairs[i].Find(L"[nocase]");
-        const XStr find = marker ? pairs[i].Left(marker - 1) : pairs[i];
-        const XStr replacement = pairs[i + 1] == L"[remove]" ? XStr() : pairs[i + 1];
-        for (NTag &tag : tracks)
-            for (STInternalTag &element : tag.Tags)
-                element.Value.Replace(find, replacement, marker != 0);
-    }
-}
 
 void ApplyFirstGenreToAll(TrackTags &tracks)
 {
@@ -193,7 +182,9 @@ void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey, XStrList artistN
         return XRegistry::GetDWORD(offSwitch, SettingsHive, profileKey.c_str()) == 0;
     };
 
-    ReplaceTexts(tracks, XStrList(text(L"GlossorbChrReplacement"), L"\r\n"));
+    const XStrList replacements(text(L"GlossorbChrReplacement"), L"\r\n");
+    for (NTag &tag : tracks)
+        ReplaceTexts(tag, replacements);
     if (isOn(L"GlossorbNoAllGenresSame"))
         ApplyFirstGenreToAll(tracks);
 

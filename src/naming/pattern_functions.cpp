@@ -165,7 +165,9 @@ XStr IfNotComp(Arguments &arguments, const Values &values)
 
 bool HasManyDiscs(const Values &values)
 {
-    return NamingNumberPart(values.FirstEntry(L"disc"), true).ToInt64() >= 2;
+    // A second disc may be typed without the number of all discs.
+    const XStr disc = values.FirstEntry(L"disc");
+    return std::max(NamingNumberPart(disc, false).ToInt64(), NamingNumberPart(disc, true).ToInt64()) >= 2;
 }
 
 XStr IfMulti(Arguments &arguments, const Values &values)

@@ -95,7 +95,10 @@ XStr PatternValues::VariableValue(std::wstring_view name) const
     const XStr digits = NamingNumberPart(FirstEntry(number->Element), number->IsTotal);
     if (number->Zero == Padding::Added && digits.Length() == 1)
         return L"0" + digits;
-    return number->Zero == Padding::Removed && digits.StartsWith(L"0") ? digits.Mid(2) : digits;
+    XStr unpadded = digits;
+    while (number->Zero == Padding::Removed && unpadded.Length() > 1 && unpadded.StartsWith(L"0"))
+        unpadded = unpadded.Mid(2);
+    return unpadded;
 }
 
 XStrList PatternValues::SourceFolders() const

@@ -40,10 +40,10 @@ void Perform(const Statement &action, NTag &tags)
     if (!action.Is(L"SET"))
         return;
     const XStr value = ExpandNamingPattern(action.Value, NamingVariablesFromTags(tags));
-    const XStr field = FindFieldName(tags, action.Field);
-    tags.RemoveByName(field);
-    if (!value.IsEmpty())
-        tags.Add(field, value);
+    if (value.IsEmpty())
+        DeleteFields(tags, {action.Field.c_str()});
+    else
+        ReplaceField(tags, action.Field, value);
 }
 
 }   // namespace

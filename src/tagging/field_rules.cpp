@@ -59,22 +59,39 @@ void MoveArtistsToTitle(NTag &tags)
         ReplaceTitle(tags, title + L" (feat. " + added.Join(L"; ") + L")");
 }
 
+// Returns the position of the bracket that closes the one at start, or 0.
+static int64_t FindClosingBracket(const XStr &text, int64_t start)
+{
+    int depth = 0;
+    for (int64_t at = start; at <= text.Length(); ++at) {
+        const wchar_t c = text[static_cast<size_t>(at - 1)];
+        depth += (c == L'(') - (c == L')');
+        if (depth == 0)
+            return at;
+    }
+    return 0;
+}
+
 void MoveArtistsFromTitle(NTag &tags)
 {
     XStr title = tags.GetValue(L"title");
     XStr artists = tags.GetValue(L"artist");
-    for (const std::wstring_view marker : {L"(feat. ", L"(ft. ", L"(feat ", L"(ft "}) {
+    const auto moveNext = [&](const std::wstring_view marker) {
         const int64_t start = title.Find(marker, 1, true);
-        const int64_t end = start ? title.FindChar(L')', start) : 0;
+        const int64_t end = start ? FindClosingBracket(title, start) : 0;
         if (!end)
-            continue;
+            return false;
         const int64_t name = start + static_cast<int64_t>(marker.size());
         const XStr artist = Trimmed(title.SubStr(name, end - 1));
         if (!XStrList(artists, L"\r").Find(artist, true))
             artists += (artists.IsEmpty() ? L"" : L"\r") + artist;
         const XStr before = Trimmed(title.Left(start - 1)), after = Trimmed(title.Mid(end + 1));
         title = Trimmed(before + L" " + after);
-    }
+        return true;
+    };
+    for (const std::wstring_view marker : {L"(feat. ", L"(ft. ", L"(feat ", L"(ft "})
+        while (moveNext(marker)) {
+        }
     if (!title.IsEmpty())
         ReplaceTitle(tags, title);
     if (!artists.IsEmpty())
@@ -119,8 +136,11 @@ void DeleteFields(NTag &tags, const XStrList &names)
     for (const XStr &name : names) {
         if (name == AllArtwork)
             std::erase_if(tags.Tags, IsArtwork);
+        else if (const XStr field = FindFieldName(tags, name), numbered = FieldWithTotal(field);
+                 !numbered.IsEmpty())
+            DropTotal(tags, numbered.c_str());
         else
-            tags.TakeValue(FindFieldName(tags, name));
+            tags.TakeValue(field);
     }
 }
 
@@ -138,7 +158,7 @@ void KeepOnlyFields(NTag &tags, const XStrList &typed)
 void AddFields(NTag &tags, const XStrList &rules)
 {
     ForEachAssignment(rules, [&](const XStr &name, XStr value) {
-        if (!IsSingleValueTagField(name))
+        if (!IsSingleValueTagField(FindFieldName(tags, name)))
             value.Replace(L"; ", L"\r");
         ReplaceField(tags, name, value);
     });

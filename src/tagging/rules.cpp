@@ -51,7 +51,9 @@ static void ApplyTextRules(NTag &tags, const XListElementValue &options)
 {
     const auto isOn = [&](const wchar_t *name) { return options.Contains(name); };
 
-    ReplaceTexts(tags, ReadLines(options, L"charreplacement"));
+    XStrList replacements;
+    SplitTextLines(ReadLines(options, L"charreplacement"), replacements);
+    ReplaceTexts(tags, replacements);
     if (isOn(L"mularttotitle"))
         MoveArtistsToTitle(tags);
     if (isOn(L"mulartfromtitle"))

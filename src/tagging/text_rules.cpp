@@ -5,10 +5,8 @@
 
 #include <algorithm>
 
-void ReplaceTexts(NTag &tags, const XStr &pairs)
+void ReplaceTexts(NTag &tags, const XStrList &lines)
 {
-    XStrList lines;
-    SplitTextLines(pairs, lines);
     for (size_t i = 0; i + 1 < lines.Count(); i += 2) {
         XStr from = lines[i];
         const int64_t mark = from.Find(L"[nocase]");
@@ -33,7 +31,7 @@ void ReplaceInMultiFields(NTag &tags, std::wstring_view from, std::wstring_view 
             element.Value.Replace(from, to);
 }
 
-// A word after an apostrophe is treated as part of the previous word.
+// With EveryWord, a word after an apostrophe is treated as part of the previous word.
 static bool IsCapital(const XStr &text, size_t place, LetterCase letterCase)
 {
     const wchar_t before = place ? text[place - 1] : L'\r';

@@ -1,12 +1,13 @@
 #pragma once
 
+#include "core/text/string_list.h"
 #include "tags/tag.h"
 
 // Rules that change the text of values.
 
 // The text consists of pairs of lines: a text to find, and its replacement or "[remove]". With "[nocase]" at
 // the end of the first line, the search ignores case.
-void ReplaceTexts(NTag &tags, const XStr &pairs);
+void ReplaceTexts(NTag &tags, const XStrList &lines);
 
 // Replaces text in fields that can have several values.
 void ReplaceInMultiFields(NTag &tags, std::wstring_view from, std::wstring_view to);

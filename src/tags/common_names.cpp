@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <map>
+#include <span>
 #include <unordered_map>
 #include <utility>
 
@@ -267,6 +268,14 @@ bool IsYes(const XStr &flag)
     return IsOneOfNoCase(flag, {L"1", L"yes", L"true"});
 }
 
+XStr FindAlbumArtist(const NTag &tags)
+{
+    const XStr artist = tags.GetValue(L"Album Artist");
+    if (!artist.IsEmpty())
+        return artist;
+    return IsYes(tags.GetValue(L"Compilation")) ? XStr(L"Various Artists") : tags.GetValue(L"Artist");
+}
+
 bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
 {
     if (value.Equals(other, true))
@@ -310,7 +319,8 @@ void AddReadValue(NTag &tags, const XStr &field, XStr value, bool first)
 static void AddReadPictures(NTag &tags, NTag &further)
 {
     int count = 0;
-    std::map<int, int> known, read;   // the number of pictures of each type
+    const size_t ownFields = tags.Tags.size();   // one tag may have the same picture under two types
+    std::map<int, int> known, read;              // the number of pictures of each type
     XStr type, description;
     const auto typeOf = [&](const STInternalTag &picture) {
         SplitAlbumArtName(picture.Name, type, description);
@@ -326,7 +336,8 @@ static void AddReadPictures(NTag &tags, NTag &further)
         if (!IsAlbumArtName(element.Name))
             continue;
         if (const int number = typeOf(element);
-            ++read[number] > known[number] && std::ranges::none_of(tags.Tags, isSame))
+            ++read[number] > known[number] &&
+            std::ranges::none_of(std::span(tags.Tags).first(ownFields), isSame))
             tags.AddData(MakeAlbumArtName(++count, type, description), std::move(element.Data));
     }
     std::erase_if(further.Tags, [](const STInternalTag &element) { return IsAlbumArtName(element.Name); });

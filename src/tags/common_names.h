@@ -30,6 +30,9 @@ XStr FieldWithTotal(const XStr &name);
 bool IsCommonField(const XStr &name);
 bool IsYes(const XStr &flag);   // "1", "yes" or "true"
 
+// Returns the album artist, if necessary from other fields. A compilation is by "Various Artists".
+XStr FindAlbumArtist(const NTag &tags);
+
 // Many programs write a field under two names. If both values say the same, such as a year and its full date,
 // or a number with and without its total, this keeps the fuller one in the first text, and returns true.
 bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other);

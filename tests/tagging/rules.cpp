@@ -62,6 +62,8 @@ TEST(TagRules, ChangeTexts)
         {L"-mulartfromtitle", L"artist=A\rb|title=Song (feat. B)", L"Title=Song|Artist=A\rb"},
         {L"-mularttotitle", L"artist=A\rB\rC|title=Song (feat. B)",
          L"Artist=A|Title=Song (feat. B) (feat. C)"},
+        {L"-mulartfromtitle", L"artist=A|title=Song (feat. B (of C)) (feat. D)",
+         L"Title=Song|Artist=A\rB (of C)\rD"},
         {L"-mulartfromtitle", L"title=(ft B) Song (feat. C)", L"Title=Song|Artist=C\rB"},
         {L"-mulartfromtitle", L"artist=A|title=Song (feat. B", L"Title=Song (feat. B|Artist=A"},
         {L"-nomultiart", L"Genre=a\rb|composersort=a\rb|comment=a\rb",
@@ -109,6 +111,8 @@ TEST(TagRules, CopyDeleteAndAddFields)
         {L"-add0=\"genre=Rock; Pop\" -add1=\"Title=A; B\" -add2=\"comment=\" -add3=\"n=say {qtD}a=b{qtD}\"",
          L"title=x|Comment=y", L"genre=Rock\rPop|Title=A; B|comment=|n=say \"a=b\""},
         {L"-add0=TRACKTOTAL=12", L"track=3/10", L"Track=3/12"},
+        {L"-delsingle0=TRACKTOTAL", L"track=3/10", L"Track=3"},
+        {L"-add0=\"Comments=a; b\"", L"", L"Comment=a; b"},
         {L"-add0=\"Label =Firm\" -delsingle0=BPM", L"Label=x|Tempo=120", L"Label=Firm"},
         {L"-add0=\"=x\" -map0=\"title=\"", L"title=a", L"title=a"},
         // The order of the rules is fixed, and doesn't depend on the options.

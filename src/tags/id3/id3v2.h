@@ -4,9 +4,9 @@
 #include "tags/id3/fields.h"
 
 // The ID3v2 tag at an offset of a file, usually at its start. Versions 2.2 to 2.4 can be read. An existing
-// tag keeps its version; a new one has version 2.3, or 2.4 with the option "ID3v2WriteV24". Options:
-// "ID3v2EncodeUni" and "ID3v2EncodeUTF8" (otherwise Latin-1 if possible), "ID3v2WriteV24",
-// "WriteFullDateInYearTag", "WriteStrictYearDate", "TPE2Orchestra", "TIT1Style".
+// tag keeps its version, except that 2.2 becomes 2.3. A new one has version 2.3, or 2.4 with the option
+// "ID3v2WriteV24". Options: "ID3v2EncodeUni" and "ID3v2EncodeUTF8" (otherwise Latin-1 if possible),
+// "ID3v2WriteV24", "WriteFullDateInYearTag", "WriteStrictYearDate", "TPE2Orchestra", "TIT1Style".
 class TagID3v2 : public BaseTag
 {
 public:

@@ -130,6 +130,8 @@ void SetField(TagRecord &record, const STInternalTag &element)
         record.GlobalTags.erase(row->Total);
     else if (row)
         SetNumber(record, *row, name, value);
+    else if (IsTempoField(field) && !value.IsEmpty())
+        record.SetValues(name, {TempoWithoutUnit(value).c_str()});
     else if (!value.IsEmpty())
         record.SetValues(name, ValuesOf(element));
 }

@@ -144,7 +144,8 @@ static void SplitTotals(NTag &tag)
         XStr numberText, totalText;
         SplitNumberAndTotal(value, numberText, totalText);
         tag.RemoveByName(total.Total);
-        tag.SetValue(total.Field, numberText.ToInt64() ? numberText : XStr());
+        const bool isZero = numberText.Text().find_first_not_of(L"0 ") == std::wstring::npos;
+        tag.SetValue(total.Field, isZero ? XStr() : numberText);   // the sides of records have "A1"
         if (totalText.ToInt64())
             tag.Add(total.Total, totalText);
     }

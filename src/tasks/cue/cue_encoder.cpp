@@ -9,6 +9,7 @@
 #include "engine/bases/module_option.h"
 #include "engine/batch_files.h"
 #include "engine/child_converter.h"
+#include "tags/common_names.h"
 #include "tasks/chosen_encoder.h"
 #include "tasks/cue/cue_image.h"
 #include "tasks/cue/cue_image_path.h"
@@ -36,7 +37,7 @@ static bool EndsWithGap(const CollectedTrack &track)
 // out, except for an artist if there is no album artist.
 static NTag MakeImageTags(NTag album, std::span<const CollectedTrack> tracks, int64_t lengthMs)
 {
-    if (const XStr artist = album.GetValue(L"Album Artist"); !artist.IsEmpty())
+    if (const XStr artist = FindAlbumArtist(album); !artist.IsEmpty())
         album.SetValue(L"Artist", artist);
     if (album.Contains(L"Length"))
         album.SetValue(L"Length", XStr::FromInt64(lengthMs));

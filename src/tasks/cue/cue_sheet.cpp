@@ -3,6 +3,7 @@
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "tags/cd_toc.h"
+#include "tags/common_names.h"
 #include "tags/playlists/playlist.h"
 
 #include <algorithm>
@@ -101,8 +102,8 @@ XStr MakeCueSheet(const XStr &audioFile, const NTag &album, const std::vector<Cu
     if (format == L"WAV")
         format = L"WAVE";
     XStr sheet = MakeLine(L"REM COMMENT", L"Vellumsong");
-    sheet +=
-        MakeLine(L"PERFORMER", FirstNonEmptyField(album, {L"Album artist", L"Artist"}, L"Unknown Artist"));
+    const XStr artist = FindAlbumArtist(album);
+    sheet += MakeLine(L"PERFORMER", artist.IsEmpty() ? XStr(L"Unknown Artist") : artist);
     sheet += MakeLine(L"TITLE", album.GetValue(L"Album"));
     sheet += MakeLine(L"FILE", GetFileName(audioFile), L" " + format);
     for (const CueTrack &track : tracks)
