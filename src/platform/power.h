@@ -10,7 +10,8 @@ enum class PowerAction { ShutDown, Sleep, Restart, LogOut };
 // May wait for the user to enter a password. Returns false if the action is denied or logind is missing.
 bool RequestPowerAction(PowerAction action);
 
-// Prevents the computer from sleeping, from the call of Acquire until the object is destroyed.
+// Keeps the computer from sleeping and from being shut down, from the call of Acquire until the object is
+// destroyed.
 class SleepInhibitor
 {
 public:

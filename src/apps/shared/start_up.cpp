@@ -5,6 +5,7 @@
 #include "core/application.h"
 #include "core/files/file_moves.h"
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/process/executable.h"
 #include "core/process/helper_program.h"
 #include "core/self_test.h"
@@ -191,6 +192,8 @@ int RunEntry(int argc, char **argv, const ApplicationIdentity &identity)
 
 void PrepareWindowProcess(const ApplicationIdentity &identity)
 {
+    // Another window program may have started this one, directly or through a file manager.
+    IgnoreInheritedTempFolder();
     RememberOwnPath();
     signal(SIGPIPE, SIG_IGN);
     signal(SIGXFSZ, SIG_IGN);

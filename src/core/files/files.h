@@ -26,7 +26,8 @@ bool GetFileTimes(std::wstring_view path, FileTimes &times);
 bool SetFileTimes(std::wstring_view path, const FileTimes &times);
 bool CopyFileTimesFrom(std::wstring_view reference, std::wstring_view target);
 // Expands "~" and resolves all symbolic links, also that of the file itself. If nothing has this path, it
-// stays as it is: relative, and with the links of its folders.
+// stays relative, with the links of its folders; a name alone gets "./" in front. An empty path means the
+// current folder.
 XStr MakeAbsolutePath(std::wstring_view path);
 
 // Creates missing folders, but never the mount point of a volume that is not mounted.

@@ -172,6 +172,11 @@ bool XTempFolder::Create(const char *prefix)
     return false;
 }
 
+void IgnoreInheritedTempFolder()
+{
+    unsetenv(ScopeVariable);
+}
+
 XTempFolderScope::XTempFolderScope(std::wstring_view name, bool nest)
 {
     const char *const inherited = getenv(ScopeVariable);

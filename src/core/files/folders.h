@@ -79,6 +79,10 @@ public:
     void Clear() = delete;
 };
 
+// Another process's temporary folder disappears when that process ends. One that may run longer calls this
+// first.
+void IgnoreInheritedTempFolder();
+
 // The temporary folder of a running application, which GetTempFolder returns: a new one, or the one that the
 // parent process passed on. With nest, a new one is created inside that of the parent process.
 class XTempFolderScope

@@ -50,7 +50,8 @@ public:
     auto end() const { return text_.end(); }
 
     // Returns -1, 0 or 1. noCase ignores the case of all letters. A positive count limits the compared
-    // length; a count of -1 means the length of b, so that the result 0 means "a starts with b".
+    // length; a count of -1 means the length of b, so that the result 0 means "a starts with b" (unless b is
+    // empty).
     static int Compare(std::wstring_view a, std::wstring_view b, int64_t count = 0, bool noCase = false);
     bool Equals(std::wstring_view other, bool noCase = false) const;
     bool StartsWith(std::wstring_view prefix, bool noCase = false) const;

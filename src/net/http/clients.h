@@ -7,10 +7,10 @@
 
 #include <functional>
 
-// Complete HTTP requests in one call, for online services. The classes follow redirects, use the user's
-// proxy, and send nothing if the user forbids online access. Every failure returns false. A call is aborted
-// when its abort descriptor becomes readable (XEvent::Descriptor), or without one (-1) when the thread is
-// aborted (KL::thread, KL::abortScope). Each object can run one call at a time.
+// Complete HTTP requests in one call, for online services. The classes follow redirects except those of a
+// POST, use the user's proxy, and send nothing if the user forbids online access. Every failure returns
+// false. A call is aborted when its abort descriptor becomes readable (XEvent::Descriptor), or without one
+// (-1) when the thread is aborted (KL::thread, KL::abortScope). Each object can run one call at a time.
 
 inline constexpr const wchar_t *DefaultUserAgent = L"Vellumsong";
 

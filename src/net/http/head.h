@@ -32,7 +32,7 @@ struct responseHead {
 };
 
 // Reads up to the empty line, and skips interim responses (1xx). Throws httpRequest::invalid_reply if the
-// data is not a response or has too many lines, and network_error if it is incomplete.
+// data is not a response, has too many lines, or nothing arrives, and network_error if it ends later.
 responseHead readResponseHead(streamIn &stream, size_t maxLines);
 
 }   // namespace KL

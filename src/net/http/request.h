@@ -39,9 +39,9 @@ public:
     void setProxyURL(std::string url, std::string exceptions = {});
     void setPostData(std::string_view bytes, std::string contentType);
 
-    // Sends the request and reads the header of the response. Follows redirects and authenticates with the
-    // credentials in the URL. Throws file_not_found for 404, denied for 403 or if the user forbids online
-    // access, another error for other statuses, and the errors of the connection.
+    // Sends the request and reads the header of the response. Follows redirects of GET and HEAD requests, and
+    // authenticates with the credentials in the URL. Throws file_not_found for 404, denied for 403 or if the
+    // user forbids online access, another error for other statuses, and the errors of the connection.
     void open(std::string_view url, const std::string &method = "GET", uint64_t rangeStart = NoOffset,
               uint64_t rangeEnd = NoOffset);
     void reset();   // closes the connection

@@ -16,7 +16,7 @@ void requestPowerAction(PowerAction action, QObject *receiver, std::function<voi
 void openDocument(const XStr &location, QObject *receiver = nullptr, std::function<void(bool)> done = {});
 void showInFileManager(const XStr &path);
 
-// Prevents the machine from going to sleep until it is cleared or destroyed.
+// Keeps the machine from going to sleep and from being shut down until it is cleared or destroyed.
 class ZKTPreventSleep
 {
 public:

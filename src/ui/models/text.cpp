@@ -39,13 +39,20 @@ QStringList toQ(const XStrList &texts)
     return result;
 }
 
+// Other digits, such as "３", sort as letters. As numbers, they would make the order circular: "３" < "10" by
+// length, "10" < "粉" < "３" by their codes.
+static bool isDigit(QChar character)
+{
+    return character >= '0' && character <= '9';
+}
+
 // Removes the digits at the start; returns them without leading zeros.
 static QStringView removeLeadingNumber(QStringView &text)
 {
-    while (text.size() > 1 && text[0] == '0' && text[1].isDigit())
+    while (text.size() > 1 && text[0] == '0' && isDigit(text[1]))
         text = text.mid(1);
     qsizetype length = 0;
-    while (length < text.size() && text[length].isDigit())
+    while (length < text.size() && isDigit(text[length]))
         ++length;
     const QStringView digits = text.left(length);
     text = text.mid(length);
@@ -67,7 +74,7 @@ int compareNaturally(QStringView a, QStringView b)
     QStringView left = a, right = b;
     while (!left.isEmpty() && !right.isEmpty()) {
         int order;
-        if (left[0].isDigit() && right[0].isDigit()) {
+        if (isDigit(left[0]) && isDigit(right[0])) {
             const QStringView x = removeLeadingNumber(left), y = removeLeadingNumber(right);
             order = x.size() != y.size() ? static_cast<int>(x.size() - y.size()) : x.compare(y);
         } else {

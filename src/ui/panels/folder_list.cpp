@@ -1,5 +1,6 @@
 #include "ui/panels/folder_list.h"
 
+#include "core/files/files.h"
 #include "core/files/paths.h"
 #include "ui/models/desktop_services.h"
 #include "ui/models/reorder.h"
@@ -91,7 +92,13 @@ QXFolderListPanel::QXFolderListPanel(const QString &title, QWidget *parent)
 
     new QXDropTarget(
         this, [](const QMimeData *data) { return !localPaths(data).IsEmpty(); },
-        [this](const QMimeData *data) { addFolders(localPaths(data), dropRow_); });
+        [this](const QMimeData *data) {
+            XStrList folders;
+            for (const XStr &path : localPaths(data))
+                if (IsFolder(path) || !FileExists(path))   // its volume may not be mounted
+                    folders.Add(path);
+            addFolders(folders, dropRow_);
+        });
     installEventFilter(this);
     refreshButtons();
 }

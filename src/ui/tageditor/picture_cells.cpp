@@ -1,6 +1,7 @@
 #include "ui/tageditor/picture_cells.h"
 
 #include "artwork/tag_artwork.h"
+#include "tags/artwork.h"
 #include "ui/artwork/images.h"
 #include "ui/artwork/picture_view.h"
 #include "ui/models/main_thread.h"
@@ -68,6 +69,8 @@ PictureDetails::PictureDetails(const QXArtworkElem &picture)
     types->setMinimumWidth(scaled(220));
     for (const wchar_t *type : artworkTypes())
         types->addItem(toQ(type));
+    if (CoverPriority(picture.artDescription) == 0 && types->findText(toQ(picture.artDescription)) < 0)
+        types->addItem(toQ(picture.artDescription));
     types->setCurrentIndex(std::max(types->findText(toQ(picture.artDescription)), 0));
     const auto [pixels, bytes] = picture.artworkInfoLines();
     auto *const lines = new Label(toQ(pixels + L"\n" + bytes), Tone::Secondary);

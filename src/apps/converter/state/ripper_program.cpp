@@ -33,11 +33,7 @@ XStr startRipper(const XStr &path, const XStrList &arguments)
             L"Installed Vellumsong version:\n%s\n\nInstalled CD Ripper version:\n%s\n\nPlease "
             L"update Vellumsong CD Ripper in order to use it.",
             GetAppVersion(), version);
-    // Our temporary folder is removed when this process ends, so the ripper must not use it.
-    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
-    environment.remove("XTempFolderScope_Location");
     QProcess ripper;
-    ripper.setProcessEnvironment(environment);
     ripper.setProgram(toQ(path));
     ripper.setArguments(toQ(arguments));
     if (!ripper.startDetached())

@@ -146,5 +146,15 @@ FieldControl makeEncoderChooser(const Field &field, Form *form)
     });
     QWidget *const row = besideEachOther(picker, button);
     row->setMaximumWidth(scaled(340));
-    return {row, picker, [picker](const Value &value) { picker->setEncoder(value.text()); }};
+    const auto show = [picker](const Value &value) {
+        const QXEncoderDesc *const own = QXEncoderDesc::findEncoder(value.text());
+        if (picker->setEncoder(value.text()) || !own)
+            return;
+        // The encoder in use is listed even if the user has hidden it.
+        QXEncoderDesc::List encoders = QXEncoderDesc::listEncoders_dropSpecial();
+        encoders.push_back(own);
+        picker->setEncoders(encoders);
+        picker->setEncoder(value.text());
+    };
+    return {row, picker, show};
 }

@@ -6,7 +6,7 @@
 namespace
 {
 
-// All numbers up to this limit are checked, since the numbers of a module's options may have gaps.
+// All indexes up to this limit are checked, since those of a module's options may have gaps.
 constexpr uint32_t MaxOptions = 1000;
 
 template <class Module>

@@ -17,7 +17,8 @@ struct ZKTEditTagsEntry {
 
     // Returns the value with "; " between multiple values, and line feeds between lines.
     XStr displayValue() const;
-    // Returns whether the value changed. Values and line breaks that were not edited are kept.
+    // Returns whether the value changed. Values and line breaks that were not edited are kept, except in
+    // fields such as the artist: there, an edit makes every ";" a separator.
     bool setDisplayValue(const XStr &text);
 };
 

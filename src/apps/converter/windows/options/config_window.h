@@ -3,7 +3,7 @@
 #include "ui/toolkit/options_window.h"
 
 // The converter's configuration window. All pages that were opened are saved when the window closes,
-// unless saving fails twice or the application quits.
+// unless a value is invalid or saving fails, and the user presses Escape again, or the application quits.
 class ZKTConfigPanel : public OptionsWindow
 {
     Q_OBJECT
@@ -13,5 +13,6 @@ public:
     void reject() override;
 
 private:
-    bool mayDiscard_ = false;   // saving has failed once; if it fails again, the window closes without it
+    bool mayDiscard_ =
+        false;   // Escape has failed to save once; the next time, the window closes without saving
 };

@@ -17,6 +17,13 @@ bool isOffered(const XStr &name)
                                [&](const QXEncoderDesc *encoder) { return encoder->name == name; });
 }
 
+// Also true for an encoder that the user has hidden from the lists.
+bool isUsable(const XStr &name)
+{
+    const QXEncoderDesc *const encoder = QXEncoderDesc::findEncoder(name);
+    return encoder && !encoder->isSpecialPurpose;
+}
+
 Field encoderField(const XStr &preferred)
 {
     return {L"encoder", FieldKind::Encoder, StoredAs::Text, L"Enco&der", preferred};
@@ -36,7 +43,7 @@ void resetEncoderOptions(Values &values, std::wstring_view id)
 
 void replaceMissingEncoder(const XListElementValue &options, Values &values, const XStr &preferred)
 {
-    if (isOffered(options.Value(L"encoder")))
+    if (isUsable(options.Value(L"encoder")))
         return;
     const QXEncoderDesc::List offered = QXEncoderDesc::listEncoders_dropSpecial();
     values.set(L"encoder", isOffered(preferred) ? preferred
@@ -47,7 +54,7 @@ void replaceMissingEncoder(const XListElementValue &options, Values &values, con
 
 bool lacksEncoder(const XListElementValue &options)
 {
-    return !isOffered(options.Value(L"encoder"));
+    return !isUsable(options.Value(L"encoder"));
 }
 
 std::optional<ValidationError> checkOverlap(const Values &values)
