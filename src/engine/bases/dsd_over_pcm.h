@@ -2,9 +2,7 @@
 
 #include "core/text/text.h"
 
-#include <cstdint>
 #include <optional>
-#include <span>
 
 // DSD over PCM (DoP): a sample of 24 bits consists of a marker byte and two bytes of DSD, the first DSD
 // sample in the highest bit. The marker alternates from frame to frame, by which D/A converters recognise
@@ -20,15 +18,6 @@ void EmbedDSD(size_t frames, size_t channels, const ByteOf &byteOf, uint8_t *to)
             *to++ = static_cast<uint8_t>(byteOf(2 * frame, channel));
             *to++ = markers[frame % 2];
         }
-}
-
-// Returns whether all samples still have their markers. Effects that calculate with the samples destroy them.
-inline bool HasDoPMarkers(std::span<const uint8_t> samples)
-{
-    for (size_t i = 2; i < samples.size(); i += 3)
-        if (samples[i] != 0x05 && samples[i] != 0xFA)
-            return false;
-    return true;
 }
 
 // Decides whether a decoder outputs DoP or converts DSD to PCM.

@@ -66,7 +66,10 @@ AudioExcerpt::AudioExcerpt(const XStr &path, int64_t startMs, int64_t lengthMs)
     request.FileName = path;
     request.Flags =
         STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo | STDecoderOpenRequest::Excerpt;
-    if (!LoadDecoderForFile(path, decoder, {}) || !decoder.Open(request) ||
+    const bool isLoaded = LoadDecoderForFile(path, decoder, {});
+    if (isLoaded)
+        decoder.Set(L"ForceNoneDOP");   // DSD over PCM is no sound
+    if (!isLoaded || !decoder.Open(request) ||
         (startMs > 0 && !decoder.SetPosition(startMs * request.Info.WFXEx.nSamplesPerSec / 1000)))
         return;
     Averager averager(samples_);

@@ -7,6 +7,8 @@
 #include "core/process/executable.h"
 #include "core/settings/global_options.h"
 #include "core/text/number_format.h"
+#include "core/text/options.h"
+#include "core/text/text_tools.h"
 #include "engine/effect_context.h"
 #include "engine/join_list.h"
 #include "engine/lost_fields.h"
@@ -222,6 +224,22 @@ bool clCoreConverterJob::CopySource()
     return !conversion_.Error;
 }
 
+// DSD over PCM is noise for everything that calculates with its samples.
+bool clCoreConverterJob::WillChangeSamples()
+{
+    const XListElementValue options(encoderOptions_);
+    // Tasks that use an encoder may convert the audio. Others take it as it is, for example for a checksum.
+    if (!WritesFile(options_.Destination))
+        return options.Contains(L"encoder") || encoder_.Has(Property::ScanningReplayGain);
+    const auto isSet = [&](const wchar_t *name) { return options.Contains(name); };
+    const auto keepsSamples = [](const auto &effect) {
+        return effect->Module.Has(Property::KeepsContents) || effect->Path == L"ID Tag Processing";
+    };
+    return options_.Source.EndsWith(JoinListExtension, true) ||
+           !encoder_.Has(Property::IsLossless, encoderOptions_) || isSet(L"bits") || isSet(L"freq") ||
+           isSet(L"channels") || !std::ranges::all_of(effects_, keepsSamples);
+}
+
 bool clCoreConverterJob::Convert()
 {
     if (!LoadEffects())
@@ -232,8 +250,7 @@ bool clCoreConverterJob::Convert()
             source_.Decoder.Set(Property::ScanningReplayGain);
         if (encoder_.Has(Property::NeedHQAudio, encoderOptions_))
             source_.Decoder.Set(Property::DecodeAs, L"Highest Quality");
-        // A lossy codec would turn DSD over PCM into noise.
-        if (WritesFile(options_.Destination) && !encoder_.Has(Property::IsLossless, encoderOptions_))
+        if (WillChangeSamples())
             source_.Decoder.Set(L"ForceNoneDOP");
         ReadAhead(options_.Source);
     }
@@ -267,7 +284,6 @@ void clCoreConverterJob::FillConversion(STDecoderOpenRequest &request)
     NTag properties;
     properties.FromRaw(request.PropsData);
     properties.Add(L"_encoder", options_.Encoder);
-    embedsDSD_ = properties.GetValue(L"DSD Passthrough").Equals(L"yes", true);
     if (options_.TagFormatFileName != options_.Destination)
         properties.Add(L"_outputname", options_.TagFormatFileName);
     if (options_.OnlyMeasuresSource)
@@ -291,11 +307,31 @@ bool clCoreConverterJob::BeginModules()
     for (const auto &effect : effects_)
         if (effect->IsLive && effect->GetsBlocks)
             begun = effect->Module.BeginConversion(conversion_, effect->Options) && begun;
+    DropMovedMarkers();
     if (!begun || !encoder_.BeginConversion(conversion_))
         return false;
     output_.AnnounceCompanions();
     LogSettings();
     return true;
+}
+
+// The markers of Wave files count frames, so they are wrong if an effect has changed the rate or the length.
+void clCoreConverterJob::DropMovedMarkers()
+{
+    const STQxAudioInfo &info = *conversion_.Info;
+    if (info.WFXEx.nSamplesPerSec == sourceInfo_.WFXEx.nSamplesPerSec &&
+        std::abs(info.Lengthmsec - sourceInfo_.Lengthmsec) <= 1)
+        return;
+    NTag tags;
+    tags.FromRaw(conversion_.TagData);
+    for (STInternalTag &element : tags.Tags) {
+        const std::string_view chunk = AsText(element.Data);
+        const bool countsFrames =
+            chunk.starts_with("cue ") || chunk.starts_with("plst") || chunk.starts_with("smpl");
+        if (element.Name.StartsWith(L"_riff_") && countsFrames)
+            element.Data = {'J', 'U', 'N', 'K'};   // the numbers of the chunks have no gaps
+    }
+    conversion_.TagData = tags.ToRaw();
 }
 
 void clCoreConverterJob::LogSettings() const
@@ -312,7 +348,8 @@ void clCoreConverterJob::LogSettings() const
 
 void clCoreConverterJob::EndModules()
 {
-    if (!source_.Close(&conversion_) || control_.ShouldQuit() || control_.MustFail())
+    // A decoder may report only at the end that the audio was wrong. No module may keep its files then.
+    if (!source_.Close(&conversion_) || UpdateError() || control_.ShouldQuit() || control_.MustFail())
         Fail();
     if (channel_.IsSourceDamaged())
         PassFlawToModules();   // for encoders that report on the source

@@ -18,11 +18,13 @@ private:
     void PrintHeader();
     bool LoadModules();
     bool LoadEffects();
+    bool WillChangeSamples();
     bool Convert();
     bool ConvertUndecoded();
     bool CopySource();
     void FillConversion(STDecoderOpenRequest &request);
     bool BeginModules();
+    void DropMovedMarkers();
     void LogSettings() const;
     void EncodeBlocks();
     bool NextBlock(STQxAudioBlock &block);
@@ -76,7 +78,6 @@ private:
     ConversionOutput output_;
     XStrList missingContents_;   // what the source has and the output lacks, except audio
     bool writeTags_ = false;
-    bool embedsDSD_ = false;   // the decoder returns DSD over PCM
     bool hadAudio_ = false;
     bool encodedAudio_ = false;   // false if the effects removed all
     int64_t decodedMs_ = 0;

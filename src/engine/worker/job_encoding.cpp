@@ -3,7 +3,6 @@
 #include "engine/worker/job.h"
 
 #include "core/files/paths.h"
-#include "engine/bases/dsd_over_pcm.h"
 
 #include <algorithm>
 
@@ -72,9 +71,6 @@ bool clCoreConverterJob::EncodeBlock(STQxAudioBlock &block)
         StdReportDebug(L"Aborting due to DSP error", channel_.Report());
         return false;
     }
-    if (embedsDSD_ && !effects_.empty() && !HasDoPMarkers({block.Data, block.Length}))
-        return Fail(
-            L"An effect has changed the embedded DSD audio. Choose \"Decode to PCM\" for this effect.");
     block.ActionText.Clear();
     encodedAudio_ = encodedAudio_ || block.Length;
     if (!encoder_.EncodeBlock(block)) {

@@ -56,7 +56,9 @@ void UpdateConversionTags(NTag &tags, const WorkerOptions &options, const NTag &
     }
     if (tags.Contains(L"Encoder"))   // getting the version may start a program
         Update(tags, L"Encoder", DescribeEncoder(options.Encoder));
-    if (const XStr settings = DescribeEncoderSettings(encoderOptions); !settings.IsEmpty())
+    if (const XStr settings = DescribeEncoderSettings(encoderOptions); settings.IsEmpty())
+        tags.RemoveByName(L"Encoder Settings");   // they are those of the source's encoder
+    else
         Update(tags, L"Encoder Settings", settings);
 }
 

@@ -65,7 +65,7 @@ XMem RecordBytes(XWaveFormat format)
 
 bool clWaveWriter::Get(std::wstring_view name, STModuleValue &value)
 {
-    if (name != Property::NoMultiCPU)
+    if (name != Property::NoMultiCPU && name != Property::IsLossless)
         return clChunkEncoder::Get(name, value);
     // Writing uncompressed samples is limited by the disk, so parallel conversions would not be faster.
     const XListElementValue options(value.Text1);
@@ -130,8 +130,11 @@ void clWaveWriter::ArrangeChunks(const NTag &tags)
             break;
         const std::string id(element->Data.begin(), element->Data.begin() + 4);
         Chunk chunk = chunks_.Make(id, XMem(element->Data.begin() + 4, element->Data.end()));
+        const bool countsFrames = id == "cue " || id == "plst" || id == "smpl";
         if (id == "data")
             isAfterAudio = true;
+        else if (countsFrames && record_->nSamplesPerSec != source_->nSamplesPerSec)
+            continue;
         else if (id == "fmt " ? !isAfterAudio && !chunks_.Find("fmt ") : IsCarried(chunks_, chunk))
             (isAfterAudio ? chunksAfterAudio_ : chunks).push_back(std::move(chunk));
     }
