@@ -25,7 +25,7 @@ struct Statement {
 
 bool Holds(const Statement &condition, const NTag &tags)
 {
-    const XStr value = tags.GetValue(FindFieldName(tags, condition.Field));
+    const XStr value = GetFieldValue(tags, condition.Field);
     if (!condition.Is(L"if") && !condition.Is(L"IFCONTAINS"))
         return false;
     if (condition.Value.IsEmpty())

@@ -3,6 +3,7 @@
 #include "core/text/text_tools.h"
 #include "tags/common_names.h"
 #include "tags/dates.h"
+#include "tags/tag_text.h"
 
 #include <algorithm>
 
@@ -18,6 +19,16 @@ XStr FindFieldName(const NTag &tags, XStr typed)
 {
     typed.Trim();
     return tags.Contains(typed) ? typed : FieldOfCommonName(typed, CommonNames::Synonyms);
+}
+
+XStr GetFieldValue(const NTag &tags, const XStr &typed)
+{
+    const XStr field = FindFieldName(tags, typed), numbered = FieldWithTotal(field);
+    if (numbered.IsEmpty())
+        return tags.GetValue(field);
+    XStr number, total;
+    SplitNumberAndTotal(tags.GetValue(numbered), number, total);
+    return total;
 }
 
 void ReplaceField(NTag &tags, XStr name, XStr value, bool hasSeveralValues)
@@ -41,18 +52,31 @@ static void ReplaceTitle(NTag &tags, const XStr &title)
     ReplaceField(tags, L"Title", title, old && old->HasSeveralValues);
 }
 
+// Returns whether the title names this guest, and not only as a part of another word.
+static bool NamesGuest(const XStr &title, const XStr &guest)
+{
+    const int64_t feat = title.Find(L"(feat", 1, true), ft = title.Find(L"(ft", 1, true);
+    const auto isInWord = [&title](int64_t place) {
+        return place <= title.Length() && IsTagWordCharacter(title[static_cast<size_t>(place - 1)]);
+    };
+    for (int64_t at = feat && ft ? std::min(feat, ft) : feat + ft;
+         at && (at = title.Find(guest, at + 1, true));)
+        if (!isInWord(at - 1) && !isInWord(at + guest.Length()))
+            return true;
+    return false;
+}
+
 void MoveArtistsToTitle(NTag &tags)
 {
     XStrList artists(tags.GetValue(L"artist"), L"\r");
-    if (artists.Count() < 2)
+    if (artists.Count() < 2 || tags.GetValue(L"title").IsEmpty())
         return;
     const XStr first = artists[0];
     artists.RemoveAt(0);
     const XStr title = tags.GetValue(L"title");
-    const bool namesGuests = title.Contains(L"(feat", true) || title.Contains(L"(ft", true);
     XStrList added;
     for (const XStr &artist : artists)
-        if (!namesGuests || !title.Contains(Trimmed(artist), true))
+        if (!NamesGuest(title, Trimmed(artist)))
             added.Add(Trimmed(artist));
     ReplaceField(tags, L"Artist", first);
     if (!added.IsEmpty())
@@ -126,8 +150,8 @@ void CopyFields(NTag &tags, const XStrList &rules)
 {
     ForEachAssignment(rules, [&](const XStr &source, const XStr &destination) {
         const STInternalTag *const found = tags.Find(FindFieldName(tags, source));
-        if (found && !found->Value.IsEmpty())
-            ReplaceField(tags, destination, found->Value, ValuesOf(*found).Count() > 1);
+        if (const XStr value = GetFieldValue(tags, source); !value.IsEmpty())
+            ReplaceField(tags, destination, value, found && ValuesOf(*found).Count() > 1);
     });
 }
 

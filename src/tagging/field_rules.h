@@ -7,6 +7,9 @@
 // Returns the name of a field in the tags for a name that a user typed, which may be another common one.
 XStr FindFieldName(const NTag &tags, XStr typed);
 
+// Returns the value of such a field. A total, such as "TRACKTOTAL", is a part of its number's field.
+XStr GetFieldValue(const NTag &tags, const XStr &typed);
+
 // Removes all elements with this name and appends a new one.
 void ReplaceField(NTag &tags, XStr name, XStr value, bool hasSeveralValues = false);
 

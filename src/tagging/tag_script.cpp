@@ -42,7 +42,7 @@ class TagFolder
 public:
     const XStr &ListPath() const { return list_; }
     void Write(const NTag &tags) const;
-    NTag Read() const;
+    NTag Read(const NTag &old) const;
 
 private:
     XTempFolder folder_{"vlm"};
@@ -73,7 +73,19 @@ bool IsUTF16(XFile &file)
     return file.HasUTF16BOM() || (file.ReadAt(0, letter, sizeof letter) && letter[0] > 0 && letter[1] == 0);
 }
 
-NTag TagFolder::Read() const
+// The list doesn't say whether a "\r" separates values. The old tags do.
+void AddText(NTag &tags, STInternalTag text, const NTag &old)
+{
+    const STInternalTag *const before = old.Find(text.Name);
+    text.HasSeveralValues = before && before->HasSeveralValues;
+    const XStrList values = ValuesOf(text);
+    if (values.Count() < 2)
+        return tags.AddValue(text.Name, text.Value);
+    for (const XStr &value : values)
+        tags.AddValue(text.Name, value);
+}
+
+NTag TagFolder::Read(const NTag &old) const
 {
     XFile list;
     if (!list.OpenRead(list_) || !IsUTF16(list))
@@ -87,7 +99,7 @@ NTag TagFolder::Read() const
         if (name.IsEmpty())
             continue;
         if (!value.StartsWith(folder_, true)) {
-            tags.AddValue(std::move(name), Unescaped(value, Escapes));
+            AddText(tags, {std::move(name), Unescaped(value, Escapes), {}}, old);
             continue;
         }
         XMem bytes;
@@ -121,11 +133,7 @@ try {
     HelperProgram program;
     if (!program.Start(MakeArguments(command, folder.ListPath())) || !program.Finish())
         Fail(program.GetFailureText());
-    NTag changed = folder.Read();
-    for (STInternalTag &element : changed.Tags)   // the list doesn't say whether a "\r" separates values
-        if (const STInternalTag *const old = tags.Find(element.Name))
-            element.HasSeveralValues |= old->HasSeveralValues;
-    tags = std::move(changed);
+    tags = folder.Read(tags);
 } catch (const std::runtime_error &error) {
     StdReportInfo(L"The tags stay as they were before the tag script: " + XStr::FromUTF8(error.what()),
                   report, "RunTagScript");

@@ -5,8 +5,8 @@
 
 // Rules that change the text of values.
 
-// The text consists of pairs of lines: a text to find, and its replacement or "[remove]". With "[nocase]" at
-// the end of the first line, the search ignores case.
+// The lines form pairs: a text to find, and its replacement or "[remove]". With "[nocase]" at the end of the
+// first one, the search ignores case.
 void ReplaceTexts(NTag &tags, const XStrList &lines);
 
 // Replaces text in fields that can have several values.

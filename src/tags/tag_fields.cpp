@@ -25,8 +25,10 @@ XStr FormatNumberAndTotal(const NTag &tag, std::wstring_view name)
 {
     int64_t number, total;
     ParseNumberAndTotal(tag.GetValue(name), number, total);
-    if (number == 0)
-        return {};
+    if (number == 0) {   // the sides of records have "A1"
+        const XStr text = tag.GetValue(name);
+        return text.Text().find_first_not_of(L"0123456789/ ") == std::wstring::npos ? XStr() : text;
+    }
     const auto twoDigits = [](int64_t value) {
         const XStr digits = XStr::FromInt64(value);
         return digits.Length() == 1 ? L"0" + digits : digits;

@@ -238,7 +238,8 @@ private:
     {
         for (const BlockedFiles &blocked : TakeOutBlockedFiles(files_, replaceable)) {
             ReportBlockedFiles(blocked, options_, report_);
-            keptCount_ += blocked.Files.size();
+            keptCount_ += static_cast<size_t>(std::ranges::count_if(
+                blocked.Files, [](const ArrangedFile &file) { return file.Source() != file.Target; }));
             for (const ArrangedFile &file : blocked.Files) {
                 AddBatchFile(file.Place);
                 if (!file.Origin.IsEmpty() && !TryMove({file.Place, file.Origin, file.Origin, {}}, {}))

@@ -3,6 +3,7 @@
 #include "core/files/paths.h"
 
 #include <algorithm>
+#include <cwctype>
 #include <vector>
 
 namespace
@@ -63,6 +64,13 @@ XStr MergeNumberAndTotal(const XStr &text, const XStr &old)
     return total.IsEmpty() ? number : number + L"/" + total;
 }
 
+// The sides of records have "A1".
+bool IsSideNumber(const XStr &text)
+{
+    return text.Length() >= 2 && std::iswalpha(text[0]) &&
+           text.Text().find_first_not_of(L"0123456789", 1) == std::wstring::npos;
+}
+
 void SetParsedTagValue(NTag &tags, XStr name, XStr value)
 {
     value.Trim();
@@ -72,7 +80,8 @@ void SetParsedTagValue(NTag &tags, XStr name, XStr value)
     const bool isTotal = isNumberPart && part->IsTotal;
     if (isNumberPart)
         name = part->Field;
-    if (isTotal || name.Equals(L"track", true) || name.Equals(L"year", true)) {
+    const bool isTrack = name.Equals(L"track", true) && !IsSideNumber(value);
+    if (isTotal || isTrack || name.Equals(L"year", true)) {
         const int64_t number = value.ToInt64();
         value = number ? XStr::FromInt64(number) : XStr();
     }

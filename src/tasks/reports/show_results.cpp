@@ -33,6 +33,8 @@ bool clDSP_ShowResults::Set(std::wstring_view name, STModuleValue &value)
     XMem results;
     if (!ReadResults(folder, results))
         return Fail(L"Error reading the results in '" + folder + L"' : " + GetLastErrorText());
+    if (results.empty())
+        return true;   // every source has failed, and said why
     const XStr text = NewResultsPath();
     if (!XFile::WriteFileAtomic(text, results.data(), results.size()))
         return Fail(L"Error writing to file '" + text + L"' : " + GetLastErrorText());
