@@ -57,11 +57,11 @@ ZKTProfile ZKTProfile::fetchFromRegistry(const XStr &profileName, const XStr &ba
     profile.output.dspEffects = ParseDSPChain(text(L"ZKTDSPEffects"));
     profile.output.fileNaming = ZKTFileNaming::fromRegKey(key);
     profile.output.updateNamingVariables();
-    profile.rememberStored();
+    // A missing type is read as another one than 0. The next save has to write it, even if it is the same.
+    constexpr const wchar_t *namingType = L"ZKTUserFolder";
     XStrList names;
     XRegistry::EnumerateValues(SettingsHive, key.c_str(), names);
-    if (!names.Find(L"ZKTUserFolder"))
-        profile.stored_.reset();   // only defaults were read, so the next save must write all values
+    profile.rememberStored(names.Find(namingType) ? nullptr : namingType);
     return profile;
 }
 
@@ -105,11 +105,13 @@ void ZKTProfile::saveToRegistry(XRegistryTransaction &transaction) const
     output.fileNaming.serializeToRegKey(key, transaction);
 }
 
-void ZKTProfile::rememberStored()
+void ZKTProfile::rememberStored(const wchar_t *missingValue)
 {
     XRegistryTransaction values;
     saveToRegistry(values);
     storedKey_ = regPath();
+    if (missingValue)
+        values.DeleteValue(missingValue, SettingsHive, storedKey_.c_str());
     stored_ = values.ApplyTo(XJSON::Object());
 }
 

@@ -133,10 +133,11 @@ private:
     {
         const XStr &encoderName = pass_.Spec.encoders[entry_.encoder].encoder;
         // The user can convert the sources again, not their outputs.
-        const QXConvertSource &source = index_ < pass_.Origins.size()
-                                            ? run_.spec_.entries[pass_.Origins[index_]].convertFrom
-                                            : entry_.convertFrom;
-        const Log newLog = {source, entry_.urlTo, encoderName, {}, {}, {}};
+        const bool isOutput = index_ < pass_.Origins.size();
+        const QXConvertSource &source =
+            isOutput ? run_.spec_.entries[pass_.Origins[index_]].convertFrom : entry_.convertFrom;
+        const XStr &destination = isOutput ? entry_.convertFrom.urlForConversion() : entry_.urlTo;
+        const Log newLog = {source, destination, encoderName, {}, {}, {}};
         return run_.logs_.try_emplace(pass_.FirstLog + index_, newLog).first->second;
     }
 

@@ -95,9 +95,8 @@ void ZKTFileAlreadyExistsDialog::refresh()
     if (!isConfirmed_ || model_->isCheckingFiles())
         return seeingTimer_.start();
     isConfirmed_ = false;
-    const std::set<XFileName> files = model_->existingFiles();
-    if (!std::ranges::includes(std::exchange(seenFiles_, files), files))
-        return;
+    if (!std::ranges::includes(seenFiles_, model_->existingFiles()))
+        return;   // the second click of a double click must not accept them either
     model_->permitReplacing();
     Sheet::accept();
 }

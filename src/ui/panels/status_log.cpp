@@ -306,8 +306,7 @@ void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
     }
 }
 
-// Counts outputs, since a source may fail for one encoder and not for another. Errors of a task that
-// processes the outputs afterwards have such an output as their source.
+// Counts outputs, since a source may fail for one encoder and not for another.
 static size_t countFiles(const std::vector<ZKTStatusLogEntry> &errors, bool isIncomplete)
 {
     std::set<XStr> files;

@@ -15,6 +15,7 @@
 
 #include <QLineEdit>
 #include <QMenu>
+#include <QPointer>
 
 namespace
 {
@@ -283,8 +284,12 @@ TEST_F(NamingDialogs, TypedNamesAreCheckedBeforeConverting)
     dialog->accept();
     EXPECT_TRUE(waitForButton(dialog, "Overwrite (3)"));
     EXPECT_EQ(starts, std::nullopt);
-    dialog->accept();   // after the dialog has shown the new file
-    EXPECT_TRUE(waitUntil([&] { return starts == true; }));
+    const QPointer shown = dialog;
+    EXPECT_TRUE(waitUntil([&] {
+        if (shown)
+            shown->accept();   // works as soon as the dialog has shown the new file for a moment
+        return starts == true;
+    }));
     EXPECT_TRUE(state->entries[1].existing.Contains(PathFromOS(files / "Precious.mp3")));
 }
 
