@@ -77,7 +77,9 @@ constexpr Name Priority = L"Priority";   // set: Text1 is the worker's option "p
 constexpr Name PlugIn = L"PlugIn";   // set: Text1 is its path; returns false if it is not installed
 constexpr Name IsLive = L"IsLive";   // flag: processes the audio block by block
 constexpr Name CountsFromEnd = L"CountsFromEnd";   // flag of live effects that need the exact length
-constexpr Name RunsLast = L"RunsLast";             // flag: is moved to the end of the chain
+// Flag of live effects whose output has a length that is known only after the last block.
+constexpr Name HasUnknownLength = L"HasUnknownLength";
+constexpr Name RunsLast = L"RunsLast";   // flag: is moved to the end of the chain
 // Flag of live effects. If the audio is rendered for another effect, this one gets PassNonLive, and later
 // also the blocks on their way to the encoder.
 constexpr Name StaysInBlockLoop = L"StaysInBlockLoop";

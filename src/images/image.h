@@ -56,7 +56,8 @@ public:
     // and WebP files are scaled while decoding to save memory. If the thread is aborted, decoding fails with
     // the error "Cancelled". XImageInfo reads only the size.
     bool Decode(std::span<const uint8_t> file, Format format = Format::Unknown, uint32_t pixelLimit = 0);
-    // GIF and ICO can't be written. The quality applies to JPEG and WebP. On failure, file stays unchanged.
+    // GIF, ICO and TIFF can't be written. The quality applies to JPEG and WebP. On failure, file stays
+    // unchanged.
     static constexpr int Lossless = -1;
     bool Encode(XMem &file, Format format, int quality = 90);
     const std::string &GetLastError() const { return error_; }

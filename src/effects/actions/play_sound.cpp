@@ -13,7 +13,8 @@ static bool PlaySoundFile(const XStr &path)
     const XStr starter = FindHelperProgram(L"setsid"), player = FindHelperProgram(L"ffmpeg");
     const XStr input = L"file:" + MakeAbsolutePath(path);
     XWorkerProcess process;
-    return process.Start({starter.c_str(), L"--fork", player.c_str(), L"-nostdin", L"-v", L"quiet", L"-i",
+    return FileExists(path) &&
+           process.Start({starter.c_str(), L"--fork", player.c_str(), L"-nostdin", L"-v", L"quiet", L"-i",
                           input.c_str(), L"-vn", L"-f", L"alsa", L"default"},
                          0) &&
            process.Wait(WaitForever);

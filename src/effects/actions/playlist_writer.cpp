@@ -130,16 +130,16 @@ static NTag ReadVariables(const XStr &file)
     return MakeVariables(info.IDTags, info.lengthMS());
 }
 
-// Some encoders write several files. Their lengths are read from the files.
 bool clDSP_PlaylistWriter::AfterConversion(STQxEncoderFluid &conversion)
 {
     if (!batchId_ || conversion.Error || !IsRealOutput(conversion.Destination))
         return true;
     NTag tags;
     tags.FromRaw(conversion.TagData);
-    const int64_t lengthMs = conversion.Destination == conversion.FinalDestination
-                                 ? conversion.Info->Lengthmsec
-                                 : QXMediaFileInfo::readLiteInfoFromFile(conversion.Destination).lengthMS();
+    // The stated length may be an estimate, and effects may have changed it. A ripper's temporary file has no
+    // extension by which its length could be read.
+    const int64_t written = QXMediaFileInfo::readLiteInfoFromFile(conversion.Destination).lengthMS();
+    const int64_t lengthMs = written > 0 ? written : conversion.Info->Lengthmsec;
     return BatchRecords(batchId_, TagRecords).Append(conversion.Destination, MakeVariables(tags, lengthMs)) ||
            Fail(L"Error noting the file for the playlist: " + GetLastErrorText());
 }

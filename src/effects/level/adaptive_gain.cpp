@@ -69,7 +69,10 @@ void AdaptGainToPeaks(RenderedAudio &audio, const NormalizeSettings &settings)
     const int64_t frames = audio.FramesIn(settings.WindowMs), lookAhead = frames / 2;
     if (audio.Frames() <= frames)
         return;
-    const double step = ScaleStep(0.2 / 65535, audio);
+    // A higher peak must be reached before it is heard, or the audio would clip.
+    const double maxFall = ScaleStep(0.2 / 65535, audio);
+    const double maxRise =
+        std::max(maxFall, 1 / (static_cast<double>(lookAhead) * static_cast<double>(audio.Channels())));
     PeakWindow window(audio.ReadSamples(0, frames), static_cast<size_t>(lookAhead) * audio.Channels());
     double level = -1;
     audio.ForEachPiece(audio.Frames(), [&](int64_t first, int64_t count) {
@@ -77,7 +80,7 @@ void AdaptGainToPeaks(RenderedAudio &audio, const NormalizeSettings &settings)
         std::vector<double> &samples = audio.ReadSamples(first, count);
         for (size_t i = 0; i < samples.size(); ++i) {
             const double peak = i < upcoming.size() ? window.Push(upcoming[i]) : window.Peak();
-            level = level < 0 ? peak : std::clamp(peak, level - step, level + step);
+            level = level < 0 ? peak : std::clamp(peak, level - maxFall, level + maxRise);
             samples[i] *= std::min(settings.MaxFactor, level == 0 ? 1 : 1 / level) * settings.Offset;
         }
         audio.WriteSamples(first, samples);
@@ -87,7 +90,12 @@ void AdaptGainToPeaks(RenderedAudio &audio, const NormalizeSettings &settings)
 void AdaptGainToLoudness(RenderedAudio &audio, const NormalizeSettings &settings)
 {
     const std::vector<double> factors = MeasureWindows(audio, settings);
-    const double maxRise = ScaleStep(1e-6, audio), maxFall = ScaleStep(1e-5, audio);
+    // A window contains a loud passage at least this long before it begins. The gain must have fallen by
+    // then.
+    const auto notice = static_cast<double>(audio.FramesIn(settings.WindowMs) - audio.PieceFrames());
+    const double maxRise = ScaleStep(1e-6, audio);
+    const double maxFall = std::max(ScaleStep(1e-5, audio),
+                                    settings.MaxFactor / (notice * static_cast<double>(audio.Channels())));
     double level = std::min(factors[0], settings.MaxFactor);
     audio.Transform([&](std::span<double> samples, int64_t first) {
         const size_t second = std::min(static_cast<size_t>(first / audio.PieceFrames()), factors.size() - 1);

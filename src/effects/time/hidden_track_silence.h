@@ -9,6 +9,12 @@ class clDSP_HiddenTrackSilence : public BlockEffect
 public:
     bool EndConversion(STQxEncoderFluid &conversion) override;
 
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        return name == Property::HasUnknownLength || BlockEffect::Get(name, value);
+    }
+
 protected:
     bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) override;
     bool Process(STQxAudioBlock &block) override;

@@ -236,8 +236,9 @@ bool clCoreConverterJob::WillChangeSamples()
         return effect->Module.Has(Property::KeepsContents) || effect->Path == L"ID Tag Processing";
     };
     return options_.Source.EndsWith(JoinListExtension, true) ||
-           !encoder_.Has(Property::IsLossless, encoderOptions_) || isSet(L"bits") || isSet(L"freq") ||
-           isSet(L"channels") || !std::ranges::all_of(effects_, keepsSamples);
+           !encoder_.Has(Property::IsLossless, encoderOptions_) ||
+           (isSet(L"bits") && options.IntValue(L"bits") != 24) || isSet(L"freq") || isSet(L"channels") ||
+           !std::ranges::all_of(effects_, keepsSamples);
 }
 
 bool clCoreConverterJob::Convert()
@@ -315,11 +316,14 @@ bool clCoreConverterJob::BeginModules()
     return true;
 }
 
-// The markers of Wave files count frames, so they are wrong if an effect has changed the rate or the length.
+// The markers of Wave files count frames, so they are wrong if an effect has changed the rate, the length or
+// the order.
 void clCoreConverterJob::DropMovedMarkers()
 {
     const STQxAudioInfo &info = *conversion_.Info;
-    if (info.WFXEx.nSamplesPerSec == sourceInfo_.WFXEx.nSamplesPerSec &&
+    const bool isReversed =
+        std::ranges::any_of(effects_, [](const auto &effect) { return effect->Path == L"Reverse"; });
+    if (!isReversed && info.WFXEx.nSamplesPerSec == sourceInfo_.WFXEx.nSamplesPerSec &&
         std::abs(info.Lengthmsec - sourceInfo_.Lengthmsec) <= 1)
         return;
     NTag tags;
@@ -474,12 +478,15 @@ bool clCoreConverterJob::CheckFurtherContents()
 
 bool clCoreConverterJob::RenderForEffects()
 {
-    // The length that a file states may be an estimate. Live streams have none, and a ripper knows it
-    // exactly.
-    const bool mayBeInexact = sourceInfo_.Lengthmsec > 0 && !options_.FromStandardInput;
+    // The length that a file states may be an estimate. Live streams have none. A ripper knows it exactly,
+    // until an effect changes it.
+    const bool hasLength = sourceInfo_.Lengthmsec > 0;
+    bool mayBeInexact = hasLength && !options_.FromStandardInput;
     if (std::ranges::all_of(effects_, [&](const auto &effect) {
-            return effect->IsLive &&
-                   !(mayBeInexact && effect->Module.Has(Property::CountsFromEnd, effect->Options));
+            const bool needsLength =
+                mayBeInexact && effect->Module.Has(Property::CountsFromEnd, effect->Options);
+            mayBeInexact = mayBeInexact || (hasLength && effect->Module.Has(Property::HasUnknownLength));
+            return effect->IsLive && !needsLength;
         }))
         return true;
     const XTempFileNoCreate path(options_.CreateTemporaryFile(L"DSP", channel_.Report()));

@@ -67,7 +67,8 @@ bool clWaveWriter::Get(std::wstring_view name, STModuleValue &value)
 {
     if (name != Property::NoMultiCPU && name != Property::IsLossless)
         return clChunkEncoder::Get(name, value);
-    // Writing uncompressed samples is limited by the disk, so parallel conversions would not be faster.
+    // Both are true for uncompressed samples. Writing those is limited by the disk, so parallel conversions
+    // would not be faster.
     const XListElementValue options(value.Text1);
     return !IsMode(options, L"ACM") && !IsMode(options, L"WAVEMP3");
 }

@@ -21,8 +21,8 @@ void store(const std::string &key, const challengeList &challenges);
 std::string challengeCacheKey(const urlParts &url);
 
 std::string basicAuthorization(std::string_view credentials);
-// Returns the authorization for the first supported challenge, or Basic without a challenge. Throws
-// httpRequest::auth_error if no challenge is supported.
+// Returns the authorization for the first challenge, or Basic without a challenge. Throws
+// httpRequest::auth_error if the first one is not supported, even if others are.
 std::string httpAuthorization(const std::string &method, const challengeList &challenges,
                               const std::string &credentials, const std::string &uri);
 
