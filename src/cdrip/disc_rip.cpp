@@ -5,6 +5,7 @@
 #include "cdrip/methods/burst.h"
 #include "cdrip/methods/player_emulation.h"
 #include "cdrip/methods/secure.h"
+#include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
 
 #include <algorithm>
@@ -291,9 +292,13 @@ void DiscRip::Abandon(bool byUser)
             AbandonBatch(rip_, encoder, batch);
         XStrList lines;
         for (size_t i = 0; i < results_.size(); ++i)
-            for (const STTrackEncoder &output : rip_.Queue[i]->lstTrackEncoders)
-                if (results_[i] && !output.IsComplete)
+            for (const STTrackEncoder &output : rip_.Queue[i]->lstTrackEncoders) {
+                // What was written under its final name stays there.
+                const bool isThere =
+                    output.HasFile && output.TemporaryName.IsEmpty() && WritesFile(output.OutputName);
+                if (results_[i] && !output.IsComplete && !isThere)
                     lines.Add(rip_.Queue[i]->Name() + L": no file was kept for " + output.Encoder + L".");
+            }
         if (!lines.IsEmpty())
             log_.Write(lines);
     }

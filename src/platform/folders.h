@@ -5,9 +5,9 @@
 // The standard folders of the user, as bytes with a trailing "/".
 
 std::string HomeFolder();
-std::string DataFolder();               // for the data of applications
-std::string RuntimeFolder();            // for lock files: private, and the same for all processes of the user
-std::string TemporaryFolder();          // shared by all applications; for ours, use GetTempFolder() of core/
+std::string DataFolder();        // for the data of applications
+std::string RuntimeFolder();     // for lock files: private, and the same for all processes of the user
+std::string TemporaryFolder();   // TMPDIR, or else the private one; for files, use GetTempFolder() of core/
 std::string PrivateTemporaryFolder();   // inside the system's temporary folder
 
 enum class UserFolder { Documents, Music, Movies, Pictures, Downloads, Desktop, Public };

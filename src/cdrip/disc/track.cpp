@@ -18,6 +18,7 @@ void STCDTrack::AdvanceStatus(TrackStatus status)
 
 void STCDTrack::RemoveRipResults()
 {
+    RippingOrRipped = false;
     MetaData.Edit([](NTag &tags) {
         for (const wchar_t *name : {L"CorrivexDiscID", L"CorrivexResult", L"_CRC", L"_HDCD"})
             tags.RemoveByName(name);

@@ -149,6 +149,6 @@ struct STCDTrack {
         if (field.exchange(value) != value)
             StatusChanged = true;
     }
-    void RemoveRipResults();   // if the rip was cancelled and left no file
+    void RemoveRipResults();   // before a new rip, and if one was cancelled and left no file
     RipResult GetRipResult() const { return ParseRipResultText(MetaData.GetValue(L"CorrivexResult")); }
 };

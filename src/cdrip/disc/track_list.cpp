@@ -43,25 +43,20 @@ XStr CDDATrack::field(std::wstring_view name) const
 
 bool CDDATrack::ripInaccurate() const
 {
-    const TrackStatus status = theTrack.Status;
-    const RipResult result = theTrack.GetRipResult();
-    return status == TrackStatus::Error ||
-           (status == TrackStatus::Complete &&
-            (result.Confidence < 0 || result.Secure == SecureStatus::Insecure ||
-             result.InterpolatedFrames > 0));
+    const RipResult result = theTrack.GetRipResult();   // stays until the track is ripped again
+    return theTrack.Status == TrackStatus::Error || result.Confidence < 0 ||
+           result.Secure == SecureStatus::Insecure || result.InterpolatedFrames > 0;
 }
 
 bool CDDATrack::ripInsecure() const
 {
-    return ripInaccurate() || (theTrack.Status == TrackStatus::Complete &&
-                               theTrack.GetRipResult().Secure == SecureStatus::SecureAfterReReading);
+    return ripInaccurate() || theTrack.GetRipResult().Secure == SecureStatus::SecureAfterReReading;
 }
 
 bool CDDATrack::ripMismatch() const
 {
     const XStr checksum = crc();
-    return theTrack.Status == TrackStatus::Complete && theTrack.LastRipCRC != 0 && !checksum.IsEmpty() &&
-           checksum.HexToUInt64() != theTrack.LastRipCRC;
+    return theTrack.LastRipCRC != 0 && !checksum.IsEmpty() && checksum.HexToUInt64() != theTrack.LastRipCRC;
 }
 
 CDDATrackList::CDDATrackList(CDDADrive drive, const STMetaCDTOCs &tocs, bool withHiddenTrack)

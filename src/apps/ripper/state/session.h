@@ -39,7 +39,7 @@ public:
     // Whether the disc, its metadata and the target folder must stay as they are.
     bool isLocked() const { return isRipping() || isRipPending(); }
     bool canShowOptions() const { return !isLocked() && !lookup.isRunning(); }
-    // The same condition applies to searching and reviewing the metadata.
+    // The same condition applies to reviewing the metadata.
     bool canRip() const { return disc.trackList() && canShowOptions(); }
     bool canLookUp() const { return canRip() && !disc.trackList()->ripAsOne(); }   // only for whole discs
     // Whether gaps, indexes and codes are still being read. Until then, the disc can't be played.

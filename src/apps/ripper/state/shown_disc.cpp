@@ -1,6 +1,7 @@
 #include "apps/ripper/state/shown_disc.h"
 
 #include "apps/ripper/state/metadata/tag_changes.h"
+#include "apps/ripper/state/options/tables.h"
 #include "artwork/tag_artwork.h"
 #include "core/application.h"
 #include "core/files/files.h"
@@ -178,7 +179,15 @@ void ShownDisc::clearMeta()
 
 void ShownDisc::stampCustomTags()
 {
-    stampedTags_ = settings_.profile().queryString(L"CustomTags");
+    const TextPairs previous =
+        parseCustomTags(std::exchange(stampedTags_, settings_.profile().queryString(L"CustomTags")));
+    if (trackList_)
+        for (STCDTrack *const track : trackList_->trackRecords())
+            track->MetaData.Edit([&](NTag &tags) {
+                for (const auto &[name, value] : previous)
+                    if (tags.GetValue(name) == value)   // the user has not changed it
+                        tags.RemoveByName(name);
+            });
     if (trackList_)
         trackList_->stampCustomMetaWithProfile(settings_.profile().profileName());
     updateFixedMetaValues();

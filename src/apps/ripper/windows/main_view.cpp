@@ -272,7 +272,7 @@ void CDRipperMainView::onReviewMetadata()
 void CDRipperMainView::onManualSearch(const QString &failures)
 {
     commitEdits();
-    if (!session_.canRip() || !session_.lookup.requireInternet())
+    if (!session_.canLookUp() || !session_.lookup.requireInternet())
         return;
     const CDDATrackList::Pointer disc = session_.disc.trackList();
     const auto search = std::make_shared<CDRipperMetaManualSearch>(disc->discRecord(), disc->metadata(),
@@ -311,7 +311,7 @@ void CDRipperMainView::fillMenu(QMenu &menu)
         add("&Back to Single Tracks", session_.canRip(), [this] { session_.showTracks(); });
     menu.addSeparator();
     add("&Review Metadata...", session_.canRip(), [this] { onReviewMetadata(); });
-    add("&Manual Search...", session_.canRip(), [this] { onManualSearch(); });
+    add("&Manual Search...", session_.canLookUp(), [this] { onManualSearch(); });
     addProviderMenus(menu, session_);
     menu.addSeparator();
     add("&Copy Metadata", hasChecked, [this] { tracks_->copy(); });
@@ -363,7 +363,7 @@ static bool hasActionAfterRipping()
 void CDRipperMainView::showStatusLog(const CDDATrackList &disc)
 {
     ZKTStatusLogContext context = makeStatusLog(disc);
-    if (hasActionAfterRipping() && !context.errors.empty())
+    if ((CDRipperWorker::isActionRequested() || hasActionAfterRipping()) && !context.errors.empty())
         storeStatusLog(context);
     // The disc may have been exchanged since then.
     context.ejectDisc = [this, ripped = disc.copyForMetaOps()] {

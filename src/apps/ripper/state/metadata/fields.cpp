@@ -30,6 +30,7 @@ MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
         // The reset closes an open editor, whose text belongs to the previous disc.
         beginResetModel();
         names_.Clear();
+        added_.Clear();
         endResetModel();
         firstFilled_.Clear();
         yearsDifferedAtFirst_ = yearsDiffer();
@@ -39,7 +40,10 @@ MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
         yearsDifferedAtFirst_ = yearsDiffer();
         firstFilled_.Clear();
     });
-    connect(&disc, &ShownDisc::selectionChanged, this, [this] { firstFilled_.Clear(); });
+    connect(&disc, &ShownDisc::selectionChanged, this, [this] {
+        firstFilled_.Clear();
+        added_.Clear();
+    });
     connect(&disc, &ShownDisc::metaChanged, this, &MetadataFields::refresh);
     connect(&disc, &ShownDisc::selectionChanged, this, &MetadataFields::refresh);
     connect(&settings, &ProfileSettings::profileChanged, this, &MetadataFields::refresh);
@@ -177,8 +181,10 @@ void MetadataFields::refresh()
 {
     showsOnlyYear_ = settings_.profile().tagOptYearNoDate();
     const XStrList wanted = listedNames();
+    if (wanted.Find(added_))
+        added_.Clear();
     for (size_t row = names_.Count(); row-- > 0;) {
-        if (wanted.Find(names_[row]))
+        if (wanted.Find(names_[row]) || names_[row] == added_)
             continue;
         beginRemoveRows({}, static_cast<int>(row), static_cast<int>(row));
         names_.RemoveAt(row);
@@ -207,6 +213,7 @@ int MetadataFields::addRow()
     const int row = rowCount();
     beginInsertRows({}, row, row);
     names_.Add(newFieldName);
+    added_ = newFieldName;
     endInsertRows();
     return row;
 }
@@ -215,6 +222,8 @@ void MetadataFields::deleteRow(int row)
 {
     if (row < 0 || row >= rowCount())
         return;
+    if (names_[static_cast<size_t>(row)] == added_)
+        added_.Clear();
     disc_.editTags([&](TrackTags &tags) {
         for (const size_t index : disc_.selectedOrAll())
             tags[index].RemoveByName(names_[static_cast<size_t>(row)]);
@@ -272,9 +281,9 @@ bool MetadataFields::setData(const QModelIndex &index, const QVariant &value, in
     // The field is stored when its value is entered. Names that start with "_" are reserved for internal
     // data.
     const XStr typed = toX(value.toString().trimmed());
-    if (typed.IsEmpty() || typed.StartsWith(L"_"))
+    if (typed.IsEmpty() || typed.StartsWith(L"_") || names_.Find(typed, true))
         return false;
-    names_[static_cast<size_t>(index.row())] = typed;
+    names_[static_cast<size_t>(index.row())] = added_ = typed;
     Q_EMIT dataChanged(index, index.siblingAtColumn(ValueColumn));
     return true;
 }

@@ -16,7 +16,8 @@ public:
 
     MetadataFields(ShownDisc &disc, const ProfileSettings &settings);
 
-    // Returns a placeholder such as "<Various Artists>" if the tracks have different values.
+    // Returns a placeholder such as "<Various Artists>" if the tracks have different values. For album, album
+    // artist and disc, it returns the value of the last track instead.
     XStr shownValue(const XStr &field) const;
     static XStr placeholder(const XStr &field);
     // Fields that apply to the whole album are written to all tracks, and so is the first value that any
@@ -54,6 +55,7 @@ private:
     ShownDisc &disc_;
     const ProfileSettings &settings_;
     XStrList names_;
+    XStr added_;             // the row that was added last, until its value is stored
     XStrList firstFilled_;   // were empty on all tracks when first edited with this selection
     bool showsOnlyYear_ = false;
     bool yearsDifferedAtFirst_ = false;

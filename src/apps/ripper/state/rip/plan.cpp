@@ -51,11 +51,11 @@ std::optional<XStr> findPath(ZKTMultiEncEntry &output, const PlannedTrack &track
 // Removes the results of the previous rip, and empty fields. The old checksum is kept for comparison.
 void removeOldResults(STCDTrack &track)
 {
-    track.MetaData.Edit([&](NTag &tag) {
-        track.LastRipCRC = static_cast<uint32_t>(tag.TakeValue(L"_CRC").HexToUInt64());
-        tag.RemoveByName(L"_HDCD");
-        tag.RemoveByName(L"CorrivexDiscID");
-        tag.RemoveByName(L"CorrivexResult");
+    // A rip that failed or was cancelled has no checksum, so the one before it stays.
+    if (const XStr crc = track.MetaData.GetValue(L"_CRC"); !crc.IsEmpty())
+        track.LastRipCRC = static_cast<uint32_t>(crc.HexToUInt64());
+    track.RemoveRipResults();
+    track.MetaData.Edit([](NTag &tag) {
         if (const XStr rating = tag.TakeValue(L"Rating"); rating.ToInt64() != 0)
             tag.Add(L"Rating", rating);
         std::erase_if(tag.Tags, [](const STInternalTag &element) {
@@ -66,13 +66,13 @@ void removeOldResults(STCDTrack &track)
 
 void queueTrack(STCDTrack &track)
 {
+    removeOldResults(track);
     track.Status = TrackStatus::Queued;
     track.PCRipDone = 0;
     track.PCEncodeDone = 0;
     track.RippingOrRipped = true;
     track.ThisTrackUserCancelled = false;
     track.lstTrackEncoders.clear();
-    removeOldResults(track);
 }
 
 }   // namespace
@@ -111,7 +111,8 @@ void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
     const std::vector<STCDTrack *> tracks = disc.trackRecords();
     const bool deemphasize = XRegistry::GetDWORD(L"NoDeemphasis") == 0;
     for (STCDTrack *track : tracks) {
-        track->Status = TrackStatus::Idle;
+        if (track->Status != TrackStatus::Error)
+            track->Status = TrackStatus::Idle;
         track->lstEarlierOutputs.clear();
     }
     for (const ZKTSkippedSource &skipped : state.skipped)
@@ -124,7 +125,7 @@ void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
                 track.lstEarlierOutputs.push_back({entry.destination, entry.encoder});
             continue;
         }
-        if (track.Status == TrackStatus::Idle)
+        if (track.Status != TrackStatus::Queued)
             queueTrack(track);
         const ZKTMultiEncEntry &output = state.encoders[entry.encoder];
         DSPChain effects = output.dspEffects;

@@ -19,8 +19,8 @@ struct PlannedTrack {
 // can't start, otherwise an empty text. This may mount a volume.
 XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks);
 
-// Queues the tracks that have checked entries, with their outputs. All other tracks become idle. Existing
-// outputs that are not replaced are kept as earlier ones.
+// Queues the tracks that have checked entries, with their outputs. All others become idle, except those that
+// have failed. Existing outputs that are not replaced are kept as earlier ones.
 void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc);
 
 // Whether to eject the disc after a rip that was not cancelled, according to the value "EjectAfterRip" of the

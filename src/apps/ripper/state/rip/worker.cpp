@@ -18,6 +18,7 @@ constexpr int ProblemMessageSeconds = 2;
 // These are shared by all windows.
 int runningJobCount = 0;
 std::optional<PowerAction> pendingPowerAction;
+bool wasActionRequested = false;   // since the last rip began
 
 QString passName(TrackStatus status)
 {
@@ -126,9 +127,15 @@ void CDRipperWorker::checkDisc()
         &CDRipperWorker::startThread, 0);
 }
 
+bool CDRipperWorker::isActionRequested()
+{
+    return wasActionRequested || pendingPowerAction;
+}
+
 void CDRipperWorker::startThread()
 {
     Job &job = *job_;
+    wasActionRequested = false;
     queueTracks(*job.names, *job.disc);
     job.status.m_currentDiscUnique = disc_.discUnique();
     job.status._activeProfile = job.profile.profileName();
@@ -236,7 +243,9 @@ void CDRipperWorker::complete(bool aborted)
 
 void CDRipperWorker::runAfterRipAction()
 {
-    if (const auto action = std::exchange(pendingPowerAction, std::nullopt))
+    const auto action = std::exchange(pendingPowerAction, std::nullopt);
+    wasActionRequested = wasActionRequested || action;
+    if (action)
         requestPowerAction(*action, this, [this](bool done) {
             if (!done)
                 prompts_.showMessage("The system refused the action that was to follow the rip.", 0);

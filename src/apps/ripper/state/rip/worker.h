@@ -22,6 +22,8 @@ public:
 
     // This action is carried out when all windows have finished ripping.
     std::optional<PowerAction> optAfterRipping;
+    // Whether an action follows or has followed the last rip, even if its window is closed.
+    static bool isActionRequested();
 
     // Rips the checked tracks. The shown disc must not change while isRipping() is true.
     void beginRipping(const CDRipperProfile &profile);

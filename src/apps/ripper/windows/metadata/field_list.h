@@ -15,7 +15,7 @@ public:
     FieldList(const ShownDisc &disc, MetadataFields &fields);
 
     void commitEdit();
-    void setLocked(bool locked);   // while the tracks are being written with these fields
+    void setLocked(bool locked);   // while a rip that writes these fields is pending or running
 
 private:
     void removeSelected();
