@@ -57,7 +57,9 @@ static bool NamesGuest(const XStr &title, const XStr &guest)
 {
     const int64_t feat = title.Find(L"(feat", 1, true), ft = title.Find(L"(ft", 1, true);
     const auto isInWord = [&title](int64_t place) {
-        return place <= title.Length() && IsTagWordCharacter(title[static_cast<size_t>(place - 1)]);
+        constexpr std::wstring_view punctuation = L",;:!?+\"[]\u2019\u201C\u201D\u3001\u30FB";
+        const wchar_t c = place <= title.Length() ? title[static_cast<size_t>(place - 1)] : L' ';
+        return IsTagWordCharacter(c) && punctuation.find(c) == punctuation.npos;
     };
     for (int64_t at = feat && ft ? std::min(feat, ft) : feat + ft;
          at && (at = title.Find(guest, at + 1, true));)
@@ -172,8 +174,10 @@ void KeepOnlyFields(NTag &tags, const XStrList &typed)
 {
     const bool keepsArtwork = typed.Find(AllArtwork);
     XStrList names;
-    for (const XStr &name : typed)
-        names.Add(FindFieldName(tags, name));
+    for (const XStr &name : typed) {
+        const XStr field = FindFieldName(tags, name), numbered = FieldWithTotal(field);
+        names.Add(numbered.IsEmpty() ? field : numbered);   // a total is a part of its number's field
+    }
     std::erase_if(tags.Tags, [&](const STInternalTag &element) {
         return !names.Find(element.Name, true) && !(keepsArtwork && IsArtwork(element));
     });

@@ -65,6 +65,7 @@ TEST(TagRules, ChangeTexts)
         {L"-mularttotitle", L"artist=A\rB\rEve|title=Forever (feat. B)",
          L"Artist=A|Title=Forever (feat. B) (feat. Eve)"},
         {L"-mularttotitle", L"artist=A\rB", L"artist=A\rB"},
+        {L"-mularttotitle", L"artist=A\rB\rC|title=Song (feat. B, C)", L"title=Song (feat. B, C)|Artist=A"},
         {L"-mulartfromtitle", L"artist=A|title=Song (feat. B (of C)) (feat. D)",
          L"Title=Song|Artist=A\rB (of C)\rD"},
         {L"-mulartfromtitle", L"title=(ft B) Song (feat. C)", L"Title=Song|Artist=C\rB"},
