@@ -31,7 +31,7 @@ public:
     static XStrList listStored();
 
     bool isUserProfile() const { return profileName.EndsWith(L"\""); }
-    XStr userProfileName() const;   // as the user gave it; empty for an encoder's profile
+    XStr userProfileName() const;   // as it is stored; empty for an encoder's profile
     // Returns all outputs that are created from one source.
     std::vector<ZKTMultiEncEntry> multiEncoders() const;
 

@@ -95,8 +95,13 @@ void ZKTFileAlreadyExistsDialog::refresh()
     if (!isConfirmed_ || model_->isCheckingFiles())
         return seeingTimer_.start();
     isConfirmed_ = false;
-    if (!std::ranges::includes(seenFiles_, model_->existingFiles()))
-        return;   // the second click of a double click must not accept them either
+    if (!std::ranges::includes(seenFiles_, model_->existingFiles())) {
+        // The second click of a double click must not accept them either. After a long check, the timer has
+        // ended.
+        if (!seeingTimer_.isActive())
+            seeingTimer_.start();
+        return;
+    }
     model_->permitReplacing();
     Sheet::accept();
 }

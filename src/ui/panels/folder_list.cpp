@@ -3,6 +3,7 @@
 #include "core/files/files.h"
 #include "core/files/paths.h"
 #include "ui/models/desktop_services.h"
+#include "ui/models/main_thread.h"
 #include "ui/models/reorder.h"
 #include "ui/models/text.h"
 #include "ui/models/urls.h"
@@ -93,11 +94,14 @@ QXFolderListPanel::QXFolderListPanel(const QString &title, QWidget *parent)
     new QXDropTarget(
         this, [](const QMimeData *data) { return !localPaths(data).IsEmpty(); },
         [this](const QMimeData *data) {
-            XStrList folders;
-            for (const XStr &path : localPaths(data))
-                if (IsFolder(path) || !FileExists(path))   // its volume may not be mounted
-                    folders.Add(path);
-            addFolders(folders, dropRow_);
+            runInBackground(
+                this, [this, paths = localPaths(data), row = dropRow_]() -> std::function<void()> {
+                    XStrList folders;
+                    for (const XStr &path : paths)
+                        if (IsFolder(path) || !FileExists(path))   // its volume may not be mounted
+                            folders.Add(path);
+                    return [this, folders, row] { addFolders(folders, row); };
+                });
         });
     installEventFilter(this);
     refreshButtons();

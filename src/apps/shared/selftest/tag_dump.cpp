@@ -117,7 +117,10 @@ int ReadTagsCommand(const XStr &audioPath, const XStr &textPath)
         for (const XStr &line : sections[i])
             written = written && file.WriteLineUTF16(line, true);
     }
-    return written && file.Close() ? 0 : -1;
+    if (written && file.Close())
+        return 0;
+    PrintLine(L"Couldn't write the text file");
+    return -1;
 }
 
 int TestTagsCommand(const XStr &audioPath, const XStr &textPath)

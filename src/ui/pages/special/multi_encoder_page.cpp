@@ -24,7 +24,12 @@ public:
         : Sheet("Multi Encoder Output"), entry_(std::move(entry)), context_(context),
           page_(new EncoderPageHost(context)), effects_(ZKTDSPListPane::newLite(context))
     {
-        encoder_->setEncoders(QXEncoderDesc::listEncoders_dropSpecial());
+        QXEncoderDesc::List encoders = QXEncoderDesc::listEncoders_dropSpecial();
+        // The encoder in use is listed even if the user has hidden it.
+        if (const QXEncoderDesc *const own = entry_.encoderDesc();
+            own && std::ranges::count(encoders, own) == 0)
+            encoders.push_back(own);
+        encoder_->setEncoders(encoders);
         encoder_->setProminent();
         encoder_->setEncoder(entry_.encoder);
         effects_->setDspEffects(entry_.dspEffects);
@@ -38,6 +43,7 @@ public:
             showEncoder();
         });
         connect(page_, &EncoderPageHost::optionsChanged, this, [this] { updateLocationPicker(); });
+        connect(effects_, &ZKTDSPListPane::changed, this, [this] { updateLocationPicker(); });
     }
 
     ZKTMultiEncEntry entry() const
@@ -95,6 +101,7 @@ private:
                                            .encoder = entry_.encoder,
                                            .encoderSettings = page_->options(),
                                            .encoderExtension = entry_.outputExtension(),
+                                           .dspEffectsString = effects_->dspEffectsString(),
                                            .exampleURL = context_.exampleSource});
     }
 

@@ -45,8 +45,10 @@ FileEntries makeFileEntries(XStrList paths, const QXMediaFormatFilter &formats)
     FileEntries entries;
     for (XStr &path : paths) {
         KL::checkAbort();
-        struct statx status;
-        if (statx(AT_FDCWD, PathToOS(path).c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &status) != 0)
+        struct statx status = {};
+        // A file whose status may not be read is listed, so that converting it reports the reason.
+        if (statx(AT_FDCWD, PathToOS(path).c_str(), 0, STATX_BASIC_STATS | STATX_BTIME, &status) != 0 &&
+            errno != EACCES)
             continue;
         const auto entry = entries.emplace_back(std::make_shared<clFileListEntry>());
         entry->formatName = formats.fileTypeOf(path).value_or(XStr());

@@ -20,6 +20,7 @@ FolderFilesModel::FolderFilesModel(BatchSession &session) : FileListModel(sessio
 void FolderFilesModel::setFolder(const XStr &folder)
 {
     folder_ = folder;
+    error_ = 0;
     setFiles({});
     setWatching(isWatching_);
     refresh();

@@ -53,7 +53,11 @@ void BatchSession::refreshOptionsAndMounts()
         root.findMounts();
     // Adds roots that are new, such as a favourite or the first network share.
     for (FolderRoot &root : standardRoots(options.favouriteFolders)) {
-        if (std::ranges::find(roots_, root.folders, &FolderRoot::folders) == roots_.end()) {
+        const auto isSame = [&](const FolderRoot &other) {
+            return root.isGroup() ? other.kind == root.kind
+                                  : !other.isGroup() && other.folders == root.folders;
+        };
+        if (std::ranges::none_of(roots_, isSame)) {
             roots_.push_back(std::move(root));
             Q_EMIT rootAdded();
         }

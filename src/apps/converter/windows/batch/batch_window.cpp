@@ -288,7 +288,9 @@ void ZKTBatchConvertDialog::panelDrop(const XStrList &locations)
 {
     runInBackground(this, [this, locations]() -> std::function<void()> {
         return [this, dropped = BatchLocations(locations)] {
-            if (!dropped.folders.IsEmpty())
+            if (dropped.folders.IsEmpty())
+                QXNoFilesSelectedMsg::runWithWindow(this, "Only folders can be dropped here.");
+            else
                 showFolder(session_.selectFolders(dropped.folders, dropped.files));
         };
     });

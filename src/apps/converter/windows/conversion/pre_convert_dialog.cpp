@@ -73,12 +73,15 @@ QLayout *ZKTPreConvertDialog::makeHeading()
 
 QWidget *ZKTPreConvertDialog::makeSettings()
 {
-    encoderPage_ = new EncoderPageHost;
+    PageContext context;
+    if (!setup_->entries.empty())
+        context.exampleSource = setup_->entries.front().source2.urlPerceived();
+    encoderPage_ = new EncoderPageHost(context);
     connect(encoderPage_, &EncoderPageHost::optionsChanged, this, [this](const XStr &options) {
         setup_->output().encoderArgsV2.strArgs = options;
         onOutputChanged(setup_->output().fileNaming.usesEncoderInfo());
     });
-    effects_ = new ZKTDSPListPane;
+    effects_ = new ZKTDSPListPane(context);
     connect(effects_, &ZKTDSPListPane::changed, this, [this] {
         setup_->output().dspEffects = effects_->dspEffects();
         onOutputChanged(true);
@@ -176,12 +179,14 @@ void ZKTPreConvertDialog::createProfile()
             taken.Add(profile->userProfileName());
     auto *const sheet = new ZKTCreateProfile(encoder, taken);
     runSheet(sheet, this, [this, sheet, encoder](int accepted) {
-        if (const ZKTProfile *const profile =
-                accepted ? setup_->config.newUserProfile(sheet->profileName(), encoder) : nullptr) {
-            chooseProfile(profile->profileName);
-            saveProfile();
-            picker_->refresh();
-        }
+        if (!accepted)
+            return;
+        const ZKTProfile *const profile = setup_->config.newUserProfile(sheet->profileName(), encoder);
+        if (!profile)   // some characters are replaced, so the sheet may not have noticed an equal name
+            return tell(this, "Please choose another profile name.");
+        chooseProfile(profile->profileName);
+        saveProfile();
+        picker_->refresh();
     });
 }
 

@@ -43,10 +43,13 @@ XStr describeVorbisTarget(const Values &values)
 
 void chooseScale(Values &values, std::wstring_view = {})
 {
+    constexpr int maxMonoRate = 256;
+    const bool isMono = values[L"channels"].integer() == Mono;
     if (values[L"mode"].integer() == Variable)
-        values.set(L"scale", values[L"fine"].isOn() ? +FineQuality : +CoarseQuality);
-    else
-        values.set(L"scale", values[L"channels"].integer() == Mono ? +MonoRates : +StereoRates);
+        return values.set(L"scale", values[L"fine"].isOn() ? +FineQuality : +CoarseQuality);
+    values.set(L"scale", isMono ? +MonoRates : +StereoRates);
+    if (isMono && values[L"b"].integer() > maxMonoRate)
+        values.set(L"b", maxMonoRate);
 }
 
 void readVorbis(const XListElementValue &options, Values &values)
