@@ -311,6 +311,18 @@ TEST_F(Actions, AddNewFilesToAPlaylist)
               "1.wav\n2.wav\n3.wav\nVarious - B.m3u\n1.wav\r\n2.wav\r\n3.wav\n");
 }
 
+TEST_F(Actions, KeepTheSongsOfAnotherDiscInAPlaylist)
+{
+    folder.Run("for i in 1 2 3; do flac -s -T album=B -T title=T$i in.wav -o in/$i.flac; done");
+    for (const std::string source : {"2.flac", "1.flac", "3.flac"}) {
+        QXConversionSpec spec = MakeSpec({source}, L"WavPack", {{L"Playlist Writer", L""}});
+        spec.entries[0].replaceable.Add(PathOf("out/B.m3u"));
+        EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+    }
+    EXPECT_EQ(folder.Run("cd out; ls; grep -v '^#' B.m3u"),
+              "1.wv\n2.wv\n3.wv\nB.m3u\n1.wv\r\n2.wv\r\n3.wv\n");
+}
+
 TEST_F(Actions, KeepASilentFileThatIsConvertedInPlace)
 {
     folder.Run("sox -D in.wav silent.wav vol 0; cp silent.wav copy");

@@ -3,6 +3,7 @@
 #include "core/application.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
+#include "core/text/letter_case.h"
 #include "effects/bases/output_files.h"
 #include "engine/batch_files.h"
 #include "engine/queries/media_file_info.h"
@@ -12,6 +13,8 @@
 #include "tags/common_names.h"
 #include "tags/playlists/m3u.h"
 #include "tags/playlists/pls.h"
+
+#include <algorithm>
 
 namespace
 {
@@ -33,7 +36,9 @@ XStr MakePlaylistPath(const XListElementValue &options, const XStr &output, NTag
     const XStr folder = options.Contains(L"writeto")
                             ? TextOption(options, L"writepath", GetKnownFolder(KnownFolder::Music))
                             : GetParentFolder(output);
-    const XStr pattern = TextOption(options, L"filename", L"[artist] - [album]");
+    XStr pattern = TextOption(options, L"filename", L"[artist] - [album]");
+    if (tags.GetValue(L"artist").IsEmpty())
+        pattern.Replace(L"[artist] - ", L"", true);
     XStr name = ExpandNamingPattern(pattern, tags, {}, true);
     if (!HasNamingValues(pattern, tags))
         name = name.Left(name.ReverseFindChar(L'/'));   // keeps the folders that the user has typed
@@ -60,16 +65,39 @@ bool IsPLS(const XStr &playlist)
     return playlist.EndsWith(L".pls");
 }
 
+// Returns nothing if the file can't be read or is no playlist.
+Playlist ReadPlaylist(const XStr &path)
+{
+    XMem bytes;
+    Playlist entries;
+    const XStr folder = GetParentFolder(path);
+    const bool isRead = XFile::LoadFile(path, bytes) &&
+                        (IsPLS(path) ? PlsReadFromMemory(entries, bytes, folder)
+                                     : ReadM3UPlaylist(entries, bytes, path.EndsWith(L".m3u8"), folder));
+    return isRead ? entries : Playlist();
+}
+
+// Adds the older entries whose files still exist. They may belong to another disc of the album, or to tracks
+// that were not ripped again.
+void AddOlderEntries(Playlist &entries, const Playlist &old)
+{
+    const auto nameOf = [](const NTag &entry) { return entry.GetValue(L"filename"); };
+    const bool isLater =
+        !old.empty() && FoldCase(nameOf(old.front())).Text() > FoldCase(nameOf(entries.front())).Text();
+    auto next = isLater ? entries.end() : entries.begin();
+    for (const NTag &entry : old) {
+        const auto present = std::ranges::find(entries, nameOf(entry), nameOf);
+        if (present != entries.end())
+            next = std::next(present);
+        else if (FileExists(nameOf(entry)))
+            next = std::next(entries.insert(next, entry));
+    }
+}
+
 // Returns whether the playlist consists of some of these entries, in the same order.
 bool HasOnlyEntriesOf(const Playlist &entries, const XStr &playlist)
 {
-    XMem bytes;
-    Playlist old;
-    const XStr folder = GetParentFolder(playlist);
-    if (!XFile::LoadFile(playlist, bytes) ||
-        !(IsPLS(playlist) ? PlsReadFromMemory(old, bytes, folder)
-                          : ReadM3UPlaylist(old, bytes, playlist.EndsWith(L".m3u8"), folder)))
-        return false;
+    const Playlist old = ReadPlaylist(playlist);
     size_t found = 0;
     for (const NTag &entry : entries)
         if (found < old.size() && old[found].GetValue(L"filename") == entry.GetValue(L"filename"))
@@ -167,6 +195,8 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     if (!hasNewFile)
         return hasAllFiles;
     const ReplaceableFiles replaceable = FindReplaceable(path, entries, batch.Replaceable);
+    if (replaceable.Contains(path))
+        AddOlderEntries(entries, ReadPlaylist(path));
     return (CreateFolderPath(GetParentFolder(path)) &&
             (IsPLS(path) ? PlsWriteFile(entries, path, true, replaceable)
                          : WriteM3UPlaylist(entries, path, true, false, false, replaceable)))
