@@ -61,3 +61,13 @@ bool LoadJoinList(const XStr &path, XStrList &files)
     files = ParseJoinList(AsText(bytes));
     return true;
 }
+
+XStr DescribeSource(const XStr &source)
+{
+    XStrList files;
+    if (!source.EndsWith(JoinListExtension, true) || !LoadJoinList(source, files) || files.IsEmpty())
+        return source;
+    for (size_t i = 1; i < files.Count(); ++i)
+        files[i] = GetFileName(files[i]);
+    return files.Join(L" + ");
+}

@@ -9,4 +9,6 @@ inline constexpr const wchar_t *JoinListExtension = L".vellumsong-concat";
 
 std::string FormatJoinList(const XStrList &paths);
 XStrList ParseJoinList(std::string_view bytes);   // an empty line is an empty path
+// Returns the name of a source for messages: its path, or the names of the files that it joins.
+XStr DescribeSource(const XStr &source);
 [[nodiscard]] bool LoadJoinList(const XStr &path, XStrList &files);

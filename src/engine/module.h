@@ -64,6 +64,7 @@ struct STQxEncoderFluid {
     // EndConversion.
     bool DropsOutput = false;
     bool Error = false;
+    bool MovesAudio = false;        // an effect moves the audio, so positions from the source are wrong
     bool KeepsSource = false;       // set in AfterConversion by an effect that should have deleted the source
     ReplaceableFiles Replaceable;   // existing files that the conversion may replace
 

@@ -43,7 +43,8 @@ constexpr Name ChangeIDTags = L"ChangeIDTags";
 constexpr Name SetDecodeRange = L"Set Decode Range";
 // Set: with the Text1 "Highest Quality", lossy decoders return floating-point samples.
 constexpr Name DecodeAs = L"Decode As";
-constexpr Name OutputRate = L"OutputRate";   // set: Number is the sample rate to which DSD is converted
+constexpr Name ForceNoneDOP = L"ForceNoneDOP";   // set: convert DSD to PCM, whatever the settings are
+constexpr Name OutputRate = L"OutputRate";       // set: Number is the sample rate to which DSD is converted
 constexpr Name IgnoreRegistrySettings = L"IgnoreRegistrySettings";   // set: ignore the user's settings
 constexpr Name TemporaryFile =
     L"Temporary File";   // set: the file is temporary, so that tag edits needn't survive a crash
@@ -77,6 +78,9 @@ constexpr Name Priority = L"Priority";   // set: Text1 is the worker's option "p
 constexpr Name PlugIn = L"PlugIn";   // set: Text1 is its path; returns false if it is not installed
 constexpr Name IsLive = L"IsLive";   // flag: processes the audio block by block
 constexpr Name CountsFromEnd = L"CountsFromEnd";   // flag of live effects that need the exact length
+// Flag of effects that move the audio, even if its length stays the same, so that markers and cue sheets of
+// the source are wrong. Asked after BeginConversion.
+constexpr Name MovesAudio = L"MovesAudio";
 // Flag of live effects whose output has a length that is known only after the last block.
 constexpr Name HasUnknownLength = L"HasUnknownLength";
 constexpr Name RunsLast = L"RunsLast";   // flag: is moved to the end of the chain

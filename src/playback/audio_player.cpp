@@ -84,7 +84,7 @@ void PlaybackThread::Open()
 {
     if (!LoadDecoderForFile(shared_.path, decoder_, {}))
         Fail(XStr::Printf(L"Codec not found for '%s'", shared_.path));
-    decoder_.Set(L"ForceNoneDOP");   // DSD over PCM is no sound
+    decoder_.Set(Property::ForceNoneDOP);   // DSD over PCM is no sound
     STDecoderOpenRequest request;
     request.FileName = shared_.path;
     request.Flags = STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo;

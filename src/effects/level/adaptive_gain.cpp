@@ -80,7 +80,9 @@ void AdaptGainToPeaks(RenderedAudio &audio, const NormalizeSettings &settings)
         std::vector<double> &samples = audio.ReadSamples(first, count);
         for (size_t i = 0; i < samples.size(); ++i) {
             const double peak = i < upcoming.size() ? window.Push(upcoming[i]) : window.Peak();
-            level = level < 0 ? peak : std::clamp(peak, level - maxFall, level + maxRise);
+            // Floating-point audio can exceed 1.
+            level =
+                level < 0 ? peak : std::clamp(peak, level - maxFall, level + maxRise * std::max(1.0, peak));
             samples[i] *= std::min(settings.MaxFactor, level == 0 ? 1 : 1 / level) * settings.Offset;
         }
         audio.WriteSamples(first, samples);

@@ -262,7 +262,15 @@ bool clDSP_ReplayGain::WriteTags(const XStr &path, const NTag &tags) const
     FileTimes times;
     const bool keepsTimes = settings_.KeepsFileTimes && GetFileTimes(path, times);
     clQxDecoder decoder;
-    if (!LoadDecoderForFile(path, decoder, report_) || !decoder.WriteTags(path, tags))
+    const bool isLoaded = LoadDecoderForFile(path, decoder, report_);
+    STModuleValue value;
+    value.Text1 = path;
+    if (isLoaded && !settings_.InputIsOutput && decoder.Get(Property::CanWriteIDTags, value) &&
+        !value.Number) {
+        StdReportInfo(L"'" + path + L"' was left without ReplayGain, which its format can't hold.", report_);
+        return true;   // the file itself is complete
+    }
+    if (!isLoaded || !decoder.WriteTags(path, tags))
         return Fail(L"Error writing ReplayGain tags to '" + path + L"'");
     if (settings_.InputIsOutput && !HasGainsOf(tags, path))
         return Fail(L"The format of '" + path + L"' has no fields for ReplayGain.");

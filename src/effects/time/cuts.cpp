@@ -8,6 +8,8 @@ bool CuttingEffect::Get(std::wstring_view name, STModuleValue &value)
 {
     if (name == Property::HasCutAudio)
         return hasCut_;
+    if (name == Property::MovesAudio)
+        return start_ > 0;
     const XListElementValue options(name == Property::CountsFromEnd ? value.Text1 : XStr());
     return options.Contains(L"end") || DecimalOption(options, L"lengthpc", 100) < 100 ||
            BlockEffect::Get(name, value);

@@ -9,10 +9,10 @@ class clDSP_HiddenTrackSilence : public BlockEffect
 public:
     bool EndConversion(STQxEncoderFluid &conversion) override;
 
-public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == Property::HasUnknownLength || BlockEffect::Get(name, value);
+        return name == Property::HasUnknownLength || name == Property::MovesAudio ||
+               BlockEffect::Get(name, value);
     }
 
 protected:

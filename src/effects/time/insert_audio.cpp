@@ -51,7 +51,7 @@ bool clDSP_InsertAudio::OpenInsert(const XStr &path, clQxDecoder &decoder, XWave
         return Fail(L"Error opening insert file (does not exist) '" + path + L"'");
     if (!LoadDecoderForFile(path, decoder, report_))
         return Fail(L"Failed to find decoder to read insert file '" + path + L"'");
-    decoder.Set(L"ForceNoneDOP");   // DSD over PCM is no sound
+    decoder.Set(Property::ForceNoneDOP);   // DSD over PCM is no sound
     STDecoderOpenRequest request;
     request.FileName = path;
     request.Flags = STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo;

@@ -5,7 +5,7 @@
 
 void DoPChoice::Set(std::wstring_view property)
 {
-    if (property == L"ForceDOP" || property == L"ForceNoneDOP")
+    if (property == L"ForceDOP" || property == Property::ForceNoneDOP)
         forced_ = property == L"ForceDOP";
     else if (property == Property::Checksumming)
         isChecksumming_ = true;

@@ -68,7 +68,7 @@ AudioExcerpt::AudioExcerpt(const XStr &path, int64_t startMs, int64_t lengthMs)
         STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo | STDecoderOpenRequest::Excerpt;
     const bool isLoaded = LoadDecoderForFile(path, decoder, {});
     if (isLoaded)
-        decoder.Set(L"ForceNoneDOP");   // DSD over PCM is no sound
+        decoder.Set(Property::ForceNoneDOP);   // DSD over PCM is no sound
     if (!isLoaded || !decoder.Open(request) ||
         (startMs > 0 && !decoder.SetPosition(startMs * request.Info.WFXEx.nSamplesPerSec / 1000)))
         return;

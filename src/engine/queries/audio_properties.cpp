@@ -25,7 +25,7 @@ STAudioPropTexts FormatAudioProperties(std::wstring_view fileName, const NTag &p
     const XStr dsdType = properties.GetValue(L"DSD Type");
     const bool isDSD = !dsdType.IsEmpty();
     const int64_t fileSize = info.FileSize;
-    int64_t plainSize = format->nAvgBytesPerSec * info.Lengthmsec / 1000;
+    int64_t plainSize = isDSD ? fileSize : format->nAvgBytesPerSec * info.Lengthmsec / 1000;
     // An uncompressed file differs only by its headers.
     if (plainSize < fileSize || plainSize - fileSize < 1024)
         plainSize = fileSize;

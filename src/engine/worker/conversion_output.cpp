@@ -75,14 +75,14 @@ XStr ConversionOutput::CreateUnfinishedFile(const XStr &destination) const
 {
     constexpr int maxAttempts = 1000;
     const XStr extension = ExtensionOf(destination);
-    XStr name = GetFileName(destination);
+    XStr title = GetFileTitle(destination);
     for (int attempt = 0; attempt < maxAttempts; ++attempt) {
-        const XStr path = GetParentFolder(destination) + name + L".tmp" +
+        const XStr path = GetParentFolder(destination) + title + extension + L".tmp" +
                           (attempt ? L"-" + MakeUniqueTag() : XStr()) + extension;
         if (XFile().Open(path, XFile::Access::ReadWrite, XFile::Disposition::CreateNew, XFile::Locking::None))
             return path;
         if (errno == ENAMETOOLONG)
-            name.RemoveRight(8);
+            title.RemoveRight(8);
         else if (errno != EEXIST)
             break;
     }

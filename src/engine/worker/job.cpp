@@ -252,7 +252,7 @@ bool clCoreConverterJob::Convert()
         if (encoder_.Has(Property::NeedHQAudio, encoderOptions_))
             source_.Decoder.Set(Property::DecodeAs, L"Highest Quality");
         if (WillChangeSamples())
-            source_.Decoder.Set(L"ForceNoneDOP");
+            source_.Decoder.Set(Property::ForceNoneDOP);
         ReadAhead(options_.Source);
     }
     STDecoderOpenRequest request;
@@ -316,14 +316,14 @@ bool clCoreConverterJob::BeginModules()
     return true;
 }
 
-// The markers of Wave files count frames, so they are wrong if an effect has changed the rate, the length or
-// the order.
+// The markers of Wave files count frames, so they are wrong if an effect has moved the audio or changed its
+// rate.
 void clCoreConverterJob::DropMovedMarkers()
 {
     const STQxAudioInfo &info = *conversion_.Info;
-    const bool isReversed =
-        std::ranges::any_of(effects_, [](const auto &effect) { return effect->Path == L"Reverse"; });
-    if (!isReversed && info.WFXEx.nSamplesPerSec == sourceInfo_.WFXEx.nSamplesPerSec &&
+    conversion_.MovesAudio = std::ranges::any_of(
+        effects_, [](const auto &effect) { return effect->Module.Has(Property::MovesAudio); });
+    if (!conversion_.MovesAudio && info.WFXEx.nSamplesPerSec == sourceInfo_.WFXEx.nSamplesPerSec &&
         std::abs(info.Lengthmsec - sourceInfo_.Lengthmsec) <= 1)
         return;
     NTag tags;
@@ -394,12 +394,15 @@ void clCoreConverterJob::FinishOutput()
 {
     if (UpdateError())
         return;
-    if (!WritesFile(options_.Destination))
-        return CheckFields();   // some tasks write several files
-    if (!hadAudio_)             // for example a file that was truncated after its header
-        Fail(L"No audio received from '" + options_.Source + L"'");
+    if (!WritesFile(options_.Destination)) {
+        if (!ListNamedOutputs().IsEmpty())   // some tasks write several files
+            WarnAboutMissingContents();
+        return CheckFields();
+    }
+    if (!hadAudio_)   // for example a file that was truncated after its header
+        Fail(L"No audio received from '" + DescribeSource(options_.Source) + L"'");
     else if (!conversion_.DropsOutput && !encodedAudio_)
-        Fail(L"The effects leave no audio of '" + options_.Source + L"'");
+        Fail(L"The effects leave no audio of '" + DescribeSource(options_.Source) + L"'");
     else if (conversion_.DropsOutput)
         return;
     else if (channel_.IsSourceDamaged() && source_.Reads(options_.Destination))
@@ -470,10 +473,16 @@ bool clCoreConverterJob::CheckFurtherContents()
     if (!missing.IsEmpty() && source_.Reads(options_.Destination))
         return Fail(L"Error: '" + options_.Destination + L"' is not replaced, since the output lacks: " +
                     missing + L". Convert into another folder to keep both files.");
-    if (!missing.IsEmpty() && !XMediaFile::IsURL(options_.Source))
-        StdReportInfo(L"The output lacks these contents of '" + options_.Source + L"': " + missing,
-                      channel_.Report());
+    WarnAboutMissingContents();
     return true;
+}
+
+void clCoreConverterJob::WarnAboutMissingContents()
+{
+    if (!missingContents_.IsEmpty() && !XMediaFile::IsURL(options_.Source))
+        StdReportInfo(L"The output lacks these contents of '" + DescribeSource(options_.Source) + L"': " +
+                          missingContents_.Join(L", "),
+                      channel_.Report());
 }
 
 bool clCoreConverterJob::RenderForEffects()
@@ -520,6 +529,8 @@ void clCoreConverterJob::AfterConversion()
         files.Add(conversion_.Destination);
     for (const auto &effect : effects_) {
         for (const XStr &file : files) {
+            if (&file != &files[0] && effect->Module.Has(Property::DeletesSource))
+                break;   // its first call has checked all outputs
             STQxEncoderFluid finished = conversion_;
             finished.Destination = file;
             if (effect->Module.Has(Property::DeletesSource))
@@ -553,7 +564,7 @@ XStrList clCoreConverterJob::ListNamedOutputs() const
 // The decoder has reported the reason, but often without the name of the file.
 bool clCoreConverterJob::FailToOpen()
 {
-    return Fail(L"Error: cannot open source '" + options_.Source + L"'.");
+    return Fail(L"Error: cannot open source '" + DescribeSource(options_.Source) + L"'.");
 }
 
 bool clCoreConverterJob::Fail(std::wstring_view message, const char *function)

@@ -36,6 +36,7 @@ private:
     void EndModules();
     void FinishOutput();
     bool CheckFurtherContents();
+    void WarnAboutMissingContents();
     void CheckFields();
     void CheckFieldsOfJoinedFiles(const XStr &output);
     bool WillDeleteSource();   // after this conversion or at the end of the batch

@@ -113,7 +113,7 @@ std::unique_ptr<FLAC::Metadata::CueSheet> ReadCueSheetToKeep(const STQxEncoderFl
         return nullptr;
     const uint32_t oldRate = old.get_sample_rate(), rate = conversion.Info->WFXEx.nSamplesPerSec;
     const auto lengthMs = static_cast<int64_t>(old.get_total_samples() * 1000 / oldRate);
-    if (std::abs(lengthMs - conversion.Info->Lengthmsec) > 1)
+    if (conversion.MovesAudio || std::abs(lengthMs - conversion.Info->Lengthmsec) > 1)
         return nullptr;
     if (rate != oldRate)
         ConvertPositions(*sheet, oldRate, rate);
