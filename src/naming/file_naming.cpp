@@ -312,8 +312,8 @@ bool ZKTFileNaming::isOrigFileName() const
 
 bool ZKTFileNaming::usesEncoderInfo() const
 {
-    return dynamicFormat.Contains(L"[encoder]") || dynamicFormat.Contains(L"bitrate]") ||
-           dynamicFormat.Contains(L"[encoder+]");
+    return dynamicFormat.Contains(L"[encoder]", true) || dynamicFormat.Contains(L"bitrate]", true) ||
+           dynamicFormat.Contains(L"[encoder+]", true);
 }
 
 XStr ZKTFileNaming::descriptionRaw() const

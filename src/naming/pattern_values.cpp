@@ -93,7 +93,7 @@ XStr PatternValues::VariableValue(std::wstring_view name) const
     if (number == std::end(NumberVariables))
         return FirstEntry(name);
     const XStr digits = NamingNumberPart(FirstEntry(number->Element), number->IsTotal);
-    if (number->Zero == Padding::Added && digits.Length() == 1)
+    if (number->Zero == Padding::Added && digits.Length() == 1 && digits[0] >= L'0' && digits[0] <= L'9')
         return L"0" + digits;
     XStr unpadded = digits;
     while (number->Zero == Padding::Removed && unpadded.Length() > 1 && unpadded.StartsWith(L"0"))

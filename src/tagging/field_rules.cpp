@@ -55,14 +55,16 @@ static void ReplaceTitle(NTag &tags, const XStr &title)
 // Returns whether the title names this guest, and not only as a part of another word.
 static bool NamesGuest(const XStr &title, const XStr &guest)
 {
-    const int64_t feat = title.Find(L"(feat", 1, true), ft = title.Find(L"(ft", 1, true);
+    int64_t start = 0;
+    for (const wchar_t *mark : {L"(feat", L"(ft", L"[feat", L"[ft", L" feat.", L" ft."})
+        if (const int64_t at = title.Find(mark, 1, true); at && (!start || at < start))
+            start = at;
     const auto isInWord = [&title](int64_t place) {
-        constexpr std::wstring_view punctuation = L",;:!?+\"[]\u2019\u201C\u201D\u3001\u30FB";
+        constexpr std::wstring_view punctuation = L",;:!?+|\u00D7\u2019\u3001\u30FB\uFF0C\uFF1B";
         const wchar_t c = place <= title.Length() ? title[static_cast<size_t>(place - 1)] : L' ';
         return IsTagWordCharacter(c) && punctuation.find(c) == punctuation.npos;
     };
-    for (int64_t at = feat && ft ? std::min(feat, ft) : feat + ft;
-         at && (at = title.Find(guest, at + 1, true));)
+    for (int64_t at = start; at && (at = title.Find(guest, at + 1, true));)
         if (!isInWord(at - 1) && !isInWord(at + guest.Length()))
             return true;
     return false;

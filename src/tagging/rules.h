@@ -10,5 +10,6 @@
 // folder. A rule that fails or doesn't apply leaves the tags unchanged.
 void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &source, const XStr &destination,
                    const STNStdReport &report, const ReplaceableFiles &replaceable = {});
-// Returns the path to which the rules export the picture; empty if they don't export one.
+// Returns the path to which the rules would export a picture, whether or not the tags have one. Empty without
+// such a rule.
 XStr GetExportedArtPath(NTag tags, const XListElementValue &options, const XStr &destination);

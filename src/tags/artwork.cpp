@@ -45,7 +45,13 @@ void ReplaceCover(NTag &tag, XMem bytes)
     if (!cover || PriorityOf(*cover) == 0)
         return tag.AddAlbumArt(FrontCoverType, {}, std::move(bytes));
     XStr name(AlbumArtCompareKey(cover->Name));   // the description was that of the old picture
-    name.Replace(XStr(L"_") + UndefinedPictureType, AlbumArtTypeSuffix(FrontCoverType));
+    XStr type, description;
+    SplitAlbumArtName(name, type, description);
+    if (IsUndefined(type)) {
+        constexpr std::wstring_view prefix = L"_albumart_";
+        name = name.Text().substr(0, name.Text().find(L'_', prefix.size())) +
+               AlbumArtTypeSuffix(FrontCoverType).Text();
+    }
     STInternalTag &replaced = tag.Tags[cover - tag.Tags.data()];
     replaced.Name = std::move(name);
     replaced.Data = std::move(bytes);

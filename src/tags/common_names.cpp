@@ -295,7 +295,11 @@ bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
     int64_t number, total, otherNumber, otherTotal;
     ParseNumberAndTotal(value, number, total);
     ParseNumberAndTotal(other, otherNumber, otherTotal);
-    const bool isSame = number == otherNumber && (total == 0 || otherTotal == 0 || total == otherTotal);
+    XStr side, otherSide, unused;   // of records: "A1" is no number
+    SplitNumberAndTotal(value, side, unused);
+    SplitNumberAndTotal(other, otherSide, unused);
+    const bool isSame = number == otherNumber && (number != 0 || side.Equals(otherSide, true)) &&
+                        (total == 0 || otherTotal == 0 || total == otherTotal);
     if (isSame && total == 0)
         value = other;
     return isSame;

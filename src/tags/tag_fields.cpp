@@ -78,7 +78,7 @@ bool IsSingleValueTagField(std::wstring_view name)
         L"album", L"album sort", L"subtitle", L"set subtitle", L"encoded by", L"label",
         L"encoder settings", L"tempo", L"source", L"initial key", L"contact", L"copyright", L"title",
         L"comment", L"title sort", L"length", L"year", L"original date", L"release date",
-        L"recording dates", L"description", L"cuesheet", L"eaclog",
+        L"recording dates", L"description", L"long description", L"cuesheet", L"eaclog",
     };
     // clang-format on
     return XStr(name).Contains(L"lyrics", true) ||

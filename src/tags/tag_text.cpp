@@ -160,7 +160,8 @@ XStr DecodeTagFieldName(std::string_view bytes)
 
 bool IsTagWordCharacter(wchar_t c)
 {
-    constexpr std::wstring_view separators = L"\r\n #-'/\\()~<>{}_&.@\u00A0\u2010\u2011\u2013\u2014\u3000";
+    constexpr std::wstring_view separators =
+        L"\r\n #-'/\\()[]~<>{}_&.@\"\u00A0\u00AB\u00BB\u2010\u2011\u2013\u2014\u201C\u201D\u201E\u3000";
     return separators.find(c) == separators.npos;
 }
 
@@ -174,7 +175,7 @@ bool HasWords(std::wstring_view fieldName)
         L"exectutive producer", L"genre", L"grouping", L"instrument", L"interpreted, remixed, or otherwise modified by",
         L"involved people", L"itunes grouping", L"keyword", L"keywords", L"label", L"liner notes", L"long description",
         L"lyricist", L"lyricist/text writer", L"mixer", L"mood", L"movement", L"movement name", L"musician credits",
-        L"orchestra", L"organization", L"original album/movie/show title", L"original artist",
+        L"orchestra", L"organization", L"original album", L"original lyricist", L"original artist",
         L"original artist(s)/performer(s)", L"performer", L"period", L"producer", L"publisher", L"record company",
         L"remixer", L"set subtitle", L"soloist", L"soloists", L"soloistssort", L"sound engineer", L"style", L"subject",
         L"subtitle", L"title", L"title sort", L"track sub-title", L"tv show name", L"work", L"writer",

@@ -30,7 +30,7 @@ TEST(Artwork, HasOneCover)
     // Without types, the first picture is the cover.
     pictures = {{{}, {}, {1}}, {{}, {}, {2}}};
     setFrontCover(pictures, {3});
-    EXPECT_EQ(pictures, (ArtworkList{{{}, {}, {3}}, {{}, {}, {2}}}));
+    EXPECT_EQ(pictures, (ArtworkList{{FrontCoverType, {}, {3}}, {{}, {}, {2}}}));
     pictures = {{L"Undefined", L"x", {1}}};
     setFrontCover(pictures, {2});
     EXPECT_EQ(pictures, (ArtworkList{{FrontCoverType, {}, {2}}}));

@@ -190,7 +190,7 @@ TEST_F(TagPictures, ReplaceOnlyTheCover)
     } cases[] = {
         {L"_albumart_1_Back Album Cover=", L"_albumart_1_Back Album Cover=|_albumart_2_Front Album Cover=",
          2},
-        {L"_albumart_1=|_albumart_2=", L"_albumart_1=|_albumart_2=", 1},   // M4A stores no types
+        {L"_albumart_1=|_albumart_2=", L"_albumart_1_Front Album Cover=|_albumart_2=", 1},
         {L"_albumart_1_Media=|_albumart_2_Undefined<subdesc>x=",
          L"_albumart_1_Media=|_albumart_2_Front Album Cover=", 2},
         {L"_albumart_1=|_albumart_2_front cover=", L"_albumart_1=|_albumart_2_front cover=", 2},

@@ -239,8 +239,7 @@ bool MatroskaTags::Write(const XStr &path, const NTag &tag, const STNStdReport &
                 if (!changes.Contains(name))
                     set({old.Contains(name) ? name : FieldOfCommonName(name), {}, {}});
             for (const STInternalTag &field : changes.Tags) {
-                const bool isEmptyNumber = field.Value.IsEmpty() && FindNumberTag(field.Name);
-                if (!field.Name.IsEmpty() && !field.Name.StartsWith(L"_") && !isEmptyNumber)
+                if (!field.Name.IsEmpty() && !field.Name.StartsWith(L"_"))
                     set(field);
             }
             if (std::ranges::any_of(tag.Tags, IsAlbumArtName, &STInternalTag::Name))

@@ -97,6 +97,8 @@ XMem ItemListWriter::Write()
 
 void ItemListWriter::WriteField(const STInternalTag &field)
 {
+    if (field.Value.IsEmpty())
+        return;   // an emptied field has no item
     if (field.Name.Equals(L"Genre", true) && WriteGenre(field.Value))
         return;
     if (field.Name.Equals(L"Track", true))
