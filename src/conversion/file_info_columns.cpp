@@ -79,6 +79,11 @@ std::optional<int64_t> QXFileInfoColumns::getSortKey(const XStr &column) const
         return lengthMs_;
     if (column == L"Channels")
         return channels_;
+    if (column == L"Sample Count") {   // has thousands separators
+        std::wstring digits = getValue(column).Text();
+        std::erase_if(digits, [](wchar_t c) { return c < L'0' || c > L'9'; });
+        return digits.empty() ? std::nullopt : std::optional(XStr(digits).ToInt64());
+    }
     if (column.StartsWith(L"Replaygain_"))   // these have signs and decimals
         if (const XStr text = getValue(column); !text.IsEmpty())
             return std::llround(ParseDouble(text) * 1e6);

@@ -105,12 +105,12 @@ XStrList ZKTMultiEncConfig::nestedOptions(const XListElementValue &stored)
 
 ZKTMultiEncConfig ZKTMultiEncConfig::fromString(const XStr &text)
 {
-    const QXEncoderDesc::List available = QXEncoderDesc::listEncoders_dropSpecial();
     ZKTMultiEncConfig config;
     for (const StoredEntry &stored : storedEntries(XListElementValue(text))) {
         const XStr name = UnescapeQuotes(stored.Encoder.Left(stored.Encoder.FindChar(L'=') - 1));
-        if (std::ranges::any_of(available,
-                                [&](const QXEncoderDesc *encoder) { return encoder->name == name; }))
+        // One that the user has hidden from the lists is still used.
+        if (const QXEncoderDesc *const encoder = QXEncoderDesc::findEncoder(name);
+            encoder && !encoder->isSpecialPurpose)
             config.entries.push_back(restore(name, stored));
         else
             config.unavailable_.push_back(stored);

@@ -39,5 +39,5 @@ private:
     static StoredEntry store(const ZKTMultiEncEntry &entry);
     static ZKTMultiEncEntry restore(const XStr &encoder, const StoredEntry &stored);
 
-    std::vector<StoredEntry> unavailable_;   // entries of hidden or unknown encoders; toString keeps them
+    std::vector<StoredEntry> unavailable_;   // entries of unknown encoders; toString keeps them
 };

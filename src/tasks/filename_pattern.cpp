@@ -83,7 +83,9 @@ void SetParsedTagValue(NTag &tags, XStr name, XStr value)
     const bool isTrack = name.Equals(L"track", true) && !IsSideNumber(value);
     if (isTotal || isTrack || name.Equals(L"year", true)) {
         const int64_t number = value.ToInt64();
-        value = number ? XStr::FromInt64(number) : XStr();
+        const bool isHiddenTrack =
+            isTrack && !isTotal && value.StartsWith(L"0");   // the audio before track 1
+        value = number || isHiddenTrack ? XStr::FromInt64(number) : XStr();
     }
     if (value.IsEmpty())
         return;

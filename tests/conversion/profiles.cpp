@@ -132,13 +132,12 @@ TEST_F(Profiles, RestoreMultiEncodersFromText)
     EXPECT_EQ(again.entries[1].fileNaming.fileNamingType, ZKTFileNaming::Parent);
     EXPECT_EQ(again.toString(), text);
 
-    // Entries of hidden or unknown encoders are kept, because these may become available again.
+    // A hidden encoder is still used. Entries of unknown ones are kept, because these may become available
+    // again.
     QXEncoderDesc::setHiddenEncoderNames({L"Wave"});
-    const ZKTMultiEncConfig withoutWave = ZKTMultiEncConfig::fromString(text + L" -enc3=\"Tomorrow's=-q\"");
-    EXPECT_EQ(withoutWave.entries.size(), 1u);
-    QXEncoderDesc::setHiddenEncoderNames({});
-    EXPECT_EQ(ZKTMultiEncConfig::fromString(withoutWave.toString()).entries.size(), 2u);
-    EXPECT_TRUE(withoutWave.toString().Contains(L"Tomorrow's=-q"));
+    const ZKTMultiEncConfig other = ZKTMultiEncConfig::fromString(text + L" -enc3=\"Tomorrow's=-q\"");
+    EXPECT_EQ(other.entries.size(), 2u);
+    EXPECT_TRUE(other.toString().Contains(L"Tomorrow's=-q"));
 }
 
 TEST_F(Profiles, MoveSharedEffectsIntoMultiEncoders)

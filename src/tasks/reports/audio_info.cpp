@@ -99,8 +99,8 @@ void AddAudioProperties(TableRow &row, const STQxEncoderFluid &conversion, const
     const XWaveFormat format(*conversion.Info);
     const int64_t length = conversion.Info->Lengthmsec;
     const int64_t size = GetFileSize(conversion.Source);
-    const int64_t plainSize = std::max(format->nAvgBytesPerSec * length / 1000, size);
     const bool isDSD = !dsdType.IsEmpty();
+    const int64_t plainSize = isDSD ? size : std::max(format->nAvgBytesPerSec * length / 1000, size);
     const int64_t bitRate = isDSD ? DSDBitRate(dsdType) * format->nChannels : conversion.Info->bps;
 
     const XStr name = GetSourceNameForReport(conversion);
@@ -171,10 +171,13 @@ XStr clEncoder_AudioInfo::MakeSection(const STQxEncoderFluid &conversion) const
                 GetSourceNameForReport(conversion);
     text += L"\r\n\r\nLength: " + FormatDuration(conversion.Info->Lengthmsec, 0);
     text += L"\r\nChannels: " + FormatChannels(format->nChannels);
-    text += L"\r\nSample Rate: " + FormatSampleRateOnly(format->nSamplesPerSec);
-    text += L"\r\nSample Size: " + FormatBitDepth(format);
-    text +=
-        L"\r\nBit Rate: " + FormatBitRate(conversion.Info->bps, format->nChannels, format->nSamplesPerSec);
+    const XStr dsdType = properties_.GetValue(L"DSD Type");
+    const bool isDSD = !dsdType.IsEmpty();
+    text += L"\r\nSample Rate: " + (isDSD ? dsdType : FormatSampleRateOnly(format->nSamplesPerSec));
+    text += L"\r\nSample Size: " + (isDSD ? XStr(L"1 bit") : FormatBitDepth(format));
+    text += L"\r\nBit Rate: " +
+            (isDSD ? FormatBitRate(DSDBitRate(dsdType) * format->nChannels, 0, 0)
+                   : FormatBitRate(conversion.Info->bps, format->nChannels, format->nSamplesPerSec));
     if (options_.Contains(L"extensive"))
         text += DescribeElements(L"Audio Properties:", properties_) + DescribeElements(L"ID Tags:", tags_);
     return text + L"\r\n";

@@ -22,14 +22,8 @@ void PrintReport(const XStr &text, const STNStdReport &report)
 
 XStr GetSourceNameForReport(const STQxEncoderFluid &conversion)
 {
-    if (XStrList files; conversion.Source.EndsWith(JoinListExtension, true) &&
-                        LoadJoinList(conversion.Source, files) && !files.IsEmpty()) {
-        for (size_t i = 1; i < files.Count(); ++i)
-            files[i] = GetFileName(files[i]);
-        return files.Join(L" + ");
-    }
     if (conversion.Source != L"-")
-        return conversion.Source;
+        return DescribeSource(conversion.Source);
     NTag tags;
     tags.FromRaw(conversion.TagData);
     int64_t track, total;

@@ -3,6 +3,7 @@
 #include "core/application.h"
 #include "core/files/paths.h"
 #include "naming/file_naming.h"
+#include "naming/replacement.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/naming/pattern_controls.h"
@@ -170,6 +171,7 @@ void ZKTDynamicNamingDialogV2::refreshExample()
                    : ZKTFileNaming::exampleMediaInfo(compilation_->isChecked(), multiDisc_->isChecked());
     ZKTFileNaming naming = ZKTFileNaming::exampleNamingGen(
         curPattern(), usesSource ? ZKTFileNaming::ExampleOf::Source : ZKTFileNaming::ExampleOf::MediaInfo);
+    naming.characterReplacement = FileNameReplacement();
     naming.encoderName = context_.encoder;
     naming.encoderExtra = context_.encoderSettings;
     naming.encoderExtension = context_.encoderExtension;

@@ -43,13 +43,15 @@ XStr describeVorbisTarget(const Values &values)
 
 void chooseScale(Values &values, std::wstring_view = {})
 {
-    constexpr int maxMonoRate = 256;
+    constexpr int maxMonoRate = 256, minStereoRate = 48;
     const bool isMono = values[L"channels"].integer() == Mono;
     if (values[L"mode"].integer() == Variable)
         return values.set(L"scale", values[L"fine"].isOn() ? +FineQuality : +CoarseQuality);
     values.set(L"scale", isMono ? +MonoRates : +StereoRates);
     if (isMono && values[L"b"].integer() > maxMonoRate)
         values.set(L"b", maxMonoRate);
+    else if (!isMono && values[L"b"].integer() < minStereoRate)
+        values.set(L"b", minStereoRate);
 }
 
 void readVorbis(const XListElementValue &options, Values &values)
