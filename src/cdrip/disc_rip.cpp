@@ -5,6 +5,7 @@
 #include "cdrip/methods/burst.h"
 #include "cdrip/methods/player_emulation.h"
 #include "cdrip/methods/secure.h"
+#include "core/files/files.h"
 #include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
 
@@ -293,9 +294,9 @@ void DiscRip::Abandon(bool byUser)
         XStrList lines;
         for (size_t i = 0; i < results_.size(); ++i)
             for (const STTrackEncoder &output : rip_.Queue[i]->lstTrackEncoders) {
-                // What was written under its final name stays there.
-                const bool isThere =
-                    output.HasFile && output.TemporaryName.IsEmpty() && WritesFile(output.OutputName);
+                // It has its final name, or the temporary one if it could not be moved.
+                const XStr &path = output.TemporaryName.IsEmpty() ? output.OutputName : output.TemporaryName;
+                const bool isThere = output.HasFile && WritesFile(output.OutputName) && FileExists(path);
                 if (results_[i] && !output.IsComplete && !isThere)
                     lines.Add(rip_.Queue[i]->Name() + L": no file was kept for " + output.Encoder + L".");
             }

@@ -5,6 +5,7 @@
 #include "artwork/tag_artwork.h"
 #include "core/application.h"
 #include "core/files/files.h"
+#include "core/settings/global_options.h"
 #include "tags/dates.h"
 #include "ui/models/main_thread.h"
 
@@ -177,17 +178,24 @@ void ShownDisc::clearMeta()
     Q_EMIT metaReplaced();
 }
 
+// Removes custom tags that the user has not changed. Common fields stay, since the disc may have had the same
+// value without them.
+static void removeCustomTags(const CDDATrackList &disc, const XStr &stored)
+{
+    const XStrList common = QXGlobalOptions::standardMetaFields();
+    for (STCDTrack *const track : disc.trackRecords())
+        track->MetaData.Edit([&](NTag &tags) {
+            for (const auto &[name, value] : parseCustomTags(stored))
+                if (!common.Find(name, true) && tags.GetValue(name) == value)
+                    tags.RemoveByName(name);
+        });
+}
+
 void ShownDisc::stampCustomTags()
 {
-    const TextPairs previous =
-        parseCustomTags(std::exchange(stampedTags_, settings_.profile().queryString(L"CustomTags")));
+    const XStr previous = std::exchange(stampedTags_, settings_.profile().queryString(L"CustomTags"));
     if (trackList_)
-        for (STCDTrack *const track : trackList_->trackRecords())
-            track->MetaData.Edit([&](NTag &tags) {
-                for (const auto &[name, value] : previous)
-                    if (tags.GetValue(name) == value)   // the user has not changed it
-                        tags.RemoveByName(name);
-            });
+        removeCustomTags(*trackList_, previous);
     if (trackList_)
         trackList_->stampCustomMetaWithProfile(settings_.profile().profileName());
     updateFixedMetaValues();

@@ -210,6 +210,8 @@ void MetadataFields::refresh()
 
 int MetadataFields::addRow()
 {
+    if (size_t present = 0; names_.Find(newFieldName, false, &present))
+        return static_cast<int>(present);
     const int row = rowCount();
     beginInsertRows({}, row, row);
     names_.Add(newFieldName);

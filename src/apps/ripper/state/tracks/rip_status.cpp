@@ -174,12 +174,13 @@ RipStatus describeDiscStatus(const std::vector<TrackInfo> &tracks, CVStatus inDa
 {
     std::vector<RipResult> completed;
     for (const TrackInfo &track : tracks)
-        if (track.status == TrackStatus::Complete)
+        if (track.status == TrackStatus::Complete ||
+            (track.status == TrackStatus::Idle && track.result != RipResult()))   // of an earlier rip
             completed.push_back(track.result);
+    const auto ripped = std::ranges::count(tracks, TrackStatus::Complete, &TrackInfo::status);
     if (std::ranges::any_of(tracks, IsBeingRead, &TrackInfo::status))
-        return singleMark(
-            Icon::None,
-            QString(completed.size() == 1 ? "Ripped %1 Track" : "Ripped %1 Tracks").arg(completed.size()));
+        return singleMark(Icon::None,
+                          QString(ripped == 1 ? "Ripped %1 Track" : "Ripped %1 Tracks").arg(ripped));
     if (inDatabase == CVStatus::InDatabase)
         return singleMark(Icon::Accurate, "CD in Corrivex");
     if (inDatabase == CVStatus::NotInDatabase)
