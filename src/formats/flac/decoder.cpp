@@ -180,7 +180,10 @@ bool clDecoder_FLAC::Seek(int64_t frame)
     for (link_ = 0; link_ + 1 < links_.size() && isAfterLink(links_[link_]); ++link_)
         frame -= links_[link_].Frames;
     flac_.TakeSamples();
-    return input_.CanSeek() && flac_.Close() && flac_.Open(links_[link_], isOgg_, false) &&
+    if (!input_.CanSeek())
+        return false;
+    (void)flac_.Close();   // has reported any damage, which does not prevent a seek
+    return flac_.Open(links_[link_], isOgg_, false) &&
            (frame == 0 || flac_.Seek(static_cast<uint64_t>(frame)));
 }
 

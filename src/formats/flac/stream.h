@@ -28,7 +28,8 @@ public:
     bool DecodeBlock();
     bool Seek(uint64_t frame);
     bool IsAtEnd() const;
-    // Returns false when the MD5 sum or the number of samples shows that the decoded audio is damaged.
+    // Returns false when the MD5 sum, the number of samples or a lost page at the end shows that the decoded
+    // audio is damaged.
     bool Close();
 
     XWaveFormat Format() const;

@@ -59,7 +59,10 @@ XStr Kilohertz(int64_t hertz)
 XStr BitRateArgument(const XListElementValue &options, const XStr &value, XWaveFormat &input)
 {
     XStr rate = value;
-    if (!options.Contains(L"freeformat")) {
+    if (options.Contains(L"freeformat")) {
+        // At lower rates, frames can be longer than decoders accept.
+        input.SetSamplesPerSec(std::max<uint32_t>(input->nSamplesPerSec, 16000));
+    } else {
         const int32_t usual = UsualBitRate(static_cast<int32_t>(value.ToInt64()));
         input.SetSamplesPerSec(SampleRateFor(usual, input->nSamplesPerSec));
         rate = XStr::FromInt64(usual);
@@ -122,7 +125,7 @@ XStr BuildLameArguments(const XListElementValue &options, XWaveFormat &input)
 
 int32_t EstimateLameBitRate(const XListElementValue &options)
 {
-    if (options.Contains(L"b") || options.Contains(L"cbr_only")) {
+    if (options.Contains(L"b") || (options.Contains(L"cbr_only") && !options.Contains(L"V"))) {
         const int32_t rate = options.Contains(L"b") ? options.IntValue(L"b") : DefaultConstantBitRate;
         if (options.Contains(L"freeformat") && !options.Contains(L"abr"))
             return rate >= 320 && rate <= 640 ? rate : 384;

@@ -67,8 +67,8 @@ bool clWaveWriter::Get(std::wstring_view name, STModuleValue &value)
 {
     if (name != Property::NoMultiCPU && name != Property::IsLossless)
         return clChunkEncoder::Get(name, value);
-    // Both are true for uncompressed samples. Writing those is limited by the disk, so parallel conversions
-    // would not be faster.
+    // Both are false for MP3 audio, and for a stored format record, which may have fewer bits. Writing
+    // uncompressed samples is limited by the disk, so parallel conversions would not be faster.
     const XListElementValue options(value.Text1);
     return !IsMode(options, L"ACM") && !IsMode(options, L"WAVEMP3");
 }
@@ -107,7 +107,10 @@ bool clWaveWriter::ChooseRecord(const STQxEncoderFluid &conversion)
 // With the destination "[memory]", the MP3 encoder returns its output in the blocks that it is given.
 bool clWaveWriter::BeginMP3(const STQxEncoderFluid &conversion)
 {
-    const XListElementValue options = MP3Options(options_);
+    XListElementValue options = MP3Options(options_);
+    // Without this option, LAME may choose another sample rate than the format record states.
+    if (!options.IntValue(L"freq"))
+        options.Add(L"freq", XStr::FromInt64(std::min<int64_t>(source_->nSamplesPerSec, 48000)));
     mp3Fluid_ = conversion;
     mp3Fluid_.Destination = L"[memory]";
     mp3Fluid_.Args = options.ToCommandLine();

@@ -4,10 +4,10 @@
 #include "formats/chunks/chunk_encoder.h"
 #include "tags/tag.h"
 
-// The base of the encoders for Wave and Wave64. They write uncompressed samples unless the option
-// "compression" is "ACM" (samples in the format record that the option "acm" holds) or "WAVEMP3" (MP3 audio,
-// with the encoder's options in "wavemp3"). Chunks that the decoder has passed on with the tags keep their
-// positions.
+// The base of the encoders for Wave and Wave64. They write uncompressed samples, with the option
+// "compression=ACM" in the format record that the option "acm" holds. With "compression=WAVEMP3" they write
+// MP3 audio, with the encoder's options in "wavemp3". Chunks that the decoder has passed on with the tags
+// keep their positions.
 class clWaveWriter : public clChunkEncoder
 {
 public:
