@@ -3,6 +3,7 @@
 #include "core/application.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
+#include "core/files/paths.h"
 #include "core/text/letter_case.h"
 #include "effects/bases/output_files.h"
 #include "engine/batch_files.h"
@@ -77,20 +78,26 @@ Playlist ReadPlaylist(const XStr &path)
     return isRead ? entries : Playlist();
 }
 
-// Adds the older entries whose files still exist. They may belong to another disc of the album, or to tracks
-// that were not ripped again.
+// Adds the older entries whose files still exist, in the order of their names. They may belong to another
+// disc of the album, or to tracks that were not ripped again. A song that was only converted to another
+// format is not listed twice.
 void AddOlderEntries(Playlist &entries, const Playlist &old)
 {
     const auto nameOf = [](const NTag &entry) { return entry.GetValue(L"filename"); };
-    const bool isLater =
-        !old.empty() && FoldCase(nameOf(old.front())).Text() > FoldCase(nameOf(entries.front())).Text();
-    auto next = isLater ? entries.end() : entries.begin();
+    const auto songOf = [&](const NTag &entry) { return RemoveFileExtension(nameOf(entry)); };
+    const auto isBefore = [&](const NTag &a, const NTag &b) {
+        return FoldCase(nameOf(a)).Text() < FoldCase(nameOf(b)).Text();
+    };
+    auto next = entries.begin();
     for (const NTag &entry : old) {
-        const auto present = std::ranges::find(entries, nameOf(entry), nameOf);
-        if (present != entries.end())
+        const auto present = std::ranges::find(entries, songOf(entry), songOf);
+        if (present != entries.end()) {
             next = std::next(present);
-        else if (FileExists(nameOf(entry)))
+        } else if (FileExists(nameOf(entry))) {
+            while (next != entries.end() && isBefore(*next, entry))
+                ++next;
             next = std::next(entries.insert(next, entry));
+        }
     }
 }
 

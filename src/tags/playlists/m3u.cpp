@@ -34,10 +34,11 @@ struct Description {
         const int64_t comma = text.FindChar(L',');
         if (!comma)
             return;
-        const XStrList parts(text.Mid(comma + 1), L" - ");
-        Title = parts.Count() >= 2 ? parts[1] : text.Mid(comma + 1);
-        if (parts.Count() >= 2)
-            Artist = parts[0];
+        const XStr info = text.Mid(comma + 1);
+        const int64_t dash = info.Find(L" - ");   // the title may contain further ones
+        Title = dash ? info.Mid(dash + 3) : info;
+        if (dash)
+            Artist = info.Left(dash - 1);
     }
 
     NTag MakeEntry(const XStr &path) const
