@@ -294,9 +294,10 @@ void DiscRip::Abandon(bool byUser)
         XStrList lines;
         for (size_t i = 0; i < results_.size(); ++i)
             for (const STTrackEncoder &output : rip_.Queue[i]->lstTrackEncoders) {
-                // It has its final name, or the temporary one if it could not be moved.
-                const XStr &path = output.TemporaryName.IsEmpty() ? output.OutputName : output.TemporaryName;
-                const bool isThere = output.HasFile && WritesFile(output.OutputName) && FileExists(path);
+                // It has its final name, where an older file may have stayed, or still the temporary one.
+                const bool isThere = output.HasFile && WritesFile(output.OutputName) &&
+                                     ((FileExists(output.OutputName) && !output.HasEarlierFile()) ||
+                                      FileExists(output.TemporaryName));
                 if (results_[i] && !output.IsComplete && !isThere)
                     lines.Add(rip_.Queue[i]->Name() + L": no file was kept for " + output.Encoder + L".");
             }

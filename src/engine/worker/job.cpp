@@ -323,11 +323,16 @@ void clCoreConverterJob::DropMovedMarkers()
     const STQxAudioInfo &info = *conversion_.Info;
     conversion_.MovesAudio = std::ranges::any_of(
         effects_, [](const auto &effect) { return effect->Module.Has(Property::MovesAudio); });
-    if (!conversion_.MovesAudio && info.WFXEx.nSamplesPerSec == sourceInfo_.WFXEx.nSamplesPerSec &&
-        std::abs(info.Lengthmsec - sourceInfo_.Lengthmsec) <= 1)
+    const bool keepsTimes =
+        !conversion_.MovesAudio && std::abs(info.Lengthmsec - sourceInfo_.Lengthmsec) <= 1;
+    if (keepsTimes && info.WFXEx.nSamplesPerSec == sourceInfo_.WFXEx.nSamplesPerSec)
         return;
     NTag tags;
     tags.FromRaw(conversion_.TagData);
+    if (!keepsTimes && tags.Contains(L"cuesheet")) {   // a sheet in text form counts time, not frames
+        tags.RemoveByName(L"cuesheet");
+        missingContents_.Append({L"cue sheet"}, false);
+    }
     for (STInternalTag &element : tags.Tags) {
         const std::string_view chunk = AsText(element.Data);
         const bool countsFrames =

@@ -20,6 +20,19 @@ ShownDisc::ShownDisc(const ProfileSettings &settings) : settings_(settings)
     connect(&settings, &ProfileSettings::changed, this, &ShownDisc::refreshOutputs);
 }
 
+// Removes custom tags that the user has not changed. Common fields stay, since the disc may have had the same
+// value without them.
+static void removeCustomTags(const CDDATrackList &disc, const XStr &stored)
+{
+    const XStrList common = QXGlobalOptions::standardMetaFields();
+    for (STCDTrack *const track : disc.trackRecords())
+        track->MetaData.Edit([&](NTag &tags) {
+            for (const auto &[name, value] : parseCustomTags(stored))
+                if (!common.Find(name, true) && tags.GetValue(name) == value)
+                    tags.RemoveByName(name);
+        });
+}
+
 void ShownDisc::setTrackList(CDDATrackList::Pointer trackList)
 {
     if (trackList == trackList_)
@@ -178,19 +191,6 @@ void ShownDisc::clearMeta()
     Q_EMIT metaReplaced();
 }
 
-// Removes custom tags that the user has not changed. Common fields stay, since the disc may have had the same
-// value without them.
-static void removeCustomTags(const CDDATrackList &disc, const XStr &stored)
-{
-    const XStrList common = QXGlobalOptions::standardMetaFields();
-    for (STCDTrack *const track : disc.trackRecords())
-        track->MetaData.Edit([&](NTag &tags) {
-            for (const auto &[name, value] : parseCustomTags(stored))
-                if (!common.Find(name, true) && tags.GetValue(name) == value)
-                    tags.RemoveByName(name);
-        });
-}
-
 void ShownDisc::stampCustomTags()
 {
     const XStr previous = std::exchange(stampedTags_, settings_.profile().queryString(L"CustomTags"));
@@ -226,7 +226,9 @@ void ShownDisc::saveMeta()
         lastSaveKillSwitch_->setDie(true);
     lastSaved_ = trackList_;
     lastSaveKillSwitch_ = std::make_shared<KillSwitch>();
-    runInBackground([copy = trackList_->copyForMetaOps(), killSwitch = lastSaveKillSwitch_] {
+    const CDDATrackList::Pointer copy = trackList_->copyForMetaOps();
+    removeCustomTags(*copy, stampedTags_);   // the next rip may use another profile
+    runInBackground([copy, killSwitch = lastSaveKillSwitch_] {
         static std::mutex writeMutex;
         const std::lock_guard lock(writeMutex);
         if (!killSwitch->die() && !copy->saveMeta())
