@@ -112,6 +112,16 @@ bool HasOnlyEntriesOf(const Playlist &entries, const XStr &playlist)
     return found > 0 && found == old.size();
 }
 
+// Returns the playlist that will be replaced, or a free name. If several encoders write to one folder, the
+// playlists of the later ones have numbers.
+XStr FindReplaced(const XStr &path, const ReplaceableFiles &replaceable)
+{
+    for (int number = 1;; ++number)
+        if (const XStr playlist = MakeNumberedPath(path, number);
+            !FileExists(playlist) || replaceable.Contains(playlist))
+            return playlist;
+}
+
 // If an earlier run was interrupted, its playlist lacks the later files. Completing it loses nothing, so the
 // user need not agree.
 ReplaceableFiles FindReplaceable(const XStr &path, const Playlist &entries, const ReplaceableFiles &agreed)
@@ -202,8 +212,7 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     if (!hasNewFile)
         return hasAllFiles;
     const ReplaceableFiles replaceable = FindReplaceable(path, entries, batch.Replaceable);
-    if (replaceable.Contains(path))
-        AddOlderEntries(entries, ReadPlaylist(path));
+    AddOlderEntries(entries, ReadPlaylist(FindReplaced(path, replaceable)));
     return (CreateFolderPath(GetParentFolder(path)) &&
             (IsPLS(path) ? PlsWriteFile(entries, path, true, replaceable)
                          : WriteM3UPlaylist(entries, path, true, false, false, replaceable)))

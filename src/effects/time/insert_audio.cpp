@@ -38,6 +38,7 @@ bool clDSP_InsertAudio::Process(RenderedAudio &audio, const XListElementValue &o
         return Fail(L"Error reading insert file '" + path + L"'");
     if (place == Before) {   // the length of the inserted audio was unknown until now
         const int64_t total = audio.Frames(), inserted = total - streamFrames;
+        movesAudio_ = inserted > 0;
         audio.Copy(0, inserted, total);
         audio.Copy(total, 0, inserted);
         audio.Truncate(total);

@@ -59,6 +59,7 @@ bool clDSP_TrimSilence::Process(RenderedAudio &audio, const XListElementValue &o
         audio.Truncate(audio.Frames() - MeasureSilence(audio, test, true).value_or(0));
     if (!options.Contains(L"nobegin")) {
         const int64_t start = MeasureSilence(audio, test, false).value_or(0), kept = audio.Frames() - start;
+        movesAudio_ = start > 0;
         audio.Copy(start, 0, kept);
         audio.Truncate(kept);
     }

@@ -6,6 +6,15 @@
 // are silence.
 class clDSP_TrimSilence : public FileEffect
 {
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        return name == Property::MovesAudio ? movesAudio_ : FileEffect::Get(name, value);
+    }
+
 protected:
     bool Process(RenderedAudio &audio, const XListElementValue &options) override;
+
+private:
+    bool movesAudio_ = false;
 };

@@ -6,6 +6,13 @@
 // "positionms" with it.
 class clDSP_WriteSilence : public BlockEffect
 {
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        return (name == Property::MovesAudio && place_ == Place::Start && length_ > 0) ||
+               BlockEffect::Get(name, value);
+    }
+
 protected:
     bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) override;
     bool Process(STQxAudioBlock &block) override;

@@ -153,7 +153,10 @@ RipStatus describeTrackStatus(const TrackInfo &track)
         return singleMark(Icon::None, "Data", Tone::Secondary);
     switch (track.status) {
     case TrackStatus::Idle:
-        return track.result == RipResult() ? RipStatus() : describeResult(track.result);
+        // An earlier rip has left its checksum, even if there was nothing to compare it with.
+        if (track.result == RipResult() && track.tags.GetValue(L"_CRC").IsEmpty())
+            return {};
+        [[fallthrough]];
     case TrackStatus::Complete:
         return track.result == RipResult() ? singleMark(Icon::Secure, "Complete")
                                            : describeResult(track.result);
