@@ -186,6 +186,7 @@ CDDATrackList::Pointer CDDATrackList::copyWithoutTracks() const
     copy->isrc_ = isrc_;
     copy->isTechnicalComplete_ = isTechnicalComplete_;
     copy->metaSource = metaSource;
+    copy->stampedTags = stampedTags;
     copy->CVDiscStatus = CVDiscStatus.load();
     return copy;
 }

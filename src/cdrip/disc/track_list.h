@@ -83,6 +83,7 @@ public:
 
     int32_t trackNumberOffset = 0;   // added to the track numbers in the tags
     XStr metaSource;                 // as DiscMetadata::Source
+    XStr stampedTags;                // the custom tags of the profile that were written last
     STIntelMetas providerResults;    // the results of each metadata provider
 
     DiscRecord discRecord() const;

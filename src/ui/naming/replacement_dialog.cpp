@@ -155,14 +155,14 @@ bool QXOptionsFileName::validate()
 {
     for (int row = 0; row < model_->rowCount(); ++row) {
         const XStr from = toX(model_->item(row, 0)->text()), to = toX(model_->item(row, 1)->text());
-        const bool isOneEach = from.Length() <= 1 && to.Length() <= 1;
+        const bool isOneEach = from.Length() <= 1 && to.Length() == from.Length();
         if (isOneEach && to != L"/")
             continue;
         tell(this,
              isOneEach ? "'/' can't be used in a file name."
                        : "'" + toQ(from) + "' can't be replaced with '" + toQ(to) + "'.",
              isOneEach ? QString() : "Each field holds one character.",
-             [this, row, column = from.Length() > 1 ? 0 : 1] { table_->beginEdit(row, column); });
+             [this, row, column = from.Length() == 1 ? 1 : 0] { table_->beginEdit(row, column); });
         return false;
     }
     return true;

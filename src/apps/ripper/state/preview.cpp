@@ -136,9 +136,10 @@ void TrackPreview::playTrack(size_t index)
 
 void TrackPreview::playSelected()
 {
-    for (const size_t index : disc_.selectedOrAll())
-        if (disc_.tracks()[index].isAudio)
-            return playTrack(index);
+    for (const std::vector<size_t> &tracks : {disc_.selectedTracks(), disc_.audioTracks()})
+        for (const size_t index : tracks)
+            if (disc_.tracks()[index].isAudio)
+                return playTrack(index);
 }
 
 void TrackPreview::playNext(int step)

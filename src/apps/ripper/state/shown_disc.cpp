@@ -12,7 +12,7 @@
 ShownDisc::ShownDisc(const ProfileSettings &settings) : settings_(settings)
 {
     connect(&settings, &ProfileSettings::profileChanged, this, [this] {
-        if (trackList_ && settings_.profile().queryString(L"CustomTags") != stampedTags_)
+        if (trackList_ && !hasCurrentCustomTags())
             stampCustomTags();
         else
             updateFixedMetaValues();
@@ -50,7 +50,10 @@ void ShownDisc::setTrackList(CDDATrackList::Pointer trackList)
             tracks_.emplace_back(*track);
     }
     Q_EMIT trackListChanged();
-    refreshOutputs();
+    if (trackList_ && !hasCurrentCustomTags())   // the profile was changed while another list was shown
+        stampCustomTags();
+    else
+        refreshOutputs();
 }
 
 void ShownDisc::bumpDiscUnique()
@@ -191,13 +194,18 @@ void ShownDisc::clearMeta()
     Q_EMIT metaReplaced();
 }
 
+bool ShownDisc::hasCurrentCustomTags() const
+{
+    return settings_.profile().queryString(L"CustomTags") == trackList_->stampedTags;
+}
+
 void ShownDisc::stampCustomTags()
 {
-    const XStr previous = std::exchange(stampedTags_, settings_.profile().queryString(L"CustomTags"));
-    if (trackList_)
-        removeCustomTags(*trackList_, previous);
-    if (trackList_)
+    if (trackList_) {
+        removeCustomTags(*trackList_, trackList_->stampedTags);
+        trackList_->stampedTags = settings_.profile().queryString(L"CustomTags");
         trackList_->stampCustomMetaWithProfile(settings_.profile().profileName());
+    }
     updateFixedMetaValues();
 }
 
@@ -227,7 +235,7 @@ void ShownDisc::saveMeta()
     lastSaved_ = trackList_;
     lastSaveKillSwitch_ = std::make_shared<KillSwitch>();
     const CDDATrackList::Pointer copy = trackList_->copyForMetaOps();
-    removeCustomTags(*copy, stampedTags_);   // the next rip may use another profile
+    removeCustomTags(*copy, copy->stampedTags);   // the next rip may use another profile
     runInBackground([copy, killSwitch = lastSaveKillSwitch_] {
         static std::mutex writeMutex;
         const std::lock_guard lock(writeMutex);

@@ -83,6 +83,7 @@ Q_SIGNALS:
 private:
     std::vector<size_t> tracksWhere(bool (*test)(const TrackInfo &)) const;
     void reloadTags();
+    bool hasCurrentCustomTags() const;
     void updateFileNames(ZKTMultiEncEntry output, const std::vector<QXMediaFileInfo> &infos);
 
     const ProfileSettings &settings_;
@@ -90,7 +91,6 @@ private:
     std::vector<TrackInfo> tracks_;
     std::vector<size_t> selected_;
     uint64_t discUnique_ = 0;
-    XStr stampedTags_;   // the custom tags that were written last
     bool hasUnsavedMetadata_ = false;
     std::weak_ptr<CDDATrackList> lastSaved_;
     std::shared_ptr<KillSwitch> lastSaveKillSwitch_;

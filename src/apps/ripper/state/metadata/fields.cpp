@@ -141,7 +141,9 @@ bool MetadataFields::shouldShowClassicalTags() const
 QString MetadataFields::heading() const
 {
     const std::vector<size_t> selected = disc_.selectedOrAll();
-    const auto number = [&](size_t at) { return QString::number(disc_.tracks()[selected[at]].number); };
+    const auto number = [&](size_t at) {
+        return QString::number(disc_.tracks()[selected[at]].number + disc_.trackNumberOffset());
+    };
     if (selected.empty())
         return "No disc";
     if (selected.size() == 1)

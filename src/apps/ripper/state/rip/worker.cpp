@@ -159,8 +159,8 @@ void CDRipperWorker::poll()
     disc_.refreshRipState();
     const auto currentTrack = std::ranges::find_if(disc_.tracks(), IsBeingRead, &TrackInfo::status);
     if (currentTrack != disc_.tracks().end()) {
-        progressText_ =
-            QString("Ripping track %1").arg(currentTrack->number) + passName(currentTrack->status);
+        progressText_ = QString("Ripping track %1").arg(currentTrack->number + disc_.trackNumberOffset()) +
+                        passName(currentTrack->status);
         progressPercent_ = currentTrack->ripDone & RipProgress::PercentMask;
     } else {
         const XStr message = job_->status.GetStatusMessage();

@@ -73,6 +73,8 @@ void runTest(const QString &title, const QString &explanation, const CDDADrive &
     ask(parent, title, explanation, "Detect", [=](bool accepted) {
         if (!accepted)
             return;
+        if (ZKTDriveListWatcher2::sharedInstance()->isDriveBusy(drive.name()))
+            return tell(parent, "Another window is ripping this disc.");
         auto *const sheet = new DetectionSheet(title, drive, test);
         runSheet(sheet, parent, [=](int result) {
             const XStr &error = sheet->detection.ErrorMessage;
