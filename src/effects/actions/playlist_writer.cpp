@@ -78,9 +78,9 @@ Playlist ReadPlaylist(const XStr &path)
     return isRead ? entries : Playlist();
 }
 
-// Adds the older entries whose files still exist, in the order of their names. They may belong to another
-// disc of the album, or to tracks that were not ripped again. A song that was only converted to another
-// format is not listed twice.
+// Adds the older entries whose files still exist. They may belong to another disc of the album, or to tracks
+// that were not ripped again. They keep their order; among songs that the old playlist lacks, the names
+// decide. A song that was only converted to another format is not listed twice.
 void AddOlderEntries(Playlist &entries, const Playlist &old)
 {
     const auto nameOf = [](const NTag &entry) { return entry.GetValue(L"filename"); };
@@ -88,13 +88,16 @@ void AddOlderEntries(Playlist &entries, const Playlist &old)
     const auto isBefore = [&](const NTag &a, const NTag &b) {
         return FoldCase(nameOf(a)).Text() < FoldCase(nameOf(b)).Text();
     };
+    const auto isOld = [&](const NTag &entry) {
+        return std::ranges::find(old, songOf(entry), songOf) != old.end();
+    };
     auto next = entries.begin();
     for (const NTag &entry : old) {
         const auto present = std::ranges::find(entries, songOf(entry), songOf);
         if (present != entries.end()) {
             next = std::next(present);
         } else if (FileExists(nameOf(entry))) {
-            while (next != entries.end() && isBefore(*next, entry))
+            while (next != entries.end() && !isOld(*next) && isBefore(*next, entry))
                 ++next;
             next = std::next(entries.insert(next, entry));
         }

@@ -31,6 +31,7 @@ bool EffectRendering::Render(const BlockReader &readBlock, const RunningEffects 
     channel_.SendStatus(WorkerStatus::Action, L"Rendering For DSPs...");
     bool rendered = RenderSource(readBlock, path);
     UpdateLength(path);
+    sourceLengthMs_ = conversion_.Info->Lengthmsec;
     for (const auto &effect : effects) {
         if (!rendered || control_.ShouldQuit())
             break;

@@ -35,6 +35,7 @@ public:
     // Writes the result to the file, and its format to the conversion's Info. Returns false after an error.
     // If the user cancels, it may return true with an incomplete file.
     bool Render(const BlockReader &readBlock, const RunningEffects &effects, const XStr &path);
+    int64_t SourceLengthMs() const { return sourceLengthMs_; }   // exact; known after Render
 
 private:
     bool RenderSource(const BlockReader &readBlock, const XStr &path);
@@ -47,4 +48,5 @@ private:
     const RunControl &control_;
     ReportChannel &channel_;
     STQxEncoderFluid &conversion_;
+    int64_t sourceLengthMs_ = 0;
 };

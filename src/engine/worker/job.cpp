@@ -513,9 +513,11 @@ bool clCoreConverterJob::RenderForEffects()
         hadAudio_ = hadAudio_ || (isRead && block.Length);
         return isRead;
     };
+    EffectRendering rendering(options_, control_, channel_, conversion_);
     const bool rendered =
-        EffectRendering(options_, control_, channel_, conversion_).Render(readBlock, effects_, path) &&
-        source_.OpenRendered(path, *conversion_.Info);
+        rendering.Render(readBlock, effects_, path) && source_.OpenRendered(path, *conversion_.Info);
+    if (rendered)
+        sourceInfo_.Lengthmsec = rendering.SourceLengthMs();   // the stated one may be an estimate
     channel_.SendStatus(WorkerStatus::Action);
     return rendered;
 }

@@ -109,8 +109,11 @@ bool clWaveWriter::BeginMP3(const STQxEncoderFluid &conversion)
 {
     XListElementValue options = MP3Options(options_);
     // Without this option, LAME may choose another sample rate than the format record states.
-    if (!options.IntValue(L"freq"))
-        options.Add(L"freq", XStr::FromInt64(std::min<int64_t>(source_->nSamplesPerSec, 48000)));
+    constexpr uint32_t rates[] = {8000, 11025, 12000, 16000, 22050, 24000, 32000, 44100, 48000};
+    if (!options.IntValue(L"freq")) {
+        const auto *const rate = std::ranges::lower_bound(rates, uint32_t{source_->nSamplesPerSec});
+        options.AddInt(L"freq", rate == std::end(rates) ? 48000 : *rate);
+    }
     mp3Fluid_ = conversion;
     mp3Fluid_.Destination = L"[memory]";
     mp3Fluid_.Args = options.ToCommandLine();
