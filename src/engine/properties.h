@@ -78,8 +78,8 @@ constexpr Name Priority = L"Priority";   // set: Text1 is the worker's option "p
 constexpr Name PlugIn = L"PlugIn";   // set: Text1 is its path; returns false if it is not installed
 constexpr Name IsLive = L"IsLive";   // flag: processes the audio block by block
 constexpr Name CountsFromEnd = L"CountsFromEnd";   // flag of live effects that need the exact length
-// Flag of effects that move the audio or may do so, even if its length stays the same. Markers and cue sheets
-// of the source are then dropped. Asked after BeginConversion.
+// Flag of effects and tasks that move the audio or may do so, even if its length stays the same. Markers and
+// cue sheets of the source are then dropped. Asked after BeginConversion.
 constexpr Name MovesAudio = L"MovesAudio";
 // Flag of live effects whose output has a length that is known only after the last block.
 constexpr Name HasUnknownLength = L"HasUnknownLength";

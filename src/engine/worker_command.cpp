@@ -1,5 +1,6 @@
 #include "engine/worker_command.h"
 
+#include "audio/speaker_layout.h"
 #include "core/files/file.h"
 #include "core/process/executable.h"
 
@@ -34,6 +35,7 @@ void ForEachOption(Command &command, Function function)
     function(L"sourcevalidbits", command.InputValidBits);
     function(L"sourcechannels", command.InputChannels);
     function(L"sourceisfloat", command.InputIsFloat);
+    function(L"sourcespeakers", command.InputSpeakers);
     function(L"sourcelength", command.InputLengthMs);
     function(L"idtags", command.InputTags);
     function(L"fntousefortagloaddec", command.TagFormatFileName);
@@ -100,6 +102,7 @@ void WorkerCommand::SetInputFormat(const XWaveFormat &format)
     InputValidBits = format.ValidBits() < format->wBitsPerSample ? format.ValidBits() : 0;
     InputChannels = format->nChannels;
     InputIsFloat = format.IsFloat();
+    InputSpeakers = format.IsExtensible() ? format->dwChannelMask : 0;
 }
 
 XWaveFormat WorkerCommand::GetInputFormat() const
@@ -110,6 +113,8 @@ XWaveFormat WorkerCommand::GetInputFormat() const
         format.SetValidBits(static_cast<uint16_t>(InputValidBits), format->wBitsPerSample);
     if (InputIsFloat)
         format.SetFormatTag(FormatTag::Float);
+    if (InputSpeakers != 0)
+        StateSpeakers(format, static_cast<uint32_t>(InputSpeakers));
     return format;
 }
 

@@ -29,6 +29,7 @@ struct WorkerCommand {
     int32_t InputValidBits = 0;   // 0: all
     int32_t InputChannels = 0;
     bool InputIsFloat = false;
+    int64_t InputSpeakers = 0;   // a channel mask; 0: not stated
     int64_t InputLengthMs = 0;
     XStr InputTags;
 

@@ -32,7 +32,7 @@ XStr PieceSuffix(int64_t number)
 
 const EncoderDescription &clEncoder_LengthSplit::Describe() const
 {
-    static constexpr std::wstring_view flags[] = {Property::NoMultiCPU};
+    static constexpr std::wstring_view flags[] = {Property::NoMultiCPU, Property::MovesAudio};
     static constexpr EncoderDescription about = {.Extension = NoFileExtension, .Flags = flags};
     return about;
 }

@@ -321,8 +321,10 @@ bool clCoreConverterJob::BeginModules()
 void clCoreConverterJob::DropMovedMarkers()
 {
     const STQxAudioInfo &info = *conversion_.Info;
-    conversion_.MovesAudio = std::ranges::any_of(
-        effects_, [](const auto &effect) { return effect->Module.Has(Property::MovesAudio); });
+    conversion_.MovesAudio =
+        encoder_.Has(Property::MovesAudio) || std::ranges::any_of(effects_, [](const auto &effect) {
+            return effect->Module.Has(Property::MovesAudio);
+        });
     const bool keepsTimes =
         !conversion_.MovesAudio && std::abs(info.Lengthmsec - sourceInfo_.Lengthmsec) <= 1;
     if (keepsTimes && info.WFXEx.nSamplesPerSec == sourceInfo_.WFXEx.nSamplesPerSec)

@@ -126,7 +126,8 @@ void ZKTConfigPanelDiagnostics::panelCommit()
 // them.
 void ZKTConfigPanelDiagnostics::exportConfiguration(const XStr &archive)
 {
-    if (auto *const options = qobject_cast<OptionsWindow *>(window()); options && !options->commit())
+    if (auto *const options = qobject_cast<OptionsWindow *>(window());
+        options && !(options->validate() && options->commit()))
         return;
     runInBackground(qApp, [page = QPointer<QWidget>(this), archive] {
         return [page, failure = ExportConfiguration(archive)] {
