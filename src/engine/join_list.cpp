@@ -71,3 +71,11 @@ XStr DescribeSource(const XStr &source)
         files[i] = GetFileName(files[i]);
     return files.Join(L" + ");
 }
+
+XStr FirstSourceFile(const XStr &source)
+{
+    XStrList files;
+    const bool isList =
+        source.EndsWith(JoinListExtension, true) && LoadJoinList(source, files) && !files.IsEmpty();
+    return isList ? files[0] : source;
+}

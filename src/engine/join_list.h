@@ -11,4 +11,6 @@ std::string FormatJoinList(const XStrList &paths);
 XStrList ParseJoinList(std::string_view bytes);   // an empty line is an empty path
 // Returns the name of a source for messages: its path, or the names of the files that it joins.
 XStr DescribeSource(const XStr &source);
+// Returns the source itself, or the first of the files that it joins, whose tags the output has.
+XStr FirstSourceFile(const XStr &source);
 [[nodiscard]] bool LoadJoinList(const XStr &path, XStrList &files);

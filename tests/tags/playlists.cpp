@@ -72,7 +72,7 @@ TEST(Playlists, ReadM3U)
         entries,
         Bytes("#EXTM3U\n#EXTINF: 5,A - Caf\xE9 - x\r ..\\c\\1.mp3 \r\n#EXTINF:-1,B - T\n# note\n/2.mp3"),
         false, L"/a/b/"));
-    EXPECT_EQ(Describe(entries), L"/a/c/1.mp3|A|Café - x|5000\n/2.mp3|B||\n");
+    EXPECT_EQ(Describe(entries), L"/a/c/1.mp3|A|Café - x|5000\n/2.mp3|B|T|-1\n");
 }
 
 TEST(Playlists, FromTheNetworkListNoLocalFiles)

@@ -3,6 +3,7 @@
 #include "core/files/files.h"
 #include "effects/bases/file_action.h"
 #include "effects/bases/output_files.h"
+#include "engine/join_list.h"
 
 // "Preserve Source Attributes": gives each output the access and modification times of its source.
 class clDSP_PreserveSourceAttributes : public FileAction
@@ -11,7 +12,8 @@ public:
     // The times are read at the start, because the output may replace its source.
     bool BeginConversion(STQxEncoderFluid &conversion, const XStr &) override
     {
-        hasTimes_ = conversion.Source.Length() >= 4 && GetFileTimes(conversion.Source, times_);
+        const XStr source = FirstSourceFile(conversion.Source);
+        hasTimes_ = source.Length() >= 4 && GetFileTimes(source, times_);
         return true;
     }
     bool AfterConversion(STQxEncoderFluid &conversion) override

@@ -1,6 +1,7 @@
 #include "effects/tags/id_tag_processing.h"
 
 #include "effects/bases/output_files.h"
+#include "engine/join_list.h"
 #include "engine/trace.h"
 #include "tagging/field_rules.h"
 #include "tagging/rules.h"
@@ -27,7 +28,7 @@ bool clDSP_IDTagProcessing::BeginConversion(STQxEncoderFluid &conversion, const 
 
     NTag tags;
     tags.FromRaw(conversion.TagData);
-    ApplyTagRules(tags, rules, conversion.Source, GetFinalOutputPath(conversion), report_,
+    ApplyTagRules(tags, rules, FirstSourceFile(conversion.Source), GetFinalOutputPath(conversion), report_,
                   conversion.Replaceable);
     conversion.TagData = tags.Tags.empty() ? XMem() : tags.ToRaw();
     return true;

@@ -327,11 +327,14 @@ void clCoreConverterJob::DropMovedMarkers()
         });
     const bool keepsTimes =
         !conversion_.MovesAudio && std::abs(info.Lengthmsec - sourceInfo_.Lengthmsec) <= 1;
-    if (keepsTimes && info.WFXEx.nSamplesPerSec == sourceInfo_.WFXEx.nSamplesPerSec)
+    const bool keepsFrames = keepsTimes && info.WFXEx.nSamplesPerSec == sourceInfo_.WFXEx.nSamplesPerSec;
+    // Joined files have the sheet of the first one, whose last track would contain all others.
+    const bool keepsSheet = keepsTimes && !options_.Source.EndsWith(JoinListExtension, true);
+    if (keepsFrames && keepsSheet)
         return;
     NTag tags;
     tags.FromRaw(conversion_.TagData);
-    if (!keepsTimes && tags.Contains(L"cuesheet")) {   // a sheet in text form counts time, not frames
+    if (!keepsSheet && tags.Contains(L"cuesheet")) {   // a sheet in text form counts time, not frames
         tags.RemoveByName(L"cuesheet");
         missingContents_.Append({L"cue sheet"}, false);
     }
@@ -339,7 +342,7 @@ void clCoreConverterJob::DropMovedMarkers()
         const std::string_view chunk = AsText(element.Data);
         const bool countsFrames =
             chunk.starts_with("cue ") || chunk.starts_with("plst") || chunk.starts_with("smpl");
-        if (element.Name.StartsWith(L"_riff_") && countsFrames)
+        if (!keepsFrames && element.Name.StartsWith(L"_riff_") && countsFrames)
             element.Data = {'J', 'U', 'N', 'K'};   // the numbers of the chunks have no gaps
     }
     conversion_.TagData = tags.ToRaw();

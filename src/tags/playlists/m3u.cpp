@@ -80,10 +80,7 @@ bool ReadM3UPlaylist(Playlist &entries, const XMem &bytes, bool utf8, const XStr
             continue;
         if (line.StartsWith(L"#EXTINF:", true)) {
             pending.ReadInfo(line.Mid(9));
-        } else if (line.IsEmpty() || line.StartsWith(L"#")) {
-            pending.Length.Clear();
-            pending.Title.Clear();
-        } else {
+        } else if (!line.IsEmpty() && !line.StartsWith(L"#")) {
             if (const XStr path = ResolveEntry(line, base); !path.IsEmpty())
                 entries.push_back(pending.MakeEntry(path));
             pending = {};
