@@ -20,6 +20,16 @@
 
 #include <QScrollArea>
 
+#include <utility>
+
+// The other effects don't change the names of the files.
+static DSPChain effectsOnNames(DSPChain chain)
+{
+    std::erase_if(chain,
+                  [](const ChainEffect &effect) { return !effect.Path.Equals(L"ID Tag Processing", true); });
+    return chain;
+}
+
 ZKTPreConvertDialog::ZKTPreConvertDialog(std::unique_ptr<ConversionSetup> setup, PanelPtr invoker)
     : setup_(std::move(setup)), invoker_(std::move(invoker))
 {
@@ -83,8 +93,9 @@ QWidget *ZKTPreConvertDialog::makeSettings()
     });
     effects_ = new ZKTDSPListPane(context);
     connect(effects_, &ZKTDSPListPane::changed, this, [this] {
-        setup_->output().dspEffects = effects_->dspEffects();
-        onOutputChanged(true);
+        DSPChain &effects = setup_->output().dspEffects;
+        const DSPChain before = std::exchange(effects, effects_->dspEffects());
+        onOutputChanged(effectsOnNames(before) != effectsOnNames(effects));
     });
     auto *const settings = new QWidget;
     QVBoxLayout *const column = columnLayout(settings, 0, Metrics::groupGap);

@@ -67,10 +67,11 @@ PageTable conditionalEncodingTable()
 {
     const std::vector<int> depths = {
         0, 8, 16, OrEqual + 8, OrEqual + 16, OrEqual + 24, -24, -16, -OrEqual - 16, -OrEqual - 24};
-    const Choices fileTests =
+    Choices fileTests =
         indexedChoices({L"(not checked)", L"Source is Newer than Destination", L"Source Has Archive Set",
                         L"Source Has Archive Unset", L"Destination Exists", L"Destination Does not Exist",
                         L"Destination is Newer than Source"});
+    fileTests[2].offered = fileTests[3].offered = false;   // Linux has no archive attribute
     return {L"Conditional Encoding",
             {noteField(L"Copies or skips the files that meet conditions, instead of converting them."),
              {L"action", FieldKind::Popup, StoredAs::Number, L"&Action", 0,

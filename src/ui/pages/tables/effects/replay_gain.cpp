@@ -72,7 +72,7 @@ std::vector<Field> makeFields(bool asEncoder)
             .enabledWhen(L"nor128", {0})
             .omitInactive(),
         Field{L"maxtgain", FieldKind::Number, StoredAs::Number, L"&Largest gain", 25}
-            .withRange(0, 99)
+            .withRange(1, 99)   // 0 means the default
             .withUnit(L"dB"),
         Field{L"truepeakratio", FieldKind::Popup, StoredAs::Number, L"&Peak", 1,
               numberChoices({1, 2, 4, 8, 16}, oversamplingTitle)}
