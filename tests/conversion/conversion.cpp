@@ -328,6 +328,11 @@ TEST_F(Conversion, KeepsExistingFilesWhenAWorkerCrashes)
     spec.encoders[0].encoderArgsV2.strArgs = L"-encoder=FLAC";
     EXPECT_FALSE(ConversionRun(std::move(spec)).Wait());
     EXPECT_EQ(files.Run("find out"), "out\n");
+
+    // "Reverse" needs the whole audio in a temporary file.
+    XRegistry::SetString(PathOf("rendered/"), L"QxTempFileLocation");
+    EXPECT_FALSE(ConversionRun(SpecForAllFiles(L"FLAC", {{L"Crash", L""}, {L"Reverse", L""}})).Wait());
+    EXPECT_EQ(files.Run("find rendered"), "rendered\n");
 }
 
 TEST_F(Conversion, PausesAndCancelsOnRequest)

@@ -66,7 +66,7 @@ bool ConversionOutput::Create()
         return Fail(L"Error: Unable to create a file in '" + folder + L"' : " +
                     GetCreationErrorText(options_.Destination));
     conversion_.Destination = written_;
-    AnnounceUnfinished(written_);
+    channel_.AnnounceTemporaryFile(written_);
     return true;
 }
 
@@ -89,18 +89,10 @@ XStr ConversionOutput::CreateUnfinishedFile(const XStr &destination) const
     return {};
 }
 
-// The parent process removes the file if this one is killed.
-void ConversionOutput::AnnounceUnfinished(const XStr &path) const
-{
-    // A status line can't contain a line break, so the parent would remove another file.
-    if (!path.Contains(L"\r") && !path.Contains(L"\n"))
-        channel_.SendStatus(WorkerStatus::TemporaryFile, path);
-}
-
 void ConversionOutput::AnnounceCompanions() const
 {
     for (const auto &file : conversion_.Companions)
-        AnnounceUnfinished(file.Written);
+        channel_.AnnounceTemporaryFile(file.Written);
 }
 
 // Tags are written before the file is moved into place, since a player may open it as soon as it appears.

@@ -30,7 +30,6 @@ public:
 private:
     bool Fail(std::wstring_view message) const;
     XStr CreateUnfinishedFile(const XStr &destination) const;
-    void AnnounceUnfinished(const XStr &path) const;
     bool WriteTags() const;
     bool MoveIntoPlace();
     void UseNumberedName(int number);

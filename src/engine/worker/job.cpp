@@ -513,6 +513,7 @@ bool clCoreConverterJob::RenderForEffects()
         return Fail(L"Error writing to temporary file, disk full?: '" + GetLargeTempFolder() + L"' " +
                         GetLastErrorText(),
                     "HandleNonLiveDSPs");
+    channel_.AnnounceTemporaryFile(path);
     const auto readBlock = [this](STQxAudioBlock &block) {
         const bool isRead = NextBlock(block);
         hadAudio_ = hadAudio_ || (isRead && block.Length);

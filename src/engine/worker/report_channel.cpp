@@ -79,6 +79,13 @@ void ReportChannel::SendStatus(WorkerStatus status, const XStr &text)
     WriteStatus(status, text);
 }
 
+void ReportChannel::AnnounceTemporaryFile(const XStr &path)
+{
+    // A status line can't contain a line break, so the parent would remove another file.
+    if (!path.Contains(L"\r") && !path.Contains(L"\n"))
+        SendStatus(WorkerStatus::TemporaryFile, path);
+}
+
 void ReportChannel::WriteStatus(WorkerStatus status, const XStr &text)
 {
     if (!toParent_)
