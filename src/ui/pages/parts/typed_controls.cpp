@@ -142,10 +142,11 @@ void choosePath(const Field &field, Form *form)
 }
 
 // Shows an icon in the field while it names an existing folder. The check runs in the background, since
-// network drives can take long to answer.
+// network drives can take long to answer. The icon is at the end, so that the text doesn't move while it is
+// typed.
 void markExistingFolder(QLineEdit *edit)
 {
-    QAction *const mark = edit->addAction(icon("folder-fill", Tone::Secondary), QLineEdit::LeadingPosition);
+    QAction *const mark = edit->addAction(icon("folder-fill", Tone::Secondary), QLineEdit::TrailingPosition);
     mark->setText("The folder exists");
     mark->setVisible(false);
     QObject::connect(edit, &QLineEdit::textChanged, edit, [edit, mark](const QString &text) {
