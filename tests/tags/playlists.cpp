@@ -53,6 +53,16 @@ TEST(Playlists, PreserveTheBytesOfFileNames)
               "File2=/b.mp3\r\nTitle2=b\r\nLength2=-1\r\nNumberOfEntries=2\r\nVersion=2\r\n");
 }
 
+TEST(Playlists, FindFilesWithBackslashesInTheirNames)
+{
+    const ScratchFolder folder;
+    folder.Run("touch 'AC\\DC.mp3'");
+    const XStr base = PathFromOS(folder / "");
+    Playlist entries;
+    ASSERT_TRUE(ReadM3UPlaylist(entries, Bytes("AC\\DC.mp3\nAC\\1.mp3"), false, base));
+    EXPECT_EQ(Describe(entries), base + L"AC\\DC.mp3|||\n" + base + L"AC/1.mp3|||\n");
+}
+
 // So that a folder with several albums and their playlist can be copied to a phone.
 TEST(Playlists, NameFilesOfOtherFoldersRelatively)
 {

@@ -123,7 +123,7 @@ bool FrameWriter::WriteField(const Rule &rule, const Values &values)
         Add(id, {IsYes(values[0]) ? XStr(L"1") : values[0]}, textEncoding::Latin1);
         return true;
     case Podcast:
-        if (values[0] == L"1")
+        if (IsYes(values[0]))
             frames_.push_back({id, XMem(4)});
         return true;
     case FeedUrl:

@@ -15,8 +15,8 @@ VELLUMSONG_EXCEPTION(FileNotTaggable, EBML::ParseError,
 class Segment
 {
 public:
-    // To read tags, it finds only the elements before the audio and those listed in SeekHeads. For an update,
-    // it reads all children and refuses files that it doesn't understand completely.
+    // To read tags, it finds only the elements before the audio and those listed in SeekHeads, if there are
+    // any. For an update, it reads all children and refuses files that it doesn't understand completely.
     enum class Purpose { Read, Update };
 
     Segment(XFile &file, Purpose purpose);

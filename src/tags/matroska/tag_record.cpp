@@ -228,16 +228,20 @@ void TagRecord::SetValues(const XStr &internalName, const XStrList &values)
     XStr name = internalName;
     XMem targets = MakeTargets(TrackLevel);
     const auto row = std::ranges::find(TagNameMap, internalName, &TagName::Internal);
-    if (const auto old = GlobalTags.find(internalName); old != GlobalTags.end()) {
-        name = old->second[0].Name;
-        targets = old->second[0].Targets;
+    std::vector<SimpleTagRecord> old;
+    if (auto node = GlobalTags.extract(internalName)) {
+        old = std::move(node.mapped());
+        name = old[0].Name;
+        targets = old[0].Targets;
     } else if (row != std::end(TagNameMap) && (!IsFromFFmpeg || row->Level == TrackLevel)) {
         name = row->InFile;
         targets = MakeTargets(row->Level);
     }
-    GlobalTags.erase(internalName);
-    for (const XStr &value : values)
-        GlobalTags[internalName].push_back(MakeSimpleTag(name, targets, value));
+    for (const XStr &value : values) {
+        const auto unchanged = std::ranges::find(old, value, &SimpleTagRecord::Value);
+        GlobalTags[internalName].push_back(unchanged == old.end() ? MakeSimpleTag(name, targets, value)
+                                                                  : *unchanged);
+    }
 }
 
 // A Tag without a level belongs to the album. In files written by ffmpeg it belongs to the track: otherwise

@@ -136,5 +136,10 @@ XStr ResolveEntry(XStr name, XStr base)
         ExpandTildePath(name);
     const bool isAbsolute =
         name.Contains(L"://") || name.StartsWith(L"\\\\") || name.Contains(L":\\") || name.StartsWith(L"/");
-    return isAbsolute ? name : ResolveRelative(std::move(name), std::move(base));
+    if (isAbsolute)
+        return name;
+    // "\\" separates folders in playlists from Windows, but may be a part of a name here.
+    return name.Contains(L"\\") && FileExists(base + name)
+               ? base + name
+               : ResolveRelative(std::move(name), std::move(base));
 }

@@ -13,6 +13,8 @@
 #include <QStackedWidget>
 #include <QStyledItemDelegate>
 
+#include <utility>
+
 namespace
 {
 
@@ -174,4 +176,12 @@ void OptionsWindow::accept()
 {
     if (validate() && commit())
         Sheet::accept();
+}
+
+void OptionsWindow::acceptOrDiscard()
+{
+    const bool isParentClosed = parentWidget() && !parentWidget()->window()->isVisible();
+    accept();
+    if (isVisible() && (std::exchange(mayDiscard_, true) || isParentClosed))
+        Sheet::reject();
 }

@@ -41,6 +41,9 @@ public:
     bool validate();   // the pages that were opened
     bool commit();
     void accept() override;
+    // For windows that save however they are closed. If that fails, the window stays open and shows why, and
+    // the next call closes it without saving. If its parent is closed already, so is the window.
+    void acceptOrDiscard();
     void setVisible(bool visible) override;
 
 Q_SIGNALS:
@@ -60,4 +63,5 @@ private:
     QListWidget *pageList_;
     QStackedWidget *stack_;
     std::vector<Page> pages_;
+    bool mayDiscard_ = false;   // acceptOrDiscard has failed to save once
 };

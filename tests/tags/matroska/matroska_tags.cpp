@@ -186,6 +186,22 @@ TEST(MatroskaTags, KeepTheArtistIfAnAuthorIsWritten)
     EXPECT_EQ(folder.ReadTags().GetValue(L"Artist"), L"A");
 }
 
+TEST(MatroskaTags, KeepTheLanguagesOfOtherValues)
+{
+    const MatroskaFolder folder("echo '<Tags><Tag><Simple><Name>ARTIST</Name><String>Ana</String>"
+                                "<TagLanguage>spa</TagLanguage></Simple><Simple><Name>ARTIST</Name>"
+                                "<String>Bem</String></Simple></Tag></Tags>' > tags.xml;" +
+                                MkvMerge);
+    NTag tags;
+    tags.Add(L"Artist", L"Ana");
+    tags.Add(L"Artist", L"Ben");
+    ASSERT_TRUE(MatroskaTags::Write(folder.Path, tags, {}));
+    const std::string written = folder.Run("mkvextract a.mka tags -");
+    EXPECT_THAT(written, HasSubstr("spa"));
+    EXPECT_THAT(written, HasSubstr("Ben"));
+    EXPECT_THAT(written, Not(HasSubstr("Bem")));
+}
+
 TEST(MatroskaTags, KeepTheNumberIfOnlyATotalIsWritten)
 {
     const MatroskaFolder folder(MkvMerge);

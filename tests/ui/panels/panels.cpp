@@ -339,6 +339,7 @@ TEST_F(Panels, FolderListSignalsEachChangeOnce)
     list->setCanReorder(true);
     list->setFolders({L"/srv/a", L"/srv/b"});
     EXPECT_TRUE(dropOn(list, {L"/srv/c"}));
+    ASSERT_TRUE(waitUntil([&] { return changes == 1; }));
     checkLooks(&window, "folder-list");
 
     auto *table = find<ZKTTableView>(list, "folders");

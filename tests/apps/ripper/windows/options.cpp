@@ -140,6 +140,27 @@ TEST_F(Options, AreSavedByEscapeAndApplyToTheNextRip)
                 testing::EndsWith(album + "Salt Almanac.jpg\n" + album + "Secure Ripping Log.txt\n"));
 }
 
+TEST_F(Options, AreDiscardedByTheSecondEscapeIfTheyAreInvalid)
+{
+    openWindow();
+    const QPointer<OptionsWindow> options = openOptions();
+    options->showPage(3);
+    click(options, "connectThroughProxy");
+    find<QLineEdit>(options, "CD-CDDBProxyServer")->setText("a b");
+    options->showPage(0);
+    click(options, "metadataOptions");   // edits the same values
+    ASSERT_EQ(dynamic_cast<OptionsWindow *>(waitForSheet()), nullptr);
+    waitForSheet()->accept();
+    QTest::keyClick(options, Qt::Key_Escape);
+    ASSERT_NE(waitForSheet(), options);
+    waitForSheet()->accept();
+    EXPECT_TRUE(options->isVisible());
+    QTest::keyClick(options, Qt::Key_Escape);
+    waitForSheet()->accept();
+    EXPECT_TRUE(waitUntil([&] { return !options || !options->isVisible(); }));
+    EXPECT_EQ(XRegistry::GetDWORD(L"CD-Proxy"), 0);
+}
+
 TEST_F(Options, ApplyToADriveWhoseDiscIsInsertedMeanwhile)
 {
     openWindow();

@@ -52,11 +52,5 @@ ZKTConfigPanel::ZKTConfigPanel() : OptionsWindow("Advanced Settings")
 
 void ZKTConfigPanel::reject()
 {
-    // When the application quits, the window must close, and it can no longer report an error.
-    const bool isParentClosed = parentWidget() && !parentWidget()->window()->isVisible();
-    if (isParentClosed)
-        return OptionsWindow::reject();
-    accept();   // closes the window if everything was saved
-    if (isVisible() && std::exchange(mayDiscard_, true))
-        OptionsWindow::reject();
+    acceptOrDiscard();
 }

@@ -2,8 +2,7 @@
 
 #include "ui/toolkit/options_window.h"
 
-// The converter's configuration window. All pages that were opened are saved when the window closes,
-// unless a value is invalid or saving fails, and the user presses Escape again, or the application quits.
+// The converter's configuration window. All pages that were opened are saved however the window is closed.
 class ZKTConfigPanel : public OptionsWindow
 {
     Q_OBJECT
@@ -11,8 +10,4 @@ class ZKTConfigPanel : public OptionsWindow
 public:
     ZKTConfigPanel();
     void reject() override;
-
-private:
-    bool mayDiscard_ =
-        false;   // Escape has failed to save once; the next time, the window closes without saving
 };

@@ -72,17 +72,11 @@ CDRipperOptions::CDRipperOptions(OptionsTarget target)
     connect(&drives_, &WatchedDrives::changed, this, &CDRipperOptions::selectInsertedDrive);
 }
 
-// The options are saved no matter how the window is closed. If that fails, the window closes anyway, so that
-// the user can leave it.
 void CDRipperOptions::reject()
 {
     if (QWidget *const edited = focusWidget())
         edited->clearFocus();
-    if (!validate())
-        return;
-    if (!commit())
-        tell(parentWidget(), "The settings could not be stored.");
-    OptionsWindow::reject();
+    acceptOrDiscard();
 }
 
 OptionsPage *CDRipperOptions::makeMethodPage()
@@ -131,8 +125,8 @@ QWidget *CDRipperOptions::makeSheetButtons()
 // before and loaded afterwards.
 void CDRipperOptions::onMetaOptions()
 {
-    if (page(Internet))
-        commit();
+    if (page(Internet) && !(validate() && commit()))
+        return;
     runSheet(new CDRipperOptionsMeta(target_.profile), this, [this](int result) {
         if (auto *const internet = static_cast<QXInternetSettings *>(page(Internet));
             internet && result == Accepted)
