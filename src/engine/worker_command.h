@@ -35,8 +35,8 @@ struct WorkerCommand {
 
     // Named events. Quit and pause can also be given as descriptors.
     XStr QuitEvent;
-    XStr PauseEvent;
-    XStr FailEvent;   // set if the audio on standard input is incomplete or wrong, so that the worker fails
+    XStr PauseEvent;   // the worker runs while it is set
+    XStr FailEvent;    // set if the audio on standard input is incomplete or wrong, so that the worker fails
     XStr QuitDescriptor;
     XStr PauseDescriptor;
 

@@ -178,6 +178,16 @@ TEST(Effects, AcceptStreamsOfUnknownLength)
     EXPECT_EQ(convert("cat /dev/zero", {"Maximum Length=-lengthms=1500"}).size(), 24000u);
 }
 
+TEST(Effects, CountFromTheEndOfFilesThatStateNoLength)
+{
+    const EffectFolder folder;
+    MakeNoise(folder, "-r 8000 -b 16 -c 2");
+    folder.Run("ffmpeg -v error -i in.wav -f flac - | cat > in.flac; metaflac --show-total-samples in.flac | "
+               "grep -x 0");
+    EXPECT_EQ(folder.Apply({"Trim=-end -lengthms=250"}, "in.flac"), "");
+    EXPECT_TRUE(folder.Samples("out.wav") == folder.Samples("in.wav", "trim 0 -0.25"));
+}
+
 TEST(Effects, StopDecodingEarlyWithoutErrors)
 {
     const EffectFolder folder;

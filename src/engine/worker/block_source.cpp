@@ -65,7 +65,10 @@ bool BlockSource::NextBlock(STQxAudioBlock &block)
     block = {};
     if (rendered_.IsOpen())
         return NextRendered(block);
-    return options_.FromStandardInput ? NextFromStandardInput(block) : Decoder.DecodeBlock(block);
+    if (!(options_.FromStandardInput ? NextFromStandardInput(block) : Decoder.DecodeBlock(block)))
+        return false;
+    decodedMs_ = block.PositionMs + block.Info.Lengthmsec;
+    return true;
 }
 
 // Returns whole frames, and keeps the bytes of an incomplete one for the next call.

@@ -17,6 +17,7 @@ public:
     bool Open(STDecoderOpenRequest &request);
     // Returns a block without data if none has arrived yet, as with internet radio.
     bool NextBlock(STQxAudioBlock &block);
+    int64_t DecodedMs() const { return decodedMs_; }   // how much of the source was read
     // From now on, NextBlock reads this file.
     bool OpenRendered(const XStr &path, const XWaveFormat &format);
     bool Close(STQxEncoderFluid *conversion);
@@ -37,5 +38,6 @@ private:
     XMem buffer_;
     XMem incompleteFrame_;
     int64_t bytesRead_ = 0;
+    int64_t decodedMs_ = 0;
     RenderedFile rendered_;
 };

@@ -394,7 +394,8 @@ void clCoreConverterJob::ReportIncompleteSource()
     PassFlawToModules();
     if (channel_.IsSourceDamaged() && encodedAudio_)
         channel_.SendStatus(WorkerStatus::DamagedSource, L"What could be read was converted: " +
-                                                             FormatDuration(decodedMs_, 1) + L" of audio.");
+                                                             FormatDuration(source_.DecodedMs(), 1) +
+                                                             L" of audio.");
     channel_.SendStatus(WorkerStatus::FlawedSource);
     if (WillDeleteSource())
         channel_.SendStatus(WorkerStatus::KeptSource);
@@ -497,14 +498,15 @@ void clCoreConverterJob::WarnAboutMissingContents()
 
 bool clCoreConverterJob::RenderForEffects()
 {
-    // The length that a file states may be an estimate. Live streams have none. A ripper knows it exactly,
-    // until an effect changes it.
-    const bool hasLength = sourceInfo_.Lengthmsec > 0;
-    bool mayBeInexact = hasLength && !options_.FromStandardInput;
+    // The length that a file states may be an estimate or missing, but only live streams never end. A ripper
+    // knows it exactly, until an effect changes it.
+    const bool isFile = !options_.FromStandardInput && GetFileSize(options_.Source) > 0;
+    const bool hasEnd = isFile || sourceInfo_.Lengthmsec > 0;
+    bool mayBeInexact = hasEnd && !options_.FromStandardInput;
     if (std::ranges::all_of(effects_, [&](const auto &effect) {
             const bool needsLength =
                 mayBeInexact && effect->Module.Has(Property::CountsFromEnd, effect->Options);
-            mayBeInexact = mayBeInexact || (hasLength && effect->Module.Has(Property::HasUnknownLength));
+            mayBeInexact = mayBeInexact || (hasEnd && effect->Module.Has(Property::HasUnknownLength));
             return effect->IsLive && !needsLength;
         }))
         return true;

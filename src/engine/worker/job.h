@@ -81,7 +81,6 @@ private:
     bool writeTags_ = false;
     bool hadAudio_ = false;
     bool encodedAudio_ = false;   // false if the effects removed all
-    int64_t decodedMs_ = 0;
     int64_t percent_ = 0;
     XStr lastInputText_;
     XStr lastOutputText_;

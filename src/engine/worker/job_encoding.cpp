@@ -19,7 +19,6 @@ void clCoreConverterJob::EncodeBlocks()
         }
         const bool sourceEnded = block.Last;
         hadAudio_ = hadAudio_ || block.Length;
-        decodedMs_ = block.PositionMs + block.Info.Lengthmsec;
         ShowAction(WorkerStatus::InputAction, block.ActionText, lastInputText_);
         ShowProgress(block.PositionMs);
         if (!EncodeBlock(block))

@@ -3,10 +3,13 @@
 #include "core/application.h"
 #include "core/files/files.h"
 #include "core/settings/settings.h"
+#include "engine/join_list.h"
 #include "engine/module_lookup.h"
 #include "engine/no_file.h"
 #include "engine/queries/encoder_descriptor.h"
 #include "engine/trace.h"
+#include "net/media_file.h"
+#include "net/media_types.h"
 #include "tags/artwork.h"
 #include "tags/tag_text.h"
 
@@ -30,7 +33,8 @@ void UpdateSource(NTag &tags, const NTag &properties, const XStr &sourcePath)
     if (!tags.Contains(L"Source") || quality.IsEmpty() || quality == current)
         return;
     XStr value = current + L" >> " + quality;
-    const XStr extension = GetFileExtension(sourcePath);
+    const XStr file = FirstSourceFile(sourcePath);
+    const XStr extension = XMediaFile::IsURL(file) ? GetURLExtension(file) : GetFileExtension(file);
     if (!IsNoFileExtension(extension))
         value += L" [" + extension.Mid(2) + L"]";
     Update(tags, L"Source", value);
