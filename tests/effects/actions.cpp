@@ -314,16 +314,13 @@ TEST_F(Actions, AddNewFilesToAPlaylist)
 TEST_F(Actions, KeepTheSongsOfAnotherDiscInAPlaylist)
 {
     folder.Run("for i in 1 2 3; do flac -s -T album=B -T title=T$i in.wav -o in/$i.flac; done");
-    folder.Run("flac -s -T album=B -T title=T2 -T tracknumber=2 in.wav -fo in/2.flac;"
-               "flac -s -T album=B -T title=New -T tracknumber=2 in.wav -o in/22.flac");
-    for (const std::string source : {"2.flac", "1.flac", "3.flac", "22.flac"}) {
+    for (const std::string source : {"2.flac", "1.flac", "3.flac"}) {
         QXConversionSpec spec = MakeSpec({source}, L"WavPack", {{L"Playlist Writer", L""}});
         spec.entries[0].replaceable.Add(PathOf("out/B.m3u"));
         EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
     }
     EXPECT_EQ(folder.Run("cd out; ls; grep -v '^#' B.m3u"),
-              "1.wv\n2.wv\n22.wv\n3.wv\nB.m3u\n1.wv\r\n22.wv\r\n3.wv\n")
-        << "with the new title of track 2";
+              "1.wv\n2.wv\n3.wv\nB.m3u\n1.wv\r\n2.wv\r\n3.wv\n");
 }
 
 TEST_F(Actions, KeepASilentFileThatIsConvertedInPlace)

@@ -16,13 +16,11 @@
 #include "tags/playlists/pls.h"
 
 #include <algorithm>
-#include <set>
 
 namespace
 {
 
 constexpr wchar_t TagRecords[] = L"IDTags-BigBin.tmp";
-constexpr const wchar_t *PlaceElement = L"_place";   // in an entry, see FindPlace
 
 XStr TextOption(const XListElementValue &options, const wchar_t *name, const XStr &defaultValue)
 {
@@ -52,29 +50,6 @@ XStr MakePlaylistPath(const XListElementValue &options, const XStr &output, NTag
            (type == L"m3u8" || type == L"pls" ? type : XStr(L"m3u"));
 }
 
-NTag MakeVariables(const NTag &tags, int64_t lengthMs)
-{
-    NTag variables = NamingVariablesFromTags(tags);
-    variables.SetValue(L"LenMS", XStr::FromInt64(lengthMs));
-    return variables;
-}
-
-NTag ReadVariables(const XStr &file)
-{
-    const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(file);
-    return MakeVariables(info.IDTags, info.lengthMS());
-}
-
-// Returns which track of which album this is; empty if the tags don't tell.
-XStr FindPlace(const NTag &tags)
-{
-    const XStr album = tags.GetValue(L"album"), track = NamingNumberPart(tags.GetValue(L"track"), false);
-    return album.IsEmpty() || track.ToInt64() == 0
-               ? XStr()
-               : FindAlbumArtist(tags) + L"\n" + album + L"\n" +
-                     NamingNumberPart(tags.GetValue(L"disc"), false) + L"\n" + track;
-}
-
 NTag MakeEntry(const XListElementValue &options, const XStr &output, const NTag &tags)
 {
     NTag entry;
@@ -83,7 +58,6 @@ NTag MakeEntry(const XListElementValue &options, const XStr &output, const NTag 
     entry.Add(L"length", tags.GetValue(L"LenMS"));
     for (const wchar_t *name : {L"artist", L"album artist"})
         entry.Add(name, tags.GetValue(name));
-    entry.Add(PlaceElement, FindPlace(tags));
     return entry;
 }
 
@@ -106,7 +80,7 @@ Playlist ReadPlaylist(const XStr &path)
 
 // Adds the older entries whose files still exist. They may belong to another disc of the album, or to tracks
 // that were not ripped again. They keep their order; among songs that the old playlist lacks, the names
-// decide. A song that was converted to another format, or got another title, is not listed twice.
+// decide. A song that was only converted to another format is not listed twice.
 void AddOlderEntries(Playlist &entries, const Playlist &old)
 {
     const auto nameOf = [](const NTag &entry) { return entry.GetValue(L"filename"); };
@@ -117,19 +91,12 @@ void AddOlderEntries(Playlist &entries, const Playlist &old)
     const auto isOld = [&](const NTag &entry) {
         return std::ranges::find(old, songOf(entry), songOf) != old.end();
     };
-    std::set<XStr> places;
-    for (const NTag &entry : entries)
-        places.insert(entry.GetValue(PlaceElement));
-    const auto isReplaced = [&](const XStr &file) {
-        const XStr place = FindPlace(ReadVariables(file));
-        return !place.IsEmpty() && places.contains(place);
-    };
     auto next = entries.begin();
     for (const NTag &entry : old) {
         const auto present = std::ranges::find(entries, songOf(entry), songOf);
         if (present != entries.end()) {
             next = std::next(present);
-        } else if (FileExists(nameOf(entry)) && !isReplaced(nameOf(entry))) {
+        } else if (FileExists(nameOf(entry))) {
             while (next != entries.end() && !isOld(*next) && isBefore(*next, entry))
                 ++next;
             next = std::next(entries.insert(next, entry));
@@ -196,6 +163,19 @@ bool clDSP_PlaylistWriter::Set(std::wstring_view name, STModuleValue &value)
     if (name == Property::BatchID)
         batchId_ = value.Number;
     return clDSP::Set(name, value);
+}
+
+static NTag MakeVariables(const NTag &tags, int64_t lengthMs)
+{
+    NTag variables = NamingVariablesFromTags(tags);
+    variables.SetValue(L"LenMS", XStr::FromInt64(lengthMs));
+    return variables;
+}
+
+static NTag ReadVariables(const XStr &file)
+{
+    const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(file);
+    return MakeVariables(info.IDTags, info.lengthMS());
 }
 
 bool clDSP_PlaylistWriter::AfterConversion(STQxEncoderFluid &conversion)
