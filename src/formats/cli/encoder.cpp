@@ -2,7 +2,6 @@
 
 #include "core/files/file_moves.h"
 #include "core/files/files.h"
-#include "core/files/folders.h"
 #include "core/text/options.h"
 #include "formats/cli/settings_markup.h"
 #include "formats/cli/wave_header.h"
@@ -147,15 +146,15 @@ bool clEncoder_CLI::ChooseOutputFile(const STQxEncoderFluid &conversion)
 
 bool clEncoder_CLI::OpenAudioFile(const STQxEncoderFluid &conversion)
 {
-    const XStr path = GetLargeTempFolder() + L"cli-" + MakeUniqueTag() + L".wav";
-    if (!audio_.Open(path, XFile::Access::ReadWrite, XFile::Disposition::CreateNew, XFile::Locking::Try, true,
-                     0600))
-        return Fail(L"Unable to open '" + path + L"'");
-    audioPath_.Assign(path);
+    XTempFile file("cli", ".wav");
+    audioPath_.Assign(file);
+    file.Keep();
     audioBytes_ = 0;
     // The limit is below 4 GiB, since the audio may become a little longer than stated.
     hasLargeHeader_ = conversion.Info->Lengthmsec * output_->nAvgBytesPerSec / 1000 > 4'000'000'000;
     const XMem header = hasWaveHeader_ ? MakeWaveHeader(output_, 0, hasLargeHeader_) : XMem();
+    if (!audio_.Create(audioPath_))
+        return Fail(L"Unable to open '" + audioPath_ + L"'");
     return audio_.Write(header.data(), header.size()) || Fail(L"Unable to write '" + audioPath_ + L"'");
 }
 
