@@ -94,6 +94,12 @@ ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
     }
 }
 
+bool ZKTBatch::measuresOutputs() const
+{
+    return std::ranges::any_of(
+        batches_, [](const auto &batch) { return batch->GetPass(PassKind::Measure).has_value(); });
+}
+
 std::optional<QXConversionSpec> ZKTBatch::getSecondPass(PassKind kind, std::vector<size_t> &origins) const
 {
     QXConversionSpec pass;

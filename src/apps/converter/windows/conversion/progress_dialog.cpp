@@ -5,9 +5,7 @@
 #include "apps/converter/windows/conversion/context.h"
 #include "apps/converter/windows/conversion/encoder_list.h"
 #include "core/application.h"
-#include "engine/module_lookup.h"
 #include "engine/no_file.h"
-#include "engine/properties.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/power_choices.h"
 #include "ui/models/text.h"
@@ -48,19 +46,11 @@ int heightForEncoders(size_t count)
     return static_cast<int>(std::clamp<size_t>(count, 1, 8)) * EncoderList::RowHeight + 214;
 }
 
-bool hasMeasuringEffect(const ZKTMultiEncEntry &encoder)
-{
-    return std::ranges::any_of(encoder.dspEffects, [](const ChainEffect &effect) {
-        return GetEffectProperty(effect, Property::MeasuringPass).has_value();
-    });
-}
-
 }   // namespace
 
 ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec)
     : numFiles_(spec.entries.size()), numCopies_(spec.copyCount()), encoderNames_(spec.encoderNames()),
       writesFiles_(std::ranges::any_of(spec.entries, WritesFile, &QXConversionEntry::urlTo)),
-      measuresOutputs_(std::ranges::any_of(spec.encoders, hasMeasuringEffect)),
       run_(std::make_unique<ConversionRun>(std::move(spec))), maxEncoders_(run_->GetProgress().Slots.size()),
       encoderCount_(maxEncoders_)
 {
@@ -330,7 +320,7 @@ ZKTStatusLogContext ZKTProgressDialog::logUntilNow() const
     log.addLogs(run_->GetLogs());
     const size_t done = progress.Pass == 0 ? progress.FilesDone : numFiles_;
     const size_t converted = done - std::min(log.countFailedFiles(), done);
-    if (measuresOutputs_ && progress.Pass == 0 && converted > 0)
+    if (progress.IsMeasuredLater && progress.Pass == 0 && converted > 0)
         log.infos.push_back(
             {.source2 = {},
              .entries = {L"The finished files have no ReplayGain yet, since it is measured at the "
