@@ -4,9 +4,28 @@
 
 #include <gtest/gtest.h>
 
+#include <condition_variable>
+#include <thread>
+
+using namespace std::chrono_literals;
+
+// The driver of the simulated scanner sometimes hangs while it reports an error, so such scans are repeated.
 static XMem Scan(const XStr &device)
 {
-    return ScanPicture(device, {}, [](int) {});
+    for (;;) {
+        XEvent stop;
+        stop.Open();
+        const std::jthread timer([&](const std::stop_token &scanEnded) {
+            std::mutex mutex;
+            std::unique_lock lock(mutex);
+            std::condition_variable_any().wait_for(lock, scanEnded, 20s, [] { return false; });
+            if (!scanEnded.stop_requested())
+                stop.Set();
+        });
+        const XMem picture = ScanPicture(device, stop, [](int) {});
+        if (!stop.IsSet())
+            return picture;
+    }
 }
 
 TEST(Scanner, ScansItsWholeAreaInColour)

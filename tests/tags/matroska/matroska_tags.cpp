@@ -188,7 +188,8 @@ TEST(MatroskaTags, KeepTheArtistIfAnAuthorIsWritten)
 
 TEST(MatroskaTags, KeepTheLanguagesOfOtherValues)
 {
-    const MatroskaFolder folder("echo '<Tags><Tag><Simple><Name>ARTIST</Name><String>Ana</String>"
+    const MatroskaFolder folder("echo '<Tags><Tag><Targets><TargetTypeValue>30</TargetTypeValue></Targets>"
+                                "<Simple><Name>ARTIST</Name><String>Ana</String>"
                                 "<TagLanguage>spa</TagLanguage></Simple><Simple><Name>ARTIST</Name>"
                                 "<String>Bem</String></Simple></Tag></Tags>' > tags.xml;" +
                                 MkvMerge);
