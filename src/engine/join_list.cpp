@@ -7,6 +7,11 @@
 static constexpr std::string_view Escaped = "\\\r\n";
 static constexpr std::string_view EscapeLetters = "\\rn";
 
+bool IsJoinList(const XStr &source)
+{
+    return source.EndsWith(JoinListExtension, true);
+}
+
 std::string FormatJoinList(const XStrList &paths)
 {
     std::string bytes;
@@ -65,7 +70,7 @@ bool LoadJoinList(const XStr &path, XStrList &files)
 XStr DescribeSource(const XStr &source)
 {
     XStrList files;
-    if (!source.EndsWith(JoinListExtension, true) || !LoadJoinList(source, files) || files.IsEmpty())
+    if (!IsJoinList(source) || !LoadJoinList(source, files) || files.IsEmpty())
         return source;
     for (size_t i = 1; i < files.Count(); ++i)
         files[i] = GetFileName(files[i]);
@@ -75,7 +80,6 @@ XStr DescribeSource(const XStr &source)
 XStr FirstSourceFile(const XStr &source)
 {
     XStrList files;
-    const bool isList =
-        source.EndsWith(JoinListExtension, true) && LoadJoinList(source, files) && !files.IsEmpty();
+    const bool isList = IsJoinList(source) && LoadJoinList(source, files) && !files.IsEmpty();
     return isList ? files[0] : source;
 }

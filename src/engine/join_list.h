@@ -7,6 +7,7 @@
 
 inline constexpr const wchar_t *JoinListExtension = L".vellumsong-concat";
 
+bool IsJoinList(const XStr &source);
 std::string FormatJoinList(const XStrList &paths);
 XStrList ParseJoinList(std::string_view bytes);   // an empty line is an empty path
 // Returns the name of a source for messages: its path, or the names of the files that it joins.

@@ -22,17 +22,27 @@ constexpr struct {
     {WorkerStatus::KeptSource, L"KeptSource: "},
 };
 
+// Stand for the line breaks of a file name, as bytes that no valid text contains.
+constexpr struct {
+    const wchar_t *Break, *Escaped;
+} LineBreaks[] = {{L"\r", L"\xDCED\xDCB0\xDC8D"}, {L"\n", L"\xDCED\xDCB0\xDC8A"}};
+
 }   // namespace
 
 XStr WorkerStatusLine::Format() const
 {
+    XStr text = Text;
+    for (const auto &[lineBreak, escaped] : LineBreaks)
+        text.Replace(lineBreak, escaped);
     return XStr(Prefix) +
-           std::ranges::find(Names, Status, [](const auto &entry) { return entry.Status; })->Name + Text;
+           std::ranges::find(Names, Status, [](const auto &entry) { return entry.Status; })->Name + text;
 }
 
 std::optional<WorkerStatusLine> WorkerStatusLine::Parse(const XStr &line)
 {
     XStr text = line;
+    for (const auto &[lineBreak, escaped] : LineBreaks)
+        text.Replace(escaped, lineBreak);
     if (text.ReplacePrefix(Prefix, L""))
         for (const auto &[status, name] : Names)
             if (text.ReplacePrefix(name, L""))

@@ -308,6 +308,19 @@ TEST_F(Conversion, VerifiesAllFilesOfAnEncoder)
     EXPECT_TRUE(ConversionRun(SpecForAllFiles(L"[Audio Info]", effects)).Wait());
 }
 
+TEST_F(Conversion, FindsItsOutputsInFoldersWithLineBreaks)
+{
+    files.Run("cd in && rm *.aif *.wv *.flac && mkdir 'a\n\rb' && mv song.wav 'a\n\rb'");
+    QXConversionSpec spec = SpecForAllFiles(L"[Channel Split]", {{L"Verify Output Integrity", L""}});
+    spec.encoders[0].encoderArgsV2.strArgs = L"-encoder=FLAC";
+    ConversionRun run(std::move(spec));
+    EXPECT_TRUE(run.Wait());
+    for (const ConversionRun::Log &log : run.GetLogs())
+        ADD_FAILURE() << log.Errors.Join(L"\n").ToUTF8();
+    EXPECT_EQ(files.Run("find out -path '*/a\n\rb/*' -printf '%f\n' | sort"),
+              "song_Ch1.flac\nsong_Ch2.flac\n");
+}
+
 TEST_F(Conversion, KeepsExistingFilesWhenAWorkerCrashes)
 {
     files.Run("rm in/*.aif in/*.wv in/*.flac");

@@ -132,7 +132,7 @@ bool BlockSource::Close(STQxEncoderFluid *conversion)
 bool BlockSource::Reads(const XStr &path) const
 {
     XStrList files = {options_.Source.c_str()};
-    if (options_.Source.EndsWith(JoinListExtension, true) && !LoadJoinList(options_.Source, files))
+    if (IsJoinList(options_.Source) && !LoadJoinList(options_.Source, files))
         return true;   // the caller must not replace a file that may be a source
     return std::ranges::any_of(files, [&](const XStr &file) { return IsSameFile(file, path); });
 }

@@ -66,7 +66,7 @@ bool ConversionOutput::Create()
         return Fail(L"Error: Unable to create a file in '" + folder + L"' : " +
                     GetCreationErrorText(options_.Destination));
     conversion_.Destination = written_;
-    channel_.AnnounceTemporaryFile(written_);
+    channel_.SendStatus(WorkerStatus::TemporaryFile, written_);
     return true;
 }
 
@@ -92,7 +92,7 @@ XStr ConversionOutput::CreateUnfinishedFile(const XStr &destination) const
 void ConversionOutput::AnnounceCompanions() const
 {
     for (const auto &file : conversion_.Companions)
-        channel_.AnnounceTemporaryFile(file.Written);
+        channel_.SendStatus(WorkerStatus::TemporaryFile, file.Written);
 }
 
 // Tags are written before the file is moved into place, since a player may open it as soon as it appears.

@@ -70,7 +70,7 @@ bool EffectRendering::PassBlocks(RunningEffect &effect, const XStr &path)
     RenderedFile input;
     XFile output;
     const XTempFileNoCreate result(options_.CreateTemporaryFile(L"DSP", channel_.Report()));
-    channel_.AnnounceTemporaryFile(result);
+    channel_.SendStatus(WorkerStatus::TemporaryFile, result);
     if (!input.Open(path, XWaveFormat(source)))
         return Fail(L"Error: Reading Temporary Rendered DSP file.");
     if (!output.Create(result))

@@ -4,7 +4,6 @@
 #include "core/text/text_lines.h"
 #include "platform/process.h"
 
-#include <algorithm>
 #include <stdexcept>
 
 #include <fcntl.h>
@@ -79,21 +78,10 @@ void ReportChannel::SendStatus(WorkerStatus status, const XStr &text)
     WriteStatus(status, text);
 }
 
-void ReportChannel::AnnounceTemporaryFile(const XStr &path)
-{
-    // A status line can't contain a line break, so the parent would remove another file.
-    if (!path.Contains(L"\r") && !path.Contains(L"\n"))
-        SendStatus(WorkerStatus::TemporaryFile, path);
-}
-
 void ReportChannel::WriteStatus(WorkerStatus status, const XStr &text)
 {
-    if (!toParent_)
-        return;
-    std::string line = PathToOS(WorkerStatusLine{status, text}.Format());   // file names are bytes
-    std::ranges::replace_if(
-        line, [](char c) { return c == '\r' || c == '\n'; }, ' ');
-    Write(output_, line + "\r\n");
+    if (toParent_)   // PathToOS, since many texts are file names
+        Write(output_, PathToOS(WorkerStatusLine{status, text}.Format()) + "\r\n");
 }
 
 void ReportChannel::Print(std::wstring_view text, bool lineEnd)

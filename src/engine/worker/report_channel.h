@@ -35,8 +35,6 @@ public:
 
     // Writes a status line, if a parent process reads them.
     void SendStatus(WorkerStatus status, const XStr &text = {});
-    // The parent removes the file if the worker is killed.
-    void AnnounceTemporaryFile(const XStr &path);
     // Writes text for the user, if the worker was started from a terminal.
     void Print(std::wstring_view text, bool lineEnd = true);
 
