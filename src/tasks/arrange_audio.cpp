@@ -65,8 +65,10 @@ bool HasPlace(const XStr &pattern, const NTag &variables)
     XStr others = pattern;
     NTag otherVariables = variables;
     for (const wchar_t *const name :
-         {L"title", L"track", L"track_unpad", L"track_total", L"disc", L"IFMULTI"}) {
+         {L"title", L"track", L"track_unpad", L"track_total", L"track_total_unpad", L"disc", L"disc_total",
+          L"IFMULTI", L"IF!MULTI", L"IFVALUE"}) {
         others.Replace(XStr::Printf(L"[%s]", name), L"", true);
+        others.Replace(XStr::Printf(L"[tag]%s[]", name), L"", true);
         otherVariables.RemoveByName(name);
     }
     return HasNamingValues(pattern, NamingPatternUsesTags(others) ? otherVariables : variables);
@@ -342,7 +344,7 @@ void clEncoder_ArrangeAudio::PlanOutputs(const XListElementValue &options, STPla
 bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &conversion)
 {
     const XStr &source = conversion.Source;
-    if (source.EndsWith(JoinListExtension, true))
+    if (IsJoinList(source))
         return Fail(L"Joined files can't be arranged: each gets a place of its own.");
     const XStr root = FindRoot(options_);
     if (root.IsEmpty())

@@ -47,6 +47,17 @@ TEST_F(ArrangeAudio, MovesFilesToPathsFromTheirTags)
     folder_.Run("cmp song sorted/Live/again.flac; ! test -e in");
 }
 
+TEST_F(ArrangeAudio, AcceptsPatternsOfTitlesAndNumbers)
+{
+    folder_.Run("metaflac --set-tag=TRACKTOTAL=9 in/album/song.flac; cp in/album/song.flac song");
+    for (const char *const pattern :
+         {"[tag]title[]", "[IFVALUE]artist,[track],x[]", "'[track] of [track_total_unpad]'"}) {
+        EXPECT_EQ(Arrange("in/album/song.flac", std::string("-naming=") + pattern), "");
+        folder_.Run("cp song in/album/song.flac");
+    }
+    EXPECT_EQ(folder_.Run("ls sorted"), "03 of 9.flac\n03.flac\nWhat\uFF1F.flac\n");
+}
+
 TEST_F(ArrangeAudio, NeverLosesFiles)
 {
     folder_.Run("mkdir sorted/x; echo other > sorted/x/a.flac; ln -s album in/link");

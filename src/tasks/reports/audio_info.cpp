@@ -138,7 +138,7 @@ const EncoderDescription &clEncoder_AudioInfo::Describe() const
 {
     static constexpr std::wstring_view flags[] = {
         Property::SendRawUnCompressed, Property::SendOverReplayGainTags, Property::DisableSameFolder,
-        Property::DisableConvertToFolder, L"NoMultiCPU"};
+        Property::DisableConvertToFolder, Property::NoMultiCPU};
     static constexpr EncoderDescription about = {
         .Extension = NoFileExtension, .Flags = flags, .RequiredEffect = L"_AudioInfoShowResults="};
     return about;
