@@ -1,5 +1,6 @@
 #include "net/proxy_settings.h"
 
+#include "core/files/paths.h"
 #include "core/settings/credentials.h"
 #include "core/settings/settings.h"
 #include "net/http/request.h"
@@ -59,8 +60,10 @@ bool ReadProxyAddress(std::wstring_view address, std::wstring_view port, XProxyS
     if (!KL::parseURL(url, typedAddress.ToUTF8(), "http") || url.scheme != "http" || !url.user.empty() ||
         url.path != "/")
         return false;
-    if (const XStr ownPort = XStr::FromUTF8(KL::portSuffix(url)).Mid(2); !ownPort.IsEmpty())
-        typedPort = ownPort;
+    typedAddress = RemoveTrailingSlashes(typedAddress);
+    if (typedAddress.EndsWith(
+            XStr::FromUTF8(":" + url.port)))   // url.port is the default one if it is missing
+        typedPort = XStr::FromUTF8(url.port);
     const int64_t number = typedPort.IsEmpty() ? KL::defaultPort("http") : typedPort.ToInt64();
     if (number < 1 || number > maxPort || (!typedPort.IsEmpty() && XStr::FromInt64(number) != typedPort))
         return false;

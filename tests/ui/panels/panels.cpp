@@ -225,10 +225,13 @@ TEST_F(Panels, InternetSettingsAcceptOnlyAddressesOfProxies)
                                         {"https://gate.example", ""},
                                         {"gate.example/proxy.pac", "80"}})
         EXPECT_FALSE(type(address, port)) << address << port;
-    EXPECT_TRUE(type("http://127.0.0.1:3128/ ", " 80"));
-    EXPECT_TRUE(window->commit());
-    EXPECT_EQ(XRegistry::GetString(L"CD-CDDBProxyServer") + L" " + XRegistry::GetString(L"CD-CDDBProxyPort"),
-              L"127.0.0.1 3128");
+    for (const auto &[address, port, stored] :
+         {std::tuple("http://127.0.0.1:3128/ ", " 80", L"3128"), {"127.0.0.1:80", "3128", L"80"}}) {
+        EXPECT_TRUE(type(address, port));
+        EXPECT_TRUE(window->commit());
+        EXPECT_EQ(XRegistry::GetString(L"CD-CDDBProxyServer"), L"127.0.0.1");
+        EXPECT_EQ(XRegistry::GetString(L"CD-CDDBProxyPort"), stored);
+    }
 }
 
 TEST_F(Panels, TaggingListsKeepAccentedLetters)
