@@ -8,6 +8,7 @@
 #include "ui/toolkit/shapes.h"
 #include "ui/toolkit/theme.h"
 
+#include <QLineEdit>
 #include <QListWidget>
 #include <QScrollArea>
 #include <QStackedWidget>
@@ -182,6 +183,11 @@ void OptionsWindow::acceptOrDiscard()
 {
     const bool isParentClosed = parentWidget() && !parentWidget()->window()->isVisible();
     accept();
-    if (isVisible() && (std::exchange(mayDiscard_, true) || isParentClosed))
+    if (!isVisible())
+        return;
+    QStringList texts;
+    for (const QLineEdit *const field : findChildren<QLineEdit *>())
+        texts << field->text();
+    if (std::exchange(refusedTexts_, texts) == texts || isParentClosed)
         Sheet::reject();
 }

@@ -3,6 +3,8 @@
 #include "core/json.h"
 #include "ui/toolkit/sheets.h"
 
+#include <optional>
+
 class QListWidget;
 class QStackedWidget;
 
@@ -41,8 +43,9 @@ public:
     bool validate();   // the pages that were opened
     bool commit();
     void accept() override;
-    // For windows that save however they are closed. If that fails, the window stays open and shows why, and
-    // the next call closes it without saving. If its parent is closed already, so is the window.
+    // For windows that save however they are closed. If that fails, the window stays open and shows why. If
+    // nothing was typed until the next call, that closes it without saving. If its parent is closed already,
+    // so is the window.
     void acceptOrDiscard();
     void setVisible(bool visible) override;
 
@@ -63,5 +66,5 @@ private:
     QListWidget *pageList_;
     QStackedWidget *stack_;
     std::vector<Page> pages_;
-    bool mayDiscard_ = false;   // acceptOrDiscard has failed to save once
+    std::optional<QStringList> refusedTexts_;   // those in the fields when acceptOrDiscard failed to save
 };

@@ -151,10 +151,13 @@ TEST_F(Options, AreDiscardedByTheSecondEscapeIfTheyAreInvalid)
     click(options, "metadataOptions");   // edits the same values
     ASSERT_EQ(dynamic_cast<OptionsWindow *>(waitForSheet()), nullptr);
     waitForSheet()->accept();
-    QTest::keyClick(options, Qt::Key_Escape);
-    ASSERT_NE(waitForSheet(), options);
-    waitForSheet()->accept();
-    EXPECT_TRUE(options->isVisible());
+    for (const char *const invalid : {"a b", "c d"}) {
+        find<QLineEdit>(options, "CD-CDDBProxyServer")->setText(invalid);
+        QTest::keyClick(options, Qt::Key_Escape);
+        ASSERT_NE(waitForSheet(), options);
+        waitForSheet()->accept();
+        EXPECT_TRUE(options->isVisible());
+    }
     QTest::keyClick(options, Qt::Key_Escape);
     waitForSheet()->accept();
     EXPECT_TRUE(waitUntil([&] { return !options || !options->isVisible(); }));
