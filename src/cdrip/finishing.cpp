@@ -212,6 +212,8 @@ void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConv
         return;
     ResetImageTracks(rip, encoderIndex);
     DeleteCollectedSamples(batch.BatchID);
+    if (batch.AddsReplayGainAtEnd() && WereFilesKept(rip, encoderIndex))
+        rip.AddError({batch.ConvertTo, {}, {}, {MissingReplayGainMessage}});
 }
 
 bool WereFilesKept(const RipContext &rip, size_t encoderIndex)

@@ -10,7 +10,7 @@ void MoveRippedFiles(const RipContext &rip);
 
 // Runs the further passes over the files of one encoder, then the effects that work on a whole batch.
 void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion &batch, size_t workers);
-// Used after a rip was stopped.
+// Used after a rip was stopped. What its files lack is listed with the errors, so that the user sees it.
 void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConversion &batch);
 
 // Returns whether a rip that was stopped has left files of this encoder.

@@ -94,10 +94,9 @@ ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
     }
 }
 
-bool ZKTBatch::measuresOutputs() const
+bool ZKTBatch::addsReplayGainAtEnd() const
 {
-    return std::ranges::any_of(
-        batches_, [](const auto &batch) { return batch->GetPass(PassKind::Measure).has_value(); });
+    return std::ranges::any_of(batches_, [](const auto &batch) { return batch->AddsReplayGainAtEnd(); });
 }
 
 std::optional<QXConversionSpec> ZKTBatch::getSecondPass(PassKind kind, std::vector<size_t> &origins) const

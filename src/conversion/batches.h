@@ -14,7 +14,7 @@ public:
     // Returns the options that all workers of an encoder get.
     XStr multiCommandLine(size_t encoder) const { return batches_[encoder]->CommandLine(); }
 
-    bool measuresOutputs() const;   // in a further pass
+    bool addsReplayGainAtEnd() const;   // as clsBatchConversion
     // Returns the request for a further pass over the outputs, or nothing if no output needs it. origins
     // receives the index of each output's original entry. Existing files of the same albums may follow.
     std::optional<QXConversionSpec> getSecondPass(PassKind kind, std::vector<size_t> &origins) const;

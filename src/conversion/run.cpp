@@ -299,7 +299,7 @@ void ConversionRun::RunPass(Pass &pass)
             ++progress_.Pass;
         progress_.CurrentStage = Stage::Converting;
         progress_.EncoderNames = pass.Spec.encoderNames();
-        progress_.IsMeasuredLater = pass.Batch.measuresOutputs();
+        progress_.AddsReplayGainAtEnd |= pass.Batch.addsReplayGainAtEnd();
         progress_.Files = pass.Spec.entries.size();
         progress_.Copies = pass.Spec.copyCount();
         progress_.FilesDone = 0;

@@ -29,11 +29,11 @@ public:
     enum class Stage { Converting, Finishing, Done, Cancelled };
     struct Progress {
         Stage CurrentStage = Stage::Converting;
-        size_t Pass = 0;                // 0: converts the sources; later passes measure or verify the outputs
-        XStrList EncoderNames;          // of this pass
-        bool IsMeasuredLater = false;   // a later pass will add ReplayGain
-        size_t Files = 0;               // of this pass
-        size_t Copies = 0;              // those of the files that are copied unchanged
+        size_t Pass = 0;         // 0: converts the sources; later passes measure or verify the outputs
+        XStrList EncoderNames;   // of this pass
+        bool AddsReplayGainAtEnd = false;
+        size_t Files = 0;    // of this pass
+        size_t Copies = 0;   // those of the files that are copied unchanged
         size_t FilesDone = 0;
         double Ratio = 0;           // of pass 0, weighted by the sizes of the sources; then it stays at 1
         int64_t LengthDoneMs = 0;   // of audio

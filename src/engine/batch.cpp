@@ -163,6 +163,11 @@ std::optional<STBatchPass> clsBatchConversion::GetPass(PassKind kind) const
     return kind == PassKind::Measure ? measuring_ : verifying_;
 }
 
+bool clsBatchConversion::AddsReplayGainAtEnd() const
+{
+    return measuring_ || MeasuresAlbums(ParseDSPChain(DSPEffects));
+}
+
 void clsBatchConversion::End(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report,
                              const XStr &quitEvent)
 {

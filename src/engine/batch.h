@@ -41,6 +41,11 @@ constexpr PassKind PassKinds[] = {PassKind::Measure, PassKind::Verify};
 // The folder in which the workers of a batch share files; ends with "/".
 XStr GetBatchFolder(uint32_t batchId);
 
+// For the user who stops a batch that adds ReplayGain at its end.
+constexpr const wchar_t *MissingReplayGainMessage = L"The finished files may lack ReplayGain, since it is "
+                                                    L"measured at the end. Convert them with [ReplayGain] "
+                                                    L"to add it.";
+
 // The conversions of one run that use the same encoder. Their workers find the folder of the batch by its id.
 class clsBatchConversion
 {
@@ -78,6 +83,8 @@ public:
     bool DeletesSources() const { return !deletingSources_.empty(); }
     // The given pass, if it is needed. It runs as a batch of its own.
     std::optional<STBatchPass> GetPass(PassKind kind) const;
+    // Whether the outputs get ReplayGain, or that of their albums, only in a further pass or in End.
+    bool AddsReplayGainAtEnd() const;
     // Passes the files to all effects of the chain, deletes sources if that was left to the end, and removes
     // the folder of the batch, so that BatchID is 0. Called after the last pass.
     void End(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report,

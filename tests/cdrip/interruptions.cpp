@@ -47,6 +47,8 @@ TEST_F(Interruption, CancelKeepsCompleteTracks)
     Insert();
     folder.Run("mkdir out; echo old > out/3.flac");
     Ripper ripper(0, out);
+    for (STCDTrack *track : ripper.Disc->trackRecords())
+        track->lstTrackEncoders[0].DSPEffects = WriteDSPChain({{L"ReplayGain", L"-albummode=0"}});
     drives.Attach(0, "speed=2");
     ripper.Start();
     ASSERT_TRUE(Eventually([&] {
@@ -59,7 +61,7 @@ TEST_F(Interruption, CancelKeepsCompleteTracks)
     EXPECT_EQ(List(), "1.flac 2.flac 3.flac");
     EXPECT_TRUE(HoldsTrack("2.flac", 2));
     EXPECT_EQ(folder.Run("cat out/3.flac"), "old\n");
-    EXPECT_EQ(ripper.Errors(), "");
+    EXPECT_THAT(ripper.Errors(), HasSubstr("may lack ReplayGain"));
 }
 
 TEST_F(Interruption, CancelKeepsATrackThatWasEncodedWhileTheDriveHung)

@@ -213,6 +213,18 @@ TEST_F(Outputs, AreCompleteImagesThatReplaceNoOtherFiles)
     }
 }
 
+TEST_F(Outputs, HaveNoLengthTagIfAnEffectChangesTheLength)
+{
+    disc.Tracks = {{.Frames = 300}, {.Frames = 300}};
+    Insert();
+    SetProfile(L"WriteTagElements", XStr(L"Length"));
+    Ripper ripper(0, out);
+    ripper.Track(1).lstTrackEncoders[0].DSPEffects = WriteDSPChain({{L"Trim", L"-lengthms=1000"}});
+    ripper.Run();
+    EXPECT_EQ(folder.Run("metaflac --show-tag=Length out/1.flac out/2.flac"), "out/1.flac:Length=4000\n");
+    EXPECT_EQ(folder.Run("soxi -D out/2.flac"), "3.000000\n");
+}
+
 // An image contains the audio of a hidden track, whether or not that is ripped as a track.
 TEST_F(Outputs, IncludeHiddenAudioInImages)
 {

@@ -235,8 +235,7 @@ bool clCoreConverterJob::WillChangeSamples()
     const auto keepsSamples = [](const auto &effect) {
         return effect->Module.Has(Property::KeepsContents) || effect->Path == L"ID Tag Processing";
     };
-    return options_.Source.EndsWith(JoinListExtension, true) ||
-           !encoder_.Has(Property::IsLossless, encoderOptions_) ||
+    return IsJoinList(options_.Source) || !encoder_.Has(Property::IsLossless, encoderOptions_) ||
            (isSet(L"bits") && options.IntValue(L"bits") != 24) || isSet(L"freq") || isSet(L"channels") ||
            !std::ranges::all_of(effects_, keepsSamples);
 }
@@ -329,11 +328,13 @@ void clCoreConverterJob::DropMovedMarkers()
         !conversion_.MovesAudio && std::abs(info.Lengthmsec - sourceInfo_.Lengthmsec) <= 1;
     const bool keepsFrames = keepsTimes && info.WFXEx.nSamplesPerSec == sourceInfo_.WFXEx.nSamplesPerSec;
     // Joined files have the sheet of the first one, whose last track would contain all others.
-    const bool keepsSheet = keepsTimes && !options_.Source.EndsWith(JoinListExtension, true);
+    const bool keepsSheet = keepsTimes && !IsJoinList(options_.Source);
     if (keepsFrames && keepsSheet)
         return;
     NTag tags;
     tags.FromRaw(conversion_.TagData);
+    if (!keepsTimes)   // a ripper states the length of the track before the effects
+        tags.RemoveByName(L"Length");
     if (!keepsSheet && tags.Contains(L"cuesheet")) {   // a sheet in text form counts time, not frames
         tags.RemoveByName(L"cuesheet");
         missingContents_.Append({L"cue sheet"}, false);
@@ -453,7 +454,7 @@ void clCoreConverterJob::CheckFields()
 void clCoreConverterJob::CheckFieldsOfJoinedFiles(const XStr &output)
 {
     XStrList files, lost;
-    if (!options_.Source.EndsWith(JoinListExtension, true))
+    if (!IsJoinList(options_.Source))
         return;
     if (!LoadJoinList(options_.Source, files))
         missingContents_.Add(L"the tags of the joined files");
@@ -515,7 +516,7 @@ bool clCoreConverterJob::RenderForEffects()
         return Fail(L"Error writing to temporary file, disk full?: '" + GetLargeTempFolder() + L"' " +
                         GetLastErrorText(),
                     "HandleNonLiveDSPs");
-    channel_.AnnounceTemporaryFile(path);
+    channel_.SendStatus(WorkerStatus::TemporaryFile, path);
     const auto readBlock = [this](STQxAudioBlock &block) {
         const bool isRead = NextBlock(block);
         hadAudio_ = hadAudio_ || (isRead && block.Length);

@@ -136,7 +136,7 @@ NTag AssembleTags(const WorkerOptions &options, XMem sourceTags, const XMem &sou
         RemoveFields(tags, {L"replaygain_track_gain", L"replaygain_track_peak", L"replaygain_album_gain",
                             L"replaygain_album_peak", L"iTunNORM"});
     RemoveFields(tags, {L"iTunSMPB"});   // the encoder delay of the source, which is wrong for the output
-    // So are its length and the volume changes in its MP3 frames. The ripper states the length of the output.
+    // So are its length and the volume changes in its MP3 frames. The ripper states the length of the track.
     if (isConversion && !options.FromStandardInput)
         RemoveFields(tags, {L"Length", L"MP3GAIN_MINMAX", L"MP3GAIN_ALBUM_MINMAX", L"MP3GAIN_UNDO"});
     return tags;

@@ -320,11 +320,8 @@ ZKTStatusLogContext ZKTProgressDialog::logUntilNow() const
     log.addLogs(run_->GetLogs());
     const size_t done = progress.Pass == 0 ? progress.FilesDone : numFiles_;
     const size_t converted = done - std::min(log.countFailedFiles(), done);
-    if (progress.IsMeasuredLater && progress.Pass == 0 && converted > 0)
-        log.infos.push_back(
-            {.source2 = {},
-             .entries = {L"The finished files have no ReplayGain yet, since it is measured at the "
-                         L"end. Convert them with [ReplayGain] to add it."}});
+    if (progress.AddsReplayGainAtEnd && converted > 0)
+        log.infos.push_back({.source2 = {}, .entries = {MissingReplayGainMessage}});
     log.summary = "Stopped: " + conversionCountText(numFiles_, numFiles_ - converted,
                                                     log.countIncompleteFiles(), writesFiles_);
     return log;
