@@ -26,16 +26,16 @@ static bool HaveCommonFiles(const std::vector<QXConversionEntry> &entries)
 
 // Returns the existing outputs of skipped sources that are in one folder with new outputs of the encoder.
 // They may belong to the same albums.
-static XStrList FindEarlierFiles(const QXConversionSpec &spec, size_t encoder)
+static std::vector<QXSkippedOutput> FindEarlierFiles(const QXConversionSpec &spec, size_t encoder)
 {
     std::set<XStr> folders;
     for (const QXConversionEntry &entry : spec.entries)
         if (entry.encoder == encoder && !entry.urlTo.IsEmpty())
             folders.insert(GetParentFolder(entry.urlTo));
-    XStrList files;
-    for (const QXSkippedOutput &skipped : spec.skipped)
-        if (skipped.encoder == encoder && folders.contains(GetParentFolder(skipped.path)))
-            files.Add(skipped.path);
+    std::vector<QXSkippedOutput> files;
+    std::ranges::copy_if(spec.skipped, std::back_inserter(files), [&](const QXSkippedOutput &skipped) {
+        return skipped.encoder == encoder && folders.contains(GetParentFolder(skipped.path));
+    });
     return files;
 }
 
@@ -55,19 +55,22 @@ static std::vector<XStr> FindAlbums(const ZKTMultiEncEntry &measuring, const XSt
 }
 
 // Returns those of the files that belong to the albums of the pass.
-static XStrList SelectMeasuredAlbums(const QXConversionSpec &pass, size_t encoder, const XStrList &files)
+static std::vector<QXSkippedOutput> SelectMeasuredAlbums(const QXConversionSpec &pass, size_t encoder,
+                                                         const std::vector<QXSkippedOutput> &files)
 {
-    XStrList outputs;
+    XStrList outputs, earlier;
     for (const QXConversionEntry &entry : pass.entries)
-        if (entry.encoder == encoder && !files.IsEmpty())
+        if (entry.encoder == encoder && !files.empty())
             outputs.Add(entry.convertFrom.urlForConversion());
+    for (const QXSkippedOutput &file : files)
+        earlier.Add(file.path);
     const std::vector<XStr> measured = FindAlbums(pass.encoders[encoder], outputs);
-    const std::vector<XStr> albums = FindAlbums(pass.encoders[encoder], files);
+    const std::vector<XStr> albums = FindAlbums(pass.encoders[encoder], earlier);
     const std::set<XStr> wanted(measured.begin(), measured.end());
-    XStrList selected;
+    std::vector<QXSkippedOutput> selected;
     for (size_t i = 0; i < albums.size(); ++i)
         if (!albums[i].IsEmpty() && wanted.contains(albums[i]))
-            selected.Add(files[i]);
+            selected.push_back(files[i]);
     return selected;
 }
 
@@ -88,7 +91,7 @@ ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
             batch.Replaceable.Add(entry.replaceable);
             batch.HasCopies = batch.HasCopies || entry.justCopy;
         }
-        batch.HasEarlierFiles = !FindEarlierFiles(spec, batches_.size() - 1).IsEmpty();
+        batch.HasEarlierFiles = !FindEarlierFiles(spec, batches_.size() - 1).empty();
         // End reports a missing folder.
         (void)batch.Begin(WriteDSPChain(encoder.dspEffects), encoder.encoder, encoder.encoderArgsV2.strArgs);
     }
@@ -132,15 +135,16 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(PassKind kind, std::vect
     if (pass.entries.empty())
         return std::nullopt;
     for (const auto &[encoder, passEncoder] : passEncoders) {
-        const XStrList files =
-            batches_[encoder]->GetPass(kind)->MeasuresAlbums ? FindEarlierFiles(spec_, encoder) : XStrList();
-        for (const XStr &file : SelectMeasuredAlbums(pass, passEncoder, files)) {
-            if (!taggedFiles.insert(numbers.Of(file)).second)
+        if (!batches_[encoder]->GetPass(kind)->MeasuresAlbums)
+            continue;
+        const std::vector<QXSkippedOutput> files = FindEarlierFiles(spec_, encoder);
+        for (const QXSkippedOutput &file : SelectMeasuredAlbums(pass, passEncoder, files)) {
+            if (!taggedFiles.insert(numbers.Of(file.path)).second)
                 continue;
             QXConversionEntry &entry = pass.entries.emplace_back();
-            entry.convertFrom = QXConvertSource::withURL(file);
+            entry.convertFrom = QXConvertSource::withURL(file.path);
             entry.encoder = passEncoder;
-            entry.isOnlyMeasured = true;
+            entry.isOnlyMeasured = !file.mayBeTagged;
         }
     }
     return pass;

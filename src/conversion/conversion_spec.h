@@ -30,7 +30,21 @@ struct QXSkippedOutput {
     QXConvertSource source;
     XFileName path;
     size_t encoder = 0;
-    size_t nextEntry = 0;   // the entry that follows it in the order of the sources
+    size_t nextEntry = 0;       // the entry that follows it in the order of the sources
+    bool mayBeTagged = false;   // was written by the run that this one repeats for other sources
+};
+
+// A source of a run that has ended, with the files that belong to it.
+struct QXFinishedSource {
+    struct Output {
+        XStr path;
+        size_t encoder;   // index in the encoders of that run
+        XStr encoderName;
+        bool isNew;   // was written by the run, and did not exist before
+    };
+
+    QXConvertSource source;
+    std::vector<Output> outputs;   // none if a conversion has failed
 };
 
 // A conversion request: all outputs that are created in one run.

@@ -105,19 +105,20 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
     for (const ZKTCheckFileNamesEntry &entry : entries)
         if (skipsSome && entry.checked)
             listed.insert(entry.destination);
-    const auto skip = [&](const QXConvertSource &source, const XStr &output, size_t encoder) {
+    const auto skip = [&](const QXConvertSource &source, const XStr &output, size_t encoder,
+                          bool mayBeTagged = false) {
         // The existing output may hold another song.
         for (const XStr &path : source.files())
             spec.keptSources.emplace(path, output.IsEmpty()
                                                ? XStr(L"one of its conversions was skipped")
                                                : L"'" + output + L"' existed already and was not replaced");
         if (!output.IsEmpty() && listed.insert(output).second)
-            spec.skipped.push_back({source, output, encoder, spec.entries.size()});
+            spec.skipped.push_back({source, output, encoder, spec.entries.size(), mayBeTagged});
     };
     auto next = skipped.begin();
     const auto skipBefore = [&](size_t source) {
         for (; next != skipped.end() && next->userData < source; ++next)
-            skip(next->source2, next->existingOutput, next->encoder);
+            skip(next->source2, next->existingOutput, next->encoder, next->mayBeTagged);
     };
     for (ZKTCheckFileNamesEntry &planned : std::exchange(entries, {})) {
         skipBefore(planned.userData);
@@ -210,10 +211,19 @@ std::vector<size_t> FindSameSources(const std::vector<SourceToConvert> &sources,
 void ReadMissingInfos(std::vector<SourceToConvert> &sources, std::atomic<size_t> *countRead)
 {
     ForEachInParallel(sources.size(), [&](size_t i) {
-        sources[i].info = sources[i].readInfo();
+        if (sources[i].finished.empty())
+            sources[i].info = sources[i].readInfo();
         if (countRead)
             ++*countRead;
     });
+}
+
+void AddFinished(ZKTCheckFilenamesState &state, const SourceToConvert &source, size_t index)
+{
+    for (const QXFinishedSource::Output &output : source.finished)
+        if (output.encoder < state.encoders.size() &&
+            state.encoders[output.encoder].encoder == output.encoderName && FileExists(output.path))
+            state.skipped.push_back({source.source2, output.path, output.encoder, index, output.isNew});
 }
 
 void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEncoding> &rules,
@@ -344,7 +354,10 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
         ReadMissingInfos(sources, countRead);
     for (size_t i = 0; i < sources.size(); ++i) {
         KL::checkAbort();
-        AddOutputs(state, rules, sources[i], i);
+        if (sources[i].finished.empty())
+            AddOutputs(state, rules, sources[i], i);
+        else
+            AddFinished(state, sources[i], i);
     }
     RemoveRepeatedOutputs(state, FindSameSources(sources, numbers), numbers);
     MakeNamesUnique(state.entries, sources, state.encoders, numbers);

@@ -44,7 +44,8 @@ struct ZKTSkippedSource {
     QXConvertSource source2;
     XFileName existingOutput;   // may be empty
     size_t encoder;
-    size_t userData;   // as in ZKTCheckFileNamesEntry
+    size_t userData;            // as in ZKTCheckFileNamesEntry
+    bool mayBeTagged = false;   // as in QXSkippedOutput
 };
 
 struct ZKTCheckFilenamesState {
@@ -75,6 +76,9 @@ struct SourceToConvert {
     XFileName namingURL = {};   // the outputs are named after this file; default: urlPerceived
     std::optional<XStr> destinationUser = {};           // typed by the user instead of the generated name
     std::shared_ptr<const QXMediaFileInfo> info = {};   // null: read when needed
+    // Not empty if the source is not converted again: its files from the run that is repeated for others.
+    // They belong to the same albums and playlists.
+    std::vector<QXFinishedSource::Output> finished = {};
 
     const XFileName &namingPath() const;
     // Returns info, or what the file contains if that has changed since.

@@ -238,11 +238,13 @@ void ConversionRun::RunAllPasses()
             continue;
         Pass pass(*outputs, origins);
         RunPass(pass);
-        for (size_t i = 0; i < origins.size(); ++i) {
-            QXConversionEntry &entry = spec_.entries[origins[i]];
-            entry.isDone = entry.isDone && outputs->entries[i].isDone;
-            entry.hadErrors = entry.hadErrors || outputs->entries[i].hadErrors;
-        }
+        UpdateState([&] {
+            for (size_t i = 0; i < origins.size(); ++i) {
+                QXConversionEntry &entry = spec_.entries[origins[i]];
+                entry.isDone = entry.isDone && outputs->entries[i].isDone;
+                entry.hadErrors = entry.hadErrors || outputs->entries[i].hadErrors;
+            }
+        });
         FinishBatches(pass.Batch);
     }
     SyncOutputs();
@@ -455,6 +457,34 @@ std::vector<ConversionRun::Log> ConversionRun::GetLogs() const
     for (const auto &[number, log] : logs_)
         logs.push_back(log);
     return logs;
+}
+
+std::vector<QXFinishedSource> ConversionRun::GetSources() const
+{
+    const std::lock_guard lock(mutex_);
+    std::vector<QXFinishedSource> sources;
+    std::set<XStr> failed;
+    const auto add = [&](const QXConvertSource &source, const XStrList &paths, size_t encoder, bool isNew) {
+        if (sources.empty() || sources.back().source.urlPerceived() != source.urlPerceived())
+            sources.push_back({source, {}});
+        for (const XStr &path : paths)
+            sources.back().outputs.push_back({path, encoder, spec_.encoders[encoder].encoder, isNew});
+    };
+    auto skipped = spec_.skipped.begin();
+    for (size_t i = 0; i <= spec_.entries.size(); ++i) {
+        for (; skipped != spec_.skipped.end() && skipped->nextEntry <= i; ++skipped)
+            add(skipped->source, {skipped->path.c_str()}, skipped->encoder, skipped->mayBeTagged);
+        if (i == spec_.entries.size())
+            break;
+        const QXConversionEntry &entry = spec_.entries[i];
+        add(entry.convertFrom, entry.isDone ? entry.outputs : XStrList(), entry.encoder, true);
+        if (!entry.isDone)
+            failed.insert(entry.convertFrom.urlPerceived());
+    }
+    for (QXFinishedSource &source : sources)
+        if (failed.contains(source.source.urlPerceived()))
+            source.outputs.clear();
+    return sources;
 }
 
 void ConversionRun::SetPause(bool pause)

@@ -59,6 +59,7 @@ public:
 
     Progress GetProgress() const;
     std::vector<Log> GetLogs() const;   // in the order of the entries, pass by pass
+    std::vector<QXFinishedSource> GetSources() const;
     void SetPause(bool pause);
     void SetSlotCount(size_t count);   // at most the number at the start; running conversions continue
     void Cancel();                     // does not wait

@@ -5,6 +5,7 @@
 #include "core/files/free_names.h"
 #include "core/files/paths.h"
 #include "core/text/text_lines.h"
+#include "core/text/text_tools.h"
 
 #include <algorithm>
 
@@ -111,12 +112,11 @@ bool WritePlaylistText(const XStr &path, const XStr &text, bool utf8, const Repl
 
 XStrList ReadPlaylistLines(const XMem &bytes, bool utf8)
 {
-    XStrList lines;
-    std::string_view rest(reinterpret_cast<const char *>(bytes.data()), bytes.size());
-    if (!utf8)
-        lines = DecodeTextLines(bytes);
-    for (XStr line; utf8 && TakeTextLine(rest, false, true, line);)
-        lines.Add(line);
+    constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
+    std::string text(AsText(bytes));
+    if (text.starts_with(byteOrderMark))
+        text.erase(0, byteOrderMark.size());
+    XStrList lines = utf8 ? TakePipeLines(text, true) : DecodeTextLines(bytes);   // file names are bytes
     for (XStr &line : lines)
         line.Trim();
     return lines;

@@ -74,7 +74,8 @@ TEST_F(ConverterWindow, ConvertsAnAlbumAndReportsItsDamagedFile)
     home.Run("echo noise > in/3.flac");
     setDefaultFormat(L"mp3 (Lame)");
     ZKTConfig config;
-    config.activeProfile()->output.dspEffects = {{L"ReplayGain", {}}};
+    config.activeProfile()->output.dspEffects = {{L"ReplayGain", L"-albummode=1"},
+                                                 {L"Playlist Writer", L"-filename=list -type=m3u8"}};
     ASSERT_TRUE(config.saveAll());
     drop(album);
     press("cancel");
@@ -86,17 +87,23 @@ TEST_F(ConverterWindow, ConvertsAnAlbumAndReportsItsDamagedFile)
     press("convert");
     waitForPanel<ZKTStatusLogDialog>();
     checkLooks(host, "converter-log");
-    EXPECT_EQ(filesIn("out"), "1.mp3\n2 \xff\xfe.mp3\n");
+    EXPECT_EQ(filesIn("out"), "1.mp3\n2 \xff\xfe.mp3\nlist.m3u8\n");
     EXPECT_THAT(home.Run("ffprobe out/1.mp3"),
                 testing::AllOf(HasSubstr(": One"), testing::ContainsRegex("(replaygain|REPLAYGAIN)_")));
     ASSERT_EQ(modelOf("errors").rowCount(), 1);
     EXPECT_THAT(modelOf("errors").index(0, 0).data().toString().toStdString(), HasSubstr("3.flac"));
 
-    makeSong("in/3.flac");
+    // The other songs stay in its album and in the playlist.
+    home.Run("sox -n -b 16 in/3.flac synth 4 sine vol 0.01");
     press("reconvert");
     waitForPanel<ZKTPreConvertDialog>();
     press("convert");
+    answer("No To All");   // the playlist lacks a song, so it is completed nevertheless
     ASSERT_TRUE(waitForText("Converted 1 file to mp3 (Lame)"));
+    EXPECT_EQ(home.Run("for song in out/*.mp3; do ffprobe -v error -show_entries "
+                       "format_tags=replaygain_album_gain -of csv=p=0 \"$song\"; done | sort -u | wc -l; "
+                       "grep -c mp3 out/list.m3u8"),
+              "1\n3\n");
     EXPECT_EQ(host->windowTitle(), "[Finished] Vellumsong Music Converter");
     checkLooks(host, "converter-finished");
     press("finish");
@@ -105,7 +112,7 @@ TEST_F(ConverterWindow, ConvertsAnAlbumAndReportsItsDamagedFile)
     host = ZKTPanelHostBase::findLauncher();
     drop(album);
     press("convert");
-    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Overwrite (3)"));
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Overwrite (4)"));
     answer("Cancel");
     waitForPanel<ZKTPreConvertDialog>();
 }

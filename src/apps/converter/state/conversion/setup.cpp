@@ -43,7 +43,20 @@ std::vector<SourceToConvert> ConversionSetup::checkedSources() const
 {
     std::vector<SourceToConvert> sources;
     sources.reserve(checkedCount());
+    auto finished = repeatedRun_.begin();
+    const auto addFinishedBefore = [&](auto end) {
+        for (; finished != end; ++finished)
+            if (!finished->outputs.empty())
+                sources.push_back({.source2 = finished->source, .finished = finished->outputs});
+    };
     for (size_t i = 0; i < entries.size(); ++i) {
+        const auto same = std::find_if(finished, repeatedRun_.end(), [&](const QXFinishedSource &source) {
+            return source.source.urlPerceived() == entries[i].source2.urlPerceived();
+        });
+        if (same != repeatedRun_.end()) {
+            addFinishedBefore(same);
+            ++finished;
+        }
         if (!entries[i].checked)
             continue;
         SourceToConvert &source = sources.emplace_back(SourceToConvert{entries[i].source2});
@@ -51,6 +64,7 @@ std::vector<SourceToConvert> ConversionSetup::checkedSources() const
         if (const QXMediaFileInfo *const info = infoCache_->infoForIndex(i))
             source.info = {infoCache_, info};
     }
+    addFinishedBefore(repeatedRun_.end());
     return sources;
 }
 

@@ -28,11 +28,15 @@ public:
     size_t checkedCount() const;
     void reloadConfig() { config = ZKTConfig(batchProfile_); }
     void clearTypedDestinations();
+    // Includes the sources of the repeated run that are not converted again.
     std::vector<SourceToConvert> checkedSources() const;
+    // All sources of a run that is repeated for the entries.
+    void setRepeatedRun(std::vector<QXFinishedSource> sources) { repeatedRun_ = std::move(sources); }
 
 private:
     const XStr batchProfile_;
     std::shared_ptr<QXFileInfoCache> infoCache_;
+    std::vector<QXFinishedSource> repeatedRun_;
 };
 
 // Leaves out files that usually accompany the audio files of an album, such as pictures and logs. If there

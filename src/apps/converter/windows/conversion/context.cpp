@@ -33,10 +33,11 @@ void QXConvertContext::startOpenFileDialog(ZKTPanelHostBase *parent)
 }
 
 void QXConvertContext::preConvertFrom(std::vector<QXConvertSource> sources, ZKTPanelHostBase *host,
-                                      PanelPtr invoker)
+                                      PanelPtr invoker, std::vector<QXFinishedSource> repeatedRun)
 {
     const auto *const batch = dynamic_cast<const ZKTBatchConvertDialog *>(host->rootPanel().get());
     auto setup = std::make_unique<ConversionSetup>(std::move(sources), batch ? batch->profileName() : XStr());
+    setup->setRepeatedRun(std::move(repeatedRun));
     host->setCurrentPanel(std::make_shared<ZKTPreConvertDialog>(std::move(setup), std::move(invoker)));
 }
 

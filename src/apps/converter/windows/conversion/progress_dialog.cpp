@@ -274,8 +274,8 @@ void ZKTProgressDialog::showLog(bool withInfos)
     ZKTStatusLogContext context = log_;
     if (!withInfos)
         context.infos.clear();
-    context.reconvert = [](std::vector<QXConvertSource> failed, const PanelPtr &log) {
-        QXConvertContext::preConvertFrom(std::move(failed), log->host(), log);
+    context.reconvert = [all = sources_](std::vector<QXConvertSource> failed, const PanelPtr &log) {
+        QXConvertContext::preConvertFrom(std::move(failed), log->host(), log, all);
     };
     host()->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(context)));
 }
@@ -332,6 +332,7 @@ void ZKTProgressDialog::endRun()
 {
     if (!run_)
         return;
+    sources_ = run_->GetSources();
     refreshTimer_.stop();
     dockProgress_.invalidate();
     preventSleep_.clear();

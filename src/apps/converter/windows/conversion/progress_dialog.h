@@ -62,6 +62,7 @@ private:
     bool isDone_ = false;
     std::optional<PowerAction> afterConversion_;
     ZKTStatusLogContext log_;
+    std::vector<QXFinishedSource> sources_;   // set when the conversion has ended
 
     QElapsedTimer clock_;
     int64_t elapsedMs_ = 0, pausedMs_ = 0;   // at the time of the last refresh
