@@ -116,7 +116,9 @@ QVariant ExistingFilesModel::statusData(const Row &row, int role) const
                                   : isSource   ? Appearance{"Source file", "dash-circle", Tone::Secondary}
                                   : !isWritten ? Appearance{"Skipped", "dash-circle", Tone::Secondary}
                                   : !file      ? Appearance{"New", "check-circle-fill", Tone::Good}
-                                          : Appearance{"Exists", "exclamation-triangle-fill", Tone::Warning};
+                                  : row.isOfBatch   // the older songs of a playlist stay in it
+                                      ? Appearance{"Gets new songs", "check-circle-fill", Tone::Good}
+                                      : Appearance{"Exists", "exclamation-triangle-fill", Tone::Warning};
     switch (role) {
     case Qt::DisplayRole:
         return appearance.text;

@@ -33,7 +33,7 @@ protected:
             ZKTCheckFileNamesEntry &entry = state->entries.emplace_back();
             entry.destination = PathFromOS(files / name);
             entry.source2 = QXConvertSource::withURL(RemoveFileExtension(entry.destination) + L".flac");
-            entry.furtherFiles = {PathFromOS(files / "The Band - Tides.m3u").c_str()};
+            entry.furtherFiles = entry.batchFiles = {PathFromOS(files / "The Band - Tides.m3u").c_str()};
         }
         state->updateExistingFiles();
         confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
@@ -227,7 +227,7 @@ TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
     };
     check(LowWater, Qt::Unchecked);
     EXPECT_EQ(status(LowWater), "Skipped");
-    EXPECT_EQ(status(Playlist), "Exists") << "the other tracks write it, too";
+    EXPECT_EQ(status(Playlist), "Gets new songs") << "the other tracks write it, too";
     EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
     check(LowWater, Qt::Checked);
 
@@ -263,7 +263,7 @@ TEST_F(NamingDialogs, DecisionsAboutAPlaylistHoldIfItsFirstSongIsSkipped)
         QAbstractItemModel *const rows = find<ZKTTableView>(dialog, "existingFiles")->model();
         rows->setData(rows->index(Song, 0), Qt::Unchecked, Qt::CheckStateRole);
         rows->setData(rows->index(Playlist, 0), isReplaced ? Qt::Checked : Qt::Unchecked, Qt::CheckStateRole);
-        EXPECT_EQ(rows->index(Playlist, 3).data().toString(), isReplaced ? "Exists" : "Skipped");
+        EXPECT_EQ(rows->index(Playlist, 3).data().toString(), isReplaced ? "Gets new songs" : "Skipped");
         click(dialog, "accept");
         processEvents();
         const QXConversionSpec spec = state->takeSpec();

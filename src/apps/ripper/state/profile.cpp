@@ -103,6 +103,23 @@ bool CDRipperProfile::setString(std::wstring_view name, const XStr &value) const
     return XRegistry::SetString(value, name, SettingsHive, registryKey().c_str());
 }
 
+bool CDRipperProfile::setEncoderName(const XStr &name) const
+{
+    constexpr std::wstring_view otherEffects = L"DSPEffectsOfSingleEncoder";
+    const bool wasMulti = encoderName() == QXEncoderDesc::strMultiEncoder;
+    const bool isMulti = name == QXEncoderDesc::strMultiEncoder;
+    const XStr effects = dspArgs(), stored = queryString(otherEffects);
+    XRegistryTransactionWeak transaction;
+    setString(L"LastCodec", name);
+    if (isMulti && !wasMulti) {
+        setString(otherEffects, effects);
+        setDspArgs({});
+    } else if (!isMulti && wasMulti && effects.IsEmpty()) {
+        setDspArgs(stored);
+    }
+    return transaction.Commit();
+}
+
 QXEncoderArgs CDRipperProfile::encoderArgsV2() const
 {
     const XStr name = encoderName();

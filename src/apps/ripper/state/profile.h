@@ -33,7 +33,9 @@ public:
     XStr queryString(std::wstring_view name) const;
 
     XStr encoderName() const { return queryString(L"LastCodec"); }
-    bool setEncoderName(const XStr &name) const { return setString(L"LastCodec", name); }
+    // While the multi encoder is chosen, whose outputs have effects of their own, those of the other encoders
+    // are stored elsewhere.
+    bool setEncoderName(const XStr &name) const;
     const QXEncoderDesc *encoder() const { return QXEncoderDesc::findEncoder(encoderName()); }
     QXEncoderArgs encoderArgsV2() const;   // each encoder has its own
     bool setEncoderArgsV2(const QXEncoderArgs &args) const;

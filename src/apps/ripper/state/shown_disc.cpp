@@ -9,6 +9,8 @@
 #include "tags/dates.h"
 #include "ui/models/main_thread.h"
 
+#include <set>
+
 ShownDisc::ShownDisc(const ProfileSettings &settings) : settings_(settings)
 {
     connect(&settings, &ProfileSettings::profileChanged, this, [this] {
@@ -119,6 +121,14 @@ bool ShownDisc::isCompilation() const
     return trackList_ && trackList_->isThisCDCompilation();
 }
 
+bool ShownDisc::hasSeveralArtists() const
+{
+    std::set<XStr> artists;
+    for (const size_t index : withoutExtraTracks(allTracks()))
+        artists.insert(tracks_[index].tags.GetValue(L"Artist"));
+    return artists.size() > 1;
+}
+
 int ShownDisc::trackNumberOffset() const
 {
     return trackList_ ? trackList_->trackNumberOffset : 0;
@@ -132,6 +142,21 @@ void ShownDisc::setTrackNumberOffset(int offset)
     updateFixedMetaValues();
 }
 
+// A name that is edited leaves its sort name behind, by which players would still sort the song.
+static void removeOldSortNames(const NTag &before, NTag &edited)
+{
+    for (const auto &[name, sortName] : {std::pair(L"Title", L"Title Sort"),
+                                         {L"Artist", L"Artist Sort"},
+                                         {L"Album Artist", L"Album Artist Sort"},
+                                         {L"Album", L"Album Sort"},
+                                         {L"Composer", L"ComposerSort"},
+                                         {L"Conductor", L"ConductorSort"},
+                                         {L"Soloists", L"SoloistsSort"}})
+        if (before.GetValue(name) != edited.GetValue(name) &&
+            before.GetValue(sortName) == edited.GetValue(sortName))
+            edited.RemoveByName(sortName);
+}
+
 void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
 {
     if (!trackList_)
@@ -140,6 +165,8 @@ void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
     for (const TrackInfo &track : tracks_)
         edited.push_back(track.tags);
     edit(edited);
+    for (size_t i = 0; i < edited.size(); ++i)
+        removeOldSortNames(tracks_[i].tags, edited[i]);
     // Only the changes are copied, since a rip may have added its results after the snapshot was read.
     for (size_t index = 0; STCDTrack * record : trackList_->trackRecords()) {
         record->MetaData.Edit([&](NTag &tag) { applyTagChanges(tracks_[index].tags, edited[index], tag); });

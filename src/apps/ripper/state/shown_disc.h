@@ -37,6 +37,7 @@ public:
     void setChecks(const std::function<bool(size_t index, const TrackInfo &)> &isChecked);
 
     bool isCompilation() const;
+    bool hasSeveralArtists() const;
     int trackNumberOffset() const;
     void setTrackNumberOffset(int offset);
     void editTags(const std::function<void(TrackTags &)> &edit);   // the tags contain no pictures

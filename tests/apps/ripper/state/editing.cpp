@@ -59,6 +59,18 @@ TEST_F(Editing, WritesTheFirstArtistToTheWholeDisc)
     EXPECT_EQ(values(L"Artist"), L"Beatles|Guest|Beatles|Beatles|Beatles|Beatles");
 }
 
+TEST_F(Editing, RemovesTheSortNameOfAnEditedName)
+{
+    setValues(L"Artist", L"The Who|The Who");
+    setValues(L"Artist Sort", L"Who, The|Who, The");
+    fields.metaEdit(L"Album", L"Tommy");
+    EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Artist Sort"), L"Who, The");
+    disc.setSelectedTracks({0});
+    fields.metaEdit(L"Artist", L"Guest");
+    EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Artist Sort"), L"");
+    EXPECT_EQ(disc.tracks()[1].tags.GetValue(L"Artist Sort"), L"Who, The");
+}
+
 TEST_F(Editing, RemovesBlanksAndLineBreaksAroundPastedText)
 {
     fields.metaEdit(L"Album", L" Great\n Album \r\n");

@@ -67,6 +67,20 @@ TEST_F(Profiles, MoveTheirEffectsIntoTheMultiEncoderOnlyOnce)
     EXPECT_EQ(settings.profile().dspArgs(), L"");
 }
 
+TEST_F(Profiles, KeepEffectsOfOtherEncodersOutOfTheMultiEncoder)
+{
+    const XStr effects = WriteDSPChain({{L"Fade", {}}});
+    settings.setDspArgs(effects);
+    settings.setEncoderName(QXEncoderDesc::strMultiEncoder);
+    ZKTMultiEncConfig config;
+    config.entries = {{L"FLAC", {}, ZKTFileNaming::namingSameFolder(), {}}};
+    settings.setEncoderArgs({config.toString(), {}, {}});
+    CDRipperProfile::profiles();
+    EXPECT_TRUE(settings.profile().outputs().at(0).dspEffects.empty());
+    settings.setEncoderName(L"FLAC");
+    EXPECT_EQ(settings.profile().dspArgs(), effects);
+}
+
 TEST_F(Profiles, ShowFoldersRelativeToHomeAndOfferTheLastTen)
 {
     for (const auto &[typed, shown] :

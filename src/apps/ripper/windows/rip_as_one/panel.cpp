@@ -108,6 +108,8 @@ QWidget *CDRipperRipAsOne::makeTrackTable()
         ++position;
     }
     table->setModel(model);
+    table->setSelectionMode(QAbstractItemView::NoSelection);   // the bar and the numbers set the range
+    table->setFocusPolicy(Qt::NoFocus);
     table->setColumnWidth(0, scaled(64));
     table->setStretchColumn(1);
     auto *const card = new Card(4);

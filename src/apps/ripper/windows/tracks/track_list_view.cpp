@@ -68,8 +68,8 @@ TrackListView::TrackListView(RipperSession &session)
     connect(&session.disc, &ShownDisc::commitRequested, this, &TrackListView::commitEdit);
     connect(&session.disc, &ShownDisc::checksChanged, viewport(), qOverload<>(&QWidget::update));
     connect(&session.disc, &ShownDisc::ripStateChanged, this, &TrackListView::followRip);
-    connect(&session.disc, &ShownDisc::metaChanged, this, &TrackListView::showArtistsOfCompilation);
-    connect(&session.disc, &ShownDisc::trackListChanged, this, &TrackListView::showArtistsOfCompilation);
+    connect(&session.disc, &ShownDisc::metaChanged, this, &TrackListView::showDifferentArtists);
+    connect(&session.disc, &ShownDisc::trackListChanged, this, &TrackListView::showDifferentArtists);
     connect(model_, &TrackListModel::modelReset, this, &TrackListView::refresh);
     connect(&session, &RipperSession::changed, this, &TrackListView::refresh);
     refresh();
@@ -174,22 +174,23 @@ void TrackListView::storeColumns()
     (void)CDRipperColumns::setCfgColumns(columns);   // only the arrangement of the columns is lost
 }
 
-// Otherwise nobody would see that artists and titles are mixed up.
-void TrackListView::showArtistsOfCompilation()
+// Otherwise nobody would see that artists and titles are mixed up, or that an artist was corrected for only
+// one of the tracks.
+void TrackListView::showDifferentArtists()
 {
-    const bool isCompilation = session_.disc.isCompilation();
-    if (std::exchange(wasCompilation_, isCompilation) == isCompilation)
+    const bool hasSeveral = session_.disc.isCompilation() || session_.disc.hasSeveralArtists();
+    if (std::exchange(hadSeveralArtists_, hasSeveral) == hasSeveral)
         return;
     std::vector<TrackColumn> columns = shownColumns();
     const auto artist = std::ranges::find(columns, TrackColumn::Artist);
     const auto title = std::ranges::find(columns, TrackColumn::Title);
-    if (isCompilation && artist == columns.end())
+    if (hasSeveral && artist == columns.end())
         columns.insert(title == columns.end() ? title : title + 1, TrackColumn::Artist);
-    else if (!isCompilation && showsArtistForDisc_)
+    else if (!hasSeveral && showsArtistForDisc_)
         columns.erase(artist);
     else
         return;
-    showsArtistForDisc_ = isCompilation;
+    showsArtistForDisc_ = hasSeveral;
     showColumns(columns);
 }
 

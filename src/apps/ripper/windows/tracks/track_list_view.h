@@ -39,7 +39,7 @@ private:
     void showColumns(const std::vector<TrackColumn> &columns);
     void toggleColumn(TrackColumn column);
     void storeColumns();
-    void showArtistsOfCompilation();
+    void showDifferentArtists();
     void fitTitleColumn();
     void followRip(size_t track);
     bool rateSelectedTracks(QKeyEvent *event);
@@ -49,7 +49,7 @@ private:
     RipperSession &session_;
     TrackListModel *model_;
     std::optional<size_t> rippedTrack_;   // the one that is being read
-    bool wasCompilation_ = false;
+    bool hadSeveralArtists_ = false;
     // The column "Artist" is only shown for this disc, and is not stored.
     bool showsArtistForDisc_ = false;
     bool isUpdatingHeader_ = false;   // set while the program changes the header, as opposed to the user
