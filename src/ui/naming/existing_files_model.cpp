@@ -97,7 +97,7 @@ QVariant ExistingFilesModel::data(const QModelIndex &index, int role) const
     case ToneRole:
         if (!isName || !isChecked(row))
             return static_cast<int>(Tone::Secondary);
-        return static_cast<int>(found(row) ? Tone::Bad : Tone::Normal);
+        return static_cast<int>(found(row) && !row.isOfBatch ? Tone::Bad : Tone::Normal);
     default:
         return {};
     }
@@ -117,7 +117,7 @@ QVariant ExistingFilesModel::statusData(const Row &row, int role) const
                                   : !isWritten ? Appearance{"Skipped", "dash-circle", Tone::Secondary}
                                   : !file      ? Appearance{"New", "check-circle-fill", Tone::Good}
                                   : row.isOfBatch   // the older songs of a playlist stay in it
-                                      ? Appearance{"Gets new songs", "check-circle-fill", Tone::Good}
+                                      ? Appearance{"Extended", "check-circle-fill", Tone::Good}
                                       : Appearance{"Exists", "exclamation-triangle-fill", Tone::Warning};
     switch (role) {
     case Qt::DisplayRole:

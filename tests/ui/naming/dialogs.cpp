@@ -227,7 +227,7 @@ TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
     };
     check(LowWater, Qt::Unchecked);
     EXPECT_EQ(status(LowWater), "Skipped");
-    EXPECT_EQ(status(Playlist), "Gets new songs") << "the other tracks write it, too";
+    EXPECT_EQ(status(Playlist), "Extended") << "the other tracks write it, too";
     EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
     check(LowWater, Qt::Checked);
 
@@ -263,7 +263,7 @@ TEST_F(NamingDialogs, DecisionsAboutAPlaylistHoldIfItsFirstSongIsSkipped)
         QAbstractItemModel *const rows = find<ZKTTableView>(dialog, "existingFiles")->model();
         rows->setData(rows->index(Song, 0), Qt::Unchecked, Qt::CheckStateRole);
         rows->setData(rows->index(Playlist, 0), isReplaced ? Qt::Checked : Qt::Unchecked, Qt::CheckStateRole);
-        EXPECT_EQ(rows->index(Playlist, 3).data().toString(), isReplaced ? "Gets new songs" : "Skipped");
+        EXPECT_EQ(rows->index(Playlist, 3).data().toString(), isReplaced ? "Extended" : "Skipped");
         click(dialog, "accept");
         processEvents();
         const QXConversionSpec spec = state->takeSpec();
