@@ -57,11 +57,7 @@ ZKTProfile ZKTProfile::fetchFromRegistry(const XStr &profileName, const XStr &ba
     profile.output.dspEffects = ParseDSPChain(text(L"ZKTDSPEffects"));
     profile.output.fileNaming = ZKTFileNaming::fromRegKey(key);
     profile.output.updateNamingVariables();
-    // A missing type is read as another one than 0. The next save has to write it, even if it is the same.
-    constexpr const wchar_t *namingType = L"ZKTUserFolder";
-    XStrList names;
-    XRegistry::EnumerateValues(SettingsHive, key.c_str(), names);
-    profile.rememberStored(names.Find(namingType) ? nullptr : namingType);
+    profile.rememberStored();
     return profile;
 }
 
@@ -105,19 +101,27 @@ void ZKTProfile::saveToRegistry(XRegistryTransaction &transaction) const
     output.fileNaming.serializeToRegKey(key, transaction);
 }
 
-void ZKTProfile::rememberStored(const wchar_t *missingValue)
+void ZKTProfile::rememberStored()
 {
     XRegistryTransaction values;
     saveToRegistry(values);
     storedKey_ = regPath();
-    if (missingValue)
-        values.DeleteValue(missingValue, SettingsHive, storedKey_.c_str());
     stored_ = values.ApplyTo(XJSON::Object());
 }
 
+// Until the first save, the key has at most those of batch profiles.
+bool ZKTProfile::isStored() const
+{
+    XStrList names;
+    XRegistry::EnumerateValues(SettingsHive, regPath().c_str(), names);
+    return !names.IsEmpty();
+}
+
+// Only changes are written, since another window may have changed other values. If there are none yet, all
+// are: the default of some depends on others.
 bool ZKTProfile::saveProfile()
 {
-    const bool isNew = !stored_ || storedKey_ != regPath();
+    const bool isNew = !stored_ || storedKey_ != regPath() || !isStored();
     const std::shared_ptr<const XJSON::AnyType> earlier =
         isNew ? std::make_shared<const XJSON::AnyType>(XJSON::Object()) : stored_;
     rememberStored();

@@ -38,7 +38,8 @@ public:
 private:
     XStr regPath() const;
     void fetchFrontendData();
-    void rememberStored(const wchar_t *missingValue = nullptr);
+    bool isStored() const;
+    void rememberStored();
 
     XStr storedKey_;
     std::shared_ptr<const XJSON::AnyType> stored_;   // the values at this key when they were read or saved

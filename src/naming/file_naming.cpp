@@ -61,6 +61,19 @@ XStr PatternForUntagged(const XStr &pattern, const XStr &sourceFolder)
     return XStr(keepsTwo ? L"[BACKFOLDER]3[]/" : L"") + L"[BACKFOLDER]2[]/[origfilename]";
 }
 
+XStr FoldersForUntagged(const XStr &pattern, const NTag &variables)
+{
+    return GetParentFolder(ExpandNamingPattern(PatternForUntagged(pattern, variables.GetValue(L"origpath")),
+                                               variables, {}, true));
+}
+
+// Returns whether the tags have no value for any folder of the pattern. Albums would then be mixed.
+bool HasOnlyEmptyFolders(const XStr &path)
+{
+    const XStr folders = GetParentFolder(path);
+    return !folders.IsEmpty() && folders.Text().find_first_not_of(L'/') == std::wstring::npos;
+}
+
 }   // namespace
 
 ZKTFileNaming::ZKTFileNaming()
@@ -133,7 +146,7 @@ std::optional<XStr> ZKTFileNaming::subPathForSource(const XStr &source, const QX
         return GetFileTitle(direct);
 
     NTag variables = variablesFor(direct, info);
-    const XStr pattern = direct.IsEmpty() ? patternForDisc(variables) : patternFor(variables);
+    const XStr pattern = direct.IsEmpty() ? patternWithoutMissingArtist(variables) : patternFor(variables);
     XStr path;
     std::wstring_view rest = pattern;
     for (const std::wstring_view prefix : SourcePrefixes) {
@@ -148,6 +161,8 @@ std::optional<XStr> ZKTFileNaming::subPathForSource(const XStr &source, const QX
         // name, and must be kept.
         const XStr begun = path.IsEmpty() || path.EndsWith(L"/") ? L"" : L"x";
         XStr text = begun + ExpandNamingPattern(rest, variables, {}, true);
+        if (!direct.IsEmpty() && path.IsEmpty() && !rest.starts_with(L'/') && HasOnlyEmptyFolders(text))
+            text = FoldersForUntagged(pattern, variables) + GetFileName(text);
         if (!EndsWithFolder(rest) && makeSafe(GetFileName(text)) == L"_")
             text = text.Left(text.ReverseFindChar(L'/')) + L"_";   // or the last folder would become the name
         path += makeSafe(text).Mid(begun.Length() + 1);
@@ -169,7 +184,7 @@ XStr ZKTFileNaming::localSource(const XStr &source) const
 }
 
 // Without an artist, "[track] [artist] - [title]" would give "01  - Song".
-XStr ZKTFileNaming::patternForDisc(const NTag &variables) const
+XStr ZKTFileNaming::patternWithoutMissingArtist(const NTag &variables) const
 {
     XStr pattern = dynamicFormat;
     if (variables.GetValue(L"artist").IsEmpty())
@@ -194,7 +209,7 @@ XStr ZKTFileNaming::patternFor(NTag &variables) const
     title.Trim();
     if (title.IsEmpty() || makeSafe(title) == L"_")   // it would make no name
         variables.SetValue(L"title", replacesMissingTitle ? XStr() : variables.GetValue(L"origfilename"));
-    return dynamicFormat;
+    return patternWithoutMissingArtist(variables);
 }
 
 NTag ZKTFileNaming::variablesFor(const XStr &source, const QXMediaFileInfo *info) const

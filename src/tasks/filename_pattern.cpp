@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cwctype>
+#include <set>
 #include <vector>
 
 namespace
@@ -97,7 +98,7 @@ void SetParsedTagValue(NTag &tags, XStr name, XStr value)
 
 // Returns the position of a literal text of the pattern. If it is not found, it is trimmed and searched
 // again.
-size_t FindLiteral(std::wstring_view text, XStr &literal, bool isAtStart, bool isAtEnd)
+size_t FindLiteral(std::wstring_view text, XStr &literal, size_t from, bool isAtStart, bool isAtEnd)
 {
     const auto find = [&]() -> size_t {
         if (literal.IsEmpty() || literal.Text().size() > text.size())
@@ -107,7 +108,7 @@ size_t FindLiteral(std::wstring_view text, XStr &literal, bool isAtStart, bool i
             return text.starts_with(literal) && (!isAtEnd || end == 0) ? 0 : text.npos;
         if (isAtEnd)
             return text.ends_with(literal) && end > 0 ? end : text.npos;
-        return text.find(literal, 1);   // the field before it must not be empty
+        return text.find(literal, std::max<size_t>(from, 1));   // the field before it must not be empty
     };
     size_t position = find();
     if (position == text.npos) {
@@ -122,26 +123,92 @@ bool IsBlank(std::wstring_view text)
     return text.find_first_not_of(L' ') == text.npos;
 }
 
-// A field gets the text up to the next literal text of the pattern. Returns false if the name does not match.
-bool MatchName(std::wstring_view name, std::vector<PatternPiece> pieces, NTag &tags)
+bool IsNumberField(const XStr &name)
 {
-    XStr field;
-    for (PatternPiece &piece : pieces) {
-        if (piece.IsField) {
-            field = piece.Text;
-            continue;
-        }
-        const size_t position = FindLiteral(name, piece.Text, field.IsEmpty(), &piece == &pieces.back());
-        if (position == name.npos || (!field.IsEmpty() && IsBlank(name.substr(0, position))))
+    return name.Equals(L"year", true) || std::ranges::any_of(NumberParts, [&](const auto &part) {
+               return name.Equals(part.Placeholder, true);
+           });
+}
+
+bool IsNumber(XStr text)
+{
+    text.Trim();
+    return IsSideNumber(text) || text.Text().find_first_not_of(L"0123456789/-.") == std::wstring::npos;
+}
+
+// Divides a name among the fields of a pattern: each gets the text up to the next literal text.
+class NameMatcher
+{
+public:
+    // If numbers are wanted, a literal text that would leave words to the field of a number is searched for
+    // further on: "Blue Moon 03" is "[title] [track]".
+    NameMatcher(std::vector<PatternPiece> pieces, bool wantsNumbers)
+        : pieces_(std::move(pieces)), wantsNumbers_(wantsNumbers)
+    {
+    }
+
+    // Returns false if the name does not match.
+    bool Match(std::wstring_view name) { return MatchFrom(0, {}, name); }
+    void AddTo(NTag &tags) const
+    {
+        for (auto found = found_.rbegin(); found != found_.rend(); ++found)
+            SetParsedTagValue(tags, found->first, found->second);
+    }
+
+private:
+    bool MatchFrom(size_t piece, XStr field, std::wstring_view rest)
+    {
+        for (; piece < pieces_.size() && pieces_[piece].IsField; ++piece)
+            field = pieces_[piece].Text;
+        if (piece == pieces_.size())
+            return Take(field, rest);
+        if (!failed_.emplace(piece, rest.size()).second)
+            return false;
+        XStr literal = pieces_[piece].Text;
+        const bool isAtStart = field.IsEmpty(), isAtEnd = piece + 1 == pieces_.size();
+        size_t position = 0;
+        do {
+            position = FindLiteral(rest, literal, position, isAtStart, isAtEnd);
+            if (position == rest.npos)
+                return false;
+            const std::wstring_view text = rest.substr(0, position);
+            if (Fits(field, text) && MatchFrom(piece + 1, {}, rest.substr(position + literal.Text().size())))
+                return Take(field, text);
+            ++position;
+        } while (wantsNumbers_ && !isAtStart && !isAtEnd);
+        return false;
+    }
+    bool Fits(const XStr &field, std::wstring_view text) const
+    {
+        return field.IsEmpty()
+                   ? IsBlank(text)
+                   : !IsBlank(text) && (!wantsNumbers_ || !IsNumberField(field) || IsNumber(text));
+    }
+    bool Take(const XStr &field, std::wstring_view text)
+    {
+        if (!Fits(field, text))
             return false;
         if (!field.IsEmpty())
-            SetParsedTagValue(tags, field, name.substr(0, position));
-        field.Clear();
-        name.remove_prefix(position + piece.Text.Text().size());
+            found_.emplace_back(field, text);
+        return true;
     }
-    if (!field.IsEmpty())
-        SetParsedTagValue(tags, field, name);
-    return field.IsEmpty() == IsBlank(name);
+
+    std::vector<PatternPiece> pieces_;
+    const bool wantsNumbers_;
+    std::vector<std::pair<XStr, XStr>> found_;     // the fields, from the last to the first
+    std::set<std::pair<size_t, size_t>> failed_;   // the piece, and the length of the remaining name
+};
+
+bool MatchName(std::wstring_view name, const std::vector<PatternPiece> &pieces, NTag &tags)
+{
+    for (const bool wantsNumbers : {true, false}) {
+        NameMatcher matcher(pieces, wantsNumbers);
+        if (matcher.Match(name)) {
+            matcher.AddTo(tags);
+            return true;
+        }
+    }
+    return false;
 }
 
 }   // namespace

@@ -181,14 +181,14 @@ TEST_F(Corrivex, IsNotAskedForRecordsAfterATimeout)
     XRegistry::SetString(XStr::FromUTF8(server.URL()), L"CorrivexServer");
     disc.Tracks = {{}};
     Insert();
-    constexpr int32_t timeoutMs = 1;
+    constexpr int32_t timeoutMs = 200;
     XMem body;
     EXPECT_EQ(FetchFromCorrivex(L"any", 1, timeoutMs, body), 0u);
     EXPECT_TRUE(IsCorrivexUnresponsive());
-    const size_t connections = server.Connections();
+    ASSERT_TRUE(Eventually([&] { return server.Connections() == 1; }));
     EXPECT_EQ(ReadDisc()->CVDiscStatus, CVStatus::Unknown);
     EXPECT_EQ(ConfigureNewDrive(SimulatedDrives::Name(0)), std::nullopt);
-    EXPECT_EQ(server.Connections(), connections);
+    EXPECT_EQ(server.Connections(), 1u);
 
     const HttpServer other(HttpServer::Files{});
     XRegistry::SetString(XStr::FromUTF8(other.URL()), L"CorrivexServer");

@@ -179,13 +179,17 @@ TEST_F(Profiles, ListAvailableEncoders)
 
 TEST_F(Profiles, KeepWhatAnotherWindowHasChanged)
 {
+    // Only a batch profile has settings of this format yet.
+    ASSERT_TRUE(ZKTProfile::withDefaults(L"mp3 (Lame)", L"Phone").saveProfile());
     const auto read = [] { return ZKTProfile::fetchFromRegistry(L"mp3 (Lame)", {}); };
+    const ZKTFileNaming naming = read().output.fileNaming;
     ZKTProfile first = read(), second = read();
     second.output.encoderArgsV2.strArgs = L"-V 4";
     second.output.dspEffects = {{L"Delete Source File", {}}};
     ASSERT_TRUE(second.saveProfile());
     ASSERT_TRUE(first.saveProfile());   // nothing was changed in it
     EXPECT_EQ(read().output.encoderArgsV2.strArgs, L"-V 4");
+    EXPECT_TRUE(read().output.fileNaming == naming);
     second.output.dspEffects.clear();
     ASSERT_TRUE(second.saveProfile());
     first.output.encoderArgsV2.strArgs = L"-V 2";

@@ -311,6 +311,31 @@ TEST_F(Actions, AddNewFilesToAPlaylist)
               "1.wav\n2.wav\n3.wav\nVarious - B.m3u\n1.wav\r\n2.wav\r\n3.wav\n");
 }
 
+// The outputs of sources that were deleted since are still there. Completing the playlist loses nothing, so
+// nobody has to agree.
+TEST_F(Actions, CompleteAPlaylistWhoseFirstSourceIsGone)
+{
+    folder.Run("for i in 1 2 3; do flac -s -T album=B -T title=T$i in.wav -o in/$i.flac; done");
+    EXPECT_TRUE(RunBatch({"1.flac", "2.flac"}, L"WavPack", {{L"Playlist Writer", L""}}));
+    QXConversionSpec spec = MakeSpec({"3.flac"}, L"WavPack", {{L"Playlist Writer", L""}});
+    spec.skipped.push_back({QXConvertSource::withURL(PathOf("in/2.flac")), PathOf("out/2.wv")});
+    EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+    EXPECT_EQ(folder.Run("cd out; ls *.m3u; grep -v '^#' B.m3u"), "B.m3u\n1.wv\r\n2.wv\r\n3.wv\n");
+}
+
+TEST_F(Actions, AddMissingPicturesToAlbumsOfAnEarlierRun)
+{
+    folder.Run("mkdir -p in/c out/a; cp in.wav in/c/c.wav; touch out/a/a.flac; for i in a c; do "
+               "echo $i > in/$i/folder.jpg; done");
+    for (const std::string picture : {"a\n", "own\n"}) {
+        QXConversionSpec spec = MakeSpec({"c/c.wav"}, L"FLAC", {{L"Folder.jpg Preserve", L""}});
+        spec.entries[0].replaceable.Add(PathOf("out/c/c.flac"));
+        spec.skipped.push_back({QXConvertSource::withURL(PathOf("in/a/a.wav")), PathOf("out/a/a.flac")});
+        EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+        EXPECT_EQ(folder.Run("cat out/a/*.jpg; echo own > out/a/folder.jpg"), picture);
+    }
+}
+
 TEST_F(Actions, KeepTheSongsOfAnotherDiscInAPlaylist)
 {
     folder.Run("for i in 1 2 3; do flac -s -T album=B -T title=T$i in.wav -o in/$i.flac; done");

@@ -140,7 +140,7 @@ TEST_F(FileNaming, KeepsTheNamesOfFilesWithoutTags)
         {L"[IFVALUE]artist,[artist],Unknown[]/[origfilename]", L"/srv/Unknown/Lied 1.mp3",
          L"/srv/Art/Lied 1.mp3"},
         {L"[IFVALUE]title,[title],No Title[]", L"/srv/No Title.mp3", L"/srv/No Title.mp3"},
-        {L"[artist]/[origfilename]", L"/srv/Lied 1.mp3", L"/srv/Art/Lied 1.mp3"},
+        {L"[artist]/[origfilename]", L"/srv/Oma 1987/Lied 1.mp3", L"/srv/Art/Lied 1.mp3"},
         {L"[MAXLENGTH]80,[IFVALUE]album artist,[album artist],[IFCOMP]Various "
          L"Artists[][IF!COMP][artist][][][]/"
          L"[MAXLENGTH]80,[album][][IFMULTI], Disc [disc][]/[MAXLENGTH]80,[track] [artist] - [title][]",
@@ -153,6 +153,19 @@ TEST_F(FileNaming, KeepsTheNamesOfFilesWithoutTags)
         EXPECT_EQ(naming.fullPathForSource(L"/m/Oma 1987/Lied 1.flac", &untagged, L".mp3"), withoutTags);
         EXPECT_EQ(naming.fullPathForSource(L"/m/Oma 1987/Lied 1.flac", &untitled, L".mp3"), withoutTitle);
     }
+}
+
+// Two albums would otherwise be mixed in one folder.
+TEST_F(FileNaming, KeepsTheFolderOfFilesWithoutArtistAndAlbum)
+{
+    const QXMediaFileInfo song = Song({{L"track", L"1"}, {L"title", L"Track 1"}});
+    for (const auto &[pattern, expected] :
+         {std::pair(ZKTFileNaming::defaultRipperFormat, L"/srv/m/Hits A/01 Track 1.mp3"),
+          {L"[artist]/[artist] - [title]", L"/srv/Hits A/Track 1.mp3"},
+          {L"/[title]", L"/srv/Track 1.mp3"},
+          {L"Phone/[title]", L"/srv/Phone/Track 1.mp3"}})
+        EXPECT_EQ(Below(L"/srv", pattern).fullPathForSource(L"/m/Hits A/x.flac", &song, L".mp3"),
+                  XStr(expected));
 }
 
 TEST_F(FileNaming, LeavesOutTheMissingArtistOfADisc)

@@ -10,6 +10,7 @@
 #include "engine/batch_files.h"
 
 #include <map>
+#include <set>
 
 static XStrList ListPatterns(const XListElementValue &options)
 {
@@ -61,7 +62,25 @@ bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
             kept_.Add(FindSameContents(image, folder.second + GetFileName(image)));
     for (const auto &[folder, file] : folders)
         Preserve(batch.Options, file->in, file->out, batch.Replaceable);
+    if (!batch.Options.Contains(L"move"))
+        AddMissingImages(batch);
     return true;
+}
+
+// If an earlier run was cancelled, the albums that it had finished have no pictures yet.
+void clDSP_FolderJpgPreserve::AddMissingImages(const FinishedBatch &batch) const
+{
+    std::set<std::pair<XStr, XStr>> folders;
+    for (const STPassDSPListFiles &file : batch.AllFiles) {
+        const XStr folder = GetParentFolder(file.out);
+        if (!file.isFromEarlierRun || !folders.emplace(GetParentFolder(file.in), folder).second ||
+            !FileExists(file.out))
+            continue;
+        for (const XStr &image : FindFolderImages(batch.Options, file.in))
+            if (const XStr path = folder + GetFileName(image);
+                !FileExists(path) && CopyUnderFreeName(image, path).IsEmpty())
+                ReportFailure(image, path);
+    }
 }
 
 bool clDSP_FolderJpgPreserve::BeginConversion(STQxEncoderFluid &, const XStr &options)
@@ -88,7 +107,11 @@ void clDSP_FolderJpgPreserve::Preserve(const XListElementValue &options, const X
                 ? FileExists(path) || MoveFile(image, path)
                 : !CopyUnderFreeName(image, path, kept_.Contains(path) ? none : replaceable).IsEmpty();
         if (!isDone)
-            StdReportInfo(L"Could not preserve '" + image + L"' as '" + path + L"' : " + GetLastErrorText(),
-                          report_);
+            ReportFailure(image, path);
     }
+}
+
+void clDSP_FolderJpgPreserve::ReportFailure(const XStr &image, const XStr &path) const
+{
+    StdReportInfo(L"Could not preserve '" + image + L"' as '" + path + L"' : " + GetLastErrorText(), report_);
 }

@@ -3,6 +3,8 @@
 #include "core/files/placement.h"
 #include "effects/bases/file_action.h"
 
+struct FinishedBatch;
+
 // "Folder.jpg Preserve": copies or moves the pictures of the source's folder, and the files that "ext" lists,
 // to the folder of the output. A batch does this at its end, because other files may need them until then.
 class clDSP_FolderJpgPreserve : public FileAction
@@ -18,6 +20,8 @@ protected:
 private:
     void Preserve(const XListElementValue &options, const XStr &source, const XStr &output,
                   const ReplaceableFiles &replaceable) const;
+    void AddMissingImages(const FinishedBatch &batch) const;
+    void ReportFailure(const XStr &image, const XStr &path) const;
 
     uint32_t batchId_ = 0;
     XListElementValue options_;

@@ -104,15 +104,23 @@ void AddOlderEntries(Playlist &entries, const Playlist &old)
     }
 }
 
-// Returns whether the playlist consists of some of these entries, in the same order.
-bool HasOnlyEntriesOf(const Playlist &entries, const XStr &playlist)
+// Returns whether the playlist has some of these entries, and loses none if they are written: all that are
+// left of it are kept in their order.
+bool IsCompletedBy(Playlist entries, const XStr &playlist)
 {
-    const Playlist old = ReadPlaylist(playlist);
+    const auto nameOf = [](const NTag &entry) { return entry.GetValue(L"filename"); };
+    Playlist old = ReadPlaylist(playlist);
+    const bool isRelated = std::ranges::any_of(old, [&](const NTag &entry) {
+        return std::ranges::find(entries, nameOf(entry), nameOf) != entries.end();
+    });
+    AddOlderEntries(entries, old);
+    std::erase_if(
+        old, [&](const NTag &entry) { return nameOf(entry).StartsWith(L"/") && !FileExists(nameOf(entry)); });
     size_t found = 0;
     for (const NTag &entry : entries)
-        if (found < old.size() && old[found].GetValue(L"filename") == entry.GetValue(L"filename"))
+        if (found < old.size() && nameOf(old[found]) == nameOf(entry))
             ++found;
-    return found > 0 && found == old.size();
+    return isRelated && found == old.size();
 }
 
 // Returns the playlist that will be replaced, or a free name. If several encoders write to one folder, the
@@ -133,7 +141,7 @@ ReplaceableFiles FindReplaceable(const XStr &path, const Playlist &entries, cons
         const XStr playlist = MakeNumberedPath(path, number);
         if (!FileExists(playlist))
             return agreed;
-        if (!HasOnlyEntriesOf(entries, playlist))
+        if (!IsCompletedBy(entries, playlist))
             continue;
         ReplaceableFiles incomplete;
         incomplete.Add(playlist);

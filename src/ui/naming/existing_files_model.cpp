@@ -111,14 +111,14 @@ QVariant ExistingFilesModel::statusData(const Row &row, int role) const
     };
     const ZKTExistingFile *const file = found(row);
     const bool isSource = file && file->isSource, isWritten = isEntryChecked(row) && isChecked(row);
-    const Appearance appearance = isSource && isWritten
-                                      ? Appearance{"Source file", "x-octagon-fill", Tone::Bad}
-                                  : isSource   ? Appearance{"Source file", "dash-circle", Tone::Secondary}
-                                  : !isWritten ? Appearance{"Skipped", "dash-circle", Tone::Secondary}
-                                  : !file      ? Appearance{"New", "check-circle-fill", Tone::Good}
-                                  : row.isOfBatch   // the older songs of a playlist stay in it
-                                      ? Appearance{"Extended", "check-circle-fill", Tone::Good}
-                                      : Appearance{"Exists", "exclamation-triangle-fill", Tone::Warning};
+    const Appearance appearance =
+        isSource && isWritten ? Appearance{"Source file", "x-octagon-fill", Tone::Bad}
+        : isSource            ? Appearance{"Source file", "dash-circle", Tone::Secondary}
+        : !isWritten          ? Appearance{row.isOfBatch ? "Kept" : "Skipped", "dash-circle", Tone::Secondary}
+        : !file               ? Appearance{"New", "check-circle-fill", Tone::Good}
+        : row.isOfBatch   // the older songs of a playlist stay in it
+            ? Appearance{"Extended", "check-circle-fill", Tone::Good}
+            : Appearance{"Exists", "exclamation-triangle-fill", Tone::Warning};
     switch (role) {
     case Qt::DisplayRole:
         return appearance.text;

@@ -235,7 +235,7 @@ TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
     EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
     EXPECT_EQ(state->entries[1].destination, PathFromOS(files / "Free (2).mp3"));
     check(Playlist, Qt::Unchecked);
-    EXPECT_EQ(status(Playlist), "Skipped");
+    EXPECT_EQ(status(Playlist), "Kept");
     EXPECT_EQ(state->numItemsChecked(), 3u);
 
     click(dialog, "accept");
@@ -263,7 +263,7 @@ TEST_F(NamingDialogs, DecisionsAboutAPlaylistHoldIfItsFirstSongIsSkipped)
         QAbstractItemModel *const rows = find<ZKTTableView>(dialog, "existingFiles")->model();
         rows->setData(rows->index(Song, 0), Qt::Unchecked, Qt::CheckStateRole);
         rows->setData(rows->index(Playlist, 0), isReplaced ? Qt::Checked : Qt::Unchecked, Qt::CheckStateRole);
-        EXPECT_EQ(rows->index(Playlist, 3).data().toString(), isReplaced ? "Extended" : "Skipped");
+        EXPECT_EQ(rows->index(Playlist, 3).data().toString(), isReplaced ? "Extended" : "Kept");
         click(dialog, "accept");
         processEvents();
         const QXConversionSpec spec = state->takeSpec();
