@@ -244,6 +244,9 @@ void ZKTEditTags::onInfoLoaded()
     if (!context_.unreadableFolders().IsEmpty())
         tell(this, "Some folders could not be read, and are left out.",
              firstLines(context_.unreadableFolders()));
+    if (!context_.canWriteTags())
+        tell(this, "These tags can be viewed, but not changed.",
+             "Tags can't be written to files of this format.");
 }
 
 void ZKTEditTags::refresh()

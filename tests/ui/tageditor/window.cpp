@@ -105,6 +105,14 @@ TEST_F(TagEditorWindow, ClosesWithTheShortcutOfAllWindows)
     EXPECT_TRUE(waitUntil([&] { return !window; }));
 }
 
+// Otherwise, all that is typed would be lost at the end.
+TEST_F(TagEditorWindow, SaysAtOnceIfNoTagsCanBeWritten)
+{
+    files.Run("mkdir music; sox -n -b 16 1.wav synth 0.1 sine; flac -s --ogg -o music/1.oga 1.wav");
+    ZKTEditTags::beginWithFiles({path("music").c_str()});
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("not changed"));
+}
+
 TEST_F(TagEditorWindow, CanBeUsedWithTheKeyboard)
 {
     for (const char *name : {"music/1.flac", "music/2.flac"})

@@ -21,9 +21,16 @@ ZKTEditTagsCtx::ZKTEditTagsCtx(XStrList filesOrFolders, std::shared_ptr<ZKTEditT
         [this, session = delegate_, paths = std::move(filesOrFolders)](const BackgroundTask::Post &post) {
             const auto gathered = std::make_shared<States>();
             XStrList unreadable;
-            RunGuarded([&] { *gathered = loadFiles(paths, *session, unreadable); });
-            post([this, gathered, unreadable] {
+            bool canWrite = true;   // if this can't be found out, saving reports why
+            RunGuarded([&] {
+                *gathered = loadFiles(paths, *session, unreadable);
+                canWrite = std::ranges::any_of(*gathered, [&](const ZKTEditTagsIntermediate &file) {
+                    return session->canWriteTags(file.url);
+                });
+            });
+            post([this, gathered, unreadable, canWrite] {
                 files_ = std::move(*gathered);
+                canWriteTags_ = canWrite;
                 unreadableFolders_ = unreadable;
                 if (files_.empty())
                     return setPhase(Phase::NoFiles);

@@ -26,6 +26,7 @@ public:
     bool edited() const { return edited_; }
     bool albumArtOnly() const { return delegate_->albumArtOnly(); }
     bool IDTagsReadOnly() const;
+    bool canWriteTags() const { return canWriteTags_; }                            // to any of the files
     const std::vector<ZKTEditTagsIntermediate> &files() const { return files_; }   // empty while writing
     const XStrList &unreadableFolders() const { return unreadableFolders_; }
     TagTableModel &tags() { return tags_; }
@@ -56,6 +57,7 @@ private:
     const std::shared_ptr<ZKTEditTagsDelegate> delegate_;
     std::vector<ZKTEditTagsIntermediate> files_;
     XStrList unreadableFolders_;
+    bool canWriteTags_ = false;
     TagTableModel tags_;
     InfoTableModel info_;
     Phase phase_ = Phase::Reading;

@@ -53,6 +53,11 @@ std::optional<QXMediaFileInfo> ZKTEditTagsDelegateStd::getInfo(const XStr &path)
     return QXMediaFileInfo::infoForFile(path);
 }
 
+bool ZKTEditTagsDelegateStd::canWriteTags(const XStr &path)
+{
+    return QXTagUpdate(path).canWriteTags();
+}
+
 std::unique_ptr<ZKTEditTagsSession> ZKTEditTagsDelegateStd::beginUpdate(const XStr &path)
 {
     return std::make_unique<ZKTEditTagsSessionStd>(path);

@@ -27,6 +27,7 @@ public:
     virtual ~ZKTEditTagsDelegate() = default;
 
     virtual std::optional<QXMediaFileInfo> getInfo(const XStr &path) = 0;
+    virtual bool canWriteTags(const XStr &path) = 0;
     virtual std::unique_ptr<ZKTEditTagsSession> beginUpdate(const XStr &path) = 0;
     virtual bool albumArtOnly() const { return false; }
     virtual bool synchronousTagUpdate() const { return false; }   // write on the main thread
@@ -37,6 +38,7 @@ class ZKTEditTagsDelegateStd : public ZKTEditTagsDelegate
 {
 public:
     std::optional<QXMediaFileInfo> getInfo(const XStr &path) override;
+    bool canWriteTags(const XStr &path) override;
     std::unique_ptr<ZKTEditTagsSession> beginUpdate(const XStr &path) override;
 
 private:
