@@ -33,7 +33,8 @@ void ReadTextChunks(const ChunkFile &file, NTag &tags)
     for (const Chunk &chunk : file.Chunks) {
         const wchar_t *const field = FieldOf(file, chunk);
         if (XStr text; field && ReadText(file, chunk, text) && !text.IsEmpty())
-            AddReadValue(found, field, text);   // a file can have several annotations
+            // A file can have several annotations.
+            AddReadValue(found, field, found.Contains(field) ? text : SplitFieldValues(field, text));
     }
     tags.MergeMoveFrom(found, false);
 }
@@ -44,7 +45,8 @@ bool ChangeTextChunks(ChunkFile &file, const NTag &tags, const XStrList &removed
         const wchar_t *const field = FieldOf(file, file.Chunks[index]);
         if (!field || !(tags.Contains(field) || removed.Find(field, true)))
             continue;
-        const XStr value = tags.GetValue(field);
+        const STInternalTag *const element = tags.Find(field);
+        const XStr value = element ? JoinFieldValues(*element) : XStr();
         XStr old;
         if (!ReadText(file, file.Chunks[index], old))
             return false;

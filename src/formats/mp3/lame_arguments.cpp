@@ -19,6 +19,9 @@ int32_t UsualBitRate(int32_t rate)
 // rates.
 uint32_t SampleRateFor(int32_t bitRate, uint32_t rate)
 {
+    constexpr int32_t highestBelow16kHz = 64;
+    if (bitRate > highestBelow16kHz)
+        rate = std::max(rate, 16000u);
     const auto isOneOf = [rate](std::initializer_list<uint32_t> rates) {
         return std::ranges::find(rates, rate) != rates.end();
     };

@@ -294,12 +294,14 @@ TEST_F(WaveAndAIFFTags, HaveAllLettersInLists)
 
 TEST_F(WaveAndAIFFTags, UpdateTheTextChunksOfAIFF)
 {
-    folder.Run("ffmpeg -v error -i song.wav -metadata title=Old -metadata author=Them text.aiff");
+    folder.Run("ffmpeg -v error -i song.wav -metadata title=Old -metadata author='Them; Us' text.aiff");
     EXPECT_EQ(folder.ReadTags("text.aiff").GetValue(L"Title"), L"Old");
+    EXPECT_EQ(folder.ReadTags("text.aiff").GetValue(L"Artist"), L"Them\rUs");
     NTag tags;
     tags.Add(L"Title", L"New");
+    tags.Add(L"Artist", L"Them\rYou");
     ASSERT_TRUE(folder.WriteTags("text.aiff", tags));
-    EXPECT_EQ(folder.Run("grep -aoE 'Old|New|Them' text.aiff"), "New\nThem\n");
+    EXPECT_EQ(folder.Run("grep -aoE 'Old|New|Them; You' text.aiff | sort -u"), "New\nThem; You\n");
     ASSERT_TRUE(folder.DeleteTags("text.aiff"));
     EXPECT_EQ(folder.Run("ffprobe -v error -show_entries format_tags text.aiff"), "[FORMAT]\n[/FORMAT]\n");
     EXPECT_EQ(folder.Decode("text.aiff"), noise);

@@ -106,7 +106,8 @@ TEST(MP3Encoder, UsesTheChosenBitRate)
     folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise");
     for (const auto &[options, expected] : {std::pair(L"-b=16 -freq=48000", "22050,16000\n"),
                                             {L"-b=192 -freq=22050", "44100,192000\n"},
-                                            {L"-b=96 -freq=48000", "48000,96000\n"}}) {
+                                            {L"-b=96 -freq=48000", "48000,96000\n"},
+                                            {L"-b=96 -freq=11025", "16000,96000\n"}}) {
         ASSERT_TRUE(folder.Convert("in.wav", "out.mp3", L"mp3 (Lame)", options)) << folder.TakeErrors();
         EXPECT_EQ(
             folder.Run("ffprobe -v error -show_entries stream=sample_rate,bit_rate -of csv=p=0 out.mp3"),
