@@ -47,7 +47,7 @@ TEST_F(Disc, EndsAudioBeforeTrailingDataTracks)
     disc.Tracks = {{.Gap = 300}, {}, {.Gap = 150, .IsData = true}};
     Insert();
     EXPECT_THAT(Describe(*ReadDisc()),
-                ElementsAre("0:0-300", "1/2:300-450 x", "2/2:450-600 x", "3/2:750-900 data"));
+                ElementsAre("0/2:0-300", "1/2:300-450 x", "2/2:450-600 x", "3/2:750-900 data"));
 
     disc.Tracks = {{.IsData = true}, {}, {}};
     Insert();

@@ -84,11 +84,13 @@ TEST_F(Comments, ReplaceOtherNamesOfTheirField)
     NTag tag;
     tag.Add(L"Year", L"2005");
     tag.Add(L"Track", L"0/9");
+    tag.Add(L"Disc", L"0/2");
     tag.Add(L"Genre", L"a\rb");
     tag.Add(L"Title", L"c\rd");
     EXPECT_THAT(
         Write(tag, OpusComments, {"YEAR=1", "date=2", "TOTALTRACKS=3", "genre=4", "Mood=5", "no comment"}),
-        ElementsAre("Mood=5", "no comment", "Date=2005", "Genre=a", "Genre=b", "Title=c\rd", "TRACKTOTAL=9"));
+        ElementsAre("Mood=5", "no comment", "Date=2005", "TRACKNUMBER=0", "Genre=a", "Genre=b", "Title=c\rd",
+                    "TRACKTOTAL=9", "DISCTOTAL=2"));
 
     VorbisComments comments{
         "vendor", {"GENRE=a", "Genre=b", "ALBUM ARTIST=c", "albumartist=d", "R128_TRACK_GAIN=1", "Mood=x"}};

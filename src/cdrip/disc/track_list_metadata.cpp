@@ -122,12 +122,11 @@ bool CDDATrackList::updateMetaReadyForRipProfile(const XStr &profileName)
     bool changed = false;
     for (const auto &track : tracks_) {
         const XStr number = XStr::FromInt64(int64_t{track->number()} + trackNumberOffset);
-        // The hidden track is not among those that are counted.
-        const bool hasTotal = trackNumberOffset == 0 && track->number() != 0;
         track->theTrack.MetaData.Edit([&](NTag &tags) {
             if (!tags.Contains(L"Title"))
                 changed |= Update(tags, L"Title", track->theTrack.Name());
-            changed |= Update(tags, L"Track", hasTotal ? XStr::Printf(L"%s/%d", number, count) : number);
+            changed |=
+                Update(tags, L"Track", trackNumberOffset ? number : XStr::Printf(L"%s/%d", number, count));
             changed |= Update(tags, L"Profile", profileName);
             changed |= Update(tags, L"Compilation", compilation);
         });

@@ -20,7 +20,9 @@ constexpr size_t MaxComments = 10000;   // many more would take hours to edit
 constexpr struct {
     std::wstring_view Field;
     std::wstring_view Total;
-} Totals[] = {{L"Track", L"TRACKTOTAL"}, {L"Disc", L"DISCTOTAL"}};
+    std::wstring_view Unknown;                   // a number of only these characters is not known
+} Totals[] = {{L"Track", L"TRACKTOTAL", L" "},   // 0 is the hidden track
+              {L"Disc", L"DISCTOTAL", L"0 "}};
 
 // Returns whether the comment contains the total for this field. The field may be the total itself.
 bool IsTotalOf(const XStr &comment, const XStr &field)
@@ -144,8 +146,8 @@ static void SplitTotals(NTag &tag)
         XStr numberText, totalText;
         SplitNumberAndTotal(value, numberText, totalText);
         tag.RemoveByName(total.Total);
-        const bool isZero = numberText.Text().find_first_not_of(L"0 ") == std::wstring::npos;
-        tag.SetValue(total.Field, isZero ? XStr() : numberText);   // the sides of records have "A1"
+        const bool isUnknown = numberText.Text().find_first_not_of(total.Unknown) == std::wstring::npos;
+        tag.SetValue(total.Field, isUnknown ? XStr() : numberText);   // the sides of records have "A1"
         if (totalText.ToInt64())
             tag.Add(total.Total, totalText);
     }
