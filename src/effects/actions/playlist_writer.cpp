@@ -106,16 +106,20 @@ void AddOlderEntries(Playlist &entries, const Playlist &old)
 
 // Returns whether the playlist has some of these entries, and loses none if they are written: all that are
 // left of it are kept in their order.
-bool IsCompletedBy(Playlist entries, const XStr &playlist)
+// If the user has refused to replace it, it must have no others at all.
+bool IsCompletedBy(Playlist entries, const XStr &playlist, bool isRefused)
 {
     const auto nameOf = [](const NTag &entry) { return entry.GetValue(L"filename"); };
     Playlist old = ReadPlaylist(playlist);
     const bool isRelated = std::ranges::any_of(old, [&](const NTag &entry) {
         return std::ranges::find(entries, nameOf(entry), nameOf) != entries.end();
     });
-    AddOlderEntries(entries, old);
-    std::erase_if(
-        old, [&](const NTag &entry) { return nameOf(entry).StartsWith(L"/") && !FileExists(nameOf(entry)); });
+    if (!isRefused) {
+        AddOlderEntries(entries, old);
+        std::erase_if(old, [&](const NTag &entry) {
+            return nameOf(entry).StartsWith(L"/") && !FileExists(nameOf(entry));
+        });
+    }
     size_t found = 0;
     for (const NTag &entry : entries)
         if (found < old.size() && nameOf(old[found]) == nameOf(entry))
@@ -141,7 +145,7 @@ ReplaceableFiles FindReplaceable(const XStr &path, const Playlist &entries, cons
         const XStr playlist = MakeNumberedPath(path, number);
         if (!FileExists(playlist))
             return agreed;
-        if (!IsCompletedBy(entries, playlist))
+        if (!IsCompletedBy(entries, playlist, agreed.IsRefused(playlist)))
             continue;
         ReplaceableFiles incomplete;
         incomplete.Add(playlist);

@@ -200,9 +200,13 @@ void ExistingFilesModel::toggleAll(bool checked)
 
 void ExistingFilesModel::uncheckExisting()
 {
-    for (Row &row : rows_)
-        if (found(row))
-            setChecked(row, false);
+    for (Row &row : rows_) {
+        if (!found(row))
+            continue;
+        // New songs may still be added to a playlist if that loses nothing.
+        row.isUndecided = row.isOfBatch && isChecked(row);
+        setChecked(row, false);
+    }
     emitChanges();
 }
 
@@ -303,7 +307,7 @@ void ExistingFilesModel::permitReplacing()
 {
     std::set<XStr> replaced, refused;
     for (const Row &row : rows_)
-        if (found(row))
+        if (found(row) && !row.isUndecided)
             (isChecked(row) ? replaced : refused).insert(row.path);
     for (ZKTCheckFileNamesEntry &entry : state_->entries) {
         entry.existing = {};

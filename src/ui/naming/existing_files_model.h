@@ -40,10 +40,11 @@ Q_SIGNALS:
 private:
     struct Row {
         ZKTCheckFileNamesEntry *entry;
-        XFileName path;           // the destination, or another file that the entry writes
-        bool isFurtherFile;       // unchecking it does not skip the entry
-        bool isOfBatch = false;   // written if any entry of the encoder is checked
-        bool isReplaced = true;   // the check mark if isFurtherFile
+        XFileName path;             // the destination, or another file that the entry writes
+        bool isFurtherFile;         // unchecking it does not skip the entry
+        bool isOfBatch = false;     // written if any entry of the encoder is checked
+        bool isReplaced = true;     // the check mark if isFurtherFile
+        bool isUndecided = false;   // neither replaced nor refused
         std::vector<ZKTCheckFileNamesEntry *> sharedWith = {};   // other entries that write the file
     };
     XStr findCommonFolder() const;
