@@ -161,7 +161,8 @@ std::optional<XStr> ZKTFileNaming::subPathForSource(const XStr &source, const QX
         // name, and must be kept.
         const XStr begun = path.IsEmpty() || path.EndsWith(L"/") ? L"" : L"x";
         XStr text = begun + ExpandNamingPattern(rest, variables, {}, true);
-        if (!direct.IsEmpty() && path.IsEmpty() && !rest.starts_with(L'/') && HasOnlyEmptyFolders(text))
+        if (!direct.IsEmpty() && path.IsEmpty() && !rest.starts_with(L'/') && HasOnlyEmptyFolders(text) &&
+            variables.GetValue(L"artist").IsEmpty())
             text = FoldersForUntagged(pattern, variables) + GetFileName(text);
         if (!EndsWithFolder(rest) && makeSafe(GetFileName(text)) == L"_")
             text = text.Left(text.ReverseFindChar(L'/')) + L"_";   // or the last folder would become the name

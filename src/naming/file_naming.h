@@ -75,7 +75,7 @@ private:
     explicit ZKTFileNaming(Bare) {}
 
     XStr patternFor(NTag &variables) const;
-    XStr patternWithoutMissingArtist(const NTag &variables) const;   // for a track that is no file yet
+    XStr patternWithoutMissingArtist(const NTag &variables) const;
     NTag variablesFor(const XStr &source, const QXMediaFileInfo *info) const;
     XStr localSource(const XStr &source) const;
     void addEncoderVariables(NTag &variables, const QXMediaFileInfo *info) const;

@@ -126,14 +126,15 @@ bool IsBlank(std::wstring_view text)
 bool IsNumberField(const XStr &name)
 {
     return name.Equals(L"year", true) || std::ranges::any_of(NumberParts, [&](const auto &part) {
-               return name.Equals(part.Placeholder, true);
+               return name.Equals(part.Placeholder, true) && !name.Equals(L"disc", true);   // "CD 1"
            });
 }
 
-bool IsNumber(XStr text)
+// "07a" is read as 7.
+bool HasNumber(XStr text)
 {
     text.Trim();
-    return IsSideNumber(text) || text.Text().find_first_not_of(L"0123456789/-.") == std::wstring::npos;
+    return IsSideNumber(text) || (!text.IsEmpty() && text[0] >= L'0' && text[0] <= L'9');
 }
 
 // Divides a name among the fields of a pattern: each gets the text up to the next literal text.
@@ -182,7 +183,7 @@ private:
     {
         return field.IsEmpty()
                    ? IsBlank(text)
-                   : !IsBlank(text) && (!wantsNumbers_ || !IsNumberField(field) || IsNumber(text));
+                   : !IsBlank(text) && (!wantsNumbers_ || !IsNumberField(field) || HasNumber(text));
     }
     bool Take(const XStr &field, std::wstring_view text)
     {

@@ -163,6 +163,7 @@ TEST_F(FileNaming, KeepsTheFolderOfFilesWithoutArtistAndAlbum)
          {std::pair(ZKTFileNaming::defaultRipperFormat, L"/srv/m/Hits A/01 Track 1.mp3"),
           {L"[artist]/[artist] - [title]", L"/srv/Hits A/Track 1.mp3"},
           {L"/[title]", L"/srv/Track 1.mp3"},
+          {L"[IFCOMP]Compilations[]/[title]", L"/srv/Hits A/Track 1.mp3"},
           {L"Phone/[title]", L"/srv/Phone/Track 1.mp3"}})
         EXPECT_EQ(Below(L"/srv", pattern).fullPathForSource(L"/m/Hits A/x.flac", &song, L".mp3"),
                   XStr(expected));
