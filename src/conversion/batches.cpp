@@ -144,7 +144,7 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(PassKind kind, std::vect
             QXConversionEntry &entry = pass.entries.emplace_back();
             entry.convertFrom = QXConvertSource::withURL(file.path);
             entry.encoder = passEncoder;
-            entry.isOnlyMeasured = !file.mayBeTagged;
+            (file.mayBeTagged ? entry.isOfRepeatedRun : entry.isOnlyMeasured) = true;
         }
     }
     return pass;

@@ -16,13 +16,17 @@ struct QXConversionEntry {
     ReplaceableFiles sources;       // in their state when the conversion started
     XStrList outputs;               // the written files; some encoders write several
     bool justCopy = false;
-    bool replacesCopy = false;     // the user wanted a copy, but the encoder or the effects change the file
-    bool isOnlyMeasured = false;   // in a further pass: an existing file, which is not changed
-    XStr whyUnmeasured;            // the first error of such a file
+    bool replacesCopy = false;      // the user wanted a copy, but the encoder or the effects change the file
+    bool isOnlyMeasured = false;    // in a further pass: an existing file, which is not changed
+    bool isOfRepeatedRun = false;   // in a further pass: an existing file that gets the gain of its album
+    XStr whyUnmeasured;             // the first error of such files
     bool hadErrors = false;
     bool sourceIsFlawed = false;   // the output may lack some of it, so it is never deleted
     bool isDone = false;           // the output is complete, and was verified if requested
     uint64_t sourceSizeBytes = 0;
+
+    // Returns whether this is an existing file of a measured album, which this run has not written.
+    bool isEarlierFile() const { return isOnlyMeasured || isOfRepeatedRun; }
 };
 
 // The existing output of a source that was skipped.
@@ -38,9 +42,9 @@ struct QXSkippedOutput {
 struct QXFinishedSource {
     struct Output {
         XStr path;
-        size_t encoder;   // index in the encoders of that run
-        XStr encoderName;
-        bool isNew;   // was written by the run, and did not exist before
+        size_t encoder;                                     // index in the encoders of that run
+        std::shared_ptr<const ZKTMultiEncEntry> settings;   // of that encoder
+        bool isNew;   // was written by the run; false for the existing output of a skipped source
     };
 
     QXConvertSource source;

@@ -218,12 +218,17 @@ void ReadMissingInfos(std::vector<SourceToConvert> &sources, std::atomic<size_t>
     });
 }
 
+// If the user has chosen another format or folder, the files of the repeated run don't belong to the new
+// ones.
 void AddFinished(ZKTCheckFilenamesState &state, const SourceToConvert &source, size_t index)
 {
-    for (const QXFinishedSource::Output &output : source.finished)
-        if (output.encoder < state.encoders.size() &&
-            state.encoders[output.encoder].encoder == output.encoderName && FileExists(output.path))
+    for (const QXFinishedSource::Output &output : source.finished) {
+        const ZKTMultiEncEntry *const encoder =
+            output.encoder < state.encoders.size() ? &state.encoders[output.encoder] : nullptr;
+        if (encoder && encoder->encoder == output.settings->encoder &&
+            encoder->fileNaming == output.settings->fileNaming && FileExists(output.path))
             state.skipped.push_back({source.source2, output.path, output.encoder, index, output.isNew});
+    }
 }
 
 void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEncoding> &rules,

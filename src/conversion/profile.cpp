@@ -58,6 +58,7 @@ ZKTProfile ZKTProfile::fetchFromRegistry(const XStr &profileName, const XStr &ba
     profile.output.fileNaming = ZKTFileNaming::fromRegKey(key);
     profile.output.updateNamingVariables();
     profile.rememberStored();
+    profile.wasStored_ = profile.isStored();
     return profile;
 }
 
@@ -117,18 +118,18 @@ bool ZKTProfile::isStored() const
     return !names.IsEmpty();
 }
 
-// Only changes are written, since another window may have changed other values. If there are none yet, all
-// are: the default of some depends on others.
+// Only changes are written, since another window may have changed other values, or deleted the profile. The
+// first save writes everything: the default of some values depends on others.
 bool ZKTProfile::saveProfile()
 {
-    const bool isNew = !stored_ || storedKey_ != regPath() || !isStored();
+    const bool isNew = !stored_ || storedKey_ != regPath() || (!wasStored_ && !isStored());
     const std::shared_ptr<const XJSON::AnyType> earlier =
         isNew ? std::make_shared<const XJSON::AnyType>(XJSON::Object()) : stored_;
     rememberStored();
     XRegistryTransaction transaction;
     transaction.AddEdits(*earlier, *stored_);
     if (transaction.Commit())
-        return true;
+        return wasStored_ = true;
     stored_ = earlier;
     return false;
 }

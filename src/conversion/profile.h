@@ -43,4 +43,5 @@ private:
 
     XStr storedKey_;
     std::shared_ptr<const XJSON::AnyType> stored_;   // the values at this key when they were read or saved
+    bool wasStored_ = false;                         // false if only defaults were read
 };

@@ -103,7 +103,7 @@ public:
     }
     void onErrorLine(const XStr &line) override
     {
-        if (entry_.isOnlyMeasured) {   // ReportUnmeasuredFiles tells the user
+        if (entry_.isEarlierFile()) {   // ReportUnmeasuredFiles tells the user
             if (entry_.whyUnmeasured.IsEmpty())
                 entry_.whyUnmeasured = WithoutFunctionName(line);
             return;
@@ -117,7 +117,7 @@ public:
     }
     void onDamagedSource(const XStr &why) override
     {
-        if (entry_.isOnlyMeasured)
+        if (entry_.isEarlierFile())
             return;   // this conversion has not written the file
         run_.UpdateState([&] { EntryLog().Damage.Add(WithoutFunctionName(why)); });
     }
@@ -323,7 +323,7 @@ void ConversionRun::ReportUnmeasuredFiles(const std::vector<QXConversionEntry> &
 {
     Log log;
     for (const QXConversionEntry &entry : entries)
-        if (entry.isOnlyMeasured && entry.hadErrors)
+        if (entry.isEarlierFile() && entry.hadErrors)
             log.Infos.Add(L"'" + entry.convertFrom.urlForConversion() +
                           L"' could not be measured, so it was left out of the album gain. " +
                           entry.whyUnmeasured);
@@ -463,12 +463,15 @@ std::vector<QXFinishedSource> ConversionRun::GetSources() const
 {
     const std::lock_guard lock(mutex_);
     std::vector<QXFinishedSource> sources;
+    std::vector<std::shared_ptr<const ZKTMultiEncEntry>> encoders;
+    for (const ZKTMultiEncEntry &encoder : spec_.encoders)
+        encoders.push_back(std::make_shared<ZKTMultiEncEntry>(encoder));
     std::set<XStr> failed;
     const auto add = [&](const QXConvertSource &source, const XStrList &paths, size_t encoder, bool isNew) {
         if (sources.empty() || sources.back().source.urlPerceived() != source.urlPerceived())
             sources.push_back({source, {}});
         for (const XStr &path : paths)
-            sources.back().outputs.push_back({path, encoder, spec_.encoders[encoder].encoder, isNew});
+            sources.back().outputs.push_back({path, encoder, encoders[encoder], isNew});
     };
     auto skipped = spec_.skipped.begin();
     for (size_t i = 0; i <= spec_.entries.size(); ++i) {

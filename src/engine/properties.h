@@ -79,8 +79,7 @@ constexpr Name PlugIn = L"PlugIn";   // set: Text1 is its path; returns false if
 constexpr Name IsLive = L"IsLive";   // flag: processes the audio block by block
 constexpr Name CountsFromEnd = L"CountsFromEnd";   // flag of live effects that need the exact length
 // Flag of effects and tasks that move the audio or may do so, even if its length stays the same. Markers and
-// cue sheets of the source are then dropped. Effects are asked after
-// BeginConversion, tasks before it.
+// cue sheets of the source are then dropped. Effects are asked after BeginConversion, tasks before it.
 constexpr Name MovesAudio = L"MovesAudio";
 // Flag of live effects whose output has a length that is known only after the last block.
 constexpr Name HasUnknownLength = L"HasUnknownLength";

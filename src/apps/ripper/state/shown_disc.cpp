@@ -145,16 +145,12 @@ void ShownDisc::setTrackNumberOffset(int offset)
 // A name that is edited leaves its sort name behind, by which players would still sort the song.
 static void removeOldSortNames(const NTag &before, NTag &edited)
 {
-    for (const auto &[name, sortName] : {std::pair(L"Title", L"Title Sort"),
-                                         {L"Artist", L"Artist Sort"},
-                                         {L"Album Artist", L"Album Artist Sort"},
-                                         {L"Album", L"Album Sort"},
-                                         {L"Composer", L"ComposerSort"},
-                                         {L"Conductor", L"ConductorSort"},
-                                         {L"Soloists", L"SoloistsSort"}})
+    for (int pair = 0; pair < SortTagPairCount(); ++pair) {
+        const wchar_t *const name = SortTagPairName(pair), *const sortName = SortTagPairSortName(pair);
         if (before.GetValue(name) != edited.GetValue(name) &&
             before.GetValue(sortName) == edited.GetValue(sortName))
             edited.RemoveByName(sortName);
+    }
 }
 
 void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
