@@ -187,7 +187,7 @@ std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc)
 
 bool SaveCachedMetadata(const DiscRecord &disc, const DiscMetadata &metadata)
 {
-    if (!disc.TOCs.Valid || HasOnlyAutomaticFields(metadata.Tracks))
+    if (!disc.TOCs.Valid)
         return true;
     const XMem record = EncodeCacheRecord(disc, metadata);
     const Entry entry{HashOfKey(disc), GetTimeTicks(), static_cast<uint32_t>(record.size()),
@@ -199,7 +199,8 @@ bool SaveCachedMetadata(const DiscRecord &disc, const DiscMetadata &metadata)
     CacheFile cache;
     if (!lock.IsHeld() || !OpenOrRenameDamaged(cache))
         return false;
-    if (cache.FindRecord(entry.KeyHash) == record)
+    const std::optional<XMem> stored = cache.FindRecord(entry.KeyHash);
+    if (stored ? *stored == record : HasOnlyAutomaticFields(metadata.Tracks))
         return true;
 
     std::vector<Entry> entries = cache.Entries;

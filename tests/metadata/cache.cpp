@@ -43,7 +43,11 @@ TEST_F(Cache, StoresNoBlankMetadataAndNoRipResults)
     EXPECT_TRUE(SaveCachedMetadata(disc, metadata));
     EXPECT_EQ(LoadCachedMetadata(disc).value().Tracks.at(1).GetValue(L"Album"), L"Typed");
 
+    // If the user clears them, they must not return.
     metadata.Tracks[1].RemoveByName(L"Album");
+    EXPECT_TRUE(SaveCachedMetadata(disc, metadata));
+    EXPECT_EQ(LoadCachedMetadata(disc).value().Tracks.at(1).GetValue(L"Album"), L"");
+
     metadata.Tracks[1].SetValue(L"Title", L"First");
     EXPECT_TRUE(SaveCachedMetadata(disc, metadata));
     disc.Tracks.erase(disc.Tracks.begin());   // as if the hidden track was disabled

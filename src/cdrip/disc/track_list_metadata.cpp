@@ -74,7 +74,7 @@ void CDDATrackList::setMetadata(DiscMetadata metadata)
     }
 }
 
-// Uses the first audio track, because lookups do not set album fields for data tracks and the hidden track.
+// Uses the first regular audio track.
 bool CDDATrackList::isThisCDCompilation() const
 {
     for (const auto &track : tracks_)

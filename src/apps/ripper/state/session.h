@@ -36,7 +36,7 @@ public:
     void setInSubDialog(bool open);
 
     bool isRipping() const { return worker.isRipping(); }
-    // Whether the disc, its metadata and the target folder must stay as they are.
+    // Whether the disc and its metadata must stay as they are. A rip that is pending also needs the folder.
     bool isLocked() const { return isRipping() || isRipPending(); }
     bool canShowOptions() const { return !isLocked() && !lookup.isRunning(); }
     // The same condition applies to reviewing the metadata.

@@ -30,8 +30,8 @@ public:
     std::vector<size_t> checkedTracks() const;
     const std::vector<size_t> &selectedTracks() const { return selected_; }   // in ascending order
     std::vector<size_t> selectedOrAll() const { return selected_.empty() ? allTracks() : selected_; }
-    // Removes data tracks and the hidden track, for which lookups find no metadata. If there are no others,
-    // all are kept.
+    // Removes data tracks and the hidden track, whose titles lookups rarely know. If there are no others, all
+    // are kept.
     std::vector<size_t> withoutExtraTracks(std::vector<size_t> tracks) const;
     void setSelectedTracks(std::vector<size_t> tracks);
     void setChecks(const std::function<bool(size_t index, const TrackInfo &)> &isChecked);

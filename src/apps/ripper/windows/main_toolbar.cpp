@@ -40,7 +40,7 @@ MainToolbar::MainToolbar(RipperSession &session)
     profileLabel->setTone(Tone::Secondary);
     rip_->setMinimumWidth(scaled(104));
     eject_->setShortcut(QKeySequence("Ctrl+E"));
-    refresh_->setShortcut(QKeySequence::Refresh);
+    refresh_->setShortcut(Qt::Key_F5);   // the standard key of some desktops is Ctrl+R, which rips
     menu->setShortcut(QKeySequence("Ctrl+M"));
     row()->addWidget(rip_);
     row()->addWidget(drives_, 100);

@@ -189,7 +189,6 @@ void SettingsPane::refresh()
     for (const XStr &pattern : settings_.namingOptions())
         naming_->addPattern(toQ(pattern));
     naming_->setCurrentText(toQ(settings_.namingSelectedOption()));
-    for (QWidget *control : std::initializer_list<QWidget *>{folder_, naming_, editNaming_})
+    for (QWidget *control : std::initializer_list<QWidget *>{folder_, chooseFolder_, naming_, editNaming_})
         control->setEnabled(usesFolder && !session_.isRipPending());
-    chooseFolder_->setEnabled(usesFolder && !session_.isLocked());
 }

@@ -234,6 +234,10 @@ TEST_F(Editing, DetectsArtistsInTitlesAndSwapsThem)
     detectArtistsInTitles(disc);
     EXPECT_EQ(values(L"Title"), L"Song - Live|Other - Live|data");
     EXPECT_EQ(values(L"Artist"), L"Anna|Bob|");
+
+    setValues(L"Title", L"Jay-Z - One|Ann - Two");
+    detectArtistsInTitles(disc);
+    EXPECT_EQ(values(L"Title"), L"Jay-Z|Ann|data");
 }
 
 TEST(TextTools, CapitalizeOnlyHumanReadableFields)
@@ -270,7 +274,7 @@ TEST(ReviewModel, AdoptsSingleValuesAndWholeProviders)
             tags.push_back({0, {{L"Album", album, {}}, {L"Title", title, {}}}});
         return tags;
     };
-    std::vector<NTag> tracks = tagsOf(L"Mine", {L"a", L"b"});
+    std::vector<NTag> tracks = tagsOf(L"Mine", {L"a", L"b", L"data"});
     tracks[1].SetValue(L"Album", L"Other");
     tracks[1].AddAlbumArt(3, L"", XMem{1, 2});
     DiscMetadata metadata;
@@ -287,6 +291,7 @@ TEST(ReviewModel, AdoptsSingleValuesAndWholeProviders)
     EXPECT_EQ(second(L"Album"), L"Other");
     model.adoptValue(model.index(album, shortList));
     EXPECT_EQ(second(L"Album"), L"S");
+    EXPECT_EQ(model.finalMeta().Tracks[2].GetValue(L"Album"), L"S");   // a data track is not reviewed
     model.changeEveryTag([](NTag &tag) {
         tag.SetValue(L"ISRC", L"DEA120000001");
         tag.SetValue(L"Rating", L"4");

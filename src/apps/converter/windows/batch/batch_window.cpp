@@ -92,7 +92,7 @@ QWidget *ZKTBatchConvertDialog::makeToolbar()
     add(toolButton("refresh", "&Refresh", "arrow-clockwise"), [this] {
         session_.metaFieldCache()->clear();
         refresh();
-    })->setShortcut(QKeySequence::Refresh);
+    })->setShortcut(Qt::Key_F5);
     toolbar->row()->addStretch();
 
     profiles_ = new BatchProfileBox(session_);

@@ -36,13 +36,13 @@ void updateCompilation(const TrackTags &before, TrackTags &edited)
 
 void detectArtistsInTitles(ShownDisc &disc)
 {
-    const std::vector<size_t> audio = disc.audioTracks();
+    const std::vector<size_t> audio = disc.withoutExtraTracks(disc.audioTracks());
     disc.editTags([&](TrackTags &tags) {
         const auto differ = [&](size_t a, size_t b) {
             const XStr earlier = tags[a].GetFirstValue(L"Artist");
             return !earlier.IsEmpty() && earlier != tags[b].GetFirstValue(L"Artist");
         };
-        for (const wchar_t *separator : {L"/", L"-", L"\\"}) {
+        for (const wchar_t *separator : {L" / ", L"/", L" - ", L"-", L"\\"}) {
             if (!std::ranges::all_of(
                     audio, [&](size_t i) { return tags[i].GetValue(L"Title").Contains(separator); }))
                 continue;

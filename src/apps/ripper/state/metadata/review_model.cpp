@@ -74,7 +74,24 @@ DiscMetadata ReviewModel::finalMeta() const
     DiscMetadata metadata = original_;
     for (size_t i = 0; i < trackIndexes_.size(); ++i)
         metadata.Tracks[trackIndexes_[i]] = tracks_[i];
+    updateExtraTracks(metadata.Tracks);
     return metadata;
+}
+
+// The hidden track and data tracks are not reviewed, but belong to the album.
+void ReviewModel::updateExtraTracks(TrackTags &tags) const
+{
+    for (const Field &field : albumFields) {
+        const auto hasName = [&](const Field &other) { return XStr(field.name) == other.name; };
+        if (tracks_.empty() || std::ranges::any_of(trackFields, hasName))
+            continue;
+        const XStr value = tracks_[0].GetValue(field.name);
+        if (value == original_.Tracks[trackIndexes_[0]].GetValue(field.name))
+            continue;
+        for (size_t i = 0; i < tags.size(); ++i)
+            if (std::ranges::count(trackIndexes_, i) == 0)
+                tags[i].SetValue(field.name, value);
+    }
 }
 
 void ReviewModel::setShown(Kind kind, bool show)

@@ -63,6 +63,7 @@ private:
     const Row &rowAt(int row) const { return rows_[static_cast<size_t>(row)]; }
     XStr valueAt(const Row &row, int column) const;
     void write(const Row &row, const XStr &text);
+    void updateExtraTracks(TrackTags &tags) const;
     void emitAllChanged();
 
     DiscMetadata original_;
