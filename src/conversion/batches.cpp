@@ -255,6 +255,15 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
     return files;
 }
 
+// The user may want to keep the titles of a CUE sheet, or to adapt it.
+static void ReportOrphanedSheets(const std::vector<FinishedSource> &sources, XStrList &infos)
+{
+    for (const FinishedSource &source : sources)
+        if (const XStr sheet = RemoveFileExtension(source.Path) + L".cue";
+            !FileExists(source.Path) && FileExists(sheet))
+            infos.Add(L"'" + sheet + L"' still names the deleted file '" + GetFileName(source.Path) + L"'.");
+}
+
 XStrList ZKTBatch::finish(const XStr &quitEvent, XStrList &infos)
 {
     StdReportRecorder recorder;
@@ -267,5 +276,7 @@ XStrList ZKTBatch::finish(const XStr &quitEvent, XStrList &infos)
                          recorder.Report(), quitEvent);
     }
     infos = recorder.GetInfos();
+    for (const auto &batch : batches_)
+        ReportOrphanedSheets(batch->FinishedSources, infos);
     return recorder.GetErrors();
 }

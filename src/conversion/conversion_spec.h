@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 // One output of a conversion.
 struct QXConversionEntry {
@@ -64,11 +65,14 @@ struct QXConversionSpec {
     {
         return static_cast<size_t>(std::ranges::count(entries, true, &QXConversionEntry::justCopy));
     }
-    XStrList encoderNames() const
+    XStrList encoderNames() const   // of those that have an entry
     {
+        std::set<size_t> used;
+        for (const QXConversionEntry &entry : entries)
+            used.insert(entry.encoder);
         XStrList names;
-        for (const ZKTMultiEncEntry &output : encoders)
-            names.Add(output.encoder);
+        for (const size_t encoder : used)
+            names.Add(encoders[encoder].encoder);
         return names;
     }
     XStr encoderName() const

@@ -12,7 +12,7 @@
 class QXConvertSource
 {
 public:
-    std::any userData;   // for any use by the creator of the source
+    std::any userData;   // for the creator of the source; the converter stores the typed destination
 
     static QXConvertSource withURL(const XStr &path);
     // The worker reads a temporary file, which the caller has to write. It is deleted with the last copy of

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 
 // The application's temporary folder is deleted when it quits, which may be before a viewer has opened the
 // file. Files in this folder are deleted when the user logs out, or after a day.
@@ -43,23 +44,58 @@ bool clDSP_ShowResults::Set(std::wstring_view name, STModuleValue &value)
     return true;
 }
 
+static XMem BytesOf(const std::u16string &text)
+{
+    const auto *const bytes = reinterpret_cast<const uint8_t *>(text.data());
+    return {bytes, bytes + text.size() * sizeof text[0]};
+}
+
+// Sorts the parts that begin with the mark, since workers finish in any order. Numbers in the keys count as
+// numbers.
+static std::u16string SortParts(std::u16string_view text, std::u16string_view mark,
+                                const std::function<XStr(std::u16string_view)> &keyOf)
+{
+    std::vector<std::pair<std::string, std::u16string_view>> parts;
+    const size_t first = std::min(text.find(mark), text.size());
+    for (size_t start = first, next; start < text.size(); start = next) {
+        next = std::min(text.find(mark, start + 1), text.size());
+        const std::u16string_view part = text.substr(start, next - start);
+        parts.emplace_back(keyOf(part).ToUTF8(), part);
+    }
+    std::ranges::stable_sort(
+        parts, [](const auto &a, const auto &b) { return strverscmp(a.first.c_str(), b.first.c_str()) < 0; });
+    std::u16string sorted(text.substr(0, first));
+    for (const auto &[key, part] : parts)
+        sorted += part;
+    return sorted;
+}
+
 // The column titles of a table are in a separate file.
 bool clDSP_AudioInfoShowResults::ReadResults(const XStr &batchFolder, XMem &results) const
 {
     if (!XFile::LoadFile(batchFolder + L"AudioInfoShowResults.txt", results))
         return false;
+    std::u16string text(results.size() / sizeof(char16_t), u' ');
+    std::memcpy(text.data(), results.data(), text.size() * sizeof text[0]);
     const XStr titlePath = batchFolder + L"AudioTabTitles.txt";
-    if (!FileExists(titlePath))
+    if (!FileExists(titlePath)) {
+        results = BytesOf(SortParts(text, u"\r\n\r\n\r\n=====",
+                                    [](std::u16string_view section) { return XStr::FromUTF16(section); }));
         return true;
+    }
     XFile file;
     XStrList titles;
     if (!file.OpenRead(titlePath))
         return false;
     for (XStr title; file.ReadLine(title, true, false);)
         titles.Add(title);
-    const std::u16string header = (L"\uFEFF" + titles.Join(L"\t") + L"\r\n").ToUTF16();
-    const auto *const bytes = reinterpret_cast<const uint8_t *>(header.data());
-    results.insert(results.begin(), bytes, bytes + header.size() * sizeof header[0]);
+    size_t path = 0;
+    (void)titles.Find(L"Path", false, &path);   // every row has one
+    const std::u16string rows = SortParts(u"\r\n" + text, u"\r\n", [path](std::u16string_view row) {
+        const XStrList cells(XStr::FromUTF16(row.substr(2)), L"\t");
+        return path < cells.Count() ? cells[path] + cells[0] : cells[0];
+    });
+    results = BytesOf((L"\uFEFF" + titles.Join(L"\t")).ToUTF16() + rows);
     return true;
 }
 

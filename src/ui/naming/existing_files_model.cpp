@@ -31,7 +31,7 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
             list(path, true);
     }
     for (Row &row : rows_)
-        if (found(row)->isSource || state_->mayMeetOtherFiles)
+        if (found(row)->isSource || (state_->mayMeetOtherFiles && !row.isOfBatch))
             setChecked(row, false);
     keepOneCheckedForEachFile();
     sourceFolder_ = findCommonFolder();
@@ -233,8 +233,9 @@ void ExistingFilesModel::appendToNames(const QString &suffix)
 
 size_t ExistingFilesModel::overwriteCount() const
 {
-    return static_cast<size_t>(std::ranges::count_if(
-        rows_, [this](const Row &row) { return isEntryChecked(row) && isChecked(row) && found(row); }));
+    return static_cast<size_t>(std::ranges::count_if(rows_, [this](const Row &row) {
+        return isEntryChecked(row) && isChecked(row) && found(row) && !row.isOfBatch;
+    }));
 }
 
 std::set<XFileName> ExistingFilesModel::existingFiles() const

@@ -51,11 +51,21 @@ void ZKTCheckingFilenamesProgress::panelWillClose()
     check_.cancel();
 }
 
+// New songs are added to a playlist without a question, since it keeps the older ones.
+static bool existsOnlyForPlaylists(const ZKTCheckFilenamesState &state)
+{
+    std::set<XFileName> others = state.alreadyExists;
+    for (const ZKTCheckFileNamesEntry &entry : state.entries)
+        for (const XStr &path : entry.batchFiles)
+            others.erase(path);
+    return others.empty();
+}
+
 void confirmFileNames(const CheckedFileNames &state, QWidget *parent, std::function<void(bool start)> done)
 {
     if (!state->unnamedSources.IsEmpty())
         tell(parent, toQ(state->noNamesMessage), firstLines(state->unnamedSources), [done] { done(false); });
-    else if (state->alreadyExists.empty())
+    else if (existsOnlyForPlaylists(*state))
         done(true);
     else
         runSheet(new ZKTFileAlreadyExistsDialog(state), parent,

@@ -71,7 +71,24 @@ void chooseFolders(QWidget *parent, const FileDialogOptions &options, std::funct
     runFileDialog(dialog, parent, std::move(done));
 }
 
+// "Backup 28.12.2026" has no extension, but Qt adds its suffix only to names without a dot.
+static bool hasExtension(const XStr &path)
+{
+    const QString extension = toQ(GetFileExtension(path).Mid(2));
+    return std::ranges::any_of(extension, [](QChar c) { return c.isLetter(); }) && !extension.contains(' ');
+}
+
 void chooseSaveFile(QWidget *parent, const FileDialogOptions &options, std::function<void(XStr)> done)
 {
-    runFileDialog(makeFileDialog(options, QFileDialog::AnyFile), parent, withFirstPath(std::move(done)));
+    const auto addSuffix = [parent, suffix = options.defaultSuffix,
+                            done = std::move(done)](const XStr &path) {
+        if (path.IsEmpty() || suffix.isEmpty() || hasExtension(path))
+            return done(path);
+        const XStr complete = path + L"." + toX(suffix);
+        if (!FileExists(complete))
+            return done(complete);
+        ask(parent, QString("Replace \"%1\"?").arg(toQ(GetFileName(complete))), {}, "Replace",
+            [done, complete](bool accepted) { done(accepted ? complete : XStr()); });
+    };
+    runFileDialog(makeFileDialog(options, QFileDialog::AnyFile), parent, withFirstPath(addSuffix));
 }

@@ -217,7 +217,7 @@ TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
         table->model()->setData(table->model()->index(row, 0), name);
     };
     const auto status = [&](int row) { return table->model()->index(row, 3).data().toString(); };
-    EXPECT_TRUE(waitForButton(dialog, "Overwrite (3)"));
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
     EXPECT_EQ(status(Harbour), "Source file");
     EXPECT_FALSE(state->entries[2].checked) << "a source is overwritten only if the user checks it";
     checkLooks(dialog, "existing-files");
@@ -228,11 +228,11 @@ TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
     check(LowWater, Qt::Unchecked);
     EXPECT_EQ(status(LowWater), "Skipped");
     EXPECT_EQ(status(Playlist), "Extended") << "the other tracks write it, too";
-    EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (1)"));
     check(LowWater, Qt::Checked);
 
     rename(NineBells, "Free.mp3");   // the name of another output, which is not listed
-    EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (1)"));
     EXPECT_EQ(state->entries[1].destination, PathFromOS(files / "Free (2).mp3"));
     check(Playlist, Qt::Unchecked);
     EXPECT_EQ(status(Playlist), "Kept");
@@ -279,10 +279,10 @@ TEST_F(NamingDialogs, TypedNamesAreCheckedBeforeConverting)
     files.Run("touch Precious.mp3");
     auto *table = find<ZKTTableView>(dialog, "existingFiles");
     table->model()->setData(table->model()->index(2, 0), "Other");
-    ASSERT_TRUE(waitForButton(dialog, "Overwrite (2)"));
+    ASSERT_TRUE(waitForButton(dialog, "Overwrite (1)"));
     typeInto(table, 2, 0, "Precious");
     dialog->accept();
-    EXPECT_TRUE(waitForButton(dialog, "Overwrite (3)"));
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
     EXPECT_EQ(starts, std::nullopt);
     const QPointer shown = dialog;
     EXPECT_TRUE(waitUntil([&] {

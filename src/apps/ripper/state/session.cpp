@@ -1,9 +1,13 @@
 #include "apps/ripper/state/session.h"
 
+#include "apps/ripper/state/metadata/tag_changes.h"
 #include "cdrip/verification/drive_offsets.h"
 #include "core/threads/threads.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
+
+// The drives whose discs the windows show. Only the main thread uses it.
+static std::map<const RipperSession *, XStr> shownDrives;
 
 RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
     : lookup(disc, settings, prompts), worker(disc, prompts), prompts_(prompts),
@@ -81,21 +85,45 @@ void RipperSession::refreshDiscs()
     discs_ = drives_.discs();
     std::erase_if(discs_,
                   [this](const auto &entry) { return !fixedDrive_.IsEmpty() && entry.first != fixedDrive_; });
-    const auto same = wholeDisc_ ? discs_.find(wholeDisc_->driveName()) : discs_.end();
-    const auto found = same != discs_.end() ? same : discs_.begin();
+    const auto found = chooseDisc();
     show(found != discs_.end() ? found->second.get() : nullptr);
     Q_EMIT changed();
     startPendingRip();
 }
 
+// Returns the disc in the drive that the window has used. While that is empty, it is one in a drive that no
+// other window shows.
+DiscsByDrive::const_iterator RipperSession::chooseDisc()
+{
+    if (wholeDisc_ && disc.wasEdited())
+        chosenDrive_ = wholeDisc_->driveName();
+    auto found = discs_.find(chosenDrive_);
+    if (found == discs_.end() && wholeDisc_)
+        found = discs_.find(wholeDisc_->driveName());
+    if (found == discs_.end())
+        found = std::ranges::find_if(discs_, [this](const auto &entry) {
+            return std::ranges::none_of(shownDrives, [&](const auto &shown) {
+                return shown.first != this && shown.second == entry.first;
+            });
+        });
+    if (found == discs_.end() && chosenDrive_.IsEmpty())
+        found = discs_.begin();
+    if (found != discs_.end() && chosenDrive_.IsEmpty())
+        chosenDrive_ = found->first;
+    return found;
+}
+
 void RipperSession::selectDrive(const XStr &name)
 {
-    if (!isRipping() && discs_.contains(name))
-        show(discs_[name].get());
+    if (isRipping() || !discs_.contains(name))
+        return;
+    chosenDrive_ = name;
+    show(discs_[name].get());
 }
 
 void RipperSession::show(const CDDATrackList *found)
 {
+    shownDrives[this] = found ? found->driveName() : XStr();
     // The list has the hidden track only if a setting allows it and the drive could read it.
     if (found && wholeDisc_ && found->drive() == wholeDisc_->drive() && found->isSameDisc(*wholeDisc_) &&
         found->tracks().size() == wholeDisc_->tracks().size()) {
@@ -163,6 +191,8 @@ void RipperSession::beginRip()
     if (wholeDisc_ && drives_.isBusy(wholeDisc_->driveName()))
         return prompts_.showMessage("Another window is ripping this disc.", 0);
     preview.stop();
+    if (wholeDisc_)
+        chosenDrive_ = wholeDisc_->driveName();
     settings.rememberTargetPath();
     disc.updateFixedMetaValues();
     disc.saveMeta();
@@ -185,21 +215,51 @@ void RipperSession::cancelLookup()
     Q_EMIT changed();
 }
 
-void RipperSession::showRange(uint32_t startLBA, uint32_t endLBA)
+// Returns the tags of the shown range before and after the user has edited them. Both are empty if the whole
+// disc is shown.
+std::pair<NTag, NTag> RipperSession::rangeEdits() const
 {
-    if (canRip())
-        disc.setTrackList(wholeDisc_->initRipAsOne(startLBA, endLBA));
+    const CDDATrackList::Pointer &range = disc.trackList();
+    if (!range->ripAsOne())
+        return {};
+    const auto tagsOf = [](const CDDATrackList &list) {
+        NTag tags = list.trackRecords()[0]->MetaData.Get();
+        std::erase_if(tags.Tags, [](const STInternalTag &tag) { return IsMeasuredField(tag.Name); });
+        return tags;
+    };
+    return {tagsOf(*wholeDisc_->initRipAsOne(range->lbaMin(), range->lbaMax())), tagsOf(*range)};
 }
 
+void RipperSession::showRange(uint32_t startLBA, uint32_t endLBA)
+{
+    if (!canRip())
+        return;
+    const auto [before, after] = rangeEdits();
+    const CDDATrackList::Pointer range = wholeDisc_->initRipAsOne(startLBA, endLBA);
+    range->trackRecords()[0]->MetaData.Edit([&](NTag &tags) { applyTagChanges(before, after, tags); });
+    disc.setTrackList(range);
+}
+
+// What was typed about the album also holds for its tracks.
 void RipperSession::showTracks()
 {
-    if (canRip())
-        disc.setTrackList(wholeDisc_);
+    if (!canRip())
+        return;
+    const auto [before, after] = rangeEdits();
+    disc.setTrackList(wholeDisc_);
+    for (const wchar_t *field : {L"Album", L"Album Artist", L"Artist", L"Genre", L"Year", L"Disc"})
+        if (const XStr old = before.GetValue(field), typed = after.GetValue(field); typed != old)
+            disc.editTags([&](TrackTags &tags) {
+                for (NTag &tag : tags)
+                    if (tag.GetValue(field) == old)
+                        tag.SetValue(field, typed);
+            });
 }
 
 void RipperSession::close()
 {
     isClosed_ = true;
+    shownDrives.erase(this);
     discToRip_.reset();
     lookup.cancel();
     preview.stop();

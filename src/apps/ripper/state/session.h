@@ -64,14 +64,17 @@ Q_SIGNALS:
 
 private:
     void refreshDiscs();
+    DiscsByDrive::const_iterator chooseDisc();
     void show(const CDDATrackList *found);
     void askCorrivex();
     void startPendingRip();
+    std::pair<NTag, NTag> rangeEdits() const;
 
     RipperPrompts &prompts_;
     XStr fixedDrive_;
     WatchedDrives drives_;
     DiscsByDrive discs_;
+    XStr chosenDrive_;   // the window returns to it when it has a disc again
     CDDATrackList::Pointer wholeDisc_;
     std::weak_ptr<CDDATrackList> discToRip_;
     bool isAskingCorrivex_ = false;

@@ -55,6 +55,7 @@ void ShownDisc::setTrackList(CDDATrackList::Pointer trackList)
     saveMeta();
     Q_EMIT trackListAboutToChange();
     trackList_ = std::move(trackList);
+    wasEdited_ = false;
     tracks_.clear();
     selected_.clear();
     if (trackList_) {
@@ -169,7 +170,7 @@ void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
         ++index;
     }
     trackList_->onMetaUserEdited();
-    hasUnsavedMetadata_ = true;
+    hasUnsavedMetadata_ = wasEdited_ = true;
     reloadTags();
 }
 
@@ -204,7 +205,7 @@ void ShownDisc::setEditedMetadata(DiscMetadata metadata)
     trackList_->setMetadata(std::move(metadata));
     trackList_->restoreCodes();   // they may have been read during the review or the search
     trackList_->onMetaUserEdited();
-    hasUnsavedMetadata_ = true;
+    hasUnsavedMetadata_ = wasEdited_ = true;
     stampCustomTags();
     Q_EMIT metaReplaced();
 }

@@ -38,6 +38,7 @@ public:
 
     bool isCompilation() const;
     bool hasSeveralArtists() const;
+    bool wasEdited() const { return wasEdited_; }   // by the user, since it is shown
     int trackNumberOffset() const;
     void setTrackNumberOffset(int offset);
     void editTags(const std::function<void(TrackTags &)> &edit);   // the tags contain no pictures
@@ -93,6 +94,7 @@ private:
     std::vector<size_t> selected_;
     uint64_t discUnique_ = 0;
     bool hasUnsavedMetadata_ = false;
+    bool wasEdited_ = false;
     std::weak_ptr<CDDATrackList> lastSaved_;
     std::shared_ptr<KillSwitch> lastSaveKillSwitch_;
     unsigned outputsGeneration_ = 0;   // number of the latest check for existing files

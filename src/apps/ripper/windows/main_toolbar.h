@@ -16,6 +16,7 @@ public:
     explicit MainToolbar(RipperSession &session);
 
     QWidget *ripButton() const;
+    void refreshProfiles();
 
 Q_SIGNALS:
     void ripRequested();
@@ -32,7 +33,6 @@ private:
     void askToCreateProfile();
     void askToDeleteProfile();
     void closeWhenRipping(QDialog *sheet);
-    void refreshProfiles();
     void refresh();
 
     RipperSession &session_;

@@ -148,6 +148,7 @@ void CDRipperMainView::connectCommands()
                     showOffsetConfigured(drive, offset, this);
             });
     connect(&session_.disc, &ShownDisc::commitRequested, settings_, &SettingsPane::commitFolder);
+    connect(&session_.disc, &ShownDisc::commitRequested, this, &CDRipperMainView::commitReview);
     connect(&session_.disc, &ShownDisc::trackListChanged, this, &CDRipperMainView::onTrackListChanged);
     connect(&session_.disc, &ShownDisc::metaChanged, this,
             [this] { albumArt_->cdRipperArtworkChanged(session_.disc.firstTrackTags()); });
@@ -182,8 +183,10 @@ void CDRipperMainView::panelWillClose()
 
 void CDRipperMainView::panelWindowDidBecomeKey()
 {
-    if (!session_.isRipping())
+    if (!session_.isRipping()) {
         session_.settings.checkProfile();
+        toolbar_->refreshProfiles();   // another window may have created some
+    }
     QMetaObject::invokeMethod(this, &CDRipperMainView::openRequestedSearch, Qt::QueuedConnection);
 }
 
@@ -251,6 +254,17 @@ void CDRipperMainView::onRipAsOne()
     const auto panel = std::make_shared<CDRipperRipAsOne>(session_);
     discPanel_ = panel.get();
     host()->setCurrentPanel(panel);
+}
+
+// The disc is leaving the drive.
+void CDRipperMainView::commitReview()
+{
+    if (!review_)
+        return;
+    DiscMetadata reviewed = review_->finalMeta();
+    const TrackTags before = session_.disc.trackList()->metadata().Tracks;
+    if (!std::ranges::equal(reviewed.Tracks, before, {}, &NTag::Tags, &NTag::Tags))
+        session_.disc.setEditedMetadata(std::move(reviewed));
 }
 
 void CDRipperMainView::onReviewMetadata()

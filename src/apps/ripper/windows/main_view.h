@@ -4,10 +4,10 @@
 #include "ui/toolkit/panel.h"
 
 class CDRipperAlbumArtHandler;
+class CDRipperReviewMeta;
 class FieldList;
 class MainToolbar;
 class MetadataBoxes;
-class QDialog;
 class QMenu;
 class SettingsPane;
 class TrackListView;
@@ -60,6 +60,7 @@ private:
     bool isInFront() const;   // whether the window shows this panel, without a sheet on top
     void openRequestedSearch();
     void onTrackListChanged();
+    void commitReview();
     void refresh();
 
     RipperSession session_;
@@ -69,7 +70,7 @@ private:
     TrackListView *tracks_;
     SettingsPane *settings_;
     FieldList *fields_;
-    QPointer<QDialog> review_;
+    QPointer<CDRipperReviewMeta> review_;
     QPointer<ZKTPanel> discPanel_;   // a panel for the current disc that is shown instead of this one
     // The disc for which no titles were found, until the search for it opens.
     std::weak_ptr<CDDATrackList> discToSearch_;

@@ -98,7 +98,6 @@ TEST_F(ConverterWindow, ConvertsAnAlbumAndReportsItsDamagedFile)
     press("reconvert");
     waitForPanel<ZKTPreConvertDialog>();
     press("convert");
-    answer("No To All");   // the playlist lacks a song, so it is completed nevertheless
     ASSERT_TRUE(waitForText("Converted 1 file to mp3 (Lame)"));
     EXPECT_EQ(home.Run("for song in out/*.mp3; do ffprobe -v error -show_entries "
                        "format_tags=replaygain_album_gain -of csv=p=0 \"$song\"; done | sort -u | wc -l; "
@@ -112,7 +111,7 @@ TEST_F(ConverterWindow, ConvertsAnAlbumAndReportsItsDamagedFile)
     host = ZKTPanelHostBase::findLauncher();
     drop(album);
     press("convert");
-    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Overwrite (4)"));
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Overwrite (3)"));
     answer("Cancel");
     waitForPanel<ZKTPreConvertDialog>();
 }

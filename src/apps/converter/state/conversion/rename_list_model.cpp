@@ -33,6 +33,12 @@ RenameListModel::RenameListModel(ConversionSetup &setup)
     updateEstimates();
 }
 
+// The information is that of the first file.
+bool RenameListModel::isJoined(int row) const
+{
+    return !setup_.entries[static_cast<size_t>(row)].source2.concatURLs().IsEmpty();
+}
+
 // Works for at most 20 ms at a time, so that the window stays responsive.
 void RenameListModel::updateEstimates()
 {
@@ -40,8 +46,9 @@ void RenameListModel::updateEstimates()
     const QDeadlineTimer slice(20);
     const int first = static_cast<int>(estimates_.size());
     while (const QXMediaFileInfo *const info = setup_.infoCache().infoForIndex(estimates_.size())) {
+        const bool isKnown = outputsFiles_ && !isJoined(static_cast<int>(estimates_.size()));
         const int64_t size =
-            outputsFiles_ ? encoder_.estimateOutputSizeFor(*info, output_.encoderArgsV2.strArgs) : 0;
+            isKnown ? encoder_.estimateOutputSizeFor(*info, output_.encoderArgsV2.strArgs) : 0;
         estimates_.push_back(static_cast<uint64_t>(size));
         if (slice.hasExpired()) {
             QMetaObject::invokeMethod(this, &RenameListModel::updateEstimates, Qt::QueuedConnection);
@@ -160,7 +167,9 @@ QString RenameListModel::text(int row, int column) const
     case Destination:
         return toQ(destinationAt(row));
     case Duration:
-        return info && info->lengthMS() > 0 ? QXStringTools::formatDuration(info->lengthMS()) : NotAvailable;
+        return info && info->lengthMS() > 0 && !isJoined(row)
+                   ? QXStringTools::formatDuration(info->lengthMS())
+                   : NotAvailable;
     case SourceType:
         return info && !info->formatName.IsEmpty() ? toQ(info->formatName) : NotAvailable;
     case EstimatedSize:

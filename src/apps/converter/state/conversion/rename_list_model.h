@@ -46,6 +46,7 @@ private:
 
     QString text(int row, int column) const;
     XStr destinationAt(int row) const;
+    bool isJoined(int row) const;
     void updateEstimates();
 
     ConversionSetup &setup_;

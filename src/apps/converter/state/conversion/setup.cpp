@@ -13,7 +13,9 @@ ConversionSetup::ConversionSetup(std::vector<QXConvertSource> sources, const XSt
     entries.reserve(sources.size());
     for (QXConvertSource &source : sources) {
         files.Add(source.urlPerceived());
-        entries.push_back({std::move(source)});
+        const XStr *const typed = std::any_cast<XStr>(&source.userData);   // for a run that is repeated
+        entries.push_back(
+            {.source2 = source, .destinationUser = typed ? std::optional(*typed) : std::nullopt});
     }
     infoCache_ = makeDestroyedInBackground<QXFileInfoCache>(std::move(files));
 }
@@ -61,6 +63,7 @@ std::vector<SourceToConvert> ConversionSetup::checkedSources() const
             continue;
         SourceToConvert &source = sources.emplace_back(SourceToConvert{entries[i].source2});
         source.destinationUser = entries[i].destinationUser;
+        source.source2.userData = source.destinationUser ? std::any(*source.destinationUser) : std::any();
         if (const QXMediaFileInfo *const info = infoCache_->infoForIndex(i))
             source.info = {infoCache_, info};
     }

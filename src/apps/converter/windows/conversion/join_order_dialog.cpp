@@ -47,6 +47,7 @@ void QXConcatenateOrderDialog::makeTable()
     table_->setStretchColumn(0);
     table_->setSelectionMode(QAbstractItemView::ExtendedSelection);
     table_->setReorderable(true);
+    table_->selectRow(0);   // Ctrl+Down moves it
     connect(table_, &ZKTTableView::reorderRequested, this, [this](const QList<int> &rows, int destination) {
         moveItems(sources_, rows, destination);
         showNames();
@@ -92,5 +93,5 @@ void QXConcatenateOrderDialog::proceed()
     XStrList paths;
     for (const XStr &path : sources_)
         paths.Add(path);
-    QXConvertContext::preConvertFrom({QXConvertSource::joined(paths)}, host(), panelReturnTo_);
+    QXConvertContext::preConvertFrom({QXConvertSource::joined(paths)}, host(), shared_from_this());
 }

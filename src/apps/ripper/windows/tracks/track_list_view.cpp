@@ -72,6 +72,7 @@ TrackListView::TrackListView(RipperSession &session)
     connect(&session.disc, &ShownDisc::trackListChanged, this, &TrackListView::showDifferentArtists);
     connect(model_, &TrackListModel::modelReset, this, &TrackListView::refresh);
     connect(&session, &RipperSession::changed, this, &TrackListView::refresh);
+    connect(&session, &RipperSession::changed, this, &TrackListView::restoreChecks);
     refresh();
 }
 
@@ -241,11 +242,24 @@ void TrackListView::fillHeaderMenu(QMenu &menu)
 void TrackListView::addRipCommand(QMenu &menu, const QString &title, const TrackTest &isRipped)
 {
     QAction *const action = menu.addAction(title, this, [this, isRipped] {
+        checksBefore_ = {session_.disc.trackList(), session_.disc.checkedTracks()};
         session_.disc.setChecks(isRipped);
         Q_EMIT ripRequested();
+        restoreChecks();
     });
     const auto matches = [&](size_t index) { return isRipped(index, session_.disc.tracks()[index]); };
     action->setEnabled(session_.canRip() && std::ranges::any_of(session_.disc.audioTracks(), matches));
+}
+
+// The next rip, perhaps with another profile, is for all tracks again.
+void TrackListView::restoreChecks()
+{
+    if (session_.isLocked())
+        return;
+    const auto [disc, checked] = std::exchange(checksBefore_, {});
+    if (const CDDATrackList::Pointer shown = session_.disc.trackList(); shown && disc.lock() == shown)
+        session_.disc.setChecks(
+            [&](size_t index, const TrackInfo &) { return std::ranges::count(checked, index) > 0; });
 }
 
 void TrackListView::fillContextMenu(QMenu &menu, int clickedRow)

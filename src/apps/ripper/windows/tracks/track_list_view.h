@@ -44,11 +44,14 @@ private:
     void followRip(size_t track);
     bool rateSelectedTracks(QKeyEvent *event);
     void addRipCommand(QMenu &menu, const QString &title, const TrackTest &isRipped);
+    void restoreChecks();
     void refresh();
 
     RipperSession &session_;
     TrackListModel *model_;
     std::optional<size_t> rippedTrack_;   // the one that is being read
+    // The checked tracks of a disc before a command chose others to rip.
+    std::pair<std::weak_ptr<CDDATrackList>, std::vector<size_t>> checksBefore_;
     bool hadSeveralArtists_ = false;
     // The column "Artist" is only shown for this disc, and is not stored.
     bool showsArtistForDisc_ = false;
