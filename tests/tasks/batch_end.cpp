@@ -316,9 +316,10 @@ TEST_F(BatchEnd, SortsTheTracksOfACDByName)
                 "metaflac --set-tag=track=10/10 cd.flac");
     const EnvironmentChange path("PATH", (folder_ / "bin:" + getenv("PATH")).c_str());
     const EnvironmentChange runtime("XDG_RUNTIME_DIR", (folder_ / "").c_str());
-    const auto show = [&](const std::vector<std::string> &sources) {
+    const auto show = [&](const std::vector<std::string> &sources,
+                          const wchar_t *task = L"[Calculate Audio CRC]", const wchar_t *options = L"-ar") {
         clsBatchConversion batch;
-        ASSERT_TRUE(batch.Begin({}, L"[Calculate Audio CRC]", L"-ar"));
+        ASSERT_TRUE(batch.Begin({}, task, options));
         for (const std::string &source : sources)
             Convert(batch, source);
         batch.End({}, {});
@@ -327,8 +328,13 @@ TEST_F(BatchEnd, SortsTheTracksOfACDByName)
         "-infile=- -sourcefreq=44100 -sourcebits=16 -sourcechannels=2 -sourcelength=1000 ";
     show({"-infile=cd.flac"});
     const std::string sum = folder_.Run("sed -n 3p shown | cut -f1 | tr -d '\n'; rm shown");
-    show(
-        {raw + "-tag=track=10/10 -tag=title=Last <cd.raw", raw + "-tag=track=9/10 -tag=title=Ninth <cd.raw"});
+    const std::vector<std::string> tracks = {raw + "-tag=track=10/10 -tag=title=Last <cd.raw",
+                                             raw + "-tag=track=9/10 -tag=title=Ninth <cd.raw"};
+    show(tracks);
     EXPECT_THAT(folder_.Run("tail -n +3 shown | tr -d '\r'"),
                 testing::MatchesRegex("[0-9A-F]+\t\t09 Ninth\n" + sum + "\t\t10 Last\n"));
+    for (const wchar_t *const options : {L"", L"-tab"}) {
+        show(tracks, L"[Audio Info]", options);
+        EXPECT_EQ(folder_.Run("iconv -f UTF-16 -t UTF-8 shown | grep -oE 'Ninth|Last'"), "Ninth\nLast\n");
+    }
 }

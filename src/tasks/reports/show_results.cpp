@@ -79,7 +79,7 @@ bool clDSP_AudioInfoShowResults::ReadResults(const XStr &batchFolder, XMem &resu
     std::memcpy(text.data(), results.data(), text.size() * sizeof text[0]);
     const XStr titlePath = batchFolder + L"AudioTabTitles.txt";
     if (!FileExists(titlePath)) {
-        results = BytesOf(SortParts(text, u"\r\n\r\n\r\n=====",
+        results = BytesOf(SortParts(text, u"\r\n\r\n=====",
                                     [](std::u16string_view section) { return XStr::FromUTF16(section); }));
         return true;
     }

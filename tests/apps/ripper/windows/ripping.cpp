@@ -277,8 +277,30 @@ TEST_F(Ripping, WritesARangeAsOneTrack)
     EXPECT_TRUE(audioOf(album + "01 Lantern Ferries - Song 2.flac") == disc.Audio(150, 400));
     session().showRange(300, 400);
     EXPECT_EQ(cell(0, TrackColumn::Title), "Song 3");
+    session().fields.metaEdit(L"Album", L"Typed");
+    session().showRange(150, 400);   // keeps what was typed
+    EXPECT_EQ(session().disc.tracks()[0].tags.GetValue(L"Album"), L"Typed");
+    EXPECT_EQ(cell(0, TrackColumn::Title), "Song 2");
     session().showTracks();
     EXPECT_EQ(cell(2, TrackColumn::Title), "Song 3");
+    EXPECT_EQ(session().disc.tracks()[2].tags.GetValue(L"Album"), L"Typed");
+}
+
+// Otherwise the disc of another drive would be ripped in place of the one that was just inserted.
+TEST_F(Ripping, ReturnsToItsDriveWithTheNextDisc)
+{
+    openWithDisc();
+    const auto waitForDrive = [&](int drive) {
+        return waitUntil([&] {
+            return session().drive() && session().drive()->name() == XStr(SimulatedDrives::Name(drive));
+        });
+    };
+    drives.Insert(1, {.Tracks = {{200}}, .Seed = 2});
+    ASSERT_TRUE(waitUntil([this] { return session().driveNames().Count() == 2; }));
+    drives.Remove(0);
+    ASSERT_TRUE(waitForDrive(1));
+    drives.Insert(0, disc);
+    EXPECT_TRUE(waitForDrive(0));
 }
 
 TEST_F(Ripping, ShutsDownAfterAllDrivesHaveFinished)
