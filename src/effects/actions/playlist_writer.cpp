@@ -96,7 +96,7 @@ void AddOlderEntries(Playlist &entries, const Playlist &old)
         const auto present = std::ranges::find(entries, songOf(entry), songOf);
         if (present != entries.end()) {
             next = std::next(present);
-        } else if (FileExists(nameOf(entry))) {
+        } else if (FileExists(nameOf(entry)) || nameOf(entry).Contains(L"://")) {
             while (next != entries.end() && !isOld(*next) && isBefore(*next, entry))
                 ++next;
             next = std::next(entries.insert(next, entry));

@@ -2,6 +2,7 @@
 
 #include "ui/models/text.h"
 #include "ui/naming/existing_files_dialog.h"
+#include "ui/naming/existing_files_model.h"
 
 #include <QTimer>
 
@@ -64,10 +65,13 @@ static bool existsOnlyForPlaylists(const ZKTCheckFilenamesState &state)
 void confirmFileNames(const CheckedFileNames &state, QWidget *parent, std::function<void(bool start)> done)
 {
     if (!state->unnamedSources.IsEmpty())
-        tell(parent, toQ(state->noNamesMessage), firstLines(state->unnamedSources), [done] { done(false); });
-    else if (existsOnlyForPlaylists(*state))
-        done(true);
-    else
-        runSheet(new ZKTFileAlreadyExistsDialog(state), parent,
-                 [done](int result) { done(result == QDialog::Accepted); });
+        return tell(parent, toQ(state->noNamesMessage), firstLines(state->unnamedSources),
+                    [done] { done(false); });
+    if (existsOnlyForPlaylists(*state)) {
+        if (!state->alreadyExists.empty())
+            ExistingFilesModel(state, nullptr).permitReplacing();
+        return done(true);
+    }
+    runSheet(new ZKTFileAlreadyExistsDialog(state), parent,
+             [done](int result) { done(result == QDialog::Accepted); });
 }

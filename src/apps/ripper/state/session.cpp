@@ -95,7 +95,7 @@ void RipperSession::refreshDiscs()
 // other window shows.
 DiscsByDrive::const_iterator RipperSession::chooseDisc()
 {
-    if (wholeDisc_ && disc.wasEdited())
+    if (wholeDisc_ && (disc.wasEdited() || isRipPending() || disc.trackList() != wholeDisc_))
         chosenDrive_ = wholeDisc_->driveName();
     auto found = discs_.find(chosenDrive_);
     if (found == discs_.end() && wholeDisc_)
@@ -204,8 +204,8 @@ void RipperSession::startPendingRip()
     if (!isRipPending() || isPreparing())
         return;
     discToRip_.reset();
-    Q_EMIT changed();
     beginRip();
+    Q_EMIT changed();   // now, since the track list may change the checks then
 }
 
 void RipperSession::cancelLookup()
@@ -247,8 +247,12 @@ void RipperSession::showTracks()
         return;
     const auto [before, after] = rangeEdits();
     disc.setTrackList(wholeDisc_);
-    for (const wchar_t *field : {L"Album", L"Album Artist", L"Artist", L"Genre", L"Year", L"Disc"})
-        if (const XStr old = before.GetValue(field), typed = after.GetValue(field); typed != old)
+    XStrList fields = {L"Album", L"Album Artist", L"Genre", L"Year", L"Disc"};
+    if (!disc.hasSeveralArtists())
+        fields.Add(L"Artist");
+    for (const XStr &field : fields)
+        if (const XStr old = before.GetValue(field), typed = after.GetValue(field);
+            !typed.IsEmpty() && typed != old)
             disc.editTags([&](TrackTags &tags) {
                 for (NTag &tag : tags)
                     if (tag.GetValue(field) == old)

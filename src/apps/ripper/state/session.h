@@ -29,6 +29,7 @@ public:
     // The drive of the shown disc, or else one with a disc that is no audio CD. Empty if there is neither.
     XStr driveToEject() const;
     void selectDrive(const XStr &name);
+    void refreshDiscs();   // call it when another window may have closed
     bool isLookingForDisc() const { return drives_.isCheckingNewDisc(); }
     QString noDiscMessage() const;
     void eject(const XStr &driveName);
@@ -63,7 +64,6 @@ Q_SIGNALS:
     void offsetConfigured(const CDDADrive &drive, int32_t offset);   // of a new drive
 
 private:
-    void refreshDiscs();
     DiscsByDrive::const_iterator chooseDisc();
     void show(const CDDATrackList *found);
     void askCorrivex();

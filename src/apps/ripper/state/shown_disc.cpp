@@ -35,17 +35,6 @@ static void removeCustomTags(const CDDATrackList &disc, const XStr &stored)
         });
 }
 
-// A name that is edited leaves its sort name behind, by which players would still sort the song.
-static void removeOldSortNames(const NTag &before, NTag &edited)
-{
-    for (int pair = 0; pair < SortTagPairCount(); ++pair) {
-        const wchar_t *const name = SortTagPairName(pair), *const sortName = SortTagPairSortName(pair);
-        if (before.GetValue(name) != edited.GetValue(name) &&
-            before.GetValue(sortName) == edited.GetValue(sortName))
-            edited.RemoveByName(sortName);
-    }
-}
-
 void ShownDisc::setTrackList(CDDATrackList::Pointer trackList)
 {
     if (trackList == trackList_)
@@ -200,8 +189,6 @@ void ShownDisc::replaceMetadata(DiscMetadata metadata, bool needsSaving)
 
 void ShownDisc::setEditedMetadata(DiscMetadata metadata)
 {
-    for (size_t i = 0; i < std::min(tracks_.size(), metadata.Tracks.size()); ++i)
-        removeOldSortNames(tracks_[i].tags, metadata.Tracks[i]);
     trackList_->setMetadata(std::move(metadata));
     trackList_->restoreCodes();   // they may have been read during the review or the search
     trackList_->onMetaUserEdited();

@@ -186,6 +186,8 @@ void CDRipperMainView::panelWindowDidBecomeKey()
     if (!session_.isRipping()) {
         session_.settings.checkProfile();
         toolbar_->refreshProfiles();   // another window may have created some
+        if (!session_.wholeDisc())
+            session_.refreshDiscs();
     }
     QMetaObject::invokeMethod(this, &CDRipperMainView::openRequestedSearch, Qt::QueuedConnection);
 }
@@ -256,7 +258,7 @@ void CDRipperMainView::onRipAsOne()
     host()->setCurrentPanel(panel);
 }
 
-// The disc is leaving the drive.
+// Another disc is about to be shown.
 void CDRipperMainView::commitReview()
 {
     if (!review_)

@@ -300,6 +300,9 @@ TEST(ReviewModel, AdoptsSingleValuesAndWholeProviders)
     EXPECT_EQ(second(L"Title") + second(L"ISRC") + second(L"Rating"), L"wDEA1200000014");
     EXPECT_TRUE(model.finalMeta().Tracks[1].FindAlbumArt(1));
 
+    model.changeEveryTag([](NTag &tag) { tag.SetValue(L"Album Sort", L"old"); });
+    model.setData(model.index(album, ReviewModel::MainColumn), "New", Qt::EditRole);
+    EXPECT_EQ(second(L"Album Sort"), L"");
     model.setShowSortValues(true);
     model.setShowTrackArtists(true);
     EXPECT_EQ(model.rowCount(), 12 + 2 * 5);

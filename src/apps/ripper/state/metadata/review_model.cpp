@@ -1,6 +1,7 @@
 #include "apps/ripper/state/metadata/review_model.h"
 
 #include "apps/ripper/state/metadata/editing_form.h"
+#include "apps/ripper/state/metadata/tag_changes.h"
 #include "metadata/lookup.h"
 #include "metadata/merge.h"
 #include "ui/models/item_roles.h"
@@ -131,9 +132,13 @@ void ReviewModel::write(const Row &row, const XStr &text)
         value = text == L"Yes" ? L"1" : L"0";
     else if (!IsSingleValueTagField(row.field->name))
         value.Replace(L"; ", L"\r");
-    for (size_t track = 1; track <= tracks_.size(); ++track)
-        if (row.track == 0 || row.track == track)
-            tracks_[track - 1].SetValue(row.field->name, value);
+    for (size_t track = 1; track <= tracks_.size(); ++track) {
+        if (row.track != 0 && row.track != track)
+            continue;
+        const NTag before = tracks_[track - 1];
+        tracks_[track - 1].SetValue(row.field->name, value);
+        removeOldSortNames(before, tracks_[track - 1]);
+    }
     emitAllChanged();
 }
 
