@@ -39,8 +39,15 @@ static std::vector<QXSkippedOutput> FindEarlierFiles(const QXConversionSpec &spe
     return files;
 }
 
-// Returns the albums with which an encoder of a measuring pass measures the files.
-static std::vector<XStr> FindAlbums(const ZKTMultiEncEntry &measuring, const XStrList &files)
+static XStr AlbumFolderOf(const QXConvertSource &source)
+{
+    return GetParentFolder(source.urlForConversion());
+}
+
+// Returns the albums with which an encoder of a measuring pass measures the files. The folders are those of
+// their sources.
+static std::vector<XStr> FindAlbums(const ZKTMultiEncEntry &measuring, const XStrList &files,
+                                    const XStrList &folders)
 {
     std::vector<XStr> albums(files.Count());
     ForEachInParallel(albums.size(), [&](size_t i) {
@@ -48,6 +55,7 @@ static std::vector<XStr> FindAlbums(const ZKTMultiEncEntry &measuring, const XSt
         STModuleValue value;
         value.Text1 = measuring.encoderArgsV2.strArgs;
         value.Text2 = files[i];
+        value.Text3 = folders[i];
         if (LoadEncoder(measuring.encoder, encoder, {}) && encoder.Get(Property::AlbumKey, value))
             albums[i] = value.Text2;
     });
@@ -58,14 +66,19 @@ static std::vector<XStr> FindAlbums(const ZKTMultiEncEntry &measuring, const XSt
 static std::vector<QXSkippedOutput> SelectMeasuredAlbums(const QXConversionSpec &pass, size_t encoder,
                                                          const std::vector<QXSkippedOutput> &files)
 {
-    XStrList outputs, earlier;
-    for (const QXConversionEntry &entry : pass.entries)
-        if (entry.encoder == encoder && !files.empty())
-            outputs.Add(entry.convertFrom.urlForConversion());
-    for (const QXSkippedOutput &file : files)
+    XStrList outputs, folders, earlier, earlierFolders;
+    for (const QXConversionEntry &entry : pass.entries) {
+        if (entry.encoder != encoder || files.empty())
+            continue;
+        outputs.Add(entry.convertFrom.urlForConversion());
+        folders.Add(entry.albumFolder);
+    }
+    for (const QXSkippedOutput &file : files) {
         earlier.Add(file.path);
-    const std::vector<XStr> measured = FindAlbums(pass.encoders[encoder], outputs);
-    const std::vector<XStr> albums = FindAlbums(pass.encoders[encoder], earlier);
+        earlierFolders.Add(AlbumFolderOf(file.source));
+    }
+    const std::vector<XStr> measured = FindAlbums(pass.encoders[encoder], outputs, folders);
+    const std::vector<XStr> albums = FindAlbums(pass.encoders[encoder], earlier, earlierFolders);
     const std::set<XStr> wanted(measured.begin(), measured.end());
     std::vector<QXSkippedOutput> selected;
     for (size_t i = 0; i < albums.size(); ++i)
@@ -129,6 +142,7 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(PassKind kind, std::vect
             QXConversionEntry &output = pass.entries.emplace_back();
             output.convertFrom = QXConvertSource::withURL(file);
             output.encoder = passEncoders[entry.encoder];
+            output.albumFolder = AlbumFolderOf(entry.convertFrom);
             origins.push_back(i);
         }
     }
@@ -144,6 +158,7 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(PassKind kind, std::vect
             QXConversionEntry &entry = pass.entries.emplace_back();
             entry.convertFrom = QXConvertSource::withURL(file.path);
             entry.encoder = passEncoder;
+            entry.albumFolder = AlbumFolderOf(file.source);
             (file.mayBeTagged ? entry.isOfRepeatedRun : entry.isOnlyMeasured) = true;
         }
     }

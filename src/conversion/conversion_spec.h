@@ -20,6 +20,7 @@ struct QXConversionEntry {
     bool replacesCopy = false;      // the user wanted a copy, but the encoder or the effects change the file
     bool isOnlyMeasured = false;    // in a further pass: an existing file, which is not changed
     bool isOfRepeatedRun = false;   // in a further pass: an existing file that gets the gain of its album
+    XStr albumFolder;               // in a further pass: the folder of the file that the source was made from
     XStr whyUnmeasured;             // the first error of such files
     bool hadErrors = false;
     bool sourceIsFlawed = false;   // the output may lack some of it, so it is never deleted

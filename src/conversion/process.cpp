@@ -87,6 +87,7 @@ XStr Conversion::MakeCommand() const
     command.HasLiteralPaths = true;
     command.CopiesSource = arg_.copiesSource;
     command.OnlyMeasuresSource = arg_.onlyMeasuresSource;
+    command.AlbumFolder = arg_.albumFolder;
     command.Replaceable = arg_.replaceable;
     command.MountPoint = arg_.mountPoint;
     if (arg_.events) {

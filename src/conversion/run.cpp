@@ -409,6 +409,7 @@ bool ConversionRun::Convert(Pass &pass, size_t slot, size_t index)
         worker.mountPoint = PathFromOS(volumes_.FindPoint(PathToOS(entry.urlTo)));
     worker.copiesSource = entry.justCopy;
     worker.onlyMeasuresSource = entry.isOnlyMeasured;
+    worker.albumFolder = entry.albumFolder;
     trace(L"entry %llu >> convertWtihArg");   // readers of debug logs look for this word
     try {
         return ZKTProcess::convertWithArg(worker, reporter);

@@ -14,3 +14,7 @@ constexpr std::wstring_view FlawedSourceElement = L"_flawedsource";
 // Another such element. It is set if the source is an existing file that the user keeps: it counts for the
 // loudness of its album, but is not changed.
 constexpr std::wstring_view OnlyMeasuredElement = L"_onlymeasured";
+
+// Another such element, for a source that this run has written: the folder of the file that it was made from.
+// Songs of one folder can form an album.
+constexpr std::wstring_view AlbumFolderElement = L"_albumfolder";

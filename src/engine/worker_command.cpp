@@ -27,6 +27,7 @@ void ForEachOption(Command &command, Function function)
     function(L"tmpfolder", command.TemporaryFolder);
     function(L"copiessource", command.CopiesSource);
     function(L"onlymeasures", command.OnlyMeasuresSource);
+    function(L"albumfolder", command.AlbumFolder);
     function(L"deletessource", command.BatchDeletesSource);
     function(L"batchid", command.Batch);
     function(L"convert_to", command.Encoder);

@@ -20,6 +20,7 @@ struct WorkerCommand {
     XStr Encoder;
     bool CopiesSource = false;         // copies the source unchanged; only effects that act on files run
     bool OnlyMeasuresSource = false;   // of a pass: the source gets no tags, but counts for its album
+    XStr AlbumFolder;                  // of a pass: the folder of the file that its source was made from
     bool BatchDeletesSource = false;   // the caller deletes the source at the end of the batch
     XStr Batch;                        // its id, or "auto" for a file that is a batch of its own
 

@@ -108,6 +108,7 @@ void ApplyFoundTags(TrackTags &tracks, TrackTags found, const DiscRecord &disc, 
             if (!old || IsGap(*old) || !isProtected)
                 tag.Put(element);
         }
+        RemoveOtherSortNames(found[index], tag);
         ApplyPictures(tag, found[index], existing == ExistingText::Kept);
     }
 }

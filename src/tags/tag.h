@@ -92,6 +92,9 @@ XStr HexDumpText(const void *bytes, size_t count, std::wstring_view label);
 int SortTagPairCount();
 const wchar_t *SortTagPairName(int index);
 const wchar_t *SortTagPairSortName(int index);
+// Removes the sort names that the tag has in common with another one, although the names themselves differ:
+// after an edit, players would still sort the song by the old name.
+void RemoveOtherSortNames(const NTag &other, NTag &tag);
 
 // Some formats call the tempo "Tempo", others "BPM". Some add a unit that others don't accept: "120 BPM".
 bool IsTempoField(std::wstring_view name);

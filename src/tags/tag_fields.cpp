@@ -57,6 +57,13 @@ const wchar_t *SortTagPairSortName(int index)
     return SortTagPairs[index][1];
 }
 
+void RemoveOtherSortNames(const NTag &other, NTag &tag)
+{
+    for (const auto &[name, sortName] : SortTagPairs)
+        if (tag.GetValue(name) != other.GetValue(name) && tag.GetValue(sortName) == other.GetValue(sortName))
+            tag.RemoveByName(sortName);
+}
+
 bool IsTempoField(std::wstring_view name)
 {
     return WStrEqualNoCase(name, L"tempo") || WStrEqualNoCase(name, L"bpm");

@@ -336,6 +336,22 @@ TEST_F(Actions, AddMissingPicturesToAlbumsOfAnEarlierRun)
     }
 }
 
+// The folders of the sources tell albums without an album artist apart, also if the outputs lie elsewhere.
+TEST_F(Actions, MeasureTheAlbumsOfTheSourcesInLossyFormats)
+{
+    folder.Run("mkdir -p in/c; for f in a/1:0.5 a/2:0.05 c/3:0.02; do sox -n -r 44100 -b 16 x.wav synth 2 "
+               "pinknoise vol ${f#*:}; flac -s -T album=Live x.wav -o in/${f%:*}.flac; done");
+    QXConversionSpec spec =
+        MakeSpec({"a/1.flac", "a/2.flac", "c/3.flac"}, L"mp3 (Lame)", {{L"ReplayGain", L"-albummode=0"}});
+    const char *const places[] = {"out/x/1.mp3", "out/y/2.mp3", "out/y/3.mp3"};
+    for (size_t i = 0; i < 3; ++i)
+        spec.entries[i].urlTo = PathOf(places[i]);
+    EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+    const auto gain = [&](const char *file) { return folder.Tag(file, "replaygain_album_gain"); };
+    EXPECT_EQ(gain(places[0]), gain(places[1]));
+    EXPECT_GT(gain(places[2]), gain(places[1]) + 10);
+}
+
 TEST_F(Actions, KeepTheSongsOfAnotherDiscInAPlaylist)
 {
     folder.Run("for i in 1 2 3; do flac -s -T album=B -T title=T$i in.wav -o in/$i.flac; done");

@@ -104,16 +104,12 @@ void AddOlderEntries(Playlist &entries, const Playlist &old)
     }
 }
 
-// Returns whether the playlist has some of these entries, and loses none if they are written: all that are
-// left of it are kept in their order.
-// If the user has refused to replace it, it must have no others at all.
+// Returns whether the playlist loses no song if these entries are added to it, and keeps its order. If the
+// user has refused to replace it, it must consist of some of these entries.
 bool IsCompletedBy(Playlist entries, const XStr &playlist, bool isRefused)
 {
     const auto nameOf = [](const NTag &entry) { return entry.GetValue(L"filename"); };
     Playlist old = ReadPlaylist(playlist);
-    const bool isRelated = std::ranges::any_of(old, [&](const NTag &entry) {
-        return std::ranges::find(entries, nameOf(entry), nameOf) != entries.end();
-    });
     if (!isRefused) {
         AddOlderEntries(entries, old);
         std::erase_if(old, [&](const NTag &entry) {
@@ -124,7 +120,7 @@ bool IsCompletedBy(Playlist entries, const XStr &playlist, bool isRefused)
     for (const NTag &entry : entries)
         if (found < old.size() && nameOf(old[found]) == nameOf(entry))
             ++found;
-    return isRelated && found == old.size();
+    return found > 0 && found == old.size();
 }
 
 // Returns the playlist that will be replaced, or a free name. If several encoders write to one folder, the

@@ -71,6 +71,7 @@ bool clDSP_ReplayGain::Get(std::wstring_view name, STModuleValue &value)
         other.settings_ = Settings(XListElementValue(value.Text1));
         STQxEncoderFluid file;
         file.Source = value.Text2;
+        other.albumFolder_ = value.Text3;
         file.TagData = QXMediaFileInfo::readLiteInfoFromFile(value.Text2).IDTags.ToRaw();
         value.Text2 = other.AlbumKey(file);
         return !value.Text2.IsEmpty();
@@ -96,6 +97,7 @@ bool clDSP_ReplayGain::Begin(STQxEncoderFluid &conversion, const XListElementVal
     NTag properties;
     properties.FromRaw(conversion.PropsData);
     isOnlyMeasured_ = properties.Contains(OnlyMeasuredElement);
+    albumFolder_ = properties.GetValue(AlbumFolderElement);
     meter_.reset();
     if (!options.Contains(L"nor128") || input_->nChannels > 2 ||
         !classic_.emplace().InitGainAnalysis(input_->nSamplesPerSec)) {
@@ -179,16 +181,16 @@ XStr clDSP_ReplayGain::AlbumKey(const STQxEncoderFluid &conversion) const
 {
     if (settings_.Album == Settings::Albums::WholeBatch)
         return L"allsame";
+    const XStr folder = albumFolder_.IsEmpty() ? GetParentFolder(conversion.Source) : albumFolder_;
     if (settings_.Album == Settings::Albums::ByFolder)
-        return GetParentFolder(conversion.Source);
+        return folder;
     NTag tags;
     tags.FromRaw(conversion.TagData);
     const XStr album = tags.GetValue(L"album"), artist = tags.GetValue(L"album artist");
     if (album.IsEmpty())
         return {};
     // Different albums can have one title, such as "Live".
-    return (artist.IsEmpty() ? GetParentFolder(conversion.Source) : artist) + L"\n" + tags.GetValue(L"disc") +
-           L"\n" + album;
+    return (artist.IsEmpty() ? folder : artist) + L"\n" + tags.GetValue(L"disc") + L"\n" + album;
 }
 
 // The track is added to its album only here, after the conversion has succeeded.

@@ -50,5 +50,6 @@ private:
     std::optional<clEBUR128> meter_;   // only one of these two is set
     std::optional<STGainAnalysis> classic_;
     bool isOnlyMeasured_ = false;   // the file is not changed
+    XStr albumFolder_;              // as AlbumFolderElement
     bool awaitsAlbum_ = false;      // the track was measured, but not yet added to its album
 };

@@ -288,6 +288,8 @@ void clCoreConverterJob::FillConversion(STDecoderOpenRequest &request)
         properties.Add(L"_outputname", options_.TagFormatFileName);
     if (options_.OnlyMeasuresSource)
         properties.Add(OnlyMeasuredElement, L"1");
+    if (!options_.AlbumFolder.IsEmpty())
+        properties.Add(AlbumFolderElement, options_.AlbumFolder);
     sourceInfo_ = request.Info;
     currentInfo_ = request.Info;
     conversion_.Source = request.FileName;

@@ -2,7 +2,6 @@
 
 #include "ui/models/text.h"
 #include "ui/naming/existing_files_dialog.h"
-#include "ui/naming/existing_files_model.h"
 
 #include <QTimer>
 
@@ -52,7 +51,8 @@ void ZKTCheckingFilenamesProgress::panelWillClose()
     check_.cancel();
 }
 
-// New songs are added to a playlist without a question, since it keeps the older ones.
+// New songs are added to a playlist without a question if it keeps the older ones. If not, the new playlist
+// gets a number.
 static bool existsOnlyForPlaylists(const ZKTCheckFilenamesState &state)
 {
     std::set<XFileName> others = state.alreadyExists;
@@ -67,11 +67,8 @@ void confirmFileNames(const CheckedFileNames &state, QWidget *parent, std::funct
     if (!state->unnamedSources.IsEmpty())
         return tell(parent, toQ(state->noNamesMessage), firstLines(state->unnamedSources),
                     [done] { done(false); });
-    if (existsOnlyForPlaylists(*state)) {
-        if (!state->alreadyExists.empty())
-            ExistingFilesModel(state, nullptr).permitReplacing();
+    if (existsOnlyForPlaylists(*state))
         return done(true);
-    }
     runSheet(new ZKTFileAlreadyExistsDialog(state), parent,
              [done](int result) { done(result == QDialog::Accepted); });
 }

@@ -123,6 +123,7 @@ void RipperSession::selectDrive(const XStr &name)
 
 void RipperSession::show(const CDDATrackList *found)
 {
+    leaveRange();
     shownDrives[this] = found ? found->driveName() : XStr();
     // The list has the hidden track only if a setting allows it and the drive could read it.
     if (found && wholeDisc_ && found->drive() == wholeDisc_->drive() && found->isSameDisc(*wholeDisc_) &&
@@ -240,10 +241,16 @@ void RipperSession::showRange(uint32_t startLBA, uint32_t endLBA)
     disc.setTrackList(range);
 }
 
-// What was typed about the album also holds for its tracks.
 void RipperSession::showTracks()
 {
-    if (!canRip())
+    if (canRip())
+        leaveRange();
+}
+
+// What was typed about the album also holds for its tracks.
+void RipperSession::leaveRange()
+{
+    if (!disc.trackList() || !disc.trackList()->ripAsOne())
         return;
     const auto [before, after] = rangeEdits();
     disc.setTrackList(wholeDisc_);
@@ -267,6 +274,8 @@ void RipperSession::close()
     discToRip_.reset();
     lookup.cancel();
     preview.stop();
+    if (!isRipping())
+        leaveRange();
     disc.saveMeta();
     worker.onClose();
 }

@@ -69,6 +69,7 @@ private:
     void askCorrivex();
     void startPendingRip();
     std::pair<NTag, NTag> rangeEdits() const;
+    void leaveRange();
 
     RipperPrompts &prompts_;
     XStr fixedDrive_;

@@ -152,7 +152,7 @@ void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
         edited.push_back(track.tags);
     edit(edited);
     for (size_t i = 0; i < edited.size(); ++i)
-        removeOldSortNames(tracks_[i].tags, edited[i]);
+        RemoveOtherSortNames(tracks_[i].tags, edited[i]);
     // Only the changes are copied, since a rip may have added its results after the snapshot was read.
     for (size_t index = 0; STCDTrack * record : trackList_->trackRecords()) {
         record->MetaData.Edit([&](NTag &tag) { applyTagChanges(tracks_[index].tags, edited[index], tag); });

@@ -263,6 +263,7 @@ void CDRipperMainView::commitReview()
 {
     if (!review_)
         return;
+    review_->commitEdit();
     DiscMetadata reviewed = review_->finalMeta();
     const TrackTags before = session_.disc.trackList()->metadata().Tracks;
     if (!std::ranges::equal(reviewed.Tracks, before, {}, &NTag::Tags, &NTag::Tags))

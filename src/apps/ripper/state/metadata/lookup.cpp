@@ -107,7 +107,9 @@ void MetadataLookup::merge(Run &run)
 {
     for (size_t index = 0; const STCDTrack *track : disc_.trackList()->trackRecords()) {
         track->MetaData.Read([&](const NTag &now) {
+            const NTag found = run.found.Tracks[index];
             applyTagChanges(run.initialMetadata.Tracks[index], now, run.found.Tracks[index]);
+            RemoveOtherSortNames(found, run.found.Tracks[index]);
         });
         ++index;
     }

@@ -1,11 +1,12 @@
 #include "apps/ripper/state/metadata/review_model.h"
 
 #include "apps/ripper/state/metadata/editing_form.h"
-#include "apps/ripper/state/metadata/tag_changes.h"
 #include "metadata/lookup.h"
 #include "metadata/merge.h"
 #include "ui/models/item_roles.h"
 #include "ui/models/text.h"
+
+#include <set>
 
 const ReviewModel::Field ReviewModel::albumFields[] = {
     {L"Artist", "Artist", 0, "To All"},
@@ -79,19 +80,25 @@ DiscMetadata ReviewModel::finalMeta() const
     return metadata;
 }
 
-// The hidden track and data tracks are not reviewed, but belong to the album.
+// The hidden track and data tracks are not reviewed, but get the values that all others have now.
 void ReviewModel::updateExtraTracks(TrackTags &tags) const
 {
     for (const Field &field : albumFields) {
-        const auto hasName = [&](const Field &other) { return XStr(field.name) == other.name; };
-        if (tracks_.empty() || std::ranges::any_of(trackFields, hasName))
+        const auto valueOf = [&](const NTag &tag) { return tag.GetValue(field.name); };
+        const XStr value = tracks_.empty() ? XStr() : valueOf(tracks_[0]);
+        std::set<XStr> replaced = {{}};
+        for (const size_t track : trackIndexes_)
+            replaced.insert(valueOf(original_.Tracks[track]));
+        if (std::ranges::count(tracks_, value, valueOf) != std::ssize(tracks_) ||
+            replaced == std::set<XStr>{{}, value})   // nothing was changed
             continue;
-        const XStr value = tracks_[0].GetValue(field.name);
-        if (value == original_.Tracks[trackIndexes_[0]].GetValue(field.name))
-            continue;
-        for (size_t i = 0; i < tags.size(); ++i)
-            if (std::ranges::count(trackIndexes_, i) == 0)
-                tags[i].SetValue(field.name, value);
+        for (size_t i = 0; i < tags.size(); ++i) {
+            if (std::ranges::count(trackIndexes_, i) > 0 || !replaced.contains(valueOf(tags[i])))
+                continue;
+            const NTag before = tags[i];
+            tags[i].SetValue(field.name, value);
+            RemoveOtherSortNames(before, tags[i]);
+        }
     }
 }
 
@@ -137,7 +144,7 @@ void ReviewModel::write(const Row &row, const XStr &text)
             continue;
         const NTag before = tracks_[track - 1];
         tracks_[track - 1].SetValue(row.field->name, value);
-        removeOldSortNames(before, tracks_[track - 1]);
+        RemoveOtherSortNames(before, tracks_[track - 1]);
     }
     emitAllChanged();
 }

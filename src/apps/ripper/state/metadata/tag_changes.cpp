@@ -30,13 +30,3 @@ void applyTagChanges(const NTag &before, const NTag &after, NTag &target)
             target.Tags.insert(target.Tags.begin() + position++, *element);
     }
 }
-
-void removeOldSortNames(const NTag &before, NTag &edited)
-{
-    for (int pair = 0; pair < SortTagPairCount(); ++pair) {
-        const wchar_t *const name = SortTagPairName(pair), *const sortName = SortTagPairSortName(pair);
-        if (before.GetValue(name) != edited.GetValue(name) &&
-            before.GetValue(sortName) == edited.GetValue(sortName))
-            edited.RemoveByName(sortName);
-    }
-}

@@ -153,8 +153,13 @@ void CDRipperReviewMeta::askAndReplace()
     });
 }
 
-void CDRipperReviewMeta::accept()
+void CDRipperReviewMeta::commitEdit()
 {
     table_->commitEdit();
+}
+
+void CDRipperReviewMeta::accept()
+{
+    commitEdit();
     Sheet::accept();
 }

@@ -13,6 +13,7 @@ class CDRipperReviewMeta : public Sheet
 public:
     CDRipperReviewMeta(DiscMetadata metadata, std::vector<size_t> tracks);
 
+    void commitEdit();   // writes what is still being typed
     DiscMetadata finalMeta() const { return model_->finalMeta(); }
     void accept() override;
 

@@ -200,14 +200,15 @@ PageTable testConversionTable()
 // The ids begin with "-", since the options of this encoder are written with two dashes.
 PageTable audioInfoTable()
 {
-    return {.name = L"[Audio Info]",
-            .fields = {noteField(L"Lists the properties and tags of the files."),
-                       {L"-extensive", FieldKind::Check, StoredAs::Flag, L"E&xtensive report"},
-                       {L"-tab", FieldKind::Check, StoredAs::Flag, L"Tab-&separated columns"}},
-            .read = [](const XListElementValue &options, Values &values) {
-                values.set(L"-extensive", options.Contains(L"extensive"));
-                values.set(L"-tab", options.Contains(L"tab"));
-            }};
+    return {
+        .name = L"[Audio Info]",
+        .fields = {noteField(L"Lists the properties of the files, and their tags in the extensive report."),
+                   {L"-extensive", FieldKind::Check, StoredAs::Flag, L"E&xtensive report"},
+                   {L"-tab", FieldKind::Check, StoredAs::Flag, L"Tab-&separated columns"}},
+        .read = [](const XListElementValue &options, Values &values) {
+            values.set(L"-extensive", options.Contains(L"extensive"));
+            values.set(L"-tab", options.Contains(L"tab"));
+        }};
 }
 
 PageTable checksumTable()
