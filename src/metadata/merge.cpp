@@ -98,6 +98,10 @@ void ApplyFoundTags(TrackTags &tracks, TrackTags found, const DiscRecord &disc, 
         NTag &tag = tracks[index];
         if (existing == ExistingText::Removed)
             std::erase_if(tag.Tags, std::not_fn(IsNeverRemoved));
+        std::vector<STInternalTag> ownSortNames;
+        for (int pair = 0; pair < SortTagPairCount(); ++pair)
+            if (const STInternalTag *const own = tag.Find(SortTagPairSortName(pair)))
+                ownSortNames.push_back(*own);
         for (STInternalTag &element : found[index].Tags) {
             if (IsAlbumArtName(element.Name) || IsMeasuredField(element.Name))
                 continue;
@@ -109,6 +113,9 @@ void ApplyFoundTags(TrackTags &tracks, TrackTags found, const DiscRecord &disc, 
                 tag.Put(element);
         }
         RemoveOtherSortNames(found[index], tag);
+        for (const STInternalTag &own : ownSortNames)
+            if (!tag.Contains(own.Name))
+                tag.Put(own);
         ApplyPictures(tag, found[index], existing == ExistingText::Kept);
     }
 }

@@ -16,6 +16,7 @@
 #include "tags/playlists/pls.h"
 
 #include <algorithm>
+#include <set>
 
 namespace
 {
@@ -104,12 +105,32 @@ void AddOlderEntries(Playlist &entries, const Playlist &old)
     }
 }
 
+// Returns whether the playlist lists the same songs in another folder or format, as another encoder writes
+// them.
+bool IsOfOtherEncoder(const Playlist &entries, const Playlist &playlist)
+{
+    std::set<XStr> names, titles;
+    for (const NTag &entry : entries) {
+        names.insert(entry.GetValue(L"filename"));
+        titles.insert(GetFileTitle(entry.GetValue(L"filename")));
+    }
+    bool sharesTitle = false;
+    for (const NTag &entry : playlist) {
+        if (names.contains(entry.GetValue(L"filename")))
+            return false;
+        sharesTitle = sharesTitle || titles.contains(GetFileTitle(entry.GetValue(L"filename")));
+    }
+    return sharesTitle;
+}
+
 // Returns whether the playlist loses no song if these entries are added to it, and keeps its order. If the
 // user has refused to replace it, it must consist of some of these entries.
 bool IsCompletedBy(Playlist entries, const XStr &playlist, bool isRefused)
 {
     const auto nameOf = [](const NTag &entry) { return entry.GetValue(L"filename"); };
     Playlist old = ReadPlaylist(playlist);
+    if (IsOfOtherEncoder(entries, old))
+        return false;
     if (!isRefused) {
         AddOlderEntries(entries, old);
         std::erase_if(old, [&](const NTag &entry) {

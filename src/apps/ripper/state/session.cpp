@@ -123,7 +123,6 @@ void RipperSession::selectDrive(const XStr &name)
 
 void RipperSession::show(const CDDATrackList *found)
 {
-    leaveRange();
     shownDrives[this] = found ? found->driveName() : XStr();
     // The list has the hidden track only if a setting allows it and the drive could read it.
     if (found && wholeDisc_ && found->drive() == wholeDisc_->drive() && found->isSameDisc(*wholeDisc_) &&
@@ -134,6 +133,7 @@ void RipperSession::show(const CDDATrackList *found)
         }
         return;
     }
+    leaveRange();
     wholeDisc_ = found ? found->copyForMetaOps() : nullptr;
     if (found)
         disc.bumpDiscUnique();

@@ -278,6 +278,8 @@ TEST_F(Ripping, WritesARangeAsOneTrack)
     session().showRange(300, 400);
     EXPECT_EQ(cell(0, TrackColumn::Title), "Song 3");
     session().fields.metaEdit(L"Album", L"Typed");
+    session().setInSubDialog(false);   // the discs are listed again
+    EXPECT_TRUE(session().disc.trackList()->ripAsOne());
     session().showRange(150, 400);   // keeps what was typed
     EXPECT_EQ(session().disc.tracks()[0].tags.GetValue(L"Album"), L"Typed");
     EXPECT_EQ(cell(0, TrackColumn::Title), "Song 2");
