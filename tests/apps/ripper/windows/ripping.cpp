@@ -286,6 +286,13 @@ TEST_F(Ripping, WritesARangeAsOneTrack)
     session().showTracks();
     EXPECT_EQ(cell(2, TrackColumn::Title), "Song 3");
     EXPECT_EQ(session().disc.tracks()[2].tags.GetValue(L"Album"), L"Typed");
+
+    session().showRange(150, 400);
+    session().fields.metaEdit(L"Album", L"Last");
+    closeAllWindows();
+    openWindow();
+    EXPECT_TRUE(waitUntil(
+        [this] { return isDiscReady() && session().disc.tracks()[2].tags.GetValue(L"Album") == L"Last"; }));
 }
 
 // Otherwise the disc of another drive would be ripped in place of the one that was just inserted.
