@@ -364,6 +364,18 @@ TEST_F(Actions, KeepTheSongsOfAnotherDiscInAPlaylist)
               "1.wv\n2.wv\n3.wv\nB.m3u\n1.wv\r\n2.wv\r\n3.wv\n");
 }
 
+TEST_F(Actions, WriteAPlaylistOfTheirOwnForAnotherFormat)
+{
+    folder.Run("for i in 1 2; do flac -s -T album=B -T title=T$i in.wav -o in/$i.flac; done");
+    for (const wchar_t *const encoder : {L"WavPack", L"FLAC"}) {
+        QXConversionSpec spec = MakeSpec({"1.flac", "2.flac"}, encoder, {{L"Playlist Writer", L""}});
+        spec.entries[0].replaceable.Add(PathOf("out/B.m3u"));
+        EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+    }
+    EXPECT_EQ(folder.Run("cd out; grep -hv '^#' B.m3u; grep -hv '^#' 'B (2).m3u'"),
+              "1.wv\r\n2.wv\n1.flac\r\n2.flac\n");
+}
+
 TEST_F(Actions, KeepASilentFileThatIsConvertedInPlace)
 {
     folder.Run("sox -D in.wav silent.wav vol 0; cp silent.wav copy");

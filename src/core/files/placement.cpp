@@ -232,6 +232,12 @@ void ReplaceableFiles::Add(const ReplaceableFiles &others)
     refused_.insert(others.refused_.begin(), others.refused_.end());
 }
 
+void ReplaceableFiles::Remove(std::wstring_view path)
+{
+    if (Stamp stamp; GetStamp(path, stamp))
+        files_.erase(stamp);
+}
+
 void ReplaceableFiles::Refuse(const ReplaceableFiles &others)
 {
     refused_.insert(others.files_.begin(), others.files_.end());

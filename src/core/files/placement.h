@@ -34,6 +34,7 @@ class ReplaceableFiles
 public:
     void Add(std::wstring_view path);   // adds the file in its present state, if it exists
     void Add(const ReplaceableFiles &others);
+    void Remove(std::wstring_view path);           // the user did not mean this file
     void Refuse(const ReplaceableFiles &others);   // must not be replaced
     bool Contains(std::wstring_view path) const;   // false if the file has changed since it was added
     bool IsRefused(std::wstring_view path) const;

@@ -118,7 +118,8 @@ bool IsOfOtherEncoder(const Playlist &entries, const Playlist &playlist)
     for (const NTag &entry : playlist) {
         if (names.contains(entry.GetValue(L"filename")))
             return false;
-        sharesTitle = sharesTitle || titles.contains(GetFileTitle(entry.GetValue(L"filename")));
+        sharesTitle = sharesTitle || (titles.contains(GetFileTitle(entry.GetValue(L"filename"))) &&
+                                      FileExists(entry.GetValue(L"filename")));
     }
     return sharesTitle;
 }
@@ -156,12 +157,14 @@ XStr FindReplaced(const XStr &path, const ReplaceableFiles &replaceable)
 
 // If an earlier run was interrupted, its playlist lacks the later files. Completing it loses nothing, so the
 // user need not agree.
-ReplaceableFiles FindReplaceable(const XStr &path, const Playlist &entries, const ReplaceableFiles &agreed)
+ReplaceableFiles FindReplaceable(const XStr &path, const Playlist &entries, ReplaceableFiles agreed)
 {
     for (int number = 1;; ++number) {
         const XStr playlist = MakeNumberedPath(path, number);
         if (!FileExists(playlist))
             return agreed;
+        if (IsOfOtherEncoder(entries, ReadPlaylist(playlist)))
+            agreed.Remove(playlist);   // the user agreed that it is extended
         if (!IsCompletedBy(entries, playlist, agreed.IsRefused(playlist)))
             continue;
         ReplaceableFiles incomplete;
