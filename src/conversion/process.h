@@ -33,8 +33,8 @@ struct ZKTProcessArg {
     ReplaceableFiles replaceable = {};          // existing files that the outputs may replace
     XStr mountPoint = {};                       // of the destination's volume
     bool copiesSource = false;                  // copies the source unchanged instead of converting it
-    XStr albumFolder = {};                      // in such a pass, as in QXConversionEntry
     bool onlyMeasuresSource = false;            // does not change the source in a pass that writes tags
+    XStr albumFolder = {};                      // in such a pass, as in QXConversionEntry
 };
 
 struct ZKTProcess {

@@ -177,18 +177,21 @@ TEST_F(Corrivex, GivesNoResultWithoutAnAnswer)
 
 TEST_F(Corrivex, IsNotAskedForRecordsAfterATimeout)
 {
-    const HttpServer server([](const HttpServerRequest &) { return HttpNoReply(); });
+    std::atomic<int> laterRequests = 0;   // the server may still be accepting the first one
+    const HttpServer server([&](const HttpServerRequest &request) {
+        laterRequests += !request.Target.ends_with("any");
+        return HttpNoReply();
+    });
     XRegistry::SetString(XStr::FromUTF8(server.URL()), L"CorrivexServer");
     disc.Tracks = {{}};
     Insert();
-    constexpr int32_t timeoutMs = 200;
+    constexpr int32_t timeoutMs = 1;
     XMem body;
     EXPECT_EQ(FetchFromCorrivex(L"any", 1, timeoutMs, body), 0u);
     EXPECT_TRUE(IsCorrivexUnresponsive());
-    ASSERT_TRUE(Eventually([&] { return server.Connections() == 1; }));
     EXPECT_EQ(ReadDisc()->CVDiscStatus, CVStatus::Unknown);
     EXPECT_EQ(ConfigureNewDrive(SimulatedDrives::Name(0)), std::nullopt);
-    EXPECT_EQ(server.Connections(), 1u);
+    EXPECT_EQ(laterRequests, 0);
 
     const HttpServer other(HttpServer::Files{});
     XRegistry::SetString(XStr::FromUTF8(other.URL()), L"CorrivexServer");

@@ -126,12 +126,9 @@ bool IsOfOtherEncoder(const Playlist &entries, const Playlist &playlist)
 
 // Returns whether the playlist loses no song if these entries are added to it, and keeps its order. If the
 // user has refused to replace it, it must consist of some of these entries.
-bool IsCompletedBy(Playlist entries, const XStr &playlist, bool isRefused)
+bool IsCompletedBy(Playlist entries, Playlist old, bool isRefused)
 {
     const auto nameOf = [](const NTag &entry) { return entry.GetValue(L"filename"); };
-    Playlist old = ReadPlaylist(playlist);
-    if (IsOfOtherEncoder(entries, old))
-        return false;
     if (!isRefused) {
         AddOlderEntries(entries, old);
         std::erase_if(old, [&](const NTag &entry) {
@@ -163,9 +160,11 @@ ReplaceableFiles FindReplaceable(const XStr &path, const Playlist &entries, Repl
         const XStr playlist = MakeNumberedPath(path, number);
         if (!FileExists(playlist))
             return agreed;
-        if (IsOfOtherEncoder(entries, ReadPlaylist(playlist)))
+        const Playlist old = ReadPlaylist(playlist);
+        const bool isOfOther = IsOfOtherEncoder(entries, old);
+        if (isOfOther)
             agreed.Remove(playlist);   // the user agreed that it is extended
-        if (!IsCompletedBy(entries, playlist, agreed.IsRefused(playlist)))
+        if (isOfOther || !IsCompletedBy(entries, old, agreed.IsRefused(playlist)))
             continue;
         ReplaceableFiles incomplete;
         incomplete.Add(playlist);

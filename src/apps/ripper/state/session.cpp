@@ -252,6 +252,7 @@ void RipperSession::leaveRange()
 {
     if (!disc.trackList() || !disc.trackList()->ripAsOne())
         return;
+    Q_EMIT disc.commitRequested();   // what is still being typed for the range
     const auto [before, after] = rangeEdits();
     disc.setTrackList(wholeDisc_);
     XStrList fields = {L"Album", L"Album Artist", L"Genre", L"Year", L"Disc"};

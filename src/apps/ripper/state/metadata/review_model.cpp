@@ -45,6 +45,17 @@ static bool isCompilationField(std::wstring_view name)
     return name == L"Compilation";
 }
 
+// The sort name belongs to the old value. The tag may hold large pictures, so no copy of it is compared.
+static void replaceName(NTag &tag, const XStr &name, const XStr &value)
+{
+    if (tag.GetValue(name) == value)
+        return;
+    tag.SetValue(name, value);
+    for (int pair = 0; pair < SortTagPairCount(); ++pair)
+        if (name.Equals(SortTagPairName(pair), true))
+            tag.RemoveByName(SortTagPairSortName(pair));
+}
+
 ReviewModel::ReviewModel(DiscMetadata metadata, std::vector<size_t> tracks)
     : original_(std::move(metadata)), trackIndexes_(std::move(tracks))
 {
@@ -92,13 +103,9 @@ void ReviewModel::updateExtraTracks(TrackTags &tags) const
         if (std::ranges::count(tracks_, value, valueOf) != std::ssize(tracks_) ||
             replaced == std::set<XStr>{{}, value})   // nothing was changed
             continue;
-        for (size_t i = 0; i < tags.size(); ++i) {
-            if (std::ranges::count(trackIndexes_, i) > 0 || !replaced.contains(valueOf(tags[i])))
-                continue;
-            const NTag before = tags[i];
-            tags[i].SetValue(field.name, value);
-            RemoveOtherSortNames(before, tags[i]);
-        }
+        for (size_t i = 0; i < tags.size(); ++i)
+            if (std::ranges::count(trackIndexes_, i) == 0 && replaced.contains(valueOf(tags[i])))
+                replaceName(tags[i], field.name, value);
     }
 }
 
@@ -139,13 +146,9 @@ void ReviewModel::write(const Row &row, const XStr &text)
         value = text == L"Yes" ? L"1" : L"0";
     else if (!IsSingleValueTagField(row.field->name))
         value.Replace(L"; ", L"\r");
-    for (size_t track = 1; track <= tracks_.size(); ++track) {
-        if (row.track != 0 && row.track != track)
-            continue;
-        const NTag before = tracks_[track - 1];
-        tracks_[track - 1].SetValue(row.field->name, value);
-        RemoveOtherSortNames(before, tracks_[track - 1]);
-    }
+    for (size_t track = 1; track <= tracks_.size(); ++track)
+        if (row.track == 0 || row.track == track)
+            replaceName(tracks_[track - 1], row.field->name, value);
     emitAllChanged();
 }
 
