@@ -14,8 +14,6 @@
 #include <set>
 #include <utility>
 
-#include <fcntl.h>
-
 namespace
 {
 
@@ -29,19 +27,23 @@ bool IsLog(XFile &file)
     return file.ReadAt(0, found.data(), found.size() * sizeof(char16_t)) && found == beginning;
 }
 
-// Opens the file in append mode, because another drive may be writing to the same log. If a file of that name
-// is not a log, it is left alone and the next free name is used.
+// Opens the file to append a log. If the file is not a log, or another rip is writing to it, it is left alone
+// and the next free name is used.
 bool OpenToAppend(XFile &file, const XStr &path)
 {
-    if (!CreateFolderPath(GetParentFolder(path)) || !file.OpenAlways(path))
+    const auto open = [&](int number) {
+        constexpr bool isLockShared = false;
+        return file.Open(MakeNumberedPath(path, number), XFile::Access::ReadWrite,
+                         XFile::Disposition::OpenAlways, XFile::Locking::Try, isLockShared);
+    };
+    if (!CreateFolderPath(GetParentFolder(path)))
         return false;
-    for (int number = 2; file.GetSize() > 0 && !IsLog(file); ++number)
-        if (!file.OpenAlways(MakeNumberedPath(path, number)))
+    for (int number = 1; !open(number) || (file.GetSize() > 0 && !IsLog(file)); ++number)
+        if (!file.IsOpen() && errno != EWOULDBLOCK)
             return false;
     if (file.GetSize() == 0)
-        return file.WriteUTF16BOM() && fcntl(file.Descriptor(), F_SETFL, O_APPEND) == 0;
-    return fcntl(file.Descriptor(), F_SETFL, O_APPEND) == 0 &&
-           file.WriteLineUTF16(L"\r\n\r\n====================\r\n\r\n", false);
+        return file.WriteUTF16BOM();
+    return file.Seek(file.GetSize()) && file.WriteLineUTF16(L"\r\n\r\n====================\r\n\r\n", false);
 }
 
 }   // namespace
@@ -134,7 +136,6 @@ void RipLog::Write(const XStrList &lines)
         WriteText(log, text);
 }
 
-// A single write keeps the lines of two drives from mixing.
 void RipLog::WriteText(LogFile &log, const XStr &text)
 {
     if (log.File.IsOpen() && !log.File.WriteLineUTF16(text + L"\r\n", false))

@@ -279,6 +279,25 @@ TEST_F(Interruption, TwoDrivesWithTheSameFileNamesKeepAllFiles)
     EXPECT_THAT(first.Information(), HasSubstr("saved as"));
 }
 
+TEST_F(Interruption, TwoDrivesWriteLogsOfTheirOwn)
+{
+    disc.Tracks = {{}, {}};
+    Insert();
+    drives.Insert(1, disc);
+    SetMethod(Secure);
+    SetProfile(L"LogWriteToFile", 1);
+    Ripper first(0, out), second(1, out);
+    drives.Attach(0, "hold=" + std::to_string(disc.Start(2)) + "-" + std::to_string(disc.End(2)));
+    first.Start();
+    ASSERT_TRUE(Eventually([&] { return FileExists(Path("out/Secure Ripping Log.txt")); }));
+    EXPECT_TRUE(second.Run());
+    Release();
+    EXPECT_TRUE(first.Finish());
+    const std::string parts = folder.Run("for log in out/*.txt; do iconv -f UTF-16 -t UTF-8 \"$log\" | "
+                                         "grep -o -e '^Vellumsong R' -e '^2 Tracks Ripped'; done");
+    EXPECT_EQ(parts, "Vellumsong R\n2 Tracks Ripped\nVellumsong R\n2 Tracks Ripped\n");
+}
+
 // The files and the journal are copied during the rip, and put back after it.
 TEST_F(Interruption, PowerFailureKeepsCompleteTracks)
 {

@@ -4,6 +4,7 @@
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/paths.h"
+#include "core/process/process_mutex.h"
 #include "core/text/letter_case.h"
 #include "effects/bases/output_files.h"
 #include "engine/batch_files.h"
@@ -245,6 +246,9 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     }
     if (!hasNewFile)
         return hasAllFiles;
+    // Two rips into one folder may complete the same playlist.
+    XProcessMutex mutex(L"QxAccessPlaylist");
+    const XProcessMutex::Guard guard(mutex);
     const ReplaceableFiles replaceable = FindReplaceable(path, entries, batch.Replaceable);
     AddOlderEntries(entries, ReadPlaylist(FindReplaced(path, replaceable)));
     return (CreateFolderPath(GetParentFolder(path)) &&
