@@ -206,12 +206,10 @@ bool DiscRip::Accept(const TrackReadResult &read)
         jobs_->WaitForAll();   // the earlier tracks are kept
         throw StoppedBySetting();
     }
-    if (isInsecure && settings.ErrorIfInsecure) {
-        AddError(L"Track Ripped Insecurely.");
-        return false;
-    }
-    if (!result.IsVerified() && settings.ErrorIfNotVerified) {
-        AddError(L"Track Not Verified By Corrivex.");
+    const bool isRefused = isInsecure && settings.ErrorIfInsecure;
+    if (isRefused || (!result.IsVerified() && settings.ErrorIfNotVerified)) {
+        AddError(isRefused ? L"Track Ripped Insecurely." : L"Track Not Verified By Corrivex.");
+        AddError(L"The options count this as an error, so the track was not saved.");
         return false;
     }
     if (result.IsUnreliable())   // the file is kept, but the user has to know

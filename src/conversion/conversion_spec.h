@@ -14,7 +14,7 @@ struct QXConversionEntry {
     XFileName urlTo;                // empty: the encoder writes no file
     size_t encoder = 0;             // index in QXConversionSpec::encoders
     ReplaceableFiles replaceable;   // existing files that the user agreed to replace
-    ReplaceableFiles sources;       // in their state when the conversion started
+    FileStates sources;             // in their state when the conversion started
     XStrList outputs;               // the written files; some encoders write several
     bool justCopy = false;
     bool replacesCopy = false;      // the user wanted a copy, but the encoder or the effects change the file

@@ -67,7 +67,7 @@ struct ZKTCheckFilenamesState {
     QXConversionSpec takeSpec();   // from the checked entries; removes all entries here
 
 private:
-    ReplaceableFiles sources_;   // as they are before the conversion
+    FileStates sources_;   // as they are before the conversion
 };
 
 // A file that the user wants converted.

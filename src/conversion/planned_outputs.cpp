@@ -117,7 +117,8 @@ void CompletePlaylists(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs
             continue;
         ZKTCheckFileNamesEntry existing = {.source2 = skipped->source2,
                                            .destination = skipped->existingOutput};
-        const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(skipped->existingOutput);
+        const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromOutput(
+            skipped->existingOutput, skipped->source2.urlForConversion());
         planned[encoder].AddFilesTo(existing, [&] { return &info; });
         first->furtherFiles.Append(existing.batchFiles);
         first->batchFiles.Append(existing.batchFiles);

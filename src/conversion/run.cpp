@@ -259,15 +259,15 @@ void ConversionRun::SyncOutputs()
     for (QXConversionEntry &entry : spec_.entries) {
         XStrList files = entry.outputs;
         for (const XStr &path : entry.outputs)
-            if (path.EndsWith(L".wv", true))
-                files.Add(GetCorrectionPath(path));
+            if (const XStr correction = FindCorrectionFile(path); !correction.IsEmpty())
+                files.Add(correction);
         for (const XStr &path : files) {
             if (!entry.isDone || syncer.Sync(path))
                 continue;
             const bool isMissing = errno == ENOENT;
             XStr error = L"Error writing to file '" + path + L"' : " + GetLastErrorText();
             if (isMissing && volumes_.IsStillMounted(PathToOS(path)))
-                continue;   // an effect has moved it, or there is no correction file
+                continue;   // an effect has moved it
             if (isMissing)
                 error = FormatUnmountedError(path);
             Log log = {entry.convertFrom, path, spec_.encoders[entry.encoder].encoder,

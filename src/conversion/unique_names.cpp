@@ -20,7 +20,19 @@
 namespace
 {
 
-// What identifies a song in different formats.
+// What identifies a song in different formats. Two questions are asked about an output and an existing file
+// that has its name, or its name with a number:
+//
+// - Was the file made from the same source before? Then the output gets this name, and the user is asked
+// whether
+//   to replace it. FindEarlier asks with stricter tests first, so that each file goes to the song that fits
+//   best.
+// - Is the file another song? Then the output gets a free number. This must be certain: if in doubt, the user
+// is
+//   asked.
+//
+// Each question has a test for outputs that keep the sound of their source, and others for those that an
+// effect has changed.
 struct Song {
     // joinedLengthMs is that of several files that are joined to one output; the info is that of the first.
     explicit Song(const QXMediaFileInfo &info, int64_t joinedLengthMs = 0)

@@ -100,15 +100,7 @@ XStrList FindLostFields(const NTag &written, const NTag &stored)
 std::optional<NTag> ReadFileTags(const XStr &path)
 {
     clQxDecoder format;
-    STDecoderOpenRequest request;
-    request.FileName = path;
-    request.Flags = STDecoderOpenRequest::IDTags;
-    if (!LoadDecoderForFile(path, format, {}) || !format.Open(request))
-        return std::nullopt;
-    format.Close();
-    NTag tags;
-    tags.FromRaw(request.TagData);
-    return tags;
+    return LoadDecoderForFile(path, format, {}) ? format.ReadTags(path) : std::nullopt;
 }
 
 // Adds the ID3v2 frames without a field that are not stored, except for what programs can write again: play

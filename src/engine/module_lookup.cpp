@@ -126,6 +126,18 @@ bool clQxDecoder::Lists(const XStr &type, bool isContentType)
     }
 }
 
+std::optional<NTag> clQxDecoder::ReadTags(const XStr &path)
+{
+    STDecoderOpenRequest request;
+    request.FileName = path;
+    request.Flags = STDecoderOpenRequest::IDTags;
+    if (!Open(request) || !Close())
+        return std::nullopt;
+    NTag tags;
+    tags.FromRaw(request.TagData);
+    return tags;
+}
+
 bool clQxDecoder::WriteTags(const XStr &path, const XMem &blob)
 {
     STModuleValue value;

@@ -36,6 +36,7 @@ public:
     {
         return Call("DeleteATag", &DecoderModule::DeleteATag, path, names);
     }
+    std::optional<NTag> ReadTags(const XStr &path);   // nothing if the file can't be read
     // Writes tags to a file of the decoder's format, whatever its extension. Other tags of the file are kept.
     bool WriteTags(const XStr &path, const NTag &tags) { return WriteTags(path, tags.ToRaw()); }
     bool WriteTags(const XStr &path, const XMem &blob);

@@ -11,7 +11,7 @@ XStrList ListCopiedCompanions(const XStr &source, const XStr &destination)
 {
     const XStr correction = GetCorrectionPath(destination);
     const bool hasCompanion =
-        source.EndsWith(L".wv", true) && (FileExists(GetCorrectionPath(source)) || FileExists(correction));
+        !FindCorrectionFile(source).IsEmpty() || !FindCorrectionFile(destination).IsEmpty();
     return hasCompanion ? XStrList{correction.c_str()} : XStrList();
 }
 
@@ -25,9 +25,7 @@ bool CopyUnchanged(const XStr &source, const XStr &destination, const Replaceabl
     ReplaceableFiles both = replaceable;
     if (replaceable.Contains(destination))   // this includes its correction file
         both.Add(companions[0]);
-    const XStr correction = GetCorrectionPath(source);
-    return PlaceTogether({{source, destination, true},
-                          {FileExists(correction) ? correction : XStr(), companions[0], true}},
+    return PlaceTogether({{source, destination, true}, {FindCorrectionFile(source), companions[0], true}},
                          both)
         .IsEmpty();
 }

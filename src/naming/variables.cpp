@@ -5,6 +5,7 @@
 #include "core/settings/settings.h"
 #include "core/text/number_format.h"
 #include "core/text/options.h"
+#include "core/text/text_tools.h"
 #include "engine/effect_chain.h"
 #include "engine/module_lookup.h"
 #include "tags/cd_toc.h"
@@ -30,7 +31,7 @@ NTag NamingVariablesFromTags(const NTag &tags)
         const auto isElement = [&](std::wstring_view name) { return WStrEqualNoCase(element.Name, name); };
         if (element.Data.empty() && !element.Name.StartsWith(L"[") &&
             std::ranges::none_of(setByTheProgram, isElement))
-            set.Add(element.Name, element.Value);
+            set.Add(element.Name, Trimmed(element.Value));   // "Artist " gets no folder beside "Artist"
     }
     if (const XStr id = FindCDDBDiscId(tags); !id.IsEmpty() && !set.Contains(L"cddb_id"))
         set.Add(L"cddb_id", id);

@@ -92,7 +92,7 @@ XStr LoadProxyPassword()
     if (inTheClear.IsEmpty())
         return ReadCredential(PasswordName);
     if (WriteCredential(PasswordName, inTheClear))
-        XRegistry::DeleteValue(PasswordName);
+        (void)XRegistry::DeleteValue(PasswordName);   // tried again the next time
     return inTheClear;
 }
 

@@ -63,6 +63,11 @@ std::wstring_view AlbumArtCompareKey(std::wstring_view name)
     return IsAlbumArtName(name) ? name.substr(0, name.find(DescriptionMark)) : name;
 }
 
+XStr NumberedAlbumArtName(std::wstring_view name)
+{
+    return name.substr(0, name.find(L'_', Prefix.size()));
+}
+
 // Returns whether the name of a picture starts with this text. If the text ends with a number, the name must
 // have the same number: 12 doesn't match 1.
 static bool HasNumber(std::wstring_view name, std::wstring_view start)
@@ -105,7 +110,7 @@ STInternalTag *NTag::FindAlbumArt(int number, XStr *typeText, XStr *description)
 
 void NTag::RemoveNumberedAlbumArt(std::wstring_view name)
 {
-    const std::wstring_view numbered = name.substr(0, name.find(L'_', Prefix.size()));
+    const XStr numbered = NumberedAlbumArtName(name);
     const auto found = std::ranges::find_if(
         Tags, [&](const STInternalTag &element) { return HasNumber(element.Name, numbered); });
     if (found != Tags.end())

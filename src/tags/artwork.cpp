@@ -47,11 +47,8 @@ void ReplaceCover(NTag &tag, XMem bytes)
     XStr name(AlbumArtCompareKey(cover->Name));   // the description was that of the old picture
     XStr type, description;
     SplitAlbumArtName(name, type, description);
-    if (IsUndefined(type)) {
-        constexpr std::wstring_view prefix = L"_albumart_";
-        name = name.Text().substr(0, name.Text().find(L'_', prefix.size())) +
-               AlbumArtTypeSuffix(FrontCoverType).Text();
-    }
+    if (IsUndefined(type))
+        name = NumberedAlbumArtName(name) + AlbumArtTypeSuffix(FrontCoverType);
     STInternalTag &replaced = tag.Tags[cover - tag.Tags.data()];
     replaced.Name = std::move(name);
     replaced.Data = std::move(bytes);

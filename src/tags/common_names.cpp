@@ -268,12 +268,17 @@ bool IsYes(const XStr &flag)
     return IsOneOfNoCase(flag, {L"1", L"yes", L"true"});
 }
 
+bool IsFlagSet(const XStr &flag)
+{
+    return flag.ToInt64() != 0 || IsYes(flag);
+}
+
 XStr FindAlbumArtist(const NTag &tags)
 {
     const XStr artist = tags.GetValue(L"Album Artist");
     if (!artist.IsEmpty())
         return artist;
-    return IsYes(tags.GetValue(L"Compilation")) ? XStr(L"Various Artists") : tags.GetValue(L"Artist");
+    return tags.IsCompilation() ? XStr(L"Various Artists") : tags.GetValue(L"Artist");
 }
 
 bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
@@ -287,7 +292,7 @@ bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
         return isFuller || value.StartsWith(other);
     }
     if (field.Equals(L"Compilation", true))
-        return IsYes(value) && IsYes(other);
+        return IsFlagSet(value) && IsFlagSet(other);
     if (IsTempoField(field))
         return ParseDouble(value) != 0 && ParseDouble(value) == ParseDouble(other);
     if (!IsOneOfNoCase(field, {L"Track", L"Disc"}))

@@ -27,8 +27,12 @@ XStr CommonNameOfField(const XStr &field, NamesIn kind = NamesIn::Matroska);
 // Returns the field whose total has this name: "Track" for "TRACKTOTAL". Empty for other names.
 XStr FieldWithTotal(const XStr &name);
 
+inline constexpr const wchar_t *ReplayGainFields[] = {L"replaygain_track_gain", L"replaygain_track_peak",
+                                                      L"replaygain_album_gain", L"replaygain_album_peak"};
+
 bool IsCommonField(const XStr &name);
-bool IsYes(const XStr &flag);   // "1", "yes" or "true"
+bool IsYes(const XStr &flag);       // "1", "yes" or "true"
+bool IsFlagSet(const XStr &flag);   // also other numbers than 1, which some programs write for compilations
 
 // Returns the album artist, if necessary from other fields. A compilation is by "Various Artists".
 XStr FindAlbumArtist(const NTag &tags);

@@ -44,28 +44,19 @@ static bool ReplaceByShifting(XFile &file, const ByteReplacement &replacement)
            file.WriteAt(replacement.Offset, replacement.Bytes.data(), replacement.Bytes.size());
 }
 
-static bool CopyUpTo(XFile &file, XFile &output, int64_t end)
-{
-    XMem buffer;
-    for (int64_t length = end - file.Tell(); length > 0; length -= std::ssize(buffer)) {
-        buffer.resize(std::min<int64_t>(length, 1 << 20));
-        if (!file.ReadExactly(buffer.data(), buffer.size()) || !output.Write(buffer.data(), buffer.size()))
-            return false;
-    }
-    return true;
-}
-
 static bool ReplaceInNewFile(XFile &file, Replacements replacements)
 {
     XFile newFile;
     const auto write = [&](XFile &output) {
-        if (!output.Lock(true, true) || !newFile.AttachDup(output.Descriptor()) || !file.Seek(0))
+        if (!output.Lock(true, true) || !newFile.AttachDup(output.Descriptor()))
             return false;
-        for (const auto &[offset, length, bytes] : replacements)
-            if (!CopyUpTo(file, output, offset) || !output.Write(bytes.data(), bytes.size()) ||
-                !file.Seek(offset + length))
+        int64_t at = 0;
+        for (const auto &[offset, length, bytes] : replacements) {
+            if (!CopyRange(file, at, offset, output) || !output.Write(bytes.data(), bytes.size()))
                 return false;
-        return CopyBytes(file, output);
+            at = offset + length;
+        }
+        return file.Seek(at) && CopyBytes(file, output);
     };
     return ReplaceFile(file.Path(), write) && (file.IsWritable() ? file.RedirectTo(newFile) : file.Reopen());
 }

@@ -94,8 +94,7 @@ XStr NTag::GetFirstValue(std::wstring_view name) const
 
 bool NTag::IsCompilation() const
 {
-    const XStr value = GetValue(L"Compilation");
-    return value.ToInt64() != 0 || IsYes(value);
+    return IsFlagSet(GetValue(L"Compilation"));
 }
 
 XStrList NTag::DescribeContents(const XStrList &checksums) const

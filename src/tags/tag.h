@@ -78,6 +78,7 @@ private:
 
 bool IsAlbumArtName(std::wstring_view name);
 std::wstring_view AlbumArtCompareKey(std::wstring_view name);   // the picture's name without description
+XStr NumberedAlbumArtName(std::wstring_view name);   // the name without type and description: "_albumart_2"
 void SplitAlbumArtName(std::wstring_view name, XStr &typeText, XStr &description);
 XStr MakeAlbumArtName(int number, std::wstring_view typeText, std::wstring_view description);
 XStr AlbumArtTypeSuffix(int type);

@@ -54,8 +54,8 @@ bool MoveAudioFile(const XStr &source, const XStr &target, const XListElementVal
     std::vector<FileToPlace> files = {{source, target}};
     // A hybrid WavPack file is lossy without its correction file, and can't be read with that of another
     // file.
-    if (const XStr correction = GetCorrectionPath(source); source.EndsWith(L".wv", true))
-        files.push_back({FileExists(correction) ? correction : XStr(), GetCorrectionPath(target)});
+    if (source.EndsWith(L".wv", true))
+        files.push_back({FindCorrectionFile(source), GetCorrectionPath(target)});
     if (!CreateFolderAndPlace(files, replaceable))
         return false;
     if (options.Contains(L"extablumart"))

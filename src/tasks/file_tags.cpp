@@ -42,17 +42,6 @@ static NTag PicturesOf(const NTag &tags)
 }
 
 // Reads the tags of a file whose name does not show its format.
-static NTag ReadTags(clQxDecoder &format, const XStr &path)
-{
-    STDecoderOpenRequest request;
-    request.FileName = path;
-    request.Flags = STDecoderOpenRequest::IDTags;
-    NTag tags;
-    if (format.Open(request) && format.Close())
-        tags.FromRaw(request.TagData);
-    return tags;
-}
-
 bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &report)
 {
     const auto fail = [&](const XStr &message) {
@@ -72,8 +61,8 @@ bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &rep
     if (!format.DeleteATag(copy, {}) || !format.WriteTags(copy, tags))
         return false;
     // Speex files can keep the pictures that they have, but this program writes none to them.
-    const NTag before = PicturesOf(tags).Tags.empty() ? NTag() : ReadTags(format, path);
-    if (!PicturesOf(before).Tags.empty() && PicturesOf(ReadTags(format, copy)).Tags.empty())
+    const NTag before = PicturesOf(tags).Tags.empty() ? NTag() : format.ReadTags(path).value_or(NTag());
+    if (!PicturesOf(before).Tags.empty() && PicturesOf(format.ReadTags(copy).value_or(NTag())).Tags.empty())
         return file.Close() && ChangeFileTags(path, CompareTags(before, tags), report);
     const auto changes = FindInPlaceChanges(file, copy);
     if (!(changes ? ReplaceBytes(file, *changes) && file.Close() : PlaceFile(copy, path, old)))

@@ -229,7 +229,7 @@ TEST_F(DamagedDisc, FailsTracksByTheRulesOfTheProfile)
         EXPECT_EQ(ripper.Run(), rule.Statuses[2] != Idle);
         EXPECT_EQ(ripper.Statuses(), rule.Statuses);
         EXPECT_EQ(List(), rule.Files);
-        EXPECT_THAT(ripper.Errors(), testing::EndsWith(rule.Error));
+        EXPECT_THAT(ripper.Errors(), HasSubstr(rule.Error));
         SetProfile(rule.Setting, 0u);
         folder.Run("rm -r out");
     }

@@ -376,6 +376,28 @@ TEST_F(Actions, WriteAPlaylistOfTheirOwnForAnotherFormat)
               "1.wv\r\n2.wv\n1.flac\r\n2.flac\n");
 }
 
+// As after a correction of the artist, which is part of the names.
+TEST_F(Actions, WriteAPlaylistOfTheirOwnForAnotherFormatWithOtherNames)
+{
+    folder.Run("for i in 1 2; do flac -s -T album=B -T title=T$i in.wav -o in/$i.flac; done");
+    EXPECT_TRUE(RunBatch({"1.flac", "2.flac"}, L"WavPack", {{L"Playlist Writer", L""}}));
+    folder.Run("mv in/1.flac in/x1.flac; mv in/2.flac in/x2.flac");
+    EXPECT_TRUE(RunBatch({"x1.flac", "x2.flac"}, L"FLAC", {{L"Playlist Writer", L""}}));
+    EXPECT_EQ(folder.Run("cd out; grep -hv '^#' B.m3u; grep -hv '^#' 'B (2).m3u'"),
+              "1.wv\r\n2.wv\nx1.flac\r\nx2.flac\n");
+}
+
+TEST_F(Actions, NameAPlaylistAfterAnArtistWithASlash)
+{
+    folder.Run(
+        "for i in 1 2; do flac -s -T artist=Foo/Bar -T album=B -T title=T$i in.wav -o in/$i.flac; done");
+    EXPECT_TRUE(RunBatch({"1.flac"}, L"mp3 (Lame)", {{L"Playlist Writer", L""}}));
+    QXConversionSpec spec = MakeSpec({"2.flac"}, L"mp3 (Lame)", {{L"Playlist Writer", L""}});
+    spec.skipped.push_back({QXConvertSource::withURL(PathOf("in/1.flac")), PathOf("out/1.mp3")});
+    EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+    EXPECT_EQ(folder.Run("cd out; ls *.m3u; grep -v '^#' *.m3u"), "Foo-Bar - B.m3u\n1.mp3\r\n2.mp3\n");
+}
+
 TEST_F(Actions, KeepASilentFileThatIsConvertedInPlace)
 {
     folder.Run("sox -D in.wav silent.wav vol 0; cp silent.wav copy");

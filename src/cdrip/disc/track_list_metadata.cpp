@@ -4,6 +4,7 @@
 #include "core/settings/global_options.h"
 #include "core/settings/settings.h"
 #include "metadata/cache.h"
+#include "tags/common_names.h"
 
 #include <algorithm>
 #include <utility>
@@ -79,7 +80,7 @@ bool CDDATrackList::isThisCDCompilation() const
 {
     for (const auto &track : tracks_)
         if (track->isAudio() && track->number() != 0)
-            return track->field(L"compilation").ToInt64() != 0;
+            return IsFlagSet(track->field(L"compilation"));
     return false;
 }
 

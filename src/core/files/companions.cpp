@@ -170,6 +170,12 @@ XStr GetCorrectionPath(const XStr &path)
     return usual;
 }
 
+XStr FindCorrectionFile(const XStr &path)
+{
+    const XStr correction = path.EndsWith(L".wv", true) ? GetCorrectionPath(path) : XStr();
+    return FileExists(correction) ? correction : XStr();
+}
+
 std::optional<XStrList> FindCompanions(const XStr &file)
 {
     XStrList companions;

@@ -21,6 +21,7 @@ struct FileToPlace {
 // Returns the path of the correction file of a WavPack file, which is lossy without it. If there is one, its
 // extension may be in upper or lower case. Otherwise it is the path for a new one.
 XStr GetCorrectionPath(const XStr &path);
+XStr FindCorrectionFile(const XStr &path);   // empty if there is none, and for other formats
 
 // Finds the files that an encoder wrote next to its output, such as WavPack's correction file: all files of
 // the folder with the same name and another extension. Returns nothing, with errno, if the folder can't be

@@ -14,6 +14,8 @@ XStr GetCreationErrorText(const XStr &path)
     for (XStr missing = RemoveTrailingSlashes(path); !missing.IsEmpty() && !FileExists(missing);
          missing = RemoveTrailingSlashes(GetParentFolder(missing)))
         refused = GetFileName(missing).Text();
+    if (refused.ends_with(L'.') || refused.ends_with(L' '))
+        return L"this disk allows no name that ends with a dot or a blank, such as '" + refused + L"'.";
     const size_t found = refused.find_first_of(refusedByFAT);
     return found == refused.npos
                ? reason

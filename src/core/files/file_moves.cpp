@@ -43,6 +43,17 @@ bool CopyBytes(XFile &from, XFile &to)
     }
 }
 
+bool CopyRange(XFile &from, int64_t start, int64_t end, XFile &to)
+{
+    for (XMem buffer; start < end; start += std::ssize(buffer)) {
+        KL::checkAbort();
+        buffer.resize(std::min<int64_t>(end - start, 1 << 20));
+        if (!from.ReadAt(start, buffer.data(), buffer.size()) || !to.Write(buffer.data(), buffer.size()))
+            return false;
+    }
+    return true;
+}
+
 static bool Rename(std::wstring_view source, std::wstring_view target, bool replace)
 {
     return replace ? rename(PathToOS(source).c_str(), PathToOS(target).c_str()) == 0

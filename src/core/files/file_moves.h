@@ -11,6 +11,8 @@ class XFile;
 // Copies from the current position to the end. Like all functions that copy files, it throws user_abort when
 // the thread is aborted.
 [[nodiscard]] bool CopyBytes(XFile &from, XFile &to);
+// Appends the bytes between these two offsets.
+[[nodiscard]] bool CopyRange(XFile &from, int64_t start, int64_t end, XFile &to);
 [[nodiscard]] bool CopyFile(std::wstring_view source, std::wstring_view target, bool failIfExists);
 // Both also move files to other volumes. MoveFile fails if the target exists, RenameFile replaces it.
 [[nodiscard]] bool MoveFile(std::wstring_view source, std::wstring_view target);

@@ -1,5 +1,7 @@
 #include "core/files/paths.h"
 
+#include "core/text/text_tools.h"
+
 #include <algorithm>
 #include <cstdlib>
 
@@ -171,6 +173,15 @@ bool AbbreviateHomePath(XStr &path)
         return false;
     path.ReplacePrefix(home, L"~");
     return true;
+}
+
+XStr ResolveTypedFolder(const XStr &typed)
+{
+    XStr folder = Trimmed(typed);
+    if (!folder.IsEmpty() && !folder.StartsWith(L"/") && !folder.StartsWith(L"~/") && folder != L"~")
+        folder = L"~/" + folder;
+    ExpandTildePath(folder);
+    return folder;
 }
 
 XStr HomeRelativeDisplayPath(std::wstring_view path)

@@ -30,6 +30,9 @@ bool WildcardMatch(std::wstring_view name, std::wstring_view pattern);
 bool ExpandTildePath(XStr &path);
 bool AbbreviateHomePath(XStr &path);
 XStr HomeRelativeDisplayPath(std::wstring_view path);
+// Returns the absolute path of a folder that the user typed: a relative one is in the home folder. If nothing
+// was typed, the result is empty.
+XStr ResolveTypedFolder(const XStr &typed);
 
 // These make a file name or a whole path valid for the file system. `pairs` lists characters, each followed
 // by its replacement ("*" deletes it). If it is empty, "/" is replaced by "-" in names. Leading dots are

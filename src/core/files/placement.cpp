@@ -209,7 +209,7 @@ static bool HasLastingInodes(const std::string &path)
         path, {FUSE_SUPER_MAGIC, MSDOS_SUPER_MAGIC, EXFAT_SUPER_MAGIC, CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC});
 }
 
-bool ReplaceableFiles::GetStamp(std::wstring_view path, Stamp &stamp)
+bool FileStates::GetStamp(std::wstring_view path, Stamp &stamp)
 {
     const std::string name = PathToOS(path);
     struct stat status;
@@ -220,48 +220,42 @@ bool ReplaceableFiles::GetStamp(std::wstring_view path, Stamp &stamp)
     return true;
 }
 
-void ReplaceableFiles::Add(std::wstring_view path)
+void FileStates::Add(std::wstring_view path)
 {
     if (Stamp stamp; GetStamp(path, stamp))
         files_.insert(stamp);
 }
 
-void ReplaceableFiles::Add(const ReplaceableFiles &others)
+void FileStates::Add(const FileStates &others)
 {
     files_.insert(others.files_.begin(), others.files_.end());
-    refused_.insert(others.refused_.begin(), others.refused_.end());
 }
 
-void ReplaceableFiles::Remove(std::wstring_view path)
+void FileStates::Remove(std::wstring_view path)
 {
     if (Stamp stamp; GetStamp(path, stamp))
         files_.erase(stamp);
 }
 
-void ReplaceableFiles::Refuse(const ReplaceableFiles &others)
-{
-    refused_.insert(others.files_.begin(), others.files_.end());
-}
-
-bool ReplaceableFiles::Contains(std::wstring_view path) const
+bool FileStates::Contains(std::wstring_view path) const
 {
     Stamp stamp;
     return GetStamp(path, stamp) && files_.contains(stamp);
 }
 
-bool ReplaceableFiles::IsRefused(std::wstring_view path) const
+void ReplaceableFiles::Add(const ReplaceableFiles &others)
 {
-    Stamp stamp;
-    return GetStamp(path, stamp) && refused_.contains(stamp);
+    FileStates::Add(others);
+    refused_.Add(others.refused_);
 }
 
 XStr ReplaceableFiles::ToText() const
 {
     XStrList files;
-    for (const std::set<Stamp> *const stamps : {&files_, &refused_})
-        for (const auto &[device, inode, size, time] : *stamps)
+    for (const FileStates *const states : {static_cast<const FileStates *>(this), &refused_})
+        for (const auto &[device, inode, size, time] : states->files_)
             files.Add(XStr::Printf(L"%llu:%llu:%lld:%lld", device, inode, size, time) +
-                      (stamps == &refused_ ? L":refused" : L""));
+                      (states == &refused_ ? L":refused" : L""));
     return files.Join(L";");
 }
 
@@ -271,7 +265,7 @@ ReplaceableFiles ReplaceableFiles::FromText(const XStr &text)
     for (const XStr &file : XStrList(text, L";")) {
         const XStrList numbers(file, L":");
         if (numbers.Count() == 4 || numbers.Count() == 5)
-            (numbers.Count() == 4 ? replaceable.files_ : replaceable.refused_)
+            (numbers.Count() == 4 ? replaceable.files_ : replaceable.refused_.files_)
                 .insert({numbers[0].ToUInt64(), numbers[1].ToUInt64(), numbers[2].ToInt64(),
                          numbers[3].ToInt64()});
     }

@@ -27,29 +27,41 @@
 
 class XFile;
 
-// The files that the user agreed to lose: those that a dialog listed or a command named. It also knows the
-// files that the user refused to lose, so that no second version is written beside them.
-class ReplaceableFiles
+// Files in the state that they had when they were added. A file that has changed since is not contained.
+class FileStates
 {
 public:
-    void Add(std::wstring_view path);   // adds the file in its present state, if it exists
+    void Add(std::wstring_view path);   // if the file exists
+    void Add(const FileStates &others);
+    void Remove(std::wstring_view path);
+    bool Contains(std::wstring_view path) const;
+    bool IsEmpty() const { return files_.empty(); }
+
+private:
+    friend class ReplaceableFiles;
+    using Stamp = std::tuple<uint64_t, uint64_t, int64_t, int64_t>;   // device, inode, size, time modified
+    static bool GetStamp(std::wstring_view path, Stamp &stamp);
+
+    std::set<Stamp> files_;
+};
+
+// The files that the user agreed to lose: those that a dialog listed or a command named. It also knows the
+// files that the user refused to lose, so that no second version is written beside them.
+class ReplaceableFiles : public FileStates
+{
+public:
+    using FileStates::Add;
     void Add(const ReplaceableFiles &others);
-    void Remove(std::wstring_view path);           // the user did not mean this file
-    void Refuse(const ReplaceableFiles &others);   // must not be replaced
-    bool Contains(std::wstring_view path) const;   // false if the file has changed since it was added
-    bool IsRefused(std::wstring_view path) const;
-    bool IsEmpty() const { return files_.empty() && refused_.empty(); }
+    void Refuse(const FileStates &files) { refused_.Add(files); }
+    bool IsRefused(std::wstring_view path) const { return refused_.Contains(path); }
+    bool IsEmpty() const { return FileStates::IsEmpty() && refused_.IsEmpty(); }
 
     // For the command line of a worker process.
     XStr ToText() const;
     static ReplaceableFiles FromText(const XStr &text);
 
 private:
-    using Stamp = std::tuple<uint64_t, uint64_t, int64_t, int64_t>;   // device, inode, size, time modified
-    static bool GetStamp(std::wstring_view path, Stamp &stamp);
-
-    std::set<Stamp> files_;
-    std::set<Stamp> refused_;
+    FileStates refused_;
 };
 
 // Renames a finished file to its target. errno is EEXIST if another file has that name and may not be

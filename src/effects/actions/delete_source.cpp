@@ -29,8 +29,8 @@ XStrList ListOutputs(const STQxEncoderFluid &conversion, const NTag &properties)
             outputs.Add(file.Final);
     const XStrList songs = outputs;
     for (const XStr &song : songs)
-        if (song.EndsWith(L".wv", true) && FileExists(GetCorrectionPath(song)))
-            outputs.Append({GetCorrectionPath(song).c_str()}, false);
+        if (const XStr correction = FindCorrectionFile(song); !correction.IsEmpty())
+            outputs.Append({correction.c_str()}, false);
     return outputs;
 }
 
@@ -38,9 +38,9 @@ XStrList ListOutputs(const STQxEncoderFluid &conversion, const NTag &properties)
 XStrList ListSourceFiles(const XStr &source, const XStrList &outputs)
 {
     XStrList files = {source.c_str()};
-    const XStr correction = source.EndsWith(L".wv", true) ? GetCorrectionPath(source) : XStr();
+    const XStr correction = FindCorrectionFile(source);
     const auto isCorrection = [&](const XStr &output) { return IsSameFile(output, correction); };
-    if (FileExists(correction) && std::ranges::none_of(outputs, isCorrection))
+    if (!correction.IsEmpty() && std::ranges::none_of(outputs, isCorrection))
         files.Add(correction);
     return files;
 }

@@ -15,7 +15,7 @@ public:
 private:
     bool ReportKeptSource(STQxEncoderFluid &conversion, const XStr &why) const;
 
-    ReplaceableFiles source_;   // in its state when the conversion started
+    FileStates source_;   // in its state when the conversion started
     bool recycles_ = false;
     bool removesEmptyFolders_ = false;
     bool isQuiet_ = false;   // the batch reports at its end which sources were kept

@@ -25,5 +25,5 @@ private:
 
     uint32_t batchId_ = 0;
     XListElementValue options_;
-    ReplaceableFiles kept_;   // the pictures of other albums in the folder of the output
+    FileStates kept_;   // the pictures of other albums in the folder of the output
 };

@@ -106,23 +106,29 @@ void AddOlderEntries(Playlist &entries, const Playlist &old)
     }
 }
 
-// Returns whether the playlist lists the same songs in another folder or format, as another encoder writes
-// them.
+// Returns whether the playlist lists the files of another encoder: the same songs in another folder, or songs
+// in another format.
 bool IsOfOtherEncoder(const Playlist &entries, const Playlist &playlist)
 {
-    std::set<XStr> names, titles;
+    std::set<XStr> names, titles, extensions;
     for (const NTag &entry : entries) {
-        names.insert(entry.GetValue(L"filename"));
-        titles.insert(GetFileTitle(entry.GetValue(L"filename")));
+        const XStr name = entry.GetValue(L"filename");
+        names.insert(name);
+        titles.insert(GetFileTitle(name));
+        extensions.insert(FoldCase(GetFileExtension(name)));
     }
-    bool sharesTitle = false;
+    bool sharesTitle = false, sharesFormat = false, hasFile = false;
     for (const NTag &entry : playlist) {
-        if (names.contains(entry.GetValue(L"filename")))
+        const XStr name = entry.GetValue(L"filename");
+        if (names.contains(name))
             return false;
-        sharesTitle = sharesTitle || (titles.contains(GetFileTitle(entry.GetValue(L"filename"))) &&
-                                      FileExists(entry.GetValue(L"filename")));
+        if (!FileExists(name))
+            continue;
+        hasFile = true;
+        sharesTitle = sharesTitle || titles.contains(GetFileTitle(name));
+        sharesFormat = sharesFormat || extensions.contains(FoldCase(GetFileExtension(name)));
     }
-    return sharesTitle;
+    return hasFile && (sharesTitle || !sharesFormat);
 }
 
 // Returns whether the playlist loses no song if these entries are added to it, and keeps its order. If the
@@ -204,9 +210,9 @@ static NTag MakeVariables(const NTag &tags, int64_t lengthMs)
     return variables;
 }
 
-static NTag ReadVariables(const XStr &file)
+static NTag ReadVariables(const STPassDSPListFiles &file)
 {
-    const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(file);
+    const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromOutput(file.out, file.in);
     return MakeVariables(info.IDTags, info.lengthMS());
 }
 
@@ -234,7 +240,7 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     for (const STPassDSPListFiles &file : batch.AllFiles) {
         std::optional<NTag> tags;
         if (file.isFromEarlierRun)
-            tags = ReadVariables(file.out);
+            tags = ReadVariables(file);
         else if (const NTag *const record = records.FindOutput(file))
             tags = *record;
         if (!tags || file.conversionhaderrors || !FileExists(file.out))

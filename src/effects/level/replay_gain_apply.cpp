@@ -1,6 +1,7 @@
 #include "effects/level/replay_gain_apply.h"
 
 #include "effects/bases/option_values.h"
+#include "tags/common_names.h"
 #include "tags/tag.h"
 
 bool clDSP_ReplayGainApply::Get(std::wstring_view name, STModuleValue &value)
@@ -32,9 +33,9 @@ bool clDSP_ReplayGainApply::Begin(STQxEncoderFluid &conversion, const XListEleme
     ChooseFactor(gain, peak, options);
     bypass_ = factor_ == 1;
 
-    for (const wchar_t *name : {L"replaygain_track_gain", L"replaygain_track_peak", L"replaygain_album_gain",
-                                L"replaygain_album_peak", L"iTunNORM"})
+    for (const wchar_t *name : ReplayGainFields)
         tags.RemoveByName(name);
+    tags.RemoveByName(L"iTunNORM");
     conversion.TagData = tags.ToRaw();
     return true;
 }

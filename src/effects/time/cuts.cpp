@@ -10,9 +10,10 @@ bool CuttingEffect::Get(std::wstring_view name, STModuleValue &value)
         return hasCut_;
     if (name == Property::MovesAudio)
         return start_ > 0;
-    const XListElementValue options(name == Property::CountsFromEnd ? value.Text1 : XStr());
-    return options.Contains(L"end") || DecimalOption(options, L"lengthpc", 100) < 100 ||
-           BlockEffect::Get(name, value);
+    if (name != Property::CountsFromEnd)
+        return BlockEffect::Get(name, value);
+    const XListElementValue options(value.Text1);
+    return options.Contains(L"end") || DecimalOption(options, L"lengthpc", 100) < 100;
 }
 
 void CuttingEffect::KeepSection(STQxEncoderFluid &conversion, int64_t start, int64_t end)

@@ -18,5 +18,5 @@ bool DescribeOption(std::span<const ModuleOption> options, STModuleValue &value)
 uint32_t ChosenOption(const wchar_t *settingsPath);
 
 // The options for converting sample formats and rates, from the application's settings for resampling and
-// dither. A module can pass its own resampler setting. Empty if nothing is set; samples are then rounded.
+// dither. A module can pass its own resampler setting. Empty if nothing is set.
 XStr FormatConverterOptions(XStr ownResampler = {});

@@ -57,18 +57,20 @@ const QXEncoderDesc::List &QXEncoderDesc::listEncoders_includeHidden()
     return list;
 }
 
-QXEncoderDesc::List QXEncoderDesc::listEncoders()
+QXEncoderDesc::List QXEncoderDesc::listEncoders(const QXEncoderDesc *inUse)
 {
     List list = listEncoders_includeHidden();
     const XStrList hidden = hiddenEncoderNames();
-    std::erase_if(list, [&](const QXEncoderDesc *encoder) { return hidden.Find(encoder->name); });
+    std::erase_if(
+        list, [&](const QXEncoderDesc *encoder) { return encoder != inUse && hidden.Find(encoder->name); });
     return list;
 }
 
-QXEncoderDesc::List QXEncoderDesc::listEncoders_dropSpecial()
+QXEncoderDesc::List QXEncoderDesc::listEncoders_dropSpecial(const QXEncoderDesc *inUse)
 {
-    List list = listEncoders();
-    std::erase_if(list, [](const QXEncoderDesc *encoder) { return encoder->isSpecialPurpose; });
+    List list = listEncoders(inUse);
+    std::erase_if(
+        list, [=](const QXEncoderDesc *encoder) { return encoder != inUse && encoder->isSpecialPurpose; });
     return list;
 }
 

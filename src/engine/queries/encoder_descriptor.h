@@ -24,8 +24,10 @@ struct QXEncoderDesc {
 
     using List = std::vector<const QXEncoderDesc *>;
     static const List &listEncoders_includeHidden();   // sorted by code point
-    static List listEncoders();
-    static List listEncoders_dropSpecial();
+    // Without those that the user has hidden. The encoder in use is always listed, so that a control can show
+    // it.
+    static List listEncoders(const QXEncoderDesc *inUse = nullptr);
+    static List listEncoders_dropSpecial(const QXEncoderDesc *inUse = nullptr);
     static const QXEncoderDesc *
     findEncoder(std::wstring_view name);   // also a hidden one; null if there is none
     static XStrList hiddenEncoderNames();

@@ -4,6 +4,8 @@
 #include "engine/listed_types.h"
 #include "engine/module_lookup.h"
 
+#include <algorithm>
+
 QXMediaFileInfo QXMediaFileInfo::infoForFile(const XStr &path)
 {
     QXMediaFileInfo info;
@@ -32,6 +34,22 @@ QXMediaFileInfo QXMediaFileInfo::readLiteInfoFromFile(const XStr &path)
     QXMediaFileInfo info = infoForFile(path);
     info.IDTags.RemoveInternal(0);
     info.IDTags.RemoveDataElements();
+    return info;
+}
+
+QXMediaFileInfo QXMediaFileInfo::readLiteInfoFromOutput(const XStr &output, const XStr &source)
+{
+    QXMediaFileInfo info = readLiteInfoFromFile(output);
+    const auto hasSeveralValues = [](const STInternalTag &field) { return field.Value.Contains(L"\r"); };
+    if (std::ranges::none_of(info.IDTags.Tags, hasSeveralValues) || !FileExists(source))
+        return info;
+    const QXTag original = readLiteInfoFromFile(source).IDTags;
+    for (STInternalTag &field : info.IDTags.Tags) {
+        XStr joined = field.Value;
+        joined.Replace(L"\r", L"/");
+        if (original.GetValue(field.Name) == joined)
+            field.Value = joined;
+    }
     return info;
 }
 

@@ -19,6 +19,9 @@ public:
     static QXMediaFileInfo infoForFile(const XStr &path);
     // Without pictures and other binary fields.
     static QXMediaFileInfo readLiteInfoFromFile(const XStr &path);
+    // Reads the tags of an output. Some formats can't tell a name with a slash from two names, so the source
+    // decides.
+    static QXMediaFileInfo readLiteInfoFromOutput(const XStr &output, const XStr &source);
     // For a track of an audio CD; a frame is 1/75 of a second.
     static QXMediaFileInfo cddaInfoWithLengthFrames(int64_t frames, const NTag &tags = {});
 

@@ -14,15 +14,8 @@ bool QXTagUpdate::canWriteTags()
 
 std::optional<QXTag> QXTagUpdate::readBack()
 {
-    STDecoderOpenRequest request;
-    request.FileName = path_;
-    request.Flags = STDecoderOpenRequest::IDTags;
-    if (!decoder_.Open(request))
-        return std::nullopt;
-    decoder_.Close();
-    QXTag tags;
-    tags.FromRaw(request.TagData);
-    return tags;
+    std::optional<NTag> tags = decoder_.ReadTags(path_);
+    return tags ? std::optional(QXTag(std::move(*tags))) : std::nullopt;
 }
 
 bool QXTagUpdate::writeTags(const NTag &tags)

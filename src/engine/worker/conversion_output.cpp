@@ -5,6 +5,8 @@
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "engine/module_lookup.h"
+#include "engine/no_file.h"
 #include "engine/worker/tag_assembly.h"
 #include "engine/worker_status.h"
 
@@ -119,12 +121,23 @@ bool ConversionOutput::Finish(bool writeTags)
     return true;
 }
 
+// Returns the file name whose extension selects the writer of the tags. The user may have typed any
+// extension.
+XStr ConversionOutput::FindTagFormat() const
+{
+    const XStr &name = options_.TagFormatFileName;
+    clQxDecoder decoder;
+    return !WritesFile(name) || LoadDecoderForFile(name, decoder, {})
+               ? name
+               : name + GetEncoderExtension(options_.Encoder);
+}
+
 bool ConversionOutput::WriteTags() const
 {
     channel_.SendStatus(WorkerStatus::Action,
                         L"Writing ID Tags '" + GetFileTitle(options_.Destination) + L"'");
     channel_.Print(L"Writing ID Tags: ", false);
-    if (!WriteIDTags(written_, conversion_.TagData, options_.TagFormatFileName, channel_.Report()) ||
+    if (!WriteIDTags(written_, conversion_.TagData, FindTagFormat(), channel_.Report()) ||
         channel_.ForwardAndCheckErrors())
         return false;
     channel_.Print(L"Done");

@@ -30,6 +30,7 @@ public:
 private:
     bool Fail(std::wstring_view message) const;
     XStr CreateUnfinishedFile(const XStr &destination) const;
+    XStr FindTagFormat() const;
     bool WriteTags() const;
     bool MoveIntoPlace();
     void UseNumberedName(int number);

@@ -11,6 +11,7 @@
 #include "net/media_file.h"
 #include "net/media_types.h"
 #include "tags/artwork.h"
+#include "tags/common_names.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
@@ -132,9 +133,11 @@ NTag AssembleTags(const WorkerOptions &options, XMem sourceTags, const XMem &sou
     if (!HasSetting(L"zKTNoTagDropSpaces"))
         for (STInternalTag &tag : tags.Tags)
             DropOuterSpaces(tag);
-    if (!keepReplayGain && !HasSetting(L"zKTNoDropRPGainTags"))
-        RemoveFields(tags, {L"replaygain_track_gain", L"replaygain_track_peak", L"replaygain_album_gain",
-                            L"replaygain_album_peak", L"iTunNORM"});
+    if (!keepReplayGain && !HasSetting(L"zKTNoDropRPGainTags")) {
+        for (const wchar_t *name : ReplayGainFields)
+            RemoveFields(tags, {name});
+        RemoveFields(tags, {L"iTunNORM"});
+    }
     RemoveFields(tags, {L"iTunSMPB"});   // the encoder delay of the source, which is wrong for the output
     // So are its length and the volume changes in its MP3 frames. The ripper states the length of the track.
     if (isConversion && !options.FromStandardInput)

@@ -5,6 +5,7 @@
 #include "engine/bases/trailing_audio.h"
 #include "formats/musepack/packets.h"
 #include "formats/musepack/stream_gains.h"
+#include "tags/common_names.h"
 
 #include <algorithm>
 
@@ -98,8 +99,8 @@ void clDecoder_MPC::ReadTags(NTag &tags, XStr &kinds)
     const auto add = [&tags](StreamGains::Fields field, uint16_t value, XStr (*format)(uint16_t)) {
         if (value == 0)
             return;
-        tags.RemoveByName(StreamGains::Names[field]);
-        tags.Add(StreamGains::Names[field], format(value));
+        tags.RemoveByName(ReplayGainFields[field]);
+        tags.Add(ReplayGainFields[field], format(value));
     };
     add(StreamGains::TrackGain, info_.gain_title, FormatGain);
     add(StreamGains::AlbumGain, info_.gain_album, FormatGain);
@@ -193,11 +194,11 @@ bool clDecoder_MPC::ChangeTags(const XStr &path, NTag &tags, const XStrList &rem
         XStrList replaced = removed;   // other programs store gains in the APE tag
         bool writesGains = false, removesGains = false;
         for (size_t field = 0; field < StreamGains::Count; ++field) {
-            if (const XStr text = tags.TakeValue(StreamGains::Names[field]); !text.IsEmpty()) {
+            if (const XStr text = tags.TakeValue(ReplayGainFields[field]); !text.IsEmpty()) {
                 gains.Values[field] = ParseDouble(text);
-                replaced.Add(StreamGains::Names[field]);
+                replaced.Add(ReplayGainFields[field]);
                 writesGains = true;
-            } else if (removed.Find(StreamGains::Names[field], true)) {
+            } else if (removed.Find(ReplayGainFields[field], true)) {
                 gains.Values[field] = StreamGains::None;
                 removesGains = true;
             }

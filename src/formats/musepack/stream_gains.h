@@ -8,10 +8,8 @@
 
 // Musepack files store ReplayGain values in the stream header. Gains are in dB; a peak of 1 is full scale.
 struct StreamGains {
-    enum Fields { TrackGain, TrackPeak, AlbumGain, AlbumPeak, Count };
-    static constexpr const wchar_t *Names[] = {L"replaygain_track_gain", L"replaygain_track_peak",
-                                               L"replaygain_album_gain", L"replaygain_album_peak"};
-    static constexpr double None = NAN;   // removes a value from the file
+    enum Fields { TrackGain, TrackPeak, AlbumGain, AlbumPeak, Count };   // in the order of ReplayGainFields
+    static constexpr double None = NAN;                                  // removes a value from the file
 
     std::array<std::optional<double>, Count> Values;   // values that are not set stay unchanged in the file
 

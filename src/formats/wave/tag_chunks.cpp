@@ -2,6 +2,7 @@
 
 #include "formats/wave/bext.h"
 #include "formats/wave/list_info.h"
+#include "tags/common_names.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -11,9 +12,6 @@ namespace
 
 constexpr std::string_view TrackIds[] = {"ITRK", "TRCK", "itrk"};
 enum TagDefault : uint32_t { Both, OnlyList, None, OnlyID3 };
-// These fields are always written to an ID3 chunk, whatever the settings are.
-constexpr const wchar_t *ReplayGainFields[] = {L"replaygain_track_gain", L"replaygain_track_peak",
-                                               L"replaygain_album_gain", L"replaygain_album_peak"};
 
 template <class Names>
 bool ContainsAny(const NTag &tags, const Names &names)
@@ -142,6 +140,7 @@ bool WaveTagChunks::Change(NTag tags, XStrList removed)
         tags.RemoveByName(L"Year");
     const bool wantsID3 = (options_.TagDefault == Both || options_.TagDefault == OnlyID3) &&
                           (!hadList || !ListCanHold(tags, options_.Names));
+    // A LIST chunk can't hold ReplayGain, so it is written to an ID3 chunk, whatever the settings are.
     return (!id3_.Exist() && !wantsID3 && !ContainsAny(tags, ReplayGainFields)) ||
            id3_.Change(tags, removed, options_.Padding);
 }

@@ -2,6 +2,7 @@
 
 #include "core/text/string_list.h"
 #include "core/text/text_tools.h"
+#include "tags/common_names.h"
 
 #include <algorithm>
 
@@ -45,8 +46,8 @@ XStr Join(const std::vector<XStr> &values, std::wstring_view separator)
 
 bool IsReplayGain(std::wstring_view field)
 {
-    return IsOneOfNoCase(field, {L"replaygain_track_gain", L"replaygain_track_peak", L"replaygain_album_gain",
-                                 L"replaygain_album_peak"});
+    return std::ranges::any_of(ReplayGainFields,
+                               [&](const wchar_t *name) { return WStrEqualNoCase(field, name); });
 }
 
 bool KeepsSlashes(std::wstring_view field)

@@ -1,5 +1,6 @@
 #include "tags/matroska/segment_update.h"
 
+#include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/files/placement.h"
 #include "tags/in_place_edit.h"
@@ -106,16 +107,6 @@ bool TryWriteInPlace(XFile &file, const Segment &segment, EBML::ID id, const XMe
     InPlaceEdit edit(file);
     Overwrite(edit, *old, end, element);
     Check(edit.Commit(file.GetSize()));
-    return true;
-}
-
-bool CopyRange(XFile &from, int64_t start, int64_t end, XFile &to)
-{
-    for (XMem buffer; start < end; start += std::ssize(buffer)) {
-        buffer.resize(std::min<int64_t>(end - start, 1 << 20));
-        if (!from.ReadAt(start, buffer.data(), buffer.size()) || !to.Write(buffer.data(), buffer.size()))
-            return false;
-    }
     return true;
 }
 

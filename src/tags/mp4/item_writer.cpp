@@ -14,11 +14,8 @@ namespace lib4pm
 // Returns nothing if the text is no such number, as a tempo with decimals.
 static std::optional<int64_t> NumberOf(const NumberItem &item, const XStr &text)
 {
-    if (item.Kind == NumberItem::Flag) {
-        NTag flag;
-        flag.Add(L"Compilation", text);
-        return flag.IsCompilation();
-    }
+    if (item.Kind == NumberItem::Flag)
+        return IsFlagSet(text);
     for (const NamedNumber &named : NamedNumbers(item))
         if (text.Equals(named.Name, true))
             return named.Number;

@@ -84,10 +84,9 @@ bool WriteTheseTags(const NTag &tags, std::wstring_view path, const MP4TagOption
 // the same number.
 static void NumberPictures(NTag &tags)
 {
-    constexpr std::wstring_view prefix = L"_albumart_";
     for (STInternalTag &element : tags.Tags)
         if (IsAlbumArtName(element.Name))
-            element.Name = element.Name.Text().substr(0, element.Name.Text().find(L'_', prefix.size()));
+            element.Name = NumberedAlbumArtName(element.Name);
 }
 
 bool MergeFileTags(std::wstring_view path, NTag changes, const MP4TagOptions &options,

@@ -20,7 +20,8 @@ bool HasPathsBeyondAscii(const Playlist &entries, const XStr &playlistPath, bool
 [[nodiscard]] bool WritePlaylistText(const XStr &path, const XStr &text, bool utf8,
                                      const ReplaceableFiles &replaceable);
 
-// Decodes valid UTF-8 as such, and all other text as Windows-1252. Removes blanks around each line.
+// Without utf8, text that is no valid UTF-8 is decoded as Windows-1252. Otherwise its bytes are kept, since
+// they may belong to file names. Removes blanks around each line.
 XStrList ReadPlaylistLines(const XMem &bytes, bool utf8);
 XStr SecondsToLength(const XStr &seconds);
 // Returns the path or URL of an entry. base is the folder or the URL of the playlist. A playlist from the

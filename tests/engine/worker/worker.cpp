@@ -287,6 +287,12 @@ TEST_F(Worker, ReportsErrors)
     EXPECT_EQ(folder_.Run("soxi -D short.wav"), "1.000000\n");
 }
 
+TEST_F(Worker, TagsFilesWithUnknownExtensions)
+{
+    EXPECT_EQ(Convert("-infile=short.wav -outfile=song.bak -convert_to=FLAC -tag=title=Song"), 0);
+    EXPECT_EQ(folder_.Run("ffprobe -v error -show_entries format_tags=title -of csv=p=0 song.bak"), "Song\n");
+}
+
 TEST_F(Worker, TasksIgnoreTheNameOfTheDestination)
 {
     EXPECT_EQ(Convert("-infile=short.wav -outfile=x.wav '-convert_to=[Length Split]' -encoder=FLAC"), 0);
