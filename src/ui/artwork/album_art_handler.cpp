@@ -73,7 +73,7 @@ CDRipperAlbumArtHandler::CDRipperAlbumArtHandler(std::function<XStr()> profileKe
     connect(control_, &QWidget::customContextMenuRequested, this, &CDRipperAlbumArtHandler::showMenu);
     new QXDropTarget(
         control_, [this](const QMimeData *data) { return albumArtCanDropNow() && hasPictureOrLink(data); },
-        [this](const QMimeData *data) { albumArtImageDropped(data); });
+        [this](const QMimeData *data, const QPoint &) { albumArtImageDropped(data); });
 }
 
 void CDRipperAlbumArtHandler::cdRipperTrackListChanged(const NTag *firstTrack)

@@ -212,9 +212,5 @@ void ZKTDynamicNamingDialogV2::updateBaseLocation()
 
 XStr ZKTDynamicNamingDialogV2::baseLocation() const
 {
-    XStr folder = baseLocation_ ? toX(baseLocation_->text()) : XStr();
-    if (!folder.StartsWith(L"/") && !folder.StartsWith(L"~/") && folder != L"~")
-        folder = L"~/" + folder;
-    ExpandTildePath(folder);
-    return folder;
+    return baseLocation_ ? ResolveTypedFolder(toX(baseLocation_->text())) : XStr();
 }

@@ -34,7 +34,7 @@ public:
     void setCurPattern(const XStr &pattern);
     XStr curPattern() const;
     void setBaseLocation(const XStr &folder);
-    XStr baseLocation() const;   // absolute; relative paths start at the home folder
+    XStr baseLocation() const;   // absolute, or empty
 
 private:
     QWidget *makeFolderGroup();

@@ -154,8 +154,9 @@ void ZKTOutputLocationPickerV2::editDynamicNaming()
         ZKTFileNaming naming = naming_;
         naming.dynamicFormat = dialog->curPattern();
         // An unchanged folder keeps its bookmark, which identifies its volume.
-        if (!naming.destination || dialog->baseLocation() != folder)
-            naming.destination = ZKTLocationDescriptor::withURL(dialog->baseLocation());
+        const XStr chosen = dialog->baseLocation().IsEmpty() ? folder : dialog->baseLocation();
+        if (!naming.destination || chosen != folder)
+            naming.destination = ZKTLocationDescriptor::withURL(chosen);
         applyNaming(naming);
     });
 }

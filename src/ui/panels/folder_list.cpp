@@ -93,17 +93,16 @@ QXFolderListPanel::QXFolderListPanel(const QString &title, QWidget *parent)
 
     new QXDropTarget(
         this, [](const QMimeData *data) { return !localPaths(data).IsEmpty(); },
-        [this](const QMimeData *data) {
-            runInBackground(
-                this, [this, paths = localPaths(data), row = dropRow_]() -> std::function<void()> {
-                    XStrList folders;
-                    for (const XStr &path : paths)
-                        if (IsFolder(path) || !FileExists(path))   // its volume may not be mounted
-                            folders.Add(path);
-                    return [this, folders, row] { addFolders(folders, row); };
-                });
+        [this](const QMimeData *data, const QPoint &at) {
+            const int row = table_->dropRowAt(table_->viewport()->mapFrom(this, at));
+            runInBackground(this, [this, paths = localPaths(data), row]() -> std::function<void()> {
+                XStrList folders;
+                for (const XStr &path : paths)
+                    if (IsFolder(path) || !FileExists(path))   // its volume may not be mounted
+                        folders.Add(path);
+                return [this, folders, row] { addFolders(folders, static_cast<size_t>(row)); };
+            });
         });
-    installEventFilter(this);
     refreshButtons();
 }
 
@@ -197,19 +196,6 @@ void QXFolderListPanel::showContextMenu(const QPoint &position)
     menu->addAction("&Show in File Manager", this, [this, row] { revealAt(row); })->setEnabled(row >= 0);
     menu->addAction("&Remove", this, [this, row] { removeAt(row); })->setEnabled(row >= 0);
     menu->popup(table_->viewport()->mapToGlobal(position));
-}
-
-// Stores the row for dropped folders: they are inserted before the first row whose middle is below the
-// pointer.
-bool QXFolderListPanel::eventFilter(QObject *watched, QEvent *event)
-{
-    if (event->type() == QEvent::Drop) {
-        const QPoint at =
-            table_->viewport()->mapFrom(this, static_cast<QDropEvent *>(event)->position().toPoint());
-        const int row = table_->rowAt(std::max(0, at.y() + scaled(Metrics::rowHeight) / 2));
-        dropRow_ = row < 0 ? SIZE_MAX : static_cast<size_t>(row);
-    }
-    return Group::eventFilter(watched, event);
 }
 
 int QXFolderListPanel::selectedRow() const

@@ -31,9 +31,6 @@ public:
 Q_SIGNALS:
     void foldersChanged();
 
-protected:
-    bool eventFilter(QObject *watched, QEvent *event) override;
-
 private:
     void addButtons();
     void change(XStrList folders);
@@ -47,5 +44,4 @@ private:
     ZKTTableView *table_;
     QToolButton *remove_ = nullptr;
     QAction *forgetAll_ = nullptr;
-    size_t dropRow_ = SIZE_MAX;
 };

@@ -1,5 +1,6 @@
 #include "ui/player/player_view.h"
 
+#include "ui/artwork/picture_view.h"
 #include "ui/models/desktop_services.h"
 #include "ui/models/formatters.h"
 #include "ui/models/text.h"
@@ -18,39 +19,6 @@
 #include <QPainter>
 #include <QSlider>
 #include <QStandardItemModel>
-
-// Shows the cover, or a disc if there is none.
-class CoverView : public Card
-{
-public:
-    CoverView()
-    {
-        setAccessibleName("Album art");
-        setFixedSize(scaled(120), scaled(120));
-    }
-    void setImage(const QImage &image)
-    {
-        const QSize pixels = size() * devicePixelRatio();
-        image_ = image.isNull() ? image : image.scaled(pixels, Qt::KeepAspectRatio, Qt::SmoothTransformation);
-        update();
-    }
-
-protected:
-    void paintEvent(QPaintEvent *event) override
-    {
-        Card::paintEvent(event);
-        QPainter painter(this);
-        QRect area({}, image_.isNull() ? size() / 2 : image_.size().scaled(size(), Qt::KeepAspectRatio));
-        area.moveCenter(rect().center());
-        if (image_.isNull())
-            icon("disc", Tone::Secondary).paint(&painter, area);
-        else
-            painter.drawImage(area, image_);
-    }
-
-private:
-    QImage image_;
-};
 
 FWPlayerView::FWPlayerView(std::vector<FWPlaylistEntry> playlist) : playlist_(std::move(playlist))
 {
@@ -103,7 +71,8 @@ QLayout *FWPlayerView::makeNowPlaying()
     texts->addLayout(transport);
 
     QHBoxLayout *row = rowLayout(nullptr, 0, Metrics::groupGap);
-    row->addWidget(cover_ = new CoverView);
+    row->addWidget(cover_ = new PictureView("Album art"));
+    cover_->setFixedSize(scaled(120), scaled(120));
     row->addLayout(texts, 1);
     return row;
 }

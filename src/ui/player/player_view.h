@@ -6,7 +6,7 @@
 
 #include <QTimer>
 
-class CoverView;
+class PictureView;
 class Label;
 class QSlider;
 class QToolButton;
@@ -45,7 +45,7 @@ private:
     clAudioPlayer player_;
     QTimer timer_;
 
-    CoverView *cover_ = nullptr;
+    PictureView *cover_ = nullptr;
     Label *title_ = nullptr, *subtitle_ = nullptr, *time_ = nullptr;
     QToolButton *play_ = nullptr;
     QSlider *slider_ = nullptr;   // milliseconds

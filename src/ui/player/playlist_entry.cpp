@@ -4,6 +4,7 @@
 #include "core/text/number_format.h"
 #include "engine/module_lookup.h"
 #include "tags/artwork.h"
+#include "ui/artwork/images.h"
 #include "ui/models/text.h"
 
 #include <cmath>
@@ -28,7 +29,7 @@ std::optional<FWPlaylistEntry> FWPlaylistEntry::entryWithURL(const XStr &url)
     entry.album = text(L"album", L"unknown album");
     entry.duration = static_cast<double>(request.Info.Lengthmsec) / 1000;
     if (const STInternalTag *art = FindCover(tags))
-        entry.image = QImage::fromData(QByteArrayView(art->Data));
+        entry.image = KLLoadImageFitting(art->Data);
     return entry;
 }
 

@@ -41,7 +41,7 @@ ZKTEditArtworkHandler::ZKTEditArtworkHandler(ZKTEditTagsCtx &context, ZKTTableVi
     new QXDropTarget(
         table->viewport(),
         [](const QMimeData *data) { return !QApplication::activeModalWidget() && hasPictureOrLink(data); },
-        [this](const QMimeData *data) { pasteArtworkFrom(data); });
+        [this](const QMimeData *data, const QPoint &) { pasteArtworkFrom(data); });
 }
 
 // The search takes seconds, so it begins when the command is shown for the first time. The command is

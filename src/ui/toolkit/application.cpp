@@ -13,8 +13,12 @@
 #include "ui/toolkit/style.h"
 #include "ui/toolkit/theme.h"
 
+#include <QAbstractSpinBox>
 #include <QApplication>
+#include <QComboBox>
+#include <QScrollArea>
 #include <QSessionManager>
+#include <QSlider>
 #include <QSocketNotifier>
 #include <QToolTip>
 
@@ -79,6 +83,31 @@ void closeAllHosts()
         QCoreApplication::exit();
     });
 }
+
+bool isInScrollArea(const QWidget *widget)
+{
+    return qobject_cast<const QScrollArea *>(widget) ||
+           (!widget->isWindow() && isInScrollArea(widget->parentWidget()));
+}
+
+// Scrolling a page with the wheel must not change the values of controls under the pointer.
+class WheelFilter : public QObject
+{
+public:
+    using QObject::QObject;
+
+    bool eventFilter(QObject *object, QEvent *event) override
+    {
+        if (event->type() != QEvent::Wheel)
+            return false;
+        const bool holdsValue = qobject_cast<QComboBox *>(object) ||
+                                qobject_cast<QAbstractSpinBox *>(object) || qobject_cast<QSlider *>(object);
+        if (!holdsValue || !isInScrollArea(static_cast<QWidget *>(object)))
+            return false;
+        event->ignore();
+        return true;
+    }
+};
 
 // The session manager sends QEvent::Quit when the user logs out. By then nobody can answer a question.
 class WindowApplication : public QApplication
@@ -205,6 +234,7 @@ QString ApplicationDelegate::windowTitleFromPanel(const QString &panelName) cons
 
 void applyTheme()
 {
+    qApp->installEventFilter(new WheelFilter(qApp));
     // If the desktop provides its own style or its own colours, these are kept.
     if (QApplication::style()->name() != "fusion")
         return;

@@ -40,7 +40,8 @@ public:
 int runApplication(int argc, char **argv, const QString &desktopFileName, QIcon (*applicationIcon)(),
                    const std::function<std::unique_ptr<ApplicationDelegate>()> &makeDelegate);
 
-// Gives an existing QApplication the style and the palette; runApplication does that itself.
+// Gives an existing QApplication the style, the palette and the behaviour of the mouse wheel; runApplication
+// does that itself.
 void applyTheme();
 // Returns false if a panel refuses to close, for example because of unsaved changes. Its window is then in
 // front, with the panel's question. Panels that are working are not asked.

@@ -39,6 +39,8 @@ class PressedByReturn : public Button
     }
 };
 
+}   // namespace
+
 QString removeMnemonics(const QString &label)
 {
     QString text = label;
@@ -46,8 +48,6 @@ QString removeMnemonics(const QString &label)
         text.remove(at, 1);
     return text;
 }
-
-}   // namespace
 
 Label::Label(const QString &text, Tone tone, QWidget *parent) : QLabel(parent), tone_(tone)
 {

@@ -74,3 +74,5 @@ void popUpMenu(QMenu *menu, QWidget *below);
 void insertText(QLineEdit *field, const QString &text);
 // Doubles "&", for buttons and menus that show arbitrary text.
 QString escapeMnemonics(const QString &text);
+// Returns the text that a label with mnemonics shows.
+QString removeMnemonics(const QString &label);

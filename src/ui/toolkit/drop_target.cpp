@@ -29,7 +29,7 @@ private:
 }   // namespace
 
 QXDropTarget::QXDropTarget(QWidget *widget, std::function<bool(const QMimeData *)> accepts,
-                           std::function<void(const QMimeData *)> drop)
+                           std::function<void(const QMimeData *, const QPoint &)> drop)
     : QObject(widget), accepts_(std::move(accepts)), drop_(std::move(drop)), outline_(new Outline(widget))
 {
     widget->setAcceptDrops(true);
@@ -55,7 +55,7 @@ bool QXDropTarget::eventFilter(QObject *watched, QEvent *event)
         outline_->raise();
         outline_->show();
     } else if (type == QEvent::Drop) {
-        drop_(drag->mimeData());
+        drop_(drag->mimeData(), drag->position().toPoint());
     }
     return true;
 }

@@ -13,13 +13,13 @@ class QXDropTarget : public QObject
 {
 public:
     QXDropTarget(QWidget *widget, std::function<bool(const QMimeData *)> accepts,
-                 std::function<void(const QMimeData *)> drop);
+                 std::function<void(const QMimeData *, const QPoint &)> drop);   // with the position
 
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
     std::function<bool(const QMimeData *)> accepts_;
-    std::function<void(const QMimeData *)> drop_;
+    std::function<void(const QMimeData *, const QPoint &)> drop_;
     QWidget *outline_;
 };

@@ -251,15 +251,19 @@ void ItemDelegate::setEditorData(QWidget *editor, const QModelIndex &index) cons
     editor->setProperty(InitialValueProperty, editorValue(editor));
 }
 
+bool ItemDelegate::isModified(QWidget *editor)
+{
+    const auto *const field = qobject_cast<QLineEdit *>(editor);
+    const auto *const lines = dynamic_cast<MultiLineEditor *>(editor);
+    return field ? field->isModified() : lines && lines->document()->isModified();
+}
+
 void ItemDelegate::setModelData(QWidget *editor, QAbstractItemModel *model, const QModelIndex &index) const
 {
     const QVariant value = editorValue(editor);
-    const auto *const field = qobject_cast<QLineEdit *>(editor);
-    const auto *const lines = dynamic_cast<MultiLineEditor *>(editor);
-    const bool isModified = field ? field->isModified() : lines && lines->document()->isModified();
     // The user can clear a cell that shows a placeholder by typing and deleting text, although the editor is
     // then as empty as before.
-    const bool isCleared = isModified && index.data(PlaceholderRole).toBool();
+    const bool isCleared = isModified(editor) && index.data(PlaceholderRole).toBool();
     if (value == editor->property(InitialValueProperty) && !isCleared)
         return;
     editor->setProperty(InitialValueProperty, value);

@@ -24,6 +24,7 @@ public:
     bool helpEvent(QHelpEvent *event, QAbstractItemView *view, const QStyleOptionViewItem &option,
                    const QModelIndex &index) override;
 
+    static bool isModified(QWidget *editor);   // whether the user has typed into the editor of a text
     // Returns false for cells that are edited without an editor widget; Tab skips these.
     virtual bool opensEditor(const QModelIndex &) const { return true; }
 

@@ -259,7 +259,7 @@ void Toolbar::setTextsShown(bool areShown)
                 iconOnlyButtons_.push_back(button);
     }
     for (QToolButton *const button : iconOnlyButtons_) {
-        const QString name = QString(button->text()).remove('&');
+        const QString name = removeMnemonics(button->text());
         button->setToolButtonStyle(areShown ? Qt::ToolButtonTextBesideIcon : Qt::ToolButtonIconOnly);
         if (button->toolTip() == (areShown ? name : QString()))
             button->setToolTip(areShown ? QString() : name);

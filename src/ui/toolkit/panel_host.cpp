@@ -84,7 +84,9 @@ ZKTPanelHostBase::ZKTPanelHostBase()
             const XStrList locations = locationsFromMimeData(data);
             return current_ && !locations.IsEmpty() && current_->panelAcceptsDrop(locations);
         },
-        [this](const QMimeData *data) { PanelPtr(current_)->panelDrop(locationsFromMimeData(data)); });
+        [this](const QMimeData *data, const QPoint &) {
+            PanelPtr(current_)->panelDrop(locationsFromMimeData(data));
+        });
 }
 
 ZKTPanelHostBase::~ZKTPanelHostBase()

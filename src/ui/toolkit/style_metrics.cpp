@@ -10,8 +10,6 @@
 #include <QKeyEvent>
 #include <QMenu>
 #include <QScreen>
-#include <QScrollArea>
-#include <QSlider>
 #include <QStyleOption>
 #include <QStyledItemDelegate>
 
@@ -32,27 +30,6 @@ bool isInsideField(const QWidget *widget)
     const QWidget *const parent = widget ? widget->parentWidget() : nullptr;
     return qobject_cast<const QComboBox *>(parent) || qobject_cast<const QAbstractSpinBox *>(parent);
 }
-
-bool isInScrollArea(const QWidget *widget)
-{
-    return qobject_cast<const QScrollArea *>(widget) ||
-           (!widget->isWindow() && isInScrollArea(widget->parentWidget()));
-}
-
-// Scrolling a page with the wheel must not change the values of controls under the pointer.
-class WheelFilter : public QObject
-{
-public:
-    using QObject::QObject;
-
-    bool eventFilter(QObject *control, QEvent *event) override
-    {
-        if (event->type() != QEvent::Wheel || !isInScrollArea(static_cast<QWidget *>(control)))
-            return false;
-        event->ignore();
-        return true;
-    }
-};
 
 QSize pushButtonSize(const QStyleOptionButton &button, const QSize &contents, const QWidget *widget)
 {
@@ -98,9 +75,6 @@ void FlatStyle::polish(QWidget *widget)
     if (auto *const box = qobject_cast<QComboBox *>(widget);
         box && box->itemDelegate()->inherits("QComboMenuDelegate"))
         box->setItemDelegate(new QStyledItemDelegate(box));
-    if (qobject_cast<QComboBox *>(widget) || qobject_cast<QAbstractSpinBox *>(widget) ||
-        qobject_cast<QSlider *>(widget))
-        widget->installEventFilter(new WheelFilter(widget));
     if (widget->isWindow())
         widget->installEventFilter(this);
 }

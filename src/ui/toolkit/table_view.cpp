@@ -178,6 +178,16 @@ void ZKTTableView::beginEdit(int row, int column)
     edit(cell, AllEditTriggers, nullptr);
 }
 
+// A click on a cell of a selected row can open its editor. The other rows would stay selected, and get what
+// the user types elsewhere for the selected rows.
+bool ZKTTableView::edit(const QModelIndex &index, EditTrigger trigger, QEvent *event)
+{
+    const bool isHandled = QTableView::edit(index, trigger, event);
+    if (state() == EditingState && selectedRows().size() > 1)
+        selectRows({index.row()});
+    return isHandled;
+}
+
 void ZKTTableView::commitEdit()
 {
     if (QWidget *const editor = state() == EditingState ? indexWidget(currentIndex()) : nullptr) {

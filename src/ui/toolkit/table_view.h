@@ -39,7 +39,9 @@ public:
     QList<int> selectedRows() const;   // ascending
     void selectRows(const QList<int> &rows);
     QList<int> rowsForContextMenu(const QPoint &position) const;   // in the viewport
+    int dropRowAt(const QPoint &position) const;   // the row before which something is dropped
     void beginEdit(int row, int column);
+    using QTableView::edit;
     void commitEdit();   // of an open editor; call it before a command reads the model
     bool isEditing() const { return state() == EditingState; }
 
@@ -54,6 +56,7 @@ protected:
     // Whether the selected row was selected because the editor moved there from another one.
     bool hasEditorMoved() const { return hasEditorMoved_; }
 
+    bool edit(const QModelIndex &index, EditTrigger trigger, QEvent *event) override;
     bool event(QEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
     QModelIndex moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) override;
@@ -77,7 +80,6 @@ private:
     bool editCurrentRow();
     QModelIndex nextEditable(int row, int visualColumn, int step) const;
     void moveSelectedRows(int destination);
-    int dropRowAt(const QPoint &position) const;
 
     QString emptyIcon_, emptyMessage_;
     bool rowLines_ = false;

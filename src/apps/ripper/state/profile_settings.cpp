@@ -227,9 +227,8 @@ XStrList ProfileSettings::targetPathOptions() const
 
 void ProfileSettings::setTargetPathString(const XStr &typed)
 {
-    XStr folder = typed.StartsWith(L"/") || typed.StartsWith(L"~/") || typed == L"~" ? typed : L"~/" + typed;
-    ExpandTildePath(folder);
-    setTargetPath(folder);
+    const XStr folder = ResolveTypedFolder(typed);
+    setTargetPath(folder.IsEmpty() ? profile_.targetPathURLPreview() : folder);
 }
 
 void ProfileSettings::setTargetPath(const XStr &folder)

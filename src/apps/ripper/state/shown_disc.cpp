@@ -139,7 +139,7 @@ void ShownDisc::setTrackNumberOffset(int offset)
 {
     if (!trackList_ || std::exchange(trackList_->trackNumberOffset, offset) == offset)
         return;
-    hasUnsavedMetadata_ = true;
+    hasUnsavedMetadata_ = wasEdited_ = true;
     updateFixedMetaValues();
 }
 
@@ -175,7 +175,7 @@ void ShownDisc::setPictures(const ArtworkList &pictures)
         return;
     for (STCDTrack *record : trackList_->trackRecords())
         record->MetaData.Edit([&](NTag &tag) { setArtworks(tag, pictures); });
-    hasUnsavedMetadata_ = true;
+    hasUnsavedMetadata_ = wasEdited_ = true;
     Q_EMIT metaChanged();
 }
 
@@ -203,7 +203,7 @@ void ShownDisc::clearMeta()
         return;
     trackList_->clearMeta();
     trackList_->restoreCodes();
-    hasUnsavedMetadata_ = true;
+    hasUnsavedMetadata_ = wasEdited_ = true;
     stampCustomTags();
     Q_EMIT metaReplaced();
 }

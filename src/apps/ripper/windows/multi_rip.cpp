@@ -11,6 +11,8 @@
 #include <QDialogButtonBox>
 #include <QHeaderView>
 
+#include <utility>
+
 CDRipperMultiRip::CDRipperMultiRip() : go_(primaryButton("go", "&Go"))
 {
     auto *const table = new ZKTTableView("drives", "Drives");
@@ -49,14 +51,33 @@ void CDRipperMultiRip::refresh()
     go_->setFocus();
 }
 
+// Returns the window that shows the disc in this drive, or null.
+static ZKTPanelHostBase *findWindowOf(const XStr &drive)
+{
+    for (ZKTPanelHostBase *const window : ZKTPanelHostBase::allInstances()) {
+        auto *const view = dynamic_cast<CDRipperMainView *>(window->rootPanel().get());
+        if (view && view->session().drive() && view->session().drive()->name() == drive)
+            return window;
+    }
+    return nullptr;
+}
+
+// In a second window for the same disc, the user would not see the titles that were typed in the first.
 void CDRipperMultiRip::onGo()
 {
-    ZKTPanelHostBase *previous = nullptr;
+    ZKTPanelHostBase *own = host(), *previous = nullptr;
     for (const QString &name : names_.stringList()) {
-        ZKTPanelHostBase *const window = previous ? ZKTPanelHostBase::newWindow() : host();
-        window->setCurrentPanel(std::make_shared<CDRipperMainView>(toX(name)));
-        if (previous)
-            window->move(previous->pos() + QPoint(scaled(40), scaled(40)));
+        ZKTPanelHostBase *window = findWindowOf(toX(name));
+        if (window) {
+            window->bringToFront();
+        } else {
+            window = own ? std::exchange(own, nullptr) : ZKTPanelHostBase::newWindow();
+            window->setCurrentPanel(std::make_shared<CDRipperMainView>(toX(name)));
+            if (previous)
+                window->move(previous->pos() + QPoint(scaled(40), scaled(40)));
+        }
         previous = window;
     }
+    if (own)
+        own->closeWithoutAsking();
 }

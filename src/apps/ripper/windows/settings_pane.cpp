@@ -28,7 +28,7 @@ static Label *sectionHeading(const QString &text, QWidget *buddy)
 
 // The main window uses most letters as mnemonics. If a letter is used twice, its shortcut only moves the
 // focus and does not click the button.
-static void removeMnemonics(const QWidget *page)
+static void clearMnemonics(const QWidget *page)
 {
     static const QRegularExpression mark("(&&)|&");
     for (QAbstractButton *button : page->findChildren<QAbstractButton *>())
@@ -158,19 +158,18 @@ void SettingsPane::editNaming()
 void SettingsPane::showEncoder()
 {
     const CDRipperProfile &profile = settings_.profile();
-    // These process existing files, so they can't be used for a disc. The encoder of the profile is always
-    // listed, even if the user has hidden it.
+    // These process existing files, so they can't be used for a disc.
     const XStrList excluded = {L"[Arrange Audio]", L"[Audio Info]", L"[ReplayGain]", L"[Tag From Filename]",
                                L"[ID Tag Update]"};
-    QXEncoderDesc::List offered = QXEncoderDesc::listEncoders();
-    std::erase_if(offered, [&](const QXEncoderDesc *encoder) { return excluded.Find(encoder->name); });
-    if (profile.encoder() && std::ranges::count(offered, profile.encoder()) == 0)
-        offered.push_back(profile.encoder());
+    QXEncoderDesc::List offered = QXEncoderDesc::listEncoders(profile.encoder());
+    std::erase_if(offered, [&](const QXEncoderDesc *encoder) {
+        return encoder != profile.encoder() && excluded.Find(encoder->name);
+    });
     encoders_->setEncoders(offered);
     if (!encoders_->setEncoder(profile.encoderName()))
         encoders_->setCurrentIndex(-1);
     encoderPage_->setEncoder(profile.encoderName(), profile.encoderArgsV2().strArgs);
-    removeMnemonics(encoderPage_);
+    clearMnemonics(encoderPage_);
     effects_->setDspEffectsString(profile.dspArgs());
     effects_->onHostEncoder(profile.encoder());
 }

@@ -12,7 +12,6 @@
 #include <QButtonGroup>
 #include <QRadioButton>
 #include <QSlider>
-#include <QWheelEvent>
 
 #include <algorithm>
 
@@ -20,13 +19,6 @@ namespace
 {
 
 constexpr size_t MaxTicks = 46;
-
-// Scrolling a page with the wheel must not change the values of controls under the pointer.
-class Popup : public QComboBox
-{
-protected:
-    void wheelEvent(QWheelEvent *event) override { event->ignore(); }
-};
 
 // Adds an item for a value that is not among the choices, so that the user can select it again.
 void selectValue(QComboBox *popup, const Field &field, const Value &value)
@@ -67,7 +59,7 @@ QWidget *betweenEnds(QSlider *slider, const Choices &choices)
 
 FieldControl makePopup(const Field &field, Form *form)
 {
-    auto *const popup = new Popup;
+    auto *const popup = new QComboBox;
     popup->setFocusPolicy(Qt::StrongFocus);
     popup->setMaxVisibleItems(20);
     for (const Choice &choice : field.choices)
@@ -117,7 +109,7 @@ FieldControl makeChoiceSlider(const Field &field, Form *form)
     slider->setPageStep(std::max(last / 10, 1));
     slider->setTickPosition(QSlider::TicksBelow);
     slider->setTickInterval(field.choices.size() <= MaxTicks ? 1 : slider->pageStep());
-    slider->setAccessibleName(toQ(field.label).remove(u'&'));
+    slider->setAccessibleName(removeMnemonics(toQ(field.label)));
     const auto valueAt = [&field](int position) {
         return field.choices[static_cast<size_t>(position)].value;
     };
@@ -135,7 +127,6 @@ FieldControl makeChoiceSlider(const Field &field, Form *form)
 FieldControl makeEncoderChooser(const Field &field, Form *form)
 {
     auto *const picker = new QXEncoderPicker;
-    picker->setEncoders(QXEncoderDesc::listEncoders_dropSpecial());
     QObject::connect(picker, &QXEncoderPicker::encoderChosen, form,
                      [form, &field](const QXEncoderDesc *encoder) { form->change(field.id, encoder->name); });
     QPushButton *const button = pushButton("encoderSettings", "Settings...");
@@ -147,13 +138,8 @@ FieldControl makeEncoderChooser(const Field &field, Form *form)
     QWidget *const row = besideEachOther(picker, button);
     row->setMaximumWidth(scaled(340));
     const auto show = [picker](const Value &value) {
-        const QXEncoderDesc *const own = QXEncoderDesc::findEncoder(value.text());
-        if (picker->setEncoder(value.text()) || !own)
-            return;
-        // The encoder in use is listed even if the user has hidden it.
-        QXEncoderDesc::List encoders = QXEncoderDesc::listEncoders_dropSpecial();
-        encoders.push_back(own);
-        picker->setEncoders(encoders);
+        picker->setEncoders(
+            QXEncoderDesc::listEncoders_dropSpecial(QXEncoderDesc::findEncoder(value.text())));
         picker->setEncoder(value.text());
     };
     return {row, picker, show};

@@ -9,10 +9,10 @@
 
 #include <QCoreApplication>
 #include <QDrag>
-#include <QDropEvent>
 #include <QHeaderView>
 #include <QMenu>
 #include <QMimeData>
+#include <QMouseEvent>
 #include <QStandardItemModel>
 
 #include <algorithm>
@@ -178,19 +178,15 @@ void EntryList::enableDragging(std::function<XStrList(const QList<int> &)> write
         const XStrList paths = locationsFromMimeData(data);
         return disabledMessage_.isEmpty() && !paths.IsEmpty() && std::ranges::all_of(paths, acceptsFile);
     };
-    new QXDropTarget(table_->viewport(), accepts, [this](const QMimeData *data) {
-        Q_EMIT filesDropped(locationsFromMimeData(data), dropRow_);
+    new QXDropTarget(table_->viewport(), accepts, [this](const QMimeData *data, const QPoint &at) {
+        Q_EMIT filesDropped(locationsFromMimeData(data), table_->dropRowAt(at));
     });
-    table_->viewport()->installEventFilter(this);   // gets a drop event before the drop target
+    table_->viewport()->installEventFilter(this);
 }
 
 bool EntryList::eventFilter(QObject *watched, QEvent *event)
 {
-    if (event->type() == QEvent::Drop) {
-        const int y = static_cast<QDropEvent *>(event)->position().toPoint().y();
-        const int row = table_->rowAt(y + scaled(EntryHeight) / 2);
-        dropRow_ = row < 0 ? model_->rowCount() : row;
-    } else if (event->type() == QEvent::MouseButtonPress) {
+    if (event->type() == QEvent::MouseButtonPress) {
         isPressedOnRow_ = table_->indexAt(static_cast<QMouseEvent *>(event)->pos()).isValid();
     } else if (event->type() == QEvent::MouseMove && isPressedOnRow_) {
         const auto *const mouse = static_cast<QMouseEvent *>(event);

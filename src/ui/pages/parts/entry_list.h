@@ -67,5 +67,4 @@ private:
     int minRows_ = 0;
     std::function<XStrList(const QList<int> &)> writeFiles_;
     bool isPressedOnRow_ = false;
-    int dropRow_ = 0;
 };

@@ -131,7 +131,7 @@ void choosePath(const Field &field, Form *form)
 {
     const XStr &path = form->values()[field.id].text();
     const QString title =
-        field.dialogTitle.IsEmpty() ? toQ(field.label).remove(u'&') : toQ(field.dialogTitle);
+        field.dialogTitle.IsEmpty() ? removeMnemonics(toQ(field.label)) : toQ(field.dialogTitle);
     const FileDialogOptions options = {title, path.StartsWith(L"/") ? path : XStr(),
                                        field.kind == FieldKind::AudioFile ? audioFilters() : QStringList()};
     (field.kind == FieldKind::Folder ? chooseFolder : chooseFile)(form, options,
@@ -196,7 +196,7 @@ FieldControl makeRangeSlider(const Field &field, Form *form)
     slider->setRange(positionOf(field.range.minimum), positionOf(field.range.maximum));
     slider->setMinimumWidth(scaled(110));
     slider->setObjectName(toQ(field.id + L"Slider"));
-    slider->setAccessibleName(toQ(field.label).remove(u'&'));
+    slider->setAccessibleName(removeMnemonics(toQ(field.label)));
     QObject::connect(slider, &QSlider::valueChanged, form, [form, &field](int position) {
         form->change(field.id, sliderValue(field.range, position));
     });

@@ -24,12 +24,7 @@ public:
         : Sheet("Multi Encoder Output"), entry_(std::move(entry)), context_(context),
           page_(new EncoderPageHost(context)), effects_(ZKTDSPListPane::newLite(context))
     {
-        QXEncoderDesc::List encoders = QXEncoderDesc::listEncoders_dropSpecial();
-        // The encoder in use is listed even if the user has hidden it.
-        if (const QXEncoderDesc *const own = entry_.encoderDesc();
-            own && std::ranges::count(encoders, own) == 0)
-            encoders.push_back(own);
-        encoder_->setEncoders(encoders);
+        encoder_->setEncoders(QXEncoderDesc::listEncoders_dropSpecial(entry_.encoderDesc()));
         encoder_->setProminent();
         encoder_->setEncoder(entry_.encoder);
         effects_->setDspEffects(entry_.dspEffects);

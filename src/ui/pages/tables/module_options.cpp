@@ -52,7 +52,7 @@ std::vector<Field> decoderGroups(bool tagging)
     std::vector<Field> fields;
     for (const XStr &name : sorted(ListDecoderNames())) {
         clQxDecoder decoder;
-        if (!decoder.LoadByName(name, L".NOTUSING") || !decoder.Create({}))
+        if (!decoder.LoadByName(name) || !decoder.Create({}))
             continue;
         XStr heading = decoder.GetText(Property::DecoderDescription);
         if (tagging) {

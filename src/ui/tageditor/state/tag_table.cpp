@@ -241,11 +241,11 @@ QVariant TagTableModel::valueData(int row, int role) const
     switch (role) {
     case Qt::DisplayRole:
         if (isCompilation(entry) && !entry.hasDifferentValues())
-            return IsYes(entry.value) ? "Yes" : "No";
+            return IsFlagSet(entry.value) ? "Yes" : "No";
         return toQ(shownPart(entry).displayValue());
     case Qt::EditRole:
         if (isCompilation(entry))
-            return entry.hasDifferentValues() ? -1 : int{IsYes(entry.value)};
+            return entry.hasDifferentValues() ? -1 : int{IsFlagSet(entry.value)};
         if (isRating(row))
             return toQ(entry.value).toDouble();
         return entry.hasDifferentValues() ? QString() : toQ(entry.displayValue());

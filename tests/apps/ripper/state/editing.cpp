@@ -199,6 +199,26 @@ TEST_F(Editing, RestoresWhatWasCopied)
     }
 }
 
+TEST_F(Editing, PastesLabelsThatWereTyped)
+{
+    const struct {
+        const wchar_t *text, *title, *album, *genre;
+    } cases[] = {
+        {L"title : New", L"New", L"X", L"Rock"},
+        {L"ALBUM : Y\ngenre :Pop", L"Track 1", L"Y", L"Pop"},
+        {L"Album : Y\n\nTrack : 1\nTitle : New", L"New", L"Y", L""},
+    };
+    for (const auto &[text, title, album, genre] : cases) {
+        disc.setTrackList(makeDisc({0, 15000}));
+        fields.metaEdit(L"Album", L"X");
+        fields.metaEdit(L"Genre", L"Rock");
+        pasteMetadata(disc, text);
+        const NTag &tags = disc.tracks()[0].tags;
+        EXPECT_EQ((std::vector{tags.GetValue(L"Title"), tags.GetValue(L"Album"), tags.GetValue(L"Genre")}),
+                  (std::vector<XStr>{title, album, genre}));
+    }
+}
+
 TEST_F(Editing, PastesOneLineForEachCheckedTrack)
 {
     const struct {

@@ -83,8 +83,11 @@ TEST_F(Profiles, KeepEffectsOfOtherEncodersOutOfTheMultiEncoder)
 
 TEST_F(Profiles, ShowFoldersRelativeToHomeAndOfferTheLastTen)
 {
-    for (const auto &[typed, shown] :
-         {std::pair{L"Music/CD", L"Music/CD"}, {L"~", L"~"}, {L"~/a", L"a"}, {L"/srv/b/", L"/srv/b"}}) {
+    for (const auto &[typed, shown] : {std::pair{L"Music/CD", L"Music/CD"},
+                                       {L"~", L"~"},
+                                       {L"~/a", L"a"},
+                                       {L" /srv/b/ ", L"/srv/b"},
+                                       {L"", L"/srv/b"}}) {
         settings.setTargetPathString(typed);
         EXPECT_EQ(settings.targetPathString(), shown);
     }

@@ -104,6 +104,31 @@ TEST_F(Editing, CorrectsTheArtistOfAllTracksAfterTheTitles)
     EXPECT_EQ(artists(), "Beatles Beatles Band");
 }
 
+TEST_F(Editing, WritesToAllTracksAfterOneTitleWasCorrected)
+{
+    openWithDisc();
+    auto *const tracks = find<ZKTTableView>(view, "tracks");
+    tracks->beginEdit(0, static_cast<int>(TrackColumn::Title));
+    QTest::keyClicks(QApplication::focusWidget(), "title");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);   // opens the next one
+    QTest::mouseClick(find(view, "Artist"), Qt::LeftButton);
+    typeInto(find(view, "Artist"), "Band");
+    QTest::keyClick(find(view, "Artist"), Qt::Key_Return);
+    for (const TrackInfo &track : session().disc.tracks())
+        EXPECT_EQ(track.tags.GetValue(L"Artist"), L"Band");
+}
+
+TEST_F(Editing, SelectsOnlyTheTrackWhoseTitleIsClicked)
+{
+    openWithDisc();
+    auto *const tracks = find<ZKTTableView>(view, "tracks");
+    tracks->selectAll();
+    const QModelIndex title = tracks->model()->index(1, static_cast<int>(TrackColumn::Title));
+    QTest::mouseClick(tracks->viewport(), Qt::LeftButton, {}, tracks->visualRect(title).center());
+    EXPECT_TRUE(waitUntil([&] { return tracks->isEditing(); }));
+    EXPECT_EQ(tracks->selectedRows(), QList{1});
+}
+
 TEST_F(Editing, KeepsWhatIsBeingTypedWhenTheDiscIsRemoved)
 {
     openWithDisc();

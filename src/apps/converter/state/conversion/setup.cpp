@@ -75,9 +75,9 @@ XStrList withoutAccompanyingFiles(const XStrList &locations)
 {
     // Pictures, texts, checksums, logs and playlists.
     constexpr std::wstring_view extensions[] = {
-        L".jpg", L".jpeg", L".png", L".gif", L".webp", L".bmp", L".tif", L".tiff",    L".txt",
-        L".nfo", L".pdf",  L".rtf", L".htm", L".html", L".ini", L".db",  L".md5",     L".sfv",
-        L".ffp", L".log",  L".cue", L".m3u", L".m3u8", L".pls", L".wpl", L".accurip", L".xspf"};
+        L".jpg", L".jpeg", L".png", L".gif", L".webp", L".bmp", L".tif", L".tiff", L".txt",
+        L".nfo", L".pdf",  L".rtf", L".htm", L".html", L".ini", L".db",  L".md5",  L".sfv",
+        L".ffp", L".log",  L".cue", L".m3u", L".m3u8", L".pls", L".wpl", L".xspf"};
     const QXMediaFormatFilter formats;
     const auto isAudio = [&](const XStr &location) { return formats.isMediaFile(location); };
     if (std::ranges::none_of(locations, isAudio))

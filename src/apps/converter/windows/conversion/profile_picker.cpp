@@ -14,13 +14,9 @@ ProfilePicker::ProfilePicker(const ZKTConfig &config, XStrList inputExtensions)
 
 void ProfilePicker::refresh()
 {
-    // The encoder in use is listed even if the user has hidden it, so that the list shows the actual choice.
-    QXEncoderDesc::List encoders = QXEncoderDesc::listEncoders();
     const ZKTProfile &active = *config_.activeProfile();
-    if (const QXEncoderDesc *const own = active.output.encoderDesc();
-        own && !active.isUserProfile() && std::ranges::find(encoders, own) == encoders.end())
-        encoders.push_back(own);
-    setEncoders(encoders, inputExtensions_);
+    setEncoders(QXEncoderDesc::listEncoders(active.isUserProfile() ? nullptr : active.output.encoderDesc()),
+                inputExtensions_);
 
     if (config_.allowUserProfiles()) {
         insertSeparator(count());

@@ -63,12 +63,23 @@ std::vector<XStrList> splitParagraphs(const XStrList &lines)
     return paragraphs;
 }
 
+// Returns the value if the line has this label. Users who write such a text may use other letter cases.
+std::optional<XStr> findLabelled(const XStr &line, std::wstring_view label)
+{
+    const XStr beginning = XStr(label) + L" :";
+    if (!line.StartsWith(beginning, true))
+        return {};
+    XStr value = line.Mid(beginning.Length() + 1);
+    value.ReplacePrefix(L" ", L"");
+    return value;
+}
+
 std::optional<XStr> pastedValue(const XStrList &paragraph, const XStr &field)
 {
-    for (XStr line : paragraph) {
-        if (line.ReplacePrefix(field + L" : ", L"")) {
-            line.Replace(L"{LF}", L"\n");
-            return fromEditingForm(field, line);
+    for (const XStr &line : paragraph) {
+        if (std::optional<XStr> value = findLabelled(line, field)) {
+            value->Replace(L"{LF}", L"\n");
+            return fromEditingForm(field, *value);
         }
     }
     return {};
@@ -89,7 +100,7 @@ XStr ratingFromStars(const XStr &stars)
 
 bool isLabelled(const XStr &line)
 {
-    const auto startsLine = [&](const wchar_t *label) { return line.StartsWith(XStr(label) + L" :", true); };
+    const auto startsLine = [&](const wchar_t *label) { return findLabelled(line, label).has_value(); };
     return std::ranges::any_of(AlbumFields, startsLine) || startsLine(L"Track") || startsLine(L"Title");
 }
 
@@ -110,6 +121,8 @@ std::map<size_t, XStrList> findTrackParagraphs(const ShownDisc &disc, const std:
     return found;
 }
 
+// A text that starts with the fields of the album lists all that are not empty. Otherwise, only the fields
+// that some track has are known.
 void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraphs, TrackTags &tags)
 {
     const std::map<size_t, XStrList> byTrack = findTrackParagraphs(disc, paragraphs);
@@ -122,10 +135,10 @@ void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraph
         };
         for (const wchar_t *field : AlbumFields) {
             const std::optional<XStr> value = ownValue(field) ? ownValue(field) : pastedValue(album, field);
-            // If the tracks have different values, those of tracks that were not copied are unknown.
             const bool differs = std::ranges::any_of(
                 byTrack, [&](const auto &track) { return pastedValue(track.second, field).has_value(); });
-            if (value || own != byTrack.end() || !differs)
+            const bool isKnown = differs ? own != byTrack.end() : startsWithAlbum;
+            if (value || isKnown)
                 replaceField(tags[index], field, value.value_or(XStr()));
         }
         for (const std::wstring_view field : TrackFields)

@@ -3,6 +3,7 @@
 #include "apps/ripper/state/metadata/editing_form.h"
 #include "metadata/lookup.h"
 #include "metadata/merge.h"
+#include "tags/common_names.h"
 #include "ui/models/item_roles.h"
 #include "ui/models/text.h"
 
@@ -75,7 +76,7 @@ ReviewModel::ReviewModel(DiscMetadata metadata, std::vector<size_t> tracks)
     for (size_t track = 1; track <= tracks_.size(); ++track)
         for (const Field &field : trackFields)
             allRows_.push_back({&field, track});
-    if (!tracks_.empty() && tracks_[0].GetValue(L"Compilation").ToInt64() != 0)
+    if (!tracks_.empty() && tracks_[0].IsCompilation())
         shown_ = TrackArtistField;
     for (const Row &row : allRows_)
         if (isShown(row, shown_))
@@ -127,6 +128,12 @@ void ReviewModel::setShown(Kind kind, bool show)
     }
 }
 
+// Returns whether this is the first row of a track.
+bool ReviewModel::isTitleRow(const Row &row)
+{
+    return row.field == trackFields;
+}
+
 XStr ReviewModel::valueAt(const Row &row, int column) const
 {
     const std::vector<NTag> &tags =
@@ -134,7 +141,7 @@ XStr ReviewModel::valueAt(const Row &row, int column) const
     const size_t index = row.track ? row.track - 1 : 0;
     XStr value = index < tags.size() ? tags[index].GetValue(row.field->name) : XStr();
     if (isCompilationField(row.field->name))
-        return value.ToInt64() != 0 ? L"Yes" : L"No";
+        return IsFlagSet(value) ? L"Yes" : L"No";
     value.Replace(L"\r", L"; ");
     return value;
 }
@@ -217,8 +224,8 @@ QVariant ReviewModel::data(const QModelIndex &index, int role) const
     case Qt::EditRole:
         if (column != LabelColumn)
             return toQ(valueAt(row, column));
-        return row.field == trackFields ? QString("%1 %2").arg(row.track).arg(row.field->label)
-                                        : QString(row.field->label);
+        return isTitleRow(row) ? QString("%1 %2").arg(row.track).arg(row.field->label)
+                               : QString(row.field->label);
     case Qt::CheckStateRole:
         return isCheck ? QVariant(valueAt(row, column) == L"Yes" ? Qt::Checked : Qt::Unchecked) : QVariant();
     case ToneRole:

@@ -61,6 +61,7 @@ private:
     void setShown(Kind kind, bool show);
     bool isShown(const Row &row, int kinds) const { return (row.field->kinds & ~kinds) == 0; }
     const Row &rowAt(int row) const { return rows_[static_cast<size_t>(row)]; }
+    static bool isTitleRow(const Row &row);
     XStr valueAt(const Row &row, int column) const;
     void write(const Row &row, const XStr &text);
     void updateExtraTracks(TrackTags &tags) const;

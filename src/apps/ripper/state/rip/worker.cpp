@@ -193,11 +193,12 @@ void CDRipperWorker::onClose()
     if (!job_)
         return;
     pendingPowerAction.reset();
-    lastRippedDisc_.reset();
     if (job_->isThreadStarted) {
         job_->thread.Cancel();
         keepMessages();
         runInBackground([job = job_] { job->thread.Join(); });
+    } else {
+        lastRippedDisc_.reset();
     }
     endJob();
 }

@@ -4,6 +4,7 @@
 #include "apps/ripper/state/metadata/clipboard_text.h"
 #include "apps/ripper/windows/tracks/status_delegate.h"
 #include "ui/models/text.h"
+#include "ui/toolkit/item_delegate.h"
 #include "ui/toolkit/menu_items.h"
 #include "ui/toolkit/rating_stars.h"
 #include "ui/toolkit/theme.h"
@@ -321,14 +322,16 @@ void TrackListView::paste()
         pasteMetadata(session_.disc, toX(QGuiApplication::clipboard()->text()));
 }
 
-// After the last title was typed, its row would stay selected, and what is typed into the metadata boxes next
-// would reach only that track. On a compilation, it may well be meant for this track.
+// Return opens the next title. If the user then leaves it unchanged, or has typed the last one, its row would
+// stay selected, and what is typed into the metadata boxes next would reach only that track. On a
+// compilation, it may well be meant for this track.
 void TrackListView::closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHint hint)
 {
     ZKTTableView::closeEditor(editor, hint);
     const int next = currentIndex().row() + 1;
     const bool isLast = !model_->isTrackRow(next) || !session_.disc.tracks()[model_->trackAt(next)].isAudio;
-    if (state() != EditingState && hasEditorMoved() && isLast && !session_.disc.isCompilation())
+    if (state() != EditingState && hasEditorMoved() && (isLast || !ItemDelegate::isModified(editor)) &&
+        !session_.disc.isCompilation())
         clearSelection();
 }
 
