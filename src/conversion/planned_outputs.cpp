@@ -19,11 +19,12 @@ PlannedOutputs::PlannedOutputs(const ZKTMultiEncEntry &output)
         effectChain_ = WriteDSPChain(output.dspEffects);
     DSPChain previous;
     for (const ChainEffect &effect : output.dspEffects) {
-        // This effect exports the picture before it applies its last rules.
-        const bool exportsPicture = !effectChain_.IsEmpty() && effect.Path == L"ID Tag Processing";
-        if (clQxDSP module; LoadDSP(effect.Path, module, {}))
+        if (clQxDSP module; LoadDSP(effect.Path, module, {})) {
+            // An effect that changes tags exports the picture before it applies its last rules.
+            const bool exportsPicture = !effectChain_.IsEmpty() && module.Has(Property::ChangesOnlyTags);
             effects_.push_back(
                 {std::move(module), effect.Options, exportsPicture ? WriteDSPChain(previous) : effectChain_});
+        }
         previous.push_back(effect);
     }
 }

@@ -20,19 +20,18 @@
 namespace
 {
 
-// What identifies a song in different formats. Two questions are asked about an output and an existing file
-// that has its name, or its name with a number:
+// What identifies a song in different formats. Its tests answer two questions about an output and an existing
+// file that has the output's name, with or without a number.
 //
-// - Was the file made from the same source before? Then the output gets this name, and the user is asked
-// whether
-//   to replace it. FindEarlier asks with stricter tests first, so that each file goes to the song that fits
-//   best.
-// - Is the file another song? Then the output gets a free number. This must be certain: if in doubt, the user
-// is
-//   asked.
+// The first is whether the file was made from the same source before. Then the output gets its name, and the
+// user is asked whether to replace it. The stricter tests are made first, so that each file goes to the song
+// that fits best.
 //
-// Each question has a test for outputs that keep the sound of their source, and others for those that an
-// effect has changed.
+// The second is whether the file is another song. Then the output gets a free number. This must be certain,
+// because the user can still decide if it is not.
+//
+// For both, there are tests for outputs that sound like their source, and others for outputs that an effect
+// has changed.
 struct Song {
     // joinedLengthMs is that of several files that are joined to one output; the info is that of the first.
     explicit Song(const QXMediaFileInfo &info, int64_t joinedLengthMs = 0)
@@ -309,10 +308,17 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
         for (const XStr &path : source.source2.files())
             sourceFiles.insert(numbers.Of(path));
     std::vector<std::vector<ZKTCheckFileNamesEntry *>> outputsByName;
+    std::set<size_t> replacedSources;
+    std::vector<ZKTCheckFileNamesEntry *>
+        secondOutputs;   // with the name of a source that another one replaces
     for (ZKTCheckFileNamesEntry &entry : entries) {
-        // An output that replaces its own source needs no new name.
-        if (entry.destination.IsEmpty() || entry.replacesSource(numbers))
+        if (entry.destination.IsEmpty())
             continue;
+        if (entry.replacesSource(numbers)) {
+            if (!replacedSources.insert(numbers.Of(entry.destination)).second)
+                secondOutputs.push_back(&entry);
+            continue;
+        }
         if (names.Add(entry.destination, outputsByName.size()))
             outputsByName.emplace_back();
         outputsByName[*names.Find(entry.destination)].push_back(&entry);
@@ -337,5 +343,17 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
             outputs, [&](const ZKTCheckFileNamesEntry *output) { return keepsSound[output->encoder]; });
         if (needsNumbers[i])
             NumberOutputs(outputs, sources, encoders, sourceFiles, allKeepSound, numbers, names);
+    }
+    for (ZKTCheckFileNamesEntry *const entry : secondOutputs) {
+        const XStr name = entry->destination;
+        const auto isUsable = [&] {
+            return names.Add(entry->destination) &&
+                   !MeetsOtherSong(*entry, sources[entry->userData], encoders[entry->encoder],
+                                   keepsSound[entry->encoder]);
+        };
+        int number = 1;
+        do
+            entry->destination = MakeNumberedPath(name, ++number);
+        while (!isUsable());
     }
 }

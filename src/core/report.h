@@ -15,7 +15,7 @@ struct STNStdReport {
 void StdReportDebug(std::wstring_view text, const STNStdReport &report, const char *function = nullptr,
                     bool lineEnd = true, std::wstring_view prefix = {});
 void StdReportInfo(std::wstring_view text, const STNStdReport &report, const char *function = nullptr);
-// Reports that a file is damaged or incomplete, so that some of its audio or tags may be lost. Its source is
-// then neither deleted nor replaced.
+// Reports that a file is damaged or incomplete, so that some of its audio or tags may be lost. A conversion
+// then neither deletes nor replaces the file.
 void StdReportDamage(std::wstring_view text, const STNStdReport &report, const char *function = nullptr);
 void StdReportError(std::wstring_view text, const STNStdReport &report, const char *function = nullptr);

@@ -90,6 +90,7 @@ constexpr Name StaysInBlockLoop = L"StaysInBlockLoop";
 // Flag of effects that change neither the audio nor the tags. They also run for files that are copied: then
 // they get no audio, only BeginConversion and AfterConversion.
 constexpr Name KeepsContents = L"KeepsContents";
+constexpr Name ChangesOnlyTags = L"ChangesOnlyTags";   // flag of effects that leave the audio as it is
 // Flag of effects that change only the format or the level of the audio, or the tags: a comparison of the
 // audio still recognises the song.
 constexpr Name KeepsSound = L"KeepsSound";

@@ -176,6 +176,7 @@ NTag NamingVariablesToMoveFile(const XStr &path, const XStr &sourcePath, const N
 
 void NamingApplyTagEffects(NTag &set, const XStr &effectChain)
 {
+    // Asking each effect for Property::ChangesOnlyTags would load plug-ins, which takes long.
     constexpr std::wstring_view tagProcessing = L"ID Tag Processing";
     for (const ChainEffect &effect : ParseDSPChain(effectChain)) {
         clQxDSP module;

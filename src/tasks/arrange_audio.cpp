@@ -127,7 +127,7 @@ void ReportMissingTags(const XStr &source, const STNStdReport &report)
 // Renames a file to a free name in its folder. Returns an empty path with errno on failure.
 XStr RenameToFreeName(const XStr &source, const XListElementValue &options, const STNStdReport &report)
 {
-    return TryNumberedPaths(source, [&](const XStr &path) {
+    return TryNumberedPaths(source, [&](const XStr &path, int) {
         if (path != source)
             return MoveAudioFile(source, path, options, {}, report);
         errno = EEXIST;

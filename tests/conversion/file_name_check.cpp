@@ -143,6 +143,36 @@ TEST(FileNameCheck, GivesDifferentSongsWithEqualTagsDifferentFiles)
     EXPECT_THAT(plan({"1.flac"}), testing::ElementsAre("News (3).flac"));
 }
 
+TEST(FileNameCheck, DistinguishesSongsWhoseChannelsHaveOppositePhase)
+{
+    const SettingsFolder files;
+    files.Run("mkdir a b out; sox -n -b 16 a/1.wav synth 3 sine 300 remix 1 1i; "
+              "sox -n -b 16 b/1.wav synth 3 pinknoise remix 1 1i; flac -s a/1.wav -o out/1.flac");
+    const ZKTMultiEncEntry output = Output(L"FLAC", PathFromOS(files / "out"), L"[origfilename]");
+    EXPECT_THAT(PlanNames(files, output, {"a/1.wav"}), testing::ElementsAre("1.flac"));
+    EXPECT_THAT(PlanNames(files, output, {"b/1.wav"}), testing::ElementsAre("1 (2).flac"));
+}
+
+TEST(FileNameCheck, LetsOnlyOneOutputReplaceTheSource)
+{
+    const SettingsFolder files;
+    files.Run("ffmpeg -v error -f lavfi -i sine=duration=2 song.m4a");
+    const XStr folder = PathFromOS(files / "");
+    const auto plan = [&] {
+        std::vector<std::string> names;
+        for (const ZKTCheckFileNamesEntry &entry :
+             CheckFileNames({{QXConvertSource::withURL(folder + L"song.m4a")}},
+                            {Output(L"Apple Lossless", folder, L"[origfilename]"),
+                             Output(L"m4a FDK (AAC)", folder, L"[origfilename]")})
+                 .entries)
+            names.push_back(PathToOS(GetFileName(entry.destination)));
+        return names;
+    };
+    EXPECT_THAT(plan(), testing::ElementsAre("song.m4a", "song (2).m4a"));
+    files.Run("cp song.m4a 'song (2).m4a'");   // by the same run before
+    EXPECT_THAT(plan(), testing::ElementsAre("song.m4a", "song (2).m4a"));
+}
+
 // The album gain of the other songs depends on them, but the files themselves must stay as they are.
 TEST(FileNameCheck, MeasuresSkippedFilesWithTheirAlbum)
 {

@@ -193,7 +193,7 @@ XStr PlaceWithCompanions(const XStr &file, const XStr &target, const Replaceable
     const std::optional<XStrList> companions = FindCompanions(file);
     if (!companions)
         return {};
-    return TryNumberedPaths(target, [&](const XStr &path) {
+    return TryNumberedPaths(target, [&](const XStr &path, int) {
         std::vector<FileToPlace> files = {{file, path}};
         for (const XStr &companion : *companions)
             files.push_back({companion, RemoveFileExtension(path) + GetFileExtension(companion)});

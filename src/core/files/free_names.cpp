@@ -57,7 +57,7 @@ static XStr PlaceUnlessPresent(const XStr &contents, const XStr &target, const R
 {
     if (const XStr present = FindSameContents(contents, target); !present.IsEmpty())
         return present;
-    return TryNumberedPaths(target, [&](const XStr &path) {
+    return TryNumberedPaths(target, [&](const XStr &path, int) {
         const auto isPresent = [&] { return FileExists(path) && HaveSameContents(contents, path); };
         if (replaceable.IsRefused(path) || isPresent())
             return true;

@@ -439,12 +439,12 @@ XStr MakeNumberedPath(const XStr &path, int number)
     return number == 1 ? path : XStr::Printf(L"%s (%d)%s", base, number, path.Mid(base.Length() + 1));
 }
 
-XStr TryNumberedPaths(const XStr &target, const std::function<bool(const XStr &path)> &place)
+XStr TryNumberedPaths(const XStr &target, const std::function<bool(const XStr &path, int number)> &place)
 {
     constexpr int maxNumber = 10000;
     for (int number = 1; number <= maxNumber; ++number) {
         const XStr path = MakeNumberedPath(target, number);
-        if (place(path))
+        if (place(path, number))
             return path;
         if (errno != EEXIST)
             break;
@@ -455,7 +455,8 @@ XStr TryNumberedPaths(const XStr &target, const std::function<bool(const XStr &p
 XStr PlaceFileUnderFreeName(std::wstring_view finished, const XStr &target,
                             const ReplaceableFiles &replaceable)
 {
-    return TryNumberedPaths(target, [&](const XStr &path) { return PlaceFile(finished, path, replaceable); });
+    return TryNumberedPaths(target,
+                            [&](const XStr &path, int) { return PlaceFile(finished, path, replaceable); });
 }
 
 XStr CreateFileBeside(std::wstring_view target, int newFileMode)

@@ -97,9 +97,9 @@ XStr FormatPlacingError(std::wstring_view target);
 
 // Returns "Song (2).flac" for "Song.flac" and 2, and the unchanged path for 1.
 XStr MakeNumberedPath(const XStr &path, int number);
-// Calls place with "Song.flac", "Song (2).flac" … while it fails with EEXIST. Returns the path for which it
-// succeeded; empty with errno on failure.
-XStr TryNumberedPaths(const XStr &target, const std::function<bool(const XStr &path)> &place);
+// Calls place with "Song.flac" and 1, "Song (2).flac" and 2 … while it fails with EEXIST. Returns the path
+// for which it succeeded; empty with errno on failure.
+XStr TryNumberedPaths(const XStr &target, const std::function<bool(const XStr &path, int number)> &place);
 // For files whose names the program chooses: uses the first free name of "Song.flac", "Song (2).flac" … and
 // returns its path; empty with errno on failure.
 XStr PlaceFileUnderFreeName(std::wstring_view finished, const XStr &target,

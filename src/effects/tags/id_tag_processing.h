@@ -10,7 +10,7 @@ class clDSP_IDTagProcessing : public clDSP
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == Property::KeepsSound || clDSP::Get(name, value);
+        return name == Property::KeepsSound || name == Property::ChangesOnlyTags || clDSP::Get(name, value);
     }
     bool BeginConversion(STQxEncoderFluid &conversion, const XStr &options) override;
     bool PassAudioBlock(STQxAudioBlock &block) override;

@@ -108,8 +108,8 @@ protected:
     // the format. Where reading them twice would be too slow, all bits count as valid. The caller has to seek
     // afterwards, since this moves the position of the input.
     bool CorrectValidBits();
-    // Reports that some of the file's audio or tags may be lost, though it is decoded. Its source is then
-    // neither deleted nor replaced. Lines of StdReportInfo have no such effect.
+    // Reports that some of the file's audio or tags may be lost, though it is decoded. A conversion
+    // then neither deletes nor replaces the file. Lines of StdReportInfo have no such effect.
     void ReportDamage(std::wstring_view text, const char *function = nullptr) const;
     // For a truncated file, whose remaining audio is decoded.
     void WarnTruncated() const;

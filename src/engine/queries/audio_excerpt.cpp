@@ -14,7 +14,8 @@ namespace
 
 constexpr size_t Rate = 2000;
 
-// Averages all samples of all channels that fall into one sample of the low rate.
+// Averages all samples of all channels that fall into one sample of the low rate. The first channel counts
+// more, since channels of opposite phase would otherwise add up to silence.
 class Averager
 {
 public:
@@ -30,7 +31,8 @@ public:
                 sum_ = 0;
                 count_ = 0;
             }
-            sum_ += std::accumulate(values + frame * channels, values + (frame + 1) * channels, 0.0F);
+            const float *const first = values + frame * channels;
+            sum_ += *first + std::accumulate(first, first + channels, 0.0F);
             count_ += channels;
         }
     }

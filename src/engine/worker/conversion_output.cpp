@@ -157,10 +157,10 @@ bool ConversionOutput::MoveIntoPlace()
     if (conversion_.Replaceable.Contains(options_.Destination))
         for (const auto &file : conversion_.Companions)
             conversion_.Replaceable.Add(file.Final);
-    int number = 0;
+    int number = 1;
     XStr failed;
-    const auto place = [&](const XStr &path) {
-        ++number;
+    const auto place = [&](const XStr &path, int tried) {
+        number = tried;
         std::vector<FileToPlace> files = {{written_, path}};
         for (const auto &file : conversion_.Companions)
             files.push_back({file.Written, MakeNumberedPath(file.Final, number)});
@@ -168,7 +168,7 @@ bool ConversionOutput::MoveIntoPlace()
         return failed.IsEmpty();
     };
     const XStr &wanted = options_.Destination;
-    if (options_.UsesFreeName ? TryNumberedPaths(wanted, place).IsEmpty() : !place(wanted))
+    if (options_.UsesFreeName ? TryNumberedPaths(wanted, place).IsEmpty() : !place(wanted, 1))
         return Fail(FormatPlacingError(failed));
     if (number > 1)
         UseNumberedName(number);

@@ -233,7 +233,7 @@ bool clCoreConverterJob::WillChangeSamples()
         return options.Contains(L"encoder") || encoder_.Has(Property::ScanningReplayGain);
     const auto isSet = [&](const wchar_t *name) { return options.Contains(name); };
     const auto keepsSamples = [](const auto &effect) {
-        return effect->Module.Has(Property::KeepsContents) || effect->Path == L"ID Tag Processing";
+        return effect->Module.Has(Property::KeepsContents) || effect->Module.Has(Property::ChangesOnlyTags);
     };
     return IsJoinList(options_.Source) || !encoder_.Has(Property::IsLossless, encoderOptions_) ||
            (isSet(L"bits") && options.IntValue(L"bits") != 24) || isSet(L"freq") || isSet(L"channels") ||
