@@ -169,6 +169,17 @@ TEST(TagAPEv2, KeepsTheTypesOfSeveralCovers)
     }
 }
 
+// Readers would lose all fields after such a picture.
+TEST(TagAPEv2, RefusesPicturesThatNoReaderAccepts)
+{
+    const ScratchFolder folder;
+    folder.Write("file", XMem(200, 'x'));
+    NTag tag = OneField(L"Title", L"Song");
+    tag.AddAlbumArt(3, {}, XMem(17 << 20));
+    EXPECT_THROW(TagAPEv2(PathFromOS(folder / "file"), true).Merge(tag), std::runtime_error);
+    EXPECT_EQ(folder.Read("file"), XMem(200, 'x'));
+}
+
 TEST(TagAPEv2, HasOneTotalForEachNumber)
 {
     const ScratchFolder folder;

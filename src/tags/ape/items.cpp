@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <stdexcept>
 
 namespace
 {
@@ -71,8 +72,11 @@ XMem ApeTag::ToBytes() const
     if (Items.empty() && Rest.empty())
         return {};
     size_t itemBytes = Rest.size();
-    for (const ApeItem &item : Items)
+    for (const ApeItem &item : Items) {
+        if (item.Value.size() > MaxValueSize)   // no reader would find the items after it
+            throw std::runtime_error("APE tags can't hold pictures and texts above 16 MB.");
         itemBytes += 2 * sizeof(uint32_t) + item.Key.size() + 1 + item.Value.size();
+    }
     const auto size = static_cast<uint32_t>(itemBytes + ApeFooter::Size);
     const auto count = static_cast<uint32_t>(Items.size()) + ItemsInRest;
     XMem bytes;

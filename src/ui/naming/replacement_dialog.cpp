@@ -4,7 +4,8 @@
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/layouts.h"
-#include "ui/toolkit/remove_row.h"
+#include "ui/toolkit/row_buttons.h"
+#include "ui/toolkit/table_view.h"
 #include "ui/toolkit/theme.h"
 
 #include <QCheckBox>
@@ -90,16 +91,6 @@ QWidget *QXOptionsFileName::makeTableGroup()
     table_->setSelectionMode(QAbstractItemView::SingleSelection);
     table_->setMinimumHeight(scaled(5 * Metrics::rowHeight));
     table_->setEmptyMessage("type", "Without pairs the default ones are used");
-    connect(table_, &ZKTTableView::newRequested, this, &QXOptionsFileName::addPair);
-    connect(table_, &ZKTTableView::deleteRequested, this, &QXOptionsFileName::deletePair);
-
-    QToolButton *add = iconButton("add", "Add a character", "plus-lg");
-    QToolButton *remove = iconButton("remove", "Remove the character", "dash-lg");
-    connect(add, &QToolButton::clicked, this, &QXOptionsFileName::addPair);
-    connect(remove, &QToolButton::clicked, this, &QXOptionsFileName::deletePair);
-    remove->setEnabled(false);
-    connect(table_->selectionModel(), &QItemSelectionModel::selectionChanged, remove,
-            [this, remove] { remove->setEnabled(table_->selectionModel()->hasSelection()); });
 
     auto *menu = new QMenu(this);
     for (const auto &[title, pairs] : {std::pair("Restore &Defaults", ZKTFileNaming::defaultReplacement),
@@ -111,8 +102,9 @@ QWidget *QXOptionsFileName::makeTableGroup()
         });
 
     auto *group = new Group("Characters Replaced in File Names", 4);
-    group->addButton(add);
-    group->addButton(remove);
+    addRowButtons(*group, *table_,
+                  {"Add a character", "Remove the character", [this] { addPair(); },
+                   [this] { removeSelectedRows(*table_); }});
     group->addButton(menuButton("presets", "Presets", menu));
     group->body()->addWidget(table_);
     return group;
@@ -143,11 +135,6 @@ void QXOptionsFileName::addPair()
     table_->commitEdit();
     model_->appendRow({new CharacterCell, new CharacterCell});
     table_->beginEdit(model_->rowCount() - 1, 0);
-}
-
-void QXOptionsFileName::deletePair()
-{
-    removeSelectedRow(*table_);
 }
 
 // A pair consists of two characters, and "/" separates folders.

@@ -25,7 +25,6 @@ private:
     std::wstring readReplacement() const;
     bool validate();
     void addPair();
-    void deletePair();
 
     const wchar_t *pairsName_, *asciiName_;   // in the settings
     QStandardItemModel *model_;

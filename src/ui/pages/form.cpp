@@ -209,6 +209,8 @@ bool Form::validate()
             if (invalidField)
                 invalidField->setFocus();
         });
+    else if (table_.confirmed)
+        table_.confirmed(values_);
     return !error;
 }
 

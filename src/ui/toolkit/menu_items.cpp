@@ -22,10 +22,16 @@ QAction *addCheckItem(QMenu &menu, const QString &text, bool checked, std::funct
     return action;
 }
 
-void addSettingItem(QMenu &menu, const QString &text, const wchar_t *setting, bool inverted)
+void addStoredItem(QMenu &menu, const QString &text, bool checked, std::function<bool(bool)> store)
 {
-    addCheckItem(menu, text, (XRegistry::GetDWORD(setting) != 0) != inverted, [=](bool checked) {
-        if (!XRegistry::SetDWORD(checked != inverted, setting))
+    addCheckItem(menu, text, checked, [store = std::move(store)](bool on) {
+        if (!store(on))
             AlertUser(L"The setting could not be stored: " + GetLastErrorText());
     });
+}
+
+void addSettingItem(QMenu &menu, const QString &text, const wchar_t *setting, bool inverted)
+{
+    addStoredItem(menu, text, (XRegistry::GetDWORD(setting) != 0) != inverted,
+                  [=](bool checked) { return XRegistry::SetDWORD(checked != inverted, setting); });
 }

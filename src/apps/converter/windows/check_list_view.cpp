@@ -22,7 +22,7 @@ CheckListView::CheckListView(const char *name, const QString &accessibleName, Ch
     }
 }
 
-void CheckListView::checkRows(Scope scope, const std::function<bool(bool, bool)> &newState)
+void CheckListView::setChecks(Scope scope, const std::function<bool(bool, bool)> &newState)
 {
     const QList<int> selected = selectedRows();
     const std::function<bool(int)> stateOf = [&](int row) {
@@ -38,7 +38,7 @@ void CheckListView::checkRows(Scope scope, const std::function<bool(bool, bool)>
 void CheckListView::toggleSelectedRows()
 {
     if (const QList<int> rows = selectedRows(); !rows.isEmpty())
-        checkRows(Scope::SelectedRows,
+        setChecks(Scope::SelectedRows,
                   [&, first = model_.isChecked(rows.first())](bool isSelected, bool isChecked) {
                       return isSelected ? !(spaceFlipsEachRow ? isChecked : first) : isChecked;
                   });
@@ -60,7 +60,7 @@ void CheckListView::addCheckCommands(QMenu *menu)
     const auto add = [&](const char *iconName, const char *text, bool enabled, Scope scope,
                          bool (*newState)(bool, bool)) {
         addCommand(menu, iconName, text, enabled, this,
-                   [this, scope, newState] { checkRows(scope, newState); });
+                   [this, scope, newState] { setChecks(scope, newState); });
     };
     if (commands_ == SelectionCommands::CheckAndUncheck) {
         add("check2-square", "Check Selected", selected > 0, Scope::SelectedRows,

@@ -5,7 +5,8 @@
 
 #include <QMenu>
 
-// A table for a CheckListModel, with commands that check or uncheck many rows at once.
+// A table for a CheckListModel, with commands that check or uncheck many rows at once. It handles Space
+// itself, so it doesn't use the callback checkRows of the base class.
 class CheckListView : public ZKTTableView
 {
     Q_OBJECT
@@ -31,7 +32,7 @@ protected:
 private:
     void addCheckCommands(QMenu *menu);
     enum class Scope { SelectedRows, WholeList };
-    void checkRows(Scope scope, const std::function<bool(bool isSelected, bool isChecked)> &newState);
+    void setChecks(Scope scope, const std::function<bool(bool isSelected, bool isChecked)> &newState);
     void toggleSelectedRows();
 
     CheckListModel &model_;

@@ -3,6 +3,7 @@
 #include "ui/models/tag_names.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
+#include "ui/toolkit/row_buttons.h"
 #include "ui/toolkit/table_view.h"
 #include "ui/toolkit/theme.h"
 
@@ -74,24 +75,19 @@ RuleList::RuleList(const char *name, const QString &heading, const QString &empt
     table_->setMinimumHeight(scaled(4 * Metrics::rowHeight));
     body()->addWidget(table_);
 
-    QToolButton *const plus = iconButton("add", "Add Rule", "plus-lg");
-    QToolButton *const minus = iconButton("remove", "Remove Rule", "dash-lg");
-    minus->setEnabled(false);
-    addButton(plus);
-    addButton(minus);
-    connect(plus, &QToolButton::clicked, this, [=, this] {
+    const auto addOrChoose = [this, newRules = std::move(newRules)] {
         if (newRules.size() == 1)
             return add(newRules.front().rule);
         auto *const menu = new QMenu(this);
         for (const NewRule &choice : newRules)
             menu->addAction(choice.command, this, [this, choice] { add(choice.rule); });
-        popUpMenu(menu, plus);
-    });
-    connect(minus, &QToolButton::clicked, this, &RuleList::removeSelected);
-    connect(table_, &ZKTTableView::newRequested, plus, &QToolButton::click);
-    connect(table_, &ZKTTableView::deleteRequested, this, &RuleList::removeSelected);
-    connect(table_->selectionModel(), &QItemSelectionModel::selectionChanged, this,
-            [this, minus] { minus->setEnabled(!table_->selectedRows().isEmpty()); });
+        popUpMenu(menu, add_);
+    };
+    const auto remove = [this] {
+        removeSelectedRows(*table_);
+        updateRules();
+    };
+    add_ = addRowButtons(*this, *table_, {"Add Rule", "Remove Rule", addOrChoose, remove});
     connect(model_, &QStandardItemModel::itemChanged, this, &RuleList::updateRules);
 }
 
@@ -125,15 +121,6 @@ void RuleList::add(const TagRule &rule)
     const int row = model_->rowCount() - 1, column = model_->item(row, 0)->isEditable() ? 0 : 1;
     if (model_->item(row, column)->isEditable())
         table_->beginEdit(row, column);
-}
-
-void RuleList::removeSelected()
-{
-    commitEdit();
-    const QList<int> rows = table_->selectedRows();
-    for (auto row = rows.rbegin(); row != rows.rend(); ++row)
-        model_->removeRow(*row);
-    updateRules();
 }
 
 void RuleList::updateRules()

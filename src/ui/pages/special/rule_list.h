@@ -4,6 +4,7 @@
 #include "ui/toolkit/layouts.h"
 
 class QStandardItemModel;
+class QToolButton;
 class ZKTTableView;
 
 // A table of tag rules with two columns, edited in place.
@@ -36,11 +37,11 @@ Q_SIGNALS:
 private:
     void appendRow(const TagRule &rule);
     void add(const TagRule &rule);
-    void removeSelected();
     void updateRules();
 
     Column columns_[2];
     TagRuleList rules_;
     QStandardItemModel *model_;
     ZKTTableView *table_;
+    QToolButton *add_;
 };

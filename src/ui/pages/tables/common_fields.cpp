@@ -72,3 +72,18 @@ bool lacksCommand(const XListElementValue &options)
 {
     return !commandOf(options).Contains(L"[outfile]");
 }
+
+Choices resamplerQualities(bool isKaiser)
+{
+    Choices qualities = {{L"Insane (best, slow)", L"insane"},
+                         {L"High", L"high"},
+                         {L"Default", L""},
+                         {L"Standard", L"standard"},
+                         {L"Fast (lower quality)", L"fast"}};
+    if (!isKaiser)
+        qualities.insert(qualities.end(),
+                         {{L"Maximum Bandwidth", L"max bandwidth"},
+                          {L"Minimum Phase", L"min phase"},
+                          {L"Maximum Bandwidth, Minimum Phase", L"max bandwidth, min phase"}});
+    return qualities;
+}

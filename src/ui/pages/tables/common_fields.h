@@ -24,3 +24,6 @@ void updateLinkedLevel(Values &values, std::wstring_view changed, std::wstring_v
 // For encoders whose only option is the command line of a program.
 XStr commandOf(const XListElementValue &options);
 bool lacksCommand(const XListElementValue &options);
+
+// The values of a resampler's quality. The Kaiser resampler supports fewer.
+Choices resamplerQualities(bool isKaiser);

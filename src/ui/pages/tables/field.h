@@ -172,6 +172,7 @@ struct PageTable {
     std::vector<Field> fields;
     XStr (*summary)(const Values &) = nullptr;
     std::optional<ValidationError> (*check)(const Values &) = nullptr;
+    void (*confirmed)(const Values &) = nullptr;   // called when the user confirms values without an error
     // Updates other fields after the user has changed one.
     void (*changed)(Values &, std::wstring_view id) = nullptr;
     // For elements that don't fit any StoredAs. Called after the fields were read or written.

@@ -5,6 +5,7 @@
 #include "ui/naming/replacement_dialog.h"
 #include "ui/naming/saved_namings_dialog.h"
 #include "ui/pages/form.h"
+#include "ui/pages/tables/common_fields.h"
 #include "ui/pages/tables/stored_settings.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/layouts.h"
@@ -16,24 +17,6 @@ namespace
 constexpr const wchar_t *ResamplerSetting = L"GlobalResampler";
 constexpr const wchar_t *TempFolder = L"QxTempFileLocation";
 constexpr const wchar_t *KaiserElement = L"--srcmethod=\"kaiser\"";
-// The Kaiser resampler supports only the first qualities of the list.
-constexpr size_t KaiserQualities = 5;
-
-Choices qualities(size_t count = SIZE_MAX)
-{
-    Choices all = {
-        {L"Insane (best, slow)", L"insane"},
-        {L"High", L"high"},
-        {L"Default", L""},
-        {L"Standard", L"standard"},
-        {L"Fast (lower quality)", L"fast"},
-        {L"Maximum Bandwidth", L"max bandwidth"},
-        {L"Minimum Phase", L"min phase"},
-        {L"Maximum Bandwidth, Minimum Phase", L"max bandwidth, min phase"},
-    };
-    all.resize(std::min(count, all.size()));
-    return all;
-}
 
 XStr qualityElement(const Value &quality)
 {
@@ -46,7 +29,7 @@ void matchQualities(Values &values, std::wstring_view changed)
 {
     if (changed == L"kaiserQuality")
         values.set(L"quality", values[L"kaiserQuality"]);
-    const Choices shared = qualities(KaiserQualities);
+    const Choices shared = resamplerQualities(true);
     const bool isShared = std::ranges::find(shared, values[L"quality"], &Choice::value) != shared.end();
     values.set(L"kaiserQuality", isShared ? values[L"quality"] : L"");
     if (values[L"resampler"].isOn())
@@ -88,9 +71,9 @@ PageTable converterTable()
         heading(L"Resampling and Temporary Files"),
         {L"resampler", FieldKind::Popup, StoredAs::None, L"Resampler", 0,
          indexedChoices({L"DFT", L"Kaiser"})},
-        Field{L"quality", FieldKind::Popup, StoredAs::None, L"Quality", L"", qualities()}.shownWhen(
-            L"resampler", {0}),
-        Field{L"kaiserQuality", FieldKind::Popup, StoredAs::None, L"Quality", L"", qualities(KaiserQualities)}
+        Field{L"quality", FieldKind::Popup, StoredAs::None, L"Quality", L"", resamplerQualities(false)}
+            .shownWhen(L"resampler", {0}),
+        Field{L"kaiserQuality", FieldKind::Popup, StoredAs::None, L"Quality", L"", resamplerQualities(true)}
             .shownWhen(L"resampler"),
         Field{TempFolder, FieldKind::Folder, StoredAs::Text, L"Temporary folder"}
             .withHint(L"(system default)")
@@ -104,7 +87,7 @@ void readResampler(Values &values)
 {
     const XStr stored = XRegistry::GetString(ResamplerSetting);
     values.set(L"resampler", stored.Contains(KaiserElement));
-    for (const Choice &quality : qualities())
+    for (const Choice &quality : resamplerQualities(false))
         if (stored.Contains(qualityElement(quality.value)))
             values.set(L"quality", quality.value);
     matchQualities(values, {});

@@ -22,8 +22,8 @@ void addProviderMenus(QMenu &menu, RipperSession &session)
     QMenu *const retrieve = menu.addMenu("Re&trieve Metadata From");
     retrieve->setEnabled(session.canLookUp());
     QMenu *const active = menu.addMenu("Active &Providers");
-    addCheckItem(*active, "Glossorb (Intelligent Lookup)", lists.IntelligentLookup,
-                 clMetaData::SetIntelligentLookup);
+    addStoredItem(*active, "Glossorb (Intelligent Lookup)", lists.IntelligentLookup,
+                  clMetaData::SetIntelligentLookup);
     active->addSeparator();
     for (const XStr &provider : lists.Providers) {
         retrieve->addAction(providerIcon(provider), toQ(provider), &session, [&session, provider] {
@@ -31,8 +31,8 @@ void addProviderMenus(QMenu &menu, RipperSession &session)
                 session.lookup.retrieveFrom(provider,
                                             QGuiApplication::keyboardModifiers() & Qt::ShiftModifier);
         });
-        addCheckItem(*active, toQ(provider), lists.Active.Find(provider),
-                     [provider](bool on) { clMetaData::SetProviderActive(provider, on); });
+        addStoredItem(*active, toQ(provider), lists.Active.Find(provider),
+                      [provider](bool on) { return clMetaData::SetProviderActive(provider, on); });
     }
     retrieve->addSeparator();
     retrieve->addAction("Hold Shift Gives Existing Preference")->setEnabled(false);

@@ -1,8 +1,8 @@
 #include "apps/ripper/windows/options/pair_list.h"
 
 #include "ui/models/text.h"
-#include "ui/toolkit/controls.h"
-#include "ui/toolkit/remove_row.h"
+#include "ui/toolkit/row_buttons.h"
+#include "ui/toolkit/table_view.h"
 #include "ui/toolkit/theme.h"
 
 #include <QHeaderView>
@@ -22,22 +22,12 @@ PairList::PairList(const Texts &texts, const TextPairs &pairs)
     table_->setMinimumHeight(4 * scaled(Metrics::rowHeight));
     table_->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored);
     body()->addWidget(table_);
-    QToolButton *const add = iconButton("add", "Add", "plus-lg"), *const remove = iconButton(
-                                                                      "remove", "Remove", "dash-lg");
-    remove->setEnabled(false);
-    addButton(add);
-    addButton(remove);
-
-    connect(add, &QToolButton::clicked, this, [this, start = texts.newRow] {
+    const auto add = [this, start = texts.newRow] {
         table_->commitEdit();
         model_->appendRow({new QStandardItem(start), new QStandardItem});
         table_->beginEdit(model_->rowCount() - 1, 0);
-    });
-    const auto removeSelected = [this] { removeSelectedRow(*table_); };
-    connect(remove, &QToolButton::clicked, this, removeSelected);
-    connect(table_, &ZKTTableView::deleteRequested, this, removeSelected);
-    connect(table_->selectionModel(), &QItemSelectionModel::selectionChanged, this,
-            [this, remove] { remove->setEnabled(!table_->selectedRows().isEmpty()); });
+    };
+    addRowButtons(*this, *table_, {"Add", "Remove", add, [this] { removeSelectedRows(*table_); }});
     connect(model_, &QStandardItemModel::dataChanged, this, &PairList::changed);
     connect(model_, &QStandardItemModel::rowsRemoved, this, &PairList::changed);
 }

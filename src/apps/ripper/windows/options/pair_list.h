@@ -4,7 +4,6 @@
 #include "ui/toolkit/layouts.h"
 
 class QStandardItemModel;
-class QToolButton;
 class ZKTTableView;
 
 // An editable list with two text columns, and buttons to add and remove rows.

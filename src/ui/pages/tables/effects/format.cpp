@@ -58,17 +58,12 @@ XStr describeGlobalResampler(const Values &)
 
 Field qualityField(const wchar_t *method)
 {
-    Choices qualities = {{L"Insane (best, slow)", L"insane"},
-                         {L"High", L"high"},
-                         {L"Default", L""},
-                         {L"Standard", L"standard"},
-                         {L"Fast (lower quality)", L"fast"}};
-    if (WStrEqual(method, L"dft"))
-        qualities.insert(qualities.end(),
-                         {{L"Maximum Bandwidth", L"max bandwidth"},
-                          {L"Minimum Phase", L"min phase"},
-                          {L"Maximum Bandwidth, Minimum Phase", L"max bandwidth, min phase"}});
-    return Field{L"srcquality", FieldKind::Popup, StoredAs::Text, L"&Quality", L"", qualities}
+    return Field{L"srcquality",
+                 FieldKind::Popup,
+                 StoredAs::Text,
+                 L"&Quality",
+                 L"",
+                 resamplerQualities(WStrEqual(method, L"kaiser"))}
         .shownWhen(L"srcmethod", {method})
         .omitInactive()
         .advanced();

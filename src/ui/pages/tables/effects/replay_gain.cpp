@@ -102,11 +102,7 @@ PageTable replayGainTable(bool asEncoder)
                        .write = writeTags,
                        .writtenLast = {L"r128lufs", L"nor128", L"disableclipprev", L"NoPreserveDateModified",
                                        L"maxtgain", L"truepeakratio"}};
-    // Called when the user confirms the page, whose target is then the default of the next one.
-    if (!asEncoder)
-        table.check = [](const Values &values) -> std::optional<ValidationError> {
-            lastTarget = values[L"r128lufs"];
-            return {};
-        };
+    if (!asEncoder)   // the target becomes the default of the next page
+        table.confirmed = [](const Values &values) { lastTarget = values[L"r128lufs"]; };
     return table;
 }
