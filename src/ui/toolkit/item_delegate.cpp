@@ -19,6 +19,7 @@ namespace
 {
 
 constexpr const char *InitialValueProperty = "initialValue";
+constexpr const char *ModelValueProperty = "modelValue";
 constexpr int MaxLinesPerRow = 12;
 
 int rowHeightFor(qsizetype lines, const QFontMetrics &metrics)
@@ -236,9 +237,11 @@ QWidget *ItemDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem 
 
 void ItemDelegate::setEditorData(QWidget *editor, const QModelIndex &index) const
 {
-    // The view also calls this whenever the model changes, which must not discard what the user has typed.
-    if (const QVariant initial = editor->property(InitialValueProperty);
-        initial.isValid() && initial != editorValue(editor))
+    // The view also calls this whenever the model changes, which must not discard what the user has typed, or
+    // the selection of the text that the user is about to replace.
+    const QVariant initial = editor->property(InitialValueProperty), value = index.data(Qt::EditRole);
+    if (initial.isValid() &&
+        (initial != editorValue(editor) || value == editor->property(ModelValueProperty)))
         return;
     if (auto *const lines = dynamic_cast<MultiLineEditor *>(editor)) {
         lines->setPlainText(index.data(Qt::EditRole).toString());
@@ -247,8 +250,11 @@ void ItemDelegate::setEditorData(QWidget *editor, const QModelIndex &index) cons
         static_cast<QComboBox *>(editor)->setCurrentIndex(index.data(Qt::EditRole).toInt());
     } else {
         QStyledItemDelegate::setEditorData(editor, index);
+        if (auto *const field = qobject_cast<QLineEdit *>(editor))
+            field->selectAll();
     }
     editor->setProperty(InitialValueProperty, editorValue(editor));
+    editor->setProperty(ModelValueProperty, value);
 }
 
 bool ItemDelegate::isModified(QWidget *editor)

@@ -68,6 +68,22 @@ TEST_F(Editing, OpensTheNextTitleWithEnter)
     EXPECT_EQ(session().disc.tracks()[1].rating(), 0);
 }
 
+// The list is refreshed while an editor is open, for example when a check for existing files ends.
+TEST_F(Editing, ReplacesTheOldTitleAfterARefresh)
+{
+    openWithDisc();
+    auto *const tracks = find<ZKTTableView>(view, "tracks");
+    tracks->beginEdit(0, static_cast<int>(TrackColumn::Title));
+    Q_EMIT session().disc.outputsChanged();
+    QTest::keyClicks(QApplication::focusWidget(), "one");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(cell(0, TrackColumn::Title), "one");
+    session().disc.editTags([](TrackTags &tags) { tags[1].SetValue(L"Title", L"Retrieved"); });
+    QTest::keyClicks(QApplication::focusWidget(), "two");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(cell(1, TrackColumn::Title), "two");
+}
+
 TEST_F(Editing, CorrectsTheArtistOfAllTracksAfterTheTitles)
 {
     drives.Insert(0, disc);
