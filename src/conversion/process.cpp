@@ -177,7 +177,8 @@ void Conversion::HandleStatusLine(const XStr &line)
     }
 }
 
-// Removes the temporary files and folders of a worker that was killed. Their names contain its process id.
+// Removes the temporary files and folders that a killed worker has reported, and those beside its source and
+// its output whose names contain its process id.
 void Conversion::RemoveTemporaryFiles()
 {
     XStrList leftovers = temporaryFiles_;

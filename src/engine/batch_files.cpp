@@ -98,11 +98,13 @@ bool BatchRecords::ReadRecords()
         return errno == ENOENT;   // no worker has added a record
     const int64_t size = file.GetSize();
     while (file.Tell() != size) {
-        errno = EIO;   // the reason if the file is damaged
         RecordHeader header;
-        if (!file.ReadExactly(&header, sizeof header) || header.Magic != RecordMagic ||
-            header.Length > size - file.Tell())
+        if (!file.ReadExactly(&header, sizeof header))
             return false;
+        if (header.Magic != RecordMagic || header.Length > size - file.Tell()) {
+            errno = EIO;
+            return false;
+        }
         XMem blob(header.Length);
         if (!file.ReadExactly(blob.data(), blob.size()))
             return false;

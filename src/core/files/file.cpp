@@ -227,6 +227,19 @@ size_t XFile::Read(void *buffer, size_t length, Where where, bool *error)
     return done;
 }
 
+static bool FailAtEnd()
+{
+    errno = EIO;
+    return false;
+}
+
+bool XFile::ReadExactly(void *buffer, size_t length)
+{
+    bool error;
+    const bool isComplete = Read(buffer, length, Where::Current, &error) == length;
+    return isComplete || (!error && FailAtEnd());
+}
+
 bool XFile::ReadAt(int64_t offset, void *buffer, size_t length)
 {
     size_t done = 0;
@@ -234,7 +247,7 @@ bool XFile::ReadAt(int64_t offset, void *buffer, size_t length)
         return pread(descriptor_, static_cast<char *>(buffer) + done, remaining,
                      offset + static_cast<off_t>(done));
     };
-    return ReadAll(transfer, length, done) && done == length;
+    return ReadAll(transfer, length, done) && (done == length || FailAtEnd());
 }
 
 bool XFile::Write(const void *buffer, size_t length, Where where)

@@ -53,8 +53,9 @@ public:
     // Reads up to length bytes. It returns fewer only at the end of the file or after an error.
     [[nodiscard]] size_t Read(void *buffer, size_t length, Where where = Where::Current,
                               bool *error = nullptr);
-    [[nodiscard]] bool ReadExactly(void *buffer, size_t length) { return Read(buffer, length) == length; }
-    [[nodiscard]] bool ReadAt(int64_t offset, void *buffer, size_t length);   // exactly; keeps the position
+    // These two fail with EIO if the file ends before.
+    [[nodiscard]] bool ReadExactly(void *buffer, size_t length);
+    [[nodiscard]] bool ReadAt(int64_t offset, void *buffer, size_t length);   // keeps the position
     [[nodiscard]] bool Write(const void *buffer, size_t length, Where where = Where::Current);
     [[nodiscard]] bool WriteAt(int64_t offset, const void *buffer, size_t length);   // keeps the position
     bool Seek(int64_t offset, Where origin = Where::Start);

@@ -141,7 +141,7 @@ bool ReadQxCommandFile(const XStr &path, bool utf8, XListElementValue &arguments
     if (!file.ReadExactly(bytes.data(), bytes.size()))
         return fail(L"Error reading QxCmd File.");
     if (utf8) {
-        arguments.Parse(XStr::FromUTF8(bytes));
+        arguments.Parse(PathFromOS(bytes));   // paths may have other bytes
     } else {
         std::wstring text(bytes.size() / 4, L'\0');
         std::copy(bytes.begin(), bytes.end(), reinterpret_cast<char *>(text.data()));

@@ -191,6 +191,13 @@ TEST(File, LoadsMissingFilesAsEmpty)
     EXPECT_TRUE(XFile::LoadFile(PathFromOS(folder / "missing"), bytes));
     EXPECT_TRUE(bytes.empty());
     EXPECT_FALSE(XFile::LoadFile(PathFromOS(folder / ""), bytes));
+
+    // The system states a larger size for this file, as if another program had truncated it meanwhile.
+    const XStr shorter = L"/sys/kernel/uevent_seqnum";
+    if (FileExists(shorter)) {
+        EXPECT_FALSE(XFile::LoadFile(shorter, bytes));
+        EXPECT_EQ(errno, EIO);
+    }
 }
 
 TEST(File, ReportsWhyItCouldNotBeOpened)

@@ -170,6 +170,15 @@ TEST_F(ConversionSafety, KeepsTheFrontCoverOfMP4Files)
     }
 }
 
+TEST_F(ConversionSafety, ReadsCommandFilesWithNamesThatAreNotUTF8)
+{
+    const std::string name = "Fran\347ais.wav",
+                      command = "-convert_to=Wave -infile=in.wav -outfile=\"" + name + "\" -bits=24";
+    folder.Write("command", XMem(command.begin(), command.end()));
+    folder.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -silent -qxcmd8=command");
+    EXPECT_EQ(folder.Run("soxi -b '" + name + "'"), "24\n");
+}
+
 TEST_F(ConversionSafety, ReportsIfNoNameIsFree)
 {
     folder.Run("seq 10000 | sed 's/.*/\"out (&).wav\"/' | xargs touch out.wav; printf '%s' '-infile=in.wav "
