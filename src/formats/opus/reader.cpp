@@ -4,6 +4,7 @@
 #include "formats/ogg/comments.h"
 
 #include <algorithm>
+#include <numeric>
 #include <vector>
 
 static int ReadFile(void *source, unsigned char *buffer, int count)
@@ -37,6 +38,23 @@ int OpusReader::Open(OggInput input)
     clipState_.assign(static_cast<size_t>(channels_), 0);
     pending_ = 0;
     return 0;
+}
+
+// The library also counts the pictures in the comments.
+int32_t OpusReader::BitRate() const
+{
+    constexpr int64_t pageBytes = 65025, pageHeaderBytes = 282;   // of the largest pages
+    const int32_t whole = op_bitrate(library_.get(), -1);
+    const int64_t frames = op_pcm_total(library_.get(), -1);
+    int64_t comments = 0;
+    for (int stream = 0; stream < op_link_count(library_.get()); ++stream)
+        if (const OpusTags *const tags = op_tags(library_.get(), stream))
+            comments =
+                std::accumulate(tags->comment_lengths, tags->comment_lengths + tags->comments, comments);
+    if (whole <= 0 || frames <= 0)
+        return whole;
+    comments += comments / pageBytes * pageHeaderBytes;
+    return static_cast<int32_t>(std::max<int64_t>(whole - comments * 8 * Rate / frames, 0));
 }
 
 bool OpusReader::HasFurtherTags()

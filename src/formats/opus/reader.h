@@ -27,7 +27,7 @@ public:
     const OpusTags *Tags() const { return op_tags(library_.get(), 0); }
     int64_t Frames() override { return op_seekable(library_.get()) ? op_pcm_total(library_.get(), -1) : -1; }
     bool HasFurtherTags() override;
-    int32_t BitRate() const { return op_bitrate(library_.get(), -1); }
+    int32_t BitRate() const;   // of the audio
 
     int64_t Read(float *samples, int64_t frames) override;
     bool Seek(int64_t frame);

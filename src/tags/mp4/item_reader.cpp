@@ -257,20 +257,20 @@ ItemList ReadUdata(ByteView udta, MultiValues multiValues, const STNStdReport &r
             break;
         }
     }
-    ReadUserTexts(udta, reader.List.Tags);
+    reader.List.FieldsInPlace = ReadUserTexts(udta, reader.List.Tags);
     if (reader.List.Damaged)
         StdReportDamage(L"iTunes Tag is Corrupt", report, "ReadUdata");
     return std::move(reader.List);
 }
 
-XMem CollectOtherUdtaChildren(ByteView udta, bool withOtherTags)
+XMem CollectOtherUdtaChildren(ByteView udta, bool withOtherTags, const FieldTest &isUnchanged)
 {
     XMem others;
     memory_reader reader(udta);
     parse_with(reader, 0, udta.size(), [&](const Box &child) {
         const bool isTags = child.Type == "meta"_box && (!withOtherTags || IsItemMeta(udta, child));
         if (!isTags && child.Type != "free"_box)
-            AppendWithoutUserTexts(udta, child, others);
+            AppendWithoutUserTexts(udta, child, isUnchanged, others);
     });
     return others;
 }

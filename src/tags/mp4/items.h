@@ -2,6 +2,7 @@
 
 #include "core/report.h"
 #include "tags/mp4/readers.h"
+#include "tags/mp4/user_texts.h"
 #include "tags/tag.h"
 
 #include <set>
@@ -29,14 +30,15 @@ struct ItemList {
     XMem Unknown;               // unchanged bytes of items that have no field
     XStrList UnknownTexts;      // codes of those that contain a text, or a damaged value
     std::vector<StoredField> Fields;
-    bool Damaged = false;   // the rest of the list can't be read
+    XStrList FieldsInPlace;   // were read from other boxes, which keep them until they are changed
+    bool Damaged = false;     // the rest of the list can't be read
 };
 
 ItemList ReadUdata(ByteView udta, MultiValues multiValues, const STNStdReport &report = {});
 
 // Returns the other contents of a "udta" box: everything except the item list and free space, and optionally
-// without other kinds of tags.
-XMem CollectOtherUdtaChildren(ByteView udta, bool withOtherTags = true);
+// without other kinds of tags. Texts of changed fields are left out.
+XMem CollectOtherUdtaChildren(ByteView udta, bool withOtherTags, const FieldTest &isUnchanged);
 
 // Returns the payload of a new "udta" box. Old items are copied unless the tags replace them.
 XMem BuildUdta(const NTag &tags, const ItemList &old, ByteView otherChildren, MultiValues multiValues);

@@ -54,9 +54,15 @@ static bool ChangeTags(std::wstring_view path, const MP4TagOptions &options, con
             old.Unknown.clear();
         else if (old.Damaged)
             throw exception("iTunes Tag is Corrupt");
-        const NTag tags = makeTags(old.Tags);
+        NTag tags = makeTags(old.Tags);
         StdReportDebug(L"Writing ID Tags to m4a:" + tags.ToDebugText(), report, "WriteTheseTags");
-        const XMem others = CollectOtherUdtaChildren(udta, !strip);
+        const auto isUnchanged = [&](const XStr &field) {
+            return tags.GetValue(field) == old.Tags.GetValue(field);
+        };
+        const XMem others = CollectOtherUdtaChildren(udta, !strip, isUnchanged);
+        for (const XStr &field : old.FieldsInPlace)
+            if (isUnchanged(field))
+                tags.RemoveByName(field);
         UpdateUdta(file, BuildUdta(tags, old, others, MultiValuesOf(options)), options);
         return true;
     } catch (const std::exception &error) {

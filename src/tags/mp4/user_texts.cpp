@@ -19,7 +19,7 @@ constexpr TextItem PhoneTexts[] = {{"titl"_box, L"Title"},       {"perf"_box, L"
                                    {"yrrc"_box, L"Year"},        {"auth"_box, L"Composer"},
                                    {"dscp"_box, L"Description"}, {"cprt"_box, L"Copyright"}};
 
-// Cameras and editors write these, and expect them here. So edits leave them in place.
+// Cameras and editors write these, and expect them here. So they stay in place until the user changes them.
 constexpr TextItem ProductionTexts[] = {
     {"\251com"_box, L"Composer"},        {"\251inf"_box, L"Information"},
     {"\251trk"_box, L"Track"},           {"\251xyz"_box, L"Location"},
@@ -117,7 +117,7 @@ STInternalTag ReadItem(const XStrList &keys, const Box &item, ByteView payload)
 
 }   // namespace
 
-void ReadUserTexts(ByteView udta, NTag &tag)
+XStrList ReadUserTexts(ByteView udta, NTag &tag)
 {
     NTag found, production;
     const auto addTo = [](NTag &tags, STInternalTag text) {
@@ -140,16 +140,25 @@ void ReadUserTexts(ByteView udta, NTag &tag)
             addTo(found, ReadItem(keys, item, PayloadOf(list, item)));
     }
     tag.MergeMoveFrom(found, false);
+    XStrList inPlace;
+    for (const STInternalTag &text : production.Tags)
+        if (!tag.Contains(text.Name))
+            inPlace.Add(text.Name);
     tag.MergeMoveFrom(production, false);
+    return inPlace;
 }
 
-void AppendWithoutUserTexts(ByteView udta, const Box &child, XMem &out)
+void AppendWithoutUserTexts(ByteView udta, const Box &child, const FieldTest &isUnchanged, XMem &out)
 {
     const ByteView whole = BytesOf(udta, child);
     const ByteView children = child.Type == "meta"_box ? ChildrenOfMeta(udta, child) : ByteView();
     const XStrList keys = ReadKeys(FindChild(children, "keys"_box));
-    if (child.Type != "meta"_box && !ReadText(child, PayloadOf(udta, child)).Value.IsEmpty())
-        return;
+    if (child.Type != "meta"_box) {
+        const STInternalTag text = ReadText(child, PayloadOf(udta, child)),
+                            production = ReadText(child, PayloadOf(udta, child), ProductionTexts);
+        if (!text.Value.IsEmpty() || (!production.Value.IsEmpty() && !isUnchanged(production.Name)))
+            return;
+    }
     if (keys.IsEmpty()) {
         out.insert(out.end(), whole.begin(), whole.end());
         return;

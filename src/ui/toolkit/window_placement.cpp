@@ -35,10 +35,15 @@ public:
 private:
     bool eventFilter(QObject *watched, QEvent *event) override
     {
-        if (event->type() == QEvent::Show && watched->isWidgetType())
-            static_cast<QWidget *>(watched)->windowHandle()->installEventFilter(this);
+        if (watched->isWidgetType()) {
+            if (event->type() == QEvent::Show) {
+                watched->removeEventFilter(this);
+                static_cast<QWidget *>(watched)->windowHandle()->installEventFilter(this);
+            }
+            return false;
+        }
         // The window handle gets an expose event when the desktop shows the window. Some desktops add the
-        // frame later, which moves the window.
+        // frame later, which moves the window. Any later move is the user's.
         if (event->type() == QEvent::Expose || (event->type() == QEvent::Move && wasExposed_)) {
             const auto *const window = static_cast<QWindow *>(watched);
             if (std::exchange(wasExposed_, true) || !window->frameMargins().isNull())

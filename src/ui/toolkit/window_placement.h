@@ -10,5 +10,5 @@ class QWidget;
 QSize largestWindowSize(const QWidget *window);
 // Call this after a visible window has grown, since its right and lower edges may have moved off the screen.
 void moveOntoScreen(QWidget *window);
-// Calls moveOntoScreen each time the window has been shown, since the desktop chooses its position and frame.
+// Calls moveOntoScreen when the window is first shown, since the desktop chooses its position and frame.
 void keepNewWindowOnScreen(QWidget *window);

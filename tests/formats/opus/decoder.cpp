@@ -1,3 +1,4 @@
+#include "engine/queries/media_file_info.h"
 #include "support/damage.h"
 #include "support/lossy_audio.h"
 #include "tags/vorbis/ogg_pages.h"
@@ -123,6 +124,18 @@ TEST(OpusDecoder, ReadsGainsAndDescribesTheStream)
     EXPECT_EQ(folder.ReadTags("in.opus", &properties).GetValue(L"replaygain_track_gain"), L"-1 dB");
     EXPECT_EQ(properties.GetValue(L"Sample Count"), L"96,000") << "at the codec's own rate";
     EXPECT_EQ(properties.GetValue(L"ID Tag"), L"Vorbis Comment");
+}
+
+TEST(OpusDecoder, CountsNoPictureAsAudio)
+{
+    const ModuleFolder folder;
+    folder.Run("sox -n -r 48000 -c 2 -b 16 in.wav synth 5 pinknoise; ffmpeg -v error -f lavfi -i "
+               "'nullsrc=s=1000x1000,geq=random(1)*255:128:128' -frames:v 1 -q:v 1 cover.jpg; "
+               "opusenc --quiet in.wav plain.opus; opusenc --quiet --picture cover.jpg in.wav cover.opus");
+    const auto bitRate = [&](const char *file) {
+        return QXMediaFileInfo::infoForFile(PathFromOS(folder / file)).AudioInfo.bps;
+    };
+    EXPECT_NEAR(bitRate("cover.opus"), bitRate("plain.opus"), 2000);
 }
 
 TEST(OpusDecoder, AcceptsInexactGranulePositions)

@@ -113,7 +113,9 @@ TEST_F(DamagedMP4, IsReadOrRefused)
         try {
             const XMem udta = extract_udta(reader);
             const ItemList items = ReadUdata(udta, MultiValues::SeparateItems);
-            BuildUdta(items.Tags, items, CollectOtherUdtaChildren(udta), MultiValues::SeparateItems);
+            BuildUdta(items.Tags, items,
+                      CollectOtherUdtaChildren(udta, true, [](const XStr &) { return true; }),
+                      MultiValues::SeparateItems);
         } catch (const exception &) {
         }
         try {

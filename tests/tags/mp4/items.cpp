@@ -157,11 +157,32 @@ TEST_F(MP4Items, IncludeTheTextsOfOtherFileTypes)
     membuffer udta;
     udta.WriteBox("\251nam"_box, [&] { udta.WriteBytes(old); });
     EXPECT_EQ(ReadUdata(udta.Bytes, MultiValues::SeparateItems).Tags.GetValue(L"Title"), L"Süd\u00A0");
-    const XMem place = {0, 3, 0x55, 0xC4, 'A', 'r', 'e'};
-    udta.WriteBox("\251xyz"_box, [&] { udta.WriteBytes(place); });
-    EXPECT_EQ(ReadUdata(udta.Bytes, MultiValues::SeparateItems).Tags.GetValue(L"Location"), L"Are");
-    const XMem others = CollectOtherUdtaChildren(udta.Bytes);
-    EXPECT_FALSE(std::ranges::search(others, place).empty()) << "cameras expect it there";
+}
+
+// Cameras expect the place of a recording in a box of its own. Who deletes it must be able to rely on that.
+TEST_F(MP4Items, KeepThePlaceOfARecordingUntilItIsChanged)
+{
+    const XStr path = PathFromOS(folder / "memo.m4a");
+    folder.Run("ffmpeg -v error -f lavfi -i sine=d=0.1 -c:a aac -metadata title=T -metadata "
+               "location=+48.1371+011.5754/ -f mov memo.m4a");
+    const auto edit = [&](const wchar_t *name, const wchar_t *value) {
+        NTag tags;
+        tags.Add(name, value);
+        EXPECT_TRUE(MergeFileTags(path, tags, {}, {}));
+    };
+    const auto count = [&] { return folder.Run("grep -aoF +48.1371 memo.m4a | wc -l"); };
+    edit(L"Title", L"New");
+    EXPECT_EQ(count(), "1\n");
+    EXPECT_THAT(folder.Run("ffprobe -v error -show_entries format_tags memo.m4a"),
+                testing::HasSubstr("=+48.1371"));
+    edit(L"Location", L"Home");
+    EXPECT_EQ(count(), "0\n");
+
+    folder.Run(
+        "ffmpeg -v error -y -f lavfi -i sine=d=0.1 -c:a aac -metadata location=+48.1371+011.5754/ -f mov "
+        "memo.m4a");
+    EXPECT_TRUE(DeleteATag(path, {L"Location"}, {}, {}));
+    EXPECT_EQ(count(), "0\n");
 }
 
 // Some programs omit the version and flags of the "meta" box, others set flags.
