@@ -263,14 +263,14 @@ ItemList ReadUdata(ByteView udta, MultiValues multiValues, const STNStdReport &r
     return std::move(reader.List);
 }
 
-XMem CollectOtherUdtaChildren(ByteView udta, bool withOtherTags, const FieldTest &isUnchanged)
+XMem CollectOtherUdtaChildren(ByteView udta, bool withOtherTags, const TagEdit &edit)
 {
     XMem others;
     memory_reader reader(udta);
     parse_with(reader, 0, udta.size(), [&](const Box &child) {
         const bool isTags = child.Type == "meta"_box && (!withOtherTags || IsItemMeta(udta, child));
         if (!isTags && child.Type != "free"_box)
-            AppendWithoutUserTexts(udta, child, isUnchanged, others);
+            AppendWithoutUserTexts(udta, child, edit, others);
     });
     return others;
 }

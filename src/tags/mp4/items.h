@@ -38,7 +38,7 @@ ItemList ReadUdata(ByteView udta, MultiValues multiValues, const STNStdReport &r
 
 // Returns the other contents of a "udta" box: everything except the item list and free space, and optionally
 // without other kinds of tags. Texts of changed fields are left out.
-XMem CollectOtherUdtaChildren(ByteView udta, bool withOtherTags, const FieldTest &isUnchanged);
+XMem CollectOtherUdtaChildren(ByteView udta, bool withOtherTags, const TagEdit &edit);
 
 // Returns the payload of a new "udta" box. Old items are copied unless the tags replace them.
 XMem BuildUdta(const NTag &tags, const ItemList &old, ByteView otherChildren, MultiValues multiValues);

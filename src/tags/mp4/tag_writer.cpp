@@ -56,12 +56,10 @@ static bool ChangeTags(std::wstring_view path, const MP4TagOptions &options, con
             throw exception("iTunes Tag is Corrupt");
         NTag tags = makeTags(old.Tags);
         StdReportDebug(L"Writing ID Tags to m4a:" + tags.ToDebugText(), report, "WriteTheseTags");
-        const auto isUnchanged = [&](const XStr &field) {
-            return tags.GetValue(field) == old.Tags.GetValue(field);
-        };
-        const XMem others = CollectOtherUdtaChildren(udta, !strip, isUnchanged);
+        const TagEdit edit{old.Tags, tags};
+        const XMem others = CollectOtherUdtaChildren(udta, !strip, edit);
         for (const XStr &field : old.FieldsInPlace)
-            if (isUnchanged(field))
+            if (edit.Keeps(field))
                 tags.RemoveByName(field);
         UpdateUdta(file, BuildUdta(tags, old, others, MultiValuesOf(options)), options);
         return true;

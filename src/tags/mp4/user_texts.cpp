@@ -59,6 +59,15 @@ XStr ReadQuickTimeText(ByteView payload)
     return isMacintosh && decoded.ToUTF8() != AsText(text) ? DecodeMacRoman(text) : decoded;
 }
 
+ByteView FurtherQuickTimeTexts(const Box &box, ByteView payload)
+{
+    if (box.Type >> 24 != 0xA9)
+        return {};
+    stream_reader_mem fields(payload);
+    const size_t first = 4 + fields.ReadU16BE();
+    return payload.size() > first + 4 ? payload.subspan(first) : ByteView();
+}
+
 XStr ReadPhoneText(uint32_t type, ByteView payload)
 {
     stream_reader_mem fields(payload);
@@ -148,16 +157,36 @@ XStrList ReadUserTexts(ByteView udta, NTag &tag)
     return inPlace;
 }
 
-void AppendWithoutUserTexts(ByteView udta, const Box &child, const FieldTest &isUnchanged, XMem &out)
+// Returns what remains of a box in "udta" after the edit.
+static XMem KeepTexts(ByteView udta, const Box &box, const TagEdit &edit)
+{
+    const ByteView whole = BytesOf(udta, box), payload = PayloadOf(udta, box);
+    const XMem unchanged(whole.begin(), whole.end());
+    const STInternalTag text = ReadText(box, payload);
+    if (text.Value.IsEmpty()) {
+        const STInternalTag production = ReadText(box, payload, ProductionTexts);
+        return production.Value.IsEmpty() || edit.Keeps(production.Name) ? unchanged : XMem();
+    }
+    if (!edit.Keeps(text.Name))
+        return {};
+    if (text.Value != edit.New.GetValue(text.Name))   // another language became the field
+        return unchanged;
+    const ByteView further = FurtherQuickTimeTexts(box, payload);
+    membuffer kept;
+    if (!further.empty())
+        kept.WriteBox(box.Type, [&] { kept.WriteBytes(further); });
+    return kept.Bytes;
+}
+
+void AppendWithoutUserTexts(ByteView udta, const Box &child, const TagEdit &edit, XMem &out)
 {
     const ByteView whole = BytesOf(udta, child);
     const ByteView children = child.Type == "meta"_box ? ChildrenOfMeta(udta, child) : ByteView();
     const XStrList keys = ReadKeys(FindChild(children, "keys"_box));
     if (child.Type != "meta"_box) {
-        const STInternalTag text = ReadText(child, PayloadOf(udta, child)),
-                            production = ReadText(child, PayloadOf(udta, child), ProductionTexts);
-        if (!text.Value.IsEmpty() || (!production.Value.IsEmpty() && !isUnchanged(production.Name)))
-            return;
+        const XMem kept = KeepTexts(udta, child, edit);
+        out.insert(out.end(), kept.begin(), kept.end());
+        return;
     }
     if (keys.IsEmpty()) {
         out.insert(out.end(), whole.begin(), whole.end());

@@ -3,8 +3,6 @@
 #include "tags/mp4/boxes.h"
 #include "tags/tag.h"
 
-#include <functional>
-
 // Tags of QuickTime and 3GPP files, which are outside of the item list: as boxes with a text in "udta", or in
 // a list whose items have keys.
 
@@ -15,9 +13,13 @@ namespace lib4pm
 // leave them in place.
 XStrList ReadUserTexts(ByteView udta, NTag &tag);
 
-using FieldTest = std::function<bool(const XStr &field)>;
-// Appends a child of "udta" without the texts that ReadUserTexts converts to fields. Those of cameras and
-// editors are appended if their field is unchanged.
-void AppendWithoutUserTexts(ByteView udta, const Box &child, const FieldTest &isUnchanged, XMem &out);
+// The tags of a file before and after an edit.
+struct TagEdit {
+    const NTag &Old, &New;
+    bool Keeps(const XStr &field) const { return Old.GetValue(field) == New.GetValue(field); }
+};
+// Appends a child of "udta" without the texts that ReadUserTexts converts to fields. As long as their field
+// is unchanged, texts in further languages are kept, and those of cameras and editors.
+void AppendWithoutUserTexts(ByteView udta, const Box &child, const TagEdit &edit, XMem &out);
 
 }   // namespace lib4pm

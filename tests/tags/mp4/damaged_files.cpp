@@ -113,8 +113,7 @@ TEST_F(DamagedMP4, IsReadOrRefused)
         try {
             const XMem udta = extract_udta(reader);
             const ItemList items = ReadUdata(udta, MultiValues::SeparateItems);
-            BuildUdta(items.Tags, items,
-                      CollectOtherUdtaChildren(udta, true, [](const XStr &) { return true; }),
+            BuildUdta(items.Tags, items, CollectOtherUdtaChildren(udta, true, {items.Tags, items.Tags}),
                       MultiValues::SeparateItems);
         } catch (const exception &) {
         }

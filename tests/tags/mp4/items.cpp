@@ -159,6 +159,29 @@ TEST_F(MP4Items, IncludeTheTextsOfOtherFileTypes)
     EXPECT_EQ(ReadUdata(udta.Bytes, MultiValues::SeparateItems).Tags.GetValue(L"Title"), L"Süd\u00A0");
 }
 
+TEST_F(MP4Items, KeepTextsInFurtherLanguages)
+{
+    const auto text = [](std::string_view letters, uint8_t language) {
+        XMem bytes = {0, static_cast<uint8_t>(letters.size()), 0x15, language};
+        bytes.insert(bytes.end(), letters.begin(), letters.end());
+        return bytes;
+    };
+    membuffer udta;
+    udta.WriteBox("\251nam"_box, [&] {
+        udta.WriteBytes(text("Uno", 0xC7));
+        udta.WriteBytes(text("Dos", 0xC8));
+    });
+    const NTag old = ReadUdata(udta.Bytes, MultiValues::SeparateItems).Tags;
+    EXPECT_EQ(old.GetValue(L"Title"), L"Uno");
+    const auto rest = [&](const NTag &edited) {
+        const XMem bytes = CollectOtherUdtaChildren(udta.Bytes, true, {old, edited});
+        return std::string(bytes.begin(), bytes.end());
+    };
+    EXPECT_THAT(rest(old),
+                testing::AllOf(testing::HasSubstr("Dos"), testing::Not(testing::HasSubstr("Uno"))));
+    EXPECT_EQ(rest({}), "");
+}
+
 // Cameras expect the place of a recording in a box of its own. Who deletes it must be able to rely on that.
 TEST_F(MP4Items, KeepThePlaceOfARecordingUntilItIsChanged)
 {
