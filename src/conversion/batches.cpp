@@ -174,7 +174,7 @@ static XStr FindReasonToKeep(const QXConversionEntry &entry, const std::multiset
     };
     if (!entry.isDone)
         return L"not all of its conversions succeeded";
-    if (entry.sourceIsFlawed)
+    if (entry.outputIsIncomplete)
         return L"the output does not hold all of it";
     if (entry.replacesCopy)
         return L"it was to be copied unchanged, but the encoder or another effect changes it";

@@ -23,8 +23,8 @@ struct QXConversionEntry {
     XStr albumFolder;               // in a further pass: the folder of the file that the source was made from
     XStr whyUnmeasured;             // the first error of such files
     bool hadErrors = false;
-    bool sourceIsFlawed = false;   // the output may lack some of it, so it is never deleted
-    bool isDone = false;           // the output is complete, and was verified if requested
+    bool outputIsIncomplete = false;   // it may lack some of the source, which is never deleted then
+    bool isDone = false;               // the output is complete, and was verified if requested
     uint64_t sourceSizeBytes = 0;
 
     // Returns whether this is an existing file of a measured album, which this run has not written.

@@ -168,8 +168,8 @@ void Conversion::HandleStatusLine(const XStr &line)
         return removedOutputs_.Add(text);
     case WorkerStatus::DamagedSource:
         return callback_.onDamagedSource(text);
-    case WorkerStatus::FlawedSource:
-        return callback_.onFlawedSource();
+    case WorkerStatus::IncompleteOutput:
+        return callback_.onIncompleteOutput();
     case WorkerStatus::KeptSource:
         return callback_.onKeptSource();
     case WorkerStatus::InputAction:

@@ -121,7 +121,7 @@ public:
             return;   // this conversion has not written the file
         run_.UpdateState([&] { EntryLog().Damage.Add(WithoutFunctionName(why)); });
     }
-    void onFlawedSource() override { entry_.sourceIsFlawed = true; }
+    void onIncompleteOutput() override { entry_.outputIsIncomplete = true; }
     void onKeptSource() override
     {
         run_.UpdateState([&] { EntryLog().IsSourceKept = true; });

@@ -214,7 +214,7 @@ void clsBatchConversion::DeleteSources(const STNStdReport &report) const
             for (size_t i = 0; i < source.Outputs.Count(); ++i)
                 properties.Add(XStr::Printf(L"FileName%u", i + 1), source.Outputs[i]);
             if (!source.WhyKept.IsEmpty())
-                properties.Add(FlawedSourceElement, source.WhyKept);
+                properties.Add(WhySourceIsKeptElement, source.WhyKept);
             STQxAudioInfo info;
             STQxEncoderFluid conversion;
             conversion.Source = source.Path;

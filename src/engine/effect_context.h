@@ -6,10 +6,10 @@
 
 using ProgressCallback = std::function<void(int percent)>;
 
-// An element of STQxEncoderFluid::PropsData. It is set if the output may lack audio or tags of the source:
-// the decoder warned about damage, a truncated file or unreadable tags, the encoder got no audio, or the
-// output lacks further contents of the source, such as chapters. Its value says why the source is kept.
-constexpr std::wstring_view FlawedSourceElement = L"_flawedsource";
+// An element of STQxEncoderFluid::PropsData. It is set if the source must not be deleted, and says why: the
+// output may lack some of its audio, its tags or its further contents, such as chapters, or the source was
+// changed or skipped by another conversion.
+constexpr std::wstring_view WhySourceIsKeptElement = L"_whysourceiskept";
 
 // Another such element. It is set if the source is an existing file that the user keeps: it counts for the
 // loudness of its album, but is not changed.

@@ -114,12 +114,14 @@ static void AddLostFrames(const NTag &written, const NTag &stored, XStrList &los
             lost.Add(L"ID3 " + name);
 }
 
-XStrList FindLostUserFields(const XStr &path, NTag written)
+XStrList FindLostUserFields(const XStr &path, const XStr &encoder, NTag written)
 {
     constexpr const wchar_t *generated[] = {L"Encoder",       L"Encoder Settings", L"Encoded By",
                                             L"Encoding Tool", L"Source",           L"Length",
                                             L"iTunNORM",      L"Comment iTunNORM"};
-    const NTag stored = ReadFileTags(path).value_or(NTag());
+    clQxDecoder format;
+    const NTag stored =
+        LoadDecoderForOutput(path, encoder, format) ? format.ReadTags(path).value_or(NTag()) : NTag();
     NTag renamed = stored;   // formats have their own names for some fields
     std::erase_if(renamed.Tags, [&](const STInternalTag &other) { return written.Contains(other.Name); });
     const auto isPresentOrGenerated = [&](const STInternalTag &element) {

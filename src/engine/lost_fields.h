@@ -8,6 +8,6 @@
 // were written.
 
 XStrList FindLostFields(const NTag &written, const NTag &stored);
-// As FindLostFields, for the tags of a file. Fields that describe the encoding don't count.
-XStrList FindLostUserFields(const XStr &path, NTag written);
+// As FindLostFields, for the tags of an output. Fields that describe the encoding don't count.
+XStrList FindLostUserFields(const XStr &path, const XStr &encoder, NTag written);
 std::optional<NTag> ReadFileTags(const XStr &path);   // nothing if the file can't be read

@@ -209,6 +209,12 @@ std::optional<XStr> GetEffectProperty(const ChainEffect &effect, std::wstring_vi
     return std::nullopt;
 }
 
+bool LoadDecoderForOutput(const XStr &path, std::wstring_view encoder, clQxDecoder &decoder)
+{
+    return LoadDecoderForFile(path, decoder, {}) ||
+           LoadDecoderForFile(path + GetEncoderExtension(encoder), decoder, {});
+}
+
 XStr GetEncoderExtension(std::wstring_view name)
 {
     clQxEncoder encoder;

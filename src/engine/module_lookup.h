@@ -102,6 +102,8 @@ private:
 
 bool LoadDecoderForFile(const XStr &path, clQxDecoder &decoder, const STNStdReport &report,
                         bool isContentType = false);
+// As LoadDecoderForFile, for a file that this encoder has written. The user may have typed any extension.
+bool LoadDecoderForOutput(const XStr &path, std::wstring_view encoder, clQxDecoder &decoder);
 bool LoadEncoder(std::wstring_view name, clQxEncoder &encoder, const STNStdReport &report);
 bool LoadDSP(std::wstring_view name, clQxDSP &effect, const STNStdReport &report);
 // Gets a property of an effect with its options, and returns Text2 of the result. No value if the effect is

@@ -18,7 +18,7 @@ constexpr struct {
     {WorkerStatus::Output, L"FileName: "},
     {WorkerStatus::RemovedOutput, L"TakenAway: "},
     {WorkerStatus::DamagedSource, L"DamagedSource: "},
-    {WorkerStatus::FlawedSource, L"FlawedSource: "},
+    {WorkerStatus::IncompleteOutput, L"IncompleteOutput: "},
     {WorkerStatus::KeptSource, L"KeptSource: "},
 };
 

@@ -7,17 +7,18 @@
 // What a worker reports on its standard output to the program that started it, in status lines. All other
 // lines there are information for the user.
 enum class WorkerStatus {
-    LengthMs,        // of the source
-    PercentDone,     // a number and " %"
-    Action,          // what the worker is doing, for the user
-    InputAction,     // the same, by the decoder
-    OutputAction,    // the same, by the encoder
-    TemporaryFile,   // a file to be removed if the worker is killed
-    Output,          // a finished file that the command did not name, or one of several
-    RemovedOutput,   // an output that an effect has moved or deleted
-    DamagedSource,   // why some of the source may be missing in the output
-    FlawedSource,    // the output may lack something that the source has, so the source must not be deleted
-    KeptSource,      // the source should have been deleted, but was kept
+    LengthMs,           // of the source
+    PercentDone,        // a number and " %"
+    Action,             // what the worker is doing, for the user
+    InputAction,        // the same, by the decoder
+    OutputAction,       // the same, by the encoder
+    TemporaryFile,      // a file to be removed if the worker is killed
+    Output,             // a finished file that the command did not name, or one of several
+    RemovedOutput,      // an output that an effect has moved or deleted
+    DamagedSource,      // why some of the source may be missing in the output
+    IncompleteOutput,   // the output may lack something that the source has, so the source must not be
+                        // deleted
+    KeptSource,         // the source should have been deleted, but was kept
 };
 
 // The start of the error line about a full disk. A worker finds that out last, after errors that it caused.

@@ -178,7 +178,7 @@ TEST_F(Actions, KeepDamagedSourcesWhoseErrorsAreIgnored)
 }
 
 // If an effect discards an output, that is no error, but the source must stay.
-TEST_F(Actions, KeepFlawedSourcesAtTheEndOfABatch)
+TEST_F(Actions, KeepSourcesOfIncompleteOutputsAtTheEndOfABatch)
 {
     folder.Run(
         "cp in.wav in/good.wav; head -c 99000 in.wav > in/short.wav; sox -D in.wav in/silent.wav vol 0");

@@ -75,7 +75,7 @@ bool clDSP_DeleteSourceFile::AfterConversion(STQxEncoderFluid &conversion)
     if (std::ranges::any_of(outputs, [&](const XStr &output) { return IsSameFile(output, source); }))
         return true;   // it was converted in place
     const auto isWritten = [](const XStr &output) { return IsRealOutput(output) && GetFileSize(output) > 0; };
-    if (const XStr why = properties.GetValue(FlawedSourceElement); !why.IsEmpty())
+    if (const XStr why = properties.GetValue(WhySourceIsKeptElement); !why.IsEmpty())
         return ReportKeptSource(conversion, why);
     if (!std::ranges::all_of(outputs, isWritten))
         return ReportKeptSource(conversion, L"it has no output file of its own");

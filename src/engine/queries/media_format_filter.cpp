@@ -3,6 +3,7 @@
 #include "core/files/paths.h"
 #include "core/text/string_list.h"
 #include "engine/module_lookup.h"
+#include "engine/unfinished_output.h"
 
 QXMediaFormatFilter::QXMediaFormatFilter()
 {
@@ -30,9 +31,7 @@ XStr QXMediaFormatFilter::dialogPatterns() const
 std::optional<XStr> QXMediaFormatFilter::fileTypeOf(std::wstring_view path) const
 {
     const XStr extension = GetFileExtension(path);
-    // Unfinished outputs of a worker: "song.mp3.tmp.mp3", or "song.mp3.tmp-X.mp3" if that name existed.
-    const XStr title = GetFileTitle(path);
-    if (title.EndsWith(extension + L".tmp") || title.Contains(extension + L".tmp-"))
+    if (IsUnfinishedName(path))
         return std::nullopt;
     for (const QXMediaFormatFilterEntry &format : formats)
         if (format.extension.Equals(extension, true))

@@ -68,6 +68,7 @@ bool BlockSource::NextBlock(STQxAudioBlock &block)
     if (!(options_.FromStandardInput ? NextFromStandardInput(block) : Decoder.DecodeBlock(block)))
         return false;
     decodedMs_ = block.PositionMs + block.Info.Lengthmsec;
+    hadAudio_ = hadAudio_ || block.Length > 0;
     return true;
 }
 

@@ -17,6 +17,7 @@ public:
     bool Open(STDecoderOpenRequest &request);
     // Returns a block without data if none has arrived yet, as with internet radio.
     bool NextBlock(STQxAudioBlock &block);
+    bool HadAudio() const { return hadAudio_; }        // whether the source had any
     int64_t DecodedMs() const { return decodedMs_; }   // how much of the source was read
     // From now on, NextBlock reads this file.
     bool OpenRendered(const XStr &path, const XWaveFormat &format);
@@ -39,5 +40,6 @@ private:
     XMem incompleteFrame_;
     int64_t bytesRead_ = 0;
     int64_t decodedMs_ = 0;
+    bool hadAudio_ = false;
     RenderedFile rendered_;
 };

@@ -7,6 +7,7 @@
 #include "core/files/folders.h"
 #include "engine/module_lookup.h"
 #include "engine/no_file.h"
+#include "engine/unfinished_output.h"
 #include "engine/worker/tag_assembly.h"
 #include "engine/worker_status.h"
 
@@ -72,15 +73,14 @@ bool ConversionOutput::Create()
     return true;
 }
 
-// "song.mp3" is written as "song.mp3.tmp.mp3", since programs recognise the format by the extension.
 XStr ConversionOutput::CreateUnfinishedFile(const XStr &destination) const
 {
     constexpr int maxAttempts = 1000;
     const XStr extension = ExtensionOf(destination);
     XStr title = GetFileTitle(destination);
     for (int attempt = 0; attempt < maxAttempts; ++attempt) {
-        const XStr path = GetParentFolder(destination) + title + extension + L".tmp" +
-                          (attempt ? L"-" + MakeUniqueTag() : XStr()) + extension;
+        const XStr tag = attempt ? MakeUniqueTag() : XStr();
+        const XStr path = GetParentFolder(destination) + MakeUnfinishedName(title, extension, tag);
         if (XFile().Open(path, XFile::Access::ReadWrite, XFile::Disposition::CreateNew, XFile::Locking::None))
             return path;
         if (errno == ENAMETOOLONG)

@@ -382,7 +382,7 @@ void clCoreConverterJob::PassFlawToModules()
 {
     NTag properties;
     properties.FromRaw(conversion_.PropsData);
-    properties.SetValue(FlawedSourceElement, L"the output does not hold all of it");
+    properties.SetValue(WhySourceIsKeptElement, L"the output does not hold all of it");
     conversion_.PropsData = properties.ToRaw();
 }
 
@@ -399,7 +399,7 @@ void clCoreConverterJob::ReportIncompleteSource()
         channel_.SendStatus(WorkerStatus::DamagedSource, L"What could be read was converted: " +
                                                              FormatDuration(source_.DecodedMs(), 1) +
                                                              L" of audio.");
-    channel_.SendStatus(WorkerStatus::FlawedSource);
+    channel_.SendStatus(WorkerStatus::IncompleteOutput);
     if (WillDeleteSource())
         channel_.SendStatus(WorkerStatus::KeptSource);
 }
@@ -413,7 +413,7 @@ void clCoreConverterJob::FinishOutput()
             WarnAboutMissingContents();
         return CheckFields();
     }
-    if (!hadAudio_)   // for example a file that was truncated after its header
+    if (!source_.HadAudio())   // for example a file that was truncated after its header
         Fail(L"No audio received from '" + DescribeSource(options_.Source) + L"'");
     else if (!conversion_.DropsOutput && !encodedAudio_)
         Fail(L"The effects leave no audio of '" + DescribeSource(options_.Source) + L"'");
@@ -444,7 +444,7 @@ void clCoreConverterJob::CheckFields()
         return;
     NTag tags;
     tags.FromRaw(conversion_.TagData);
-    const XStrList lost = FindLostUserFields(output, std::move(tags));
+    const XStrList lost = FindLostUserFields(output, options_.Encoder, std::move(tags));
     if (!lost.IsEmpty())
         StdReportInfo(L"Warning: this file format cannot hold these fields as given: " + lost.Join(L", "),
                       channel_.Report());
@@ -462,7 +462,8 @@ void clCoreConverterJob::CheckFieldsOfJoinedFiles(const XStr &output)
         missingContents_.Add(L"the tags of the joined files");
     for (size_t i = 1; i < files.Count(); ++i) {
         const std::optional<NTag> tags = ReadFileTags(files[i]);
-        lost.Append(tags ? FindLostUserFields(output, *tags) : XStrList{L"all tags"}, false);
+        lost.Append(tags ? FindLostUserFields(output, options_.Encoder, *tags) : XStrList{L"all tags"},
+                    false);
     }
     if (!lost.IsEmpty())
         StdReportInfo(L"The output has the tags of the first file. These fields of the others differ: " +
@@ -480,7 +481,7 @@ bool clCoreConverterJob::CheckFurtherContents()
     STDecoderOpenRequest request;
     request.FileName = conversion_.Destination;
     request.Flags = STDecoderOpenRequest::AudioInfo;
-    if (LoadDecoderForFile(options_.Destination, format, {}) && format.Open(request))
+    if (LoadDecoderForOutput(options_.Destination, options_.Encoder, format) && format.Open(request))
         for (const XStr &written : ListFurtherContents(format))
             missingContents_.RemoveAll(written);
     const XStr missing = missingContents_.Join(L", ");
@@ -519,11 +520,7 @@ bool clCoreConverterJob::RenderForEffects()
                         GetLastErrorText(),
                     "HandleNonLiveDSPs");
     channel_.SendStatus(WorkerStatus::TemporaryFile, path);
-    const auto readBlock = [this](STQxAudioBlock &block) {
-        const bool isRead = NextBlock(block);
-        hadAudio_ = hadAudio_ || (isRead && block.Length);
-        return isRead;
-    };
+    const auto readBlock = [this](STQxAudioBlock &block) { return NextBlock(block); };
     EffectRendering rendering(options_, control_, channel_, conversion_);
     const bool rendered =
         rendering.Render(readBlock, effects_, path) && source_.OpenRendered(path, *conversion_.Info);

@@ -79,7 +79,6 @@ private:
     ConversionOutput output_;
     XStrList missingContents_;   // what the source has and the output lacks, except audio
     bool writeTags_ = false;
-    bool hadAudio_ = false;
     bool encodedAudio_ = false;   // false if the effects removed all
     int64_t percent_ = 0;
     XStr lastInputText_;

@@ -18,7 +18,6 @@ void clCoreConverterJob::EncodeBlocks()
             break;
         }
         const bool sourceEnded = block.Last;
-        hadAudio_ = hadAudio_ || block.Length;
         ShowAction(WorkerStatus::InputAction, block.ActionText, lastInputText_);
         ShowProgress(block.PositionMs);
         if (!EncodeBlock(block))

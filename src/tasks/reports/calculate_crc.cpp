@@ -99,7 +99,7 @@ XStr clEncoder_CalcAudioCRC::MakeLine(const STQxEncoderFluid &conversion)
         line += (corrivex_.IsCDTrack ? XStr::Hex32(corrivex_.Sum) : XStr(L"-")) + L"\t\t";
     NTag properties;
     properties.FromRaw(conversion.PropsData);
-    if (conversion.Error || properties.Contains(FlawedSourceElement))
+    if (conversion.Error || properties.Contains(WhySourceIsKeptElement))
         line += DecodeErrorMark;
     return line + GetSourceNameForReport(conversion) + L"\r\n";
 }

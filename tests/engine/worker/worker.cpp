@@ -123,7 +123,7 @@ TEST_F(Worker, TellsItsParentWhyASourceIsDamaged)
                                         }),
                   damages)
             << lines.Join(L"\n").ToUTF8();
-        EXPECT_EQ(lines.Find(L"MSGTO: zKT: FlawedSource: "), damages > 0);
+        EXPECT_EQ(lines.Find(L"MSGTO: zKT: IncompleteOutput: "), damages > 0);
     }
 }
 
@@ -267,6 +267,8 @@ TEST_F(Worker, ReportsErrors)
          "Error opening the event of the caller: No such file or directory"},
         {"-infile=pipe.wav -outfile=x.wav -convert_to=Wave", "Error opening file '"},
         {"-infile=cut.wav -outfile=x.flac -convert_to=FLAC", "No audio received from '"},
+        {"-infile=cut.wav -outfile=x.flac -convert_to=FLAC '-dspeffect1=Minimum Length=-lengthms=2000'",
+         "No audio received from '"},
         {"-infile=empty.flac -outfile=new/x.flac -convert_to=FLAC -copiessource", "/empty.flac' is empty."},
         {"-infile=short.wav -outfile=short.wav -convert_to=Wave -dspeffect1=Trim=-lengthms=2000",
          "The effects leave no audio of '"},
