@@ -372,14 +372,18 @@ void clDecoder::AddTagsAround(NTag &tags, XStr &kinds)
         return;
     TagAPEv2 ape(input_);
     LimitSearch(ape);
-    TagID3v2 id3v2(input_);
+    TagID3v2 id3v2(input_), id3v2AtEnd(input_);
     TagLyrics3 lyrics3(input_);
     TagID3v1 id3v1(input_);
     id3Overrides_.Apply(id3v2);
-    if (!input_.IsRemote() && !id3v2.IsPresent())
-        id3v2.FindAtEnd(ape.TrailingTagSize());
-    for (BaseTag *tag : std::initializer_list<BaseTag *>{&ape, &id3v2, &lyrics3, &id3v1})
-        AddTag(*tag, tags, kinds);
+    id3Overrides_.Apply(id3v2AtEnd);
+    const bool hasID3v2AtEnd = !input_.IsRemote() && id3v2AtEnd.FindAtEnd(ape.TrailingTagSize()) > 0;
+    AddTag(ape, tags, kinds);
+    AddTag(id3v2, tags, kinds);
+    if (hasID3v2AtEnd)
+        AddTag(id3v2AtEnd, tags, kinds);
+    AddTag(lyrics3, tags, kinds);
+    AddTag(id3v1, tags, kinds);
 }
 
 bool clDecoder::UpdateFile(const XStr &path, const char *function,

@@ -74,26 +74,6 @@ static bool ChangeOlderApe(PendingEdit &edit, TagAPEv2 &ape, const NTag &written
     return true;
 }
 
-void TagsAround::Change(Kinds kinds, const NTag &tags, const XStrList &removed)
-{
-    const NTag none;
-    const Kinds present = Present();
-    const bool addsKind = !tags.Tags.empty() && !present.Ape && !present.ID3v2;
-    const NTag others = addsKind ? UnchangedOldFields(edit_, tags, removed) : none;
-    NTag forApe = tags, forID3v1 = tags;
-    forApe.MergeFrom(WithoutUnknownEncodings(others), false);
-    for (NTag *const fields : {&forApe, &forID3v1})   // only ID3v2 tags can store frames without a field
-        fields->RemoveInternal(~NTag::KeepID3Frames);
-    // ID3v2 comes first: a wrong size in its header may be noticed only because it exceeds the size of the
-    // file, and the other tags can make the file longer. If it has no fields left, a second ID3v2 tag at the
-    // end takes its place, and must lose the removed fields, too.
-    edit_.Commit(
-        (!kinds.ID3v2 || ID3v2.AddID3v1Fields(others)) && ID3v2.Change(kinds.ID3v2 ? tags : none, removed) &&
-        (!MoveID3v2ToStart() || ID3v2.Change(none, removed)) &&
-        Ape.Change(kinds.Ape ? forApe : none, removed) && ChangeOlderApe(edit_, Ape, tags, removed) &&
-        Lyrics3.Change(tags, removed) && ID3v1.Change(kinds.ID3v1 ? forID3v1 : none, removed));
-}
-
 // Changes only those fields that the tag has already.
 static bool ChangeExisting(BaseTag &tag, const NTag &tags, const XStrList &removed)
 {
@@ -112,6 +92,40 @@ static bool ChangeExisting(BaseTag &tag, const NTag &tags, const XStrList &remov
     return tag.Change(written, removed);
 }
 
+// Programs read the last tag, but if it has no fields left, the one before it takes its place. Therefore,
+// this changes them all.
+static bool ChangeID3v2AtEnd(PendingEdit &edit, int64_t bytesAfterTag, const NTag &tags,
+                             const XStrList &removed)
+{
+    TagID3v2 id3v2(edit);
+    while (id3v2.FindAtEnd(bytesAfterTag) > 0) {
+        if (!ChangeExisting(id3v2, tags, removed))
+            return false;
+        if (id3v2.IsPresent())
+            bytesAfterTag += id3v2.GetTagSize();
+    }
+    return true;
+}
+
+void TagsAround::Change(Kinds kinds, const NTag &tags, const XStrList &removed)
+{
+    const NTag none;
+    const Kinds present = Present();
+    const bool addsKind = !tags.Tags.empty() && !present.Ape && !present.ID3v2;
+    const NTag others = addsKind ? UnchangedOldFields(edit_, tags, removed) : none;
+    NTag forApe = tags, forID3v1 = tags;
+    forApe.MergeFrom(WithoutUnknownEncodings(others), false);
+    for (NTag *const fields : {&forApe, &forID3v1})   // only ID3v2 tags can store frames without a field
+        fields->RemoveInternal(~NTag::KeepID3Frames);
+    // ID3v2 comes first: a wrong size in its header may be noticed only because it exceeds the size of the
+    // file, and the other tags can make the file longer. A second ID3v2 tag at the end is read, too.
+    edit_.Commit(
+        (!kinds.ID3v2 || ID3v2.AddID3v1Fields(others)) && ID3v2.Change(kinds.ID3v2 ? tags : none, removed) &&
+        ChangeID3v2AtEnd(edit_, Ape.TrailingTagSize(), tags, removed) &&
+        Ape.Change(kinds.Ape ? forApe : none, removed) && ChangeOlderApe(edit_, Ape, tags, removed) &&
+        Lyrics3.Change(tags, removed) && ID3v1.Change(kinds.ID3v1 ? forID3v1 : none, removed));
+}
+
 void TagsAround::ChangeApe(const NTag &tags, const XStrList &removed)
 {
     Ape.MaxSearched = TagAPEv2::LongSearch;
@@ -119,9 +133,9 @@ void TagsAround::ChangeApe(const NTag &tags, const XStrList &removed)
     Ape.Read(own, false);
     AddFieldsOfTagsAround(edit_, own, removed, all);
     edit_.Commit(ChangeExisting(ID3v2, tags, removed) &&
-                 (!MoveID3v2ToStart() || ID3v2.Change(NTag(), removed)) && Lyrics3.Change(tags, removed) &&
-                 ChangeExisting(ID3v1, tags, removed) && Ape.Change(all, removed) &&
-                 ChangeOlderApe(edit_, Ape, tags, removed));
+                 ChangeID3v2AtEnd(edit_, Ape.TrailingTagSize(), tags, removed) &&
+                 Lyrics3.Change(tags, removed) && ChangeExisting(ID3v1, tags, removed) &&
+                 Ape.Change(all, removed) && ChangeOlderApe(edit_, Ape, tags, removed));
 }
 
 void TagsAround::Remove()
@@ -163,21 +177,6 @@ bool ChangeTagsAround(PendingEdit &edit, const NTag &tags, const XStrList &remov
 {
     TagsAround around(edit);
     return ChangeExisting(around.ID3v2, tags, removed) && ChangeTagsAfter(edit, tags, removed);
-}
-
-// Programs read the last tag, but if it has no fields left, the one before it takes its place. Therefore,
-// this changes them all.
-static bool ChangeID3v2AtEnd(PendingEdit &edit, int64_t bytesAfterTag, const NTag &tags,
-                             const XStrList &removed)
-{
-    TagID3v2 id3v2(edit);
-    while (id3v2.FindAtEnd(bytesAfterTag) > 0) {
-        if (!ChangeExisting(id3v2, tags, removed))
-            return false;
-        if (id3v2.IsPresent())
-            bytesAfterTag += id3v2.GetTagSize();
-    }
-    return true;
 }
 
 bool ChangeTagsAfter(PendingEdit &edit, const NTag &tags, const XStrList &removed)

@@ -128,6 +128,8 @@ XStrList clDecoder_FLAC::ListFurtherContents() const
     XStrList contents;
     if (flac_.HasCueSheet)
         contents.Add(L"cue sheet");
+    if (flac_.HasLinkedPicture)
+        contents.Add(L"linked picture");
     if (hasFurtherStreams_)
         contents.Add(L"further streams");
     return contents;

@@ -29,7 +29,7 @@ bool FlacStream::Open(const OggLink &link, bool isOgg, bool withTags)
         Comments = {};
         AreCommentsDamaged = false;
         Pictures.clear();
-        HasCueSheet = false;
+        HasCueSheet = HasLinkedPicture = false;
         set_metadata_respond(FLAC__METADATA_TYPE_VORBIS_COMMENT);
         set_metadata_respond(FLAC__METADATA_TYPE_PICTURE);
         set_metadata_respond(FLAC__METADATA_TYPE_CUESHEET);
@@ -287,6 +287,10 @@ void FlacStream::metadata_callback(const FLAC__StreamMetadata *metadata)
         AreCommentsDamaged = read.size() != metadata->length;
     } else if (metadata->type == FLAC__METADATA_TYPE_PICTURE) {
         const FLAC__StreamMetadata_Picture &from = metadata->data.picture;
+        if (std::string_view(from.mime_type) == "-->") {   // the data is an address
+            HasLinkedPicture = true;
+            return;
+        }
         PictureBlock picture;
         picture.Type = from.type;
         picture.Description = DecodeTagText(reinterpret_cast<const char *>(from.description));

@@ -19,7 +19,7 @@ class FlacStream : private FLAC::Decoder::Stream
 public:
     FlacStream(XMediaFile &input, const STNStdReport &report) : input_(input), report_(report) {}
 
-    // Reads the metadata. Comments, AreCommentsDamaged, Pictures and HasCueSheet are set only with withTags.
+    // Reads the metadata. The members from Comments to HasLinkedPicture are set only with withTags.
     bool Open(const OggLink &link, bool isOgg, bool withTags);
     // For an Ogg stream that can't seek, such as internet radio: skips the rest of the current link. Returns
     // whether another one follows, which OpenNextLink then opens.
@@ -45,6 +45,7 @@ public:
     bool AreCommentsDamaged = false;   // Comments lacks some of them
     std::vector<PictureBlock> Pictures;
     bool HasCueSheet = false;   // of several tracks
+    bool HasLinkedPicture = false;
 
 private:
     bool ReadMetadata();

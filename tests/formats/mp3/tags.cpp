@@ -1,3 +1,4 @@
+#include "support/id3_footer.h"
 #include "support/module_folder.h"
 
 #include <gmock/gmock.h>
@@ -246,6 +247,30 @@ open("both.mp3", "wb").write(start + open("plain.mp3", "rb").read() + tag)')");
         EXPECT_EQ(folder.Run("cmp plain.mp3 edited.mp3"), "");
     }
     EXPECT_EQ(folder.TakeInformation(), "");
+}
+
+TEST(MP3Tags, MayBeAtBothEnds)
+{
+    const ModuleFolder folder;
+    folder.Run(
+        "sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise; lame --quiet --id3v2-only --tt Song in.wav "
+        "out.mp3");
+    XMem file = folder.Read("out.mp3");
+    const std::string end = MakeID3WithFooter({{"TALB", "Album"}, {"TPE1", "Artist"}});
+    file.insert(file.end(), end.begin(), end.end());
+    folder.Write("out.mp3", file);
+    const auto fields = [&] {
+        const NTag tags = folder.ReadTags("out.mp3");
+        return (tags.GetValue(L"Title") + L"|" + tags.GetValue(L"Album") + L"|" + tags.GetValue(L"Artist"))
+            .ToUTF8();
+    };
+    EXPECT_EQ(fields(), "Song|Album|Artist");
+    EXPECT_TRUE(folder.WriteTags("out.mp3", MakeTag({{L"Artist", L"Other"}})));
+    EXPECT_EQ(fields(), "Song|Album|Other");
+    EXPECT_TRUE(folder.DeleteTags("out.mp3", {L"Album"}));
+    EXPECT_EQ(fields(), "Song||Other");
+    EXPECT_TRUE(folder.DeleteTags("out.mp3"));
+    EXPECT_EQ(fields(), "||");
 }
 
 TEST(MP3Tags, AreReportedIfTheFileEndsWithinThem)
