@@ -179,6 +179,21 @@ TEST_F(Ripping, RejectsADiscThatWasInsertedDuringTheOverwriteQuestion)
     EXPECT_EQ(folder.Read("home/" + old).size(), 4u);
 }
 
+// The discs of an audio book often have the same album, and no titles.
+TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithoutTitles)
+{
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
+    typeInto(find(view, "Album"), "Story");
+    QTest::keyClick(find(view, "Album"), Qt::Key_Return);
+    folder.Run("mkdir -p home/Music/Story; cd home/Music/Story; for i in 1 2 3; do touch \"0$i Track "
+               "$i.flac\"; done");
+    click(view, "rip");
+    EXPECT_FALSE(find(waitForSheet(), "accept")->isEnabled());
+    click(waitForSheet(), "cancel");
+}
+
 TEST_F(Ripping, ShowsTheLogAfterAFailure)
 {
     drives.Attach(0, "unreadable=200-210");

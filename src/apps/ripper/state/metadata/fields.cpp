@@ -13,9 +13,9 @@ static bool isAlbumField(const XStr &field)
 }
 
 // Most discs have one value of these for all tracks. Other fields, such as the composer, differ.
-static bool isUsuallyCommon(const XStr &field)
+static bool isUsuallyCommon(const XStr &field, bool isCompilation)
 {
-    return XStrList{L"Artist", L"Genre"}.Find(field, true);
+    return field.Equals(L"Genre", true) || (field.Equals(L"Artist", true) && !isCompilation);
 }
 
 static bool isYear(const XStr &field)
@@ -94,7 +94,7 @@ void MetadataFields::rememberIfEmpty(const XStr &field)
 // then is meant for the disc, and so is a correction of it.
 bool MetadataFields::isFirstValueOfDisc(const XStr &field) const
 {
-    return disc_.selectedTracks().size() == 1 && !disc_.isCompilation() && isUsuallyCommon(field) &&
+    return disc_.selectedTracks().size() == 1 && isUsuallyCommon(field, disc_.isCompilation()) &&
            firstFilled_.Find(field, true);
 }
 

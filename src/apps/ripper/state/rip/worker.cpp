@@ -76,7 +76,8 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
     job_ = std::make_shared<Job>(profile);
     job_->disc = disc_.trackList();
     job_->names->encoders = std::move(outputs);
-    job_->names->mayMeetOtherFiles = !disc_.hasAlbumOrArtist() || job_->disc->ripAsOne();
+    job_->names->mayMeetOtherFiles =
+        !disc_.hasAlbumOrArtist() || job_->disc->isMetaBlank() || job_->disc->ripAsOne();
     ++runningJobCount;
     poll();
     Q_EMIT rippingChanged();
