@@ -304,7 +304,7 @@ void ConversionRun::RunPass(Pass &pass)
         progress_.AddsReplayGainAtEnd |= pass.Batch.addsReplayGainAtEnd();
         progress_.Files = pass.Spec.entries.size();
         progress_.Copies = pass.Spec.copyCount();
-        progress_.FilesDone = 0;
+        progress_.FilesDone = progress_.FilesConverted = 0;
     });
     std::vector<std::jthread> others;
     try {
@@ -432,6 +432,7 @@ void ConversionRun::FinishEntry(Pass &pass, size_t slot, size_t index, bool conv
         if (progress_.Pass == 0)
             weightDone_ += WeightOf(entry);
         ++progress_.FilesDone;
+        progress_.FilesConverted += converted;
         progress_.LengthDoneMs += progress_.Slots[slot].LengthMs;
         progress_.Slots[slot] = {.PercentDone = 100};   // the bar stays full until the next file
     });

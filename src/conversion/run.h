@@ -35,8 +35,9 @@ public:
         size_t Files = 0;    // of this pass
         size_t Copies = 0;   // those of the files that are copied unchanged
         size_t FilesDone = 0;
-        double Ratio = 0;           // of pass 0, weighted by the sizes of the sources; then it stays at 1
-        int64_t LengthDoneMs = 0;   // of audio
+        size_t FilesConverted = 0;   // those of them that succeeded
+        double Ratio = 0;            // of pass 0, weighted by the sizes of the sources; then it stays at 1
+        int64_t LengthDoneMs = 0;    // of audio
         std::vector<Slot> Slots;
     };
     // The messages about one file, or about the end of a batch.

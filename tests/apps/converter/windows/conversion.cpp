@@ -195,6 +195,7 @@ TEST_F(ConverterWindow, RemovesAllOutputsWhenCancelledWhilePaused)
     press("pause");
     EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Resume"));
     press("cancel");
+    ASSERT_TRUE(waitUntil([&] { return !host || !host->isCurrentPanelWorking(); }));
     finishBackgroundWork();
     EXPECT_EQ(filesIn("out"), "");
     EXPECT_EQ(home.Run("ls -A tmp"), "song.wav\n");

@@ -301,25 +301,49 @@ void ZKTProgressDialog::panelCancel()
     });
 }
 
+// Workers that are about to finish their file may still do so, and these files count. But a disk that doesn't
+// answer must not delay the result.
 void ZKTProgressDialog::leave()
 {
-    const ZKTStatusLogContext stopped = run_ ? logUntilNow() : ZKTStatusLogContext();
-    endRun();
-    const bool showsInfos = stopped.hasImportantInfos();   // why a source was not deleted
-    if (stopped.errors.empty() && !showsInfos)
+    if (!run_)
         return host()->conversionAllDone();
-    log_ = stopped;
+    constexpr int pollMs = 20, maxWaitMs = 3000;
+    refreshTimer_.stop();
+    run_->Cancel();
+    main_->setText("Stopping...");
+    pause_->setEnabled(false);
+    cancel_->setEnabled(false);
+    auto *const timer = new QTimer(this);
+    connect(timer, &QTimer::timeout, this, [this, clock = QElapsedTimer(), timer]() mutable {
+        if (!clock.isValid())
+            clock.start();
+        const bool isStopped = !run_ || run_->GetProgress().CurrentStage >= ConversionRun::Stage::Done;
+        if (!isStopped && clock.elapsed() < maxWaitMs)
+            return;
+        timer->stop();
+        if (run_)
+            showStoppedRun();
+    });
+    timer->start(pollMs);
+}
+
+void ZKTProgressDialog::showStoppedRun()
+{
+    log_ = logOfStoppedRun();
+    endRun();
+    const bool showsInfos = log_.hasImportantInfos();   // why a source was not deleted
+    if (log_.errors.empty() && !showsInfos)
+        return host()->conversionAllDone();
     showLog(showsInfos);
 }
 
-// The messages of a run that the user stops.
-ZKTStatusLogContext ZKTProgressDialog::logUntilNow() const
+ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun() const
 {
     ZKTStatusLogContext log;
-    const ConversionRun::Progress progress = run_->GetProgress();   // first: more files may fail meanwhile
+    const ConversionRun::Progress progress = run_->GetProgress();
     log.addLogs(run_->GetLogs());
-    const size_t done = progress.Pass == 0 ? progress.FilesDone : numFiles_;
-    const size_t converted = done - std::min(log.countFailedFiles(), done);
+    const size_t converted = progress.Pass == 0 ? progress.FilesConverted
+                                                : numFiles_ - std::min(log.countFailedFiles(), numFiles_);
     if (progress.AddsReplayGainAtEnd && converted > 0)
         log.infos.push_back({.source2 = {}, .entries = {MissingReplayGainMessage}});
     log.summary = "Stopped: " + conversionCountText(numFiles_, numFiles_ - converted,

@@ -35,7 +35,8 @@ public:
 
 private:
     void leave();
-    ZKTStatusLogContext logUntilNow() const;
+    void showStoppedRun();
+    ZKTStatusLogContext logOfStoppedRun() const;
     QLayout *makeSummary();
     QWidget *makeFooter();
     void fillOptionsMenu(QMenu *menu);
