@@ -194,7 +194,7 @@ void AppendWithoutUserTexts(ByteView udta, const Box &child, const TagEdit &edit
     }
     membuffer meta;
     meta.WriteBox("meta"_box, [&] {
-        meta.WriteBytes(whole.subspan(8, whole.size() - 8 - children.size()));
+        meta.WriteBytes(whole.subspan(child.HeaderSize, whole.size() - child.HeaderSize - children.size()));
         memory_reader reader(children);
         parse_with(reader, 0, children.size(), [&](const Box &part) {
             if (part.Type != "ilst"_box)

@@ -18,7 +18,7 @@ namespace
 
 enum TypingMode { Off, Suggest, Complete };
 
-QPlainTextEdit *listEditor(const char *name, void (*load)(XStrList &))
+TextEdit *listEditor(const char *name, void (*load)(XStrList &))
 {
     XStrList names;
     load(names);
@@ -32,7 +32,7 @@ QPlainTextEdit *listEditor(const char *name, void (*load)(XStrList &))
     return editor;
 }
 
-QWidget *listGroup(const QString &title, const char *resetName, QPlainTextEdit *editor, XStrList (*builtIn)())
+QWidget *listGroup(const QString &title, const char *resetName, TextEdit *editor, XStrList (*builtIn)())
 {
     editor->setAccessibleName(title);
     QToolButton *reset = iconButton(resetName, "Reset " + title, "arrow-counterclockwise");
@@ -49,9 +49,9 @@ QWidget *listGroup(const QString &title, const char *resetName, QPlainTextEdit *
 }
 
 // The message has no parent, since the window is about to close.
-void saveList(const QPlainTextEdit *editor, QString &stored, bool (*save)(std::wstring_view))
+void saveList(const TextEdit *editor, QString &stored, bool (*save)(std::wstring_view))
 {
-    const QString text = editor->toPlainText();
+    const QString text = editor->text();
     if (text == stored)
         return;
     if (save(toX(text))) {
@@ -66,8 +66,8 @@ void saveList(const QPlainTextEdit *editor, QString &stored, bool (*save)(std::w
 
 ZKTConfigPanelTagging::ZKTConfigPanelTagging()
     : typingMode_(new QButtonGroup(this)), fields_(listEditor("fields", LoadDefaultTagEditFields)),
-      genres_(listEditor("genres", LoadGenreList)), storedFields_(fields_->toPlainText()),
-      storedGenres_(genres_->toPlainText())
+      genres_(listEditor("genres", LoadGenreList)), storedFields_(fields_->text()),
+      storedGenres_(genres_->text())
 {
     QVBoxLayout *layout = columnLayout(this, 0, Metrics::groupGap);
     layout->addWidget(makeTypingGroup());

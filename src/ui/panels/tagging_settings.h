@@ -3,7 +3,7 @@
 #include "ui/toolkit/options_window.h"
 
 class QButtonGroup;
-class QPlainTextEdit;
+class TextEdit;
 
 // Settings for automatic completion, and the lists of fields and genres that tag editors offer.
 class ZKTConfigPanelTagging : public QXPanelCommit
@@ -18,6 +18,6 @@ private:
     QWidget *makeTypingGroup();
 
     QButtonGroup *typingMode_;
-    QPlainTextEdit *fields_, *genres_;
+    TextEdit *fields_, *genres_;
     QString storedFields_, storedGenres_;
 };

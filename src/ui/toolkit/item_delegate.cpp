@@ -42,8 +42,6 @@ public:
         setViewportMargins(scaled(Metrics::gap), (scaled(Metrics::rowHeight) - fontMetrics().height()) / 2,
                            scaled(Metrics::gap), 2);
     }
-    // toPlainText would change no-break spaces.
-    QString text() const { return document()->toRawText().replace(QChar::ParagraphSeparator, '\n'); }
     QSize sizeHint() const override { return {0, rowHeightFor(blockCount(), fontMetrics())}; }
     QSize minimumSizeHint() const override { return sizeHint(); }
 

@@ -175,6 +175,8 @@ bool OptionsWindow::commit()
 
 void OptionsWindow::accept()
 {
+    if (QWidget *const edited = focusWidget())   // some fields complete their text when they lose the focus
+        edited->clearFocus();
     if (validate() && commit())
         Sheet::accept();
 }

@@ -5,6 +5,8 @@
 #include "ui/toolkit/auto_complete_field.h"
 #include "ui/toolkit/rating_stars.h"
 #include "ui/toolkit/sheets.h"
+#include "ui/toolkit/text_edit.h"
+#include "ui/toolkit/text_edit.h"
 
 #include <QAccessible>
 #include <QApplication>
@@ -229,4 +231,11 @@ TEST_F(TableView, CompletesTypedTextUntilEscape)
     type("ec");
     press(Qt::Key_Return);
     EXPECT_EQ(cell(1, Title).text(), "bec");
+}
+
+// French punctuation follows a no-break space.
+TEST(TextEdit, ReturnsItsTextUnchanged)
+{
+    const QString text = QString::fromUtf8("Où t'es\u00A0?\nQui");
+    EXPECT_EQ(TextEdit(text).text(), text);
 }

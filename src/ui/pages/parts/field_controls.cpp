@@ -70,8 +70,6 @@ FieldControl makeFieldControl(const Field &field, Form *form)
         return field.choices.empty() ? makeRangeSlider(field, form) : makeChoiceSlider(field, form);
     case FieldKind::Text:
         return makeTextField(field, form);
-    case FieldKind::Lines:
-        return makeLinesField(field, form);
     case FieldKind::File:
     case FieldKind::AudioFile:
     case FieldKind::Folder:

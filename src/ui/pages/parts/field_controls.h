@@ -27,7 +27,6 @@ FieldControl makeEncoderChooser(const Field &field, Form *form);
 FieldControl makeNumberBox(const Field &field, Form *form);
 FieldControl makeRangeSlider(const Field &field, Form *form);
 FieldControl makeTextField(const Field &field, Form *form);
-FieldControl makeLinesField(const Field &field, Form *form);
 FieldControl makePathField(const Field &field, Form *form);
 FieldControl makePatternField(const Field &field, Form *form);
 

@@ -236,19 +236,6 @@ FieldControl makeTextField(const Field &field, Form *form)
     return control;
 }
 
-FieldControl makeLinesField(const Field &field, Form *form)
-{
-    auto *const edit = new TextEdit;
-    edit->setPlaceholderText(toQ(field.hint));
-    edit->setTabChangesFocus(true);
-    QObject::connect(edit, &QPlainTextEdit::textChanged, form,
-                     [=, &field] { form->change(field.id, toX(edit->toPlainText())); });
-    return {edit, edit, [edit](const Value &value) {
-                if (const QString text = toQ(value.text()); edit->toPlainText() != text)
-                    edit->setPlainText(text);
-            }};
-}
-
 FieldControl makePathField(const Field &field, Form *form)
 {
     const bool isFolder = field.kind == FieldKind::Folder;

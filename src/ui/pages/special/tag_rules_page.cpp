@@ -110,7 +110,7 @@ private:
             "and a naming pattern. [anyvalue] stands for every value that is not empty.");
         runSheet(sheet, this, [this, edit](int result) {
             if (result == 1)
-                form()->change(L"rulemap", toX(edit->toPlainText()));
+                form()->change(L"rulemap", toX(edit->text()));
         });
     }
 

@@ -52,7 +52,6 @@ enum class FieldKind {
     Number,   // within the range; with choices, it is a sample rate, and they are suggestions
     Slider,   // selects a choice; without choices, a number in the range, with a number box beside it
     Text,     // the choices are suggestions
-    Lines,    // text of several lines
     File,
     AudioFile,
     Folder,

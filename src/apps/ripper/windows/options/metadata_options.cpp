@@ -40,7 +40,7 @@ void editSeparators(Form *form)
     sheet->setPreferredSize(420, 380);
     runSheet(sheet, form, [form, edit](int result) {
         if (result == QDialog::Accepted)
-            form->change(L"GlossorbMultiArtists", toX(edit->toPlainText().replace("\n", "\r\n")));
+            form->change(L"GlossorbMultiArtists", toX(edit->text().replace("\n", "\r\n")));
     });
 }
 

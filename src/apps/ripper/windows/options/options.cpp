@@ -74,8 +74,6 @@ CDRipperOptions::CDRipperOptions(OptionsTarget target)
 
 void CDRipperOptions::reject()
 {
-    if (QWidget *const edited = focusWidget())
-        edited->clearFocus();
     acceptOrDiscard();
 }
 
