@@ -6,7 +6,7 @@
 
 #include <algorithm>
 
-static XStr activeProfileSetting(const XStr &batchProfile)
+static XStr ActiveProfileSetting(const XStr &batchProfile)
 {
     return L"zKTLastCodec" + batchProfile;
 }
@@ -28,7 +28,7 @@ ZKTConfig::ZKTConfig(XStr batchConverterProfile) : batchProfile_(std::move(batch
         fetch(encoderProfiles_, name);
     moveSettingsIntoMultiEncoders();
 
-    activeProfile_ = XRegistry::GetString(activeProfileSetting(batchProfile_), SettingsHive, root.c_str());
+    activeProfile_ = XRegistry::GetString(ActiveProfileSetting(batchProfile_), SettingsHive, root.c_str());
     if (!activeProfile())
         activeProfile_ = ZKTProfile::defaultProfileName;
 }
@@ -45,7 +45,7 @@ ZKTProfile *ZKTConfig::profileNamed(std::wstring_view name) const
 bool ZKTConfig::setActiveProfileName(const XStr &name)
 {
     activeProfile_ = name;
-    return XRegistry::SetString(name, activeProfileSetting(batchProfile_), SettingsHive,
+    return XRegistry::SetString(name, ActiveProfileSetting(batchProfile_), SettingsHive,
                                 BuildSettingsKeyPath().c_str());
 }
 
@@ -79,7 +79,7 @@ bool ZKTConfig::saveAll() const
     for (const Profiles *profiles : {&encoderProfiles_, &userProfiles_})
         for (const auto &profile : *profiles)
             profile->saveToRegistry(transaction);
-    transaction.SetString(activeProfile_, activeProfileSetting(batchProfile_), SettingsHive,
+    transaction.SetString(activeProfile_, ActiveProfileSetting(batchProfile_), SettingsHive,
                           BuildSettingsKeyPath().c_str());
     return transaction.Commit();
 }
@@ -98,7 +98,7 @@ bool ZKTConfig::deleteBatchConverterData(const XStr &batchProfile)
 {
     const XStrList profiles = ZKTProfile::listStored();   // not possible during a transaction
     XRegistryTransaction transaction;
-    transaction.DeleteValue(activeProfileSetting(batchProfile), SettingsHive, BuildSettingsKeyPath().c_str());
+    transaction.DeleteValue(ActiveProfileSetting(batchProfile), SettingsHive, BuildSettingsKeyPath().c_str());
     for (const XStr &name : profiles)
         ZKTProfile::deleteBatchData(name, batchProfile, transaction);
     return transaction.Commit();

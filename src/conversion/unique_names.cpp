@@ -224,63 +224,85 @@ void MatchRest(std::vector<NumberedOutput> &outputs, std::vector<NumberedFile> &
             FindEarlier(output, files, &Song::HasSameTags);
 }
 
-// Numbers outputs that have the same name, so that each gets a file of its own. Existing files keep their
-// songs, and other songs get free numbers. The names of all other outputs are in the table.
-void NumberOutputs(const std::vector<ZKTCheckFileNamesEntry *> &entries,
-                   const std::vector<SourceToConvert> &sources, const std::vector<ZKTMultiEncEntry> &encoders,
-                   const std::set<size_t> &sourceFiles, bool keepsSound, FileNumbers &numbers,
-                   PathTable &names)
+// Outputs that have the same name, and the existing files with this name or its numbers. Each output gets a
+// file of its own: existing files keep their songs, and other songs get free numbers.
+class NumberedOutputs
 {
-    const ZKTCheckFileNamesEntry &first = *entries[0];
-    const XStr name = first.destination;
-    std::vector<NumberedFile> files;
-    for (int number = 1;; ++number) {
-        const XStr path = MakeNumberedPath(name, number),
-                   file = FirstFileOf(path, sources[first.userData], encoders[first.encoder]);
-        const bool exists = FileExists(file);
-        if (!exists && number > std::ssize(entries))
-            break;
-        if (exists && (number == 1 || names.Add(path)))
-            files.push_back({number, sourceFiles.contains(numbers.Of(file)),
-                             Song(QXMediaFileInfo::readLiteInfoFromFile(file))});
-    }
-    std::vector<NumberedOutput> outputs;
-    for (ZKTCheckFileNamesEntry *const entry : entries) {
-        KL::checkAbort();
-        outputs.push_back({entry, files.empty()
-                                      ? Song(QXMediaFileInfo())
-                                      : ReadSong(sources[entry->userData], encoders[entry->encoder])});
-    }
-    const auto findEarlier = [&](bool (Song::*isSame)(const Song &) const) {
-        for (NumberedOutput &output : outputs)
-            FindEarlier(output, files, isSame);
-    };
-    findEarlier(&Song::IsSameSong);
-    if (keepsSound) {
-        findEarlier(&Song::IsProbablySameSong);
-    } else {
-        findEarlier(&Song::IsSameSongOfAnyLength);
-        findEarlier(&Song::IsSameTrackOrSong);
-        MatchRest(outputs, files);
-    }
-    int last = 0;
-    for (NumberedOutput &output : outputs) {
-        // A source of this conversion can be the same song in another format. The user is asked which to
-        // keep.
-        const auto sameSource = std::ranges::find_if(files, [&](const NumberedFile &file) {
-            return file.IsSource && output.Source.IsSameSong(file.Contents);
-        });
-        if (!output.Number && sameSource != files.end())
-            output.Number = sameSource->Number;
-        while (!output.Number) {
-            ++last;
-            if (!std::ranges::count(files, last, &NumberedFile::Number) &&
-                (last == 1 || names.Add(MakeNumberedPath(name, last))))
-                output.Number = last;
+public:
+    // The names of all other outputs are in the table.
+    void FindFiles(const std::vector<ZKTCheckFileNamesEntry *> &entries,
+                   const std::vector<SourceToConvert> &sources, const std::vector<ZKTMultiEncEntry> &encoders,
+                   const std::set<size_t> &sourceFiles, FileNumbers &numbers, PathTable &names)
+    {
+        const ZKTCheckFileNamesEntry &first = *entries[0];
+        name_ = first.destination;
+        for (int number = 1;; ++number) {
+            const XStr path = MakeNumberedPath(name_, number),
+                       file = FirstFileOf(path, sources[first.userData], encoders[first.encoder]);
+            const bool exists = FileExists(file);
+            if (!exists && number > std::ssize(entries))
+                break;
+            if (exists && (number == 1 || names.Add(path)))
+                files_.push_back({number, sourceFiles.contains(numbers.Of(file)),
+                                  Song(QXMediaFileInfo::readLiteInfoFromFile(file))});
         }
-        output.Entry->destination = MakeNumberedPath(output.Entry->destination, output.Number);
     }
-}
+
+    // Takes a while, since audio is decoded where the tags don't tell.
+    void MatchFiles(const std::vector<ZKTCheckFileNamesEntry *> &entries,
+                    const std::vector<SourceToConvert> &sources,
+                    const std::vector<ZKTMultiEncEntry> &encoders, bool keepsSound)
+    {
+        for (ZKTCheckFileNamesEntry *const entry : entries) {
+            KL::checkAbort();
+            outputs_.push_back({entry, files_.empty()
+                                           ? Song(QXMediaFileInfo())
+                                           : ReadSong(sources[entry->userData], encoders[entry->encoder])});
+        }
+        FindEarlierOutputs(&Song::IsSameSong);
+        if (keepsSound) {
+            FindEarlierOutputs(&Song::IsProbablySameSong);
+        } else {
+            FindEarlierOutputs(&Song::IsSameSongOfAnyLength);
+            FindEarlierOutputs(&Song::IsSameTrackOrSong);
+            MatchRest(outputs_, files_);
+        }
+        for (NumberedOutput &output : outputs_) {
+            // A source of this conversion can be the same song in another format. The user is asked which to
+            // keep.
+            const auto sameSource = std::ranges::find_if(files_, [&](const NumberedFile &file) {
+                return file.IsSource && output.Source.IsSameSong(file.Contents);
+            });
+            if (!output.Number && sameSource != files_.end())
+                output.Number = sameSource->Number;
+        }
+    }
+
+    void AssignNames(PathTable &names)
+    {
+        int last = 0;
+        for (NumberedOutput &output : outputs_) {
+            while (!output.Number) {
+                ++last;
+                if (!std::ranges::count(files_, last, &NumberedFile::Number) &&
+                    (last == 1 || names.Add(MakeNumberedPath(name_, last))))
+                    output.Number = last;
+            }
+            output.Entry->destination = MakeNumberedPath(output.Entry->destination, output.Number);
+        }
+    }
+
+private:
+    void FindEarlierOutputs(bool (Song::*isSame)(const Song &) const)
+    {
+        for (NumberedOutput &output : outputs_)
+            FindEarlier(output, files_, isSame);
+    }
+
+    XStr name_;
+    std::vector<NumberedFile> files_;
+    std::vector<NumberedOutput> outputs_;
+};
 
 // Returns whether the only output of this name would replace another song.
 bool MeetsOtherSong(const ZKTCheckFileNamesEntry &entry, const SourceToConvert &source,
@@ -337,13 +359,18 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
         // With a typed name, the user decides what it replaces.
         needsNumbers[i] = outputs.size() > 1 || (!source.destinationUser && meetsOthers());
     });
-    for (size_t i = 0; i < outputsByName.size(); ++i) {
-        const std::vector<ZKTCheckFileNamesEntry *> &outputs = outputsByName[i];
-        const bool allKeepSound = std::ranges::all_of(
-            outputs, [&](const ZKTCheckFileNamesEntry *output) { return keepsSound[output->encoder]; });
+    std::vector<NumberedOutputs> numbered(outputsByName.size());
+    for (size_t i = 0; i < numbered.size(); ++i)
         if (needsNumbers[i])
-            NumberOutputs(outputs, sources, encoders, sourceFiles, allKeepSound, numbers, names);
-    }
+            numbered[i].FindFiles(outputsByName[i], sources, encoders, sourceFiles, numbers, names);
+    ForEachInParallel(numbered.size(), [&](size_t i) {
+        const bool allKeepSound = std::ranges::all_of(
+            outputsByName[i], [&](const auto *output) { return keepsSound[output->encoder]; });
+        if (needsNumbers[i])
+            numbered[i].MatchFiles(outputsByName[i], sources, encoders, allKeepSound);
+    });
+    for (NumberedOutputs &outputs : numbered)
+        outputs.AssignNames(names);
     for (ZKTCheckFileNamesEntry *const entry : secondOutputs) {
         const XStr name = entry->destination;
         const auto isUsable = [&] {

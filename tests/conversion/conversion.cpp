@@ -232,6 +232,16 @@ TEST_F(Conversion, DeletesOnlySourcesThatTheOutputsHoldCompletely)
 }
 
 // The first worker must not delete the file that the second one still has to read through the link.
+// Files on data discs are write-protected, but the tags of their copies can be edited.
+TEST_F(Conversion, MakesCopiesWritable)
+{
+    files.Run("cd in && rm *.wav *.aif *.wv && chmod 444 song.flac");
+    QXConversionSpec spec = SpecForAllFiles(L"FLAC");
+    spec.entries[0].justCopy = true;
+    EXPECT_TRUE(ConversionRun(std::move(spec), 1).Wait());
+    EXPECT_EQ(files.Run("find out -name song.flac -printf %m"), "644");
+}
+
 TEST_F(Conversion, DeletesLinkedSourcesOnlyWithACompleteCopy)
 {
     files.Run("rm in/*; mkdir store; sox -n -r 44100 -b 16 store/song.wav synth 1 sine 440");

@@ -6,7 +6,6 @@
 #include "ui/toolkit/rating_stars.h"
 #include "ui/toolkit/sheets.h"
 #include "ui/toolkit/text_edit.h"
-#include "ui/toolkit/text_edit.h"
 
 #include <QAccessible>
 #include <QApplication>
