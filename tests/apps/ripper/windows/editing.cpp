@@ -120,6 +120,17 @@ TEST_F(Editing, CorrectsTheArtistOfAllTracksAfterTheTitles)
     EXPECT_EQ(artists(), "Beatles Beatles Band");
 }
 
+TEST_F(Editing, ShowsANewFieldAlsoWhileAnotherIsAdded)
+{
+    openWithDisc();
+    auto *const fields = find<ZKTTableView>(view, "fields");
+    QTest::mouseClick(find(view, "Comment"), Qt::LeftButton);
+    QTest::keyClicks(find(view, "Comment"), "adds a field when it loses the focus");
+    QTest::mouseClick(find(view, "addField"), Qt::LeftButton);
+    EXPECT_TRUE(fields->isEditing());
+    EXPECT_TRUE(fields->viewport()->rect().contains(fields->visualRect(fields->currentIndex())));
+}
+
 TEST_F(Editing, WritesToAllTracksAfterOneTitleWasCorrected)
 {
     openWithDisc();

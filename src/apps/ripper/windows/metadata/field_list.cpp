@@ -25,6 +25,9 @@ FieldList::FieldList(const ShownDisc &disc, MetadataFields &fields)
     body()->addWidget(table_);
 
     connect(add_, &QToolButton::clicked, this, [this] {
+        // What is being typed in a box above may add a row of its own when the box loses the focus.
+        if (QWidget *const typed = window()->focusWidget())
+            typed->clearFocus();
         table_->commitEdit();
         table_->beginEdit(fields_.addRow(), MetadataFields::NameColumn);
     });
