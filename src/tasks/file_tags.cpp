@@ -41,7 +41,6 @@ static NTag PicturesOf(const NTag &tags)
     return pictures;
 }
 
-// Reads the tags of a file whose name does not show its format.
 bool ReplaceFileTags(const XStr &path, const NTag &tags, const STNStdReport &report)
 {
     const auto fail = [&](const XStr &message) {

@@ -231,7 +231,6 @@ TEST_F(Conversion, DeletesOnlySourcesThatTheOutputsHoldCompletely)
     }
 }
 
-// The first worker must not delete the file that the second one still has to read through the link.
 // Files on data discs are write-protected, but the tags of their copies can be edited.
 TEST_F(Conversion, MakesCopiesWritable)
 {
@@ -242,6 +241,7 @@ TEST_F(Conversion, MakesCopiesWritable)
     EXPECT_EQ(files.Run("find out -name song.flac -printf %m"), "644");
 }
 
+// The first worker must not delete the file that the second one still has to read through the link.
 TEST_F(Conversion, DeletesLinkedSourcesOnlyWithACompleteCopy)
 {
     files.Run("rm in/*; mkdir store; sox -n -r 44100 -b 16 store/song.wav synth 1 sine 440");

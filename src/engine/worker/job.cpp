@@ -369,7 +369,7 @@ void clCoreConverterJob::EndModules()
     if (!source_.Close(&conversion_) || UpdateError() || control_.ShouldQuit() || control_.MustFail())
         Fail();
     if (channel_.IsSourceDamaged())
-        PassFlawToModules();   // for encoders that report on the source
+        SetWhySourceIsKept();   // for encoders that report on the source
     // This includes effects without GetsBlocks, which EffectRendering::PassBlocks has begun.
     for (const auto &effect : effects_)
         if (effect->IsLive && !effect->Module.EndConversion(conversion_))
@@ -378,7 +378,7 @@ void clCoreConverterJob::EndModules()
         Fail();
 }
 
-void clCoreConverterJob::PassFlawToModules()
+void clCoreConverterJob::SetWhySourceIsKept()
 {
     NTag properties;
     properties.FromRaw(conversion_.PropsData);
@@ -394,13 +394,13 @@ void clCoreConverterJob::ReportIncompleteSource()
         effects_, [](const auto &effect) { return effect->Module.Has(Property::HasCutAudio); });
     if (encodedAudio_ && !isCut && !channel_.IsSourceDamaged() && missingContents_.IsEmpty())
         return;
-    PassFlawToModules();
+    SetWhySourceIsKept();
     if (channel_.IsSourceDamaged() && encodedAudio_)
         channel_.SendStatus(WorkerStatus::DamagedSource, L"What could be read was converted: " +
                                                              FormatDuration(source_.DecodedMs(), 1) +
                                                              L" of audio.");
     channel_.SendStatus(WorkerStatus::IncompleteOutput);
-    if (WillDeleteSource())
+    if (WillDeleteSource() && !source_.Reads(options_.Destination))
         channel_.SendStatus(WorkerStatus::KeptSource);
 }
 

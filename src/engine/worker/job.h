@@ -40,7 +40,7 @@ private:
     void CheckFields();
     void CheckFieldsOfJoinedFiles(const XStr &output);
     bool WillDeleteSource();   // after this conversion or at the end of the batch
-    void PassFlawToModules();
+    void SetWhySourceIsKept();
     void ReportIncompleteSource();
     void AfterConversion();
     XStrList ListNamedOutputs() const;

@@ -90,7 +90,6 @@ TEST_F(Rendering, ReportsAFullDisk)
     EXPECT_EQ(folder_.Run("ls . tmp"), ".:\nin.wav\nsettings\ntmp\n\ntmp:\nQx7\n");
 }
 
-// The effect decides about whole blocks, which must not be longer at a low sample rate.
 TEST_F(Rendering, NamesATemporaryFolderThatCannotBeUsed)
 {
     EXPECT_THAT(folder_.Run("'" + PathToOS(GetExecutablePath()) +
@@ -100,6 +99,7 @@ TEST_F(Rendering, NamesATemporaryFolderThatCannotBeUsed)
     folder_.Run("test -s out.wav");
 }
 
+// The effect decides about whole blocks, which must not be longer at a low sample rate.
 TEST_F(Rendering, HiddenSilenceIsRemovedAtEverySampleRate)
 {
     for (const std::string rate : {"8000", "44100"}) {

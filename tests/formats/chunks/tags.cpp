@@ -253,7 +253,6 @@ TEST_F(WaveAndAIFFTags, AreReadByOtherPrograms)
               "Album,3/12,2004\n");
 }
 
-// Many players show only the LIST chunk.
 // Some programs forget the padding of entries, or count a terminating zero that they don't write.
 TEST_F(WaveAndAIFFTags, AreReadFromUnusualLists)
 {
@@ -277,6 +276,7 @@ TEST_F(WaveAndAIFFTags, AreReadFromUnusualLists)
     }
 }
 
+// Many players show only the LIST chunk.
 TEST_F(WaveAndAIFFTags, HaveAllLettersInLists)
 {
     folder.SetModuleOption(L"Tagging\\WaveTagDefault", 1);

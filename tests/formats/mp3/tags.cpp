@@ -176,7 +176,6 @@ open("out.mp3", "ab").write(b"TAG" + b"".join(text.ljust(30, b"\0") for text in 
     }
 }
 
-// Some programs write a new ID3v2 tag before the old one instead of changing it.
 TEST(MP3Tags, UseTheFramesThatPlayersRead)
 {
     ModuleFolder folder;
@@ -191,6 +190,7 @@ TEST(MP3Tags, UseTheFramesThatPlayersRead)
               "['EMI'] ['A', 'B'] ['calm', 'dark'] 3\n");
 }
 
+// Some programs write a new ID3v2 tag before the old one instead of changing it.
 TEST(MP3Tags, MayFollowEachOther)
 {
     ModuleFolder folder;

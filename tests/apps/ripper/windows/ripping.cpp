@@ -210,7 +210,6 @@ TEST_F(Ripping, ShowsTheLogAfterAFailure)
     EXPECT_EQ(window->currentPanel().get(), view);
 }
 
-// A keyboard shortcut clicks a button with a delay, even if the button has been disabled by then.
 TEST_F(Ripping, StoresTheErrorsIfTheWindowIsClosed)
 {
     drives.Attach(0, "unreadable=200-210 " + holdOption(3));
@@ -233,6 +232,7 @@ TEST_F(Ripping, StoresTheErrorsIfTheWindowIsClosed)
     click(log, "ok");
 }
 
+// A keyboard shortcut clicks a button with a delay, even if the button has been disabled by then.
 TEST_F(Ripping, IgnoresClicksAfterTheDiscWasRemoved)
 {
     openWithDisc();
