@@ -50,7 +50,7 @@ bool IsReplayGain(std::wstring_view field)
                                [&](const wchar_t *name) { return WStrEqualNoCase(field, name); });
 }
 
-bool KeepsSlashes(std::wstring_view field)
+bool SeparatesValuesBySlashes(std::wstring_view field)
 {
     return IsOneOfNoCase(field, {L"Soloist", L"SoloistSort", L"Soloists", L"SoloistsSort", L"ConductorSort"});
 }

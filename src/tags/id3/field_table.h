@@ -142,7 +142,7 @@ bool HasWorkInTIT1(std::span<const id3parser::frame> frames);
 XStr Join(const std::vector<XStr> &values, std::wstring_view separator);
 bool IsReplayGain(std::wstring_view field);
 // User texts that separate several values with slashes in version 2.3.
-bool KeepsSlashes(std::wstring_view field);
+bool SeparatesValuesBySlashes(std::wstring_view field);
 // Removes the number that some programs append to names: "name[2]".
 XStr WithoutIndex(std::wstring_view name);
 

@@ -28,7 +28,7 @@ constexpr char Excluded[][5] = {"APIC", "MCDI", "AENC", "ASPI", "CTOC", "ENCR", 
                                 "SEEK", "SIGN", "SYTC", "TDEN", "TDLY", "TDTG", "TFLT", "TSIZ"};
 constexpr char WithPositions[][5] = {"CHAP", "SYLT"};   // in the audio
 
-constexpr uint32_t IdentifierId = frameId("UFID");   // only those of one database have a field
+constexpr uint32_t IdentifierId = frameId("UFID");   // binary ones have no field
 
 bool HasField(const frame &item)
 {

@@ -148,7 +148,7 @@ void ReadUserText(Values texts, int version, ID3FieldMap &fields)
             fields[name] = {ReadRating(texts[0])};
         return;
     }
-    if (version < 4 && texts.size() == 1 && KeepsSlashes(name))
+    if (version < 4 && texts.size() == 1 && SeparatesValuesBySlashes(name))
         texts = SplitAndTrim(texts[0], L'/');
     std::ranges::move(texts, std::back_inserter(fields[name]));
 }

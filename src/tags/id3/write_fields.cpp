@@ -251,7 +251,7 @@ void FrameWriter::WriteNamedField(const XStr &name, const Values &values)
         WriteComments(text.Equals(L"iTunNORM", true) ? L"iTunNORM" : text, values);
     } else if (IsReplayGain(name)) {
         Add(frameId("TXXX"), {name, values[0]}, textEncoding::Latin1);
-    } else if (version_ == 4 || KeepsSlashes(name)) {
+    } else if (version_ == 4 || SeparatesValuesBySlashes(name)) {
         Values texts = version_ == 4 ? values : Values{Join(values, L"/")};
         texts.insert(texts.begin(), custom);
         Add(frameId("TXXX"), texts, options_.Encoding);

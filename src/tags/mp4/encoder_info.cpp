@@ -84,8 +84,7 @@ static GaplessRange ParseGaplessInfo(const std::string &text)
 struct AudioSpan {
     uint64_t Start;
     uint64_t End;
-    // Whether the start counts from the decoder's first output sample, independent of its delay.
-    bool CountsDecoder;
+    bool IncludesDecoderDelay;   // in the start
 };
 
 static uint64_t MovieEnd(const mp4file &file)
@@ -128,7 +127,8 @@ std::pair<uint64_t, uint64_t> mp4file::SubTrackRange(const mp4track &track, uint
                                                      uint32_t decoderDelay) const
 {
     const AudioSpan span = FindAudioSpan(*this, track);
-    return {ConvertTime(span.Start, HundredNanoseconds, sampleRate) + (span.CountsDecoder ? 0 : decoderDelay),
+    return {ConvertTime(span.Start, HundredNanoseconds, sampleRate) +
+                (span.IncludesDecoderDelay ? 0 : decoderDelay),
             ConvertTime(span.End - span.Start, HundredNanoseconds, sampleRate)};
 }
 

@@ -4,32 +4,13 @@
 #include "images/image_info.h"
 #include "tags/artwork.h"
 #include "tags/tag_text.h"
+#include "tags/vorbis/take_field.h"
 
 template <class Field>
 static void AppendField(XMem &bytes, const Field &field)
 {
     AppendBigEndian(bytes, field.size());
     bytes.insert(bytes.end(), field.begin(), field.end());
-}
-
-static bool TakeNumber(std::span<const uint8_t> &bytes, uint32_t &number)
-{
-    if (bytes.size() < 4)
-        return false;
-    number = ReadBigEndian(bytes.data());
-    bytes = bytes.subspan(4);
-    return true;
-}
-
-template <class Field>
-static bool TakeField(std::span<const uint8_t> &bytes, Field &field)
-{
-    uint32_t size;
-    if (!TakeNumber(bytes, size) || size > bytes.size())
-        return false;
-    field.assign(bytes.begin(), bytes.begin() + size);
-    bytes = bytes.subspan(size);
-    return true;
 }
 
 PictureBlock::PictureBlock(const STInternalTag &albumArt) : Data(albumArt.Data)
@@ -47,9 +28,10 @@ bool PictureBlock::Read(std::span<const uint8_t> bytes)
 {
     std::string description;
     uint32_t depth, colours;
-    if (!TakeNumber(bytes, Type) || !TakeField(bytes, MimeType) || !TakeField(bytes, description) ||
-        !TakeNumber(bytes, Width) || !TakeNumber(bytes, Height) || !TakeNumber(bytes, depth) ||
-        !TakeNumber(bytes, colours) || !TakeField(bytes, Data))
+    if (!TakeNumber<std::endian::big>(bytes, Type) || !TakeField<std::endian::big>(bytes, MimeType) ||
+        !TakeField<std::endian::big>(bytes, description) || !TakeNumber<std::endian::big>(bytes, Width) ||
+        !TakeNumber<std::endian::big>(bytes, Height) || !TakeNumber<std::endian::big>(bytes, depth) ||
+        !TakeNumber<std::endian::big>(bytes, colours) || !TakeField<std::endian::big>(bytes, Data))
         return false;
     Description = DecodeTagText(description);
     return MimeType != "-->";
