@@ -331,8 +331,8 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
             sourceFiles.insert(numbers.Of(path));
     std::vector<std::vector<ZKTCheckFileNamesEntry *>> outputsByName;
     std::set<size_t> replacedSources;
-    std::vector<ZKTCheckFileNamesEntry *>
-        secondOutputs;   // with the name of a source that another one replaces
+    // Only one output can replace a source. Others with its name get numbers.
+    std::vector<ZKTCheckFileNamesEntry *> secondOutputs;
     for (ZKTCheckFileNamesEntry &entry : entries) {
         if (entry.destination.IsEmpty())
             continue;
