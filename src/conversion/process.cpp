@@ -196,7 +196,9 @@ bool Conversion::CheckResult()
     const int status = process_.WaitStatus();
     if (WIFSIGNALED(status))
         RemoveTemporaryFiles();
-    if (cancelled_ || failed_)
+    const bool wasCompleted =
+        !WIFSIGNALED(status) && process_.ExitCode() == 0;   // just before the cancellation
+    if (failed_ || (cancelled_ && !wasCompleted))
         return false;
     if (WIFSIGNALED(status))
         return Fail(XStr::Printf(L"The conversion crashed (signal %i).", WTERMSIG(status)));

@@ -427,6 +427,8 @@ void ConversionRun::FinishEntry(Pass &pass, size_t slot, size_t index, bool conv
         entry.isDone = converted;
         entry.hadErrors = !converted;
         pass.BusyDestinations.erase(pass.Files[index].Output);
+        if (cancelled_ && !converted)
+            logs_.erase(pass.FirstLog + index);   // its messages only follow from the cancellation
         if (converted)
             pass.MarkSourcesConverted(index);
         if (progress_.Pass == 0)
