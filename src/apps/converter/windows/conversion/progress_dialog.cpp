@@ -313,10 +313,10 @@ void ZKTProgressDialog::leave()
     main_->setText("Stopping...");
     pause_->setEnabled(false);
     cancel_->setEnabled(false);
+    QElapsedTimer clock;
+    clock.start();
     auto *const timer = new QTimer(this);
-    connect(timer, &QTimer::timeout, this, [this, clock = QElapsedTimer(), timer]() mutable {
-        if (!clock.isValid())
-            clock.start();
+    connect(timer, &QTimer::timeout, this, [this, clock, timer] {
         const bool isStopped = !run_ || run_->GetProgress().CurrentStage >= ConversionRun::Stage::Done;
         if (!isStopped && clock.elapsed() < maxWaitMs)
             return;
