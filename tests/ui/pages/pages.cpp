@@ -345,6 +345,26 @@ TEST_F(TagRulesPage, ShowsWhatNewRulesLackAndDoesNotStoreIt)
     EXPECT_EQ(host->options(), before);
 }
 
+TEST_F(TagRulesPage, TakesATypedPictureSize)
+{
+    auto *const host = show(new EncoderPageHost);
+    host->setEncoder(L"[ID Tag Update]", {});
+    auto *const size = find<QComboBox>(host, "maxart");
+    QTest::mouseClick(size->lineEdit(), Qt::LeftButton, {}, size->lineEdit()->rect().center());
+    QTest::keyClicks(size, "300");
+    EXPECT_TRUE(host->options().Contains(L"-maxart=\"300\""));
+    EXPECT_TRUE(host->validate());
+    size->lineEdit()->clear();
+    EXPECT_TRUE(host->options().Contains(L"-maxart=\"(any)\""));
+    EXPECT_TRUE(host->validate());
+    size->setCurrentIndex(1);
+    size->setCurrentIndex(0);
+    EXPECT_EQ(size->currentText(), "") << "the hint says \"(any)\"";
+    EXPECT_TRUE(host->options().Contains(L"-maxart=\"(any)\""));
+    type(size, "large");
+    EXPECT_FALSE(host->validate());
+}
+
 TEST_F(TagRulesPage, StoresACellThatIsStillBeingEdited)
 {
     auto *const host = show(new EncoderPageHost);

@@ -80,12 +80,27 @@ void showText(QLineEdit *edit, const Value &value)
     }
 }
 
+// Returns the suggestion that stands for no value, such as "(any)". An empty field shows it as a hint, so
+// that nothing can be typed behind it.
+XStr suggestionForEmpty(const Field &field)
+{
+    const auto found = std::ranges::find_if(
+        field.choices, [](const Choice &choice) { return choice.value.text().StartsWith(L"("); });
+    return found == field.choices.end() ? XStr() : found->value.text();
+}
+
 FieldControl connectedEdit(QLineEdit *edit, const Field &field, Form *form)
 {
-    edit->setPlaceholderText(toQ(field.hint));
-    QObject::connect(edit, &QLineEdit::textChanged, form,
-                     [form, &field](const QString &text) { form->change(field.id, toX(text)); });
-    return {edit, edit, [edit](const Value &value) { showText(edit, value); }};
+    const XStr empty = suggestionForEmpty(field);
+    edit->setPlaceholderText(toQ(empty.IsEmpty() ? field.hint : empty));
+    QObject::connect(edit, &QLineEdit::textChanged, form, [=, &field](const QString &text) {
+        if (!text.isEmpty() && toX(text) == empty)
+            edit->clear();
+        else
+            form->change(field.id, text.isEmpty() ? empty : toX(text));
+    });
+    return {edit, edit,
+            [edit, empty](const Value &value) { showText(edit, value.text() == empty ? Value() : value); }};
 }
 
 // A sample rate with a decimal separator is in kHz: "44.1" and "44,100" both mean 44100 Hz.

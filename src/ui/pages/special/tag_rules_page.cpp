@@ -61,7 +61,10 @@ public:
     {
         for (const auto &[id, list] : lists_)
             list->commitEdit();
-        return true;
+        const bool isValid = TablePage::validate();
+        if (!isValid)
+            tabs_->setCurrentIndex(0);   // shows the invalid field
+        return isValid;
     }
 
 private:

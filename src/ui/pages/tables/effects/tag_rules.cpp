@@ -1,11 +1,13 @@
 #include "ui/pages/tables/effects/tag_rules.h"
 
+#include <cwctype>
 #include <map>
 
 namespace
 {
 
 constexpr const wchar_t *QuotePlaceholder = L"{qtD}";
+constexpr const wchar_t *AnySize = L"(any)";
 
 // Reads the elements NAME0, NAME1 … until one is missing.
 XStrList readNumbered(const XListElementValue &options, const XStr &name)
@@ -99,9 +101,9 @@ std::vector<Field> manipulationFields()
         suggestionField(L"exportart", L"E&xport to", pictures),
         suggestionField(L"importart", L"&Import from", pictures),
         suggestionField(L"maxart", L"Largest size in &pixels",
-                        {L"(any)", L"300", L"500", L"600", L"800", L"1000", L"1500"}),
+                        {AnySize, L"300", L"500", L"600", L"800", L"1000", L"1500"}),
         suggestionField(L"maxartkb", L"Largest size in &KB",
-                        {L"(any)", L"50", L"100", L"200", L"300", L"500", L"1000"}),
+                        {AnySize, L"50", L"100", L"200", L"300", L"500", L"1000"}),
         {L"arttojpg", FieldKind::Check, StoredAs::Flag, L"Convert to &JPEG"},
         {{}, FieldKind::Group, StoredAs::None, L"Text"},
         Field{L"case", FieldKind::Popup, StoredAs::Number, L"Capitali&zation", 0, cases}.omitInitial(),
@@ -124,12 +126,23 @@ std::vector<Field> manipulationFields()
     };
 }
 
+// Texts without a number would mean no limit.
+std::optional<ValidationError> checkPictureLimits(const Values &values)
+{
+    for (const wchar_t *const id : {L"maxart", L"maxartkb"})
+        if (const XStr &limit = values[id].text();
+            !limit.IsEmpty() && limit != AnySize && !std::iswdigit(static_cast<wint_t>(limit[0])))
+            return ValidationError{L"'" + limit + L"' is not a size. Type a number such as '500'.", id};
+    return std::nullopt;
+}
+
 }   // namespace
 
 PageTable tagRulesTable(XStr name)
 {
     return {.name = std::move(name),
             .fields = manipulationFields(),
+            .check = checkPictureLimits,
             .changed = replaceQuotesInArtworkName,
             .read = readRules,
             .write = writeRules,
