@@ -369,7 +369,7 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
     AddFurtherFiles(state, sources, planned);
     ApplyFileRules(state, rules, sources);
-    CompletePlaylists(state, planned);
+    AddPlaylists(state, planned);
     state.updateExistingFiles();
     return state;
 }

@@ -36,10 +36,9 @@ void PlannedOutputs::AddFilesTo(ZKTCheckFileNamesEntry &entry, const GetInfo &ge
     else
         ListOfEncoder(entry) = QueryFiles(encoder_, encoderOptions_, effectChain_, entry, getInfo);
     for (Effect &effect : effects_) {
-        const XStrList files = QueryFiles(effect.Module, effect.Options, effect.TagEffects, entry, getInfo);
-        entry.furtherFiles.Append(files);
-        if (effect.Module.Has(Property::WritesForWholeBatch))
-            entry.batchFiles.Append(files);
+        XStrList &files =
+            effect.Module.Has(Property::WritesForWholeBatch) ? entry.batchFiles : entry.furtherFiles;
+        files.Append(QueryFiles(effect.Module, effect.Options, effect.TagEffects, entry, getInfo));
     }
 }
 
@@ -99,30 +98,33 @@ static void NumberPlaylists(ZKTCheckFilenamesState &state)
         for (XStr &path : entry.batchFiles) {
             const std::set<size_t> &all = encoders[path];
             const auto number = std::distance(all.begin(), all.find(entry.encoder)) + 1;
-            const XStr numbered = MakeNumberedPath(path, static_cast<int>(number));
-            std::ranges::replace(entry.furtherFiles, path, numbered);
-            path = numbered;
+            path = MakeNumberedPath(path, static_cast<int>(number));
         }
     }
 }
 
-void CompletePlaylists(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs> &planned)
+void AddPlaylists(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs> &planned)
 {
-    for (size_t encoder = 0; encoder < planned.size(); ++encoder) {
-        const auto first = std::ranges::find(state.entries, encoder, &ZKTCheckFileNamesEntry::encoder);
+    std::vector<bool> hasFirst(planned.size());
+    for (ZKTCheckFileNamesEntry &entry : state.entries) {
+        if (hasFirst[entry.encoder]) {
+            entry.batchFiles.Clear();
+            continue;
+        }
+        hasFirst[entry.encoder] = true;
         const auto skipped = std::ranges::find_if(state.skipped, [&](const ZKTSkippedSource &source) {
-            return source.encoder == encoder && !source.existingOutput.IsEmpty();
+            return source.encoder == entry.encoder && !source.existingOutput.IsEmpty();
         });
-        if (first == state.entries.end() || skipped == state.skipped.end() ||
-            skipped->userData > first->userData)
+        if (skipped == state.skipped.end() || skipped->userData > entry.userData)
             continue;
         ZKTCheckFileNamesEntry existing = {.source2 = skipped->source2,
                                            .destination = skipped->existingOutput};
         const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromOutput(
             skipped->existingOutput, skipped->source2.urlForConversion());
-        planned[encoder].AddFilesTo(existing, [&] { return &info; });
-        first->furtherFiles.Append(existing.batchFiles);
-        first->batchFiles.Append(existing.batchFiles);
+        planned[entry.encoder].AddFilesTo(existing, [&] { return &info; });
+        entry.batchFiles = existing.batchFiles;
     }
     NumberPlaylists(state);
+    for (ZKTCheckFileNamesEntry &entry : state.entries)
+        entry.furtherFiles.Append(entry.batchFiles);
 }

@@ -37,7 +37,7 @@ private:
     std::vector<Effect> effects_;
 };
 
-// Call this when all entries are known. A playlist has the name of its first file, which may be an existing
-// one that is skipped: such playlists are added to the first entry of each encoder. If several encoders want
-// the same name, the later ones get numbers.
-void CompletePlaylists(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs> &planned);
+// Call this when all entries are known. The playlist of an encoder is named after its first file, which may
+// be an existing one that is skipped. It is kept in the first entry only. If several encoders want the same
+// name, the later ones get numbers.
+void AddPlaylists(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs> &planned);

@@ -756,6 +756,25 @@ TEST(FileNameCheck, NumbersEqualNamesInALinkedFolder)
     EXPECT_EQ(state.entries[1].destination, PathFromOS(files / "link/a (2).wav"));
 }
 
+// A playlist has the name of the first file, so the playlist of a later album is not written.
+TEST(FileNameCheck, FindsOnlyTheExistingPlaylistThatIsWritten)
+{
+    const SettingsFolder files;
+    files.Run("mkdir out; sox -n -b 16 x.wav synth 0.1 sine; for name in a b; do flac -s x.wav -o $name.flac "
+              "--tag=ALBUM=$name; touch out/$name.m3u; done");
+    const XStr out = PathFromOS(files / "out/");
+    ZKTMultiEncEntry output = Output(L"Wave", out, L"[origfilename]");
+    output.dspEffects = {{L"Playlist Writer", L"-filename=[album]"}};
+    const auto existing = [&](std::initializer_list<const wchar_t *> names) {
+        std::vector<SourceToConvert> sources;
+        for (const wchar_t *name : names)
+            sources.push_back({QXConvertSource::withURL(PathFromOS(files / "") + name)});
+        return CheckFileNames(sources, {output}).alreadyExists;
+    };
+    EXPECT_EQ(existing({L"a.flac", L"b.flac"}), (std::set<XStr>{out + L"a.m3u"}));
+    EXPECT_EQ(existing({L"b.flac", L"a.flac"}), (std::set<XStr>{out + L"b.m3u"}));
+}
+
 TEST(FormatFilter, AcceptsOnlyEnabledFormats)
 {
     QXMediaFormatFilter filter;

@@ -101,7 +101,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
             planned[encoder].AddFilesTo(entry, [&] { return &track.writtenInfo; });
         }
     }
-    CompletePlaylists(state, planned);
+    AddPlaylists(state, planned);
     state.updateExistingFiles();
     return {};
 }
