@@ -3,6 +3,7 @@
 #include "core/files/files.h"
 #include "engine/bases/module_option.h"
 #include "engine/join_list.h"
+#include "engine/queries/audio_properties.h"
 #include "engine/trace.h"
 
 using Request = STDecoderOpenRequest;
@@ -97,6 +98,18 @@ void clDecoder_Concat::AddFurtherContents(clQxDecoder &file)
     furtherContents_.Append(XStrList(file.GetText(Property::FurtherContents), L"\r"), false);
 }
 
+// Returns whether the file loses some of its audio in this format. How many bits the samples of a lossy file
+// have depends only on its decoder.
+static bool IsReducedTo(const XWaveFormat &target, const Request &file)
+{
+    const XWaveFormat format = file.Info;
+    NTag properties;
+    properties.FromRaw(file.PropsData);
+    return format->nChannels > target->nChannels || format->nSamplesPerSec > target->nSamplesPerSec ||
+           (IsLosslessSource(GetFileExtension(file.FileName), properties.GetValue(L"Audio Quality")) &&
+            (format.ValidBits() > target.ValidBits() || (format.IsFloat() && !target.IsFloat())));
+}
+
 // Ignores files that can't be opened. DecodeBlock reports them later. The flags are those for the first file,
 // since some decoders know all further contents only if they read the tags and prepare to decode.
 int64_t clDecoder_Concat::ExamineFurtherFiles(uint32_t flags)
@@ -111,6 +124,8 @@ int64_t clDecoder_Concat::ExamineFurtherFiles(uint32_t flags)
             continue;
         length += request.Info.Lengthmsec;
         AddFurtherContents(decoder);
+        if (IsReducedTo(sourceFormat_, request))
+            furtherContents_.Add(L"the full quality of '" + GetFileName(files_[index]) + L"'");
     }
     return length;
 }
