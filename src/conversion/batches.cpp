@@ -5,6 +5,7 @@
 #include "engine/module_lookup.h"
 #include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
+#include "tags/playlists/outdated_playlists.h"
 
 #include <algorithm>
 #include <set>
@@ -270,13 +271,16 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
     return files;
 }
 
-// The user may want to keep the titles of a CUE sheet, or to adapt it.
-static void ReportOrphanedSheets(const std::vector<FinishedSource> &sources, XStrList &infos)
+// The user may want to keep the titles of a CUE sheet, or to adapt a playlist.
+static void ReportOutdatedPlaylists(const std::vector<FinishedSource> &sources, XStrList &infos)
 {
+    XStrList deleted;
     for (const FinishedSource &source : sources)
-        if (const XStr sheet = RemoveFileExtension(source.Path) + L".cue";
-            !FileExists(source.Path) && FileExists(sheet))
-            infos.Add(L"'" + sheet + L"' still names the deleted file '" + GetFileName(source.Path) + L"'.");
+        if (!FileExists(source.Path))
+            deleted.Add(source.Path);
+    for (const OutdatedPlaylist &playlist : FindOutdatedPlaylists(deleted))
+        infos.Add(
+            XStr::Printf(L"'%s' still names %u of the deleted files.", playlist.Path, playlist.MissingFiles));
 }
 
 XStrList ZKTBatch::finish(const XStr &quitEvent, XStrList &infos)
@@ -292,6 +296,6 @@ XStrList ZKTBatch::finish(const XStr &quitEvent, XStrList &infos)
     }
     infos = recorder.GetInfos();
     for (const auto &batch : batches_)
-        ReportOrphanedSheets(batch->FinishedSources, infos);
+        ReportOutdatedPlaylists(batch->FinishedSources, infos);
     return recorder.GetErrors();
 }

@@ -11,9 +11,9 @@
 #include "naming/replacement.h"
 #include "naming/variables.h"
 #include "naming/vocabulary.h"
+#include "tags/playlists/outdated_playlists.h"
 #include "tasks/arranged_albums.h"
 #include "tasks/audio_file_move.h"
-#include "tasks/outdated_playlists.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -225,7 +225,7 @@ public:
     {
         for (const OutdatedPlaylist &playlist : FindOutdatedPlaylists(oldPaths_, FindRoot(options_)))
             StdReportInfo(XStr::Printf(L"'%s' still names %u of the moved files by their old paths.",
-                                       playlist.Path, playlist.MovedFiles),
+                                       playlist.Path, playlist.MissingFiles),
                           report_);
     }
 

@@ -156,7 +156,8 @@ TEST_F(Conversion, MeasuresLossyOutputsAndThenVerifiesThem)
 // The encoder that finishes first must not delete the source, because the other one still needs it.
 TEST_F(Conversion, DeletesSourcesOnlyAfterAllTheirOutputs)
 {
-    files.Run("rm in/*.aif in/*.wv in/*.flac; cp in/song.wav in/half.wav; mkdir -p out/blocked.flac");
+    files.Run("rm in/*.aif in/*.wv in/*.flac; cp in/song.wav in/half.wav; mkdir -p out/blocked.flac;"
+              "printf 'FILE \"in/song.wav\" WAVE\\nFILE \"in/half.wav\" WAVE\\n' > sides.cue");
     QXConversionSpec spec = SpecForAllFiles(L"Wave", {{L"Delete Source File", L""}});
     spec.encoders.push_back(spec.encoders[0]);
     spec.encoders[1].encoder = L"FLAC";
@@ -165,7 +166,9 @@ TEST_F(Conversion, DeletesSourcesOnlyAfterAllTheirOutputs)
     spec.entries.back().urlTo = PathOf("out/blocked.flac");
     ConversionRun run(std::move(spec), 1);
     EXPECT_FALSE(run.Wait());
-    EXPECT_TRUE(run.GetLogs().back().Infos.Join(L"").Contains(L"half.wav' was not deleted: "));
+    const XStr infos = run.GetLogs().back().Infos.Join(L"");
+    EXPECT_TRUE(infos.Contains(L"half.wav' was not deleted: "));
+    EXPECT_TRUE(infos.Contains(L"sides.cue' still names 1 of the deleted files."));
     EXPECT_EQ(files.Run("ls in"), "half.wav\n");
     EXPECT_EQ(Outputs(), "half.wav\nsong.flac\nsong.wav\n");
 }
@@ -211,6 +214,11 @@ TEST_F(Conversion, DeletesOnlySourcesThatTheOutputsHoldCompletely)
     // The second title would be lost.
     files.Run(create);
     EXPECT_EQ(convert({join("a.flac", "b.flac")}, L"Wave", {}), "a.flac a.wav b.flac b.wav\n2");
+    // Joined files get the sample rate, the channels and the bits of the first.
+    for (const std::string better : {"-r 96k", "-c 2", "-b 24"}) {
+        files.Run(create + "sox -D a.wav " + better + " x.wav; mv x.wav b.wav");
+        EXPECT_EQ(convert({join("a.wav", "b.wav")}, L"FLAC", {}), "a.flac a.wav b.flac b.wav\n2") << better;
+    }
     // The user wanted an unchanged copy.
     files.Run(create);
     EXPECT_EQ(convert({single("a.flac")}, L"Wave", {copying, {L"Reverse", L""}}),

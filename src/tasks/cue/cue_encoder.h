@@ -2,8 +2,8 @@
 
 #include "core/files/placement.h"
 #include "engine/bases/effect.h"
+#include "tags/playlists/cue_sheet.h"
 #include "tasks/cue/collected_track.h"
-#include "tasks/cue/cue_sheet.h"
 #include "tasks/cue/image_numbers.h"
 
 #include <span>

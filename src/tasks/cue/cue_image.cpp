@@ -3,8 +3,8 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "engine/batch.h"
+#include "tags/playlists/cue_sheet.h"
 #include "tasks/cue/cue_image_path.h"
-#include "tasks/cue/cue_sheet.h"
 
 const EncoderDescription &clEncoder_CUEImage::Describe() const
 {

@@ -3,7 +3,7 @@
 #include "core/files/files.h"
 #include "core/files/placement.h"
 #include "engine/queries/audio_excerpt.h"
-#include "tasks/cue/cue_sheet.h"
+#include "tags/playlists/cue_sheet.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "tasks/cue/cue_sheet.h"
+#include "tags/playlists/cue_sheet.h"
 
 #include "core/files/file.h"
 #include "core/files/files.h"

@@ -1,11 +1,11 @@
-#include "tasks/outdated_playlists.h"
+#include "tags/playlists/outdated_playlists.h"
 
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/text/text_tools.h"
+#include "tags/playlists/cue_sheet.h"
 #include "tags/playlists/m3u.h"
 #include "tags/playlists/pls.h"
-#include "tasks/cue/cue_sheet.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -78,14 +78,14 @@ private:
                 continue;
             const XStrList files = ReadEntries(path);
             const auto count = std::ranges::count_if(
-                files, [&](const XStr &file) { return IsMoved(file, IsCueSheet(path)); });
+                files, [&](const XStr &file) { return IsMissing(file, IsCueSheet(path)); });
             if (count)
                 found_.push_back({path, static_cast<size_t>(count)});
         }
     }
 
     // CUE sheets often name the Wave file that an image was encoded from.
-    bool IsMoved(const XStr &file, bool isFromCueSheet) const
+    bool IsMissing(const XStr &file, bool isFromCueSheet) const
     {
         const XStr path = PlainPath(file);
         return oldPaths_.contains(path) ||
@@ -106,7 +106,8 @@ std::vector<OutdatedPlaylist> FindOutdatedPlaylists(const XStrList &oldPaths, co
         for (XStr folder = GetParentFolder(path); folders.insert(folder).second && folder != L"/";)
             folder = GetParentFolder(RemoveTrailingSlashes(folder));
     PlaylistSearch search(oldPaths);
-    if (folders.contains(EnsureTrailingSlash(PlainPath(musicFolder))))   // the old paths have no links
+    // The old paths have no links.
+    if (!musicFolder.IsEmpty() && folders.contains(EnsureTrailingSlash(PlainPath(musicFolder))))
         search.SearchTree(musicFolder);
     for (const XStr &folder : folders)
         search.SearchFolder(folder);

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "core/text/string_list.h"
+
+#include <vector>
+
+struct OutdatedPlaylist {
+    XStr Path;
+    size_t MissingFiles;   // that it still names
+};
+
+// Finds the playlists and CUE sheets that name files which were moved or deleted. They are searched in the
+// old folders and those above them, and below the music folder, if one is given, when it contained such
+// files.
+std::vector<OutdatedPlaylist> FindOutdatedPlaylists(const XStrList &oldPaths, const XStr &musicFolder = {});
