@@ -10,6 +10,7 @@
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QMetaMethod>
+#include <QTimer>
 
 #include <numeric>
 
@@ -233,6 +234,8 @@ void ZKTTableView::closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHi
     QTableView::closeEditor(editor, QAbstractItemDelegate::NoHint);
     if (!from.isValid())
         return;
+    closedCell_ = from;
+    QTimer::singleShot(0, this, [this] { closedCell_ = QPersistentModelIndex(); });
     if (verticalHeader()->sectionResizeMode(from.row()) == QHeaderView::ResizeToContents)
         resizeRowToContents(from.row());
     QModelIndex next;
@@ -405,6 +408,7 @@ void ZKTTableView::mousePressEvent(QMouseEvent *event)
     pressPosition_.reset();
     if (reorderable_ && event->button() == Qt::LeftButton && indexAt(event->pos()).isValid())
         pressPosition_ = event->pos();
+    isPressOnClosedCell_ = closedCell_.isValid() && indexAt(event->pos()) == closedCell_;
     QTableView::mousePressEvent(event);
 }
 
@@ -423,8 +427,13 @@ void ZKTTableView::mouseMoveEvent(QMouseEvent *event)
 void ZKTTableView::mouseReleaseEvent(QMouseEvent *event)
 {
     pressPosition_.reset();
-    if (dropRow_ < 0)
-        return QTableView::mouseReleaseEvent(event);
+    if (dropRow_ < 0) {
+        QTableView::mouseReleaseEvent(event);
+        // Qt ignores a click that closes the editor of the same cell, also on its check box.
+        if (std::exchange(isPressOnClosedCell_, false))
+            edit(indexAt(event->pos()), NoEditTriggers, event);
+        return;
+    }
     viewport()->update();
     if (const int destination = std::exchange(dropRow_, -1); !selectedRows().isEmpty())
         moveSelectedRows(destination);

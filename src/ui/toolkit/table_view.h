@@ -85,6 +85,8 @@ private:
     bool rowLines_ = false;
     bool reorderable_ = false;
     bool hasEditorMoved_ = false;
+    QPersistentModelIndex closedCell_;   // whose editor was closed by the event that is being handled
+    bool isPressOnClosedCell_ = false;
     std::optional<QPoint> pressPosition_;   // where a drag may begin
     int dropRow_ = -1;
 };

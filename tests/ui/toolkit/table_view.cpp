@@ -6,6 +6,7 @@
 #include "ui/toolkit/rating_stars.h"
 #include "ui/toolkit/sheets.h"
 #include "ui/toolkit/text_edit.h"
+#include "ui/toolkit/theme.h"
 
 #include <QAccessible>
 #include <QApplication>
@@ -178,6 +179,19 @@ TEST_F(TableView, SpaceTogglesSelectedRowsAndDigitsSetTheRating)
     table->setCurrentIndex(model.index(0, Rating));
     type("4");
     EXPECT_EQ(cell(0, Rating).data(Qt::EditRole).toDouble(), 8);
+}
+
+TEST_F(TableView, AClickOnACheckBoxAlsoClosesTheEditorBesideIt)
+{
+    cell(1, Title).setCheckable(true);
+    table->beginEdit(1, Title);
+    type("new");
+    const QRect area = table->visualRect(model.index(1, Title));
+    QTest::mouseClick(table->viewport(), Qt::LeftButton, {},
+                      QPoint(area.left() + scaled(12), area.center().y()));
+    EXPECT_EQ(cell(1, Title).text(), "new");
+    EXPECT_EQ(cell(1, Title).checkState(), Qt::Checked);
+    EXPECT_FALSE(table->isEditing());
 }
 
 TEST_F(TableView, HomeAndEndMoveBetweenRows)
