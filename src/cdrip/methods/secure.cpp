@@ -75,7 +75,7 @@ TrackReadResult clRipperSecure::ReadAllPasses()
     readResult.Result.Secure = !unrecoverable_.empty() || cacheNotEmptied_ ? SecureStatus::Insecure
                                : badFrames_ > 0 ? SecureStatus::SecureAfterReReading
                                                 : SecureStatus::Secure;
-    readResult.IsOnlyCacheDoubted = unrecoverable_.empty() && cacheNotEmptied_;
+    readResult.IsOnlyCacheDoubted = badFrames_ == 0 && cacheNotEmptied_;
     return readResult;
 }
 
