@@ -223,7 +223,14 @@ TEST_F(Conversion, DeletesOnlySourcesThatTheOutputsHoldCompletely)
     files.Run(create);
     EXPECT_EQ(convert({single("a.flac")}, L"Wave", {copying, {L"Reverse", L""}}),
               "a.flac a.wav b.flac b.wav\n1");
-    // Effects that leave out some of the audio. Only silence is no loss.
+    // Effects that leave out some of the audio. Only silence is no loss, but quiet music is.
+    for (const ChainEffect &effect :
+         DSPChain{{L"Trim Silence", L""}, {L"Audio CD - Hidden Track Silence Removal", L""}}) {
+        files.Run(create + "sox -n -r 44100 -b 16 quiet.wav synth 30 sine vol 0.001; sox quiet.wav a.wav "
+                           "x.wav; mv x.wav a.wav; rm quiet.wav");
+        EXPECT_EQ(convert({single("a.wav")}, L"FLAC", {effect}), "a.flac a.wav b.flac b.wav\n1")
+            << PathToOS(effect.Path);
+    }
     for (const ChainEffect &effect : DSPChain{{L"Maximum Length", L"-lengthms=50"},
                                               {L"Trim", L"-lengthms=50"},
                                               {L"Grabber", L"-lengthms=50"},

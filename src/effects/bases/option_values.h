@@ -49,3 +49,6 @@ inline double SilenceLevel(const XListElementValue &options)
 {
     return DecibelsToFactor(NonZeroOption(options, L"dbsilence", -54));
 }
+
+// Samples up to this magnitude are the dither of silence, not quiet music.
+constexpr double InaudibleLevel = 1.0 / (1 << 14);

@@ -14,6 +14,7 @@ bool clDSP_HiddenTrackSilence::Begin(STQxEncoderFluid &conversion, const XListEl
     searchEnd_ = input_.MSToBytes(std::max<int64_t>(conversion.Info->Lengthmsec - marginMs, 0));
     silentBytes_ = 0;
     deletingSince_.Clear();
+    hasCut_ = false;
     return true;
 }
 
@@ -30,12 +31,13 @@ bool clDSP_HiddenTrackSilence::Process(STQxAudioBlock &block)
     const bool isDeleting = !deletingSince_.IsEmpty();
     if (!block.Length || (!isDeleting && (position_ < searchStart_ || position_ > searchEnd_)))
         return true;
-    const int64_t silent = input_.AlignBytes(
-        static_cast<int64_t>(input_.SamplesToBytes(CountSilentSamplesAtEnd(ReadSamples(block)))));
+    const std::vector<double> &samples = ReadSamples(block);
+    const int64_t silent =
+        input_.AlignBytes(static_cast<int64_t>(input_.SamplesToBytes(CountSilentSamplesAtEnd(samples))));
     const bool isAllSilent = silent == block.Length;
     if (isDeleting) {
         if (isAllSilent)
-            block.Length = 0;
+            RemoveEnd(block, samples, block.Length);
         else
             ReportDeleted(L"");
         return true;
@@ -44,9 +46,18 @@ bool clDSP_HiddenTrackSilence::Process(STQxAudioBlock &block)
     if (silentBytes_ >= window_) {
         deletingSince_ = PositionText();
         silentBytes_ = 0;
-        block.Length -= static_cast<uint32_t>(std::min<int64_t>(window_, block.Length));
+        RemoveEnd(block, samples, std::min<int64_t>(window_, block.Length));
     }
     return true;
+}
+
+void clDSP_HiddenTrackSilence::RemoveEnd(STQxAudioBlock &block, std::span<const double> samples,
+                                         int64_t bytes)
+{
+    block.Length -= static_cast<uint32_t>(bytes);
+    hasCut_ =
+        hasCut_ || (!digital_ && std::ranges::any_of(samples.subspan(input_.BytesToSamples(block.Length)),
+                                                     [](double x) { return std::abs(x) > InaudibleLevel; }));
 }
 
 bool clDSP_HiddenTrackSilence::EndConversion(STQxEncoderFluid &)

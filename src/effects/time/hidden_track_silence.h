@@ -12,7 +12,7 @@ public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
         return name == Property::HasUnknownLength || name == Property::MovesAudio ||
-               BlockEffect::Get(name, value);
+               (name == Property::HasCutAudio ? hasCut_ : BlockEffect::Get(name, value));
     }
 
 protected:
@@ -21,10 +21,12 @@ protected:
 
 private:
     size_t CountSilentSamplesAtEnd(const std::vector<double> &samples) const;
+    void RemoveEnd(STQxAudioBlock &block, std::span<const double> samples, int64_t bytes);
     XStr PositionText() const;
     void ReportDeleted(const wchar_t *suffix);
 
     bool digital_ = false;   // silence means that all samples are equal
+    bool hasCut_ = false;    // more than inaudible samples
     double level_ = 0;
     int64_t window_ = 0;   // in bytes, like the next three
     int64_t searchStart_ = 0;

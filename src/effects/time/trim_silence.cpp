@@ -54,11 +54,17 @@ std::optional<int64_t> MeasureSilence(RenderedAudio &audio, const SoundTest &tes
 
 bool clDSP_TrimSilence::Process(RenderedAudio &audio, const XListElementValue &options)
 {
-    const SoundTest test = ChooseTest(audio, options);
+    const SoundTest test = ChooseTest(audio, options), audible = {InaudibleLevel, 1, 1};
+    const auto chooseCut = [&](bool atEnd) {
+        const int64_t cut = MeasureSilence(audio, test, atEnd).value_or(0);
+        hasCut_ = hasCut_ || MeasureSilence(audio, audible, atEnd).value_or(cut) < cut;
+        return cut;
+    };
+    hasCut_ = false;
     if (!options.Contains(L"noend"))
-        audio.Truncate(audio.Frames() - MeasureSilence(audio, test, true).value_or(0));
+        audio.Truncate(audio.Frames() - chooseCut(true));
     if (!options.Contains(L"nobegin")) {
-        const int64_t start = MeasureSilence(audio, test, false).value_or(0), kept = audio.Frames() - start;
+        const int64_t start = chooseCut(false), kept = audio.Frames() - start;
         movesAudio_ = start > 0;
         audio.Copy(start, 0, kept);
         audio.Truncate(kept);

@@ -9,7 +9,9 @@ class clDSP_TrimSilence : public FileEffect
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == Property::MovesAudio ? movesAudio_ : FileEffect::Get(name, value);
+        return name == Property::MovesAudio    ? movesAudio_
+               : name == Property::HasCutAudio ? hasCut_
+                                               : FileEffect::Get(name, value);
     }
 
 protected:
@@ -17,4 +19,5 @@ protected:
 
 private:
     bool movesAudio_ = false;
+    bool hasCut_ = false;   // more than inaudible samples
 };
