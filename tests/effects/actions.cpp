@@ -364,6 +364,17 @@ TEST_F(Actions, KeepTheSongsOfAnotherDiscInAPlaylist)
               "1.wv\n2.wv\n3.wv\nB.m3u\n1.wv\r\n2.wv\r\n3.wv\n");
 }
 
+TEST_F(Actions, SortAPlaylistByDiscs)
+{
+    folder.Run("for disc in 1 2 3; do for i in 1 2; do flac -s -T album=B -T discnumber=$disc/3 in.wav -o "
+               "in/$i-$disc.flac; done; done");
+    for (const std::string disc : {"2", "1", "3"})
+        EXPECT_TRUE(RunBatch({"1-" + disc + ".flac", "2-" + disc + ".flac"}, L"WavPack",
+                             {{L"Playlist Writer", L""}}));
+    EXPECT_EQ(folder.Run("cd out; ls *.m3u; grep -v '^#' B.m3u"),
+              "B.m3u\n1-1.wv\r\n2-1.wv\r\n1-2.wv\r\n2-2.wv\r\n1-3.wv\r\n2-3.wv\n");
+}
+
 TEST_F(Actions, WriteAPlaylistOfTheirOwnForAnotherFormat)
 {
     folder.Run("for i in 1 2; do flac -s -T album=B -T title=T$i in.wav -o in/$i.flac; done");

@@ -17,6 +17,7 @@
 #include "tags/playlists/pls.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 namespace
@@ -58,7 +59,7 @@ NTag MakeEntry(const XListElementValue &options, const XStr &output, const NTag 
     entry.Add(L"filename", output);
     entry.Add(L"title", ExpandNamingPattern(TextOption(options, L"titles", L"[title]"), tags));
     entry.Add(L"length", tags.GetValue(L"LenMS"));
-    for (const wchar_t *name : {L"artist", L"album artist"})
+    for (const wchar_t *name : {L"artist", L"album artist", L"album", L"disc"})
         entry.Add(name, tags.GetValue(name));
     return entry;
 }
@@ -80,30 +81,58 @@ Playlist ReadPlaylist(const XStr &path)
     return isRead ? entries : Playlist();
 }
 
+XStr PathOf(const NTag &entry)
+{
+    return entry.GetValue(L"filename");
+}
+
+// Returns whether a new song comes before an older one: by their names, but the discs of an album that lie in
+// one folder follow each other.
+bool IsBefore(const NTag &song, const XStr &old)
+{
+    const XStr path = PathOf(song), discText = song.GetValue(L"disc");
+    const int64_t disc = NamingNumberPart(discText, false).ToInt64(),
+                  discs = std::max(disc, NamingNumberPart(discText, true).ToInt64());
+    if (discs > 1 && GetParentFolder(path) == GetParentFolder(old)) {
+        const NTag tags = QXMediaFileInfo::readLiteInfoFromFile(old).IDTags;
+        const int64_t oldDisc = tags.GetValue(L"disc").ToInt64();
+        if (oldDisc > 0 && oldDisc != disc && tags.GetValue(L"album") == song.GetValue(L"album"))
+            return disc < oldDisc;
+    }
+    return FoldCase(path).Text() < FoldCase(old).Text();
+}
+
 // Adds the older entries whose files still exist. They may belong to another disc of the album, or to tracks
-// that were not ripped again. They keep their order; among songs that the old playlist lacks, the names
-// decide. A song that was only converted to another format is not listed twice.
+// that were not ripped again. They keep their order. A song that was only converted to another format is not
+// listed twice.
 void AddOlderEntries(Playlist &entries, const Playlist &old)
 {
-    const auto nameOf = [](const NTag &entry) { return entry.GetValue(L"filename"); };
-    const auto songOf = [&](const NTag &entry) { return RemoveFileExtension(nameOf(entry)); };
-    const auto isBefore = [&](const NTag &a, const NTag &b) {
-        return FoldCase(nameOf(a)).Text() < FoldCase(nameOf(b)).Text();
-    };
-    const auto isOld = [&](const NTag &entry) {
-        return std::ranges::find(old, songOf(entry), songOf) != old.end();
-    };
-    auto next = entries.begin();
+    const auto songOf = [](const NTag &entry) { return RemoveFileExtension(PathOf(entry)); };
+    std::map<XStr, size_t> places;   // of the new songs
+    for (size_t i = 0; i < entries.size(); ++i)
+        places.emplace(songOf(entries[i]), i);
+    std::set<XStr> oldSongs;
+    for (const NTag &entry : old)
+        oldSongs.insert(songOf(entry));
+
+    Playlist merged;
+    size_t next = 0;
+    const auto takeNext = [&] { merged.push_back(std::move(entries[next++])); };
     for (const NTag &entry : old) {
-        const auto present = std::ranges::find(entries, songOf(entry), songOf);
-        if (present != entries.end()) {
-            next = std::next(present);
-        } else if (FileExists(nameOf(entry)) || nameOf(entry).Contains(L"://")) {
-            while (next != entries.end() && !isOld(*next) && isBefore(*next, entry))
-                ++next;
-            next = std::next(entries.insert(next, entry));
+        const XStr path = PathOf(entry);
+        if (const auto place = places.find(songOf(entry)); place != places.end()) {
+            while (next <= place->second)
+                takeNext();
+        } else if (FileExists(path) || path.Contains(L"://")) {
+            while (next < entries.size() && !oldSongs.contains(songOf(entries[next])) &&
+                   IsBefore(entries[next], path))
+                takeNext();
+            merged.push_back(entry);
         }
     }
+    while (next < entries.size())
+        takeNext();
+    entries = std::move(merged);
 }
 
 // Returns whether the playlist lists the files of another encoder: the same songs in another folder, or songs
@@ -112,14 +141,14 @@ bool IsOfOtherEncoder(const Playlist &entries, const Playlist &playlist)
 {
     std::set<XStr> names, titles, extensions;
     for (const NTag &entry : entries) {
-        const XStr name = entry.GetValue(L"filename");
+        const XStr name = PathOf(entry);
         names.insert(name);
         titles.insert(GetFileTitle(name));
         extensions.insert(FoldCase(GetFileExtension(name)));
     }
     bool sharesTitle = false, sharesFormat = false, hasFile = false;
     for (const NTag &entry : playlist) {
-        const XStr name = entry.GetValue(L"filename");
+        const XStr name = PathOf(entry);
         if (names.contains(name))
             return false;
         if (!FileExists(name))
@@ -135,16 +164,15 @@ bool IsOfOtherEncoder(const Playlist &entries, const Playlist &playlist)
 // user has refused to replace it, it must consist of some of these entries.
 bool IsCompletedBy(Playlist entries, Playlist old, bool isRefused)
 {
-    const auto nameOf = [](const NTag &entry) { return entry.GetValue(L"filename"); };
     if (!isRefused) {
         AddOlderEntries(entries, old);
-        std::erase_if(old, [&](const NTag &entry) {
-            return nameOf(entry).StartsWith(L"/") && !FileExists(nameOf(entry));
+        std::erase_if(old, [](const NTag &entry) {
+            return PathOf(entry).StartsWith(L"/") && !FileExists(PathOf(entry));
         });
     }
     size_t found = 0;
     for (const NTag &entry : entries)
-        if (found < old.size() && nameOf(old[found]) == nameOf(entry))
+        if (found < old.size() && PathOf(old[found]) == PathOf(entry))
             ++found;
     return found > 0 && found == old.size();
 }
