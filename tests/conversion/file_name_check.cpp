@@ -292,6 +292,17 @@ TEST(FileNameCheck, RecognisesSongsWithoutTags)
     EXPECT_THAT(plan({"c/1.wav"}), testing::ElementsAre("1 (3).mp3"));
 }
 
+// Such tones average out at the low sample rate of the comparison.
+TEST(FileNameCheck, RecognisesTestTones)
+{
+    const SettingsFolder files;
+    files.Run("mkdir out; for kHz in 1 2 4 10; do sox -n -r 44100 -c 2 -b 16 $kHz.wav synth 10 sine ${kHz}k; "
+              "lame --quiet -V6 $kHz.wav out/$kHz.mp3; done");
+    EXPECT_THAT(PlanNames(files, Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[origfilename]"),
+                          {"1.wav", "2.wav", "4.wav", "10.wav"}),
+                testing::ElementsAre("1.mp3", "2.mp3", "4.mp3", "10.mp3"));
+}
+
 // An existing file keeps its name, and another song gets one of its own, however alike they are.
 TEST(FileNameCheck, NumbersNewSongsBesideExistingOnes)
 {

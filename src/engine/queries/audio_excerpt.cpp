@@ -14,6 +14,11 @@ namespace
 
 constexpr size_t Rate = 2000;
 
+double Energy(std::span<const float> samples)
+{
+    return std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.0);
+}
+
 // Averages all samples of all channels that fall into one sample of the low rate. The first channel counts
 // more, since channels of opposite phase would otherwise add up to silence.
 class Averager
@@ -32,9 +37,21 @@ public:
                 count_ = 0;
             }
             const float *const first = values + frame * channels;
-            sum_ += *first + std::accumulate(first, first + channels, 0.0F);
+            const float sum = *first + std::accumulate(first, first + channels, 0.0F);
+            sum_ += sum;
             count_ += channels;
+            const double average = sum / static_cast<double>(channels);
+            energy_ += average * average;
         }
+    }
+
+    // Returns whether nearly all of the audio averages out, as tones at multiples of the low rate do. Only
+    // the noise of the encoder remains.
+    bool IsOnlyNoiseLeft() const
+    {
+        constexpr double minShare = 1e-5;
+        const double left = Energy(samples_) / static_cast<double>(std::max<size_t>(samples_.size(), 1));
+        return left < minShare * energy_ / static_cast<double>(std::max<uint64_t>(frames_, 1));
     }
 
 private:
@@ -42,6 +59,7 @@ private:
     uint64_t frames_ = 0;
     float sum_ = 0;
     size_t count_ = 0;
+    double energy_ = 0;
 };
 
 // A constant offset, as some sound cards record it, would make all audio look alike.
@@ -51,11 +69,6 @@ void RemoveOffset(std::vector<float> &samples)
     const auto offset = static_cast<float>(sum / static_cast<double>(std::max<size_t>(samples.size(), 1)));
     for (float &sample : samples)
         sample -= offset;
-}
-
-double Energy(std::span<const float> samples)
-{
-    return std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.0);
 }
 
 }   // namespace
@@ -87,6 +100,8 @@ AudioExcerpt::AudioExcerpt(const XStr &path, int64_t startMs, int64_t lengthMs)
         averager.Add(samples);
     }
     RemoveOffset(samples_);
+    if (averager.IsOnlyNoiseLeft())
+        samples_.clear();
 }
 
 // Encoders may shift the audio a little, so several positions are tried.

@@ -51,7 +51,8 @@ XStr DescribeEncoder(const XStr &encoder)
 void UpdateConversionTags(NTag &tags, const WorkerOptions &options, const NTag &properties,
                           const XStr &encoderOptions)
 {
-    tags.RemoveByName(L"Encoding Tool");
+    for (const wchar_t *const name : {L"Encoding Tool", L"ENCODER_OPTIONS", L"EncodingSettings"})
+        tags.RemoveByName(name);   // by other programs, about the source's encoder
     UpdateSource(tags, properties, options.Source);
     Update(tags, L"Encoded By", GetAppDisplayName() + L", " + GetAppVersion());
     if (options.Encoder == QXEncoderDesc::strMultiEncoder) {
