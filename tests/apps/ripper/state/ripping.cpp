@@ -104,6 +104,35 @@ TEST_F(Ripping, KeepsFilesOfUnknownDiscsApart)
     EXPECT_FALSE(names.entries[0].destination.Contains(L"Unknown Disc"));
 }
 
+TEST_F(Ripping, KeepsTheSongsOfOtherDiscsByDefault)
+{
+    settings.setNaming(L"[title]");
+    setValues(L"Title", L"Same|First Disc|Other Album|No Number|No Tags|New");
+    setValues(L"Album", L"Box|Box|Box|Box|Box|Box");
+    setValues(L"Disc", L"2/3|2/3|2/3|2/3|2/3|2/3");
+    folder.Run(
+        "mkdir -p home/Music; cd home/Music; touch 'No Tags.flac'\n"
+        "make() { ffmpeg -v error -f lavfi -i sine=d=0.1 -metadata \"$2\" -metadata \"$3\" \"$1.flac\"; }\n"
+        "make Same album=box disc=02\n"
+        "make 'First Disc' album=Box disc=1/3\n"
+        "make 'Other Album' album=Crate disc=2/3\n"
+        "make 'No Number' album=Box disc=");
+    ASSERT_EQ(plan(), L"");
+    EXPECT_EQ(names.alreadyExists.size(), 5u);
+    const auto checks = [this] {
+        std::vector<bool> all;
+        for (const ZKTCheckFileNamesEntry &entry : names.entries)
+            all.push_back(entry.checked);
+        return all;
+    };
+    EXPECT_THAT(checks(), testing::ElementsAre(true, false, false, true, true, true));
+
+    // An effect gives the files of this disc the other name.
+    settings.setDspArgs(WriteDSPChain({{L"ID Tag Processing", L"-add0=album=Crate"}}));
+    ASSERT_EQ(plan(), L"");
+    EXPECT_THAT(checks(), testing::ElementsAre(false, false, true, false, true, true));
+}
+
 TEST_F(Ripping, DetectsAnExistingDiscImage)
 {
     setValues(L"Artist", L"A|A|A|A|A|A");

@@ -4,9 +4,11 @@
 #include "core/files/files.h"
 #include "core/files/paths.h"
 #include "core/text/letter_case.h"
+#include "naming/variables.h"
 
 #include <algorithm>
 #include <cerrno>
+#include <map>
 
 namespace
 {
@@ -46,6 +48,35 @@ std::optional<XStr> findPath(ZKTMultiEncEntry &output, const PlannedTrack &track
     const std::optional<XStr> path =
         output.fileNaming.fullPathForSource({}, &track.info, output.outputExtension());
     return path ? std::optional(fixDuplicateName(*path, usedPaths, track.number)) : std::nullopt;
+}
+
+bool isOfOtherDisc(const NTag &file, const NTag &track)
+{
+    const int64_t disc = file.GetValue(L"Disc").ToInt64();
+    const XStr album = file.GetValue(L"Album");
+    return (disc > 0 && disc != std::max<int64_t>(track.GetValue(L"Disc").ToInt64(), 1)) ||
+           (!album.IsEmpty() && !album.Equals(track.GetValue(L"Album"), true));
+}
+
+// The discs of a set may have songs with the same number and title. By default, none replaces that of another
+// disc. All tracks of a CD can be in one image, so each file is judged only once.
+void keepSongsOfOtherDiscs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks)
+{
+    std::map<XStr, bool> isKept;
+    for (ZKTCheckFileNamesEntry &entry : state.entries) {
+        const auto track = std::ranges::find(tracks, entry.userData, &PlannedTrack::index);
+        for (const XStr &path : entry.songs()) {
+            if (!state.alreadyExists.contains(path))
+                continue;
+            const auto [kept, isNew] = isKept.try_emplace(path);
+            if (isNew) {
+                NTag tags = track->writtenInfo.IDTags;
+                NamingApplyTagEffects(tags, WriteDSPChain(state.encoders[entry.encoder].dspEffects));
+                kept->second = isOfOtherDisc(QXMediaFileInfo::readLiteInfoFromFile(path).IDTags, tags);
+            }
+            entry.checked = entry.checked && !kept->second;
+        }
+    }
 }
 
 // Removes the results of the previous rip, and empty fields. The old checksum is kept for comparison.
@@ -103,6 +134,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
     }
     AddPlaylists(state, planned);
     state.updateExistingFiles();
+    keepSongsOfOtherDiscs(state, tracks);
     return {};
 }
 
