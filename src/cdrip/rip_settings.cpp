@@ -80,6 +80,8 @@ RipSettings RipSettings::Load(const XStr &profileKey, const CDDADrive &drive)
     settings.DisableTagWriting = key.Number(L"DisableTagWriting");
     settings.WriteTagElements = key.Text(L"WriteTagElements");
     settings.AlbumArtName = key.Text(L"AlbumArtStr", key.Number(L"AlbumArtFolderJPG") ? L"Folder.jpg" : L"");
+    settings.AlbumArtResize = static_cast<uint32_t>(key.Number(L"AlbumArtResize", 1000));
+    settings.AlbumArtResizeKB = static_cast<uint32_t>(key.Number(L"AlbumArtResizeKB", 750));
     LoadDrive(settings, drive);
     if (settings.Method == RippingMethod::Secure)
         LoadSecure(settings, key);

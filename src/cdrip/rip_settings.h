@@ -54,4 +54,7 @@ struct RipSettings {
     bool DisableTagWriting = false;
     XStr WriteTagElements;
     XStr AlbumArtName;   // the naming pattern of the cover file; empty: no file
+    // The limits of the pictures in tags and of the cover file. 0 means none.
+    uint32_t AlbumArtResize = 0;   // pixels
+    uint32_t AlbumArtResizeKB = 0;
 };

@@ -74,11 +74,11 @@ bool IsMeasuredField(std::wstring_view name)
 
 void ShrinkDiscArtwork(TrackTags &tracks, const XStr &profileKey)
 {
-    const auto limit = [&](const wchar_t *name, int32_t defaultValue) {
+    const auto limit = [&](const wchar_t *name, int32_t minimum) {
         const int32_t value = XRegistry::GetDWORD(name, SettingsHive, profileKey.c_str());
-        return static_cast<uint32_t>(value > 0 ? value : defaultValue);
+        return static_cast<uint32_t>(std::max(value, minimum));
     };
-    const uint32_t pixels = limit(L"AlbumArtResize", 1000), kilobytes = limit(L"AlbumArtResizeKB", 750);
+    const uint32_t pixels = limit(L"AlbumArtResize", 3000), kilobytes = limit(L"AlbumArtResizeKB", 5000);
 
     std::vector<XMem *> pictures;
     for (NTag &tag : tracks)

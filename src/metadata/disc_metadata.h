@@ -40,6 +40,7 @@ void SetCompilation(TrackTags &tracks, bool isCompilation);
 // and lookups do not replace them.
 bool IsMeasuredField(std::wstring_view name);
 
-// Reduces the pictures to the limits of the ripper profile with this settings key. A picture that several
-// tracks share is only processed once.
+// Reduces pictures that are too large to be kept for each track, unless the ripper profile with this settings
+// key allows them. The smaller limits of a profile only apply to what a rip writes, so that the next one can
+// use another profile. A picture that several tracks share is only processed once.
 void ShrinkDiscArtwork(TrackTags &tracks, const XStr &profileKey);

@@ -256,7 +256,6 @@ MetaLookupResult clMetaData::Lookup(const DiscRecord &disc, const MetaLookupSpec
         ApplyFound(disc, std::move(found), hasNames ? existing : std::max(existing, ExistingText::Replaced),
                    metadata);
     }
-    ShrinkDiscArtwork(metadata.Tracks, spec.ProfileKey);
     result.Found = true;
     if (status.OnHaveAnyMeta)
         status.OnHaveAnyMeta();

@@ -27,7 +27,7 @@ struct MetaLookupSpec {
     bool PreferExisting = false;   // only fill in missing fields
     bool Instant = false;          // only use the cache or CD-Text; no network, no threads
     bool Forced = false;           // requested by the user: ignore the cache, and replace typed text
-    XStr ProfileKey = {};          // the settings key of the ripper profile with the rules and picture limits
+    XStr ProfileKey = {};          // the settings key of the ripper profile with the rules
 };
 
 // Optional callbacks. They are called on the thread that runs the lookup.
@@ -60,9 +60,8 @@ public:
     static bool SetIntelligentLookup(bool on);
     static bool IsOnlineProvider(std::wstring_view name);
 
-    // Queries the providers in parallel, merges the results into `metadata` and reduces its pictures.
-    // Blocks. An abort, by the event or without one of the thread, does not throw: the lookup ends
-    // with the results that it has.
+    // Queries the providers in parallel, and merges the results into `metadata`. Blocks. An abort, by the
+    // event or without one of the thread, does not throw: the lookup ends with the results that it has.
     static MetaLookupResult Lookup(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadata &metadata,
                                    const MetaLookupStatus &status = {}, const XEvent *abort = nullptr);
 

@@ -58,7 +58,7 @@ TEST_F(Lookups, FindTitlesAndARedirectedCover)
 {
     server.AddAlbum(disc, {.Title = "..", .Artist = "AC/DC", .Cover = MakePicture(300, 200), .Id = "a/../b"});
     server.SetReply("/release/a/../b/front-1200", HttpReply(404));
-    SetInProfile(L"AlbumArtResize", 150);
+    SetInProfile(L"AlbumArtResize", 150);   // only limits what a rip writes
     const MetaLookupResult result = Lookup();
     EXPECT_TRUE(result.Found);
     EXPECT_EQ(result.Failures.Join(L"; "), L"");
@@ -72,7 +72,7 @@ TEST_F(Lookups, FindTitlesAndARedirectedCover)
     const ArtworkList pictures = artWorkElems(metadata.Tracks[2]);
     ASSERT_EQ(pictures.size(), 1u);
     EXPECT_TRUE(pictures[0].isFrontCover());
-    EXPECT_EQ(pictures[0].artworkInfoLines()[0], L"150 x 100");
+    EXPECT_EQ(pictures[0].artworkInfoLines()[0], L"300 x 200");
     EXPECT_EQ(server.Requests("/release/").at(0).Target, "/release/a%2F%2E%2E%2Fb/front-1200");
     EXPECT_THAT(server.Requests()[0].Header("user-agent"),
                 testing::MatchesRegex(R"(Vellumsong/[0-9.]+ \( .+@.+ \))"));

@@ -11,6 +11,7 @@
 #include "core/text/options.h"
 #include "core/text/text_tools.h"
 #include "engine/queries/encoder_descriptor.h"
+#include "images/image_bytes.h"
 #include "metadata/disc_ids.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
@@ -82,6 +83,8 @@ NTag BuildRipTags(NTag tags, uint32_t frames, const STTrackEncoder &output, cons
     const bool hasPreEmphasis = tags.TakeValue(L"_TrackTechnical").Contains(L"Pre-Emphasis");
     MarkWork(tags);
     RemoveUnselected(tags, chosen);
+    // A picture that can't be decoded stays as it is.
+    (void)ShrinkTagArtwork(tags, settings.AlbumArtResize, settings.AlbumArtResizeKB);
 
     const auto add = [&](const wchar_t *element, const XStr &value, const wchar_t *field = nullptr) {
         if (chosen.Find(element) && !value.IsEmpty())
@@ -186,6 +189,7 @@ XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rip
     if (!rip.CoversWritten.insert(path).second)
         return {};
     XMem picture = cover->Data;
+    ShrinkImageBytes(picture, rip.Settings.AlbumArtResize, rip.Settings.AlbumArtResizeKB);
     EnsureJPEGArt(picture);
     if (CreateFolderPath(GetParentFolder(path)) && SaveCover(picture, path, discId))
         return {};

@@ -30,7 +30,7 @@ class CDRipperAlbumArtHandler : public QWidget
     Q_OBJECT
 
 public:
-    // `profileKey` returns the settings key of the current ripper profile, which limits the size of pictures.
+    // `profileKey` returns the settings key of the current ripper profile, for ShrinkDiscArtwork.
     explicit CDRipperAlbumArtHandler(std::function<XStr()> profileKey, QWidget *parent = nullptr);
 
     // Both take the tags of the first audio track. Call the first function after a disc was inserted or
@@ -44,8 +44,7 @@ public:
     bool albumArtImageDropped(const QMimeData *data);
 
 Q_SIGNALS:
-    // The user changed the pictures. They already have the size limits of the profile; store them in every
-    // track with setArtworks.
+    // The user changed the pictures. Store them in every track with setArtworks.
     void artworkEdited(const ArtworkList &pictures);
 
 private:

@@ -106,9 +106,9 @@ protected:
     CDRipperAlbumArtHandler handler{[] { return BuildSettingsKeyPath(L"\\Profile"); }};
 };
 
-TEST_F(AlbumArt, AcceptsDroppedPicturesByContentAndScalesThemDown)
+TEST_F(AlbumArt, AcceptsDroppedPicturesByContentAndScalesHugeOnesDown)
 {
-    folder.Write("cover\xFF.txt", MakePicture(1200, 600));
+    folder.Write("cover\xFF.txt", MakePicture(3600, 1800));
     folder.Write("text.jpg", {'h', 'i'});
     folder.Run("mkfifo pipe.jpg");
     checkLooks(&handler, "album-art-empty");
@@ -118,7 +118,7 @@ TEST_F(AlbumArt, AcceptsDroppedPicturesByContentAndScalesThemDown)
     EXPECT_FALSE(drop("cover\xFF.txt"));
     handler.setEditable(true);
     EXPECT_TRUE(drop("cover\xFF.txt"));
-    EXPECT_TRUE(waitUntil([&] { return coverSize() == L"1000 x 500"; }));
+    EXPECT_TRUE(waitUntil([&] { return coverSize() == L"3000 x 1500"; }));
     checkLooks(&handler, "album-art");
 
     command("removeArt");

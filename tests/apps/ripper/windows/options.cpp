@@ -264,16 +264,29 @@ TEST_F(Options, ForReadingTheDiscApplyWhenItIsInserted)
     ripAgain();
     EXPECT_FALSE(audioOf(firstTrack()) == disc.TrackAudio(1));
 
-    choose({{L"PreventHTOA", true},
-            {L"NoTrackTechnical", false},
-            {L"NoDeemphasis", false},
-            {L"AlbumArtResize", L"120"}});
+    choose({{L"PreventHTOA", true}, {L"NoTrackTechnical", false}, {L"NoDeemphasis", false}});
     reinsertDisc();
     EXPECT_EQ(cell(0, TrackColumn::Check), "1");
     EXPECT_EQ(cell(1, TrackColumn::Gap), "");
     ripAgain();
     EXPECT_TRUE(audioOf(firstTrack()) == disc.TrackAudio(1));
-    EXPECT_THAT(folder.Run("ffprobe 'home/" + album + "Folder.jpg'"), HasSubstr("120x120"));
+}
+
+TEST_F(Options, ShrinkCoversForOneRipOnly)
+{
+    openWithDisc();
+    const auto ripCovers = [this](const wchar_t *limit) {
+        choose({{L"AlbumArtResize", limit}});
+        ripAgain();
+        return folder.Run("cd 'home/" + album +
+                          "'; metaflac --export-picture-to=- 01*.flac | "
+                          "identify -format '%wx%h %m ' - Folder.jpg");
+    };
+    EXPECT_EQ(ripCovers(L"120"), "120x120 JPEG 120x120 JPEG ");
+    session().disc.editTags([](TrackTags &tags) { tags[0].SetValue(L"Comment", L"typed"); });
+    reinsertDisc();
+    EXPECT_EQ(ripCovers(L"200"), "200x200 JPEG 200x200 JPEG ");
+    EXPECT_THAT(tagsOfFirstTrack(), HasSubstr("typed")) << "the disc was not read from the cache";
 }
 
 TEST_F(Options, LookUpTheOffsetOfAKnownDriveAutomatically)

@@ -247,8 +247,7 @@ PageTable albumArtOptions()
                 numberWithUnit(L"AlbumArtResizeKB", L"Maximum &file size", 750, kilobytesTitle,
                                typedKilobytes, {100, 200, 300, 500, 750, 1000, 2000, 5000})
                     .withRange(1, 1'000'000),
-                noteField(
-                    L"A cover is shrunk when it is retrieved or added, and when its disc is inserted again."),
+                noteField(L"Applies to ripped files only: a disc keeps its cover for other profiles."),
                 group(L"file", L"Beside the Ripped Files"),
                 text(L"AlbumArtStr", L"&Write the cover as", {},
                      {L"(none)", L"Folder.jpg", L"Cover.jpg", L"[album].jpg", L"[artist] - [album].jpg"}),
