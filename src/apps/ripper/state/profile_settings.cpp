@@ -50,7 +50,7 @@ XStrList writableVolumes()
 
 ProfileSettings::ProfileSettings()
     : profile_(CDRipperProfile::currentProfile()), shownEncoding_(encodingSettings()),
-      shownLocation_(locationSettings())
+      shownLocation_(locationSettings()), shownTags_(tagSettings())
 {
     rememberNaming();
     runInBackground(this, [this] {
@@ -71,6 +71,11 @@ XStr ProfileSettings::encodingSettings() const
 XStr ProfileSettings::locationSettings() const
 {
     return profile_.fileNaming() + L"\n" + profile_.queryString(L"OutToPath");
+}
+
+XStr ProfileSettings::tagSettings() const
+{
+    return profile_.queryString(L"CustomTags") + L"\n" + profile_.queryString(L"WriteTagElements");
 }
 
 void ProfileSettings::emitChanged(bool stored)
@@ -98,6 +103,7 @@ void ProfileSettings::reload()
 {
     shownEncoding_ = encodingSettings();
     shownLocation_ = locationSettings();
+    shownTags_ = tagSettings();
     Q_EMIT profileChanged();
     Q_EMIT encoderChanged();
     Q_EMIT changed();
@@ -129,6 +135,8 @@ bool ProfileSettings::checkProfile()
         if (shownEncoding_ != encodingSettings() || shownLocation_ != locationSettings()) {
             reload();
             sinceRefresh_.start();
+        } else if (shownTags_ != tagSettings()) {
+            reload();
         }
         return true;
     }

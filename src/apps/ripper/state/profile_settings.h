@@ -23,10 +23,10 @@ public:
     void deleteProfile();   // deletes the current profile unless it is the only one
     // Changes to another profile and returns false if another window has deleted the current one. Otherwise,
     // the next setting would create it again with nothing else in it. If another window has changed its
-    // encoder, effects, naming or folder, the signals are emitted, so that this window shows them.
+    // encoder, effects, naming, folder or tags, the signals are emitted, so that this window shows them.
     bool checkProfile();
-    // Returns false if checkProfile has just found such changes: the click that activated the window may also
-    // have started the rip, before the user could see them.
+    // Returns false if checkProfile has just found such changes, except those of tags: the click that
+    // activated the window may also have started the rip, before the user could see them.
     bool wereShown() const { return !sinceRefresh_.isValid() || sinceRefresh_.hasExpired(500); }
 
     void setEncoderName(const XStr &name);
@@ -63,11 +63,13 @@ private:
     void emitChanged(bool stored);
     XStr encodingSettings() const;
     XStr locationSettings() const;
+    XStr tagSettings() const;
 
     CDRipperProfile profile_;
     // The settings when this window last showed or changed them.
     XStr shownEncoding_;
     XStr shownLocation_;
+    XStr shownTags_;
     QElapsedTimer sinceRefresh_;
     XStrList volumes_;
 };

@@ -160,3 +160,16 @@ TEST_F(Profiles, AddCustomTagsToTheShownDisc)
     settings.reload();
     EXPECT_EQ(values(L"My_Tag"), L"edited|a=b|a=b|a=b|a=b|a=b");
 }
+
+TEST_F(Profiles, TakeOverTheCustomTagsOfAnotherWindow)
+{
+    const auto chooseElsewhere = [this](const TextPairs &tags) {
+        XRegistry::SetString(joinCustomTags(tags), L"CustomTags", SettingsHive,
+                             settings.profile().registryKey().c_str());
+        EXPECT_TRUE(settings.checkProfile());
+        return values(L"Owner") + L" " + values(L"Shelf");
+    };
+    EXPECT_EQ(chooseElsewhere({{L"Owner", L"A"}, {L"Shelf", L"7"}}), L"A|A|A|A|A|A 7|7|7|7|7|7");
+    EXPECT_EQ(chooseElsewhere({{L"Owner", L"B"}}), L"B|B|B|B|B|B |||||");
+    EXPECT_TRUE(settings.wereShown()) << "the next rip would be refused";
+}
