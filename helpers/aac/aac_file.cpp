@@ -2,7 +2,10 @@
 
 #include "audio/wave_format.h"
 
+#include <algorithm>
+#include <random>
 #include <stdexcept>
+#include <vector>
 
 extern "C" {
 #include <libavutil/opt.h>
@@ -33,6 +36,7 @@ AACFile::AACFile(const AACOptions &options, uint32_t channels, uint32_t sampleRa
     stream->time_base = encoder_->time_base;
     Check(avio_open(&file->pb, url.c_str(), AVIO_FLAG_WRITE), options.Output.c_str());
     Check(avformat_write_header(file, nullptr), options.Output.c_str());
+    AddLead(channels);
 }
 
 void AACFile::OpenEncoder(const AACOptions &options, uint32_t channels, uint32_t sampleRate)
@@ -55,21 +59,38 @@ void AACFile::OpenEncoder(const AACOptions &options, uint32_t channels, uint32_t
     Check(avcodec_open2(encoder_.get(), codec, nullptr), "The encoder can't be used");
 }
 
+// The encoder distorts its first packet, and after complete silence it chooses a worse quality for the rest.
+// So it first gets some inaudible noise, which players skip like the rest of its delay.
+void AACFile::AddLead(uint32_t channels)
+{
+    constexpr double loudest = 2e-4;
+    std::minstd_rand generator;   // always makes the same noise
+    std::uniform_real_distribution<double> noise(-loudest, loudest);
+    std::vector<double> samples(FramesPerPacket * channels);
+    std::ranges::generate(samples, [&] { return noise(generator); });
+    Encode(samples.data(), FramesPerPacket, -static_cast<int64_t>(FramesPerPacket));
+}
+
 void AACFile::Add(const double *samples, size_t frames)
+{
+    Encode(samples, frames, static_cast<int64_t>(frames_));
+    frames_ += frames;
+}
+
+void AACFile::Encode(const double *samples, size_t frames, int64_t position)
 {
     const int channels = encoder_->ch_layout.nb_channels;
     av_frame_unref(frame_.get());
     frame_->format = encoder_->sample_fmt;
     frame_->ch_layout = encoder_->ch_layout;
     frame_->nb_samples = static_cast<int>(frames);
-    frame_->pts = static_cast<int64_t>(frames_);
+    frame_->pts = position;
     Check(av_frame_get_buffer(frame_.get(), 0), "No memory");
     for (int channel = 0; channel < channels; ++channel) {
         auto *const out = reinterpret_cast<float *>(frame_->extended_data[channel]);
         for (size_t i = 0; i < frames; ++i)
             out[i] = static_cast<float>(samples[i * channels + channel]);
     }
-    frames_ += frames;
     Encode(frame_.get());
 }
 
@@ -95,6 +116,6 @@ GaplessInfo AACFile::Finish()
     Encode(nullptr);
     Check(av_write_trailer(file_.get()), "The output can't be written");
     Check(avio_closep(&file_->pb), "The output can't be written");
-    const uint64_t delay = encoder_->initial_padding;
+    const uint64_t delay = encoder_->initial_padding + FramesPerPacket;
     return {delay, frames_, packets_ * FramesPerPacket - delay - frames_};
 }

@@ -21,6 +21,8 @@ public:
 
 private:
     void OpenEncoder(const AACOptions &options, uint32_t channels, uint32_t sampleRate);
+    void AddLead(uint32_t channels);
+    void Encode(const double *samples, size_t frames, int64_t position);
     void Encode(const AVFrame *frame);
 
     struct Deleter {

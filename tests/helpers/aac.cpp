@@ -73,6 +73,17 @@ TEST(AACProgram, WritesGaplessFilesOfTheRequestedBitRate)
     EXPECT_NE(folder.Run("ffprobe -v error 'my song.m4a' -show_entries format_tags=iTunNORM"), "");
 }
 
+// It would be heard between the songs of a live recording.
+TEST(AACProgram, StartsWithoutATick)
+{
+    const ScratchFolder folder;
+    folder.Run("sox -V1 -R -n -r 44100 -c 2 -b 16 a.wav synth 1 sine 300 sine 500 vol 0.5; sox a.wav a.raw;" +
+               Program + "-b 128000 -o a.m4a - < a.wav; ffmpeg -v error -i a.m4a -f s16le copy.raw");
+    std::vector<int16_t> start = ReadSamples(folder, "a.raw");
+    start.resize(2048);
+    EXPECT_LT(Difference(start, ReadSamples(folder, "copy.raw")), 0.005);
+}
+
 TEST(AACProgram, IgnoresAWrongLengthInTheHeader)
 {
     const ScratchFolder folder;
