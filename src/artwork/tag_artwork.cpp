@@ -81,6 +81,17 @@ void addPictures(ArtworkList &pictures, const ArtworkList &added)
                          [](const QXArtworkElem &picture) { return !picture.isFrontCover(); });
 }
 
+XStrList replaceableArtworkTypes(const ArtworkList &pictures)
+{
+    XStrList types;
+    for (const QXArtworkElem &picture : pictures)
+        if (PriorityOf(picture) > 0)
+            types.Add(FrontCoverType);
+        else if (isUniqueType(picture.artDescription))
+            types.Add(picture.artDescription);
+    return types;
+}
+
 std::span<const wchar_t *const> artworkTypes()
 {
     // clang-format off

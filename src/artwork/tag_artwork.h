@@ -14,6 +14,7 @@ void setArtworks(NTag &tag, const ArtworkList &pictures);   // replaces all pict
 const QXArtworkElem *findCover(const ArtworkList &pictures);
 void setFrontCover(ArtworkList &pictures, XMem bytes);
 void addPictures(ArtworkList &pictures, const ArtworkList &added);   // covers and icons replace the old ones
+XStrList replaceableArtworkTypes(const ArtworkList &pictures);       // adding one of these replaces a picture
 
 std::span<const wchar_t *const> artworkTypes();   // the types that the user can choose, in the order shown
 XStrList unusedArtworkTypes(const ArtworkList &pictures);   // the types that no picture has

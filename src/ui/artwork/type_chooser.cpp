@@ -6,6 +6,8 @@
 
 #include <QComboBox>
 
+#include <algorithm>
+
 ZKTChooseArtworkType::ZKTChooseArtworkType() : Sheet("Add Artwork"), types_(new QComboBox)
 {
     types_->setObjectName("type");
@@ -34,7 +36,7 @@ XStr ZKTChooseArtworkType::selectedEntry() const
     return toX(types_->currentText());
 }
 
-void pickAlbumArtType(QWidget *parent, const ArtworkList &existing,
+void pickAlbumArtType(QWidget *parent, const ArtworkList &existing, const XStrList &replacing,
                       std::function<void(const XStr &type)> chosen)
 {
     const XStrList types = unusedArtworkTypes(existing);
@@ -42,6 +44,10 @@ void pickAlbumArtType(QWidget *parent, const ArtworkList &existing,
         return tell(parent, "Cannot add more album artwork, please remove something first.");
     auto *chooser = new ZKTChooseArtworkType;
     chooser->setAvailableTypes(types);
+    const auto harmless =
+        std::ranges::find_if_not(types, [&](const XStr &type) { return replacing.Find(type); });
+    if (harmless != types.end())
+        chooser->setSelectedEntry(*harmless);
     runSheet(chooser, parent, [chooser, chosen = std::move(chosen)](int result) {
         if (result == 1)
             chosen(chooser->selectedEntry());

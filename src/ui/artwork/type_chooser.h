@@ -19,7 +19,7 @@ private:
     QComboBox *types_;
 };
 
-// Offers the types that no existing picture has, or reports that all types are used. Calls `chosen` only on
-// OK.
-void pickAlbumArtType(QWidget *parent, const ArtworkList &existing,
+// Offers the types that no existing picture has, or reports that all types are used. Suggests one that
+// is not in `replacing`, the types that would replace other pictures. Calls `chosen` only on OK.
+void pickAlbumArtType(QWidget *parent, const ArtworkList &existing, const XStrList &replacing,
                       std::function<void(const XStr &type)> chosen);

@@ -79,6 +79,12 @@ void ZKTEditArtworkHandler::addCells(int firstRow, int lastRow)
         }
         auto *const details = new PictureDetails(picture);
         table_->setIndexWidget(cell, details);
+        const auto showWhetherItReplaces = [&rows, cell, details] {
+            const QXArtworkElem *const shown = rows.pictureAt(cell.row());
+            details->setReplaces(shown && rows.replaceableTypes().Find(shown->artDescription));
+        };
+        showWhetherItReplaces();
+        connect(&rows, &TagTableModel::edited, details, showWhetherItReplaces);
         connect(details, &PictureDetails::typeChosen, this,
                 [&rows, cell](const XStr &type) { rows.setPictureType(cell.row(), type); });
         connect(details, &PictureDetails::showRequested, this,
@@ -163,15 +169,20 @@ void ZKTEditArtworkHandler::addArtFromData(XMem bytes, const XStr &type)
         add);
 }
 
+void ZKTEditArtworkHandler::chooseType(std::function<void(const XStr &type)> chosen)
+{
+    const TagTableModel &rows = context_.tags();
+    pickAlbumArtType(table_, rows.pictures(), rows.replaceableTypes(), std::move(chosen));
+}
+
 void ZKTEditArtworkHandler::addWithChosenType(XMem bytes)
 {
-    pickAlbumArtType(table_, context_.tags().pictures(),
-                     [this, bytes = std::move(bytes)](const XStr &type) { addArtFromData(bytes, type); });
+    chooseType([this, bytes = std::move(bytes)](const XStr &type) { addArtFromData(bytes, type); });
 }
 
 void ZKTEditArtworkHandler::addArtwork()
 {
-    pickAlbumArtType(table_, context_.tags().pictures(), [this](const XStr &type) {
+    chooseType([this](const XStr &type) {
         choosePictureFile(table_, startFolder(),
                           [this, type](XMem bytes) { addArtFromData(std::move(bytes), type); });
     });
@@ -182,7 +193,7 @@ void ZKTEditArtworkHandler::pasteArtworkFrom(const QMimeData *data)
     if (XMem bytes = kl_albumArtGetData(data); !bytes.empty())
         return addWithChosenType(std::move(bytes));
     if (const XStr link = kl_albumArtGetWebLink(data); !link.IsEmpty())
-        pickAlbumArtType(table_, context_.tags().pictures(), [this, link](const XStr &type) {
+        chooseType([this, link](const XStr &type) {
             downloadPicture(table_, link,
                             [this, type](XMem bytes) { addArtFromData(std::move(bytes), type); });
         });

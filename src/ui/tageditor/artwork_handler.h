@@ -29,6 +29,7 @@ private:
     void addCells(int firstRow, int lastRow);
     void addResizeCommandsTo(QMenu *menu);
     XStr startFolder() const;
+    void chooseType(std::function<void(const XStr &type)> chosen);
     void addWithChosenType(XMem bytes);
     void addArtFromData(XMem bytes, const XStr &type);
     void searchArtworkOnline();

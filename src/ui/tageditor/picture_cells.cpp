@@ -73,14 +73,15 @@ PictureDetails::PictureDetails(const QXArtworkElem &picture)
         types->addItem(toQ(picture.artDescription));
     types->setCurrentIndex(std::max(types->findText(toQ(picture.artDescription)), 0));
     const auto [pixels, bytes] = picture.artworkInfoLines();
-    auto *const lines = new Label(toQ(pixels + L"\n" + bytes), Tone::Secondary);
-    lines->setObjectName("pictureInfo");
+    info_ = toQ(pixels + L"\n" + bytes);
+    lines_ = new Label(info_, Tone::Secondary);
+    lines_->setObjectName("pictureInfo");
     QPushButton *const show = pushButton("showPicture", "Show", "eye");
     QPushButton *const save = pushButton("savePicture", "Save…", "download");
 
     QVBoxLayout *const column = cellLayout(this);
     column->addWidget(types, 0, Qt::AlignLeft);
-    column->addWidget(lines);
+    column->addWidget(lines_);
     column->addStretch();
     QHBoxLayout *const buttons = rowLayout();
     buttons->addWidget(show);
@@ -92,6 +93,11 @@ PictureDetails::PictureDetails(const QXArtworkElem &picture)
             [this, types] { Q_EMIT typeChosen(toX(types->currentText())); });
     connect(show, &QPushButton::clicked, this, &PictureDetails::showRequested);
     connect(save, &QPushButton::clicked, this, &PictureDetails::saveRequested);
+}
+
+void PictureDetails::setReplaces(bool replaces)
+{
+    lines_->setText(info_ + (replaces ? "\nReplaces the files' own picture of this type" : ""));
 }
 
 QWidget *differentPicturesNote(const QXArtworkElem &marker)

@@ -4,6 +4,8 @@
 
 #include <QWidget>
 
+class Label;
+
 // Widgets for the two cells of a picture's row in the tag editor.
 
 class PictureThumbnail : public QWidget
@@ -18,11 +20,16 @@ class PictureDetails : public QWidget
 
 public:
     explicit PictureDetails(const QXArtworkElem &picture);
+    void setReplaces(bool replaces);   // says whether files lose a picture of the same type
 
 Q_SIGNALS:
     void typeChosen(const XStr &type);
     void showRequested();
     void saveRequested();
+
+private:
+    QString info_;
+    Label *lines_;
 };
 
 // Replaces the details if the files have different pictures.

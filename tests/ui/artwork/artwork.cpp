@@ -49,7 +49,7 @@ TEST(TypeChooser, OffersOnlyUnusedTypes)
 {
     ArtworkList pictures{{FrontCoverType, {}, {1}}};
     XStr chosen;
-    pickAlbumArtType(nullptr, pictures, [&](const XStr &type) { chosen = type; });
+    pickAlbumArtType(nullptr, pictures, {}, [&](const XStr &type) { chosen = type; });
     QDialog *sheet = waitForSheet();
     checkLooks(sheet, "artwork-type");
     EXPECT_EQ(find<QComboBox>(sheet, "type")->count(), 18);
@@ -58,7 +58,7 @@ TEST(TypeChooser, OffersOnlyUnusedTypes)
 
     for (const XStr &type : unusedArtworkTypes(pictures))
         pictures.emplace_back(type, XStr(), XMem{1});
-    pickAlbumArtType(nullptr, pictures, [](const XStr &) { FAIL(); });
+    pickAlbumArtType(nullptr, pictures, {}, [](const XStr &) { FAIL(); });
     EXPECT_TRUE(textsOf(waitForSheet()).contains("Cannot add more album artwork"));
 }
 

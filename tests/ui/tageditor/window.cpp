@@ -294,6 +294,29 @@ TEST_F(TagEditorWindow, ImportsExportsAndResizesPictures)
     EXPECT_TRUE(textsOf(waitForSheet()).contains("could not be saved"));
 }
 
+TEST_F(TagEditorWindow, ReplacesDifferentCoversOnlyIfTheUserChoosesTo)
+{
+    makeFlac("music/1.flac");
+    makeFlac("music/2.flac", "--picture=new.png '--picture=4||||new.png'");
+    open();
+    ASSERT_TRUE(dropOn(table->viewport(), {path("old.png").c_str()}));
+    auto *const types = find<QComboBox>(waitForSheet(), "type");
+    EXPECT_EQ(types->currentText(), "Leaflet Page");
+    types->setCurrentText("Front Album Cover");
+    answer("OK");
+    ASSERT_TRUE(waitUntil([&] { return rows().pictures().size() == 2; }));
+    checkLooks(editor->window(), "tag-editor-replaced-covers");
+    EXPECT_TRUE(textsOf(editor).contains("Replaces the files' own"));
+
+    auto *const chosen = find<QComboBox>(editor, "pictureType");
+    chosen->setCurrentText("Media");
+    Q_EMIT chosen->activated(chosen->currentIndex());
+    EXPECT_FALSE(textsOf(editor).contains("Replaces the files' own"));
+    apply();
+    EXPECT_EQ(pictures("music/1.flac"), "3:600 6:600");
+    EXPECT_EQ(pictures("music/2.flac"), "3:64 4:64 6:600");
+}
+
 TEST_F(TagEditorWindow, FindsSuggestionsAndCoversOnline)
 {
     server.AddAlbum(MakeDisc({0, 1000}), {.Cover = MakePicture(500, 500, 30)});

@@ -58,9 +58,12 @@ void TagTableModel::importState(EditStates files)
     }
     removedNames_.Clear();
     deletedAll_ = false;
+    replaceableTypes_.Clear();
     std::vector<ArtworkList> lists;
-    for (const ZKTEditTagsIntermediate &file : files)
+    for (const ZKTEditTagsIntermediate &file : files) {
         lists.push_back(file.artwork);
+        replaceableTypes_.Append(replaceableArtworkTypes(file.artwork), false);
+    }
     pictures_ = QXArtworkElem::mergeMultiFileArtList(lists);
     endResetModel();
 }
@@ -138,6 +141,12 @@ void TagTableModel::deleteAllEntries()
 const QXArtworkElem *TagTableModel::pictureAt(int row) const
 {
     return row >= rowArtworkBase() && row < rowCount() ? &pictures_[row - rowArtworkBase()] : nullptr;
+}
+
+XStrList TagTableModel::replaceableTypes() const
+{
+    const bool keepsOwnPictures = std::ranges::any_of(pictures_, &QXArtworkElem::isDifferentArtworks);
+    return keepsOwnPictures ? replaceableTypes_ : XStrList();
 }
 
 void TagTableModel::addPicture(QXArtworkElem picture)

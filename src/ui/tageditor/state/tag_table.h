@@ -28,6 +28,8 @@ public:
     const ArtworkList &pictures() const { return pictures_; }
     const QXArtworkElem *pictureAt(int row) const;   // null for any other row
     int rowArtworkBase() const { return static_cast<int>(entries_.size()); }
+    // If the files keep their own pictures, adding one of these types replaces some of them.
+    XStrList replaceableTypes() const;
     void addPicture(QXArtworkElem picture);
     void setPictureType(int row, const XStr &type);
     void clearPictures();
@@ -56,4 +58,5 @@ private:
     XStrList removedNames_;
     bool deletedAll_ = false;
     ArtworkList pictures_;
+    XStrList replaceableTypes_;   // of the files' own pictures
 };
