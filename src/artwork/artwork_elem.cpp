@@ -3,8 +3,10 @@
 #include "core/text/number_format.h"
 #include "images/image.h"
 #include "images/image_bytes.h"
+#include "tags/artwork.h"
 
 #include <algorithm>
+#include <functional>
 
 QXArtworkElem::QXArtworkElem(XStr type, XStr description, XMem bytes)
     : artDescription(std::move(type)), subDescription(std::move(description))
@@ -20,6 +22,11 @@ XMem QXArtworkElem::content() const
 void QXArtworkElem::setContent(XMem bytes)
 {
     content_ = bytes.empty() ? nullptr : StorePicture(std::move(bytes));
+}
+
+bool QXArtworkElem::hasType() const
+{
+    return !artDescription.IsEmpty() && !artDescription.Equals(UndefinedPictureType, true);
 }
 
 bool QXArtworkElem::isFrontCover() const
@@ -82,9 +89,17 @@ ArtworkList QXArtworkElem::mergeMultiFileArtList(const std::vector<ArtworkList> 
 {
     if (files.empty())
         return {};
-    if (std::ranges::count(files, files.front()) == std::ssize(files))
-        return files.front();
-    return {differentArtworksElemV2()};
+    const auto countTypes = [](const ArtworkList &pictures) {
+        return std::ranges::count_if(pictures, std::mem_fn(&QXArtworkElem::hasType));
+    };
+    const ArtworkList &described = *std::ranges::max_element(files, {}, countTypes);
+    const auto isSame = [](const QXArtworkElem &own, const QXArtworkElem &other) {
+        return own == other ||
+               (!own.hasType() && own.subDescription.IsEmpty() && own.content_ == other.content_);
+    };
+    const bool areSame = std::ranges::all_of(
+        files, [&](const ArtworkList &pictures) { return std::ranges::equal(pictures, described, isSame); });
+    return areSame ? described : ArtworkList{differentArtworksElemV2()};
 }
 
 PixelSize QXArtworkElem::queryImageSizeOfImage(const XMem &bytes)

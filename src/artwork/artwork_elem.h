@@ -31,6 +31,7 @@ public:
     void setContent(XMem bytes);
     bool hasContent() const { return content_ != nullptr; }
     bool isDifferentArtworks() const { return differentArtworks_; }
+    bool hasType() const;        // some formats store none
     bool isFrontCover() const;   // also true for the type "Front Cover"
 
     std::array<XStr, 2> artworkInfoLines() const;   // "500 x 500" and "48 KB  (JPEG)"
@@ -41,7 +42,8 @@ public:
 
     // Returns a marker that represents the pictures of several files if they differ.
     static QXArtworkElem differentArtworksElemV2();
-    // Returns the pictures of the files if all files have the same ones, otherwise only the marker.
+    // Returns the pictures of the files if all files have the same ones, otherwise only the marker. A picture
+    // without type and description is the same as one that has them.
     static std::vector<QXArtworkElem>
     mergeMultiFileArtList(const std::vector<std::vector<QXArtworkElem>> &files);
     static PixelSize queryImageSizeOfImage(const XMem &bytes);   // from the header; 0 x 0 when unreadable

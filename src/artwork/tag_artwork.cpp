@@ -55,7 +55,7 @@ void setFrontCover(ArtworkList &pictures, XMem bytes)
     const auto cover = std::ranges::max_element(pictures, {}, PriorityOf);
     if (cover == pictures.end() || PriorityOf(*cover) == 0)
         pictures.emplace_back(FrontCoverType, XStr(), std::move(bytes));
-    else if (cover->artDescription.IsEmpty() || cover->artDescription.Equals(UndefinedPictureType, true))
+    else if (!cover->hasType())
         *cover = QXArtworkElem(FrontCoverType, XStr(), std::move(bytes));
     else
         *cover =

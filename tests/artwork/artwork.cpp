@@ -44,6 +44,12 @@ TEST(Artwork, IsSharedByFilesOrReplacedByAMarkerIfDifferent)
     EXPECT_EQ(QXArtworkElem::mergeMultiFileArtList(same), same[0]);
     for (const ArtworkList &other : {file(4), ArtworkList()})
         EXPECT_TRUE(QXArtworkElem::mergeMultiFileArtList({file(3), other}).at(0).isDifferentArtworks());
+
+    const ArtworkList typed{{FrontCoverType, {}, {1}}, {L"Media", L"CD", {2}}};
+    const ArtworkList untyped{{{}, {}, {1}}, {L"Undefined", {}, {2}}};
+    const ArtworkList back{{L"Back Album Cover", {}, {1}}, typed[1]};
+    EXPECT_EQ(QXArtworkElem::mergeMultiFileArtList({untyped, typed, untyped}), typed);
+    EXPECT_TRUE(QXArtworkElem::mergeMultiFileArtList({typed, untyped, back}).at(0).isDifferentArtworks());
 }
 
 TEST(Artwork, IsDescribedResizedAndConverted)

@@ -246,6 +246,25 @@ TEST_F(TagEditorSession, KeepsDifferentPicturesUntilTheirRowIsRemoved)
     EXPECT_EQ(pictures("music/1.flac") + pictures("music/2.flac"), "");
 }
 
+// MP4 files store no types.
+TEST_F(TagEditorSession, ShowsACoverThatFilesOfDifferentFormatsShare)
+{
+    makeFlac("music/2.flac", "");
+    files.Run("ffmpeg -v error -f lavfi -i sine=d=0.2 music/1.m4a");
+    open();
+    const QXArtworkElem cover(FrontCoverType, {}, files.Read("new.png"));
+    rows().addPicture(cover);
+    apply();
+    EXPECT_EQ(rows().pictures(), ArtworkList{cover});
+
+    delegate->opened.Clear();
+    context->setSingleEdit(1);
+    type(L"Album", "New");
+    context->setSingleEdit(ZKTEditTagsCtx::allFiles);
+    apply();
+    EXPECT_EQ(delegate->opened.Join(L" "), L"2.flac");
+}
+
 TEST_F(TagEditorSession, RemovesAllTagsExceptThoseAddedAfterwards)
 {
     makeFlac("music/1.flac");

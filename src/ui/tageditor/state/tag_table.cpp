@@ -64,7 +64,7 @@ void TagTableModel::importState(EditStates files)
         lists.push_back(file.artwork);
         replaceableTypes_.Append(replaceableArtworkTypes(file.artwork), false);
     }
-    pictures_ = QXArtworkElem::mergeMultiFileArtList(lists);
+    pictures_ = importedPictures_ = QXArtworkElem::mergeMultiFileArtList(lists);
     endResetModel();
 }
 
@@ -80,6 +80,8 @@ void TagTableModel::mergeState(EditStates files) const
         for (const ZKTEditTagsEntry &entry : entries_)
             if (entry.shouldWrite())
                 file.setValue(entry.name, entry.value, entry.hasSeveralValues);
+        if (pictures_ == importedPictures_)
+            continue;   // a file without picture types must not get those of others, and count as edited
         if (keepsOwnPictures)
             addPictures(file.artwork, shared);
         else
@@ -132,6 +134,7 @@ void TagTableModel::deleteAllEntries()
     deletedAll_ = true;
     entries_.clear();
     pictures_.clear();
+    importedPictures_.clear();
     for (const XStr &name : fixedFields_)
         entries_.push_back({.name = name, .value = {}, .isFixedField = true});
     endResetModel();

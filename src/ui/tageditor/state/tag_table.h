@@ -57,6 +57,6 @@ private:
     std::vector<ZKTEditTagsEntry> entries_;
     XStrList removedNames_;
     bool deletedAll_ = false;
-    ArtworkList pictures_;
+    ArtworkList pictures_, importedPictures_;
     XStrList replaceableTypes_;   // of the files' own pictures
 };
