@@ -13,6 +13,8 @@
 #include <QHeaderView>
 #include <QHelpEvent>
 #include <QMetaProperty>
+#include <QMouseEvent>
+#include <QTimer>
 #include <QToolTip>
 
 namespace
@@ -21,6 +23,7 @@ namespace
 constexpr const char *InitialValueProperty = "initialValue";
 constexpr const char *ModelValueProperty = "modelValue";
 constexpr int MaxLinesPerRow = 12;
+constexpr int ListArrowWidth = 20;
 
 int rowHeightFor(qsizetype lines, const QFontMetrics &metrics)
 {
@@ -169,7 +172,7 @@ void ItemDelegate::paint(QPainter *painter, const QStyleOptionViewItem &option,
     styleOf(cell)->drawControl(QStyle::CE_ItemViewItem, &withoutText, painter, cell.widget);
     painter->save();
     if (index.flags() & Qt::ItemIsEditable && index.data(ChoicesRole).isValid()) {
-        cell.rect.setRight(cell.rect.right() - scaled(20));
+        cell.rect.setRight(cell.rect.right() - scaled(ListArrowWidth));
         paintChevron(*painter, {cell.rect.topRight(), QSize(scaled(12), cell.rect.height())}, Qt::DownArrow,
                      toneColor(Tone::Secondary, cell.palette));
     }
@@ -188,7 +191,7 @@ QSize ItemDelegate::sizeHint(const QStyleOptionViewItem &option, const QModelInd
     if (const QString detail = index.data(DetailRole).toString(); !detail.isEmpty())
         size.rwidth() += option.fontMetrics.horizontalAdvance(detail) + scaled(Metrics::gap);
     if (index.data(ChoicesRole).isValid())
-        size.rwidth() += scaled(20);
+        size.rwidth() += scaled(ListArrowWidth);
     if (const qsizetype lines = index.data().toString().count('\n') + 1; lines > 1)
         size.setHeight(rowHeightFor(lines, option.fontMetrics));
     if (const auto *const view = qobject_cast<const QAbstractItemView *>(option.widget))
@@ -295,6 +298,27 @@ bool ItemDelegate::helpEvent(QHelpEvent *event, QAbstractItemView *view, const Q
         text = (index.data().toString() + ' ' + index.data(DetailRole).toString()).trimmed().left(2000);
     QToolTip::showText(event->globalPos(),
                        text.isEmpty() ? text : Qt::convertFromPlainText(text, Qt::WhiteSpacePre), view);
+    return true;
+}
+
+// A click on the arrow of a drop-down list opens the list. Qt would first only select the row, and then only
+// show the closed list.
+bool ItemDelegate::editorEvent(QEvent *event, QAbstractItemModel *model, const QStyleOptionViewItem &option,
+                               const QModelIndex &index)
+{
+    auto *const table = qobject_cast<ZKTTableView *>(const_cast<QWidget *>(option.widget));
+    const bool isList = index.flags() & Qt::ItemIsEditable && index.data(ChoicesRole).isValid();
+    const QRect arrow = option.rect.adjusted(option.rect.width() - scaled(ListArrowWidth), 0, 0, 0);
+    const auto *const click =
+        event->type() == QEvent::MouseButtonRelease ? static_cast<QMouseEvent *>(event) : nullptr;
+    if (!table || !isList || !click || click->button() != Qt::LeftButton || !arrow.contains(click->pos()))
+        return QStyledItemDelegate::editorEvent(event, model, option, index);
+    // The table ends all editing after this event.
+    QTimer::singleShot(0, table, [table, cell = QPersistentModelIndex(index)] {
+        table->beginEdit(cell.row(), cell.column());
+        if (auto *const list = qobject_cast<QComboBox *>(table->indexWidget(cell)))
+            list->showPopup();
+    });
     return true;
 }
 

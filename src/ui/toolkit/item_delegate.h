@@ -23,6 +23,8 @@ public:
                               const QModelIndex &index) const override;
     bool helpEvent(QHelpEvent *event, QAbstractItemView *view, const QStyleOptionViewItem &option,
                    const QModelIndex &index) override;
+    bool editorEvent(QEvent *event, QAbstractItemModel *model, const QStyleOptionViewItem &option,
+                     const QModelIndex &index) override;
 
     static bool isModified(QWidget *editor);   // whether the user has typed into the editor of a text
     // Returns false for cells that are edited without an editor widget; Tab skips these.

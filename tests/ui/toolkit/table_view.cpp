@@ -194,6 +194,24 @@ TEST_F(TableView, AClickOnACheckBoxAlsoClosesTheEditorBesideIt)
     EXPECT_FALSE(table->isEditing());
 }
 
+TEST_F(TableView, AClickOnTheArrowOfAListOpensIt)
+{
+    for (const int row : {1, 2}) {
+        cell(row, Comment).setData(QStringList{"No", "Yes"}, ChoicesRole);
+        cell(row, Comment).setData(0, Qt::EditRole);
+    }
+    table->selectRows({1});   // the first click is on a selected row, the second on another
+    for (const int row : {1, 2}) {
+        const QRect area = table->visualRect(model.index(row, Comment));
+        QTest::mouseClick(table->viewport(), Qt::LeftButton, {},
+                          QPoint(area.right() - scaled(12), area.center().y()));
+        ASSERT_TRUE(waitUntil([] { return QApplication::activePopupWidget(); }));
+        for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Return})
+            QTest::keyClick(QApplication::activePopupWidget()->focusWidget(), key);
+        EXPECT_EQ(cell(row, Comment).data(Qt::EditRole), 1);
+    }
+}
+
 TEST_F(TableView, HomeAndEndMoveBetweenRows)
 {
     table->setCurrentIndex(model.index(1, Title));
