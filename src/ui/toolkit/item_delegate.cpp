@@ -315,6 +315,8 @@ bool ItemDelegate::editorEvent(QEvent *event, QAbstractItemModel *model, const Q
         return QStyledItemDelegate::editorEvent(event, model, option, index);
     // The table ends all editing after this event.
     QTimer::singleShot(0, table, [table, cell = QPersistentModelIndex(index)] {
+        if (!cell.isValid())
+            return;
         table->beginEdit(cell.row(), cell.column());
         if (auto *const list = qobject_cast<QComboBox *>(table->indexWidget(cell)))
             list->showPopup();
