@@ -404,6 +404,15 @@ void clCoreConverterJob::ReportIncompleteSource()
         channel_.SendStatus(WorkerStatus::KeptSource);
 }
 
+// It may be the only complete copy of the song.
+bool clCoreConverterJob::ReplacesLongerFile() const
+{
+    constexpr int64_t toleranceMs = 1000;
+    return FileExists(options_.Destination) &&
+           QXMediaFileInfo::readLiteInfoFromFile(options_.Destination).lengthMS() >
+               source_.DecodedMs() + toleranceMs;
+}
+
 void clCoreConverterJob::FinishOutput()
 {
     if (UpdateError())
@@ -422,6 +431,9 @@ void clCoreConverterJob::FinishOutput()
     else if (channel_.IsSourceDamaged() && source_.Reads(options_.Destination))
         Fail(L"Error: '" + options_.Destination +
              L"' is not replaced, since its audio could not be read completely.");
+    else if (channel_.IsSourceDamaged() && ReplacesLongerFile())
+        Fail(L"Error: '" + options_.Destination +
+             L"' is not replaced, since it is longer than what could be read of the source.");
     else if (!CheckFurtherContents() || !output_.Finish(writeTags_))
         Fail();
     else

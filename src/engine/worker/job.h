@@ -35,6 +35,7 @@ private:
     void ShowAction(WorkerStatus status, const XStr &text, XStr &last);
     void EndModules();
     void FinishOutput();
+    bool ReplacesLongerFile() const;
     bool CheckFurtherContents();
     void WarnAboutMissingContents();
     void CheckFields();

@@ -224,6 +224,7 @@ TEST_F(ConversionSafety, ReplacesOnlyCompleteSources)
         {"cut.wav", "Wave", "cut.wav"},
         {"two.flac", "FLAC", "two.flac"},
         {"damaged.mp3", "mp3 (Lame)", "damaged.mp3"},
+        {"cut.wav", "FLAC", "in.flac"},
         {"list.vellumsong-concat", "mp3 (Lame)", "damaged.mp3"},
     };
     for (const auto &[source, encoder, replaced] : incomplete) {
