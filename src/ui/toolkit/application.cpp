@@ -244,6 +244,10 @@ void applyTheme()
     if (desktopPalette.window() == fusion.window() && desktopPalette.highlight() == fusion.highlight()) {
         setPalettes(isDark(desktopPalette));
         QObject::connect(qApp, &QGuiApplication::applicationStateChanged, qApp, updateColorScheme);
+    } else {   // some dark palettes lack this colour, and Qt's default is black
+        QPalette hints;
+        hints.setColor(QPalette::PlaceholderText, toneColor(Tone::Disabled, desktopPalette));
+        QApplication::setPalette(hints);
     }
     // Qt's default font, which is used when the desktop sets none, is smaller than that of any desktop.
     if (QFont font = QApplication::font(); font.family() == "Sans Serif" && font.pointSize() == 9) {
