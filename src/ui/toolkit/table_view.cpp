@@ -321,10 +321,14 @@ bool ZKTTableView::handleKey(const QKeyEvent *event)
         return editCurrentRow();
     case Qt::Key_Return:
     case Qt::Key_Enter:
-        if (rows.isEmpty() || event->modifiers() & Qt::ControlModifier)
+        // Without a selection, Return presses the default button, unless the focus ring is around a row.
+        if (event->modifiers() & Qt::ControlModifier ||
+            (rows.isEmpty() && !window()->testAttribute(Qt::WA_KeyboardFocusChange)))
             return false;
         if (editCurrentRow())
             return true;
+        if (rows.isEmpty())
+            return false;
         Q_EMIT returnPressed();
         return isSignalConnected(QMetaMethod::fromSignal(&ZKTTableView::returnPressed));
     case Qt::Key_Up:

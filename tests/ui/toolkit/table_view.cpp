@@ -181,6 +181,17 @@ TEST_F(TableView, SpaceTogglesSelectedRowsAndDigitsSetTheRating)
     EXPECT_EQ(cell(0, Rating).data(Qt::EditRole).toDouble(), 8);
 }
 
+TEST_F(TableView, ReturnEditsTheRowThatTabHasReached)
+{
+    press(Qt::Key_Tab);
+    press(Qt::Key_Backtab, Qt::ShiftModifier);
+    ASSERT_TRUE(table->hasFocus() && table->selectedRows().isEmpty());
+    press(Qt::Key_Return);
+    type("new");
+    press(Qt::Key_Return);
+    EXPECT_EQ(titles(), "newbcd");
+}
+
 TEST_F(TableView, AClickOnACheckBoxAlsoClosesTheEditorBesideIt)
 {
     cell(1, Title).setCheckable(true);
