@@ -242,6 +242,7 @@ MetaLookupResult clMetaData::Lookup(const DiscRecord &disc, const MetaLookupSpec
     if (!result.WasFromCache) {
         ProviderResponses responses = QueryProviders(disc, spec, providers, metadata, status, abort);
         result.Failures = responses.Failures;
+        result.LacksCover = responses.Unavailable.Find(CoverRequest);
         const bool hasBestFailed = HasBestProviderFailed(responses);
         DiscMetadata found = MergeResponses(std::move(responses), spec.ProfileKey, lists.IntelligentLookup);
         // ISRC and UPC alone only count as a result if that provider was requested by name, and then they do

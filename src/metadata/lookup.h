@@ -42,7 +42,8 @@ struct MetaLookupResult {
     // Existing text was kept, although it was to be replaced, because a better provider than those that
     // answered has failed.
     bool OnlyFilledGaps = false;
-    XStrList Failures;   // "MusicBrainz: network timeout"; also reported by OnStatus
+    bool LacksCover = false;   // the release has one, but it could not be fetched
+    XStrList Failures;         // "MusicBrainz: network timeout"; also reported by OnStatus
 };
 
 // The metadata lookup and its settings: which providers exist, and which of them are active.

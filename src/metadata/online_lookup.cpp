@@ -73,7 +73,7 @@ private:
         if (!release.HasFrontCover)
             return;
         requests_.Start(
-            L"Album art", [id = release.Id] { return FetchFrontCover(id); },
+            CoverRequest, [id = release.Id] { return FetchFrontCover(id); },
             [this, isPreferred, album = release.Tracks.front().GetValue(L"Album")](XMem bytes) {
                 STIntelMetas &candidates = responses_.Candidates;
                 if (bytes.empty() || (!isPreferred && !candidates.FablewickAlbumArt.empty()))

@@ -2,6 +2,8 @@
 
 #include "metadata/lookup.h"
 
+constexpr const wchar_t *CoverRequest = L"Album art";
+
 // The metadata that the providers returned for one disc.
 struct ProviderResponses {
     STIntelMetas Candidates;
@@ -9,7 +11,7 @@ struct ProviderResponses {
     TrackTags CodesMeta;    // from "CD-ISRC"
     XStrList ArtistNames;   // as in Release
     XStrList Failures;      // as in MetaLookupResult
-    XStrList Unavailable;   // the names of the providers that failed
+    XStrList Unavailable;   // the names of the providers that failed, and CoverRequest
 };
 
 // Queries the online ones among the providers in parallel, and downloads the cover of the found release.

@@ -1,6 +1,7 @@
 #include "apps/ripper/state/metadata/lookup.h"
 
 #include "fixture.h"
+#include "tags/artwork.h"
 
 class Lookups : public ShownDiscTest, public RipperPrompts
 {
@@ -39,6 +40,26 @@ TEST_F(Lookups, KeepEditsMadeMeanwhileAndCacheTheResult)
     EXPECT_EQ(server.Requests().size(), requests);
     EXPECT_EQ(disc.trackNumberOffset(), 10);
     EXPECT_EQ(values(L"Title"), L"Mine|Song 2|Song 3|Song 4|Song 5|Song 6");
+}
+
+TEST_F(Lookups, AskAgainForACoverThatCouldNotBeFetched)
+{
+    const XMem picture = MakePicture(300, 300);
+    server.AddAlbum(disc.trackList()->discRecord(), {.Cover = picture, .Id = "id"});
+    server.SetReply("/release/id/front-1200", HttpReply(500));
+    const CDDATrackList::Pointer blank = disc.trackList()->copyForMetaOps();
+    const auto hasCover = [this] {
+        lookup.getMeta();
+        EXPECT_TRUE(finish());
+        EXPECT_EQ(values(L"Title"), L"Song 1|Song 2|Song 3|Song 4|Song 5|Song 6");
+        return FindCover(disc.trackList()->metadata().Tracks[0]) != nullptr;
+    };
+    EXPECT_FALSE(hasCover());
+    EXPECT_EQ(disc.trackList()->statusInfos.size(), 1u);
+    disc.setTrackList(blank);
+    closeAllWindows();
+    server.SetReply("/release/id/front-1200", std::string(picture.begin(), picture.end()));
+    EXPECT_TRUE(hasCover());
 }
 
 TEST_F(Lookups, ChangeNothingIfNoMetadataIsFound)

@@ -115,7 +115,16 @@ void MetadataLookup::merge(Run &run)
     }
     if (disc_.trackNumberOffset() != run.initialMetadata.TrackNumberOffset)
         run.found.TrackNumberOffset = disc_.trackNumberOffset();
-    disc_.replaceMetadata(std::move(run.found), !run.spec.Instant);
+    // Without its cover, the disc is looked up again when it is inserted the next time.
+    const bool needsSaving = !run.spec.Instant && (run.spec.Forced || !run.result.LacksCover);
+    disc_.replaceMetadata(std::move(run.found), needsSaving);
+    if (run.result.LacksCover) {
+        STErrorInfo info;
+        info.Title = L"Metadata";
+        info.Lines = run.result.Failures;
+        info.Lines.InsertAt(0, L"The cover could not be fetched.");
+        disc_.trackList()->statusInfos.push_back(std::move(info));
+    }
 }
 
 void MetadataLookup::finish(Run &run)
