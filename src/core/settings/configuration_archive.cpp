@@ -6,6 +6,7 @@
 #include "core/files/files.h"
 #include "core/files/placement.h"
 #include "core/process/helper_program.h"
+#include "core/settings/home_paths.h"
 #include "core/text/text_lines.h"
 
 #include <algorithm>
@@ -27,6 +28,9 @@ constexpr const wchar_t *SettingsName = L"XRegistry";
 constexpr const wchar_t *LocalNames[] = {L"CDRipperCache.bin", L"UnfinishedRips"};
 // Old settings files contain the password as plain text until it has been moved to the credential store.
 constexpr const wchar_t *PasswordName = L"CD-CDDBProxyPass";
+constexpr const wchar_t *BatchProfiles = L"BatchProfiles/";   // JSON files with the folders to convert
+// The home folder of the user who exported the settings. Archives of old versions lack it.
+constexpr const wchar_t *HomeName = L"ExportedHome";
 constexpr int64_t MaxSettingsSize = 1 << 28;
 constexpr int64_t MaxTotalSize = 1 << 30;
 constexpr int64_t MaxMembers = 100'000;
@@ -78,7 +82,10 @@ bool CopyForExport(const XStr &name, const XStr &folder)
         GetFileSize(source) == 0 ? XJSON::AnyType() : XJSON::ReadFile(source, MaxSettingsSize);
     if (!settings)
         return false;
-    RemovePassword(settings->MakeObject());
+    XJSON::Object &root = settings->MakeObject();
+    RemovePassword(root);
+    root.Remove(HomeName);   // that of an archive which was imported earlier
+    root.Add(HomeName, GetKnownFolder(KnownFolder::Home));
     return XJSON::WriteFile(target, *settings, 0600);
 }
 
@@ -172,6 +179,29 @@ std::optional<XJSON::AnyType> ReadSettingsIn(const XStr &folder)
     return settings && settings->GetType() == XJSON::Type::Object ? std::move(settings) : std::nullopt;
 }
 
+// Moves paths in the home folder of the user who exported the settings to that of the present one.
+bool AdoptHomePaths(XJSON::AnyType &settings, const XStr &folder)
+{
+    const XStr from = settings.AsObject().Get(HomeName).AsString(), to = GetKnownFolder(KnownFolder::Home);
+    if (!from.StartsWith(L"/") || from == to)
+        return true;
+    settings = MoveHomePaths(settings, from, to);
+    if (!XJSON::WriteFile(AppendPathComponent(folder, SettingsName), settings, 0600))
+        return false;
+    const std::optional<XStrList> files = ListFiles(folder);
+    if (!files)
+        return false;
+    for (const XStr &name : *files) {
+        if (!name.StartsWith(BatchProfiles))
+            continue;
+        const XStr path = AppendPathComponent(folder, name);
+        const std::optional<XJSON::AnyType> profile = XJSON::ReadFile(path, MaxSettingsSize);
+        if (profile && !XJSON::WriteFile(path, MoveHomePaths(*profile, from, to)))
+            return false;
+    }
+    return true;
+}
+
 bool Rename(const XStr &from, const XStr &to, unsigned flags = 0)
 {
     return renameat2(AT_FDCWD, PathToOS(from).c_str(), AT_FDCWD, PathToOS(to).c_str(), flags) == 0;
@@ -239,6 +269,8 @@ std::optional<ConfigurationFailure> ConfigurationImport::Extract(const XStr &arc
     std::optional<XJSON::AnyType> settings = ReadSettingsIn(extracted);
     if (!IsFolder(extracted) || !settings)
         return ConfigurationFailure{NotValid};
+    if (!AdoptHomePaths(*settings, extracted))
+        return ConfigurationFailure{NotExtracted, GetLastErrorText()};
     settings_ = std::move(*settings);
     for (const wchar_t *name : LocalNames) {
         std::error_code error;

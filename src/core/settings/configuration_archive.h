@@ -5,7 +5,8 @@
 #include <optional>
 
 // Saves the application's support folder (settings, profiles, lists) in a tar archive, and restores it. Every
-// path in the archive starts with the name of that folder.
+// path in the archive starts with the name of that folder. Settings that name folders in the home folder of
+// the exporting user then name those of the importing one.
 
 struct ConfigurationFailure {
     XStr Message;

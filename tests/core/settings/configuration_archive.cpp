@@ -56,6 +56,37 @@ TEST_F(ConfigurationArchive, RestoresAllButLocalFilesAndPassword)
     EXPECT_EQ(files.Run("ls data/Vellumsong/UnfinishedRips"), "own\n");
 }
 
+TEST_F(ConfigurationArchive, MovesPathsToTheHomeOfTheImportingUser)
+{
+    const XStrList paths = {L"/home/anna", L"/home/anna/Music", L"/home/annabel", L"/mnt/home/anna",
+                            L"-enc1=\"-tofolder={mqt}/home/anna/A{mqt}\" -enc2=\"-log=\\\"/home/anna\\\"\""};
+    const std::string location = "-path=\"/home/anna/Music\" -volume=\"1\" -folder=\"anna/Music\"";
+    XRegistryTransaction transaction;
+    transaction.SetStringList(paths, L"Paths");
+    transaction.SetBinary(L"FolderData", location.data(), location.size());
+    ASSERT_TRUE(transaction.Commit());
+    files.Run(
+        "cd data/Vellumsong && mkdir BatchProfiles && echo '{\"/home/anna/Music\": 1}' >BatchProfiles/x.txt");
+    const auto storedPaths = [] {
+        XStrList stored;
+        XRegistry::GetStringList(stored, L"Paths");
+        return stored.Join(L"\n");
+    };
+
+    const EnvironmentChange anna("HOME", "/home/anna");
+    ASSERT_FALSE(ExportConfiguration(archive));
+    EXPECT_EQ(Import(archive), L"");
+    EXPECT_EQ(storedPaths(), paths.Join(L"\n"));
+    EXPECT_TRUE(XRegistry::ValueExists(L"FolderData"));
+
+    const EnvironmentChange bob("HOME", "/home/bob");
+    EXPECT_EQ(Import(archive), L"");
+    EXPECT_EQ(storedPaths(), L"/home/bob\n/home/bob/Music\n/home/annabel\n/mnt/home/anna\n"
+                             L"-enc1=\"-tofolder={mqt}/home/bob/A{mqt}\" -enc2=\"-log=\\\"/home/bob\\\"\"");
+    EXPECT_FALSE(XRegistry::ValueExists(L"FolderData")) << "it would lead to the old home";
+    EXPECT_EQ(files.Run("grep -o /home/bob/Music data/Vellumsong/BatchProfiles/x.txt"), "/home/bob/Music\n");
+}
+
 TEST_F(ConfigurationArchive, RefusesFilesOutsideTheSupportFolder)
 {
     for (const std::string prepare : {
