@@ -6,8 +6,11 @@
 #include "net/http/request.h"
 
 #include <cstdlib>
+#include <mutex>
 
 constexpr const wchar_t *PasswordName = L"CD-CDDBProxyPass";
+static std::mutex unstoredMutex;   // guards unstoredPassword
+static XStr unstoredPassword;      // the last one, if the credential store didn't take it
 
 static std::string FirstVariable(std::initializer_list<const char *> names)
 {
@@ -88,6 +91,8 @@ XProxySettings GetSystemProxySettings()
 
 XStr LoadProxyPassword()
 {
+    if (const std::lock_guard lock(unstoredMutex); !unstoredPassword.IsEmpty())
+        return unstoredPassword;
     const XStr inTheClear = XRegistry::GetString(PasswordName);
     if (inTheClear.IsEmpty())
         return ReadCredential(PasswordName);
@@ -98,7 +103,9 @@ XStr LoadProxyPassword()
 
 bool SaveProxyPassword(std::wstring_view password)
 {
-    if (XRegistry::ValueExists(PasswordName) && !XRegistry::DeleteValue(PasswordName))
-        return false;
-    return WriteCredential(PasswordName, password);
+    const bool isStored = (!XRegistry::ValueExists(PasswordName) || XRegistry::DeleteValue(PasswordName)) &&
+                          WriteCredential(PasswordName, password);
+    const std::lock_guard lock(unstoredMutex);
+    unstoredPassword = isStored ? L"" : password;
+    return isStored;
 }

@@ -37,5 +37,6 @@ XProxySettings GetSystemProxySettings();
 // Returns the password from the credential store. A plain-text password in an old settings file is moved
 // there.
 XStr LoadProxyPassword();
-// If this returns false, the password was not stored, and the caller must inform the user.
+// If this returns false, the password was not stored. It is used until the process ends, and the caller must
+// inform the user.
 [[nodiscard]] bool SaveProxyPassword(std::wstring_view password);

@@ -60,8 +60,11 @@ TEST_F(Proxy, TunnelsWithThePasswordOfTheCredentialStore)
     EXPECT_TRUE(SaveProxyPassword({}));
     EXPECT_TRUE(LoadProxyPassword().IsEmpty());
     StandIn("secret-tool", "exit 1");
-    EXPECT_FALSE(SaveProxyPassword(L"lost"));
+    EXPECT_FALSE(SaveProxyPassword(L"p@ss w:rd"));
+    EXPECT_EQ(Download("https://" + secure.Host()), "through") << "it is used until the process ends";
+    EXPECT_THAT(folder.Run("cat XRegistry*"), Not(HasSubstr("w:rd")));
     EXPECT_TRUE(SaveProxyPassword({}));
+    EXPECT_TRUE(LoadProxyPassword().IsEmpty());
 }
 
 TEST_F(Proxy, HandlesPlainRequestsExceptForExcludedHosts)

@@ -147,10 +147,11 @@ void QXInternetSettings::panelCommit()
 void QXInternetSettings::storePassword()
 {
     runInBackground(qApp, [password = toX(password_->text())] {
-        return [isLost = !SaveProxyPassword(password) && !password.IsEmpty()] {
-            if (isLost)
+        return [isUnstored = !SaveProxyPassword(password) && !password.IsEmpty()] {
+            if (isUnstored)
                 tell(nullptr, "The proxy password could not be stored.",
-                     "It is kept only in the desktop's keyring, which did not answer or is locked.");
+                     "It is used until Vellumsong quits. Only the desktop's keyring can keep it for longer, "
+                     "and that did not answer or is locked.");
         };
     });
 }
