@@ -9,6 +9,7 @@
 #include "ui/toolkit/theme.h"
 
 #include <QScopedValueRollback>
+#include <QScrollArea>
 
 #include <algorithm>
 
@@ -136,7 +137,7 @@ void Form::openAdvanced()
     auto *const card = new Card;
     card->body()->addWidget(form);
     auto *const sheet = new Sheet(toQ(table_.name) + ": Advanced");
-    sheet->body()->addWidget(card);
+    sheet->body()->addWidget(scrollArea(card, ScrollAreaHeight::FullContent));
     sheet->body()->addStretch();
     sheet->addCancelButton();
     sheet->addAcceptButton();

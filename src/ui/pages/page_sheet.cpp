@@ -26,9 +26,10 @@ public:
         heading->addWidget(new IconLabel(logo, 24));
         heading->addWidget(titleLabel(toQ(title)), 1);
         body()->addLayout(heading);
-        const bool grows = page->hasOwnCards(), scrolls = grows && !page->scrollsByItself();
+        const bool grows = page->hasOwnCards(), scrolls = !page->scrollsByItself();
+        const auto height = grows ? ScrollAreaHeight::Any : ScrollAreaHeight::FullContent;
         QWidget *const content = wrapInCard(std::move(page));
-        body()->addWidget(scrolls ? scrollArea(content) : content, grows);
+        body()->addWidget(scrolls ? scrollArea(content, height) : content, grows);
         if (!grows)
             body()->addStretch();
         addCancelButton();

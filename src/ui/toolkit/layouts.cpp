@@ -45,12 +45,8 @@ protected:
 
 class FittingScrollArea : public VerticalScrollArea
 {
-    QSize sizeHint() const override
-    {
-        const QSize defaultSize = widget()->sizeHint();
-        return {defaultSize.width(),
-                widget()->hasHeightForWidth() ? widget()->heightForWidth(width()) : defaultSize.height()};
-    }
+protected:
+    QSize sizeHint() const override { return {widget()->sizeHint().width(), contentHeight(width())}; }
     QSize minimumSizeHint() const override
     {
         const QSize defaultSize = VerticalScrollArea::minimumSizeHint();
@@ -58,15 +54,49 @@ class FittingScrollArea : public VerticalScrollArea
     }
     void resizeEvent(QResizeEvent *event) override
     {
+        updateScrollBar();
         VerticalScrollArea::resizeEvent(event);
         if (event->size().width() != event->oldSize().width())
             updateGeometry();
     }
     bool eventFilter(QObject *watched, QEvent *event) override
     {
-        if (watched == widget() && event->type() == QEvent::LayoutRequest)
+        if (watched == widget() && event->type() == QEvent::LayoutRequest) {
+            updateScrollBar();
             updateGeometry();
+        }
         return VerticalScrollArea::eventFilter(watched, event);
+    }
+
+private:
+    int contentHeight(int width) const
+    {
+        return widget()->hasHeightForWidth() ? widget()->heightForWidth(width)
+                                             : widget()->sizeHint().height();
+    }
+    // A scroll bar makes text wrap earlier. Qt would therefore keep it even if there is room without it.
+    void updateScrollBar()
+    {
+        const QSize room = maximumViewportSize();
+        const bool fits = contentHeight(room.width()) <= room.height();
+        setVerticalScrollBarPolicy(fits ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded);
+    }
+};
+
+// Takes the same space as its content would, until the window can't grow any further.
+class FullScrollArea : public FittingScrollArea
+{
+public:
+    FullScrollArea() { setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff); }
+
+private:
+    bool hasHeightForWidth() const override { return widget()->hasHeightForWidth(); }
+    int heightForWidth(int width) const override { return widget()->heightForWidth(width); }
+    QSize minimumSizeHint() const override
+    {
+        const bool scrolls = verticalScrollBarPolicy() != Qt::ScrollBarAlwaysOff;
+        const int barWidth = scrolls ? verticalScrollBar()->sizeHint().width() : 0;
+        return widget()->minimumSizeHint() + QSize(barWidth, 0);
     }
 };
 
@@ -155,9 +185,10 @@ QWidget *hairline(Qt::Orientation orientation)
 
 QScrollArea *scrollArea(QWidget *content, ScrollAreaHeight height)
 {
-    const bool fits = height == ScrollAreaHeight::FitContent;
-    QScrollArea *const area = fits ? new FittingScrollArea : new VerticalScrollArea;
-    if (fits)
+    QScrollArea *const area = height == ScrollAreaHeight::Any          ? new VerticalScrollArea
+                              : height == ScrollAreaHeight::FitContent ? new FittingScrollArea
+                                                                       : new FullScrollArea;
+    if (height != ScrollAreaHeight::Any)
         area->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Maximum);
     area->setFrameShape(QFrame::NoFrame);
     area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);

@@ -20,8 +20,8 @@ void addRow(QFormLayout *form, const QString &label, QWidget *control);   // wit
 
 QWidget *hairline(Qt::Orientation orientation = Qt::Horizontal);
 // Makes a scroll area without a frame, which scrolls only vertically. It grows to any height, or only to that
-// of its content.
-enum class ScrollAreaHeight { Any, FitContent };
+// of its content. With FullContent, it also gets no smaller, except where the screen is too small.
+enum class ScrollAreaHeight { Any, FitContent, FullContent };
 QScrollArea *scrollArea(QWidget *content, ScrollAreaHeight height = ScrollAreaHeight::Any);
 
 // Makes the Tab order follow the layouts instead of the order in which the controls were created. Hosts and

@@ -211,6 +211,34 @@ TEST_F(SettingsPages, AcceptBothDecimalSeparatorsInEveryLocale)
     }
 }
 
+TEST_F(SettingsPages, ScrollInSheetsThatAreTallerThanTheScreen)
+{
+    const auto restore = qScopeGuard([before = QApplication::font()] { QApplication::setFont(before); });
+    QFont large = QApplication::font();
+    large.setPointSize(36);
+    QApplication::setFont(large);
+    auto *const host = show(new EncoderPageHost);
+    const auto expectReachableByTab = [](const char *lastField) {
+        QDialog *const sheet = waitForSheet();
+        processEvents();
+        auto *const field = find(sheet, lastField);
+        for (int i = 0; i < 20 && sheet->focusWidget() != field; ++i)
+            QTest::keyClick(sheet->focusWidget(), Qt::Key_Tab);
+        EXPECT_EQ(sheet->focusWidget(), field);
+        EXPECT_EQ(field->visibleRegion().boundingRect(), field->rect()) << lastField;
+        finishSheet("cancel");
+    };
+    host->setEncoder(L"[Multi Encoder]", {});
+    click(host, "add");
+    find<QComboBox>(waitForSheet(), "encoder")->setCurrentText("Ogg Vorbis");
+    expectReachableByTab("resample");
+    editEffectSettings({L"ReplayGain", {}}, {}, window.get(), [](auto) {});
+    expectReachableByTab("disableclipprev");
+    host->setEncoder(L"mp3 (Lame)", {});
+    click(host, "advanced");
+    expectReachableByTab("extracli");
+}
+
 TEST_F(EffectList, IsEditedByMenuAndKeyboard)
 {
     auto *const pane = show(new ZKTDSPListPane);

@@ -80,7 +80,7 @@ public:
     void setOptions(const XStr &options) override { options_ = options; }
     XStr options() const override { return options_; }
     bool hasOwnCards() const override { return needsGroups(description_); }
-    bool scrollsByItself() const override { return true; }
+    bool scrollsByItself() const override { return hasOwnCards(); }
     void initialize(std::function<void(bool, const QString &)> done) override;
 
 private:

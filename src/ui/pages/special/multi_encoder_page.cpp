@@ -12,6 +12,7 @@
 #include "ui/toolkit/theme.h"
 
 #include <QMenu>
+#include <QScrollArea>
 
 namespace
 {
@@ -73,7 +74,7 @@ private:
         place->addWidget(locationHeading);
         place->addWidget(location_);
         body()->addLayout(head);
-        body()->addWidget(page_);
+        body()->addWidget(scrollArea(page_, ScrollAreaHeight::FullContent));
         body()->addWidget(effects_);
         body()->addLayout(place);
         body()->addStretch();
