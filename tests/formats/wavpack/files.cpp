@@ -187,7 +187,7 @@ TEST(WavPackFiles, HaveTags)
 TEST(WavPackFiles, AreReplacedWithTheirCorrectionFiles)
 {
     ModuleFolder folder;
-    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 3 pinknoise; head -c 300000 in.wav > short.wav;"
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 3 pinknoise; sox in.wav short.wav trim 0 1.7;"
                "flac -s in.wav; head -c 200000 in.flac > bad.flac; mkdir out");
     const auto convert = [&](const std::string &source, const std::string &options) {
         return folder.Run(
