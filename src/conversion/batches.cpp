@@ -271,18 +271,6 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
     return files;
 }
 
-// The user may want to keep the titles of a CUE sheet, or to adapt a playlist.
-static void ReportOutdatedPlaylists(const std::vector<FinishedSource> &sources, XStrList &infos)
-{
-    XStrList deleted;
-    for (const FinishedSource &source : sources)
-        if (!FileExists(source.Path))
-            deleted.Add(source.Path);
-    for (const OutdatedPlaylist &playlist : FindOutdatedPlaylists(deleted))
-        infos.Add(
-            XStr::Printf(L"'%s' still names %u of the deleted files.", playlist.Path, playlist.MissingFiles));
-}
-
 XStrList ZKTBatch::finish(const XStr &quitEvent, XStrList &infos)
 {
     StdReportRecorder recorder;
@@ -295,7 +283,19 @@ XStrList ZKTBatch::finish(const XStr &quitEvent, XStrList &infos)
                          recorder.Report(), quitEvent);
     }
     infos = recorder.GetInfos();
-    for (const auto &batch : batches_)
-        ReportOutdatedPlaylists(batch->FinishedSources, infos);
+    reportOutdatedPlaylists(infos);
     return recorder.GetErrors();
+}
+
+// The user may want to keep the titles of a CUE sheet, or to adapt a playlist.
+void ZKTBatch::reportOutdatedPlaylists(XStrList &infos) const
+{
+    XStrList deleted;
+    for (const auto &batch : batches_)
+        for (const FinishedSource &source : batch->FinishedSources)
+            if (!FileExists(source.Path))
+                deleted.Add(source.Path);
+    for (const OutdatedPlaylist &playlist : FindOutdatedPlaylists(deleted))
+        infos.Add(
+            XStr::Printf(L"'%s' still names %u of the deleted files.", playlist.Path, playlist.MissingFiles));
 }

@@ -26,6 +26,7 @@ public:
 private:
     std::vector<STPassDSPListFiles> makeFileListFor(size_t encoder) const;
     std::vector<FinishedSource> listFinishedSources(size_t encoder) const;
+    void reportOutdatedPlaylists(XStrList &infos) const;
 
     const QXConversionSpec &spec_;
     std::vector<std::unique_ptr<clsBatchConversion>> batches_;
