@@ -1,5 +1,5 @@
+#include "support/x_server.h"
 #include "../home_folder.h"
-#include "support/folders.h"
 
 using ConverterProgram = EmptyHomeTest;
 
@@ -23,10 +23,9 @@ TEST_F(ConverterProgram, ConvertsFilesFromTheCommandLine)
         echo "status $?"
         kill $manager)sh";
     home.Write("script", XMem(script.begin(), script.end()));
-    EXPECT_THAT(
-        home.Run("env -u QT_QPA_PLATFORM -u WAYLAND_DISPLAY xvfb-run -a timeout 300 sh script " PROGRAM_FOLDER
-                 "/vellumsong-converter"),
-        testing::HasSubstr("status 0"));
+    EXPECT_THAT(home.Run("env -u QT_QPA_PLATFORM -u WAYLAND_DISPLAY " IN_X_SERVER
+                         "timeout 300 sh script " PROGRAM_FOLDER "/vellumsong-converter"),
+                testing::HasSubstr("status 0"));
     EXPECT_THAT(filesIn("."),
                 testing::AllOf(testing::ContainsRegex("1\\.aif"), testing::HasSubstr("2 \xff.aif")));
 }

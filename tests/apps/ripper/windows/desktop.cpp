@@ -1,5 +1,5 @@
 #include "fixture.h"
-#include "support/folders.h"
+#include "support/x_server.h"
 
 namespace
 {
@@ -30,7 +30,7 @@ protected:
             )sh" + commands + "\nwait $ripper";
         folder.Write("session.sh", XMem(script.begin(), script.end()));
         folder.Run("drives=$(" + drives.ShellPrefix() +
-                   " printenv SIMULATED_DRIVES) env -u QT_QPA_PLATFORM xvfb-run -a sh session.sh");
+                   " printenv SIMULATED_DRIVES) env -u QT_QPA_PLATFORM " IN_X_SERVER "sh session.sh");
     }
     // The commands run while the last track is being read, which takes long.
     void ripUntilTrack1IsFinished(const std::string &commands)
