@@ -183,5 +183,5 @@ void FWPlayerView::panelCancel()
     if (host() && panelReturnTo)
         host()->panelBacktraceTo(panelReturnTo);
     else if (host())
-        host()->close();
+        host()->returnToRootOrClose();
 }

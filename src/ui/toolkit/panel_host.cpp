@@ -281,6 +281,9 @@ void ZKTPanelHostBase::closeEvent(QCloseEvent *event)
     event->ignore();
     if (current_ && !PanelPtr(current_)->panelShouldClose())
         return;
+    // Such a panel looks like a window of its own, so closing it returns to what it was opened from.
+    if (root_ && current_ != root_ && !isCurrentPanelWorking())
+        return PanelPtr(current_)->panelCancel();
     if (isCurrentPanelWorking()) {
         QDialog *const question = ask(this, "Stop and close this window?", "Work is still going on in it.",
                                       "Stop and Close", [this](bool accepted) {

@@ -120,6 +120,17 @@ TEST_F(PanelHost, RestoresTheRootPanelAndItsSizeAndDestroysOtherPanels)
     EXPECT_EQ(root->dropped, L"/caf\xDCE9");
 }
 
+TEST_F(PanelHost, ClosingAPanelReturnsToTheRootPanel)
+{
+    const auto root = panel("root");
+    host->setCurrentPanel(root);
+    host->setCurrentPanel(panel("log"));
+    EXPECT_FALSE(host->close());
+    EXPECT_EQ(host->currentPanel(), root);
+    EXPECT_TRUE(host->isVisible());
+    EXPECT_TRUE(host->close());
+}
+
 TEST_F(PanelHost, KeepsTheWindowFrameOnTheScreen)
 {
     struct LargePanel : Panel {

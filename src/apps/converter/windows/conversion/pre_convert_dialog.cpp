@@ -263,5 +263,5 @@ void ZKTPreConvertDialog::panelCancel()
     if (invoker_)
         host()->panelBacktraceTo(invoker_);
     else
-        host()->close();
+        host()->returnToRootOrClose();
 }
