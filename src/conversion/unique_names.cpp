@@ -65,26 +65,33 @@ struct Song {
     bool HasArtistAndTitle() const { return HasTitle() && !Texts[2].IsEmpty(); }
     // Returns nothing if the audio of one of the files is not known. Broadcasts can have the same beginning,
     // so a later part is compared, too.
-    std::optional<bool> HasSameAudio(const Song &other) const
+    std::optional<bool> HasSameAudio(const Song &other,
+                                     int64_t maxShiftMs = AudioExcerpt::EncoderShiftMs) const
     {
         if (LengthMs <= 0 || other.LengthMs <= 0)
             return std::nullopt;
         constexpr int64_t step = 5000;   // so that comparisons with several files need few excerpts
         const int64_t middle = std::min(fileLengthMs_, other.fileLengthMs_) / 2 / step * step;
-        const std::optional<bool> isSame = Excerpt(0).IsSameAudio(other.Excerpt(0));
-        return isSame == true && middle > 0 ? Excerpt(middle).IsSameAudio(other.Excerpt(middle)) : isSame;
+        const std::optional<bool> isSame = Excerpt(0).IsSameAudio(other.Excerpt(0), maxShiftMs);
+        return isSame == true && middle > 0 ? Excerpt(middle).IsSameAudio(other.Excerpt(middle), maxShiftMs)
+                                            : isSame;
+    }
+    // Another copy of the same song is not other audio.
+    bool HasOtherAudio(const Song &other) const
+    {
+        return HasSameAudio(other, AudioExcerpt::CopyShiftMs) == false;
     }
     // Different songs can have equal tags and the same length: the parts of an audio book, if the number of
     // the disc is missing. So the audio is always compared, but with a track number, some seconds suffice.
     bool IsSameSong(const Song &other) const
     {
         return HasSameTags(other) && HasSameLength(other) &&
-               (HaveAlbumAndTrack(other) ? !HasOtherAudio(other) : HasSameAudio(other) == true);
+               (HaveAlbumAndTrack(other) ? IsProbablySameAudio(other) : HasSameAudio(other) == true);
     }
     // Also recognises incomplete files, and those whose audio can't be compared.
     bool IsProbablySameSong(const Song &other) const
     {
-        return HasSimilarTags(other) && HasSameAudio(other) != false && !IsJoinedUnlike(other);
+        return HasSimilarTags(other) && !HasOtherAudio(other) && !IsJoinedUnlike(other);
     }
     // These are for outputs whose length or sound was changed by an effect.
     bool IsSameSongOfAnyLength(const Song &other) const
@@ -103,13 +110,13 @@ struct Song {
     bool IsOtherSong(const Song &other) const
     {
         if (HaveAlbumAndTrack(other) && HasSameTags(other) && HasSameLength(other))
-            return HasOtherAudio(other);
-        return HasSameAudio(other) == false || IsJoinedUnlike(other);
+            return !IsProbablySameAudio(other);
+        return HasOtherAudio(other) || IsJoinedUnlike(other);
     }
     // If an effect has changed the sound, the tags must differ, too.
     bool IsOtherSongDespiteEffects(const Song &other) const
     {
-        return !HasSameTags(other) && HasSameAudio(other) == false && !HasSameEnd(other);
+        return !HasSameTags(other) && HasOtherAudio(other) && !HasSameEnd(other);
     }
 
     std::array<XStr, 3> Texts;
@@ -118,11 +125,11 @@ struct Song {
 
 private:
     bool HaveAlbumAndTrack(const Song &other) const { return HasAlbumAndTrack() && other.HasAlbumAndTrack(); }
-    bool HasOtherAudio(const Song &other) const
+    // For songs with the same tags and length, some seconds suffice.
+    bool IsProbablySameAudio(const Song &other) const
     {
         constexpr int64_t shortMs = 4000;
-        return Excerpt(0, shortMs).IsSameAudio(other.Excerpt(0, shortMs)) == false &&
-               HasSameAudio(other) == false;
+        return Excerpt(0, shortMs).IsSameAudio(other.Excerpt(0, shortMs)) != false || !HasOtherAudio(other);
     }
     // Whether one of them is several joined songs, and the other only one of these. Stated lengths can be
     // inexact.
@@ -304,15 +311,45 @@ private:
     std::vector<NumberedOutput> outputs_;
 };
 
-// Returns whether the only output of this name would replace another song.
-bool MeetsOtherSong(const ZKTCheckFileNamesEntry &entry, const SourceToConvert &source,
-                    const ZKTMultiEncEntry &encoder, bool keepsSound)
+// What an output finds at its destination.
+enum class Found : char { Nothing, SameSong, OtherSong, SeveralNumbers };
+
+Found FindExisting(const ZKTCheckFileNamesEntry &output, const SourceToConvert &source,
+                   const ZKTMultiEncEntry &encoder, bool keepsSound)
 {
-    const XStr file = FirstFileOf(entry.destination, source, encoder);
+    const XStr file = FirstFileOf(output.destination, source, encoder);
     if (!FileExists(file))
-        return false;
+        return Found::Nothing;
     const Song song = ReadSong(source, encoder), existing(QXMediaFileInfo::readLiteInfoFromFile(file));
-    return keepsSound ? song.IsOtherSong(existing) : song.IsOtherSongDespiteEffects(existing);
+    const bool isOther = keepsSound ? song.IsOtherSong(existing) : song.IsOtherSongDespiteEffects(existing);
+    return isOther ? Found::OtherSong : Found::SameSong;
+}
+
+// After titles were corrected, a file can have the name of one song and contain another one, which now gets
+// its own name. Such a file is outdated: it is replaced if the user agrees, as if it were the same song.
+void FindOutdatedFiles(const std::vector<const ZKTCheckFileNamesEntry *> &outputs, std::vector<Found> &found,
+                       const std::vector<SourceToConvert> &sources,
+                       const std::vector<ZKTMultiEncEntry> &encoders)
+{
+    if (!std::ranges::count(found, Found::OtherSong))
+        return;
+    const std::vector<Found> before = found;
+    std::vector<std::pair<const ZKTCheckFileNamesEntry *, Song>> renamed;
+    for (size_t i = 0; i < outputs.size(); ++i)
+        if (before[i] == Found::Nothing || before[i] == Found::OtherSong)
+            renamed.emplace_back(outputs[i],
+                                 ReadSong(sources[outputs[i]->userData], encoders[outputs[i]->encoder]));
+    ForEachInParallel(outputs.size(), [&](size_t i) {
+        if (before[i] != Found::OtherSong)
+            return;
+        const ZKTCheckFileNamesEntry &output = *outputs[i];
+        const Song existing(QXMediaFileInfo::readLiteInfoFromFile(
+            FirstFileOf(output.destination, sources[output.userData], encoders[output.encoder])));
+        for (const auto &[other, song] : renamed)
+            if (other != &output && other->encoder == output.encoder && song.HasSameLength(existing) &&
+                Song(song).HasSameAudio(existing) == true)   // a copy, since threads can't share its excerpts
+                found[i] = Found::SameSong;
+    });
 }
 
 }   // namespace
@@ -346,27 +383,34 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
         outputsByName[*names.Find(entry.destination)].push_back(&entry);
     }
     // Where the tags don't tell, audio is decoded, which takes a while.
-    std::vector<char> needsNumbers(outputsByName.size());
+    std::vector<Found> found(outputsByName.size(), Found::SeveralNumbers);
     ForEachInParallel(outputsByName.size(), [&](size_t i) {
-        const std::vector<ZKTCheckFileNamesEntry *> &outputs = outputsByName[i];
-        const ZKTCheckFileNamesEntry &first = *outputs[0];
+        const ZKTCheckFileNamesEntry &first = *outputsByName[i][0];
         const SourceToConvert &source = sources[first.userData];
         const ZKTMultiEncEntry &encoder = encoders[first.encoder];
-        const auto meetsOthers = [&] {
-            return FileExists(FirstFileOf(MakeNumberedPath(first.destination, 2), source, encoder)) ||
-                   MeetsOtherSong(first, source, encoder, keepsSound[first.encoder]);
-        };
-        // With a typed name, the user decides what it replaces.
-        needsNumbers[i] = outputs.size() > 1 || (!source.destinationUser && meetsOthers());
+        if (outputsByName[i].size() > 1)
+            return;
+        if (source.destinationUser)
+            found[i] = Found::SameSong;   // with a typed name, the user decides what it replaces
+        else if (!FileExists(FirstFileOf(MakeNumberedPath(first.destination, 2), source, encoder)))
+            found[i] = FindExisting(first, source, encoder, keepsSound[first.encoder]);
     });
+    std::vector<const ZKTCheckFileNamesEntry *> firstOutputs;
+    for (size_t i = 0; i < found.size(); ++i) {
+        firstOutputs.push_back(outputsByName[i][0]);
+        if (found[i] == Found::OtherSong && sourceFiles.contains(numbers.Of(firstOutputs[i]->destination)))
+            found[i] = Found::SeveralNumbers;
+    }
+    FindOutdatedFiles(firstOutputs, found, sources, encoders);
+    const auto needsNumbers = [&](size_t i) { return found[i] >= Found::OtherSong; };
     std::vector<NumberedOutputs> numbered(outputsByName.size());
     for (size_t i = 0; i < numbered.size(); ++i)
-        if (needsNumbers[i])
+        if (needsNumbers(i))
             numbered[i].FindFiles(outputsByName[i], sources, encoders, sourceFiles, numbers, names);
     ForEachInParallel(numbered.size(), [&](size_t i) {
         const bool allKeepSound = std::ranges::all_of(
             outputsByName[i], [&](const auto *output) { return keepsSound[output->encoder]; });
-        if (needsNumbers[i])
+        if (needsNumbers(i))
             numbered[i].MatchFiles(outputsByName[i], sources, encoders, allKeepSound);
     });
     for (NumberedOutputs &outputs : numbered)
@@ -375,8 +419,8 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
         const XStr name = entry->destination;
         const auto isUsable = [&] {
             return names.Add(entry->destination) &&
-                   !MeetsOtherSong(*entry, sources[entry->userData], encoders[entry->encoder],
-                                   keepsSound[entry->encoder]);
+                   FindExisting(*entry, sources[entry->userData], encoders[entry->encoder],
+                                keepsSound[entry->encoder]) != Found::OtherSong;
         };
         int number = 1;
         do

@@ -335,6 +335,23 @@ TEST(FileNameCheck, NumbersNewSongsBesideExistingOnes)
     }
 }
 
+// The user is asked whether to replace these.
+TEST(FileNameCheck, RecognisesOtherCopiesOfASongAndOutdatedOutputs)
+{
+    const SettingsFolder files;
+    files.Run(
+        "mkdir better out; sox -n -r 44100 -b 16 all.wav synth 70 pinknoise; for i in 1 2; do "
+        "sox all.wav $i.wav trim $((i * 30 - 30)) 30; flac -s -T TITLE=$i -T ALBUM=Live -T TRACKNUMBER=$i "
+        "$i.wav; sox $i.wav better/$i.wav pad 1.5; flac -s -T TITLE=$i -T ALBUM=Live -T TRACKNUMBER=$i "
+        "better/$i.wav; done; ffmpeg -v error -i 1.flac out/1.mp3 -i 2.flac -map 1 out/2.mp3");
+    const ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[title]");
+    EXPECT_THAT(PlanNames(files, output, {"better/1.flac", "better/2.flac"}),
+                testing::ElementsAre("1.mp3", "2.mp3"));
+    files.Run("cd out; mv 1.mp3 x; mv 2.mp3 1.mp3; mv x 2.mp3");   // made before the titles were corrected
+    EXPECT_THAT(PlanNames(files, output, {"1.flac", "2.flac"}), testing::ElementsAre("1.mp3", "2.mp3"));
+    EXPECT_THAT(PlanNames(files, output, {"1.flac"}), testing::ElementsAre("1 (2).mp3"));
+}
+
 // Otherwise the user would be asked to replace a file whose source may be deleted already.
 TEST(FileNameCheck, NumbersSongsWithEqualTitlesAlsoIfAnEffectChangesThem)
 {

@@ -1,10 +1,12 @@
 #include "engine/queries/audio_excerpt.h"
 
 #include "audio/audio_block.h"
+#include "audio/fft.h"
 #include "core/threads/abort.h"
 #include "engine/module_lookup.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <numeric>
 #include <span>
@@ -62,6 +64,32 @@ private:
     double energy_ = 0;
 };
 
+// Returns the energy of the first n samples for each n.
+std::vector<double> SumEnergies(std::span<const float> samples)
+{
+    std::vector<double> sums{0};
+    for (const double sample : samples)
+        sums.push_back(sums.back() + sample * sample);
+    return sums;
+}
+
+// Returns the sum of a[i + shift] b[i] for each shift up to the maximum. Those for negative shifts are
+// counted from the end.
+std::vector<double> CorrelateAll(std::span<const float> a, std::span<const float> b, size_t maxShift)
+{
+    const size_t length = std::bit_ceil(a.size() + maxShift);
+    std::vector<double> samples(length), otherSamples(length);
+    std::ranges::copy(a, samples.begin());
+    std::ranges::copy(b, otherSamples.begin());
+    std::vector<std::complex<double>> bins(length / 2 + 1), otherBins(bins.size());
+    TransformToBins(samples.data(), length, 1, bins.data());
+    TransformToBins(otherSamples.data(), length, 1, otherBins.data());
+    for (size_t i = 0; i < bins.size(); ++i)
+        bins[i] *= std::conj(otherBins[i]) / static_cast<double>(length);
+    TransformFromBins(bins.data(), length, 1, samples.data());
+    return samples;
+}
+
 // A constant offset, as some sound cards record it, would make all audio look alike.
 void RemoveOffset(std::vector<float> &samples)
 {
@@ -104,25 +132,29 @@ AudioExcerpt::AudioExcerpt(const XStr &path, int64_t startMs, int64_t lengthMs)
         samples_.clear();
 }
 
-// Encoders may shift the audio a little, so several positions are tried.
-std::optional<bool> AudioExcerpt::IsSameAudio(const AudioExcerpt &other) const
+std::optional<bool> AudioExcerpt::IsSameAudio(const AudioExcerpt &other, int64_t maxShiftMs) const
 {
-    constexpr size_t maxShift = Rate / 10;
     constexpr double minCorrelation = 0.8;
     const size_t length = std::min(samples_.size(), other.samples_.size());
-    if (length <= maxShift)
+    if (length <= Rate / 10)
         return std::nullopt;
     const double silence = 1e-10 * static_cast<double>(length);   // encoders drop the noise below it
-    const double energy = Energy({samples_.data(), length}),
-                 otherEnergy = Energy({other.samples_.data(), length});
-    if (energy < silence || otherEnergy < silence)
-        return energy < silence && otherEnergy < silence;
-    const double wanted = minCorrelation * std::sqrt(energy * otherEnergy);
+    const std::vector<double> energies = SumEnergies({samples_.data(), length}),
+                              otherEnergies = SumEnergies({other.samples_.data(), length});
+    if (energies[length] < silence || otherEnergies[length] < silence)
+        return energies[length] < silence && otherEnergies[length] < silence;
+    const size_t maxShift = std::min(static_cast<size_t>(maxShiftMs) * Rate / 1000, length / 3);
+    const std::vector<double> products =
+        CorrelateAll({samples_.data(), length}, {other.samples_.data(), length}, maxShift);
+    const auto isSame = [&](double product, const std::vector<double> &late, const std::vector<double> &early,
+                            size_t shift) {
+        const double lateEnergy = late[length] - late[shift], earlyEnergy = early[length - shift];
+        return std::min(lateEnergy, earlyEnergy) >= silence &&
+               product >= minCorrelation * std::sqrt(lateEnergy * earlyEnergy);
+    };
     for (size_t shift = 0; shift <= maxShift; ++shift)
-        for (const auto &[late, early] :
-             {std::pair(&samples_, &other.samples_), {&other.samples_, &samples_}})
-            if (std::inner_product(late->begin() + ptrdiff_t(shift), late->begin() + ptrdiff_t(length),
-                                   early->begin(), 0.0) >= wanted)
-                return true;
+        if (isSame(products[shift], energies, otherEnergies, shift) ||
+            isSame(products[(products.size() - shift) % products.size()], otherEnergies, energies, shift))
+            return true;
     return false;
 }

@@ -14,8 +14,11 @@ public:
 
     AudioExcerpt(const XStr &path, int64_t startMs, int64_t lengthMs = LengthMs);
 
+    // Encoders may shift the audio a little. Another copy of a song can begin some seconds later.
+    static constexpr int64_t EncoderShiftMs = 100, CopyShiftMs = 5000;
+
     // Returns nothing if one of the files can't be decoded, or has too little audio to compare.
-    std::optional<bool> IsSameAudio(const AudioExcerpt &other) const;
+    std::optional<bool> IsSameAudio(const AudioExcerpt &other, int64_t maxShiftMs = EncoderShiftMs) const;
 
 private:
     std::vector<float> samples_;
