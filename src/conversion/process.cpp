@@ -1,5 +1,6 @@
 #include "conversion/process.h"
 
+#include "conversion/disconnected_disks.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
@@ -198,6 +199,9 @@ bool Conversion::CheckResult()
         RemoveTemporaryFiles();
     const bool wasCompleted =
         !WIFSIGNALED(status) && process_.ExitCode() == 0;   // just before the cancellation
+    if (!wasCompleted && WritesFile(arg_.urlTo))
+        DeleteWhenReconnected(arg_.urlTo, arg_.mountPoint, temporaryFiles_,
+                              GetUnfinishedFileEnding(workerId_));
     if (failed_ || (cancelled_ && !wasCompleted))
         return false;
     if (WIFSIGNALED(status))

@@ -1,5 +1,6 @@
 #include "conversion/run.h"
 
+#include "conversion/disconnected_disks.h"
 #include "core/files/companions.h"
 #include "core/files/creation_error.h"
 #include "core/files/file_numbers.h"
@@ -203,6 +204,7 @@ std::set<XStr> ConversionRun::FindMissingFolders() const
 
 void ConversionRun::RunScheduler()
 {
+    DeleteFilesOnReconnectedDisks();
     const std::set<XStr> newFolders = FindMissingFolders();
     try {
         RunAllPasses();

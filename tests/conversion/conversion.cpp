@@ -458,6 +458,28 @@ TEST_F(Conversion, WritesNothingToAnUnmountedFolder)
     EXPECT_EQ(files.Run("ls out"), "");
 }
 
+TEST_F(Conversion, DeletesItsUnfinishedFileWhenTheDiskIsBack)
+{
+    files.Run("mkdir card out && rm in/* && sox -n -r 44100 -b 16 -c 2 in/song.wav synth 90 pinknoise");
+    const auto connect = [&] {
+        return mount((files / "card").c_str(), (files / "out").c_str(), nullptr, MS_BIND, nullptr) == 0;
+    };
+    if (!connect())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    QXConversionSpec spec = SpecForAllFiles(L"mp3 (Lame)");
+    spec.entries[0].urlTo = PathOf("out/song.mp3");
+    ConversionRun run(spec);
+    EXPECT_TRUE(Eventually([&] { return GetFileSize(PathOf("card/song.mp3.tmp.mp3")) > 0; }));
+    umount2((files / "out").c_str(), MNT_DETACH);
+    EXPECT_FALSE(run.Wait());
+    EXPECT_EQ(files.Run("ls card"), "song.mp3.tmp.mp3\n");
+
+    ASSERT_TRUE(connect());
+    EXPECT_TRUE(ConversionRun(spec).Wait());
+    umount2((files / "out").c_str(), MNT_DETACH);
+    EXPECT_EQ(files.Run("ls card"), "song.mp3\n");
+}
+
 // With "-batchid=auto", a worker treats its only file as a batch.
 TEST_F(Conversion, RunsBatchEffectsForASingleFile)
 {

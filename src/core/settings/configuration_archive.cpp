@@ -23,9 +23,9 @@ constexpr const wchar_t *NotExtracted = L"Could not extract configuration archiv
 constexpr const wchar_t *NotValid = L"Archive did not contain valid configuration data.";
 constexpr const wchar_t *NotInstalled = L"Could not replace the configuration. The present one stays.";
 constexpr const wchar_t *SettingsName = L"XRegistry";
-// The titles of known discs with the user's edits, and the tracks of interrupted rips, which the next start
-// moves or deletes. Both are neither exported nor taken from an archive.
-constexpr const wchar_t *LocalNames[] = {L"CDRipperCache.bin", L"UnfinishedRips"};
+// The titles of known discs with the user's edits, and lists of unfinished files that a later start or run
+// moves or deletes. They are neither exported nor taken from an archive.
+constexpr const wchar_t *LocalNames[] = {L"CDRipperCache.bin", L"UnfinishedRips", L"DisconnectedDisks"};
 // Old settings files contain the password as plain text until it has been moved to the credential store.
 constexpr const wchar_t *PasswordName = L"CD-CDDBProxyPass";
 constexpr const wchar_t *BatchProfiles = L"BatchProfiles/";   // JSON files with the folders to convert
