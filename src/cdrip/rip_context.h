@@ -18,7 +18,8 @@ struct RipContext {
     const std::vector<STCDTrack *> Tracks;   // all of the disc
     const std::vector<STCDTrack *> Queue;    // those that are ripped
     frmMain &Status;
-    const XStr QuitEvent;   // the name of the event that is set when the rip is cancelled
+    const XStr QuitEvent;              // the name of the event that is set when the rip is cancelled
+    const std::set<XStr> NewFolders;   // those of the outputs that did not exist before the rip
     const RipSettings Settings = RipSettings::Load(Status.GetProfileKey(), Drive);
     const XDebugLogFile DebugLog = {};
     const MountedVolumes Volumes = {};

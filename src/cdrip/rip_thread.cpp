@@ -2,6 +2,7 @@
 
 #include "cdrip/disc_rip.h"
 #include "core/clock.h"
+#include "core/files/emptied_folders.h"
 
 #include <algorithm>
 
@@ -22,6 +23,15 @@ static bool Interrupt(STCDTrack &track, TrackStatus next)
     return false;
 }
 
+static XStrList ListOutputs(const std::vector<STCDTrack *> &tracks)
+{
+    XStrList paths;
+    for (const STCDTrack *track : tracks)
+        for (const STTrackEncoder &output : track->lstTrackEncoders)
+            paths.Add(output.OutputName);
+    return paths;
+}
+
 void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks, const STMetaCDTOCs &tocs,
                    frmMain &status, const XStr &logText)
 {
@@ -39,9 +49,16 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
         RunGuarded([&] {
             const KL::abortScope untilCancelled(aborter_);   // throws if that was before the rip began
             if (!queue.empty()) {
-                const RipContext rip{CDDADrive(driveName), tocs, tracks, queue, status, quit_->Name()};
+                const RipContext rip{CDDADrive(driveName),
+                                     tocs,
+                                     tracks,
+                                     queue,
+                                     status,
+                                     quit_->Name(),
+                                     FindMissingFolders(ListOutputs(queue))};
                 RipElapsedTime = GetTickCountMs();
                 completed = DiscRip(rip, logText, RippingSpeed).Run();
+                RemoveUnusedFolders(rip.NewFolders);
             }
         });
         for (STCDTrack *track : queue)

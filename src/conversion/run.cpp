@@ -3,6 +3,7 @@
 #include "conversion/disconnected_disks.h"
 #include "core/files/companions.h"
 #include "core/files/creation_error.h"
+#include "core/files/emptied_folders.h"
 #include "core/files/file_numbers.h"
 #include "core/files/sync.h"
 #include "core/settings/global_options.h"
@@ -188,32 +189,19 @@ void ConversionRun::WriteDebugLine(const XStr &line)
     (void)debugLog_.WriteLine(line.ToUTF8(), true);   // debugging must not disturb the run
 }
 
-// Returns the folders that the workers will create for their outputs.
-std::set<XStr> ConversionRun::FindMissingFolders() const
-{
-    std::set<XStr> missing, checked;
-    for (const QXConversionEntry &entry : spec_.entries) {
-        if (entry.urlTo.IsEmpty())
-            continue;
-        for (XStr folder = GetParentFolder(entry.urlTo); checked.insert(folder).second && !FileExists(folder);
-             folder = GetParentFolder(RemoveTrailingSlashes(folder)))
-            missing.insert(folder);
-    }
-    return missing;
-}
-
 void ConversionRun::RunScheduler()
 {
     DeleteFilesOnReconnectedDisks();
-    const std::set<XStr> newFolders = FindMissingFolders();
+    XStrList outputs;
+    for (const QXConversionEntry &entry : spec_.entries)
+        outputs.Add(entry.urlTo);
+    const std::set<XStr> newFolders = FindMissingFolders(outputs);
     try {
         RunAllPasses();
     } catch (const std::exception &error) {
         UpdateState([&] { logs_[nextLog_++].Errors.Add(XStr::FromUTF8(error.what())); });
     }
-    // Subfolders come first. Only folders that a failure or a cancellation has left empty can be removed.
-    for (auto folder = newFolders.rbegin(); folder != newFolders.rend(); ++folder)
-        (void)RemoveFolder(*folder);
+    RemoveUnusedFolders(newFolders);
     UpdateState([this] { progress_.CurrentStage = cancelled_ ? Stage::Cancelled : Stage::Done; });
     done_.set();
 }

@@ -73,7 +73,6 @@ private:
     void WriteDebugLine(const XStr &line);
     void RunScheduler();
     void RunAllPasses();
-    std::set<XStr> FindMissingFolders() const;
     void RunPass(Pass &pass);
     void ReportUnmeasuredFiles(const std::vector<QXConversionEntry> &entries);
     void RunSlot(Pass &pass, size_t slot);

@@ -64,6 +64,26 @@ TEST_F(Interruption, CancelKeepsCompleteTracks)
     EXPECT_THAT(ripper.Errors(), HasSubstr("may lack ReplayGain"));
 }
 
+TEST_F(Interruption, LeavesNoEmptyFoldersThatItHasCreated)
+{
+    disc.Tracks = {{}};
+    for (const uint32_t whenRipping : {0, 1, 2}) {
+        SetProfile(L"WhenRipping", whenRipping);
+        for (const auto interrupt : {&clTrdRip::SkipTrack, &clTrdRip::Cancel}) {
+            Insert();
+            folder.Run("rm -rf out; mkdir -p out/Old/Album");
+            Ripper ripper(0, out + "New/Album/");
+            ripper.Track(0).lstTrackEncoders.push_back({Path("out/Old/Album/1.wav"), L"Wave"});
+            ripper.Track(0).lstTrackEncoders.push_back({Path("out/Old/New/1.mp3"), L"mp3 (Lame)"});
+            StartAndHold(ripper, 1);
+            (ripper.Thread.*interrupt)();
+            Release();
+            ripper.Finish();
+            EXPECT_EQ(folder.Run("find out | sort"), "out\nout/Old\nout/Old/Album\n");
+        }
+    }
+}
+
 TEST_F(Interruption, CancelKeepsATrackThatWasEncodedWhileTheDriveHung)
 {
     Insert();
@@ -87,7 +107,8 @@ TEST_F(Interruption, CancelStopsTheEncodingOfAnImage)
     for (STCDTrack *track : ripper.Disc->trackRecords())
         track->lstTrackEncoders = {
             {L"x.ignore", L"[CUE Single File Image]",
-             L"-encoder=\"mp3 (Lame)\" -settings=\"-b=320 -q=0\" -filename=image -path=" + PathFromOS(out)}};
+             L"-encoder=\"mp3 (Lame)\" -settings=\"-b=320 -q=0\" -filename=Album/image -path=" +
+                 PathFromOS(out)}};
     ripper.Start();
     EXPECT_TRUE(Eventually([&] { return List() != ""; }));
     ripper.Thread.Cancel();
@@ -304,6 +325,7 @@ TEST_F(Interruption, PowerFailureKeepsCompleteTracks)
     Insert();
     folder.Run("mkdir out; echo old > out/1.flac");
     Ripper ripper(0, out);
+    ripper.Track(1).lstTrackEncoders[0].OutputName = Path("out/New/Album/2.flac");
     StartAndHold(ripper, 2);
     EXPECT_TRUE(IsFirstTrackEncoded(ripper));
     EXPECT_TRUE(RecoverInterruptedRips().IsEmpty()) << "the rip is running";

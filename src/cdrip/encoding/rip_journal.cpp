@@ -3,6 +3,7 @@
 #include "cdrip/encoding/output_files.h"
 #include "core/app_log.h"
 #include "core/application.h"
+#include "core/files/emptied_folders.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/text/options.h"
@@ -45,9 +46,12 @@ bool Recover(const XListElementValue &entry, XStrList &recovered)
     STTrackEncoder output{XFileName(entry.Value(L"output")), {}};
     output.TemporaryName = XFileName(entry.Value(L"file"));
     output.Replaceable = ReplaceableFiles::FromText(entry.Value(L"replaceable"));
+    std::set<XStr> newFolders;
     for (const auto &element : entry)
         if (element.Name == L"companion")
             output.Companions.Add(element.Value);
+        else if (element.Name == L"newfolder")
+            newFolders.insert(element.Value);
     MountedVolumes volumes;
     if (const XStr volume = entry.Value(L"volume"); !volume.IsEmpty())
         volumes.Add(PathToOS(volume));
@@ -58,6 +62,7 @@ bool Recover(const XListElementValue &entry, XStrList &recovered)
     // It stays empty until the worker replaces it by the complete file.
     if (GetFileSize(output.TemporaryName) <= 0) {
         DeleteUnfinished(output.TemporaryName);
+        RemoveUnusedFolders(newFolders);
         return true;
     }
     if (!PlaceOutput(output)) {
@@ -85,7 +90,8 @@ RipJournal::~RipJournal()
         DeleteFile(file_.Path());
 }
 
-void RipJournal::Add(const STTrackEncoder &output, const MountedVolumes &volumes)
+void RipJournal::Add(const STTrackEncoder &output, const MountedVolumes &volumes,
+                     const std::set<XStr> &newFolders)
 {
     if (output.TemporaryName.IsEmpty() || !file_.IsOpen())
         return;
@@ -95,6 +101,9 @@ void RipJournal::Add(const STTrackEncoder &output, const MountedVolumes &volumes
     entry.Add(L"replaceable", output.Replaceable.ToText());
     for (const XStr &companion : output.Companions)
         entry.Add(L"companion", companion);
+    for (const XStr &folder : newFolders)
+        if (output.OutputName.StartsWith(folder))
+            entry.Add(L"newfolder", folder);
     entry.Add(L"volume", PathFromOS(volumes.FindPoint(PathToOS(output.OutputName))));
     const std::string bytes = PathToOS(entry.ToCommandLine()) + EntryEnd;
     (void)(file_.Write(bytes.data(), bytes.size()) && file_.Sync());

@@ -5,6 +5,8 @@
 #include "core/text/string_list.h"
 #include "platform/volumes.h"
 
+#include <set>
+
 // Lists the temporary files of a rip in the application's folder. If the ripper is killed or the power fails,
 // the next start finds the list.
 class RipJournal
@@ -15,8 +17,9 @@ public:
     RipJournal(const RipJournal &) = delete;
     RipJournal &operator=(const RipJournal &) = delete;
 
-    // Does nothing if the output has no temporary file.
-    void Add(const STTrackEncoder &output, const MountedVolumes &volumes);
+    // Does nothing if the output has no temporary file. The new folders are those that did not exist before
+    // the rip.
+    void Add(const STTrackEncoder &output, const MountedVolumes &volumes, const std::set<XStr> &newFolders);
 
 private:
     XFile file_;   // locked while the rip is running

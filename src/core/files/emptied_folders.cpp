@@ -44,3 +44,22 @@ void RemoveEmptiedFolders(XStr folder)
     for (folder = RemoveTrailingSlashes(folder); !IsProtected(folder) && RemoveIfEmpty(folder);)
         folder = RemoveTrailingSlashes(GetParentFolder(folder));
 }
+
+std::set<XStr> FindMissingFolders(const XStrList &files)
+{
+    std::set<XStr> missing, checked;
+    for (const XStr &file : files) {
+        if (file.IsEmpty())
+            continue;
+        for (XStr folder = GetParentFolder(file); checked.insert(folder).second && !FileExists(folder);
+             folder = GetParentFolder(RemoveTrailingSlashes(folder)))
+            missing.insert(folder);
+    }
+    return missing;
+}
+
+void RemoveUnusedFolders(const std::set<XStr> &newFolders)
+{
+    for (auto folder = newFolders.rbegin(); folder != newFolders.rend(); ++folder)   // subfolders come first
+        (void)RemoveFolder(*folder);   // fails if it contains anything
+}

@@ -1,6 +1,7 @@
 #include "tasks/cue/cue_encoder.h"
 
 #include "audio/format_converter.h"
+#include "core/files/emptied_folders.h"
 #include "core/files/file.h"
 #include "core/files/file_numbers.h"
 #include "core/files/files.h"
@@ -142,10 +143,14 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, Tracks tracks
     conversion.QuitEvent = quitEvent_;
     conversion.Replaceable = isFree ? replaceable : ReplaceableFiles();
     conversion.UsesFreeName = true;
+    const std::set<XStr> newFolders = FindMissingFolders({conversion.Output.c_str()});
     clChildConverter child;
     std::vector<CueTrack> cueTracks;
-    return child.Start(conversion, report_) && EncodeTracks(tracks, child, cueTracks) && child.Finish() &&
-           WriteCueSheet(child.GetOutput(), album, cueTracks, replaceable);
+    if (child.Start(conversion, report_) && EncodeTracks(tracks, child, cueTracks) && child.Finish())
+        return WriteCueSheet(child.GetOutput(), album, cueTracks, replaceable);
+    child.Stop();
+    RemoveUnusedFolders(newFolders);
+    return false;
 }
 
 // A hidden track (number 0) is the audio in the gap before track 1, and replaces the silence at the start of
