@@ -43,6 +43,28 @@ XStr DescribeFaults(const TrackReadResult &read)
     return reason + L" The track may have audible faults.";
 }
 
+// Reading a track concerns all its outputs.
+STErrorInfo DescribeOutputs(const STCDTrack &track)
+{
+    const std::vector<STTrackEncoder> &outputs = track.lstTrackEncoders;
+    XStrList encoders;
+    for (const STTrackEncoder &output : outputs)
+        encoders.Append({output.Encoder.c_str()}, false);
+    return {encoders.Join(L", "), track.Name(), outputs.size() == 1 ? outputs[0].OutputName : XStr(), {}};
+}
+
+STErrorInfo::Kinds KindOf(const RipResult &result)
+{
+    if (result.IsAccurate())
+        return STErrorInfo::Accurate;
+    if (result.Confidence < 0 || result.Secure == SecureStatus::Insecure)
+        return STErrorInfo::Inaccurate;
+    if (result.Secure == SecureStatus::SecureAfterReReading)
+        return STErrorInfo::SecureWithWarning;
+    return result.IsVerified() || result.Secure == SecureStatus::Secure ? STErrorInfo::Secure
+                                                                        : STErrorInfo::Plain;
+}
+
 }   // namespace
 
 DiscRip::DiscRip(const RipContext &rip, const XStr &logText, std::atomic<double> &speed)
@@ -95,6 +117,8 @@ void DiscRip::Prepare()
 
 void DiscRip::RipTrack(size_t queueIndex)
 {
+    queueIndex_ = queueIndex;
+    outputs_ = DescribeOutputs(*rip_.Queue[queueIndex]);   // an encoder may change the name of its output
     current_ = &jobs_->Start(queueIndex);
     STCDTrack &track = current_->Record;
     rip_.Debug(XStr::Printf(L"Starting to rip track %i", track.TrackNumber));
@@ -305,17 +329,20 @@ void DiscRip::Abandon(bool byUser)
     log_.Abandon(byUser);
 }
 
-// Messages about reading a track are listed with its first output.
 void DiscRip::AddError(const XStr &line)
 {
-    if (!current_->Jobs.empty())
-        current_->Jobs.front().AddError(line);
+    rip_.Debug(L"*** Error: " + line);
+    STErrorInfo error = outputs_;
+    error.Lines.Add(line);
+    rip_.Status.AddErrorInfo(std::move(error), {}, queueIndex_, 0);
 }
 
-void DiscRip::OnInformation(const XStr &line)
+void DiscRip::AddInformation(const XStrList &lines, STErrorInfo::Kinds kind)
 {
-    if (!current_->Jobs.empty())
-        current_->Jobs.front().AddInformation(line);
+    STErrorInfo information = outputs_;
+    information.Lines = lines;
+    information.Kind = kind;
+    rip_.Status.AddErrorInfo({}, std::move(information), queueIndex_, 0);
 }
 
 void DiscRip::OnLogSection(const XStrList &lines, const RipResult &result)
@@ -323,12 +350,8 @@ void DiscRip::OnLogSection(const XStrList &lines, const RipResult &result)
     XStrList section = {L""};
     section.Append(lines);
     log_.Write(section);
-    if (rip_.Settings.NoLogAddToInfo || current_->Jobs.empty())
-        return;
-    for (const XStr &line : lines)
-        OnInformation(line);
-    if (missingGapBytes_ == 0)
-        current_->Jobs.front().SetResult(result);
+    if (!rip_.Settings.NoLogAddToInfo)
+        AddInformation(lines, missingGapBytes_ == 0 ? KindOf(result) : STErrorInfo::Plain);
 }
 
 void DiscRip::OnBlock(const RipBlockPointer &block)

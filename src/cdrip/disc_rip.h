@@ -33,13 +33,15 @@ private:
     void Finish();
     void LogErrors();
     void Abandon(bool byUser);
+    // Messages about reading the current track.
     void AddError(const XStr &line);
+    void AddInformation(const XStrList &lines, STErrorInfo::Kinds kind = STErrorInfo::Plain);
 
     void OnBlock(const RipBlockPointer &block) override;
     void OnPoll() override;
     void OnProgress(TrackStatus stage, int32_t progress) override;
     void OnSpeed(double speed) override { speed_ = speed; }
-    void OnInformation(const XStr &line) override;
+    void OnInformation(const XStr &line) override { AddInformation({line.c_str()}); }
     void OnLogSection(const XStrList &lines, const RipResult &result) override;
 
     const RipContext &rip_;
@@ -51,6 +53,8 @@ private:
     std::optional<VerificationRecord> corrivexRecord_;   // empty when tracks are not verified
 
     EncodeJobs::TrackJobs *current_ = nullptr;   // the track that is being read
+    size_t queueIndex_ = 0;                      // of that track
+    STErrorInfo outputs_;                        // of that track, without messages
     std::optional<HDCDSearch> hdcdSearch_;       // of that track; empty if the profile does not write the tag
     int64_t missingGapBytes_ = 0;                // greater than 0 while the gap before that track is read
     bool wereFilesMoved_ = false;

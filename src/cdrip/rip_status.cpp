@@ -2,6 +2,8 @@
 
 #include "core/settings/global_options.h"
 
+#include <algorithm>
+
 XStr GetRipperProfileKey(std::wstring_view profileName)
 {
     return BuildSettingsKeyPath(L"\\CDRipper\\Profiles\\") + profileName;
@@ -27,14 +29,32 @@ XStr frmMain::GetStatusMessage() const
     return _ripStatusMsg;
 }
 
+void frmMain::Add(Entries &entries, uint64_t key, STErrorInfo entry)
+{
+    if (entry.Lines.IsEmpty())
+        return;
+    for (XStr &line : entry.Lines)
+        line.Replace(L"\t", L"   ");
+    const auto [begin, end] = entries.equal_range(key);
+    const auto same = std::find_if(begin, end, [&entry](const auto &other) {
+        return other.second.Title == entry.Title && other.second.Source == entry.Source &&
+               other.second.Destination == entry.Destination;
+    });
+    if (same == end) {
+        entries.emplace(key, std::move(entry));
+        return;
+    }
+    same->second.Lines.Append(entry.Lines);
+    if (entry.Kind != STErrorInfo::Plain)
+        same->second.Kind = entry.Kind;
+}
+
 void frmMain::AddErrorInfo(STErrorInfo error, STErrorInfo information, uint64_t number, uint64_t index)
 {
     const uint64_t key = number * 10000 + index;
     const std::lock_guard lock(AccessErrInfo);
-    if (!error.Lines.IsEmpty())
-        lstErrors.emplace(key, std::move(error));
-    if (!information.Lines.IsEmpty())
-        lstInfo.emplace(key, std::move(information));
+    Add(lstErrors, key, std::move(error));
+    Add(lstInfo, key, std::move(information));
 }
 
 std::vector<STErrorInfo> frmMain::GetErrors() const

@@ -6,13 +6,13 @@
 #include <map>
 #include <mutex>
 
-// An entry of the status log: the messages about one output of a track.
+// An entry of the status log: the messages about one output of a track, or about reading it for all of them.
 struct STErrorInfo {
     enum Kinds : uint32_t { Plain = 0, Accurate = 2, Inaccurate = 3, Secure = 5, SecureWithWarning = 6 };
 
-    XStr Title;              // the name of the encoder or of a further pass
+    XStr Title;              // the names of the encoders or of a further pass
     XFileName Source;        // "Track 3", or the path of a file
-    XFileName Destination;   // the final name of the output
+    XFileName Destination;   // the final name of the output; empty if there are several
     XStrList Lines;
     uint32_t Kind = Plain;
 };
@@ -35,13 +35,15 @@ public:
     void SetStatusMessage(XStr text);
     XStr GetStatusMessage() const;
 
-    // Adds the entries to the two lists, ordered by number and index. Entries without lines are ignored.
+    // Adds the entries to the two lists, ordered by number and index. Entries without lines are ignored. If
+    // there is an entry about the same output, it gets the lines.
     void AddErrorInfo(STErrorInfo error, STErrorInfo information, uint64_t number, uint64_t index);
     std::vector<STErrorInfo> GetErrors() const;
     std::vector<STErrorInfo> GetInformation() const;
 
 private:
     using Entries = std::multimap<uint64_t, STErrorInfo>;
+    static void Add(Entries &entries, uint64_t key, STErrorInfo entry);
     std::vector<STErrorInfo> CopyErrorInfoMap(const Entries &entries) const;
 
     mutable std::mutex AccessErrInfo;   // guards the status text and both lists

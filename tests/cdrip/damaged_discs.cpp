@@ -158,6 +158,21 @@ TEST_F(DamagedDisc, FailsWithBurstAndIsInterpolatedByOtherMethods)
                 HasSubstr("Track 1: Frames that could not be read, and were bridged: 6."));
 }
 
+TEST_F(DamagedDisc, IsReportedForAllOutputsOfATrackAndAnEncoderForItsOwn)
+{
+    Insert("unreadable=200-210");
+    SetMethod(Burst);
+    Ripper ripper(0, out);
+    ripper.Track(0).lstTrackEncoders.push_back({Path("out/1.xyz"), L"No such encoder"});
+    ripper.Track(1).lstTrackEncoders.push_back({Path("out/2.wav"), L"Wave"});
+    ripper.Run();
+    std::vector<std::string> errors;
+    for (const STErrorInfo &error : ripper.Status.GetErrors())
+        errors.push_back((error.Source + L" to " + error.Title + L": " + error.Lines.Join(L"|")).ToUTF8());
+    EXPECT_THAT(errors, ElementsAre(HasSubstr("Track 1 to No such encoder: Error: Unable to load encoder"),
+                                    HasSubstr("Track 2 to FLAC, Wave: The disc can't be read at")));
+}
+
 // With a positive offset, reading continues beyond the end of the disc, where silence is no error.
 TEST_F(DamagedDisc, LeavesNoFileOfATrackThatCannotBeRead)
 {

@@ -12,17 +12,6 @@
 
 #include <cerrno>
 
-namespace
-{
-
-XStr WithoutTabs(XStr line)
-{
-    line.Replace(L"\t", L"   ");
-    return line;
-}
-
-}   // namespace
-
 clCPUEncoder::clCPUEncoder(const RipContext &rip, size_t queueIndex, size_t outputIndex, uint32_t batchId)
     : rip_(rip), queueIndex_(queueIndex), outputIndex_(outputIndex), batchId_(batchId),
       track_(*rip.Queue[queueIndex]), output_(rip.Queue[queueIndex]->lstTrackEncoders[outputIndex])
@@ -46,10 +35,9 @@ clCPUEncoder::~clCPUEncoder()
 {
     Stop();
     thread_.Shutdown();
-    rip_.Status.AddErrorInfo(
-        {output_.Encoder, track_.Name(), output_.OutputName, std::move(errors_)},
-        {output_.Encoder, track_.Name(), output_.OutputName, std::move(information_), informationKind_},
-        queueIndex_, outputIndex_);
+    rip_.Status.AddErrorInfo({output_.Encoder, track_.Name(), output_.OutputName, std::move(errors_)},
+                             {output_.Encoder, track_.Name(), output_.OutputName, std::move(information_)},
+                             queueIndex_, outputIndex_);
 }
 
 void clCPUEncoder::EncodeThread()
@@ -199,25 +187,13 @@ void clCPUEncoder::AddError(const XStr &line)
 {
     rip_.Debug(L"*** Error: " + line);
     const std::lock_guard lock(mutex_);
-    errors_.InsertAt(line.StartsWith(FullDiskMessage) ? 0 : -1, WithoutTabs(WithFinalName(line)));
+    errors_.InsertAt(line.StartsWith(FullDiskMessage) ? 0 : -1, WithFinalName(line));
 }
 
 void clCPUEncoder::AddInformation(const XStr &line)
 {
     const std::lock_guard lock(mutex_);
-    information_.Add(WithoutTabs(line));
-}
-
-void clCPUEncoder::SetResult(const RipResult &result)
-{
-    if (result.IsAccurate())
-        informationKind_ = STErrorInfo::Accurate;
-    else if (result.Confidence < 0 || result.Secure == SecureStatus::Insecure)
-        informationKind_ = STErrorInfo::Inaccurate;
-    else if (result.Secure == SecureStatus::SecureAfterReReading)
-        informationKind_ = STErrorInfo::SecureWithWarning;
-    else if (result.IsVerified() || result.Secure == SecureStatus::Secure)
-        informationKind_ = STErrorInfo::Secure;
+    information_.Add(line);
 }
 
 bool clCPUEncoder::Fail(const XStr &line)

@@ -22,11 +22,6 @@ public:
     void SetErrorAfterConversion() { failEvent_.Set(); }
     void Stop() { events_.setBEvtQuit(true); }
 
-    // These add to the status log only: an error line does not make the job fail.
-    void AddError(const XStr &line);
-    void AddInformation(const XStr &line);
-    void SetResult(const RipResult &result);   // sets the kind of the information entry
-
     int PercentDone() const { return percentDone_; }
     bool IsFinished() const { return thread_.IsFinished(); }
     void WaitUntilFinished() const { thread_.WaitFinished(WaitForever); }
@@ -39,6 +34,8 @@ private:
     XStr MakeArguments(const XStr &tagFile) const;
     bool TagResultsIntoFile();
     XStr WithFinalName(XStr line) const;
+    void AddError(const XStr &line);   // does not make the job fail
+    void AddInformation(const XStr &line);
     bool Fail(const XStr &line);
     const XStr &WrittenFile() const;
 
@@ -65,7 +62,6 @@ private:
     std::mutex mutex_;   // guards the two lists
     XStrList errors_;
     XStrList information_;
-    STErrorInfo::Kinds informationKind_ = STErrorInfo::Plain;   // used on the rip thread only
 
     XThread thread_;
 };
