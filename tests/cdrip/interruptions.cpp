@@ -146,20 +146,30 @@ TEST_F(Interruption, CancelKeepsTheLogOfAnImageOnlyWithOtherFiles)
     EXPECT_THAT(ReadLog(), testing::EndsWith("\nUser Stopped Ripping\n"));
 }
 
-TEST_F(Interruption, NothingIsWrittenBelowAnUnmountedShare)
+TEST_F(Interruption, NothingIsWrittenBelowAnUnmountedDiskAndItsTracksAreRecoveredLater)
 {
-    folder.Run("mkdir -p out");
-    if (mount("none", (folder / "out").c_str(), "tmpfs", 0, "size=64m") != 0)
+    folder.Run("mkdir -p out card");
+    const auto connect = [&] {
+        return mount((folder / "card").c_str(), (folder / "out").c_str(), nullptr, MS_BIND, nullptr) == 0;
+    };
+    if (!connect())
         GTEST_SKIP() << "Only the administrator can mount a disk.";
     Insert();
-    Ripper ripper(0, out);
-    StartAndHold(ripper, 2);
+    {
+        Ripper ripper(0, out);
+        StartAndHold(ripper, 2);
+        EXPECT_TRUE(IsFirstTrackEncoded(ripper));
+        EXPECT_EQ(umount2((folder / "out").c_str(), MNT_DETACH), 0);
+        Release();
+        ripper.Finish();
+        EXPECT_THAT(ripper.Statuses(), ElementsAre(Error, Error, Error));
+        EXPECT_THAT(ripper.Errors(), HasSubstr("Could not access destination folder"));
+        EXPECT_EQ(List(), "");
+    }
+    ASSERT_TRUE(connect());
+    EXPECT_EQ(RecoverInterruptedRips().Join(L"|"), PathFromOS(out + "1.flac"));
     EXPECT_EQ(umount2((folder / "out").c_str(), MNT_DETACH), 0);
-    Release();
-    ripper.Finish();
-    EXPECT_THAT(ripper.Statuses(), ElementsAre(Error, Error, Error));
-    EXPECT_THAT(ripper.Errors(), HasSubstr("Could not access destination folder"));
-    EXPECT_EQ(List(), "");
+    EXPECT_EQ(folder.Run("ls card"), "1.flac\n");
 }
 
 TEST_F(Interruption, TrackInATemporaryFolderOutlastsAnUnmountedShareAndTheApplication)

@@ -85,7 +85,7 @@ EncodeJobs::TrackJobs &EncodeJobs::Start(size_t queueIndex)
         track.Slots.push_back(slot - slotIsTaken_.begin());
         track.Jobs.emplace_back(rip_, queueIndex, i,
                                 batches_.at(record.lstTrackEncoders[i].EncoderIndex).BatchID);
-        rip_.Journal.Add(record.lstTrackEncoders[i], rip_.Volumes, rip_.NewFolders);
+        rip_.Journal.Add(record.lstTrackEncoders[i], rip_.NewFolders);
     }
     const auto count = static_cast<int32_t>(track.Jobs.size());
     const bool showsSlot = count == 1 && std::thread::hardware_concurrency() > 1;

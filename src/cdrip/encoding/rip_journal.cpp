@@ -77,7 +77,7 @@ bool Recover(const XListElementValue &entry, XStrList &recovered)
 }   // namespace
 
 // Errors are ignored, since the rip itself does not need the journal.
-RipJournal::RipJournal()
+RipJournal::RipJournal(const MountedVolumes &volumes) : volumes_(volumes)
 {
     const XStr folder = JournalFolder();
     (void)(CreateFolderPath(folder) &&
@@ -86,12 +86,12 @@ RipJournal::RipJournal()
 
 RipJournal::~RipJournal()
 {
-    if (file_.IsOpen())
+    const auto isConnected = [this](const std::string &file) { return volumes_.IsStillMounted(file); };
+    if (file_.IsOpen() && std::ranges::all_of(files_, isConnected))
         DeleteFile(file_.Path());
 }
 
-void RipJournal::Add(const STTrackEncoder &output, const MountedVolumes &volumes,
-                     const std::set<XStr> &newFolders)
+void RipJournal::Add(const STTrackEncoder &output, const std::set<XStr> &newFolders)
 {
     if (output.TemporaryName.IsEmpty() || !file_.IsOpen())
         return;
@@ -104,9 +104,10 @@ void RipJournal::Add(const STTrackEncoder &output, const MountedVolumes &volumes
     for (const XStr &folder : newFolders)
         if (output.OutputName.StartsWith(folder))
             entry.Add(L"newfolder", folder);
-    entry.Add(L"volume", PathFromOS(volumes.FindPoint(PathToOS(output.OutputName))));
+    entry.Add(L"volume", PathFromOS(volumes_.FindPoint(PathToOS(output.OutputName))));
     const std::string bytes = PathToOS(entry.ToCommandLine()) + EntryEnd;
     (void)(file_.Write(bytes.data(), bytes.size()) && file_.Sync());
+    files_.push_back(PathToOS(output.TemporaryName));
 }
 
 XStrList RecoverInterruptedRips()

@@ -7,22 +7,24 @@
 
 #include <set>
 
-// Lists the temporary files of a rip in the application's folder. If the ripper is killed or the power fails,
-// the next start finds the list.
+// Lists the temporary files of a rip in the application's folder. If the ripper is killed, the power fails or
+// their disk is disconnected, the next start finds the list.
 class RipJournal
 {
 public:
-    RipJournal();
-    ~RipJournal();   // deletes the list; by then, all files must have been moved or deleted
+    explicit RipJournal(const MountedVolumes &volumes);
+    ~RipJournal();   // by then, all files on connected disks must have been moved or deleted
     RipJournal(const RipJournal &) = delete;
     RipJournal &operator=(const RipJournal &) = delete;
 
     // Does nothing if the output has no temporary file. The new folders are those that did not exist before
     // the rip.
-    void Add(const STTrackEncoder &output, const MountedVolumes &volumes, const std::set<XStr> &newFolders);
+    void Add(const STTrackEncoder &output, const std::set<XStr> &newFolders);
 
 private:
-    XFile file_;   // locked while the rip is running
+    const MountedVolumes &volumes_;   // since the rip began
+    XFile file_;                      // locked while the rip is running
+    std::vector<std::string> files_;
 };
 
 // Does what a cancelled rip does for each rip that was killed: finished files get their names, and unfinished
