@@ -95,7 +95,9 @@ bool ApplyCached(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadat
 
 ProviderResponses QueryProviders(const DiscRecord &disc, const MetaLookupSpec &spec,
                                  const XStrList &providers, const DiscMetadata &metadata,
-                                 const MetaLookupStatus &status, const XEvent *abort)
+                                 const MetaLookupStatus &status,
+                                 const std::function<void(const ProviderResponses &)> &onTitles,
+                                 const XEvent *abort)
 {
     ProviderResponses responses;
     if (providers.Find(MetaProvider::CDText))
@@ -116,7 +118,9 @@ ProviderResponses QueryProviders(const DiscRecord &disc, const MetaLookupSpec &s
     const XStr typedCode = metadata.Tracks.empty() ? XStr() : metadata.Tracks.front().GetValue(L"UPC");
     try {
         const KL::abortLink link(abort ? abort->Descriptor() : -1);
-        QueryOnlineProviders(disc, providers, typedCode.IsEmpty() ? disc.UPC : typedCode, status, responses);
+        QueryOnlineProviders(
+            disc, providers, typedCode.IsEmpty() ? disc.UPC : typedCode, status, [&] { onTitles(responses); },
+            responses);
     } catch (const KL::user_abort &) {
         // Use the responses that have arrived.
     } catch (const std::runtime_error &error) {   // no thread or descriptor was available
@@ -188,6 +192,29 @@ bool HasNames(const TrackTags &tracks)
     return !tracks.empty() && (!IsMetadataBlank(tracks) || tracks.front().Contains(L"Album"));
 }
 
+MetaLookupResult ApplyResponses(const DiscRecord &disc, const MetaLookupSpec &spec, bool byMajority,
+                                ProviderResponses responses, DiscMetadata &metadata)
+{
+    MetaLookupResult result;
+    result.Failures = responses.Failures;
+    result.LacksCover = responses.Unavailable.Find(CoverRequest);
+    const bool hasBestFailed = HasBestProviderFailed(responses);
+    DiscMetadata found = MergeResponses(std::move(responses), spec.ProfileKey, byMajority);
+    // ISRC and UPC alone only count as a result if that provider was requested by name, and then they do not
+    // remove existing text.
+    const bool hasNames = HasNames(found.Tracks);
+    if (!hasNames && (spec.Provider.IsEmpty() || found.Tracks.empty()))
+        return result;
+    if (!spec.Forced && hasNames)
+        RemoveUneditedCDText(metadata, spec.ProfileKey);
+    const ExistingText existing = hasBestFailed ? ExistingText::Kept : ExistingTextFor(spec);
+    result.OnlyFilledGaps = existing != ExistingTextFor(spec);
+    ApplyFound(disc, std::move(found), hasNames ? existing : std::max(existing, ExistingText::Replaced),
+               metadata);
+    result.Found = true;
+    return result;
+}
+
 }   // namespace
 
 clMetaData::ProviderLists clMetaData::GetProviderLists()
@@ -240,25 +267,22 @@ MetaLookupResult clMetaData::Lookup(const DiscRecord &disc, const MetaLookupSpec
     result.WasFromCache =
         providers.Find(MetaProvider::Cache) && (isNamed || !spec.Forced) && ApplyCached(disc, spec, metadata);
     if (!result.WasFromCache) {
-        ProviderResponses responses = QueryProviders(disc, spec, providers, metadata, status, abort);
-        result.Failures = responses.Failures;
-        result.LacksCover = responses.Unavailable.Find(CoverRequest);
-        const bool hasBestFailed = HasBestProviderFailed(responses);
-        DiscMetadata found = MergeResponses(std::move(responses), spec.ProfileKey, lists.IntelligentLookup);
-        // ISRC and UPC alone only count as a result if that provider was requested by name, and then they do
-        // not remove existing text.
-        const bool hasNames = HasNames(found.Tracks);
-        if (!hasNames && !(isNamed && !found.Tracks.empty()))
-            return result;
-        if (!spec.Forced && hasNames)
-            RemoveUneditedCDText(metadata, spec.ProfileKey);
-        const ExistingText existing = hasBestFailed ? ExistingText::Kept : ExistingTextFor(spec);
-        result.OnlyFilledGaps = existing != ExistingTextFor(spec);
-        ApplyFound(disc, std::move(found), hasNames ? existing : std::max(existing, ExistingText::Replaced),
-                   metadata);
+        const auto onTitles = [&](ProviderResponses responses) {
+            if (!status.OnTitles)
+                return;
+            responses.Unavailable.Add(CoverRequest);
+            DiscMetadata titles = metadata;
+            const MetaLookupResult known =
+                ApplyResponses(disc, spec, lists.IntelligentLookup, std::move(responses), titles);
+            if (known.Found && !IsMetadataBlank(titles.Tracks))
+                status.OnTitles(known, titles);
+        };
+        result = ApplyResponses(disc, spec, lists.IntelligentLookup,
+                                QueryProviders(disc, spec, providers, metadata, status, onTitles, abort),
+                                metadata);
     }
-    result.Found = true;
-    if (status.OnHaveAnyMeta)
+    result.Found |= result.WasFromCache;
+    if (result.Found && status.OnHaveAnyMeta)
         status.OnHaveAnyMeta();
     return result;
 }

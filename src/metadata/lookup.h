@@ -30,12 +30,6 @@ struct MetaLookupSpec {
     XStr ProfileKey = {};          // the settings key of the ripper profile with the rules
 };
 
-// Optional callbacks. They are called on the thread that runs the lookup.
-struct MetaLookupStatus {
-    std::function<void(const XStr &text, int percentDone)> OnStatus = {};
-    std::function<void()> OnHaveAnyMeta = {};
-};
-
 struct MetaLookupResult {
     bool Found = false;   // if not, the metadata is unchanged
     bool WasFromCache = false;
@@ -44,6 +38,14 @@ struct MetaLookupResult {
     bool OnlyFilledGaps = false;
     bool LacksCover = false;   // the release has one, but it could not be fetched
     XStrList Failures;         // "MusicBrainz: network timeout"; also reported by OnStatus
+};
+
+// Optional callbacks. They are called on the thread that runs the lookup.
+struct MetaLookupStatus {
+    std::function<void(const XStr &text, int percentDone)> OnStatus = {};
+    std::function<void()> OnHaveAnyMeta = {};
+    // Receives the titles when all providers have answered, but the cover is still being downloaded.
+    std::function<void(const MetaLookupResult &, const DiscMetadata &)> OnTitles = {};
 };
 
 // The metadata lookup and its settings: which providers exist, and which of them are active.

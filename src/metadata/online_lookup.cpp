@@ -6,6 +6,9 @@
 #include "metadata/providers/discogs.h"
 #include "metadata/providers/freedb.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace
 {
 
@@ -22,7 +25,7 @@ public:
         };
     }
 
-    void Run(const XStr &barCode)
+    void Run(const XStr &barCode, std::function<void()> onTitles)
     {
         if (IsRequested(MetaProvider::MusicBrainz) || IsRequested(MetaProvider::Discogs))
             requests_.Start(
@@ -36,11 +39,15 @@ public:
             requests_.Start(
                 MetaProvider::BarCode, [this, barCode] { return FindReleaseByBarCode(disc_, barCode); },
                 [this](const std::optional<Release> &release) { OnReleaseOfBarCode(release); });
-        for (ReportStatus(); !requests_.Running().IsEmpty(); ReportStatus())
+        for (ReportStatus(); !requests_.Running().IsEmpty(); ReportStatus()) {
+            if (onTitles && std::ranges::all_of(requests_.Running(), IsCoverRequest))
+                std::exchange(onTitles, {})();
             requests_.HandleNext();
+        }
     }
 
 private:
+    static bool IsCoverRequest(const XStr &name) { return name == CoverRequest; }
     bool IsRequested(const wchar_t *provider) const { return providers_.Find(provider); }
 
     void OnReleaseOfDisc(const std::optional<Release> &release)
@@ -110,7 +117,8 @@ private:
 }   // namespace
 
 void QueryOnlineProviders(const DiscRecord &disc, const XStrList &providers, const XStr &barCode,
-                          const MetaLookupStatus &status, ProviderResponses &responses)
+                          const MetaLookupStatus &status, std::function<void()> onTitles,
+                          ProviderResponses &responses)
 {
-    OnlineLookup(disc, providers, status, responses).Run(barCode);
+    OnlineLookup(disc, providers, status, responses).Run(barCode, std::move(onTitles));
 }

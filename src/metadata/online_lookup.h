@@ -15,6 +15,8 @@ struct ProviderResponses {
 };
 
 // Queries the online ones among the providers in parallel, and downloads the cover of the found release.
-// Throws user_abort when the thread is aborted; `responses` then contains what has arrived so far.
+// Calls onTitles when `responses` lacks only the cover, unless that arrives first. Throws user_abort when the
+// thread is aborted; `responses` then contains what has arrived so far.
 void QueryOnlineProviders(const DiscRecord &disc, const XStrList &providers, const XStr &barCode,
-                          const MetaLookupStatus &status, ProviderResponses &responses);
+                          const MetaLookupStatus &status, std::function<void()> onTitles,
+                          ProviderResponses &responses);

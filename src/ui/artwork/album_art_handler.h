@@ -37,7 +37,7 @@ public:
     // removed (null). It also discards the results of dialogs that are still open for the previous disc.
     void cdRipperTrackListChanged(const NTag *firstTrack);
     void cdRipperArtworkChanged(const NTag &firstTrack);   // also when other metadata changed
-    // False during a rip or a lookup, when the cover can only be viewed and saved.
+    // False during a rip or while the titles are looked up, when the cover can only be viewed and saved.
     void setEditable(bool editable);
 
     bool albumArtCanDropNow() const { return hasDisc_ && editable_; }

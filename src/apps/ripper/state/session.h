@@ -39,13 +39,14 @@ public:
     bool isRipping() const { return worker.isRipping(); }
     // Whether the disc and its metadata must stay as they are. A rip that is pending also needs the folder.
     bool isLocked() const { return isRipping() || isRipPending(); }
-    bool canShowOptions() const { return !isLocked() && !lookup.isRunning(); }
+    bool canShowOptions() const { return !isLocked() && !lookup.isFindingTitles(); }
     // The same condition applies to reviewing the metadata.
     bool canRip() const { return disc.trackList() && canShowOptions(); }
     bool canLookUp() const { return canRip() && !disc.trackList()->ripAsOne(); }   // only for whole discs
     // Whether gaps, indexes and codes are still being read. Until then, the disc can't be played.
     bool isReadingDisc() const { return wholeDisc_ && !wholeDisc_->isTechnicalComplete(); }
-    bool canPlay() const { return canRip() && !isReadingDisc(); }
+    // The same condition applies to ripping a range, which would never get a cover that is still missing.
+    bool canPlay() const { return canRip() && !isReadingDisc() && !lookup.isRunning(); }
     // Whether something that a rip needs is still being read or looked up.
     bool isPreparing() const { return lookup.isRunning() || isReadingDisc() || isAskingCorrivex_; }
     // While the disc is being prepared, the rip is pending. It starts afterwards, unless there are no titles.

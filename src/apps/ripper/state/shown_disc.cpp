@@ -187,6 +187,17 @@ void ShownDisc::replaceMetadata(DiscMetadata metadata, bool needsSaving)
     Q_EMIT metaReplaced();
 }
 
+void ShownDisc::addFoundPictures(const DiscMetadata &found, bool needsSaving)
+{
+    trackList_->providerResults = found.Candidates;
+    for (size_t index = 0; STCDTrack * record : trackList_->trackRecords()) {
+        record->MetaData.Edit([&](NTag &tag) { setArtworks(tag, artWorkElems(found.Tracks[index])); });
+        ++index;
+    }
+    hasUnsavedMetadata_ |= needsSaving;
+    Q_EMIT metaChanged();
+}
+
 void ShownDisc::setEditedMetadata(DiscMetadata metadata)
 {
     trackList_->setMetadata(std::move(metadata));

@@ -51,8 +51,10 @@ public:
     void clearMeta();
     void saveMeta();   // writes to the cache, in the background
 
-    // Call these two functions only if there is a disc.
+    // Call these functions only if there is a disc.
     void replaceMetadata(DiscMetadata metadata, bool needsSaving);   // uses the result of a lookup
+    // Uses only the pictures, when the titles are already shown.
+    void addFoundPictures(const DiscMetadata &found, bool needsSaving);
     // Uses the result of a review or a manual search.
     void setEditedMetadata(DiscMetadata metadata);
 

@@ -264,8 +264,9 @@ void CDRipperMainView::commitReview()
     if (!review_)
         return;
     review_->commitEdit();
-    DiscMetadata reviewed = review_->finalMeta();
-    const TrackTags before = session_.disc.trackList()->metadata().Tracks;
+    DiscMetadata reviewed = session_.disc.trackList()->metadata();
+    const TrackTags before = reviewed.Tracks;
+    review_->applyChanges(reviewed);
     if (!std::ranges::equal(reviewed.Tracks, before, {}, &NTag::Tags, &NTag::Tags))
         session_.disc.setEditedMetadata(std::move(reviewed));
 }
@@ -281,8 +282,11 @@ void CDRipperMainView::onReviewMetadata()
     review_ = sheet;
     runSheet(sheet, this, [this, sheet, disc](int result) {
         review_.clear();
-        if (result == QDialog::Accepted && disc == session_.disc.trackList())
-            session_.disc.setEditedMetadata(sheet->finalMeta());
+        if (result != QDialog::Accepted || disc != session_.disc.trackList())
+            return;
+        DiscMetadata reviewed = disc->metadata();
+        sheet->applyChanges(reviewed);
+        session_.disc.setEditedMetadata(std::move(reviewed));
     });
 }
 
@@ -297,8 +301,10 @@ void CDRipperMainView::onManualSearch(const QString &failures)
     search->showFailures(failures);
     discPanel_ = search.get();
     search->beginIn(host(), [this, disc, search = search.get()](int result) {
-        if (result == 1 && disc == session_.disc.trackList())
-            session_.disc.setEditedMetadata(search->metadata());
+        if (result != 1 || disc != session_.disc.trackList())
+            return;
+        session_.lookup.discardCover();
+        session_.disc.setEditedMetadata(search->metadata());
     });
 }
 
@@ -334,7 +340,10 @@ void CDRipperMainView::fillMenu(QMenu &menu)
     add("&Copy Metadata", hasChecked, [this] { tracks_->copy(); });
     add("P&aste Metadata", hasChecked && !session_.isLocked() && !QApplication::clipboard()->text().isEmpty(),
         [this] { tracks_->paste(); });
-    add("C&lear Metadata", disc && !session_.isLocked(), [this] { session_.disc.clearMeta(); });
+    add("C&lear Metadata", disc && !session_.isLocked(), [this] {
+        session_.lookup.discardCover();
+        session_.disc.clearMeta();
+    });
     menu.addSeparator();
     const CDDATrackList::Pointer ripped = session_.worker.lastRippedDisc();
     add("&Show Errors and Information", (disc || ripped) && !session_.isRipping(), [this, disc, ripped] {

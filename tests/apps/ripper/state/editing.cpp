@@ -319,6 +319,10 @@ TEST(ReviewModel, AdoptsSingleValuesAndWholeProviders)
     model.adoptProvider(shortList + 1);
     EXPECT_EQ(second(L"Title") + second(L"ISRC") + second(L"Rating"), L"wDEA1200000014");
     EXPECT_TRUE(model.finalMeta().Tracks[1].FindAlbumArt(1));
+    metadata.Tracks[0].AddAlbumArt(3, L"", XMem{3});   // arrives during the review
+    model.applyChanges(metadata);
+    EXPECT_EQ(metadata.Tracks[0].GetValue(L"Title"), L"v");
+    EXPECT_TRUE(metadata.Tracks[0].FindAlbumArt(1));
 
     model.changeEveryTag([](NTag &tag) { tag.SetValue(L"Album Sort", L"old"); });
     model.setData(model.index(album, ReviewModel::MainColumn), "New", Qt::EditRole);

@@ -1,7 +1,10 @@
 #include "apps/ripper/state/metadata/lookup.h"
 
+#include "artwork/tag_artwork.h"
 #include "fixture.h"
 #include "tags/artwork.h"
+
+#include <semaphore>
 
 class Lookups : public ShownDiscTest, public RipperPrompts
 {
@@ -60,6 +63,59 @@ TEST_F(Lookups, AskAgainForACoverThatCouldNotBeFetched)
     closeAllWindows();
     server.SetReply("/release/id/front-1200", std::string(picture.begin(), picture.end()));
     EXPECT_TRUE(hasCover());
+}
+
+TEST_F(Lookups, ShowTheTitlesBeforeTheCoverArrives)
+{
+    const XMem found = MakePicture(300, 300), own = MakePicture(200, 200);
+    std::counting_semaphore<> sent(0);
+    const HttpServer covers([&](const HttpServerRequest &) {
+        (void)sent.try_acquire_for(std::chrono::minutes(1));
+        return HttpReply(200, std::string(found.begin(), found.end()));
+    });
+    const XStr songs = L"Song 1|Song 2|Song 3|Song 4|Song 5|Song 6";
+    const struct {
+        std::function<void()> Change;
+        XStr Titles;
+        XMem Cover;
+    } cases[] = {
+        {[this] { setValues(L"Title", L"Track 1|b|c|d|e|f"); }, L"Track 1|b|c|d|e|f", found},
+        {[&] {
+             disc.setPictures({{FrontCoverType, {}, own}});
+         },
+         songs, own},
+        {[this] { lookup.cancel(); }, songs, {}},
+        {[this] {
+             server.AddAlbum(disc.trackList()->discRecord(), {});
+             lookup.getMetaRefresh();
+         },
+         songs,
+         {}},
+        {[this] {
+             lookup.discardCover();
+             setValues(L"Title", L"a|b|c|d|e|f");   // as a search does
+         },
+         L"a|b|c|d|e|f",
+         {}},
+    };
+    for (uint32_t number = 0; const auto &[change, titles, cover] : cases) {
+        disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60000, 75000, 90000 + ++number}));
+        server.AddAlbum(disc.trackList()->discRecord(), {.Cover = found});
+        server.SetReply("/release/release-1/front",
+                        HttpReply(307, {}, "Location: " + covers.URL("/") + "\r\n"));
+        lookup.getMeta();
+        ASSERT_TRUE(waitUntil([this] { return !lookup.isFindingTitles(); }));
+        EXPECT_EQ(values(L"Title"), songs);
+        EXPECT_TRUE(lookup.isRunning() && covers.WaitForRequests(number));
+        change();
+        sent.release();
+        ASSERT_TRUE(finish());
+        closeAllWindows();
+        EXPECT_EQ(values(L"Title"), titles) << number;
+        const NTag tags = disc.trackList()->metadata().Tracks[5];
+        const STInternalTag *const shown = FindCover(tags);
+        EXPECT_TRUE((shown ? shown->Data : XMem()) == cover) << number;
+    }
 }
 
 TEST_F(Lookups, ChangeNothingIfNoMetadataIsFound)

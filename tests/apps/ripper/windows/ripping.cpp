@@ -8,6 +8,8 @@
 #include <QClipboard>
 #include <QSpinBox>
 
+#include <semaphore>
+
 using testing::HasSubstr;
 
 class Ripping : public RipperTest
@@ -148,6 +150,29 @@ TEST_F(Ripping, WaitsForTheGapsOfADiscWhoseTitlesAreShown)
     EXPECT_NE(cell(0, TrackColumn::Gap), "");
     ASSERT_TRUE(waitForRip());
     EXPECT_EQ(folder.Run("metaflac --show-tag=ISRC home/Music/*/*/02*.flac"), "ISRC=DEA120000001\n");
+}
+
+TEST_F(Ripping, WaitsForTheCoverOfADiscWhoseTitlesAreShown)
+{
+    const XMem cover = MakePicture(300, 300, 90);
+    std::binary_semaphore sent(0);
+    const HttpServer covers([&](const HttpServerRequest &) {
+        (void)sent.try_acquire_for(std::chrono::minutes(1));
+        return HttpReply(200, std::string(cover.begin(), cover.end()));
+    });
+    addToLookupServer(disc, {.Cover = cover});
+    server.SetReply("/release/release-1/front", HttpReply(307, {}, "Location: " + covers.URL("/") + "\r\n"));
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return cell(1, TrackColumn::Title) == "Song 2" && session().canRip(); }));
+    checkLooks(window, "ripper-cover-missing");
+    typeInto(find(view, "Album"), "Tides");
+    click(view, "rip");
+    EXPECT_TRUE(session().isRipPending() && !session().isRipping());
+    EXPECT_FALSE(find(view, "Album")->isEnabled());
+    sent.release();
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT(files(), HasSubstr("Tides/Folder.jpg\n"));
 }
 
 TEST_F(Ripping, LetsTheWindowCloseWhileTheDriveHangs)

@@ -1,21 +1,27 @@
 #include "apps/ripper/state/metadata/lookup.h"
 
 #include "apps/ripper/state/metadata/tag_changes.h"
+#include "artwork/tag_artwork.h"
 #include "core/settings/global_options.h"
 #include "core/threads/events.h"
 #include "core/threads/threads.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 
+struct MetadataLookup::Answer {
+    MetaLookupResult result;
+    DiscMetadata found;
+};
+
 struct MetadataLookup::Run {
     MetaLookupSpec spec;
     DiscMetadata initialMetadata;
     XEvent abort;
     std::atomic<bool> haveAnyMeta = false;
+    std::optional<ArtworkList> picturesWithTitles;   // those of the disc when it got its titles
 
     // Only the lookup thread uses these until it has finished.
-    MetaLookupResult result;
-    DiscMetadata found;
+    Answer answer;
     bool needsProviders = false;   // set if the local sources were not sufficient
 };
 
@@ -58,10 +64,16 @@ void MetadataLookup::retrieveFrom(const XStr &provider, bool preferExisting)
         start({.Provider = provider, .MergeMeta = true, .PreferExisting = preferExisting, .Forced = true});
 }
 
+bool MetadataLookup::isFindingTitles() const
+{
+    return currentRun_ && !currentRun_->picturesWithTitles;
+}
+
 void MetadataLookup::start(MetaLookupSpec spec)
 {
-    if (!disc_.trackList() || currentRun_)
+    if (!disc_.trackList() || isFindingTitles())
         return;
+    discardCover();
     const auto run = currentRun_ = std::make_shared<Run>();
     run->spec = std::move(spec);
     run->spec.ProfileKey = settings_.profile().registryKey();
@@ -72,7 +84,8 @@ void MetadataLookup::start(MetaLookupSpec spec)
     Q_EMIT progressChanged();
     Q_EMIT runningChanged();
 
-    const auto onStatus = [this, run, post = MainThreadPoster(this)](const XStr &text, int percent) {
+    const MainThreadPoster post(this);
+    const auto onStatus = [this, run, post](const XStr &text, int percent) {
         post([this, run, text, percent] {
             if (run->abort.IsSet())
                 return;
@@ -81,18 +94,27 @@ void MetadataLookup::start(MetaLookupSpec spec)
             Q_EMIT progressChanged();
         });
     };
-    runInBackground(this, [this, run, onStatus, copy = disc_.trackList()->copyForMetaOps(),
+    runInBackground(this, [this, run, post, onStatus, copy = disc_.trackList()->copyForMetaOps(),
                            profile = settings_.profile().profileName()] {
+        const auto onTitles = [&](const MetaLookupResult &result, const DiscMetadata &found) {
+            const CDDATrackList::Pointer titled = copy->copyForMetaOps();
+            titled->setMetadata(found);
+            titled->stampCustomMetaWithProfile(profile);
+            post([this, run, titles = Answer{result, titled->takeMetadata()}]() mutable {
+                if (run == currentRun_ && !run->abort.IsSet())
+                    showTitles(*run, titles);
+            });
+        };
         const bool isComplete = RunGuarded([&] {
-            run->result =
-                copy->getMetaWith(run->spec, {onStatus, [run] { run->haveAnyMeta = true; }}, &run->abort);
+            run->answer.result = copy->getMetaWith(
+                run->spec, {onStatus, [run] { run->haveAnyMeta = true; }, onTitles}, &run->abort);
             copy->stampCustomMetaWithProfile(profile);
             run->needsProviders = run->spec.Instant && copy->shouldAutoGetMeta() &&
-                                  (!run->result.WasFromCache || copy->isMetaBlank());
-            run->found = copy->takeMetadata();
+                                  (!run->answer.result.WasFromCache || copy->isMetaBlank());
+            run->answer.found = copy->takeMetadata();
         });
         if (!isComplete) {   // without tags, there is nothing to merge
-            run->result = {};
+            run->answer.result = {};
             run->needsProviders = false;
         }
         return [this, run] {
@@ -103,41 +125,54 @@ void MetadataLookup::start(MetaLookupSpec spec)
 }
 
 // Keeps the changes that the user has made since the lookup started.
-void MetadataLookup::merge(Run &run)
+void MetadataLookup::merge(const Run &run, Answer &answer)
 {
+    DiscMetadata &found = answer.found;
     for (size_t index = 0; const STCDTrack *track : disc_.trackList()->trackRecords()) {
         track->MetaData.Read([&](const NTag &now) {
-            const NTag found = run.found.Tracks[index];
-            applyTagChanges(run.initialMetadata.Tracks[index], now, run.found.Tracks[index]);
-            RemoveOtherSortNames(found, run.found.Tracks[index]);
+            const NTag original = found.Tracks[index];
+            applyTagChanges(run.initialMetadata.Tracks[index], now, found.Tracks[index]);
+            RemoveOtherSortNames(original, found.Tracks[index]);
         });
         ++index;
     }
     if (disc_.trackNumberOffset() != run.initialMetadata.TrackNumberOffset)
-        run.found.TrackNumberOffset = disc_.trackNumberOffset();
+        found.TrackNumberOffset = disc_.trackNumberOffset();
     // Without its cover, the disc is looked up again when it is inserted the next time.
-    const bool needsSaving = !run.spec.Instant && (run.spec.Forced || !run.result.LacksCover);
-    disc_.replaceMetadata(std::move(run.found), needsSaving);
-    if (run.result.LacksCover) {
-        STErrorInfo info;
-        info.Title = L"Metadata";
-        info.Lines = run.result.Failures;
-        info.Lines.InsertAt(0, L"The cover could not be fetched.");
-        disc_.trackList()->statusInfos.push_back(std::move(info));
-    }
+    const bool needsSaving = !run.spec.Instant && (run.spec.Forced || !answer.result.LacksCover);
+    disc_.replaceMetadata(std::move(found), needsSaving);
+}
+
+void MetadataLookup::showTitles(Run &run, Answer &titles)
+{
+    merge(run, titles);
+    run.picturesWithTitles = artWorkElems(disc_.firstTrackTags());
+    Q_EMIT runningChanged();
+    followUp(run.spec, titles.result);
 }
 
 void MetadataLookup::finish(Run &run)
 {
-    if (run.result.Found)
-        merge(run);
+    const MetaLookupResult &result = run.answer.result;
+    const bool hasShownTitles = run.picturesWithTitles.has_value();
+    if (result.Found && !hasShownTitles)
+        merge(run, run.answer);
+    else if (result.Found && artWorkElems(disc_.firstTrackTags()) == run.picturesWithTitles)
+        disc_.addFoundPictures(run.answer.found, !result.LacksCover);
+    if (result.Found && result.LacksCover) {
+        STErrorInfo info;
+        info.Title = L"Metadata";
+        info.Lines = result.Failures;
+        info.Lines.InsertAt(0, L"The cover could not be fetched.");
+        disc_.trackList()->statusInfos.push_back(std::move(info));
+    }
     if (run.needsProviders && !run.abort.IsSet() && QXGlobalOptions::allowInternetAccess()) {
         currentRun_.reset();
         return start({});
     }
     endLookup();
-    if (!run.spec.Instant)
-        followUp(run);
+    if (!run.spec.Instant && !hasShownTitles)
+        followUp(run.spec, result);
 }
 
 bool MetadataLookup::shouldSearchManually() const
@@ -146,21 +181,21 @@ bool MetadataLookup::shouldSearchManually() const
            !XRegistry::GetDWORD(noManualSearchSetting);
 }
 
-void MetadataLookup::followUp(const Run &run)
+void MetadataLookup::followUp(const MetaLookupSpec &spec, const MetaLookupResult &result)
 {
-    const QString failures = toQ(run.result.Failures.Join(L"\n"));
+    const QString failures = toQ(result.Failures.Join(L"\n"));
     const auto showResult = [&](const char *text) {
         prompts_.showMessage(failures.isEmpty() ? text : text + ("\n\n" + failures), 0);
     };
-    const bool isRefresh = run.spec.Forced && run.spec.Provider.IsEmpty();
-    if (!run.spec.Forced) {
+    const bool isRefresh = spec.Forced && spec.Provider.IsEmpty();
+    if (!spec.Forced) {
         if (shouldSearchManually())
             Q_EMIT manualSearchRequested(failures);
-    } else if (!run.result.Found) {
+    } else if (!result.Found) {
         showResult(failures.isEmpty()
                        ? "No metadata was found. The disc keeps what it had."
                        : "The titles of this disc could not be looked up. It keeps what it had.");
-    } else if (run.result.OnlyFilledGaps) {
+    } else if (result.OnlyFilledGaps) {
         showResult(
             "The disc keeps its metadata, because a service could not be asked. Only missing fields were "
             "filled in.");
@@ -174,6 +209,12 @@ void MetadataLookup::cancel()
     if (currentRun_ && currentRun_->haveAnyMeta)
         currentRun_->abort.Set();
     else
+        endLookup();
+}
+
+void MetadataLookup::discardCover()
+{
+    if (!isFindingTitles())
         endLookup();
 }
 

@@ -5,7 +5,7 @@
 
 // Looks up the metadata of a window's disc. Only one lookup runs at a time, in the background and on a copy
 // of the disc model. Its result is discarded if another disc is shown by then, and it does not replace what
-// the user has edited in the meantime.
+// the user has edited in the meantime. If the cover takes longer than the titles, those are shown first.
 class MetadataLookup : public QObject
 {
     Q_OBJECT
@@ -22,27 +22,33 @@ public:
     void getMetaRefresh();
     void retrieveFrom(const XStr &provider, bool preferExisting);
     void cancel();   // keeps the metadata that was already found
+    // Call it before the shown titles are replaced by others, since a missing cover would not belong to them.
+    void discardCover();
     // Returns whether internet access is allowed. If not, the user gets a message.
     bool requireInternet();
 
     bool shouldSearchManually() const;   // the titles are unknown, and the user wants to search for them
     bool isRunning() const { return currentRun_ != nullptr; }
+    bool isFindingTitles() const;   // false while only the cover is missing
     const QString &progressText() const { return progressText_; }
     int progressPercent() const { return progressPercent_; }
 
 Q_SIGNALS:
-    void runningChanged();
+    void runningChanged();   // isRunning or isFindingTitles has changed
     void progressChanged();
     void manualSearchRequested(const QString &failures);   // lists the providers that could not be asked
     void reviewRequested();
 
 private:
+    struct Answer;
     struct Run;
 
     void start(MetaLookupSpec spec);
+    void showTitles(Run &run, Answer &titles);
     void finish(Run &run);
-    void merge(Run &run);
-    void followUp(const Run &run);   // opens a search or a review, or shows a message
+    void merge(const Run &run, Answer &answer);
+    // Opens a search or a review, or shows a message.
+    void followUp(const MetaLookupSpec &spec, const MetaLookupResult &result);
     void endLookup();
 
     ShownDisc &disc_;

@@ -1,6 +1,7 @@
 #include "apps/ripper/state/metadata/review_model.h"
 
 #include "apps/ripper/state/metadata/editing_form.h"
+#include "apps/ripper/state/metadata/tag_changes.h"
 #include "metadata/lookup.h"
 #include "metadata/merge.h"
 #include "tags/common_names.h"
@@ -90,6 +91,13 @@ DiscMetadata ReviewModel::finalMeta() const
         metadata.Tracks[trackIndexes_[i]] = tracks_[i];
     updateExtraTracks(metadata.Tracks);
     return metadata;
+}
+
+void ReviewModel::applyChanges(DiscMetadata &metadata) const
+{
+    const TrackTags reviewed = finalMeta().Tracks;
+    for (size_t i = 0; i < reviewed.size(); ++i)
+        applyTagChanges(original_.Tracks[i], reviewed[i], metadata.Tracks[i]);
 }
 
 // The hidden track and data tracks are not reviewed, but get the values that all others have now.

@@ -21,6 +21,8 @@ public:
     ReviewModel(DiscMetadata metadata, std::vector<size_t> tracks);
 
     DiscMetadata finalMeta() const;
+    // Makes the same changes to the present metadata of the disc, whose cover may have arrived meanwhile.
+    void applyChanges(DiscMetadata &metadata) const;
 
     bool showSortValues() const { return shown_ & SortField; }
     bool showTrackArtists() const { return shown_ & TrackArtistField; }

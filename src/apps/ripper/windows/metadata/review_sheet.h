@@ -14,7 +14,7 @@ public:
     CDRipperReviewMeta(DiscMetadata metadata, std::vector<size_t> tracks);
 
     void commitEdit();   // writes what is still being typed
-    DiscMetadata finalMeta() const { return model_->finalMeta(); }
+    void applyChanges(DiscMetadata &metadata) const { model_->applyChanges(metadata); }
     void accept() override;
 
 private:
