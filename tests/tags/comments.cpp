@@ -115,6 +115,17 @@ TEST_F(Comments, AreJoinedIntoOneElementForEachField)
               L"1999-05-01");
 }
 
+TEST_F(Comments, MayContainCoversInTheOldForm)
+{
+    const std::string png = "COVERART=iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJ";
+    NTag tag = Read({"TITLE=a", "COVERARTMIME=image/png", png}, OggVorbisComments);
+    ASSERT_EQ(tag.Tags.size(), 2u);
+    ASSERT_TRUE(tag.FindAlbumArt(1));
+    EXPECT_EQ(tag.FindAlbumArt(1)->Data.size(), 33u);
+    EXPECT_THAT(Write(tag, OggVorbisComments, {"COVERARTMIME=image/png", png}),
+                ElementsAre("TITLE=a", testing::StartsWith("METADATA_BLOCK_PICTURE=")));
+}
+
 TEST_F(Comments, MayHaveSeveralNamesForOneValue)
 {
     const NTag tag = Read({"DISC=1/2", "DISCNUMBER=1", "ALBUMARTIST=X", "ALBUM ARTIST=X", "LYRICIST=Y",

@@ -1,5 +1,6 @@
 #include "tags/vorbis/mapping.h"
 
+#include "images/image_info.h"
 #include "tags/cd_toc.h"
 #include "tags/common_names.h"
 #include "tags/rating.h"
@@ -14,6 +15,8 @@ namespace
 {
 
 constexpr std::wstring_view PictureComment = L"METADATA_BLOCK_PICTURE";
+constexpr std::wstring_view OldCoverComment = L"COVERART";   // the picture alone, in old Ogg files
+constexpr std::wstring_view OldCoverTypeComment = L"COVERARTMIME";
 constexpr size_t MaxComments = 10000;   // many more would take hours to edit
 
 // A number and its total are stored in two comments.
@@ -42,11 +45,23 @@ XStr FieldOf(const std::string &comment, const CommentMapping &mapping)
     return hasName ? mapping.ToField(NameOf(comment)) : XStr(mapping.Format.FieldWithoutName);
 }
 
+bool IsPictureComment(const XStr &name, const CommentMapping &mapping)
+{
+    return name.Equals(PictureComment, true) ||
+           (mapping.Format.PicturesAreComments &&
+            (name.Equals(OldCoverComment, true) || name.Equals(OldCoverTypeComment, true)));
+}
+
 bool ReadPicture(const std::string &comment, PictureBlock &picture)
 {
-    std::string bytes;
-    return Base64Decode(std::string_view(comment).substr(comment.find('=') + 1), bytes) &&
-           picture.Read({reinterpret_cast<const uint8_t *>(bytes.data()), bytes.size()});
+    std::string text;
+    if (!Base64Decode(std::string_view(comment).substr(comment.find('=') + 1), text))
+        return false;
+    const std::span bytes(reinterpret_cast<const uint8_t *>(text.data()), text.size());
+    if (!NameOf(comment).Equals(OldCoverComment, true))
+        return picture.Read(bytes);
+    picture.Data.assign(bytes.begin(), bytes.end());
+    return XImageInfo(bytes).Type != XImageInfo::Unknown;
 }
 
 std::string MakeComment(const XStr &name, const XStr &value)
@@ -70,7 +85,7 @@ bool HoldsField(const std::string &comment, const XStr &field, const CommentMapp
     XStr typeText, description;
     SplitAlbumArtName(field, typeText, description);
     PictureBlock picture;
-    return name.Equals(PictureComment, true) && ReadPicture(comment, picture) &&
+    return IsPictureComment(name, mapping) && ReadPicture(comment, picture) &&
            AlbumArtTypeSuffix(static_cast<int>(picture.Type)).Mid(2).Equals(typeText, true) &&
            (description.IsEmpty() || picture.Description == description);
 }
@@ -89,10 +104,10 @@ void VorbisCommentsToTag(const VorbisComments &comments, const CommentFormat &fo
         if (name.IsEmpty() || text.empty())
             continue;
         const XStr value = DecodeTagText(text);
-        if (PictureBlock picture; name.Equals(PictureComment, true) && ReadPicture(comment, picture))
+        if (PictureBlock picture; IsPictureComment(name, mapping) && ReadPicture(comment, picture))
             pictures.AddAlbumArt(static_cast<int>(picture.Type), picture.Description,
                                  std::move(picture.Data));
-        else if (name.Equals(PictureComment, true) || value.IsEmpty())
+        else if (IsPictureComment(name, mapping) || value.IsEmpty())
             continue;
         else if (!name.Equals(L"rating", true))
             AddReadValue(tag, name, value);
@@ -182,7 +197,7 @@ bool TagToVorbisComments(const NTag &tag, const CommentFormat &format, VorbisCom
         if (written.size() == before)
             continue;
         std::erase_if(comments.List, [&](const std::string &comment) {
-            return IsAlbumArtName(element.Name) ? NameOf(comment).Equals(PictureComment, true)
+            return IsAlbumArtName(element.Name) ? IsPictureComment(NameOf(comment), mapping)
                                                 : HoldsField(comment, element.Name, mapping);
         });
     }
