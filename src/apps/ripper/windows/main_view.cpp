@@ -93,13 +93,13 @@ QWidget *CDRipperMainView::makeDiscPane()
 {
     auto *const pane = new QWidget;
     QVBoxLayout *const column = columnLayout(pane, 0, 0);
-    QHBoxLayout *const album = rowLayout(nullptr, Metrics::tableMargin, Metrics::groupGap);
-    column->addLayout(album);
     albumArt_ = new CDRipperAlbumArtHandler([this] { return session_.settings.profile().registryKey(); });
-    album->addWidget(albumArt_, 0, Qt::AlignTop);
-    album->addWidget(boxes_ = new MetadataBoxes(session_.disc, session_.fields), 1);
+    boxes_ = new MetadataBoxes(session_.disc, session_.fields, albumArt_);
+    boxes_->setContentsMargins(QMargins(1, 1, 1, 1) * scaled(Metrics::tableMargin));
+    column->addWidget(scrollArea(boxes_, ScrollAreaHeight::FullContent));
     column->addWidget(hairline());
     column->addWidget(tracks_ = new TrackListView(session_), 1);
+    tracks_->setMinimumHeight(scaled(98));   // the column titles and two rows
     return pane;
 }
 

@@ -1,23 +1,16 @@
 #include "apps/ripper/windows/metadata/metadata_boxes.h"
 
 #include "apps/ripper/state/metadata/editing_form.h"
+#include "apps/ripper/windows/metadata/adaptive_grid.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
-#include "ui/toolkit/layouts.h"
 #include "ui/toolkit/theme.h"
 
 #include <QCheckBox>
 #include <QComboBox>
-#include <QGridLayout>
 #include <QLineEdit>
 
-static QGridLayout *newGrid(QWidget *parent = nullptr)
-{
-    auto *const grid = new QGridLayout(parent);
-    grid->setContentsMargins({});
-    grid->setSpacing(scaled(Metrics::gap));
-    return grid;
-}
+constexpr int NumberWidth = 48;
 
 static QComboBox *newGenreBox()
 {
@@ -29,31 +22,33 @@ static QComboBox *newGenreBox()
     return box;
 }
 
-MetadataBoxes::MetadataBoxes(ShownDisc &disc, MetadataFields &fields) : disc_(disc), fields_(fields)
+MetadataBoxes::MetadataBoxes(ShownDisc &disc, MetadataFields &fields, QWidget *cover)
+    : disc_(disc), fields_(fields)
 {
-    QGridLayout *const grid = newGrid();
+    auto *const grid = new AdaptiveGrid(this);
+    grid->add(cover, {0, 0, 1, 5}, {0, 0, 2, 4}, Qt::AlignLeft | Qt::AlignTop);
     QFont albumFont = boldFont();
     albumFont.setPointSizeF(albumFont.pointSizeF() * 1.1);
-    addBox(grid, 0, 0, "Al&bum", L"Album")->setFont(albumFont);
-    addBox(grid, 1, 0, "&Artist", L"Artist");
-    addBox(grid, 2, 0, "Album Art&ist", L"Album Artist");
-    addBox(grid, 3, 0, "&Composer", L"Composer");
-    addBox(grid, 0, 3, "&Genre", L"Genre", 3);
-    addBox(grid, 1, 3, "&Year", L"Year");
-    addBox(grid, 1, 5, "&Disc", L"Disc");
-    addBox(grid, 2, 3, "Co&mment", L"Comment", 3);
-    compilation_ = new QCheckBox("Compi&lation", this);
+    addBox(*grid, "Al&bum", L"Album", {0, 2}, {0, 4, 3, 2})->setFont(albumFont);
+    addBox(*grid, "&Artist", L"Artist", {1, 2}, {1, 4, 3, 2});
+    addBox(*grid, "Album Art&ist", L"Album Artist", {2, 2}, {2, 4, 3, 2});
+    addBox(*grid, "&Composer", L"Composer", {3, 2}, {3, 4, 3, 2});
+    addBox(*grid, "&Genre", L"Genre", {0, 4, 3}, {4, 1, 2});
+    addBox(*grid, "&Year", L"Year", {1, 4}, {4, 4});
+    addBox(*grid, "&Disc", L"Disc", {1, 6}, {4, 6});
+    addBox(*grid, "Co&mment", L"Comment", {2, 4, 3}, {5, 1, 2});
+    compilation_ = new QCheckBox("Compi&lation");
     compilation_->setObjectName("compilation");
-    grid->addWidget(compilation_, 3, 4, 1, 3);
-    grid->setColumnMinimumWidth(2, scaled(1));
-    grid->setColumnStretch(1, 16);
-    grid->setColumnStretch(4, 3);
-    grid->setColumnStretch(6, 3);
+    grid->add(compilation_, {3, 4, 3}, {5, 4, 3});
+    grid->add(classical_ = makeClassicalBoxes(), {4, 1, 6}, {6, 0, 7});
 
-    QVBoxLayout *const column = columnLayout(this);
-    column->addLayout(grid);
-    column->addWidget(classical_ = makeClassicalBoxes());
-    column->addStretch();
+    const int coverGap = scaled(Metrics::groupGap - Metrics::gap);   // in addition to that of the grid
+    grid->wide.setColumnMinimumWidth(0, cover->sizeHint().width() + coverGap);
+    grid->wide.setColumnStretch(2, 16);
+    grid->wide.setColumnStretch(4, 3);
+    grid->wide.setColumnStretch(6, 3);
+    for (const int column : {1, 2, 4, 6})
+        grid->narrow.setColumnStretch(column, 1);
 
     connect(compilation_, &QCheckBox::clicked, &fields, &MetadataFields::setCompilation);
     connect(&fields, &MetadataFields::refreshed, this, &MetadataBoxes::refresh);
@@ -66,34 +61,43 @@ QWidget *MetadataBoxes::makeClassicalBoxes()
 {
     auto *const strip = new QWidget(this);
     strip->setObjectName("classical");
-    QGridLayout *const grid = newGrid(strip);
-    addBox(grid, 0, 0, "&Work", L"Work");
-    addBox(grid, 0, 2, "Movement", L"Movement Name");
-    addBox(grid, 0, 4, "No.", L"Movement Number");
-    addBox(grid, 0, 6, "of", L"Movement Count");
-    grid->setColumnMinimumWidth(0, boxes_[2].label->sizeHint().width());
-    grid->setColumnMinimumWidth(5, scaled(48));
-    grid->setColumnMinimumWidth(7, scaled(48));
-    grid->setColumnStretch(1, 1);
-    grid->setColumnStretch(3, 1);
+    auto *const grid = new AdaptiveGrid(strip);
+    addBox(*grid, "&Work", L"Work", {0, 1}, {0, 1, 7});
+    addBox(*grid, "Movement", L"Movement Name", {0, 3}, {1, 1, 3});
+    addBox(*grid, "No.", L"Movement Number", {0, 5}, {1, 5});
+    addBox(*grid, "of", L"Movement Count", {0, 7}, {1, 7});
+    for (QGridLayout *const each : {&grid->wide, &grid->narrow}) {
+        each->setColumnMinimumWidth(0, boxes_[2].label->sizeHint().width());
+        each->setColumnStretch(1, 1);
+        each->setColumnStretch(3, 1);
+        each->setColumnMinimumWidth(5, scaled(NumberWidth));
+        each->setColumnMinimumWidth(7, scaled(NumberWidth));
+    }
     return strip;
 }
 
-QWidget *MetadataBoxes::addBox(QGridLayout *grid, int row, int column, const QString &text, const XStr &field,
-                               int span)
+QWidget *MetadataBoxes::addBox(AdaptiveGrid &grid, const QString &text, const XStr &field,
+                               const Place &inWide, const Place &inNarrow)
 {
     QComboBox *const choices = field == L"Genre" ? newGenreBox() : nullptr;
     QLineEdit *const edit = choices ? choices->lineEdit() : new QLineEdit;
     QWidget *const control = choices ? static_cast<QWidget *>(choices) : edit;
-    control->setParent(grid->parentWidget() ? grid->parentWidget() : this);
+    const bool isNumber =
+        field == L"Year" || field == L"Disc" || field == L"Movement Number" || field == L"Movement Count";
+    // The wide grid is used only if each text has room for some 13 letters, beside the margins and the arrow.
+    const int textWidth = 6 * fontInfo().pixelSize() + scaled(choices ? 42 : 16);
     control->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
-    control->setMinimumWidth(scaled(48));
+    control->setMinimumWidth(isNumber ? scaled(NumberWidth) : textWidth);
     Label *const label = buddyLabel(text, control);
     label->setTone(Tone::Secondary);
     edit->setObjectName(toQ(field));
     edit->setAccessibleName(toQ(field));
-    grid->addWidget(label, row, column, Qt::AlignRight);
-    grid->addWidget(control, row, column + 1, 1, span);
+    const auto labelCell = [](const Place &place) {
+        return AdaptiveGrid::Cell{place.row, place.column - place.labelSpan, place.labelSpan};
+    };
+    grid.add(label, labelCell(inWide), labelCell(inNarrow), Qt::AlignRight);
+    grid.add(control, {inWide.row, inWide.column, inWide.span},
+             {inNarrow.row, inNarrow.column, inNarrow.span});
 
     const size_t index = boxes_.size();
     boxes_.push_back({field, edit, label});

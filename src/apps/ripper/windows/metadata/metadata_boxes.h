@@ -4,19 +4,20 @@
 
 #include <QWidget>
 
+class AdaptiveGrid;
 class QCheckBox;
-class QGridLayout;
 class QLabel;
 class QLineEdit;
 
-// Text boxes for the common fields of the selected tracks. If the genre is classical music or opera, further
-// boxes appear.
+// The cover, and text boxes for the common fields of the selected tracks. If the genre is classical music or
+// opera, further boxes appear. Where the width would leave room for only a few letters, as with a large font,
+// some of the boxes are below the cover.
 class MetadataBoxes : public QWidget
 {
     Q_OBJECT
 
 public:
-    MetadataBoxes(ShownDisc &disc, MetadataFields &fields);
+    MetadataBoxes(ShownDisc &disc, MetadataFields &fields, QWidget *cover);
 
     void setLocked(bool locked);   // disables the boxes, but keeps their normal text colour
     void commitEdit();             // writes the text of the focused box
@@ -31,8 +32,13 @@ private:
         bool isEdited = false;
     };
 
-    QWidget *addBox(QGridLayout *grid, int row, int column, const QString &label, const XStr &field,
-                    int span = 1);
+    // A cell for the box; its label is in the columns before it.
+    struct Place {
+        int row, column, span = 1, labelSpan = 1;
+    };
+
+    QWidget *addBox(AdaptiveGrid &grid, const QString &label, const XStr &field, const Place &inWide,
+                    const Place &inNarrow);
     QWidget *makeClassicalBoxes();
     void commit(Box &box);
     void refresh();

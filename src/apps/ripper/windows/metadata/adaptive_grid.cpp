@@ -1,0 +1,58 @@
+#include "apps/ripper/windows/metadata/adaptive_grid.h"
+
+#include "ui/toolkit/theme.h"
+
+#include <QWidget>
+
+AdaptiveGrid::AdaptiveGrid(QWidget *parent) : QLayout(parent)
+{
+    setContentsMargins({});
+    for (QGridLayout *const grid : {&wide, &narrow}) {
+        grid->setContentsMargins({});
+        grid->setSpacing(scaled(Metrics::gap));
+    }
+}
+
+void AdaptiveGrid::add(QWidget *widget, const Cell &inWide, const Cell &inNarrow, Qt::Alignment alignment)
+{
+    addChildWidget(widget);
+    for (const auto &[grid, cell] : {std::pair{&wide, inWide}, {&narrow, inNarrow}})
+        grid->addItem(new QWidgetItem(widget), cell.row, cell.column, cell.rowSpan, cell.columnSpan,
+                      alignment);
+}
+
+QLayoutItem *AdaptiveGrid::takeAt(int index)
+{
+    delete narrow.takeAt(index);
+    return wide.takeAt(index);
+}
+
+void AdaptiveGrid::invalidate()
+{
+    wide.invalidate();
+    narrow.invalidate();
+    QLayout::invalidate();
+}
+
+int AdaptiveGrid::heightForWidth(int width) const
+{
+    const QGridLayout &grid = isWide(width) ? wide : narrow;
+    return grid.hasHeightForWidth() ? grid.heightForWidth(width) : grid.sizeHint().height();
+}
+
+// Returns the minimum height for the current width, since windows don't use heightForWidth to determine their
+// minimum size.
+QSize AdaptiveGrid::minimumSize() const
+{
+    const bool isPlaced = parentWidget()->isVisible() && geometry().isValid();
+    return {narrow.minimumSize().width(),
+            heightForWidth(isPlaced ? geometry().width() : QWIDGETSIZE_MAX / 2)};
+}
+
+void AdaptiveGrid::setGeometry(const QRect &area)
+{
+    QLayout::setGeometry(area);
+    QGridLayout &grid = isWide(area.width()) ? wide : narrow;
+    grid.invalidate();   // otherwise it does nothing if it had this area before the other grid was used
+    grid.setGeometry(area);
+}

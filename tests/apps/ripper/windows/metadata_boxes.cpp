@@ -1,0 +1,65 @@
+#include "apps/ripper/windows/metadata/metadata_boxes.h"
+#include "support/settings_folder.h"
+#include "support/windows.h"
+#include "ui/artwork/album_art_handler.h"
+#include "ui/toolkit/theme.h"
+
+#include <QComboBox>
+#include <QFontInfo>
+#include <QLineEdit>
+
+TEST(MetadataBoxes, HaveRoomForTheirTextAtEveryWidth)
+{
+    const SettingsFolder folder;
+    ProfileSettings settings;
+    ShownDisc disc(settings);
+    MetadataFields fields(disc, settings);
+    auto *const cover = new CDRipperAlbumArtHandler([] { return XStr(); });
+    QWidget window;   // the desktop may change its size, but not that of the boxes in it
+    auto *const boxes = new MetadataBoxes(disc, fields, cover);
+    boxes->setParent(&window);
+    QWidget *const classical = find(boxes, "classical");
+    classical->show();
+    window.show();
+
+    const auto place = [&](const QWidget *widget) {
+        return QRect(widget->mapTo(boxes, QPoint()), widget->size());
+    };
+    const auto setWidth = [&](int width) { boxes->resize(width, boxes->heightForWidth(width)); };
+    const auto expectRoomFor = [&](const QString &text) {
+        for (const char *name : {"Album Artist", "Composer", "Genre", "Comment", "Work", "Movement Name"}) {
+            const auto *const box = find<QLineEdit>(boxes, name);
+            const int padding = qobject_cast<QComboBox *>(box->parent()) ? 0 : scaled(2 * Metrics::gap);
+            EXPECT_GE(box->width() - padding, box->fontMetrics().horizontalAdvance(text)) << name;
+        }
+    };
+
+    // These widths are for the font size 13.
+    const int fontSize = QFontInfo(window.font()).pixelSize();
+    const auto isCommentBesideArtist = [&] {
+        return place(find(boxes, "Comment")).top() == place(find(boxes, "Album Artist")).top();
+    };
+    setWidth(563 * fontSize / 13);   // in the smallest window
+    EXPECT_TRUE(isCommentBesideArtist());
+    setWidth(400 * fontSize / 13);   // as in a window of 1280 pixels with the font size 23
+    EXPECT_GT(place(find(boxes, "Comment")).top(), place(cover).bottom());
+    expectRoomFor("Lantern Ferries");
+    setWidth(563 * fontSize / 13);
+    EXPECT_TRUE(isCommentBesideArtist());
+
+    for (int width = boxes->minimumSizeHint().width(); width < 70 * fontSize && !HasFailure(); ++width) {
+        SCOPED_TRACE(width);
+        setWidth(width);
+        expectRoomFor("Tide Tables");
+        QRegion covered;
+        for (const QWidget *parent : {static_cast<QWidget *>(boxes), classical})
+            for (const QWidget *child :
+                 parent->findChildren<QWidget *>(QString(), Qt::FindDirectChildrenOnly)) {
+                if (child == classical)
+                    continue;
+                EXPECT_TRUE(boxes->rect().contains(place(child)) && !covered.intersects(place(child)))
+                    << child->objectName().toStdString();
+                covered += place(child);
+            }
+    }
+}
