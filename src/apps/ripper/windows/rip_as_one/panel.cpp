@@ -110,7 +110,8 @@ QWidget *CDRipperRipAsOne::makeTrackTable()
     table->setModel(model);
     table->setSelectionMode(QAbstractItemView::NoSelection);   // the bar and the numbers set the range
     table->setFocusPolicy(Qt::NoFocus);
-    table->setColumnWidth(0, scaled(64));
+    for (int column = 0; const int width : {64, 0, 100, 100, 100})
+        table->setColumnWidth(column++, scaled(width));
     table->setStretchColumn(1);
     auto *const card = new Card(4);
     card->body()->addWidget(table);
