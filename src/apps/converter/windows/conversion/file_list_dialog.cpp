@@ -10,6 +10,7 @@
 
 #include <QDateTime>
 #include <QLocale>
+#include <QScreen>
 
 ZKTFileListDialog::ZKTFileListDialog(ConversionSetup &setup, PanelPtr owner)
     : owner_(std::move(owner)), model_(setup),
@@ -57,7 +58,9 @@ void ZKTFileListDialog::setColumnWidths()
         table_->setColumnWidth(column, width + scaled(Metrics::pageMargin));
     };
     table_->setStretchColumn(RenameListModel::Destination);
-    table_->setColumnWidth(RenameListModel::Source, scaled(250));
+    // The destination gets the width that is left, which would be little with a large font on a small screen.
+    table_->setColumnWidth(RenameListModel::Source,
+                           std::min(scaled(250), screen()->availableGeometry().width() / 4));
     fit(RenameListModel::Duration, QXStringTools::formatDuration(3'538'000));
     fit(RenameListModel::SourceType, "Apple Lossless");
     fit(RenameListModel::EstimatedSize, QXStringTools::formatFileSize(888'888'888));
