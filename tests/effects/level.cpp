@@ -83,6 +83,17 @@ TEST(VolumeNormalize, ReachesTheRequestedLoudness)
     EXPECT_NEAR(folder.Number("ffmpeg -i out.wav -af replaygain -f null -", "track_gain ="), 0, 0.05);
 }
 
+TEST(VolumeNormalize, SetsTheLevelOfTheChannelsThatTheEncoderWrites)
+{
+    const EffectFolder folder;
+    folder.Run("sox -r 44100 -n -b 16 -c 6 in.wav synth 5 pinknoise vol 0.1");
+    for (const char *mode : {"ebu -eburefdb=-23", "rg -desiredb=-9.2"}) {
+        const std::string effect = EffectFolder::Arguments({"Volume Normalize=-mode=" + std::string(mode)});
+        EXPECT_EQ(folder.Convert("in.wav", "Wave", effect + " -channels=2", "out.wav"), "");
+        EXPECT_NEAR(folder.Loudness("out.wav"), -23, 0.5);
+    }
+}
+
 TEST(VolumeNormalize, AdaptsTheGainToTheAudio)
 {
     const EffectFolder folder;

@@ -28,6 +28,10 @@ bool clEncoder::Get(std::wstring_view name, STModuleValue &value)
         return about.IsLossless;
     if (name == Property::Options)
         return DescribeOption(about.Options, value);
+    if (name == Property::MaxChannels) {
+        value.Number = static_cast<uint32_t>(MaxChannels(XListElementValue(value.Text1)));
+        return value.Number != 0;
+    }
     if (name == Property::NeedHQAudio)
         return NeedsHighQuality(XListElementValue(value.Text1));
     if (name == Property::GetEstimatedFileSize && value.Data) {

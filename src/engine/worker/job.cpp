@@ -175,6 +175,28 @@ bool clCoreConverterJob::LoadEffects()
             effect->Module.Set(Property::EventQuit, options_.QuitEvent);
         effects_.push_back(std::move(effect));
     }
+    return MixBeforeSettingLevel();
+}
+
+// The encoder may mix surround sound to stereo, or stereo to mono. That changes the level, so it has to be
+// done before an effect sets that, unless a later effect could need the separate channels.
+bool clCoreConverterJob::MixBeforeSettingLevel()
+{
+    const auto first = std::ranges::find_if(
+        effects_, [](const auto &effect) { return effect->Module.Has(Property::SetsLevel); });
+    STModuleValue channels;
+    channels.Text1 = encoderOptions_;
+    const bool needsSeparateChannels = !std::all_of(first, effects_.end(), [](const auto &effect) {
+        return effect->Module.Has(Property::KeepsSound) || effect->Module.Has(Property::KeepsContents);
+    });
+    if (first == effects_.end() || needsSeparateChannels || !encoder_.Get(Property::MaxChannels, channels))
+        return true;
+    auto mixer = std::make_unique<RunningEffect>(
+        ChainEffect{L"Channel Count", XStr::Printf(L"-maxchannels=%u", channels.Number)});
+    mixer->IsLive = true;
+    if (!LoadDSP(mixer->Path, mixer->Module, channel_.Report()))
+        return Fail(L"Error: Unable to load DSP Effect '" + mixer->Path + L"'.", "LoadDSPEffects");
+    effects_.insert(first, std::move(mixer));
     return true;
 }
 

@@ -18,6 +18,7 @@ private:
     void PrintHeader();
     bool LoadModules();
     bool LoadEffects();
+    bool MixBeforeSettingLevel();
     bool WillChangeSamples();
     bool Convert();
     bool ConvertUndecoded();

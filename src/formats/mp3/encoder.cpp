@@ -71,6 +71,11 @@ bool clEncoder_LAME::IsComplete(const XStr &path) const
     return position == audio.Size();
 }
 
+int32_t clEncoder_LAME::MaxChannels(const XListElementValue &options) const
+{
+    return ChooseLameInput(options, XWaveFormat(2, 44100, 16))->nChannels;
+}
+
 int64_t clEncoder_LAME::EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &,
                                          int64_t milliseconds)
 {

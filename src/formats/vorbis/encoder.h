@@ -19,6 +19,10 @@ protected:
     int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
                              int64_t milliseconds) override;
     XStr ComponentVersion() const override;
+    int32_t MaxChannels(const XListElementValue &options) const override
+    {
+        return options.Contains(L"downmix") ? std::max(options.IntValue(L"downmix"), 1) : 0;
+    }
     bool NeedsHighQuality(const XListElementValue &) const override { return true; }
 
 private:
