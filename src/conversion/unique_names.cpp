@@ -47,8 +47,13 @@ struct Song {
     // Fields that one of the files lacks are not compared.
     bool HasSameTags(const Song &other) const
     {
-        for (size_t i = 0; i < Texts.size(); ++i)
-            if (!Texts[i].IsEmpty() && !other.Texts[i].IsEmpty() && Texts[i] != other.Texts[i])
+        constexpr size_t title = 1;
+        return MayBeEqual(Texts[title], other.Texts[title]) && HasSameTagsExceptTitle(other);
+    }
+    bool HasSameTagsExceptTitle(const Song &other) const
+    {
+        for (const size_t i : {0, 2})
+            if (!MayBeEqual(Texts[i], other.Texts[i]))
                 return false;
         for (size_t i = 0; i < Numbers.size(); ++i)
             if (Numbers[i] && other.Numbers[i] && Numbers[i] != other.Numbers[i])
@@ -124,6 +129,7 @@ struct Song {
     int64_t LengthMs;
 
 private:
+    static bool MayBeEqual(const XStr &a, const XStr &b) { return a.IsEmpty() || b.IsEmpty() || a == b; }
     bool HaveAlbumAndTrack(const Song &other) const { return HasAlbumAndTrack() && other.HasAlbumAndTrack(); }
     // For songs with the same tags and length, some seconds suffice.
     bool IsProbablySameAudio(const Song &other) const
@@ -347,6 +353,7 @@ void FindOutdatedFiles(const std::vector<const ZKTCheckFileNamesEntry *> &output
             FirstFileOf(output.destination, sources[output.userData], encoders[output.encoder])));
         for (const auto &[other, song] : renamed)
             if (other != &output && other->encoder == output.encoder && song.HasSameLength(existing) &&
+                song.HasSameTagsExceptTitle(existing) &&
                 Song(song).HasSameAudio(existing) == true)   // a copy, since threads can't share its excerpts
                 found[i] = Found::SameSong;
     });

@@ -343,7 +343,7 @@ TEST(FileNameCheck, RecognisesOtherCopiesOfASongAndOutdatedOutputs)
         "mkdir better out; sox -n -r 44100 -b 16 all.wav synth 70 pinknoise; for i in 1 2; do "
         "sox all.wav $i.wav trim $((i * 30 - 30)) 30; flac -s -T TITLE=$i -T ALBUM=Live -T TRACKNUMBER=$i "
         "$i.wav; sox $i.wav better/$i.wav pad 1.5; flac -s -T TITLE=$i -T ALBUM=Live -T TRACKNUMBER=$i "
-        "better/$i.wav; done; ffmpeg -v error -i 1.flac out/1.mp3 -i 2.flac -map 1 out/2.mp3");
+        "better/$i.wav; ffmpeg -v error -i $i.flac out/$i.mp3; done");
     const ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[title]");
     EXPECT_THAT(PlanNames(files, output, {"better/1.flac", "better/2.flac"}),
                 testing::ElementsAre("1.mp3", "2.mp3"));
