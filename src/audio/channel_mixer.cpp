@@ -141,6 +141,8 @@ XAudioChannelMixer::Gains XAudioChannelMixer::BuildMatrix(uint32_t inputSpeakers
     for (uint32_t rest = outputs; rest; rest &= rest - 1, ++output)
         if (inputs.size() == 1)
             output->front() = 1;
+        else if (inputs.size() == 2 && outputChannels == 1)
+            (*output)[0] = (*output)[1] = 0.5;   // speech is equal in both, and would be clipped with more
         else
             std::ranges::copy(GainsOfOutput(inputs, outputs, rest & -rest), output->begin());
     return gains;

@@ -15,7 +15,7 @@ TEST(ChannelMixer, UsesThePositionsOfSpeakers)
         std::vector<std::vector<double>> Gains;
     } cases[] = {
         {1, 2, {{1}, {1}}},
-        {2, 1, {{0.6222539674441618, 0.6222539674441618}}},
+        {2, 1, {{0.5, 0.5}}},
         {2, 6, {{1, 0}, {0, 1}, {0.5, 0.5}, {0.5, 0.5}, {h, 0}, {0, h}}},
         {6, 2, {{h, 0, 0.44, 0.44, -0.44, 0}, {0, h, 0.44, 0.44, 0, -0.44}}},
         {6, 3, {{h, 0, 0, 0.44, 0.44, 0}, {0, h, 0, 0.44, 0, 0.44}, {0, 0, 1, 0, 0, 0}}},
@@ -164,7 +164,7 @@ TEST(ChannelMixer, MixesBlocks)
     std::vector<int16_t> mono;
     for (int16_t i = 0; i < 3000; ++i) {
         stereo.insert(stereo.end(), {int16_t(10 * i), int16_t(-5 * i)});
-        mono.push_back(static_cast<int16_t>(std::lround(0.6222539674441618 * 5 * i)));
+        mono.push_back(static_cast<int16_t>(std::lround(2.5 * i)));
     }
     XAudioBlock block(stereo.data(), static_cast<uint32_t>(stereo.size() * 2), XWaveFormat(2, 44100, 16),
                       true);

@@ -214,7 +214,7 @@ TEST(FormatConverter, ConvertsTypeChannelsAndRate)
         }
         ASSERT_EQ(result.size(), 48000u);
         for (size_t i = 0; i < result.size(); ++i)
-            ASSERT_NEAR(result[i], 2 * 0.62225397 * 10000 / 32768 * Sine(i, 1000, 48000), 1e-4);
+            ASSERT_NEAR(result[i], 10000.0 / 32768 * Sine(i, 1000, 48000), 1e-4);
     }
 
     converter.Reset();
