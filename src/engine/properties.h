@@ -61,7 +61,8 @@ constexpr Name Extension = L"Extension";   // Text1; may be NoFileExtension
 constexpr Name ComponentVersion = L"Component Version";
 // Data points to the STQxAudioInfo of the source, InValue is its length in ms. OutValue returns the bytes.
 constexpr Name GetEstimatedFileSize = L"GetEstimatedFileSize";
-constexpr Name MaxChannels = L"MaxChannels";   // Number; without this property, as many as the source has
+// Of lossy encoders that mix the audio: Number is the largest number of channels that they write.
+constexpr Name MaxChannels = L"MaxChannels";
 constexpr Name RequiresDSP = L"RequiresDSP";   // Text2: "effect=options"
 constexpr Name IsLossless = L"IsLossless";     // flag
 constexpr Name NeedHQAudio = L"NeedHQAudio";   // flag: the decoder gets DecodeAs

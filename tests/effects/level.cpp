@@ -83,14 +83,17 @@ TEST(VolumeNormalize, ReachesTheRequestedLoudness)
     EXPECT_NEAR(folder.Number("ffmpeg -i out.wav -af replaygain -f null -", "track_gain ="), 0, 0.05);
 }
 
-TEST(VolumeNormalize, SetsTheLevelOfTheChannelsThatTheEncoderWrites)
+// LAME gets two channels.
+TEST(VolumeNormalize, SetsTheLevelOfTheChannelsThatAreEncoded)
 {
     const EffectFolder folder;
-    folder.Run("sox -r 44100 -n -b 16 -c 6 in.wav synth 5 pinknoise vol 0.1");
+    folder.Run(
+        "sox -r 44100 -n -b 16 -c 1 x.wav synth 5 pinknoise gain -n -1; sox -M x.wav x.wav x.wav x.wav "
+        "x.wav x.wav in.wav");
     for (const char *mode : {"ebu -eburefdb=-23", "rg -desiredb=-9.2"}) {
         const std::string effect = EffectFolder::Arguments({"Volume Normalize=-mode=" + std::string(mode)});
-        EXPECT_EQ(folder.Convert("in.wav", "Wave", effect + " -channels=2", "out.wav"), "");
-        EXPECT_NEAR(folder.Loudness("out.wav"), -23, 0.5);
+        EXPECT_EQ(folder.Convert("in.wav", "mp3 (Lame)", effect, "out.mp3"), "");
+        EXPECT_NEAR(folder.Loudness("out.mp3"), -23, 0.5);
     }
 }
 

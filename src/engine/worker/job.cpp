@@ -162,24 +162,31 @@ bool clCoreConverterJob::LoadModules()
 
 bool clCoreConverterJob::LoadEffects()
 {
-    for (const ChainEffect &listed : options_.Effects) {
-        auto effect = std::make_unique<RunningEffect>(listed);
-        if (!LoadDSP(effect->Path, effect->Module, channel_.Report()))
-            return Fail(L"Error: Unable to load DSP Effect '" + effect->Path + L"'.", "LoadDSPEffects");
-        effect->IsLive = effect->Module.Has(Property::IsLive, effect->Options);
-        keepReplayGain_ =
-            keepReplayGain_ || effect->Module.Has(Property::SendOverReplayGainTags, effect->Options);
-        if (options_.BatchId)
-            SetBatch(effect->Module);
-        if (!options_.QuitEvent.IsEmpty())
-            effect->Module.Set(Property::EventQuit, options_.QuitEvent);
-        effects_.push_back(std::move(effect));
-    }
+    for (const ChainEffect &effect : options_.Effects)
+        if (!LoadEffect(effect, effects_))
+            return false;
     return MixBeforeSettingLevel();
 }
 
-// The encoder may mix surround sound to stereo, or stereo to mono. That changes the level, so it has to be
-// done before an effect sets that, unless a later effect could need the separate channels.
+bool clCoreConverterJob::LoadEffect(const ChainEffect &listed, RunningEffects &effects)
+{
+    auto effect = std::make_unique<RunningEffect>(listed);
+    if (!LoadDSP(effect->Path, effect->Module, channel_.Report()))
+        return Fail(L"Error: Unable to load DSP Effect '" + effect->Path + L"'.", "LoadDSPEffects");
+    effect->IsLive = effect->Module.Has(Property::IsLive, effect->Options);
+    keepReplayGain_ =
+        keepReplayGain_ || effect->Module.Has(Property::SendOverReplayGainTags, effect->Options);
+    if (options_.BatchId)
+        SetBatch(effect->Module);
+    if (!options_.QuitEvent.IsEmpty())
+        effect->Module.Set(Property::EventQuit, options_.QuitEvent);
+    effects.push_back(std::move(effect));
+    return true;
+}
+
+// An encoder may mix surround sound to stereo, or stereo to mono. That changes the level, so it has to be
+// done before an effect sets that, unless a later effect could need the separate channels. Floating-point
+// samples can't be clipped meanwhile.
 bool clCoreConverterJob::MixBeforeSettingLevel()
 {
     const auto first = std::ranges::find_if(
@@ -191,12 +198,11 @@ bool clCoreConverterJob::MixBeforeSettingLevel()
     });
     if (first == effects_.end() || needsSeparateChannels || !encoder_.Get(Property::MaxChannels, channels))
         return true;
-    auto mixer = std::make_unique<RunningEffect>(
-        ChainEffect{L"Channel Count", XStr::Printf(L"-maxchannels=%u", channels.Number)});
-    mixer->IsLive = true;
-    if (!LoadDSP(mixer->Path, mixer->Module, channel_.Report()))
-        return Fail(L"Error: Unable to load DSP Effect '" + mixer->Path + L"'.", "LoadDSPEffects");
-    effects_.insert(first, std::move(mixer));
+    RunningEffects mixing;
+    if (!LoadEffect({L"Bit Depth", L"-depth=32float"}, mixing) ||
+        !LoadEffect({L"Channel Count", XStr::Printf(L"-maxchannels=%u", channels.Number)}, mixing))
+        return false;
+    effects_.insert(first, std::move_iterator(mixing.begin()), std::move_iterator(mixing.end()));
     return true;
 }
 

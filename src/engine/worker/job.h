@@ -18,6 +18,7 @@ private:
     void PrintHeader();
     bool LoadModules();
     bool LoadEffects();
+    bool LoadEffect(const ChainEffect &listed, RunningEffects &effects);
     bool MixBeforeSettingLevel();
     bool WillChangeSamples();
     bool Convert();
