@@ -258,6 +258,9 @@ void ConversionRun::SyncOutputs()
             XStr error = L"Error writing to file '" + path + L"' : " + GetLastErrorText();
             if (isMissing && volumes_.IsStillMounted(PathToOS(path)))
                 continue;   // an effect has moved it
+            const XStr &source = entry.convertFrom.urlForConversion();
+            if (!FileExists(source) && volumes_.IsStillMounted(PathToOS(source)))
+                continue;   // an effect has deleted it after it had synced the output
             if (isMissing)
                 error = FormatUnmountedError(path);
             Log log = {entry.convertFrom, path, spec_.encoders[entry.encoder].encoder,

@@ -435,27 +435,31 @@ TEST_F(Conversion, ReportsAFullDiskBeforeItsConsequences)
     EXPECT_THAT(PathToOS(run.GetLogs()[0].Errors.Join(L"\n")), testing::StartsWith("The disk is full: "));
 }
 
+// Sources are deleted only after their outputs have been synced, so these count.
 TEST_F(Conversion, WritesNothingToAnUnmountedFolder)
 {
-    files.Run("mkdir out");
-    if (mount("none", (files / "out").c_str(), "tmpfs", 0, "size=64m") != 0)
-        GTEST_SKIP() << "Only the administrator can mount a disk.";
-    std::promise<ConversionRun *> created;
-    const std::shared_future<ConversionRun *> running = created.get_future().share();
-    // The next file is not begun before this returns.
-    const auto onChange = [&] {
-        if (running.get()->GetProgress().FilesDone == 1)
-            umount2((files / "out").c_str(), MNT_DETACH);
-    };
-    QXConversionSpec spec = SpecForAllFiles(L"Wave");
-    files.Run("ln -s out/linked.wav link.wav");
-    spec.entries.back().urlTo = PathOf("link.wav");
-    ConversionRun run(std::move(spec), 1, onChange);
-    created.set_value(&run);
-    EXPECT_FALSE(run.Wait());
-    ASSERT_EQ(run.GetLogs().size(), 4u) << "the first file was not synced before its disk disappeared";
-    EXPECT_THAT(PathToOS(run.GetLogs().back().Errors.Join(L" ")), HasSubstr("no longer connected"));
-    EXPECT_EQ(files.Run("ls out"), "");
+    for (const bool deletesSources : {false, true}) {
+        files.Run("mkdir -p out");
+        if (mount("none", (files / "out").c_str(), "tmpfs", 0, "size=64m") != 0)
+            GTEST_SKIP() << "Only the administrator can mount a disk.";
+        std::promise<ConversionRun *> created;
+        const std::shared_future<ConversionRun *> running = created.get_future().share();
+        // The next file is not begun before this returns.
+        const auto onChange = [&] {
+            if (running.get()->GetProgress().FilesDone == 1)
+                umount2((files / "out").c_str(), MNT_DETACH);
+        };
+        QXConversionSpec spec =
+            SpecForAllFiles(L"Wave", deletesSources ? DSPChain{{L"Delete Source File", L""}} : DSPChain());
+        files.Run("ln -sf out/linked.wav link.wav");
+        spec.entries.back().urlTo = PathOf("link.wav");
+        ConversionRun run(std::move(spec), 1, onChange);
+        created.set_value(&run);
+        EXPECT_FALSE(run.Wait());
+        EXPECT_EQ(run.GetLogs().size(), deletesSources ? 3u : 4u);
+        EXPECT_THAT(PathToOS(run.GetLogs().back().Errors.Join(L" ")), HasSubstr("no longer connected"));
+        EXPECT_EQ(files.Run("ls out; ls in | wc -l"), deletesSources ? "3\n" : "4\n");
+    }
 }
 
 TEST_F(Conversion, DeletesItsUnfinishedFileWhenTheDiskIsBack)
