@@ -178,8 +178,9 @@ void Conversion::HandleStatusLine(const XStr &line)
     }
 }
 
-// Removes the temporary files and folders that a killed worker has reported, and those beside its source and
-// its output whose names contain its process id.
+// Removes the temporary files and folders that a worker has reported and left, and those beside its source
+// and its output whose names contain its process id. Some disks don't delete a file before its process has
+// ended.
 void Conversion::RemoveTemporaryFiles()
 {
     XStrList leftovers = temporaryFiles_;
@@ -195,10 +196,10 @@ void Conversion::RemoveTemporaryFiles()
 bool Conversion::CheckResult()
 {
     const int status = process_.WaitStatus();
-    if (WIFSIGNALED(status))
-        RemoveTemporaryFiles();
     const bool wasCompleted =
         !WIFSIGNALED(status) && process_.ExitCode() == 0;   // just before the cancellation
+    if (!wasCompleted)
+        RemoveTemporaryFiles();
     if (!wasCompleted && WritesFile(arg_.urlTo))
         DeleteWhenReconnected(arg_.urlTo, arg_.mountPoint, temporaryFiles_,
                               GetUnfinishedFileEnding(workerId_));
