@@ -1,5 +1,7 @@
 #include "tags/rating.h"
 
+#include <cmath>
+
 namespace
 {
 
@@ -43,4 +45,15 @@ XStr WriteRating(const XStr &text, RatingRange range)
     if (range == RatingRange::To100)
         return XStr::FromInt64(rating * 10);
     return XStr::FromInt64(rating) + (rating <= MaxAmbiguous ? Mark : L"");
+}
+
+XStr RatingFromStars(const XStr &text)
+{
+    constexpr double maxStars = 5;
+    XStr number = text;
+    number.Replace(L",", L".");   // the decimal separator of many languages
+    const double stars = ParseDouble(number);
+    if (stars > 0 && stars <= maxStars)
+        return XStr::FromInt64(std::lround(stars * 2));
+    return text == L"0" ? XStr() : text;
 }

@@ -11,3 +11,7 @@ XStr ReadRating(const XStr &text, RatingRange range = RatingRange::To5);
 // For formats in which this program stores ratings as they are in NTag.
 XStr ReadPlainRating(const XStr &text);
 XStr WriteRating(const XStr &rating, RatingRange range = RatingRange::To5);
+
+// Returns the rating that the user means by a typed or pasted text such as "3.5". Texts that don't begin with
+// a number of stars stay as they are.
+XStr RatingFromStars(const XStr &text);

@@ -157,6 +157,26 @@ TEST_F(TagEditorWindow, CanBeUsedWithTheKeyboard)
     EXPECT_EQ(rows().entryAt(rows().findEntry(L"Lyrics"))->displayValue(), L"one\ntwo");
 }
 
+// Where stars are shown, the same key sets as many stars.
+TEST_F(TagEditorWindow, TakesTypedRatingsForStars)
+{
+    makeFlac("music/1.flac", "-T RATING=4");
+    makeFlac("music/2.flac", "-T RATING=2");
+    open();
+    table->selectRows({rows().findEntry(L"Rating")});
+    press(Qt::Key_4);
+    press(Qt::Key_Return);
+    apply();
+    EXPECT_EQ(comments("music/*.flac --no-filename", "RATING"), "4\n4\n");
+
+    rows().tryRemoveRow(rows().findEntry(L"Rating"));
+    const int added = rows().addNewEntry();
+    rows().setData(rows().index(added, TagTableModel::ValueColumn), "3,5");
+    rows().setData(rows().index(added, TagTableModel::NameColumn), "Rating");
+    apply();
+    EXPECT_EQ(comments("music/*.flac --no-filename", "RATING"), "3.5\n3.5\n");
+}
+
 TEST_F(TagEditorWindow, AddsTheChosenPartOfAScannedPicture)
 {
     const SimulatedScanner scanner;

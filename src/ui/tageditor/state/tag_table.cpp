@@ -4,6 +4,7 @@
 #include "core/settings/global_options.h"
 #include "tags/common_names.h"
 #include "tags/name_lists.h"
+#include "tags/rating.h"
 #include "ui/models/formatters.h"
 #include "ui/models/item_roles.h"
 #include "ui/models/text.h"
@@ -19,6 +20,11 @@ constexpr const wchar_t *UnnamedText = L"<edit>";
 bool isCompilation(const ZKTEditTagsEntry &entry)
 {
     return entry.name.Equals(L"compilation", true);
+}
+
+bool isNamedRating(const ZKTEditTagsEntry &entry)
+{
+    return entry.name.Equals(L"rating", true);
 }
 
 bool isMultiLine(const ZKTEditTagsEntry &entry)
@@ -42,7 +48,8 @@ bool nameNewEntry(ZKTEditTagsEntry &entry, const XStr &name)
         return false;
     const XStr typed = entry.displayValue();
     entry = {name, {}};
-    entry.setDisplayValue(typed);   // the name determines whether ";" separates values
+    // The name determines whether ";" separates values, and whether a number means stars.
+    entry.setDisplayValue(isNamedRating(entry) ? RatingFromStars(typed) : typed);
     return true;
 }
 
@@ -111,7 +118,7 @@ XStr TagTableModel::findValue(const XStr &name) const
 bool TagTableModel::isRating(int row) const
 {
     const ZKTEditTagsEntry *const entry = entryAt(row);
-    if (!entry || !entry->name.Equals(L"rating", true))
+    if (!entry || !isNamedRating(*entry))
         return false;
     bool isNumber = false;
     const uint rating = toQ(entry->value).toUInt(&isNumber);
@@ -289,8 +296,10 @@ Qt::ItemFlags TagTableModel::flags(const QModelIndex &index) const
 
 bool TagTableModel::setValue(int row, const QVariant &value)
 {
-    const bool isUnrated = isRating(row) && value.toDouble() == 0;
-    return entries_[row].setDisplayValue(isUnrated ? XStr() : toX(value.toString()));
+    const XStr text = toX(value.toString());
+    if (isRating(row))
+        return entries_[row].setDisplayValue(value.toDouble() == 0 ? XStr() : text);
+    return entries_[row].setDisplayValue(isNamedRating(entries_[row]) ? RatingFromStars(text) : text);
 }
 
 bool TagTableModel::setData(const QModelIndex &index, const QVariant &value, int role)

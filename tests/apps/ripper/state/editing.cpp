@@ -123,6 +123,15 @@ TEST_F(Editing, WritesANewFieldOnlyAfterItGetsAName)
     EXPECT_EQ(values(L"Mood"), L"|Calm|Calm|Calm|Calm|Calm");
 }
 
+TEST_F(Editing, TakesTypedRatingsForStars)
+{
+    const int row = fields.addRow();
+    fields.setData(fields.index(row, 0), "Rating", Qt::EditRole);
+    fields.setData(fields.index(row, 1), "4", Qt::EditRole);
+    EXPECT_EQ(values(L"Rating"), L"8|8|8|8|8|8");
+    EXPECT_EQ(fields.shownValue(L"Rating"), L"4");
+}
+
 TEST_F(Editing, KeepsResultsThatARipHasWrittenMeanwhile)
 {
     disc.trackList()->trackRecords()[0]->MetaData.SetValue(L"_CRC", L"1A2B");

@@ -7,7 +7,6 @@
 #include <QRegularExpression>
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <optional>
 
@@ -92,12 +91,6 @@ void replaceField(NTag &tag, const XStr &field, const XStr &value)
         tag.Add(field, value);
 }
 
-XStr ratingFromStars(const XStr &stars)
-{
-    return stars.IsEmpty() ? stars
-                           : XStr::FromInt64(std::lround(std::clamp(ParseDouble(stars) * 2, 0.0, 10.0)));
-}
-
 bool isLabelled(const XStr &line)
 {
     const auto startsLine = [&](const wchar_t *label) { return findLabelled(line, label).has_value(); };
@@ -143,7 +136,7 @@ void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraph
         }
         for (const std::wstring_view field : TrackFields)
             if (const std::optional<XStr> value = ownValue(XStr(field)))
-                replaceField(tags[index], XStr(field), field == L"Rating" ? ratingFromStars(*value) : *value);
+                replaceField(tags[index], XStr(field), *value);
     }
 }
 

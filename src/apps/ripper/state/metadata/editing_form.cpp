@@ -1,13 +1,21 @@
 #include "apps/ripper/state/metadata/editing_form.h"
 
 #include "tags/name_lists.h"
+#include "tags/rating.h"
 #include "tags/tag_text.h"
 #include "ui/models/text.h"
 
 #include <QRegularExpression>
 
+static bool isRating(std::wstring_view field)
+{
+    return XStr(field).Equals(L"rating", true);
+}
+
 XStr toEditingForm(std::wstring_view field, XStr value)
 {
+    if (const int64_t rating = value.ToInt64(); isRating(field) && rating > 0)
+        return XStr::FromDouble(static_cast<double>(rating) / 2, 1);
     ConvertTagLineBreaks(field, value, true, false);
     value.Replace(L"\r", L"\n");
     return value;
@@ -16,7 +24,7 @@ XStr toEditingForm(std::wstring_view field, XStr value)
 XStr fromEditingForm(std::wstring_view field, XStr text)
 {
     ConvertTagLineBreaks(field, text, false, false);
-    return text;
+    return isRating(field) ? RatingFromStars(text) : text;
 }
 
 bool mayHaveSeveralLines(std::wstring_view field)

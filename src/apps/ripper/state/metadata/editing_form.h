@@ -5,7 +5,7 @@
 #include <QStringList>
 
 // Converts tag values to and from the text that the user edits. There, "; " separates several values, and
-// lines end with a line feed.
+// lines end with a line feed. Ratings are numbers of stars, such as "3.5".
 XStr toEditingForm(std::wstring_view field, XStr value);
 XStr fromEditingForm(std::wstring_view field, XStr text);
 
