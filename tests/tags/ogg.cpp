@@ -1,3 +1,4 @@
+#include "support/child.h"
 #include "tag_files.h"
 #include "tags/vorbis/mapping.h"
 #include "tags/vorbis/ogg_pages.h"
@@ -110,4 +111,23 @@ TEST(OggTags, ReportWhatIsWrongWithAFile)
         }
         EXPECT_EQ(files.Read(file), before) << file;
     }
+}
+
+TEST(OggTags, SayWhyTheyCannotBeSaved)
+{
+    const TagFiles files(0.1);
+    const XMem before = files.Read("song.opus");
+    EXPECT_TRUE(RunInChild([&] {
+        LimitFileSize(before.size());
+        XFile writer;
+        if (!writer.OpenUpdateMedia(files.Path("song.opus")))
+            return false;
+        try {
+            WriteOggTags(writer, OggCodec::Opus, OneField(L"Title", std::wstring(100000, L'x')));
+            return false;
+        } catch (const std::runtime_error &error) {
+            return std::string_view(error.what()).ends_with("not changed: File too large (errno:27)");
+        }
+    }));
+    EXPECT_EQ(files.Read("song.opus"), before);
 }

@@ -305,5 +305,8 @@ void UpdateOggComments(XFile &file, OggCodec preferred,
         return true;
     });
     if (!replaced)
-        Fail("Error writing stream to output. Output stream may be corrupted or truncated.");
+        throw std::runtime_error(
+            "Error writing stream to output. Output stream may be corrupted or truncated. "
+            "The file was not changed: " +
+            GetLastErrorText().ToUTF8());
 }
