@@ -35,6 +35,13 @@ void AppendEntry(XMem &list, std::string id, std::string_view text)
         list.push_back(0);
 }
 
+// ASCII doesn't count, as it is the same in all encodings.
+bool IsUTF8(std::string_view text)
+{
+    const XStr decoded = XStr::FromUTF8(text);
+    return decoded.Length() < std::ssize(text) && decoded.ToUTF8() == text;
+}
+
 // Entries begin at even offsets, but some programs forget the padding.
 size_t SkipPadding(std::string_view list, size_t at)
 {
@@ -99,10 +106,12 @@ XMem EditListInfo(const std::vector<XMem> &oldLists, NTag tags, const XStrList &
                   const ListNames &names)
 {
     XMem kept;
+    std::string oldTexts;
     XStrList hidden;   // fields of the lists before, which count instead of those of later ones
     for (const XMem &old : oldLists) {
         XStrList own;
         VisitEntries(old, [&](const std::string &id, std::string_view text) {
+            oldTexts.append(text.substr(0, text.find('\0'))) += '\n';
             NTag field;
             AddEntry(id, DecodeTagText(text), names, field);
             if (field.Tags.empty())
@@ -116,14 +125,15 @@ XMem EditListInfo(const std::vector<XMem> &oldLists, NTag tags, const XStrList &
         });
         hidden.Append(own);
     }
-    XMem list = WriteListInfo(tags, names);
+    // Most programs expect one encoding for the whole list.
+    XMem list = WriteListInfo(tags, names, IsUTF8(oldTexts));
     if (list.empty() && !kept.empty())
         list = {'I', 'N', 'F', 'O'};
     list.insert(list.end(), kept.begin(), kept.end());
     return list;
 }
 
-XMem WriteListInfo(const NTag &tags, const ListNames &names)
+XMem WriteListInfo(const NTag &tags, const ListNames &names, bool inUTF8)
 {
     XMem list;
     for (const STInternalTag &element : tags.Tags) {
@@ -140,7 +150,7 @@ XMem WriteListInfo(const NTag &tags, const ListNames &names)
             continue;
         if (list.empty())
             list = {'I', 'N', 'F', 'O'};
-        std::string bytes = EncodeTagText(text);
+        std::string bytes = inUTF8 ? text.ToUTF8() : EncodeTagText(text);
         bytes.resize((bytes.size() + 2) / 2 * 2);   // a terminating zero, and an even length
         AppendEntry(list, std::move(id), bytes);
     }

@@ -281,7 +281,7 @@ TEST_F(WaveAndAIFFTags, HaveAllLettersInLists)
 {
     folder.SetModuleOption(L"Tagging\\WaveTagDefault", 1);
     for (const auto &[title, isUTF8] :
-         {std::pair(L"Dvořák", true), {L"Ария", true}, {L"Ã©", true}, {L"Björk", false}}) {
+         {std::pair(L"Bjork", true), {L"Björk", false}, {L"Dvořák", true}, {L"Ария", true}, {L"Ã©", true}}) {
         NTag tags;
         tags.Add(L"Title", title);
         ASSERT_TRUE(folder.WriteTags("song.wav", tags));
@@ -290,6 +290,19 @@ TEST_F(WaveAndAIFFTags, HaveAllLettersInLists)
             folder.Run("ffprobe -v error -show_entries format_tags=title -of csv=p=0 song.wav");
         EXPECT_EQ(shown == XStr(title).ToUTF8() + "\n", isUTF8) << shown;
     }
+}
+
+// Other programs decode a list as a whole.
+TEST_F(WaveAndAIFFTags, HaveTheEncodingOfTheOldList)
+{
+    folder.Run("ffmpeg -v error -i song.wav -c copy -metadata artist=Björk tagged.wav");
+    for (const wchar_t *field : {L"Album", L"Artist"}) {
+        NTag tags;
+        tags.Add(field, L"début");
+        ASSERT_TRUE(folder.WriteTags("tagged.wav", tags));
+    }
+    EXPECT_EQ(folder.Run("ffprobe -v error -show_entries format_tags=artist,album -of csv=p=0 tagged.wav"),
+              "début,début\n");
 }
 
 TEST_F(WaveAndAIFFTags, UpdateTheTextChunksOfAIFF)
