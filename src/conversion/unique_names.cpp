@@ -39,8 +39,11 @@ struct Song {
           fileLengthMs_(info.lengthMS()), isJoined_(joinedLengthMs > 0)
     {
         constexpr const wchar_t *textFields[] = {L"album", L"title", L"artist"};
-        for (size_t i = 0; i < Texts.size(); ++i)
+        for (size_t i = 0; i < Texts.size(); ++i) {
             Texts[i] = FoldCase(info.IDTags.GetValue(textFields[i]));
+            // In ID3 tags, a slash can separate two artists or be part of a name.
+            Texts[i].Replace(L"\r", L"/");
+        }
         Numbers = {info.IDTags.GetValue(L"track").ToInt64(), info.IDTags.GetValue(L"disc").ToInt64()};
     }
 
@@ -81,10 +84,12 @@ struct Song {
         return isSame == true && middle > 0 ? Excerpt(middle).IsSameAudio(other.Excerpt(middle), maxShiftMs)
                                             : isSame;
     }
-    // Another copy of the same song is not other audio.
+    // Another copy of the same song is not other audio. If its speed differs a little, the title has to tell.
     bool HasOtherAudio(const Song &other) const
     {
-        return HasSameAudio(other, AudioExcerpt::CopyShiftMs) == false;
+        return HasSameAudio(other, AudioExcerpt::CopyShiftMs) == false &&
+               !(HaveAlbumAndTrack(other) && HasTitle() && other.HasTitle() && HasSameTags(other) &&
+                 Excerpt(0).HasSimilarLevels(other.Excerpt(0)));
     }
     // Different songs can have equal tags and the same length: the parts of an audio book, if the number of
     // the disc is missing. So the audio is always compared, but with a track number, some seconds suffice.

@@ -339,13 +339,17 @@ TEST(FileNameCheck, NumbersNewSongsBesideExistingOnes)
 TEST(FileNameCheck, RecognisesOtherCopiesOfASongAndOutdatedOutputs)
 {
     const SettingsFolder files;
-    files.Run(
-        "mkdir better out; sox -n -r 44100 -b 16 all.wav synth 70 pinknoise; for i in 1 2; do "
-        "sox all.wav $i.wav trim $((i * 30 - 30)) 30; flac -s -T TITLE=$i -T ALBUM=Live -T TRACKNUMBER=$i "
-        "$i.wav; sox $i.wav better/$i.wav pad 1.5; flac -s -T TITLE=$i -T ALBUM=Live -T TRACKNUMBER=$i "
-        "better/$i.wav; ffmpeg -v error -i $i.flac out/$i.mp3; done");
+    files.Run("mkdir late fast out; sox -n -r 44100 -b 16 all.wav synth 70 pinknoise; for i in 1 2; do "
+              "for beat in 3 1 4 1 5 9 2 6 5 3 5 8 9 7 9 3 2 3 8 4 6 2 6 4 3 3 8 3 2 7 9 5; do "
+              "sox all.wav -t s16 - trim $((beat * i)) 0.$beat fade 0 0.$beat 0.$beat; done > x; "
+              "sox -t s16 -r 44100 -c 1 x $i.wav; sox $i.wav late/$i.wav pad 1.5; sox $i.wav fast/$i.wav "
+              "speed 1.004;"
+              "for f in $i late/$i fast/$i; do flac -s -T TITLE=$i -T ALBUM=Live -T TRACKNUMBER=$i "
+              "-T ARTIST=Ash/Elm $f.wav; done; ffmpeg -v error -i $i.flac -id3v2_version 3 out/$i.mp3; done");
     const ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[title]");
-    EXPECT_THAT(PlanNames(files, output, {"better/1.flac", "better/2.flac"}),
+    EXPECT_THAT(PlanNames(files, output, {"late/1.flac", "late/2.flac"}),
+                testing::ElementsAre("1.mp3", "2.mp3"));
+    EXPECT_THAT(PlanNames(files, output, {"fast/1.flac", "fast/2.flac"}),
                 testing::ElementsAre("1.mp3", "2.mp3"));
     files.Run("cd out; mv 1.mp3 x; mv 2.mp3 1.mp3; mv x 2.mp3");   // made before the titles were corrected
     EXPECT_THAT(PlanNames(files, output, {"1.flac", "2.flac"}), testing::ElementsAre("1.mp3", "2.mp3"));

@@ -90,6 +90,32 @@ std::vector<double> CorrelateAll(std::span<const float> a, std::span<const float
     return samples;
 }
 
+// Returns the level of each twentieth of a second. The root lets quiet parts count, too.
+std::vector<double> MeasureLevels(std::span<const float> samples)
+{
+    constexpr size_t step = Rate / 20;
+    std::vector<double> levels;
+    for (; samples.size() >= step; samples = samples.subspan(step))
+        levels.push_back(std::pow(Energy(samples.first(step)), 0.25));
+    return levels;
+}
+
+// Returns Pearson's correlation coefficient.
+double Correlate(std::span<const double> a, std::span<const double> b)
+{
+    const auto mean = [](std::span<const double> values) {
+        return std::accumulate(values.begin(), values.end(), 0.0) / static_cast<double>(values.size());
+    };
+    const double meanA = mean(a), meanB = mean(b);
+    double products = 0, squaresA = 0, squaresB = 0;
+    for (size_t i = 0; i < a.size(); ++i) {
+        products += (a[i] - meanA) * (b[i] - meanB);
+        squaresA += (a[i] - meanA) * (a[i] - meanA);
+        squaresB += (b[i] - meanB) * (b[i] - meanB);
+    }
+    return squaresA > 0 && squaresB > 0 ? products / std::sqrt(squaresA * squaresB) : 0;
+}
+
 // A constant offset, as some sound cards record it, would make all audio look alike.
 void RemoveOffset(std::vector<float> &samples)
 {
@@ -143,7 +169,7 @@ std::optional<bool> AudioExcerpt::IsSameAudio(const AudioExcerpt &other, int64_t
                               otherEnergies = SumEnergies({other.samples_.data(), length});
     if (energies[length] < silence || otherEnergies[length] < silence)
         return energies[length] < silence && otherEnergies[length] < silence;
-    const size_t maxShift = std::min(static_cast<size_t>(maxShiftMs) * Rate / 1000, length / 3);
+    const size_t maxShift = std::min(static_cast<size_t>(maxShiftMs) * Rate / 1000, length / 2);
     const std::vector<double> products =
         CorrelateAll({samples_.data(), length}, {other.samples_.data(), length}, maxShift);
     const auto isSame = [&](double product, const std::vector<double> &late, const std::vector<double> &early,
@@ -155,6 +181,22 @@ std::optional<bool> AudioExcerpt::IsSameAudio(const AudioExcerpt &other, int64_t
     for (size_t shift = 0; shift <= maxShift; ++shift)
         if (isSame(products[shift], energies, otherEnergies, shift) ||
             isSame(products[(products.size() - shift) % products.size()], otherEnergies, energies, shift))
+            return true;
+    return false;
+}
+
+bool AudioExcerpt::HasSimilarLevels(const AudioExcerpt &other) const
+{
+    constexpr double minCorrelation = 0.6;   // different speech reaches 0.4, and copies 0.75
+    constexpr size_t minCount = 40;
+    const std::vector<double> all = MeasureLevels(samples_), allOthers = MeasureLevels(other.samples_);
+    const size_t count = std::min(all.size(), allOthers.size());
+    if (count < minCount)
+        return false;
+    const std::span levels(all.data(), count), others(allOthers.data(), count);
+    for (size_t shift = 0; shift <= count / 2; ++shift)
+        if (Correlate(levels.subspan(shift), others.first(count - shift)) >= minCorrelation ||
+            Correlate(others.subspan(shift), levels.first(count - shift)) >= minCorrelation)
             return true;
     return false;
 }

@@ -15,10 +15,13 @@ public:
     AudioExcerpt(const XStr &path, int64_t startMs, int64_t lengthMs = LengthMs);
 
     // Encoders may shift the audio a little. Another copy of a song can begin some seconds later.
-    static constexpr int64_t EncoderShiftMs = 100, CopyShiftMs = 5000;
+    static constexpr int64_t EncoderShiftMs = 100, CopyShiftMs = 7500;
 
     // Returns nothing if one of the files can't be decoded, or has too little audio to compare.
     std::optional<bool> IsSameAudio(const AudioExcerpt &other, int64_t maxShiftMs = EncoderShiftMs) const;
+    // Compares only how loud the audio is from moment to moment. This is similar even if the speed differs a
+    // little, as between a record and a CD. But it can be so in other music with the same beat, too.
+    bool HasSimilarLevels(const AudioExcerpt &other) const;
 
 private:
     std::vector<float> samples_;
