@@ -44,8 +44,8 @@ MetadataBoxes::MetadataBoxes(ShownDisc &disc, MetadataFields &fields, QWidget *c
 
     const int coverGap = scaled(Metrics::groupGap - Metrics::gap);   // in addition to that of the grid
     grid->wide.setColumnMinimumWidth(0, cover->sizeHint().width() + coverGap);
-    grid->wide.setColumnStretch(2, 16);
-    grid->wide.setColumnStretch(4, 3);
+    grid->wide.setColumnStretch(2, 21);
+    grid->wide.setColumnStretch(4, 5);   // the year may be a whole date
     grid->wide.setColumnStretch(6, 3);
     for (const int column : {1, 2, 4, 6})
         grid->narrow.setColumnStretch(column, 1);
