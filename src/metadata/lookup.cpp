@@ -264,8 +264,8 @@ MetaLookupResult clMetaData::Lookup(const DiscRecord &disc, const MetaLookupSpec
     const bool isNamed = !spec.Provider.IsEmpty();
     const XStrList providers = isNamed ? XStrList{spec.Provider.c_str()} : lists.Active;
 
-    result.WasFromCache =
-        providers.Find(MetaProvider::Cache) && (isNamed || !spec.Forced) && ApplyCached(disc, spec, metadata);
+    const bool usesCache = providers.Find(MetaProvider::Cache) && (isNamed || !spec.Forced);
+    result.WasFromCache = usesCache && ApplyCached(disc, spec, metadata);
     if (!result.WasFromCache) {
         const auto onTitles = [&](ProviderResponses responses) {
             if (!status.OnTitles)
@@ -280,6 +280,13 @@ MetaLookupResult clMetaData::Lookup(const DiscRecord &disc, const MetaLookupSpec
         result = ApplyResponses(disc, spec, lists.IntelligentLookup,
                                 QueryProviders(disc, spec, providers, metadata, status, onTitles, abort),
                                 metadata);
+        // The user may have requested CD-Text by name, without making it an active provider. Then the cached
+        // titles are used, unless the online providers find better ones.
+        if (!result.Found && spec.Instant && usesCache) {
+            MetaLookupSpec named = spec;
+            named.Provider = MetaProvider::Cache;
+            result.Found = ApplyCached(disc, named, metadata);
+        }
     }
     result.Found |= result.WasFromCache;
     if (result.Found && status.OnHaveAnyMeta)

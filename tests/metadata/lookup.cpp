@@ -294,6 +294,25 @@ TEST_F(Lookups, ReplaceCDTextButNotEditedFields)
     EXPECT_EQ(Field(1, L"Title"), L"Typed");
 }
 
+TEST_F(Lookups, RememberCDTextThatWasRequestedByName)
+{
+    AddCDText();
+    clMetaData::SetProviderActive(MetaProvider::CDText, false);
+    EXPECT_TRUE(Lookup({.Provider = MetaProvider::CDText, .MergeMeta = true, .Forced = true}).Found);
+    ASSERT_TRUE(SaveCachedMetadata(disc, metadata));
+
+    metadata = {};
+    const MetaLookupResult cached = Lookup({.Instant = true});
+    EXPECT_TRUE(cached.Found && !cached.WasFromCache) << "The online providers must be asked, too";
+    EXPECT_EQ(Field(1, L"Title"), L"TWO");
+    EXPECT_FALSE(Lookup().Found);
+    EXPECT_EQ(Field(1, L"Title"), L"TWO");
+    server.AddAlbum(disc, {});
+    EXPECT_TRUE(Lookup().Found);
+    EXPECT_EQ(Field(1, L"Title"), L"Song 2");
+    EXPECT_EQ(Field(1, L"Artist"), L"Lantern Ferries");
+}
+
 TEST_F(Lookups, UseTheCacheTheSecondTime)
 {
     server.AddAlbum(disc, {.Cover = MakePicture(40, 40)});
