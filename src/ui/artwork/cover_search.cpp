@@ -45,6 +45,11 @@ CDRipperChooseAlbumArt::CDRipperChooseAlbumArt()
 
     connect(bar_, &AlbumSearchBar::searchRequested, this, &CDRipperChooseAlbumArt::search);
     connect(grid_, &QListWidget::itemSelectionChanged, this, [this] { choose_->setEnabled(selected()); });
+    // When Tab moves the focus to the grid, Qt makes the first cover the current one without selecting it.
+    connect(grid_, &QListWidget::currentItemChanged, this, [](QListWidgetItem *current) {
+        if (current)
+            current->setSelected(true);
+    });
     connect(grid_, &QListWidget::itemDoubleClicked, choose_, &QPushButton::click);
 }
 

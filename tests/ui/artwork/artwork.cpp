@@ -182,6 +182,18 @@ TEST_F(AlbumArt, IsFoundOnline)
     EXPECT_EQ(artWorkElems(tag).size(), 1u);
 }
 
+TEST_F(AlbumArt, IsTakenFromASearchByTabAndReturn)
+{
+    server.AddAlbum(MakeDisc({0, 1000}), {.Cover = MakePicture(500, 500, 30)});
+    command("searchArt");
+    QDialog *sheet = waitForSheet();
+    ASSERT_TRUE(waitUntil([&] { return textsOf(sheet).contains("1 cover found"); }));
+    auto *covers = find<QListWidget>(sheet, "covers");
+    covers->setFocus(Qt::TabFocusReason);
+    QTest::keyClick(covers, Qt::Key_Return);
+    EXPECT_TRUE(waitUntil([&] { return coverSize() == L"500 x 500"; }));
+}
+
 TEST_F(AlbumArt, SaysWhyNothingWasFoundOnline)
 {
     command("searchArt");
