@@ -9,6 +9,7 @@
 #include <QSpinBox>
 
 #include <semaphore>
+#include <set>
 
 using testing::HasSubstr;
 
@@ -385,6 +386,26 @@ TEST_F(Ripping, ShutsDownAfterAllDrivesHaveFinished)
     EXPECT_TRUE(audioOf("Music/Band/Other/02 Band - Song 2.flac") == other.TrackAudio(2));
     EXPECT_TRUE(audioOf(album + "02 Lantern Ferries - Song 2.flac") == disc.TrackAudio(2));
     closeAllWindows();
+}
+
+TEST_F(Ripping, ShowsTheWindowsOfAllDrivesOnTheScreen)
+{
+    openWithDisc();
+    for (const int drive : {1, 2})
+        drives.Insert(drive, {.Tracks = {{200}}, .Seed = 2});
+    const QRect screen = window->screen()->availableGeometry();
+    window->move(screen.bottomRight() - QRect({}, window->frameGeometry().size()).bottomRight());
+    ZKTPanelHostBase *const setup = ZKTPanelHostBase::newWindow();
+    setup->setCurrentPanel(std::make_shared<CDRipperMultiRip>());
+    ASSERT_TRUE(waitUntil([&] { return find<QTableView>(setup, "drives")->model()->rowCount() == 3; }));
+    click(setup, "go");
+
+    std::set<std::pair<int, int>> positions;
+    for (const ZKTPanelHostBase *host : ZKTPanelHostBase::allInstances()) {
+        EXPECT_TRUE(screen.contains(host->frameGeometry()));
+        positions.emplace(host->x(), host->y());
+    }
+    EXPECT_EQ(positions.size(), 3u);
 }
 
 TEST_F(Ripping, PlaysThePreviewOfTheSelectedTrackOrReportsWhyNot)
