@@ -1,10 +1,13 @@
 #include "tags/mp4/tag_writer.h"
 
 #include "core/files/files.h"
+#include "tags/artwork.h"
 #include "tags/common_names.h"
 #include "tags/mp4/items.h"
 #include "tags/mp4/moov_update.h"
 #include "tags/mp4/mp4file.h"
+
+#include <utility>
 
 using namespace lib4pm;
 
@@ -85,9 +88,13 @@ bool WriteTheseTags(const NTag &tags, std::wstring_view path, const MP4TagOption
 }
 
 // The pictures of MP4 files have a number but no type or description. A new picture replaces the old one with
-// the same number.
+// the same number. Players show the first one, so the cover takes its place.
 static void NumberPictures(NTag &tags)
 {
+    const STInternalTag *const cover = FindCover(tags);
+    for (auto element = tags.Tags.begin(); cover && &*element != cover; ++element)
+        if (IsAlbumArtName(element->Name))
+            std::swap(element->Data, tags.Tags[cover - tags.Tags.data()].Data);
     for (STInternalTag &element : tags.Tags)
         if (IsAlbumArtName(element.Name))
             element.Name = NumberedAlbumArtName(element.Name);

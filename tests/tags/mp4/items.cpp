@@ -118,6 +118,20 @@ f.save())");
               "b'third' 300\n");
 }
 
+// Players show the first picture.
+TEST_F(MP4Items, BeginWithTheFrontCover)
+{
+    const XMem back = {0xFF, 0xD8, 1}, leaflet = {0xFF, 0xD8, 2}, front = {0xFF, 0xD8, 3};
+    NTag tags;
+    tags.AddAlbumArt(4, L"", back);
+    tags.Add(L"Title", L"T");
+    tags.AddAlbumArt(5, L"", leaflet);
+    tags.AddAlbumArt(3, L"", front);
+    ASSERT_TRUE(MergeFileTags(path, tags, {}, {}));
+    EXPECT_EQ(Python("import mutagen.mp4; print([c[2] for c in mutagen.mp4.MP4('file.m4a')['covr']])"),
+              "[3, 1, 2]\n");
+}
+
 // Phones store tags with keys instead of codes in a box with the same name.
 TEST_F(MP4Items, KeepOtherKindsOfTags)
 {
