@@ -2,7 +2,6 @@
 
 #include "core/files/read_errors.h"
 #include "core/text/text_tools.h"
-#include "tags/artist_names.h"
 #include "tags/artwork.h"
 #include "tags/common_names.h"
 #include "tags/id3/field_table.h"
@@ -55,10 +54,7 @@ XStr ToElementValue(std::vector<XStr> values)
 {
     if (values.size() > 1)
         std::ranges::for_each(values, UseLineFeeds);
-    XStr text = id3fields::Join(values, L"\r");
-    if (values.size() > 1)
-        RestoreSlashNames(text);
-    return text;
+    return id3fields::Join(values, L"\r");
 }
 
 void ReadPictures(const tag &parsed, NTag &result)

@@ -1,10 +1,13 @@
+#include "core/text/string_list.h"
 #include "core/text/text_tools.h"
+#include "tags/artist_names.h"
 #include "tags/common_names.h"
 #include "tags/dates.h"
 #include "tags/genres.h"
 #include "tags/id3/field_table.h"
 #include "tags/id3/people.h"
 #include "tags/rating.h"
+#include "tags/tag_text.h"
 
 #include <algorithm>
 #include <optional>
@@ -41,6 +44,21 @@ Values SplitAndTrim(const XStr &text, wchar_t separator)
         rest = end == rest.npos ? std::wstring_view() : rest.substr(end + 1);
     }
     return values;
+}
+
+// Splits the values of older versions at their slashes, and joins artists' names that were split at their own
+// slash. The parts of such a name may be the same: "20/20".
+Values SplitNames(Values texts, int version)
+{
+    if (version < 4 && texts.size() == 1)
+        texts = SplitAndTrim(texts[0], L'/');
+    if (texts.size() < 2)
+        return texts;
+    std::ranges::for_each(texts, UseLineFeeds);
+    XStr joined = Join(texts, L"\r");
+    RestoreSlashNames(joined);
+    const XStrList names(joined, L"\r");
+    return {names.begin(), names.end()};
 }
 
 // Returns the genre for a number, which may be unknown and then has no name, or for "RX" or "CR". Returns
@@ -148,8 +166,8 @@ void ReadUserText(Values texts, int version, ID3FieldMap &fields)
             fields[name] = {ReadRating(texts[0])};
         return;
     }
-    if (version < 4 && texts.size() == 1 && SeparatesValuesBySlashes(name))
-        texts = SplitAndTrim(texts[0], L'/');
+    if (SeparatesValuesBySlashes(name))
+        texts = SplitNames(std::move(texts), version);
     std::ranges::move(texts, std::back_inserter(fields[name]));
 }
 
@@ -200,7 +218,7 @@ void ReadFrame(const frame &item, int version, const ID3FieldOptions &options, I
             AddValue(fields[field], value);
         break;
     case Texts:
-        for (const XStr &value : version < 4 && texts.size() == 1 ? SplitAndTrim(text, L'/') : texts)
+        for (const XStr &value : SplitNames(texts, version))
             AddValue(fields[field], value);
         break;
     case Url:
