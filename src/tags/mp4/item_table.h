@@ -24,9 +24,9 @@ struct TextItem {
 // Few programs know these codes. They are written only to files that have them already.
 constexpr uint32_t RareCodes[] = {"grup"_box,    "\251st3"_box, "\251arg"_box, "\251prd"_box,
                                   "\251prf"_box, "\251ope"_box, "\251cpy"_box, "\251aut"_box,
-                                  "\251isr"_box, "\251lab"_box, "\251url"_box};
+                                  "\251isr"_box, "\251lab"_box, "\251url"_box, "\251des"_box};
 
-// If two codes have the same field, the first one is written.
+// If two codes have the same field, the first one that is not rare is written.
 constexpr TextItem TextItems[] = {
     {"aART"_box, L"Album Artist"},      {"\251alb"_box, L"Album"},
     {"\251nam"_box, L"Title"},          {"\251ART"_box, L"Artist"},

@@ -49,6 +49,7 @@ TEST_F(MP4Items, AreUnderstoodByOtherPrograms)
         {L"Content Rating", L"Explicit", "rtng", "[4]"},
         {L"AppleStoreCatalogID", L"123456789", "cnID", "[123456789]"},
         {L"Album Artist Sort", L"Artists, Various", "soaa", "['Artists, Various']"},
+        {L"Description", L"About", "desc", "['About']"},
         {L"Café", L"ä", "----:com.apple.iTunes:Caf\\xc3\\xa9",
          "[MP4FreeForm(b'\\xc3\\xa4', <AtomDataType.UTF8: 1>)]"},
     };
@@ -116,6 +117,26 @@ f.save())");
     EXPECT_EQ(Python("import mutagen.mp4\nf = mutagen.mp4.MP4('file.m4a')\n"
                      "print(bytes(f['----:org.example:Note'][0]), len(f['\\xa9cmt'][0]))"),
               "b'third' 300\n");
+}
+
+// Players that know only one of the two codes must not show an old description.
+TEST_F(MP4Items, HaveOneDescriptionWhenEdited)
+{
+    for (const std::string codes : {"\\xa9des", "desc", "\\xa9des desc"}) {
+        Python("import mutagen.mp4; file = mutagen.mp4.MP4('file.m4a')\n"
+               "for code in '" +
+               codes +
+               "'.split(): file[code] = 'Old in ' + code\n"
+               "file.save()");
+        NTag changes;
+        changes.Add(L"Description", L"New");
+        ASSERT_TRUE(MergeFileTags(path, changes, {}, {}));
+        EXPECT_EQ(Python("import mutagen.mp4; file = mutagen.mp4.MP4('file.m4a')\n"
+                         "print([file[code] for code in ('\\xa9des', 'desc') if code in file])"),
+                  "[['New']]\n")
+            << codes;
+        ASSERT_TRUE(DeleteATag(path, {}, {}, {}));
+    }
 }
 
 // Players show the first picture.
