@@ -14,15 +14,18 @@ bool DescribeOption(std::span<const ModuleOption> options, STModuleValue &value)
     value.Text1 = option.Title;
     value.Text2 = option.SettingsPath;
     value.Text3 = option.Choices[value.Number];
+    value.OutValue = option.Initial;
     return true;
 }
 
-uint32_t ChosenOption(const wchar_t *settingsPath)
+uint32_t ChosenOption(const wchar_t *settingsPath, uint32_t initial)
 {
     XStr key = GetParentFolderBackslash(settingsPath);
     key.TrimRightChar(L'\\');
-    return static_cast<uint32_t>(XRegistry::GetDWORD(GetFileNameBackslash(settingsPath), SettingsHive,
-                                                     BuildSettingsKeyPath(L"\\" + key).c_str()));
+    bool isMissing = false;
+    const int32_t stored = XRegistry::GetDWORD(GetFileNameBackslash(settingsPath), SettingsHive,
+                                               BuildSettingsKeyPath(L"\\" + key).c_str(), &isMissing);
+    return isMissing ? initial : static_cast<uint32_t>(stored);
 }
 
 XStr FormatConverterOptions(XStr ownResampler)

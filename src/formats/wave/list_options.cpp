@@ -4,16 +4,17 @@
 
 #include <algorithm>
 
-ListOptions::ListOptions(const XStr &format, std::span<const std::string_view> trackIds)
+ListOptions::ListOptions(const XStr &format, std::span<const std::string_view> trackIds,
+                         uint32_t initialPosition)
 {
     constexpr std::string_view fillers[] = {"JUNK", "PAD ", ""};
     constexpr uint64_t paddingBytes[] = {2048, 1024, 4096, 8192, 16384};
-    const auto chosen = [&](const wchar_t *name, size_t choices) {
-        const size_t choice = ChosenOption((L"Tagging\\" + format + name).c_str());
-        return choice < choices ? choice : 0;
+    const auto chosen = [&](const wchar_t *name, size_t choices, uint32_t initial = 0) {
+        const size_t choice = ChosenOption((L"Tagging\\" + format + name).c_str(), initial);
+        return choice < choices ? choice : initial;
     };
     TagDefault = static_cast<uint32_t>(chosen(L"TagDefault", 4));
-    BeforeAudio = chosen(L"LISTPos", 2) == 1;
+    BeforeAudio = chosen(L"LISTPos", 2, initialPosition) == 1;
     Names.AlbumIsISRC = chosen(L"LISTAlbum", 2) == 1;
     Names.Track = trackIds[chosen(L"LISTTrack", trackIds.size())];
     Padding.Filler = fillers[chosen(L"LISTPadding", std::size(fillers))];

@@ -13,8 +13,8 @@ struct ListOptions {
     uint32_t TagDefault = 0;   // the kinds of tags for files that have none
 
     // The names of the settings begin with the format. trackIds are the choices of the setting for the track
-    // number.
-    ListOptions(const XStr &format, std::span<const std::string_view> trackIds);
+    // number, and initialPosition is the default of the one for the position.
+    ListOptions(const XStr &format, std::span<const std::string_view> trackIds, uint32_t initialPosition = 0);
 
     // Replaces the chunk at the index by the list, or inserts the list as a new chunk if the index is -1. If
     // the list is empty, the chunk is removed.

@@ -39,7 +39,8 @@ const DecoderDescription &clDecoder_Wave64::Describe() const
         {L"Tag Creation", L"Tagging\\Wave64TagDefault", {L"(default)", L"LIST", L"(none)"}},
         {L"LIST Chunk Position",
          L"Tagging\\Wave64LISTPos",
-         {L"[data]  [LIST]", L"[LIST]  [optional padding]  [data]"}},
+         {L"[data]  [LIST]", L"[LIST]  [optional padding]  [data]"},
+         InitialListPosition},
         {L"LIST Album Tag", L"Tagging\\Wave64LISTAlbum", {L"IPRD", L"ISRC"}},
         {L"LIST Track Tag", L"Tagging\\Wave64LISTTrack", {L"itrk", L"TRCK"}},
         {L"LIST Padding Type", L"Tagging\\Wave64LISTPadding", {L"'JUNK' Chunk", L"'PAD ' Chunk", L"(none)"}},
@@ -102,9 +103,12 @@ bool clDecoder_Wave64::ChangeTags(const XStr &path, NTag &tags, const XStrList &
                     if (!IsWholeSummaryList(oldLists.back()))   // what can't be read would be lost
                         throw std::runtime_error("The LIST chunk is damaged. The file was left as it was.");
                 }
+            // Only if the user wants it there does a list stay after the audio.
+            const bool moves = options.BeforeAudio && index > chunks.IndexOf("data");
             if (index >= 0)
-                RemoveLists(chunks, options.Padding, index + 1);
-            options.Put(chunks, index, SummaryList, EditSummaryList(oldLists, tags, removed, options.Names));
+                RemoveLists(chunks, options.Padding, moves ? index : index + 1);
+            options.Put(chunks, moves ? -1 : index, SummaryList,
+                        EditSummaryList(oldLists, tags, removed, options.Names));
             return true;
         },
         [&](PendingEdit &edit) { return ChangeTagsAfter(edit, tags, removed); });

@@ -80,5 +80,5 @@ XMem EditSummaryList(const std::vector<XMem> &oldLists, const NTag &tags, const 
 ListOptions Wave64ListOptions()
 {
     constexpr std::string_view trackIds[] = {"itrk", "TRCK"};
-    return {L"Wave64", trackIds};
+    return {L"Wave64", trackIds, InitialListPosition};
 }

@@ -15,4 +15,6 @@ bool ReadSummaryList(const XMem &contents, const ListNames &names, NTag &tags, c
 XMem EditSummaryList(const std::vector<XMem> &oldLists, const NTag &tags, const XStrList &removed,
                      const ListNames &names);
 
+// Some programs play everything after the audio as noise. So by default, the list is before it.
+inline constexpr uint32_t InitialListPosition = 1;
 ListOptions Wave64ListOptions();   // from the settings

@@ -103,6 +103,7 @@ TEST(ChunkFiles, MayExceedFourGigabytes)
     EXPECT_TRUE(create(WaveLayout, "large.wav", true));
     EXPECT_TRUE(create(Wave64Layout, "large.w64", false));
 
+    folder.SetModuleOption(L"Tagging\\Wave64LISTPos", 0);   // so that the audio need not move
     NTag tags;
     tags.Add(L"Title", L"Long");
     for (const std::string name : {"large.wav", "large.w64"}) {

@@ -34,8 +34,9 @@ TEST(DamagedWaveAndAIFFFiles, AreReadAsFarAsPossible)
     ASSERT_TRUE(folder.Convert("song.wav", "song.w64", L"Wave64") &&
                 folder.Convert("song.wav", "song.aiff", L"AIFF"));
     const std::vector<std::vector<Patch>> damages = {
-        {{"song.wav", 40, 4, 200001}}, {{"song.wav", 40, 4, 0xFFFFFFFF}}, {{"song.wav", 4, 4, 1000}},
-        {{"song.w64", 16, 8, 1000}},   {{"song.w64", 96, 8, 1ull << 40}}, {{"song.aiff", 42, 4, 0xF0000000}},
+        {{"song.wav", 40, 4, 200001}},       {{"song.wav", 40, 4, 0xFFFFFFFF}},
+        {{"song.wav", 4, 4, 1000}},          {{"song.w64", 16, 8, 1000}},
+        {{"song.w64", 2160, 8, 1ull << 40}}, {{"song.aiff", 42, 4, 0xF0000000}},
     };
     for (const std::vector<Patch> &damage : damages) {
         const std::string name = damage[0].File;

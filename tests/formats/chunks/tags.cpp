@@ -351,7 +351,8 @@ TEST_F(WaveAndAIFFTags, MoveTheAudioOnlyOnce)
         EXPECT_GT(place, 2048) << file;
         for (const size_t length : {1900, 1, 30, 1000}) {
             NTag tags;
-            tags.Add(L"Comment", std::wstring(length / (file == std::string("song.w64") ? 2 : 1), L'x'));
+            // In Wave64, texts need twice the space, and the filler of the conversion holds the first tags.
+            tags.Add(L"Comment", std::wstring(length / (file == std::string("song.w64") ? 4 : 1), L'x'));
             ASSERT_TRUE(folder.WriteTags(file, tags));
             EXPECT_EQ(Missing(tags, folder.ReadTags(file)), "");
             EXPECT_EQ(audioBegins(file), place) << file << " " << length;
@@ -360,6 +361,36 @@ TEST_F(WaveAndAIFFTags, MoveTheAudioOnlyOnce)
         EXPECT_EQ(audioBegins(file), place) << file;
     }
     EXPECT_EQ(Chunks("song.wav"), "'fmt ' 16 bytes,  'JUNK' 3 KB,  'data' 40 KB");
+}
+
+// SoX plays all chunks after the audio of Wave64 files as noise. An edit moves lists that are there, unless
+// the user wants them there.
+TEST_F(WaveAndAIFFTags, AreNotPlayedAsAudioOfWave64)
+{
+    XMem withPadding = noise;   // silent bytes up to a multiple of 8
+    withPadding.resize(40008);
+    const auto isPlayedRight = [&] {
+        folder.Run("sox song.w64 -t s16 played.raw");
+        return folder.Read("played.raw") == withPadding;
+    };
+    const auto writeTitle = [&](const wchar_t *title) {
+        NTag tags;
+        tags.Add(L"Title", title);
+        EXPECT_TRUE(folder.WriteTags("song.w64", tags)) << folder.TakeErrors();
+        EXPECT_EQ(Missing(tags, folder.ReadTags("song.w64")), "");
+        EXPECT_EQ(folder.Decode("song.w64"), noise);
+    };
+    writeTitle(L"New");
+    EXPECT_TRUE(isPlayedRight());
+    ASSERT_TRUE(folder.DeleteTags("song.w64"));
+    folder.SetModuleOption(L"Tagging\\Wave64LISTPos", 0);
+    writeTitle(L"Behind");
+    writeTitle(L"Still behind");
+    EXPECT_GT(Chunks("song.w64").find("SUMMARYLIST"), Chunks("song.w64").find("'data'"));
+    ASSERT_TRUE(
+        XRegistry::DeleteValue(L"Wave64LISTPos", SettingsHive, BuildSettingsKeyPath(L"\\Tagging").c_str()));
+    writeTitle(L"In front");
+    EXPECT_TRUE(isPlayedRight());
 }
 
 TEST_F(WaveAndAIFFTags, KeepOtherDataOfTheBroadcastChunk)

@@ -22,6 +22,7 @@ Field makeOptionField(Module &module, std::wstring_view property, uint32_t index
             break;
         field.label = option.Text1;
         field.id = option.Text2;
+        field.initial = option.OutValue;
         field.choices.push_back({option.Text3, number});
     }
     return field;

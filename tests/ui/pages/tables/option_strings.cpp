@@ -226,6 +226,11 @@ TEST_F(PageTables, ListTheOptionsOfModules)
     for (const wchar_t *heading : {L"ID Tagging", L"Ogg Vorbis ID Tagging", L"Decoder Options",
                                    L"Ogg Vorbis Decoder", L"FLAC Encoder"})
         EXPECT_TRUE(headings.Find(heading)) << headings.Join(L", ").ToUTF8();
+
+    // Only what differs from the initial choice is stored.
+    const Values values = moduleOptionsTable({}).initialValues();
+    EXPECT_EQ(values[L"Tagging\\WaveLISTPos"].integer(), 0);
+    EXPECT_EQ(values[L"Tagging\\Wave64LISTPos"].integer(), 1);
 }
 
 TEST_F(ChannelMap, DescribesTheSourcesOfAChannel)
