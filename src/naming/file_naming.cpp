@@ -1,6 +1,7 @@
 #include "naming/file_naming.h"
 
 #include "core/application.h"
+#include "core/files/creation_error.h"
 #include "core/files/files.h"
 #include "core/settings/global_options.h"
 #include "core/text/web_text.h"
@@ -12,6 +13,7 @@
 #include "naming/vocabulary.h"
 #include "net/media_file.h"
 #include "net/url.h"
+#include "platform/volumes.h"
 
 #include <algorithm>
 #include <array>
@@ -19,7 +21,8 @@
 namespace
 {
 
-// The start of patterns that keep the folder structure of the sources. These folder names are not changed.
+// The start of patterns that keep the folder structure of the sources. These names are only changed if the
+// disk refuses them.
 constexpr std::wstring_view SourcePrefixes[] = {L"[origpath]/[origfilename]", L"[origpath]"};
 
 // Returns whether the pattern names files after their last folder.
@@ -280,6 +283,27 @@ XStr ZKTFileNaming::makeSafe(const XStr &name) const
     return RemoveLeadingDots(fold(MakeSafeFilePath(fold(name), false, characterReplacement, true, false)));
 }
 
+// Disks made for Windows refuse some names that the sources may have. A folder that exists keeps its name,
+// since NTFS can allow all.
+XStr ZKTFileNaming::makeValidOnDisk(const XStr &path) const
+{
+    XStr valid = EnsureTrailingSlash(destination->url());
+    for (const XStr &name : XStrList(path.Mid(valid.Length() + 1), L"/")) {
+        XStr chosen = name;
+        if (FindCharacterRefusedByWindows(name)) {
+            std::wstring allowed = makeSafe(name).Text();
+            allowed.erase(allowed.find_last_not_of(L". ") + 1);
+            // FAT finds "Vol" as "Vol.", too.
+            const std::optional<FileIdentity> existing = GetFileIdentity(valid + name);
+            if ((!existing || existing == GetFileIdentity(valid + allowed)) &&
+                IsOnWindowsDisk(PathToOS(valid)))
+                chosen = allowed;
+        }
+        valid += chosen + L"/";
+    }
+    return RemoveTrailingSlashes(valid);
+}
+
 std::optional<XStr> ZKTFileNaming::fullPathForSubPath(const XStr &subPath, const XStr &source,
                                                       const XStr &extension)
 {
@@ -290,10 +314,14 @@ std::optional<XStr> ZKTFileNaming::fullPathForSubPath(const XStr &subPath, const
     if (fileNamingType == SameFolder || fileNamingType == Parent || !destination ||
         !destination->resolveAndMount())
         return std::nullopt;
-    // The names of the source's folders are kept, even if they contain unusual characters.
+    // The names of the source's folders are kept, even if they contain unusual characters that the disk
+    // allows.
     const XStr shared = GetSharedFolder(name, DirectPath(localSource(source)));
     const XStr folder = shared.Contains(L"/../") ? XStr() : shared;
-    return AppendSafePath(AppendPathComponent(destination->url(), folder), name.Mid(folder.Length() + 1));
+    const XStr path =
+        AppendSafePath(AppendPathComponent(destination->url(), folder), name.Mid(folder.Length() + 1));
+    return destination->url() == L"/" ? path
+                                      : makeValidOnDisk(path);   // beside the source, its name is allowed
 }
 
 std::optional<XStr> ZKTFileNaming::fullPathForSource(const XStr &source, const QXMediaFileInfo *info,

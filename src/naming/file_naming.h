@@ -80,6 +80,7 @@ private:
     XStr localSource(const XStr &source) const;
     void addEncoderVariables(NTag &variables, const QXMediaFileInfo *info) const;
     XStr makeSafe(const XStr &name) const;
+    XStr makeValidOnDisk(const XStr &path) const;
 
     std::optional<ExampleOf> example_;
 };

@@ -51,6 +51,7 @@ struct Mount {
     std::string Root;   // the part of the file system that is mounted
     std::string Point;
     std::string Type;
+    std::string Source;   // the device, the server or the image
 };
 
 // In /proc/self/mountinfo, blanks and similar characters are written as \040.
@@ -81,8 +82,9 @@ std::vector<Mount> ReadMounts(bool withoutDevice = false)
         while (fields >> skipped && skipped != "-")
             ;
         fields >> type >> source;
-        if (const dev_t device = DeviceNumber(Unescape(source)); device || withoutDevice)
-            mounts.push_back({device, Unescape(root), Unescape(point), type});
+        source = Unescape(source);
+        if (const dev_t device = DeviceNumber(source); device || withoutDevice)
+            mounts.push_back({device, Unescape(root), Unescape(point), type, source});
     }
     return mounts;
 }
@@ -271,6 +273,18 @@ bool IsOnShare(const std::string &path)
     std::string inside;
     const Mount *const holder = FindHolder(mounts, path, inside);
     return holder && IsKnownByMountPoint(*holder);
+}
+
+bool IsOnWindowsDisk(const std::string &path)
+{
+    constexpr std::string_view types[] = {"vfat", "msdos", "exfat", "ntfs", "ntfs3", "fuseblk"};
+    const std::vector<Mount> mounts = ReadMounts(true);
+    std::error_code error;
+    std::string inside;
+    const Mount *const holder = FindHolder(mounts, fs::weakly_canonical(path, error), inside);
+    // ntfs-3g mounts devices as "fuseblk", and images as "fuse".
+    return holder && (std::ranges::find(types, holder->Type) != std::end(types) ||
+                      (holder->Type == "fuse" && fs::is_regular_file(holder->Source, error)));
 }
 
 std::string FindMountedFolder(const VolumeFolder &place, bool mount)

@@ -20,6 +20,9 @@ std::vector<std::string> ListNetworkMounts();
 
 // On the network or provided by another program; doesn't access the server.
 bool IsOnShare(const std::string &path);
+// FAT, exFAT or NTFS. They may refuse names that Windows doesn't allow: for NTFS, that depends on how it was
+// mounted, which isn't always visible.
+bool IsOnWindowsDisk(const std::string &path);
 bool IsInMemory(const std::string &folder);   // writing to such a folder uses memory instead of disk space
 // Waits until all data of the path's volume is on the disk. Returns false on failure, and for volumes that a
 // program provides (FUSE), because such programs are only notified about single files.

@@ -4,6 +4,7 @@
 #include "core/files/files.h"
 #include "naming/ascii_names.h"
 #include "support/print_text.h"
+#include "support/scratch_folder.h"
 #include "support/settings_folder.h"
 
 #include <filesystem>
@@ -75,6 +76,41 @@ TEST_F(FileNaming, FindsTheOutputFolder)
     EXPECT_EQ(edited.fullPathForSubPath(L"x/", source, L".mp3"), L"/srv/x/_.mp3");
     EXPECT_EQ(ZKTFileNaming::namingSameFolder().fullPathForSource(L"/m/a\rb/c\rd.flac", nullptr, L".mp3"),
               L"/m/a\rb/c_d.mp3");
+}
+
+// Otherwise no album in such a folder could be converted to a stick.
+TEST_F(FileNaming, ReplacesNamesOfSourcesThatTheDiskRefuses)
+{
+    const ScratchFolder folder;
+    if (folder
+            .Run("mkdir disk && truncate -s 8M image && mkfs.ntfs -F -q image >/dev/null 2>&1; "
+                 "ntfs-3g -o windows_names image disk 2>/dev/null && echo mounted || true")
+            .empty())
+        GTEST_SKIP() << "nothing can be mounted here";
+    const XStr disk = PathFromOS(folder / "disk/out");
+    const auto path = [](const XStr &destination, const wchar_t *source) {
+        ZKTFileNaming naming = ZKTFileNaming::namingPreservePath(destination);
+        naming.characterReplacement = L":;?\uFF1F\"'";
+        return naming.fullPathForSource(source, nullptr, L".mp3").value_or(L"");
+    };
+    const struct {
+        const wchar_t *Source, *Output;
+    } cases[] = {
+        {L"/m/Sigur: R\u00f3s?/\"Weird\" Al/Why?.flac", L"/m/Sigur; R\u00f3s\uFF1F/'Weird' Al/Why\uFF1F.mp3"},
+        {L"/m/.x/R.E.M./Vol. /a.b.flac", L"/m/.x/R.E.M/Vol/a.b.mp3"},
+    };
+    for (const auto &[source, output] : cases) {
+        EXPECT_EQ(path(L"/srv", source), L"/srv" + RemoveFileExtension(source) + L".mp3");
+        for (int run = 0; run < 2; ++run) {
+            EXPECT_EQ(path(disk, source), disk + output);
+            EXPECT_TRUE(CreateFolderPath(GetParentFolder(disk + output)) && XFile().Create(disk + output));
+        }
+    }
+    // Without this option, NTFS allows all names. Folders of earlier runs are found again.
+    folder.Run("umount disk && ntfs-3g image disk && mkdir -p 'disk/out/m/a:b'");
+    EXPECT_EQ(path(disk, L"/m/a:b/c:d/e.flac"), disk + L"/m/a:b/c;d/e.mp3");
+    EXPECT_EQ(path(L"/", (disk + L"/m/a:b/Why?.flac").Text().c_str()), disk + L"/m/a:b/Why?.mp3");
+    folder.Run("umount disk");
 }
 
 TEST_F(FileNaming, BuildsNamesFromTags)
