@@ -293,6 +293,8 @@ XStr ZKTFileNaming::makeValidOnDisk(const XStr &path) const
         if (FindCharacterRefusedByWindows(name)) {
             std::wstring allowed = makeSafe(name).Text();
             allowed.erase(allowed.find_last_not_of(L". ") + 1);
+            while (const wchar_t refused = FindCharacterRefusedByWindows(allowed))
+                std::ranges::replace(allowed, refused, L'_');
             // FAT finds "Vol" as "Vol.", too.
             const std::optional<FileIdentity> existing = GetFileIdentity(valid + name);
             if ((!existing || existing == GetFileIdentity(valid + allowed)) &&

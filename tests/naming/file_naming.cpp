@@ -98,6 +98,7 @@ TEST_F(FileNaming, ReplacesNamesOfSourcesThatTheDiskRefuses)
     } cases[] = {
         {L"/m/Sigur: R\u00f3s?/\"Weird\" Al/Why?.flac", L"/m/Sigur; R\u00f3s\uFF1F/'Weird' Al/Why\uFF1F.mp3"},
         {L"/m/.x/R.E.M./Vol. /a.b.flac", L"/m/.x/R.E.M/Vol/a.b.mp3"},
+        {L"/m/<a|b>/c.flac", L"/m/_a_b_/c.mp3"},
     };
     for (const auto &[source, output] : cases) {
         EXPECT_EQ(path(L"/srv", source), L"/srv" + RemoveFileExtension(source) + L".mp3");
