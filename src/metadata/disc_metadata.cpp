@@ -65,10 +65,17 @@ void SetCompilation(TrackTags &tracks, bool isCompilation)
     }
 }
 
+constexpr const wchar_t *EditedPrefix = L"_Edited ";
+
+XStr EditedMark(const XStr &field)
+{
+    return EditedPrefix + field;
+}
+
 bool IsMeasuredField(std::wstring_view name)
 {
     if (name.starts_with(L'_'))   // "_CRC", "_cdgap", "_cdindex", "_TrackTechnical"
-        return !IsAlbumArtName(name);
+        return !IsAlbumArtName(name) && !name.starts_with(EditedPrefix);
     return WStrEqualNoCase(name, L"CorrivexResult") || WStrEqualNoCase(name, L"CorrivexDiscID");
 }
 

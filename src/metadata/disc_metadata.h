@@ -39,6 +39,9 @@ void SetCompilation(TrackTags &tracks, bool isCompilation);
 // Returns whether the field was read from this copy of the disc or set by a rip. Such fields are not cached,
 // and lookups do not replace them.
 bool IsMeasuredField(std::wstring_view name);
+// The name of a field which says that the user edited the given one for this disc. A profile's custom tags
+// leave it alone then, even if it was emptied.
+XStr EditedMark(const XStr &field);
 
 // Reduces pictures that are too large to be kept for each track, unless the ripper profile with this settings
 // key allows them. The smaller limits of a profile only apply to what a rip writes, so that the next one can

@@ -101,7 +101,8 @@ public:
     // Fills in "Title", "Track", "Profile" (removed for an empty name) and "Compilation". Returns whether a
     // field changed.
     bool updateMetaReadyForRipProfile(const XStr &profileName);
-    void stampCustomMetaWithProfile(const XStr &profileName);   // sets the custom fields of the profile
+    // Sets the custom fields of the profile, except those that the user edited for this disc.
+    void stampCustomMetaWithProfile(const XStr &profileName);
     // Runs the lookup on the calling thread. The metadata only changes if something was found.
     MetaLookupResult getMetaWith(const MetaLookupSpec &spec, const MetaLookupStatus &status = {},
                                  const XEvent *abort = nullptr);

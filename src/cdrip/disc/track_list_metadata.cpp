@@ -143,10 +143,13 @@ void CDDATrackList::stampCustomMetaWithProfile(const XStr &profileName)
         const int64_t equals = item.FindChar(L'=');
         if (equals == 0)
             continue;
+        const XStr name = item.Left(equals - 1);
         for (const auto &track : tracks_) {
             track->theTrack.MetaData.Edit([&](NTag &tags) {
-                tags.RemoveByName(item.Left(equals - 1));
-                tags.Add(item.Left(equals - 1), item.Mid(equals + 1));
+                if (tags.Contains(EditedMark(name)))
+                    return;
+                tags.RemoveByName(name);
+                tags.Add(name, item.Mid(equals + 1));
             });
         }
     }
@@ -158,6 +161,12 @@ MetaLookupResult CDDATrackList::getMetaWith(const MetaLookupSpec &spec, const Me
     if (ripAsOne_)   // providers only know whole discs
         return {};
     DiscMetadata found = metadata();
+    // The profile's values would otherwise be kept instead of those that the user typed when the disc was
+    // last inserted.
+    for (const XStr &item : XStrList(stampedTags, L"\r"))
+        for (NTag &tags : found.Tracks)
+            if (const XStr name = item.Left(item.FindChar(L'=') - 1); !tags.Contains(EditedMark(name)))
+                tags.RemoveByName(name);
     MetaLookupResult result = clMetaData::Lookup(discRecord(), spec, found, status, abort);
     if (result.Found)
         setMetadata(std::move(found));

@@ -30,7 +30,8 @@ static void removeCustomTags(const CDDATrackList &disc, const XStr &stored)
     for (STCDTrack *const track : disc.trackRecords())
         track->MetaData.Edit([&](NTag &tags) {
             for (const auto &[name, value] : parseCustomTags(stored))
-                if (!common.Find(name, true) && tags.GetValue(name) == value)
+                if (!common.Find(name, true) && tags.GetValue(name) == value &&
+                    !tags.Contains(EditedMark(name)))
                     tags.RemoveByName(name);
         });
 }
@@ -151,8 +152,13 @@ void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
     for (const TrackInfo &track : tracks_)
         edited.push_back(track.tags);
     edit(edited);
-    for (size_t i = 0; i < edited.size(); ++i)
+    const TextPairs customTags = parseCustomTags(trackList_->stampedTags);
+    for (size_t i = 0; i < edited.size(); ++i) {
         RemoveOtherSortNames(tracks_[i].tags, edited[i]);
+        for (const auto &[name, value] : customTags)
+            if (edited[i].GetValue(name) != tracks_[i].tags.GetValue(name))
+                edited[i].SetValue(EditedMark(name), L"1");
+    }
     // Only the changes are copied, since a rip may have added its results after the snapshot was read.
     for (size_t index = 0; STCDTrack * record : trackList_->trackRecords()) {
         record->MetaData.Edit([&](NTag &tag) { applyTagChanges(tracks_[index].tags, edited[index], tag); });

@@ -1,5 +1,6 @@
 #include "apps/ripper/state/metadata/lookup.h"
 
+#include "apps/ripper/state/options/tables.h"
 #include "artwork/tag_artwork.h"
 #include "fixture.h"
 #include "tags/artwork.h"
@@ -43,6 +44,34 @@ TEST_F(Lookups, KeepEditsMadeMeanwhileAndCacheTheResult)
     EXPECT_EQ(server.Requests().size(), requests);
     EXPECT_EQ(disc.trackNumberOffset(), 10);
     EXPECT_EQ(values(L"Title"), L"Mine|Song 2|Song 3|Song 4|Song 5|Song 6");
+}
+
+TEST_F(Lookups, KeepCustomFieldsThatWereEditedForTheDisc)
+{
+    const auto choose = [this](const TextPairs &tags) {
+        XRegistry::SetString(joinCustomTags(tags), L"CustomTags", SettingsHive,
+                             settings.profile().registryKey().c_str());
+        settings.reload();
+    };
+    const auto insertAgain = [this] {
+        disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60000, 75000, 90000}));
+        closeAllWindows();
+        lookup.getMeta();
+        EXPECT_TRUE(finish());
+        return values(L"Condition") + L" " + values(L"Comment");
+    };
+    choose({{L"Condition", L"good"}, {L"Comment", L"mine"}});
+    setValues(L"Condition", L"scratched||good|good|good|good");
+    setValues(L"Comment", L"signed");
+    EXPECT_EQ(insertAgain(), L"scratched||good|good|good|good signed|mine|mine|mine|mine|mine");
+    EXPECT_EQ(insertAgain(), L"scratched||good|good|good|good signed|mine|mine|mine|mine|mine");
+
+    choose({{L"Condition", L"fair"}, {L"Comment", L"ours"}});
+    EXPECT_EQ(insertAgain(), L"scratched||fair|fair|fair|fair signed|ours|ours|ours|ours|ours");
+    choose({});
+    EXPECT_EQ(values(L"Condition"), L"scratched|||||");
+    choose({{L"Condition", L"good"}});
+    EXPECT_EQ(values(L"Condition"), L"scratched||good|good|good|good");
 }
 
 TEST_F(Lookups, AskAgainForACoverThatCouldNotBeFetched)
