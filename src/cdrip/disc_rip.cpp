@@ -127,6 +127,8 @@ void DiscRip::RipTrack(size_t queueIndex)
     if (readResult) {
         current_->WasAccepted = Accept(*readResult);
         StoreResult(*readResult, current_->WasAccepted);
+        if (track.IsDeemphasized())   // so the checksum in the log is not that of the file
+            log_.Write({(XStr(L"\tDSP Effects / Actions: ") + DeemphasisEffect).c_str()});
     } else {
         results_.push_back(std::nullopt);
     }

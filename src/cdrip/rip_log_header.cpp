@@ -6,6 +6,8 @@
 #include "core/desktop.h"
 #include "core/text/options.h"
 
+#include <algorithm>
+
 namespace
 {
 
@@ -49,15 +51,18 @@ void AddSettings(XStrList &lines, const RipContext &rip, bool verificationActive
                            SpeedText(settings.RipSpeedSecureBad), settings.MaxReReads));
 }
 
-void AddEncoders(XStrList &lines, const std::vector<const STTrackEncoder *> &outputs)
+// What only some of the tracks get is named in their sections.
+void AddEncoders(XStrList &lines, const RipContext &rip, const std::vector<const STTrackEncoder *> &outputs)
 {
+    const bool areAllDeemphasized = std::ranges::all_of(rip.Queue, &STCDTrack::IsDeemphasized);
     int number = 0;
     for (const STTrackEncoder *const output : outputs) {
         const XStr label = outputs.size() == 1 ? L"Encoder: " : XStr::Printf(L"Encoder (%d): ", ++number);
         lines.Add(label + output->Encoder + L" " + output->EncoderArgs);
         XStrList effects;
         for (const auto &[name, value] : XListElementValue(output->DSPEffects))
-            if (name.StartsWith(L"dspeffect", true))
+            if (name.StartsWith(L"dspeffect", true) &&
+                (areAllDeemphasized || !value.StartsWith(DeemphasisEffect)))
                 effects.Add(ShowQuotes(value));
         if (!effects.IsEmpty())
             lines.Add(L"DSP Effects / Actions: " + effects.Join(L"; "));
@@ -103,7 +108,7 @@ XStrList MakeLogHeader(const RipContext &rip, bool verificationActive,
     lines.Append({L"", L"Drive & Settings", L"----------------", L""});
     AddSettings(lines, rip, verificationActive);
     lines.Add({});
-    AddEncoders(lines, outputs);
+    AddEncoders(lines, rip, outputs);
     lines.Add({});
     AddTableOfContents(lines, rip.TOCs);
     lines.Add({});

@@ -366,6 +366,23 @@ TEST_F(Outputs, IncludeALogForTheFolderOfEachEncoder)
                                testing::EndsWith("\n3 Tracks Ripped: 2 Secure, 1 Could Not Be Ripped\n")));
 }
 
+TEST_F(Outputs, IncludeALogThatNamesDeemphasisForItsTracks)
+{
+    Insert();
+    SetMethod(Secure);
+    SetProfile(L"LogWriteToFile", 1);
+    Ripper ripper(0, out);
+    ripper.Track(0).lstTrackEncoders[0].DSPEffects = WriteDSPChain({{DeemphasisEffect, {}}});
+    ripper.Run();
+    EXPECT_FALSE(HoldsTrack("1.flac", 1));
+    EXPECT_THAT(
+        ReadLog(),
+        testing::AllOf(HasSubstr("Encoder: FLAC \n\n"),
+                       HasSubstr("Secure: Yes\n\tDSP Effects / Actions: Audio CD - "
+                                 "De-emphasis\n\nTrack 2: LBA 150 to 299   Passes: 2\n"),
+                       testing::EndsWith("Secure: Yes\n\n--------------\n\n3 Tracks Ripped Securely\n")));
+}
+
 TEST_F(Outputs, HaveTheirFinalNamesWhenAnEffectRunsAProgram)
 {
     Insert();

@@ -5,6 +5,7 @@
 #include "core/files/placement.h"
 #include "tags/tag.h"
 
+#include <algorithm>
 #include <atomic>
 #include <mutex>
 
@@ -48,6 +49,8 @@ private:
     NTag tag_;
 };
 
+constexpr const wchar_t *DeemphasisEffect = L"Audio CD - De-emphasis";
+
 // One output of a track. The window sets the first seven members before a rip; the rip sets the others.
 struct STTrackEncoder {
     // Ends with NoFileExtension if the encoder writes no file. After the rip, this is where the file is.
@@ -68,6 +71,7 @@ struct STTrackEncoder {
     // Whether an existing file, which this output may replace, is still there.
     bool HasEarlierFile() const { return Replaceable.Contains(OutputName); }
     bool IsCueImage() const { return Encoder.Equals(L"[CUE Single File Image]", true); }
+    bool IsDeemphasized() const { return DSPEffects.Contains(DeemphasisEffect); }
 };
 
 // An existing file that an earlier rip has written for an output of the profile. It belongs to the playlist
@@ -140,6 +144,10 @@ struct STCDTrack {
 
     uint32_t Frames() const { return EndLBAAddress > StartLBAAddress ? EndLBAAddress - StartLBAAddress : 0; }
     XStr Name() const { return XStr::Printf(L"Track %d", TrackNumber); }
+    bool IsDeemphasized() const
+    {
+        return std::ranges::any_of(lstTrackEncoders, &STTrackEncoder::IsDeemphasized);
+    }
     // Changes the status unless the track is being cancelled.
     void AdvanceStatus(TrackStatus status);
     // Sets a field of this record, and StatusChanged if its value is different.

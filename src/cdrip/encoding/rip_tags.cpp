@@ -96,7 +96,7 @@ NTag BuildRipTags(NTag tags, uint32_t frames, const STTrackEncoder &output, cons
     add(L"Encoder Settings", DescribeEncoderSettings(output.EncoderArgs));
     add(L"Length", XStr::FromInt64(FramesToMS(frames)));
     if (hasPreEmphasis)   // players may apply de-emphasis if they find "Yes"
-        add(L"Pre-Emphasis", output.DSPEffects.Contains(L"Audio CD - De-emphasis") ? L"Removed" : L"Yes");
+        add(L"Pre-Emphasis", output.IsDeemphasized() ? L"Removed" : L"Yes");
     if (const XStr gap = tags.GetValue(L"_cdgap"); output.GapFrames > 0 && !gap.IsEmpty())
         tags.SetValue(L"_cdgap", L"0" + gap.Mid(gap.FindChar(L':')));   // the audio starts at frame 0
     if (tocs.Valid) {

@@ -161,7 +161,7 @@ void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
             queueTrack(track);
         const ZKTMultiEncEntry &output = state.encoders[entry.encoder];
         DSPChain effects = output.dspEffects;
-        const XStr filter = L"Audio CD - De-emphasis";   // the user may have added it
+        const XStr filter = DeemphasisEffect;   // the user may have added it
         if (deemphasize && track.Preemphasis && std::ranges::count(effects, filter, &ChainEffect::Path) == 0)
             effects.insert(effects.begin(), {filter, {}});
         const XStr path = entry.destination.IsEmpty()
