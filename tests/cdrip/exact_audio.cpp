@@ -122,3 +122,25 @@ TEST_F(RipTest, ReadsLeadInAndLeadOutOnlyIfEnabled)
         }
     }
 }
+
+TEST_F(RipTest, LogsHowManySamplesTheDriveCouldNotRead)
+{
+    Insert();
+    SetMethod(Secure);
+    SetProfile(L"LogWriteToFile", 1);
+    SetDrive(L"OverRead", 1);
+    for (const auto &[offset, line] :
+         {std::pair(667,
+                    "\nTrack 3: LBA 300 to 449   Passes: 2\n\tSamples at the end that the drive could not "
+                    "read, and that are silent: 667\n\tCRC32"),
+          {-30,
+           "\nTrack 1: LBA 0 to 149   Passes: 2\n\tSamples at the start that the drive could not read, and "
+           "that are silent: 30\n\tCRC32"}}) {
+        StoreDriveOffset(SimulatedDrives::Name(0), offset);
+        Ripper(0, out).Run();
+        const std::string log = ReadLog();
+        EXPECT_THAT(log, HasSubstr(line));
+        EXPECT_EQ(log.find("silent"), log.rfind("silent"));
+        folder.Run("rm out/*.txt");
+    }
+}

@@ -239,6 +239,19 @@ bool clRipperSecure::IsOutOfTime() const
     return settings_.AbortAfterTime > 0 && watch_.elapsed() >= settings_.AbortAfterTime * 60.0;
 }
 
+// Counts the samples of the track that are only silent because the drive could not read beyond the disc's
+// audio.
+int64_t clRipperSecure::CountSilentSamples() const
+{
+    int64_t bytes = 0;
+    for (const int32_t frame : reader_.SilentFrames) {
+        const int64_t start = int64_t{frame - shifted_.Frames.Start} * CDBytesPerFrame - shifted_.Skip;
+        const int64_t end = std::min(start + CDBytesPerFrame, shifted_.Bytes);
+        bytes += std::max<int64_t>(end - std::max<int64_t>(start, 0), 0);
+    }
+    return bytes / CDBytesPerSample;
+}
+
 void clRipperSecure::WriteLogSection(const XStr &conclusion, const RipResult &result)
 {
     XStrList lines;
@@ -260,6 +273,9 @@ void clRipperSecure::WriteLogSection(const XStr &conclusion, const RipResult &re
     }
     if (cacheNotEmptied_)
         lines.Add(L"\tThe drive's cache could not be emptied, so repeated reads confirm nothing.");
+    if (const int64_t silent = CountSilentSamples(); silent > 0)
+        lines.Add(XStr::Printf(L"\tSamples at the %s that the drive could not read, and that are silent: %d",
+                               settings_.SampleOffset < 0 ? L"start" : L"end", silent));
     lines.Add(L"\t" + conclusion);
     listener_.OnLogSection(lines, result);
 }

@@ -30,6 +30,7 @@ private:
     TrackReadResult VerifyBuffer() const;
     bool IsUnchecked(int32_t frame, const TrackReadResult &readResult) const;   // by the matching checksum
     bool ConfirmUncheckedFrames(const TrackReadResult &readResult);
+    int64_t CountSilentSamples() const;
     void WriteLogSection(const XStr &conclusion, const RipResult &result = {});
 
     bool IsOutOfTime() const;

@@ -79,7 +79,11 @@ FrameState ShiftedReader::ReadSingleFrame(int32_t frame, uint8_t *audio)
         if (FrameState state{}; Send({frame, frame + 1}, audio, &state) == ReadStatus::Done)
             return state;
     std::fill_n(audio, CDBytesPerFrame, 0);
-    return IsNeeded(frame) ? FrameState::Failed : FrameState::Good;
+    if (IsNeeded(frame))
+        return FrameState::Failed;
+    if (attempts > 0)
+        SilentFrames.insert(frame);
+    return FrameState::Good;
 }
 
 // Frames outside the range and the audio tracks are only requested because of the offset, and not every drive

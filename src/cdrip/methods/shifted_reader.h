@@ -5,6 +5,7 @@
 #include "metadata/disc_record.h"
 
 #include <functional>
+#include <set>
 
 // A range of the disc as the drive sees it. A drive returns all audio shifted by its read offset, which is
 // counted in samples, so the range may start in the middle of a frame.
@@ -36,6 +37,9 @@ public:
     bool C2WasRefused = false;
     int AttemptsPerFrame = 1;      // when frames are read singly after a failed command
     bool StopsAtFailure = false;   // do not read the frames after a failed one, but report them as failed
+
+    // Frames that were only requested because of the offset, and that the drive could not read.
+    std::set<int32_t> SilentFrames;
 
     std::vector<FrameState> Read(FrameRange frames, uint8_t *audio);
     XMem ReadShifted(FrameRange range);   // returns silence for unreadable frames
