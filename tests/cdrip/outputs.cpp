@@ -259,6 +259,23 @@ TEST_F(Outputs, IncludeHiddenAudioInImages)
     }
 }
 
+TEST_F(Outputs, KeepThePreemphasisFlagsOfImages)
+{
+    disc.Tracks = {{}, {.Preemphasis = true}, {.Preemphasis = true}};
+    Insert();
+    Ripper ripper(0, out);
+    for (STCDTrack *track : ripper.Disc->trackRecords())
+        track->lstTrackEncoders = {{L"x.ignore", L"[CUE Single File Image]",
+                                    L"-encoder=FLAC -filename=image -path=" + PathFromOS(out)}};
+    ripper.Track(2).lstTrackEncoders[0].DSPEffects = WriteDSPChain({{DeemphasisEffect, {}}});
+    ripper.Run();
+    EXPECT_EQ(ripper.Errors(), "");
+    EXPECT_EQ(folder.Run("sed '1,/TRACK/d; s/\r//; /TITLE/d; /PERFORMER/d' out/image.cue"),
+              "    INDEX 01 00:00:00\n"
+              "  TRACK 02 AUDIO\n    FLAGS PRE\n    INDEX 01 00:02:00\n"
+              "  TRACK 03 AUDIO\n    INDEX 01 00:04:00\n");
+}
+
 // The user is told if the image lacks that audio.
 TEST_F(Outputs, ReportHiddenAudioThatIsIgnored)
 {

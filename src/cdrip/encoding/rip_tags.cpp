@@ -18,6 +18,7 @@
 #include "naming/variables.h"
 #include "tags/artwork.h"
 #include "tags/dates.h"
+#include "tags/playlists/cue_sheet.h"
 #include "tags/qx_tag.h"
 
 #include <algorithm>
@@ -97,6 +98,8 @@ NTag BuildRipTags(NTag tags, uint32_t frames, const STTrackEncoder &output, cons
     add(L"Length", XStr::FromInt64(FramesToMS(frames)));
     if (hasPreEmphasis)   // players may apply de-emphasis if they find "Yes"
         add(L"Pre-Emphasis", output.IsDeemphasized() ? L"Removed" : L"Yes");
+    if (hasPreEmphasis && output.IsCueImage() && !output.IsDeemphasized())
+        tags.Add(CuePreemphasisField, L"1");
     if (const XStr gap = tags.GetValue(L"_cdgap"); output.GapFrames > 0 && !gap.IsEmpty())
         tags.SetValue(L"_cdgap", L"0" + gap.Mid(gap.FindChar(L':')));   // the audio starts at frame 0
     if (tocs.Valid) {

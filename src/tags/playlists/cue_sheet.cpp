@@ -46,6 +46,8 @@ XStr MakeTrack(const CueTrack &track, bool isFirst)
     XStr text = XStr::Printf(L"  TRACK %02d AUDIO\r\n", track.Number);
     text += MakeLine(L"    TITLE", CueTitle(track.Tags, track.Number));
     text += MakeLine(L"    PERFORMER", CuePerformer(track.Tags));
+    if (track.Tags.Contains(CuePreemphasisField))
+        text += L"    FLAGS PRE\r\n";
     if (isFirst && track.Frame > 0)
         text += MakeIndexLine(0, 0);
     const std::vector<CDIndex> indexes = ParseCDIndexes(track.Tags.GetValue(L"_cdindex"));

@@ -7,6 +7,9 @@
 
 constexpr int64_t CueFramesPerSecond = 75;
 
+// Present in the tags of a track whose audio needs de-emphasis.
+constexpr const wchar_t *CuePreemphasisField = L"_cuepreemphasis";
+
 struct CueTrack {
     int Number;
     int64_t Frame;   // of its index 1 in the image
