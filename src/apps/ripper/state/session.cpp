@@ -180,6 +180,8 @@ void RipperSession::eject(const XStr &driveName)
 
 void RipperSession::beginRip()
 {
+    if (disc.trackList() && !isRipping() && disc.checkedTracks().empty())
+        return prompts_.showMessage("No tracks selected for ripping.", 2);
     if (disc.trackList() && !isRipping() && isPreparing()) {
         discToRip_ = disc.trackList();
         Q_EMIT changed();

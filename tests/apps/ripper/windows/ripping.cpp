@@ -176,6 +176,18 @@ TEST_F(Ripping, WaitsForTheCoverOfADiscWhoseTitlesAreShown)
     EXPECT_THAT(files(), HasSubstr("Tides/Folder.jpg\n"));
 }
 
+// After a long lookup, nobody may be looking.
+TEST_F(Ripping, KeepsShowingWhyItCouldNotStart)
+{
+    openWithDisc();
+    folder.Run("mkdir -p home && touch home/Music");
+    click(view, "rip");
+    QDialog *const refusal = waitForSheet();
+    EXPECT_THAT(textsOf(refusal).toStdString(), HasSubstr("The chosen destination folder is inaccessible:"));
+    click(refusal, "accept");   // messages that close by themselves have no button
+    EXPECT_FALSE(session().isRipping());
+}
+
 TEST_F(Ripping, LetsTheWindowCloseWhileTheDriveHangs)
 {
     openWithDisc();

@@ -13,8 +13,6 @@
 namespace
 {
 
-constexpr int ProblemMessageSeconds = 2;
-
 // These are shared by all windows.
 int runningJobCount = 0;
 std::optional<PowerAction> pendingPowerAction;
@@ -66,12 +64,10 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
         tracks.push_back({index, disc_.tracks()[index].number, disc_.tracks()[index].checked,
                           disc_.infoForNaming(index), disc_.infoForNaming(index, false)});
     std::vector<ZKTMultiEncEntry> outputs = profile.outputs();
-    if (disc_.checkedTracks().empty())
-        return prompts_.showMessage("No tracks selected for ripping.", ProblemMessageSeconds);
     if (!profile.encoder())
         return prompts_.showMessage("Encoder not found: " + toQ(profile.encoderName()), 0);
     if (outputs.empty())
-        return prompts_.showMessage("Multi Encoder not configured.", ProblemMessageSeconds);
+        return prompts_.showMessage("Multi Encoder not configured.", 0);
 
     job_ = std::make_shared<Job>(profile);
     job_->disc = disc_.trackList();
@@ -82,22 +78,23 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
     poll();
     Q_EMIT rippingChanged();
     runCheck([names = job_->names, tracks] { return planOutputs(*names, tracks); },
-             &CDRipperWorker::askAboutExistingFiles, ProblemMessageSeconds);
+             &CDRipperWorker::askAboutExistingFiles);
 }
 
-// Runs the check in the background, and then the next step unless the job has been cancelled.
-void CDRipperWorker::runCheck(std::function<XStr()> findProblem, Step next, int messageSeconds)
+// Runs the check in the background, and then the next step unless the job has been cancelled. A problem can
+// be found long after the user has clicked, so its message stays.
+void CDRipperWorker::runCheck(std::function<XStr()> findProblem, Step next)
 {
-    runInBackground(this, [this, findProblem, next, messageSeconds, job = std::weak_ptr(job_)] {
+    runInBackground(this, [this, findProblem, next, job = std::weak_ptr(job_)] {
         XStr problem = L"The rip could not be prepared.";   // if the check throws
         RunGuarded([&] { problem = findProblem(); });
-        return [this, next, messageSeconds, job, problem] {
+        return [this, next, job, problem] {
             if (!job_ || job.lock() != job_)
                 return;
             if (problem.IsEmpty())
                 return (this->*next)();
             endJob();
-            prompts_.showMessage(toQ(problem), messageSeconds);
+            prompts_.showMessage(toQ(problem), 0);
         };
     });
 }
@@ -125,7 +122,7 @@ void CDRipperWorker::checkDisc()
             return disc->isStillPresent() ? XStr()
                                           : L"The disc has been removed or exchanged. Nothing was ripped.";
         },
-        &CDRipperWorker::startThread, 0);
+        &CDRipperWorker::startThread);
 }
 
 bool CDRipperWorker::isActionRequested()

@@ -25,7 +25,8 @@ public:
     // Whether an action follows or has followed the last rip, even if its window is closed.
     static bool isActionRequested();
 
-    // Rips the checked tracks. The shown disc must not change while isRipping() is true.
+    // Rips the checked tracks, of which there must be some. The shown disc must not change while isRipping()
+    // is true.
     void beginRipping(const CDRipperProfile &profile);
     void cancelRip();
     void skipToNextTrack();
@@ -47,7 +48,7 @@ private:
     struct Job;
     using Step = void (CDRipperWorker::*)();
 
-    void runCheck(std::function<XStr()> findProblem, Step next, int messageSeconds);
+    void runCheck(std::function<XStr()> findProblem, Step next);
     void askAboutExistingFiles();
     void checkDisc();
     void startThread();
