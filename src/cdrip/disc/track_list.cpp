@@ -187,6 +187,7 @@ CDDATrackList::Pointer CDDATrackList::copyWithoutTracks() const
     copy->isTechnicalComplete_ = isTechnicalComplete_;
     copy->metaSource = metaSource;
     copy->stampedTags = stampedTags;
+    copy->coverFailure = coverFailure;
     copy->CVDiscStatus = CVDiscStatus.load();
     return copy;
 }

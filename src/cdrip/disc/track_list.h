@@ -80,6 +80,7 @@ public:
     std::atomic<CVStatus> CVDiscStatus = CVStatus::Unknown;
     std::vector<STErrorInfo> statusErrors;   // of the last rip
     std::vector<STErrorInfo> statusInfos;
+    XStrList coverFailure;   // why the disc has no cover, if a lookup could not fetch it
 
     int32_t trackNumberOffset = 0;   // added to the track numbers in the tags
     XStr metaSource;                 // as DiscMetadata::Source

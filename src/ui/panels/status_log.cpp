@@ -60,7 +60,7 @@ constexpr int CopiedTextRole = Qt::UserRole;
 // Unlike the list, the copied text also names the kind of the messages and the output.
 QString copiedHeader(const ZKTStatusLogEntry &entry, bool isError)
 {
-    if (entry.source2.urlPerceived().IsEmpty())
+    if (entry.source2.urlPerceived().IsEmpty() || entry.encoderName.IsEmpty())
         return headerText(entry, isError);
     const QString text = QString("%1 converting to %2, '%3'")
                              .arg(isError ? "Error" : "Information", toQ(entry.encoderName),

@@ -181,6 +181,7 @@ void ShownDisc::setPictures(const ArtworkList &pictures)
         return;
     for (STCDTrack *record : trackList_->trackRecords())
         record->MetaData.Edit([&](NTag &tag) { setArtworks(tag, pictures); });
+    trackList_->coverFailure.Clear();
     hasUnsavedMetadata_ = wasEdited_ = true;
     Q_EMIT metaChanged();
 }

@@ -73,7 +73,10 @@ static ZKTStatusLogContext makeStatusLog(const CDDATrackList &disc)
         }
         return entries;
     };
-    return {entriesOf(disc.statusErrors), entriesOf(disc.statusInfos), "Ripping", true};
+    ZKTStatusLogContext log{entriesOf(disc.statusErrors), entriesOf(disc.statusInfos), "Ripping", true};
+    if (!disc.coverFailure.IsEmpty())
+        log.infos.insert(log.infos.begin(), {QXConvertSource::withURL(album), {}, {}, disc.coverFailure});
+    return log;
 }
 
 CDRipperMainView::~CDRipperMainView()
@@ -347,7 +350,8 @@ void CDRipperMainView::fillMenu(QMenu &menu)
     menu.addSeparator();
     const CDDATrackList::Pointer ripped = session_.worker.lastRippedDisc();
     add("&Show Errors and Information", (disc || ripped) && !session_.isRipping(), [this, disc, ripped] {
-        const bool hasOwn = disc && !(disc->statusErrors.empty() && disc->statusInfos.empty());
+        const bool hasOwn = disc && !(disc->statusErrors.empty() && disc->statusInfos.empty() &&
+                                      disc->coverFailure.IsEmpty());
         showStatusLog(hasOwn || !ripped ? *disc : *ripped);
     });
     addAfterRippingMenu(*menu.addMenu("A&fter Ripping"));
@@ -389,7 +393,8 @@ static bool hasActionAfterRipping()
 void CDRipperMainView::showStatusLog(const CDDATrackList &disc)
 {
     ZKTStatusLogContext context = makeStatusLog(disc);
-    if ((CDRipperWorker::isActionRequested() || hasActionAfterRipping()) && !context.errors.empty())
+    if ((CDRipperWorker::isActionRequested() || hasActionAfterRipping()) &&
+        !(context.errors.empty() && disc.coverFailure.IsEmpty()))
         storeStatusLog(context);
     // The disc may have been exchanged since then.
     context.ejectDisc = [this, ripped = disc.copyForMetaOps()] {

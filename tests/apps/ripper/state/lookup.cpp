@@ -87,7 +87,7 @@ TEST_F(Lookups, AskAgainForACoverThatCouldNotBeFetched)
         return FindCover(disc.trackList()->metadata().Tracks[0]) != nullptr;
     };
     EXPECT_FALSE(hasCover());
-    EXPECT_EQ(disc.trackList()->statusInfos.size(), 1u);
+    EXPECT_EQ(disc.trackList()->coverFailure.Count(), 2u);
     disc.setTrackList(blank);
     closeAllWindows();
     server.SetReply("/release/id/front-1200", std::string(picture.begin(), picture.end()));

@@ -176,6 +176,25 @@ TEST_F(Ripping, WaitsForTheCoverOfADiscWhoseTitlesAreShown)
     EXPECT_THAT(files(), HasSubstr("Tides/Folder.jpg\n"));
 }
 
+TEST_F(Ripping, ReportsThatTheCoverIsMissing)
+{
+    const MockDesktop desktop;
+    addToLookupServer(disc, {.Cover = MakePicture(300, 300, 90)});
+    server.SetReply("/release/release-1/front-1200", HttpReply(500));
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_TRUE(waitUntil(
+        [&] { return desktop.Calls().find("Ripping completed without the cover.") != std::string::npos; }));
+    EXPECT_EQ(window->windowTitle(), "Ripping Status Information");
+    click(window, "copy");
+    EXPECT_THAT(QApplication::clipboard()->text().toStdString(),
+                testing::StartsWith("Salt Almanac\n   The cover could not be fetched.\n   Album art: "));
+    click(window, "ok");
+}
+
 // After a long lookup, nobody may be looking.
 TEST_F(Ripping, KeepsShowingWhyItCouldNotStart)
 {

@@ -159,12 +159,9 @@ void MetadataLookup::finish(Run &run)
         merge(run, run.answer);
     else if (result.Found && artWorkElems(disc_.firstTrackTags()) == run.picturesWithTitles)
         disc_.addFoundPictures(run.answer.found, !result.LacksCover);
-    if (result.Found && result.LacksCover) {
-        STErrorInfo info;
-        info.Title = L"Metadata";
-        info.Lines = result.Failures;
-        info.Lines.InsertAt(0, L"The cover could not be fetched.");
-        disc_.trackList()->statusInfos.push_back(std::move(info));
+    if (result.Found && result.LacksCover && artWorkElems(disc_.firstTrackTags()).empty()) {
+        XStrList &failure = disc_.trackList()->coverFailure = result.Failures;
+        failure.InsertAt(0, L"The cover could not be fetched.");
     }
     if (run.needsProviders && !run.abort.IsSet() && QXGlobalOptions::allowInternetAccess()) {
         currentRun_.reset();
@@ -214,6 +211,8 @@ void MetadataLookup::cancel()
 
 void MetadataLookup::discardCover()
 {
+    if (disc_.trackList())
+        disc_.trackList()->coverFailure.Clear();
     if (!isFindingTitles())
         endLookup();
 }

@@ -233,11 +233,13 @@ void CDRipperWorker::complete(bool aborted)
         }
         if (optAfterRipping)
             pendingPowerAction = optAfterRipping;
-        postNotification(toQ(GetAppName()), disc->statusErrors.empty() ? "Ripping completed successfully."
-                                                                       : "Ripping completed with errors.");
+        const char *const result = !disc->statusErrors.empty()    ? "with errors"
+                                   : disc->coverFailure.IsEmpty() ? "successfully"
+                                                                  : "without the cover";
+        postNotification(toQ(GetAppName()), QString("Ripping completed %1.").arg(result));
     }
     endJob();
-    showStatusReport(*disc);
+    showStatusReport(*disc, aborted);
 }
 
 void CDRipperWorker::runAfterRipAction()
@@ -251,9 +253,10 @@ void CDRipperWorker::runAfterRipAction()
         });
 }
 
-void CDRipperWorker::showStatusReport(const CDDATrackList &disc)
+void CDRipperWorker::showStatusReport(const CDDATrackList &disc, bool aborted)
 {
-    if ((!disc.statusErrors.empty() && !XRegistry::GetDWORD(noErrorLogSetting)) ||
+    const bool lacksCover = !aborted && !disc.coverFailure.IsEmpty();
+    if (((!disc.statusErrors.empty() || lacksCover) && !XRegistry::GetDWORD(noErrorLogSetting)) ||
         (!disc.statusInfos.empty() && XRegistry::GetDWORD(infoLogSetting)))
         prompts_.showStatusLog(disc);
 }

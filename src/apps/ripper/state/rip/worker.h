@@ -57,7 +57,7 @@ private:
     void complete(bool aborted);
     void endJob();
     void runAfterRipAction();
-    void showStatusReport(const CDDATrackList &disc);
+    void showStatusReport(const CDDATrackList &disc, bool aborted);
 
     ShownDisc &disc_;
     RipperPrompts &prompts_;
