@@ -9,7 +9,8 @@
 
 // A record consists of little-endian 32-bit numbers and of blocks that start with their size. It contains the
 // key, the pictures, the source, the track number offset, the found cover and its album, the tags of the
-// disc, and the tags from each provider. Tags refer to pictures by their index.
+// disc, and the tags from each provider. Tags refer to pictures by their index. If the disc lacks its cover,
+// a 1 follows.
 
 namespace
 {
@@ -90,6 +91,7 @@ public:
             pictures_.push_back(Block());
     }
 
+    bool IsAtEnd() const { return rest_.empty(); }
     uint32_t Number() { return ReadLittleEndian(Take(4).data()); }
     XMem Picture() { return PictureAt(Number()); }
 
@@ -166,6 +168,8 @@ XMem EncodeCacheRecord(const DiscRecord &disc, const DiscMetadata &metadata)
     writer.Tracks(metadata.Tracks);
     for (const auto list : CandidateLists)
         writer.Tracks(metadata.Candidates.*list);
+    if (metadata.LacksCover)
+        writer.Number(1);
     return writer.Finish();
 }
 
@@ -181,6 +185,7 @@ std::optional<DiscMetadata> DecodeCacheRecord(const DiscRecord &disc, const XMem
         metadata.Tracks = reader.Tracks();
         for (const auto list : CandidateLists)
             metadata.Candidates.*list = reader.Tracks();
+        metadata.LacksCover = !reader.IsAtEnd();
         return metadata;
     } catch (const KL::invalid_input &) {
         return std::nullopt;

@@ -25,6 +25,7 @@ struct DiscMetadata {
     XStr Source;   // the providers, separated by ", ", or "User" if the user typed it
     int32_t TrackNumberOffset = 0;
     STIntelMetas Candidates;
+    bool LacksCover = false;   // the release has one, but it could not be fetched yet
 };
 
 bool IsDefaultTitle(std::wstring_view title);    // true for an empty title and "Track 3"

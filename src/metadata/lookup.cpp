@@ -8,6 +8,7 @@
 #include "metadata/providers/on_disc.h"
 #include "metadata/rules.h"
 #include "net/abort_link.h"
+#include "tags/artwork.h"
 
 #include <algorithm>
 #include <array>
@@ -76,10 +77,11 @@ bool ContainsOnlyCDText(const DiscMetadata &cached, const XStr &profileKey)
 bool ApplyCached(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadata &metadata)
 {
     std::optional<DiscMetadata> cached = LoadCachedMetadata(disc);
-    // Without titles, the entry holds what the user typed for an unknown disc, which may be known by now.
+    // Without titles, the entry holds what the user typed for an unknown disc, which may be known by now. Its
+    // cover may be available by now, too.
     const auto isIncomplete = [&] {
         return ContainsOnlyCDText(*cached, spec.ProfileKey) ||
-               (!spec.Instant && IsMetadataBlank(cached->Tracks));
+               (!spec.Instant && (IsMetadataBlank(cached->Tracks) || cached->LacksCover));
     };
     if (!cached || (spec.Provider.IsEmpty() && isIncomplete()))
         return false;
@@ -88,6 +90,7 @@ bool ApplyCached(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadat
     ApplyFoundTags(metadata.Tracks, std::move(cached->Tracks), disc, ExistingTextFor(spec));
     metadata.Source = cached->Source;
     metadata.Candidates = std::move(cached->Candidates);
+    metadata.LacksCover = cached->LacksCover;
     if (metadata.TrackNumberOffset == 0 || ExistingTextFor(spec) != ExistingText::Kept)
         metadata.TrackNumberOffset = cached->TrackNumberOffset;
     return true;
@@ -197,7 +200,9 @@ MetaLookupResult ApplyResponses(const DiscRecord &disc, const MetaLookupSpec &sp
 {
     MetaLookupResult result;
     result.Failures = responses.Failures;
-    result.LacksCover = responses.Unavailable.Find(CoverRequest);
+    // Only MusicBrainz says whether there is a cover.
+    const bool hasRelease = !responses.Candidates.MusicBrainzMeta.empty() || !responses.BarCodeMeta.empty();
+    const bool lacksCover = hasRelease ? responses.Unavailable.Find(CoverRequest) : metadata.LacksCover;
     const bool hasBestFailed = HasBestProviderFailed(responses);
     DiscMetadata found = MergeResponses(std::move(responses), spec.ProfileKey, byMajority);
     // ISRC and UPC alone only count as a result if that provider was requested by name, and then they do not
@@ -211,6 +216,7 @@ MetaLookupResult ApplyResponses(const DiscRecord &disc, const MetaLookupSpec &sp
     result.OnlyFilledGaps = existing != ExistingTextFor(spec);
     ApplyFound(disc, std::move(found), hasNames ? existing : std::max(existing, ExistingText::Replaced),
                metadata);
+    metadata.LacksCover = lacksCover && !FindCover(metadata.Tracks.front());
     result.Found = true;
     return result;
 }
@@ -270,7 +276,6 @@ MetaLookupResult clMetaData::Lookup(const DiscRecord &disc, const MetaLookupSpec
         const auto onTitles = [&](ProviderResponses responses) {
             if (!status.OnTitles)
                 return;
-            responses.Unavailable.Add(CoverRequest);
             DiscMetadata titles = metadata;
             const MetaLookupResult known =
                 ApplyResponses(disc, spec, lists.IntelligentLookup, std::move(responses), titles);
@@ -309,4 +314,5 @@ void clMetaData::ApplyChosenRelease(const DiscRecord &disc, const TrackTags &tra
         tag.RemoveByName(L"Compilation");   // other releases have no such field that would replace it
     ApplyFound(disc, MergeResponses(std::move(responses), profileKey, false), ExistingText::Replaced,
                metadata);
+    metadata.LacksCover = false;   // that of another release
 }

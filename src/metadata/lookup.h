@@ -36,8 +36,7 @@ struct MetaLookupResult {
     // Existing text was kept, although it was to be replaced, because a better provider than those that
     // answered has failed.
     bool OnlyFilledGaps = false;
-    bool LacksCover = false;   // the release has one, but it could not be fetched
-    XStrList Failures;         // "MusicBrainz: network timeout"; also reported by OnStatus
+    XStrList Failures;   // "MusicBrainz: network timeout"; also reported by OnStatus
 };
 
 // Optional callbacks. They are called on the thread that runs the lookup.

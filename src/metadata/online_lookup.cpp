@@ -79,9 +79,11 @@ private:
     {
         if (!release.HasFrontCover)
             return;
+        responses_.Unavailable.Add(CoverRequest);
         requests_.Start(
             CoverRequest, [id = release.Id] { return FetchFrontCover(id); },
             [this, isPreferred, album = release.Tracks.front().GetValue(L"Album")](XMem bytes) {
+                responses_.Unavailable.RemoveAll(CoverRequest);
                 STIntelMetas &candidates = responses_.Candidates;
                 if (bytes.empty() || (!isPreferred && !candidates.FablewickAlbumArt.empty()))
                     return;

@@ -198,6 +198,7 @@ CDDATrackList::Pointer CDDATrackList::copyForMetaOps() const
     copy->ripAsOne_ = ripAsOne_;
     copy->trackNumberOffset = trackNumberOffset;
     copy->providerResults = providerResults;
+    copy->lacksCover = lacksCover;
     for (const auto &track : tracks_) {
         const STCDTrack &from = track->theTrack;
         STCDTrack &to =

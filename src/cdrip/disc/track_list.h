@@ -86,6 +86,7 @@ public:
     XStr metaSource;                 // as DiscMetadata::Source
     XStr stampedTags;                // the custom tags of the profile that were written last
     STIntelMetas providerResults;    // the results of each metadata provider
+    bool lacksCover = false;         // as DiscMetadata::LacksCover
 
     DiscRecord discRecord() const;
     DiscMetadata metadata() const;

@@ -43,7 +43,7 @@ DiscRecord CDDATrackList::discRecord() const
 
 DiscMetadata CDDATrackList::metadata() const
 {
-    DiscMetadata metadata{{}, metaSource, trackNumberOffset, providerResults};
+    DiscMetadata metadata{{}, metaSource, trackNumberOffset, providerResults, lacksCover};
     for (const auto &track : tracks_)
         metadata.Tracks.push_back(track->theTrack.MetaData.Get());
     return metadata;
@@ -51,7 +51,7 @@ DiscMetadata CDDATrackList::metadata() const
 
 DiscMetadata CDDATrackList::takeMetadata()
 {
-    DiscMetadata metadata{{}, metaSource, trackNumberOffset, std::exchange(providerResults, {})};
+    DiscMetadata metadata{{}, metaSource, trackNumberOffset, std::exchange(providerResults, {}), lacksCover};
     for (const auto &track : tracks_)
         metadata.Tracks.push_back(
             track->theTrack.MetaData.Edit([](NTag &tags) { return std::exchange(tags, {}); }));
@@ -65,6 +65,7 @@ void CDDATrackList::setMetadata(DiscMetadata metadata)
     metaSource = std::move(metadata.Source);
     trackNumberOffset = metadata.TrackNumberOffset;
     providerResults = std::move(metadata.Candidates);
+    lacksCover = metadata.LacksCover;
     for (size_t i = 0; i < tracks_.size(); ++i) {
         NTag &next = metadata.Tracks[i];
         std::erase_if(next.Tags, IsMeasured);
@@ -105,6 +106,7 @@ void CDDATrackList::clearMeta()
 {
     DiscMetadata blank = metadata();
     blank.Tracks.assign(tracks_.size(), {});
+    blank.LacksCover = false;
     setMetadata(std::move(blank));
     updateMetaReadyForRipProfile({});
 }

@@ -181,6 +181,7 @@ void ShownDisc::setPictures(const ArtworkList &pictures)
         return;
     for (STCDTrack *record : trackList_->trackRecords())
         record->MetaData.Edit([&](NTag &tag) { setArtworks(tag, pictures); });
+    trackList_->lacksCover = false;   // even if the user has removed them
     trackList_->coverFailure.Clear();
     hasUnsavedMetadata_ = wasEdited_ = true;
     Q_EMIT metaChanged();
@@ -194,14 +195,15 @@ void ShownDisc::replaceMetadata(DiscMetadata metadata, bool needsSaving)
     Q_EMIT metaReplaced();
 }
 
-void ShownDisc::addFoundPictures(const DiscMetadata &found, bool needsSaving)
+void ShownDisc::addFoundPictures(const DiscMetadata &found)
 {
     trackList_->providerResults = found.Candidates;
+    trackList_->lacksCover = found.LacksCover;
     for (size_t index = 0; STCDTrack * record : trackList_->trackRecords()) {
         record->MetaData.Edit([&](NTag &tag) { setArtworks(tag, artWorkElems(found.Tracks[index])); });
         ++index;
     }
-    hasUnsavedMetadata_ |= needsSaving;
+    hasUnsavedMetadata_ = true;
     Q_EMIT metaChanged();
 }
 

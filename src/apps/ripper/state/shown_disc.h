@@ -54,7 +54,7 @@ public:
     // Call these functions only if there is a disc.
     void replaceMetadata(DiscMetadata metadata, bool needsSaving);   // uses the result of a lookup
     // Uses only the pictures, when the titles are already shown.
-    void addFoundPictures(const DiscMetadata &found, bool needsSaving);
+    void addFoundPictures(const DiscMetadata &found);
     // Uses the result of a review or a manual search.
     void setEditedMetadata(DiscMetadata metadata);
 

@@ -3,6 +3,7 @@
 #include "apps/ripper/state/options/tables.h"
 #include "artwork/tag_artwork.h"
 #include "fixture.h"
+#include "metadata/disc_ids.h"
 #include "tags/artwork.h"
 
 #include <semaphore>
@@ -80,18 +81,37 @@ TEST_F(Lookups, AskAgainForACoverThatCouldNotBeFetched)
     server.AddAlbum(disc.trackList()->discRecord(), {.Cover = picture, .Id = "id"});
     server.SetReply("/release/id/front-1200", HttpReply(500));
     const CDDATrackList::Pointer blank = disc.trackList()->copyForMetaOps();
-    const auto hasCover = [this] {
+    const auto insert = [&] {
+        disc.setTrackList(blank->copyForMetaOps());
+        closeAllWindows();
         lookup.getMeta();
         EXPECT_TRUE(finish());
-        EXPECT_EQ(values(L"Title"), L"Song 1|Song 2|Song 3|Song 4|Song 5|Song 6");
-        return FindCover(disc.trackList()->metadata().Tracks[0]) != nullptr;
     };
-    EXPECT_FALSE(hasCover());
-    EXPECT_EQ(disc.trackList()->coverFailure.Count(), 2u);
-    disc.setTrackList(blank);
-    closeAllWindows();
+    const auto hasCover = [this] { return FindCover(disc.firstTrackTags()) != nullptr; };
+    insert();
+    EXPECT_EQ(values(L"Title"), L"Song 1|Song 2|Song 3|Song 4|Song 5|Song 6");
+    setValues(L"Title", L"Mine|Song 2|Song 3|Song 4|Song 5|Song 6");
+    setValues(L"Genre", L"|||||");
+    const std::string discId = ComputeMusicBrainzDiscId(blank->metaCDTOCs()).ToUTF8();
+    for (const std::string &service : {std::string("/release/id/front-1200"), "/ws/2/discid/" + discId}) {
+        server.SetReply(service, HttpReply(500));
+        insert();
+        EXPECT_FALSE(hasCover());
+        EXPECT_EQ(disc.trackList()->coverFailure.Count(), 2u) << service;
+    }
+    server.AddAlbum(disc.trackList()->discRecord(), {.Cover = picture, .Id = "id"});
     server.SetReply("/release/id/front-1200", std::string(picture.begin(), picture.end()));
+    insert();
     EXPECT_TRUE(hasCover());
+    EXPECT_TRUE(disc.trackList()->coverFailure.IsEmpty());
+    EXPECT_EQ(values(L"Title"), L"Mine|Song 2|Song 3|Song 4|Song 5|Song 6");
+    EXPECT_EQ(values(L"Genre"), L"|||||");
+
+    disc.setPictures({});
+    const size_t requests = server.Requests().size();
+    insert();
+    EXPECT_FALSE(hasCover());
+    EXPECT_EQ(server.Requests().size(), requests);
 }
 
 TEST_F(Lookups, ShowTheTitlesBeforeTheCoverArrives)

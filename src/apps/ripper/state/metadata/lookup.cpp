@@ -79,6 +79,10 @@ void MetadataLookup::start(MetaLookupSpec spec)
     run->spec.ProfileKey = settings_.profile().registryKey();
     run->initialMetadata = disc_.trackList()->metadata();
     run->abort.Open();
+    // A disc from the cache can lack only its cover.
+    if (!run->spec.Instant && !run->spec.Forced && disc_.trackList()->lacksCover &&
+        !disc_.trackList()->isMetaBlank())
+        run->picturesWithTitles = artWorkElems(disc_.firstTrackTags());
     progressText_.clear();
     progressPercent_ = 0;
     Q_EMIT progressChanged();
@@ -101,7 +105,7 @@ void MetadataLookup::start(MetaLookupSpec spec)
             titled->setMetadata(found);
             titled->stampCustomMetaWithProfile(profile);
             post([this, run, titles = Answer{result, titled->takeMetadata()}]() mutable {
-                if (run == currentRun_ && !run->abort.IsSet())
+                if (run == currentRun_ && isFindingTitles() && !run->abort.IsSet())
                     showTitles(*run, titles);
             });
         };
@@ -109,8 +113,9 @@ void MetadataLookup::start(MetaLookupSpec spec)
             run->answer.result = copy->getMetaWith(
                 run->spec, {onStatus, [run] { run->haveAnyMeta = true; }, onTitles}, &run->abort);
             copy->stampCustomMetaWithProfile(profile);
-            run->needsProviders = run->spec.Instant && copy->shouldAutoGetMeta() &&
-                                  (!run->answer.result.WasFromCache || copy->isMetaBlank());
+            const bool needsTitles =
+                copy->shouldAutoGetMeta() && (!run->answer.result.WasFromCache || copy->isMetaBlank());
+            run->needsProviders = run->spec.Instant && (needsTitles || copy->lacksCover);
             run->answer.found = copy->takeMetadata();
         });
         if (!isComplete) {   // without tags, there is nothing to merge
@@ -138,9 +143,7 @@ void MetadataLookup::merge(const Run &run, Answer &answer)
     }
     if (disc_.trackNumberOffset() != run.initialMetadata.TrackNumberOffset)
         found.TrackNumberOffset = disc_.trackNumberOffset();
-    // Without its cover, the disc is looked up again when it is inserted the next time.
-    const bool needsSaving = !run.spec.Instant && (run.spec.Forced || !answer.result.LacksCover);
-    disc_.replaceMetadata(std::move(found), needsSaving);
+    disc_.replaceMetadata(std::move(found), !run.spec.Instant);
 }
 
 void MetadataLookup::showTitles(Run &run, Answer &titles)
@@ -158,8 +161,8 @@ void MetadataLookup::finish(Run &run)
     if (result.Found && !hasShownTitles)
         merge(run, run.answer);
     else if (result.Found && artWorkElems(disc_.firstTrackTags()) == run.picturesWithTitles)
-        disc_.addFoundPictures(run.answer.found, !result.LacksCover);
-    if (result.Found && result.LacksCover && artWorkElems(disc_.firstTrackTags()).empty()) {
+        disc_.addFoundPictures(run.answer.found);
+    if (disc_.trackList()->lacksCover && !run.spec.Instant && !run.abort.IsSet()) {
         XStrList &failure = disc_.trackList()->coverFailure = result.Failures;
         failure.InsertAt(0, L"The cover could not be fetched.");
     }
