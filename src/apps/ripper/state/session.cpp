@@ -213,7 +213,8 @@ void RipperSession::startPendingRip()
 
 void RipperSession::cancelLookup()
 {
-    discToRip_.reset();
+    if (!lookup.isRunning() || lookup.isFindingTitles())
+        discToRip_.reset();
     lookup.cancel();
     Q_EMIT changed();
 }

@@ -53,7 +53,7 @@ public:
     // Nothing can be typed until then, since the rip would start in the middle of a word.
     void beginRip();
     bool isRipPending() const { return disc.trackList() && discToRip_.lock() == disc.trackList(); }
-    void cancelLookup();   // also cancels a pending rip
+    void cancelLookup();   // also cancels a pending rip, unless only the cover is missing
     // Shows the range as a single track until the disc is removed or showTracks is called.
     void showRange(uint32_t startLBA, uint32_t endLBA);
     void showTracks();

@@ -5,6 +5,7 @@
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/theme.h"
 
+#include <QEvent>
 #include <QProgressBar>
 
 class ProgressRow : public QWidget
@@ -13,7 +14,7 @@ public:
     ProgressRow(const char *name, const QString &accessibleName)
         : text_(headingLabel()), bar_(progressBar(name, accessibleName))
     {
-        text_->setElideMode(Qt::ElideRight);
+        text_->setElideMode(Qt::ElideMiddle);   // what follows is said at the end
         QHBoxLayout *const row = rowLayout(this);
         row->addWidget(text_);
         row->addWidget(bar_, 1);
@@ -57,8 +58,9 @@ BottomBar::BottomBar(RipperSession &session)
 
     connect(rip_->addButton("skip", "&Skip Track"), &QPushButton::clicked, &session.worker,
             &CDRipperWorker::skipToNextTrack);
-    connect(rip_->addButton("cancelRip", "&Cancel"), &QPushButton::clicked, &session.worker,
-            &CDRipperWorker::cancelRip);
+    QPushButton *const cancelRip = rip_->addButton("cancelRip", "&Cancel");
+    cancelRip->installEventFilter(this);
+    connect(cancelRip, &QPushButton::clicked, &session.worker, &CDRipperWorker::cancelRip);
     cancelLookup_ = lookup_->addButton("cancelLookup", "Cancel");
     connect(cancelLookup_, &QPushButton::clicked, &session, &RipperSession::cancelLookup);
     connect(player_, &PlayerBar::playRequested, &session.preview, &TrackPreview::playSelected);
@@ -67,6 +69,21 @@ BottomBar::BottomBar(RipperSession &session)
     connect(&session.worker, &CDRipperWorker::progressChanged, this, &BottomBar::refresh);
     connect(&session.lookup, &MetadataLookup::progressChanged, this, &BottomBar::refresh);
     refresh();
+}
+
+// A double-click that cancels the lookup of the cover must not cancel the rip, whose button replaces that of
+// the lookup meanwhile.
+bool BottomBar::eventFilter(QObject *, QEvent *event)
+{
+    return event->type() == QEvent::MouseButtonDblClick;
+}
+
+void BottomBar::showPreparation(QString text, std::optional<int> percent)
+{
+    if (session_.isRipPending())
+        text += text.endsWith('.') ? " The rip follows." : ". The rip follows.";
+    lookup_->showProgress(text, percent);
+    setCurrentWidget(lookup_);
 }
 
 void BottomBar::refresh()
@@ -79,14 +96,11 @@ void BottomBar::refresh()
         rip_->showProgress(worker.progressText(), worker.progressPercent());
         setCurrentWidget(rip_);
     } else if (lookup.isRunning()) {
-        lookup_->showProgress(lookup.progressText().isEmpty() ? "Retrieving metadata..."
-                                                              : lookup.progressText(),
-                              lookup.progressPercent());
-        setCurrentWidget(lookup_);
+        showPreparation(lookup.progressText().isEmpty() ? "Retrieving metadata..." : lookup.progressText(),
+                        lookup.progressPercent());
     } else if (session_.isReadingDisc() || session_.isRipPending()) {
-        lookup_->showProgress(session_.isReadingDisc() ? "Reading gaps and indexes..." : "Asking Corrivex...",
-                              std::nullopt);
-        setCurrentWidget(lookup_);
+        showPreparation(session_.isReadingDisc() ? "Reading gaps and indexes..." : "Asking Corrivex...",
+                        std::nullopt);
     } else {
         setCurrentWidget(player_);
     }

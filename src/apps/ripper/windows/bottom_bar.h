@@ -16,8 +16,12 @@ class BottomBar : public QStackedWidget
 public:
     explicit BottomBar(RipperSession &session);
 
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
 private:
     void refresh();
+    void showPreparation(QString text, std::optional<int> percent);
 
     RipperSession &session_;
     PlayerBar *player_;

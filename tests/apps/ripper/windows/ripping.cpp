@@ -156,24 +156,38 @@ TEST_F(Ripping, WaitsForTheGapsOfADiscWhoseTitlesAreShown)
 TEST_F(Ripping, WaitsForTheCoverOfADiscWhoseTitlesAreShown)
 {
     const XMem cover = MakePicture(300, 300, 90);
-    std::binary_semaphore sent(0);
+    std::counting_semaphore<> sent(0);
     const HttpServer covers([&](const HttpServerRequest &) {
         (void)sent.try_acquire_for(std::chrono::minutes(1));
         return HttpReply(200, std::string(cover.begin(), cover.end()));
     });
     addToLookupServer(disc, {.Cover = cover});
     server.SetReply("/release/release-1/front", HttpReply(307, {}, "Location: " + covers.URL("/") + "\r\n"));
-    drives.Insert(0, disc);
+    const auto insertAndClickRip = [&](const char *albumName, size_t requests) {
+        drives.Insert(0, disc);
+        ASSERT_TRUE(
+            waitUntil([this] { return cell(1, TrackColumn::Title) == "Song 2" && session().canRip(); }));
+        ASSERT_TRUE(covers.WaitForRequests(requests));
+        typeInto(find(view, "Album"), albumName);
+        click(view, "rip");
+        EXPECT_TRUE(session().isRipPending() && !session().isRipping());
+        EXPECT_FALSE(find(view, "Album")->isEnabled());
+    };
     openWindow();
-    ASSERT_TRUE(waitUntil([this] { return cell(1, TrackColumn::Title) == "Song 2" && session().canRip(); }));
+    insertAndClickRip("Tides", 1);
+    EXPECT_THAT(textsOf(view).toStdString(), HasSubstr("Looking up: Album art. The rip follows."));
     checkLooks(window, "ripper-cover-missing");
-    typeInto(find(view, "Album"), "Tides");
-    click(view, "rip");
-    EXPECT_TRUE(session().isRipPending() && !session().isRipping());
-    EXPECT_FALSE(find(view, "Album")->isEnabled());
+    click(view, "cancelLookup");   // skips only the cover
     sent.release();
     ASSERT_TRUE(waitForRip());
-    EXPECT_THAT(files(), HasSubstr("Tides/Folder.jpg\n"));
+    EXPECT_THAT(files(), testing::AllOf(HasSubstr("Tides/03"), testing::Not(HasSubstr("Folder.jpg"))));
+
+    drives.Remove(0);
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    insertAndClickRip("Ebb", 2);
+    sent.release();
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT(files(), HasSubstr("Ebb/Folder.jpg\n"));
 }
 
 TEST_F(Ripping, ReportsThatTheCoverIsMissing)
