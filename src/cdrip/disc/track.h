@@ -51,6 +51,12 @@ private:
 
 constexpr const wchar_t *DeemphasisEffect = L"Audio CD - De-emphasis";
 
+// Whether the encoder writes one file for all tracks that are ripped together.
+inline bool IsCueImageEncoder(const XStr &name)
+{
+    return name.Equals(L"[CUE Single File Image]", true);
+}
+
 // One output of a track. The window sets the first seven members before a rip; the rip sets the others.
 struct STTrackEncoder {
     // Ends with NoFileExtension if the encoder writes no file. After the rip, this is where the file is.
@@ -70,7 +76,7 @@ struct STTrackEncoder {
 
     // Whether an existing file, which this output may replace, is still there.
     bool HasEarlierFile() const { return Replaceable.Contains(OutputName); }
-    bool IsCueImage() const { return Encoder.Equals(L"[CUE Single File Image]", true); }
+    bool IsCueImage() const { return IsCueImageEncoder(Encoder); }
     bool IsDeemphasized() const { return DSPEffects.Contains(DeemphasisEffect); }
 };
 

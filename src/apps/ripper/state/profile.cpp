@@ -1,5 +1,6 @@
 #include "apps/ripper/state/profile.h"
 
+#include "cdrip/disc/track.h"
 #include "cdrip/rip_status.h"
 #include "core/app_log.h"
 #include "core/files/files.h"
@@ -225,6 +226,11 @@ std::vector<ZKTMultiEncEntry> CDRipperProfile::outputs() const
         entry.updateNamingVariables();
     }
     return entries;
+}
+
+bool CDRipperProfile::writesImage() const
+{
+    return std::ranges::any_of(outputs(), IsCueImageEncoder, &ZKTMultiEncEntry::encoder);
 }
 
 bool CDRipperProfile::fillDefaults() const

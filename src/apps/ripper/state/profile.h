@@ -53,6 +53,7 @@ public:
     static void applyNamingSettings(ZKTFileNaming &naming);
     // Returns the outputs that are written for each track; empty if the multi encoder has no entries.
     std::vector<ZKTMultiEncEntry> outputs() const;
+    bool writesImage() const;   // of the disc, perhaps beside files of its tracks
 
 private:
     bool setString(std::wstring_view name, const XStr &value) const;

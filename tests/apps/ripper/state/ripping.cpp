@@ -145,6 +145,29 @@ TEST_F(Ripping, DetectsAnExistingDiscImage)
     EXPECT_EQ(names.alreadyExists, std::set{XFileName(PathFromOS(folder / "x/A B.flac"))});
 }
 
+TEST_F(Ripping, KeepsAnImageWithOtherTracksByDefault)
+{
+    settings.setEncoderName(L"[CUE Single File Image]");
+    settings.setEncoderArgs({L"-encoder=FLAC -filename=x -path=" + PathFromOS(folder / "x"), {}, {}});
+    folder.Run("mkdir x; cd x; touch x.flac; echo 'FILE \"x.flac\" WAVE' > x.cue\n"
+               "for i in 1 2 3 4 5 6; do printf '  TRACK 0%d AUDIO\\n    INDEX 01 0%d:00:00\\n' $i $i; done "
+               ">> x.cue");
+    ASSERT_EQ(plan(), L"");
+    EXPECT_EQ(names.numItemsChecked(), 6u);
+    queueTracks(names, *disc.trackList());
+    for (const size_t index : disc.audioTracks())
+        finishTrack(index, TrackStatus::Complete, {0, SecureStatus::Secure});
+
+    disc.setChecks([](size_t index, const TrackInfo &) { return index != 2; });
+    ASSERT_EQ(plan(), L"");
+    EXPECT_EQ(names.numItemsChecked(), 0u);
+    for (ZKTCheckFileNamesEntry &entry : names.entries)
+        entry.checked = true;
+    queueTracks(names, *disc.trackList());
+    disc.refreshRipState();
+    EXPECT_EQ(textOf(describeTrackStatus(disc.tracks()[2])), "") << "the new image lacks this track";
+}
+
 // The second playlist gets a number, so the file with that number is replaced by the next rip.
 TEST_F(Ripping, DetectsTheExistingPlaylistsOfAllEncoders)
 {

@@ -6,6 +6,7 @@
 #include "ui/panels/stored_log.h"
 
 #include <QClipboard>
+#include <QContextMenuEvent>
 #include <QSpinBox>
 
 #include <semaphore>
@@ -22,6 +23,19 @@ protected:
     {
         const int frame = disc.Start(track) + 90;
         return "hold=" + std::to_string(frame) + "-" + std::to_string(frame + 30);
+    }
+    // Chooses a command from the context menu of the track list.
+    void triggerForTrack(int row, const QString &title) const
+    {
+        auto *const tracks = find<QTableView>(view, "tracks");
+        const QPoint place = tracks->visualRect(tracks->model()->index(row, 0)).center();
+        QContextMenuEvent event(QContextMenuEvent::Mouse, place, tracks->viewport()->mapToGlobal(place));
+        QApplication::sendEvent(tracks->viewport(), &event);
+        QWidget *const menu = QApplication::activePopupWidget();
+        for (QAction *const action : menu->actions())
+            if (action->text().remove('&') == title && action->isEnabled())
+                action->trigger();
+        menu->close();
     }
 };
 
@@ -337,6 +351,30 @@ TEST_F(Ripping, WritesEveryOutputOfTheMultiEncoder)
     EXPECT_TRUE(audioOf(third + ".wav") == disc.TrackAudio(3));
     EXPECT_THAT(folder.Run("ffprobe 'home/" + third + ".mp3' | tr A-Z a-z"),
                 HasSubstr("replaygain_track_gain"));
+}
+
+// Only a whole image can be replaced, so one track alone would be all that is left of it.
+TEST_F(Ripping, RipsAllTracksOfAnImageAgainForOneOfThem)
+{
+    openWithDisc();
+    session().settings.setEncoderName(L"[CUE Single File Image]");
+    session().settings.setEncoderArgs(
+        {L"-encoder=FLAC -filename=image -path=" + PathFromOS(folder / "home/Music"), {}, {}});
+    drives.Attach(0, "hopeless=200-201");
+    setInProfile(L"RippingMethod", 1);
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    click(window, "ok");
+    ASSERT_THAT(status(1).toStdString(), HasSubstr("Insecure"));
+
+    drives.Attach(0);
+    triggerForTrack(0, "Rip Insecure Tracks");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_TRUE(audioOf("Music/image.flac") == disc.Audio(0, 450));
+    EXPECT_EQ(folder.Run("grep -c TRACK home/Music/*.cue"), "3\n");
+    for (const int row : {0, 1, 2})
+        EXPECT_THAT(status(row).toStdString(), HasSubstr("Secure: every reading agreed"));
 }
 
 TEST_F(Ripping, WritesARangeAsOneTrack)

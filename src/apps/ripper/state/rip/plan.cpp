@@ -5,6 +5,7 @@
 #include "core/files/paths.h"
 #include "core/text/letter_case.h"
 #include "naming/variables.h"
+#include "tags/playlists/cue_sheet.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -58,9 +59,22 @@ bool isOfOtherDisc(const NTag &file, const NTag &track)
            (!album.IsEmpty() && !album.Equals(track.GetValue(L"Album"), true));
 }
 
+// Whether this is the CUE sheet of an image with tracks that are not ripped now.
+bool hasOtherTracks(const XStr &path, const std::vector<PlannedTrack> &tracks)
+{
+    if (!path.EndsWith(L".cue", true))
+        return false;
+    return std::ranges::any_of(ReadCueSheet(path).Tracks, [&](const CueSheet::Track &old) {
+        return std::ranges::none_of(tracks, [&](const PlannedTrack &track) {
+            return track.isChecked && track.writtenInfo.IDTags.GetValue(L"Track").ToInt64() == old.Number;
+        });
+    });
+}
+
 // The discs of a set may have songs with the same number and title. By default, none replaces that of another
-// disc. All tracks of a CD can be in one image, so each file is judged only once.
-void keepSongsOfOtherDiscs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks)
+// disc, and no image replaces one with more tracks. All tracks of a CD can be in one image, so each file is
+// judged only once.
+void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks)
 {
     std::map<XStr, bool> isKept;
     for (ZKTCheckFileNamesEntry &entry : state.entries) {
@@ -72,7 +86,8 @@ void keepSongsOfOtherDiscs(ZKTCheckFilenamesState &state, const std::vector<Plan
             if (isNew) {
                 NTag tags = track->writtenInfo.IDTags;
                 NamingApplyTagEffects(tags, WriteDSPChain(state.encoders[entry.encoder].dspEffects));
-                kept->second = isOfOtherDisc(QXMediaFileInfo::readLiteInfoFromFile(path).IDTags, tags);
+                kept->second = isOfOtherDisc(QXMediaFileInfo::readLiteInfoFromFile(path).IDTags, tags) ||
+                               hasOtherTracks(path, tracks);
             }
             entry.checked = entry.checked && !kept->second;
         }
@@ -134,7 +149,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
     }
     AddPlaylists(state, planned);
     state.updateExistingFiles();
-    keepSongsOfOtherDiscs(state, tracks);
+    keepOtherSongs(state, tracks);
     return {};
 }
 
@@ -171,8 +186,16 @@ void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
                                           WriteDSPChain(effects), entry.existing, entry.companions,
                                           entry.encoder});
     }
-    for (STCDTrack *track : tracks)
+    const bool writesImage = std::ranges::any_of(state.entries, [&](const ZKTCheckFileNamesEntry &entry) {
+        return entry.checked && IsCueImageEncoder(state.encoders[entry.encoder].encoder);
+    });
+    for (STCDTrack *track : tracks) {
+        // The new image replaces the one that this track was ripped to.
+        if (writesImage && track->Status == TrackStatus::Idle && !track->lstTrackEncoders.empty() &&
+            std::ranges::all_of(track->lstTrackEncoders, &STTrackEncoder::IsCueImage))
+            track->RemoveRipResults();
         track->StatusChanged = true;
+    }
 }
 
 bool shouldEject(uint32_t ejectAfterRip, const CDDATrackList &disc)

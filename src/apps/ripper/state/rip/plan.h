@@ -16,8 +16,8 @@ struct PlannedTrack {
 // Prepares the output folders and adds an entry for each checked track and encoder, all with different
 // destinations. Needs all audio tracks of the disc, so that a track gets the same name whichever others are
 // ripped with it. Existing outputs of the unchecked ones are listed as skipped. An entry is unchecked if a
-// song of another disc has its name. Returns the reason if the rip can't start, otherwise an empty text. This
-// may mount a volume.
+// song of another disc has its name, or an image with other tracks. Returns the reason if the rip can't
+// start, otherwise an empty text. This may mount a volume.
 XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks);
 
 // Queues the tracks that have checked entries, with their outputs. All others become idle, except those that

@@ -244,7 +244,11 @@ void TrackListView::addRipCommand(QMenu &menu, const QString &title, const Track
 {
     QAction *const action = menu.addAction(title, this, [this, isRipped] {
         checksBefore_ = {session_.disc.trackList(), session_.disc.checkedTracks()};
-        session_.disc.setChecks(isRipped);
+        // An image can only be replaced as a whole, so its other tracks are ripped again, too.
+        const bool ripsAll = session_.settings.profile().writesImage();
+        session_.disc.setChecks([&](size_t index, const TrackInfo &track) {
+            return isRipped(index, track) || (ripsAll && track.checked);
+        });
         Q_EMIT ripRequested();
         restoreChecks();
     });
