@@ -19,6 +19,7 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     table_->setModel(model_);
     table_->checkRows = [this](const QList<int> &rows, bool checked) { model_->checkRows(rows, checked); };
     table_->editEnterToNextRow = true;
+    table_->returnOnlyEdits = true;   // it must not overwrite a file whose name can't be edited
     table_->setTextElideMode(Qt::ElideMiddle);
     table_->setStretchColumn(ExistingFilesModel::Destination);
     table_->resizeColumnToContents(ExistingFilesModel::Extension);
@@ -31,7 +32,8 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     group->addButton(makeMenuButton());
     group->body()->addWidget(table_);
     body()->addWidget(group, 1);
-    QString note = "Checked files are overwritten. Uncheck a file to skip it, or edit its name to keep both.";
+    QString note = "Checked files are overwritten. Uncheck a file to skip it";
+    note += model_->canRename() ? ", or edit a song's name to keep both." : ".";
     if (model_->hasSourceFiles())
         note += " Source files of this conversion are only overwritten when you check them.";
     body()->addWidget(noteLabel(note));
@@ -59,6 +61,8 @@ QWidget *ZKTFileAlreadyExistsDialog::makeMenuButton()
     auto *menu = new QMenu(this);
     menu->addAction("&Check All", this, [this] { model_->toggleAll(true); });
     menu->addAction("&Uncheck All", this, [this] { model_->toggleAll(false); });
+    if (!model_->canRename())
+        return menuButton("more", "More", menu);
     menu->addSeparator();
     menu->addAction("Append &Date to Names", this, [this] {
         table_->commitEdit();

@@ -247,6 +247,11 @@ std::set<XFileName> ExistingFilesModel::existingFiles() const
     return files;
 }
 
+bool ExistingFilesModel::canRename() const
+{
+    return std::ranges::any_of(rows_, [](const Row &row) { return row.path == row.entry->destination; });
+}
+
 bool ExistingFilesModel::hasSourceFiles() const
 {
     return std::ranges::any_of(rows_,

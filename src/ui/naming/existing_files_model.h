@@ -30,7 +30,8 @@ public:
     void appendToNames(const QString &suffix);
     size_t overwriteCount() const;
     std::set<XFileName> existingFiles() const;   // those that are listed
-    bool hasSourceFiles() const;                 // false in the ripper, whose tracks are not files
+    bool canRename() const;        // any of the files; encoders choose the names of images and pieces
+    bool hasSourceFiles() const;   // false in the ripper, whose tracks are not files
     bool isCheckingFiles() const { return pendingChecks_ > 0; }
     void permitReplacing();   // of the checked files, if they are unchanged since they were found
 

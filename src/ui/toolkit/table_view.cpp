@@ -325,7 +325,7 @@ bool ZKTTableView::handleKey(const QKeyEvent *event)
         if (event->modifiers() & Qt::ControlModifier ||
             (rows.isEmpty() && !window()->testAttribute(Qt::WA_KeyboardFocusChange)))
             return false;
-        if (editCurrentRow())
+        if (editCurrentRow() || returnOnlyEdits)
             return true;
         if (rows.isEmpty())
             return false;

@@ -21,6 +21,7 @@ public:
 
     int checkboxColumn = 0;
     bool editEnterToNextRow = false;
+    bool returnOnlyEdits = false;   // on a row, Return never presses the default button
     bool editCycleRowsByArrows = true;
     bool editCycleColumnsByArrows = false;   // while the editor's whole text is selected
     // If this is set, Space calls it once for all selected rows, instead of changing each in the model.

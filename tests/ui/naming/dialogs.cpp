@@ -365,6 +365,34 @@ TEST_F(NamingDialogs, NoToAllMakesNoSecondPiecesOrImages)
     }
 }
 
+// The encoder chooses the name of an image.
+TEST_F(NamingDialogs, ImagesCanOnlyBeOverwrittenOrSkipped)
+{
+    files.Run("touch disc.flac disc.cue");
+    const auto found = std::make_shared<ZKTCheckFilenamesState>();
+    found->entries.resize(2);
+    for (ZKTCheckFileNamesEntry &track : found->entries)
+        for (const char *name : {"disc.flac", "disc.cue"})
+            track.ownFiles.Add(PathFromOS(files / name));
+    found->updateExistingFiles();
+    confirmFileNames(found, nullptr, [this](bool start) { starts = start; });
+    QDialog *const dialog = waitForSheet();
+    checkLooks(dialog, "existing-image");
+    EXPECT_FALSE(textsOf(dialog).contains("edit"));
+    for (const QAction *const command : dialog->findChildren<QAction *>())
+        EXPECT_FALSE(command->text().contains("Names"));
+    auto *const table = find<ZKTTableView>(dialog, "existingFiles");
+    for (const QList<int> &selected : {QList{0}, QList<int>()}) {
+        table->selectRows(selected);
+        table->window()->setAttribute(Qt::WA_KeyboardFocusChange);
+        QTest::keyClick(table, Qt::Key_Return);
+        processEvents();
+        EXPECT_FALSE(starts) << "Return edits in every table, so it must not overwrite here";
+    }
+    click(dialog, "accept");
+    EXPECT_TRUE(waitUntil([&] { return starts == true; }));
+}
+
 TEST_F(NamingDialogs, SourcesWithoutANameStopTheConversion)
 {
     ZKTMultiEncEntry output;
