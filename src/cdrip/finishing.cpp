@@ -193,8 +193,12 @@ void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion 
     const bool failed = !error.Lines.IsEmpty();
     if (failed && IsReadableNow(KL::abortFd()))   // the errors only follow from the cancellation
         return ResetImageTracks(rip, encoderIndex);
+    XStrList infos = recorder.GetInfos();
     bool hasCover = false;
     ForEachOutput(rip, encoderIndex, [&](STCDTrack &track, STTrackEncoder &output) {
+        // The errors of the missing tracks don't tell where the incomplete image is.
+        if (output.IsCueImage() && !output.IsComplete)
+            error.Lines.Append(std::exchange(infos, {}));
         if (output.IsCueImage() && failed)
             MarkFailed(track, output);
         else if (output.IsCueImage() && track.TrackNumber != 0 && !std::exchange(hasCover, true))
@@ -203,7 +207,7 @@ void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion 
                 !line.IsEmpty())
                 error.Lines.Add(std::move(line));
     });
-    rip.AddError(std::move(error), {batch.ConvertTo, {}, {}, recorder.GetInfos()});
+    rip.AddError(std::move(error), {batch.ConvertTo, {}, {}, std::move(infos)});
 }
 
 void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConversion &batch)

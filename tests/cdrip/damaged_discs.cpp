@@ -205,6 +205,24 @@ TEST_F(DamagedDisc, IsReportedWhenTheGapBeforeTrack1IsUnreadable)
     }
 }
 
+TEST_F(DamagedDisc, IsReportedWithTheNameOfTheIncompleteImage)
+{
+    Insert("unreadable=200-201");
+    SetMethod(Burst);
+    folder.Run("mkdir -p out; echo old > out/image.flac");
+    Ripper ripper(0, out);
+    for (STCDTrack *track : ripper.Disc->trackRecords()) {
+        track->lstTrackEncoders = {{L"x.ignore", L"[CUE Single File Image]",
+                                    L"-encoder=FLAC -filename=image -path=" + PathFromOS(out)}};
+        track->lstTrackEncoders[0].Replaceable.Add(PathFromOS(out + "image.flac"));
+    }
+    ripper.Run();
+    EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete, Error, Complete));
+    EXPECT_EQ(folder.Read("out/image.flac").size(), 4u);
+    EXPECT_THAT(ripper.Errors(), HasSubstr("image.flac' was kept, since tracks are missing."));
+    EXPECT_THAT(ripper.Errors(), HasSubstr("'" + out + "image (2).flac'.\n"));
+}
+
 TEST_F(DamagedDisc, FailsTracksByTheRulesOfTheProfile)
 {
     const struct {

@@ -91,12 +91,12 @@ bool clDSP_CUEEncoder::Set(std::wstring_view name, STModuleValue &value)
     const FinishedBatch batch(value);
     // If a track has failed, the image is incomplete and must not replace an older one.
     std::vector<CollectedTrack> tracks;
-    const bool isComplete = LoadCollectedTracks(batch.Id, report_, tracks) &&
-                            std::ranges::none_of(batch.Files, &STPassDSPListFiles::conversionhaderrors);
-    if (isComplete && tracks.empty() && batch.Files.empty())
+    isComplete_ = LoadCollectedTracks(batch.Id, report_, tracks) &&
+                  std::ranges::none_of(batch.Files, &STPassDSPListFiles::conversionhaderrors);
+    if (isComplete_ && tracks.empty() && batch.Files.empty())
         return true;   // all sources were skipped
     const bool created = MakeImages(XListElementValue(value.Text2), SplitIntoDiscs(tracks, batch),
-                                    isComplete ? batch.Replaceable : ReplaceableFiles());
+                                    isComplete_ ? batch.Replaceable : ReplaceableFiles());
     DeleteCollectedSamples(batch.Id);
     return created;
 }
@@ -146,8 +146,14 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, Tracks tracks
     const std::set<XStr> newFolders = FindMissingFolders({conversion.Output.c_str()});
     clChildConverter child;
     std::vector<CueTrack> cueTracks;
-    if (child.Start(conversion, report_) && EncodeTracks(tracks, child, cueTracks) && child.Finish())
+    if (child.Start(conversion, report_) && EncodeTracks(tracks, child, cueTracks) && child.Finish()) {
+        if (!isFree && !isComplete_)
+            StdReportInfo(L"'" + image +
+                              L"' was kept, since tracks are missing. The image without them is '" +
+                              child.GetOutput() + L"'.",
+                          report_);
         return WriteCueSheet(child.GetOutput(), album, cueTracks, replaceable);
+    }
     child.Stop();
     RemoveUnusedFolders(newFolders);
     return false;

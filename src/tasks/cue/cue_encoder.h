@@ -31,5 +31,6 @@ private:
     bool WriteCueSheet(const XStr &image, const NTag &album, const std::vector<CueTrack> &tracks,
                        const ReplaceableFiles &replaceable) const;
 
-    XStr quitEvent_;   // the name of the event that cancels the run
+    bool isComplete_ = true;   // whether no track of the batch has failed
+    XStr quitEvent_;           // the name of the event that cancels the run
 };
