@@ -1,14 +1,26 @@
 #include "formats/aiff/text_chunks.h"
 
+#include "core/byte_order.h"
+#include "core/text/text_tools.h"
 #include "tags/common_names.h"
 #include "tags/tag_text.h"
 
 #include <algorithm>
+#include <ctime>
 
 static constexpr struct {
     std::string_view Chunk;
     const wchar_t *Field;
-} TextChunks[] = {{"NAME", L"Title"}, {"AUTH", L"Artist"}, {"(c) ", L"Copyright"}, {"ANNO", L"Comment"}};
+} TextChunks[] = {{"NAME", L"Title"},
+                  {"AUTH", L"Artist"},
+                  {"(c) ", L"Copyright"},
+                  {"ANNO", L"Comment"},
+                  {"COMT", L"Comment"}};
+
+// A COMT chunk is a list of comments. Each begins with the time when it was written, the number of a marker
+// or 0, and its length.
+static constexpr std::string_view CommentList = "COMT";
+static constexpr size_t CommentHeader = 8, CommentLength = 6;   // the latter is an offset in that header
 
 static const wchar_t *FieldOf(const ChunkFile &file, const Chunk &chunk)
 {
@@ -17,13 +29,41 @@ static const wchar_t *FieldOf(const ChunkFile &file, const Chunk &chunk)
     return row == std::end(TextChunks) ? nullptr : row->Field;
 }
 
-static bool ReadText(const ChunkFile &file, const Chunk &chunk, XStr &text)
+static XStrList ReadComments(std::span<const uint8_t> list)
+{
+    XStrList comments;
+    for (list = list.subspan(std::min<size_t>(list.size(), 2)); list.size() > CommentHeader;) {
+        const size_t length = ReadBigEndian(&list[CommentLength], 2);
+        list = list.subspan(CommentHeader);
+        comments.Add(DecodeTagText(AsText(list.first(std::min(length, list.size())))));
+        list = list.subspan(std::min(length + length % 2, list.size()));
+    }
+    return comments;
+}
+
+static XMem MakeCommentList(std::string_view comment)
+{
+    constexpr int64_t secondsFrom1904To1970 = 2'082'844'800;
+    XMem list;
+    AppendBigEndian(list, 1, 2);
+    AppendBigEndian(list, static_cast<uint64_t>(std::time(nullptr) + secondsFrom1904To1970), 4);
+    AppendBigEndian(list, 0, 2);
+    AppendBigEndian(list, comment.size(), 2);
+    list.insert(list.end(), comment.begin(), comment.end());
+    list.resize(list.size() + comment.size() % 2);
+    return list;
+}
+
+static bool ReadTexts(const ChunkFile &file, const Chunk &chunk, XStrList &texts)
 {
     constexpr uint64_t maxLength = 1 << 20;
     XMem bytes;
     if (chunk.Length > maxLength || !file.Read(chunk, bytes))
         return false;
-    text = DecodeTagText({reinterpret_cast<const char *>(bytes.data()), bytes.size()});
+    if (file.Is(chunk, CommentList))
+        texts = ReadComments(bytes);
+    else
+        texts.Add(DecodeTagText(AsText(bytes)));
     return true;
 }
 
@@ -32,9 +72,12 @@ void ReadTextChunks(const ChunkFile &file, NTag &tags)
     NTag found;
     for (const Chunk &chunk : file.Chunks) {
         const wchar_t *const field = FieldOf(file, chunk);
-        if (XStr text; field && ReadText(file, chunk, text) && !text.IsEmpty())
-            // A file can have several annotations.
-            AddReadValue(found, field, found.Contains(field) ? text : SplitFieldValues(field, text));
+        XStrList texts;
+        if (!field || !ReadTexts(file, chunk, texts))
+            continue;
+        for (const XStr &text : texts)
+            if (!text.IsEmpty())   // a file can have several annotations
+                AddReadValue(found, field, found.Contains(field) ? text : SplitFieldValues(field, text));
     }
     tags.MergeMoveFrom(found, false);
 }
@@ -47,15 +90,19 @@ bool ChangeTextChunks(ChunkFile &file, const NTag &tags, const XStrList &removed
             continue;
         const STInternalTag *const element = tags.Find(field);
         const XStr value = element ? JoinFieldValues(*element) : XStr();
-        XStr old;
-        if (!ReadText(file, file.Chunks[index], old))
+        XStrList old, changed;
+        changed.Add(value);
+        if (!ReadTexts(file, file.Chunks[index], old))
             return false;
         const std::string text = value.ToUTF8();
-        const bool isFirst = index == file.IndexOf(file.Chunks[index].Id);
-        if (text.empty() || !isFirst)
+        const bool isFirst = index == file.IndexOf(file.Chunks[index].Id),
+                   isList = file.Is(file.Chunks[index], CommentList);
+        // A comment that is too long for its list is only in the ID3 chunk.
+        if (text.empty() || !isFirst || (isList && text.size() > UINT16_MAX))
             file.Remove(index);
-        else if (old != value)
-            file.Replace(index, file.Make(file.Chunks[index].Id, XMem(text.begin(), text.end())));
+        else if (old != changed)
+            file.Replace(index, file.Make(file.Chunks[index].Id,
+                                          isList ? MakeCommentList(text) : XMem(text.begin(), text.end())));
     }
     return true;
 }

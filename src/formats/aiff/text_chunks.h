@@ -3,7 +3,7 @@
 #include "formats/chunks/chunk_file.h"
 #include "tags/tag.h"
 
-// An AIFF file may have chunks for title, artist, copyright and comments (AIFF 1.3, "Text Chunks"). New
+// An AIFF file may have chunks for title, artist, copyright and comments (AIFF 1.3). New
 // fields are written to an ID3 chunk, but most programs show these, so both must agree.
 
 void ReadTextChunks(const ChunkFile &file,

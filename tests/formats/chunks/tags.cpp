@@ -320,6 +320,24 @@ TEST_F(WaveAndAIFFTags, UpdateTheTextChunksOfAIFF)
     EXPECT_EQ(folder.Decode("text.aiff"), noise);
 }
 
+// SoX writes its comments there.
+TEST_F(WaveAndAIFFTags, UpdateTheCommentListOfAIFF)
+{
+    folder.Run("sox song.wav --comment Old! sox.aiff");
+    EXPECT_EQ(folder.ReadTags("sox.aiff").GetValue(L"Comment"), L"Old!");
+    for (const std::wstring &comment : {std::wstring(L"New"), std::wstring(70'000, L'x')}) {
+        NTag tags;
+        tags.Add(L"Comment", comment);
+        ASSERT_TRUE(folder.WriteTags("sox.aiff", tags));
+        EXPECT_EQ(Missing(tags, folder.ReadTags("sox.aiff")), "");
+        EXPECT_EQ(folder.Run("soxi -a sox.aiff"), comment == L"New" ? "New\n" : "");
+    }
+    folder.Run("sox song.wav --comment Old! sox.aiff");
+    ASSERT_TRUE(folder.DeleteTags("sox.aiff", {L"Comment"}));
+    EXPECT_EQ(folder.ReadTags("sox.aiff").Tags.size(), 0);
+    EXPECT_EQ(folder.Decode("sox.aiff"), noise);
+}
+
 // Most programs write only a LIST chunk to WAV files.
 TEST_F(WaveAndAIFFTags, AreWrittenToID3IfAListCannotHoldThem)
 {
