@@ -9,6 +9,7 @@
 #include "core/text/number_format.h"
 #include "core/text/options.h"
 #include "core/text/text_tools.h"
+#include "engine/chunk_contents.h"
 #include "engine/effect_context.h"
 #include "engine/join_list.h"
 #include "engine/lost_fields.h"
@@ -445,6 +446,10 @@ void clCoreConverterJob::FinishOutput()
 {
     if (UpdateError())
         return;
+    NTag tags;
+    tags.FromRaw(conversion_.TagData);
+    const XStrList carried = ListCarriedContents(tags);
+    missingContents_.Append(carried, false);
     if (!WritesFile(options_.Destination)) {
         if (!ListNamedOutputs().IsEmpty())   // some tasks write several files
             WarnAboutMissingContents();
@@ -462,7 +467,7 @@ void clCoreConverterJob::FinishOutput()
     else if (channel_.IsSourceDamaged() && ReplacesLongerFile())
         Fail(L"Error: '" + options_.Destination +
              L"' is not replaced, since it is longer than what could be read of the source.");
-    else if (!CheckFurtherContents() || !output_.Finish(writeTags_))
+    else if (!CheckFurtherContents(carried) || !output_.Finish(writeTags_))
         Fail();
     else
         CheckFields();
@@ -513,17 +518,24 @@ void clCoreConverterJob::CheckFieldsOfJoinedFiles(const XStr &output)
 }
 
 // Warns about further contents of the source that the output lacks. Returns false if it would replace them.
-bool clCoreConverterJob::CheckFurtherContents()
+// The encoder got those in "carried" with the tags.
+bool clCoreConverterJob::CheckFurtherContents(const XStrList &carried)
 {
     if (missingContents_.IsEmpty())
         return true;
     clQxDecoder format;
     STDecoderOpenRequest request;
     request.FileName = conversion_.Destination;
-    request.Flags = STDecoderOpenRequest::AudioInfo;
-    if (LoadDecoderForOutput(options_.Destination, options_.Encoder, format) && format.Open(request))
-        for (const XStr &written : ListFurtherContents(format))
-            missingContents_.RemoveAll(written);
+    request.Flags = STDecoderOpenRequest::AudioInfo | STDecoderOpenRequest::IDTags;
+    if (LoadDecoderForOutput(options_.Destination, options_.Encoder, format) && format.Open(request)) {
+        XStrList written = ListFurtherContents(format);
+        NTag tags;
+        tags.FromRaw(request.TagData);
+        if (HasCarriedChunks(tags))
+            written.Append(carried);
+        for (const XStr &contents : written)
+            missingContents_.RemoveAll(contents);
+    }
     const XStr missing = missingContents_.Join(L", ");
     if (!missing.IsEmpty() && source_.Reads(options_.Destination))
         return Fail(L"Error: '" + options_.Destination + L"' is not replaced, since the output lacks: " +

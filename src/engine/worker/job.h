@@ -38,7 +38,7 @@ private:
     void EndModules();
     void FinishOutput();
     bool ReplacesLongerFile() const;
-    bool CheckFurtherContents();
+    bool CheckFurtherContents(const XStrList &carried);
     void WarnAboutMissingContents();
     void CheckFields();
     void CheckFieldsOfJoinedFiles(const XStr &output);

@@ -125,7 +125,7 @@ void clDecoder_FLAC::FillProperties(NTag &properties)
 
 XStrList clDecoder_FLAC::ListFurtherContents() const
 {
-    XStrList contents;
+    XStrList contents = flac_.OriginalContents;
     if (flac_.HasCueSheet)
         contents.Add(L"cue sheet");
     if (flac_.HasLinkedPicture)

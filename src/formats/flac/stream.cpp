@@ -3,6 +3,7 @@
 #include "audio/sample_types.h"
 #include "audio/speaker_layout.h"
 #include "engine/bases/trailing_audio.h"
+#include "engine/chunk_contents.h"
 #include "formats/flac/channel_mask.h"
 #include "formats/ogg/input.h"
 #include "tags/tag_text.h"
@@ -30,9 +31,12 @@ bool FlacStream::Open(const OggLink &link, bool isOgg, bool withTags)
         AreCommentsDamaged = false;
         Pictures.clear();
         HasCueSheet = HasLinkedPicture = false;
+        OriginalContents.Clear();
         set_metadata_respond(FLAC__METADATA_TYPE_VORBIS_COMMENT);
         set_metadata_respond(FLAC__METADATA_TYPE_PICTURE);
         set_metadata_respond(FLAC__METADATA_TYPE_CUESHEET);
+        for (const char *const format : {"riff", "aiff", "w64 "})
+            set_metadata_respond_application(reinterpret_cast<const FLAC__byte *>(format));
     }
     return ReadMetadata();
 }
@@ -298,7 +302,23 @@ void FlacStream::metadata_callback(const FLAC__StreamMetadata *metadata)
         Pictures.push_back(std::move(picture));
     } else if (metadata->type == FLAC__METADATA_TYPE_CUESHEET) {
         HasCueSheet = metadata->data.cue_sheet.num_tracks > 2;   // the last one only marks the end
+    } else if (metadata->type == FLAC__METADATA_TYPE_APPLICATION) {
+        AddOriginalContents(metadata->data.application, metadata->length);
     }
+}
+
+// The program flac can keep the chunks of the file that it encodes. Each is in a block of its own, with the
+// header that it had.
+void FlacStream::AddOriginalContents(const FLAC__StreamMetadata_Application &block, size_t length)
+{
+    constexpr size_t idBytes = 4, headerBytes = 8, wave64HeaderBytes = 24;
+    const std::string_view format(reinterpret_cast<const char *>(block.id), idBytes),
+        chunk(reinterpret_cast<const char *>(block.data), length - idBytes);
+    const size_t header = format == "w64 " ? wave64HeaderBytes : headerBytes;
+    if (chunk.size() <= header)
+        return;
+    if (const wchar_t *const name = NameChunkContents(chunk.substr(0, idBytes), chunk.substr(header)))
+        OriginalContents.Append({name}, false);
 }
 
 void FlacStream::error_callback(FLAC__StreamDecoderErrorStatus status)

@@ -19,7 +19,7 @@ class FlacStream : private FLAC::Decoder::Stream
 public:
     FlacStream(XMediaFile &input, const STNStdReport &report) : input_(input), report_(report) {}
 
-    // Reads the metadata. The members from Comments to HasLinkedPicture are set only with withTags.
+    // Reads the metadata. The members from Comments to OriginalContents are set only with withTags.
     bool Open(const OggLink &link, bool isOgg, bool withTags);
     // For an Ogg stream that can't seek, such as internet radio: skips the rest of the current link. Returns
     // whether another one follows, which OpenNextLink then opens.
@@ -46,6 +46,7 @@ public:
     std::vector<PictureBlock> Pictures;
     bool HasCueSheet = false;   // of several tracks
     bool HasLinkedPicture = false;
+    XStrList OriginalContents;   // of the Wave or AIFF file that was encoded, such as "markers"
 
 private:
     bool ReadMetadata();
@@ -56,6 +57,7 @@ private:
     XStr DescribeDamage(const XStr &what) const;
     void ReportDamage(const XStr &what);
     void CheckForMissingFrames(const FLAC__FrameHeader &header);
+    void AddOriginalContents(const FLAC__StreamMetadata_Application &block, size_t length);
 
     FLAC__StreamDecoderReadStatus read_callback(FLAC__byte *buffer, size_t *bytes) override;
     FLAC__StreamDecoderSeekStatus seek_callback(FLAC__uint64 offset) override;

@@ -83,6 +83,28 @@ TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
                 testing::HasSubstr("is not replaced"));
 }
 
+// The programs flac and wavpack can store the tags and markers of a Wave file, which are not read.
+TEST_F(ConversionSafety, KeepsSourcesThatContainChunksOfOtherFiles)
+{
+    folder.Run(
+        "ffmpeg -v error -i in.wav plain.wav; ffmpeg -v error -i in.wav -metadata title=Song tagged.wav;"
+        "for name in plain tagged; do flac -s --keep-foreign-metadata $name.wav -o $name.flac;"
+        "wavpack -q $name.wav -o $name.wv; done; sox in.wav -t aiff --comment Song tagged.aiff;"
+        "flac -s --keep-foreign-metadata tagged.aiff -o aiff.flac;"
+        "python3 -c 'import struct; wave = open(\"in.wav\", \"rb\").read();"
+        "cue = b\"cue \" + struct.pack(\"<IIII4sIII\", 28, 1, 1, 0, b\"data\", 0, 0, 9);"
+        "body = wave[8:] + cue; open(\"cue.wav\", \"wb\").write(b\"RIFF\" + "
+        "struct.pack(\"<I\", len(body)) + body)'");
+    for (const std::string source : {"tagged.flac", "aiff.flac", "tagged.wv", "cue.wav"})
+        EXPECT_EQ(ConvertAndDelete(source, "mp3 (Lame)", "out.mp3"), "kept") << source;
+    for (const std::string source : {"plain.flac", "plain.wv"})
+        EXPECT_EQ(ConvertAndDelete(source, "mp3 (Lame)", "out.mp3"), "") << source;
+    EXPECT_EQ(ConvertAndDelete("tagged.flac", "Wave", "out.wav"), "kept");
+    EXPECT_EQ(ConvertAndDelete("tagged.wv", "Wave", "out.wav"), "");
+    EXPECT_EQ(folder.Run("ffprobe -v error -show_entries format_tags=title -of csv=p=0 out.wav"), "Song\n");
+    EXPECT_EQ(ConvertAndDelete("cue.wav", "WavPack", "out.wv"), "");
+}
+
 TEST_F(ConversionSafety, KeepsMP4FilesThatMayLackFragments)
 {
     folder.Run("ffmpeg -v error -i in.wav -movflags empty_moov -frag_duration 300000 in.m4a;"
