@@ -215,6 +215,8 @@ XStrList clDecoder_FFmpeg::ListFurtherContents() const
         contents.Add(L"video");
     if (diagnostics.hasFurtherAudio())
         contents.Add(L"further audio tracks");
+    if (diagnostics.hasAttachments())
+        contents.Add(L"attachments");
     if (diagnostics.chapterCount > 1)
         contents.Add(L"chapters");
     return contents;

@@ -205,6 +205,11 @@ bool ffmpegInputParser::hasFurtherAudio() const
     return std::ranges::count(streams, L"Audio", &Stream::type) > 1;
 }
 
+bool ffmpegInputParser::hasAttachments() const
+{
+    return std::ranges::count(streams, L"Attachment", &Stream::type) > 0;
+}
+
 const ffmpegInputParser::Stream *ffmpegInputParser::decodedStream() const
 {
     const auto found = std::ranges::find_if(streams, [this](const Stream &stream) {

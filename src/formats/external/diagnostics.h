@@ -21,6 +21,7 @@ public:
     bool isLossless() const;
     bool hasFilm() const;   // covers are video streams, too
     bool hasFurtherAudio() const;
+    bool hasAttachments() const;   // other than covers
     void forgetComplaints();
 
     std::vector<std::pair<XStr, XStr>> metadata;   // of the container

@@ -67,13 +67,14 @@ TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
         "in.opus "
         ">>songs.opus; done;"
         "ffmpeg -v error -i in.wav -attach cover.png -metadata:s:t mimetype=image/png cover.mka;"
+        "ffmpeg -v error -i in.wav -attach chapters -metadata:s:t mimetype=application/pdf booklet.mka;"
         "python3 -c 'import struct; wave = open(\"in.wav\", \"rb\").read(); body = wave[8:] + wave[36:];"
         "open(\"chunks.wav\", \"wb\").write(b\"RIFF\" + struct.pack(\"<I\", len(body)) + body)'");
     folder.Run("flac -s in.wav -o linked.flac; metaflac "
                "--import-picture-from='3|-->||9x9x24|http://127.0.0.1/cover.jpg' linked.flac");
     for (const std::string source :
          {"tracks.mka", "tracks.m4a", "chapters.mka", "chapters.m4a", "film.mp4", "film.ts", "chunks.wav",
-          "linked.flac", "film.opus", "film.flac", "tracks.opus", "songs.ogg", "songs.opus"})
+          "linked.flac", "film.opus", "film.flac", "tracks.opus", "songs.ogg", "songs.opus", "booklet.mka"})
         EXPECT_EQ(ConvertAndDelete(source, "FLAC", "out.flac"), "kept") << source;
     for (const std::string source : {"cover.m4a", "cover.mka", "twice.ogg"})
         EXPECT_EQ(ConvertAndDelete(source, "FLAC", "out.flac"), "") << source;
