@@ -8,7 +8,8 @@ class XAudioBlock
 {
 public:
     XWaveFormat Format;
-    uint32_t Used = 0;   // number of valid bytes, at most Capacity()
+    uint32_t Used = 0;         // number of valid bytes, at most Capacity()
+    bool HasClipped = false;   // ConvertSampleType has cut off samples beyond full scale, in any call
 
     XAudioBlock() = default;
     XAudioBlock(const void *data, uint32_t bytes, const XWaveFormat &format, bool borrow)

@@ -44,5 +44,6 @@ void XAudioFormatConverter::Reset()
 {
     resampler_.End();
     resampling_ = false;
+    typed_.HasClipped = false;
     output_ = &typed_;
 }

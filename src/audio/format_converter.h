@@ -17,6 +17,8 @@ public:
     bool Convert(const XAudioBlock &block, const XWaveFormat &output, bool last,
                  std::wstring_view options = {});
     XAudioBlock &OutputBlock() { return *output_; }   // valid until the next call
+    // Whether samples beyond full scale were cut off in this stream, since the output has integers.
+    bool HasClipped() const { return typed_.HasClipped; }
     void Reset();
 
 private:

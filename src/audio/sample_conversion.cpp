@@ -1,6 +1,7 @@
 #include "audio/audio_block.h"
 #include "audio/sample_types.h"
 
+#include <cmath>
 #include <limits>
 
 namespace
@@ -17,18 +18,22 @@ int32_t ToInteger(Float value)
     return scaled >= end ? std::numeric_limits<int32_t>::max() : static_cast<int32_t>(inside);
 }
 
+// Returns whether samples were beyond full scale and could not be stored so. Full scale itself doesn't count.
 template <class From, class To>
-void ConvertSamples(const uint8_t *from, size_t count, uint8_t *to)
+bool ConvertSamples(const uint8_t *from, size_t count, uint8_t *to)
 {
+    uint32_t clipped = 0;   // the compiler doesn't vectorize a loop that sets a bool
     for (size_t i = 0; i < count; ++i, from += SampleBytes<From>, to += SampleBytes<To>) {
         const auto sample = From::Load(from);
-        if constexpr (IsFloatSample<From> && !IsFloatSample<To>)
+        if constexpr (IsFloatSample<From> && !IsFloatSample<To>) {
             To::Store(to, ToInteger(sample));
-        else if constexpr (!IsFloatSample<From> && IsFloatSample<To>)
+            clipped |= std::abs(sample) > 1 ? 1u : 0u;
+        } else if constexpr (!IsFloatSample<From> && IsFloatSample<To>)
             To::Store(to, static_cast<decltype(To::Load(to))>(sample) * 0x1p-31f);
         else
             To::Store(to, sample);
     }
+    return clipped != 0;
 }
 
 bool HasSampleType(const XWaveFormat &format, uint16_t bits, bool isFloat)
@@ -65,8 +70,9 @@ bool XAudioBlock::ConvertSampleType(const XAudioBlock &source, uint16_t bits, bo
     Used = Capacity();
     const uint64_t samples = format.BytesToSamples(Used);
     WithSampleType(source.Format->wBitsPerSample, source.Format.IsFloat(), [&]<class From>() {
-        WithSampleType(bits, toFloat,
-                       [&]<class To>() { ConvertSamples<From, To>(source.Data(), samples, Data()); });
+        WithSampleType(bits, toFloat, [&]<class To>() {
+            HasClipped |= ConvertSamples<From, To>(source.Data(), samples, Data());
+        });
     });
     return true;
 }

@@ -108,6 +108,9 @@ constexpr Name MeasuresAlbums = L"MeasuresAlbums";   // flag, for the options in
 constexpr Name AlbumKey = L"AlbumKey";
 // Flag, after the last block: the effect has left out audio that is more than silence.
 constexpr Name HasCutAudio = L"HasCutAudio";
+// Flag, also of encoders, after the last block: samples beyond full scale were cut off, since integers can't
+// hold them.
+constexpr Name HasClipped = L"HasClipped";
 constexpr Name DeletesSource = L"DeletesSource";   // flag: a batch may delay it until its end
 // Flag: the effect gives the path of the output to other programs, so the ripper must start the worker with
 // the final name instead of a temporary one.

@@ -26,6 +26,8 @@ bool clEncoder::Get(std::wstring_view name, STModuleValue &value)
     }
     if (name == Property::IsLossless)
         return about.IsLossless;
+    if (name == Property::HasClipped)
+        return converter_.HasClipped();
     if (name == Property::Options)
         return DescribeOption(about.Options, value);
     if (name == Property::MaxChannels) {

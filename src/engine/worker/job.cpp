@@ -14,6 +14,7 @@
 #include "engine/join_list.h"
 #include "engine/lost_fields.h"
 #include "engine/no_file.h"
+#include "engine/queries/audio_properties.h"
 #include "engine/queries/media_file_info.h"
 #include "engine/unchanged_copy.h"
 #include "engine/worker/read_ahead.h"
@@ -433,6 +434,19 @@ void clCoreConverterJob::ReportIncompleteSource()
         channel_.SendStatus(WorkerStatus::KeptSource);
 }
 
+// Lossy files often decode to samples slightly above full scale, which nobody recorded.
+bool clCoreConverterJob::HasClippedSource()
+{
+    if (!XWaveFormat(sourceInfo_).IsFloat())
+        return false;
+    NTag properties;
+    properties.FromRaw(conversion_.PropsData);
+    return IsLosslessQuality(properties.GetValue(L"Audio Quality")) &&
+           (encoder_.Has(Property::HasClipped) || std::ranges::any_of(effects_, [](const auto &effect) {
+                return effect->Module.Has(Property::HasClipped);
+            }));
+}
+
 // It may be the only complete copy of the song.
 bool clCoreConverterJob::ReplacesLongerFile() const
 {
@@ -450,6 +464,8 @@ void clCoreConverterJob::FinishOutput()
     tags.FromRaw(conversion_.TagData);
     const XStrList carried = ListCarriedContents(tags);
     missingContents_.Append(carried, false);
+    if (HasClippedSource())
+        missingContents_.Add(L"peaks above full scale");
     if (!WritesFile(options_.Destination)) {
         if (!ListNamedOutputs().IsEmpty())   // some tasks write several files
             WarnAboutMissingContents();

@@ -37,6 +37,7 @@ private:
     void ShowAction(WorkerStatus status, const XStr &text, XStr &last);
     void EndModules();
     void FinishOutput();
+    bool HasClippedSource();
     bool ReplacesLongerFile() const;
     bool CheckFurtherContents(const XStrList &carried);
     void WarnAboutMissingContents();

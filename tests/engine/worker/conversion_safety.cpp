@@ -106,6 +106,32 @@ TEST_F(ConversionSafety, KeepsSourcesThatContainChunksOfOtherFiles)
     EXPECT_EQ(ConvertAndDelete("cue.wav", "WavPack", "out.wv"), "");
 }
 
+// A floating-point recording can be turned down later, but not after integers have cut off its peaks.
+TEST_F(ConversionSafety, KeepsRecordingsWhosePeaksAreCutOff)
+{
+    folder.Run(
+        "sox -n -r 48000 -c 2 -b 16 full.wav synth 1 square 300; lame --quiet --scale 4 full.wav a.mp3;"
+        "sox -n -r 48000 -e float -b 32 quiet.wav synth 1 sine 300;"
+        "ffmpeg -v error -i quiet.wav -af volume=8:precision=float -c:a pcm_f32le loud.wav");
+    const std::string deletion = "=Delete Source File=' ";
+    const std::tuple<std::string, std::string, std::string> conversions[] = {
+        {"FLAC", "'-dspeffect1=Bit Depth=-depth=16' '-dspeffect2" + deletion, "out.flac"},
+        {"FLAC", "'-dspeffect1=Bit Depth=-depth=24 -dither=tpdf' '-dspeffect2" + deletion, "out.flac"},
+        {"Wave", "-bits=16 '-dspeffect1" + deletion, "out.wav"}};
+    for (const auto &[encoder, options, output] : conversions) {
+        folder.Run("cp quiet.wav copy.wav");
+        EXPECT_EQ(folder.Convert("loud.wav", encoder, options, output), "");
+        EXPECT_EQ(folder.Convert("copy.wav", encoder, options, output), "");
+        EXPECT_EQ(folder.Run("ls | grep -E 'loud|copy'"), "loud.wav\n") << options;
+    }
+    // Lossy files exceed full scale because of their coding.
+    EXPECT_EQ(folder.Convert("a.mp3", "WavPack",
+                             "-b=300 '-dspeffect1=Bit Depth=-depth=16' '-dspeffect2=Delete Source File='",
+                             "out.wv"),
+              "");
+    EXPECT_EQ(folder.Run("ls | grep a.mp3 || true"), "");
+}
+
 TEST_F(ConversionSafety, KeepsMP4FilesThatMayLackFragments)
 {
     folder.Run("ffmpeg -v error -i in.wav -movflags empty_moov -frag_duration 300000 in.m4a;"
