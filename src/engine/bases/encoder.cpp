@@ -144,6 +144,13 @@ bool clEncoder::Fail(std::wstring_view message, const char *function) const
     return false;
 }
 
+// In a line of its own, since programs compare the messages.
+bool clEncoder::FailForSampleType(std::wstring_view message, const char *function) const
+{
+    Fail(message, function);
+    return Fail(L"Add the effect \"Bit Depth\" with at most 24 bit, which converts such files.");
+}
+
 XWaveFormat ChooseFormat(const XListElementValue &options, const XWaveFormat &source)
 {
     XWaveFormat format = source;

@@ -63,6 +63,8 @@ protected:
     // the mask.
     bool SetSpeakers(uint32_t channelMask);
     bool Fail(std::wstring_view message, const char *function = nullptr) const;
+    // As Fail, if the codec has no such samples. Says what helps.
+    bool FailForSampleType(std::wstring_view message, const char *function = nullptr) const;
 
     STNStdReport report_;
     XListElementValue options_;

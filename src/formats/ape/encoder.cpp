@@ -43,7 +43,7 @@ bool clEncoder_APE::CanWrite(const XWaveFormat &audio) const
     if (isMet && channels > 2)
         throw std::runtime_error(ApeError::Channels);
     if (isMet && (bits == 32 || tag == FormatTag::Float))
-        throw std::runtime_error(ApeError::BitDepth);
+        return FailForSampleType(XStr::FromUTF8(ApeError::BitDepth), "BeginConversion");
     return isMet;
 }
 

@@ -157,7 +157,7 @@ bool clEncoder_FLAC::Begin(STQxEncoderFluid &conversion)
     if (source_->nChannels == 0 || source_->nChannels > FLAC__MAX_CHANNELS)
         return Fail(L"Error input channel count more than FLAC can handle.");
     if (source_.GetFormatTag() != FormatTag::PCM)
-        return Fail(L"Error FLAC accepts only PCM audio source.");
+        return FailForSampleType(L"Error FLAC accepts only PCM audio source.");
     if (source_->wBitsPerSample > FLAC__MAX_BITS_PER_SAMPLE)
         return Fail(
             XStr::Printf(L"Error FLAC limited to maximum %u bits per sample", FLAC__MAX_BITS_PER_SAMPLE));

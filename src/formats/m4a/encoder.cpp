@@ -30,11 +30,11 @@ bool clEncoder_ALAC::Begin(STQxEncoderFluid &conversion)
         format.SetBitsPerSample(16);
     const uint16_t bits = format->wBitsPerSample, channels = format->nChannels;
     if (bits != 16 && bits != 24 && bits != 32)
-        return Fail(L"Error Apple Lossless accepts only 16, 24 & 32 bit.");
+        return FailForSampleType(L"Error Apple Lossless accepts only 16, 24 & 32 bit.");
     if (channels < 1 || channels > 8)
         return Fail(L"Error Apple Lossless does not accept this channel configuration.");
     if (source_.GetFormatTag() != FormatTag::PCM)
-        return Fail(L"Error Apple Lossless accepts only PCM audio source.");
+        return FailForSampleType(L"Error Apple Lossless accepts only PCM audio source.");
 
     if (!SetOutputFormat(format))
         return Fail(L"Error converting audio data.");

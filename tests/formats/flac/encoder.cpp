@@ -40,7 +40,9 @@ TEST(FlacEncoder, RejectsUnsupportedFormats)
         folder.Run("sox -n " + format + " in.wav synth 0.1 noise");
         return folder.Convert("in.wav", "out.flac", L"FLAC") ? "" : folder.TakeErrors();
     };
-    EXPECT_THAT(convert("-r 48000 -e float -b 32"), HasSubstr("Error FLAC accepts only PCM audio source."));
+    EXPECT_THAT(convert("-r 48000 -e float -b 32"),
+                testing::AllOf(HasSubstr("Error FLAC accepts only PCM audio source.\r\n"),
+                               HasSubstr("effect \"Bit Depth\"")));
     EXPECT_THAT(convert("-r 48000 -c 9 -b 16"),
                 HasSubstr("Error input channel count more than FLAC can handle."));
     EXPECT_THAT(convert("-r 65537 -b 16"), HasSubstr("Toggle FLAC subset encoding option to encode anyway."));

@@ -91,7 +91,8 @@ TEST(AppleLosslessFiles, ReportErrors)
     folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -c:a pcm_f32le float.wav; ffmpeg -v error -f lavfi -i "
                "anoisesrc=s=1:d=10 -c:a pcm_s16le long.wav");
     EXPECT_FALSE(folder.Convert("float.wav", "out.m4a", Lossless));
-    EXPECT_EQ(folder.TakeErrors(), "Error Apple Lossless accepts only PCM audio source.\r\n");
+    EXPECT_THAT(folder.TakeErrors(),
+                testing::StartsWith("Error Apple Lossless accepts only PCM audio source.\r\n"));
 
     const SmallDisk disk;
     if (!disk.IsMounted())
