@@ -171,6 +171,8 @@ void Conversion::HandleStatusLine(const XStr &line)
         return callback_.onDamagedSource(text);
     case WorkerStatus::IncompleteOutput:
         return callback_.onIncompleteOutput();
+    case WorkerStatus::LostContents:
+        return callback_.onLostContents();
     case WorkerStatus::KeptSource:
         return callback_.onKeptSource();
     case WorkerStatus::InputAction:

@@ -21,6 +21,7 @@ public:
     virtual void onDamagedSource(const XStr &) {}   // why some of it may be missing in the output
     virtual void onKeptSource() {}                  // it should have been deleted, but was kept
     virtual void onIncompleteOutput() {}            // the output may lack something that the source has
+    virtual void onLostContents() {}                // the user should know that it does
     virtual void onOutput(const XStr &) {}          // each file that a successful conversion has written
 };
 

@@ -124,6 +124,10 @@ public:
         run_.UpdateState([&] { EntryLog().Damage.Add(WithoutFunctionName(why)); });
     }
     void onIncompleteOutput() override { entry_.outputIsIncomplete = true; }
+    void onLostContents() override
+    {
+        run_.UpdateState([&] { EntryLog().HasLostContents = true; });
+    }
     void onKeptSource() override
     {
         run_.UpdateState([&] { EntryLog().IsSourceKept = true; });

@@ -47,8 +47,9 @@ public:
         XStr EncoderName;
         XStrList Errors;
         XStrList Infos;
-        XStrList Damage;             // why some of the source may be missing in the output
-        bool IsSourceKept = false;   // although the user wanted it deleted
+        XStrList Damage;                // why some of the source may be missing in the output
+        bool IsSourceKept = false;      // although the user wanted it deleted
+        bool HasLostContents = false;   // the output lacks something that the source has, and Infos say what
     };
 
     // Starts at once. If slots is 0, there is one for each processor. onChange is

@@ -19,6 +19,7 @@ constexpr struct {
     {WorkerStatus::RemovedOutput, L"TakenAway: "},
     {WorkerStatus::DamagedSource, L"DamagedSource: "},
     {WorkerStatus::IncompleteOutput, L"IncompleteOutput: "},
+    {WorkerStatus::LostContents, L"LostContents: "},
     {WorkerStatus::KeptSource, L"KeptSource: "},
 };
 

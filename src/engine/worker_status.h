@@ -18,6 +18,7 @@ enum class WorkerStatus {
     DamagedSource,      // why some of the source may be missing in the output
     IncompleteOutput,   // the output may lack something that the source has, so the source must not be
                         // deleted
+    LostContents,       // the user should know that the output lacks something; an information line says what
     KeptSource,         // the source should have been deleted, but was kept
 };
 

@@ -562,10 +562,13 @@ bool clCoreConverterJob::CheckFurtherContents(const XStrList &carried)
 
 void clCoreConverterJob::WarnAboutMissingContents()
 {
-    if (!missingContents_.IsEmpty() && !XMediaFile::IsURL(options_.Source))
-        StdReportInfo(L"The output lacks these contents of '" + DescribeSource(options_.Source) + L"': " +
-                          missingContents_.Join(L", "),
-                      channel_.Report());
+    if (missingContents_.IsEmpty() || XMediaFile::IsURL(options_.Source))
+        return;
+    StdReportInfo(L"The output lacks these contents of '" + DescribeSource(options_.Source) + L"': " +
+                      missingContents_.Join(L", "),
+                  channel_.Report());
+    if (missingContents_ != XStrList{L"video"})   // who converts a film wants its sound
+        channel_.SendStatus(WorkerStatus::LostContents);
 }
 
 bool clCoreConverterJob::RenderForEffects()

@@ -28,6 +28,7 @@ struct ZKTStatusLogContext {
     std::function<void(std::vector<QXConvertSource> failed, PanelPtr log)> reconvert = {};
     std::function<void()> ejectDisc = {};
     bool hasKeptSources = false;   // that the user wanted deleted
+    size_t lossyOutputs = 0;       // that lack something that their sources have, such as chapters
 
     void addLogs(const std::vector<ConversionRun::Log> &logs);
     size_t countFailedFiles() const;

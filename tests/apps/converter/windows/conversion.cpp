@@ -116,6 +116,26 @@ TEST_F(ConverterWindow, ConvertsAnAlbumAndReportsItsDamagedFile)
     waitForPanel<ZKTPreConvertDialog>();
 }
 
+// Who then deletes the sources by hand would lose the chapters.
+TEST_F(ConverterWindow, MentionsLostChapters)
+{
+    const XStr song = makeSong("in/song.flac");
+    home.Run("printf ';FFMETADATA1\\n[CHAPTER]\\nSTART=0\\nEND=1000000000\\n[CHAPTER]\\nSTART=1000000000\\n"
+             "END=2000000000\\n' > chapters; ffmpeg -v error -i in/song.flac -i chapters -map_chapters 1 "
+             "in/book.m4a");
+    setDefaultFormat(L"FLAC");
+    drop({song.c_str(), at("in/book.m4a").c_str()});
+    press("convert");
+    ASSERT_TRUE(waitForText("Converted 2 files to FLAC"));
+    EXPECT_EQ(find<QPushButton>(host, "lostContents")->text(),
+              "1 file lacks something that its source has. The conversion log lists it.");
+    checkLooks(host, "converter-finished-with-losses");
+    press("lostContents");
+    waitForPanel<ZKTStatusLogDialog>();
+    const QAbstractItemModel &log = modelOf("information");
+    EXPECT_THAT(log.index(0, 0, log.index(0, 0)).data().toString().toStdString(), HasSubstr("chapters"));
+}
+
 TEST_F(ConverterWindow, SkipsUncheckedFilesAndUsesTypedNames)
 {
     setDefaultFormat(L"Wave");

@@ -64,6 +64,13 @@ QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteF
     return text;
 }
 
+QString lostContentsText(size_t files)
+{
+    return (files == 1 ? "1 file lacks something that its source has."
+                       : QString("%1 files lack something that their sources have.").arg(files)) +
+           " The conversion log lists it.";
+}
+
 QString completionText(size_t files, size_t filesWithErrors)
 {
     const QString start = "Conversion of " + formatCount(static_cast<int64_t>(files), "track") + " completed";

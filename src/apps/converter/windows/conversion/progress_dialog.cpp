@@ -59,6 +59,9 @@ ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec)
     page->setContentsMargins(page->contentsMargins() - QMargins(0, scaled(Metrics::gap), 0, 0));
     page->addLayout(makeSummary());
     page->addWidget(encoders_ = new EncoderList(maxEncoders_), 1);
+    page->addWidget(lostContents_ = linkButton("lostContents", {}));
+    lostContents_->hide();
+    connect(lostContents_, &QPushButton::clicked, this, [this] { showLog(true); });
     QVBoxLayout *const all = columnLayout(this, 0, 0);
     all->addLayout(page, 1);
     all->addWidget(makeFooter());
@@ -158,13 +161,18 @@ void ZKTProgressDialog::setEncoderCount(size_t count)
 {
     if (!run_)
         return;
-    const int missingHeight = scaled(heightForEncoders(count)) - height();
-    if (count > encoderCount_ && missingHeight > 0) {
-        window()->resize(window()->size() + QSize(0, missingHeight));
-        moveOntoScreen(window());
-    }
+    if (count > encoderCount_)
+        growTo(scaled(heightForEncoders(count)));
     encoderCount_ = count;
     run_->SetSlotCount(count);
+}
+
+void ZKTProgressDialog::growTo(int wantedHeight)
+{
+    if (wantedHeight <= height())
+        return;
+    window()->resize(window()->size() + QSize(0, wantedHeight - height()));
+    moveOntoScreen(window());
 }
 
 void ZKTProgressDialog::togglePause()
@@ -229,6 +237,12 @@ void ZKTProgressDialog::onAllDone()
     finish_->setFocus();
     cancel_->hide();
     pause_->setEnabled(false);
+    if (log_.lossyOutputs > 0) {
+        lostContents_->setText(lostContentsText(log_.lossyOutputs));
+        lostContents_->show();
+        growTo(scaled(heightForEncoders(encoderCount_) + Metrics::groupGap) +
+               lostContents_->sizeHint().height());
+    }
     host()->panelNameChanged();
     if (afterConversion_)
         runAfterConversion();
@@ -264,7 +278,7 @@ void ZKTProgressDialog::showResult()
     // Only the log shows the path of a batch's report, and why a source was not deleted.
     const bool showsInfos = XRegistry::GetDWORD(ShowInfoLogSetting) != 0 || log_.hasImportantInfos();
     if (!log_.errors.empty() || (showsInfos && !log_.infos.empty()))
-        showLog(showsInfos);
+        showLog(showsInfos || log_.lossyOutputs > 0);
     else if (XRegistry::GetDWORD(SkipFinishedSetting))
         host()->conversionAllDone();
 }

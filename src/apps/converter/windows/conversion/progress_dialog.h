@@ -41,6 +41,7 @@ private:
     QWidget *makeFooter();
     void fillOptionsMenu(QMenu *menu);
     void setEncoderCount(size_t count);
+    void growTo(int wantedHeight);
     void togglePause();
 
     void refresh();
@@ -76,5 +77,6 @@ private:
     XStrList shownLogos_;
     QProgressBar *bar_ = nullptr;
     EncoderList *encoders_ = nullptr;
+    QPushButton *lostContents_ = nullptr;   // opens the log
     QPushButton *pause_ = nullptr, *cancel_ = nullptr, *finish_ = nullptr;
 };
