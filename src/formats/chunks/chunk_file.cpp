@@ -214,7 +214,7 @@ void ChunkFile::CorrectLength(Chunk &chunk)
     }
 }
 
-// Since a stream can't seek back, the chunks that are needed later are kept in memory.
+// Since a stream can't seek back, the chunks before the audio are kept in memory.
 bool ChunkFile::SkipInStream(XMediaFile &file, Chunk &chunk)
 {
     if (chunk.Length > MaxSkippedBytes)
@@ -222,7 +222,7 @@ bool ChunkFile::SkipInStream(XMediaFile &file, Chunk &chunk)
     XMem contents(end_ - chunk.Position);
     if (!file.ReadExactly(contents.data(), contents.size()))
         return Fail(ReadError(chunk, L"Error cannot read unknown chunk from file."), "ScanFile");
-    if (Is(chunk, layout_.FormatChunk) || chunk.Id == layout_.LargeSizesChunk) {
+    if (!IsFiller(chunk)) {
         contents.resize(chunk.Length);
         chunk.Data = std::move(contents);
         chunk.Position = -1;

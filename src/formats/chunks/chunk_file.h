@@ -40,8 +40,8 @@ public:
     bool MayGrowLarge = false;   // may exceed 4 GiB, if the layout supports that
 
     // Reads the list of chunks. UpToAudio is for streams that can't seek: it stops at the audio and keeps the
-    // format chunk in memory. Reports damage and continues after it. Returns false when the file has another
-    // format.
+    // chunks before it in memory. Reports damage and continues after it. Returns false when the file has
+    // another format.
     enum class Extent { Whole, UpToAudio };
     bool Scan(XMediaFile &file, Extent extent = Extent::Whole);
     // Whether the file consists of intact chunks up to its end. Only such files may be changed.

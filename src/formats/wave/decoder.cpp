@@ -41,8 +41,6 @@ const DecoderDescription &clDecoder_Wave::Describe() const
 
 void clDecoder_Wave::ReadTags(NTag &tags, XStr &kinds)
 {
-    if (streamed_)
-        return;
     const WaveTagChunks tagChunks(chunks_, id3Overrides_);
     if (!tagChunks.Read(tags, kinds))
         ReportUnreadableID3();
