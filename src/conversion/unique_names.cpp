@@ -78,18 +78,15 @@ struct Song {
     {
         if (LengthMs <= 0 || other.LengthMs <= 0)
             return std::nullopt;
-        constexpr int64_t step = 5000;   // so that comparisons with several files need few excerpts
-        const int64_t middle = std::min(fileLengthMs_, other.fileLengthMs_) / 2 / step * step;
+        const int64_t middle = MiddleOfBoth(other);
         const std::optional<bool> isSame = Excerpt(0).IsSameAudio(other.Excerpt(0), maxShiftMs);
         return isSame == true && middle > 0 ? Excerpt(middle).IsSameAudio(other.Excerpt(middle), maxShiftMs)
                                             : isSame;
     }
-    // Another copy of the same song is not other audio. If its speed differs a little, the title has to tell.
+    // Another copy of the same song is not other audio.
     bool HasOtherAudio(const Song &other) const
     {
-        return HasSameAudio(other, AudioExcerpt::CopyShiftMs) == false &&
-               !(HaveAlbumAndTrack(other) && HasTitle() && other.HasTitle() && HasSameTags(other) &&
-                 Excerpt(0).HasSimilarLevels(other.Excerpt(0)));
+        return HasSameAudio(other, AudioExcerpt::CopyShiftMs) == false && !MayBeAtOtherSpeed(other);
     }
     // Different songs can have equal tags and the same length: the parts of an audio book, if the number of
     // the disc is missing. So the audio is always compared, but with a track number, some seconds suffice.
@@ -136,6 +133,21 @@ struct Song {
 private:
     static bool MayBeEqual(const XStr &a, const XStr &b) { return a.IsEmpty() || b.IsEmpty() || a == b; }
     bool HaveAlbumAndTrack(const Song &other) const { return HasAlbumAndTrack() && other.HasAlbumAndTrack(); }
+    int64_t MiddleOfBoth(const Song &other) const
+    {
+        constexpr int64_t step = 5000;   // so that comparisons with several files need few excerpts
+        return std::min(fileLengthMs_, other.fileLengthMs_) / 2 / step * step;
+    }
+    // A record and a CD never run at exactly the same speed, so that their waveforms differ. Their levels
+    // alone are not enough to recognise a song: others with the same beat have similar ones.
+    bool MayBeAtOtherSpeed(const Song &other) const
+    {
+        const int64_t middle = MiddleOfBoth(other);
+        return HaveAlbumAndTrack(other) && HasTitle() && other.HasTitle() && HasSameTags(other) &&
+               std::abs(LengthMs - other.LengthMs) <= std::max(LengthMs, other.LengthMs) / 50 &&
+               Excerpt(0).HasSimilarLevels(other.Excerpt(0)) &&
+               Excerpt(middle).HasSimilarLevels(other.Excerpt(middle));
+    }
     // For songs with the same tags and length, some seconds suffice.
     bool IsProbablySameAudio(const Song &other) const
     {

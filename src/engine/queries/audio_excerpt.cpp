@@ -187,7 +187,7 @@ std::optional<bool> AudioExcerpt::IsSameAudio(const AudioExcerpt &other, int64_t
 
 bool AudioExcerpt::HasSimilarLevels(const AudioExcerpt &other) const
 {
-    constexpr double minCorrelation = 0.6;   // different speech reaches 0.4, and copies 0.75
+    constexpr double minCorrelation = 0.7;   // copies reach more, and other songs rarely
     constexpr size_t minCount = 40;
     const std::vector<double> all = MeasureLevels(samples_), allOthers = MeasureLevels(other.samples_);
     const size_t count = std::min(all.size(), allOthers.size());
