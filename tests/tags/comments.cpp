@@ -122,6 +122,9 @@ TEST_F(Comments, MayContainCoversInTheOldForm)
     ASSERT_EQ(tag.Tags.size(), 2u);
     ASSERT_TRUE(tag.FindAlbumArt(1));
     EXPECT_EQ(tag.FindAlbumArt(1)->Data.size(), 33u);
+    const std::string newPicture = Write(tag, OggVorbisComments).back();
+    EXPECT_EQ(Read({png, "TITLE=a", newPicture}, OggVorbisComments).Tags.size(), 2u)
+        << "the same cover twice";
     EXPECT_THAT(Write(tag, OggVorbisComments, {"COVERARTMIME=image/png", png}),
                 ElementsAre("TITLE=a", testing::StartsWith("METADATA_BLOCK_PICTURE=")));
 }

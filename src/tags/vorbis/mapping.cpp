@@ -95,7 +95,7 @@ bool HoldsField(const std::string &comment, const XStr &field, const CommentMapp
 void VorbisCommentsToTag(const VorbisComments &comments, const CommentFormat &format, NTag &tag)
 {
     const CommentMapping mapping(format);
-    NTag pictures;
+    NTag pictures, oldCover;
     tag.Tags.clear();
     for (const std::string &comment :
          std::span(comments.List).first(std::min(comments.List.size(), MaxComments))) {
@@ -105,8 +105,8 @@ void VorbisCommentsToTag(const VorbisComments &comments, const CommentFormat &fo
             continue;
         const XStr value = DecodeTagText(text);
         if (PictureBlock picture; IsPictureComment(name, mapping) && ReadPicture(comment, picture))
-            pictures.AddAlbumArt(static_cast<int>(picture.Type), picture.Description,
-                                 std::move(picture.Data));
+            (name.Equals(OldCoverComment, true) ? oldCover : pictures)
+                .AddAlbumArt(static_cast<int>(picture.Type), picture.Description, std::move(picture.Data));
         else if (IsPictureComment(name, mapping) || value.IsEmpty())
             continue;
         else if (!name.Equals(L"rating", true))
@@ -114,7 +114,7 @@ void VorbisCommentsToTag(const VorbisComments &comments, const CommentFormat &fo
         else if (!tag.Contains(name))
             tag.Add(name, ReadRating(value, mapping.Ratings));
     }
-    tag.MergeMoveFrom(pictures, false);
+    tag.MergeMoveFrom(pictures.Tags.empty() ? oldCover : pictures, false);
     JoinTotals(tag);
     if (format.OtherAlbumArtist && !tag.Contains(L"Album Artist"))
         if (STInternalTag *artist = tag.Find(format.OtherAlbumArtist))
