@@ -30,7 +30,8 @@ XStrList FindFilesOf(const XListElementValue &record)
     for (const auto &[name, value] : record)
         if (name == L"file")
             files.Add(value);
-    for (XFindFile entry(L"*" + record.Value(L"ending"), record.Value(L"folder")); entry.FindNext();)
+    const XStr ending = record.Value(L"ending");
+    for (XFindFile entry(L"*" + ending, record.Value(L"folder")); !ending.IsEmpty() && entry.FindNext();)
         files.Add(entry);
     return files;
 }

@@ -441,7 +441,9 @@ bool clCoreConverterJob::HasClippedSource()
         return false;
     NTag properties;
     properties.FromRaw(conversion_.PropsData);
-    return IsLosslessQuality(properties.GetValue(L"Audio Quality")) &&
+    const bool isExact = IsLosslessQuality(properties.GetValue(L"Audio Quality")) ||
+                         properties.GetValue(L"Encoder").StartsWith(L"pcm_");   // FFmpeg's name for samples
+    return isExact &&
            (encoder_.Has(Property::HasClipped) || std::ranges::any_of(effects_, [](const auto &effect) {
                 return effect->Module.Has(Property::HasClipped);
             }));
