@@ -148,28 +148,32 @@ TEST_F(Interruption, CancelKeepsTheLogOfAnImageOnlyWithOtherFiles)
 
 TEST_F(Interruption, NothingIsWrittenBelowAnUnmountedDiskAndItsTracksAreRecoveredLater)
 {
-    folder.Run("mkdir -p out card");
     const auto connect = [&] {
         return mount((folder / "card").c_str(), (folder / "out").c_str(), nullptr, MS_BIND, nullptr) == 0;
     };
-    if (!connect())
-        GTEST_SKIP() << "Only the administrator can mount a disk.";
-    Insert();
-    {
-        Ripper ripper(0, out);
-        StartAndHold(ripper, 2);
-        EXPECT_TRUE(IsFirstTrackEncoded(ripper));
+    for (const bool ripsAgain : {false, true}) {
+        folder.Run("rm -rf card; mkdir -p out card");
+        if (!connect())
+            GTEST_SKIP() << "Only the administrator can mount a disk.";
+        Insert();
+        {
+            Ripper ripper(0, out);
+            StartAndHold(ripper, 2);
+            EXPECT_TRUE(IsFirstTrackEncoded(ripper));
+            EXPECT_EQ(umount2((folder / "out").c_str(), MNT_DETACH), 0);
+            Release();
+            ripper.Finish();
+            EXPECT_THAT(ripper.Statuses(), ElementsAre(Error, Error, Error));
+            EXPECT_THAT(ripper.Errors(), HasSubstr("Could not access destination folder"));
+            EXPECT_EQ(List(), "");
+        }
+        ASSERT_TRUE(connect());
+        if (ripsAgain)
+            Ripper(0, out).Run();
+        EXPECT_EQ(RecoverInterruptedRips().Join(L"|"), ripsAgain ? XStr() : PathFromOS(out + "1.flac"));
         EXPECT_EQ(umount2((folder / "out").c_str(), MNT_DETACH), 0);
-        Release();
-        ripper.Finish();
-        EXPECT_THAT(ripper.Statuses(), ElementsAre(Error, Error, Error));
-        EXPECT_THAT(ripper.Errors(), HasSubstr("Could not access destination folder"));
-        EXPECT_EQ(List(), "");
+        EXPECT_EQ(folder.Run("ls card"), ripsAgain ? "1.flac\n2.flac\n3.flac\n" : "1.flac\n");
     }
-    ASSERT_TRUE(connect());
-    EXPECT_EQ(RecoverInterruptedRips().Join(L"|"), PathFromOS(out + "1.flac"));
-    EXPECT_EQ(umount2((folder / "out").c_str(), MNT_DETACH), 0);
-    EXPECT_EQ(folder.Run("ls card"), "1.flac\n");
 }
 
 TEST_F(Interruption, TrackInATemporaryFolderOutlastsAnUnmountedShareAndTheApplication)

@@ -7,6 +7,7 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/text/options.h"
+#include "engine/queries/media_file_info.h"
 #include "platform/folders.h"
 
 #include <algorithm>
@@ -39,6 +40,18 @@ void DeleteUnfinished(const XStr &temporaryName)
     DeleteFile(temporaryName);   // the list lacks it if it has no extension
 }
 
+// The user may have ripped the disc again since then.
+bool IsSameTrack(const XStr &path, const XStr &other)
+{
+    const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(path),
+                          otherInfo = QXMediaFileInfo::readLiteInfoFromFile(other);
+    return info.lengthMS() > 0 && info.lengthMS() == otherInfo.lengthMS() &&
+           std::ranges::all_of(std::initializer_list<const wchar_t *>{L"Album", L"Track", L"Title"},
+                               [&](const wchar_t *field) {
+                                   return info.IDTags.GetValue(field) == otherInfo.IDTags.GetValue(field);
+                               });
+}
+
 // Returns false if the entry has to be tried again at the next start, because the disk with the file is
 // missing or full.
 bool Recover(const XListElementValue &entry, XStrList &recovered)
@@ -65,12 +78,18 @@ bool Recover(const XListElementValue &entry, XStrList &recovered)
         RemoveUnusedFolders(newFolders);
         return true;
     }
+    const XStr wanted = output.OutputName;
     if (!PlaceOutput(output)) {
         AppLogWriteF(L"'%s' could not be moved to '%s': %s\n", output.TemporaryName, output.OutputName,
                      GetLastErrorText());
         return false;
     }
-    recovered.Add(output.OutputName);
+    if (output.OutputName != wanted && IsSameTrack(output.OutputName, wanted)) {
+        output.TemporaryName = output.OutputName;
+        DiscardOutput(output);
+    } else {
+        recovered.Add(output.OutputName);
+    }
     return true;
 }
 
