@@ -64,10 +64,12 @@ void RemoveUneditedCDText(DiscMetadata &metadata, const XStr &profileKey)
 }
 
 // Returns whether a cached entry contains no more than CD-Text, for example because the network was down. In
-// that case, the providers are queried again.
+// that case, the providers are queried again, unless the user requested CD-Text by name because theirs is
+// better: then it is no active provider.
 bool ContainsOnlyCDText(const DiscMetadata &cached, const XStr &profileKey)
 {
-    if (cached.Source != MetaProvider::CDText || cached.TrackNumberOffset != 0)
+    if (cached.Source != MetaProvider::CDText || cached.TrackNumberOffset != 0 ||
+        !clMetaData::GetProviderLists().Active.Find(MetaProvider::CDText))
         return false;
     DiscMetadata rest = cached;
     RemoveUneditedCDText(rest, profileKey);
@@ -270,8 +272,8 @@ MetaLookupResult clMetaData::Lookup(const DiscRecord &disc, const MetaLookupSpec
     const bool isNamed = !spec.Provider.IsEmpty();
     const XStrList providers = isNamed ? XStrList{spec.Provider.c_str()} : lists.Active;
 
-    const bool usesCache = providers.Find(MetaProvider::Cache) && (isNamed || !spec.Forced);
-    result.WasFromCache = usesCache && ApplyCached(disc, spec, metadata);
+    result.WasFromCache =
+        providers.Find(MetaProvider::Cache) && (isNamed || !spec.Forced) && ApplyCached(disc, spec, metadata);
     if (!result.WasFromCache) {
         const auto onTitles = [&](ProviderResponses responses) {
             if (!status.OnTitles)
@@ -285,13 +287,6 @@ MetaLookupResult clMetaData::Lookup(const DiscRecord &disc, const MetaLookupSpec
         result = ApplyResponses(disc, spec, lists.IntelligentLookup,
                                 QueryProviders(disc, spec, providers, metadata, status, onTitles, abort),
                                 metadata);
-        // The user may have requested CD-Text by name, without making it an active provider. Then the cached
-        // titles are used, unless the online providers find better ones.
-        if (!result.Found && spec.Instant && usesCache) {
-            MetaLookupSpec named = spec;
-            named.Provider = MetaProvider::Cache;
-            result.Found = ApplyCached(disc, named, metadata);
-        }
     }
     result.Found |= result.WasFromCache;
     if (result.Found && status.OnHaveAnyMeta)
@@ -310,8 +305,13 @@ void clMetaData::ApplyChosenRelease(const DiscRecord &disc, const TrackTags &tra
     responses.ArtistNames = artistNames;
     responses.Candidates.FablewickAlbumArt = cover;
     responses.Candidates.FWArtForAlbum = tracks.front().GetValue(L"Album");
-    for (NTag &tag : metadata.Tracks)
+    const XMem oldCover = metadata.Candidates.FablewickAlbumArt;
+    for (NTag &tag : metadata.Tracks) {
         tag.RemoveByName(L"Compilation");   // other releases have no such field that would replace it
+        // The cover that a lookup found belongs to that release. One that the user has chosen stays.
+        if (const STInternalTag *shown = FindCover(tag); shown && shown->Data == oldCover)
+            tag.RemoveByName(XStr(shown->Name));
+    }
     ApplyFound(disc, MergeResponses(std::move(responses), profileKey, false), ExistingText::Replaced,
                metadata);
     metadata.LacksCover = false;   // that of another release

@@ -302,15 +302,11 @@ TEST_F(Lookups, RememberCDTextThatWasRequestedByName)
     ASSERT_TRUE(SaveCachedMetadata(disc, metadata));
 
     metadata = {};
-    const MetaLookupResult cached = Lookup({.Instant = true});
-    EXPECT_TRUE(cached.Found && !cached.WasFromCache) << "The online providers must be asked, too";
+    EXPECT_TRUE(Lookup({.Instant = true}).WasFromCache);
     EXPECT_EQ(Field(1, L"Title"), L"TWO");
-    EXPECT_FALSE(Lookup().Found);
+    server.AddAlbum(disc, {});   // the user prefers the titles of the disc
+    EXPECT_TRUE(Lookup().WasFromCache);
     EXPECT_EQ(Field(1, L"Title"), L"TWO");
-    server.AddAlbum(disc, {});
-    EXPECT_TRUE(Lookup().Found);
-    EXPECT_EQ(Field(1, L"Title"), L"Song 2");
-    EXPECT_EQ(Field(1, L"Artist"), L"Lantern Ferries");
 }
 
 TEST_F(Lookups, UseTheCacheTheSecondTime)
