@@ -34,7 +34,7 @@ public:
     QSize panelMinSize() const override { return {940, 520}; }
     QSize panelPreferredSize() const override { return {1280, 730}; }
     bool panelIsRoot() const override { return true; }
-    bool panelIsWorking() const override { return session_.isRipping(); }
+    bool panelIsWorking() const override { return session_.isLocked(); }
     QWidget *panelInitialFirstResponder() override;
     void panelWillClose() override;
     void panelCancel() override { session_.cancelLookup(); }
