@@ -15,7 +15,8 @@ class FileNumbers;
 struct ZKTCheckFileNamesEntry {
     bool checked = true;   // selected for conversion
     bool justCopy = false;
-    bool replacesCopy = false;   // the user wanted a copy, but the encoder or the effects change the file
+    bool replacesCopy = false;      // the user wanted a copy, but the encoder or the effects change the file
+    bool avoidsOtherSong = false;   // the destination has a number, since another song has the name
     QXConvertSource source2;
     XFileName destination;            // empty: the encoder writes no file
     ReplaceableFiles existing = {};   // the existing file that this entry may replace

@@ -319,6 +319,8 @@ public:
                     output.Number = last;
             }
             output.Entry->destination = MakeNumberedPath(output.Entry->destination, output.Number);
+            output.Entry->avoidsOtherSong =
+                outputs_.size() == 1 && output.Number > 1 && WritesFile(output.Entry->destination);
         }
     }
 

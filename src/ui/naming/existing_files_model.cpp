@@ -21,7 +21,8 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
             else
                 rows_[row->second].sharedWith.push_back(&entry);
         };
-        if (existingFiles_.contains(entry.destination))
+        // The other song may be an old version of this one, which the user wants to replace.
+        if (existingFiles_.contains(entry.destination) || entry.avoidsOtherSong)
             rows_.push_back({&entry, entry.destination, false});
         for (const XStr &path : entry.companions)
             list(path, false);
@@ -31,7 +32,7 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
             list(path, true);
     }
     for (Row &row : rows_)
-        if (found(row)->isSource || (state_->mayMeetOtherFiles && !row.isOfBatch))
+        if (found(row) && (found(row)->isSource || (state_->mayMeetOtherFiles && !row.isOfBatch)))
             setChecked(row, false);
     keepOneCheckedForEachFile();
     sourceFolder_ = findCommonFolder();
@@ -250,6 +251,11 @@ std::set<XFileName> ExistingFilesModel::existingFiles() const
 bool ExistingFilesModel::canRename() const
 {
     return std::ranges::any_of(rows_, [](const Row &row) { return row.path == row.entry->destination; });
+}
+
+bool ExistingFilesModel::hasNumberedSongs() const
+{
+    return std::ranges::any_of(rows_, [](const Row &row) { return row.entry->avoidsOtherSong; });
 }
 
 bool ExistingFilesModel::hasSourceFiles() const

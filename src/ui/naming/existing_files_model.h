@@ -13,8 +13,9 @@ class ExistingFilesModel : public QAbstractTableModel
 public:
     enum Column { Destination, Extension, Source, Status, ColumnCount };
 
-    // Files that are also sources of the conversion, or that may have nothing to do with it, are overwritten
-    // only if the user checks them. If several outputs have the same name, at most one of them is checked.
+    // Outputs that got a number because another song has their name are listed, too. Files that are also
+    // sources of the conversion, or that may have nothing to do with it, are overwritten only if the user
+    // checks them. If several outputs have the same name, at most one of them is checked.
     ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> state, QObject *parent);
 
     int rowCount(const QModelIndex &parent = {}) const override;
@@ -29,6 +30,7 @@ public:
     void checkRows(const QList<int> &rows, bool checked);
     void appendToNames(const QString &suffix);
     size_t overwriteCount() const;
+    bool hasNumberedSongs() const;               // because others have their names
     std::set<XFileName> existingFiles() const;   // those that are listed
     bool canRename() const;        // any of the files; encoders choose the names of images and pieces
     bool hasSourceFiles() const;   // false in the ripper, whose tracks are not files

@@ -59,7 +59,7 @@ static bool existsOnlyForPlaylists(const ZKTCheckFilenamesState &state)
     for (const ZKTCheckFileNamesEntry &entry : state.entries)
         for (const XStr &path : entry.batchFiles)
             others.erase(path);
-    return others.empty();
+    return others.empty() && std::ranges::none_of(state.entries, &ZKTCheckFileNamesEntry::avoidsOtherSong);
 }
 
 void confirmFileNames(const CheckedFileNames &state, QWidget *parent, std::function<void(bool start)> done)

@@ -208,6 +208,30 @@ TEST_F(NamingDialogs, DeletionsAreStoredEvenOnEscape)
     EXPECT_EQ(left, XStrList{L"[title]"});
 }
 
+TEST_F(NamingDialogs, LetASongReplaceTheOneThatHasItsName)
+{
+    files.Run("touch Rehearsal.flac");
+    ZKTCheckFileNamesEntry &entry = state->entries.emplace_back();
+    entry.source2 = QXConvertSource::withURL(PathFromOS(files / "Rehearsal.wav"));
+    entry.destination = PathFromOS(files / "Rehearsal (2).flac");
+    entry.avoidsOtherSong = true;
+    state->updateExistingFiles();
+    confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
+    QDialog *dialog = waitForSheet();
+    EXPECT_TRUE(waitForButton(dialog, "Convert"));
+    checkLooks(dialog, "existing-files-numbered");
+    QAbstractItemModel *const model = find<ZKTTableView>(dialog, "existingFiles")->model();
+    EXPECT_EQ(model->index(0, 3).data().toString(), "New");
+    model->setData(model->index(0, 0), "Rehearsal");
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (1)"));
+    EXPECT_TRUE(waitUntil([&] {   // it must have been visible for a while
+        if (!starts)
+            click(dialog, "accept");
+        return starts == true;
+    }));
+    EXPECT_TRUE(entry.existing.Contains(PathFromOS(files / "Rehearsal.flac")));
+}
+
 TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
 {
     enum { LowWater, Playlist, NineBells, Harbour };
