@@ -146,6 +146,12 @@ TEST_F(Lookups, ShowTheTitlesBeforeTheCoverArrives)
          },
          L"a|b|c|d|e|f",
          {}},
+        {[&] {
+             lookup.retrieveFrom(MetaProvider::CDText,
+                                 true);   // finds nothing, and the cover is requested again
+             sent.release();
+         },
+         songs, found},
     };
     for (uint32_t number = 0; const auto &[change, titles, cover] : cases) {
         disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60000, 75000, 90000 + ++number}));

@@ -19,6 +19,7 @@ struct MetadataLookup::Run {
     XEvent abort;
     std::atomic<bool> haveAnyMeta = false;
     std::optional<ArtworkList> picturesWithTitles;   // those of the disc when it got its titles
+    bool hasInterruptedCover = false;                // of a lookup that only lacked the cover
 
     // Only the lookup thread uses these until it has finished.
     Answer answer;
@@ -73,8 +74,10 @@ void MetadataLookup::start(MetaLookupSpec spec)
 {
     if (!disc_.trackList() || isFindingTitles())
         return;
+    const bool hasInterruptedCover = isRunning();
     discardCover();
     const auto run = currentRun_ = std::make_shared<Run>();
+    run->hasInterruptedCover = hasInterruptedCover && !spec.Provider.IsEmpty();
     run->spec = std::move(spec);
     run->spec.ProfileKey = settings_.profile().registryKey();
     run->initialMetadata = disc_.trackList()->metadata();
@@ -170,9 +173,12 @@ void MetadataLookup::finish(Run &run)
         currentRun_.reset();
         return start({});
     }
+    const bool needsCover = run.hasInterruptedCover && disc_.trackList()->lacksCover && !run.abort.IsSet();
     endLookup();
     if (!run.spec.Instant && !hasShownTitles)
         followUp(run.spec, result);
+    if (needsCover)
+        start({});
 }
 
 bool MetadataLookup::shouldSearchManually() const
