@@ -116,6 +116,14 @@ bool ZKTBatch::addsReplayGainAtEnd() const
     return std::ranges::any_of(batches_, [](const auto &batch) { return batch->AddsReplayGainAtEnd(); });
 }
 
+size_t ZKTBatch::furtherPassCount() const
+{
+    return static_cast<size_t>(std::ranges::count_if(PassKinds, [this](PassKind kind) {
+        return std::ranges::any_of(batches_,
+                                   [&](const auto &batch) { return batch->GetPass(kind).has_value(); });
+    }));
+}
+
 std::optional<QXConversionSpec> ZKTBatch::getSecondPass(PassKind kind, std::vector<size_t> &origins) const
 {
     QXConversionSpec pass;

@@ -218,6 +218,7 @@ void ConversionRun::RunAllPasses()
         UpdateState([&] { logs_[nextLog_++] = std::move(log); });
     }
     Pass first(spec_);
+    UpdateState([&] { furtherPasses_ = first.Batch.furtherPassCount(); });
     RunPass(first);
     for (const PassKind kind : PassKinds) {
         std::vector<size_t> origins;
@@ -442,12 +443,23 @@ ConversionRun::Progress ConversionRun::GetProgress() const
     const std::lock_guard lock(mutex_);
     Progress progress = progress_;
     double weight = weightDone_;
+    auto filesDone = static_cast<double>(progress_.FilesDone);
     for (const Slot &slot : progress_.Slots) {
         progress.LengthDoneMs += slot.LengthMs * slot.PercentDone / 100;
-        if (progress_.Pass == 0 && slot.Entry != Slot::Idle)
+        if (slot.Entry == Slot::Idle)
+            continue;
+        filesDone += slot.PercentDone / 100.0;
+        if (progress_.Pass == 0)
             weight += WeightOf(spec_.entries[slot.Entry]) * slot.PercentDone / 100;
     }
-    progress.Ratio = weightTotal_ > 0 ? std::min(weight / weightTotal_, 1.0) : 0;
+    constexpr double passWeight = 0.3;   // further passes only decode the outputs
+    const auto passes = static_cast<double>(std::max(furtherPasses_, progress_.Pass));
+    double done = weightTotal_ > 0 ? std::min(weight / weightTotal_, 1.0) : 0;
+    if (progress_.Pass > 0)
+        done += passWeight * (static_cast<double>(progress_.Pass - 1) +
+                              filesDone / static_cast<double>(std::max<size_t>(progress_.Files, 1)));
+    const bool isDone = progress_.CurrentStage == Stage::Done;
+    progress.Ratio = isDone && weightTotal_ > 0 ? 1 : std::min(done / (1 + passWeight * passes), 1.0);
     return progress;
 }
 

@@ -36,7 +36,7 @@ public:
         size_t Copies = 0;   // those of the files that are copied unchanged
         size_t FilesDone = 0;
         size_t FilesConverted = 0;   // those of them that succeeded
-        double Ratio = 0;            // of pass 0, weighted by the sizes of the sources; then it stays at 1
+        double Ratio = 0;            // of all passes; the first is weighted by the sizes of the sources
         int64_t LengthDoneMs = 0;    // of audio
         std::vector<Slot> Slots;
     };
@@ -108,6 +108,7 @@ private:
     bool cancelled_ = false;
     double weightTotal_ = 0;
     double weightDone_ = 0;
+    size_t furtherPasses_ = 0;
 
     std::thread scheduler_;
 };

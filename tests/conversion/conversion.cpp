@@ -146,8 +146,18 @@ TEST_F(Conversion, MeasuresLossyOutputsAndThenVerifiesThem)
     files.Run("rm in/*.aif in/*.wv in/*.flac");
     const DSPChain effects = {
         {L"ReplayGain", L""}, {L"Verify Output Integrity", L""}, {L"ReplayGain", L"-x"}};
-    ConversionRun run(SpecForAllFiles(L"Lossy Wave", effects));
+    std::promise<ConversionRun *> created;
+    const std::shared_future<ConversionRun *> running = created.get_future().share();
+    std::atomic<double> ratioOfFirstPass = 0;
+    const auto onChange = [&] {
+        if (const ConversionRun::Progress progress = running.get()->GetProgress(); progress.Pass == 0)
+            ratioOfFirstPass = progress.Ratio;
+    };
+    ConversionRun run(SpecForAllFiles(L"Lossy Wave", effects), 1, onChange);
+    created.set_value(&run);
     EXPECT_TRUE(run.Wait());
+    EXPECT_LT(ratioOfFirstPass, 0.9);
+    EXPECT_EQ(run.GetProgress().Ratio, 1);
     EXPECT_EQ(Outputs(), "song.wav\n");
     EXPECT_THAT(files.Run("find out -type f -exec ffprobe -v error -show_format {} +"),
                 HasSubstr("replaygain_track_gain="));
