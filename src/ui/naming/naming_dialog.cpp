@@ -62,6 +62,8 @@ ZKTDynamicNamingDialogV2::ZKTDynamicNamingDialogV2(ZKTDynamicNamingDialogV2_Cont
 
     connect(pattern_, &QPlainTextEdit::textChanged, this, &ZKTDynamicNamingDialogV2::refreshExample);
     connect(pattern_, &QPlainTextEdit::textChanged, this, &ZKTDynamicNamingDialogV2::updateBaseLocation);
+    if (baseLocation_)
+        connect(baseLocation_, &QLineEdit::textChanged, this, &ZKTDynamicNamingDialogV2::refreshExample);
     pattern_->setFocus();
     enableExampleSource();
     if (!context_.exampleInfo && !context_.exampleURL.IsEmpty())
@@ -176,7 +178,10 @@ void ZKTDynamicNamingDialogV2::refreshExample()
     naming.encoderExtra = context_.encoderSettings;
     naming.encoderExtension = context_.encoderExtension;
     naming.dspEffectsString = context_.dspEffectsString;
-    example_->setText(toQ(naming.subPathForSource(context_.exampleURL, &info).value_or(XStr())));
+    XStr path = naming.subPathForSource(context_.exampleURL, &info).value_or(XStr());
+    if (path.StartsWith(L"/"))   // the source's folders are repeated in the base folder
+        path = RemoveTrailingSlashes(baseLocation()) + path;
+    example_->setText(toQ(path));
 }
 
 void ZKTDynamicNamingDialogV2::setCurPattern(const XStr &pattern)
