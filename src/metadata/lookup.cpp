@@ -311,6 +311,8 @@ void clMetaData::ApplyChosenRelease(const DiscRecord &disc, const TrackTags &tra
         // The cover that a lookup found belongs to that release. One that the user has chosen stays.
         if (const STInternalTag *shown = FindCover(tag); shown && shown->Data == oldCover)
             tag.RemoveByName(XStr(shown->Name));
+        else if (shown)
+            responses.Candidates.FablewickAlbumArt.clear();
     }
     ApplyFound(disc, MergeResponses(std::move(responses), profileKey, false), ExistingText::Replaced,
                metadata);
