@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <mutex>
 #include <set>
 #include <sstream>
 #include <vector>
@@ -310,10 +311,16 @@ bool UnmountDevice(const std::string &device)
            AskUDisks("unmount", device);
 }
 
+// Includes those that have disappeared since the program was started: the user may try again before the disk
+// is back.
 MountedVolumes::MountedVolumes()
 {
+    static std::mutex mutex;
+    static std::set<std::string> known;
+    const std::lock_guard lock(mutex);
     for (const Mount &mount : ReadMounts(true))
-        points_.insert(mount.Point);
+        known.insert(mount.Point);
+    points_ = known;
 }
 
 std::string MountedVolumes::FindPoint(const std::string &path) const

@@ -28,8 +28,8 @@ bool IsInMemory(const std::string &folder);   // writing to such a folder uses m
 // program provides (FUSE), because such programs are only notified about single files.
 bool SyncVolume(const std::string &path);
 
-// The volumes that were mounted when this object was created. If a share disappears later, its mount point is
-// an ordinary folder, and files written there would be hidden when the share returns.
+// The volumes that were mounted when this object was created, or any before it. If a share disappears later,
+// its mount point is an ordinary folder, and files written there would be hidden when the share returns.
 class MountedVolumes
 {
 public:

@@ -168,12 +168,33 @@ TEST_F(Interruption, NothingIsWrittenBelowAnUnmountedDiskAndItsTracksAreRecovere
             EXPECT_EQ(List(), "");
         }
         ASSERT_TRUE(connect());
-        if (ripsAgain)
-            Ripper(0, out).Run();
+        if (ripsAgain) {
+            Ripper ripper(0, out);
+            ripper.Track(0).lstTrackEncoders[0].OutputName = Path("out/1 corrected.flac");
+            ripper.Run();
+        }
         EXPECT_EQ(RecoverInterruptedRips().Join(L"|"), ripsAgain ? XStr() : PathFromOS(out + "1.flac"));
         EXPECT_EQ(umount2((folder / "out").c_str(), MNT_DETACH), 0);
-        EXPECT_EQ(folder.Run("ls card"), ripsAgain ? "1.flac\n2.flac\n3.flac\n" : "1.flac\n");
+        EXPECT_EQ(folder.Run("ls card"), ripsAgain ? "1 corrected.flac\n2.flac\n3.flac\n" : "1.flac\n");
     }
+}
+
+TEST_F(Interruption, NoImageIsWrittenBelowAnUnmountedDisk)
+{
+    folder.Run("mkdir -p out");
+    if (mount("none", (folder / "out").c_str(), "tmpfs", 0, "size=64m") != 0)
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    Insert();
+    Ripper ripper(0, out);
+    for (STCDTrack *track : ripper.Disc->trackRecords())
+        track->lstTrackEncoders = {{L"x.ignore", L"[CUE Single File Image]",
+                                    L"-encoder=Wave -filename=Album/image -path=" + PathFromOS(out)}};
+    StartAndHold(ripper, 2);
+    EXPECT_EQ(umount2((folder / "out").c_str(), MNT_DETACH), 0);
+    Release();
+    ripper.Finish();
+    EXPECT_THAT(ripper.Errors(), HasSubstr("no longer connected"));
+    EXPECT_EQ(List(), "");
 }
 
 TEST_F(Interruption, TrackInATemporaryFolderOutlastsAnUnmountedShareAndTheApplication)

@@ -40,16 +40,19 @@ void DeleteUnfinished(const XStr &temporaryName)
     DeleteFile(temporaryName);   // the list lacks it if it has no extension
 }
 
-// The user may have ripped the disc again since then.
-bool IsSameTrack(const XStr &path, const XStr &other)
+// The user may have ripped the disc again since then, and corrected the title before.
+bool WasRippedAgain(const XStr &path)
 {
-    const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(path),
-                          otherInfo = QXMediaFileInfo::readLiteInfoFromFile(other);
-    return info.lengthMS() > 0 && info.lengthMS() == otherInfo.lengthMS() &&
-           std::ranges::all_of(std::initializer_list<const wchar_t *>{L"Album", L"Track", L"Title"},
-                               [&](const wchar_t *field) {
-                                   return info.IDTags.GetValue(field) == otherInfo.IDTags.GetValue(field);
-                               });
+    const auto isSame = [recovered = QXMediaFileInfo::readLiteInfoFromFile(path)](const XStr &other) {
+        const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(other);
+        return info.lengthMS() > 0 && info.lengthMS() == recovered.lengthMS() &&
+               info.IDTags.GetValue(L"Track") == recovered.IDTags.GetValue(L"Track") &&
+               info.IDTags.GetValue(L"Album") == recovered.IDTags.GetValue(L"Album");
+    };
+    for (XFindFile entry(L"*" + GetFileExtension(path), GetParentFolder(path)); entry.FindNext();)
+        if (entry != path && !entry.IsDirectory() && isSame(entry))
+            return true;
+    return false;
 }
 
 // Returns false if the entry has to be tried again at the next start, because the disk with the file is
@@ -78,13 +81,12 @@ bool Recover(const XListElementValue &entry, XStrList &recovered)
         RemoveUnusedFolders(newFolders);
         return true;
     }
-    const XStr wanted = output.OutputName;
     if (!PlaceOutput(output)) {
         AppLogWriteF(L"'%s' could not be moved to '%s': %s\n", output.TemporaryName, output.OutputName,
                      GetLastErrorText());
         return false;
     }
-    if (output.OutputName != wanted && IsSameTrack(output.OutputName, wanted)) {
+    if (WasRippedAgain(output.OutputName)) {
         output.TemporaryName = output.OutputName;
         DiscardOutput(output);
     } else {

@@ -1,6 +1,7 @@
 #include "tasks/cue/cue_encoder.h"
 
 #include "audio/format_converter.h"
+#include "core/files/creation_error.h"
 #include "core/files/emptied_folders.h"
 #include "core/files/file.h"
 #include "core/files/file_numbers.h"
@@ -10,6 +11,7 @@
 #include "engine/bases/module_option.h"
 #include "engine/batch_files.h"
 #include "engine/child_converter.h"
+#include "platform/volumes.h"
 #include "tags/common_names.h"
 #include "tasks/chosen_encoder.h"
 #include "tasks/cue/cue_image.h"
@@ -134,6 +136,8 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, Tracks tracks
     const XStr path = GetCueImagePath(options, album, info);
     const XStr image =
         MakeNumberedPath(path, numbers.Find(path, first, first.Format.BytesToMS(GetFileSize(first.Samples))));
+    if (!MountedVolumes().IsStillMounted(PathToOS(image)))
+        return Fail(FormatUnmountedError(image));
     // An image that may not be replaced keeps its name, as do those of other discs.
     const bool isFree = !FileExists(image) || replaceable.Contains(image);
     conversion.Output = isFree ? image : path;
