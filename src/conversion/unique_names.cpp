@@ -100,6 +100,11 @@ struct Song {
     {
         return HasSimilarTags(other) && !HasOtherAudio(other) && !IsJoinedUnlike(other);
     }
+    // The tags may have been corrected since.
+    bool HasSameLengthAndAudio(const Song &other) const
+    {
+        return HasSameLength(other) && HasSameAudio(other) == true;
+    }
     // These are for outputs whose length or sound was changed by an effect.
     bool IsSameSongOfAnyLength(const Song &other) const
     {
@@ -292,6 +297,7 @@ public:
         FindEarlierOutputs(&Song::IsSameSong);
         if (keepsSound) {
             FindEarlierOutputs(&Song::IsProbablySameSong);
+            FindEarlierOutputs(&Song::HasSameLengthAndAudio);
         } else {
             FindEarlierOutputs(&Song::IsSameSongOfAnyLength);
             FindEarlierOutputs(&Song::IsSameTrackOrSong);
@@ -319,8 +325,10 @@ public:
                     output.Number = last;
             }
             output.Entry->destination = MakeNumberedPath(output.Entry->destination, output.Number);
-            output.Entry->avoidsOtherSong =
-                outputs_.size() == 1 && output.Number > 1 && WritesFile(output.Entry->destination);
+            // Otherwise, an older version of this song could keep the name without a word.
+            const bool isNew = !std::ranges::count(files_, output.Number, &NumberedFile::Number);
+            output.Entry->avoidsOtherSong = isNew && WritesFile(output.Entry->destination) &&
+                                            std::ranges::count(files_, false, &NumberedFile::IsTaken) > 0;
         }
     }
 

@@ -126,6 +126,18 @@ TEST(FileNameCheck, KeepsTheNumbersOfEarlierOutputs)
     EXPECT_THAT(plan(), testing::ElementsAre("Intro (3).flac"));
 }
 
+TEST(FileNameCheck, KeepsTheNumbersOfOutputsWhoseTagsWereCorrected)
+{
+    const SettingsFolder files;
+    files.Run("mkdir out; for i in 1 2; do sox -n -r 44100 -b 16 $i.wav synth 3 pinknoise; "
+              "flac -s $i.wav --tag=TITLE=Intro --tag=ALBUM=$i; done; "
+              "cp 1.flac out/Intro.flac; cp 2.flac 'out/Intro (2).flac'; metaflac --set-tag=ALBUM=Dawn "
+              "--remove-tag=ALBUM 1.flac; metaflac --remove-tag=ALBUM --set-tag=ALBUM=Dusk 2.flac");
+    const ZKTMultiEncEntry output = Output(L"FLAC", PathFromOS(files / "out"), L"[title]");
+    EXPECT_THAT(PlanNames(files, output, {"2.flac", "1.flac"}),
+                testing::ElementsAre("Intro (2).flac", "Intro.flac"));
+}
+
 // Episodes of a broadcast often have the same tags. None may take the place of another one.
 TEST(FileNameCheck, GivesDifferentSongsWithEqualTagsDifferentFiles)
 {
