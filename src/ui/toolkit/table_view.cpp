@@ -245,6 +245,9 @@ void ZKTTableView::closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHi
     else if (hint == QAbstractItemDelegate::SubmitModelCache && editEnterToNextRow &&
              isEditable(from.row() + 1, from.column()))
         next = model()->index(from.row() + 1, from.column());
+    else if (hint == QAbstractItemDelegate::SubmitModelCache && !isEditable(from.row(), from.column()))
+        next = nextEditable(from.row(), horizontalHeader()->visualIndex(from.column()),
+                            1);   // a new field's value
     if (next.isValid())
         moveEditorTo(next);
 }

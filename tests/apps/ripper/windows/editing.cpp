@@ -131,6 +131,19 @@ TEST_F(Editing, ShowsANewFieldAlsoWhileAnotherIsAdded)
     EXPECT_TRUE(fields->viewport()->rect().contains(fields->visualRect(fields->currentIndex())));
 }
 
+TEST_F(Editing, OpensTheValueOfANewFieldAfterItsName)
+{
+    openWithDisc();
+    QTest::mouseClick(find(view, "addField"), Qt::LeftButton);
+    for (const char *text : {"Conductor", "Genson"}) {
+        QTest::keyClicks(QApplication::focusWidget(), text);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    }
+    for (const TrackInfo &track : session().disc.tracks())
+        EXPECT_EQ(track.tags.GetValue(L"Conductor"), L"Genson");
+    EXPECT_FALSE(find<ZKTTableView>(view, "fields")->isEditing());
+}
+
 TEST_F(Editing, WritesToAllTracksAfterOneTitleWasCorrected)
 {
     openWithDisc();
