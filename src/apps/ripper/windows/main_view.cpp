@@ -293,7 +293,7 @@ void CDRipperMainView::onReviewMetadata()
     });
 }
 
-void CDRipperMainView::onManualSearch(const QString &failures)
+void CDRipperMainView::onManualSearch(const std::optional<QString> &failures)
 {
     commitEdits();
     if (!session_.canLookUp() || !session_.lookup.requireInternet())
@@ -301,7 +301,8 @@ void CDRipperMainView::onManualSearch(const QString &failures)
     const CDDATrackList::Pointer disc = session_.disc.trackList();
     const auto search = std::make_shared<CDRipperMetaManualSearch>(disc->discRecord(), disc->metadata(),
                                                                    session_.settings.profile().registryKey());
-    search->showFailures(failures);
+    if (failures)
+        search->showLookupResult(*failures);
     discPanel_ = search.get();
     search->beginIn(host(), [this, disc, search = search.get()](int result) {
         if (result != 1 || disc != session_.disc.trackList())

@@ -26,7 +26,8 @@ public:
     void onBeginRip();
     void onRipAsOne();
     void onReviewMetadata();
-    void onManualSearch(const QString &failures = {});   // of the lookup before it
+    // The failures are those of the lookup that has found nothing, if the search follows one.
+    void onManualSearch(const std::optional<QString> &failures = std::nullopt);
 
     QString panelName() const override;
     QString panelHelpURL() const override { return "ripping"; }

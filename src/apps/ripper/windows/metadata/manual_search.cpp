@@ -107,12 +107,13 @@ QWidget *CDRipperMetaManualSearch::makeFooter()
     return footer;
 }
 
-void CDRipperMetaManualSearch::showFailures(const QString &lines)
+void CDRipperMetaManualSearch::showLookupResult(const QString &failures)
 {
-    if (!lines.isEmpty())
-        resultList_->setEmptyMessage("exclamation-triangle-fill",
-                                     "The titles of this disc could not be looked up:\n" + lines + "\n\n" +
-                                         SearchHint);
+    const QString result = failures.isEmpty()
+                               ? "No service knows this disc."
+                               : "The titles of this disc could not be looked up:\n" + failures;
+    resultList_->setEmptyMessage(failures.isEmpty() ? "search" : "exclamation-triangle-fill",
+                                 result + "\nPress Rip when it has its titles.\n\n" + SearchHint);
 }
 
 void CDRipperMetaManualSearch::beginIn(ZKTPanelHostBase *host, std::function<void(int result)> handler)

@@ -25,8 +25,8 @@ public:
     // called exactly once, even if the window closes. The result is 1 if a release was applied to the
     // metadata.
     void beginIn(ZKTPanelHostBase *host, std::function<void(int result)> handler);
-    void
-    showFailures(const QString &lines);   // of the lookup that found nothing; shown until the first search
+    // Says why the search was opened after a lookup; shown until the first search.
+    void showLookupResult(const QString &failures);
     const DiscMetadata &metadata() const { return metadata_; }
 
     QString panelName() const override { return "Search for Metadata"; }
