@@ -167,6 +167,12 @@ TEST_F(Interruption, NothingIsWrittenBelowAnUnmountedDiskAndItsTracksAreRecovere
             EXPECT_THAT(ripper.Errors(), HasSubstr("Could not access destination folder"));
             EXPECT_EQ(List(), "");
         }
+        if (ripsAgain) {   // without the disk
+            Ripper ripper(0, out);
+            ripper.Run();
+            EXPECT_THAT(ripper.Statuses(), ElementsAre(Error, Error, Error));
+            EXPECT_EQ(List(), "");
+        }
         ASSERT_TRUE(connect());
         if (ripsAgain) {
             Ripper ripper(0, out);

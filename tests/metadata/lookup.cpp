@@ -9,6 +9,7 @@
 #include "metadata/providers/musicbrainz.h"
 #include "metadata/suggestions.h"
 #include "metadata/web_service.h"
+#include "tags/artwork.h"
 
 using namespace std::literals;
 using testing::HasSubstr;
@@ -307,6 +308,25 @@ TEST_F(Lookups, RememberCDTextThatWasRequestedByName)
     server.AddAlbum(disc, {});   // the user prefers the titles of the disc
     EXPECT_TRUE(Lookup().WasFromCache);
     EXPECT_EQ(Field(1, L"Title"), L"TWO");
+}
+
+TEST_F(Lookups, LeaveOnlyTheUsersOwnCoverToAnotherRelease)
+{
+    const XMem own = MakePicture(50, 50), other = MakePicture(60, 60);
+    server.AddAlbum(disc, {.Cover = MakePicture(40, 40)});
+    for (const bool hasOwn : {false, true})
+        for (const XMem &cover : {other, XMem()}) {
+            metadata = {};
+            ASSERT_TRUE(Lookup({.Forced = true}).Found);
+            if (hasOwn)
+                for (NTag &tag : metadata.Tracks)
+                    ReplaceCover(tag, own);
+            TrackTags live(disc.Tracks.size());
+            live[0].Add(L"Album", L"Live");
+            clMetaData::ApplyChosenRelease(disc, live, {}, cover, {}, metadata);
+            const STInternalTag *const shown = FindCover(metadata.Tracks[0]);
+            EXPECT_TRUE((shown ? shown->Data : XMem()) == (hasOwn ? own : cover)) << hasOwn << cover.size();
+        }
 }
 
 TEST_F(Lookups, UseTheCacheTheSecondTime)
