@@ -178,10 +178,13 @@ TEST_F(Interruption, NothingIsWrittenBelowAnUnmountedDiskAndItsTracksAreRecovere
             Ripper ripper(0, out);
             ripper.Track(0).lstTrackEncoders[0].OutputName = Path("out/1 corrected.flac");
             ripper.Run();
+        } else {
+            folder.Run("cp out/1-*.tmp out/earlier.flac; touch -d yesterday out/earlier.flac");
         }
         EXPECT_EQ(RecoverInterruptedRips().Join(L"|"), ripsAgain ? XStr() : PathFromOS(out + "1.flac"));
         EXPECT_EQ(umount2((folder / "out").c_str(), MNT_DETACH), 0);
-        EXPECT_EQ(folder.Run("ls card"), ripsAgain ? "1 corrected.flac\n2.flac\n3.flac\n" : "1.flac\n");
+        EXPECT_EQ(folder.Run("ls card"),
+                  ripsAgain ? "1 corrected.flac\n2.flac\n3.flac\n" : "1.flac\nearlier.flac\n");
     }
 }
 

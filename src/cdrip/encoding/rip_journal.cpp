@@ -40,17 +40,22 @@ void DeleteUnfinished(const XStr &temporaryName)
     DeleteFile(temporaryName);   // the list lacks it if it has no extension
 }
 
-// The user may have ripped the disc again since then, and corrected the title before.
-bool WasRippedAgain(const XStr &path)
+// The user may have ripped the disc again since then, and corrected the title before. Files of earlier rips,
+// and other formats of this one, don't count.
+bool WasRippedAgain(const XStr &path, const XStrList &recovered)
 {
-    const auto isSame = [recovered = QXMediaFileInfo::readLiteInfoFromFile(path)](const XStr &other) {
-        const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(other);
-        return info.lengthMS() > 0 && info.lengthMS() == recovered.lengthMS() &&
-               info.IDTags.GetValue(L"Track") == recovered.IDTags.GetValue(L"Track") &&
-               info.IDTags.GetValue(L"Album") == recovered.IDTags.GetValue(L"Album");
+    const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(path);
+    if (info.lengthMS() <= 0 || info.IDTags.GetValue(L"Track").IsEmpty())
+        return false;
+    const auto isSameTrack = [&](const QXMediaFileInfo &other) {
+        return info.lengthMS() == other.lengthMS() &&
+               info.IDTags.GetValue(L"Track") == other.IDTags.GetValue(L"Track") &&
+               info.IDTags.GetValue(L"Album") == other.IDTags.GetValue(L"Album");
     };
+    const uint64_t time = GetFileModificationTime(path);
     for (XFindFile entry(L"*" + GetFileExtension(path), GetParentFolder(path)); entry.FindNext();)
-        if (entry != path && !entry.IsDirectory() && isSame(entry))
+        if (entry != path && !entry.IsDirectory() && entry.GetModifiedTime() >= time &&
+            !recovered.Find(entry) && isSameTrack(QXMediaFileInfo::readLiteInfoFromFile(entry)))
             return true;
     return false;
 }
@@ -86,7 +91,7 @@ bool Recover(const XListElementValue &entry, XStrList &recovered)
                      GetLastErrorText());
         return false;
     }
-    if (WasRippedAgain(output.OutputName)) {
+    if (WasRippedAgain(output.OutputName, recovered)) {
         output.TemporaryName = output.OutputName;
         DiscardOutput(output);
     } else {
