@@ -8,9 +8,11 @@
 #include "core/files/sync.h"
 #include "core/settings/global_options.h"
 #include "core/threads/waits.h"
+#include "engine/module_lookup.h"
 #include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
 #include "engine/worker_status.h"
+#include "net/media_file.h"
 
 #include <algorithm>
 #include <system_error>
@@ -246,6 +248,16 @@ void ConversionRun::RunAllPasses()
     FinishBatches(first.Batch);
 }
 
+bool ConversionRun::HasDeletedSource(const QXConversionEntry &entry) const
+{
+    const XStr &source = entry.convertFrom.urlForConversion();
+    return std::ranges::any_of(spec_.encoders[entry.encoder].dspEffects,
+                               [](const ChainEffect &effect) {
+                                   return GetEffectProperty(effect, Property::DeletesSource).has_value();
+                               }) &&
+           !XMediaFile::IsURL(source) && !FileExists(source) && volumes_.IsStillMounted(PathToOS(source));
+}
+
 // Workers don't sync outputs that replace no file. Without this, those files could be empty after a power
 // failure.
 void ConversionRun::SyncOutputs()
@@ -263,9 +275,8 @@ void ConversionRun::SyncOutputs()
             XStr error = L"Error writing to file '" + path + L"' : " + GetLastErrorText();
             if (isMissing && volumes_.IsStillMounted(PathToOS(path)))
                 continue;   // an effect has moved it
-            const XStr &source = entry.convertFrom.urlForConversion();
-            if (!FileExists(source) && volumes_.IsStillMounted(PathToOS(source)))
-                continue;   // an effect has deleted it after it had synced the output
+            if (HasDeletedSource(entry))
+                continue;   // only after the output had been synced
             if (isMissing)
                 error = FormatUnmountedError(path);
             Log log = {entry.convertFrom, path, spec_.encoders[entry.encoder].encoder,

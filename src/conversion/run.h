@@ -74,6 +74,7 @@ private:
     void WriteDebugLine(const XStr &line);
     void RunScheduler();
     void RunAllPasses();
+    bool HasDeletedSource(const QXConversionEntry &entry) const;   // by an effect
     void RunPass(Pass &pass);
     void ReportUnmeasuredFiles(const std::vector<QXConversionEntry> &entries);
     void RunSlot(Pass &pass, size_t slot);

@@ -474,24 +474,26 @@ TEST_F(Conversion, WritesNothingToAnUnmountedFolder)
 
 TEST_F(Conversion, DeletesItsUnfinishedFileWhenTheDiskIsBack)
 {
-    files.Run("mkdir card out && rm in/* && sox -n -r 44100 -b 16 -c 2 in/song.wav synth 90 pinknoise");
+    files.Run("mkdir card out && rm in/*.flac in/*.aif in/*.wv && touch hold");
     const auto connect = [&] {
         return mount((files / "card").c_str(), (files / "out").c_str(), nullptr, MS_BIND, nullptr) == 0;
     };
     if (!connect())
         GTEST_SKIP() << "Only the administrator can mount a disk.";
-    QXConversionSpec spec = SpecForAllFiles(L"mp3 (Lame)");
-    spec.entries[0].urlTo = PathOf("out/song.mp3");
+    QXConversionSpec spec = SpecForAllFiles(L"Wave", {{L"Hold", L""}});
+    spec.entries[0].urlTo = PathOf("out/song.wav");
+    files.Run("mv hold in/hold");
     ConversionRun run(spec);
-    EXPECT_TRUE(Eventually([&] { return GetFileSize(PathOf("card/song.mp3.tmp.mp3")) > 0; }));
+    EXPECT_TRUE(Eventually([&] { return GetFileSize(PathOf("card/song.wav.tmp.wav")) > 0; }));
     umount2((files / "out").c_str(), MNT_DETACH);
+    files.Run("rm in/hold");
     EXPECT_FALSE(run.Wait());
-    EXPECT_EQ(files.Run("ls card"), "song.mp3.tmp.mp3\n");
+    EXPECT_EQ(files.Run("ls card"), "song.wav.tmp.wav\n");
 
     ASSERT_TRUE(connect());
     EXPECT_TRUE(ConversionRun(spec).Wait());
     umount2((files / "out").c_str(), MNT_DETACH);
-    EXPECT_EQ(files.Run("ls card"), "song.mp3\n");
+    EXPECT_EQ(files.Run("ls card"), "song.wav\n");
 }
 
 // With "-batchid=auto", a worker treats its only file as a batch.

@@ -7,6 +7,7 @@
 #include "engine/bases/encoder.h"
 #include "formats/concatenate/decoder.h"
 #include "formats/wave/encoder.h"
+#include "support/eventually.h"
 #include "tags/tag.h"
 
 #include <csignal>
@@ -50,6 +51,24 @@ public:
     bool PassAudioBlock(STQxAudioBlock &) override { return raise(SIGKILL) == 0; }
 };
 
+// Waits in the middle of a conversion while there is a file "hold" beside the source.
+class Hold : public clDSP
+{
+public:
+    bool BeginConversion(STQxEncoderFluid &conversion, const XStr &) override
+    {
+        file_ = GetParentFolder(conversion.Source) + L"hold";
+        return true;
+    }
+    bool PassAudioBlock(STQxAudioBlock &) override
+    {
+        return Eventually([this] { return !FileExists(file_); });
+    }
+
+private:
+    XStr file_;
+};
+
 class LossyWave : public clEncoder_Wave
 {
     const EncoderDescription &Describe() const override
@@ -71,6 +90,7 @@ const ModuleTables &BuiltInModules()
                                                             Effect<ListBatch>(L"List Batch"),
                                                             Effect<Spoil>(L"Spoil"),
                                                             Effect<Crash>(L"Crash"),
+                                                            Effect<Hold>(L"Hold"),
                                                         });
         return modules;
     }();
