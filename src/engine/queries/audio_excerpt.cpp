@@ -188,7 +188,7 @@ std::optional<bool> AudioExcerpt::IsSameAudio(const AudioExcerpt &other, int64_t
 bool AudioExcerpt::HasSimilarLevels(const AudioExcerpt &other) const
 {
     constexpr double minCorrelation = 0.7;   // copies reach more, and other songs rarely
-    constexpr size_t minCount = 40;
+    constexpr size_t minCount = 100;         // fewer can be similar by chance
     const std::vector<double> all = MeasureLevels(samples_), allOthers = MeasureLevels(other.samples_);
     const size_t count = std::min(all.size(), allOthers.size());
     if (count < minCount)

@@ -241,6 +241,7 @@ TEST_F(Editing, ShowsTheManualSearchUntilAnUnknownDiscIsRemoved)
     drives.Insert(0, disc);
     openWindow();
     ASSERT_TRUE(waitUntil([this] { return window->currentPanel().get() != view; }));
+    checkLooks(window, "manual-search-unknown");
     drives.Remove(0);
     EXPECT_TRUE(waitUntil([this] { return window->currentPanel().get() == view; }));
 }

@@ -113,7 +113,7 @@ void CDRipperMetaManualSearch::showLookupResult(const QString &failures)
                                ? "No service knows this disc."
                                : "The titles of this disc could not be looked up:\n" + failures;
     resultList_->setEmptyMessage(failures.isEmpty() ? "search" : "exclamation-triangle-fill",
-                                 result + "\nPress Rip when it has its titles.\n\n" + SearchHint);
+                                 result + "\n\n" + SearchHint + ".\nPress Rip when the disc has its titles.");
 }
 
 void CDRipperMetaManualSearch::beginIn(ZKTPanelHostBase *host, std::function<void(int result)> handler)
