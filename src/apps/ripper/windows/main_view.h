@@ -32,7 +32,7 @@ public:
     QString panelName() const override;
     QString panelHelpURL() const override { return "ripping"; }
     QString panelSizeClass() const override { return "CD Ripper"; }
-    QSize panelMinSize() const override { return {940, 520}; }
+    QSize panelMinSize() const override { return {1000, 520}; }
     QSize panelPreferredSize() const override { return {1280, 730}; }
     bool panelIsRoot() const override { return true; }
     bool panelIsWorking() const override { return session_.isLocked(); }

@@ -26,12 +26,14 @@ TEST(MetadataBoxes, HaveRoomForTheirTextAtEveryWidth)
         return QRect(widget->mapTo(boxes, QPoint()), widget->size());
     };
     const auto setWidth = [&](int width) { boxes->resize(width, boxes->heightForWidth(width)); };
+    const auto expectRoomIn = [&](const char *name, const QString &text) {
+        const auto *const box = find<QLineEdit>(boxes, name);
+        const int padding = qobject_cast<QComboBox *>(box->parent()) ? 0 : scaled(2 * Metrics::gap);
+        EXPECT_GE(box->width() - padding, box->fontMetrics().horizontalAdvance(text)) << name;
+    };
     const auto expectRoomFor = [&](const QString &text) {
-        for (const char *name : {"Album Artist", "Composer", "Genre", "Comment", "Work", "Movement Name"}) {
-            const auto *const box = find<QLineEdit>(boxes, name);
-            const int padding = qobject_cast<QComboBox *>(box->parent()) ? 0 : scaled(2 * Metrics::gap);
-            EXPECT_GE(box->width() - padding, box->fontMetrics().horizontalAdvance(text)) << name;
-        }
+        for (const char *name : {"Album Artist", "Composer", "Genre", "Comment", "Work", "Movement Name"})
+            expectRoomIn(name, text);
     };
 
     // These widths are for the font size 13.
@@ -39,18 +41,19 @@ TEST(MetadataBoxes, HaveRoomForTheirTextAtEveryWidth)
     const auto isCommentBesideArtist = [&] {
         return place(find(boxes, "Comment")).top() == place(find(boxes, "Album Artist")).top();
     };
-    setWidth(563 * fontSize / 13);   // in the smallest window
+    setWidth(623 * fontSize / 13);   // in the smallest window
     EXPECT_TRUE(isCommentBesideArtist());
     setWidth(400 * fontSize / 13);   // as in a window of 1280 pixels with the font size 23
     EXPECT_GT(place(find(boxes, "Comment")).top(), place(cover).bottom());
     expectRoomFor("Lantern Ferries");
-    setWidth(563 * fontSize / 13);
+    setWidth(623 * fontSize / 13);
     EXPECT_TRUE(isCommentBesideArtist());
 
     for (int width = boxes->minimumSizeHint().width(); width < 70 * fontSize && !HasFailure(); ++width) {
         SCOPED_TRACE(width);
         setWidth(width);
         expectRoomFor("Tide Tables");
+        expectRoomIn("Year", "1997-05-21");
         QRegion covered;
         for (const QWidget *parent : {static_cast<QWidget *>(boxes), classical})
             for (const QWidget *child :

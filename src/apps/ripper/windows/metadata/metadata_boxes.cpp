@@ -29,26 +29,26 @@ MetadataBoxes::MetadataBoxes(ShownDisc &disc, MetadataFields &fields, QWidget *c
     grid->add(cover, {0, 0, 1, 5}, {0, 0, 2, 4}, Qt::AlignLeft | Qt::AlignTop);
     QFont albumFont = boldFont();
     albumFont.setPointSizeF(albumFont.pointSizeF() * 1.1);
-    addBox(*grid, "Al&bum", L"Album", {0, 2}, {0, 4, 3, 2})->setFont(albumFont);
-    addBox(*grid, "&Artist", L"Artist", {1, 2}, {1, 4, 3, 2});
-    addBox(*grid, "Album Art&ist", L"Album Artist", {2, 2}, {2, 4, 3, 2});
-    addBox(*grid, "&Composer", L"Composer", {3, 2}, {3, 4, 3, 2});
+    addBox(*grid, "Al&bum", L"Album", {0, 2}, {0, 4, 1, 2})->setFont(albumFont);
+    addBox(*grid, "&Artist", L"Artist", {1, 2}, {1, 4, 1, 2});
+    addBox(*grid, "Album Art&ist", L"Album Artist", {2, 2}, {2, 4, 1, 2});
+    addBox(*grid, "&Composer", L"Composer", {3, 2}, {3, 4, 1, 2});
     addBox(*grid, "&Genre", L"Genre", {0, 4, 3}, {4, 1, 2});
-    addBox(*grid, "&Year", L"Year", {1, 4}, {4, 4});
-    addBox(*grid, "&Disc", L"Disc", {1, 6}, {4, 6});
-    addBox(*grid, "Co&mment", L"Comment", {2, 4, 3}, {5, 1, 2});
+    addBox(*grid, "&Year", L"Year", {1, 4}, {5, 1});
+    addBox(*grid, "&Disc", L"Disc", {1, 6}, {5, 3});
+    addBox(*grid, "Co&mment", L"Comment", {2, 4, 3}, {4, 4});
     compilation_ = new QCheckBox("Compi&lation");
     compilation_->setObjectName("compilation");
-    grid->add(compilation_, {3, 4, 3}, {5, 4, 3});
-    grid->add(classical_ = makeClassicalBoxes(), {4, 1, 6}, {6, 0, 7});
+    grid->add(compilation_, {3, 4, 3}, {5, 4});
+    grid->add(classical_ = makeClassicalBoxes(), {4, 1, 6}, {6, 0, 5});
 
     const int coverGap = scaled(Metrics::groupGap - Metrics::gap);   // in addition to that of the grid
     grid->wide.setColumnMinimumWidth(0, cover->sizeHint().width() + coverGap);
     grid->wide.setColumnStretch(2, 21);
     grid->wide.setColumnStretch(4, 5);   // the year may be a whole date
     grid->wide.setColumnStretch(6, 3);
-    for (const int column : {1, 2, 4, 6})
-        grid->narrow.setColumnStretch(column, 1);
+    grid->narrow.setColumnStretch(1, 1);
+    grid->narrow.setColumnStretch(4, 3);
 
     connect(compilation_, &QCheckBox::clicked, &fields, &MetadataFields::setCompilation);
     connect(&fields, &MetadataFields::refreshed, this, &MetadataBoxes::refresh);
@@ -82,9 +82,9 @@ QWidget *MetadataBoxes::addBox(AdaptiveGrid &grid, const QString &text, const XS
     QComboBox *const choices = field == L"Genre" ? newGenreBox() : nullptr;
     QLineEdit *const edit = choices ? choices->lineEdit() : new QLineEdit;
     QWidget *const control = choices ? static_cast<QWidget *>(choices) : edit;
-    const bool isNumber =
-        field == L"Year" || field == L"Disc" || field == L"Movement Number" || field == L"Movement Count";
-    // The wide grid is used only if each text has room for some 13 letters, beside the margins and the arrow.
+    const bool isNumber = field == L"Disc" || field == L"Movement Number" || field == L"Movement Count";
+    // The wide grid is used only if each text, such as a whole date, has room for some 13 letters, beside the
+    // margins and the arrow.
     const int textWidth = 6 * fontInfo().pixelSize() + scaled(choices ? 42 : 16);
     control->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
     control->setMinimumWidth(isNumber ? scaled(NumberWidth) : textWidth);
