@@ -5,6 +5,7 @@
 #include "ui/toolkit/theme.h"
 
 #include <QAbstractSpinBox>
+#include <QApplication>
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QResizeEvent>
@@ -35,12 +36,27 @@ class Hairline : public QWidget
 // Never gets narrower than its content, since it can't scroll horizontally.
 class VerticalScrollArea : public QScrollArea
 {
+public:
+    VerticalScrollArea()
+    {
+        // Qt shows the focused control only if Tab has moved the focus within the area.
+        connect(qApp, &QApplication::focusChanged, &focusReceiver_,
+                [this](const QWidget *before, QWidget *now) {
+                    const bool isKeyboard = before && QGuiApplication::mouseButtons() == Qt::NoButton;
+                    if (isKeyboard && isAncestorOf(now) && !now->isAncestorOf(before))
+                        ensureWidgetVisible(now);
+                });
+    }
+
 protected:
     QSize minimumSizeHint() const override
     {
         const int width = widget() ? widget()->minimumSizeHint().width() : 0;
         return {width + verticalScrollBar()->sizeHint().width(), QScrollArea::minimumSizeHint().height()};
     }
+
+private:
+    QObject focusReceiver_;   // destroyed before the content, whose end can move the focus
 };
 
 class FittingScrollArea : public VerticalScrollArea

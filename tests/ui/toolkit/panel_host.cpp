@@ -18,6 +18,7 @@
 #include <QProgressBar>
 #include <QRadioButton>
 #include <QScreen>
+#include <QScrollArea>
 #include <QSpinBox>
 #include <QToolButton>
 #include <QWheelEvent>
@@ -245,6 +246,27 @@ TEST_F(PanelHost, GrowsToFitWrappedText)
     EXPECT_TRUE(waitUntil([&] {
         return message->width() < wide && message->height() >= message->heightForWidth(message->width());
     }));
+}
+
+TEST(ScrollArea, ShowsAControlWhoseLetterIsPressed)
+{
+    QWidget window;
+    QVBoxLayout *const column = columnLayout(&window);
+    auto *const first = new QLineEdit, *const last = new QLineEdit;
+    auto *const content = new QWidget;
+    QVBoxLayout *const inner = columnLayout(content);
+    inner->addSpacing(1000);
+    inner->addWidget(buddyLabel("&Disc", last));
+    inner->addWidget(last);
+    column->addWidget(first);
+    column->addWidget(scrollArea(content));
+    window.resize(200, 200);
+    window.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window, 60'000));
+    ASSERT_TRUE(last->visibleRegion().isEmpty());
+    QTest::keyClick(first, Qt::Key_D, Qt::AltModifier);
+    EXPECT_TRUE(last->hasFocus());
+    EXPECT_EQ(last->visibleRegion().boundingRect(), last->rect());
 }
 
 TEST(Toolbar, HidesButtonTextsIfTooNarrow)

@@ -102,7 +102,7 @@ QWidget *CDRipperMainView::makeDiscPane()
     column->addWidget(scrollArea(boxes_, ScrollAreaHeight::FullContent));
     column->addWidget(hairline());
     column->addWidget(tracks_ = new TrackListView(session_), 1);
-    tracks_->setMinimumHeight(scaled(98));   // the column titles and two rows
+    column->addStrut(scaled(404));   // the minimum width, except where the screen is too small
     return pane;
 }
 

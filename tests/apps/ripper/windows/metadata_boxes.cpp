@@ -48,6 +48,8 @@ TEST(MetadataBoxes, HaveRoomForTheirTextAtEveryWidth)
     expectRoomFor("Lantern Ferries");
     setWidth(623 * fontSize / 13);
     EXPECT_TRUE(isCommentBesideArtist());
+    // As in a window of 1280 pixels with the font size 27. What does not fit there can't be reached.
+    EXPECT_LE(boxes->minimumSizeHint().width(), 274 * fontSize / 13);
 
     for (int width = boxes->minimumSizeHint().width(); width < 70 * fontSize && !HasFailure(); ++width) {
         SCOPED_TRACE(width);

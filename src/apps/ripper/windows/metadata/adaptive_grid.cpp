@@ -7,36 +7,46 @@
 AdaptiveGrid::AdaptiveGrid(QWidget *parent) : QLayout(parent)
 {
     setContentsMargins({});
-    for (QGridLayout *const grid : {&wide, &narrow}) {
+    for (QGridLayout *const grid : grids) {
         grid->setContentsMargins({});
         grid->setSpacing(scaled(Metrics::gap));
     }
 }
 
-void AdaptiveGrid::add(QWidget *widget, const Cell &inWide, const Cell &inNarrow, Qt::Alignment alignment)
+void AdaptiveGrid::add(QWidget *widget, const Cell &inWide, const Cell &inMedium, const Cell &inNarrow,
+                       Qt::Alignment alignment)
 {
     addChildWidget(widget);
-    for (const auto &[grid, cell] : {std::pair{&wide, inWide}, {&narrow, inNarrow}})
+    for (const auto &[grid, cell] : {std::pair{&wide, inWide}, {&medium, inMedium}, {&narrow, inNarrow}})
         grid->addItem(new QWidgetItem(widget), cell.row, cell.column, cell.rowSpan, cell.columnSpan,
                       alignment);
 }
 
 QLayoutItem *AdaptiveGrid::takeAt(int index)
 {
+    delete medium.takeAt(index);
     delete narrow.takeAt(index);
     return wide.takeAt(index);
 }
 
 void AdaptiveGrid::invalidate()
 {
-    wide.invalidate();
-    narrow.invalidate();
+    for (QGridLayout *const grid : grids)
+        grid->invalidate();
     QLayout::invalidate();
+}
+
+QGridLayout &AdaptiveGrid::gridFor(int width) const
+{
+    for (QGridLayout *const grid : grids)
+        if (width >= grid->minimumSize().width())
+            return *grid;
+    return *grids[2];
 }
 
 int AdaptiveGrid::heightForWidth(int width) const
 {
-    const QGridLayout &grid = isWide(width) ? wide : narrow;
+    const QGridLayout &grid = gridFor(width);
     return grid.hasHeightForWidth() ? grid.heightForWidth(width) : grid.sizeHint().height();
 }
 
@@ -52,7 +62,7 @@ QSize AdaptiveGrid::minimumSize() const
 void AdaptiveGrid::setGeometry(const QRect &area)
 {
     QLayout::setGeometry(area);
-    QGridLayout &grid = isWide(area.width()) ? wide : narrow;
+    QGridLayout &grid = gridFor(area.width());
     grid.invalidate();   // otherwise it does nothing if it had this area before the other grid was used
     grid.setGeometry(area);
 }

@@ -2,8 +2,7 @@
 
 #include <QGridLayout>
 
-// Arranges its widgets in one of two grids: in the wide one if its minimum width fits, and otherwise in the
-// narrow one.
+// Arranges its widgets in one of three grids: in the first one whose minimum width fits.
 class AdaptiveGrid : public QLayout
 {
 public:
@@ -12,10 +11,11 @@ public:
     };
 
     explicit AdaptiveGrid(QWidget *parent);
-    void add(QWidget *widget, const Cell &inWide, const Cell &inNarrow, Qt::Alignment alignment = {});
+    void add(QWidget *widget, const Cell &inWide, const Cell &inMedium, const Cell &inNarrow,
+             Qt::Alignment alignment = {});
 
-    QGridLayout wide;
-    QGridLayout narrow;
+    QGridLayout wide, medium, narrow;
+    QGridLayout *const grids[3] = {&wide, &medium, &narrow};
 
     int count() const override { return wide.count(); }
     QLayoutItem *itemAt(int index) const override { return wide.itemAt(index); }
@@ -29,5 +29,5 @@ public:
 
 private:
     void addItem(QLayoutItem *item) override { delete item; }   // nothing calls it: see add
-    bool isWide(int width) const { return width >= wide.minimumSize().width(); }
+    QGridLayout &gridFor(int width) const;
 };

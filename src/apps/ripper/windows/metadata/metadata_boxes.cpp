@@ -26,29 +26,31 @@ MetadataBoxes::MetadataBoxes(ShownDisc &disc, MetadataFields &fields, QWidget *c
     : disc_(disc), fields_(fields)
 {
     auto *const grid = new AdaptiveGrid(this);
-    grid->add(cover, {0, 0, 1, 5}, {0, 0, 2, 4}, Qt::AlignLeft | Qt::AlignTop);
+    grid->add(cover, {0, 0, 1, 5}, {0, 0, 2, 4}, {9, 0, 4}, Qt::AlignLeft | Qt::AlignTop);
     QFont albumFont = boldFont();
     albumFont.setPointSizeF(albumFont.pointSizeF() * 1.1);
-    addBox(*grid, "Al&bum", L"Album", {0, 2}, {0, 4, 1, 2})->setFont(albumFont);
-    addBox(*grid, "&Artist", L"Artist", {1, 2}, {1, 4, 1, 2});
-    addBox(*grid, "Album Art&ist", L"Album Artist", {2, 2}, {2, 4, 1, 2});
-    addBox(*grid, "&Composer", L"Composer", {3, 2}, {3, 4, 1, 2});
-    addBox(*grid, "&Genre", L"Genre", {0, 4, 3}, {4, 1, 2});
-    addBox(*grid, "&Year", L"Year", {1, 4}, {5, 1});
-    addBox(*grid, "&Disc", L"Disc", {1, 6}, {5, 3});
-    addBox(*grid, "Co&mment", L"Comment", {2, 4, 3}, {4, 4});
+    addBox(*grid, "Al&bum", L"Album", {0, 2}, {0, 4, 1, 2}, {0, 1, 3})->setFont(albumFont);
+    addBox(*grid, "&Artist", L"Artist", {1, 2}, {1, 4, 1, 2}, {1, 1, 3});
+    addBox(*grid, "Album Art&ist", L"Album Artist", {2, 2}, {2, 4, 1, 2}, {2, 1, 3});
+    addBox(*grid, "&Composer", L"Composer", {3, 2}, {3, 4, 1, 2}, {3, 1, 3});
+    addBox(*grid, "&Genre", L"Genre", {0, 4, 3}, {4, 1, 2}, {4, 1, 3});
+    addBox(*grid, "&Year", L"Year", {1, 4}, {5, 1}, {5, 1});
+    addBox(*grid, "&Disc", L"Disc", {1, 6}, {5, 3}, {5, 3});
+    addBox(*grid, "Co&mment", L"Comment", {2, 4, 3}, {4, 4}, {6, 1, 3});
     compilation_ = new QCheckBox("Compi&lation");
     compilation_->setObjectName("compilation");
-    grid->add(compilation_, {3, 4, 3}, {5, 4});
-    grid->add(classical_ = makeClassicalBoxes(), {4, 1, 6}, {6, 0, 5});
+    grid->add(compilation_, {3, 4, 3}, {5, 4}, {7, 1, 3});
+    grid->add(classical_ = makeClassicalBoxes(), {4, 1, 6}, {6, 0, 5}, {8, 0, 4});
 
     const int coverGap = scaled(Metrics::groupGap - Metrics::gap);   // in addition to that of the grid
     grid->wide.setColumnMinimumWidth(0, cover->sizeHint().width() + coverGap);
     grid->wide.setColumnStretch(2, 21);
     grid->wide.setColumnStretch(4, 5);   // the year may be a whole date
     grid->wide.setColumnStretch(6, 3);
-    grid->narrow.setColumnStretch(1, 1);
-    grid->narrow.setColumnStretch(4, 3);
+    grid->medium.setColumnStretch(1, 1);
+    grid->medium.setColumnStretch(4, 3);
+    for (const int column : {1, 3})
+        grid->narrow.setColumnStretch(column, 1);
 
     connect(compilation_, &QCheckBox::clicked, &fields, &MetadataFields::setCompilation);
     connect(&fields, &MetadataFields::refreshed, this, &MetadataBoxes::refresh);
@@ -62,28 +64,29 @@ QWidget *MetadataBoxes::makeClassicalBoxes()
     auto *const strip = new QWidget(this);
     strip->setObjectName("classical");
     auto *const grid = new AdaptiveGrid(strip);
-    addBox(*grid, "&Work", L"Work", {0, 1}, {0, 1, 7});
-    addBox(*grid, "Movement", L"Movement Name", {0, 3}, {1, 1, 3});
-    addBox(*grid, "No.", L"Movement Number", {0, 5}, {1, 5});
-    addBox(*grid, "of", L"Movement Count", {0, 7}, {1, 7});
-    for (QGridLayout *const each : {&grid->wide, &grid->narrow}) {
+    addBox(*grid, "&Work", L"Work", {0, 1}, {0, 1, 7}, {0, 1, 3});
+    addBox(*grid, "Movement", L"Movement Name", {0, 3}, {1, 1, 3}, {1, 1, 3});
+    addBox(*grid, "No.", L"Movement Number", {0, 5}, {1, 5}, {2, 1});
+    addBox(*grid, "of", L"Movement Count", {0, 7}, {1, 7}, {2, 3});
+    for (QGridLayout *const each : grid->grids) {
         each->setColumnMinimumWidth(0, boxes_[2].label->sizeHint().width());
         each->setColumnStretch(1, 1);
         each->setColumnStretch(3, 1);
-        each->setColumnMinimumWidth(5, scaled(NumberWidth));
-        each->setColumnMinimumWidth(7, scaled(NumberWidth));
     }
+    for (QGridLayout *const each : {&grid->wide, &grid->medium})
+        for (const int column : {5, 7})
+            each->setColumnMinimumWidth(column, scaled(NumberWidth));
     return strip;
 }
 
 QWidget *MetadataBoxes::addBox(AdaptiveGrid &grid, const QString &text, const XStr &field,
-                               const Place &inWide, const Place &inNarrow)
+                               const Place &inWide, const Place &inMedium, const Place &inNarrow)
 {
     QComboBox *const choices = field == L"Genre" ? newGenreBox() : nullptr;
     QLineEdit *const edit = choices ? choices->lineEdit() : new QLineEdit;
     QWidget *const control = choices ? static_cast<QWidget *>(choices) : edit;
     const bool isNumber = field == L"Disc" || field == L"Movement Number" || field == L"Movement Count";
-    // The wide grid is used only if each text, such as a whole date, has room for some 13 letters, beside the
+    // A grid is used only if each text, such as a whole date, has room for some 13 letters, beside the
     // margins and the arrow.
     const int textWidth = 6 * fontInfo().pixelSize() + scaled(choices ? 42 : 16);
     control->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
@@ -95,9 +98,11 @@ QWidget *MetadataBoxes::addBox(AdaptiveGrid &grid, const QString &text, const XS
     const auto labelCell = [](const Place &place) {
         return AdaptiveGrid::Cell{place.row, place.column - place.labelSpan, place.labelSpan};
     };
-    grid.add(label, labelCell(inWide), labelCell(inNarrow), Qt::AlignRight);
-    grid.add(control, {inWide.row, inWide.column, inWide.span},
-             {inNarrow.row, inNarrow.column, inNarrow.span});
+    const auto boxCell = [](const Place &place) {
+        return AdaptiveGrid::Cell{place.row, place.column, place.span};
+    };
+    grid.add(label, labelCell(inWide), labelCell(inMedium), labelCell(inNarrow), Qt::AlignRight);
+    grid.add(control, boxCell(inWide), boxCell(inMedium), boxCell(inNarrow));
 
     const size_t index = boxes_.size();
     boxes_.push_back({field, edit, label});

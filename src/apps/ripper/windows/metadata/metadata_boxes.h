@@ -11,7 +11,7 @@ class QLineEdit;
 
 // The cover, and text boxes for the common fields of the selected tracks. If the genre is classical music or
 // opera, further boxes appear. Where the width would leave room for only a few letters, as with a large font,
-// some of the boxes are below the cover.
+// some of the boxes are below the cover; with a larger one on a small screen, the cover is below all boxes.
 class MetadataBoxes : public QWidget
 {
     Q_OBJECT
@@ -38,7 +38,7 @@ private:
     };
 
     QWidget *addBox(AdaptiveGrid &grid, const QString &label, const XStr &field, const Place &inWide,
-                    const Place &inNarrow);
+                    const Place &inMedium, const Place &inNarrow);
     QWidget *makeClassicalBoxes();
     void commit(Box &box);
     void refresh();

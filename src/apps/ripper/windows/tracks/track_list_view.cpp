@@ -77,6 +77,12 @@ TrackListView::TrackListView(RipperSession &session)
     refresh();
 }
 
+// The column titles and two rows. On a very small screen, the layout may still give less.
+QSize TrackListView::minimumSizeHint() const
+{
+    return {ZKTTableView::minimumSizeHint().width(), scaled(98)};
+}
+
 void TrackListView::refresh()
 {
     model_->setEditable(!session_.isLocked());

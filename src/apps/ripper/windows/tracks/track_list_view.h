@@ -13,6 +13,7 @@ class TrackListView : public ZKTTableView
 
 public:
     explicit TrackListView(RipperSession &session);
+    QSize minimumSizeHint() const override;
 
 public Q_SLOTS:
     // Copy and paste the metadata of the checked tracks as text. The Edit menu calls these slots by name.
