@@ -224,7 +224,7 @@ bool WereFilesKept(const RipContext &rip, size_t encoderIndex)
 {
     bool wereKept = false;
     ForEachOutput(rip, encoderIndex, [&](const STCDTrack &, const STTrackEncoder &output) {
-        wereKept = wereKept || (output.IsComplete && (output.HasFile || output.IsCueImage()));
+        wereKept = wereKept || output.WasWritten();
     });
     return wereKept;
 }

@@ -45,7 +45,7 @@ void ShownDisc::setTrackList(CDDATrackList::Pointer trackList)
     saveMeta();
     Q_EMIT trackListAboutToChange();
     trackList_ = std::move(trackList);
-    wasEdited_ = false;
+    wasEdited_ = isNewerThanFiles_ = false;
     tracks_.clear();
     selected_.clear();
     if (trackList_) {
@@ -136,11 +136,24 @@ int ShownDisc::trackNumberOffset() const
     return trackList_ ? trackList_->trackNumberOffset : 0;
 }
 
+static bool hasRippedFiles(const CDDATrackList &disc)
+{
+    return std::ranges::any_of(disc.trackRecords(), [](const STCDTrack *track) {
+        return std::ranges::any_of(track->lstTrackEncoders, &STTrackEncoder::WasWritten);
+    });
+}
+
+void ShownDisc::onUserEdited()
+{
+    hasUnsavedMetadata_ = wasEdited_ = true;
+    isNewerThanFiles_ = hasRippedFiles(*trackList_);
+}
+
 void ShownDisc::setTrackNumberOffset(int offset)
 {
     if (!trackList_ || std::exchange(trackList_->trackNumberOffset, offset) == offset)
         return;
-    hasUnsavedMetadata_ = wasEdited_ = true;
+    onUserEdited();
     updateFixedMetaValues();
 }
 
@@ -165,7 +178,7 @@ void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
         ++index;
     }
     trackList_->onMetaUserEdited();
-    hasUnsavedMetadata_ = wasEdited_ = true;
+    onUserEdited();
     reloadTags();
 }
 
@@ -183,7 +196,7 @@ void ShownDisc::setPictures(const ArtworkList &pictures)
         record->MetaData.Edit([&](NTag &tag) { setArtworks(tag, pictures); });
     trackList_->lacksCover = false;   // even if the user has removed them
     trackList_->coverFailure.Clear();
-    hasUnsavedMetadata_ = wasEdited_ = true;
+    onUserEdited();
     Q_EMIT metaChanged();
 }
 
@@ -191,6 +204,7 @@ void ShownDisc::replaceMetadata(DiscMetadata metadata, bool needsSaving)
 {
     trackList_->setMetadata(std::move(metadata));
     hasUnsavedMetadata_ |= needsSaving;
+    isNewerThanFiles_ = hasRippedFiles(*trackList_);
     updateFixedMetaValues();
     Q_EMIT metaReplaced();
 }
@@ -212,7 +226,7 @@ void ShownDisc::setEditedMetadata(DiscMetadata metadata)
     trackList_->setMetadata(std::move(metadata));
     trackList_->restoreCodes();   // they may have been read during the review or the search
     trackList_->onMetaUserEdited();
-    hasUnsavedMetadata_ = wasEdited_ = true;
+    onUserEdited();
     stampCustomTags();
     Q_EMIT metaReplaced();
 }
@@ -223,7 +237,7 @@ void ShownDisc::clearMeta()
         return;
     trackList_->clearMeta();
     trackList_->restoreCodes();
-    hasUnsavedMetadata_ = wasEdited_ = true;
+    onUserEdited();
     stampCustomTags();
     Q_EMIT metaReplaced();
 }

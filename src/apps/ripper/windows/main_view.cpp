@@ -21,6 +21,7 @@
 #include "ui/naming/file_name_check.h"
 #include "ui/panels/stored_log.h"
 #include "ui/toolkit/controls.h"
+#include "ui/toolkit/icons.h"
 #include "ui/toolkit/menu_items.h"
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/theme.h"
@@ -102,8 +103,35 @@ QWidget *CDRipperMainView::makeDiscPane()
     column->addWidget(scrollArea(boxes_, ScrollAreaHeight::FullContent));
     column->addWidget(hairline());
     column->addWidget(tracks_ = new TrackListView(session_), 1);
+    column->addWidget(makeOldTagsNote());
     column->addStrut(scaled(404));   // the minimum width, except where the screen is too small
     return pane;
+}
+
+// Without it, the user would think that corrections reach the files that were ripped before. It is below the
+// track list, whose rows would otherwise move while the user clicks on the next title.
+QWidget *CDRipperMainView::makeOldTagsNote()
+{
+    auto *const note = new QWidget;
+    QVBoxLayout *const column = columnLayout(note, 0, 0);
+    column->addWidget(hairline());
+    QHBoxLayout *const row = rowLayout(nullptr, 0, Metrics::iconGap);
+    row->setContentsMargins(QMargins(2, 1, 2, 1) * scaled(Metrics::gap));
+    column->addLayout(row);
+    row->addWidget(new IconLabel(icon("info-circle", Tone::Link)));
+    row->addWidget(noteLabel("The ripped files keep their old tags. Rip again, or use the Music Converter's "
+                             "tag editor."),
+                   1);
+    note->setObjectName("oldTags");
+    note->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum);
+
+    const auto refresh = [this, note] {
+        note->setVisible(session_.disc.isNewerThanFiles() && !session_.isRipping());
+    };
+    connect(&session_.disc, &ShownDisc::metaChanged, note, refresh);
+    connect(&session_, &RipperSession::changed, note, refresh);
+    refresh();
+    return note;
 }
 
 QWidget *CDRipperMainView::makeSidePane()

@@ -53,6 +53,7 @@ private:
     void showStatusLog(const CDDATrackList &disc) override;
 
     QWidget *makeDiscPane();
+    QWidget *makeOldTagsNote();
     QWidget *makeSidePane();
     void connectCommands();
     void fillMenu(QMenu &menu);

@@ -317,6 +317,33 @@ TEST_F(Ripping, StoresTheErrorsIfTheWindowIsClosed)
     click(log, "ok");
 }
 
+TEST_F(Ripping, SaysThatCorrectionsDoNotReachTheRippedFiles)
+{
+    openWithDisc();
+    const auto correctAlbum = [this](const QString &text) {
+        typeInto(find(view, "Album"), text);
+        QTest::keyClick(find(view, "Album"), Qt::Key_Return);
+    };
+    const QWidget *const note = find(view, "oldTags");
+    correctAlbum("Before");
+    EXPECT_FALSE(note->isVisible());
+    for (const char *text : {"After", "Later"}) {
+        view->onBeginRip();
+        ASSERT_TRUE(waitForRip());
+        EXPECT_FALSE(note->isVisible());
+        correctAlbum(text);
+        EXPECT_TRUE(note->isVisible());
+    }
+    checkLooks(window, "ripper-corrected");
+
+    drives.Remove(0);
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    correctAlbum("Again");
+    EXPECT_FALSE(note->isVisible());
+}
+
 // A keyboard shortcut clicks a button with a delay, even if the button has been disabled by then.
 TEST_F(Ripping, IgnoresClicksAfterTheDiscWasRemoved)
 {
@@ -375,6 +402,8 @@ TEST_F(Ripping, RipsAllTracksOfAnImageAgainForOneOfThem)
     EXPECT_EQ(folder.Run("grep -c TRACK home/Music/*.cue"), "3\n");
     for (const int row : {0, 1, 2})
         EXPECT_THAT(status(row).toStdString(), HasSubstr("Secure: every reading agreed"));
+    session().fields.metaEdit(L"Album", L"Corrected");
+    EXPECT_TRUE(session().disc.isNewerThanFiles());
 }
 
 TEST_F(Ripping, WritesARangeAsOneTrack)

@@ -227,6 +227,7 @@ void CDRipperWorker::complete(bool aborted)
     disc_.updateFixedMetaValues();
     disc_.saveMeta();
     if (!aborted) {
+        disc_.onRipped();
         if (shouldEject(job_->profile.queryUInt(L"EjectAfterRip"), *disc)) {
             AppLogWrite("Ejecting disc after ripping\n");
             ZKTDriveListWatcher2::sharedInstance()->eject(disc->driveName());
