@@ -61,8 +61,9 @@ constexpr Name Extension = L"Extension";   // Text1; may be NoFileExtension
 constexpr Name ComponentVersion = L"Component Version";
 // Data points to the STQxAudioInfo of the source, InValue is its length in ms. OutValue returns the bytes.
 constexpr Name GetEstimatedFileSize = L"GetEstimatedFileSize";
-// Of lossy encoders that mix the audio: Number is the largest number of channels that they write.
-constexpr Name MaxChannels = L"MaxChannels";
+// Of encoders that mix the audio: InValue and OutValue return the smallest and the largest number of channels
+// that they write. Set: the same for effects that set or measure the level.
+constexpr Name EncodedChannels = L"EncodedChannels";
 constexpr Name RequiresDSP = L"RequiresDSP";   // Text2: "effect=options"
 constexpr Name IsLossless = L"IsLossless";     // flag
 constexpr Name NeedHQAudio = L"NeedHQAudio";   // flag: the decoder gets DecodeAs
@@ -96,7 +97,6 @@ constexpr Name ChangesOnlyTags = L"ChangesOnlyTags";   // flag of effects that l
 // Flag of effects that change only the format or the level of the audio, or the tags: a comparison of the
 // audio still recognises the song.
 constexpr Name KeepsSound = L"KeepsSound";
-constexpr Name SetsLevel = L"SetsLevel";   // flag: the gain depends on the measured level of the audio
 // Set before PassNonLive: Data points to a ProgressCallback that is valid during that call.
 constexpr Name Progress = L"ProgressCallback";
 // Effects that a batch replaces by a further pass over its outputs; Text2 returns the encoder of that pass.

@@ -44,6 +44,14 @@ TEST(ReplayGain, MatchesFFmpegAtTheEndOfTheChain)
     EXPECT_NEAR(folder.Tag("out.flac", "replaygain_track_peak"), folder.Number(theirs, "track_peak ="), 2e-6);
 }
 
+TEST(ReplayGain, MeasuresTheChannelsThatAreEncoded)
+{
+    const EffectFolder folder;
+    folder.Run("sox -r 44100 -n -b 16 -c 2 in.wav synth 5 pinknoise pinknoise vol 0.3");
+    EXPECT_EQ(folder.Convert("in.wav", "AIFF", "-dspeffect1=ReplayGain= -channels=1", "out.aiff"), "");
+    EXPECT_NEAR(folder.Tag("out.aiff", "replaygain_track_gain"), -18 - folder.Loudness("out.aiff"), 0.1);
+}
+
 // For a tone at a quarter of the sample rate, all samples can be 3 dB below the true peak.
 TEST(ReplayGain, PreventsClippingOfTheTruePeak)
 {
@@ -83,18 +91,25 @@ TEST(VolumeNormalize, ReachesTheRequestedLoudness)
     EXPECT_NEAR(folder.Number("ffmpeg -i out.wav -af replaygain -f null -", "track_gain ="), 0, 0.05);
 }
 
-// LAME gets two channels.
+// LAME gets at most two channels. Loud surround sound must not be clipped while it is mixed.
 TEST(VolumeNormalize, SetsTheLevelOfTheChannelsThatAreEncoded)
 {
     const EffectFolder folder;
-    folder.Run(
-        "sox -r 44100 -n -b 16 -c 1 x.wav synth 5 pinknoise gain -n -1; sox -M x.wav x.wav x.wav x.wav "
-        "x.wav x.wav in.wav");
-    for (const char *mode : {"ebu -eburefdb=-23", "rg -desiredb=-9.2"}) {
-        const std::string effect = EffectFolder::Arguments({"Volume Normalize=-mode=" + std::string(mode)});
-        EXPECT_EQ(folder.Convert("in.wav", "mp3 (Lame)", effect, "out.mp3"), "");
-        EXPECT_NEAR(folder.Loudness("out.mp3"), -23, 0.5);
+    folder.Run("sox -r 44100 -n -b 16 -c 2 2.wav synth 5 pinknoise pinknoise gain -n -1;"
+               "sox 2.wav 1.wav remix 1; sox 1.wav 6.wav remix 1 1 1 1 1 1");
+    constexpr const char *ebu = "ebu -eburefdb=-23", *classic = "rg -desiredb=-9.2";
+    const std::tuple<const char *, std::string, const char *, std::string, const char *> conversions[] = {
+        {"6.wav", ebu, "mp3 (Lame)", "", "out.mp3"},
+        {"6.wav", classic, "mp3 (Lame)", "", "out.mp3"},
+        {"2.wav", ebu, "AIFF", " -channels=1", "out.aiff"},
+        {"1.wav", ebu, "Wave", " -channels=2", "out.wav"},
+        {"6.wav", ebu, "Wave", " -channels=2", "out.wav"}};
+    for (const auto &[source, mode, encoder, options, output] : conversions) {
+        const std::string effect = EffectFolder::Arguments({"Volume Normalize=-mode=" + mode});
+        EXPECT_EQ(folder.Convert(source, encoder, effect + options, output), "");
+        EXPECT_NEAR(folder.Loudness(output), -23, 0.5) << source << options;
     }
+    EXPECT_EQ(folder.Run("soxi -b out.wav"), "16\n");
 }
 
 TEST(VolumeNormalize, AdaptsTheGainToTheAudio)

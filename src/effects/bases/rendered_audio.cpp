@@ -1,8 +1,10 @@
 #include "effects/bases/rendered_audio.h"
 
+#include "audio/channel_mixer.h"
 #include "audio/sample_view.h"
 #include "core/files/file_moves.h"
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/threads/abort.h"
 
 #include <algorithm>
@@ -124,6 +126,30 @@ void RenderedAudio::Multiply(double factor)
         for (double &sample : samples)
             sample *= factor;
     });
+}
+
+void RenderedAudio::ConvertTo(const XWaveFormat &format)
+{
+    const XTempFileNoCreate path(path_ + L".tmp");
+    if (!XFile().Create(path))
+        Throw(L"Error writing to (disk full?): ");
+    RenderedAudio converted(path, format, quit_);
+    XWaveFormat exact = format_;
+    exact.SetFormatTag(FormatTag::Float);
+    exact.SetBitsPerSample(64);
+    XAudioChannelMixer mixer;
+    ForEachPiece(frames_, [&](int64_t first, int64_t count) {
+        const std::vector<double> &samples = ReadSamples(first, count);
+        const auto bytes = static_cast<uint32_t>(samples.size() * sizeof(double));
+        if (!mixer.Mix({samples.data(), bytes, exact, true}, format->nChannels))
+            throw std::runtime_error("Error converting channels");
+        const XAudioBlock &mixed = mixer.OutputBlock();
+        converted.WriteSamples(first, {reinterpret_cast<const double *>(mixed.Data()),
+                                       size_t{mixed.Frames()} * format->nChannels});
+    });
+    converted.Close();
+    if (!ReplaceWith(path, format))
+        Throw(L"Error writing to (disk full?): ");
 }
 
 bool RenderedAudio::ReplaceWith(const XStr &path, const XWaveFormat &format)

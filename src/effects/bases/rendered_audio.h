@@ -41,6 +41,8 @@ public:
     void Transform(const std::function<void(std::span<double> samples, int64_t firstFrame)> &change);
     void Multiply(double factor);
 
+    // Mixes the audio to the number of channels of this format, and converts the samples to its type.
+    void ConvertTo(const XWaveFormat &format);
     // Replaces this file with another one.
     [[nodiscard]] bool ReplaceWith(const XStr &path, const XWaveFormat &format);
     void Close();

@@ -1,5 +1,6 @@
 #include "effects/level/replay_gain.h"
 
+#include "audio/speaker_layout.h"
 #include "core/files/files.h"
 #include "effects/bases/option_values.h"
 #include "effects/bases/output_files.h"
@@ -77,7 +78,7 @@ bool clDSP_ReplayGain::Get(std::wstring_view name, STModuleValue &value)
         return !value.Text2.IsEmpty();
     }
     if (name != Property::MeasuringPass)
-        return name == Property::RunsLast || clDSP::Get(name, value);
+        return name == Property::RunsLast || name == Property::KeepsSound || clDSP::Get(name, value);
     value.Text2 = L"[ReplayGain]";
     return true;
 }
@@ -98,11 +99,15 @@ bool clDSP_ReplayGain::Begin(STQxEncoderFluid &conversion, const XListElementVal
     properties.FromRaw(conversion.PropsData);
     isOnlyMeasured_ = properties.Contains(OnlyMeasuredElement);
     albumFolder_ = properties.GetValue(AlbumFolderElement);
+    measured_ = input_;
+    if (const uint16_t channels = EncodedChannels(input_->nChannels);
+        channels != input_->nChannels && XAudioChannelMixer::Setup(input_, channels))
+        SetUsualChannels(measured_, channels);
     meter_.reset();
-    if (!options.Contains(L"nor128") || input_->nChannels > 2 ||
-        !classic_.emplace().InitGainAnalysis(input_->nSamplesPerSec)) {
+    if (!options.Contains(L"nor128") || measured_->nChannels > 2 ||
+        !classic_.emplace().InitGainAnalysis(measured_->nSamplesPerSec)) {
         classic_.reset();
-        meter_ = MakeLoudnessMeter(input_);
+        meter_ = MakeLoudnessMeter(measured_);
     }
     StdReportDebug(
         XStr::Printf(
@@ -110,13 +115,15 @@ bool clDSP_ReplayGain::Begin(STQxEncoderFluid &conversion, const XListElementVal
             YesOrNo(settings_.WritesTrackGain), YesOrNo(settings_.Album != Settings::Albums::None),
             YesOrNo(meter_.has_value()), XStr::FromDouble(settings_.Target, 2)),
         report_);
-    return peakMeter_.Begin(input_, IntegerOption(options, L"truepeakratio", 1)) ||
+    return peakMeter_.Begin(measured_, IntegerOption(options, L"truepeakratio", 1)) ||
            Fail(L"Error initializing the true peak measurement");
 }
 
 bool clDSP_ReplayGain::Process(STQxAudioBlock &block)
 {
-    const XAudioBlock audio = AudioOf(block);
+    if (!mixer_.Mix(AudioOf(block), measured_->nChannels))
+        return Fail(L"Error converting channels");
+    const XAudioBlock &audio = mixer_.OutputBlock();
     if (meter_)
         meter_->PassAudioBlock(audio);
     else

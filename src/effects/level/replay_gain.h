@@ -1,5 +1,6 @@
 #pragma once
 
+#include "audio/channel_mixer.h"
 #include "effects/bases/block_effect.h"
 #include "effects/level/loudness_analysis.h"
 #include "tags/tag.h"
@@ -46,6 +47,8 @@ private:
 
     Settings settings_;
     uint32_t batchId_ = 0;
+    XWaveFormat measured_;   // the format that is measured
+    XAudioChannelMixer mixer_;
     ReplayGainPeakMeter peakMeter_;
     std::optional<clEBUR128> meter_;   // only one of these two is set
     std::optional<STGainAnalysis> classic_;

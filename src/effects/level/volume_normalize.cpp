@@ -1,10 +1,29 @@
 #include "effects/level/volume_normalize.h"
 
+#include "audio/channel_mixer.h"
+#include "audio/speaker_layout.h"
 #include "effects/bases/option_values.h"
 #include "effects/level/adaptive_gain.h"
 #include "effects/level/loudness_analysis.h"
 
 bool clDSP_VolumeNormalize::Process(RenderedAudio &audio, const XListElementValue &options)
+{
+    XWaveFormat format = audio.Format();
+    const uint16_t channels = EncodedChannels(format->nChannels);
+    if (channels == format->nChannels || !XAudioChannelMixer::Setup(format, channels))
+        return SetLevel(audio, options);
+    SetUsualChannels(format, channels);
+    XWaveFormat exact = format;   // integers would clip the mix before its level is right
+    exact.SetFormatTag(FormatTag::Float);
+    exact.SetBitsPerSample(64);
+    audio.ConvertTo(exact);
+    if (!SetLevel(audio, options))
+        return false;
+    audio.ConvertTo(format);
+    return true;
+}
+
+bool clDSP_VolumeNormalize::SetLevel(RenderedAudio &audio, const XListElementValue &options) const
 {
     const XStr mode = options.Value(L"mode").Lower();
     const bool hasReference = mode.EndsWith(L"ebu") && !options.Value(L"eburefdb").IsEmpty();

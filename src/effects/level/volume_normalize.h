@@ -11,13 +11,14 @@ class clDSP_VolumeNormalize : public FileEffect
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == Property::KeepsSound || name == Property::SetsLevel || FileEffect::Get(name, value);
+        return name == Property::KeepsSound || FileEffect::Get(name, value);
     }
 
 protected:
     bool Process(RenderedAudio &audio, const XListElementValue &options) override;
 
 private:
+    bool SetLevel(RenderedAudio &audio, const XListElementValue &options) const;
     // Return the factor that brings the audio to the target level of a mode.
     double PeakFactor(RenderedAudio &audio) const;
     std::optional<double> ReplayGainFactor(RenderedAudio &audio) const;

@@ -10,10 +10,14 @@ bool clDSP::Get(std::wstring_view name, STModuleValue &value)
     return name == Property::IsLive && IsLive(XListElementValue(value.Text1));
 }
 
-bool clDSP::Set(std::wstring_view name, STModuleValue &)
+bool clDSP::Set(std::wstring_view name, STModuleValue &value)
 {
     StdReportDebug(name, report_, "Set");
-    return false;
+    if (name != Property::EncodedChannels)
+        return false;
+    minChannels_ = static_cast<uint16_t>(value.InValue);
+    maxChannels_ = static_cast<uint16_t>(value.OutValue);
+    return true;
 }
 
 bool clDSP::Fail(std::wstring_view message, const char *function) const

@@ -3,6 +3,8 @@
 #include "core/text/options.h"
 #include "engine/module.h"
 
+#include <algorithm>
+
 // The base class of all effects. By default an effect is live and changes nothing; a derived class overrides
 // the stages that it needs.
 class clDSP : public DSPModule
@@ -27,6 +29,16 @@ protected:
     // Sets the format for the following modules. The length stays.
     void SetOutputFormat(STQxEncoderFluid &conversion, const XWaveFormat &format);
 
+    // How many channels the encoder will write of audio with this number, if the worker has announced it.
+    uint16_t EncodedChannels(uint16_t channels) const
+    {
+        return std::clamp(channels, minChannels_, maxChannels_);
+    }
+
     STNStdReport report_;
     STQxAudioInfo info_;   // for the following modules, after SetOutputFormat
+
+private:
+    uint16_t minChannels_ = 0;
+    uint16_t maxChannels_ = UINT16_MAX;
 };

@@ -30,9 +30,12 @@ bool clEncoder::Get(std::wstring_view name, STModuleValue &value)
         return converter_.HasClipped();
     if (name == Property::Options)
         return DescribeOption(about.Options, value);
-    if (name == Property::MaxChannels) {
-        value.Number = static_cast<uint32_t>(MaxChannels(XListElementValue(value.Text1)));
-        return value.Number != 0;
+    if (name == Property::EncodedChannels) {
+        constexpr uint16_t max = XAudioChannelMixer::MaxChannels;
+        const XListElementValue options(value.Text1);
+        value.InValue = EncodedChannels(options, 1);
+        value.OutValue = EncodedChannels(options, max);
+        return value.InValue != 1 || value.OutValue != max;
     }
     if (name == Property::NeedHQAudio)
         return NeedsHighQuality(XListElementValue(value.Text1));

@@ -51,7 +51,8 @@ protected:
     virtual int64_t EstimateFileSize(const XListElementValue &, const STQxAudioInfo &, int64_t) { return 0; }
     // The name and version of the codec's library or program, such as "FLAC 1.4.2".
     virtual XStr ComponentVersion() const { return {}; }
-    virtual int32_t MaxChannels(const XListElementValue &) const { return 0; }   // 0: any number
+    // Returns how many channels the encoder writes of a source with this number.
+    virtual uint16_t EncodedChannels(const XListElementValue &, uint16_t channels) const { return channels; }
     virtual bool NeedsHighQuality(const XListElementValue &) const { return false; }
     // For the destination "[memory]" no file is written, and each block returns the encoded data.
     virtual bool CanEncodeToMemory() const { return false; }

@@ -164,48 +164,37 @@ bool clCoreConverterJob::LoadModules()
 
 bool clCoreConverterJob::LoadEffects()
 {
-    for (const ChainEffect &effect : options_.Effects)
-        if (!LoadEffect(effect, effects_))
-            return false;
-    return MixBeforeSettingLevel();
-}
-
-bool clCoreConverterJob::LoadEffect(const ChainEffect &listed, RunningEffects &effects)
-{
-    auto effect = std::make_unique<RunningEffect>(listed);
-    if (!LoadDSP(effect->Path, effect->Module, channel_.Report()))
-        return Fail(L"Error: Unable to load DSP Effect '" + effect->Path + L"'.", "LoadDSPEffects");
-    effect->IsLive = effect->Module.Has(Property::IsLive, effect->Options);
-    keepReplayGain_ =
-        keepReplayGain_ || effect->Module.Has(Property::SendOverReplayGainTags, effect->Options);
-    if (options_.BatchId)
-        SetBatch(effect->Module);
-    if (!options_.QuitEvent.IsEmpty())
-        effect->Module.Set(Property::EventQuit, options_.QuitEvent);
-    effects.push_back(std::move(effect));
+    for (const ChainEffect &listed : options_.Effects) {
+        auto effect = std::make_unique<RunningEffect>(listed);
+        if (!LoadDSP(effect->Path, effect->Module, channel_.Report()))
+            return Fail(L"Error: Unable to load DSP Effect '" + effect->Path + L"'.", "LoadDSPEffects");
+        effect->IsLive = effect->Module.Has(Property::IsLive, effect->Options);
+        keepReplayGain_ =
+            keepReplayGain_ || effect->Module.Has(Property::SendOverReplayGainTags, effect->Options);
+        if (options_.BatchId)
+            SetBatch(effect->Module);
+        if (!options_.QuitEvent.IsEmpty())
+            effect->Module.Set(Property::EventQuit, options_.QuitEvent);
+        effects_.push_back(std::move(effect));
+    }
+    AnnounceEncodedChannels();
     return true;
 }
 
-// An encoder may mix surround sound to stereo, or stereo to mono. That changes the level, so it has to be
-// done before an effect sets that, unless a later effect could need the separate channels. Floating-point
-// samples can't be clipped meanwhile.
-bool clCoreConverterJob::MixBeforeSettingLevel()
+// An encoder may mix surround sound to stereo, or stereo to mono. That changes the level, so effects that set
+// or measure it must know, unless a later effect could need the separate channels.
+void clCoreConverterJob::AnnounceEncodedChannels()
 {
-    const auto first = std::ranges::find_if(
-        effects_, [](const auto &effect) { return effect->Module.Has(Property::SetsLevel); });
     STModuleValue channels;
     channels.Text1 = encoderOptions_;
-    const bool needsSeparateChannels = !std::all_of(first, effects_.end(), [](const auto &effect) {
-        return effect->Module.Has(Property::KeepsSound) || effect->Module.Has(Property::KeepsContents);
-    });
-    if (first == effects_.end() || needsSeparateChannels || !encoder_.Get(Property::MaxChannels, channels))
-        return true;
-    RunningEffects mixing;
-    if (!LoadEffect({L"Bit Depth", L"-depth=32float"}, mixing) ||
-        !LoadEffect({L"Channel Count", XStr::Printf(L"-maxchannels=%u", channels.Number)}, mixing))
-        return false;
-    effects_.insert(first, std::move_iterator(mixing.begin()), std::move_iterator(mixing.end()));
-    return true;
+    if (!encoder_.Get(Property::EncodedChannels, channels))
+        return;
+    for (auto effect = effects_.rbegin(); effect != effects_.rend(); ++effect) {
+        clQxDSP &module = (*effect)->Module;
+        module.Set(Property::EncodedChannels, channels);
+        if (!module.Has(Property::KeepsSound) && !module.Has(Property::KeepsContents))
+            break;
+    }
 }
 
 // For encoders that read the source themselves: BeginConversion does the whole work.

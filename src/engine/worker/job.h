@@ -18,8 +18,7 @@ private:
     void PrintHeader();
     bool LoadModules();
     bool LoadEffects();
-    bool LoadEffect(const ChainEffect &listed, RunningEffects &effects);
-    bool MixBeforeSettingLevel();
+    void AnnounceEncodedChannels();
     bool WillChangeSamples();
     bool Convert();
     bool ConvertUndecoded();

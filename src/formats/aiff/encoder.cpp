@@ -72,3 +72,8 @@ int64_t clEncoder_AIFF::EstimateFileSize(const XListElementValue &options, const
 {
     return ChooseOutput(options, info)->nAvgBytesPerSec * milliseconds / 1000;
 }
+
+uint16_t clEncoder_AIFF::EncodedChannels(const XListElementValue &options, uint16_t channels) const
+{
+    return ChooseOutput(options, XWaveFormat(channels, 44100, 16))->nChannels;
+}

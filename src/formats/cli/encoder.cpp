@@ -50,6 +50,16 @@ int64_t clEncoder_CLI::EstimateFileSize(const XListElementValue &options, const 
     return BitRateOf(command, info) / 8 * milliseconds / 1000;
 }
 
+uint16_t clEncoder_CLI::EncodedChannels(const XListElementValue &options, uint16_t channels) const
+{
+    XWaveFormat format = ChooseFormat(options, XWaveFormat(channels, 44100, 16));
+    XStr command;
+    options.GetCLIVal(command);
+    PrepareCommand(format, command);
+    description_.Limit(format);
+    return format->nChannels;
+}
+
 bool clEncoder_CLI::Begin(STQxEncoderFluid &conversion)
 {
     if (!source_.IsSupportedSampleFormat() ||

@@ -71,9 +71,9 @@ bool clEncoder_LAME::IsComplete(const XStr &path) const
     return position == audio.Size();
 }
 
-int32_t clEncoder_LAME::MaxChannels(const XListElementValue &options) const
+uint16_t clEncoder_LAME::EncodedChannels(const XListElementValue &options, uint16_t channels) const
 {
-    return ChooseLameInput(options, XWaveFormat(2, 44100, 16))->nChannels;
+    return ChooseLameInput(options, XWaveFormat(channels, 44100, 16))->nChannels;
 }
 
 int64_t clEncoder_LAME::EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &,

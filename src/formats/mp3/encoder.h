@@ -12,7 +12,7 @@ protected:
     int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
                              int64_t milliseconds) override;
     XStr ComponentVersion() const override;
-    int32_t MaxChannels(const XListElementValue &options) const override;
+    uint16_t EncodedChannels(const XListElementValue &options, uint16_t channels) const override;
     bool NeedsHighQuality(const XListElementValue &) const override { return true; }
 
 private:

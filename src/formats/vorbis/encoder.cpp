@@ -35,6 +35,11 @@ static XWaveFormat ChooseInput(const XListElementValue &options, const XWaveForm
     return format;
 }
 
+uint16_t clEncoder_Vorbis::EncodedChannels(const XListElementValue &options, uint16_t channels) const
+{
+    return ChooseInput(options, XWaveFormat(channels, 44100, 16))->nChannels;
+}
+
 bool clEncoder_Vorbis::Begin(STQxEncoderFluid &conversion)
 {
     Clear();

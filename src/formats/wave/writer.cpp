@@ -65,11 +65,16 @@ XMem RecordBytes(XWaveFormat format)
 
 bool clWaveWriter::Get(std::wstring_view name, STModuleValue &value)
 {
+    const XListElementValue options(value.Text1);
+    if (name == Property::EncodedChannels && IsMode(options, L"WAVEMP3")) {
+        clQxEncoder mp3;
+        value.Text1 = MP3Options(options).ToCommandLine();
+        return LoadEncoder(L"mp3 (Lame)", mp3, report_) && mp3.Get(name, value);
+    }
     if (name != Property::NoMultiCPU && name != Property::IsLossless)
         return clChunkEncoder::Get(name, value);
     // Both are false for MP3 audio, and for a stored format record, which may have fewer bits. Writing
     // uncompressed samples is limited by the disk, so parallel conversions would not be faster.
-    const XListElementValue options(value.Text1);
     return !IsMode(options, L"ACM") && !IsMode(options, L"WAVEMP3");
 }
 
@@ -199,6 +204,14 @@ int64_t clWaveWriter::EstimateFileSize(const XListElementValue &options, const S
     else if (!ReadRecord(options, output))
         return 0;
     return output->nAvgBytesPerSec * milliseconds / 1000;
+}
+
+uint16_t clWaveWriter::EncodedChannels(const XListElementValue &options, uint16_t channels) const
+{
+    XWaveFormat record;
+    if (IsMode(options, L"ACM"))
+        return ReadRecord(options, record) ? record->nChannels : channels;
+    return ChooseFormat(options, XWaveFormat(channels, 44100, 16))->nChannels;
 }
 
 bool clWaveWriter::NeedsHighQuality(const XListElementValue &options) const

@@ -21,6 +21,7 @@ protected:
     bool End(STQxEncoderFluid &conversion) override;
     int64_t EstimateFileSize(const XListElementValue &options, const STQxAudioInfo &info,
                              int64_t milliseconds) override;
+    uint16_t EncodedChannels(const XListElementValue &options, uint16_t channels) const override;
     bool NeedsHighQuality(const XListElementValue &options) const override;
 
     // Adds a filler to the chunks before the audio, for later edits.
