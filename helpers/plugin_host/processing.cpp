@@ -46,6 +46,7 @@ private:
     std::vector<float> rendered_;
     std::optional<uint32_t> latency_;   // of the plug-in, after its first block
     XMem bytes_;
+    bool hasClipped_ = false;
 };
 
 void Session::HandleCommand(PlugInCommand command, std::string &data)
@@ -60,6 +61,8 @@ void Session::HandleCommand(PlugInCommand command, std::string &data)
         Process(data);
     } else if (command == PlugInCommand::Tail && input_->nChannels) {
         SendTail();
+    } else if (command == PlugInCommand::Clipped) {
+        SendNumber(hasClipped_);
     } else {
         Fail("Unexpected command");
     }
@@ -136,7 +139,7 @@ void Session::SendRendered(size_t samples)
     if (!samples)
         return;
     bytes_.resize(output_.SamplesToBytes(samples));
-    XSampleView(bytes_.data(), output_).SetSamples(0, samples, rendered_.data());
+    hasClipped_ |= XSampleView(bytes_.data(), output_).SetSamples(0, samples, rendered_.data());
     Send(bytes_.data(), bytes_.size());
     rendered_.erase(rendered_.begin(), rendered_.begin() + static_cast<std::ptrdiff_t>(samples));
 }

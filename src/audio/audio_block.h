@@ -9,7 +9,7 @@ class XAudioBlock
 public:
     XWaveFormat Format;
     uint32_t Used = 0;         // number of valid bytes, at most Capacity()
-    bool HasClipped = false;   // ConvertSampleType has cut off samples beyond full scale, in any call
+    bool HasClipped = false;   // samples beyond full scale were cut off in this block or an earlier one
 
     XAudioBlock() = default;
     XAudioBlock(const void *data, uint32_t bytes, const XWaveFormat &format, bool borrow)

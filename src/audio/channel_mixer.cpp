@@ -185,7 +185,7 @@ bool XAudioChannelMixer::Mix(const XAudioBlock &block, uint16_t channels, std::w
                 output[i * channels + to] = sum;
             }
         }
-        writer.SetSamples(frame * channels, count * channels, output.data());
+        output_.HasClipped |= writer.SetSamples(frame * channels, count * channels, output.data());
     }
     return true;
 }

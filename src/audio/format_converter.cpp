@@ -45,5 +45,6 @@ void XAudioFormatConverter::Reset()
     resampler_.End();
     resampling_ = false;
     typed_.HasClipped = false;
+    mixer_.OutputBlock().HasClipped = false;
     output_ = &typed_;
 }

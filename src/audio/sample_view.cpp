@@ -37,15 +37,21 @@ void ReadSamples(const uint8_t *from, size_t count, double *values)
     }
 }
 
+// Returns whether samples were cut off. Up to two steps above full scale are only rounding or dither.
 template <class Type, int Precision, class Value>
-void WriteSamples(const Value *values, size_t count, uint8_t *to)
+bool WriteSamples(const Value *values, size_t count, uint8_t *to)
 {
+    constexpr double limit = 1 + 2.0 / (1u << (std::min(Type::Bits, 32) - 1));
+    uint32_t clipped = 0;   // the compiler doesn't vectorize a loop that sets a bool
     for (size_t i = 0; i < count; ++i) {
-        if constexpr (IsFloatSample<Type>)
+        if constexpr (IsFloatSample<Type>) {
             Type::Store(to + i * SampleBytes<Type>, values[i]);
-        else
+        } else {
             Type::Store(to + i * SampleBytes<Type>, RoundToInteger<Precision>(values[i]));
+            clipped |= std::abs(static_cast<double>(values[i])) > limit ? 1u : 0u;
+        }
     }
+    return clipped != 0;
 }
 
 }   // namespace
@@ -79,23 +85,23 @@ void XSampleView::GetSamples(size_t first, size_t count, double *values) const
 }
 
 template <class Value>
-void XSampleView::Write(size_t first, size_t count, const Value *values)
+bool XSampleView::Write(size_t first, size_t count, const Value *values)
 {
+    bool clipped = false;
     WithSampleType(bits_, isFloat_, [&]<class Type>() {
         uint8_t *to = data_ + first * SampleBytes<Type>;
-        if (truncates_)
-            WriteSamples<Type, 32>(values, count, to);
-        else
-            WriteSamples<Type, std::min(Type::Bits, 32)>(values, count, to);
+        clipped = truncates_ ? WriteSamples<Type, 32>(values, count, to)
+                             : WriteSamples<Type, std::min(Type::Bits, 32)>(values, count, to);
     });
+    return clipped;
 }
 
-void XSampleView::SetSamples(size_t first, size_t count, const double *values)
+bool XSampleView::SetSamples(size_t first, size_t count, const double *values)
 {
-    Write(first, count, values);
+    return Write(first, count, values);
 }
 
-void XSampleView::SetSamples(size_t first, size_t count, const float *values)
+bool XSampleView::SetSamples(size_t first, size_t count, const float *values)
 {
-    Write(first, count, values);
+    return Write(first, count, values);
 }

@@ -20,15 +20,15 @@ public:
     void SetData(void *data) { data_ = static_cast<uint8_t *>(data); }
 
     // Only PCM with 8 to 32 bits and float are supported. Samples of other types are read as 0, and not
-    // written.
+    // written. SetSamples returns whether samples were cut off, since integers can't exceed full scale.
     void SetSample(size_t index, double value);
     void GetSamples(size_t first, size_t count, double *values) const;
-    void SetSamples(size_t first, size_t count, const double *values);
-    void SetSamples(size_t first, size_t count, const float *values);
+    bool SetSamples(size_t first, size_t count, const double *values);
+    bool SetSamples(size_t first, size_t count, const float *values);
 
 private:
     template <class Value>
-    void Write(size_t first, size_t count, const Value *values);
+    bool Write(size_t first, size_t count, const Value *values);
 
     uint8_t *data_ = nullptr;
     uint16_t bits_ = 0;

@@ -97,6 +97,7 @@ constexpr Name ChangesOnlyTags = L"ChangesOnlyTags";   // flag of effects that l
 // Flag of effects that change only the format or the level of the audio, or the tags: a comparison of the
 // audio still recognises the song.
 constexpr Name KeepsSound = L"KeepsSound";
+constexpr Name ChangesLevel = L"ChangesLevel";   // flag of such effects that can raise the level
 // Set before PassNonLive: Data points to a ProgressCallback that is valid during that call.
 constexpr Name Progress = L"ProgressCallback";
 // Effects that a batch replaces by a further pass over its outputs; Text2 returns the encoder of that pass.
@@ -109,7 +110,7 @@ constexpr Name AlbumKey = L"AlbumKey";
 // Flag, after the last block: the effect has left out audio that is more than silence.
 constexpr Name HasCutAudio = L"HasCutAudio";
 // Flag, also of encoders, after the last block: samples beyond full scale were cut off, since integers can't
-// hold them.
+// hold them. The source may have had them, or the module has raised them.
 constexpr Name HasClipped = L"HasClipped";
 constexpr Name DeletesSource = L"DeletesSource";   // flag: a batch may delay it until its end
 // Flag: the effect gives the path of the output to other programs, so the ripper must start the worker with

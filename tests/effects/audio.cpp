@@ -279,6 +279,60 @@ TEST(Effects, KeepExistingFilesWhenTheDiskIsFullOrTheRunIsCancelled)
     EXPECT_EQ(folder.Run(leftOver), "old\nin.wav\nout.wav\n");
 }
 
+// Nothing is lost if the audio is quiet, or if the samples stay floating-point.
+TEST(Effects, KeepSourcesWhosePeaksAreCutOff)
+{
+    const struct {
+        std::string Effect;
+        std::string Source = "2.wav";
+        std::string EncoderOptions = "";
+    } cases[] = {
+        {"Resample=-frequency=48000"},
+        {"Lowpass=-freq=5000"},
+        {"Highpass=-freq=200"},
+        {"Graphic Equalizer=-EQ={qt}60, 60, 60, 60, 60, 60, 60, 60{qt}"},
+        {"Karaoke (Voice, Instrument Removal)="},
+        {"Channel Mapper=-channels=2 -ch1=1,6 -ch2=2,0"},
+        {"Channel Count=-channels=2", "6.wav"},
+        {"Volume Normalize=-mode=fixed -fixed=6"},
+        {"ReplayGain (Apply)=-noclac -nonactivedb=6"},
+        {"Reverse=", "2.wav", " -freq=48000"},
+        {"Reverse=", "6.wav", " -channels=2"},
+    };
+    const EffectFolder folder;
+    folder.Run(
+        "sox -D -n -r 44100 -b 16 -c 1 1.wav synth 0.5 square 441 vol 0.99; sox -D 1.wav 2.wav remix 1 "
+        "1v-1; sox -D 1.wav 6.wav remix 1 1 1 1 1 1");
+    const auto isKept = [&](const std::string &source, const Chain &chain, const std::string &options = "") {
+        folder.Run("cp " + source + " copy.wav");
+        EXPECT_EQ(folder.Convert("copy.wav", "Wave", EffectFolder::Arguments(chain) + options, "out.wav"),
+                  "");
+        return folder.Run("ls | grep copy || true") != "";
+    };
+    for (const auto &[effect, source, options] : cases) {
+        folder.Run("sox -D " + source + " quiet.wav vol 0.1");
+        EXPECT_TRUE(isKept(source, {effect, "Delete Source File="}, options)) << effect << options;
+        EXPECT_FALSE(isKept("quiet.wav", {effect, "Delete Source File="}, options)) << effect << options;
+        EXPECT_FALSE(isKept(source, {"Bit Depth=-depth=32float", effect, "Delete Source File="}, options))
+            << effect << options;
+    }
+}
+
+// Its output has 16 bits.
+TEST(Speed, KeepsFloatingPointSourcesWhosePeaksItCutsOff)
+{
+    const EffectFolder folder;
+    for (const std::string ratio : {"1", "1.3"})
+        for (const std::string gain : {"0.9", "4"}) {
+            folder.Run(
+                "sox -n -r 44100 -e float -b 32 -c 2 tone.wav synth 1 sine 300 vol 0.5; ffmpeg -v error -y "
+                "-i tone.wav -af volume=" +
+                gain + ":precision=float -c:a pcm_f32le in.wav");
+            EXPECT_EQ(folder.Apply({"Speed=-ratio=" + ratio, "Delete Source File="}), "");
+            EXPECT_EQ(folder.Run("ls | grep in.wav || true"), gain == "4" ? "in.wav\n" : "") << ratio;
+        }
+}
+
 TEST(Effects, ProcessStereo)
 {
     const EffectFolder folder;

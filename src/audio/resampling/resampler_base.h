@@ -41,7 +41,8 @@ private:
     size_t WindowsQueued() const;
     void ContinueBefore();
     size_t ContinueAfter();
-    void ConvertWindow(const double *frames, size_t outputFrame);
+    // Writes as many frames of the window's middle part as asked for.
+    void ConvertWindow(const double *frames, size_t outputFrame, size_t count);
 
     Rates rates_ = {};
     size_t channels_ = 1;

@@ -10,6 +10,7 @@ bool BlockEffect::BeginConversion(STQxEncoderFluid &conversion, const XStr &opti
     optionText_ = options;
     position_ = 0;
     bypass_ = false;
+    hasClipped_ = false;
     if (!input_->nChannels)
         return Fail(L"Invalid channel count");
     if (!input_->nBlockAlign || !input_->nSamplesPerSec)
@@ -61,7 +62,7 @@ std::vector<double> &BlockEffect::ReadSamples(const STQxAudioBlock &block)
 void BlockEffect::WriteSamples(STQxAudioBlock &block, std::span<const double> samples)
 {
     outputBytes_.resize(output_.SamplesToBytes(samples.size()));
-    XSampleView(outputBytes_.data(), output_).SetSamples(0, samples.size(), samples.data());
+    hasClipped_ |= XSampleView(outputBytes_.data(), output_).SetSamples(0, samples.size(), samples.data());
     block.Data = outputBytes_.data();
     block.Length = static_cast<uint32_t>(outputBytes_.size());
 }
@@ -70,4 +71,5 @@ void BlockEffect::ReplaceAudio(STQxAudioBlock &block, XAudioBlock &audio)
 {
     block.Data = audio.Data();
     block.Length = audio.Used;
+    hasClipped_ |= audio.HasClipped;
 }

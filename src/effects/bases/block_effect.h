@@ -9,6 +9,10 @@
 class BlockEffect : public clDSP
 {
 public:
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        return name == Property::HasClipped ? hasClipped_ : clDSP::Get(name, value);
+    }
     bool BeginConversion(STQxEncoderFluid &conversion, const XStr &options) final;
     bool PassAudioBlock(STQxAudioBlock &block) final;
 
@@ -31,13 +35,14 @@ protected:
     std::vector<double> &ReadSamples(const STQxAudioBlock &block);
     // Replace the audio of the block, in the output format.
     void WriteSamples(STQxAudioBlock &block, std::span<const double> samples);
-    static void ReplaceAudio(STQxAudioBlock &block, XAudioBlock &audio);
+    void ReplaceAudio(STQxAudioBlock &block, XAudioBlock &audio);
 
     XStr optionText_;   // for plug-ins, whose options have their own format
     XWaveFormat input_;
     XWaveFormat output_;
-    int64_t position_ = 0;   // in bytes, at the start of the current block
-    bool bypass_ = false;    // set by Begin if all blocks stay unchanged
+    int64_t position_ = 0;      // in bytes, at the start of the current block
+    bool bypass_ = false;       // set by Begin if all blocks stay unchanged
+    bool hasClipped_ = false;   // as Property::HasClipped; WriteSamples and ReplaceAudio set it
 
 private:
     std::vector<double> samples_;

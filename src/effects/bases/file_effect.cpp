@@ -24,6 +24,7 @@ try {
     if (!Process(audio, XListElementValue(options)))
         return false;
     audio.Close();
+    hasClipped_ = audio.HasClipped();
     audio.Format().CopyToExtensible(info.WFXEx);
     return true;
 } catch (const KL::user_abort &) {

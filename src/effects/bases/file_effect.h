@@ -8,6 +8,10 @@
 class FileEffect : public clDSP
 {
 public:
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        return name == Property::HasClipped ? hasClipped_ : clDSP::Get(name, value);
+    }
     bool Set(std::wstring_view name, STModuleValue &value) override;
     bool PassNonLive(const XStr &renderedFile, STQxAudioInfo &info, const XStr &options,
                      const XStr &quitEvent) final;
@@ -18,4 +22,5 @@ protected:
 
 private:
     ProgressCallback showProgress_;
+    bool hasClipped_ = false;
 };

@@ -82,7 +82,7 @@ void RenderedAudio::WriteSamples(int64_t first, std::span<const double> samples)
     if (!block_.SetFormatAndAllocateFrames(samples.size() / Channels(), format_))
         throw std::runtime_error("Error allocating buffer");
     block_.Used = static_cast<uint32_t>(format_.SamplesToBytes(samples.size()));
-    XSampleView(block_).SetSamples(0, samples.size(), samples.data());
+    hasClipped_ |= XSampleView(block_).SetSamples(0, samples.size(), samples.data());
     Write(first, block_);
 }
 
@@ -148,6 +148,7 @@ void RenderedAudio::ConvertTo(const XWaveFormat &format)
                                        size_t{mixed.Frames()} * format->nChannels});
     });
     converted.Close();
+    hasClipped_ |= converted.hasClipped_;
     if (!ReplaceWith(path, format))
         Throw(L"Error writing to (disk full?): ");
 }

@@ -23,6 +23,7 @@ public:
     int64_t FramesIn(int64_t milliseconds) const { return format_.MSToBytes(milliseconds) / FrameBytes(); }
     int64_t PieceFrames() const;   // how many to process at once: one second
     const XEvent &QuitEvent() const { return quit_; }
+    bool HasClipped() const { return hasClipped_; }   // samples beyond full scale were cut off
 
     // Return fewer frames at the end of the file. The result is valid until the next call of a function that
     // reads or writes samples.
@@ -59,6 +60,7 @@ private:
     ProgressCallback showProgress_;
     XFile file_;
     int64_t frames_ = 0;
+    bool hasClipped_ = false;
     XAudioBlock block_;
     std::vector<double> samples_;
 };

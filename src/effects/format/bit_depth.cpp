@@ -81,7 +81,7 @@ bool clDSP_BitDepth::Process(STQxAudioBlock &block)
     const double step = 1 / (std::ldexp(1, output_->wBitsPerSample - 1) - 0.5);
     std::vector<double> &samples = ReadSamples(block);
     for (double &sample : samples) {
-        converted_.HasClipped |= std::abs(sample) > 1;
+        hasClipped_ |= std::abs(sample) > 1;
         sample += NextNoise() * step;
     }
     WriteSamples(block, samples);

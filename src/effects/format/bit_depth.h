@@ -9,8 +9,7 @@ class clDSP_BitDepth : public BlockEffect
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == Property::HasClipped ? converted_.HasClipped
-                                            : name == Property::KeepsSound || BlockEffect::Get(name, value);
+        return name == Property::KeepsSound || BlockEffect::Get(name, value);
     }
 
 protected:

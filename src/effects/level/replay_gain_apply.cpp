@@ -7,7 +7,7 @@
 bool clDSP_ReplayGainApply::Get(std::wstring_view name, STModuleValue &value)
 {
     return name == Property::SendOverReplayGainTags || name == Property::KeepsSound ||
-           clDSP::Get(name, value);
+           name == Property::ChangesLevel || BlockEffect::Get(name, value);
 }
 
 bool clDSP_ReplayGainApply::Begin(STQxEncoderFluid &conversion, const XListElementValue &options)

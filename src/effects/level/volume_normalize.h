@@ -11,7 +11,7 @@ class clDSP_VolumeNormalize : public FileEffect
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == Property::KeepsSound || FileEffect::Get(name, value);
+        return name == Property::KeepsSound || name == Property::ChangesLevel || FileEffect::Get(name, value);
     }
 
 protected:

@@ -64,6 +64,8 @@ bool HostedEffect::Render(const XAudioBlock &audio, STQxAudioBlock &block)
         return HandleError();
     if (block.Last && XRegistry::GetDWORD(L"DSPProcessTail") && !ReceiveTail())
         return HandleError();
+    if (block.Last && !ReceiveClipped())
+        return HandleError();
     block.Data = audio_.data();
     block.Length = static_cast<uint32_t>(audio_.size());
     return true;
@@ -121,6 +123,15 @@ bool HostedEffect::ReceiveTail()
     const int64_t limit = output_.MSToBytes(int64_t{MaxTailSeconds} * 1000);
     return Send(PlugInCommand::Tail) && Receive(&length, sizeof length) &&
            ReceiveAudio(static_cast<size_t>(output_.AlignBytes(std::min<int64_t>(length, limit))));
+}
+
+bool HostedEffect::ReceiveClipped()
+{
+    uint32_t clipped;
+    if (!Send(PlugInCommand::Clipped) || !Receive(&clipped, sizeof clipped))
+        return false;
+    hasClipped_ |= clipped != 0;
+    return true;
 }
 
 // Text that the helper and its plug-in have printed is reported only here, after a failure.

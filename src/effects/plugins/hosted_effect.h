@@ -34,6 +34,7 @@ private:
     bool Flush(const XWaveFormat &format);
     bool ReceiveAudio(size_t count);
     bool ReceiveTail();
+    bool ReceiveClipped();
     bool HandleError();
 
     const XStr kind_;

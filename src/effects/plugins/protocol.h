@@ -12,6 +12,7 @@ enum class PlugInCommand : uint32_t {
     State = 2,     // the plug-in's state, nothing for its defaults; no reply
     Format = 3,    // a PlugInFormat; the reply is the one that the plug-in works with
     Tail = 4,      // no data, after all delayed audio; the reply is a length and as many bytes
+    Clipped = 5,   // no data; the reply is a number: 1 if output was cut off at full scale, otherwise 0
 };
 
 struct PlugInCommandHeader {

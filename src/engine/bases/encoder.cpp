@@ -27,7 +27,8 @@ bool clEncoder::Get(std::wstring_view name, STModuleValue &value)
     if (name == Property::IsLossless)
         return about.IsLossless;
     if (name == Property::HasClipped)
-        return converter_.HasClipped();
+        // Lossy codecs change the peaks anyway.
+        return converter_.HasClipped() || (about.IsLossless && converter_.HasRaisedPeaks());
     if (name == Property::Options)
         return DescribeOption(about.Options, value);
     if (name == Property::EncodedChannels) {

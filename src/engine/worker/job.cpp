@@ -411,7 +411,12 @@ void clCoreConverterJob::ReportIncompleteSource()
 {
     const bool isCut = std::ranges::any_of(
         effects_, [](const auto &effect) { return effect->Module.Has(Property::HasCutAudio); });
-    if (encodedAudio_ && !isCut && !channel_.IsSourceDamaged() && missingContents_.IsEmpty())
+    const bool isClipped = HasClippedByEffects();
+    if (isClipped && WillDeleteSource())
+        StdReportInfo(L"Peaks of '" + DescribeSource(options_.Source) +
+                          L"' became too loud for integer samples and were cut off.",
+                      channel_.Report());
+    if (encodedAudio_ && !isCut && !isClipped && !channel_.IsSourceDamaged() && missingContents_.IsEmpty())
         return;
     SetWhySourceIsKept();
     if (channel_.IsSourceDamaged() && encodedAudio_)
@@ -423,6 +428,24 @@ void clCoreConverterJob::ReportIncompleteSource()
         channel_.SendStatus(WorkerStatus::KeptSource);
 }
 
+bool clCoreConverterJob::HasClipped()
+{
+    return encoder_.Has(Property::HasClipped) || std::ranges::any_of(effects_, [](const auto &effect) {
+               return effect->Module.Has(Property::HasClipped);
+           });
+}
+
+// Integers are never beyond full scale before an effect or the encoder raises them. Floating-point samples of
+// lossy files may be: then an effect must have changed their level.
+bool clCoreConverterJob::HasClippedByEffects()
+{
+    const auto canRaise = [](const auto &effect) {
+        return effect->Module.Has(Property::ChangesLevel) ||
+               !(effect->Module.Has(Property::KeepsSound) || effect->Module.Has(Property::KeepsContents));
+    };
+    return HasClipped() && (!XWaveFormat(sourceInfo_).IsFloat() || std::ranges::any_of(effects_, canRaise));
+}
+
 // Lossy files often decode to samples slightly above full scale, which nobody recorded.
 bool clCoreConverterJob::HasClippedSource()
 {
@@ -432,10 +455,7 @@ bool clCoreConverterJob::HasClippedSource()
     properties.FromRaw(conversion_.PropsData);
     const bool isExact = IsLosslessQuality(properties.GetValue(L"Audio Quality")) ||
                          properties.GetValue(L"Encoder").StartsWith(L"pcm_");   // FFmpeg's name for samples
-    return isExact &&
-           (encoder_.Has(Property::HasClipped) || std::ranges::any_of(effects_, [](const auto &effect) {
-                return effect->Module.Has(Property::HasClipped);
-            }));
+    return isExact && HasClipped();
 }
 
 // It may be the only complete copy of the song.

@@ -36,7 +36,9 @@ private:
     void ShowAction(WorkerStatus status, const XStr &text, XStr &last);
     void EndModules();
     void FinishOutput();
+    bool HasClipped();
     bool HasClippedSource();
+    bool HasClippedByEffects();
     bool ReplacesLongerFile() const;
     bool CheckFurtherContents(const XStrList &carried);
     void WarnAboutMissingContents();

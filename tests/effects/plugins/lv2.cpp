@@ -56,6 +56,19 @@ TEST_F(LV2, MatchesLv2apply)
     EXPECT_EQ(folder.Run("soxi -V1 -c out.wav; soxi -V1 -s out.wav"), "2\n30870\n");
 }
 
+// Its highest output level is 20 dB above the default.
+TEST_F(LV2, KeepsSourcesWhosePeaksAreCutOff)
+{
+    const XStr path = PathOf(L"MDA Overdrive [LV2]");
+    for (const float level : {0.5F, 1.0F}) {
+        const LV2State state = {DescribeLV2PlugIn(path)->URI, {{L"output", level}}, {}};
+        folder.Run("sox -D in.wav -b 16 -e signed copy.wav");
+        EXPECT_EQ(folder.Apply({(path + L"=" + state.ToText()).ToUTF8(), "Delete Source File="}, "copy.wav"),
+                  "");
+        EXPECT_EQ(folder.Run("ls | grep copy || true"), level == 1 ? "copy.wav\n" : "");
+    }
+}
+
 TEST_F(LV2, ListsOnlyEffectsAndReportsMissingOrBrokenPlugIns)
 {
     EXPECT_EQ(PathOf(L"MDA Piano [LV2]"), L"");

@@ -52,6 +52,7 @@ bool clDSP_AudioUnitAdapter::Process(STQxAudioBlock &block)
 {
     if (!mixer_.Mix(AudioOf(block), channels_))
         return Fail(L"Unsupported channel order", "Wrapper");
+    hasClipped_ |= mixer_.OutputBlock().HasClipped;
     return Render(mixer_.OutputBlock(), block);
 }
 
