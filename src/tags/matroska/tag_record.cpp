@@ -135,13 +135,26 @@ bool IsStatistic(const XStr &name)
     return name.StartsWith(L"_STATISTICS") || std::ranges::count(names, name) > 0;
 }
 
+// Such names of tracks are no titles: "Stereo", "Surround 5.1".
+bool DescribesChannels(const XStr &trackName)
+{
+    static constexpr const wchar_t *words[] = {L"mono", L"stereo", L"surround", L"2.0", L"2.1",
+                                               L"4.0",  L"5.0",    L"5.1",      L"6.1", L"7.1"};
+    return std::ranges::all_of(XStrList(trackName, L" "),
+                               [](const XStr &word) { return std::ranges::count(words, word.Lower()) > 0; });
+}
+
+bool IsField(const XStr &name)
+{
+    return !name.IsEmpty() && name != L"ENCODER" && !IsStatistic(name);
+}
+
 // Adds the fields that the file has no global tag for. The others stay bound to the track, and so does the
 // name of its encoder.
 void AddTagsOfTrack(const TagRecord &tags, TagRecord &record)
 {
     for (const auto &[name, simpleTags] : tags.GlobalTags) {
-        const bool isField = !name.IsEmpty() && name != L"ENCODER" && !IsStatistic(name);
-        if (isField && record.GlobalTags.try_emplace(name, simpleTags).second)
+        if (IsField(name) && record.GlobalTags.try_emplace(name, simpleTags).second)
             continue;
         for (const SimpleTagRecord &simpleTag : simpleTags) {
             XMem data = simpleTag.Targets;
@@ -171,9 +184,14 @@ TagRecord ReadTags(const Segment &segment, uint64_t defaultLevel)
     });
     AddTagsOfTrack(ofTrack, record);
     const bool hasFields =
-        std::ranges::any_of(ofTrack.GlobalTags, [](const auto &entry) { return !IsStatistic(entry.first); });
-    if (const auto name = hasFields ? reader.FindChild(*track, Id::TrackName) : std::nullopt)
-        record.TrackTitle = XStr::FromUTF8(reader.ReadUTF8(*name));
+        std::ranges::any_of(ofTrack.GlobalTags, [](const auto &entry) { return IsField(entry.first); });
+    const bool hasEncoder = ofTrack.GlobalTags.contains(L"ENCODER");   // the only tag of some songs
+    if (const auto element =
+            hasFields || hasEncoder ? reader.FindChild(*track, Id::TrackName) : std::nullopt) {
+        const XStr name = XStr::FromUTF8(reader.ReadUTF8(*element));
+        if (hasFields || !DescribesChannels(name))
+            record.TrackTitle = name;
+    }
     return record;
 }
 

@@ -178,6 +178,22 @@ TEST(MatroskaTags, MayBelongToTheOnlyTrack)
     }
 }
 
+// FFmpeg binds the name of the encoder to the track, and nothing else if the song has only a title.
+TEST(MatroskaTags, DoNotTakeADescriptionOfTheTrackForTheTitle)
+{
+    const std::tuple<std::string, std::string, const wchar_t *> files[] = {
+        {"Stereo", "-metadata artist=A", L""},
+        {"Surround 5.1", "", L""},
+        {"Stereo Love", "", L"Stereo Love"},
+        {"Stereo", "-metadata:s artist=A", L"Stereo"},   // as in copies of Ogg files
+        {"Stereo", "-metadata title=Song", L"Song"}};
+    for (const auto &[name, options, title] : files) {
+        const MatroskaFolder folder("ffmpeg -v error -i in.flac -c:a flac -metadata:s title='" + name + "' " +
+                                    options + " a.mka");
+        EXPECT_EQ(folder.ReadTags().GetValue(L"Title"), title) << name << options;
+    }
+}
+
 TEST(MatroskaTags, KeepTheArtistIfAnAuthorIsWritten)
 {
     const MatroskaFolder folder(MkvMerge);
