@@ -19,11 +19,7 @@ public:
     XAudioBlock &OutputBlock() { return *output_; }   // valid until the next call
     // Whether samples beyond full scale were cut off in this stream, since the output has integers.
     bool HasClipped() const { return typed_.HasClipped; }
-    // The same for samples that only mixing or resampling has raised beyond full scale.
-    bool HasRaisedPeaks()
-    {
-        return mixer_.OutputBlock().HasClipped || (resampling_ && resampler_.OutputBlock().HasClipped);
-    }
+    bool HasClippedMix() { return mixer_.OutputBlock().HasClipped; }   // the same for mixing the channels
     void Reset();
 
 private:

@@ -287,7 +287,6 @@ TEST(Effects, KeepSourcesWhosePeaksAreCutOff)
         std::string Source = "2.wav";
         std::string EncoderOptions = "";
     } cases[] = {
-        {"Resample=-frequency=48000"},
         {"Lowpass=-freq=5000"},
         {"Highpass=-freq=200"},
         {"Graphic Equalizer=-EQ={qt}60, 60, 60, 60, 60, 60, 60, 60{qt}"},
@@ -296,7 +295,6 @@ TEST(Effects, KeepSourcesWhosePeaksAreCutOff)
         {"Channel Count=-channels=2", "6.wav"},
         {"Volume Normalize=-mode=fixed -fixed=6"},
         {"ReplayGain (Apply)=-noclac -nonactivedb=6"},
-        {"Reverse=", "2.wav", " -freq=48000"},
         {"Reverse=", "6.wav", " -channels=2"},
     };
     const EffectFolder folder;
@@ -316,6 +314,9 @@ TEST(Effects, KeepSourcesWhosePeaksAreCutOff)
         EXPECT_FALSE(isKept(source, {"Bit Depth=-depth=32float", effect, "Delete Source File="}, options))
             << effect << options;
     }
+    // The small overshoot of resampling was not in the source, and nearly all loud music has it.
+    EXPECT_FALSE(isKept("2.wav", {"Resample=-frequency=48000", "Delete Source File="}));
+    EXPECT_FALSE(isKept("2.wav", {"Reverse=", "Delete Source File="}, " -freq=48000"));
 }
 
 // Its output has 16 bits.

@@ -92,12 +92,11 @@ bool XSRC_Base::Process(const XAudioBlock &block, bool last)
         return true;
     if (!output_.AllocateFrames(windows * StepOut()))
         return false;
+    for (size_t i = 0; i < windows; ++i)
+        ConvertWindow(queue_.data() + i * StepIn() * channels_, i * StepOut());
     uint64_t frames = windows * StepOut();
     if (last)
         frames = std::min(frames, OutputFrames(received_, rates_) - delivered_);
-    for (size_t i = 0; i < windows; ++i)
-        ConvertWindow(queue_.data() + i * StepIn() * channels_, i * StepOut(),
-                      std::min(StepOut(), static_cast<size_t>(frames) - i * StepOut()));
     output_.Used = static_cast<uint32_t>(frames * output_.FrameBytes());
     delivered_ += frames;
     queue_.erase(queue_.begin(),
@@ -140,7 +139,7 @@ size_t XSRC_Base::ContinueAfter()
     return windows;
 }
 
-void XSRC_Base::ConvertWindow(const double *frames, size_t outputFrame, size_t count)
+void XSRC_Base::ConvertWindow(const double *frames, size_t outputFrame)
 {
     TransformToBins(frames, windowIn_, channels_, bins_.data());
     // If the filter passes frequencies above the input's Nyquist limit, the spectrum must be mirrored there.
@@ -155,6 +154,6 @@ void XSRC_Base::ConvertWindow(const double *frames, size_t outputFrame, size_t c
     std::fill(bins_.begin() + static_cast<std::ptrdiff_t>(response_.size() * channels_), bins_.end(), 0.0);
     TransformFromBins(bins_.data(), windowOut_, channels_, window_.data());
     writer_.SetData(output_.Data());
-    output_.HasClipped |= writer_.SetSamples(outputFrame * channels_, count * channels_,
-                                             window_.data() + marginOut_ * channels_);
+    writer_.SetSamples(outputFrame * channels_, StepOut() * channels_,
+                       window_.data() + marginOut_ * channels_);
 }

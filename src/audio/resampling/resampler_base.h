@@ -41,8 +41,7 @@ private:
     size_t WindowsQueued() const;
     void ContinueBefore();
     size_t ContinueAfter();
-    // Writes as many frames of the window's middle part as asked for.
-    void ConvertWindow(const double *frames, size_t outputFrame, size_t count);
+    void ConvertWindow(const double *frames, size_t outputFrame);
 
     Rates rates_ = {};
     size_t channels_ = 1;

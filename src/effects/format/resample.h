@@ -10,8 +10,7 @@ class clDSP_Resample : public clDSP
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == Property::HasClipped ? active_ && resampler_.OutputBlock().HasClipped
-                                            : name == Property::KeepsSound || clDSP::Get(name, value);
+        return name == Property::KeepsSound || clDSP::Get(name, value);
     }
     bool BeginConversion(STQxEncoderFluid &conversion, const XStr &options) override;
     bool PassAudioBlock(STQxAudioBlock &block) override;

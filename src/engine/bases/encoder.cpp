@@ -28,7 +28,7 @@ bool clEncoder::Get(std::wstring_view name, STModuleValue &value)
         return about.IsLossless;
     if (name == Property::HasClipped)
         // Lossy codecs change the peaks anyway.
-        return converter_.HasClipped() || (about.IsLossless && converter_.HasRaisedPeaks());
+        return converter_.HasClipped() || (about.IsLossless && converter_.HasClippedMix());
     if (name == Property::Options)
         return DescribeOption(about.Options, value);
     if (name == Property::EncodedChannels) {
