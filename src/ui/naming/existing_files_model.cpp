@@ -139,7 +139,8 @@ bool ExistingFilesModel::setData(const QModelIndex &index, const QVariant &value
         setChecked(row, value.toInt() == Qt::Checked);
         keepOneCheckedForEachFile(row.entry);
     } else if (role == Qt::EditRole && !value.toString().trimmed().isEmpty() && value != data(index, role)) {
-        rename(row, RemoveTypedExtension(toX(value.toString()), GetFileExtension(row.path)));
+        std::multiset<XStr> neededNames = listNeededNames();
+        rename(row, RemoveTypedExtension(toX(value.toString()), GetFileExtension(row.path)), neededNames);
         checkRenamedFiles({row.entry});
     } else {
         return false;
@@ -222,10 +223,11 @@ void ExistingFilesModel::checkRows(const QList<int> &rows, bool checked)
 void ExistingFilesModel::appendToNames(const QString &suffix)
 {
     std::vector<ZKTCheckFileNamesEntry *> renamed;
+    std::multiset<XStr> neededNames = listNeededNames();
     for (Row &row : rows_) {
         if (row.path != row.entry->destination)
             continue;
-        rename(row, friendlyName(row.path) + toX(suffix));
+        rename(row, friendlyName(row.path) + toX(suffix), neededNames);
         renamed.push_back(row.entry);
     }
     checkRenamedFiles(std::move(renamed));
@@ -264,18 +266,32 @@ bool ExistingFilesModel::hasSourceFiles() const
                                [](const Row &row) { return !row.entry->source2.urlPerceived().IsEmpty(); });
 }
 
-// Adds a number if another output has the same name. Case is ignored, as some file systems do.
-void ExistingFilesModel::rename(Row &row, const XStr &name)
+// A skipped output leaves an existing file to others, which may replace it. If there is none, the output can
+// still become checked.
+bool ExistingFilesModel::needsName(const ZKTCheckFileNamesEntry &entry) const
 {
-    if (plannedPaths_.empty())
-        for (const ZKTCheckFileNamesEntry &entry : state_->entries)
-            plannedPaths_.insert(FoldCase(entry.destination));
-    plannedPaths_.erase(plannedPaths_.find(FoldCase(row.path)));
+    return entry.checked || !existingFiles_.contains(entry.destination);
+}
+
+std::multiset<XStr> ExistingFilesModel::listNeededNames() const
+{
+    std::multiset<XStr> names;
+    for (const ZKTCheckFileNamesEntry &entry : state_->entries)
+        if (needsName(entry))
+            names.insert(FoldCase(entry.destination));
+    return names;
+}
+
+// Adds a number if another output needs the name. Case is ignored, as some file systems do.
+void ExistingFilesModel::rename(Row &row, const XStr &name, std::multiset<XStr> &neededNames)
+{
+    if (needsName(*row.entry))
+        neededNames.erase(neededNames.find(FoldCase(row.path)));
     const XStr requested = pathFromFriendlyName(name, row.path);
     row.path = requested;
-    for (int number = 2; plannedPaths_.contains(FoldCase(row.path)); ++number)
+    for (int number = 2; neededNames.contains(FoldCase(row.path)); ++number)
         row.path = MakeNumberedPath(requested, number);
-    plannedPaths_.insert(FoldCase(row.path));
+    neededNames.insert(FoldCase(row.path));
     row.entry->destination = row.path;
     for (XStr &companion : row.entry->companions) {
         const XStr old =

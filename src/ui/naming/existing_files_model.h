@@ -57,15 +57,16 @@ private:
     void setChecked(Row &row, bool checked);
     void keepOneCheckedForEachFile(const ZKTCheckFileNamesEntry *preferred = nullptr);
     QVariant statusData(const Row &row, int role) const;
-    void rename(Row &row, const XStr &name);
+    bool needsName(const ZKTCheckFileNamesEntry &entry) const;
+    std::multiset<XStr> listNeededNames() const;   // in lower case
+    void rename(Row &row, const XStr &name, std::multiset<XStr> &neededNames);
     void keepDecisionsOfSkippedEntries();
     void checkRenamedFiles(std::vector<ZKTCheckFileNamesEntry *> renamed);
     void emitChanges();
 
     std::shared_ptr<ZKTCheckFilenamesState> state_;
     std::vector<Row> rows_;
-    XStr sourceFolder_;                  // contains all sources
-    std::multiset<XStr> plannedPaths_;   // the destinations of all entries, in lower case; for rename()
+    XStr sourceFolder_;                                     // contains all sources
     std::map<XFileName, ZKTExistingFile> &existingFiles_;   // in state_
     int pendingChecks_ = 0;
 };

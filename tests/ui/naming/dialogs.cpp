@@ -232,6 +232,30 @@ TEST_F(NamingDialogs, LetASongReplaceTheOneThatHasItsName)
     EXPECT_TRUE(entry.existing.Contains(PathFromOS(files / "Rehearsal.flac")));
 }
 
+// "Intro.flac" and another song, "Intro.mp3", are converted to MP3 in their folder.
+TEST_F(NamingDialogs, LetASongReplaceASourceThatIsNotConverted)
+{
+    files.Run("touch Intro.flac Intro.mp3");
+    for (const auto &[from, to] : {std::pair("Intro.flac", "Intro (2).mp3"), {"Intro.mp3", "Intro.mp3"}}) {
+        ZKTCheckFileNamesEntry &entry = state->entries.emplace_back();
+        entry.source2 = QXConvertSource::withURL(PathFromOS(files / from));
+        entry.destination = PathFromOS(files / to);
+    }
+    state->entries[0].avoidsOtherSong = true;
+    state->updateExistingFiles();
+    confirmFileNames(state, nullptr, [](bool) {});
+    QAbstractItemModel *const rows = find<ZKTTableView>(waitForSheet(), "existingFiles")->model();
+    const auto rename = [&](const char *name) {
+        rows->setData(rows->index(0, 0), name);
+        return rows->index(0, 0).data().toString();
+    };
+    EXPECT_TRUE(rename("Intro").endsWith("Intro"));
+    EXPECT_TRUE(waitForButton(waitForSheet(), "Overwrite (1)"));
+    rename("Intro (2)");
+    rows->setData(rows->index(1, 0), Qt::Checked, Qt::CheckStateRole);
+    EXPECT_TRUE(rename("Intro").endsWith("Intro (2)")) << "both are written";
+}
+
 TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
 {
     enum { LowWater, Playlist, NineBells, Harbour };
