@@ -50,18 +50,14 @@ struct Song {
     // Fields that one of the files lacks are not compared.
     bool HasSameTags(const Song &other) const
     {
-        constexpr size_t title = 1;
-        return MayBeEqual(Texts[title], other.Texts[title]) && HasSameTagsExceptTitle(other);
+        return MayBeEqual(Texts[1], other.Texts[1]) && MayBeEqual(Numbers[0], other.Numbers[0]) &&
+               IsOfSameAlbum(other);
     }
-    bool HasSameTagsExceptTitle(const Song &other) const
+    // Either the title or the number of the track may have been corrected.
+    bool HasSameTitleOrTrack(const Song &other) const
     {
-        for (const size_t i : {0, 2})
-            if (!MayBeEqual(Texts[i], other.Texts[i]))
-                return false;
-        for (size_t i = 0; i < Numbers.size(); ++i)
-            if (Numbers[i] && other.Numbers[i] && Numbers[i] != other.Numbers[i])
-                return false;
-        return true;
+        return ((HasTitle() && Texts[1] == other.Texts[1]) || MayBeEqual(Numbers[0], other.Numbers[0])) &&
+               IsOfSameAlbum(other);
     }
     bool HasSameLength(const Song &other) const
     {
@@ -137,6 +133,12 @@ struct Song {
 
 private:
     static bool MayBeEqual(const XStr &a, const XStr &b) { return a.IsEmpty() || b.IsEmpty() || a == b; }
+    static bool MayBeEqual(int64_t a, int64_t b) { return !a || !b || a == b; }
+    bool IsOfSameAlbum(const Song &other) const
+    {
+        return MayBeEqual(Texts[0], other.Texts[0]) && MayBeEqual(Texts[2], other.Texts[2]) &&
+               MayBeEqual(Numbers[1], other.Numbers[1]);
+    }
     bool HaveAlbumAndTrack(const Song &other) const { return HasAlbumAndTrack() && other.HasAlbumAndTrack(); }
     int64_t MiddleOfBoth(const Song &other) const
     {
@@ -358,8 +360,9 @@ Found FindExisting(const ZKTCheckFileNamesEntry &output, const SourceToConvert &
     return isOther ? Found::OtherSong : Found::SameSong;
 }
 
-// After titles were corrected, a file can have the name of one song and contain another one, which now gets
-// its own name. Such a file is outdated: it is replaced if the user agrees, as if it were the same song.
+// After titles or track numbers were corrected, a file can have the name of one song and contain another one,
+// which now gets its own name. Such a file is outdated: it is replaced if the user agrees, as if it were the
+// same song.
 void FindOutdatedFiles(const std::vector<const ZKTCheckFileNamesEntry *> &outputs, std::vector<Found> &found,
                        const std::vector<SourceToConvert> &sources,
                        const std::vector<ZKTMultiEncEntry> &encoders)
@@ -380,7 +383,7 @@ void FindOutdatedFiles(const std::vector<const ZKTCheckFileNamesEntry *> &output
             FirstFileOf(output.destination, sources[output.userData], encoders[output.encoder])));
         for (const auto &[other, song] : renamed)
             if (other != &output && other->encoder == output.encoder && song.HasSameLength(existing) &&
-                song.HasSameTagsExceptTitle(existing) &&
+                song.HasSameTitleOrTrack(existing) &&
                 Song(song).HasSameAudio(existing) == true)   // a copy, since threads can't share its excerpts
                 found[i] = Found::SameSong;
     });

@@ -366,6 +366,12 @@ TEST(FileNameCheck, RecognisesOtherCopiesOfASongAndOutdatedOutputs)
     files.Run("cd out; mv 1.mp3 x; mv 2.mp3 1.mp3; mv x 2.mp3");   // made before the titles were corrected
     EXPECT_THAT(PlanNames(files, output, {"1.flac", "2.flac"}), testing::ElementsAre("1.mp3", "2.mp3"));
     EXPECT_THAT(PlanNames(files, output, {"1.flac"}), testing::ElementsAre("1 (2).mp3"));
+
+    files.Run("for i in 1 2; do ffmpeg -v error -i $i.flac out/0$i.mp3; "
+              "metaflac --remove-tag=TRACKNUMBER --set-tag=TRACKNUMBER=$((3 - i)) $i.flac; done");
+    EXPECT_THAT(
+        PlanNames(files, Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[track]"), {"1.flac", "2.flac"}),
+        testing::ElementsAre("02.mp3", "01.mp3"));
 }
 
 // Otherwise the user would be asked to replace a file whose source may be deleted already.
