@@ -270,6 +270,8 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
         if (file.in.IsEmpty())
             file.in = L"-";
         file.conversionhaderrors = entry.hadErrors;
+        if (!entry.ownFiles.IsEmpty())
+            file.planned = entry.ownFiles[0];
         for (const XStr &output : ListOutputs(entry)) {
             file.out = output;
             files.push_back(file);

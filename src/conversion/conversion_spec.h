@@ -12,6 +12,7 @@
 struct QXConversionEntry {
     QXConvertSource convertFrom;
     XFileName urlTo;                // empty: the encoder writes no file
+    XStrList ownFiles;              // what it makes then, as planned: pieces, or the image of a CD
     size_t encoder = 0;             // index in QXConversionSpec::encoders
     ReplaceableFiles replaceable;   // existing files that the user agreed to replace
     FileStates sources;             // in their state when the conversion started

@@ -136,6 +136,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
         QXConversionEntry &entry = spec.entries.emplace_back();
         entry.convertFrom = std::move(planned.source2);
         entry.urlTo = std::move(planned.destination);
+        entry.ownFiles = std::move(planned.ownFiles);
         entry.replaceable = std::move(planned.existing);
         entry.encoder = planned.encoder;
         entry.justCopy = planned.justCopy;
@@ -304,14 +305,16 @@ void RemoveRepeatedOutputs(ZKTCheckFilenamesState &state, const std::vector<size
 void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources,
                      std::vector<PlannedOutputs> &planned)
 {
-    for (ZKTCheckFileNamesEntry &entry : state.entries) {
-        KL::checkAbort();
-        std::shared_ptr<const QXMediaFileInfo> info;
-        planned[entry.encoder].AddFilesTo(entry, [&] {
-            if (!info)
-                info = sources[entry.userData].readInfo();
-            return info.get();
-        });
+    for (const auto ask : {&PlannedOutputs::AddFilesTo, &PlannedOutputs::UpdateOwnFiles}) {
+        for (ZKTCheckFileNamesEntry &entry : state.entries) {
+            KL::checkAbort();
+            std::shared_ptr<const QXMediaFileInfo> info;
+            (planned[entry.encoder].*ask)(entry, [&] {
+                if (!info)
+                    info = sources[entry.userData].readInfo();
+                return info.get();
+            });
+        }
     }
 }
 

@@ -42,6 +42,12 @@ void PlannedOutputs::AddFilesTo(ZKTCheckFileNamesEntry &entry, const GetInfo &ge
     }
 }
 
+void PlannedOutputs::UpdateOwnFiles(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo)
+{
+    if (!entry.ownFiles.IsEmpty())
+        entry.ownFiles = QueryFiles(encoder_, encoderOptions_, effectChain_, entry, getInfo(), true);
+}
+
 // Tasks that process the source itself only write pictures, or move files.
 XStrList &PlannedOutputs::ListOfEncoder(ZKTCheckFileNamesEntry &entry)
 {
@@ -52,10 +58,12 @@ XStrList &PlannedOutputs::ListOfEncoder(ZKTCheckFileNamesEntry &entry)
 
 template <class Handle>
 XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const XStr &effectChain,
-                                    const ZKTCheckFileNamesEntry &entry, const QXMediaFileInfo *info) const
+                                    const ZKTCheckFileNamesEntry &entry, const QXMediaFileInfo *info,
+                                    bool knowsAllSources) const
 {
     STQxAudioInfo audio;
     STPlannedOutputs planned;
+    planned.KnowsAllSources = knowsAllSources;
     STQxEncoderFluid &conversion = planned.Conversion;
     conversion.Source = entry.source2.urlForConversion();
     conversion.FinalDestination = entry.destination.IsEmpty() ? XStr(NoOutputPath) : entry.destination;

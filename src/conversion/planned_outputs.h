@@ -14,12 +14,15 @@ public:
     // getInfo is called only if a module writes additional files.
     using GetInfo = std::function<const QXMediaFileInfo *()>;
     void AddFilesTo(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo);
+    // Call this when AddFilesTo was called for all entries: a CD image is recognised by all its tracks.
+    void UpdateOwnFiles(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo);
 
 private:
     XStrList &ListOfEncoder(ZKTCheckFileNamesEntry &entry);
     template <class Handle>
     XStrList QueryFiles(Handle &module, const XStr &options, const XStr &effectChain,
-                        const ZKTCheckFileNamesEntry &entry, const QXMediaFileInfo *info) const;
+                        const ZKTCheckFileNamesEntry &entry, const QXMediaFileInfo *info,
+                        bool knowsAllSources = false) const;
     template <class Handle>
     XStrList QueryFiles(Handle &module, const XStr &options, const XStr &effectChain,
                         const ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo) const;

@@ -70,6 +70,8 @@ NTag ListFiles(const std::vector<STPassDSPListFiles> &files)
         list.Add(name + L"out", file.out);
         if (!file.outtmp.IsEmpty())
             list.Add(name + L"outtmp", file.outtmp);
+        if (!file.planned.IsEmpty())
+            list.Add(name + L"planned", file.planned);
         if (file.conversionhaderrors)
             list.Add(name + L"conversionhaderrors", {});
         if (file.isFromEarlierRun)

@@ -12,6 +12,7 @@ struct STPassDSPListFiles {
     XStr in = L"-";
     XStr outtmp;   // where the worker wrote the output, if it was moved to out afterwards
     XStr out = L"-";
+    XStr planned;   // the path that was chosen before the run for the image of a CD
     bool conversionhaderrors = false;
     bool isFromEarlierRun = false;   // the source was skipped, since this output existed
     XStrList errors;

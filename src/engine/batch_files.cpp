@@ -44,6 +44,8 @@ FinishedBatch::FinishedBatch(const STModuleValue &value)
             AllFiles.back().out = element.Value;
         else if (element.Name.EndsWith(L"_outtmp"))
             AllFiles.back().outtmp = element.Value;
+        else if (element.Name.EndsWith(L"_planned"))
+            AllFiles.back().planned = element.Value;
         else if (element.Name.EndsWith(L"_conversionhaderrors"))
             AllFiles.back().conversionhaderrors = true;
         else if (element.Name.EndsWith(L"_earlier"))

@@ -80,6 +80,8 @@ struct STQxEncoderFluid {
 struct STPlannedOutputs {
     STQxEncoderFluid Conversion;   // as far as it is known: Info may be null, tags and lengths missing
     XStrList Files;                // the module adds its files here
+    // An encoder is asked again about its own files when it was asked about all sources.
+    bool KnowsAllSources = false;
 };
 
 // The properties that every module has. Names are case-sensitive. Get returns false for an unknown property;

@@ -278,12 +278,56 @@ TEST(FileNameCheck, RecognisesDiscImagesByTheirContents)
               "TRACKNUMBER=$i -o C/$i.flac; done; mv B/1.flac B/3.flac; mv C/1.flac B/1.flac");
     EXPECT_THAT(planImages({"B/1.flac"}), testing::ElementsAre("Live (3)"));   // another part of a book
 
+    output.dspEffects = {{L"Reverse", L""}};
+    EXPECT_THAT(planImages({"A/1.flac"}), testing::ElementsAre("Live (2)")) << "the artist is left";
     output.dspEffects = {{L"ID Tag Processing", L"-add0=album=Phone"}};
     EXPECT_THAT(planImages({"A/1.flac"}), testing::ElementsAre("Phone"));
 
     // All files are skipped.
     output.dspEffects = {{L"Conditional Encoding", L"-action=1 -gen=4"}};
     EXPECT_TRUE(ConversionRun(plan({"A/1.flac", "B/1.flac"}).takeSpec()).Wait());
+}
+
+// The user is asked whether to replace the image.
+TEST(FileNameCheck, RecognisesImagesWhoseSongsHaveChanged)
+{
+    const std::tuple<const char *, const char *, DSPChain> cases[] = {
+        {"nothing", "true", {{L"Reverse", L""}}},
+        {"nothing", "true", {{L"Speed", L"-ratio=2"}}},
+        {"a title", "tag 1 TITLE New", {}},
+        {"a title", "tag 1 TITLE New", {{L"Reverse", L""}}},
+        {"the order", "tag 1 TRACKNUMBER 2; tag 2 TRACKNUMBER 1", {}},
+        {"a copy that begins later", "record 1 trim 0 8 pad 1.5", {}},
+        {"another recording", "record 1 trim 30 8", {}},
+    };
+    const SettingsFolder files;
+    files.Run("sox -n -r 44100 -b 16 all.wav synth 40 pinknoise");
+    const std::string functions =
+        "tag() { metaflac --remove-tag=$2 --set-tag=$2=$3 $1.flac; }; record() { i=$1; shift; sox all.wav "
+        "x.wav "
+        "$@; flac -sf x.wav -T ALBUM=Live -T ARTIST=Ash -T TITLE=T$i -T TRACKNUMBER=$i -o $i.flac; }; ";
+    const auto run = [&](const char *commands) { return files.Run((functions + commands).c_str()); };
+    for (const auto &[name, change, effects] : cases) {
+        SCOPED_TRACE(name + PathToOS(L", " + WriteDSPChain(effects)));
+        run("rm -rf out; record 1 trim 0 8; record 2 trim 8 8");
+        ZKTMultiEncEntry output = Output(L"[CUE Single File Image]", {}, L"");
+        output.encoderArgsV2.strArgs =
+            L"-encoder=Wave -filename=[album] -path=\"" + PathFromOS(files / "out") + L"\"";
+        output.dspEffects = effects;
+        for (const size_t existing : {0, 2}) {
+            ZKTCheckFilenamesState state =
+                CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "1.flac"))},
+                                {QXConvertSource::withURL(PathFromOS(files / "2.flac"))}},
+                               {output});
+            EXPECT_EQ(state.alreadyExists.size(), existing);
+            for (ZKTCheckFileNamesEntry &entry : state.entries)
+                for (const XStr &path : entry.allFiles())
+                    entry.existing.Add(path);
+            EXPECT_TRUE(ConversionRun(state.takeSpec()).Wait());
+            run(change);
+        }
+        EXPECT_EQ(files.Run("ls out"), "Live.cue\nLive.wav\n");
+    }
 }
 
 // Only their audio shows which of the existing files was made from them.

@@ -57,26 +57,33 @@ static NTag MakeImageTags(NTag album, std::span<const CollectedTrack> tracks, in
     return album;
 }
 
-// Splits the tracks into discs, in the order of the batch. Images of the same name get numbers in this order,
-// and the file name check has to expect the same ones.
-static std::vector<std::span<const CollectedTrack>> SplitIntoDiscs(std::span<const CollectedTrack> tracks,
-                                                                   const FinishedBatch &batch)
+// Returns the path for an image that the file name check has chosen: it may have a number. The rest of the
+// name can depend on the length, which was not known then.
+static XStr AddPlannedNumber(const XStr &path, const XStr &planned)
+{
+    return planned.StartsWith(RemoveFileExtension(path) + L" (") ? planned : path;
+}
+
+// Splits the tracks into discs, in the order of the batch.
+std::vector<clDSP_CUEEncoder::Disc> clDSP_CUEEncoder::SplitIntoDiscs(Tracks tracks,
+                                                                     const FinishedBatch &batch)
 {
     FileNumbers numbers;   // workers resolve the links in the paths of their sources
     std::map<size_t, size_t> places;
-    for (const STPassDSPListFiles &file : batch.Files)
-        places.emplace(numbers.Of(file.in), places.size());
-    std::multimap<size_t, std::span<const CollectedTrack>> discs;
+    for (size_t i = 0; i < batch.Files.size(); ++i)
+        places.emplace(numbers.Of(batch.Files[i].in), i);
+    std::multimap<size_t, Disc> discs;
     while (!tracks.empty()) {
         const XMem disc = DiscOf(tracks.front());
-        size_t count = 0, place = places.size();
+        size_t count = 0, place = batch.Files.size();
         for (; count < tracks.size() && DiscOf(tracks[count]) == disc; ++count)
             if (const auto found = places.find(numbers.Of(tracks[count].Source)); found != places.end())
                 place = std::min(place, found->second);
-        discs.emplace(place, tracks.first(count));
+        discs.emplace(place, Disc{tracks.first(count),
+                                  place < batch.Files.size() ? batch.Files[place].planned : XStr()});
         tracks = tracks.subspan(count);
     }
-    std::vector<std::span<const CollectedTrack>> sorted;
+    std::vector<Disc> sorted;
     for (const auto &[place, disc] : discs)
         sorted.push_back(disc);
     return sorted;
@@ -103,22 +110,23 @@ bool clDSP_CUEEncoder::Set(std::wstring_view name, STModuleValue &value)
     return created;
 }
 
-bool clDSP_CUEEncoder::MakeImages(const XListElementValue &options, const std::vector<Tracks> &discs,
+bool clDSP_CUEEncoder::MakeImages(const XListElementValue &options, const std::vector<Disc> &discs,
                                   const ReplaceableFiles &replaceable) const
 {
     const auto isNumbered = [](const CollectedTrack &track) { return track.Number > 0; };
-    if (std::ranges::none_of(discs, [&](Tracks disc) { return std::ranges::any_of(disc, isNumbered); }))
+    if (std::ranges::none_of(
+            discs, [&](const Disc &disc) { return std::ranges::any_of(disc.Collected, isNumbered); }))
         return Fail(L"No track was collected for the CUE image.");
     bool isComplete = true;
-    CueImageNumbers numbers;
-    for (const Tracks disc : discs)
-        isComplete = MakeImage(options, disc, numbers, replaceable) && isComplete;
+    for (const Disc &disc : discs)
+        isComplete = MakeImage(options, disc, replaceable) && isComplete;
     return isComplete;
 }
 
-bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, Tracks tracks, CueImageNumbers &numbers,
+bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, const Disc &disc,
                                  const ReplaceableFiles &replaceable) const
 {
+    const Tracks tracks = disc.Collected;
     const auto isNumbered = [](const CollectedTrack &track) { return track.Number > 0; };
     const auto numbered = std::ranges::find_if(tracks, isNumbered);
     const CollectedTrack &first = numbered == tracks.end() ? tracks.front() : *numbered;
@@ -134,8 +142,7 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, Tracks tracks
     conversion.Encoder = encoder.Name;
     conversion.Options = encoder.Settings;
     const XStr path = GetCueImagePath(options, album, info);
-    const XStr image =
-        MakeNumberedPath(path, numbers.Find(path, first, first.Format.BytesToMS(GetFileSize(first.Samples))));
+    const XStr image = AddPlannedNumber(path, disc.PlannedImage);
     if (!MountedVolumes().IsStillMounted(PathToOS(image)))
         return Fail(FormatUnmountedError(image));
     // An image that may not be replaced keeps its name, as do those of other discs.

@@ -4,11 +4,11 @@
 #include "engine/bases/effect.h"
 #include "tags/playlists/cue_sheet.h"
 #include "tasks/cue/collected_track.h"
-#include "tasks/cue/image_numbers.h"
 
 #include <span>
 
 class clChildConverter;
+struct FinishedBatch;
 
 // "_CUEEncoder", for "[CUE Single File Image]": encodes all collected tracks of a CD as one file and writes a
 // CUE sheet next to it. Each disc gets its own image.
@@ -19,10 +19,15 @@ public:
 
 private:
     using Tracks = std::span<const CollectedTrack>;
+    struct Disc {
+        Tracks Collected;
+        XStr PlannedImage;   // empty if its name was not checked before the run
+    };
 
-    bool MakeImages(const XListElementValue &options, const std::vector<Tracks> &discs,
+    static std::vector<Disc> SplitIntoDiscs(Tracks tracks, const FinishedBatch &batch);
+    bool MakeImages(const XListElementValue &options, const std::vector<Disc> &discs,
                     const ReplaceableFiles &replaceable) const;
-    bool MakeImage(const XListElementValue &options, Tracks tracks, CueImageNumbers &numbers,
+    bool MakeImage(const XListElementValue &options, const Disc &disc,
                    const ReplaceableFiles &replaceable) const;
     bool EncodeTracks(Tracks tracks, clChildConverter &encoder, std::vector<CueTrack> &cueTracks) const;
     // Appends the audio after the skipped part in the format of the image, and adds its size to bytes.

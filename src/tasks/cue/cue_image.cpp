@@ -27,12 +27,12 @@ void clEncoder_CUEImage::PlanOutputs(const XListElementValue &options, STPlanned
     track.Source = conversion.Source;
     track.Tags.FromRaw(conversion.TagData);
     track.Number = track.Tags.GetValue(L"track").ToInt64();
-    XStr path = GetCueImagePath(options, track.Tags, info);
-    if (conversion.Info)   // tracks can have different artists, but the image is named after the first one
-        path = plannedPaths_.try_emplace(DiscOf(track), path).first->second;
     // Without the file's information, the answer only has to show that there are outputs.
-    const XStr image =
-        conversion.Info ? MakeNumberedPath(path, plannedNumbers_.Find(path, track, info.Lengthmsec)) : path;
+    XStr image = GetCueImagePath(options, track.Tags, info);
+    if (planned.KnowsAllSources)
+        image = plannedNumbers_.FindPath(track);
+    else if (conversion.Info)
+        image = plannedNumbers_.Add(image, track, info.Lengthmsec > 0);
     ChosenEncoder(options).AddPlannedFiles(image, planned);
     planned.Files.Add(RemoveFileExtension(image) + L".cue");
 }

@@ -6,8 +6,6 @@
 #include "tasks/cue/collected_track.h"
 #include "tasks/cue/image_numbers.h"
 
-#include <map>
-
 constexpr int64_t MaxCueTracks = 99;
 // The length of the gap before the disc's first track that the audio starts with. If this is missing, the
 // tags contain the length of the gap, and silence is written for it.
@@ -29,7 +27,6 @@ private:
     XStr MakeSamplesPath() const;
     bool FailToWrite() const;
 
-    std::map<XMem, XStr> plannedPaths_;   // by disc
     CueImageNumbers plannedNumbers_;
     CollectedTrack track_;
     XTempFileNoCreate samples_;

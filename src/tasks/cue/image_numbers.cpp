@@ -7,59 +7,77 @@
 
 #include <algorithm>
 
-namespace
+XStr CueImageNumbers::Add(const XStr &path, const CollectedTrack &track, bool keepsSound)
 {
+    Disc &disc = discs_.try_emplace(DiscOf(track), Disc{path, keepsSound}).first->second;
+    disc.Tracks.push_back(
+        {track.Number, CueTitle(track.Tags, track.Number), CuePerformer(track.Tags), track.Source});
+    return disc.Path;
+}
 
-enum class Owner { ThisDisc, OtherDisc, Unknown };
-
-// Finds out whether an image with this CUE sheet was made from the disc of the track. Discs can have equal
-// titles, so the audio decides if it can be compared. If an effect has changed it, the disc is not
-// recognised.
-Owner FindOwner(const XStr &sheetPath, const CollectedTrack &track, int64_t lengthMs)
+XStr CueImageNumbers::FindPath(const CollectedTrack &track)
 {
-    constexpr int64_t toleranceMs = 500;
+    Disc &disc = discs_.at(DiscOf(track));
+    if (!disc.Number)
+        disc.Number = Choose(disc);
+    return MakeNumberedPath(disc.Path, disc.Number);
+}
+
+// Finds out whether an image with this CUE sheet was made from the disc. Songs can have got other tags since,
+// or been replaced by better copies, and discs can have equal titles. So the audio decides if it can be
+// compared, and half of the tracks are enough.
+CueImageNumbers::Owner CueImageNumbers::FindOwner(const XStr &sheetPath, const Disc &disc)
+{
     const CueSheet sheet = ReadCueSheet(sheetPath);
-    const auto entry = std::ranges::find(sheet.Tracks, track.Number, &CueSheet::Track::Number);
-    if (entry == sheet.Tracks.end() || sheet.Files.IsEmpty())
+    if (sheet.Files.IsEmpty())
         return Owner::Unknown;
-    const bool hasSameTitle =
-        entry->Title == CueTitle(track.Tags, track.Number) && entry->Performer == CuePerformer(track.Tags);
-    const std::optional<bool> hasSameAudio =
-        AudioExcerpt(track.Source, 0).IsSameAudio(AudioExcerpt(sheet.Files[0], entry->StartMs));
-    if (hasSameAudio)
-        return *hasSameAudio ? Owner::ThisDisc : Owner::OtherDisc;
-    const auto next = std::next(entry);
-    const bool hasSameLength =
-        next != sheet.Tracks.end() && std::abs(next->StartMs - entry->StartMs - lengthMs) <= toleranceMs;
-    return !hasSameTitle ? Owner::OtherDisc : hasSameLength ? Owner::ThisDisc : Owner::Unknown;
+    bool isListed = false, hasSameTitle = false;
+    int comparedCount = 0, sameCount = 0;
+    for (const Track &track : disc.Tracks) {
+        std::optional<bool> isSame;
+        for (size_t i = 0; i < sheet.Tracks.size() && isSame != true; ++i) {
+            const CueSheet::Track &entry = sheet.Tracks[i];
+            const bool isTitle = entry.Title == track.Title && entry.Performer == track.Performer;
+            if (entry.Number != track.Number && !isTitle)
+                continue;
+            isListed = true;
+            hasSameTitle = hasSameTitle || isTitle;
+            const int64_t endMs = i + 1 < sheet.Tracks.size() ? sheet.Tracks[i + 1].StartMs : INT64_MAX,
+                          lengthMs = std::clamp<int64_t>(endMs - entry.StartMs, 0, AudioExcerpt::LengthMs);
+            const AudioExcerpt source(track.Source, 0, lengthMs),
+                image(sheet.Files[0], entry.StartMs, lengthMs);
+            const std::optional<bool> isSameAudio = source.IsSameAudio(image, AudioExcerpt::CopyShiftMs);
+            // A record and a CD never run at exactly the same speed, so their waveforms differ.
+            const bool mayBeCopy = isSameAudio == false && isTitle && source.HasSimilarLevels(image);
+            if (isSameAudio && !mayBeCopy)
+                isSame = isSameAudio;
+        }
+        comparedCount += isSame.has_value();
+        sameCount += isSame == true;
+        if (sameCount > 0 && sameCount * 2 >= comparedCount)
+            return Owner::ThisDisc;
+    }
+    const bool isOther = isListed && (!hasSameTitle || (comparedCount > 0 && disc.KeepsSound));
+    return isOther ? Owner::OtherDisc : Owner::Unknown;
 }
 
-}   // namespace
-
-int CueImageNumbers::Find(const XStr &path, const CollectedTrack &track, int64_t lengthMs)
+int CueImageNumbers::Choose(const Disc &disc) const
 {
-    if (!FileExists(track.Source))
-        return 1;
-    std::map<XMem, int> &discs = numbers_[path];
-    const XMem disc = DiscOf(track);
-    if (!discs.contains(disc))
-        discs[disc] = Choose(path, track, lengthMs, discs);
-    return discs[disc];
-}
-
-int CueImageNumbers::Choose(const XStr &path, const CollectedTrack &track, int64_t lengthMs,
-                            const std::map<XMem, int> &others)
-{
+    const auto isTaken = [&](int number) {
+        return std::ranges::any_of(discs_, [&](const auto &other) {
+            return other.second.Number == number && other.second.Path == disc.Path;
+        });
+    };
     int usable = 0;   // the first name that is free, or may belong to this disc
     for (int number = 1;; ++number) {
-        const XStr image = MakeNumberedPath(path, number), sheet = RemoveFileExtension(image) + L".cue";
+        const XStr image = MakeNumberedPath(disc.Path, number), sheet = RemoveFileExtension(image) + L".cue";
         const bool exists = FileExists(image) || FileExists(sheet);
         // The first image may have been deleted.
         if (!exists && usable && number > 2)
             return usable;
-        if (std::ranges::any_of(others, [=](const auto &other) { return other.second == number; }))
+        if (isTaken(number))
             continue;
-        const Owner owner = exists ? FindOwner(sheet, track, lengthMs) : Owner::Unknown;
+        const Owner owner = exists ? FindOwner(sheet, disc) : Owner::Unknown;
         if (owner == Owner::ThisDisc)
             return number;
         if (owner == Owner::Unknown && !usable)

@@ -3,19 +3,34 @@
 #include "tasks/cue/collected_track.h"
 
 #include <map>
+#include <vector>
 
 // Chooses between the names "Album.flac", "Album (2).flac" … for images of discs with equal names. An image
 // that exists from an earlier run is recognised by its contents, so each disc gets its own one again.
 class CueImageNumbers
 {
 public:
-    // Returns the number for the disc of this track. path is that of the first image. A ripper has no source
-    // files, and only one disc, which gets the first name.
-    int Find(const XStr &path, const CollectedTrack &track, int64_t lengthMs);
+    // path is that of an image without a number. Returns the path for the disc of this track: tracks can have
+    // different artists, but the image is named after the first one.
+    XStr Add(const XStr &path, const CollectedTrack &track, bool keepsSound);
+    // Returns the path with the number. Call this when all tracks are known, since some may have changed
+    // since the image was made.
+    XStr FindPath(const CollectedTrack &track);
 
 private:
-    static int Choose(const XStr &path, const CollectedTrack &track, int64_t lengthMs,
-                      const std::map<XMem, int> &others);
+    enum class Owner { ThisDisc, OtherDisc, Unknown };
+    struct Track {
+        int64_t Number;
+        XStr Title, Performer, Source;
+    };
+    struct Disc {
+        XStr Path;
+        bool KeepsSound;   // false: an effect changes it, so that only the titles tell discs apart
+        std::vector<Track> Tracks = {};
+        int Number = 0;   // 0: none yet
+    };
+    static Owner FindOwner(const XStr &sheetPath, const Disc &disc);
+    int Choose(const Disc &disc) const;
 
-    std::map<XStr, std::map<XMem, int>> numbers_;   // by the path, then by the disc
+    std::map<XMem, Disc> discs_;
 };
