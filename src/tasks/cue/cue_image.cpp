@@ -30,7 +30,7 @@ void clEncoder_CUEImage::PlanOutputs(const XListElementValue &options, STPlanned
     // Without the file's information, the answer only has to show that there are outputs.
     XStr image = GetCueImagePath(options, track.Tags, info);
     if (planned.KnowsAllSources)
-        image = plannedNumbers_.FindPath(track);
+        image = plannedNumbers_.FindPath(image, track);
     else if (conversion.Info)
         image = plannedNumbers_.Add(image, track, info.Lengthmsec > 0);
     ChosenEncoder(options).AddPlannedFiles(image, planned);

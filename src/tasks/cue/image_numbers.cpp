@@ -15,9 +15,12 @@ XStr CueImageNumbers::Add(const XStr &path, const CollectedTrack &track, bool ke
     return disc.Path;
 }
 
-XStr CueImageNumbers::FindPath(const CollectedTrack &track)
+XStr CueImageNumbers::FindPath(const XStr &path, const CollectedTrack &track)
 {
-    Disc &disc = discs_.at(DiscOf(track));
+    const auto found = discs_.find(DiscOf(track));
+    if (found == discs_.end())
+        return path;
+    Disc &disc = found->second;
     if (!disc.Number)
         disc.Number = Choose(disc);
     return MakeNumberedPath(disc.Path, disc.Number);

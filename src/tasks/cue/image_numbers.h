@@ -14,8 +14,8 @@ public:
     // different artists, but the image is named after the first one.
     XStr Add(const XStr &path, const CollectedTrack &track, bool keepsSound);
     // Returns the path with the number. Call this when all tracks are known, since some may have changed
-    // since the image was made.
-    XStr FindPath(const CollectedTrack &track);
+    // since the image was made. A disc whose tags were changed in between has no number.
+    XStr FindPath(const XStr &path, const CollectedTrack &track);
 
 private:
     enum class Owner { ThisDisc, OtherDisc, Unknown };
