@@ -29,13 +29,17 @@ bool IsLog(XFile &file)
 
 // Opens the file to append a log. If the file is not a log, or another rip is writing to it, it is left alone
 // and the next free name is used.
-bool OpenToAppend(XFile &file, const XStr &path)
+bool OpenToAppend(XFile &file, const XStr &path, const MountedVolumes &volumes)
 {
     const auto open = [&](int number) {
         constexpr bool isLockShared = false;
         return file.Open(MakeNumberedPath(path, number), XFile::Access::ReadWrite,
                          XFile::Disposition::OpenAlways, XFile::Locking::Try, isLockShared);
     };
+    if (!volumes.IsStillMounted(PathToOS(path))) {
+        errno = ENODEV;
+        return false;
+    }
     if (!CreateFolderPath(GetParentFolder(path)))
         return false;
     for (int number = 1; !open(number) || (file.GetSize() > 0 && !IsLog(file)); ++number)
@@ -96,7 +100,7 @@ void RipLog::Begin(bool verificationActive, const XStr &text)
     ChooseFiles(outputs);
     for (LogFile &log : files_) {
         const XStr path = log.TemporaryFolder ? *log.TemporaryFolder + L"Secure Ripping Log.txt" : log.Path;
-        if (!OpenToAppend(log.File, path)) {
+        if (!OpenToAppend(log.File, path, rip_.Volumes)) {
             AddError(FormatOpenFileError(path));
             log.File.Close();
         }
@@ -194,8 +198,9 @@ void RipLog::Close(LogFile &log, const XStr &firstRippedFile)
     if (file.IsOpen() && log.TemporaryFolder && !firstRippedFile.IsEmpty()) {
         XMem text(static_cast<size_t>(std::max<int64_t>(file.GetSize() - BOMSize, 0)));
         const XStr path = GetLogFileName(GetParentFolder(firstRippedFile));
-        if (XFile moved; !file.ReadAt(BOMSize, text.data(), text.size()) || !OpenToAppend(moved, path) ||
-                         !moved.Write(text.data(), text.size()) || !moved.Sync()) {
+        if (XFile moved; !file.ReadAt(BOMSize, text.data(), text.size()) ||
+                         !OpenToAppend(moved, path, rip_.Volumes) || !moved.Write(text.data(), text.size()) ||
+                         !moved.Sync()) {
             const XStr reason = GetLastErrorText();
             AddError(XStr::Printf(L"Could not write the log to '%s' (%s). It was kept as '%s'.", path, reason,
                                   KeepAfterExit(file.Path())));

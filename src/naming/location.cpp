@@ -99,11 +99,18 @@ bool ZKTLocationDescriptor::resolve(bool mount)
     return resolved_;
 }
 
+bool ZKTLocationDescriptor::isReachable()
+{
+    return resolveAndMount() && MountedVolumes().IsStillMounted(PathToOS(url_));
+}
+
 bool ZKTLocationDescriptor::prepareFolder()
 {
-    if (!resolveAndMount())
+    if (!isReachable()) {
         errno = ENODEV;
-    if (!resolved_ || !CreateFolderPath(url_))
+        return false;
+    }
+    if (!CreateFolderPath(url_))
         return false;
     const XStr path = AppendPathComponent(url_, L".vellumsong-write-test");
     XFile file;

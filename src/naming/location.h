@@ -25,6 +25,8 @@ public:
     // Both return whether the folder is accessible. After a failure, they don't try again for a minute.
     bool resolve() { return resolve(false); }
     bool resolveAndMount() { return resolve(true); }
+    // Returns false also while the disk that belongs there is not mounted.
+    bool isReachable();
     // Creates the folder and checks that files can be written to it. Returns false with errno on failure.
     bool prepareFolder();
 

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include <fcntl.h>
+#include <mntent.h>
 #include <pwd.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
@@ -88,6 +89,23 @@ std::vector<Mount> ReadMounts(bool withoutDevice = false)
             mounts.push_back({device, Unescape(root), Unescape(point), type, source});
     }
     return mounts;
+}
+
+// Includes volumes that are only mounted when the user wants it. The table also lists swap space, which has
+// no mount point.
+std::vector<std::string> ReadFixedMountPoints(const char *table)
+{
+    std::vector<std::string> points;
+    FILE *const file = setmntent(table, "r");
+    if (!file)
+        return points;
+    mntent entry;
+    char buffer[4096];
+    while (getmntent_r(file, &entry, buffer, sizeof buffer))
+        if (*entry.mnt_dir == '/')
+            points.push_back(entry.mnt_dir);
+    endmntent(file);
+    return points;
 }
 
 // Returns whether the path is inside the folder, and the relative path with its "/".
@@ -313,14 +331,19 @@ bool UnmountDevice(const std::string &device)
 
 // Includes those that have disappeared since the program was started: the user may try again before the disk
 // is back.
-MountedVolumes::MountedVolumes()
+MountedVolumes::MountedVolumes(const char *fixedVolumes)
 {
     static std::mutex mutex;
     static std::set<std::string> known;
-    const std::lock_guard lock(mutex);
-    for (const Mount &mount : ReadMounts(true))
-        known.insert(mount.Point);
-    points_ = known;
+    {
+        const std::lock_guard lock(mutex);
+        for (const Mount &mount : ReadMounts(true))
+            known.insert(mount.Point);
+        points_ = known;
+    }
+    for (const std::string &point : ReadFixedMountPoints(fixedVolumes))
+        if (std::error_code error; !points_.contains(point))   // a server may not respond
+            points_.insert(fs::weakly_canonical(point, error));
 }
 
 std::string MountedVolumes::FindPoint(const std::string &path) const

@@ -28,13 +28,16 @@ bool IsInMemory(const std::string &folder);   // writing to such a folder uses m
 // program provides (FUSE), because such programs are only notified about single files.
 bool SyncVolume(const std::string &path);
 
-// The volumes that were mounted when this object was created, or any before it. If a share disappears later,
-// its mount point is an ordinary folder, and files written there would be hidden when the share returns.
+// The volumes that were mounted when this object was created, or any before it, and those that the system's
+// table of fixed volumes lists. While such a volume is not mounted, its mount point is an ordinary folder,
+// and files written there would be hidden when it returns.
 class MountedVolumes
 {
 public:
-    MountedVolumes();
-    // Returns the mount point of the volume that contained the path at that time; empty if it is unknown.
+    MountedVolumes() : MountedVolumes("/etc/fstab") {}
+    explicit MountedVolumes(const char *fixedVolumes);
+    // Returns the mount point of the volume that contains the path while it is mounted; empty if it is
+    // unknown.
     std::string FindPoint(const std::string &path) const;
     bool IsStillMounted(const std::string &path) const;
     void Add(const std::string &point) { points_.insert(point); }   // was mounted before

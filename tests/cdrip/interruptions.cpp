@@ -168,10 +168,13 @@ TEST_F(Interruption, NothingIsWrittenBelowAnUnmountedDiskAndItsTracksAreRecovere
             EXPECT_EQ(List(), "");
         }
         if (ripsAgain) {   // without the disk
+            SetMethod(Secure);
+            SetProfile(L"LogWriteToFile", 1);
             Ripper ripper(0, out);
             ripper.Run();
             EXPECT_THAT(ripper.Statuses(), ElementsAre(Error, Error, Error));
             EXPECT_EQ(List(), "");
+            SetProfile(L"LogWriteToFile", 0);
         }
         ASSERT_TRUE(connect());
         if (ripsAgain) {

@@ -2,6 +2,7 @@
 
 #include "core/files/files.h"
 #include "naming/friendly_names.h"
+#include "platform/volumes.h"
 #include "support/environment.h"
 #include "support/print_text.h"
 #include "support/scratch_folder.h"
@@ -75,6 +76,38 @@ TEST(Location, IsMissingIfTheShareIsNotMounted)
     EXPECT_TRUE(back.prepareFolder());
     EXPECT_EQ(back.url(), music);
     folder.Run("umount share");
+}
+
+TEST(Location, IsNotCreatedBelowAMissingDisk)
+{
+    const ScratchFolder folder;
+    if (folder.Run("mkdir disk; mount -t tmpfs none disk 2>/dev/null && echo mounted || true").empty())
+        GTEST_SKIP() << "nothing can be mounted here";
+    const XStr music = PathFromOS(folder / "disk/Music");
+    EXPECT_TRUE(ZKTLocationDescriptor::withURL(music).prepareFolder());
+    folder.Run("umount disk");
+    EXPECT_FALSE(ZKTLocationDescriptor::withURL(music).prepareFolder());
+    EXPECT_EQ(folder.Run("ls -A disk"), "");
+}
+
+TEST(MountedVolumes, IncludeThoseThatTheSystemShouldHaveMounted)
+{
+    const ScratchFolder folder;
+    folder.Run(R"(mkdir -p "my disk" data/Rips; ln -s data link
+        printf '%s\n' '# comment' '' 'incomplete' '/dev/sdz1 none swap sw 0 0' "/dev/sdz2 / ext4 defaults 0 1" \
+            "UUID=1 $PWD/my\\040disk ext4 defaults,nofail 0 2" "server:/music $PWD/link/Rips/ nfs noauto" \
+            'proc /proc proc defaults' > fstab)");
+    const MountedVolumes volumes((folder / "fstab").c_str());
+    const std::pair<const char *, const char *> cases[] = {
+        {"my disk/Music/1.flac", "my disk"}, {"my disk", "my disk"}, {"my disk 2/1.flac", ""},
+        {"data/Rips/1.flac", "data/Rips"},   {"data/1.flac", ""},    {"link/Rips/1.flac", "data/Rips"},
+    };
+    for (const auto &[path, point] : cases) {
+        EXPECT_EQ(volumes.FindPoint(folder / path), *point ? folder / point : "") << path;
+        EXPECT_EQ(volumes.IsStillMounted(folder / path), !*point) << path;
+    }
+    EXPECT_TRUE(volumes.IsStillMounted("/proc/self"));
+    EXPECT_TRUE(MountedVolumes((folder / "missing").c_str()).IsStillMounted(folder / "my disk"));
 }
 
 TEST(Location, IsCreatedAndCheckedForWriting)

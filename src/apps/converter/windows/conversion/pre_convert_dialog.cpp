@@ -232,7 +232,7 @@ void ZKTPreConvertDialog::convert()
 
     destinationCheck_.start(
         [this, destination = *naming.destination](const BackgroundTask::Post &post) mutable {
-            post([this, isReachable = destination.resolveAndMount(), name = toQ(destination.friendlyName())] {
+            post([this, isReachable = destination.isReachable(), name = toQ(destination.friendlyName())] {
                 if (isReachable)
                     return QXConvertContext::preConvertDone(*setup_, shared_from_this());
                 tell(this, "Could not access destination folder:\n" + name,
