@@ -65,6 +65,16 @@ void LoadSecure(RipSettings &settings, const SettingsKey &key)
 
 }   // namespace
 
+XStr LoadAlbumArtName(const XStr &profileKey)
+{
+    bool isMissing = false;
+    int32_t usesFolderName =
+        XRegistry::GetDWORD(L"AlbumArtFolderJPG", SettingsHive, profileKey.c_str(), &isMissing);
+    if (isMissing)   // the first start sets it, unless nothing can be stored
+        usesFolderName = !XRegistry::ValueExists(L"InstalledDefault");
+    return SettingsKey{profileKey}.Text(L"AlbumArtStr", usesFolderName ? L"Folder.jpg" : L"");
+}
+
 RipSettings RipSettings::Load(const XStr &profileKey, const CDDADrive &drive)
 {
     const XRegistrySnapshot snapshot;
@@ -79,7 +89,7 @@ RipSettings RipSettings::Load(const XStr &profileKey, const CDDADrive &drive)
     settings.WhenRipping = key.Number(L"WhenRipping");
     settings.DisableTagWriting = key.Number(L"DisableTagWriting");
     settings.WriteTagElements = key.Text(L"WriteTagElements");
-    settings.AlbumArtName = key.Text(L"AlbumArtStr", key.Number(L"AlbumArtFolderJPG") ? L"Folder.jpg" : L"");
+    settings.AlbumArtName = LoadAlbumArtName(profileKey);
     settings.AlbumArtResize = static_cast<uint32_t>(key.Number(L"AlbumArtResize", 1000));
     settings.AlbumArtResizeKB = static_cast<uint32_t>(key.Number(L"AlbumArtResizeKB", 750));
     LoadDrive(settings, drive);

@@ -6,6 +6,10 @@ enum class RippingMethod { Burst, Secure, PlayerEmulation };   // users know the
 
 constexpr int32_t DefaultCacheKB = 1024;
 
+// Returns the naming pattern of the cover file; empty if none is written. If no name is stored, an older
+// setting can mean "Folder.jpg".
+XStr LoadAlbumArtName(const XStr &profileKey);
+
 // The settings of a profile and a drive, read when a rip starts. Most fields are named after their stored
 // values; missing values are replaced by their defaults.
 struct RipSettings {

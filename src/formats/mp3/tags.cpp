@@ -16,11 +16,12 @@ struct OptionChoice {
     const wchar_t *Setting;
     uint32_t Choice;   // 0: any except the first
     const wchar_t *Option;
+    uint32_t Initial = 0;
 };
 constexpr OptionChoice WritingOptions[] = {
     {L"Tagging\\Mp3ID3v2Version", 3, L"ID3v2WriteV24"},
-    {L"Tagging\\Mp3ID3v2UnicodeEncode", 1, L"ID3v2EncodeUni"},
-    {L"Tagging\\Mp3ID3v2UnicodeEncode", 2, L"ID3v2EncodeUTF8"},
+    {L"Tagging\\Mp3ID3v2UnicodeEncode", 1, L"ID3v2EncodeUni", InitialID3v2Encoding},
+    {L"Tagging\\Mp3ID3v2UnicodeEncode", 2, L"ID3v2EncodeUTF8", InitialID3v2Encoding},
     {L"Tagging\\Mp3ID3v2AllowFullDate", 0, L"WriteFullDateInYearTag"},
     {L"Tagging\\Mp3ID3v2WriteStrictYearDate", 0, L"WriteStrictYearDate"},
 };
@@ -48,7 +49,7 @@ MP3Tags::MP3Tags(XFile &file, const ID3v2OptionOverrides &overrides) : TagsAroun
 {
     Ape.MaxSearched = TagAPEv2::LongSearch;   // many files have one, and decoders read it if it is damaged
     for (const OptionChoice &option : WritingOptions) {
-        const uint32_t chosen = ChosenOption(option.Setting);
+        const uint32_t chosen = ChosenOption(option.Setting, option.Initial);
         if (option.Choice ? chosen == option.Choice : chosen != 0)
             ID3v2.SetOption(option.Option);
     }
@@ -62,7 +63,7 @@ MP3Tags::MP3Tags(XFile &file, const ID3v2OptionOverrides &overrides) : TagsAroun
 void MP3Tags::Change(const NTag &tags, const XStrList &removed)
 {
     enum TagDefault : uint32_t { ApeAndID3v1, OnlyApe, OnlyID3v1, OnlyID3v2, ID3v2AndID3v1 };
-    const uint32_t setting = ChosenOption(L"Tagging\\Mp3TagDefault");
+    const uint32_t setting = ChosenOption(L"Tagging\\Mp3TagDefault", InitialTagCreation);
     Kinds kinds = Present();
     if (!kinds.Ape && !kinds.ID3v2 && (!kinds.ID3v1 || !FitsID3v1(tags))) {
         kinds.Ape = setting == ApeAndID3v1 || setting == OnlyApe;

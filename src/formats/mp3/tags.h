@@ -2,6 +2,10 @@
 
 #include "engine/bases/tags_around.h"
 
+// The choices of "Tag Creation" and "ID3v2 Text Encoding" until the user's are stored.
+constexpr uint32_t InitialTagCreation = 3;     // ID3v2
+constexpr uint32_t InitialID3v2Encoding = 1;   // UTF-16
+
 // Adds the user's settings for the meaning of the frames TPE2 and TIT1, unless the caller has set them.
 ID3v2OptionOverrides WithMP3Settings(ID3v2OptionOverrides overrides);
 

@@ -149,6 +149,15 @@ TEST(MP3Tags, MayBeLyrics3)
     EXPECT_EQ(folder.TakeErrors(), "");
 }
 
+TEST(MP3Tags, AreUnicodeID3v2UnlessTheUserHasChosenOthers)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise; lame --quiet in.wav out.mp3");
+    ASSERT_TRUE(folder.WriteTags("out.mp3", MakeTag({{L"Artist", L"\u0416"}})));
+    EXPECT_EQ(Kinds(folder, "out.mp3"), "ID3v2.3");
+    EXPECT_EQ(folder.ReadTags("out.mp3").GetValue(L"Artist"), L"\u0416");
+}
+
 // Players that let the user choose an encoding apply it to Latin-1 texts.
 TEST(MP3Tags, KeepUnknownEncodingsInNewTags)
 {

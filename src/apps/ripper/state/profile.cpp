@@ -37,7 +37,7 @@ XStrList CDRipperProfile::profiles()
         names.Add(defaultName);
     for (const XStr &name : names) {
         const CDRipperProfile profile(name);
-        (void)profile.fillDefaults();   // a rip reports a missing encoder or folder
+        (void)profile.fillDefaults();   // they hold without being stored
         profile.startupSanity();
     }
     return names;
@@ -81,7 +81,8 @@ bool CDRipperProfile::deleteProfile() const
 
 bool CDRipperProfile::exists() const
 {
-    return storedNames().Find(name_, true);
+    const XStrList names = storedNames();
+    return names.IsEmpty() ? name_ == defaultName : names.Find(name_, true);
 }
 
 XStr CDRipperProfile::registryKey() const
@@ -94,9 +95,10 @@ uint32_t CDRipperProfile::queryUInt(std::wstring_view name) const
     return static_cast<uint32_t>(XRegistry::GetDWORD(name, SettingsHive, registryKey().c_str()));
 }
 
-XStr CDRipperProfile::queryString(std::wstring_view name) const
+XStr CDRipperProfile::queryString(std::wstring_view name, std::wstring_view defaultText) const
 {
-    return XRegistry::GetString(name, SettingsHive, registryKey().c_str());
+    const XStr text = XRegistry::GetString(name, SettingsHive, registryKey().c_str());
+    return text.IsEmpty() ? XStr(defaultText) : text;
 }
 
 bool CDRipperProfile::setString(std::wstring_view name, const XStr &value) const
@@ -139,16 +141,14 @@ bool CDRipperProfile::setEncoderArgsV2(const QXEncoderArgs &args) const
     return transaction.Commit();
 }
 
-std::optional<ZKTLocationDescriptor> CDRipperProfile::targetLocation() const
+ZKTLocationDescriptor CDRipperProfile::targetLocation() const
 {
     const XStr path = queryString(L"OutToPath");
     XMem bookmark;
     if (XRegistry::GetBinary(L"OutToPathData", bookmark, SettingsHive, registryKey().c_str()) &&
         !bookmark.empty())
         return ZKTLocationDescriptor::withBookmark(bookmark, queryString(L"OutToPathFriendly"), path);
-    if (path.IsEmpty())
-        return {};
-    return ZKTLocationDescriptor::withURL(path);
+    return path.IsEmpty() ? ZKTLocationDescriptor::withDefaultFolder() : ZKTLocationDescriptor::withURL(path);
 }
 
 bool CDRipperProfile::setTargetLocation(ZKTLocationDescriptor location) const
@@ -169,11 +169,9 @@ bool CDRipperProfile::setTargetLocation(ZKTLocationDescriptor location) const
 
 XStr CDRipperProfile::targetPathURLPreview() const
 {
-    auto location = targetLocation();
-    if (!location)
-        return {};
-    location->resolve();
-    return location->url();
+    ZKTLocationDescriptor location = targetLocation();
+    location.resolve();
+    return location.url();
 }
 
 bool CDRipperProfile::tagOptYearNoDate() const
@@ -235,10 +233,10 @@ bool CDRipperProfile::writesImage() const
 
 bool CDRipperProfile::fillDefaults() const
 {
-    return (!encoderName().IsEmpty() || setEncoderName(L"FLAC")) &&
+    return (!queryString(L"LastCodec").IsEmpty() || setEncoderName(encoderName())) &&
            (!queryString(L"OutToPathFriendly").IsEmpty() ||
             setTargetLocation(ZKTLocationDescriptor::withDefaultFolder())) &&
-           (!fileNaming().IsEmpty() || setFileNaming(defaultNaming));
+           (!queryString(L"FileNaming").IsEmpty() || setFileNaming(fileNaming()));
 }
 
 // Moves the effects of the profile into the entries of the multi encoder, because the user can only see and

@@ -30,9 +30,10 @@ public:
     const XStr &profileName() const { return name_; }
     XStr registryKey() const;
     uint32_t queryUInt(std::wstring_view name) const;
-    XStr queryString(std::wstring_view name) const;
+    // Returns the default for a text that is missing or empty.
+    XStr queryString(std::wstring_view name, std::wstring_view defaultText = {}) const;
 
-    XStr encoderName() const { return queryString(L"LastCodec"); }
+    XStr encoderName() const { return queryString(L"LastCodec", L"FLAC"); }
     // While the multi encoder is chosen, whose outputs have effects of their own, those of the other encoders
     // are stored elsewhere.
     bool setEncoderName(const XStr &name) const;
@@ -41,9 +42,9 @@ public:
     bool setEncoderArgsV2(const QXEncoderArgs &args) const;
     XStr dspArgs() const { return queryString(L"DSPEffects"); }
     bool setDspArgs(const XStr &chain) const { return setString(L"DSPEffects", chain); }
-    XStr fileNaming() const { return queryString(L"FileNaming"); }
+    XStr fileNaming() const { return queryString(L"FileNaming", defaultNaming); }
     bool setFileNaming(const XStr &pattern) const { return setString(L"FileNaming", pattern); }
-    std::optional<ZKTLocationDescriptor> targetLocation() const;
+    ZKTLocationDescriptor targetLocation() const;
     bool setTargetLocation(ZKTLocationDescriptor location) const;
     XStr targetPathURLPreview() const;   // the current path of the folder; does not mount its volume
 

@@ -13,6 +13,20 @@ TEST_F(Profiles, UseFLACAndTheMusicFolderByDefault)
     EXPECT_EQ(settings.namingSelectedOption(), ProfileSettings::shortDefaultNaming);
 }
 
+TEST_F(Profiles, NeedNoSettingsFile)
+{
+    XRegistry::SetFileLocation(L"/proc/missing/XRegistry", true);
+    ProfileSettings unstored;
+    EXPECT_FALSE(XRegistry::SetDWORD(1, L"InstalledDefault"));
+    EXPECT_TRUE(unstored.checkProfile());
+    const std::vector<ZKTMultiEncEntry> outputs = unstored.profile().outputs();
+    ASSERT_EQ(outputs.size(), 1u);
+    EXPECT_EQ(outputs[0].encoder, L"FLAC");
+    EXPECT_EQ(outputs[0].fileNaming.dynamicFormat, CDRipperProfile::defaultNaming);
+    EXPECT_EQ(outputs[0].fileNaming.destination, ZKTLocationDescriptor::withDefaultFolder());
+    EXPECT_EQ(LoadAlbumArtName(unstored.profile().registryKey()), L"Folder.jpg");
+}
+
 TEST_F(Profiles, RejectInvalidAndDuplicateNames)
 {
     settings.setEncoderName(L"Wave");

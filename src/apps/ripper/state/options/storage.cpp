@@ -1,5 +1,6 @@
 #include "apps/ripper/state/options/storage.h"
 
+#include "cdrip/rip_settings.h"
 #include "core/settings/global_options.h"
 #include "ui/pages/tables/stored_settings.h"
 
@@ -28,11 +29,10 @@ Value load(const Field &field, const XStr &key)
                : value;
 }
 
-// If no name is stored, an older setting can mean "Folder.jpg".
 Value loadArtFileName(const CDRipperProfile &profile)
 {
-    const XStr name = profile.queryString(L"AlbumArtStr");
-    return !name.IsEmpty() ? name : XStr(profile.queryUInt(L"AlbumArtFolderJPG") ? L"Folder.jpg" : NoArtFile);
+    const XStr name = LoadAlbumArtName(profile.registryKey());
+    return name.IsEmpty() ? XStr(NoArtFile) : name;
 }
 
 bool storeArtFileName(const XStr &name, const XStr &key)
