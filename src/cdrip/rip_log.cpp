@@ -100,10 +100,12 @@ void RipLog::Begin(bool verificationActive, const XStr &text)
     ChooseFiles(outputs);
     for (LogFile &log : files_) {
         const XStr path = log.TemporaryFolder ? *log.TemporaryFolder + L"Secure Ripping Log.txt" : log.Path;
+        log.NewFolders = FindMissingFolders({path.c_str()});
         if (!OpenToAppend(log.File, path, rip_.Volumes)) {
             AddError(FormatOpenFileError(path));
             log.File.Close();
         }
+        log.IsNew = log.File.IsOpen() && log.File.GetSize() == BOMSize;
         std::vector<const STTrackEncoder *> described;
         std::ranges::copy_if(outputs, std::back_inserter(described), [&](const STTrackEncoder *output) {
             return std::ranges::count(log.Encoders, output->EncoderIndex) > 0;
@@ -190,9 +192,22 @@ void RipLog::Abandon(bool byUser)
               WereFilesKept(rip_, log.Encoders[0]) ? FindFirstRippedFile(rip_, log.Encoders[0]) : XStr());
 }
 
+bool RipLog::WasAllCancelled(const LogFile &log) const
+{
+    return std::ranges::all_of(rip_.Queue,
+                               [](const STCDTrack *track) { return track->ThisTrackUserCancelled.load(); }) &&
+           std::ranges::none_of(log.Encoders,
+                                [this](size_t encoder) { return WereFilesKept(rip_, encoder); });
+}
+
 void RipLog::Close(LogFile &log, const XStr &firstRippedFile)
 {
     XFile &file = log.File;
+    if (log.IsNew && WasAllCancelled(log)) {   // the log would be alone in its folder
+        DeleteFile(file.Path());
+        file.Close();
+        RemoveUnusedFolders(log.NewFolders);
+    }
     if (file.IsOpen() && !log.TemporaryFolder && !file.Sync())
         ReportWriteError(log);
     if (file.IsOpen() && log.TemporaryFolder && !firstRippedFile.IsEmpty()) {

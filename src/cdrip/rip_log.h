@@ -1,6 +1,7 @@
 #pragma once
 
 #include "cdrip/rip_context.h"
+#include "core/files/emptied_folders.h"
 #include "core/files/folders.h"
 
 #include <list>
@@ -31,6 +32,8 @@ private:
         // ripped.
         std::optional<XTempFolder> TemporaryFolder = {};
         XFile File = {};
+        bool IsNew = false;   // holds no earlier log
+        std::set<XStr> NewFolders = {};
         bool HasWriteError = false;
     };
 
@@ -40,6 +43,7 @@ private:
     void WriteText(LogFile &log, const XStr &text);
     XStr MakeSummary(const std::vector<size_t> &encoders,
                      const std::vector<std::optional<RipResult>> &results) const;
+    bool WasAllCancelled(const LogFile &log) const;
     void Close(LogFile &log, const XStr &firstRippedFile);
     void ReportWriteError(LogFile &log);
     void AddError(const XStr &line) const;

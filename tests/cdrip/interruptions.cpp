@@ -67,8 +67,12 @@ TEST_F(Interruption, CancelKeepsCompleteTracks)
 TEST_F(Interruption, LeavesNoEmptyFoldersThatItHasCreated)
 {
     disc.Tracks = {{}};
+    SetMethod(Secure);
+    SetDrive(L"DriveCacheKB", 0);
+    SetProfile(L"LogWriteToFile", 1);
     for (const uint32_t whenRipping : {0, 1, 2}) {
         SetProfile(L"WhenRipping", whenRipping);
+        SetProfile(L"LogFileName", whenRipping == 0 ? Path("out/Logs/log.txt") : XStr());
         for (const auto interrupt : {&clTrdRip::SkipTrack, &clTrdRip::Cancel}) {
             Insert();
             folder.Run("rm -rf out; mkdir -p out/Old/Album");
