@@ -207,6 +207,7 @@ void ShownDisc::replaceMetadata(DiscMetadata metadata, bool needsSaving)
     isNewerThanFiles_ = hasRippedFiles(*trackList_);
     updateFixedMetaValues();
     Q_EMIT metaReplaced();
+    saveMeta();   // later, this could replace what the user types in another window with the same disc
 }
 
 void ShownDisc::addFoundPictures(const DiscMetadata &found)
@@ -219,6 +220,7 @@ void ShownDisc::addFoundPictures(const DiscMetadata &found)
     }
     hasUnsavedMetadata_ = true;
     Q_EMIT metaChanged();
+    saveMeta();   // as above
 }
 
 void ShownDisc::setEditedMetadata(DiscMetadata metadata)

@@ -190,6 +190,22 @@ TEST_F(Editing, KeepsWhatIsBeingTypedWhenTheDiscIsRemoved)
     EXPECT_EQ(again->trackRecords()[1]->MetaData.GetValue(L"Title"), L"Typed Title");
 }
 
+TEST_F(Editing, KeepsItsTitlesAlthoughAnotherWindowShowsTheDisc)
+{
+    addToLookupServer(disc, {});
+    openWindow();
+    RipperSession &first = session();
+    openWindow();
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([&] { return first.canRip() && !first.isPreparing() && isDiscReady(); }));
+    first.disc.editTags([](TrackTags &tags) { tags[1].SetValue(L"Title", L"Mine"); });
+    drives.Remove(0);
+    ASSERT_TRUE(waitUntil([&] { return !first.disc.trackList() && !session().disc.trackList(); }));
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    EXPECT_EQ(cell(1, TrackColumn::Title), "Mine");
+}
+
 TEST_F(Editing, ClosesTheReviewWhenTheDiscChanges)
 {
     openWithDisc();
