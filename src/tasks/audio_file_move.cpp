@@ -5,6 +5,7 @@
 #include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "platform/volumes.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -38,6 +39,10 @@ void MoveImages(const XStr &source, const XStr &target, const STNStdReport &repo
 
 bool CreateFolderAndPlace(const std::vector<FileToPlace> &files, const ReplaceableFiles &replaceable)
 {
+    if (!MountedVolumes().IsStillMounted(PathToOS(files[0].Target))) {
+        errno = ENODEV;
+        return false;
+    }
     const auto place = [&] {
         return CreateFolderPath(GetParentFolder(files[0].Target)) &&
                PlaceTogether(files, replaceable).IsEmpty();

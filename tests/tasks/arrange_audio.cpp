@@ -1,7 +1,9 @@
+#include "platform/volumes.h"
 #include "support/case_insensitive_disk.h"
 #include "support/environment.h"
 #include "support/folders.h"
 #include "support/worker_folder.h"
+#include "tasks/audio_file_move.h"
 
 #include <gmock/gmock.h>
 
@@ -45,6 +47,17 @@ TEST_F(ArrangeAudio, MovesFilesToPathsFromTheirTags)
     // Without a mood, the file keeps its name. Its old folder contains only .DS_Store now, and is removed.
     EXPECT_EQ(Arrange("in/album/again.flac", "-naming=[album]/[mood] -rmvemptyfolders"), "");
     folder_.Run("cmp song sorted/Live/again.flac; ! test -e in");
+}
+
+TEST_F(ArrangeAudio, MovesNothingBelowAMissingDisk)
+{
+    if (folder_.Run("mount -t tmpfs none sorted 2>/dev/null && echo mounted || true").empty())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    const MountedVolumes known;
+    folder_.Run("umount sorted");
+    EXPECT_FALSE(MoveAudioFile(PathFromOS(folder_ / "in/album/song.flac"),
+                               PathFromOS(folder_ / "sorted/new/song.flac"), {}, {}, {}));
+    EXPECT_EQ(Files(), "in/album\nin/album/song.flac\n");
 }
 
 TEST_F(ArrangeAudio, AcceptsPatternsOfTitlesAndNumbers)
