@@ -78,6 +78,13 @@ TEST(ID3v2, ReadsFramesAsFields)
              Frame("TYER", "\0"
                            "2004"s),
          L"Year", L"2004-05-12T13:45"},
+        // Other programs change only the year of a date that has no day.
+        {3,
+         Frame("TXXX", "\0Year\0"
+                       "2004-05"s) +
+             Frame("TYER", "\0"
+                           "2006"s),
+         L"Year", L"2006"},
         {4,
          Frame("TYER", "\0"
                        "2004"s) +
@@ -391,6 +398,11 @@ TEST(ID3v2, WritesFieldsAsFrames)
                            "1205\0"s) +
              Frame("TIME", "\0"
                            "1345\0"s)},
+        {L"", L"Year", L"2004-05",   // TDAT would need a day
+         Frame("TYER", "\0"
+                       "2004\0"s) +
+             Frame("TXXX", "\0Year\0"
+                           "2004-05\0"s)},
         {L"", L"Year", L"circa 1990", Frame("TYER", "\0circa 1990\0"s)},
         {L"WriteFullDateInYearTag", L"Year", L"2004-05-12",
          Frame("TYER", "\0"

@@ -286,13 +286,18 @@ ID3FieldMap ReadFields(std::span<const frame> frames, int version, const ID3Fiel
     ID3FieldMap fields;
     for (const frame &item : frames)
         ReadFrame(item, version, options, fields);
-    if (const XStr date = ReadDate(frames); !date.IsEmpty()) {
-        // In version 2.4, the frames of older versions are remains that other programs didn't update.
+    if (XStr date = ReadDate(frames); !date.IsEmpty()) {
+        // In version 2.4, the frames of older versions are remains that other programs didn't update. In
+        // older versions, so are dates with a description: see FrameWriter::WriteYear.
         Values &years = fields[L"Year"];
-        if (version == 4 && !FirstText(frames, frameId("TDRC")).IsEmpty())
+        if (version == 4 && !FirstText(frames, frameId("TDRC")).IsEmpty()) {
             KeepFullerValue(L"Year", years[0], date);
-        else
+        } else {
+            std::erase_if(years, [&date](const XStr &other) {
+                return KeepFullerValue(L"Year", date, other) || !MatchesPattern(other, L"####");
+            });
             years.insert(years.begin(), date);
+        }
     }
     std::erase_if(fields, [](const auto &field) { return field.second.empty(); });
     for (auto &[name, values] : fields)

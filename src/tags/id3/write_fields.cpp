@@ -185,10 +185,12 @@ bool FrameWriter::WriteDate(uint32_t id, const XStr &date)
     return isDate;
 }
 
-// Version 2.3 has no frame for seconds.
+// Version 2.3 has no frame for seconds, and none for a month without its day, which other programs would show
+// as day 0.
 bool FrameWriter::WriteYear(const XStr &text)
 {
     constexpr uint32_t year = frameId("TYER"), day = frameId("TDAT"), time = frameId("TIME");
+    constexpr int64_t onlyMonth = 7;
     const XStr date = ToTimestamp(text);
     if (!IsTimestamp(date) && (options_.StrictYear || IsTimestamp(date.Left(4))))
         return WriteDate(year, date);
@@ -198,11 +200,11 @@ bool FrameWriter::WriteYear(const XStr &text)
     }
     Add(year, {date.Left(4)}, textEncoding::Latin1);
     const auto part = [&date](int64_t first) { return date.SubStr(first, first + 1); };
-    if (date.Length() >= 7)
-        Add(day, {(date.Length() >= 10 ? part(9) : XStr(L"00")) + part(6)}, textEncoding::Latin1);
+    if (date.Length() > onlyMonth)
+        Add(day, {part(9) + part(6)}, textEncoding::Latin1);
     if (date.Length() >= 16)
         Add(time, {part(12) + part(15)}, textEncoding::Latin1);
-    return true;
+    return date.Length() != onlyMonth;   // the month also gets a frame with a description
 }
 
 bool FrameWriter::WriteRating(const XStr &rating)
