@@ -28,6 +28,20 @@ bool TagsAround::MoveID3v2ToStart()
     return true;
 }
 
+static bool HasOnlyGains(BaseTag &tag)
+{
+    NTag fields;
+    tag.Read(fields, false);   // a damaged tag still has fields
+    return !fields.Tags.empty() && std::ranges::all_of(fields.Tags, [](const STInternalTag &element) {
+        return element.Name.StartsWith(L"mp3gain_", true) || element.Name.StartsWith(L"replaygain_", true);
+    });
+}
+
+TagsAround::Kinds TagsAround::Present()
+{
+    return {Ape.IsPresent() && !HasOnlyGains(Ape), ID3v2.IsPresent(), ID3v1.IsPresent()};
+}
+
 // Returns the fields of a tag that are neither replaced nor removed.
 static NTag UnchangedFields(BaseTag &source, const NTag &tags, const XStrList &removed)
 {
@@ -119,11 +133,12 @@ void TagsAround::Change(Kinds kinds, const NTag &tags, const XStrList &removed)
         fields->RemoveInternal(~NTag::KeepID3Frames);
     // ID3v2 comes first: a wrong size in its header may be noticed only because it exceeds the size of the
     // file, and the other tags can make the file longer. A second ID3v2 tag at the end is read, too.
-    edit_.Commit(
-        (!kinds.ID3v2 || ID3v2.AddID3v1Fields(others)) && ID3v2.Change(kinds.ID3v2 ? tags : none, removed) &&
-        ChangeID3v2AtEnd(edit_, Ape.TrailingTagSize(), tags, removed) &&
-        Ape.Change(kinds.Ape ? forApe : none, removed) && ChangeOlderApe(edit_, Ape, tags, removed) &&
-        Lyrics3.Change(tags, removed) && ID3v1.Change(kinds.ID3v1 ? forID3v1 : none, removed));
+    edit_.Commit((!kinds.ID3v2 || ID3v2.AddID3v1Fields(others)) &&
+                 ID3v2.Change(kinds.ID3v2 ? tags : none, removed) &&
+                 ChangeID3v2AtEnd(edit_, Ape.TrailingTagSize(), tags, removed) &&
+                 (kinds.Ape ? Ape.Change(forApe, removed) : ChangeExisting(Ape, tags, removed)) &&
+                 ChangeOlderApe(edit_, Ape, tags, removed) && Lyrics3.Change(tags, removed) &&
+                 ID3v1.Change(kinds.ID3v1 ? forID3v1 : none, removed));
 }
 
 void TagsAround::ChangeApe(const NTag &tags, const XStrList &removed)

@@ -28,10 +28,13 @@ public:
     struct Kinds {
         bool Ape, ID3v2, ID3v1;
     };
-    Kinds Present() { return {Ape.IsPresent(), ID3v2.IsPresent(), ID3v1.IsPresent()}; }
+    // Returns the kinds that hold the fields of the file. An APE tag that contains only gains, which MP3Gain
+    // adds beside other tags, is not one of them.
+    Kinds Present();
 
     // Removes the named fields from all kinds of tags, then adds the tags to the given kinds. Many programs
-    // read only one kind of tag, so a new one also gets the other fields of the file.
+    // read only one kind of tag, so a new one also gets the other fields of the file. In an APE tag of
+    // another program, this changes only the fields that it has.
     void Change(Kinds kinds, const NTag &tags, const XStrList &removed);
     // For formats whose own tags are APE tags.
     void ChangeApe(const NTag &tags, const XStrList &removed);

@@ -86,6 +86,28 @@ TEST(MP3Tags, AreMergedFromAllKinds)
     EXPECT_EQ(Kinds(folder, "out.mp3"), "");
 }
 
+// MP3Gain adds an APE tag for its own values, which programs that edit the ID3v2 tag ignore.
+TEST(MP3Tags, AreNotAddedToTheGainsOfOtherPrograms)
+{
+    ModuleFolder folder;
+    folder.SetModuleOption(L"Tagging\\Mp3TagDefault", 3);
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise; convert rose: cover.png");
+    for (const char *make : {"--id3v2-only --tt Title", ""}) {
+        folder.Run(std::string("lame --quiet ") + make + " in.wav out.mp3; mp3gain -q -s a out.mp3");
+        NTag tags = MakeTag({{L"Title", L"New"}, {L"Artist", L"A"}, {L"replaygain_track_gain", L"-6.00 dB"}});
+        tags.AddAlbumArt(3, L"", folder.Read("cover.png"));
+        ASSERT_TRUE(folder.WriteTags("out.mp3", tags));
+        EXPECT_EQ(folder.Run("/usr/bin/python3 -c \"from mutagen import apev2, id3\n"
+                             "tag = apev2.APEv2('out.mp3'); print(*sorted(key[:7] for key in tag))\n"
+                             "print(tag['replaygain_track_gain']); tag = id3.ID3('out.mp3')\n"
+                             "print(tag['TIT2'], tag['TPE1'], len(tag.getall('APIC')))\n"
+                             "tag.add(id3.TIT2(text='Corrected')); tag.save()\""),
+                  "MP3GAIN REPLAYG REPLAYG\n-6.00 dB\nNew A 1\n");
+        EXPECT_EQ(folder.ReadTags("out.mp3").GetValue(L"Title"), L"Corrected");
+    }
+    EXPECT_EQ(folder.TakeErrors(), "");
+}
+
 // Old programs write Lyrics3 tags before the ID3v1 tag, which truncates titles. Others add an APE tag.
 TEST(MP3Tags, MayBeLyrics3)
 {
