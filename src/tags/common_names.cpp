@@ -2,6 +2,7 @@
 
 #include "core/text/text_tools.h"
 #include "tags/artwork.h"
+#include "tags/dates.h"
 #include "tags/rating.h"
 #include "tags/tag_text.h"
 
@@ -286,10 +287,11 @@ bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
     if (value.Equals(other, true))
         return true;
     if (IsOneOfNoCase(field, {L"Year", L"Original Date", L"Release date"})) {
-        const bool isFuller = other.StartsWith(value);
+        const XStr date = ToTimestamp(value), otherDate = ToTimestamp(other);
+        const bool isFuller = otherDate.StartsWith(date);
         if (isFuller)
             value = other;
-        return isFuller || value.StartsWith(other);
+        return isFuller || date.StartsWith(otherDate);
     }
     if (field.Equals(L"Compilation", true))
         return IsFlagSet(value) && IsFlagSet(other);

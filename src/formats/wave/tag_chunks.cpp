@@ -78,7 +78,7 @@ bool WaveTagChunks::Read(NTag &tags, XStr &kinds) const
             if (bextVersion.IsEmpty())
                 bextVersion = L"BEXT v" + XStr::FromInt64(GetBextVersion(contents));
         }
-        tags.MergeMoveFrom(fields, false);
+        AddReadTag(tags, fields);   // ID3 stores no seconds, which the LIST chunk may have
     }
     XStrList found;
     if (hasList)
@@ -134,10 +134,6 @@ bool WaveTagChunks::Change(NTag tags, XStrList removed)
     const bool hadList = FindList() >= 0;
     if (hadList || options_.TagDefault == Both || options_.TagDefault == OnlyList)
         ChangeList(tags, edited);
-    // ID3 stores no seconds, and takes precedence. Writing an unedited date there could hide the more exact
-    // one in the LIST chunk.
-    if (!edited.Find(L"Year", true) && tags.GetValue(L"Year").Length() > 4)
-        tags.RemoveByName(L"Year");
     const bool wantsID3 = (options_.TagDefault == Both || options_.TagDefault == OnlyID3) &&
                           (!hadList || !ListCanHold(tags, options_.Names));
     // A LIST chunk can't hold ReplayGain, so it is written to an ID3 chunk, whatever the settings are.

@@ -7,6 +7,7 @@
 #include "support/worker_folder.h"
 
 #include <algorithm>
+#include <map>
 
 namespace
 {
@@ -351,6 +352,24 @@ TEST_F(WaveAndAIFFTags, AreWrittenToID3IfAListCannotHoldThem)
     EXPECT_EQ(Chunks("song.wav").find("id3"), std::string::npos);
     ASSERT_TRUE(folder.WriteTags("song.wav", MakeTags()));
     EXPECT_EQ(Missing(MakeTags(), folder.ReadTags("song.wav")), "");
+}
+
+// Programs that read the ID3 chunk look there for all fields, but it has no seconds.
+TEST_F(WaveAndAIFFTags, HaveTheDateOfTheListInID3)
+{
+    for (const auto &[date, expected] :
+         std::map<std::string, std::string>{{"2003-04", "2003"},
+                                            {"2003-04-05", "2003-04-05"},
+                                            {"2003-04-05 10:11:12", "2003-04-05 10:11:00"}}) {
+        folder.Run("ffmpeg -v error -y -f lavfi -i sine=d=0.1 -metadata date='" + date + "' out.wav");
+        NTag title;
+        title.Add(L"Title", L"Песня");
+        ASSERT_TRUE(folder.WriteTags("out.wav", title));
+        EXPECT_EQ(folder.Run("/usr/bin/python3 -c 'from mutagen import wave\n"
+                             "print(wave.WAVE(\"out.wav\").tags[\"TDRC\"])'"),
+                  expected + "\n");
+        EXPECT_EQ(folder.ReadTags("out.wav").GetValue(L"Year").ToUTF8(), date);
+    }
 }
 
 // The first edit adds padding before the audio, which the next ones use.
