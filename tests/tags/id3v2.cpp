@@ -372,6 +372,23 @@ TEST(ID3v2, KeepsLanguagesInNewTags)
                                                                                "2\0One\0"s));
 }
 
+// Fields contain only the rating.
+TEST(ID3v2, KeepsPlayCountsInNewTags)
+{
+    const auto rating = [](char value) { return Frame("POPM", "me\0"s + value + "\0\0\0\x11"s); };
+    NTag tag = Read(Tag(3, rating('\xC4')));
+    const auto inNewTag = [&tag] {
+        XMem bytes;
+        TagID3v2().ChangeIn(bytes, tag);
+        return FramesOf(bytes);
+    };
+    EXPECT_EQ(inNewTag(), rating('\xC4'));
+    tag.SetValue(L"Rating", L"10");
+    EXPECT_EQ(inNewTag(), rating('\xFF'));
+    tag.RemoveByName(L"Rating");
+    EXPECT_EQ(inNewTag(), rating(0));
+}
+
 // Other formats have fields for what ID3v2 stores in these frames.
 TEST(ID3v2, ReplacesFramesWithOtherNames)
 {

@@ -51,6 +51,16 @@ bool IsInOtherLanguage(const frame &item)
     return IsTextWithLanguage(item) && AsText(item.data).substr(1, 3) != "eng";
 }
 
+constexpr uint32_t RatingId = frameId("POPM");   // the player, a zero, the rating, and the play count
+
+bool HasPlayCount(const frame &item)
+{
+    const std::string_view data = AsText(item.data);
+    const size_t playerEnd = data.find('\0');
+    return item.id == RatingId && !item.opaque && playerEnd < data.size() - 1 &&
+           data.find_first_not_of('\0', playerEnd + 2) != data.npos;
+}
+
 // Older versions lack two of the four text encodings.
 void UseEncodingOfVersion(frame &item, int version)
 {
@@ -82,6 +92,7 @@ void ReadFurtherFrames(const tag &parsed, NTag &result)
     std::ranges::copy_if(parsed.frames, std::back_inserter(further.frames), IsFurther);
     if (std::ranges::any_of(parsed.frames, IsInOtherLanguage))
         std::ranges::copy_if(parsed.frames, std::back_inserter(further.frames), IsTextWithLanguage);
+    std::ranges::copy_if(parsed.frames, std::back_inserter(further.frames), HasPlayCount);
     if (!further.frames.empty())
         result.AddData(ElementName, writeTag(further, {}));
 }
@@ -109,6 +120,17 @@ void AddFramesWithLanguages(tag &parsed, const NTag &changes)
         if (const ID3FieldMap own = ReadFields({&item, 1}, parsed.version, {});
             !own.empty() && changes.Contains(own.begin()->first))
             parsed.frames.push_back({item.id, std::move(item.data)});
+    }
+}
+
+void AddFramesWithPlayCounts(tag &parsed, const NTag &changes)
+{
+    if (std::ranges::count(parsed.frames, RatingId, &frame::id) > 0)
+        return;
+    for (frame &item : FramesIn(changes, HasPlayCount)) {
+        if (!changes.Contains(L"Rating"))
+            *(std::ranges::find(item.data, 0) + 1) = 0;
+        parsed.frames.push_back({item.id, std::move(item.data)});
     }
 }
 
