@@ -17,6 +17,7 @@
 #include "ui/toolkit/theme.h"
 
 #include <QApplication>
+#include <QBasicTimer>
 #include <QClipboard>
 #include <QComboBox>
 #include <QDialogButtonBox>
@@ -35,18 +36,40 @@ using Phase = ZKTEditTagsCtx::Phase;
 class ZKTEditTagsWrite : public QXPleaseWaitDialog
 {
 public:
-    explicit ZKTEditTagsWrite(ZKTEditTagsCtx &context) : context_(context) { setMessage("Updating Tags"); }
+    explicit ZKTEditTagsWrite(ZKTEditTagsCtx &context) : context_(context) {}
 
 private:
     bool showCancel() const override { return true; }
     void onCancel() override { context_.cancelUpdate(); }
+    void showEvent(QShowEvent *event) override
+    {
+        QXPleaseWaitDialog::showEvent(event);
+        showProgress();
+        timer_.start(250, this);
+    }
+    void hideEvent(QHideEvent *) override { timer_.stop(); }
+    void timerEvent(QTimerEvent *) override { showProgress(); }
+
+    void showProgress()
+    {
+        const size_t files = context_.updateProgress().files, done = context_.updateProgress().done;
+        setMessage(files > 1 && done < files
+                       ? QString("Updating the tags of file %1 of %2...").arg(done + 1).arg(files)
+                       : "Updating Tags");
+    }
 
     ZKTEditTagsCtx &context_;
+    QBasicTimer timer_;
 };
 
 QString fileCountText(size_t count)
 {
     return formatCount(static_cast<int64_t>(count), "file");
+}
+
+QString changedFilesText(const TagWriteResult &result)
+{
+    return QString("%1 of %2").arg(result.changed).arg(fileCountText(result.files));
 }
 
 // Makes a table of names and values. The first column is as wide as a picture, or wider if the names need it.
@@ -369,9 +392,17 @@ void ZKTEditTags::beginUpdate(bool closeWhenDone)
 {
     mainTable_->commitEdit();
     const auto finish = [this, closeWhenDone](const TagWriteResult &result) {
-        if (!result.failures.empty())
-            tellList(this, "Some of the files could not be updated:", toQ(result.describeFailures()));
-        else if (result.isComplete() && closeWhenDone && host())
+        lastUpdate_ = result;
+        const auto listFailures = [this, result] {
+            if (!result.failures.empty())
+                tellList(this, "Some of the files could not be updated:", toQ(result.describeFailures()));
+        };
+        if (result.wasCancelled && result.files > 0)
+            tell(this, changedFilesText(result) + " were changed.",
+                 "The others still have their old tags. To change them too, choose Apply.", listFailures);
+        else
+            listFailures();
+        if (result.isComplete() && closeWhenDone && host())
             host()->closeWithoutAsking();
     };
     if (context_.edited())
@@ -395,7 +426,11 @@ bool ZKTEditTags::panelShouldClose()
     if (!context_.edited())
         return true;
     isAskingToSave_ = true;
-    askChoice(this, "Save changes?", {}, {"Yes", "No", "Cancel"}, [this](int choice) {
+    const bool isPartlySaved = lastUpdate_.changed > 0 && lastUpdate_.changed < lastUpdate_.files;
+    const QString detail = isPartlySaved ? "The last update changed " + changedFilesText(lastUpdate_) +
+                                               ". Choosing No does not undo that."
+                                         : QString();
+    askChoice(this, "Save changes?", detail, {"Yes", "No", "Cancel"}, [this](int choice) {
         isAskingToSave_ = false;
         if (choice == 0)
             beginUpdate(true);

@@ -66,4 +66,5 @@ private:
     QComboBox *multiItemPicker_;
     QAbstractButton *tagsTab_, *infoTab_, *add_, *remove_, *actions_, *apply_, *cancel_;
     bool isAskingToSave_ = false;
+    TagWriteResult lastUpdate_;
 };

@@ -198,6 +198,7 @@ TEST_F(TagEditorSession, KeepsTheEditsOfFilesThatWereNotWritten)
     };
     const TagWriteResult result = apply();
     EXPECT_TRUE(result.wasCancelled);
+    EXPECT_EQ(std::pair(result.changed, result.files), std::pair(size_t{1}, size_t{3}));
     EXPECT_EQ(result.describeFailures(),
               path("music/2.flac") + L"\n Tag writing is not supported for this file format");
     EXPECT_TRUE(context->edited());

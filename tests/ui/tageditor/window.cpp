@@ -17,6 +17,7 @@
 #include <QPushButton>
 #include <QtTest/qtestkeyboard.h>
 
+#include <atomic>
 #include <csignal>
 
 #include <sys/resource.h>
@@ -236,6 +237,42 @@ TEST_F(TagEditorWindow, ListsFilesThatDoNotFitOnTheDisk)
     answer("Yes");
     ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::allInstances().isEmpty(); }));
     EXPECT_EQ(comments("music/2.flac", "ALBUM") + comments("music/2.flac", "ARTIST"), "New\n");
+}
+
+TEST_F(TagEditorWindow, SaysHowManyFilesWereChangedWhenCancelled)
+{
+    struct WaitsAtTheSecondFile : ZKTEditTagsDelegateStd {
+        std::unique_ptr<ZKTEditTagsSession> beginUpdate(const XStr &path) override
+        {
+            if (GetFileName(path) == L"2.flac")
+                mayContinue.wait(false);
+            return ZKTEditTagsDelegateStd::beginUpdate(path);
+        }
+        std::atomic<bool> mayContinue = false;
+    };
+    for (const char *name : {"music/1.flac", "music/2.flac", "music/3.flac"})
+        makeFlac(name);
+    const auto delegate = std::make_shared<WaitsAtTheSecondFile>();
+    open(delegate);
+    edit(L"Album");
+    write("New");
+    click(editor, "ok");
+    EXPECT_TRUE(waitUntil([&] { return textsOf(editor).contains("file 2 of 3..."); }));
+    checkLooks(editor->window(), "tag-editor-updating");
+    QTest::keyClick(editor->window(), Qt::Key_Escape);
+    delegate->mayContinue = true;
+    delegate->mayContinue.notify_all();
+
+    QDialog *const message = waitForSheet();
+    checkLooks(message, "tag-editor-cancelled");
+    EXPECT_TRUE(textsOf(message).contains("2 of 3 files were changed."));
+    answer("OK");
+    EXPECT_FALSE(editor->window()->close());
+    checkLooks(waitForSheet(), "tag-editor-partly-saved");
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("changed 2 of 3 files"));
+    answer("No");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::allInstances().isEmpty(); }));
+    EXPECT_EQ(comments("music/*.flac --no-filename", "ALBUM"), "New\nNew\nOld\n");
 }
 
 TEST_F(TagEditorWindow, AsksBeforeClearingAndBeforeClosing)

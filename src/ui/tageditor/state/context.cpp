@@ -131,17 +131,18 @@ void ZKTEditTagsCtx::beginUpdate(std::function<void(const TagWriteResult &)> don
         return;
     tags_.mergeState(shownFiles());
     killSwitch_ = std::make_shared<KillSwitch>();
+    progress_ = std::make_shared<TagWriteProgress>();
     setPhase(Phase::Writing);
     // The states return when all files are written. Copying those of thousands of files would take long.
     const auto write = [this, states = std::make_shared<States>(std::move(files_)), done = std::move(done),
-                        session = delegate_, killSwitch = killSwitch_] {
+                        session = delegate_, killSwitch = killSwitch_, progress = progress_] {
         const KL::noAbortScope wholeFiles;
         TagWriteResult result;
         result.wasCancelled = true;   // unless the update completes, the window stays open with its edits
         bool isEdited = true;
         RunGuarded([&] {
-            result = writeEditedFiles(*states, *session, *killSwitch);
-            isEdited = std::ranges::any_of(*states, &ZKTEditTagsIntermediate::isEdited);
+            result = writeEditedFiles(*states, *session, *killSwitch, *progress);
+            isEdited = result.changed < result.files;
         });
         return [this, states, done, result, isEdited] {
             files_ = std::move(*states);

@@ -44,6 +44,7 @@ public:
     void workOnShownFiles(std::function<bool(EditStates)> work, std::function<void(bool changed)> done = {});
     void beginUpdate(std::function<void(const TagWriteResult &)> done);
     void cancelUpdate() { killSwitch_->setDie(true); }   // stops before the next file
+    const TagWriteProgress &updateProgress() const { return *progress_; }
 
 Q_SIGNALS:
     void filesLoaded();
@@ -64,5 +65,6 @@ private:
     int singleEdit_ = allFiles;
     bool edited_ = false;
     std::shared_ptr<KillSwitch> killSwitch_ = std::make_shared<KillSwitch>();   // of the update
+    std::shared_ptr<TagWriteProgress> progress_ = std::make_shared<TagWriteProgress>();
     BackgroundTask reader_;
 };

@@ -9,8 +9,6 @@
 // Returns the reasons if writing failed.
 static std::optional<XStrList> writeFile(ZKTEditTagsIntermediate &file, ZKTEditTagsDelegate &delegate)
 {
-    if (!file.isEdited())
-        return std::nullopt;
     const TagChanges changes = file.changes();
     const std::unique_ptr<ZKTEditTagsSession> session = delegate.beginUpdate(file.url);
     if (!session || !session->canWriteTags())
@@ -28,20 +26,30 @@ static std::optional<XStrList> writeFile(ZKTEditTagsIntermediate &file, ZKTEditT
     return errors;
 }
 
-TagWriteResult writeEditedFiles(EditStates files, ZKTEditTagsDelegate &delegate, const KillSwitch &killSwitch)
+TagWriteResult writeEditedFiles(EditStates files, ZKTEditTagsDelegate &delegate, const KillSwitch &killSwitch,
+                                TagWriteProgress &progress)
 {
+    std::vector<ZKTEditTagsIntermediate *> edited;
+    for (ZKTEditTagsIntermediate &file : files)
+        if (file.isEdited())
+            edited.push_back(&file);
+    progress.files = edited.size();
+
     TagWriteResult result;
-    for (ZKTEditTagsIntermediate &file : files) {
+    result.files = edited.size();
+    for (ZKTEditTagsIntermediate *const file : edited) {
         result.wasCancelled = killSwitch.die();
         if (result.wasCancelled)
             break;
         try {
-            if (std::optional<XStrList> errors = writeFile(file, delegate))
-                result.failures.push_back({file.url, std::move(*errors)});
+            if (std::optional<XStrList> errors = writeFile(*file, delegate))
+                result.failures.push_back({file->url, std::move(*errors)});
         } catch (const std::exception &error) {
-            result.failures.push_back({file.url, {XStr::FromUTF8(error.what()).c_str()}});
+            result.failures.push_back({file->url, {XStr::FromUTF8(error.what()).c_str()}});
         }
+        ++progress.done;
     }
+    result.changed = std::ranges::count_if(edited, [](const auto *file) { return !file->isEdited(); });
     return result;
 }
 

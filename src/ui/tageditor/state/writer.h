@@ -3,9 +3,16 @@
 #include "core/threads/kill_switch.h"
 #include "ui/tageditor/state/intermediate.h"
 
+#include <atomic>
 #include <vector>
 
 class ZKTEditTagsDelegate;
+
+// Counts the files that have changes. Another thread can read it meanwhile.
+struct TagWriteProgress {
+    std::atomic<size_t> files = 0;   // 0 until they are counted
+    std::atomic<size_t> done = 0;
+};
 
 struct TagWriteResult {
     struct Failure {
@@ -13,6 +20,8 @@ struct TagWriteResult {
         XStrList errors;
     };
     std::vector<Failure> failures;
+    size_t files = 0;     // that had changes
+    size_t changed = 0;   // of them, those that now contain their changes
     bool wasCancelled = false;
 
     bool isComplete() const { return failures.empty() && !wasCancelled; }
@@ -21,5 +30,5 @@ struct TagWriteResult {
 
 // Writes the files that have changes, until the kill switch is set. The states of written files then contain
 // the tags that were read back; the others keep their edits.
-TagWriteResult writeEditedFiles(EditStates files, ZKTEditTagsDelegate &delegate,
-                                const KillSwitch &killSwitch);
+TagWriteResult writeEditedFiles(EditStates files, ZKTEditTagsDelegate &delegate, const KillSwitch &killSwitch,
+                                TagWriteProgress &progress);
