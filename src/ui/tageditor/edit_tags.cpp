@@ -195,6 +195,14 @@ QWidget *ZKTEditTags::makeTables()
                         cell.siblingAtColumn(TagTableModel::ValueColumn), QItemSelectionModel::NoUpdate);
             });
 
+    connect(&context_.tags(), &TagTableModel::dataChanged, this, [this](const QModelIndex &cell) {
+        const ZKTEditTagsEntry *const entry = context_.tags().entryAt(cell.row());
+        lastEditedField_ = entry ? entry->name : XStr();
+    });
+    for (const auto otherChange : {&TagTableModel::rowsInserted, &TagTableModel::rowsRemoved})
+        connect(&context_.tags(), otherChange, this, [this] { lastEditedField_.Clear(); });
+    connect(&context_.tags(), &TagTableModel::modelReset, this, [this] { lastEditedField_.Clear(); });
+
     infoTable_ = makeTable("infoTable", "Properties", &context_.info());
     infoTable_->setEmptyMessage("info-circle", "No properties could be read.");
     tabs_ = new QStackedWidget;
@@ -236,6 +244,8 @@ QWidget *ZKTEditTags::makeFooter()
 void ZKTEditTags::addShortcuts()
 {
     new QShortcut(QKeySequence::Save, this, this, [this] { beginUpdate(false); });
+    new QShortcut(QKeySequence::Undo, mainTable_, this, &ZKTEditTags::undoEdit,
+                  Qt::WidgetWithChildrenShortcut);
     new QShortcut(
         QKeySequence::Paste, mainTable_, this,
         [this] { artworkHandler_->pasteArtworkFrom(QApplication::clipboard()->mimeData()); },
@@ -331,6 +341,21 @@ void ZKTEditTags::removeRow(int row)
 {
     mainTable_->commitEdit();
     context_.tags().tryRemoveRow(row);
+}
+
+// Restores the selected field. If it is unchanged, the user means the field that was edited just before,
+// since Return opens the next one.
+void ZKTEditTags::undoEdit()
+{
+    const TagTableModel &rows = context_.tags();
+    const ZKTEditTagsEntry *const selected = rows.entryAt(selectedRow());
+    const XStr field = selected && context_.isFieldEdited(selected->name) ? selected->name : lastEditedField_;
+    if (!context_.isFieldEdited(field))
+        return;
+    mainTable_->commitEdit();
+    context_.restoreField(field);
+    if (const int row = rows.findEntry(field); row >= 0)
+        mainTable_->setCurrentIndex(rows.index(row, TagTableModel::ValueColumn));
 }
 
 void ZKTEditTags::openRow(int row)

@@ -49,6 +49,7 @@ private:
     int selectedRow() const;
     void addField();
     void removeRow(int row);
+    void undoEdit();
     void openRow(int row);
     void showContextMenu(const QPoint &position);
     void fillActionsMenu(QMenu *menu);
@@ -65,6 +66,7 @@ private:
     ZKTEditArtworkHandler *artworkHandler_;
     QComboBox *multiItemPicker_;
     QAbstractButton *tagsTab_, *infoTab_, *add_, *remove_, *actions_, *apply_, *cancel_;
+    XStr lastEditedField_;   // empty if something else was changed since
     bool isAskingToSave_ = false;
     TagWriteResult lastUpdate_;
 };

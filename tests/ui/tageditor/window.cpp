@@ -158,6 +158,36 @@ TEST_F(TagEditorWindow, CanBeUsedWithTheKeyboard)
     EXPECT_EQ(rows().entryAt(rows().findEntry(L"Lyrics"))->displayValue(), L"one\ntwo");
 }
 
+TEST_F(TagEditorWindow, UndoesTheEditsOfSingleFields)
+{
+    makeFlac("music/1.flac", "-T GENRE=Folk");
+    makeFlac("music/2.flac", "-T GENRE=Rock");
+    open();
+    edit(L"Title");
+    write("Same");
+    press(Qt::Key_Return);
+    press(Qt::Key_Escape);
+    edit(L"Genre");
+    write("Jazz");
+    press(Qt::Key_Return);
+    press(Qt::Key_Z, Qt::ControlModifier);   // in the next field
+    EXPECT_EQ(rows().findValue(L"Genre"), L"<different>");
+    EXPECT_EQ(rows().findValue(L"Title"), L"Same");
+    EXPECT_EQ(table->selectedRows(), QList{rows().findEntry(L"Genre")});
+    press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(rows().findValue(L"Title"), L"Same");
+
+    click(editor, "next");
+    click(editor, "previous");
+    edit(L"Title");
+    write("Other");
+    press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(qobject_cast<QLineEdit *>(focused())->text(), "Same");
+    press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(rows().findValue(L"Title"), L"<different>");
+    EXPECT_FALSE(editor->context().edited());
+}
+
 // Where stars are shown, the same key sets as many stars.
 TEST_F(TagEditorWindow, TakesTypedRatingsForStars)
 {

@@ -90,6 +90,28 @@ ZKTEditTagsIntermediate ZKTEditTagsCtx::firstShownFile()
     return file;
 }
 
+bool ZKTEditTagsCtx::isFieldEdited(const XStr &name)
+{
+    if (phase_ != Phase::Editing)
+        return false;
+    const ZKTEditTagsEntry *const entry = tags_.entryAt(tags_.findEntry(name));
+    return (entry && entry->isEdited) ||
+           std::ranges::any_of(shownFiles(), [&](const ZKTEditTagsIntermediate &file) {
+               return file.metadata.GetValue(name) != file.textInFile.GetValue(name);
+           });
+}
+
+void ZKTEditTagsCtx::restoreField(const XStr &name)
+{
+    if (phase_ != Phase::Editing)
+        return;
+    tags_.mergeState(shownFiles());
+    for (ZKTEditTagsIntermediate &file : shownFiles())
+        file.restoreValue(name);
+    edited_ = std::ranges::any_of(files_, &ZKTEditTagsIntermediate::isEdited);
+    refreshTables();
+}
+
 void ZKTEditTagsCtx::clearMeta()
 {
     if (phase_ != Phase::Editing)

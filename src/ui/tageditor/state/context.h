@@ -38,7 +38,9 @@ public:
     size_t shownCount() { return shownFiles().size(); }
     ZKTEditTagsIntermediate firstShownFile();   // with the edits in the rows
 
-    void clearMeta();   // of all files, whichever is shown; pictures are kept
+    bool isFieldEdited(const XStr &name);   // in any of the shown files
+    void restoreField(const XStr &name);    // discards these edits
+    void clearMeta();                       // of all files, whichever is shown; pictures are kept
     // Runs `work` on a copy of the shown files, in the background. If it returns true, the copy replaces
     // their states. Then `done` is called.
     void workOnShownFiles(std::function<bool(EditStates)> work, std::function<void(bool changed)> done = {});

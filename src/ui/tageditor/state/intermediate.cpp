@@ -36,6 +36,13 @@ void ZKTEditTagsIntermediate::setValue(const XStr &name, const XStr &value, bool
     metadata.Tags.back().HasSeveralValues = hasSeveralValues || !IsSingleValueTagField(name);
 }
 
+void ZKTEditTagsIntermediate::restoreValue(const XStr &name)
+{
+    metadata.RemoveByName(name);
+    std::ranges::copy_if(textInFile.Tags, std::back_inserter(metadata.Tags),
+                         [&](const STInternalTag &element) { return element.Name.Equals(name, true); });
+}
+
 void ZKTEditTagsIntermediate::deleteAll()
 {
     clearMeta();

@@ -23,6 +23,7 @@ struct ZKTEditTagsIntermediate {
     void setTagInFile(const NTag &tag);   // discards the edits
     // An empty value removes the field.
     void setValue(const XStr &name, const XStr &value, bool hasSeveralValues);
+    void restoreValue(const XStr &name);   // as it is in the file
     void clearMeta() { metadata.Tags.clear(); }
     void deleteAll();
 
