@@ -1,5 +1,6 @@
 #include "conversion/file_name_check.h"
 
+#include "conversion/common_spelling.h"
 #include "conversion/conditional_encoding.h"
 #include "conversion/path_table.h"
 #include "conversion/planned_outputs.h"
@@ -233,7 +234,7 @@ void AddFinished(ZKTCheckFilenamesState &state, const SourceToConvert &source, s
 }
 
 void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEncoding> &rules,
-                const SourceToConvert &source, size_t index)
+                const SourceToConvert &source, size_t index, CommonSpelling &spelling)
 {
     using Action = QXConditionalEncoding::Action;
     const XStr &path = source.namingPath();
@@ -246,6 +247,7 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
             state.unnamedSources.Add(source.source2.perceivedFilename());
             return;
         }
+        destination = spelling.Find(*destination);
         const Action action = rules[encoder].chooseAction(source.source2, source.info.get(), *destination);
         if (action == Action::Skip) {
             state.skipped.push_back(
@@ -358,12 +360,13 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     }
     state.entries.reserve(sources.size() * state.encoders.size());
     FileNumbers numbers;
+    CommonSpelling spelling;
     if (needsInfo)
         ReadMissingInfos(sources, countRead);
     for (size_t i = 0; i < sources.size(); ++i) {
         KL::checkAbort();
         if (sources[i].finished.empty())
-            AddOutputs(state, rules, sources[i], i);
+            AddOutputs(state, rules, sources[i], i, spelling);
         else
             AddFinished(state, sources[i], i);
     }

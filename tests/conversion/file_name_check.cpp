@@ -636,6 +636,45 @@ TEST(FileNameCheck, NumbersNamesThatDifferOnlyInCase)
     }
 }
 
+// Linux distinguishes the case of names on NTFS. Windows and most players would find only one of two such
+// folders.
+TEST(FileNameCheck, UsesOneSpellingOnWindowsDisks)
+{
+    const SettingsFolder files;
+    if (files
+            .Run("mkdir usual disk && truncate -s 8M image && mkfs.ntfs -F -q image >/dev/null 2>&1; "
+                 "ntfs-3g image disk 2>/dev/null && echo mounted || true")
+            .empty())
+        GTEST_SKIP() << "nothing can be mounted here";
+    files.Run("for disk in usual disk; do mkdir -p $disk/Queen $disk/ABBA $disk/Abba && "
+              "touch $disk/Queen/Live.wav $disk/ABBA/SOS.wav $disk/ABBA/sos.wav; done; "
+              "sox -n -b 16 x.wav synth 0.1 sine");
+    const struct {
+        const char *Artist, *Title, *OnWindowsDisk;
+    } cases[] = {
+        {"Björn", "One", "Björn/One"}, {"BJÖRN", "Two", "Björn/Two"},   {"björn", "one", "Björn/One (2)"},
+        {"queen", "New", "Queen/New"}, {"queen", "LIVE", "Queen/Live"}, {"ABBA", "sos", "ABBA/sos"},
+        {"ABBA", "SOS", "ABBA/SOS"},   {"Abba", "SOS", "Abba/SOS"},
+    };
+    std::vector<SourceToConvert> sources;
+    for (const auto &[artist, title, expected] : cases) {
+        const std::string name = std::to_string(sources.size()) + ".flac";
+        files.Run("flac -s x.wav -o " + name + " --tag=ARTIST=" + artist + " --tag=TITLE=" + title);
+        sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+    }
+    for (const char *const disk : {"usual/", "disk/"}) {
+        const XStr folder = PathFromOS(files / disk);
+        const auto entries = CheckFileNames(sources, {Output(L"Wave", folder, L"[artist]/[title]")}).entries;
+        for (size_t i = 0; i < std::size(cases); ++i) {
+            const auto &[artist, title, onWindowsDisk] = cases[i];
+            const std::string usual = std::string(artist) + "/" + title;
+            EXPECT_EQ(entries.at(i).destination,
+                      folder + PathFromOS((disk == std::string("disk/") ? onWindowsDisk : usual) + ".wav"));
+        }
+    }
+    files.Run("umount disk");
+}
+
 TEST(FileNameCheck, ResolvesTypedNames)
 {
     const SettingsFolder files;

@@ -1,5 +1,6 @@
 #include "apps/ripper/state/rip/plan.h"
 
+#include "conversion/common_spelling.h"
 #include "conversion/planned_outputs.h"
 #include "core/files/files.h"
 #include "core/files/paths.h"
@@ -42,13 +43,15 @@ XStr fixDuplicateName(const XStr &path, std::set<XStr> &usedPaths, int trackNumb
 }
 
 // Returns an empty path for an encoder that writes no file, and nothing if no name can be generated.
-std::optional<XStr> findPath(ZKTMultiEncEntry &output, const PlannedTrack &track, std::set<XStr> &usedPaths)
+std::optional<XStr> findPath(ZKTMultiEncEntry &output, const PlannedTrack &track, std::set<XStr> &usedPaths,
+                             CommonSpelling &spelling)
 {
     if (output.encoderDesc()->disableConvertToFolder)
         return XStr();
     const std::optional<XStr> path =
         output.fileNaming.fullPathForSource({}, &track.info, output.outputExtension());
-    return path ? std::optional(fixDuplicateName(*path, usedPaths, track.number)) : std::nullopt;
+    return path ? std::optional(spelling.Find(fixDuplicateName(*path, usedPaths, track.number)))
+                : std::nullopt;
 }
 
 bool isOfOtherDisc(const NTag &file, const NTag &track)
@@ -130,9 +133,10 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
             return problem;
     std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
     std::set<XStr> usedPaths;
+    CommonSpelling spelling;
     for (const PlannedTrack &track : tracks) {
         for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
-            const std::optional<XStr> path = findPath(state.encoders[encoder], track, usedPaths);
+            const std::optional<XStr> path = findPath(state.encoders[encoder], track, usedPaths, spelling);
             if (!track.isChecked) {
                 if (path && FileExists(*path))
                     state.skipped.push_back({{}, *path, encoder, track.index});

@@ -1,0 +1,26 @@
+#include "conversion/common_spelling.h"
+
+#include "core/files/files.h"
+#include "core/files/folders.h"
+#include "core/files/paths.h"
+#include "core/text/letter_case.h"
+#include "platform/volumes.h"
+
+XStr CommonSpelling::Find(const XStr &path)
+{
+    if (!path.StartsWith(L"/"))   // an encoder that writes no file has an empty path
+        return path;
+    const XStr parent = GetParentFolder(path);
+    const auto [isOnWindowsDisk, isNewParent] = isOnWindowsDisk_.emplace(parent, false);
+    if (isNewParent)
+        isOnWindowsDisk->second = IsOnWindowsDisk(PathToOS(parent));
+    if (!isOnWindowsDisk->second)
+        return path;
+    const XStr folder = Find(RemoveTrailingSlashes(parent)) + L"/", name = GetFileName(path);
+    const auto [names, isNewFolder] = namesByFolder_.try_emplace(folder);
+    if (isNewFolder)
+        for (XFindFile entry(L"*.*", folder); entry.FindNext();)
+            names->second.emplace(FoldCase(GetFileName(entry)), GetFileName(entry));
+    return folder +
+           (FileExists(folder + name) ? name : names->second.emplace(FoldCase(name), name).first->second);
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "core/text/text.h"
+
+#include <map>
+
+// Gives names that differ only in case the same spelling on disks that were made for Windows. Linux can
+// distinguish them there, but Windows and most players would find only one of "Björn" and "björn".
+class CommonSpelling
+{
+public:
+    // Returns the path as an existing file or an earlier path spells it. Each existing file keeps its path,
+    // also if two differ only in case.
+    XStr Find(const XStr &path);
+
+private:
+    std::map<XStr, bool> isOnWindowsDisk_;                 // by folder
+    std::map<XStr, std::map<XStr, XStr>> namesByFolder_;   // then by the name with its case folded
+};
