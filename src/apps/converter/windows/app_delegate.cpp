@@ -8,6 +8,8 @@
 #include "core/application.h"
 #include "core/files/files.h"
 #include "core/files/packages.h"
+#include "core/files/paths.h"
+#include "engine/module_lookup.h"
 #include "net/media_file.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
@@ -45,12 +47,35 @@ private:
     void onCancel() override { host()->panelBacktraceTo(invoker); }
 };
 
+// Files that no decoder reads are refused at once. Otherwise they would only fail after the user has chosen
+// all settings, and perhaps agreed to replace files.
+void showFiles(const XStrList &locations, ZKTPanelHostBase *host, const PanelPtr &invoker)
+{
+    XStrList accepted, refused, refusedTypes;
+    clQxDecoder decoder;
+    for (const XStr &location : withoutAccompanyingFiles(locations)) {
+        if (XMediaFile::IsURL(location) || LoadDecoderForFile(location, decoder, {})) {
+            accepted.Add(location);
+            continue;
+        }
+        refused.Add(GetFileName(location));
+        if (const XStr type = L"'" + GetFileExtension(location) + L"'"; !refusedTypes.Find(type, true))
+            refusedTypes.Add(type);
+    }
+    if (!accepted.IsEmpty())
+        QXConvertContext::preConvertFrom(sourcesFromLocations(accepted), host, invoker);
+    else
+        host->setCurrentPanel(invoker ? invoker : std::make_shared<ZKTStartupDialog>());
+    if (!refused.IsEmpty())
+        tell(host, toQ(L"Missing decoder for file type " + refusedTypes.Join(L", ") + L"."),
+             firstLines(refused));
+}
+
 void showLocations(const XStrList &locations, bool hasFolders, ZKTPanelHostBase *host,
                    const PanelPtr &invoker)
 {
     if (!hasFolders)
-        return QXConvertContext::preConvertFrom(sourcesFromLocations(withoutAccompanyingFiles(locations)),
-                                                host, invoker);
+        return showFiles(locations, host, invoker);
     XStrList inFolders, addresses;
     for (const XStr &location : locations)
         (XMediaFile::IsURL(location) ? addresses : inFolders).Add(location);

@@ -117,6 +117,20 @@ TEST_F(ConverterWindow, ConvertsAnAlbumAndReportsItsDamagedFile)
 }
 
 // Who then deletes the sources by hand would lose the chapters.
+TEST_F(ConverterWindow, RefusesFilesThatNoDecoderReads)
+{
+    home.Run("mkdir in && touch in/image.cue in/notes.xyz");
+    ASSERT_TRUE(dropOn(host, {at("in/image.cue").c_str()}));
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Missing decoder for file type '.cue'."));
+    waitForSheet()->accept();
+    waitForPanel<ZKTStartupDialog>();
+
+    drop({makeSong("in/song.flac").c_str(), at("in/notes.xyz").c_str()});
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("notes.xyz"));
+    waitForSheet()->accept();
+    EXPECT_TRUE(waitForText("1 file"));
+}
+
 TEST_F(ConverterWindow, MentionsLostChapters)
 {
     const XStr song = makeSong("in/song.flac");
