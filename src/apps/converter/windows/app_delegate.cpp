@@ -23,6 +23,8 @@
 #include <QMenu>
 #include <QTimer>
 
+#include <map>
+
 namespace
 {
 
@@ -52,16 +54,24 @@ private:
 void showFiles(const XStrList &locations, ZKTPanelHostBase *host, const PanelPtr &invoker)
 {
     XStrList accepted, refused, refusedTypes;
+    std::map<XStr, bool> hasDecoder;   // by file type
     clQxDecoder decoder;
     for (const XStr &location : withoutAccompanyingFiles(locations)) {
-        if (XMediaFile::IsURL(location) || LoadDecoderForFile(location, decoder, {})) {
-            accepted.Add(location);
-            continue;
+        bool isReadable = XMediaFile::IsURL(location);
+        if (!isReadable) {
+            const auto [type, isNew] = hasDecoder.try_emplace(GetFileExtension(location).Lower());
+            if (isNew)
+                type->second = LoadDecoderForFile(location, decoder, {});
+            isReadable = type->second;
         }
-        refused.Add(GetFileName(location));
-        if (const XStr type = L"'" + GetFileExtension(location) + L"'"; !refusedTypes.Find(type, true))
-            refusedTypes.Add(type);
+        if (isReadable)
+            accepted.Add(location);
+        else
+            refused.Add(GetFileName(location));
     }
+    for (const auto &[type, isReadable] : hasDecoder)
+        if (!isReadable)
+            refusedTypes.Add(L"'" + type + L"'");
     if (!accepted.IsEmpty())
         QXConvertContext::preConvertFrom(sourcesFromLocations(accepted), host, invoker);
     else

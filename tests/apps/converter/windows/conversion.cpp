@@ -116,7 +116,6 @@ TEST_F(ConverterWindow, ConvertsAnAlbumAndReportsItsDamagedFile)
     waitForPanel<ZKTPreConvertDialog>();
 }
 
-// Who then deletes the sources by hand would lose the chapters.
 TEST_F(ConverterWindow, RefusesFilesThatNoDecoderReads)
 {
     home.Run("mkdir in && touch in/image.cue in/notes.xyz");
@@ -131,6 +130,7 @@ TEST_F(ConverterWindow, RefusesFilesThatNoDecoderReads)
     EXPECT_TRUE(waitForText("1 file"));
 }
 
+// Who then deletes the sources by hand would lose the chapters.
 TEST_F(ConverterWindow, MentionsLostChapters)
 {
     const XStr song = makeSong("in/song.flac");
