@@ -106,7 +106,7 @@ TEST_F(TagTasks, WarnAboutUnsupportedFields)
                 "ffmpeg -v error -i in.wav a.mp3");
     const std::string edit = PROGRAM_FOLDER
         "/vellumsong-converter -coreconverter -outfile=out.IGNORE '-convert_to=[ID Tag Update]' -infile=";
-    EXPECT_THAT(folder_.Run(edit + "a.m4a -add0=track=A1 -add1=tempo=120"),
+    EXPECT_THAT(folder_.Run(edit + "a.m4a -add0=track=0 -add1=tempo=120"),
                 HasSubstr("cannot hold these fields as given: track\r\n"));
     // These names are read back as other ones.
     EXPECT_THAT(folder_.Run(edit + "in.flac -add0=TRACKNUMBER=3 -add1=DATE=2001 -add2=ALBUMARTIST=A "

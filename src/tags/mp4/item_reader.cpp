@@ -133,9 +133,9 @@ void ItemListReader::AddText(const XStr &field, XStr text)
     if (text.IsEmpty())
         return;
     field_.Name = field;
-    const bool isAddress = text.Contains(L"://");
+    const bool hasOwnSlashes = text.Contains(L"://") || IsOneOfNoCase(field, {L"Track", L"Disc"});
     XStrList values;
-    if (multiValues_ == MultiValues::JoinedBySlash && !IsSingleValueTagField(field) && !isAddress) {
+    if (multiValues_ == MultiValues::JoinedBySlash && !IsSingleValueTagField(field) && !hasOwnSlashes) {
         text.Replace(L"/", L"\r");
         RestoreSlashNames(text);
         values.Split(text, L"\r");
@@ -226,7 +226,7 @@ void ItemListReader::ReadFreeform(ByteView item)
     }
     const XStr numbered = FieldWithTotal(field);
     if (!numbered.IsEmpty() && !field_.Name.IsEmpty())
-        field_.Name = numbered;   // the total becomes a part of that field
+        field_ = {numbered, {}, {}, {}};   // the total becomes a part of that field
 }
 
 }   // namespace

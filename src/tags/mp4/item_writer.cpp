@@ -46,7 +46,7 @@ private:
     void WriteField(const STInternalTag &field);
     bool KeepItems(const XStr &field);
     bool WriteGenre(const XStr &name);
-    void WriteNumberAndTotal(uint32_t code, const XStr &text);
+    bool WriteNumberAndTotal(uint32_t code, const XStr &text);
     const TextItem *FindTextItem(const XStr &field) const;
     void WriteTexts(const STInternalTag &field);
     void WriteFreeform(const XStr &name, const XStr &value);
@@ -98,10 +98,10 @@ void ItemListWriter::WriteField(const STInternalTag &field)
         return;   // an emptied field has no item
     if (field.Name.Equals(L"Genre", true) && WriteGenre(field.Value))
         return;
-    if (field.Name.Equals(L"Track", true))
-        return WriteNumberAndTotal("trkn"_box, field.Value);
-    if (field.Name.Equals(L"Disc", true))
-        return WriteNumberAndTotal("disk"_box, field.Value);
+    if (field.Name.Equals(L"Track", true) && WriteNumberAndTotal("trkn"_box, field.Value))
+        return;
+    if (field.Name.Equals(L"Disc", true) && WriteNumberAndTotal("disk"_box, field.Value))
+        return;
     if (const XStr rating = WriteRating(field.Value, RatingRange::To100);
         field.Name.Equals(L"Rating", true) && rating != field.Value)
         return WriteItem("rate"_box, TextData, [&] { out_.WriteText(rating.ToUTF8()); });
@@ -147,15 +147,20 @@ bool ItemListWriter::WriteGenre(const XStr &name)
     return true;
 }
 
-void ItemListWriter::WriteNumberAndTotal(uint32_t code, const XStr &text)
+// Returns false if the item can't hold the number, as that of a record's side: "A1".
+bool ItemListWriter::WriteNumberAndTotal(uint32_t code, const XStr &text)
 {
-    int64_t number, total;
-    ParseNumberAndTotal(text, number, total);
-    for (int64_t *value : {&number, &total})
-        if (!Fits(*value, sizeof(uint16_t)))
-            *value = 0;
+    XStr numberText, totalText;
+    SplitNumberAndTotal(text, numberText, totalText);
+    const int64_t number = numberText.ToInt64();
+    const bool isText = number == 0 && numberText.Text().find_first_not_of(L" 0") != std::wstring::npos;
+    if (isText || !Fits(number, sizeof(uint16_t)))
+        return false;
+    int64_t total = totalText.ToInt64();
+    if (!Fits(total, sizeof(uint16_t)))
+        total = 0;
     if (number == 0 && total == 0)
-        return;
+        return true;
     WriteItem(code, BinaryData, [&] {
         out_.WriteU16BE(0);
         out_.WriteU16BE(static_cast<uint16_t>(number));
@@ -163,6 +168,7 @@ void ItemListWriter::WriteNumberAndTotal(uint32_t code, const XStr &text)
         if (code == "trkn"_box)
             out_.WriteU16BE(0);
     });
+    return true;
 }
 
 // Some fields have two possible codes. The one that the file already uses is kept, since the user's player

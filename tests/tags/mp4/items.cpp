@@ -69,6 +69,29 @@ TEST_F(MP4Items, AreUnderstoodByOtherPrograms)
     EXPECT_EQ(readBack.Tags.size(), std::size(cases));
 }
 
+// Records have "A3" and "LP2".
+TEST_F(MP4Items, KeepNumbersThatAreTexts)
+{
+    for (const uint32_t handling : {0, 2}) {
+        NTag tags;
+        tags.Add(L"Track", L"A3");
+        tags.Add(L"Disc", L"LP2/3");
+        ASSERT_TRUE(MergeFileTags(path, tags, {.MultiTagHandling = handling}, {}));
+        const auto read = [&] {
+            const XMem bytes = folder.Read("file.m4a");
+            memory_reader reader(bytes);
+            return ReadTags(reader, {.MultiTagHandling = handling}).Tags;
+        };
+        EXPECT_EQ(read(), tags.Tags);
+        tags.SetValue(L"Track", L"3/12");
+        tags.SetValue(L"Disc", L"2");
+        ASSERT_TRUE(MergeFileTags(path, tags, {.MultiTagHandling = handling}, {}));
+        EXPECT_EQ(read(), tags.Tags);
+        EXPECT_EQ(Python("import mutagen.mp4; print(sorted(mutagen.mp4.MP4('file.m4a').items()))"),
+                  "[('disk', [(2, 0)]), ('trkn', [(3, 12)])]\n");
+    }
+}
+
 // Programs use different data types for the number of a genre.
 TEST_F(MP4Items, ReadNumericGenres)
 {

@@ -283,7 +283,7 @@ TEST_F(TagEditorSession, ReportsFieldsThatTheFormatCannotStore)
     open();
     type(L"Album", "New");
     type(L"Composer", "Me");
-    type(L"Track", "70000");
+    type(L"Track", "0");
     rows().addPicture({FrontCoverType, {}, files.Read("new.png")});
     const XStr failures = apply().describeFailures();
     EXPECT_TRUE(failures.Contains(path("music/a.m4a") +
