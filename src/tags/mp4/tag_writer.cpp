@@ -7,7 +7,9 @@
 #include "tags/mp4/moov_update.h"
 #include "tags/mp4/mp4file.h"
 
-#include <utility>
+#include <algorithm>
+#include <iterator>
+#include <optional>
 
 using namespace lib4pm;
 
@@ -87,32 +89,75 @@ bool WriteTheseTags(const NTag &tags, std::wstring_view path, const MP4TagOption
     return ChangeTags(path, options, report, false, [&](const NTag &) { return tags; });
 }
 
-// The pictures of MP4 files have a number but no type or description. A new picture replaces the old one with
-// the same number. Players show the first one, so the cover takes its place.
-static void NumberPictures(NTag &tags)
+static NTag TakePictures(NTag &tags)
 {
-    const STInternalTag *const cover = FindCover(tags);
-    for (auto element = tags.Tags.begin(); cover && &*element != cover; ++element)
-        if (IsAlbumArtName(element->Name))
-            std::swap(element->Data, tags.Tags[cover - tags.Tags.data()].Data);
-    for (STInternalTag &element : tags.Tags)
-        if (IsAlbumArtName(element.Name))
-            element.Name = NumberedAlbumArtName(element.Name);
+    const auto others = std::ranges::stable_partition(
+        tags.Tags, [](const STInternalTag &element) { return !IsAlbumArtName(element.Name); });
+    NTag pictures;
+    std::ranges::move(others, std::back_inserter(pictures.Tags));
+    tags.Tags.erase(others.begin(), others.end());
+    return pictures;
+}
+
+// The pictures of MP4 files have a number but no type or description. Players show the first one, so the
+// cover takes its place.
+static void PutCoverFirst(NTag &pictures)
+{
+    if (const STInternalTag *const cover = FindCover(pictures)) {
+        const auto place = pictures.Tags.begin() + (cover - pictures.Tags.data());
+        std::rotate(pictures.Tags.begin(), place, place + 1);
+    }
+}
+
+// Another program may have added pictures since the user's program read the file. Then the removed numbers
+// are no longer right, so pictures that stay are recognised by their contents.
+static NTag MergePictures(const NTag &old, const NTag &changed, const XStrList &removed)
+{
+    XStrList replaced;
+    for (const XStr &name : removed)
+        if (IsAlbumArtName(name))
+            replaced.Add(NumberedAlbumArtName(name));
+    XStr type, description;
+    if (!changed.Tags.empty())
+        SplitAlbumArtName(changed.Tags[0].Name, type, description);
+    if (replaced.IsEmpty() && !changed.Tags.empty() && CoverPriority(type) > 0)
+        replaced.Add(L"_albumart_1");   // a new cover replaces the old one
+
+    const auto stays = [&changed](const STInternalTag &picture) {
+        return std::ranges::find(changed.Tags, picture.Data, &STInternalTag::Data) != changed.Tags.end();
+    };
+    int64_t left = static_cast<int64_t>(replaced.Count()) - std::ranges::count_if(old.Tags, stays);
+    NTag merged;
+    std::optional<ptrdiff_t> place;
+    for (const STInternalTag &picture : old.Tags) {
+        const bool goes = !stays(picture) && left > 0 && replaced.Find(picture.Name);
+        left -= goes;
+        if (!goes && !stays(picture))
+            merged.Tags.push_back(picture);
+        else if (!place)
+            place = std::ssize(merged.Tags);
+    }
+    merged.Tags.insert(merged.Tags.begin() + place.value_or(std::ssize(merged.Tags)), changed.Tags.begin(),
+                       changed.Tags.end());
+    return merged;
 }
 
 bool MergeFileTags(std::wstring_view path, NTag changes, const MP4TagOptions &options,
                    const STNStdReport &report, const XStrList &removed)
 {
     changes.RemoveInternal(NTag::KeepAlbumArt);
-    NumberPictures(changes);
+    NTag pictures = TakePictures(changes);
+    PutCoverFirst(pictures);
     for (STInternalTag &element : changes.Tags)
         element.Name = FieldOfCommonName(element.Name, CommonNames::Synonyms);
-    if (changes.Tags.empty() && removed.IsEmpty())
+    if (changes.Tags.empty() && pictures.Tags.empty() && removed.IsEmpty())
         return true;
     return ChangeTags(path, options, report, false, [&](NTag tags) {
+        const NTag merged = MergePictures(TakePictures(tags), pictures, removed);
         for (const XStr &name : removed)
             tags.TakeValue(FieldOfCommonName(name, CommonNames::Synonyms));
         tags.MergeMoveFrom(changes, true);
+        std::ranges::copy(merged.Tags, std::back_inserter(tags.Tags));
         return tags;
     });
 }

@@ -176,6 +176,36 @@ TEST_F(MP4Items, BeginWithTheFrontCover)
               "[3, 1, 2]\n");
 }
 
+// An editor replaces all pictures that it knows. Another program may have added a cover before them.
+TEST_F(MP4Items, KeepPicturesThatAnotherProgramAdded)
+{
+    const XMem added = {0xFF, 0xD8, 1}, known = {0xFF, 0xD8, 2}, leaflet = {0xFF, 0xD8, 3};
+    const auto pictures = [&] {
+        return Python("import mutagen.mp4; print([c[2] for c in mutagen.mp4.MP4('file.m4a')['covr']])");
+    };
+    NTag stored, changes;
+    stored.AddAlbumArt(3, L"", added);
+    ASSERT_TRUE(WriteTheseTags(stored, path, {}, {}));
+    changes.AddAlbumArt(5, L"", leaflet);   // the editor knows no picture
+    ASSERT_TRUE(MergeFileTags(path, changes, {}, {}));
+    EXPECT_EQ(pictures(), "[1, 3]\n");
+
+    stored.AddAlbumArt(0, L"", known);
+    ASSERT_TRUE(WriteTheseTags(stored, path, {}, {}));
+    changes = {};
+    changes.AddAlbumArt(0, L"", known);
+    changes.AddAlbumArt(5, L"", leaflet);
+    ASSERT_TRUE(MergeFileTags(path, changes, {}, {}, {L"_albumart_1"}));
+    EXPECT_EQ(pictures(), "[1, 2, 3]\n");
+
+    // All are known now: the second is removed, and the others change places.
+    changes = {};
+    changes.AddAlbumArt(0, L"", leaflet);
+    changes.AddAlbumArt(0, L"", added);
+    ASSERT_TRUE(MergeFileTags(path, changes, {}, {}, {L"_albumart_1", L"_albumart_2", L"_albumart_3"}));
+    EXPECT_EQ(pictures(), "[3, 1]\n");
+}
+
 // Phones store tags with keys instead of codes in a box with the same name.
 TEST_F(MP4Items, KeepOtherKindsOfTags)
 {
