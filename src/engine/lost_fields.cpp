@@ -114,14 +114,25 @@ static void AddLostFrames(const NTag &written, const NTag &stored, XStrList &los
             lost.Add(L"ID3 " + name);
 }
 
+// Some formats split "Folk;Rock" and "Lennon / McCartney" into two values.
+static void UnifySeparators(NTag &tags)
+{
+    for (STInternalTag &element : tags.Tags)
+        if (!IsOneOfNoCase(element.Name, {L"Track", L"Disc", L"Year"}))
+            for (const wchar_t *separator : {L" / ", L"/", L"; ", L";"})
+                element.Value.Replace(separator, L"\r");
+}
+
 XStrList FindLostUserFields(const XStr &path, const XStr &encoder, NTag written)
 {
     constexpr const wchar_t *generated[] = {L"Encoder",       L"Encoder Settings", L"Encoded By",
                                             L"Encoding Tool", L"Source",           L"Length",
                                             L"iTunNORM",      L"Comment iTunNORM"};
     clQxDecoder format;
-    const NTag stored =
+    NTag stored =
         LoadDecoderForOutput(path, encoder, format) ? format.ReadTags(path).value_or(NTag()) : NTag();
+    UnifySeparators(stored);
+    UnifySeparators(written);
     NTag renamed = stored;   // formats have their own names for some fields
     std::erase_if(renamed.Tags, [&](const STInternalTag &other) { return written.Contains(other.Name); });
     const auto isPresentOrGenerated = [&](const STInternalTag &element) {

@@ -507,21 +507,48 @@ bool clCoreConverterJob::WillDeleteSource()
            });
 }
 
-// Finds fields that the output's format can't hold, if the source is to be deleted.
 void clCoreConverterJob::CheckFields()
 {
     const XStrList pieces = ListNamedOutputs();   // all have the same tags
     const XStr output = pieces.IsEmpty() ? options_.Destination : pieces[0];
-    if (options_.WithoutTags || !WillDeleteSource() || !WritesFile(output))
+    if (options_.WithoutTags || !WritesFile(output))
         return;
     NTag tags;
     tags.FromRaw(conversion_.TagData);
-    const XStrList lost = FindLostUserFields(output, options_.Encoder, std::move(tags));
+    if (WillDeleteSource()) {
+        missingContents_.Append(ReportLostFields(output, std::move(tags)));
+        CheckFieldsOfJoinedFiles(output);
+    } else if (ExpectsFields(output)) {
+        // Nobody misses a number or flag that is 0. Many songs have data of DJ programs in ID3 frames.
+        std::erase_if(tags.Tags, [](const STInternalTag &element) {
+            return element.Data.empty() &&
+                   element.Value.Text().find_first_not_of(L"0/") == std::wstring::npos;
+        });
+        tags.RemoveInternal(NTag::KeepAlbumArt);
+        if (!ReportLostFields(output, std::move(tags)).IsEmpty())
+            channel_.SendStatus(WorkerStatus::LostContents);
+    }
+}
+
+// Returns the fields that the output's format can't hold.
+XStrList clCoreConverterJob::ReportLostFields(const XStr &output, NTag tags)
+{
+    XStrList lost = FindLostUserFields(output, options_.Encoder, std::move(tags));
     if (!lost.IsEmpty())
         StdReportInfo(L"Warning: this file format cannot hold these fields as given: " + lost.Join(L", "),
                       channel_.Report());
-    missingContents_.Append(lost);
-    CheckFieldsOfJoinedFiles(output);
+    return lost;
+}
+
+// Returns whether the user would miss fields that the source has. Some formats have no tags at all.
+bool clCoreConverterJob::ExpectsFields(const XStr &output) const
+{
+    clQxDecoder format;
+    STModuleValue value;
+    value.Text1 = output;
+    return !options_.FromStandardInput && !XMediaFile::IsURL(options_.Source) &&
+           LoadDecoderForOutput(output, options_.Encoder, format) &&
+           (!format.Get(Property::CanWriteIDTags, value) || value.Number != 0);
 }
 
 // The output has the tags of the first file. What the others have besides would be lost with them.

@@ -43,6 +43,8 @@ private:
     bool CheckFurtherContents(const XStrList &carried);
     void WarnAboutMissingContents();
     void CheckFields();
+    XStrList ReportLostFields(const XStr &output, NTag tags);
+    bool ExpectsFields(const XStr &output) const;
     void CheckFieldsOfJoinedFiles(const XStr &output);
     bool WillDeleteSource();   // after this conversion or at the end of the batch
     void SetWhySourceIsKept();

@@ -47,6 +47,22 @@ TEST_F(ConversionSafety, ReadsAndWritesThroughSymbolicLinks)
               "output\nsource\nstore/output\ndeleted\nSong\n");
 }
 
+TEST_F(ConversionSafety, NamesFieldsThatTheOutputLacks)
+{
+    folder.Run("flac -s -T ALBUM=A -T 'COMPOSER=X / Y' -T TRACKNUMBER=A3 -T DISCNUMBER=0 -T "
+               "'GENRE=Folk;Rock' in.wav");
+    const auto convert = [&](const std::string &encoder, const std::string &output) {
+        return folder.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -infile=in.flac -outfile=" +
+                          output + " '-convert_to=" + encoder + "'");
+    };
+    EXPECT_THAT(convert("Wave64", "out.w64"),
+                testing::HasSubstr("this file format cannot hold these fields as given: COMPOSER\r\n"));
+    for (const auto &[encoder, output] : {std::pair<std::string, std::string>("mp3 (Lame)", "out.mp3"),
+                                          {"Apple Lossless", "out.m4a"},
+                                          {"WavPack", "out.wv"}})
+        EXPECT_THAT(convert(encoder, output), testing::Not(testing::HasSubstr("cannot hold"))) << output;
+}
+
 TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
 {
     folder.Run(
