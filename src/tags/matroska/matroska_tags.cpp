@@ -27,6 +27,8 @@ constexpr NumberTag NumberTagTriples[] = {{L"track", L"TRACK_NUMBER", L"TOTAL_TR
 constexpr std::pair<const wchar_t *, const wchar_t *> SpecialNamePairs[] = {
     {L"year", L"DATE_RECORDED"}, {L"release date", L"DATE_RELEASED"}, {L"album artist", L"ALBUM_ARTIST"}};
 
+constexpr const wchar_t *Year = L"Year", *ReleaseDate = L"Release date";
+
 const NumberTag *FindNumberTag(const XStr &name)
 {
     const auto found = std::ranges::find_if(
@@ -62,6 +64,9 @@ NTag FieldsOf(const TagRecord &record)
             fields.AddValues(name, values);
     }
     UseFieldNames(fields);
+    // Many files have no other date.
+    if (const XStr released = fields.GetValue(ReleaseDate); !released.IsEmpty() && !fields.Contains(Year))
+        fields.Add(Year, released);
     return fields;
 }
 
@@ -112,15 +117,20 @@ void SetNumber(TagRecord &record, const NumberTag &row, const XStr &internalName
     record.SetValues(row.Total, total.IsEmpty() ? XStrList() : XStrList{total.c_str()});
 }
 
+XStrList FindNamesInFile(const TagRecord &record, const XStr &field)
+{
+    XStrList names;
+    for (const auto &[name, simpleTags] : record.GlobalTags)
+        names.Add(name);
+    return FindNamesOfField(names, field);
+}
+
 // Keeps the existing name of the field. Other programs write DATE instead of DATE_RECORDED; if that tag
 // remained, it would hide the new value.
 void SetField(TagRecord &record, const STInternalTag &element)
 {
     const XStr &field = element.Name, &value = element.Value;
-    XStrList names;
-    for (const auto &[name, simpleTags] : record.GlobalTags)
-        names.Add(name);
-    const XStrList old = FindNamesOfField(names, field);
+    const XStrList old = FindNamesInFile(record, field);
     const XStr name = old.IsEmpty() ? NewInternalName(field, record.IsFromFFmpeg) : old[0];
     for (const XStr &other : old)
         if (value.IsEmpty() || other != name)
@@ -134,6 +144,21 @@ void SetField(TagRecord &record, const STInternalTag &element)
         record.SetValues(name, {TempoWithoutUnit(value).c_str()});
     else if (!value.IsEmpty())
         record.SetValues(name, ValuesOf(element));
+}
+
+// FieldsOf may have read the year from the release date. Then a new release date must not change the year,
+// and a removed year must not return.
+void SeparateDates(TagRecord &record, const XStr &year, const NTag &changes, const XStrList &removed)
+{
+    const auto isRemoved = [&](const XStr &name) {
+        return removed.Find(name, true) || (changes.Contains(name) && changes.GetValue(name).IsEmpty());
+    };
+    if (year.IsEmpty() || !FindNamesInFile(record, Year).IsEmpty())
+        return;
+    if (changes.Contains(ReleaseDate) || isRemoved(ReleaseDate))
+        SetField(record, {Year, year, {}});
+    else if (isRemoved(Year))
+        SetField(record, {ReleaseDate, {}, {}});
 }
 
 XMem InfoWithTitle(const Segment &segment, const XStr &title)
@@ -235,6 +260,7 @@ bool MatroskaTags::Write(const XStr &path, const NTag &tag, const STNStdReport &
                 SplitNumberAndTotal(old.GetValue(field.Name), number, total);
                 field.Value = number + field.Value;
             }
+            SeparateDates(record, old.GetValue(Year), changes, removed);
             for (const XStr &name : removed)
                 if (!changes.Contains(name))
                     set({old.Contains(name) ? name : FieldOfCommonName(name), {}, {}});

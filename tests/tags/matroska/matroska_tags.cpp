@@ -219,6 +219,34 @@ TEST(MatroskaTags, KeepTheLanguagesOfOtherValues)
     EXPECT_THAT(written, Not(HasSubstr("Bem")));
 }
 
+// Many files have no other date than that of the release.
+TEST(MatroskaTags, UseTheReleaseDateAsTheYear)
+{
+    const MatroskaFolder folder("sed -i 's/GENRE/DATE_RELEASED/; s/Folk/2003-04-05/' tags.xml; " + MkvMerge);
+    const XMem source = folder.Read("a.mka");
+    const auto dates = [&] {
+        const NTag tags = folder.ReadTags();
+        return tags.GetValue(L"Year") + L" " + tags.GetValue(L"Release date");
+    };
+    EXPECT_EQ(dates(), L"2003-04-05 2003-04-05");
+    ASSERT_TRUE(folder.Set(L"Year", L"1999"));
+    EXPECT_EQ(dates(), L"1999 2003-04-05");
+
+    folder.Write("a.mka", source);
+    ASSERT_TRUE(folder.Set(L"Release date", L"2010"));
+    EXPECT_EQ(dates(), L"2003-04-05 2010");
+
+    folder.Write("a.mka", source);
+    ASSERT_TRUE(MatroskaTags::Delete(folder.Path, {L"Release date"}, {}));
+    EXPECT_EQ(dates(), L"2003-04-05 ");
+    ASSERT_TRUE(MatroskaTags::Delete(folder.Path, {L"Year"}, {}));
+    EXPECT_EQ(dates(), L" ");
+
+    folder.Write("a.mka", source);
+    ASSERT_TRUE(MatroskaTags::Delete(folder.Path, {L"Year"}, {}));
+    EXPECT_EQ(dates(), L" ");
+}
+
 TEST(MatroskaTags, KeepTheNumberIfOnlyATotalIsWritten)
 {
     const MatroskaFolder folder(MkvMerge);
