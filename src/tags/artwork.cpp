@@ -54,11 +54,14 @@ void ReplaceCover(NTag &tag, XMem bytes)
     replaced.Data = std::move(bytes);
 }
 
-bool ConvertTagArtwork(NTag &tag)
+bool ConvertTagArtwork(NTag &tag, const NTag &stored)
 {
+    const auto isStored = [&stored](const XMem &picture) {
+        return std::ranges::find(stored.Tags, picture, &STInternalTag::Data) != stored.Tags.end();
+    };
     bool areConverted = true;
     for (STInternalTag &element : tag.Tags)
-        if (IsAlbumArtName(element.Name) && !element.Data.empty())
+        if (IsAlbumArtName(element.Name) && !element.Data.empty() && !isStored(element.Data))
             areConverted = ConvertToJPEGOrPNG(element.Data) && areConverted;
     return areConverted;
 }

@@ -18,9 +18,9 @@ const STInternalTag *FindCover(const NTag &tag);
 // a front cover.
 void ReplaceCover(NTag &tag, XMem bytes);
 
-// Converts pictures of other formats to JPEG. Returns false if that is impossible for one, which then stays
-// as it is.
-bool ConvertTagArtwork(NTag &tag);
+// Converts pictures of other formats to JPEG, except for those that are in "stored", too. Returns false if
+// that is impossible for one, which then stays as it is.
+bool ConvertTagArtwork(NTag &tag, const NTag &stored = {});
 
 // Shrinks the pictures of a tag that exceed the limits with ShrinkImageBytes. Returns false if a
 // picture still exceeds them.

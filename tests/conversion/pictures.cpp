@@ -48,3 +48,23 @@ TEST(Pictures, KeepTheirFormatAndNameUnlessTheyChange)
         folder.Run("/usr/bin/python3 '" SOURCE_FOLDER "/tests/conversion/extract_pictures.py' in.wv | sort"),
         "C:\\Pretend.jpg\nCover Art (Back).png\n");
 }
+
+// Formats store all pictures together, so the others are written again, too.
+TEST(Pictures, KeepTheirFormatIfAnotherOneChanges)
+{
+    const WorkerFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 0.2 sine; convert rose: front.jpg;"
+               "convert -negate rose: new.jpg; convert rose: -transparent red back.webp");
+    for (const std::string file : {"a.flac", "a.ogg", "a.mp3", "a.m4a", "a.wv", "a.aiff"}) {
+        folder.Run("ffmpeg -v error -i in.wav " + file +
+                   " && /usr/bin/python3 '" SOURCE_FOLDER "/tests/conversion/add_pictures.py' " + file +
+                   " front.jpg back.webp");
+        EXPECT_EQ(folder.Convert(file, "[ID Tag Update]", "-importart=new.jpg"), "") << file;
+        folder.Run("rm -f picture-*; /usr/bin/python3 '" SOURCE_FOLDER
+                   "/tests/conversion/extract_pictures.py' " +
+                   file);
+        EXPECT_EQ(folder.Run("(md5sum < new.jpg; md5sum < back.webp) | sort"),
+                  folder.Run("(md5sum < picture-1; md5sum < picture-2) | sort"))
+            << file;
+    }
+}

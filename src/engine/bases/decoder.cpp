@@ -7,8 +7,10 @@
 #include "core/settings/default_settings.h"
 #include "core/settings/settings.h"
 #include "core/text/number_format.h"
+#include "engine/lost_fields.h"
 #include "engine/tag_changes.h"
 #include "engine/trace.h"
+#include "images/image_bytes.h"
 #include "tags/ape/apev2.h"
 #include "tags/artwork.h"
 #include "tags/common_names.h"
@@ -96,10 +98,14 @@ bool clDecoder::Get(std::wstring_view name, STModuleValue &value)
     return !value.Text1.IsEmpty();
 }
 
-// All tags are written through this class, so that no other formats of pictures get into a file.
-static void ConvertPictures(NTag &tags, const STNStdReport &report)
+// All tags are written through this class, so that no other formats of pictures get into a file. Those that
+// the file has already stay as they are, since all its pictures are written together.
+static void ConvertPictures(NTag &tags, const XStr &path, const STNStdReport &report)
 {
-    if (!ConvertTagArtwork(tags))
+    const bool hasOthers = std::ranges::any_of(tags.Tags, [](const STInternalTag &element) {
+        return IsAlbumArtName(element.Name) && !element.Data.empty() && !IsJPEGOrPNG(element.Data);
+    });
+    if (hasOthers && !ConvertTagArtwork(tags, ReadFileTags(path).value_or(NTag())))
         StdReportInfo(
             L"A picture could not be converted to JPEG. It stays as it is, but many players don't show it.",
             report, "WriteIDTags");
@@ -113,12 +119,12 @@ bool clDecoder::Set(std::wstring_view name, STModuleValue &value)
             return false;
         NTag tags;
         tags.FromRaw(value.Data, value.Number);
-        ConvertPictures(tags, report_);
+        ConvertPictures(tags, value.Text1, report_);
         return tags.Tags.empty() || ChangeTags(value.Text1, tags, {});
     }
     if (name == Property::ChangeIDTags) {
         TagChanges changes = *static_cast<const TagChanges *>(value.Data);
-        ConvertPictures(changes.Written, report_);
+        ConvertPictures(changes.Written, value.Text1, report_);
         return changes.IsEmpty() || ChangeTags(value.Text1, changes.Written, changes.Removed);
     }
     settingsForDelegate_.emplace_back(name, value);
