@@ -117,16 +117,17 @@ static NTag MergePictures(const NTag &old, const NTag &changed, const XStrList &
     for (const XStr &name : removed)
         if (IsAlbumArtName(name))
             replaced.Add(NumberedAlbumArtName(name));
-    XStr type, description;
-    if (!changed.Tags.empty())
-        SplitAlbumArtName(changed.Tags[0].Name, type, description);
-    if (replaced.IsEmpty() && !changed.Tags.empty() && CoverPriority(type) > 0)
-        replaced.Add(L"_albumart_1");   // a new cover replaces the old one
-
     const auto stays = [&changed](const STInternalTag &picture) {
         return std::ranges::find(changed.Tags, picture.Data, &STInternalTag::Data) != changed.Tags.end();
     };
     int64_t left = static_cast<int64_t>(replaced.Count()) - std::ranges::count_if(old.Tags, stays);
+    XStr type, description;
+    if (!changed.Tags.empty())
+        SplitAlbumArtName(changed.Tags[0].Name, type, description);
+    if (replaced.IsEmpty() && !changed.Tags.empty() && CoverPriority(type) > 0) {
+        replaced.Add(L"_albumart_1");   // a new cover replaces the old one
+        left = 1;
+    }
     NTag merged;
     std::optional<ptrdiff_t> place;
     for (const STInternalTag &picture : old.Tags) {
