@@ -238,6 +238,18 @@ TEST(BitDepth, DithersWithinOneQuantizationStep)
     EXPECT_NEAR(folder.Number("sox out.wav -n vol 1000 stats", "DC offset"), 0.01, 0.001);
 }
 
+TEST(BitDepth, DithersOnlyWhereBitsAreLost)
+{
+    const EffectFolder folder;
+    for (const auto &[format, isExact] :
+         {std::pair("-b 16", true), {"-b 32", false}, {"-b 32 -e float", false}}) {
+        MakeNoise(folder, std::string("-r 8000 -c 2 ") + format, "0.1");
+        EXPECT_EQ(folder.Apply({"Bit Depth=-depth=24"}, "in.wav", "plain.wav"), "");
+        EXPECT_EQ(folder.Apply({"Bit Depth=-depth=24 -dither=tpdf"}), "");
+        EXPECT_EQ(folder.Samples("out.wav") == folder.Samples("plain.wav"), isExact) << format;
+    }
+}
+
 TEST(Effects, ReportInvalidOptionsAndUnsupportedFormats)
 {
     const EffectFolder folder;

@@ -47,7 +47,8 @@ bool clDSP_BitDepth::Begin(STQxEncoderFluid &conversion, const XListElementValue
     format.SetBitsPerSample(static_cast<uint16_t>(bits));
     ChangeFormat(conversion, format);
 
-    const XStr dither = bits <= 24 ? options.Value(L"dither") : XStr();
+    const bool losesBits = input_.IsFloat() || bits < input_->wBitsPerSample;
+    const XStr dither = losesBits && bits <= 24 ? options.Value(L"dither") : XStr();
     dither_ = dither.Contains(L"rpdf")   ? Dither::Rectangular
               : dither.Contains(L"tpdf") ? Dither::Triangular
                                          : Dither::None;

@@ -3,7 +3,7 @@
 #include "effects/bases/block_effect.h"
 
 // "Bit Depth": converts the samples to a bit depth within a range ("depth", or "mindepth" to "maxdepth"),
-// optionally with dither.
+// optionally with dither if bits are lost.
 class clDSP_BitDepth : public BlockEffect
 {
 public:
