@@ -57,6 +57,8 @@ struct STQxEncoderFluid {
     XStr Args;   // the encoder's option string
     // Format and length of the audio that will arrive. Effects that change these replace the pointer.
     STQxAudioInfo *Info = nullptr;
+    // The sample type that the audio gets again after effects for which the worker has it in floating point.
+    XWaveFormat NarrowFormat;
     XMem TagData;
     XMem PropsData;
     // Set by an effect in EndConversion if the output is not wanted: it is discarded, and an existing file at

@@ -97,7 +97,11 @@ constexpr Name ChangesOnlyTags = L"ChangesOnlyTags";   // flag of effects that l
 // Flag of effects that change only the format or the level of the audio, or the tags: a comparison of the
 // audio still recognises the song.
 constexpr Name KeepsSound = L"KeepsSound";
-constexpr Name ChangesLevel = L"ChangesLevel";   // flag of such effects that can raise the level
+// Flag of such effects, after the last block: they may have raised the level.
+constexpr Name ChangesLevel = L"ChangesLevel";
+// Flag of effects that set or limit the level. They need all peaks, also those above full scale.
+constexpr Name SetsLevel = L"SetsLevel";
+constexpr Name SetsBitDepth = L"SetsBitDepth";   // flag of effects that choose the sample type themselves
 // Set before PassNonLive: Data points to a ProgressCallback that is valid during that call.
 constexpr Name Progress = L"ProgressCallback";
 // Effects that a batch replaces by a further pass over its outputs; Text2 returns the encoder of that pass.

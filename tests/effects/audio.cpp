@@ -328,6 +328,8 @@ TEST(Effects, KeepSourcesWhosePeaksAreCutOff)
     }
     // The small overshoot of resampling was not in the source, and nearly all loud music has it.
     EXPECT_FALSE(isKept("2.wav", {"Resample=-frequency=48000", "Delete Source File="}));
+    EXPECT_FALSE(
+        isKept("2.wav", {"Resample=-frequency=48000", "ReplayGain (Apply)=", "Delete Source File="}));
     EXPECT_FALSE(isKept("2.wav", {"Reverse=", "Delete Source File="}, " -freq=48000"));
 }
 

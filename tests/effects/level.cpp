@@ -112,6 +112,37 @@ TEST(VolumeNormalize, SetsTheLevelOfTheChannelsThatAreEncoded)
     EXPECT_EQ(folder.Run("soxi -b out.wav"), "16\n");
 }
 
+// Rendered or live, what one effect raises above full scale must reach the one that lowers it.
+TEST(LevelEffects, GetPeaksThatEarlierEffectsHaveRaised)
+{
+    const EffectFolder folder;
+    const std::string raise = "ReplayGain (Apply)=-nonactivedb=12",
+                      lower = "ReplayGain (Apply)=-nonactivedb=-12";
+    folder.Run("sox -D -r 44100 -n -b 16 -c 2 in.wav synth 1 pinknoise pinknoise gain -n -1");
+    for (const Chain &chain :
+         {Chain{raise, lower},
+          {raise, "Channel Count=-channels=2", "Volume Normalize=-mode=fixed -fixed=-12"},
+          {"Bit Depth=-depth=24", raise, lower, "Bit Depth=-depth=16"}}) {
+        EXPECT_EQ(folder.Apply(chain), "");
+        EXPECT_LE(LargestDifference(folder.Samples("out.wav"), folder.Samples("in.wav")), 1.01 / 32768)
+            << testing::PrintToString(chain);
+        EXPECT_EQ(folder.Run("soxi -b -e out.wav"), folder.Run("soxi -b -e in.wav"));
+    }
+}
+
+TEST(LevelEffects, GetPeaksOfLossyFiles)
+{
+    const EffectFolder folder;
+    folder.Run("sox -D -r 44100 -n -b 16 -c 2 in.wav synth 1 square 300; lame --quiet --noreplaygain in.wav;"
+               "oggenc -Q -q 1 in.wav; opusenc --quiet --bitrate 96 in.wav in.opus;"
+               "ffmpeg -v error -i in.wav -b:a 96k in.m4a -b:a 96k in.wma");
+    for (const char *source : {"in.mp3", "in.ogg", "in.opus", "in.m4a", "in.wma"}) {
+        EXPECT_EQ(folder.Apply({"ReplayGain (Apply)=-nonactivedb=-12"}, source), "");
+        EXPECT_GT(folder.Number("sox out.wav -n stats", "Pk lev dB"), -11.8) << source;
+        EXPECT_EQ(folder.Run("soxi -b out.wav"), "16\n");
+    }
+}
+
 TEST(VolumeNormalize, AdaptsTheGainToTheAudio)
 {
     const EffectFolder folder;

@@ -39,12 +39,20 @@ bool clDSP_BitDepth::Begin(STQxEncoderFluid &conversion, const XListElementValue
     const auto [bits, isFloat] =
         ChooseType({input_->wBitsPerSample, input_.IsFloat()}, ReadLimit(options, L"mindepth", 8),
                    ReadLimit(options, L"maxdepth", 64));
-    bypass_ = bits == input_->wBitsPerSample && isFloat == input_.IsFloat();
-    if (bypass_)
-        return true;
     XWaveFormat format = input_;
     format.SetFormatTag(isFloat ? FormatTag::Float : FormatTag::PCM);
     format.SetBitsPerSample(static_cast<uint16_t>(bits));
+    if (options.Contains(L"keeppeaks"))
+        conversion.NarrowFormat = input_;
+    const XWaveFormat &original = conversion.NarrowFormat;
+    rounds_ = options.Contains(L"restore") && original->wBitsPerSample;
+    if (rounds_) {
+        format.SetFormatTag(original.GetFormatTag());
+        format.SetValidBits(original.ValidBits(), original->wBitsPerSample);
+    }
+    bypass_ = format->wBitsPerSample == input_->wBitsPerSample && format.IsFloat() == input_.IsFloat();
+    if (bypass_)
+        return true;
     ChangeFormat(conversion, format);
 
     const bool losesBits = input_.IsFloat() || bits < input_->wBitsPerSample;
@@ -73,6 +81,10 @@ double clDSP_BitDepth::NextNoise()
 
 bool clDSP_BitDepth::Process(STQxAudioBlock &block)
 {
+    if (rounds_) {
+        WriteSamples(block, ReadSamples(block));
+        return true;
+    }
     if (dither_ == Dither::None) {
         if (!converted_.ConvertSampleType(AudioOf(block), output_->wBitsPerSample, output_.IsFloat()))
             return Fail(L"Error converting audio data.");

@@ -3,13 +3,15 @@
 #include "effects/bases/block_effect.h"
 
 // "Bit Depth": converts the samples to a bit depth within a range ("depth", or "mindepth" to "maxdepth"),
-// optionally with dither if bits are lost.
+// optionally with dither if bits are lost. The worker also adds it with the options "keeppeaks", which
+// changes integers to floating point, and "restore", which changes them back.
 class clDSP_BitDepth : public BlockEffect
 {
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == Property::KeepsSound || BlockEffect::Get(name, value);
+        return name == Property::KeepsSound || name == Property::SetsBitDepth ||
+               BlockEffect::Get(name, value);
     }
 
 protected:
@@ -21,5 +23,6 @@ private:
 
     enum class Dither { None, Triangular, Rectangular } dither_ = Dither::None;
     double previousRandom_ = 0;
+    bool rounds_ = false;   // without dither, the low bits are dropped otherwise
     XAudioBlock converted_;
 };

@@ -9,7 +9,7 @@ class clDSP_HDCD : public FileEffect
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == Property::KeepsSound || FileEffect::Get(name, value);
+        return name == Property::KeepsSound || name == Property::SetsBitDepth || FileEffect::Get(name, value);
     }
 
 protected:

@@ -6,6 +6,12 @@
 // or, with "urt", relative to the level of the whole track.
 class clDSP_DynamicRangeCompression : public FileEffect
 {
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        return name == Property::SetsLevel || FileEffect::Get(name, value);
+    }
+
 protected:
     bool Process(RenderedAudio &audio, const XListElementValue &options) override;
 

@@ -7,7 +7,8 @@
 bool clDSP_ReplayGainApply::Get(std::wstring_view name, STModuleValue &value)
 {
     return name == Property::SendOverReplayGainTags || name == Property::KeepsSound ||
-           name == Property::ChangesLevel || BlockEffect::Get(name, value);
+           name == Property::SetsLevel || (name == Property::ChangesLevel && factor_ > 1) ||
+           BlockEffect::Get(name, value);
 }
 
 bool clDSP_ReplayGainApply::Begin(STQxEncoderFluid &conversion, const XListElementValue &options)

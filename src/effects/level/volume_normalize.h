@@ -11,7 +11,8 @@ class clDSP_VolumeNormalize : public FileEffect
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == Property::KeepsSound || name == Property::ChangesLevel || FileEffect::Get(name, value);
+        return name == Property::KeepsSound || name == Property::ChangesLevel ||
+               name == Property::SetsLevel || FileEffect::Get(name, value);
     }
 
 protected:

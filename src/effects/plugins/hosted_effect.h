@@ -12,6 +12,10 @@
 class HostedEffect : public BlockEffect
 {
 public:
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        return name == Property::SetsLevel || BlockEffect::Get(name, value);   // it may be a limiter
+    }
     bool Set(std::wstring_view name, STModuleValue &value) override;
 
 protected:

@@ -48,6 +48,11 @@ XStrList ListFurtherContents(clQxDecoder &decoder)
     return XStrList(decoder.GetText(Property::FurtherContents), L"\r");
 }
 
+bool KeepsSamples(const std::unique_ptr<RunningEffect> &effect)
+{
+    return effect->Module.Has(Property::KeepsContents) || effect->Module.Has(Property::ChangesOnlyTags);
+}
+
 }   // namespace
 
 clCoreConverterJob::clCoreConverterJob()
@@ -164,20 +169,27 @@ bool clCoreConverterJob::LoadModules()
 
 bool clCoreConverterJob::LoadEffects()
 {
-    for (const ChainEffect &listed : options_.Effects) {
-        auto effect = std::make_unique<RunningEffect>(listed);
-        if (!LoadDSP(effect->Path, effect->Module, channel_.Report()))
-            return Fail(L"Error: Unable to load DSP Effect '" + effect->Path + L"'.", "LoadDSPEffects");
-        effect->IsLive = effect->Module.Has(Property::IsLive, effect->Options);
-        keepReplayGain_ =
-            keepReplayGain_ || effect->Module.Has(Property::SendOverReplayGainTags, effect->Options);
-        if (options_.BatchId)
-            SetBatch(effect->Module);
-        if (!options_.QuitEvent.IsEmpty())
-            effect->Module.Set(Property::EventQuit, options_.QuitEvent);
-        effects_.push_back(std::move(effect));
-    }
+    for (const ChainEffect &listed : options_.Effects)
+        if (!LoadEffect(listed, effects_.size()))
+            return false;
     AnnounceEncodedChannels();
+    FindEffectsInFloat();
+    return true;
+}
+
+bool clCoreConverterJob::LoadEffect(const ChainEffect &listed, size_t place)
+{
+    auto effect = std::make_unique<RunningEffect>(listed);
+    if (!LoadDSP(effect->Path, effect->Module, channel_.Report()))
+        return Fail(L"Error: Unable to load DSP Effect '" + effect->Path + L"'.", "LoadDSPEffects");
+    effect->IsLive = effect->Module.Has(Property::IsLive, effect->Options);
+    keepReplayGain_ =
+        keepReplayGain_ || effect->Module.Has(Property::SendOverReplayGainTags, effect->Options);
+    if (options_.BatchId)
+        SetBatch(effect->Module);
+    if (!options_.QuitEvent.IsEmpty())
+        effect->Module.Set(Property::EventQuit, options_.QuitEvent);
+    effects_.insert(effects_.begin() + static_cast<std::ptrdiff_t>(place), std::move(effect));
     return true;
 }
 
@@ -195,6 +207,45 @@ void clCoreConverterJob::AnnounceEncodedChannels()
         if (!module.Has(Property::KeepsSound) && !module.Has(Property::KeepsContents))
             break;
     }
+}
+
+// All effects up to the last one that sets the level, as far as none of them sets the bit depth.
+void clCoreConverterJob::FindEffectsInFloat()
+{
+    size_t begin = 0;
+    for (size_t i = 0; i < effects_.size(); ++i) {
+        if (effects_[i]->Module.Has(Property::SetsBitDepth)) {
+            begin = i + 1;
+        } else if (effects_[i]->Module.Has(Property::SetsLevel)) {
+            floatBegin_ = begin;
+            floatEnd_ = i + 1;
+        }
+    }
+}
+
+// Integers would cut off the peaks that a lossy decoder or an effect raises above full scale, before another
+// effect can lower them. After that effect, the audio gets its former sample type again.
+bool clCoreConverterJob::KeepPeaks()
+{
+    const ChainEffect restoring = {L"Bit Depth", L"-restore"};
+    const bool isDecodedToFloat = floatBegin_ == 0 && XWaveFormat(sourceInfo_).IsFloat();
+    if (floatEnd_ == 0 || (isDecodedToFloat && !decodesForEffects_))
+        return true;
+    if (isDecodedToFloat) {
+        const STNStdReport silent;
+        BlockSource usual(options_, silent);
+        STDecoderOpenRequest request;
+        request.Flags = STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo;
+        if (!usual.LoadDecoder() || !usual.Open(request))
+            return FailToOpen();
+        conversion_.NarrowFormat = XWaveFormat(request.Info);
+        return conversion_.NarrowFormat.IsFloat() || LoadEffect(restoring, floatEnd_);
+    }
+    const auto first = effects_.begin() + static_cast<std::ptrdiff_t>(floatBegin_);
+    const auto last = effects_.begin() + static_cast<std::ptrdiff_t>(floatEnd_ - 1);
+    return std::all_of(first, last, KeepsSamples) ||
+           (LoadEffect(restoring, floatEnd_) &&
+            LoadEffect({L"Bit Depth", L"-depth=64float -keeppeaks"}, floatBegin_));
 }
 
 // For encoders that read the source themselves: BeginConversion does the whole work.
@@ -251,12 +302,9 @@ bool clCoreConverterJob::WillChangeSamples()
     if (!WritesFile(options_.Destination))
         return options.Contains(L"encoder") || encoder_.Has(Property::ScanningReplayGain);
     const auto isSet = [&](const wchar_t *name) { return options.Contains(name); };
-    const auto keepsSamples = [](const auto &effect) {
-        return effect->Module.Has(Property::KeepsContents) || effect->Module.Has(Property::ChangesOnlyTags);
-    };
     return IsJoinList(options_.Source) || !encoder_.Has(Property::IsLossless, encoderOptions_) ||
            (isSet(L"bits") && options.IntValue(L"bits") != 24) || isSet(L"freq") || isSet(L"channels") ||
-           !std::ranges::all_of(effects_, keepsSamples);
+           !std::ranges::all_of(effects_, KeepsSamples);
 }
 
 bool clCoreConverterJob::Convert()
@@ -267,7 +315,10 @@ bool clCoreConverterJob::Convert()
         // To measure the gain, the decoder must not apply one.
         if (encoder_.Has(Property::ScanningReplayGain))
             source_.Decoder.Set(Property::ScanningReplayGain);
-        if (encoder_.Has(Property::NeedHQAudio, encoderOptions_))
+        const bool encoderNeedsBest = encoder_.Has(Property::NeedHQAudio, encoderOptions_);
+        decodesForEffects_ = !encoderNeedsBest && floatBegin_ == 0 && floatEnd_ > 0 &&
+                             GetFileSize(options_.Source) > 0;   // KeepPeaks opens it a second time
+        if (encoderNeedsBest || decodesForEffects_)
             source_.Decoder.Set(Property::DecodeAs, L"Highest Quality");
         if (WillChangeSamples())
             source_.Decoder.Set(Property::ForceNoneDOP);
@@ -282,6 +333,8 @@ bool clCoreConverterJob::Convert()
     missingContents_ = ListFurtherContents(source_.Decoder);
     FillConversion(request);
     conversion_.Destination = options_.Destination;
+    if (!KeepPeaks())
+        return false;
     const bool canWrite = WritesFile(options_.Destination) ? output_.Create() : output_.IsVolumeMounted();
     if (!canWrite || !RenderForEffects() || UpdateError())
         return Fail();
@@ -436,14 +489,15 @@ bool clCoreConverterJob::HasClipped()
 }
 
 // Integers are never beyond full scale before an effect or the encoder raises them. Floating-point samples of
-// lossy files may be: then an effect must have changed their level.
+// lossy files may be, and so may resampled ones: then an effect must have changed their level.
 bool clCoreConverterJob::HasClippedByEffects()
 {
     const auto canRaise = [](const auto &effect) {
         return effect->Module.Has(Property::ChangesLevel) ||
                !(effect->Module.Has(Property::KeepsSound) || effect->Module.Has(Property::KeepsContents));
     };
-    return HasClipped() && (!XWaveFormat(sourceInfo_).IsFloat() || std::ranges::any_of(effects_, canRaise));
+    const bool wasFloat = XWaveFormat(sourceInfo_).IsFloat() || conversion_.NarrowFormat->wBitsPerSample;
+    return HasClipped() && (!wasFloat || std::ranges::any_of(effects_, canRaise));
 }
 
 // Lossy files often decode to samples slightly above full scale, which nobody recorded.

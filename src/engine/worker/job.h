@@ -18,7 +18,10 @@ private:
     void PrintHeader();
     bool LoadModules();
     bool LoadEffects();
+    bool LoadEffect(const ChainEffect &listed, size_t place);
     void AnnounceEncodedChannels();
+    void FindEffectsInFloat();
+    bool KeepPeaks();
     bool WillChangeSamples();
     bool Convert();
     bool ConvertUndecoded();
@@ -79,6 +82,10 @@ private:
     BlockSource source_;
     clQxEncoder encoder_;
     RunningEffects effects_;
+    // The effects that get floating-point samples, so that those above full scale reach the last of them.
+    size_t floatBegin_ = 0;
+    size_t floatEnd_ = 0;
+    bool decodesForEffects_ = false;   // to floating point, though the encoder needs no more than usual
     STQxAudioInfo sourceInfo_;
     STQxAudioInfo currentInfo_;   // after the effects
     bool keepReplayGain_ = false;

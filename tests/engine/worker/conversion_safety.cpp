@@ -141,11 +141,16 @@ TEST_F(ConversionSafety, KeepsRecordingsWhosePeaksAreCutOff)
         EXPECT_EQ(folder.Run("ls | grep -E 'loud|copy'"), "loud.wav\n") << options;
     }
     // Lossy files exceed full scale because of their coding.
+    folder.Run("cp a.mp3 copy.mp3");
     EXPECT_EQ(folder.Convert("a.mp3", "WavPack",
                              "-b=300 '-dspeffect1=Bit Depth=-depth=16' '-dspeffect2=Delete Source File='",
                              "out.wv"),
               "");
-    EXPECT_EQ(folder.Run("ls | grep a.mp3 || true"), "");
+    EXPECT_EQ(folder.Convert("copy.mp3", "FLAC",
+                             "'-dspeffect1=ReplayGain (Apply)=' '-dspeffect2=Delete Source File='",
+                             "out.flac"),
+              "");
+    EXPECT_EQ(folder.Run("ls | grep mp3 || true"), "");
 }
 
 TEST_F(ConversionSafety, KeepsMP4FilesThatMayLackFragments)
