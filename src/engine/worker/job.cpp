@@ -512,6 +512,21 @@ bool clCoreConverterJob::HasClippedSource()
     return isExact && HasClipped();
 }
 
+// Nobody expects that a format which is lossless, or has surround sound, holds less than the source. That
+// others are mono or stereo is known.
+void clCoreConverterJob::FindReducedAudio()
+{
+    if (sourceInfo_.WFXEx.wBitsPerSample > 32 && encoder_.Has(Property::HasRounded))
+        missingContents_.Add(L"precision beyond 32 bits");
+    STModuleValue encoded;
+    encoded.Text1 = encoderOptions_;
+    const int64_t channels = std::min(sourceInfo_.WFXEx.nChannels, conversion_.Info->WFXEx.nChannels);
+    if (!XListElementValue(encoderOptions_).Contains(L"channels") &&
+        encoder_.Get(Property::EncodedChannels, encoded) && encoded.OutValue > 2 &&
+        encoded.OutValue < channels)
+        missingContents_.Add(XStr::Printf(L"%lld of %lld channels", channels - encoded.OutValue, channels));
+}
+
 // It may be the only complete copy of the song.
 bool clCoreConverterJob::ReplacesLongerFile() const
 {
@@ -531,6 +546,7 @@ void clCoreConverterJob::FinishOutput()
     missingContents_.Append(carried, false);
     if (HasClippedSource())
         missingContents_.Add(L"peaks above full scale");
+    FindReducedAudio();
     if (!WritesFile(options_.Destination)) {
         if (!ListNamedOutputs().IsEmpty())   // some tasks write several files
             WarnAboutMissingContents();

@@ -42,6 +42,7 @@ private:
     bool HasClipped();
     bool HasClippedSource();
     bool HasClippedByEffects();
+    void FindReducedAudio();
     bool ReplacesLongerFile() const;
     bool CheckFurtherContents(const XStrList &carried);
     void WarnAboutMissingContents();

@@ -1,6 +1,7 @@
 #include "formats/wavpack/encoder.h"
 
 #include "audio/integer_samples.h"
+#include "audio/sample_types.h"
 #include "core/files/companions.h"
 #include "core/files/files.h"
 #include "core/files/placement.h"
@@ -9,6 +10,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 static bool IsLossy(const XListElementValue &options)
 {
@@ -23,8 +25,9 @@ const EncoderDescription &clEncoder_WavPack::Describe() const
 
 bool clEncoder_WavPack::Get(std::wstring_view name, STModuleValue &value)
 {
-    return name == Property::IsLossless ? !IsLossy(XListElementValue(value.Text1))
-                                        : clEncoder::Get(name, value);
+    return name == Property::IsLossless   ? !IsLossy(XListElementValue(value.Text1))
+           : name == Property::HasRounded ? hasRounded_
+                                          : clEncoder::Get(name, value);
 }
 
 bool clEncoder_WavPack::NeedsHighQuality(const XListElementValue &options) const
@@ -62,9 +65,8 @@ bool clEncoder_WavPack::Begin(STQxEncoderFluid &conversion)
     properties.FromRaw(conversion.PropsData);
     isDSD_ = properties.GetValue(L"DSD Passthrough").Equals(L"yes", true);
     audioBytes_ = 0;
+    hasRounded_ = false;
     if (source_.IsFloat()) {
-        if (source_->wBitsPerSample > 32)
-            StdReportInfo(L"Warning: this format stores samples of 64 bits with 32 bits.", report_);
         XWaveFormat narrow = source_;
         narrow.SetBitsPerSample(32);
         if (!SetOutputFormat(narrow))
@@ -188,6 +190,14 @@ bool clEncoder_WavPack::FailWriting()
     return FailWith(L"Error writing to file '" + file_.File.Path() + L"', disk full?");
 }
 
+static bool NeedDoublePrecision(std::span<const uint8_t> samples)
+{
+    for (size_t i = 0; i + sizeof(double) <= samples.size(); i += sizeof(double))
+        if (const auto sample = LoadUnaligned<double>(&samples[i]); static_cast<float>(sample) != sample)
+            return true;
+    return false;
+}
+
 // Extracts the two DSD bytes of each 24-bit DoP sample, the earlier one first.
 static void ExtractDSD(const uint8_t *embedded, size_t frames, size_t channels, int32_t *samples)
 {
@@ -211,6 +221,8 @@ bool clEncoder_WavPack::Encode(XAudioBlock &audio, STQxAudioBlock &block)
     if (md5_)
         md5_->Add(audio.Data(), audio.Used);
     audioBytes_ += audio.Used;
+    if (!hasRounded_ && source_->wBitsPerSample > 32 && !IsLossy(options_))
+        hasRounded_ = NeedDoublePrecision({block.Data, block.Length});
     const size_t count = size_t{frames} * output_->nChannels;
     samples_.resize(isDSD_ ? 2 * count : count);
     if (isDSD_) {

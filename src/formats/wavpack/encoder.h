@@ -48,6 +48,7 @@ private:
     XTempFileNoCreate correctionFile_;
     WavPackContext context_;
     bool isDSD_ = false;
+    bool hasRounded_ = false;   // as Property::HasRounded
     std::optional<AudioMD5> md5_;
     std::vector<int32_t> samples_;
     uint64_t audioBytes_ = 0;

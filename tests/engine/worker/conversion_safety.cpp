@@ -153,6 +153,18 @@ TEST_F(ConversionSafety, KeepsRecordingsWhosePeaksAreCutOff)
     EXPECT_EQ(folder.Run("ls | grep mp3 || true"), "");
 }
 
+// 64-bit files that were only widened lose nothing in WavPack, and all formats for DSD have at most 5.1.
+TEST_F(ConversionSafety, KeepsSourcesThatTheFormatCannotHold)
+{
+    folder.Run(
+        "sox -r 44100 -n -e float -b 64 exact.wav synth 1 sine 300; sox in.wav -e float -b 64 wide.wav;"
+        "sox in.wav 8.wav remix 1 1 1 1 1 1 1 1; sox in.wav 6.wav remix 1 1 1 1 1 1");
+    EXPECT_EQ(ConvertAndDelete("exact.wav", "WavPack", "out.wv"), "kept");
+    EXPECT_EQ(ConvertAndDelete("wide.wav", "WavPack", "out.wv"), "");
+    EXPECT_EQ(ConvertAndDelete("8.wav", "DSD", "out.dsf"), "kept");
+    EXPECT_EQ(ConvertAndDelete("6.wav", "DSD", "out.dsf"), "");
+}
+
 TEST_F(ConversionSafety, KeepsMP4FilesThatMayLackFragments)
 {
     folder.Run("ffmpeg -v error -i in.wav -movflags empty_moov -frag_duration 300000 in.m4a;"
