@@ -13,6 +13,7 @@
 #include "core/settings/settings.h"
 #include "engine/worker/job.h"
 #include "naming/replacement.h"
+#include "platform/volumes.h"
 
 #include <algorithm>
 #include <csignal>
@@ -198,6 +199,8 @@ void PrepareWindowProcess(const ApplicationIdentity &identity)
     signal(SIGPIPE, SIG_IGN);
     signal(SIGXFSZ, SIG_IGN);
     RaiseOpenFileLimit();
+    // A disk may be removed before the first conversion or rip, which must then not write to its mount point.
+    (void)MountedVolumes();
     SetAppName(identity.DisplayName);
     SetFileNameReplacementSetting(identity.FileNameReplacementSetting);
     const bool isNew = !FileExists(GetAppDataSubfolder(identity.Folder));

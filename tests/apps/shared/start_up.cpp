@@ -1,5 +1,6 @@
 #include "apps/shared/start_up.h"
 #include "core/settings/settings.h"
+#include "platform/volumes.h"
 #include "support/folders.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"
@@ -64,4 +65,14 @@ TEST(WindowProcess, CopiesTheConvertersSettingsIntoANewRipperFolder)
     EXPECT_EQ(XRegistry::GetString(L"Choice"), L"first");
     PrepareWindowProcess(RipperIdentity);
     EXPECT_EQ(XRegistry::GetString(L"Choice"), L"second");
+}
+
+TEST(WindowProcess, KnowsTheDisksThatWereMountedWhenItStarted)
+{
+    const SettingsFolder folder;
+    if (folder.Run("mkdir disk; mount -t tmpfs none disk 2>/dev/null && echo mounted || true").empty())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    PrepareWindowProcess(RipperIdentity);
+    folder.Run("umount disk");
+    EXPECT_FALSE(MountedVolumes().IsStillMounted(folder / "disk/Music"));
 }
