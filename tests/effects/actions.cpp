@@ -7,6 +7,7 @@
 #include "core/files/paths.h"
 #include "core/settings/global_options.h"
 #include "core/settings/settings.h"
+#include "platform/volumes.h"
 #include "support/folders.h"
 
 namespace
@@ -229,6 +230,17 @@ TEST_F(Actions, NameFilesEvenIfThePatternGivesNoName)
 }
 
 // Existing files are kept: new pictures and playlists get other names.
+TEST_F(Actions, WriteNoPlaylistBelowAMissingDisk)
+{
+    if (folder.Run("mkdir disk; mount -t tmpfs none disk 2>/dev/null && echo mounted || true").empty())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    const MountedVolumes known;
+    folder.Run("umount disk; cp in.wav in/");
+    const XStr options = L"-writeto=1 -writepath=\"" + PathFromOS(folder / "disk") + L"\"";
+    EXPECT_FALSE(RunBatch({"in.wav"}, L"Wave", {{L"Playlist Writer", options}}));
+    EXPECT_EQ(folder.Run("ls disk out"), "disk:\n\nout:\nin.wav\n");
+}
+
 TEST_F(Actions, KeepExistingPicturesAndPlaylists)
 {
     folder.Run(

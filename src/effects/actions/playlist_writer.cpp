@@ -1,6 +1,7 @@
 #include "effects/actions/playlist_writer.h"
 
 #include "core/application.h"
+#include "core/files/creation_error.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/paths.h"
@@ -12,6 +13,7 @@
 #include "naming/pattern.h"
 #include "naming/replacement.h"
 #include "naming/variables.h"
+#include "platform/volumes.h"
 #include "tags/common_names.h"
 #include "tags/playlists/m3u.h"
 #include "tags/playlists/pls.h"
@@ -280,6 +282,8 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     }
     if (!hasNewFile)
         return hasAllFiles;
+    if (!MountedVolumes().IsStillMounted(PathToOS(path)))
+        return Fail(FormatUnmountedError(path));
     // Two rips into one folder may complete the same playlist.
     XProcessMutex mutex(L"QxAccessPlaylist");
     const XProcessMutex::Guard guard(mutex);
