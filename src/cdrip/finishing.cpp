@@ -33,6 +33,13 @@ void MarkFailed(STCDTrack &track, STTrackEncoder &output)
         track.Update(track.Status, TrackStatus::Error);
 }
 
+// Keeps a finished file that could not be moved, and returns the message that says where.
+XStr KeepOutput(STTrackEncoder &output)
+{
+    output.TemporaryName = KeepAfterExit(output.TemporaryName);
+    return L"The ripped file was kept as '" + output.TemporaryName + L"'.";
+}
+
 void MoveOutput(const RipContext &rip, size_t queueIndex, size_t outputIndex)
 {
     STCDTrack &track = *rip.Queue[queueIndex];
@@ -51,17 +58,16 @@ void MoveOutput(const RipContext &rip, size_t queueIndex, size_t outputIndex)
         if (isTemporary && !rip.Volumes.IsStillMounted(PathToOS(output.TemporaryName))) {
             DiscardOutput(output);
         } else if (isTemporary) {
-            output.TemporaryName = KeepAfterExit(output.TemporaryName);
-            error.Lines.Add(L"The ripped file was kept as '" + output.TemporaryName + L"'.");
+            error.Lines.Add(KeepOutput(output));
         }
         MarkFailed(track, output);
     } else if (isTemporary && !PlaceOutput(output)) {
-        const XStr reason = GetLastErrorText();
-        output.TemporaryName = KeepAfterExit(output.TemporaryName);
         error.Lines.Add(
             XStr::Printf(L"Error renaming '%s' to '%s' (%s), check destination has enough free space "
                          L"and another program has not locked the file.",
-                         output.TemporaryName, wanted, reason));
+                         output.TemporaryName, wanted, GetLastErrorText()));
+        if (FileExists(output.TemporaryName))
+            error.Lines.Add(KeepOutput(output));
         MarkFailed(track, output);
     } else if (output.OutputName != wanted) {
         information.Lines.Add(FormatOtherName(output.OutputName));

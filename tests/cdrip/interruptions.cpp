@@ -328,7 +328,12 @@ TEST_F(Interruption, FullDiskKeepsTheOldFile)
         EXPECT_THAT(ripper.Errors(), HasSubstr(whenRipping ? "Error renaming '" : "Track 1: "));
         EXPECT_EQ(folder.Run("ls -A " + disk.Path()), "1.flac\n");
         EXPECT_EQ(ReadBytes(disk / "1.flac"), (XMem{1, 2, 3}));
-        EXPECT_EQ(DeleteFile(ripper.Track(0).lstTrackEncoders[0].TemporaryName), whenRipping == 1);
+        const std::string kept = TemporaryFile(ripper);
+        if (whenRipping == 1) {
+            EXPECT_THAT(kept, testing::EndsWith(".flac"));
+            EXPECT_THAT(ripper.Errors(), HasSubstr("The ripped file was kept as '" + kept + "'."));
+        }
+        EXPECT_EQ(DeleteFile(PathFromOS(kept)), whenRipping == 1);
     }
 }
 

@@ -173,12 +173,11 @@ void clCPUEncoder::onErrorLine(const XStr &line)
         AddError(line);
 }
 
-// The user knows only the final name. The worker adds ".tmp" and the extension to that of its output, which
-// is ".tmp" or missing.
+// The user knows only the final name. The worker adds ".tmp" and the extension to that of its output.
 XStr clCPUEncoder::WithFinalName(XStr line) const
 {
     if (!output_.TemporaryName.IsEmpty())
-        for (const XStr &ending : {XStr(L".tmp.tmp"), XStr(L".tmp"), XStr()})
+        for (const XStr &ending : {L".tmp" + GetFileExtension(output_.TemporaryName), XStr()})
             line.Replace(output_.TemporaryName + ending, output_.OutputName);
     return line;
 }

@@ -39,12 +39,13 @@ bool CreateTemporaryOutput(STTrackEncoder &output, const RipSettings &settings)
         if (!output.TemporaryName.IsEmpty() || errno != ENAMETOOLONG)
             return !output.TemporaryName.IsEmpty();
     }
+    // The file keeps this name if it can't be moved later.
+    const XStr name = L"_CD_" + tag + GetFileExtension(output.OutputName);
     if (const XStr folder = QXGlobalOptions::temporaryFolder(); !folder.IsEmpty())
-        output.TemporaryName = CreateNewFile(folder, L"_CD_" + tag);
+        output.TemporaryName = CreateNewFile(folder, name);
     // GetTempFolder() is deleted at exit, but after a crash, the next start needs the file.
     if (output.TemporaryName.IsEmpty())
-        output.TemporaryName =
-            CreateNewFile(EnsureTrailingSlash(PathFromOS(TemporaryFolder())), L"_CD_" + tag);
+        output.TemporaryName = CreateNewFile(PathFromOS(TemporaryFolder()), name);
     return !output.TemporaryName.IsEmpty();
 }
 
