@@ -26,17 +26,34 @@ XStr CDDADrive::registryPath() const
 namespace CDDA
 {
 
+static std::optional<CDDADrive> identify(clCDDA &drive, const std::string &node)
+{
+    const std::optional<XStr> deviceName = drive.ReadDeviceName();
+    return deviceName ? std::optional(CDDADrive(XStr::FromUTF8(node) + L" [" + *deviceName + L"]"))
+                      : std::nullopt;
+}
+
 std::optional<CDDADrive> driveAtNode(const std::string &node)
 try {
     clCDDA drive(node);
     if (!drive.Device().HasDisc())
         return std::nullopt;
-    const std::optional<XStr> deviceName = drive.ReadDeviceName();
+    const std::optional<CDDADrive> identified = identify(drive, node);
     const std::optional<TOC> toc = drive.ReadTOC();
-    if (!deviceName || !toc || CountAudioTracks(*toc) == 0)
-        return std::nullopt;
-    return CDDADrive(XStr::FromUTF8(node) + L" [" + *deviceName + L"]");
+    return toc && CountAudioTracks(*toc) > 0 ? identified : std::nullopt;
 } catch (const RipError &) {
+    return std::nullopt;
+}
+
+std::optional<CDDADrive> anyDrive()
+{
+    for (const std::string &node : ListOpticalDriveNodes())
+        try {
+            clCDDA drive(node);
+            if (std::optional<CDDADrive> identified = identify(drive, node))
+                return identified;
+        } catch (const RipError &) {   // there is no such drive
+        }
     return std::nullopt;
 }
 

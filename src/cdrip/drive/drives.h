@@ -33,5 +33,6 @@ namespace CDDA
 std::vector<CDDADrive> drives();   // all drives that contain a disc with an audio track
 std::optional<CDDADrive> driveAt(std::wstring_view name);
 std::optional<CDDADrive> driveAtNode(const std::string &node);
+std::optional<CDDADrive> anyDrive();   // the first, even if it contains no disc
 
 }   // namespace CDDA

@@ -52,6 +52,11 @@ std::optional<CDDADrive> RipperSession::drive() const
     return wholeDisc_ ? std::optional(wholeDisc_->drive()) : std::nullopt;
 }
 
+std::optional<CDDADrive> RipperSession::driveForOptions() const
+{
+    return wholeDisc_ || chosenDrive_.IsEmpty() ? drive() : std::optional(CDDADrive(chosenDrive_));
+}
+
 XStr RipperSession::driveToEject() const
 {
     if (wholeDisc_)

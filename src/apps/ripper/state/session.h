@@ -26,6 +26,7 @@ public:
     const XStr &fixedDrive() const { return fixedDrive_; }
     XStrList driveNames() const;   // the drives that contain a disc
     std::optional<CDDADrive> drive() const;
+    std::optional<CDDADrive> driveForOptions() const;   // without a disc, the one that the window has used
     // The drive of the shown disc, or else one with a disc that is no audio CD. Empty if there is neither.
     XStr driveToEject() const;
     void selectDrive(const XStr &name);

@@ -350,7 +350,7 @@ void CDRipperMainView::panelConfigure()
         session_.settings.reload();
         session_.setInSubDialog(false);
     };
-    if (showRipperOptions(this, session_.settings.profile(), session_.drive(), onClosed))
+    if (showRipperOptions(this, session_.settings.profile(), session_.driveForOptions(), onClosed))
         session_.setInSubDialog(true);
 }
 

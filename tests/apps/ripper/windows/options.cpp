@@ -289,6 +289,27 @@ TEST_F(Options, ShrinkCoversForOneRipOnly)
     EXPECT_THAT(tagsOfFirstTrack(), HasSubstr("typed")) << "the disc was not read from the cache";
 }
 
+TEST_F(Options, ShowTheOffsetOfAnEmptyDrive)
+{
+    StoreDriveOffset(SimulatedDrives::Name(0), 6);
+    const auto showsOffset = [this](const char *offset) {
+        OptionsWindow *const options = openOptions();
+        const bool isShown =
+            waitUntil([&] { return find<QLineEdit>(options->page(0), "sampleOffset")->text() == offset; });
+        options->accept();
+        return isShown;
+    };
+    openWindow();
+    EXPECT_TRUE(showsOffset("+6"));
+    drives.Attach(1, "model=Other");
+    drives.Insert(1, disc);
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    StoreDriveOffset(session().drive()->name(), 30);
+    drives.Remove(1);
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    EXPECT_TRUE(showsOffset("+30"));
+}
+
 TEST_F(Options, LookUpTheOffsetOfAKnownDriveAutomatically)
 {
     XRegistry::SetString(XStr::FromUTF8(server.URL("")), L"CorrivexServer");

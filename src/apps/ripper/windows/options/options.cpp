@@ -7,6 +7,7 @@
 #include "apps/ripper/windows/options/metadata_options.h"
 #include "apps/ripper/windows/options/offset_controls.h"
 #include "apps/ripper/windows/options/page.h"
+#include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/naming/replacement_dialog.h"
 #include "ui/naming/saved_namings_dialog.h"
@@ -37,6 +38,7 @@ private:
     QWidget *makeSheetButtons();
     void onMetaOptions();
     void selectInsertedDrive();
+    void selectDrive(const CDDADrive &drive);
 
     OptionsTarget target_;
     WatchedDrives drives_;
@@ -70,6 +72,13 @@ CDRipperOptions::CDRipperOptions(OptionsTarget target)
     connect(&form, &Form::buttonClicked, this,
             [this, &form] { showPage(static_cast<int>(form.values()[L"RippingMethod"].integer())); });
     connect(&drives_, &WatchedDrives::changed, this, &CDRipperOptions::selectInsertedDrive);
+    if (!target_.drive)
+        runInBackground(this, [this] {
+            return [this, drive = CDDA::anyDrive()] {
+                if (drive && !target_.drive)
+                    selectDrive(*drive);
+            };
+        });
 }
 
 void CDRipperOptions::reject()
@@ -135,12 +144,16 @@ void CDRipperOptions::onMetaOptions()
 void CDRipperOptions::selectInsertedDrive()
 {
     const DiscsByDrive discs = drives_.discs();
-    if (target_.drive || discs.empty())
-        return;
-    target_.drive = discs.begin()->second->drive();
+    if (!target_.drive && !discs.empty())
+        selectDrive(discs.begin()->second->drive());
+}
+
+void CDRipperOptions::selectDrive(const CDDADrive &drive)
+{
+    target_.drive = drive;
     if (!offset_)
         return;
-    offset_->setDrive(*target_.drive);
+    offset_->setDrive(drive);
     for (const Page index : {Method, Secure, PlayerEmulation})
         if (page(index))
             static_cast<OptionsPage *>(page(index))->setDrive(*target_.drive);
