@@ -347,11 +347,6 @@ bool ZKTTableView::handleKey(const QKeyEvent *event)
 
 bool ZKTTableView::event(QEvent *event)
 {
-    // The table's shortcuts take precedence over those of the menu.
-    if (event->type() == QEvent::ShortcutOverride && signalForKey(static_cast<QKeyEvent *>(event))) {
-        event->accept();
-        return true;
-    }
     // Under Wayland, a widget that loses the focus gets an input method event without text. Qt then moves the
     // focus to the editor, which causes the next such event, until the stack overflows.
     if (event->type() == QEvent::InputMethod) {

@@ -48,7 +48,7 @@ public:
 
 Q_SIGNALS:
     void deleteRequested();   // Delete and Backspace
-    void newRequested();      // Ctrl+N
+    void newRequested();      // Ctrl+N, unless a menu of the window has this key
     void duplicateRequested();
     void returnPressed();   // on a row without editable cells
     void reorderRequested(const QList<int> &rows, int destination);

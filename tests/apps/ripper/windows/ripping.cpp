@@ -1,3 +1,4 @@
+#include "apps/ripper/windows/app_delegate.h"
 #include "apps/ripper/windows/multi_rip.h"
 
 #include "fixture.h"
@@ -355,6 +356,17 @@ TEST_F(Ripping, IgnoresClicksAfterTheDiscWasRemoved)
     for (const char *button : {"eject", "refresh"})
         Q_EMIT find<QAbstractButton>(view, button)->clicked();
     EXPECT_FALSE(session().lookup.isRunning());
+}
+
+TEST_F(Ripping, OpensANewWindowByItsKeyAlsoFromTheListOfEncoders)
+{
+    const CDRipperAppDelegate delegate;
+    openWindow();
+    session().settings.setEncoderName(QXEncoderDesc::strMultiEncoder);
+    auto *const list = find(view, "outputs");
+    list->setFocus();
+    QTest::keyClick(list, Qt::Key_N, Qt::ControlModifier);
+    EXPECT_EQ(ZKTPanelHostBase::allInstances().size(), 2);
 }
 
 TEST_F(Ripping, WritesEveryOutputOfTheMultiEncoder)
