@@ -102,8 +102,8 @@ std::vector<std::string> ReadFixedMountPoints(const char *table)
     mntent entry;
     char buffer[4096];
     while (getmntent_r(file, &entry, buffer, sizeof buffer))
-        if (*entry.mnt_dir == '/')
-            points.push_back(entry.mnt_dir);
+        if (const fs::path point = entry.mnt_dir; point.is_absolute())
+            points.push_back(point.has_filename() ? point : point.parent_path());   // without a last "/"
     endmntent(file);
     return points;
 }

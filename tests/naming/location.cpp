@@ -96,11 +96,12 @@ TEST(MountedVolumes, IncludeThoseThatTheSystemShouldHaveMounted)
     folder.Run(R"(mkdir -p "my disk" data/Rips; ln -s data link
         printf '%s\n' '# comment' '' 'incomplete' '/dev/sdz1 none swap sw 0 0' "/dev/sdz2 / ext4 defaults 0 1" \
             "UUID=1 $PWD/my\\040disk ext4 defaults,nofail 0 2" "server:/music $PWD/link/Rips/ nfs noauto" \
-            'proc /proc proc defaults' > fstab)");
+            "UUID=2 $PWD/missing/ ext4 noauto" 'proc /proc proc defaults' > fstab)");
     const MountedVolumes volumes((folder / "fstab").c_str());
     const std::pair<const char *, const char *> cases[] = {
         {"my disk/Music/1.flac", "my disk"}, {"my disk", "my disk"}, {"my disk 2/1.flac", ""},
         {"data/Rips/1.flac", "data/Rips"},   {"data/1.flac", ""},    {"link/Rips/1.flac", "data/Rips"},
+        {"missing/1.flac", "missing"},
     };
     for (const auto &[path, point] : cases) {
         EXPECT_EQ(volumes.FindPoint(folder / path), *point ? folder / point : "") << path;
