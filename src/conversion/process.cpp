@@ -15,6 +15,7 @@
 #include "engine/worker_command.h"
 #include "engine/worker_status.h"
 #include "platform/process.h"
+#include "platform/volumes.h"
 
 #include <csignal>
 #include <optional>
@@ -91,6 +92,7 @@ XStr Conversion::MakeCommand() const
     command.AlbumFolder = arg_.albumFolder;
     command.Replaceable = arg_.replaceable;
     command.MountPoint = arg_.mountPoint;
+    command.RemovedVolumes = ListRemovedVolumes();
     if (arg_.events) {
         command.PauseEvent = arg_.events->pauseName();
         command.QuitEvent = arg_.events->quitName();

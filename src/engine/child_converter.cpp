@@ -7,6 +7,7 @@
 #include "core/threads/abort.h"
 #include "engine/worker_command.h"
 #include "engine/worker_status.h"
+#include "platform/volumes.h"
 
 bool clChildConverter::Start(const ChildConversion &conversion, const STNStdReport &report)
 {
@@ -34,6 +35,7 @@ XStr clChildConverter::MakeCommand(const ChildConversion &conversion)
     command.HasLiteralPaths = true;
     command.Replaceable = conversion.Replaceable;
     command.UsesFreeName = conversion.UsesFreeName;
+    command.RemovedVolumes = ListRemovedVolumes();
     command.Encoder = conversion.Encoder;
     command.FailEvent = failEvent_.Name();
     command.QuitEvent = conversion.QuitEvent;

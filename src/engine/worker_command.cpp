@@ -19,6 +19,7 @@ void ForEachOption(Command &command, Function function)
     function(L"mayreplace", command.Replaceable);
     function(L"freename", command.UsesFreeName);
     function(L"mountpoint", command.MountPoint);
+    function(L"removedvolume", command.RemovedVolumes);
     function(L"evtpause", command.PauseEvent);
     function(L"evtquit", command.QuitEvent);
     function(L"evtafterconvseterror", command.FailEvent);
@@ -63,6 +64,11 @@ struct OptionWriter {
         if (!text.IsEmpty())
             Options.Add(name, text);
     }
+    void operator()(const wchar_t *name, const std::vector<std::string> &paths) const
+    {
+        for (const std::string &path : paths)
+            Options.Add(name, PathFromOS(path));
+    }
     void operator()(const wchar_t *name, bool isSet) const
     {
         if (isSet)
@@ -85,6 +91,12 @@ struct OptionReader {
     const XListElementValue &Options;
 
     void operator()(const wchar_t *name, XStr &text) const { text = Options.Value(name); }
+    void operator()(const wchar_t *name, std::vector<std::string> &paths) const
+    {
+        for (const auto &[option, value] : Options)
+            if (option == name)
+                paths.push_back(PathToOS(value));
+    }
     void operator()(const wchar_t *name, bool &isSet) const { isSet = Options.Contains(name); }
     void operator()(const wchar_t *name, int64_t &number) const { number = Options.Value(name).ToInt64(); }
     void operator()(const wchar_t *name, int32_t &number) const { number = Options.IntValue(name); }

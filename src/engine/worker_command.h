@@ -4,6 +4,9 @@
 #include "core/files/placement.h"
 #include "core/text/options.h"
 
+#include <string>
+#include <vector>
+
 // A worker's own options. Every program that starts a worker writes them through this record, and the worker
 // reads them through it. All other options of the command belong to the encoder.
 struct WorkerCommand {
@@ -16,6 +19,7 @@ struct WorkerCommand {
     ReplaceableFiles Replaceable;   // existing files that the outputs may replace
     bool UsesFreeName = false;      // if the destination exists, the output gets the next free name
     XStr MountPoint;                // of the destination's volume, which may have disappeared since
+    std::vector<std::string> RemovedVolumes;   // as ListRemovedVolumes returns them
     XStr TemporaryFolder;
     XStr Encoder;
     bool CopiesSource = false;         // copies the source unchanged; only effects that act on files run

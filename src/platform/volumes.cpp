@@ -329,18 +329,29 @@ bool UnmountDevice(const std::string &device)
            AskUDisks("unmount", device);
 }
 
-// Includes those that have disappeared since the program was started: the user may try again before the disk
-// is back.
-MountedVolumes::MountedVolumes(const char *fixedVolumes)
+std::set<std::string> RememberMountPoints(const std::vector<std::string> &others)
 {
     static std::mutex mutex;
     static std::set<std::string> known;
-    {
-        const std::lock_guard lock(mutex);
-        for (const Mount &mount : ReadMounts(true))
-            known.insert(mount.Point);
-        points_ = known;
-    }
+    const std::lock_guard lock(mutex);
+    known.insert(others.begin(), others.end());
+    for (const Mount &mount : ReadMounts(true))
+        known.insert(mount.Point);
+    return known;
+}
+
+std::vector<std::string> ListRemovedVolumes()
+{
+    std::set<std::string> points = RememberMountPoints();
+    for (const Mount &mount : ReadMounts(true))
+        points.erase(mount.Point);
+    return {points.begin(), points.end()};
+}
+
+// Includes those that have disappeared since the program was started: the user may try again before the disk
+// is back.
+MountedVolumes::MountedVolumes(const char *fixedVolumes) : points_(RememberMountPoints())
+{
     for (const std::string &point : ReadFixedMountPoints(fixedVolumes))
         if (std::error_code error; !points_.contains(point))   // a server may not respond
             points_.insert(fs::weakly_canonical(point, error));

@@ -28,7 +28,13 @@ bool IsInMemory(const std::string &folder);   // writing to such a folder uses m
 // program provides (FUSE), because such programs are only notified about single files.
 bool SyncVolume(const std::string &path);
 
-// The volumes that were mounted when this object was created, or any before it, and those that the system's
+// Notes which volumes are mounted now, for all objects of MountedVolumes that are created later. A worker
+// also gets those that the program has seen before. Returns all mount points that are known.
+std::set<std::string> RememberMountPoints(const std::vector<std::string> &others = {});
+// Returns the known mount points without a volume.
+std::vector<std::string> ListRemovedVolumes();
+
+// The volumes that were mounted when this object was created, or noted before, and those that the system's
 // table of fixed volumes lists. While such a volume is not mounted, its mount point is an ordinary folder,
 // and files written there would be hidden when it returns.
 class MountedVolumes

@@ -2,6 +2,7 @@
 
 #include "core/application.h"
 #include "core/files/companions.h"
+#include "core/files/creation_error.h"
 #include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "engine/batch_files.h"
@@ -28,7 +29,8 @@ constexpr wchar_t TargetElement[] = L"target";
 constexpr wchar_t OriginElement[] = L"origin";
 constexpr wchar_t AlbumElement[] = L"album";
 
-// Returns an empty path if the folder that the user chose is not available.
+// Returns an empty path if the folder that the user chose is not available. While its disk is not mounted,
+// its last path could be an ordinary folder.
 XStr FindRoot(const XListElementValue &options)
 {
     const XStr root = options.Value(L"root");
@@ -37,7 +39,7 @@ XStr FindRoot(const XListElementValue &options)
     std::string bookmark;
     Base64Decode(options.Value(L"rootbookmark").ToAnsi(), bookmark);
     auto location = ZKTLocationDescriptor::withBookmark(XMem(bookmark.begin(), bookmark.end()), {}, root);
-    return location.resolve() ? location.url() : root;
+    return location.resolve() ? location.url() : XStr();
 }
 
 // Files without a title are named after themselves. If such a file was arranged before, this returns its name
@@ -116,6 +118,15 @@ void ReportExistingTarget(const XStr &source, const XStr &target, const XListEle
                       ? L"'" + source + L"' stays where it is: '" + target + L"' is another file."
                       : L"File Exists, overwrite option off '" + target + L"'",
                   report);
+}
+
+// Describes the error in errno.
+XStr FormatMoveError(const XStr &source, const XStr &target)
+{
+    if (errno == ENODEV)
+        return FormatUnmountedError(target);
+    const XStr reason = GetLastErrorText();
+    return L"Error Moving File '" + source + L"' to '" + target + L"' " + reason;
 }
 
 void ReportMissingTags(const XStr &source, const STNStdReport &report)
@@ -257,9 +268,7 @@ private:
         if (!MoveToTarget(file.Place, file.Target, options_, replaceable, report_)) {
             if (errno == EEXIST && FileExists(file.Target))
                 return false;
-            const XStr reason = GetLastErrorText();
-            StdReportError(L"Error Moving File '" + file.Place + L"' to '" + file.Target + L"' " + reason,
-                           report_);
+            StdReportError(FormatMoveError(file.Place, file.Target), report_);
             hasFailed_ = true;
             return true;
         }
@@ -348,7 +357,9 @@ bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &conversion)
         return Fail(L"Joined files can't be arranged: each gets a place of its own.");
     const XStr root = FindRoot(options_);
     if (root.IsEmpty())
-        return Fail(XStr::Printf(L"Cannot resolve output folder: %s", options_.Value(L"rootfriendly")));
+        return Fail(options_.Contains(L"root")
+                        ? FormatUnmountedError(options_.Value(L"root") + L"/")
+                        : XStr::Printf(L"Cannot resolve output folder: %s", options_.Value(L"rootfriendly")));
     const XStr target = MakeTargetPath(options_, root, conversion);
     if (batchId_)
         return MoveInBatch(conversion, target, root);
@@ -362,7 +373,7 @@ bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &conversion)
     if (MoveToTarget(source, target, options_, replaceable, report_))
         return true;
     if (errno != EEXIST || !FileExists(target))
-        return FailToMove(source, target);
+        return Fail(FormatMoveError(source, target));
     ReportExistingTarget(source, target, options_, report_);
     return true;
 }
@@ -385,17 +396,11 @@ bool clEncoder_ArrangeAudio::MoveInBatch(const STQxEncoderFluid &conversion, con
             place = target;
             record.Add(OriginElement, source);
         } else if (errno != EEXIST || !FileExists(target)) {
-            return FailToMove(source, target);
+            return Fail(FormatMoveError(source, target));
         }
     }
     return BatchRecords(batchId_, MoveRecords).Append(place, std::move(record)) ||
            Fail(L"Error noting the new place of '" + source + L"' : " + GetLastErrorText());
-}
-
-bool clEncoder_ArrangeAudio::FailToMove(const XStr &source, const XStr &target) const
-{
-    const XStr reason = GetLastErrorText();
-    return Fail(L"Error Moving File '" + source + L"' to '" + target + L"' " + reason);
 }
 
 bool clDSP_ArrangeAudio::Set(std::wstring_view name, STModuleValue &value)

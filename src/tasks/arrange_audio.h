@@ -20,7 +20,6 @@ protected:
 
 private:
     bool MoveInBatch(const STQxEncoderFluid &conversion, const XStr &target, const XStr &root) const;
-    bool FailToMove(const XStr &source, const XStr &target) const;
 };
 
 // "_ArrangeAudio": moves the files at the end of a batch, except those whose new names are taken, and the

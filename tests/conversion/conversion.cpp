@@ -4,6 +4,7 @@
 #include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/process/executable.h"
+#include "platform/volumes.h"
 #include "support/eventually.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"
@@ -470,6 +471,23 @@ TEST_F(Conversion, WritesNothingToAnUnmountedFolder)
         EXPECT_THAT(PathToOS(run.GetLogs().back().Errors.Join(L" ")), HasSubstr("no longer connected"));
         EXPECT_EQ(files.Run("ls out; ls in | wc -l"), deletesSources ? "3\n" : "4\n");
     }
+}
+
+// A worker moves each file to the other disk, but has not seen that disk.
+TEST_F(Conversion, ArrangesNothingBelowARemovedDisk)
+{
+    if (files.Run("mkdir disk; mount -t tmpfs none disk 2>/dev/null && echo mounted || true").empty())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    (void)RememberMountPoints();
+    files.Run("umount disk; rm in/*.wav in/*.aif in/*.wv");
+    QXConversionSpec spec = SpecForAllFiles(L"[Arrange Audio]");
+    spec.encoders[0].encoderArgsV2.strArgs = L"-naming=[title] -root=" + PathOf("disk/Music");
+    spec.entries[0].urlTo.Clear();
+    ConversionRun run(std::move(spec));
+    EXPECT_FALSE(run.Wait());
+    ASSERT_EQ(run.GetLogs().size(), 1u);
+    EXPECT_THAT(PathToOS(run.GetLogs()[0].Errors.Join(L" ")), HasSubstr("no longer connected"));
+    EXPECT_EQ(files.Run("ls in disk"), "disk:\n\nin:\nsong.flac\n");
 }
 
 TEST_F(Conversion, DeletesItsUnfinishedFileWhenTheDiskIsBack)

@@ -60,6 +60,15 @@ TEST_F(ArrangeAudio, MovesNothingBelowAMissingDisk)
     EXPECT_EQ(Files(), "in/album\nin/album/song.flac\n");
 }
 
+TEST_F(ArrangeAudio, DoesNotUseTheLastPathOfAMissingDisk)
+{
+    const std::string bookmark =
+        folder_.Run("printf -- '-volume=/missing/share -folder=/Music' | base64 --wrap=0");
+    EXPECT_THAT(Arrange("in/album/song.flac", "-rootfriendly=Music -rootbookmark=" + bookmark),
+                testing::HasSubstr(folder_ / "sorted/': its disk or share is no longer connected."));
+    EXPECT_EQ(Files(), "in/album\nin/album/song.flac\n");
+}
+
 TEST_F(ArrangeAudio, AcceptsPatternsOfTitlesAndNumbers)
 {
     folder_.Run("metaflac --set-tag=TRACKTOTAL=9 in/album/song.flac; cp in/album/song.flac song");

@@ -200,7 +200,7 @@ void PrepareWindowProcess(const ApplicationIdentity &identity)
     signal(SIGXFSZ, SIG_IGN);
     RaiseOpenFileLimit();
     // A disk may be removed before the first conversion or rip, which must then not write to its mount point.
-    (void)MountedVolumes();
+    (void)RememberMountPoints();
     SetAppName(identity.DisplayName);
     SetFileNameReplacementSetting(identity.FileNameReplacementSetting);
     const bool isNew = !FileExists(GetAppDataSubfolder(identity.Folder));
