@@ -5,6 +5,8 @@
 #include "core/settings/settings_file.h"
 #include "core/threads/events.h"
 #include "platform/color_scheme.h"
+#include "platform/descriptor_owners.h"
+#include "platform/volumes.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/accessible_views.h"
@@ -30,6 +32,7 @@
 #include <mutex>
 #include <thread>
 
+#include <fcntl.h>
 #include <unistd.h>
 
 namespace
@@ -271,6 +274,7 @@ int runApplication(int argc, char **argv, const QString &desktopFileName, QIcon 
     QApplication::setQuitOnLastWindowClosed(false);
     QApplication::setQuitLockEnabled(false);   // otherwise Qt could send QEvent::Quit itself
     closeHostsOnSignals();
+    noticeMountedDisks();
     // Qt adds options to the command for the next login, which the program would take for files.
     QObject::connect(&application, &QGuiApplication::saveStateRequest, [](QSessionManager &session) {
         session.setRestartCommand(session.restartCommand().first(1));
@@ -279,6 +283,14 @@ int runApplication(int argc, char **argv, const QString &desktopFileName, QIcon 
     installAccessibleViews();
     QApplication::setWindowIcon(applicationIcon());
     return runEventLoop({argv + 1, argv + argc}, makeDelegate);
+}
+
+void noticeMountedDisks()
+{
+    static const clFD table(open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC));
+    auto *const notifier = new QSocketNotifier(table.fd(), QSocketNotifier::Exception, qApp);   // on a change
+    QObject::connect(notifier, &QSocketNotifier::activated, qApp,
+                     [] { runInBackground([] { (void)RememberMountPoints(); }); });
 }
 
 bool canCloseAllHosts()

@@ -43,6 +43,9 @@ int runApplication(int argc, char **argv, const QString &desktopFileName, QIcon 
 // Gives an existing QApplication the style, the palette and the behaviour of the mouse wheel; runApplication
 // does that itself.
 void applyTheme();
+// Remembers the disks that are mounted while the application runs, so that nothing is written to their mount
+// points after they were removed; runApplication calls it.
+void noticeMountedDisks();
 // Returns false if a panel refuses to close, for example because of unsaved changes. Its window is then in
 // front, with the panel's question. Panels that are working are not asked.
 bool canCloseAllHosts();
