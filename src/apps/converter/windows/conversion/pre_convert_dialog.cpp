@@ -236,7 +236,8 @@ void ZKTPreConvertDialog::convert()
                 if (isReachable)
                     return QXConvertContext::preConvertDone(*setup_, shared_from_this());
                 tell(this, "Could not access destination folder:\n" + name,
-                     "If it is a network share, please make sure it is accessible.");
+                     "Its disk or share is not mounted. If it is a network share, please make sure it is "
+                     "accessible.");
             });
         });
 }
