@@ -157,8 +157,9 @@ XStr GetCueImageFileName(const RipContext &rip, const STCDTrack &track, const ST
         frames += queued->Frames();
     frames += output.GapFrames;
     const NTag tags = BuildRipTags(track.MetaData.Get(), track.Frames(), output, rip.Settings, rip.TOCs);
+    CommonSpelling spelling;
     return GetCueImagePath(XListElementValue(output.EncoderArgs), tags,
-                           QXMediaFileInfo::cddaInfoWithLengthFrames(frames).AudioInfo);
+                           QXMediaFileInfo::cddaInfoWithLengthFrames(frames).AudioInfo, spelling);
 }
 
 // Tracks that were collected for a CUE image have no file, so they become idle after a cancellation.

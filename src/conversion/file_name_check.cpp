@@ -1,6 +1,5 @@
 #include "conversion/file_name_check.h"
 
-#include "conversion/common_spelling.h"
 #include "conversion/conditional_encoding.h"
 #include "conversion/path_table.h"
 #include "conversion/planned_outputs.h"
@@ -8,6 +7,7 @@
 #include "core/threads/abort.h"
 #include "core/threads/parallel.h"
 #include "engine/no_file.h"
+#include "naming/common_spelling.h"
 #include "naming/friendly_names.h"
 
 #include <algorithm>

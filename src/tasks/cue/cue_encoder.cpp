@@ -141,7 +141,8 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, const Disc &d
     ChildConversion conversion;
     conversion.Encoder = encoder.Name;
     conversion.Options = encoder.Settings;
-    const XStr path = GetCueImagePath(options, album, info);
+    CommonSpelling spelling;   // of the folders on the disk, with those of earlier images
+    const XStr path = GetCueImagePath(options, album, info, spelling);
     const XStr image = AddPlannedNumber(path, disc.PlannedImage);
     if (!MountedVolumes().IsStillMounted(PathToOS(image)))
         return Fail(FormatUnmountedError(image));

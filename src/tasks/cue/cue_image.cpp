@@ -28,7 +28,7 @@ void clEncoder_CUEImage::PlanOutputs(const XListElementValue &options, STPlanned
     track.Tags.FromRaw(conversion.TagData);
     track.Number = track.Tags.GetValue(L"track").ToInt64();
     // Without the file's information, the answer only has to show that there are outputs.
-    XStr image = GetCueImagePath(options, track.Tags, info);
+    XStr image = GetCueImagePath(options, track.Tags, info, plannedSpelling_);
     if (planned.KnowsAllSources)
         image = plannedNumbers_.FindPath(image, track);
     else if (conversion.Info)

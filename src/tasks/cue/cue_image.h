@@ -2,6 +2,7 @@
 
 #include "core/files/file.h"
 #include "core/files/folders.h"
+#include "naming/common_spelling.h"
 #include "tasks/chosen_encoder.h"
 #include "tasks/cue/collected_track.h"
 #include "tasks/cue/image_numbers.h"
@@ -27,6 +28,7 @@ private:
     XStr MakeSamplesPath() const;
     bool FailToWrite() const;
 
+    CommonSpelling plannedSpelling_;
     CueImageNumbers plannedNumbers_;
     CollectedTrack track_;
     XTempFileNoCreate samples_;

@@ -26,7 +26,8 @@ XStr GetCueImageFolder(const XListElementValue &options)
     return folder.IsEmpty() ? GetKnownFolder(KnownFolder::Music) : folder;
 }
 
-XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, const STQxAudioInfo &info)
+XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, const STQxAudioInfo &info,
+                     CommonSpelling &spelling)
 {
     const XStr extension = GetEncoderExtension(ChosenEncoder(options).Name);
     const XStr pattern = GetOption(options, L"filename");
@@ -46,5 +47,5 @@ XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, co
     if (name.IsEmpty() || name.EndsWith(L"/"))
         name += L"CDImage";
     name.Replace(L"\"", L"'");   // names in a CUE sheet can't contain double quotes
-    return AppendSafePath(GetCueImageFolder(options), name, FileNameReplacement()) + extension;
+    return spelling.Find(AppendSafePath(GetCueImageFolder(options), name, FileNameReplacement()) + extension);
 }

@@ -2,6 +2,7 @@
 
 #include "audio/wave_format.h"
 #include "core/text/options.h"
+#include "naming/common_spelling.h"
 #include "tags/tag.h"
 
 // Returns the tags of an image, made from those of any of its tracks.
@@ -12,4 +13,5 @@ XStr GetCueImageFolder(const XListElementValue &options);
 
 // Returns the path of the image for these options of "[CUE Single File Image]". info describes the audio of
 // the whole image.
-XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, const STQxAudioInfo &info);
+XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, const STQxAudioInfo &info,
+                     CommonSpelling &spelling);

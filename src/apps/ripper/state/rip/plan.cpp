@@ -1,10 +1,10 @@
 #include "apps/ripper/state/rip/plan.h"
 
-#include "conversion/common_spelling.h"
 #include "conversion/planned_outputs.h"
 #include "core/files/files.h"
 #include "core/files/paths.h"
 #include "core/text/letter_case.h"
+#include "naming/common_spelling.h"
 #include "naming/variables.h"
 #include "tags/playlists/cue_sheet.h"
 

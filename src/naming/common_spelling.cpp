@@ -1,4 +1,4 @@
-#include "conversion/common_spelling.h"
+#include "naming/common_spelling.h"
 
 #include "core/files/files.h"
 #include "core/files/folders.h"
