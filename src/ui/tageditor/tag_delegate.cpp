@@ -8,6 +8,7 @@
 #include "ui/toolkit/auto_complete_field.h"
 #include "ui/toolkit/icons.h"
 #include "ui/toolkit/rating_stars.h"
+#include "ui/toolkit/table_view.h"
 #include "ui/toolkit/theme.h"
 
 #include <QAction>
@@ -113,6 +114,10 @@ bool TagDelegate::editorEvent(QEvent *event, QAbstractItemModel *model, const QS
     const QStyleOptionViewItem stars = starsOption(option);
     const bool isOnStars = event->type() == QEvent::MouseButtonPress && showsStars(index) &&
                            stars.rect.contains(static_cast<QMouseEvent *>(event)->pos());
+    // The table doesn't select a row whose stars accept the click, but the next keys are meant for that row.
+    if (auto *const table = qobject_cast<ZKTTableView *>(const_cast<QWidget *>(option.widget));
+        isOnStars && table)
+        table->setCurrentIndex(index);
     if (isOnStars || (event->type() == QEvent::KeyPress && table_.isRating(index.row())))
         return stars_->editorEvent(event, model, stars, index.siblingAtColumn(TagTableModel::ValueColumn));
     return ItemDelegate::editorEvent(event, model, option, index);

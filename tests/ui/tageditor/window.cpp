@@ -208,6 +208,22 @@ TEST_F(TagEditorWindow, TakesTypedRatingsForStars)
     EXPECT_EQ(comments("music/*.flac --no-filename", "RATING"), "3.5\n3.5\n");
 }
 
+TEST_F(TagEditorWindow, KeysActOnTheRatingThatWasClicked)
+{
+    makeFlac("music/1.flac", "-T RATING=5");
+    open();
+    table->selectRows({rows().findEntry(L"Title")});
+    const int rating = rows().findEntry(L"Rating");
+    const QRect cell = table->visualRect(rows().index(rating, TagTableModel::ValueColumn));
+    QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, cell.topLeft() + QPoint(40, 8));
+    EXPECT_NE(rows().findValue(L"Rating"), L"10");
+    press(Qt::Key_5);
+    EXPECT_EQ(rows().findValue(L"Rating"), L"10");
+    press(Qt::Key_Delete);
+    EXPECT_EQ(rows().findValue(L"Rating"), L"");
+    EXPECT_EQ(rows().findValue(L"Title"), L"1.flac");
+}
+
 TEST_F(TagEditorWindow, AddsTheChosenPartOfAScannedPicture)
 {
     const SimulatedScanner scanner;
