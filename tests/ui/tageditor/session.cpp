@@ -247,6 +247,39 @@ TEST_F(TagEditorSession, KeepsDifferentPicturesUntilTheirRowIsRemoved)
     EXPECT_EQ(pictures("music/1.flac") + pictures("music/2.flac"), "");
 }
 
+TEST_F(TagEditorSession, KeepsPicturesThatAnotherProgramChanged)
+{
+    makeFlac("music/1.flac", "--picture=old.png '--picture=4||||old.png' '--picture=5||||old.png'");
+    open();
+    const auto replaceInFile = [&](const std::string &types) {
+        files.Run("metaflac --remove --block-type=PICTURE --dont-use-padding music/1.flac; for type in " +
+                  types + "; do metaflac --import-picture-from=\"$type.png\" music/1.flac; done");
+    };
+    replaceInFile("'3||||new' '4||||old' '5||||old'");
+    rows().tryRemoveRow(rows().rowArtworkBase() + 1);
+    EXPECT_TRUE(apply().isComplete());
+    EXPECT_EQ(pictures("music/1.flac"), "3:64 5:600");
+
+    replaceInFile("'8||||old' '3||||new' '5||||old'");
+    rows().tryRemoveRow(rows().rowArtworkBase() + 1);
+    rows().addPicture({L"Media", {}, files.Read("new.png")});
+    EXPECT_TRUE(apply().isComplete());
+    EXPECT_EQ(pictures("music/1.flac"), "8:600 3:64 6:64");
+    EXPECT_FALSE(context->edited());
+
+    replaceInFile("'8||||old' '3||||new'");   // the user deletes the same picture
+    rows().tryRemoveRow(rows().rowArtworkBase() + 2);
+    EXPECT_TRUE(apply().isComplete());
+    EXPECT_EQ(pictures("music/1.flac"), "8:600 3:64");
+
+    // The user's new cover replaces the other program's.
+    replaceInFile("'3||||old'");
+    rows().clearPictures();
+    rows().addPicture({FrontCoverType, L"mine", files.Read("new.png")});
+    EXPECT_TRUE(apply().isComplete());
+    EXPECT_EQ(pictures("music/1.flac"), "3:64");
+}
+
 // MP4 files store no types.
 TEST_F(TagEditorSession, ShowsACoverThatFilesOfDifferentFormatsShare)
 {

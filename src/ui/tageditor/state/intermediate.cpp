@@ -43,6 +43,30 @@ void ZKTEditTagsIntermediate::restoreValue(const XStr &name)
                          [&](const STInternalTag &element) { return element.Name.Equals(name, true); });
 }
 
+void ZKTEditTagsIntermediate::mergeArtwork(const ArtworkList &nowInFile)
+{
+    if (nowInFile == artworkInFile)
+        return;
+    const auto contains = [](const ArtworkList &pictures, const QXArtworkElem &picture) {
+        return std::ranges::find(pictures, picture) != pictures.end();
+    };
+    ArtworkList added;
+    std::ranges::copy_if(artwork, std::back_inserter(added), [&](const QXArtworkElem &picture) {
+        return !contains(artworkInFile, picture) && !contains(nowInFile, picture);
+    });
+    const bool hasNewCover = std::ranges::any_of(added, &QXArtworkElem::isFrontCover);
+    const auto goes = [&](const QXArtworkElem &picture) {
+        return (contains(artworkInFile, picture) && !contains(artwork, picture)) ||
+               (hasNewCover && picture.isFrontCover());
+    };
+    const auto place = std::ranges::find_if(nowInFile, goes) - nowInFile.begin();
+    ArtworkList merged = nowInFile;
+    std::erase_if(merged, goes);
+    merged.insert(merged.begin() + place, added.begin(), added.end());
+    artwork = std::move(merged);
+    artworkInFile = nowInFile;
+}
+
 void ZKTEditTagsIntermediate::deleteAll()
 {
     clearMeta();

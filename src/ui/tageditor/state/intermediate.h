@@ -24,6 +24,8 @@ struct ZKTEditTagsIntermediate {
     // An empty value removes the field.
     void setValue(const XStr &name, const XStr &value, bool hasSeveralValues);
     void restoreValue(const XStr &name);   // as it is in the file
+    // Another program may have changed the pictures since the file was read. Applies the edits to those.
+    void mergeArtwork(const ArtworkList &nowInFile);
     void clearMeta() { metadata.Tags.clear(); }
     void deleteAll();
 

@@ -1,5 +1,6 @@
 #include "ui/tageditor/state/writer.h"
 
+#include "artwork/tag_artwork.h"
 #include "engine/lost_fields.h"
 #include "ui/tageditor/state/delegate.h"
 
@@ -9,11 +10,15 @@
 // Returns the reasons if writing failed.
 static std::optional<XStrList> writeFile(ZKTEditTagsIntermediate &file, ZKTEditTagsDelegate &delegate)
 {
-    const TagChanges changes = file.changes();
     const std::unique_ptr<ZKTEditTagsSession> session = delegate.beginUpdate(file.url);
     if (!session || !session->canWriteTags())
         return XStrList{L"Tag writing is not supported for this file format"};
-    if (!(file.didDeleteAll ? session->replaceAllTags(file.editedTag()) : session->changeTags(changes)))
+    if (!file.didDeleteAll && file.artwork != file.artworkInFile)
+        if (const std::optional<QXTag> current = session->readBack())
+            file.mergeArtwork(artWorkElems(*current));
+    const TagChanges changes = file.changes();
+    if (!(file.didDeleteAll ? session->replaceAllTags(file.editedTag())
+                            : changes.IsEmpty() || session->changeTags(changes)))
         return session->getErrors();
     const std::optional<QXTag> stored = session->readBack();
     file.setTagInFile(stored ? NTag(*stored) : file.editedTag());
