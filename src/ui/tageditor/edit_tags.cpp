@@ -343,10 +343,16 @@ void ZKTEditTags::removeRow(int row)
     context_.tags().tryRemoveRow(row);
 }
 
-// Restores the selected field. If it is unchanged, the user means the field that was edited just before,
-// since Return opens the next one.
+// Brings back a row that was removed just before. Otherwise restores the selected field. If it is unchanged,
+// the user means the field that was edited just before, since Return opens the next one.
 void ZKTEditTags::undoEdit()
 {
+    if (context_.tags().canRestoreRow()) {
+        mainTable_->commitEdit();
+        if (const int row = context_.tags().restoreRow(); row >= 0)
+            mainTable_->setCurrentIndex(context_.tags().index(row, TagTableModel::ValueColumn));
+        return;
+    }
     const TagTableModel &rows = context_.tags();
     const ZKTEditTagsEntry *const selected = rows.entryAt(selectedRow());
     const XStr field = selected && context_.isFieldEdited(selected->name) ? selected->name : lastEditedField_;

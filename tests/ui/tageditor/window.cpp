@@ -188,6 +188,30 @@ TEST_F(TagEditorWindow, UndoesTheEditsOfSingleFields)
     EXPECT_FALSE(editor->context().edited());
 }
 
+TEST_F(TagEditorWindow, UndoesRemovals)
+{
+    makeFlac("music/1.flac", "-T CONDUCTOR=Me -T COPYRIGHT=Old --picture=old.png");
+    open();
+    edit(L"Copyright");
+    write("New");
+    press(Qt::Key_Return);
+    press(Qt::Key_Escape);
+    const int conductor = rows().findEntry(L"Conductor"), picture = rows().rowArtworkBase();
+    for (const int row : {picture, conductor}) {
+        table->selectRows({row});
+        press(Qt::Key_Delete);
+    }
+    EXPECT_EQ(rows().findEntry(L"Conductor"), -1);
+    press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(table->selectedRows(), QList{conductor});
+    press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(table->selectedRows(), QList{picture});
+    EXPECT_EQ(rows().findValue(L"Copyright"), L"New");
+    apply();
+    EXPECT_EQ(comments("music/1.flac", "CONDUCTOR") + comments("music/1.flac", "COPYRIGHT"), "Me\nNew\n");
+    EXPECT_EQ(pictures("music/1.flac"), "3:600");
+}
+
 // Where stars are shown, the same key sets as many stars.
 TEST_F(TagEditorWindow, TakesTypedRatingsForStars)
 {

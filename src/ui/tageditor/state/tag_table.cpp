@@ -64,6 +64,7 @@ void TagTableModel::importState(EditStates files)
         entries_ = makeEntries(files, &ZKTEditTagsIntermediate::metadata, fixedFields_);
     }
     removedNames_.Clear();
+    removedRows_.clear();
     deletedAll_ = false;
     replaceableTypes_.Clear();
     std::vector<ArtworkList> lists;
@@ -131,7 +132,7 @@ int TagTableModel::addNewEntry()
     beginInsertRows({}, row, row);
     entries_.emplace_back();
     endInsertRows();
-    Q_EMIT edited();
+    emitEdited();
     return row;
 }
 
@@ -145,7 +146,7 @@ void TagTableModel::deleteAllEntries()
     for (const XStr &name : fixedFields_)
         entries_.push_back({.name = name, .value = {}, .isFixedField = true});
     endResetModel();
-    Q_EMIT edited();
+    emitEdited();
 }
 
 const QXArtworkElem *TagTableModel::pictureAt(int row) const
@@ -164,7 +165,7 @@ void TagTableModel::addPicture(QXArtworkElem picture)
     beginInsertRows({}, rowCount(), rowCount());
     pictures_.push_back(std::move(picture));
     endInsertRows();
-    Q_EMIT edited();
+    emitEdited();
 }
 
 void TagTableModel::setPictureType(int row, const XStr &type)
@@ -192,6 +193,8 @@ void TagTableModel::tryRemoveRow(int row)
     if (!entry && !pictureAt(row))
         return;
     beginRemoveRows({}, row, row);
+    removedRows_.push_back(
+        {row, entry ? std::optional(*entry) : std::nullopt, entry ? QXArtworkElem() : *pictureAt(row)});
     if (entry) {
         const XStr name = entry->name;
         entries_.erase(entries_.begin() + row);
@@ -204,9 +207,34 @@ void TagTableModel::tryRemoveRow(int row)
     Q_EMIT edited();
 }
 
+int TagTableModel::restoreRow()
+{
+    if (removedRows_.empty())
+        return -1;
+    const auto [row, entry, picture] = std::move(removedRows_.back());
+    removedRows_.pop_back();
+    beginInsertRows({}, row, row);
+    if (entry) {
+        if (findEntry(entry->name) < 0)
+            removedNames_.RemoveAt(removedNames_.Count() - 1);
+        entries_.insert(entries_.begin() + row, *entry);
+    } else {
+        pictures_.insert(pictures_.begin() + (row - rowArtworkBase()), picture);
+    }
+    endInsertRows();
+    Q_EMIT edited();
+    return row;
+}
+
 void TagTableModel::emitRowEdited(int row)
 {
     Q_EMIT dataChanged(index(row, NameColumn), index(row, ValueColumn));
+    emitEdited();
+}
+
+void TagTableModel::emitEdited()
+{
+    removedRows_.clear();
     Q_EMIT edited();
 }
 

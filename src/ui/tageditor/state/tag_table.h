@@ -4,6 +4,8 @@
 
 #include <QAbstractTableModel>
 
+#include <optional>
+
 // The main table of the tag editor, with a row for each text field of the shown files, then a row for each
 // picture. The rows hold the edits until mergeState writes them into the states of the files.
 class TagTableModel : public QAbstractTableModel
@@ -35,6 +37,8 @@ public:
     void clearPictures();
 
     void tryRemoveRow(int row);   // a fixed field is cleared instead
+    bool canRestoreRow() const { return !removedRows_.empty(); }
+    int restoreRow();   // the one removed last; returns its number, or -1
 
     int rowCount(const QModelIndex &parent = {}) const override;
     int columnCount(const QModelIndex & = {}) const override { return 2; }
@@ -51,11 +55,19 @@ private:
     QVariant valueData(int row, int role) const;
     bool setValue(int row, const QVariant &value);
     void emitRowEdited(int row);
+    void emitEdited();   // after any other edit than a removal
+
+    struct RemovedRow {
+        int row;
+        std::optional<ZKTEditTagsEntry> entry;
+        QXArtworkElem picture;   // if there is no entry
+    };
 
     const bool albumArtOnly_;
     XStrList fixedFields_;
     std::vector<ZKTEditTagsEntry> entries_;
     XStrList removedNames_;
+    std::vector<RemovedRow> removedRows_;   // since the last other edit
     bool deletedAll_ = false;
     ArtworkList pictures_, importedPictures_;
     XStrList replaceableTypes_;   // of the files' own pictures
