@@ -60,6 +60,7 @@ public:
 private:
     void ReadItem(uint32_t code, ByteView item);
     void ReadFreeform(ByteView item);
+    bool HasNumberItem(const XStr &field) const;
     void ReadValue(uint32_t code, uint32_t type, ByteView value);
     void ReadNumberAndTotal(ByteView value, const wchar_t *field);
     void ReadGenre(ByteView value);
@@ -68,6 +69,7 @@ private:
     XMem &StoredItems();
 
     MultiValues multiValues_;
+    ByteView ilst_;
     int pictures_ = 0;
     StoredField field_;   // the field of the current item
 };
@@ -92,6 +94,7 @@ static bool HasDamagedBoxes(ByteView item)
 
 void ItemListReader::Read(ByteView ilst)
 {
+    ilst_ = ilst;
     memory_reader reader(ilst);
     BoxWalker walker(reader, 0, ilst.size());
     for (Box item; walker.Next(item);) {
@@ -204,6 +207,17 @@ void ItemListReader::ReadGenre(ByteView value)
     Add(L"Genre", GenreName(static_cast<int>(IntegerOf(value)) - 1));
 }
 
+// Returns whether the field has a number in the item that all programs use for it.
+bool ItemListReader::HasNumberItem(const XStr &field) const
+{
+    const bool isTrack = field.Equals(L"Track", true);
+    if (!isTrack && !field.Equals(L"Disc", true))
+        return false;
+    const ByteView data = FindChild(FindChild(ilst_, isTrack ? "trkn"_box : "disk"_box), "data"_box);
+    constexpr size_t place = 10;
+    return data.size() >= place + 4 && (data[place] || data[place + 1]);
+}
+
 // Reads an item that contains its own name. Other programs use such items for data of their own.
 void ItemListReader::ReadFreeform(ByteView item)
 {
@@ -215,6 +229,10 @@ void ItemListReader::ReadFreeform(ByteView item)
     const XStr field = FieldOfCommonName(nameInFile, CommonNames::Synonyms);
     if (mean.size() > 4)
         field_.NameSpace = DecodeTagText(AsText(mean.subspan(4)));
+    if (HasNumberItem(field)) {   // this one is older: other programs change only the number
+        field_ = {field, {}, {}, {}};
+        return;
+    }
     memory_reader reader(item);
     BoxWalker walker(reader, 0, item.size());
     for (Box child; walker.Next(child);) {

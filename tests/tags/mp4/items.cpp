@@ -92,6 +92,30 @@ TEST_F(MP4Items, KeepNumbersThatAreTexts)
     }
 }
 
+// Other programs correct only the standard items, and leave the texts that this program has written.
+TEST_F(MP4Items, PreferNumbersToTexts)
+{
+    NTag tags;
+    tags.Add(L"Track", L"A3");
+    tags.Add(L"Disc", L"LP2/3");
+    ASSERT_TRUE(MergeFileTags(path, tags, {}, {}));
+    Python("import mutagen.mp4; file = mutagen.mp4.MP4('file.m4a')\n"
+           "file['trkn'] = [(4, 0)]; file['disk'] = [(0, 3)]; file.save()");
+    const auto read = [&](const wchar_t *field) {
+        const XMem bytes = folder.Read("file.m4a");
+        memory_reader reader(bytes);
+        return ReadTags(reader, {}).GetValue(field);
+    };
+    EXPECT_EQ(read(L"Track"), L"4");
+    EXPECT_TRUE(read(L"Disc").Contains(L"LP2"));
+    tags = {};
+    tags.Add(L"Track", L"5");
+    tags.Add(L"Disc", L"1");
+    ASSERT_TRUE(MergeFileTags(path, tags, {}, {}));
+    EXPECT_EQ(Python("import mutagen.mp4; print(sorted(mutagen.mp4.MP4('file.m4a').items()))"),
+              "[('disk', [(1, 0)]), ('trkn', [(5, 0)])]\n");
+}
+
 // Programs use different data types for the number of a genre.
 TEST_F(MP4Items, ReadNumericGenres)
 {
