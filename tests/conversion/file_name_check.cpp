@@ -330,6 +330,35 @@ TEST(FileNameCheck, RecognisesImagesWhoseSongsHaveChanged)
     }
 }
 
+// They often have the same name and first song.
+TEST(FileNameCheck, DistinguishesTheImagesOfAnAlbumAndItsSingles)
+{
+    const SettingsFolder files;
+    files.Run(
+        "sox -n -r 44100 -b 16 all.wav synth 24 pinknoise; add() { mkdir -p $1; sox all.wav x.wav trim "
+        "$3 4; flac -s x.wav -T ALBUM=Hello -T ARTIST=Ash -T TITLE=T$3 -T TRACKNUMBER=$2 -o $1/$2.flac; "
+        "}; for i in 1 2 3 4; do add album $i $((i * 4 - 4)); done; "
+        "add single 1 0; add single 2 16; add remixes 1 0; add remixes 2 20");
+    ZKTMultiEncEntry output = Output(L"[CUE Single File Image]", {}, L"");
+    output.encoderArgsV2.strArgs =
+        L"-encoder=FLAC -filename=[album] -path=\"" + PathFromOS(files / "out") + L"\"";
+    const auto plan = [&](const std::string &disc) {
+        std::vector<SourceToConvert> sources;
+        for (int i = 1; i <= (disc == "album" ? 4 : 2); ++i)
+            sources.push_back(
+                {QXConvertSource::withURL(PathFromOS(files / (disc + "/" + std::to_string(i) + ".flac")))});
+        return CheckFileNames(sources, {output});
+    };
+    for (const char *first : {"album", "single"}) {
+        files.Run("rm -rf out");
+        EXPECT_TRUE(ConversionRun(plan(first).takeSpec()).Wait());
+        for (const char *disc : {"album", "single", "remixes"})
+            EXPECT_EQ(GetFileTitle(plan(disc).entries.at(0).ownFiles[0]),
+                      XStr(std::string_view(disc) == first ? L"Hello" : L"Hello (2)"))
+                << disc << " after " << first;
+    }
+}
+
 // Only their audio shows which of the existing files was made from them.
 TEST(FileNameCheck, RecognisesSongsWithoutTags)
 {

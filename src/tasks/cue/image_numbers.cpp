@@ -2,10 +2,12 @@
 
 #include "core/files/files.h"
 #include "core/files/placement.h"
+#include "core/threads/parallel.h"
 #include "engine/queries/audio_excerpt.h"
 #include "tags/playlists/cue_sheet.h"
 
 #include <algorithm>
+#include <set>
 
 XStr CueImageNumbers::Add(const XStr &path, const CollectedTrack &track, bool keepsSound)
 {
@@ -26,42 +28,56 @@ XStr CueImageNumbers::FindPath(const XStr &path, const CollectedTrack &track)
     return MakeNumberedPath(disc.Path, disc.Number);
 }
 
+// Compares at most two tracks of the image, since all tracks of an audio book can have the same title.
+CueImageNumbers::Match CueImageNumbers::FindTrack(const Track &track, const CueSheet &sheet, bool keepsSound)
+{
+    const auto isNumber = [&](const CueSheet::Track &entry) { return entry.Number == track.Number; };
+    const auto isTitle = [&](const CueSheet::Track &entry) {
+        return entry.Title == track.Title && entry.Performer == track.Performer;
+    };
+    const auto byNumber = std::ranges::find_if(sheet.Tracks, isNumber), end = sheet.Tracks.end();
+    const auto byTitle =
+        byNumber != end && isTitle(*byNumber) ? byNumber : std::ranges::find_if(sheet.Tracks, isTitle);
+    Match best = Match::None;
+    for (const auto entry : std::set{byNumber, byTitle}) {
+        if (entry == end)
+            continue;
+        const int64_t endMs = entry + 1 != end ? entry[1].StartMs : INT64_MAX,
+                      lengthMs = std::clamp<int64_t>(endMs - entry->StartMs, 0, AudioExcerpt::LengthMs);
+        const AudioExcerpt source(track.Source, 0, lengthMs), image(sheet.Files[0], entry->StartMs, lengthMs);
+        const std::optional<bool> isSameAudio = source.IsSameAudio(image, AudioExcerpt::CopyShiftMs);
+        if (isSameAudio == true)
+            return Match::Audio;
+        // A record and a CD never run at exactly the same speed, so their waveforms differ.
+        const bool mayBeSame = !keepsSound || !isSameAudio || source.HasSimilarLevels(image);
+        if (entry == byTitle)
+            best = mayBeSame ? Match::Possible : Match::OnlyTitle;
+    }
+    return best;
+}
+
 // Finds out whether an image with this CUE sheet was made from the disc. Songs can have got other tags since,
-// or been replaced by better copies, and discs can have equal titles. So the audio decides if it can be
-// compared, and half of the tracks are enough.
+// or been replaced by better copies. But a single and its album can have the same name and first song, so
+// half of the tracks of both must match.
 CueImageNumbers::Owner CueImageNumbers::FindOwner(const XStr &sheetPath, const Disc &disc)
 {
     const CueSheet sheet = ReadCueSheet(sheetPath);
     if (sheet.Files.IsEmpty())
         return Owner::Unknown;
-    bool isListed = false, hasSameTitle = false;
-    int comparedCount = 0, sameCount = 0;
-    for (const Track &track : disc.Tracks) {
-        std::optional<bool> isSame;
-        for (size_t i = 0; i < sheet.Tracks.size() && isSame != true; ++i) {
-            const CueSheet::Track &entry = sheet.Tracks[i];
-            const bool isTitle = entry.Title == track.Title && entry.Performer == track.Performer;
-            if (entry.Number != track.Number && !isTitle)
-                continue;
-            isListed = true;
-            hasSameTitle = hasSameTitle || isTitle;
-            const int64_t endMs = i + 1 < sheet.Tracks.size() ? sheet.Tracks[i + 1].StartMs : INT64_MAX,
-                          lengthMs = std::clamp<int64_t>(endMs - entry.StartMs, 0, AudioExcerpt::LengthMs);
-            const AudioExcerpt source(track.Source, 0, lengthMs),
-                image(sheet.Files[0], entry.StartMs, lengthMs);
-            const std::optional<bool> isSameAudio = source.IsSameAudio(image, AudioExcerpt::CopyShiftMs);
-            // A record and a CD never run at exactly the same speed, so their waveforms differ.
-            const bool mayBeCopy = isSameAudio == false && isTitle && source.HasSimilarLevels(image);
-            if (isSameAudio && !mayBeCopy)
-                isSame = isSameAudio;
-        }
-        comparedCount += isSame.has_value();
-        sameCount += isSame == true;
-        if (sameCount > 0 && sameCount * 2 >= comparedCount)
-            return Owner::ThisDisc;
-    }
-    const bool isOther = isListed && (!hasSameTitle || (comparedCount > 0 && disc.KeepsSound));
-    return isOther ? Owner::OtherDisc : Owner::Unknown;
+    std::vector<Match> matches(disc.Tracks.size());
+    ForEachInParallel(matches.size(), [&](size_t i) {   // decoding takes a while
+        matches[i] = FindTrack(disc.Tracks[i], sheet, disc.KeepsSound);
+    });
+    const auto isHalf = [&](Match least) {
+        const auto count = std::ranges::count_if(matches, [&](Match match) { return match >= least; });
+        return count * 2 >= std::ssize(matches) && count * 2 >= std::ssize(sheet.Tracks);
+    };
+    // Two singles can share one of two songs.
+    const bool hasOtherSongs =
+        disc.KeepsSound && std::ranges::count(matches, Match::None) * 2 >= std::ssize(matches);
+    if (hasOtherSongs || !isHalf(Match::Possible))
+        return Owner::OtherDisc;
+    return isHalf(Match::Audio) ? Owner::ThisDisc : Owner::Unknown;
 }
 
 int CueImageNumbers::Choose(const Disc &disc) const

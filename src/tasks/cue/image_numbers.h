@@ -5,6 +5,8 @@
 #include <map>
 #include <vector>
 
+struct CueSheet;
+
 // Chooses between the names "Album.flac", "Album (2).flac" … for images of discs with equal names. An image
 // that exists from an earlier run is recognised by its contents, so each disc gets its own one again.
 class CueImageNumbers
@@ -19,6 +21,8 @@ public:
 
 private:
     enum class Owner { ThisDisc, OtherDisc, Unknown };
+    // What a track has in common with one of an image. Possible: it has the title, and the audio can't tell.
+    enum class Match : char { None, OnlyTitle, Possible, Audio };
     struct Track {
         int64_t Number;
         XStr Title, Performer, Source;
@@ -29,6 +33,7 @@ private:
         std::vector<Track> Tracks = {};
         int Number = 0;   // 0: none yet
     };
+    static Match FindTrack(const Track &track, const CueSheet &sheet, bool keepsSound);
     static Owner FindOwner(const XStr &sheetPath, const Disc &disc);
     int Choose(const Disc &disc) const;
 
