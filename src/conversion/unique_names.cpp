@@ -363,7 +363,7 @@ Found FindExisting(const ZKTCheckFileNamesEntry &output, const SourceToConvert &
 // After titles or track numbers were corrected, a file can have the name of one song and contain another one,
 // which now gets its own name. Such a file is outdated: it is replaced if the user agrees, as if it were the
 // same song.
-void FindOutdatedFiles(const std::vector<const ZKTCheckFileNamesEntry *> &outputs, std::vector<Found> &found,
+void FindOutdatedFiles(const std::vector<ZKTCheckFileNamesEntry *> &outputs, std::vector<Found> &found,
                        const std::vector<SourceToConvert> &sources,
                        const std::vector<ZKTMultiEncEntry> &encoders)
 {
@@ -378,14 +378,18 @@ void FindOutdatedFiles(const std::vector<const ZKTCheckFileNamesEntry *> &output
     ForEachInParallel(outputs.size(), [&](size_t i) {
         if (before[i] != Found::OtherSong)
             return;
-        const ZKTCheckFileNamesEntry &output = *outputs[i];
+        ZKTCheckFileNamesEntry &output = *outputs[i];
         const Song existing(QXMediaFileInfo::readLiteInfoFromFile(
             FirstFileOf(output.destination, sources[output.userData], encoders[output.encoder])));
-        for (const auto &[other, song] : renamed)
-            if (other != &output && other->encoder == output.encoder && song.HasSameLength(existing) &&
-                song.HasSameTitleOrTrack(existing) &&
-                Song(song).HasSameAudio(existing) == true)   // a copy, since threads can't share its excerpts
-                found[i] = Found::SameSong;
+        for (const auto &[other, song] : renamed) {
+            if (other == &output || other->encoder != output.encoder || !song.HasSameLength(existing) ||
+                !song.HasSameTitleOrTrack(existing) ||
+                Song(song).HasSameAudio(existing) != true)   // a copy, since threads can't share its excerpts
+                continue;
+            found[i] = Found::SameSong;
+            output.renamedSource = other->userData;
+            return;
+        }
     });
 }
 
@@ -432,7 +436,7 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
         else if (!FileExists(FirstFileOf(MakeNumberedPath(first.destination, 2), source, encoder)))
             found[i] = FindExisting(first, source, encoder, keepsSound[first.encoder]);
     });
-    std::vector<const ZKTCheckFileNamesEntry *> firstOutputs;
+    std::vector<ZKTCheckFileNamesEntry *> firstOutputs;
     for (size_t i = 0; i < found.size(); ++i) {
         firstOutputs.push_back(outputsByName[i][0]);
         if (found[i] == Found::OtherSong && sourceFiles.contains(numbers.Of(firstOutputs[i]->destination)))

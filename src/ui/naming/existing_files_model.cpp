@@ -11,6 +11,7 @@
 ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> state, QObject *parent)
     : QAbstractTableModel(parent), state_(std::move(state)), existingFiles_(state_->existingFiles)
 {
+    findRenamings();
     std::map<XStr, size_t> listed;   // the tracks of an album share one playlist
     for (ZKTCheckFileNamesEntry &entry : state_->entries) {
         const auto list = [&](const XStr &path, bool isFurtherFile) {
@@ -36,6 +37,20 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
             setChecked(row, false);
     keepOneCheckedForEachFile();
     sourceFolder_ = findCommonFolder();
+}
+
+void ExistingFilesModel::findRenamings()
+{
+    std::map<std::pair<size_t, size_t>, ZKTCheckFileNamesEntry *> outputs;   // by source and encoder
+    for (ZKTCheckFileNamesEntry &entry : state_->entries)
+        outputs[{entry.userData, entry.encoder}] = &entry;
+    for (ZKTCheckFileNamesEntry &entry : state_->entries) {
+        if (!entry.renamedSource)
+            continue;
+        const auto renamed = outputs.find({*entry.renamedSource, entry.encoder});
+        if (renamed != outputs.end())
+            renamings_.push_back({&entry, renamed->second});
+    }
 }
 
 // Returns the folder that contains the sources of all rows.
@@ -164,9 +179,21 @@ void ExistingFilesModel::setChecked(Row &row, bool checked)
         row.isReplaced = checked;
         return;
     }
-    row.entry->checked = checked;
+    setEntryChecked(*row.entry, checked);
     for (ZKTCheckFileNamesEntry *const entry : row.sharedWith)
-        entry->checked = checked;
+        setEntryChecked(*entry, checked);
+}
+
+// After titles were swapped, an output can replace the old file of another song. That song would be lost if
+// its new output were skipped.
+void ExistingFilesModel::setEntryChecked(ZKTCheckFileNamesEntry &entry, bool checked)
+{
+    entry.checked = checked;
+    for (const auto &[replacing, renamed] : renamings_) {
+        ZKTCheckFileNamesEntry *const changed = checked ? renamed : replacing;
+        if ((checked ? replacing : renamed) == &entry && changed->checked != checked)
+            setEntryChecked(*changed, checked);
+    }
 }
 
 // Otherwise, one output would replace another. By default, a file is replaced by what is made from another
@@ -184,10 +211,10 @@ void ExistingFilesModel::keepOneCheckedForEachFile(const ZKTCheckFileNamesEntry 
         const bool isBetter =
             row.entry == preferred || (kept != preferred && kept->source2.urlPerceived() == row.path);
         if (isBetter) {
-            kept->checked = false;
+            setEntryChecked(*kept, false);
             kept = row.entry;
         } else {
-            row.entry->checked = false;
+            setEntryChecked(*row.entry, false);
         }
     }
 }
@@ -293,6 +320,7 @@ void ExistingFilesModel::rename(Row &row, const XStr &name, std::multiset<XStr> 
         row.path = MakeNumberedPath(requested, number);
     neededNames.insert(FoldCase(row.path));
     row.entry->destination = row.path;
+    std::erase_if(renamings_, [&](const Renaming &renaming) { return renaming.replacing == row.entry; });
     for (XStr &companion : row.entry->companions) {
         const XStr old =
             std::exchange(companion, RemoveFileExtension(row.path) + GetFileExtension(companion));

@@ -50,11 +50,17 @@ private:
         bool isUndecided = false;   // neither replaced nor refused
         std::vector<ZKTCheckFileNamesEntry *> sharedWith = {};   // other entries that write the file
     };
+    // An output that replaces the old file of another song, and the new output of that song.
+    struct Renaming {
+        ZKTCheckFileNamesEntry *replacing, *renamed;
+    };
+    void findRenamings();
     XStr findCommonFolder() const;
     const ZKTExistingFile *found(const Row &row) const;
     bool isChecked(const Row &row) const { return row.isFurtherFile ? row.isReplaced : isEntryChecked(row); }
     bool isEntryChecked(const Row &row) const;
     void setChecked(Row &row, bool checked);
+    void setEntryChecked(ZKTCheckFileNamesEntry &entry, bool checked);
     void keepOneCheckedForEachFile(const ZKTCheckFileNamesEntry *preferred = nullptr);
     QVariant statusData(const Row &row, int role) const;
     bool needsName(const ZKTCheckFileNamesEntry &entry) const;
@@ -66,6 +72,7 @@ private:
 
     std::shared_ptr<ZKTCheckFilenamesState> state_;
     std::vector<Row> rows_;
+    std::vector<Renaming> renamings_;
     XStr sourceFolder_;                                     // contains all sources
     std::map<XFileName, ZKTExistingFile> &existingFiles_;   // in state_
     int pendingChecks_ = 0;

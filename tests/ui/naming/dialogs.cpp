@@ -256,6 +256,33 @@ TEST_F(NamingDialogs, LetASongReplaceASourceThatIsNotConverted)
     EXPECT_TRUE(rename("Intro").endsWith("Intro (2)")) << "both are written";
 }
 
+// The titles of two songs were swapped since their outputs were made.
+TEST_F(NamingDialogs, NoSongLosesItsOldFileWithoutGettingANewOne)
+{
+    files.Run("sox -n -r 44100 -b 16 all.wav synth 8 pinknoise; mkdir out; for i in 1 2; do "
+              "sox all.wav $i.wav trim $((i * 4 - 4)) 4; flac -s $i.wav -T TITLE=$((3 - i)) -T ALBUM=Live; "
+              "flac -s $i.wav -T TITLE=$i -T ALBUM=Live -o out/$i.flac; done");
+    ZKTMultiEncEntry output;
+    output.encoder = L"FLAC";
+    output.fileNaming =
+        ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathFromOS(files / "out")));
+    output.fileNaming.dynamicFormat = L"[title]";
+    *state = CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "1.flac"))},
+                             {QXConvertSource::withURL(PathFromOS(files / "2.flac"))}},
+                            {output});
+    confirmFileNames(state, nullptr, [](bool) {});
+    QAbstractItemModel *const rows = find<ZKTTableView>(waitForSheet(), "existingFiles")->model();
+    const auto check = [&](int row, Qt::CheckState mark) {
+        rows->setData(rows->index(row, 0), mark, Qt::CheckStateRole);
+        return state->numItemsChecked();
+    };
+    EXPECT_EQ(rows->rowCount(), 2);
+    EXPECT_EQ(check(1, Qt::Unchecked), 0u);
+    EXPECT_EQ(check(0, Qt::Checked), 2u);
+    rows->setData(rows->index(0, 0), "New");
+    EXPECT_EQ(check(1, Qt::Unchecked), 1u) << "the first song replaces nothing now";
+}
+
 TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
 {
     enum { LowWater, Playlist, NineBells, Harbour };
