@@ -53,11 +53,10 @@ struct Song {
         return MayBeEqual(Texts[1], other.Texts[1]) && MayBeEqual(Numbers[0], other.Numbers[0]) &&
                IsOfSameAlbum(other);
     }
-    // Either the title or the number of the track may have been corrected.
-    bool HasSameTitleOrTrack(const Song &other) const
+    bool IsOfSameAlbum(const Song &other) const
     {
-        return ((HasTitle() && Texts[1] == other.Texts[1]) || MayBeEqual(Numbers[0], other.Numbers[0])) &&
-               IsOfSameAlbum(other);
+        return MayBeEqual(Texts[0], other.Texts[0]) && MayBeEqual(Texts[2], other.Texts[2]) &&
+               MayBeEqual(Numbers[1], other.Numbers[1]);
     }
     bool HasSameLength(const Song &other) const
     {
@@ -134,11 +133,6 @@ struct Song {
 private:
     static bool MayBeEqual(const XStr &a, const XStr &b) { return a.IsEmpty() || b.IsEmpty() || a == b; }
     static bool MayBeEqual(int64_t a, int64_t b) { return !a || !b || a == b; }
-    bool IsOfSameAlbum(const Song &other) const
-    {
-        return MayBeEqual(Texts[0], other.Texts[0]) && MayBeEqual(Texts[2], other.Texts[2]) &&
-               MayBeEqual(Numbers[1], other.Numbers[1]);
-    }
     bool HaveAlbumAndTrack(const Song &other) const { return HasAlbumAndTrack() && other.HasAlbumAndTrack(); }
     int64_t MiddleOfBoth(const Song &other) const
     {
@@ -383,7 +377,7 @@ void FindOutdatedFiles(const std::vector<ZKTCheckFileNamesEntry *> &outputs, std
             FirstFileOf(output.destination, sources[output.userData], encoders[output.encoder])));
         for (const auto &[other, song] : renamed) {
             if (other == &output || other->encoder != output.encoder || !song.HasSameLength(existing) ||
-                !song.HasSameTitleOrTrack(existing) ||
+                !song.IsOfSameAlbum(existing) ||
                 Song(song).HasSameAudio(existing) != true)   // a copy, since threads can't share its excerpts
                 continue;
             found[i] = Found::SameSong;

@@ -447,6 +447,19 @@ TEST(FileNameCheck, RecognisesOtherCopiesOfASongAndOutdatedOutputs)
         testing::ElementsAre("02.mp3", "01.mp3"));
 }
 
+// The titles were swapped together with the numbers.
+TEST(FileNameCheck, RecognisesOutputsOfSongsThatWereSwapped)
+{
+    const SettingsFolder files;
+    files.Run("mkdir out; sox -n -r 44100 -b 16 all.wav synth 8 pinknoise; for i in 1 2; do "
+              "sox all.wav $i.wav trim $((i * 4 - 4)) 4; for name in out/0$i $((3 - i)); do "
+              "flac -s $i.wav -T ALBUM=Live -T TITLE=T${name#*/0} -T TRACKNUMBER=${name#*/0} -o $name.flac; "
+              "done; done");
+    EXPECT_THAT(
+        PlanNames(files, Output(L"FLAC", PathFromOS(files / "out"), L"[track]"), {"1.flac", "2.flac"}),
+        testing::ElementsAre("01.flac", "02.flac"));
+}
+
 // Otherwise the user would be asked to replace a file whose source may be deleted already.
 TEST(FileNameCheck, NumbersSongsWithEqualTitlesAlsoIfAnEffectChangesThem)
 {
