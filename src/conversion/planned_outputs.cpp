@@ -44,8 +44,13 @@ void PlannedOutputs::AddFilesTo(ZKTCheckFileNamesEntry &entry, const GetInfo &ge
 
 void PlannedOutputs::UpdateOwnFiles(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo)
 {
-    if (!entry.ownFiles.IsEmpty())
-        entry.ownFiles = QueryFiles(encoder_, encoderOptions_, effectChain_, entry, getInfo(), true);
+    if (entry.ownFiles.IsEmpty())
+        return;
+    const XStr first = entry.ownFiles[0];
+    entry.ownFiles = QueryFiles(encoder_, encoderOptions_, effectChain_, entry, getInfo(), true);
+    // The other image may have been made from the same disc with other effects.
+    entry.avoidsOtherSong =
+        !entry.ownFiles.Find(first) && FileExists(first) && !FileExists(entry.ownFiles[0]);
 }
 
 // Tasks that process the source itself only write pictures, or move files.

@@ -35,7 +35,9 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     QString note = "Checked files are overwritten. Uncheck a file to skip it";
     note += model_->canRename() ? ", or edit a song's name to keep both." : ".";
     if (model_->hasNumberedSongs())
-        note += " A new file has a number if another song has its name; remove it to replace that song.";
+        note += model_->canRename()
+                    ? " A new file has a number if another song has its name; remove it to replace that song."
+                    : " A new image has a number if another one has its name.";
     if (model_->hasSourceFiles())
         note += " Source files of this conversion are only overwritten when you check them.";
     body()->addWidget(noteLabel(note));

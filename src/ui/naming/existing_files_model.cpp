@@ -15,7 +15,8 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
     std::map<XStr, size_t> listed;   // the tracks of an album share one playlist
     for (ZKTCheckFileNamesEntry &entry : state_->entries) {
         const auto list = [&](const XStr &path, bool isFurtherFile) {
-            if (!existingFiles_.contains(path))
+            const bool isNewImage = entry.avoidsOtherSong && entry.ownFiles.Find(path);
+            if (!existingFiles_.contains(path) && !isNewImage)
                 return;
             if (const auto [row, isNew] = listed.emplace(path, rows_.size()); isNew)
                 rows_.push_back({&entry, path, isFurtherFile, entry.batchFiles.Find(path)});
@@ -23,7 +24,7 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
                 rows_[row->second].sharedWith.push_back(&entry);
         };
         // The other song may be an old version of this one, which the user wants to replace.
-        if (existingFiles_.contains(entry.destination) || entry.avoidsOtherSong)
+        if (existingFiles_.contains(entry.destination) || (entry.avoidsOtherSong && entry.ownFiles.IsEmpty()))
             rows_.push_back({&entry, entry.destination, false});
         for (const XStr &path : entry.companions)
             list(path, false);

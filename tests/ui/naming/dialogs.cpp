@@ -440,6 +440,28 @@ TEST_F(NamingDialogs, NoToAllMakesNoSecondPiecesOrImages)
     }
 }
 
+// It may be the image of the same disc, made with an effect, or that of another disc with equal titles.
+TEST_F(NamingDialogs, NoSecondImageIsMadeWithoutAQuestion)
+{
+    files.Run("sox -n -r 44100 -b 16 x.wav synth 4 pinknoise; sox x.wav Live.wav reverse; "
+              "flac -s x.wav -T ALBUM=Live -T ARTIST=Ash -T TITLE=Tide -T TRACKNUMBER=1; "
+              "printf 'FILE \"Live.wav\" WAVE\n  TRACK 01 AUDIO\n    TITLE \"Tide\"\n    PERFORMER \"Ash\"\n"
+              "    INDEX 01 00:00:00\n' > Live.cue");
+    ZKTMultiEncEntry image;
+    image.encoder = L"[CUE Single File Image]";
+    image.encoderArgsV2.strArgs =
+        L"-encoder=Wave -filename=[album] -path=\"" + PathFromOS(files / "") + L"\"";
+    *state = CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "x.flac"))}}, {image});
+    confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
+    EXPECT_EQ(starts, std::nullopt);
+    QDialog *const dialog = waitForSheet();
+    checkLooks(dialog, "existing-image-numbered");
+    const QAbstractItemModel *const rows = find<ZKTTableView>(dialog, "existingFiles")->model();
+    EXPECT_TRUE(rows->index(0, 0).data().toString().endsWith("Live (2)"));
+    EXPECT_EQ(rows->index(0, 3).data(), "New");
+    click(dialog, "cancel");
+}
+
 // The encoder chooses the name of an image.
 TEST_F(NamingDialogs, ImagesCanOnlyBeOverwrittenOrSkipped)
 {
