@@ -120,6 +120,13 @@ struct Song {
             return !IsProbablySameAudio(other);
         return HasOtherAudio(other) || IsJoinedUnlike(other);
     }
+    // Whether only its levels let a file pass as a copy of this song, so that it may be another one.
+    bool HasOnlySimilarLevels(const Song &other) const
+    {
+        return !IsOtherSong(other) && HaveAlbumAndTrack(other) && HasSameLength(other) &&
+               Excerpt(0, ShortMs).IsSameAudio(other.Excerpt(0, ShortMs)) == false &&
+               HasSameAudio(other, AudioExcerpt::CopyShiftMs) == false;
+    }
     // If an effect has changed the sound, the tags must differ, too.
     bool IsOtherSongDespiteEffects(const Song &other) const
     {
@@ -131,6 +138,8 @@ struct Song {
     int64_t LengthMs;
 
 private:
+    static constexpr int64_t ShortMs = 4000;
+
     static bool MayBeEqual(const XStr &a, const XStr &b) { return a.IsEmpty() || b.IsEmpty() || a == b; }
     static bool MayBeEqual(int64_t a, int64_t b) { return !a || !b || a == b; }
     bool HaveAlbumAndTrack(const Song &other) const { return HasAlbumAndTrack() && other.HasAlbumAndTrack(); }
@@ -152,8 +161,7 @@ private:
     // For songs with the same tags and length, some seconds suffice.
     bool IsProbablySameAudio(const Song &other) const
     {
-        constexpr int64_t shortMs = 4000;
-        return Excerpt(0, shortMs).IsSameAudio(other.Excerpt(0, shortMs)) != false || !HasOtherAudio(other);
+        return Excerpt(0, ShortMs).IsSameAudio(other.Excerpt(0, ShortMs)) != false || !HasOtherAudio(other);
     }
     // Whether one of them is several joined songs, and the other only one of these. Stated lengths can be
     // inexact.
@@ -341,7 +349,7 @@ private:
 };
 
 // What an output finds at its destination.
-enum class Found : char { Nothing, SameSong, OtherSong, SeveralNumbers };
+enum class Found : char { Nothing, SameSong, SimilarSong, OtherSong, SeveralNumbers };
 
 Found FindExisting(const ZKTCheckFileNamesEntry &output, const SourceToConvert &source,
                    const ZKTMultiEncEntry &encoder, bool keepsSound)
@@ -351,7 +359,9 @@ Found FindExisting(const ZKTCheckFileNamesEntry &output, const SourceToConvert &
         return Found::Nothing;
     const Song song = ReadSong(source, encoder), existing(QXMediaFileInfo::readLiteInfoFromFile(file));
     const bool isOther = keepsSound ? song.IsOtherSong(existing) : song.IsOtherSongDespiteEffects(existing);
-    return isOther ? Found::OtherSong : Found::SameSong;
+    return isOther                                             ? Found::OtherSong
+           : keepsSound && song.HasOnlySimilarLevels(existing) ? Found::SimilarSong
+                                                               : Found::SameSong;
 }
 
 // After titles or track numbers were corrected, a file can have the name of one song and contain another one,
@@ -361,16 +371,19 @@ void FindOutdatedFiles(const std::vector<ZKTCheckFileNamesEntry *> &outputs, std
                        const std::vector<SourceToConvert> &sources,
                        const std::vector<ZKTMultiEncEntry> &encoders)
 {
-    if (!std::ranges::count(found, Found::OtherSong))
+    const auto mayBeOutdated = [](Found what) {
+        return what == Found::SimilarSong || what == Found::OtherSong;
+    };
+    if (std::ranges::none_of(found, mayBeOutdated))
         return;
     const std::vector<Found> before = found;
     std::vector<std::pair<const ZKTCheckFileNamesEntry *, Song>> renamed;
     for (size_t i = 0; i < outputs.size(); ++i)
-        if (before[i] == Found::Nothing || before[i] == Found::OtherSong)
+        if (before[i] == Found::Nothing || mayBeOutdated(before[i]))
             renamed.emplace_back(outputs[i],
                                  ReadSong(sources[outputs[i]->userData], encoders[outputs[i]->encoder]));
     ForEachInParallel(outputs.size(), [&](size_t i) {
-        if (before[i] != Found::OtherSong)
+        if (!mayBeOutdated(before[i]))
             return;
         ZKTCheckFileNamesEntry &output = *outputs[i];
         const Song existing(QXMediaFileInfo::readLiteInfoFromFile(

@@ -445,6 +445,15 @@ TEST(FileNameCheck, RecognisesOtherCopiesOfASongAndOutdatedOutputs)
     EXPECT_THAT(
         PlanNames(files, Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[track]"), {"1.flac", "2.flac"}),
         testing::ElementsAre("02.mp3", "01.mp3"));
+
+    // With both tags swapped, the other song could pass as a copy of this one.
+    files.Run("for i in 1 2; do metaflac --remove-tag=TITLE --set-tag=TITLE=$((3 - i)) $i.flac; done");
+    const ZKTCheckFilenamesState state =
+        CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "1.flac"))},
+                        {QXConvertSource::withURL(PathFromOS(files / "2.flac"))}},
+                       {Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[track]")});
+    EXPECT_EQ(state.entries.at(0).renamedSource, 1u);
+    EXPECT_EQ(state.entries.at(1).renamedSource, 0u);
 }
 
 // The titles were swapped together with the numbers.
