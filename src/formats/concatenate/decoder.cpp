@@ -169,6 +169,21 @@ bool clDecoder_Concat::DecodeBlock(STQxAudioBlock &block)
         current_.reset();
     if (!current_)
         return false;
+    // The resampler may need several blocks before it returns audio. After an empty one, the worker would
+    // wait for the source.
+    do {
+        if (!DecodeCurrentFile(block))
+            return false;
+    } while (converter_ && !block.Length && !block.Last);
+    targetFormat_.CopyToExtensible(block.Info.WFXEx);
+    block.PositionMs += finishedMs_;
+    advance_ = block.Last && *current_ + 1 < files_.Count();
+    block.Last = block.Last && !advance_;
+    return true;
+}
+
+bool clDecoder_Concat::DecodeCurrentFile(STQxAudioBlock &block)
+{
     if (!inner_.DecodeBlock(block))
         return Fail(L"Cannot join '" + files_[*current_] + L"': it could not be decoded.", "DecodeBlock");
     if (const XWaveFormat format = block.Info; !SameWaveFormat(format, sourceFormat_)) {
@@ -176,13 +191,8 @@ bool clDecoder_Concat::DecodeBlock(STQxAudioBlock &block)
         Fail(L" Expected: " + sourceFormat_.ToText(), "DecodeBlock");
         return Fail(L" Got: " + format.ToText(), "DecodeBlock");
     }
-    if (converter_ && !Convert(block))
-        return Fail(L"Cannot join '" + files_[*current_] + L"': it could not be converted.", "DecodeBlock");
-    targetFormat_.CopyToExtensible(block.Info.WFXEx);
-    block.PositionMs += finishedMs_;
-    advance_ = block.Last && *current_ + 1 < files_.Count();
-    block.Last = block.Last && !advance_;
-    return true;
+    return !converter_ || Convert(block) ||
+           Fail(L"Cannot join '" + files_[*current_] + L"': it could not be converted.", "DecodeBlock");
 }
 
 bool clDecoder_Concat::Convert(STQxAudioBlock &block)

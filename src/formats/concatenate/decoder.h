@@ -25,6 +25,7 @@ private:
     void AddFurtherContents(clQxDecoder &file);
     bool OpenFile(size_t index, STDecoderOpenRequest &request);
     bool OpenNextFile();
+    bool DecodeCurrentFile(STQxAudioBlock &block);
     bool Convert(STQxAudioBlock &block);
     bool Fail(std::wstring_view message, const char *function) const;
 

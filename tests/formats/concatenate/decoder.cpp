@@ -1,4 +1,5 @@
 #include "engine/join_list.h"
+#include "engine/module_lookup.h"
 #include "support/print_text.h"
 #include "support/worker_folder.h"
 
@@ -53,6 +54,26 @@ TEST_F(JoinedFiles, AreConvertedToTheFirstFormat)
     EXPECT_EQ(
         folder.Run("metaflac --show-sample-rate --show-bps --show-channels --show-total-samples out.flac"),
         "44100\n16\n2\n176400\n");
+}
+
+// The worker waits after an empty block, as if the file was still being downloaded.
+TEST_F(JoinedFiles, ComeWithoutEmptyBlocksIfTheyAreResampled)
+{
+    folder.Run("sox -n -r 44100 -c 2 a.wav synth 1 sine 500 && ffmpeg -v error -i a.wav -c:a libopus -f webm "
+               "b.weba");
+    const std::string list =
+        FormatJoinList({PathFromOS(folder / "a.wav").c_str(), PathFromOS(folder / "b.weba").c_str()});
+    folder.Write("list.vellumsong-concat", XMem(list.begin(), list.end()));
+    clQxDecoder decoder;
+    STDecoderOpenRequest request;
+    request.FileName = PathFromOS(folder / "list.vellumsong-concat");
+    request.Flags = STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo;
+    ASSERT_TRUE(LoadDecoderForFile(request.FileName, decoder, {}) && decoder.Open(request));
+    for (STQxAudioBlock block; !block.Last;) {
+        block = {};
+        ASSERT_TRUE(decoder.DecodeBlock(block));
+        EXPECT_TRUE(block.Length > 0 || block.Last) << "at " << block.PositionMs << " ms";
+    }
 }
 
 // ffmpeg writes both with an extensible format record.
