@@ -77,6 +77,11 @@ constexpr Name CallingApplication =
     L"CallingApplication";               // set: Text1 is the worker's option "application"
 constexpr Name Priority = L"Priority";   // set: Text1 is the worker's option "priority"
 
+// Set after BeginConversion. Returns true if the encoder only stores the audio, and encodes it in
+// EndConversion. There it calls the ProgressCallback that Data points to, which must be valid until then, and
+// pauses while the descriptor in Number is not readable.
+constexpr Name EncodesAtEnd = L"EncodesAtEnd";
+
 // Effects; Text1 is the option string
 constexpr Name PlugIn = L"PlugIn";   // set: Text1 is its path; returns false if it is not installed
 constexpr Name IsLive = L"IsLive";   // flag: processes the audio block by block

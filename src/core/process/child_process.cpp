@@ -103,6 +103,12 @@ void XWorkerProcess::Terminate(uint32_t timeoutMs)
     Close(WaitForever);
 }
 
+void XWorkerProcess::Signal(int number) const
+{
+    if (m_Process > 0)
+        kill(SignalTarget(), number);
+}
+
 void XWorkerProcess::Detach()
 {
     ClosePipes();

@@ -39,6 +39,7 @@ public:
     void Close(uint32_t timeoutMs, int *exitCode = nullptr);   // kills the child after the timeout
     void Terminate(uint32_t timeoutMs);   // first asks the child to exit, then does the same
     void Detach();
+    void Signal(int number) const;   // nothing happens if no child is running
     bool HasExited();
     int ExitCode() const;   // of the last child; -1 if it was killed, crashed or never started
     int WaitStatus() const { return waitStatus_; }   // as waitpid() returned it

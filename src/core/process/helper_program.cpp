@@ -10,6 +10,8 @@
 #include <cerrno>
 #include <csignal>
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <utility>
 
 #include <fcntl.h>
@@ -28,6 +30,7 @@ bool HelperProgram::Start(XStrList arguments, const HelperSetup &setup)
     stopTimeMs_ = setup.StopTimeMs;
     process_.m_folder = setup.Folder;
     process_.m_env = setup.Environment;
+    process_.m_leadsGroup = setup.LeadsGroup;
     clFD input;
     if (!setup.InputFile.IsEmpty()) {
         input = clFD(open(PathToOS(setup.InputFile).c_str(), O_RDONLY | O_CLOEXEC));
@@ -169,17 +172,52 @@ XStrList HelperProgram::TakeErrorLines(size_t outputLimit)
     return lines;
 }
 
-bool HelperProgram::Finish(uint32_t timeoutMs)
+bool HelperProgram::WaitForExit(uint32_t timeoutMs)
 {
-    process_.m_StdIn.close();
     const Deadline end(timeoutMs);
     std::span<const char> nothing;
     const clFD childEnd(OpenPidFd(process_.m_Process));
     const uint32_t maxWaitMs = childEnd.isOpen() ? WaitForever : 10;
-    while (!process_.HasExited() && !stopped_ && !outOfTime_) {
+    while (!process_.HasExited() && !stopped_) {
+        if (end.Left() == 0)
+            return false;
         Exchange(nothing, NoLimit, std::min(end.Left(), maxWaitMs), childEnd.fd());
-        outOfTime_ = end.Left() == 0;
     }
+    return true;
+}
+
+void HelperProgram::SuspendUntilReadable(int descriptor)
+{
+    process_.Signal(SIGSTOP);
+    pollfd entries[] = {{descriptor, POLLIN, 0}, {quit_, POLLIN, 0}, {KL::abortFd(), POLLIN, 0}};
+    PollFor(entries, std::size(entries), WaitForever);
+    process_.Signal(SIGCONT);
+}
+
+int64_t HelperProgram::GetReadPosition(const XStr &path) const
+{
+    namespace fs = std::filesystem;
+    const fs::path process = "/proc/" + std::to_string(process_.m_Process);
+    std::error_code error;
+    for (fs::directory_iterator entry(process / "fd", error), end; !error && entry != end;
+         entry.increment(error)) {
+        std::error_code closed;   // meanwhile
+        if (!fs::equivalent(entry->path(), PathToOS(path), closed))
+            continue;
+        std::ifstream information(process / "fdinfo" / entry->path().filename());
+        std::string name;
+        int64_t position;
+        if (information >> name >> position && name == "pos:")
+            return position;
+    }
+    return -1;
+}
+
+bool HelperProgram::Finish(uint32_t timeoutMs)
+{
+    process_.m_StdIn.close();
+    outOfTime_ = outOfTime_ || !WaitForExit(timeoutMs);
+    std::span<const char> nothing;
     if (stopped_ && stopTimeMs_ > 0)
         Terminate();
     if (process_.HasExited()) {

@@ -14,6 +14,7 @@ struct HelperSetup {
     uint32_t InputTimeoutMs = WaitForever;    // timeout for the program to accept input
     XFileName Folder = {};                    // the working folder; empty for that of this process
     uint32_t OutputTimeoutMs = WaitForever;   // timeout for Read to receive output
+    bool LeadsGroup = false;                  // also suspend and kill all processes that the program starts
     uint32_t StopTimeMs = 0;   // when stopped, Finish first asks the program to exit, and waits this long
     std::map<std::string, std::string> Environment = {};   // added to the environment of this process
 };
@@ -32,6 +33,13 @@ public:
     XMem TakeOutput();                         // returns all pending output
     // Returns new lines of standard error. Receives output meanwhile, until outputLimit bytes are pending.
     XStrList TakeErrorLines(size_t outputLimit = 1 << 20);
+
+    // Returns false if the program is still running after this time.
+    bool WaitForExit(uint32_t timeoutMs);
+    // Suspends the program until the descriptor is readable or the work has to stop.
+    void SuspendUntilReadable(int descriptor);
+    // Returns how many bytes of a file the program has read, or -1 if it doesn't have the file open.
+    int64_t GetReadPosition(const XStr &path) const;
 
     // Closes the program's input and waits for it to exit; kills it after the timeout. Returns true if the
     // program reported success. Its last output can still be read.

@@ -346,6 +346,7 @@ bool clCoreConverterJob::Convert()
         return Fail();
     EncodeBlocks();
     EndModules();
+    channel_.Print(L"\r\n");   // ends the line of the progress
     FinishOutput();
     ReportIncompleteSource();
     AfterConversion();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/effect_context.h"
 #include "engine/worker/block_source.h"
 #include "engine/worker/conversion_output.h"
 #include "engine/worker/effect_rendering.h"
@@ -36,6 +37,7 @@ private:
     bool EncodeBlock(STQxAudioBlock &block);
     bool CutToFrames(STQxAudioBlock &block);
     void ShowProgress(int64_t positionMs);
+    void ShowPercent(int64_t percent);
     void ShowAction(WorkerStatus status, const XStr &text, XStr &last);
     void EndModules();
     void FinishOutput();
@@ -96,6 +98,8 @@ private:
     bool writeTags_ = false;
     bool encodedAudio_ = false;   // false if the effects removed all
     int64_t percent_ = 0;
+    ProgressCallback showEncoding_;   // for encoders with EncodesAtEnd
+    bool encodesAtEnd_ = false;
     XStr lastInputText_;
     XStr lastOutputText_;
 };

@@ -8,8 +8,18 @@
 
 #include <unistd.h>
 
+// The share of decoding in the progress if the encoder begins only after it. Encoding takes much longer.
+static constexpr int64_t StoringPercent = 10;
+
 void clCoreConverterJob::EncodeBlocks()
 {
+    showEncoding_ = [this](int percent) {
+        ShowPercent(StoringPercent + percent * (100 - StoringPercent) / 100);
+    };
+    STModuleValue atEnd;
+    atEnd.Data = &showEncoding_;
+    atEnd.Number = static_cast<uint32_t>(control_.GoOnDescriptor());
+    encodesAtEnd_ = encoder_.Set(Property::EncodesAtEnd, atEnd);
     StdReportDebug(L"============= CONVERSION BEGIN =============", channel_.Report());
     for (bool last = false; !last && !conversion_.Error && !channel_.HasSeenErrors();) {
         STQxAudioBlock block;
@@ -32,7 +42,6 @@ void clCoreConverterJob::EncodeBlocks()
     StdReportDebug(XStr::Printf(L"LastPCDone=%lld, EncoderError=%d, evtShouldQuit=%d", percent_,
                                 conversion_.Error, control_.ShouldQuit()),
                    channel_.Report());
-    channel_.Print(L"\r\n");
 }
 
 // Waits while the worker is paused, and while no data has arrived yet.
@@ -94,9 +103,14 @@ bool clCoreConverterJob::CutToFrames(STQxAudioBlock &block)
 
 void clCoreConverterJob::ShowProgress(int64_t positionMs)
 {
-    constexpr int64_t maxStars = 60;   // the width of the ruler above them
     const int64_t percent =
         std::min<int64_t>(positionMs * 100 / std::max<int64_t>(sourceInfo_.Lengthmsec, 1), 100);
+    ShowPercent(encodesAtEnd_ ? percent * StoringPercent / 100 : percent);
+}
+
+void clCoreConverterJob::ShowPercent(int64_t percent)
+{
+    constexpr int64_t maxStars = 60;   // the width of the ruler above them
     if (percent <= percent_)
         return;
     channel_.SendStatus(WorkerStatus::PercentDone, XStr::Printf(L"%lld %%", percent));

@@ -20,6 +20,7 @@ public:
     bool MustFail() const { return failEvent_.IsSet(); }   // WorkerCommand::FailEvent
     // Waits while the worker is paused. Returns false if it was cancelled.
     bool WaitWhilePaused() const { return WaitFor(goOn_.Descriptor()); }
+    int GoOnDescriptor() const { return goOn_.Descriptor(); }   // readable while the worker may run
     // Waits until the descriptor is readable. Returns false if the worker was cancelled.
     bool WaitFor(int descriptor, uint32_t timeoutMs = WaitForever) const;
 

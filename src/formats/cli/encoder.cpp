@@ -8,6 +8,8 @@
 #include "naming/shell_command.h"
 #include "naming/variables.h"
 
+#include <algorithm>
+
 static bool Names(const XStr &command, const wchar_t *file)
 {
     return command.Contains(XStr(L"[") + file + L"]") || command.Contains(XStr(L"[") + file + L"_long]");
@@ -29,6 +31,15 @@ bool clEncoder_CLI::Get(std::wstring_view name, STModuleValue &value)
 {
     return name == Property::NoMultiCPU ? description_.Has(L"[nomulticpu]")
                                         : clProgramEncoder::Get(name, value);
+}
+
+bool clEncoder_CLI::Set(std::wstring_view name, STModuleValue &value)
+{
+    if (name != Property::EncodesAtEnd || !value.Data)
+        return clProgramEncoder::Set(name, value);
+    showProgress_ = *static_cast<ProgressCallback *>(value.Data);
+    goOn_ = static_cast<int>(value.Number);
+    return audio_.IsOpen();
 }
 
 bool clEncoder_CLI::NeedsHighQuality(const XListElementValue &options) const
@@ -237,8 +248,22 @@ bool clEncoder_CLI::FinishProgram()
 {
     if (audioPath_.IsEmpty())
         return Finish();
-    return CompleteAudioFile() && StartProgram(Arguments(encoder_, command_), HelperSetup()) &&
-           Finish(WaitForever);
+    return CompleteAudioFile() && EncodeAudioFile();
+}
+
+bool clEncoder_CLI::EncodeAudioFile()
+{
+    constexpr uint32_t intervalMs = 200;
+    if (!StartProgram(Arguments(encoder_, command_), {.LeadsGroup = true}))
+        return false;
+    while (!program_.WaitForExit(intervalMs)) {
+        if (goOn_ >= 0 && !IsReadableNow(goOn_))
+            program_.SuspendUntilReadable(goOn_);
+        const int64_t position = program_.GetReadPosition(audioPath_);
+        if (showProgress_ && position > 0)
+            showProgress_(static_cast<int>(position * 100 / std::max<int64_t>(GetFileSize(audioPath_), 1)));
+    }
+    return Finish(WaitForever);
 }
 
 bool clEncoder_CLI::TakeOutput(const STQxEncoderFluid &conversion)

@@ -3,6 +3,7 @@
 #include "core/files/file.h"
 #include "core/files/folders.h"
 #include "engine/bases/program_encoder.h"
+#include "engine/effect_context.h"
 #include "formats/cli/description.h"
 #include "tags/tag.h"
 
@@ -13,6 +14,7 @@ class clEncoder_CLI : public clProgramEncoder
 {
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override;
+    bool Set(std::wstring_view name, STModuleValue &value) override;
     bool EndConversion(STQxEncoderFluid &conversion, bool &writeTags) override;
 
 protected:
@@ -44,6 +46,7 @@ private:
     void SetFileVariables(const XStr &name, const XStr &path);
     XStrList Arguments(const XStr &program, const XStr &command) const;
     bool FinishProgram();
+    bool EncodeAudioFile();
     bool TakeOutput(const STQxEncoderFluid &conversion);
     void RunProgramAfterEncoding(const STQxEncoderFluid &conversion);
 
@@ -58,5 +61,7 @@ private:
     XTempFileNoCreate audioPath_;
     XFile audio_;
     uint64_t audioBytes_ = 0;
+    ProgressCallback showProgress_;
+    int goOn_ = -1;   // readable while the run is not paused
     bool hasLargeHeader_ = false;
 };

@@ -182,6 +182,48 @@ TEST_F(Worker, CanBePausedAndCancelled)
     EXPECT_THAT(Files(), testing::Not(testing::AnyOf(HasSubstr(".tmp"), HasSubstr("error"))));
 }
 
+// Such programs may need much longer than the decoder.
+TEST_F(Worker, ShowsAndPausesProgramsThatEncodeAFile)
+{
+    const std::string script =
+        "#!/bin/sh\nexec 3<\"$1\"\nhead -c $(($(stat -c %s \"$1\") / 2)) <&3 >/dev/null\n"
+        "echo $$ >" +
+        (folder_ / "pid") + "\nexec sleep 1000\n";
+    folder_.Write("program", XMem(script.begin(), script.end()));
+    folder_.Run("chmod +x program");
+    XListElementValue options;
+    options.Add(L"cli_encoder", PathFromOS(folder_ / "program"));
+    options.AddCLIVal(L"[infile] [outfile]");
+    ZKTProcessEvents events;
+    XWorkerProcess process;
+    Start(process, "in.wav", "out.m4a", events, L"Apple AAC", options);
+    std::string lines;
+    char piece[4096];
+    while (lines.find("PCDone: 55 %") == lines.npos) {
+        ASSERT_EQ(WaitReadable(process.m_StdOut.fd(), 60000), 1) << lines;
+        const ssize_t count = read(process.m_StdOut.fd(), piece, sizeof piece);
+        ASSERT_GT(count, 0) << lines;
+        lines.append(piece, static_cast<size_t>(count));
+    }
+    EXPECT_THAT(lines, testing::Not(HasSubstr("PCDone: 100 %")));
+
+    const auto waitForState = [this](const std::string &state) {
+        return folder_.Run("for i in $(seq 6000); do grep -qs '^State:." + state +
+                           "' /proc/$(cat pid 2>&-)/status && echo yes && break; sleep 0.01; done");
+    };
+    events.setBPause(true);
+    EXPECT_EQ(waitForState("T"), "yes\n");
+    events.setBPause(false);
+    EXPECT_EQ(waitForState("S"), "yes\n");
+    events.setBPause(true);
+    EXPECT_EQ(waitForState("T"), "yes\n");
+    events.setBEvtQuit(true);
+    int status = -1;
+    ASSERT_TRUE(process.Wait(60000, &status)) << "a paused program keeps the worker from ending";
+    EXPECT_EQ(status, 1);
+    EXPECT_EQ(folder_.Run("test -e /proc/$(cat pid) || echo ended"), "ended\n");
+}
+
 TEST_F(Worker, StopsAndCleansUpIfItsParentEnds)
 {
     ZKTProcessEvents events;
