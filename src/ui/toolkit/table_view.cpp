@@ -152,6 +152,17 @@ QList<int> ZKTTableView::selectedRows() const
     return rows;
 }
 
+// Returns the rows that a key acts on: the selected ones, or else the one with the focus ring, which becomes
+// selected. Receiving the focus doesn't select a row, since in some tables that changes what is edited
+// elsewhere.
+QList<int> ZKTTableView::rowsForKey()
+{
+    if (selectedRows().isEmpty() && currentIndex().isValid() &&
+        window()->testAttribute(Qt::WA_KeyboardFocusChange))
+        selectRows({currentIndex().row()});
+    return selectedRows();
+}
+
 void ZKTTableView::selectRows(const QList<int> &rows)
 {
     QItemSelection selection;
@@ -313,10 +324,10 @@ ZKTTableView::KeySignal ZKTTableView::signalForKey(const QKeyEvent *event) const
 bool ZKTTableView::handleKey(const QKeyEvent *event)
 {
     if (const KeySignal signal = signalForKey(event)) {
+        rowsForKey();
         Q_EMIT(this->*signal)();
         return true;
     }
-    const QList<int> rows = selectedRows();
     switch (event->key()) {
     case Qt::Key_Space:
         return toggleCheckboxes();
@@ -326,19 +337,21 @@ bool ZKTTableView::handleKey(const QKeyEvent *event)
     case Qt::Key_Enter:
         // Without a selection, Return presses the default button, unless the focus ring is around a row.
         if (event->modifiers() & Qt::ControlModifier ||
-            (rows.isEmpty() && !window()->testAttribute(Qt::WA_KeyboardFocusChange)))
+            (selectedRows().isEmpty() && !window()->testAttribute(Qt::WA_KeyboardFocusChange)))
             return false;
         if (editCurrentRow() || returnOnlyEdits)
             return true;
-        if (rows.isEmpty())
+        if (!isSignalConnected(QMetaMethod::fromSignal(&ZKTTableView::returnPressed)) ||
+            rowsForKey().isEmpty())
             return false;
         Q_EMIT returnPressed();
-        return isSignalConnected(QMetaMethod::fromSignal(&ZKTTableView::returnPressed));
+        return true;
     case Qt::Key_Up:
     case Qt::Key_Down:
-        if (!reorderable_ || rows.isEmpty() || !(event->modifiers() & Qt::ControlModifier))
+        if (!reorderable_ || !(event->modifiers() & Qt::ControlModifier))
             return false;
-        moveSelectedRows(event->key() == Qt::Key_Up ? rows.first() - 1 : rows.last() + 2);
+        if (const QList<int> rows = rowsForKey(); !rows.isEmpty())
+            moveSelectedRows(event->key() == Qt::Key_Up ? rows.first() - 1 : rows.last() + 2);
         return true;
     default:
         return false;

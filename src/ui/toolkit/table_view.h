@@ -73,6 +73,7 @@ private:
     friend class ItemDelegate;
     using KeySignal = void (ZKTTableView::*)();
     KeySignal signalForKey(const QKeyEvent *event) const;
+    QList<int> rowsForKey();
     bool toggleCheckboxes();
     bool handleKey(const QKeyEvent *event);
     bool moveEditor(int key, bool isAllSelected);

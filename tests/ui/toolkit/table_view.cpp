@@ -192,6 +192,27 @@ TEST_F(TableView, ReturnEditsTheRowThatTabHasReached)
     EXPECT_EQ(titles(), "newbcd");
 }
 
+TEST_F(TableView, KeysActOnTheRowThatTabHasReached)
+{
+    for (int column = Check; column <= Comment; ++column)
+        cell(0, column).setEditable(false);
+    QStringList log;
+    const auto note = [&](const char *key) {
+        return [&, key] { log << key + QString::number(table->selectedRows().value(0, -1)); };
+    };
+    QObject::connect(table, &ZKTTableView::returnPressed, table, note("return "));
+    QObject::connect(table, &ZKTTableView::deleteRequested, table, note("delete "));
+    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Delete}) {
+        table->clearSelection();
+        press(Qt::Key_Tab);
+        press(Qt::Key_Backtab, Qt::ShiftModifier);
+        ASSERT_TRUE(table->hasFocus() && table->selectedRows().isEmpty());
+        press(key);
+        ASSERT_TRUE(sheet.isVisible()) << "Return must not press the default button";
+    }
+    EXPECT_EQ(log.join(", "), "return 0, delete 0");
+}
+
 TEST_F(TableView, AClickOnACheckBoxAlsoClosesTheEditorBesideIt)
 {
     cell(1, Title).setCheckable(true);
