@@ -198,13 +198,24 @@ void ZKTPanelHostBase::fitToPanel()
         return setFixedSize(size.boundedTo(maxSize));
     if (const QSize saved = savedSize(sizeClass); !sizeClass.isEmpty() && !saved.isEmpty())
         size = saved;
-    resize(size.boundedTo(maxSize));
+    wantedSize_ = size;
+    fittedSize_ = size.boundedTo(maxSize);
+    resize(fittedSize_);
 }
 
 void ZKTPanelHostBase::saveSize()
 {
-    if (!sizeClass_.isEmpty() && !isMaximized())
-        saveWindowState(sizeKey(sizeClass_), QString::asprintf("%i %i %i %i", x(), y(), width(), height()));
+    if (sizeClass_.isEmpty() || isMaximized())
+        return;
+    // Where the window is only as small as its screen requires, the wanted size is kept for larger screens.
+    const QSize limit = fittedSize_.boundedTo(largestWindowSize(this));
+    QSize size = this->size();
+    if (size.width() >= limit.width())
+        size.setWidth(std::max(size.width(), wantedSize_.width()));
+    if (size.height() >= limit.height())
+        size.setHeight(std::max(size.height(), wantedSize_.height()));
+    saveWindowState(sizeKey(sizeClass_),
+                    QString::asprintf("%i %i %i %i", x(), y(), size.width(), size.height()));
 }
 
 void ZKTPanelHostBase::panelBacktraceTo(PanelPtr panel)

@@ -63,5 +63,6 @@ private:
     PanelPtr current_;
     PanelPtr root_;
     QString sizeClass_;
+    QSize wantedSize_, fittedSize_;   // without and with the limits of the screen
     bool isClosed_ = false;
 };

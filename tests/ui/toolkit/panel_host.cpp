@@ -155,6 +155,27 @@ TEST_F(PanelHost, KeepsTheWindowFrameOnTheScreen)
     EXPECT_LE(content->minimumHeight(), small->geometry().height());
 }
 
+TEST_F(PanelHost, KeepsASizeThatOnlyASmallScreenReduces)
+{
+    const auto reopenOn = [&](const char *name) {
+        host->close();
+        host = ZKTPanelHostBase::newWindow();
+        QList<QScreen *> screens = QGuiApplication::screens();
+        host->setScreen(*std::ranges::find(screens, name, &QScreen::name));
+        host->setCurrentPanel(panel("root"));
+        processEvents();
+        return host->size();
+    };
+    reopenOn("test");
+    host->resize(900, 1000);
+    EXPECT_LT(reopenOn("small").height(), 700);
+    EXPECT_EQ(reopenOn("test"), QSize(900, 1000));
+
+    reopenOn("small");
+    host->resize(900, 500);   // by the user
+    EXPECT_EQ(reopenOn("test"), QSize(900, 500));
+}
+
 TEST_F(PanelHost, AsksBeforeClosingDuringWorkAndReturnsToTheLauncher)
 {
     host->setCurrentPanel(panel("work"));
