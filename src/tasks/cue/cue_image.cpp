@@ -46,7 +46,7 @@ bool clEncoder_CUEImage::Begin(STQxEncoderFluid &conversion)
     const int64_t track = tags.GetValue(L"track").ToInt64();
     const bool isHiddenTrack = track == 0 && tags.GetValue(L"track").StartsWith(L"0");
     if ((track < 1 && !isHiddenTrack) || track > MaxCueTracks)
-        return Fail(L"CUE Image requires the number of the track.");
+        return Fail(L"CUE Image requires the number of the track in the song's tags.");
     track_ = {track, conversion.Source, std::move(tags), source_, MakeSamplesPath()};
     if (!CreateFolderPath(GetParentFolder(track_.Samples)) || !file_.Create(track_.Samples))
         return Fail(FormatOpenFileError(track_.Samples));
