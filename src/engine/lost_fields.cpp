@@ -48,7 +48,7 @@ static bool HaveSameMeaning(const XStr &name, const XStr &written, const XStr &s
         if (date == ToTimestamp(stored) || (stored.Length() >= withMinutes && date.StartsWith(stored)))
             return true;
     }
-    if (IsTempoField(name) && written.ToInt64() != 0 && SplitValues(written).Count() == 1)
+    if (IsTempoField(name) && MatchesPattern(written.Left(1), L"#") && SplitValues(written).Count() == 1)
         return written.ToInt64() == stored.ToInt64();
     if (IsYes(written) && IsYes(stored))
         return true;
@@ -123,7 +123,19 @@ static void UnifySeparators(NTag &tags)
                 element.Value.Replace(separator, L"\r");
 }
 
-XStrList FindLostUserFields(const XStr &path, const XStr &encoder, NTag written)
+// Formats may store a value in another form, such as only the year of a date. Nobody misses a number, date or
+// flag that is 0, nor data of other programs.
+static bool WouldBeMissed(const STInternalTag &element, const NTag &stored)
+{
+    if (IsAlbumArtName(element.Name))
+        return true;
+    const bool isZero = element.Value.Text().find_first_not_of(L"0/-") == std::wstring::npos ||
+                        (IsTempoField(element.Name) && element.Value.ToInt64() == 0);
+    return !isZero && (IsCommonField(element.Name) || element.Name.Equals(L"Rating", true)) &&
+           !FindStored(stored, element.Name);
+}
+
+XStrList FindLostUserFields(const XStr &path, const XStr &encoder, NTag written, LostFields wanted)
 {
     constexpr const wchar_t *generated[] = {L"Encoder",       L"Encoder Settings", L"Encoded By",
                                             L"Encoding Tool", L"Source",           L"Length",
@@ -144,6 +156,9 @@ XStrList FindLostUserFields(const XStr &path, const XStr &encoder, NTag written)
                (element.Data.empty() && std::ranges::any_of(renamed.Tags, isNewName));
     };
     std::erase_if(written.Tags, isPresentOrGenerated);
+    if (wanted == LostFields::OnlyMissed)
+        std::erase_if(written.Tags,
+                      [&stored](const auto &element) { return !WouldBeMissed(element, stored); });
     XStrList lost = FindLostFields(written, stored);
     AddLostFrames(written, stored, lost);
     return lost;

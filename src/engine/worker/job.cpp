@@ -12,7 +12,6 @@
 #include "engine/chunk_contents.h"
 #include "engine/effect_context.h"
 #include "engine/join_list.h"
-#include "engine/lost_fields.h"
 #include "engine/no_file.h"
 #include "engine/queries/audio_properties.h"
 #include "engine/queries/media_file_info.h"
@@ -46,6 +45,12 @@ XStr CompletionText(int64_t elapsedMs, int64_t lengthMs)
 XStrList ListFurtherContents(clQxDecoder &decoder)
 {
     return XStrList(decoder.GetText(Property::FurtherContents), L"\r");
+}
+
+// Shops write the buyer's name and data of their own into MP4 files. The codes of other texts start with "©".
+bool IsShopData(const XStr &contents)
+{
+    return contents.StartsWith(L"tag '") && !contents.StartsWith(L"tag '\u00A9");
 }
 
 bool KeepsSamples(const std::unique_ptr<RunningEffect> &effect)
@@ -590,24 +595,19 @@ void clCoreConverterJob::CheckFields()
     NTag tags;
     tags.FromRaw(conversion_.TagData);
     if (WillDeleteSource()) {
-        missingContents_.Append(ReportLostFields(output, std::move(tags)));
+        missingContents_.Append(ReportLostFields(output, std::move(tags), LostFields::All));
         CheckFieldsOfJoinedFiles(output);
     } else if (ExpectsFields(output)) {
-        // Nobody misses a number or flag that is 0. Many songs have data of DJ programs in ID3 frames.
-        std::erase_if(tags.Tags, [](const STInternalTag &element) {
-            return element.Data.empty() &&
-                   element.Value.Text().find_first_not_of(L"0/") == std::wstring::npos;
-        });
-        tags.RemoveInternal(NTag::KeepAlbumArt);
-        if (!ReportLostFields(output, std::move(tags)).IsEmpty())
+        tags.RemoveInternal(NTag::KeepAlbumArt);   // many songs have data of DJ programs in ID3 frames
+        if (!ReportLostFields(output, std::move(tags), LostFields::OnlyMissed).IsEmpty())
             channel_.SendStatus(WorkerStatus::LostContents);
     }
 }
 
 // Returns the fields that the output's format can't hold.
-XStrList clCoreConverterJob::ReportLostFields(const XStr &output, NTag tags)
+XStrList clCoreConverterJob::ReportLostFields(const XStr &output, NTag tags, LostFields wanted)
 {
-    XStrList lost = FindLostUserFields(output, options_.Encoder, std::move(tags));
+    XStrList lost = FindLostUserFields(output, options_.Encoder, std::move(tags), wanted);
     if (!lost.IsEmpty())
         StdReportInfo(L"Warning: this file format cannot hold these fields as given: " + lost.Join(L", "),
                       channel_.Report());
@@ -674,12 +674,16 @@ bool clCoreConverterJob::CheckFurtherContents(const XStrList &carried)
 
 void clCoreConverterJob::WarnAboutMissingContents()
 {
-    if (missingContents_.IsEmpty() || XMediaFile::IsURL(options_.Source))
+    XStrList missed;
+    for (const XStr &contents : missingContents_)
+        if (WillDeleteSource() || !IsShopData(contents))
+            missed.Add(contents);
+    if (missed.IsEmpty() || XMediaFile::IsURL(options_.Source))
         return;
     StdReportInfo(L"The output lacks these contents of '" + DescribeSource(options_.Source) + L"': " +
-                      missingContents_.Join(L", "),
+                      missed.Join(L", "),
                   channel_.Report());
-    if (missingContents_ != XStrList{L"video"})   // who converts a film wants its sound
+    if (missed != XStrList{L"video"})   // who converts a film wants its sound
         channel_.SendStatus(WorkerStatus::LostContents);
 }
 

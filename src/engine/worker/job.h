@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/effect_context.h"
+#include "engine/lost_fields.h"
 #include "engine/worker/block_source.h"
 #include "engine/worker/conversion_output.h"
 #include "engine/worker/effect_rendering.h"
@@ -49,7 +50,7 @@ private:
     bool CheckFurtherContents(const XStrList &carried);
     void WarnAboutMissingContents();
     void CheckFields();
-    XStrList ReportLostFields(const XStr &output, NTag tags);
+    XStrList ReportLostFields(const XStr &output, NTag tags, LostFields wanted);
     bool ExpectsFields(const XStr &output) const;
     void CheckFieldsOfJoinedFiles(const XStr &output);
     bool WillDeleteSource();   // after this conversion or at the end of the batch

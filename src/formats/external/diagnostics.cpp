@@ -132,6 +132,10 @@ void ffmpegInputParser::parseDuration(const XStr &line)
 void ffmpegInputParser::parseStream(const XStr &line)
 {
     chapterCount += line.StartsWith(L"Chapter #0:");
+    // Covers are attachments, too, if ffmpeg doesn't know their format.
+    if (line.StartsWith(L"mimetype ") && line.Contains(L": image/") && !streams.empty() &&
+        streams.back().type == L"Attachment")
+        streams.pop_back();
     if (!line.StartsWith(StreamPrefix))
         return;
     const XStrList pieces(SplitField(line.Text().substr(StreamPrefix.size())).second, L",");

@@ -63,6 +63,29 @@ TEST_F(ConversionSafety, NamesFieldsThatTheOutputLacks)
         EXPECT_THAT(convert(encoder, output), testing::Not(testing::HasSubstr("cannot hold"))) << output;
 }
 
+// Players and shops write many fields that nobody looks at.
+TEST_F(ConversionSafety, NamesOnlyFieldsThatAUserWouldMiss)
+{
+    folder.Run(
+        "ffmpeg -v error -f lavfi -i testsrc=s=64x64 -frames:v 1 cover.bmp;"
+        "flac -s -T DATE=2003-00-00 -T ORIGINALDATE=0000-00-00 -T GENRE=17 in.wav;"
+        "ffmpeg -v error -i in.wav -attach cover.bmp -metadata:s:t mimetype=image/bmp in.mka;"
+        "ffmpeg -v error -i in.wav -metadata title=Song -metadata copyright=Buyer -c:a alac in.m4a;"
+        "/usr/bin/python3 -c 'import mutagen.mp4 as m; f = m.MP4(\"in.m4a\"); f[\"tmpo\"] = [0]; f.save();"
+        "data = open(\"in.m4a\", \"rb\").read();"
+        "open(\"in.m4a\", \"wb\").write(data.replace(b\"cprt\", b\"ownr\"))'");
+    for (const std::string source : {"in.flac", "in.mka", "in.m4a"})
+        for (const auto &[encoder, output] : {std::pair<std::string, std::string>("mp3 (Lame)", "out.mp3"),
+                                              {"AIFF", "out.aiff"},
+                                              {"Apple Lossless", "out.m4a"}})
+            EXPECT_THAT(
+                folder.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -infile=" + source +
+                           " -outfile=" + output + " '-convert_to=" + encoder + "'"),
+                testing::Not(testing::AnyOf(testing::HasSubstr("lacks"), testing::HasSubstr("cannot hold"))))
+                << source << " " << output;
+    EXPECT_EQ(ConvertAndDelete("in.m4a", "FLAC", "out.flac"), "kept");
+}
+
 TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
 {
     folder.Run(
@@ -83,6 +106,8 @@ TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
         "in.opus "
         ">>songs.opus; done;"
         "ffmpeg -v error -i in.wav -attach cover.png -metadata:s:t mimetype=image/png cover.mka;"
+        "ffmpeg -v error -i cover.png cover.webp; ffmpeg -v error -i in.wav -attach cover.webp "
+        "-metadata:s:t mimetype=image/webp webp.mka;"
         "ffmpeg -v error -i in.wav -attach chapters -metadata:s:t mimetype=application/pdf booklet.mka;"
         "python3 -c 'import struct; wave = open(\"in.wav\", \"rb\").read(); body = wave[8:] + wave[36:];"
         "open(\"chunks.wav\", \"wb\").write(b\"RIFF\" + struct.pack(\"<I\", len(body)) + body)'");
@@ -92,7 +117,7 @@ TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
          {"tracks.mka", "tracks.m4a", "chapters.mka", "chapters.m4a", "film.mp4", "film.ts", "chunks.wav",
           "linked.flac", "film.opus", "film.flac", "tracks.opus", "songs.ogg", "songs.opus", "booklet.mka"})
         EXPECT_EQ(ConvertAndDelete(source, "FLAC", "out.flac"), "kept") << source;
-    for (const std::string source : {"cover.m4a", "cover.mka", "twice.ogg"})
+    for (const std::string source : {"cover.m4a", "cover.mka", "webp.mka", "twice.ogg"})
         EXPECT_EQ(ConvertAndDelete(source, "FLAC", "out.flac"), "") << source;
     folder.Run("printf '%s\n' $PWD/in.wav $PWD/chapters.mka > joined.vellumsong-concat");
     EXPECT_EQ(ConvertAndDelete("joined.vellumsong-concat", "FLAC", "out.flac"), "kept");
