@@ -162,8 +162,7 @@ void ReadUserText(Values texts, int version, ID3FieldMap &fields)
     name = name.IsEmpty() ? XStr(UnnamedText) : FieldOfCommonName(WithoutIndex(name), CommonNames::Synonyms);
     texts.erase(texts.begin());
     if (name.Equals(L"Rating", true)) {
-        if (!fields.contains(name))
-            fields[name] = {ReadRating(texts[0])};
+        fields[name] = {ReadRating(texts[0])};
         return;
     }
     if (SeparatesValuesBySlashes(name))
@@ -265,16 +264,27 @@ void ReadFrame(const frame &item, int version, const ID3FieldOptions &options, I
     }
 }
 
-constexpr size_t MaxCompared = 1000;   // a damaged tag may contain more values
-
-// Tags that mix versions, or the habits of programs, contain the same value in several frames.
-void RemoveRepeatedValues(const XStr &field, Values &values)
+// Tags that mix versions, or the habits of programs, contain the same value in several frames. Within one
+// frame, names may be repeated: two composers may have the same surname.
+void AddValuesOfFrame(const frame &item, const XStr &field, Values &known, Values values)
 {
-    Values unique;
-    for (XStr &value : values)
-        if (std::ranges::none_of(unique, [&](XStr &other) { return KeepFullerValue(field, other, value); }))
-            unique.push_back(std::move(value));
-    values = std::move(unique);
+    if (IsOneOfNoCase(field, {L"Rating", L"Podcast"})) {   // these have one value
+        if (known.empty() || item.id == frameId("POPM"))
+            known = std::move(values);
+        return;
+    }
+    constexpr size_t maxCompared = 1000;   // a damaged tag may contain more values
+    const bool isCompared = IsCommonField(field) && known.size() + values.size() < maxCompared;
+    const Rule *const rule = FindRule(item.id);
+    const bool hasNames = rule && (rule->HowStored == Texts || rule->HowStored == People);
+    const size_t knownBefore = known.size();
+    for (XStr &value : values) {
+        const size_t compared = hasNames ? knownBefore : known.size();
+        if (!isCompared || std::ranges::none_of(std::span(known).first(compared), [&](XStr &other) {
+                return KeepFullerValue(field, other, value);
+            }))
+            known.push_back(std::move(value));
+    }
 }
 
 }   // namespace
@@ -284,8 +294,12 @@ ID3FieldMap ReadFields(std::span<const frame> frames, int version, const ID3Fiel
     ID3FieldOptions options = userOptions;
     options.WorkInTIT1 |= HasWorkInTIT1(frames);
     ID3FieldMap fields;
-    for (const frame &item : frames)
-        ReadFrame(item, version, options, fields);
+    for (const frame &item : frames) {
+        ID3FieldMap own;
+        ReadFrame(item, version, options, own);
+        for (auto &[name, values] : own)
+            AddValuesOfFrame(item, name, fields[name], std::move(values));
+    }
     if (XStr date = ReadDate(frames); !date.IsEmpty()) {
         // In version 2.4, the frames of older versions are remains that other programs didn't update. In
         // older versions, so are dates with a description: see FrameWriter::WriteYear.
@@ -300,8 +314,5 @@ ID3FieldMap ReadFields(std::span<const frame> frames, int version, const ID3Fiel
         }
     }
     std::erase_if(fields, [](const auto &field) { return field.second.empty(); });
-    for (auto &[name, values] : fields)
-        if (values.size() > 1 && values.size() < MaxCompared && IsCommonField(name))
-            RemoveRepeatedValues(name, values);
     return fields;
 }
