@@ -81,6 +81,22 @@ TEST(ID3v2, ReadsFramesAsFields)
              Frame("TYER", "\0"
                            "2004"s),
          L"Year", L"2004-05-12T13:45"},
+        {3,
+         Frame("TDAT", "\0"
+                       "0000"s) +
+             Frame("TYER", "\0"
+                           "2004"s),
+         L"Year", L"2004"},
+        {3,
+         Frame("TORY", "\0"
+                       "1980"s) +
+             Frame("TXXX", "\0ORIGINALDATE\0"
+                           "1973-03-01"s),
+         L"Original Date", L"1980"},
+        {3,
+         Frame("TXXX", "\0Year\0"
+                       "2004-05"s),
+         L"Year", L""},
         // Other programs change only the year of a date that has no day.
         {3,
          Frame("TXXX", "\0Year\0"
@@ -403,6 +419,18 @@ TEST(ID3v2, ReplacesFramesWithOtherNames)
     EXPECT_EQ(FramesOf(bytes), Frame("TPUB", "\0New\0"s) + Frame("TMED", "\0CD\0"s));
 }
 
+// Another program has removed the year of "2004-05".
+TEST(ID3v2, ReplacesTheRestOfARemovedYear)
+{
+    XMem bytes = Tag(3, Frame("TXXX", "\0Year\0"
+                                      "2004-05"s));
+    NTag tag;
+    tag.Add(L"Year", L"2004");
+    TagID3v2().ChangeIn(bytes, tag);
+    EXPECT_EQ(FramesOf(bytes), Frame("TYER", "\0"
+                                             "2004\0"s));
+}
+
 TEST(ID3v2, WritesFieldsAsFrames)
 {
     const struct {
@@ -423,6 +451,9 @@ TEST(ID3v2, WritesFieldsAsFrames)
                        "2004\0"s) +
              Frame("TXXX", "\0Year\0"
                            "2004-05\0"s)},
+        {L"", L"Year", L"2004-00-00",
+         Frame("TYER", "\0"
+                       "2004\0"s)},
         {L"", L"Year", L"circa 1990", Frame("TYER", "\0circa 1990\0"s)},
         {L"WriteFullDateInYearTag", L"Year", L"2004-05-12",
          Frame("TYER", "\0"

@@ -3,6 +3,7 @@
 #include "core/text/string_list.h"
 #include "core/text/text_tools.h"
 #include "tags/common_names.h"
+#include "tags/dates.h"
 
 #include <algorithm>
 
@@ -34,6 +35,14 @@ bool HasWorkInTIT1(std::span<const id3parser::frame> frames)
     };
     const std::vector<XStr> grouping = find("GRP1");
     return !grouping.empty() && grouping != find("TIT1");
+}
+
+bool HoldsMonth(const id3parser::frame &item)
+{
+    if (item.id != id3parser::frameId("TXXX") || item.opaque)
+        return false;
+    const std::vector<XStr> texts = getTexts(item);
+    return texts.size() == 2 && texts[0] == L"Year" && MatchesPattern(texts[1], L"####-##");
 }
 
 XStr Join(const std::vector<XStr> &values, std::wstring_view separator)

@@ -139,6 +139,9 @@ std::wstring_view FieldOf(const Rule &rule, const ID3FieldOptions &options);
 // Returns whether the tag has another frame for the grouping: see ID3FieldOptions.
 bool HasWorkInTIT1(std::span<const id3parser::frame> frames);
 
+// Returns whether the frame belongs to a year: version 2.3 has none for a month without its day.
+bool HoldsMonth(const id3parser::frame &item);
+
 XStr Join(const std::vector<XStr> &values, std::wstring_view separator);
 bool IsReplayGain(std::wstring_view field);
 // User texts that separate several values with slashes in version 2.3.

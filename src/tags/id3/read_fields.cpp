@@ -128,8 +128,10 @@ XStr FirstText(std::span<const frame> frames, uint32_t id)
 // time. Some programs store all of it, or any other text, in one of them.
 XStr ReadDate(std::span<const frame> frames)
 {
-    const XStr day = FirstText(frames, frameId("TDAT")), time = FirstText(frames, frameId("TIME"));
-    XStr date = FirstText(frames, frameId("TYER"));
+    XStr day = FirstText(frames, frameId("TDAT")), date = FirstText(frames, frameId("TYER"));
+    const XStr time = FirstText(frames, frameId("TIME"));
+    if (MatchesPattern(day, L"##00"))   // some programs write 0 for an unknown month
+        day.Clear();
     if (!MatchesPattern(day, L"####"))
         return date.IsEmpty() ? day : date;
     if (date.IsEmpty())
@@ -264,6 +266,16 @@ void ReadFrame(const frame &item, int version, const ID3FieldOptions &options, I
     }
 }
 
+// In versions before 2.4, other programs change only the frame with the year. A full date with a description
+// is a remain then: see FrameWriter::WriteYear.
+void UseYearOfFrame(const wchar_t *field, XStr year, Values &dates)
+{
+    std::erase_if(dates, [&](const XStr &other) {
+        return KeepFullerValue(field, year, other) || !MatchesPattern(other, L"####");
+    });
+    dates.insert(dates.begin(), year);
+}
+
 // Tags that mix versions, or the habits of programs, contain the same value in several frames. Within one
 // frame, names may be repeated: two composers may have the same surname.
 void AddValuesOfFrame(const frame &item, const XStr &field, Values &known, Values values)
@@ -294,25 +306,25 @@ ID3FieldMap ReadFields(std::span<const frame> frames, int version, const ID3Fiel
     ID3FieldOptions options = userOptions;
     options.WorkInTIT1 |= HasWorkInTIT1(frames);
     ID3FieldMap fields;
+    const bool lacksYear = version < 4 && FirstText(frames, frameId("TYER")).IsEmpty();
     for (const frame &item : frames) {
+        if (lacksYear && HoldsMonth(item))
+            continue;   // another program has removed the year
         ID3FieldMap own;
         ReadFrame(item, version, options, own);
         for (auto &[name, values] : own)
             AddValuesOfFrame(item, name, fields[name], std::move(values));
     }
     if (XStr date = ReadDate(frames); !date.IsEmpty()) {
-        // In version 2.4, the frames of older versions are remains that other programs didn't update. In
-        // older versions, so are dates with a description: see FrameWriter::WriteYear.
+        // In version 2.4, the frames of older versions are remains that other programs didn't update.
         Values &years = fields[L"Year"];
-        if (version == 4 && !FirstText(frames, frameId("TDRC")).IsEmpty()) {
+        if (version == 4 && !FirstText(frames, frameId("TDRC")).IsEmpty())
             KeepFullerValue(L"Year", years[0], date);
-        } else {
-            std::erase_if(years, [&date](const XStr &other) {
-                return KeepFullerValue(L"Year", date, other) || !MatchesPattern(other, L"####");
-            });
-            years.insert(years.begin(), date);
-        }
+        else
+            UseYearOfFrame(L"Year", date, years);
     }
+    if (const XStr year = FirstText(frames, frameId("TORY")); version < 4 && !year.IsEmpty())
+        UseYearOfFrame(L"Original Date", year, fields[L"Original Date"]);
     std::erase_if(fields, [](const auto &field) { return field.second.empty(); });
     return fields;
 }

@@ -191,7 +191,7 @@ bool FrameWriter::WriteYear(const XStr &text)
 {
     constexpr uint32_t year = frameId("TYER"), day = frameId("TDAT"), time = frameId("TIME");
     constexpr int64_t onlyMonth = 7;
-    const XStr date = ToTimestamp(text);
+    XStr date = ToTimestamp(text);
     if (!IsTimestamp(date) && (options_.StrictYear || IsTimestamp(date.Left(4))))
         return WriteDate(year, date);
     if (!IsTimestamp(date) || (options_.WholeDateInYear && !options_.StrictYear)) {
@@ -200,6 +200,8 @@ bool FrameWriter::WriteYear(const XStr &text)
     }
     Add(year, {date.Left(4)}, textEncoding::Latin1);
     const auto part = [&date](int64_t first) { return date.SubStr(first, first + 1); };
+    if (part(6) == L"00")   // an unknown month
+        date = date.Left(4);
     if (date.Length() > onlyMonth)
         Add(day, {part(9) + part(6)}, textEncoding::Latin1);
     if (date.Length() >= 16)
@@ -376,7 +378,10 @@ void WriteFields(tag &parsed, const ID3FieldMap &fields, const ID3FieldOptions &
         // These frames belong to their field even if they give it no value.
         const bool isPart =
             rule && (rule->HowStored == PartOfDate || (rule->HowStored == Rating && HasRatingByte(item)));
-        carried.push_back(isPart ? XStr(rule->Field) : own.empty() ? XStr() : own.begin()->first);
+        carried.push_back(HoldsMonth(item) ? XStr(L"Year")
+                          : isPart         ? XStr(rule->Field)
+                          : own.empty()    ? XStr()
+                                           : own.begin()->first);
     }
     if (options.WorkInTIT1 && !fields.contains(L"Grouping")) {   // then, TIT1 would be read as the grouping
         options.WorkInTIT1 = false;
