@@ -69,12 +69,16 @@ bool IsTempoField(std::wstring_view name)
     return WStrEqualNoCase(name, L"tempo") || WStrEqualNoCase(name, L"bpm");
 }
 
-// Formats have room for one tempo. If the source has several, the first one is used.
+// Formats have room for one tempo. If the source has several, the first number is used, or else the first
+// text, such as "Fast".
 XStr TempoWithoutUnit(XStr tempo)
 {
     constexpr std::wstring_view unit = L" BPM";
-    if (const XStrList values = SplitValues(tempo); values.Count() > 1)
-        tempo = values[0];
+    if (const XStrList values = SplitValues(tempo); values.Count() > 1) {
+        const auto number =
+            std::ranges::find_if(values, [](const XStr &value) { return ParseDouble(value) > 0; });
+        tempo = number == values.end() ? values[0] : *number;
+    }
     return tempo.EndsWith(unit, true) ? tempo.Left(tempo.Length() - std::ssize(unit)) : tempo;
 }
 

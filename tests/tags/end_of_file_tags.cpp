@@ -223,6 +223,7 @@ TEST(TagAPEv2, SeparatesTheValuesOfAField)
         {L"Any Name", L"two\r\nlines\rB", "two\r\nlines\0B"s},
         {L"Comment", L"two\rlines", "two\rlines"},
         {L"Tempo", L"120 BPM\r121 BPM", "120"},
+        {L"Tempo", L"Fast\r120", "120"},
     };
     const ScratchFolder folder;
     for (const auto &[field, value, stored] : cases) {

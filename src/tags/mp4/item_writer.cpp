@@ -19,8 +19,9 @@ static std::optional<int64_t> NumberOf(const NumberItem &item, const XStr &text)
     for (const NamedNumber &named : NamedNumbers(item))
         if (text.Equals(named.Name, true))
             return named.Number;
-    const int64_t number = text.ToInt64();
-    return TempoWithoutUnit(text) == XStr::FromInt64(number) ? std::optional(number) : std::nullopt;
+    const XStr value = TempoWithoutUnit(text);
+    const int64_t number = value.ToInt64();
+    return value == XStr::FromInt64(number) ? std::optional(number) : std::nullopt;
 }
 
 // Numbers that don't fit are omitted instead of being truncated.
