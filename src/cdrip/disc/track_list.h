@@ -6,6 +6,7 @@
 #include "engine/queries/media_file_info.h"
 #include "metadata/lookup.h"
 
+#include <map>
 #include <memory>
 
 // A track as the window shows it. Members other than theTrack are used on the main thread only.
@@ -14,6 +15,7 @@ class CDDATrack
 public:
     STCDTrack theTrack;
     bool checked = false;
+    std::map<XStr, XStr> rippedFields;   // the metadata that was last written to a file, by name
 
     int32_t number() const { return theTrack.TrackNumber; }
     bool isAudio() const { return theTrack.TrackType == STCDTrack::Audio; }

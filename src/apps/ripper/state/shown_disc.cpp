@@ -45,7 +45,7 @@ void ShownDisc::setTrackList(CDDATrackList::Pointer trackList)
     saveMeta();
     Q_EMIT trackListAboutToChange();
     trackList_ = std::move(trackList);
-    wasEdited_ = isNewerThanFiles_ = false;
+    wasEdited_ = false;
     tracks_.clear();
     selected_.clear();
     if (trackList_) {
@@ -136,17 +136,43 @@ int ShownDisc::trackNumberOffset() const
     return trackList_ ? trackList_->trackNumberOffset : 0;
 }
 
-static bool hasRippedFiles(const CDDATrackList &disc)
+// Returns the metadata that a rip writes, by name. The size of a picture stands for its data, since another
+// cover hardly ever has the same.
+static std::map<XStr, XStr> writtenFields(const STCDTrack &track)
 {
-    return std::ranges::any_of(disc.trackRecords(), [](const STCDTrack *track) {
-        return std::ranges::any_of(track->lstTrackEncoders, &STTrackEncoder::WasWritten);
+    const auto isCompared = [](const STInternalTag &element) {
+        const bool isInternal = element.Name.StartsWith(L"_") && !IsAlbumArtName(element.Name);
+        return !isInternal && !IsMeasuredField(element.Name) && !element.Name.Equals(L"Profile", true) &&
+               !(element.Value.IsEmpty() && element.Data.empty());
+    };
+    return track.MetaData.Read([&](const NTag &tags) {
+        std::map<XStr, XStr> fields;
+        for (const STInternalTag &element : tags.Tags)
+            if (isCompared(element))
+                fields[element.Name.Upper()] =
+                    element.Data.empty() ? element.Value : XStr::FromUInt64(element.Data.size());
+        return fields;
     });
+}
+
+bool ShownDisc::isNewerThanFiles() const
+{
+    return trackList_ && std::ranges::any_of(trackList_->tracks(), [](const auto &track) {
+               return !track->rippedFields.empty() && track->rippedFields != writtenFields(track->theTrack);
+           });
+}
+
+void ShownDisc::onRipped()
+{
+    for (const auto &track : trackList_->tracks())
+        if (track->theTrack.Status == TrackStatus::Complete &&
+            std::ranges::any_of(track->theTrack.lstTrackEncoders, &STTrackEncoder::WasWritten))
+            track->rippedFields = writtenFields(track->theTrack);
 }
 
 void ShownDisc::onUserEdited()
 {
     hasUnsavedMetadata_ = wasEdited_ = true;
-    isNewerThanFiles_ = hasRippedFiles(*trackList_);
 }
 
 void ShownDisc::setTrackNumberOffset(int offset)
@@ -204,7 +230,6 @@ void ShownDisc::replaceMetadata(DiscMetadata metadata, bool needsSaving)
 {
     trackList_->setMetadata(std::move(metadata));
     hasUnsavedMetadata_ |= needsSaving;
-    isNewerThanFiles_ = hasRippedFiles(*trackList_);
     updateFixedMetaValues();
     Q_EMIT metaReplaced();
     saveMeta();   // later, this could replace what the user types in another window with the same disc

@@ -39,9 +39,9 @@ public:
     bool isCompilation() const;
     bool hasSeveralArtists() const;
     bool wasEdited() const { return wasEdited_; }   // by the user, since it is shown
-    // Whether the metadata has changed since the disc was ripped. The files keep their old tags.
-    bool isNewerThanFiles() const { return isNewerThanFiles_; }
-    void onRipped() { isNewerThanFiles_ = false; }   // call it when a rip has written the shown metadata
+    // Whether the metadata of a track has changed since it was ripped. The files keep their old tags.
+    bool isNewerThanFiles() const;
+    void onRipped();   // call it after each rip, even if it was cancelled
     int trackNumberOffset() const;
     void setTrackNumberOffset(int offset);
     void editTags(const std::function<void(TrackTags &)> &edit);   // the tags contain no pictures
@@ -101,7 +101,6 @@ private:
     uint64_t discUnique_ = 0;
     bool hasUnsavedMetadata_ = false;
     bool wasEdited_ = false;
-    bool isNewerThanFiles_ = false;
     std::weak_ptr<CDDATrackList> lastSaved_;
     std::shared_ptr<KillSwitch> lastSaveKillSwitch_;
     unsigned outputsGeneration_ = 0;   // number of the latest check for existing files

@@ -337,11 +337,31 @@ TEST_F(Ripping, SaysThatCorrectionsDoNotReachTheRippedFiles)
     }
     checkLooks(window, "ripper-corrected");
 
+    session().disc.setChecks([](size_t index, const TrackInfo &) { return index == 0; });
+    view->onBeginRip();
+    ASSERT_TRUE(waitForRip());
+    EXPECT_TRUE(note->isVisible());   // the other files still have the old album
+
     drives.Remove(0);
     ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
     drives.Insert(0, disc);
     ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
     correctAlbum("Again");
+    EXPECT_FALSE(note->isVisible());
+}
+
+TEST_F(Ripping, AsksForNoNewRipIfTheMetadataIsTheSameAgain)
+{
+    openWithDisc();
+    const QWidget *const note = find(view, "oldTags");
+    view->onBeginRip();
+    ASSERT_TRUE(waitForRip());
+    session().lookup.getMetaRefresh();
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    EXPECT_FALSE(note->isVisible());
+    session().fields.metaEdit(L"Album", L"Salt Almanacs");
+    EXPECT_TRUE(note->isVisible());
+    session().fields.metaEdit(L"Album", L"Salt Almanac");
     EXPECT_FALSE(note->isVisible());
 }
 

@@ -226,8 +226,8 @@ void CDRipperWorker::complete(bool aborted)
     disc_.refreshRipState();
     disc_.updateFixedMetaValues();
     disc_.saveMeta();
+    disc_.onRipped();
     if (!aborted) {
-        disc_.onRipped();
         if (shouldEject(job_->profile.queryUInt(L"EjectAfterRip"), *disc)) {
             AppLogWrite("Ejecting disc after ripping\n");
             ZKTDriveListWatcher2::sharedInstance()->eject(disc->driveName());
