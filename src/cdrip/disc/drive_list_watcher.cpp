@@ -33,6 +33,7 @@ struct ZKTDriveListWatcher2::Node {
     explicit Node(std::string name) : Name(std::move(name)) {}
 
     const std::string Name;
+    bool HasDrive = false;
     XStr DriveName;   // known since its first audio disc
     std::shared_ptr<const CDDATrackList> Disc;
     bool HasOtherDisc = false;   // a disc that is no audio CD
@@ -132,6 +133,8 @@ void ZKTDriveListWatcher2::watch()
                 AppLogWrite("A drive can't be opened: the user has to be in the group cdrom.\n");
             mustNotify = true;
         }
+        const bool hasDrive = std::ranges::any_of(nodes_, &Node::HasDrive);
+        mustNotify |= hasDrive_.exchange(hasDrive) != hasDrive;
         if (mustNotify)
             publish(nullptr);
         KL::waitFor(wake_, PollSeconds);   // throws user_abort when the watcher is deleted
@@ -145,6 +148,7 @@ bool ZKTDriveListWatcher2::poll(Node &node)
         return true;
     }
     const OpticalDrive device(node.Name);
+    node.HasDrive = device.IsOpen() || device.WasAccessDenied();
     const bool hasDisc = device.HasDisc();
     if (device.TakeMediaChange() || hasDisc != node.HadDisc)
         node.AttemptsLeft = ReadAttempts;

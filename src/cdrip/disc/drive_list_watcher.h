@@ -46,6 +46,7 @@ public:
     // True when the user may not open one of the drives, and has to join the group "cdrom". The watcher calls
     // setDriveList when this changes.
     bool isAccessDenied() const { return accessDenied_; }
+    bool hasDrive() const { return hasDrive_; }   // even without a disc; announced in the same way
 
     void eject(const XStr &driveName);   // returns at once
 
@@ -63,6 +64,7 @@ private:
     std::list<Node> nodes_;
     std::atomic<int> checkedDrives_ = 0;   // in which a new disc is being read
     std::atomic<bool> accessDenied_ = false;
+    std::atomic<bool> hasDrive_ = true;   // until the first scan has ended
     KL::waitable wake_;
 
     mutable XMutex mutex_;   // guards the members below

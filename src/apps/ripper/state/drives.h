@@ -17,6 +17,7 @@ public:
     XStrList nodesWithOtherDiscs() const { return watcher_->nodesWithOtherDiscs(); }
     bool isCheckingNewDisc() const { return watcher_->isCheckingNewDisc(); }
     bool isAccessDenied() const { return watcher_->isAccessDenied(); }
+    bool hasDrive() const { return watcher_->hasDrive(); }
     void eject(const XStr &driveName) { watcher_->eject(driveName); }
     // Returns whether any window uses the drive.
     bool isBusy(const XStr &driveName) const { return watcher_->isDriveBusy(driveName); }

@@ -73,6 +73,8 @@ QString RipperSession::noDiscMessage() const
         return "Reading the disc...";
     if (drives_.isAccessDenied())
         return "You may not open the drive. Join the group \"cdrom\", then log in again.";
+    if (!drives_.hasDrive())
+        return "No CD drive was found. Connect one, or check its cable.";
     return driveToEject().IsEmpty() ? "Insert an audio CD to rip it."
                                     : "This disc is no audio CD, or can't be read.";
 }

@@ -282,6 +282,18 @@ TEST_F(Editing, NamesTheGroupThatMayAccessTheDrive)
     EXPECT_TRUE(waitUntil([this] { return session().noDiscMessage().contains("\"cdrom\""); }));
 }
 
+TEST_F(Editing, AsksForADiscOnlyIfThereIsADrive)
+{
+    drives.Detach(0);
+    openWindow();
+    const auto waitForMessage = [this](const char *part) {
+        return waitUntil([&] { return session().noDiscMessage().contains(part); });
+    };
+    EXPECT_TRUE(waitForMessage("No CD drive"));
+    drives.Attach(0);
+    EXPECT_TRUE(waitForMessage("Insert an audio CD"));
+}
+
 TEST_F(Editing, StoresTheOrderAndWidthOfColumns)
 {
     XRegistry::SetString(L"checkstate\rnonsense\rfileName\rtitle", L"CDRipperColumns1");
