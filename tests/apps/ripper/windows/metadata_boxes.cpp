@@ -41,13 +41,16 @@ TEST(MetadataBoxes, HaveRoomForTheirTextAtEveryWidth)
     const auto isCommentBesideArtist = [&] {
         return place(find(boxes, "Comment")).top() == place(find(boxes, "Album Artist")).top();
     };
-    setWidth(623 * fontSize / 13);   // in the smallest window
+    setWidth(760 * fontSize / 13);
     EXPECT_TRUE(isCommentBesideArtist());
     setWidth(400 * fontSize / 13);   // as in a window of 1280 pixels with the font size 23
     EXPECT_GT(place(find(boxes, "Comment")).top(), place(cover).bottom());
     expectRoomFor("Lantern Ferries");
-    setWidth(623 * fontSize / 13);
+    setWidth(760 * fontSize / 13);
     EXPECT_TRUE(isCommentBesideArtist());
+    setWidth(623 * fontSize / 13);   // in the smallest window
+    for (const char *name : {"Album", "Artist"})
+        expectRoomIn(name, "Letters from Lisbon");
     // As in a window of 1280 pixels with the font size 27. What does not fit there can't be reached.
     EXPECT_LE(boxes->minimumSizeHint().width(), 274 * fontSize / 13);
 

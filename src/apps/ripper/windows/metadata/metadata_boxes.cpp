@@ -44,6 +44,8 @@ MetadataBoxes::MetadataBoxes(ShownDisc &disc, MetadataFields &fields, QWidget *c
 
     const int coverGap = scaled(Metrics::groupGap - Metrics::gap);   // in addition to that of the grid
     grid->wide.setColumnMinimumWidth(0, cover->sizeHint().width() + coverGap);
+    // Albums and artists have long names. A window without room for some 25 letters uses the next grid.
+    grid->wide.setColumnMinimumWidth(2, 12 * fontInfo().pixelSize() + scaled(16));
     grid->wide.setColumnStretch(2, 21);
     grid->wide.setColumnStretch(4, 5);   // the year may be a whole date
     grid->wide.setColumnStretch(6, 3);
