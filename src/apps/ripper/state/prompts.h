@@ -8,7 +8,7 @@
 class CDDATrackList;
 struct ZKTCheckFilenamesState;
 
-// The messages and questions to the user that a window shows for its session.
+// What a session needs of its window: messages and questions to the user, and what the user is doing.
 class RipperPrompts
 {
 public:
@@ -20,4 +20,6 @@ public:
     virtual void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
                                        std::function<void(bool start)> done) = 0;
     virtual void showStatusLog(const CDDATrackList &disc) = 0;
+    // Whether the user is editing or searching the metadata of the shown disc.
+    virtual bool isEditing() const = 0;
 };

@@ -99,10 +99,11 @@ void RipperSession::refreshDiscs()
 }
 
 // Returns the disc in the drive that the window has used. While that is empty, it is one in a drive that no
-// other window shows.
+// other window shows. As soon as the user works on that one, the window stays with it.
 DiscsByDrive::const_iterator RipperSession::chooseDisc()
 {
-    if (wholeDisc_ && (disc.wasEdited() || isRipPending() || disc.trackList() != wholeDisc_))
+    if (wholeDisc_ &&
+        (disc.wasEdited() || prompts_.isEditing() || isRipPending() || disc.trackList() != wholeDisc_))
         chosenDrive_ = wholeDisc_->driveName();
     auto found = discs_.find(chosenDrive_);
     if (found == discs_.end() && wholeDisc_)

@@ -41,6 +41,12 @@ CDRipperMainView::CDRipperMainView(XStr fixedDrive) : session_(*this, std::move(
         if (!session_.canRip() && toolbar_->isAncestorOf(window()->focusWidget()))
             tracks_->setFocus();
     });
+    // What is still being typed must not reach the next disc, or the Rip button. This runs before the fields
+    // commit their texts, since the track list takes the focus from an editor that it closes.
+    connect(&session_.disc, &ShownDisc::commitRequested, this, [this] {
+        if (QWidget *const typed = window()->focusWidget(); typed && isEditing())
+            typed->clearFocus();
+    });
     QVBoxLayout *const column = columnLayout(this, 0, 0);
     column->addWidget(toolbar_ = new MainToolbar(session_));
     auto *const panes = new QSplitter(this);
@@ -261,13 +267,25 @@ void CDRipperMainView::panelDidBecomeVisible()
     QMetaObject::invokeMethod(this, &CDRipperMainView::openRequestedSearch, Qt::QueuedConnection);
 }
 
+bool CDRipperMainView::isEditing() const
+{
+    const QWidget *const focus = window()->focusWidget();
+    return boxes_->isAncestorOf(focus) || fields_->isAncestorOf(focus) || tracks_->isEditing() || review_ ||
+           isDiscPanelOpen();
+}
+
+bool CDRipperMainView::isDiscPanelOpen() const
+{
+    return discPanel_ && host() && host()->currentPanel().get() == discPanel_;
+}
+
 // Closes the review and the panel for the previous disc, so that their results are not applied to the new
 // one.
 void CDRipperMainView::onTrackListChanged()
 {
     if (review_)
         review_->reject();
-    if (discPanel_ && host() && host()->currentPanel().get() == discPanel_)
+    if (isDiscPanelOpen())
         discPanel_->panelCancel();
     const NTag firstTrack = session_.disc.firstTrackTags();
     albumArt_->cdRipperTrackListChanged(session_.disc.trackList() ? &firstTrack : nullptr);

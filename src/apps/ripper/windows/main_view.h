@@ -51,6 +51,7 @@ private:
     void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
                                std::function<void(bool)> done) override;
     void showStatusLog(const CDDATrackList &disc) override;
+    bool isEditing() const override;
 
     QWidget *makeDiscPane();
     QWidget *makeOldTagsNote();
@@ -61,6 +62,7 @@ private:
     void commitEdits();
     bool isInFront() const;   // whether the window shows this panel, without a sheet on top
     void openRequestedSearch();
+    bool isDiscPanelOpen() const;
     void onTrackListChanged();
     void commitReview();
     void refresh();

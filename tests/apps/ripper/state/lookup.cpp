@@ -17,6 +17,7 @@ protected:
     {
     }
     void showStatusLog(const CDDATrackList &) override {}
+    bool isEditing() const override { return false; }
     bool finish()
     {
         return waitUntil([this] { return !lookup.isRunning(); });

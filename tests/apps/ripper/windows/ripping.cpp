@@ -5,6 +5,7 @@
 #include "support/mock_desktop.h"
 #include "support/sound_card.h"
 #include "ui/panels/stored_log.h"
+#include "ui/toolkit/table_view.h"
 
 #include <QClipboard>
 #include <QContextMenuEvent>
@@ -495,6 +496,31 @@ TEST_F(Ripping, ReturnsToItsDriveWithTheNextDisc)
     ASSERT_TRUE(waitForDrive(1));
     drives.Insert(0, disc);
     EXPECT_TRUE(waitForDrive(0));
+}
+
+TEST_F(Ripping, StaysWithTheDiscWhoseTitleIsBeingTyped)
+{
+    openWithDisc();
+    const auto editTitle = [this] {
+        find<ZKTTableView>(view, "tracks")->beginEdit(0, static_cast<int>(TrackColumn::Title));
+        QTest::keyClicks(QApplication::focusWidget(), "Half a ");
+    };
+    const auto waitForDiscs = [this](size_t count) {
+        return waitUntil([&] { return session().driveNames().Count() == count && isDiscReady(); });
+    };
+    drives.Insert(1, {.Tracks = {{200}}, .Seed = 2});
+    ASSERT_TRUE(waitForDiscs(2));
+    editTitle();
+    drives.Remove(0);
+    ASSERT_TRUE(waitForDiscs(1));
+    EXPECT_EQ(window->focusWidget(), nullptr);   // a blank would press the Rip button
+
+    editTitle();
+    const QWidget *const editor = QApplication::focusWidget();
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitForDiscs(2));
+    EXPECT_EQ(session().drive()->name(), XStr(SimulatedDrives::Name(1)));
+    EXPECT_EQ(QApplication::focusWidget(), editor);
 }
 
 TEST_F(Ripping, ShutsDownAfterAllDrivesHaveFinished)
