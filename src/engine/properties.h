@@ -106,6 +106,8 @@ constexpr Name KeepsSound = L"KeepsSound";
 constexpr Name ChangesLevel = L"ChangesLevel";
 // Flag of effects that set or limit the level. They need all peaks, also those above full scale.
 constexpr Name SetsLevel = L"SetsLevel";
+// Flag of effects that treat the channels differently, so that none may be mixed before them.
+constexpr Name NeedsAllChannels = L"NeedsAllChannels";
 constexpr Name SetsBitDepth = L"SetsBitDepth";   // flag of effects that choose the sample type themselves
 // Set before PassNonLive: Data points to a ProgressCallback that is valid during that call.
 constexpr Name Progress = L"ProgressCallback";

@@ -105,8 +105,9 @@ TEST(VolumeNormalize, SetsTheLevelOfTheChannelsThatAreEncoded)
         {"1.wav", ebu, "Wave", " -channels=2", "out.wav"},
         {"6.wav", ebu, "Wave", " -channels=2", "out.wav"}};
     for (const auto &[source, mode, encoder, options, output] : conversions) {
-        const std::string effect = EffectFolder::Arguments({"Volume Normalize=-mode=" + mode});
-        EXPECT_EQ(folder.Convert(source, encoder, effect + options, output), "");
+        const std::string effects =
+            EffectFolder::Arguments({"Volume Normalize=-mode=" + mode, "Trim Silence="});
+        EXPECT_EQ(folder.Convert(source, encoder, effects + options, output), "");
         EXPECT_NEAR(folder.Loudness(output), -23, 0.5) << source << options;
     }
     EXPECT_EQ(folder.Run("soxi -b out.wav"), "16\n");

@@ -6,6 +6,12 @@
 // subtracts it from both ("i").
 class clDSP_Karaoke : public BlockEffect
 {
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        return name == Property::NeedsAllChannels || BlockEffect::Get(name, value);
+    }
+
 protected:
     bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) override;
     bool Process(STQxAudioBlock &block) override;

@@ -7,6 +7,12 @@
 // "minchannels" to "maxchannels").
 class clDSP_ChannelCount : public BlockEffect
 {
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        return name == Property::NeedsAllChannels || BlockEffect::Get(name, value);
+    }
+
 protected:
     bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) override;
     bool Process(STQxAudioBlock &block) override;

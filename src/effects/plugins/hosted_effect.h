@@ -14,7 +14,8 @@ class HostedEffect : public BlockEffect
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == Property::SetsLevel || BlockEffect::Get(name, value);   // it may be a limiter
+        return name == Property::SetsLevel ||   // it may be a limiter
+               name == Property::NeedsAllChannels || BlockEffect::Get(name, value);
     }
     bool Set(std::wstring_view name, STModuleValue &value) override;
 

@@ -200,7 +200,7 @@ bool clCoreConverterJob::LoadEffect(const ChainEffect &listed, size_t place)
 }
 
 // An encoder may mix surround sound to stereo, or stereo to mono. That changes the level, so effects that set
-// or measure it must know, unless a later effect could need the separate channels.
+// or measure it must know, unless a later effect needs the separate channels.
 void clCoreConverterJob::AnnounceEncodedChannels()
 {
     STModuleValue channels;
@@ -210,7 +210,7 @@ void clCoreConverterJob::AnnounceEncodedChannels()
     for (auto effect = effects_.rbegin(); effect != effects_.rend(); ++effect) {
         clQxDSP &module = (*effect)->Module;
         module.Set(Property::EncodedChannels, channels);
-        if (!module.Has(Property::KeepsSound) && !module.Has(Property::KeepsContents))
+        if (module.Has(Property::NeedsAllChannels))
             break;
     }
 }
