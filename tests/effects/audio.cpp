@@ -312,11 +312,12 @@ TEST(Effects, KeepSourcesWhosePeaksAreCutOff)
     const EffectFolder folder;
     folder.Run(
         "sox -D -n -r 44100 -b 16 -c 1 1.wav synth 0.5 square 441 vol 0.99; sox -D 1.wav 2.wav remix 1 "
-        "1v-1; sox -D 1.wav 6.wav remix 1 1 1 1 1 1");
-    const auto isKept = [&](const std::string &source, const Chain &chain, const std::string &options = "") {
-        folder.Run("cp " + source + " copy.wav");
-        EXPECT_EQ(folder.Convert("copy.wav", "Wave", EffectFolder::Arguments(chain) + options, "out.wav"),
-                  "");
+        "1v-1; sox -D 1.wav 6.wav remix 1 1 1 1 1 1; lame --quiet --scale 1.2 2.wav 2.mp3");
+    const auto isKept = [&](const std::string &source, const Chain &chain, const std::string &options = "",
+                            const std::string &encoder = "Wave") {
+        const std::string copy = "copy" + source.substr(source.find('.'));
+        folder.Run("cp " + source + " " + copy);
+        EXPECT_EQ(folder.Convert(copy, encoder, EffectFolder::Arguments(chain) + options, "out"), "");
         return folder.Run("ls | grep copy || true") != "";
     };
     for (const auto &[effect, source, options] : cases) {
@@ -331,6 +332,12 @@ TEST(Effects, KeepSourcesWhosePeaksAreCutOff)
     EXPECT_FALSE(
         isKept("2.wav", {"Resample=-frequency=48000", "ReplayGain (Apply)=", "Delete Source File="}));
     EXPECT_FALSE(isKept("2.wav", {"Reverse=", "Delete Source File="}, " -freq=48000"));
+    // Lossy files exceed full scale because of their coding. Only an effect that can raise the level matters.
+    for (const std::string effect : {"Trim Silence=", "Fade=", "Reverse=", "Write Silence=-lengthms=100",
+                                     "Speed=-ratio=1.1", "Channel Count=-channels=2", "Channel Mapper=",
+                                     "Maximum Length=-lengthms=9000", "Graphic Equalizer=-EQ={qt}0, 0{qt}"})
+        EXPECT_FALSE(isKept("2.mp3", {effect, "Delete Source File="}, "", "mp3 (Lame)")) << effect;
+    EXPECT_TRUE(isKept("2.mp3", {cases[2].Effect, "Delete Source File="}, "", "mp3 (Lame)"));
 }
 
 // Its output has 16 bits.

@@ -49,6 +49,7 @@ bool clDSP_GraphicEqualizer::Begin(STQxEncoderFluid &, const XListElementValue &
         gains[band] =
             band < values.Count() ? DecibelsToFactor(static_cast<double>(values[band].ToInt64()) / 10) : 1;
     bypass_ = std::ranges::all_of(gains, [](double gain) { return gain == 1; });
+    canRaise_ = std::ranges::any_of(gains, [](double gain) { return gain > 1; });
     std::vector<double> taps;
     for (int tap = -HalfTaps; tap <= HalfTaps; ++tap)
         taps.push_back(BandResponse(tap, gains, input_->nSamplesPerSec) * KaiserWindow(tap));

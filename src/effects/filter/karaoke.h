@@ -9,7 +9,8 @@ class clDSP_Karaoke : public BlockEffect
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == Property::NeedsAllChannels || BlockEffect::Get(name, value);
+        return name == Property::NeedsAllChannels || (name == Property::ChangesLevel && !bypass_) ||
+               BlockEffect::Get(name, value);
     }
 
 protected:

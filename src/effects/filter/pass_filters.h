@@ -6,6 +6,13 @@
 // "Lowpass", "Highpass" and "Bandpass Filter": FIR filters with 511 taps.
 class clDSP_FIRFilter : public BlockEffect
 {
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        // Peaks can be higher without the removed frequencies.
+        return name == Property::ChangesLevel || BlockEffect::Get(name, value);
+    }
+
 protected:
     static constexpr size_t Taps = 511;
 

@@ -10,7 +10,10 @@ class clDSP_ChannelCount : public BlockEffect
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == Property::NeedsAllChannels || BlockEffect::Get(name, value);
+        // Stereo is mixed with half the level.
+        return name == Property::NeedsAllChannels ||
+               (name == Property::ChangesLevel && !bypass_ && input_->nChannels > 2) ||
+               BlockEffect::Get(name, value);
     }
 
 protected:

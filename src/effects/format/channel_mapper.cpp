@@ -7,6 +7,18 @@
 
 static constexpr int64_t MaxChannels = XAudioChannelMixer::MaxChannels;
 
+bool clDSP_ChannelMapper::Get(std::wstring_view name, STModuleValue &value)
+{
+    const auto canRaise = [](const auto &gains) {
+        constexpr double full = 1.01;   // two channels at -6 dB each are slightly more than 1
+        return std::accumulate(gains.begin(), gains.end(), 0.0,
+                               [](double sum, double gain) { return sum + std::abs(gain); }) > full;
+    };
+    return name == Property::NeedsAllChannels ||
+           (name == Property::ChangesLevel && std::ranges::any_of(gains_, canRaise)) ||
+           BlockEffect::Get(name, value);
+}
+
 bool clDSP_ChannelMapper::Begin(STQxEncoderFluid &conversion, const XListElementValue &given)
 {
     const XListElementValue options =

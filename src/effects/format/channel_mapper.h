@@ -9,10 +9,7 @@
 class clDSP_ChannelMapper : public BlockEffect
 {
 public:
-    bool Get(std::wstring_view name, STModuleValue &value) override
-    {
-        return name == Property::NeedsAllChannels || BlockEffect::Get(name, value);
-    }
+    bool Get(std::wstring_view name, STModuleValue &value) override;
 
 protected:
     bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) override;

@@ -15,7 +15,8 @@ public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
         return name == Property::SetsLevel ||   // it may be a limiter
-               name == Property::NeedsAllChannels || BlockEffect::Get(name, value);
+               name == Property::ChangesLevel || name == Property::NeedsAllChannels ||
+               BlockEffect::Get(name, value);
     }
     bool Set(std::wstring_view name, STModuleValue &value) override;
 

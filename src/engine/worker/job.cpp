@@ -474,9 +474,11 @@ void clCoreConverterJob::ReportIncompleteSource()
     const bool isCut = std::ranges::any_of(
         effects_, [](const auto &effect) { return effect->Module.Has(Property::HasCutAudio); });
     const bool isClipped = HasClippedByEffects();
+    const bool keepsSource = WillDeleteSource() && !source_.Reads(options_.Destination);
     if (isClipped && WillDeleteSource())
-        StdReportInfo(L"Peaks of '" + DescribeSource(options_.Source) +
-                          L"' became too loud for integer samples and were cut off.",
+        StdReportInfo(L"An effect made '" + DescribeSource(options_.Source) +
+                          L"' too loud, so its loudest moments are distorted in the output." +
+                          (keepsSource ? L" The source is kept for this reason." : L""),
                       channel_.Report());
     if (encodedAudio_ && !isCut && !isClipped && !channel_.IsSourceDamaged() && missingContents_.IsEmpty())
         return;
@@ -486,7 +488,7 @@ void clCoreConverterJob::ReportIncompleteSource()
                                                              FormatDuration(source_.DecodedMs(), 1) +
                                                              L" of audio.");
     channel_.SendStatus(WorkerStatus::IncompleteOutput);
-    if (WillDeleteSource() && !source_.Reads(options_.Destination))
+    if (keepsSource)
         channel_.SendStatus(WorkerStatus::KeptSource);
 }
 
@@ -501,12 +503,9 @@ bool clCoreConverterJob::HasClipped()
 // lossy files may be, and so may resampled ones: then an effect must have changed their level.
 bool clCoreConverterJob::HasClippedByEffects()
 {
-    const auto canRaise = [](const auto &effect) {
-        return effect->Module.Has(Property::ChangesLevel) ||
-               !(effect->Module.Has(Property::KeepsSound) || effect->Module.Has(Property::KeepsContents));
-    };
+    const auto mayHaveRaised = [](const auto &effect) { return effect->Module.Has(Property::ChangesLevel); };
     const bool wasFloat = XWaveFormat(sourceInfo_).IsFloat() || conversion_.NarrowFormat->wBitsPerSample;
-    return HasClipped() && (!wasFloat || std::ranges::any_of(effects_, canRaise));
+    return HasClipped() && (!wasFloat || std::ranges::any_of(effects_, mayHaveRaised));
 }
 
 // Lossy files often decode to samples slightly above full scale, which nobody recorded.
