@@ -102,7 +102,7 @@ constexpr Name ChangesOnlyTags = L"ChangesOnlyTags";   // flag of effects that l
 // Flag of effects that change only the format or the level of the audio, or the tags: a comparison of the
 // audio still recognises the song.
 constexpr Name KeepsSound = L"KeepsSound";
-// Flag of effects, after the last block: they may have raised the level.
+// Flag, also of encoders, after the last block: the module may have raised the level.
 constexpr Name ChangesLevel = L"ChangesLevel";
 // Flag of effects that set or limit the level. They need all peaks, also those above full scale.
 constexpr Name SetsLevel = L"SetsLevel";

@@ -327,6 +327,7 @@ TEST(Effects, KeepSourcesWhosePeaksAreCutOff)
         EXPECT_FALSE(isKept(source, {"Bit Depth=-depth=32float", effect, "Delete Source File="}, options))
             << effect << options;
     }
+    EXPECT_TRUE(isKept("6.wav", {"Delete Source File="}, "", "mp3 (Lame)"));   // which mixes it to stereo
     // The small overshoot of resampling was not in the source, and nearly all loud music has it.
     EXPECT_FALSE(isKept("2.wav", {"Resample=-frequency=48000", "Delete Source File="}));
     EXPECT_FALSE(

@@ -27,8 +27,9 @@ bool clEncoder::Get(std::wstring_view name, STModuleValue &value)
     if (name == Property::IsLossless)
         return about.IsLossless;
     if (name == Property::HasClipped)
-        // Lossy codecs change the peaks anyway.
-        return converter_.HasClipped() || (about.IsLossless && converter_.HasClippedMix());
+        return converter_.HasClipped() || converter_.HasClippedMix();
+    if (name == Property::ChangesLevel)
+        return converter_.HasClippedMix();
     if (name == Property::Options)
         return DescribeOption(about.Options, value);
     if (name == Property::EncodedChannels) {

@@ -476,7 +476,7 @@ void clCoreConverterJob::ReportIncompleteSource()
     const bool isClipped = HasClippedByEffects();
     const bool keepsSource = WillDeleteSource() && !source_.Reads(options_.Destination);
     if (isClipped && WillDeleteSource())
-        StdReportInfo(L"An effect made '" + DescribeSource(options_.Source) +
+        StdReportInfo(L"An effect or mixing the channels made '" + DescribeSource(options_.Source) +
                           L"' too loud, so its loudest moments are distorted in the output." +
                           (keepsSource ? L" The source is kept for this reason." : L""),
                       channel_.Report());
@@ -500,12 +500,13 @@ bool clCoreConverterJob::HasClipped()
 }
 
 // Integers are never beyond full scale before an effect or the encoder raises them. Floating-point samples of
-// lossy files may be, and so may resampled ones: then an effect must have changed their level.
+// lossy files may be, and so may resampled ones: then an effect or the encoder must have changed their level.
 bool clCoreConverterJob::HasClippedByEffects()
 {
     const auto mayHaveRaised = [](const auto &effect) { return effect->Module.Has(Property::ChangesLevel); };
     const bool wasFloat = XWaveFormat(sourceInfo_).IsFloat() || conversion_.NarrowFormat->wBitsPerSample;
-    return HasClipped() && (!wasFloat || std::ranges::any_of(effects_, mayHaveRaised));
+    return HasClipped() && (!wasFloat || encoder_.Has(Property::ChangesLevel) ||
+                            std::ranges::any_of(effects_, mayHaveRaised));
 }
 
 // Lossy files often decode to samples slightly above full scale, which nobody recorded.
