@@ -158,7 +158,8 @@ TEST_F(ConversionSafety, KeepsRecordingsWhosePeaksAreCutOff)
     const std::tuple<std::string, std::string, std::string> conversions[] = {
         {"FLAC", "'-dspeffect1=Bit Depth=-depth=16' '-dspeffect2" + deletion, "out.flac"},
         {"FLAC", "'-dspeffect1=Bit Depth=-depth=24 -dither=tpdf' '-dspeffect2" + deletion, "out.flac"},
-        {"Wave", "-bits=16 '-dspeffect1" + deletion, "out.wav"}};
+        {"Wave", "-bits=16 '-dspeffect1" + deletion, "out.wav"},
+        {"DSD", "'-dspeffect1" + deletion, "out.dsf"}};
     for (const auto &[encoder, options, output] : conversions) {
         folder.Run("cp quiet.wav copy.wav");
         EXPECT_EQ(folder.Convert("loud.wav", encoder, options, output), "");
