@@ -119,15 +119,19 @@ TEST(LevelEffects, GetPeaksThatEarlierEffectsHaveRaised)
     const EffectFolder folder;
     const std::string raise = "ReplayGain (Apply)=-nonactivedb=12",
                       lower = "ReplayGain (Apply)=-nonactivedb=-12";
-    folder.Run("sox -D -r 44100 -n -b 16 -c 2 in.wav synth 1 pinknoise pinknoise gain -n -1");
-    for (const Chain &chain :
-         {Chain{raise, lower},
-          {raise, "Channel Count=-channels=2", "Volume Normalize=-mode=fixed -fixed=-12"},
-          {"Bit Depth=-depth=24", raise, lower, "Bit Depth=-depth=16"}}) {
-        EXPECT_EQ(folder.Apply(chain), "");
-        EXPECT_LE(LargestDifference(folder.Samples("out.wav"), folder.Samples("in.wav")), 1.01 / 32768)
-            << testing::PrintToString(chain);
-        EXPECT_EQ(folder.Run("soxi -b -e out.wav"), folder.Run("soxi -b -e in.wav"));
+    for (const int bits : {16, 24}) {
+        const std::string depth = std::to_string(bits);
+        folder.Run("sox -D -r 44100 -n -b " + depth + " -c 2 in.wav synth 1 pinknoise pinknoise gain -n -1");
+        for (const Chain &chain :
+             {Chain{raise, lower},
+              {raise, "Channel Count=-channels=2", "Volume Normalize=-mode=fixed -fixed=-12"},
+              {"Bit Depth=-depth=24", raise, lower, "Bit Depth=-depth=" + depth}}) {
+            EXPECT_EQ(folder.Apply(chain), "");
+            EXPECT_LE(LargestDifference(folder.Samples("out.wav"), folder.Samples("in.wav")),
+                      std::ldexp(1.01, 1 - bits))
+                << testing::PrintToString(chain);
+            EXPECT_EQ(folder.Run("soxi -b -e out.wav"), folder.Run("soxi -b -e in.wav"));
+        }
     }
 }
 

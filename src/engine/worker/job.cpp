@@ -249,8 +249,8 @@ bool clCoreConverterJob::KeepPeaks()
     }
     const auto first = effects_.begin() + static_cast<std::ptrdiff_t>(floatBegin_);
     const auto last = effects_.begin() + static_cast<std::ptrdiff_t>(floatEnd_ - 1);
-    // 32 bits hold 16-bit audio exactly enough, and long recordings need much room on the disk meanwhile.
-    const bool isNarrow = floatBegin_ == 0 && sourceInfo_.WFXEx.wBitsPerSample <= 16;
+    // 32 bits hold 24-bit audio exactly enough, and long recordings need much room on the disk meanwhile.
+    const bool isNarrow = floatBegin_ == 0 && sourceInfo_.WFXEx.wBitsPerSample <= 24;
     const wchar_t *const options = isNarrow ? L"-depth=32float -keeppeaks" : L"-depth=64float -keeppeaks";
     return std::all_of(first, last, KeepsSamples) ||
            (LoadEffect(restoring, floatEnd_) && LoadEffect({L"Bit Depth", options}, floatBegin_));
