@@ -83,11 +83,6 @@ bool MainToolbar::eventFilter(QObject *receiver, QEvent *event)
     return true;
 }
 
-QWidget *MainToolbar::ripButton() const
-{
-    return rip_;
-}
-
 void MainToolbar::onProfileSelected(int index)
 {
     const int command = profiles_->itemData(index).toInt();

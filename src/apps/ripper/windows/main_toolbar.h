@@ -15,7 +15,6 @@ class MainToolbar : public Toolbar
 public:
     explicit MainToolbar(RipperSession &session);
 
-    QWidget *ripButton() const;
     void refreshProfiles();
 
 Q_SIGNALS:

@@ -29,6 +29,7 @@
 #include <QActionGroup>
 #include <QApplication>
 #include <QClipboard>
+#include <QLineEdit>
 #include <QMenu>
 #include <QScrollArea>
 #include <QSplitter>
@@ -191,8 +192,11 @@ void CDRipperMainView::connectCommands()
             [this] { albumArt_->cdRipperArtworkChanged(session_.disc.firstTrackTags()); });
     connect(&session_.lookup, &MetadataLookup::reviewRequested, this, &CDRipperMainView::onReviewMetadata);
     connect(&session_.lookup, &MetadataLookup::manualSearchRequested, this, [this](const QString &failures) {
-        // Who types the titles needs no search, and it would take the rest of the input.
-        if (boxes_->isEditing() || tracks_->isEditing())
+        // Who types the titles needs no search, and it would take the rest of the input, as it would with the
+        // name of the output folder.
+        const auto *const field = qobject_cast<QLineEdit *>(window()->focusWidget());
+        if (boxes_->isEditing() || tracks_->isEditing() || settings_->isEditingFolder() ||
+            (field && field->isModified()))
             return;
         discToSearch_ = session_.disc.trackList();
         searchFailures_ = failures;
@@ -206,9 +210,10 @@ QString CDRipperMainView::panelName() const
     return session_.fixedDrive().IsEmpty() ? name : name + " - DRIVE: " + toQ(session_.fixedDrive());
 }
 
+// Not the Rip button: who goes on typing after the search was closed would start a rip.
 QWidget *CDRipperMainView::panelInitialFirstResponder()
 {
-    return session_.canRip() ? toolbar_->ripButton() : tracks_;
+    return tracks_;
 }
 
 void CDRipperMainView::panelWillClose()
@@ -249,9 +254,6 @@ void CDRipperMainView::refresh()
     boxes_->setLocked(session_.isLocked());
     fields_->setLocked(session_.isLocked());
     albumArt_->setEditable(session_.canRip());
-    const bool becameReady = !std::exchange(couldRip_, session_.canRip()) && couldRip_;
-    if (becameReady && window()->focusWidget() == tracks_ && !tracks_->selectionModel()->hasSelection())
-        toolbar_->ripButton()->setFocus();
 }
 
 // The search waits while the window shows another panel, such as the errors of the previous disc, or a sheet.

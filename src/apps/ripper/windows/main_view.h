@@ -79,7 +79,6 @@ private:
     // The disc for which no titles were found, until the search for it opens.
     std::weak_ptr<CDDATrackList> discToSearch_;
     QString searchFailures_;
-    bool couldRip_ = false;
 };
 
 // Call this after the user has edited the list of naming patterns.

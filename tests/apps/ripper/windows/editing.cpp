@@ -262,14 +262,37 @@ TEST_F(Editing, ShowsTheManualSearchUntilAnUnknownDiscIsRemoved)
     EXPECT_TRUE(waitUntil([this] { return window->currentPanel().get() == view; }));
 }
 
+TEST_F(Editing, StartsNoRipWhenTheUserTypesAfterTheManualSearch)
+{
+    XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return window->currentPanel().get() != view; }));
+    window->currentPanel()->panelCancel();
+    ASSERT_EQ(window->currentPanel().get(), view);
+    ASSERT_TRUE(session().canRip());
+    QTest::keyClicks(QApplication::focusWidget(), "My Album");
+    EXPECT_TRUE(session().canRip());
+    EXPECT_EQ(window->currentPanel().get(), view);
+}
+
 TEST_F(Editing, OpensNoManualSearchWhileTheUserIsTyping)
 {
     XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
     openWindow();
-    QObject::connect(&session().disc, &ShownDisc::trackListChanged, view, [this] {
+    const auto editing = QObject::connect(&session().disc, &ShownDisc::trackListChanged, view, [this] {
         find<ZKTTableView>(view, "tracks")->beginEdit(0, static_cast<int>(TrackColumn::Title));
     });
     drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
+    processEvents();
+    EXPECT_EQ(window->currentPanel().get(), view);
+
+    drives.Remove(0);
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    QObject::disconnect(editing);
+    find<QComboBox>(view, "folder")->setFocus();
+    drives.Insert(0, {.Tracks = {{200}}, .Seed = 3});
     ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
     processEvents();
     EXPECT_EQ(window->currentPanel().get(), view);
