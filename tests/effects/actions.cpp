@@ -53,10 +53,10 @@ protected:
 
 TEST_F(Actions, FinishAnAlbumWithAFailedFile)
 {
-    folder.Run(
-        "for i in 1 2 3 4 5 6 7 8 9; do sox in.wav in/$i.wav vol 0.$i;"
-        "flac -s --delete-input-file -T artist=AC/DC -T album=Live -T title=T$i in/$i.wav; done;"
-        "cp cut.flac in/9.flac; echo picture > in/Folder.JPG; echo log > in/rip.log; echo no > in/other.txt");
+    folder.Run("for i in 1 2 3 4 5 6 7 8 9; do sox in.wav in/$i.wav vol 0.$i;"
+               "flac -s --delete-input-file -T artist=AC/DC -T album=Live -T title=T$i in/$i.wav; done;"
+               "metaflac --set-tag=disc=1/1 in/1.flac; cp cut.flac in/9.flac; echo picture > in/Folder.JPG; "
+               "echo log > in/rip.log; echo no > in/other.txt");
     std::vector<std::string> sources;
     for (char number = '9'; number > '0'; --number)
         sources.push_back(number + std::string(".flac"));

@@ -92,13 +92,13 @@ FILE "Say 'はい'.flac" FLAC
     EXPECT_EQ(folder_.Run("ls tmp | grep -v event"), "Qx7\n");
 }
 
-// Few files have the table of contents of their disc.
+// Few files have the table of contents of their disc, and some lack its number.
 TEST_F(BatchEnd, CreatesAnImageOfEachDiscFromFiles)
 {
     folder_.Run(
         "for disc in 1 2; do for track in 1 2; do sox -n -r 44100 -b 16 -c 2 x.wav synth $disc.$track "
         "sine 440; flac -s -T album=Book -T disc=$disc/2 -T track=$track -T title=T$track x.wav -o "
-        "$track-$disc.flac; done; done");
+        "$track-$disc.flac; done; done; metaflac --remove-tag=disc 2-1.flac");
     clsBatchConversion batch;
     const std::string options =
         "-encoder=Wave -path=\"" + folder_ / "images" + "\" -filename=\"[album] [disc]\"";

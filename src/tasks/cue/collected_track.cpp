@@ -66,8 +66,9 @@ XMem DiscOf(const CollectedTrack &track)
 {
     if (const STInternalTag *const contents = track.Tags.Find(L"_cdtoc"))
         return contents->Data;
+    const XStr number = NamingNumberPart(track.Tags.GetValue(L"disc"), false);
     const XStr disc = GetParentFolder(track.Source) + track.Tags.GetValue(L"album") + L"/" +
-                      NamingNumberPart(track.Tags.GetValue(L"disc"), false);
+                      (number.IsEmpty() ? XStr(L"1") : number);   // only some songs may have the number
     const std::string bytes = PathToOS(disc);
     return XMem(bytes.begin(), bytes.end());
 }
