@@ -30,6 +30,16 @@ protected:
                                       process + "/task/*/comm | wc -l) = 2 ] && echo yes || true";
         return Eventually([&] { return folder.Run(isEncoded + " 2>&1") == "yes\n"; });
     }
+    // Removes the disk of the output folder when the first track is encoded, and waits for the end.
+    void UnmountWhileRipping(Ripper &ripper)
+    {
+        StartAndHold(ripper, 2);
+        EXPECT_TRUE(IsFirstTrackEncoded(ripper));
+        EXPECT_EQ(umount2((folder / "out").c_str(), MNT_DETACH), 0);
+        Release();
+        ripper.Finish();
+        EXPECT_THAT(ripper.Statuses(), ElementsAre(Error, Error, Error));
+    }
     static std::string TemporaryFile(const Ripper &ripper, size_t track = 1)
     {
         const std::string path = PathToOS(ripper.Track(track - 1).lstTrackEncoders[0].TemporaryName);
@@ -162,12 +172,7 @@ TEST_F(Interruption, NothingIsWrittenBelowAnUnmountedDiskAndItsTracksAreRecovere
         Insert();
         {
             Ripper ripper(0, out);
-            StartAndHold(ripper, 2);
-            EXPECT_TRUE(IsFirstTrackEncoded(ripper));
-            EXPECT_EQ(umount2((folder / "out").c_str(), MNT_DETACH), 0);
-            Release();
-            ripper.Finish();
-            EXPECT_THAT(ripper.Statuses(), ElementsAre(Error, Error, Error));
+            UnmountWhileRipping(ripper);
             EXPECT_THAT(ripper.Errors(), HasSubstr("Could not access destination folder"));
             EXPECT_EQ(List(), "");
         }
@@ -221,12 +226,7 @@ TEST_F(Interruption, TrackInATemporaryFolderOutlastsAnUnmountedShareAndTheApplic
     Insert();
     SetProfile(L"WhenRipping", 1);
     Ripper ripper(0, out);
-    StartAndHold(ripper, 2);
-    EXPECT_TRUE(IsFirstTrackEncoded(ripper));
-    EXPECT_EQ(umount2((folder / "out").c_str(), MNT_DETACH), 0);
-    Release();
-    ripper.Finish();
-    EXPECT_THAT(ripper.Statuses(), ElementsAre(Error, Error, Error));
+    UnmountWhileRipping(ripper);
     for (const int track : {1, 2}) {
         const std::string kept = TemporaryFile(ripper, track);
         EXPECT_THAT(ripper.Errors(), HasSubstr("The ripped file was kept as '" + kept + "'."));

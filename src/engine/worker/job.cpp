@@ -127,7 +127,8 @@ bool clCoreConverterJob::ReadOptions(int argc, const char *const *argv)
                        L"-convert_to=\"codec\" [codec compression CLI]");
     if (options_.IsSilent)
         channel_.SetSilent();
-    (void)RememberMountPoints(options_.RemovedVolumes);
+    if (!options_.RemovedVolumes.empty())   // output_ has noted the mounted ones
+        (void)RememberMountPoints(options_.RemovedVolumes);
     control_.OpenEvents(options_);
     encoderOptions_ = options_.EncoderOptions();
     return understood;
