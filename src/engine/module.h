@@ -57,7 +57,8 @@ struct STQxEncoderFluid {
     XStr Args;   // the encoder's option string
     // Format and length of the audio that will arrive. Effects that change these replace the pointer.
     STQxAudioInfo *Info = nullptr;
-    // The sample type that the audio gets again after effects for which the worker has it in floating point.
+    // The sample type that the audio gets after effects for which the worker has it in floating point. It is
+    // empty if the audio is not.
     XWaveFormat NarrowFormat;
     XMem TagData;
     XMem PropsData;

@@ -102,13 +102,15 @@ constexpr Name ChangesOnlyTags = L"ChangesOnlyTags";   // flag of effects that l
 // Flag of effects that change only the format or the level of the audio, or the tags: a comparison of the
 // audio still recognises the song.
 constexpr Name KeepsSound = L"KeepsSound";
-// Flag, also of encoders, after the last block: the module may have raised the level.
+// Flag, also of encoders, after the last block: the module may have raised the level. Before the conversion:
+// it is an effect that usually changes the level.
 constexpr Name ChangesLevel = L"ChangesLevel";
 // Flag of effects that set or limit the level. They need all peaks, also those above full scale.
 constexpr Name SetsLevel = L"SetsLevel";
 // Flag of effects that treat the channels differently, so that none may be mixed before them.
 constexpr Name NeedsAllChannels = L"NeedsAllChannels";
-constexpr Name SetsBitDepth = L"SetsBitDepth";   // flag of effects that choose the sample type themselves
+// Flag of effects that look for codes in integer samples. Any change of the level destroys these.
+constexpr Name NeedsIntegers = L"NeedsIntegers";
 // Set before PassNonLive: Data points to a ProgressCallback that is valid during that call.
 constexpr Name Progress = L"ProgressCallback";
 // Effects that a batch replaces by a further pass over its outputs; Text2 returns the encoder of that pass.

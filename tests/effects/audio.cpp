@@ -425,7 +425,7 @@ TEST(HDCD, MatchesFFmpeg)
     folder.Write("in.s16", bytes);
     folder.Run(
         "sox -r 44100 -c 2 in.s16 in.wav; ffmpeg -v error -i in.wav -af hdcd -c:a pcm_s24le theirs.wav");
-    EXPECT_EQ(folder.Apply({"HDCD=-6DBAmp", "Trim=-lengthms=100"}), "");
+    EXPECT_EQ(folder.Apply({"HDCD=-6DBAmp", "Trim=-lengthms=100", "ReplayGain (Apply)="}), "");
     EXPECT_EQ(folder.Run("soxi -b out.wav"), "24\n");
     EXPECT_LE(LargestDifference(folder.Samples("out.wav"), folder.Samples("theirs.wav", "vol 2 trim 0.1")),
               0x1p-23);

@@ -135,6 +135,25 @@ TEST(LevelEffects, GetPeaksThatEarlierEffectsHaveRaised)
     }
 }
 
+// The bit depth that an effect in between has chosen applies to the output, not to the peaks.
+TEST(LevelEffects, GetPeaksThroughEffectsThatSetTheBitDepth)
+{
+    const EffectFolder folder;
+    folder.Run("sox -D -r 44100 -n -b 24 -c 2 in.wav synth 1 pinknoise pinknoise gain -n -1;"
+               "ffmpeg -v error -i in.wav -c:a pcm_f32le float.wav");
+    for (const std::string source : {"in.wav", "float.wav"})
+        for (const std::string effect :
+             {"Bit Depth=-depth=16", "Bit Depth=-depth=16 -dither=tpdf", "Speed=", "HDCD="}) {
+            EXPECT_EQ(folder.Apply({"ReplayGain (Apply)=-nonactivedb=12", effect,
+                                    "ReplayGain (Apply)=-nonactivedb=-12", "Bit Depth=-maxdepth=24"},
+                                   source),
+                      "");
+            EXPECT_LE(LargestDifference(folder.Samples("out.wav"), folder.Samples("in.wav")), 0x1p-15)
+                << source << effect;
+            EXPECT_EQ(folder.Run("soxi -b out.wav"), effect == "HDCD=" ? "24\n" : "16\n") << source << effect;
+        }
+}
+
 TEST(LevelEffects, GetPeaksOfLossyFiles)
 {
     const EffectFolder folder;

@@ -39,6 +39,14 @@ void BlockEffect::ChangeFormat(STQxEncoderFluid &conversion, const XWaveFormat &
     SetOutputFormat(conversion, output_);
 }
 
+void BlockEffect::ChangeSampleType(STQxEncoderFluid &conversion, uint16_t formatTag, uint16_t bits)
+{
+    XWaveFormat &format = conversion.NarrowFormat->wBitsPerSample ? conversion.NarrowFormat : output_;
+    format.SetFormatTag(formatTag);
+    format.SetBitsPerSample(bits);
+    SetOutputFormat(conversion, output_);
+}
+
 void BlockEffect::ChangeLength(STQxEncoderFluid &conversion, int64_t milliseconds)
 {
     SetOutputFormat(conversion, output_);

@@ -24,6 +24,8 @@ protected:
 
     // Report a new format or length to the modules that follow.
     void ChangeFormat(STQxEncoderFluid &conversion, const XWaveFormat &format);
+    // While the worker has the audio in floating point, the type is only noted for later.
+    void ChangeSampleType(STQxEncoderFluid &conversion, uint16_t formatTag, uint16_t bits);
     void ChangeLength(STQxEncoderFluid &conversion, int64_t milliseconds);
     void LogFormats(std::wstring_view heading) const;
 

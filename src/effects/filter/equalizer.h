@@ -18,5 +18,5 @@ protected:
 
 private:
     DelayCompensatedFilter filter_;
-    bool canRaise_ = false;
+    bool canRaise_ = true;   // until the gains are known
 };

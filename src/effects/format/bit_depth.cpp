@@ -36,30 +36,31 @@ SampleType ChooseType(SampleType input, SampleType min, SampleType max)
 
 bool clDSP_BitDepth::Begin(STQxEncoderFluid &conversion, const XListElementValue &options)
 {
+    rounds_ = options.Contains(L"restore");
+    if (rounds_) {
+        Restore(conversion);
+        return true;
+    }
+    const bool isInFloat = conversion.NarrowFormat->wBitsPerSample;
+    const XWaveFormat before = isInFloat ? conversion.NarrowFormat : input_;
     const auto [bits, isFloat] =
-        ChooseType({input_->wBitsPerSample, input_.IsFloat()}, ReadLimit(options, L"mindepth", 8),
+        ChooseType({before->wBitsPerSample, before.IsFloat()}, ReadLimit(options, L"mindepth", 8),
                    ReadLimit(options, L"maxdepth", 64));
-    XWaveFormat format = input_;
-    format.SetFormatTag(isFloat ? FormatTag::Float : FormatTag::PCM);
-    format.SetBitsPerSample(static_cast<uint16_t>(bits));
+    bypass_ = bits == before->wBitsPerSample && isFloat == before.IsFloat();
+    if (!bypass_)
+        ChangeSampleType(conversion, isFloat ? FormatTag::Float : FormatTag::PCM,
+                         static_cast<uint16_t>(bits));
     if (options.Contains(L"keeppeaks"))
         conversion.NarrowFormat = input_;
-    const XWaveFormat &original = conversion.NarrowFormat;
-    rounds_ = options.Contains(L"restore") && original->wBitsPerSample;
-    if (rounds_) {
-        format.SetFormatTag(original.GetFormatTag());
-        format.SetValidBits(original.ValidBits(), original->wBitsPerSample);
-    }
-    bypass_ = format->wBitsPerSample == input_->wBitsPerSample && format.IsFloat() == input_.IsFloat();
     if (bypass_)
         return true;
-    ChangeFormat(conversion, format);
 
-    const bool losesBits = input_.IsFloat() || bits < input_->wBitsPerSample;
+    const bool losesBits = before.IsFloat() || bits < before->wBitsPerSample;
     const XStr dither = losesBits && bits <= 24 ? options.Value(L"dither") : XStr();
     dither_ = dither.Contains(L"rpdf")   ? Dither::Rectangular
               : dither.Contains(L"tpdf") ? Dither::Triangular
                                          : Dither::None;
+    step_ = 1 / (std::ldexp(1, static_cast<int>(bits) - 1) - 0.5);
     previousRandom_ = 0;
     LogFormats(L"DSP Set Bits is Active:");
     if (dither_ != Dither::None)
@@ -67,6 +68,16 @@ bool clDSP_BitDepth::Begin(STQxEncoderFluid &conversion, const XListElementValue
                                                      : L"  Dithering using: Rectangle (RPDF)",
                        report_);
     return true;
+}
+
+void clDSP_BitDepth::Restore(STQxEncoderFluid &conversion)
+{
+    const XWaveFormat narrow = std::exchange(conversion.NarrowFormat, {});
+    XWaveFormat format = input_;
+    format.SetFormatTag(narrow.GetFormatTag());
+    format.SetValidBits(narrow.ValidBits(), narrow->wBitsPerSample);
+    bypass_ = SameWaveFormat(format, input_);
+    ChangeFormat(conversion, format);
 }
 
 double clDSP_BitDepth::NextNoise()
@@ -91,11 +102,10 @@ bool clDSP_BitDepth::Process(STQxAudioBlock &block)
         ReplaceAudio(block, converted_);
         return true;
     }
-    const double step = 1 / (std::ldexp(1, output_->wBitsPerSample - 1) - 0.5);
     std::vector<double> &samples = ReadSamples(block);
     for (double &sample : samples) {
-        hasClipped_ |= std::abs(sample) > 1;
-        sample += NextNoise() * step;
+        hasClipped_ |= !output_.IsFloat() && std::abs(sample) > 1;
+        sample += NextNoise() * step_;
     }
     WriteSamples(block, samples);
     return true;

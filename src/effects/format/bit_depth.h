@@ -10,8 +10,7 @@ class clDSP_BitDepth : public BlockEffect
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == Property::KeepsSound || name == Property::SetsBitDepth ||
-               BlockEffect::Get(name, value);
+        return name == Property::KeepsSound || BlockEffect::Get(name, value);
     }
 
 protected:
@@ -19,9 +18,11 @@ protected:
     bool Process(STQxAudioBlock &block) override;
 
 private:
-    double NextNoise();   // in quantization steps of the output
+    void Restore(STQxEncoderFluid &conversion);
+    double NextNoise();   // in quantization steps
 
     enum class Dither { None, Triangular, Rectangular } dither_ = Dither::None;
+    double step_ = 0;   // of the quantization
     double previousRandom_ = 0;
     bool rounds_ = false;   // without dither, the low bits are dropped otherwise
     XAudioBlock converted_;

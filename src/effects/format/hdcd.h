@@ -9,7 +9,8 @@ class clDSP_HDCD : public FileEffect
 public:
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == Property::KeepsSound || name == Property::SetsBitDepth || FileEffect::Get(name, value);
+        return name == Property::KeepsSound || name == Property::NeedsIntegers ||
+               FileEffect::Get(name, value);
     }
 
 protected:

@@ -26,10 +26,7 @@ bool clDSP_Speed::Begin(STQxEncoderFluid &conversion, const XListElementValue &o
         stretcher_->setSetting(SETTING_USE_AA_FILTER, 0);
         stretcher_->setTempo(ratio);
     }
-    XWaveFormat format = input_;
-    format.SetFormatTag(FormatTag::PCM);
-    format.SetBitsPerSample(16);
-    ChangeFormat(conversion, format);
+    ChangeSampleType(conversion, FormatTag::PCM, 16);
     ChangeLength(conversion, std::llround(static_cast<double>(conversion.Info->Lengthmsec) / ratio));
     return true;
 }
@@ -37,7 +34,7 @@ bool clDSP_Speed::Begin(STQxEncoderFluid &conversion, const XListElementValue &o
 bool clDSP_Speed::Process(STQxAudioBlock &block)
 {
     if (!stretcher_) {
-        if (!converted_.ConvertSampleType(AudioOf(block), 16, false))
+        if (!converted_.ConvertSampleType(AudioOf(block), output_->wBitsPerSample, output_.IsFloat()))
             return Fail(L"Memory allocation error");
         ReplaceAudio(block, converted_);
         return true;

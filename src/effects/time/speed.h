@@ -14,11 +14,6 @@ public:
     clDSP_Speed();
     ~clDSP_Speed() override;
 
-    bool Get(std::wstring_view name, STModuleValue &value) override
-    {
-        return name == Property::SetsBitDepth || BlockEffect::Get(name, value);
-    }
-
 protected:
     bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) override;
     bool Process(STQxAudioBlock &block) override;

@@ -216,14 +216,18 @@ void clCoreConverterJob::AnnounceEncodedChannels()
     }
 }
 
-// All effects up to the last one that sets the level, as far as none of them sets the bit depth.
+// All effects up to the last one that sets the level, except those before the codes of a disc are read.
 void clCoreConverterJob::FindEffectsInFloat()
 {
     size_t begin = 0;
+    bool keepsCodes = true;
     for (size_t i = 0; i < effects_.size(); ++i) {
-        if (effects_[i]->Module.Has(Property::SetsBitDepth)) {
+        clQxDSP &module = effects_[i]->Module;
+        if (keepsCodes && module.Has(Property::NeedsIntegers))
             begin = i + 1;
-        } else if (effects_[i]->Module.Has(Property::SetsLevel)) {
+        const bool setsLevel = module.Has(Property::SetsLevel);
+        keepsCodes = keepsCodes && !setsLevel && !module.Has(Property::ChangesLevel);
+        if (setsLevel) {
             floatBegin_ = begin;
             floatEnd_ = i + 1;
         }
@@ -231,30 +235,36 @@ void clCoreConverterJob::FindEffectsInFloat()
 }
 
 // Integers would cut off the peaks that a lossy decoder or an effect raises above full scale, before another
-// effect can lower them. After that effect, the audio gets its former sample type again.
+// effect can lower them. After that effect, the audio gets its former sample type again, or the one that an
+// effect in between has chosen.
 bool clCoreConverterJob::KeepPeaks()
 {
     const ChainEffect restoring = {L"Bit Depth", L"-restore"};
-    const bool isDecodedToFloat = floatBegin_ == 0 && XWaveFormat(sourceInfo_).IsFloat();
-    if (floatEnd_ == 0 || (isDecodedToFloat && !decodesForEffects_))
+    if (floatEnd_ == 0)
         return true;
-    if (isDecodedToFloat) {
-        const STNStdReport silent;
-        BlockSource usual(options_, silent);
-        STDecoderOpenRequest request;
-        request.Flags = STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo;
-        if (!usual.LoadDecoder() || !usual.Open(request))
-            return FailToOpen();
-        conversion_.NarrowFormat = XWaveFormat(request.Info);
-        return conversion_.NarrowFormat.IsFloat() || LoadEffect(restoring, floatEnd_);
+    if (XWaveFormat(sourceInfo_).IsFloat()) {
+        conversion_.NarrowFormat = XWaveFormat(sourceInfo_);
+        if (decodesForEffects_) {
+            const STNStdReport silent;
+            BlockSource usual(options_, silent);
+            STDecoderOpenRequest request;
+            request.Flags = STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo;
+            if (!usual.LoadDecoder() || !usual.Open(request))
+                return FailToOpen();
+            conversion_.NarrowFormat = XWaveFormat(request.Info);
+        }
+        return LoadEffect(restoring, floatEnd_);
     }
     const auto first = effects_.begin() + static_cast<std::ptrdiff_t>(floatBegin_);
     const auto last = effects_.begin() + static_cast<std::ptrdiff_t>(floatEnd_ - 1);
+    if (std::all_of(first, last, KeepsSamples)) {
+        floatEnd_ = 0;
+        return true;
+    }
     // 32 bits hold 24-bit audio exactly enough, and long recordings need much room on the disk meanwhile.
     const bool isNarrow = floatBegin_ == 0 && sourceInfo_.WFXEx.wBitsPerSample <= 24;
     const wchar_t *const options = isNarrow ? L"-depth=32float -keeppeaks" : L"-depth=64float -keeppeaks";
-    return std::all_of(first, last, KeepsSamples) ||
-           (LoadEffect(restoring, floatEnd_) && LoadEffect({L"Bit Depth", options}, floatBegin_));
+    return LoadEffect(restoring, floatEnd_) && LoadEffect({L"Bit Depth", options}, floatBegin_);
 }
 
 // For encoders that read the source themselves: BeginConversion does the whole work.
@@ -325,7 +335,7 @@ bool clCoreConverterJob::Convert()
         if (encoder_.Has(Property::ScanningReplayGain))
             source_.Decoder.Set(Property::ScanningReplayGain);
         const bool encoderNeedsBest = encoder_.Has(Property::NeedHQAudio, encoderOptions_);
-        decodesForEffects_ = !encoderNeedsBest && floatBegin_ == 0 && floatEnd_ > 0 &&
+        decodesForEffects_ = !encoderNeedsBest && floatEnd_ > 0 &&
                              GetFileSize(options_.Source) > 0;   // KeepPeaks opens it a second time
         if (encoderNeedsBest || decodesForEffects_)
             source_.Decoder.Set(Property::DecodeAs, L"Highest Quality");
@@ -505,7 +515,7 @@ bool clCoreConverterJob::HasClipped()
 bool clCoreConverterJob::HasClippedByEffects()
 {
     const auto mayHaveRaised = [](const auto &effect) { return effect->Module.Has(Property::ChangesLevel); };
-    const bool wasFloat = XWaveFormat(sourceInfo_).IsFloat() || conversion_.NarrowFormat->wBitsPerSample;
+    const bool wasFloat = XWaveFormat(sourceInfo_).IsFloat() || floatEnd_ > 0;
     return HasClipped() && (!wasFloat || encoder_.Has(Property::ChangesLevel) ||
                             std::ranges::any_of(effects_, mayHaveRaised));
 }
