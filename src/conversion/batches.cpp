@@ -281,7 +281,7 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
     return files;
 }
 
-XStrList ZKTBatch::finish(const XStr &quitEvent, XStrList &infos)
+XStrList ZKTBatch::finish(const ZKTProcessEvents &events, XStrList &infos)
 {
     StdReportRecorder recorder;
     for (size_t i = 0; i < batches_.size(); ++i) {
@@ -290,7 +290,7 @@ XStrList ZKTBatch::finish(const XStr &quitEvent, XStrList &infos)
         if (batches_[i]->DeletesSources())
             batches_[i]->FinishedSources = listFinishedSources(i);
         batches_[i]->End(hasEffects ? makeFileListFor(i) : std::vector<STPassDSPListFiles>(),
-                         recorder.Report(), quitEvent);
+                         recorder.Report(), events.quitName(), events.pauseName());
     }
     infos = recorder.GetInfos();
     reportOutdatedPlaylists(infos);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "conversion/conversion_spec.h"
+#include "core/process/process_events.h"
 #include "engine/batch.h"
 
 #include <memory>
@@ -22,7 +23,7 @@ public:
 
     // Called after all passes: runs the effects that process whole batches, and deletes sources if requested.
     // Returns the errors; infos receives all other messages.
-    XStrList finish(const XStr &quitEvent, XStrList &infos);
+    XStrList finish(const ZKTProcessEvents &events, XStrList &infos);
 
 private:
     std::vector<STPassDSPListFiles> makeFileListFor(size_t encoder) const;

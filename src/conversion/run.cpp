@@ -297,7 +297,7 @@ void ConversionRun::FinishBatches(ZKTBatch &batch)
         return;
     UpdateState([this] { progress_.CurrentStage = Stage::Finishing; });
     Log log;
-    log.Errors = batch.finish(events_.quitName(), log.Infos);
+    log.Errors = batch.finish(events_, log.Infos);
     if (!log.Errors.IsEmpty() || !log.Infos.IsEmpty())
         UpdateState([&] { logs_[nextLog_++] = std::move(log); });
 }

@@ -171,7 +171,7 @@ bool clsBatchConversion::AddsReplayGainAtEnd() const
 }
 
 void clsBatchConversion::End(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report,
-                             const XStr &quitEvent)
+                             const XStr &quitEvent, const XStr &pauseEvent)
 {
     NTag listed = ListFiles(files);
     if (!Replaceable.IsEmpty())
@@ -186,6 +186,7 @@ void clsBatchConversion::End(const std::vector<STPassDSPListFiles> &files, const
         if (BatchID == 0 || !LoadDSP(effect.Path, module, report))
             continue;
         module.Set(Property::EventQuit, quitEvent);
+        module.Set(Property::EventPause, pauseEvent);
         STModuleValue value;
         value.Number = static_cast<uint32_t>(list.size());
         value.InValue = BatchID;

@@ -89,7 +89,7 @@ public:
     // Passes the files to all effects of the chain, deletes sources if that was left to the end, and removes
     // the folder of the batch, so that BatchID is 0. Called after the last pass.
     void End(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report,
-             const XStr &quitEvent = {});
+             const XStr &quitEvent = {}, const XStr &pauseEvent = {});
 
 private:
     bool CreateFolder();

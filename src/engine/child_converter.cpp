@@ -39,6 +39,7 @@ XStr clChildConverter::MakeCommand(const ChildConversion &conversion)
     command.Encoder = conversion.Encoder;
     command.FailEvent = failEvent_.Name();
     command.QuitEvent = conversion.QuitEvent;
+    command.PauseEvent = conversion.PauseEvent;
     command.TemporaryFolder = QXGlobalOptions::temporaryFolder();
     if (conversion.BatchId)
         command.Batch = XStr::FromInt64(conversion.BatchId);

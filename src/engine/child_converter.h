@@ -21,7 +21,8 @@ struct ChildConversion {
     XWaveFormat Format;   // of the audio sent to the child
     int64_t LengthMs = 0;
     uint32_t BatchId = 0;
-    XStr QuitEvent;   // the name that the module got as Property::EventQuit
+    XStr QuitEvent;    // the name that the module got as Property::EventQuit
+    XStr PauseEvent;   // likewise, as Property::EventPause
     ReplaceableFiles Replaceable;
     bool UsesFreeName = false;   // if the output exists, it gets the next free name
 };

@@ -19,6 +19,8 @@ constexpr Name PlannedOutputs = L"PlannedOutputs";
 constexpr Name Options = L"Options";       // list of the module's settings, by Index
 constexpr Name BatchID = L"BatchID";       // set: Number
 constexpr Name EventQuit = L"EventQuit";   // set: Text1 names the event that ends the run
+// Set, for modules that start workers: Text1 names the event that is set while these may run.
+constexpr Name EventPause = L"EventPause";
 // Flag: the module gets the source's ReplayGain tags, which are removed otherwise.
 constexpr Name SendOverReplayGainTags = L"SendOverReplayGainTags";
 

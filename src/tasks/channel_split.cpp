@@ -63,6 +63,7 @@ bool clEncoder_ChannelSplit::Begin(STQxEncoderFluid &conversion)
     child.Format.SetChannels(1);
     child.LengthMs = conversion.Info->Lengthmsec;
     child.QuitEvent = quitEvent_;
+    child.PauseEvent = pauseEvent_;
     channels_.clear();
     if (!files_.Begin(conversion.FinalDestination))
         return Fail(L"Error: Unable to create a folder beside '" + conversion.FinalDestination + L"' : " +

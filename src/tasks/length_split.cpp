@@ -63,6 +63,7 @@ bool clEncoder_LengthSplit::Begin(STQxEncoderFluid &conversion)
     conversion_.Format = source_;
     conversion_.LengthMs = PieceLengthMs(options_);
     conversion_.QuitEvent = quitEvent_;
+    conversion_.PauseEvent = pauseEvent_;
     pieceBytes_ = std::max(source_.MSToBytes(conversion_.LengthMs), source_.MSToBytes(1000));
     tail_.Init(OverlapMs(options_), source_);
     number_ = 0;

@@ -2,6 +2,7 @@
 
 #include "core/files/files.h"
 #include "core/process/executable.h"
+#include "core/process/process_events.h"
 #include "core/settings/settings.h"
 #include "engine/batch.h"
 #include "engine/queries/report_recorder.h"
@@ -14,6 +15,7 @@
 #include <gmock/gmock.h>
 
 #include <sstream>
+#include <thread>
 
 using testing::HasSubstr;
 
@@ -90,6 +92,38 @@ FILE "Say 'はい'.flac" FLAC
     INDEX 01 00:03:00
 )");
     EXPECT_EQ(folder_.Run("ls tmp | grep -v event"), "Qx7\n");
+}
+
+TEST_F(BatchEnd, PausesTheEncoderOfACDImage)
+{
+    const std::string script = "#!/bin/sh\necho $$ >" + (folder_ / "pid") + "\nexec sleep 1000\n";
+    folder_.Write("program", XMem(script.begin(), script.end()));
+    folder_.Run("chmod +x program");
+    XListElementValue settings, options;
+    settings.Add(L"cli_encoder", PathFromOS(folder_ / "program"));
+    settings.AddCLIVal(L"[infile] [outfile]");
+    options.Add(L"encoder", L"Apple AAC");
+    options.Add(L"enc_settings", HideQuotes(settings.ToCommandLine(), L"{cqt}"));
+    options.Add(L"path", PathFromOS(folder_ / "images"));
+    options.Add(L"filename", L"[album]");
+    clsBatchConversion batch;
+    ASSERT_TRUE(batch.Begin({}, L"[CUE Single File Image]", options.ToCommandLine()));
+    NTag tags;
+    tags.Add(L"album", L"Album");
+    tags.Add(L"track", L"1");
+    CollectTrack(batch, tags, 44100, 1);
+
+    ZKTProcessEvents events;
+    std::thread end([&] { batch.End({}, {}, events.quitName(), events.pauseName()); });
+    const auto waitForState = [this](const std::string &state) {
+        return folder_.Run("for i in $(seq 3000); do grep -qs '^State:." + state +
+                           "' /proc/$(cat pid 2>&-)/status && echo yes && break; sleep 0.01; done");
+    };
+    EXPECT_EQ(waitForState("S"), "yes\n");
+    events.setBPause(true);
+    EXPECT_EQ(waitForState("T"), "yes\n");
+    events.setBEvtQuit(true);
+    end.join();
 }
 
 // Few files have the table of contents of their disc, and some lack its number.

@@ -60,6 +60,8 @@ bool clEncoder::Set(std::wstring_view name, STModuleValue &value)
         batchId_ = value.Number;
     else if (name == Property::EventQuit)
         quitEvent_ = value.Text1;
+    else if (name == Property::EventPause)
+        pauseEvent_ = value.Text1;
     else
         return false;
     return true;

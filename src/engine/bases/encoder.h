@@ -72,7 +72,9 @@ protected:
     XWaveFormat source_;
     XWaveFormat output_;
     uint32_t batchId_ = 0;   // 0: no batch
-    XStr quitEvent_;   // the name of the event that cancels the run, for programs that the encoder starts
+    // The names of the events that cancel and pause the run, for programs that the encoder starts.
+    XStr quitEvent_;
+    XStr pauseEvent_;
 
 private:
     XAudioFormatConverter converter_;

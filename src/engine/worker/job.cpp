@@ -163,6 +163,8 @@ bool clCoreConverterJob::LoadModules()
         options_.Destination = RemoveFileExtension(options_.Destination) + NoFileExtension;
     if (!options_.QuitEvent.IsEmpty())
         encoder_.Set(Property::EventQuit, options_.QuitEvent);
+    if (!options_.PauseEvent.IsEmpty())
+        encoder_.Set(Property::EventPause, options_.PauseEvent);
     if (!options_.Application.IsEmpty())
         encoder_.Set(Property::CallingApplication, options_.Application);
     if (!options_.Priority.IsEmpty())

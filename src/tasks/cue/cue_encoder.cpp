@@ -91,8 +91,8 @@ std::vector<clDSP_CUEEncoder::Disc> clDSP_CUEEncoder::SplitIntoDiscs(Tracks trac
 
 bool clDSP_CUEEncoder::Set(std::wstring_view name, STModuleValue &value)
 {
-    if (name == Property::EventQuit) {
-        quitEvent_ = value.Text1;
+    if (name == Property::EventQuit || name == Property::EventPause) {
+        (name == Property::EventQuit ? quitEvent_ : pauseEvent_) = value.Text1;
         return true;
     }
     if (name != Property::BatchEndConversion)
@@ -153,6 +153,7 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, const Disc &d
     conversion.Format = info;
     conversion.LengthMs = info.Lengthmsec;
     conversion.QuitEvent = quitEvent_;
+    conversion.PauseEvent = pauseEvent_;
     conversion.Replaceable = isFree ? replaceable : ReplaceableFiles();
     conversion.UsesFreeName = true;
     const std::set<XStr> newFolders = FindMissingFolders({conversion.Output.c_str()});

@@ -37,5 +37,6 @@ private:
                        const ReplaceableFiles &replaceable) const;
 
     bool isComplete_ = true;   // whether no track of the batch has failed
-    XStr quitEvent_;           // the name of the event that cancels the run
+    XStr quitEvent_;           // the names of the events that cancel and pause the run
+    XStr pauseEvent_;
 };

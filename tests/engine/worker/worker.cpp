@@ -54,6 +54,27 @@ protected:
     }
     std::string Files() const { return folder_.Run("ls -A"); }
 
+    // Returns the options for a program that reads half of its input file, writes its process id and sleeps.
+    XListElementValue SlowProgram() const
+    {
+        const std::string script =
+            "#!/bin/sh\nexec 3<\"$1\"\nhead -c $(($(stat -c %s \"$1\") / 2)) <&3 >/dev/null\n"
+            "echo $$ >" +
+            (folder_ / "pid") + "\nexec sleep 1000\n";
+        folder_.Write("program", XMem(script.begin(), script.end()));
+        folder_.Run("chmod +x program");
+        XListElementValue options;
+        options.Add(L"cli_encoder", PathFromOS(folder_ / "program"));
+        options.AddCLIVal(L"[infile] [outfile]");
+        return options;
+    }
+    // Returns "yes" when that program is running (S) or suspended (T).
+    std::string WaitForProgramState(const std::string &state) const
+    {
+        return folder_.Run("for i in $(seq 6000); do grep -qs '^State:." + state +
+                           "' /proc/$(cat pid 2>&-)/status && echo yes && break; sleep 0.01; done");
+    }
+
     // Starts a worker as the windows do: with a command file, listening to its lines.
     void Start(XWorkerProcess &process, const char *source, const char *destination,
                const ZKTProcessEvents &events, const wchar_t *encoder = L"Wave",
@@ -185,18 +206,9 @@ TEST_F(Worker, CanBePausedAndCancelled)
 // Such programs may need much longer than the decoder.
 TEST_F(Worker, ShowsAndPausesProgramsThatEncodeAFile)
 {
-    const std::string script =
-        "#!/bin/sh\nexec 3<\"$1\"\nhead -c $(($(stat -c %s \"$1\") / 2)) <&3 >/dev/null\n"
-        "echo $$ >" +
-        (folder_ / "pid") + "\nexec sleep 1000\n";
-    folder_.Write("program", XMem(script.begin(), script.end()));
-    folder_.Run("chmod +x program");
-    XListElementValue options;
-    options.Add(L"cli_encoder", PathFromOS(folder_ / "program"));
-    options.AddCLIVal(L"[infile] [outfile]");
     ZKTProcessEvents events;
     XWorkerProcess process;
-    Start(process, "in.wav", "out.m4a", events, L"Apple AAC", options);
+    Start(process, "in.wav", "out.m4a", events, L"Apple AAC", SlowProgram());
     std::string lines;
     char piece[4096];
     while (lines.find("PCDone: 55 %") == lines.npos) {
@@ -207,21 +219,35 @@ TEST_F(Worker, ShowsAndPausesProgramsThatEncodeAFile)
     }
     EXPECT_THAT(lines, testing::Not(HasSubstr("PCDone: 100 %")));
 
-    const auto waitForState = [this](const std::string &state) {
-        return folder_.Run("for i in $(seq 6000); do grep -qs '^State:." + state +
-                           "' /proc/$(cat pid 2>&-)/status && echo yes && break; sleep 0.01; done");
-    };
     events.setBPause(true);
-    EXPECT_EQ(waitForState("T"), "yes\n");
+    EXPECT_EQ(WaitForProgramState("T"), "yes\n");
     events.setBPause(false);
-    EXPECT_EQ(waitForState("S"), "yes\n");
+    EXPECT_EQ(WaitForProgramState("S"), "yes\n");
     events.setBPause(true);
-    EXPECT_EQ(waitForState("T"), "yes\n");
+    EXPECT_EQ(WaitForProgramState("T"), "yes\n");
     events.setBEvtQuit(true);
     int status = -1;
     ASSERT_TRUE(process.Wait(60000, &status)) << "a paused program keeps the worker from ending";
     EXPECT_EQ(status, 1);
     EXPECT_EQ(folder_.Run("test -e /proc/$(cat pid) || echo ended"), "ended\n");
+}
+
+TEST_F(Worker, PausesTheEncodersOfTasks)
+{
+    for (const wchar_t *task : {L"[Length Split]", L"[Channel Split]"}) {
+        XListElementValue options;
+        options.Add(L"encoder", L"Apple AAC");
+        options.Add(L"enc_settings", HideQuotes(SlowProgram().ToCommandLine(), L"{cqt}"));
+        ZKTProcessEvents events;
+        XWorkerProcess process;
+        Start(process, "short.wav", "out.IGNORE", events, task, options);
+        EXPECT_EQ(WaitForProgramState("S"), "yes\n");
+        events.setBPause(true);
+        EXPECT_EQ(WaitForProgramState("T"), "yes\n");
+        events.setBEvtQuit(true);
+        ASSERT_TRUE(process.Wait(60000)) << "a paused program keeps the worker from ending";
+        EXPECT_EQ(folder_.Run("test -e /proc/$(cat pid) || echo ended; rm pid"), "ended\n");
+    }
 }
 
 TEST_F(Worker, StopsAndCleansUpIfItsParentEnds)
