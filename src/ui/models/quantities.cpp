@@ -25,3 +25,43 @@ std::optional<double> parseQuantity(const XStr &text, std::span<const QuantityUn
             return number * known.size;
     return std::nullopt;
 }
+
+// Returns 0 for an unknown unit.
+static double millisecondsIn(const QString &unit)
+{
+    constexpr std::pair<const char *, double> units[] = {
+        {"minutes", 60'000}, {"seconds", 1000}, {"hours", 3'600'000}, {"milliseconds", 1}, {"ms", 1}};
+    for (const auto &[name, size] : units)
+        if (QString(name).startsWith(unit, Qt::CaseInsensitive))
+            return size;
+    return 0;
+}
+
+std::optional<double> parseDuration(const XStr &text)
+{
+    const QString typed = toQ(text).trimmed();
+    double sum = 0;
+    if (typed.contains(':')) {
+        const QStringList parts = typed.split(':');
+        for (const QString &part : parts) {
+            const std::optional<double> number = part.isEmpty() ? 0 : parseQuantity(toX(part));
+            if (!number || parts.size() > 3)
+                return std::nullopt;
+            sum = sum * 60 + *number;
+        }
+        return sum * 1000;
+    }
+    static const QRegularExpression pattern("(\\PL*)(\\pL*)");
+    double size = 1;
+    for (const QRegularExpressionMatch &part : pattern.globalMatch(typed)) {
+        if (part.capturedLength() == 0)
+            break;
+        // "1 h 30" is an hour and 30 minutes.
+        size = part.capturedLength(2) ? millisecondsIn(part.captured(2)) : size > 1000 ? size / 60 : 1;
+        const std::optional<double> number = parseQuantity(toX(part.captured(1)));
+        if (!number || size == 0)
+            return std::nullopt;
+        sum += *number * size;
+    }
+    return typed.isEmpty() ? std::nullopt : std::optional(sum);
+}

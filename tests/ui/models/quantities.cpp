@@ -14,3 +14,28 @@ TEST(Quantities, AreReadAsPeopleTypeThem)
     for (const auto &[text, number] : cases)
         EXPECT_EQ(parseQuantity(text, units), number) << XStr(text).ToUTF8();
 }
+
+TEST(Quantities, IncludeDurations)
+{
+    const std::pair<const wchar_t *, std::optional<double>> cases[] = {
+        {L"500", 500},
+        {L"90 s", 90'000},
+        {L"10 min", 600'000},
+        {L"10m", 600'000},
+        {L"1,500 ms", 1500},
+        {L"1.5 Hours", 5'400'000},
+        {L"1 h 30 min", 5'400'000},
+        {L"1 h 30", 5'400'000},
+        {L"10:00", 600'000},
+        {L"75:30.5", 4'530'500},
+        {L"1:02:03", 3'723'000},
+        {L"10:", 600'000},
+        {L"", std::nullopt},
+        {L"min", std::nullopt},
+        {L"10 days", std::nullopt},
+        {L"10 min x", std::nullopt},
+        {L"1:2:3:4", std::nullopt},
+    };
+    for (const auto &[text, milliseconds] : cases)
+        EXPECT_EQ(parseDuration(text), milliseconds) << XStr(text).ToUTF8();
+}

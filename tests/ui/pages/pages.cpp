@@ -16,6 +16,7 @@
 #include "ui/toolkit/theme.h"
 
 #include <QApplication>
+#include <QDoubleSpinBox>
 #include <QLineEdit>
 #include <QMenu>
 #include <QPlainTextEdit>
@@ -208,6 +209,23 @@ TEST_F(SettingsPages, AcceptBothDecimalSeparatorsInEveryLocale)
         type(find(waitForSheet(), field), typed);
         finishSheet("accept");
         EXPECT_TRUE(options.Contains(written)) << typed << ": " << options.ToUTF8();
+    }
+}
+
+TEST_F(SettingsPages, ReadDurationsInTheUnitThatWasTyped)
+{
+    const std::pair<const char *, const wchar_t *> cases[] = {
+        {"10 min", L"600000"},  {"10:00", L"600000"}, {"90 s", L"90000"},
+        {"1.5 h", L"5400000"},  {"5000", L"5000"},    {"0.1 s", L"1000"},   // the shortest
+        {"ten 20000", L"20000"}};
+    auto *const host = show(new EncoderPageHost);
+    host->setEncoder(L"[Length Split]", {});
+    auto *const field = find<QDoubleSpinBox>(host, "lengthms");
+    for (const auto &[typed, milliseconds] : cases) {
+        type(field, typed);
+        field->clearFocus();
+        EXPECT_EQ(XListElementValue(host->options()).Value(L"lengthms"), milliseconds) << typed;
+        EXPECT_EQ(toX(field->text()), XStr(milliseconds) + L" ms") << typed;
     }
 }
 

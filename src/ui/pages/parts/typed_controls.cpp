@@ -3,6 +3,7 @@
 #include "engine/queries/media_format_filter.h"
 #include "ui/models/formatters.h"
 #include "ui/models/main_thread.h"
+#include "ui/models/quantities.h"
 #include "ui/models/text.h"
 #include "ui/naming/naming_dialog.h"
 #include "ui/pages/form.h"
@@ -58,13 +59,52 @@ double sliderValue(const Range &range, int position)
                       range.maximum);
 }
 
+// A field for milliseconds, in which durations such as "10 min" and "10:00" can be typed, too. It then shows
+// them in milliseconds.
+class DurationBox : public NumberBox
+{
+public:
+    using NumberBox::NumberBox;
+
+protected:
+    QValidator::State validate(QString &text, int &position) const override
+    {
+        const std::optional<double> duration = readDuration(text);
+        return !duration                                          ? NumberBox::validate(text, position)
+               : *duration >= minimum() && *duration <= maximum() ? QValidator::Acceptable
+                                                                  : QValidator::Intermediate;
+    }
+    void fixup(QString &text) const override
+    {
+        if (const std::optional<double> duration = readDuration(text))
+            text = textFromValue(std::clamp(*duration, minimum(), maximum())) + suffix();
+        else
+            NumberBox::fixup(text);
+    }
+    double valueFromText(const QString &text) const override
+    {
+        const std::optional<double> duration = readDuration(text);
+        return duration ? *duration : NumberBox::valueFromText(text);
+    }
+
+private:
+    // Returns nothing for a plain number.
+    std::optional<double> readDuration(QString text) const
+    {
+        static const QRegularExpression unitOrColon("[\\pL:]");
+        if (text.endsWith(suffix()))
+            text.chop(suffix().size());
+        return text.contains(unitOrColon) ? parseDuration(toX(text)) : std::nullopt;
+    }
+};
+
 NumberBox *connectedNumberBox(const Field &field, const Range &range, Form *form, int width)
 {
-    auto *const box = new NumberBox(range.minimum, range.maximum, range.decimals);
+    const bool isDuration = field.unit == L"ms";
+    auto *const box = isDuration ? new DurationBox(range.minimum, range.maximum, range.decimals)
+                                 : new NumberBox(range.minimum, range.maximum, range.decimals);
     box->setSuffix(field.unit.IsEmpty() ? QString() : ' ' + toQ(field.unit));
-    box->setSingleStep(needsFineSteps(range)                           ? FineStep
-                       : field.unit == L"ms" && range.maximum > 10'000 ? 100
-                                                                       : 1);
+    box->setSingleStep(needsFineSteps(range) ? FineStep : isDuration && range.maximum > 10'000 ? 100 : 1);
     box->setFixedWidth(scaled(width));
     QObject::connect(box, &QDoubleSpinBox::valueChanged, form,
                      [form, &field](double number) { form->change(field.id, number); });
