@@ -5,8 +5,10 @@
 #include "ui/toolkit/style.h"
 #include "ui/toolkit/theme.h"
 
+#include <QAbstractSpinBox>
 #include <QApplication>
 #include <QCheckBox>
+#include <QComboBox>
 #include <QHelpEvent>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -254,6 +256,13 @@ void popUpMenu(QMenu *menu, QWidget *below)
         menu->setParent(below, menu->windowFlags());
     menu->setAttribute(Qt::WA_DeleteOnClose);
     menu->popup(below->mapToGlobal(QPoint(0, below->height())));
+}
+
+bool isTextField(const QWidget *control)
+{
+    const auto *const box = qobject_cast<const QComboBox *>(control);
+    return (box && box->isEditable()) || qobject_cast<const QLineEdit *>(control) ||
+           qobject_cast<const QAbstractSpinBox *>(control);
 }
 
 void insertText(QLineEdit *field, const QString &text)

@@ -70,6 +70,7 @@ QProgressBar *progressBar(const char *name, const QString &accessibleName, bool 
 
 // Opens the menu below the control, and deletes it when it closes.
 void popUpMenu(QMenu *menu, QWidget *below);
+bool isTextField(const QWidget *control);   // of one line; false if there is no control
 // Inserts the text after the selection, and gives the field the focus.
 void insertText(QLineEdit *field, const QString &text);
 // Doubles "&", for buttons and menus that show arbitrary text.

@@ -4,6 +4,7 @@
 #include "ui/models/urls.h"
 #include "ui/models/window_state.h"
 #include "ui/toolkit/application.h"
+#include "ui/toolkit/controls.h"
 #include "ui/toolkit/dimming.h"
 #include "ui/toolkit/drop_target.h"
 #include "ui/toolkit/help.h"
@@ -15,11 +16,8 @@
 #include "ui/toolkit/window_placement.h"
 
 #include <QAbstractButton>
-#include <QAbstractSpinBox>
 #include <QCloseEvent>
-#include <QComboBox>
 #include <QDialogButtonBox>
-#include <QLineEdit>
 #include <QMenuBar>
 
 namespace
@@ -30,13 +28,6 @@ QList<ZKTPanelHostBase *> hosts;
 QSize scaledSize(const QSize &size)
 {
     return {scaled(std::max(size.width(), 0)), scaled(std::max(size.height(), 0))};
-}
-
-bool isTextField(const QWidget *control)
-{
-    const auto *const box = qobject_cast<const QComboBox *>(control);
-    return (box && box->isEditable()) || qobject_cast<const QLineEdit *>(control) ||
-           qobject_cast<const QAbstractSpinBox *>(control);
 }
 
 // Returns the button that Return presses, as in a sheet. Null if there is none.

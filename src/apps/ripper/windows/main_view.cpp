@@ -29,7 +29,7 @@
 #include <QActionGroup>
 #include <QApplication>
 #include <QClipboard>
-#include <QLineEdit>
+#include <QKeyEvent>
 #include <QMenu>
 #include <QScrollArea>
 #include <QSplitter>
@@ -45,9 +45,10 @@ CDRipperMainView::CDRipperMainView(XStr fixedDrive) : session_(*this, std::move(
     // What is still being typed must not reach the next disc, or the Rip button. This runs before the fields
     // commit their texts, since the track list takes the focus from an editor that it closes.
     connect(&session_.disc, &ShownDisc::commitRequested, this, [this] {
-        if (QWidget *const typed = window()->focusWidget(); typed && isEditing())
+        if (QWidget *const typed = window()->focusWidget(); typed && typed != tracks_ && isEditing())
             typed->clearFocus();
     });
+    qApp->installEventFilter(this);
     QVBoxLayout *const column = columnLayout(this, 0, 0);
     column->addWidget(toolbar_ = new MainToolbar(session_));
     auto *const panes = new QSplitter(this);
@@ -110,14 +111,15 @@ QWidget *CDRipperMainView::makeDiscPane()
     column->addWidget(scrollArea(boxes_, ScrollAreaHeight::FullContent));
     column->addWidget(hairline());
     column->addWidget(tracks_ = new TrackListView(session_), 1);
+    column->addWidget(makeSearchNote());
     column->addWidget(makeOldTagsNote());
     column->addStrut(scaled(404));   // the minimum width, except where the screen is too small
     return pane;
 }
 
-// Without it, the user would think that corrections reach the files that were ripped before. It is below the
-// track list, whose rows would otherwise move while the user clicks on the next title.
-QWidget *CDRipperMainView::makeOldTagsNote()
+// The notes are below the track list, whose rows would otherwise move while the user clicks on the next
+// title.
+static QWidget *makeNote(const char *name, const QString &text, QWidget *button = nullptr)
 {
     auto *const note = new QWidget;
     QVBoxLayout *const column = columnLayout(note, 0, 0);
@@ -126,12 +128,30 @@ QWidget *CDRipperMainView::makeOldTagsNote()
     row->setContentsMargins(QMargins(2, 1, 2, 1) * scaled(Metrics::gap));
     column->addLayout(row);
     row->addWidget(new IconLabel(icon("info-circle", Tone::Link)));
-    row->addWidget(noteLabel("The ripped files keep their old tags. Rip again, or use the Music Converter's "
-                             "tag editor."),
-                   1);
-    note->setObjectName("oldTags");
+    row->addWidget(noteLabel(text), 1);
+    if (button)
+        row->addWidget(button);
+    note->setObjectName(name);
     note->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum);
+    return note;
+}
 
+// Replaces the search that would open by itself, if that would take the keys from the user.
+QWidget *CDRipperMainView::makeSearchNote()
+{
+    QPushButton *const search = pushButton("search", "Search...");
+    connect(search, &QPushButton::clicked, this, [this] { onManualSearch(searchFailures_); });
+    searchNote_ = makeNote("noTitles", "No titles were found for this disc.", search);
+    connect(&session_.disc, &ShownDisc::metaChanged, this, &CDRipperMainView::refreshSearchNote);
+    return searchNote_;
+}
+
+// Without this note, the user would think that corrections reach the files that were ripped before.
+QWidget *CDRipperMainView::makeOldTagsNote()
+{
+    QWidget *const note =
+        makeNote("oldTags", "The ripped files keep their old tags. Rip again, or use the Music "
+                            "Converter's tag editor.");
     const auto refresh = [this, note] {
         note->setVisible(session_.disc.isNewerThanFiles() && !session_.isRipping());
     };
@@ -168,6 +188,7 @@ void CDRipperMainView::connectCommands()
     });
     connect(toolbar_, &MainToolbar::refreshRequested, this, [this] {
         commitEdits();
+        hasTyped_ = false;
         session_.lookup.getMetaRefresh();
     });
     connect(toolbar_, &MainToolbar::menuRequested, this, [this](QWidget *below) {
@@ -182,7 +203,7 @@ void CDRipperMainView::connectCommands()
     connect(&session_, &RipperSession::changed, this, &CDRipperMainView::refresh);
     connect(&session_, &RipperSession::offsetConfigured, this,
             [this](const CDDADrive &drive, int32_t offset) {
-                if (isInFront())
+                if (isInFront() && isActiveWindow() && !isTyping())
                     showOffsetConfigured(drive, offset, this);
             });
     connect(&session_.disc, &ShownDisc::commitRequested, settings_, &SettingsPane::commitFolder);
@@ -190,18 +211,32 @@ void CDRipperMainView::connectCommands()
     connect(&session_.disc, &ShownDisc::trackListChanged, this, &CDRipperMainView::onTrackListChanged);
     connect(&session_.disc, &ShownDisc::metaChanged, this,
             [this] { albumArt_->cdRipperArtworkChanged(session_.disc.firstTrackTags()); });
-    connect(&session_.lookup, &MetadataLookup::reviewRequested, this, &CDRipperMainView::onReviewMetadata);
+    connect(&session_.lookup, &MetadataLookup::reviewRequested, this, [this] {
+        if (!hasTyped_)
+            onReviewMetadata();
+    });
     connect(&session_.lookup, &MetadataLookup::manualSearchRequested, this, [this](const QString &failures) {
-        // Who types the titles needs no search, and it would take the rest of the input, as it would with the
-        // name of the output folder.
-        const auto *const field = qobject_cast<QLineEdit *>(window()->focusWidget());
-        if (boxes_->isEditing() || tracks_->isEditing() || settings_->isEditingFolder() ||
-            (field && field->isModified()))
-            return;
         discToSearch_ = session_.disc.trackList();
         searchFailures_ = failures;
         openRequestedSearch();
     });
+}
+
+// What opens by itself must not take the keys of a user who is typing, or on the way to the next field. Keys
+// with Ctrl or Alt are commands, and change to another window.
+bool CDRipperMainView::eventFilter(QObject *receiver, QEvent *event)
+{
+    if (event->type() == QEvent::KeyPress && receiver->isWidgetType() &&
+        static_cast<QWidget *>(receiver)->window() == window() && !session_.isLocked() &&
+        !(static_cast<QKeyEvent *>(event)->modifiers() &
+          (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)))
+        hasTyped_ = true;
+    return false;
+}
+
+bool CDRipperMainView::isTyping() const
+{
+    return hasTyped_ || isTextField(window()->focusWidget());
 }
 
 QString CDRipperMainView::panelName() const
@@ -254,14 +289,29 @@ void CDRipperMainView::refresh()
     boxes_->setLocked(session_.isLocked());
     fields_->setLocked(session_.isLocked());
     albumArt_->setEditable(session_.canRip());
+    refreshSearchNote();
+}
+
+bool CDRipperMainView::isSearchRequested() const
+{
+    const CDDATrackList::Pointer disc = discToSearch_.lock();
+    return disc && disc == session_.disc.trackList() && disc->isMetaBlank();
+}
+
+void CDRipperMainView::refreshSearchNote()
+{
+    searchNote_->setVisible(isSearchRequested() && !session_.isLocked());
 }
 
 // The search waits while the window shows another panel, such as the errors of the previous disc, or a sheet.
 void CDRipperMainView::openRequestedSearch()
 {
-    if (!discToSearch_.expired() && isInFront() &&
-        std::exchange(discToSearch_, {}).lock() == session_.disc.trackList())
-        onManualSearch(searchFailures_);
+    if (isSearchRequested() && isInFront()) {
+        hasTyped_ = isTyping();   // the search then stays closed when the user returns to the window
+        if (!hasTyped_)
+            onManualSearch(searchFailures_);
+    }
+    refreshSearchNote();
 }
 
 void CDRipperMainView::panelDidBecomeVisible()
@@ -272,8 +322,8 @@ void CDRipperMainView::panelDidBecomeVisible()
 bool CDRipperMainView::isEditing() const
 {
     const QWidget *const focus = window()->focusWidget();
-    return boxes_->isAncestorOf(focus) || fields_->isAncestorOf(focus) || tracks_->isEditing() || review_ ||
-           isDiscPanelOpen();
+    return boxes_->isAncestorOf(focus) || fields_->isAncestorOf(focus) || tracks_->isEditing() ||
+           (hasTyped_ && focus == tracks_) || review_ || isDiscPanelOpen();
 }
 
 bool CDRipperMainView::isDiscPanelOpen() const
@@ -285,6 +335,7 @@ bool CDRipperMainView::isDiscPanelOpen() const
 // one.
 void CDRipperMainView::onTrackListChanged()
 {
+    hasTyped_ = false;
     if (review_)
         review_->reject();
     if (isDiscPanelOpen())
@@ -296,6 +347,8 @@ void CDRipperMainView::onTrackListChanged()
 void CDRipperMainView::onBeginRip()
 {
     commitEdits();
+    hasTyped_ = false;
+    discToSearch_.reset();
     if (!session_.isRipping() && settings_->validate())
         session_.beginRip();
 }
@@ -346,6 +399,8 @@ void CDRipperMainView::onManualSearch(const std::optional<QString> &failures)
     commitEdits();
     if (!session_.canLookUp() || !session_.lookup.requireInternet())
         return;
+    discToSearch_.reset();
+    refreshSearchNote();
     const CDDATrackList::Pointer disc = session_.disc.trackList();
     const auto search = std::make_shared<CDRipperMetaManualSearch>(disc->discRecord(), disc->metadata(),
                                                                    session_.settings.profile().registryKey());

@@ -46,6 +46,9 @@ public:
     bool panelAllowsPreferences() const override { return session_.canShowOptions(); }
     void panelConfigure() override;
 
+protected:
+    bool eventFilter(QObject *receiver, QEvent *event) override;
+
 private:
     void showMessage(const QString &message, int autoDismissSeconds) override;
     void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
@@ -54,6 +57,7 @@ private:
     bool isEditing() const override;
 
     QWidget *makeDiscPane();
+    QWidget *makeSearchNote();
     QWidget *makeOldTagsNote();
     QWidget *makeSidePane();
     void connectCommands();
@@ -61,7 +65,10 @@ private:
     void addAfterRippingMenu(QMenu &menu);
     void commitEdits();
     bool isInFront() const;   // whether the window shows this panel, without a sheet on top
+    bool isTyping() const;
+    bool isSearchRequested() const;
     void openRequestedSearch();
+    void refreshSearchNote();
     bool isDiscPanelOpen() const;
     void onTrackListChanged();
     void commitReview();
@@ -76,9 +83,11 @@ private:
     FieldList *fields_;
     QPointer<CDRipperReviewMeta> review_;
     QPointer<ZKTPanel> discPanel_;   // a panel for the current disc that is shown instead of this one
-    // The disc for which no titles were found, until the search for it opens.
+    // The disc for which no titles were found, until the search for it opens or the disc is ripped.
     std::weak_ptr<CDDATrackList> discToSearch_;
     QString searchFailures_;
+    QWidget *searchNote_;
+    bool hasTyped_ = false;   // since the disc was inserted, or since a rip or a lookup was requested
 };
 
 // Call this after the user has edited the list of naming patterns.

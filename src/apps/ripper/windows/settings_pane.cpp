@@ -118,11 +118,6 @@ bool SettingsPane::validate()
     return settings_.profile().encoderName() == QXEncoderDesc::strMultiEncoder || encoderPage_->validate();
 }
 
-bool SettingsPane::isEditingFolder() const
-{
-    return folder_->hasFocus();
-}
-
 void SettingsPane::commitFolder()
 {
     if (std::exchange(isFolderEdited_, false))

@@ -19,8 +19,7 @@ public:
     explicit SettingsPane(RipperSession &session);
 
     void commitFolder();   // stores a folder that the user has typed
-    bool isEditingFolder() const;
-    bool validate();   // returns false if the encoder's page has reported invalid values
+    bool validate();       // returns false if the encoder's page has reported invalid values
 
 private:
     QLayout *makeEncoderSection();

@@ -298,6 +298,37 @@ TEST_F(Editing, OpensNoManualSearchWhileTheUserIsTyping)
     EXPECT_EQ(window->currentPanel().get(), view);
 }
 
+TEST_F(Editing, OffersTheManualSearchToUsersWhoAreOnTheirWayToAField)
+{
+    XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
+    openWindow();
+    const auto pressTab = QObject::connect(&session().disc, &ShownDisc::trackListChanged, view, [this] {
+        find(view, "rip")->setFocus();
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+    });
+    drives.Insert(0, disc);
+    const QWidget *const note = find(view, "noTitles");
+    ASSERT_TRUE(waitUntil([&] { return note->isVisible(); }));
+    EXPECT_EQ(window->currentPanel().get(), view);
+    checkLooks(window, "ripper-no-titles");
+    click(note->parentWidget(), "search");
+    ASSERT_NE(window->currentPanel().get(), view);
+    window->currentPanel()->panelCancel();
+    EXPECT_FALSE(note->isVisible());
+
+    // Who has pressed Rip can't type until the lookup ends.
+    QObject::disconnect(pressTab);
+    QObject::connect(&session().disc, &ShownDisc::trackListChanged, view, [this] {
+        if (!session().disc.trackList())
+            return;
+        find(view, "Album")->setFocus();
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+        view->onBeginRip();
+    });
+    drives.Insert(0, {.Tracks = {{200}}, .Seed = 3});
+    EXPECT_TRUE(waitUntil([this] { return window->currentPanel().get() != view; }));
+}
+
 TEST_F(Editing, NamesTheGroupThatMayAccessTheDrive)
 {
     drives.Attach(0, "denied=1");

@@ -132,11 +132,6 @@ void MetadataBoxes::commitEdit()
         commit(box);
 }
 
-bool MetadataBoxes::isEditing() const
-{
-    return std::ranges::any_of(boxes_, &Box::isEdited);
-}
-
 void MetadataBoxes::setLocked(bool locked)
 {
     if (std::exchange(locked_, locked) != locked)

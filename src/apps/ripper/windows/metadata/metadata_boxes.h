@@ -21,7 +21,6 @@ public:
 
     void setLocked(bool locked);   // disables the boxes, but keeps their normal text colour
     void commitEdit();             // writes the text of the focused box
-    bool isEditing() const;        // whether there is such text
 
 private:
     struct Box {
