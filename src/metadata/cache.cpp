@@ -200,7 +200,8 @@ bool SaveCachedMetadata(const DiscRecord &disc, const DiscMetadata &metadata)
     if (!lock.IsHeld() || !OpenOrRenameDamaged(cache))
         return false;
     const std::optional<XMem> stored = cache.FindRecord(entry.KeyHash);
-    if (stored ? *stored == record : HasOnlyAutomaticFields(metadata.Tracks))
+    const bool wasRipped = !std::ranges::all_of(metadata.RippedFiles, &XStr::IsEmpty, &RippedFile::Fields);
+    if (stored ? *stored == record : HasOnlyAutomaticFields(metadata.Tracks) && !wasRipped)
         return true;
 
     std::vector<Entry> entries = cache.Entries;

@@ -14,6 +14,7 @@ XStr GetMetaCachePath();
 std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc);
 
 // Stores the disc as the newest entry, and removes the oldest ones while the file exceeds "QxCacheMaxSize1".
-// Does nothing if the metadata is unchanged, or if it is blank and the disc has no entry. Otherwise the whole
-// file is rewritten, which takes a while if it is large. Returns false when writing failed.
+// Does nothing if the metadata is unchanged, or if it is blank and the disc has neither an entry nor ripped
+// files. Otherwise the whole file is rewritten, which takes a while if it is large. Returns false when
+// writing failed.
 bool SaveCachedMetadata(const DiscRecord &disc, const DiscMetadata &metadata);

@@ -9,8 +9,8 @@
 
 // A record consists of little-endian 32-bit numbers and of blocks that start with their size. It contains the
 // key, the pictures, the source, the track number offset, the found cover and its album, the tags of the
-// disc, and the tags from each provider. Tags refer to pictures by their index. If the disc lacks its cover,
-// a 1 follows.
+// disc, and the tags from each provider. Tags refer to pictures by their index. Newer records also tell
+// whether the disc lacks its cover, and which files were ripped.
 
 namespace
 {
@@ -43,6 +43,16 @@ public:
             }
             Number(static_cast<size_t>(disc_.Tracks[index].Number));
             AppendBlock(body_, stored.ToRaw());
+        }
+    }
+
+    void Files(const std::vector<RippedFile> &files)
+    {
+        for (size_t index = 0; index < std::min(files.size(), disc_.Tracks.size()); ++index) {
+            Number(static_cast<size_t>(disc_.Tracks[index].Number));
+            AppendBlock(body_, PathToOS(files[index].Path));
+            Text(XStr::FromUInt64(files[index].Time));
+            Text(files[index].Fields);
         }
     }
 
@@ -95,23 +105,18 @@ public:
     uint32_t Number() { return ReadLittleEndian(Take(4).data()); }
     XMem Picture() { return PictureAt(Number()); }
 
-    XStr Text()
-    {
-        const Bytes bytes = Block();
-        return XStr::FromUTF8(std::string(bytes.begin(), bytes.end()));
-    }
+    XStr Text() { return XStr::FromUTF8(String()); }
 
     TrackTags Tracks()
     {
         uint32_t count = Number();
         TrackTags tracks(count > 0 ? disc_.Tracks.size() : 0);
         for (; count > 0; --count) {
-            const auto track =
-                std::ranges::find(disc_.Tracks, static_cast<int32_t>(Number()), &DiscRecord::Track::Number);
+            const size_t index = TrackIndex();
             const Bytes raw = Block();
-            if (track == disc_.Tracks.end())
+            if (index == disc_.Tracks.size())
                 continue;
-            NTag &tag = tracks[static_cast<size_t>(track - disc_.Tracks.begin())];
+            NTag &tag = tracks[index];
             tag.FromRaw(raw.data(), raw.size());
             for (STInternalTag &element : tag.Tags)
                 if (IsAlbumArtName(element.Name))
@@ -120,8 +125,35 @@ public:
         return tracks;
     }
 
+    std::vector<RippedFile> Files()
+    {
+        std::vector<RippedFile> files(disc_.Tracks.size() + 1);   // the last one is for unknown tracks
+        while (!IsAtEnd()) {
+            RippedFile &file = files[TrackIndex()];
+            file.Path = PathFromOS(String());
+            file.Time = Text().ToUInt64();
+            file.Fields = Text();
+        }
+        files.pop_back();
+        return files;
+    }
+
 private:
     using Bytes = std::span<const uint8_t>;
+
+    std::string String()
+    {
+        const Bytes bytes = Block();
+        return {bytes.begin(), bytes.end()};
+    }
+
+    // Returns the number of tracks if the disc has no such track.
+    size_t TrackIndex()
+    {
+        const auto track =
+            std::ranges::find(disc_.Tracks, static_cast<int32_t>(Number()), &DiscRecord::Track::Number);
+        return static_cast<size_t>(track - disc_.Tracks.begin());
+    }
 
     Bytes Take(size_t size)
     {
@@ -168,8 +200,8 @@ XMem EncodeCacheRecord(const DiscRecord &disc, const DiscMetadata &metadata)
     writer.Tracks(metadata.Tracks);
     for (const auto list : CandidateLists)
         writer.Tracks(metadata.Candidates.*list);
-    if (metadata.LacksCover)
-        writer.Number(1);
+    writer.Number(metadata.LacksCover);
+    writer.Files(metadata.RippedFiles);
     return writer.Finish();
 }
 
@@ -185,7 +217,8 @@ std::optional<DiscMetadata> DecodeCacheRecord(const DiscRecord &disc, const XMem
         metadata.Tracks = reader.Tracks();
         for (const auto list : CandidateLists)
             metadata.Candidates.*list = reader.Tracks();
-        metadata.LacksCover = !reader.IsAtEnd();
+        metadata.LacksCover = !reader.IsAtEnd() && reader.Number() != 0;
+        metadata.RippedFiles = reader.Files();
         return metadata;
     } catch (const KL::invalid_input &) {
         return std::nullopt;

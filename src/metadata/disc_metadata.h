@@ -19,13 +19,21 @@ struct STIntelMetas {
     XStr FWArtForAlbum;       // the album of that cover
 };
 
+// The last file that was ripped from a track. Its tags are old once the metadata of the track differs.
+struct RippedFile {
+    XStr Path;           // empty for an image of the whole disc
+    uint64_t Time = 0;   // the end of the rip
+    XStr Fields;         // the metadata that was written to it, as a text; empty if there is no file
+};
+
 // The metadata of a disc. Lookups change it and the cache stores it.
 struct DiscMetadata {
     TrackTags Tracks;
     XStr Source;   // the providers, separated by ", ", or "User" if the user typed it
     int32_t TrackNumberOffset = 0;
     STIntelMetas Candidates;
-    bool LacksCover = false;   // the release has one, but it could not be fetched yet
+    bool LacksCover = false;                    // the release has one, but it could not be fetched yet
+    std::vector<RippedFile> RippedFiles = {};   // one for each track, or none
 };
 
 bool IsDefaultTitle(std::wstring_view title);    // true for an empty title and "Track 3"

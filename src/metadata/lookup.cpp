@@ -79,6 +79,8 @@ bool ContainsOnlyCDText(const DiscMetadata &cached, const XStr &profileKey)
 bool ApplyCached(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadata &metadata)
 {
     std::optional<DiscMetadata> cached = LoadCachedMetadata(disc);
+    if (cached && spec.Instant)   // later, a rip may have replaced them
+        metadata.RippedFiles = std::move(cached->RippedFiles);
     // Without titles, the entry holds what the user typed for an unknown disc, which may be known by now. Its
     // cover may be available by now, too.
     const auto isIncomplete = [&] {

@@ -55,6 +55,20 @@ TEST_F(Cache, StoresNoBlankMetadataAndNoRipResults)
                 testing::ElementsAre(STInternalTag{L"Title", L"First", {}}));
 }
 
+TEST_F(Cache, KeepsTheRippedFilesOfADiscWithoutTitles)
+{
+    disc = MakeDisc({3000, 9000, 20000});
+    metadata.Tracks.resize(2);
+    metadata.RippedFiles = {{}, {L"/Music/Track 2.flac", uint64_t{1} << 40, L"TITLE=Track 2"}};
+    EXPECT_TRUE(SaveCachedMetadata(disc, metadata));
+    const DiscMetadata cached = LoadCachedMetadata(disc).value();
+    EXPECT_FALSE(cached.LacksCover);
+    EXPECT_EQ(cached.RippedFiles.at(0).Fields, L"");
+    EXPECT_EQ(cached.RippedFiles.at(1).Path, L"/Music/Track 2.flac");
+    EXPECT_EQ(cached.RippedFiles.at(1).Time, uint64_t{1} << 40);
+    EXPECT_EQ(cached.RippedFiles.at(1).Fields, L"TITLE=Track 2");
+}
+
 TEST_F(Cache, RemovesTheOldestEntriesAtTheSizeLimit)
 {
     XRegistry::SetDWORD(1, L"QxCacheMaxSize1");

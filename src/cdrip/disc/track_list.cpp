@@ -207,6 +207,7 @@ CDDATrackList::Pointer CDDATrackList::copyForMetaOps() const
         to.GapFrames = from.GapFrames;
         to.MetaData.Set(from.MetaData.Get());
         copy->tracks_.back()->checked = track->checked;
+        copy->tracks_.back()->rippedFile = track->rippedFile;
     }
     return copy;
 }

@@ -15,7 +15,7 @@ class CDDATrack
 public:
     STCDTrack theTrack;
     bool checked = false;
-    std::map<XStr, XStr> rippedFields;   // the metadata that was last written to a file, by name
+    RippedFile rippedFile;
 
     int32_t number() const { return theTrack.TrackNumber; }
     bool isAudio() const { return theTrack.TrackType == STCDTrack::Audio; }

@@ -44,17 +44,21 @@ DiscRecord CDDATrackList::discRecord() const
 DiscMetadata CDDATrackList::metadata() const
 {
     DiscMetadata metadata{{}, metaSource, trackNumberOffset, providerResults, lacksCover};
-    for (const auto &track : tracks_)
+    for (const auto &track : tracks_) {
         metadata.Tracks.push_back(track->theTrack.MetaData.Get());
+        metadata.RippedFiles.push_back(track->rippedFile);
+    }
     return metadata;
 }
 
 DiscMetadata CDDATrackList::takeMetadata()
 {
     DiscMetadata metadata{{}, metaSource, trackNumberOffset, std::exchange(providerResults, {}), lacksCover};
-    for (const auto &track : tracks_)
+    for (const auto &track : tracks_) {
         metadata.Tracks.push_back(
             track->theTrack.MetaData.Edit([](NTag &tags) { return std::exchange(tags, {}); }));
+        metadata.RippedFiles.push_back(track->rippedFile);
+    }
     return metadata;
 }
 
@@ -73,6 +77,8 @@ void CDDATrackList::setMetadata(DiscMetadata metadata)
             std::ranges::copy_if(tags.Tags, std::back_inserter(next.Tags), IsMeasured);
             tags = std::move(next);
         });
+        if (!metadata.RippedFiles.empty())
+            tracks_[i]->rippedFile = std::move(metadata.RippedFiles[i]);
     }
 }
 

@@ -4,6 +4,7 @@
 #include "apps/ripper/state/options/tables.h"
 #include "artwork/tag_artwork.h"
 #include "core/application.h"
+#include "core/clock.h"
 #include "core/files/files.h"
 #include "core/settings/global_options.h"
 #include "tags/dates.h"
@@ -20,6 +21,8 @@ ShownDisc::ShownDisc(const ProfileSettings &settings) : settings_(settings)
             updateFixedMetaValues();
     });
     connect(&settings, &ProfileSettings::changed, this, &ShownDisc::refreshOutputs);
+    connect(this, &ShownDisc::trackListChanged, this, &ShownDisc::findOldTags);
+    connect(this, &ShownDisc::metaChanged, this, &ShownDisc::findOldTags);
 }
 
 // Removes custom tags that the user has not changed. Common fields stay, since the disc may have had the same
@@ -136,9 +139,9 @@ int ShownDisc::trackNumberOffset() const
     return trackList_ ? trackList_->trackNumberOffset : 0;
 }
 
-// Returns the metadata that a rip writes, by name. The size of a picture stands for its data, since another
-// cover hardly ever has the same.
-static std::map<XStr, XStr> writtenFields(const STCDTrack &track)
+// Returns the metadata that a rip writes, sorted by name. The size of a picture stands for its data, since
+// another cover hardly ever has the same.
+static XStr writtenFields(const STCDTrack &track)
 {
     const auto isCompared = [](const STInternalTag &element) {
         const bool isInternal = element.Name.StartsWith(L"_") && !IsAlbumArtName(element.Name);
@@ -146,28 +149,54 @@ static std::map<XStr, XStr> writtenFields(const STCDTrack &track)
                !(element.Value.IsEmpty() && element.Data.empty());
     };
     return track.MetaData.Read([&](const NTag &tags) {
-        std::map<XStr, XStr> fields;
+        XStrList fields;
         for (const STInternalTag &element : tags.Tags)
             if (isCompared(element))
-                fields[element.Name.Upper()] =
-                    element.Data.empty() ? element.Value : XStr::FromUInt64(element.Data.size());
-        return fields;
+                fields.Add(element.Name.Upper() + L"=" +
+                           (element.Data.empty() ? element.Value : XStr::FromUInt64(element.Data.size())));
+        fields.Sort();
+        return fields.Join(L"\n");
     });
 }
 
-bool ShownDisc::isNewerThanFiles() const
+// A file that was changed, moved or deleted since the rip does not count. This is checked in the background,
+// because the disk may be in standby.
+void ShownDisc::findOldTags()
 {
-    return trackList_ && std::ranges::any_of(trackList_->tracks(), [](const auto &track) {
-               return !track->rippedFields.empty() && track->rippedFields != writtenFields(track->theTrack);
-           });
+    std::vector<RippedFile> older;
+    if (trackList_)
+        for (const auto &track : trackList_->tracks())
+            if (const RippedFile &file = track->rippedFile;
+                !file.Fields.IsEmpty() && file.Fields != writtenFields(track->theTrack))
+                older.push_back(file);
+    const auto show = [this, generation = ++oldTagsGeneration_](bool found) {
+        if (generation == oldTagsGeneration_ && std::exchange(isNewerThanFiles_, found) != found)
+            Q_EMIT oldTagsFound();
+    };
+    if (older.empty())
+        return show(false);
+    runInBackground(this, [show, older] {
+        const bool found = std::ranges::any_of(older, [](const RippedFile &file) {
+            constexpr uint64_t precision = 20'000'000;   // of file times on some disks: 2 s
+            return file.Path.IsEmpty() ||
+                   (FileExists(file.Path) && GetFileModificationTime(file.Path) <= file.Time + precision);
+        });
+        return [show, found] { show(found); };
+    });
 }
 
 void ShownDisc::onRipped()
 {
-    for (const auto &track : trackList_->tracks())
-        if (track->theTrack.Status == TrackStatus::Complete &&
-            std::ranges::any_of(track->theTrack.lstTrackEncoders, &STTrackEncoder::WasWritten))
-            track->rippedFields = writtenFields(track->theTrack);
+    for (const auto &track : trackList_->tracks()) {
+        const auto &outputs = track->theTrack.lstTrackEncoders;
+        const auto written = std::ranges::find_if(outputs, &STTrackEncoder::WasWritten);
+        if (track->theTrack.Status != TrackStatus::Complete || written == outputs.end())
+            continue;
+        track->rippedFile = {written->IsCueImage() ? XStr() : written->OutputName, GetTimeTicks(),
+                             writtenFields(track->theTrack)};
+        hasUnsavedMetadata_ = true;
+    }
+    findOldTags();
 }
 
 void ShownDisc::onUserEdited()

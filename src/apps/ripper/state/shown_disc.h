@@ -40,8 +40,9 @@ public:
     bool hasSeveralArtists() const;
     bool wasEdited() const { return wasEdited_; }   // by the user, since it is shown
     // Whether the metadata of a track has changed since it was ripped. The files keep their old tags.
-    bool isNewerThanFiles() const;
-    void onRipped();   // call it after each rip, even if it was cancelled
+    bool isNewerThanFiles() const { return isNewerThanFiles_; }
+    void findOldTags();   // updates it; call it when the user may have changed the files
+    void onRipped();      // call it after each rip, even if it was cancelled
     int trackNumberOffset() const;
     void setTrackNumberOffset(int offset);
     void editTags(const std::function<void(TrackTags &)> &edit);   // the tags contain no pictures
@@ -85,6 +86,7 @@ Q_SIGNALS:
     void selectionAboutToChange();
     void selectionChanged();
     void outputsChanged();
+    void oldTagsFound();   // isNewerThanFiles has changed
     void ripStateChanged(size_t index);
 
 private:
@@ -104,4 +106,6 @@ private:
     std::weak_ptr<CDDATrackList> lastSaved_;
     std::shared_ptr<KillSwitch> lastSaveKillSwitch_;
     unsigned outputsGeneration_ = 0;   // number of the latest check for existing files
+    unsigned oldTagsGeneration_ = 0;   // and for files with old tags
+    bool isNewerThanFiles_ = false;
 };

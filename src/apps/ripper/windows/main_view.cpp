@@ -155,7 +155,7 @@ QWidget *CDRipperMainView::makeOldTagsNote()
     const auto refresh = [this, note] {
         note->setVisible(session_.disc.isNewerThanFiles() && !session_.isRipping());
     };
-    connect(&session_.disc, &ShownDisc::metaChanged, note, refresh);
+    connect(&session_.disc, &ShownDisc::oldTagsFound, note, refresh);
     connect(&session_, &RipperSession::changed, note, refresh);
     refresh();
     return note;
@@ -262,6 +262,7 @@ void CDRipperMainView::panelWindowDidBecomeKey()
 {
     if (!session_.isRipping()) {
         session_.settings.checkProfile();
+        session_.disc.findOldTags();
         toolbar_->refreshProfiles();   // another window may have created some
         if (!session_.wholeDisc())
             session_.refreshDiscs();

@@ -334,21 +334,40 @@ TEST_F(Ripping, SaysThatCorrectionsDoNotReachTheRippedFiles)
         ASSERT_TRUE(waitForRip());
         EXPECT_FALSE(note->isVisible());
         correctAlbum(text);
-        EXPECT_TRUE(note->isVisible());
+        EXPECT_TRUE(waitUntil([&] { return note->isVisible(); }));
     }
     checkLooks(window, "ripper-corrected");
 
     session().disc.setChecks([](size_t index, const TrackInfo &) { return index == 0; });
     view->onBeginRip();
     ASSERT_TRUE(waitForRip());
-    EXPECT_TRUE(note->isVisible());   // the other files still have the old album
+    // The other files still have the old album.
+    EXPECT_TRUE(waitUntil([&] { return note->isVisible(); }));
+}
 
-    drives.Remove(0);
-    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
-    drives.Insert(0, disc);
-    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
-    correctAlbum("Again");
-    EXPECT_FALSE(note->isVisible());
+TEST_F(Ripping, KnowsTheFilesWithOldTagsWhenTheDiscIsInsertedAgain)
+{
+    openWithDisc();
+    const auto reinsertDisc = [this] {
+        drives.Remove(0);
+        ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+        drives.Insert(0, disc);
+        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    };
+    const auto hasNote = [this] { return find(view, "oldTags")->isVisible(); };
+    view->onBeginRip();
+    ASSERT_TRUE(waitForRip());
+    reinsertDisc();
+    EXPECT_FALSE(hasNote());
+    session().fields.metaEdit(L"Album", L"Corrected");
+    EXPECT_TRUE(waitUntil(hasNote));
+    reinsertDisc();
+    EXPECT_TRUE(waitUntil(hasNote));
+
+    // The user corrects the files, too.
+    folder.Run("find home/Music -name '*.flac' -exec touch -d '1 hour' {} +");
+    session().disc.findOldTags();
+    EXPECT_TRUE(waitUntil([&] { return !hasNote(); }));
 }
 
 TEST_F(Ripping, AsksForNoNewRipIfTheMetadataIsTheSameAgain)
@@ -361,7 +380,7 @@ TEST_F(Ripping, AsksForNoNewRipIfTheMetadataIsTheSameAgain)
     ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
     EXPECT_FALSE(note->isVisible());
     session().fields.metaEdit(L"Album", L"Salt Almanacs");
-    EXPECT_TRUE(note->isVisible());
+    EXPECT_TRUE(waitUntil([&] { return note->isVisible(); }));
     session().fields.metaEdit(L"Album", L"Salt Almanac");
     EXPECT_FALSE(note->isVisible());
 }
@@ -436,7 +455,7 @@ TEST_F(Ripping, RipsAllTracksOfAnImageAgainForOneOfThem)
     for (const int row : {0, 1, 2})
         EXPECT_THAT(status(row).toStdString(), HasSubstr("Secure: every reading agreed"));
     session().fields.metaEdit(L"Album", L"Corrected");
-    EXPECT_TRUE(session().disc.isNewerThanFiles());
+    EXPECT_TRUE(waitUntil([this] { return session().disc.isNewerThanFiles(); }));
 }
 
 TEST_F(Ripping, WritesARangeAsOneTrack)

@@ -225,8 +225,8 @@ void CDRipperWorker::complete(bool aborted)
     const CDDATrackList::Pointer disc = lastRippedDisc_;
     disc_.refreshRipState();
     disc_.updateFixedMetaValues();
-    disc_.saveMeta();
     disc_.onRipped();
+    disc_.saveMeta();
     if (!aborted) {
         if (shouldEject(job_->profile.queryUInt(L"EjectAfterRip"), *disc)) {
             AppLogWrite("Ejecting disc after ripping\n");
