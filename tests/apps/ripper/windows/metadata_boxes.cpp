@@ -16,6 +16,7 @@ TEST(MetadataBoxes, HaveRoomForTheirTextAtEveryWidth)
     MetadataFields fields(disc, settings);
     auto *const cover = new CDRipperAlbumArtHandler([] { return XStr(); });
     QWidget window;   // the desktop may change its size, but not that of the boxes in it
+    const QLineEdit other(&window);
     auto *const boxes = new MetadataBoxes(disc, fields, cover);
     boxes->setParent(&window);
     QWidget *const classical = find(boxes, "classical");
@@ -51,6 +52,19 @@ TEST(MetadataBoxes, HaveRoomForTheirTextAtEveryWidth)
     setWidth(623 * fontSize / 13);   // in the smallest window
     for (const char *name : {"Album", "Artist"})
         expectRoomIn(name, "Letters from Lisbon");
+    // Tab reaches the cover where the eye does.
+    const auto isCoverAfterBoxes = [&] {
+        const QWidget *next = find(boxes, "Album");
+        while (next->objectName() != "albumArt" && next != &other)
+            next = next->nextInFocusChain();
+        return next != &other;
+    };
+    EXPECT_FALSE(isCoverAfterBoxes());
+    setWidth(boxes->minimumSizeHint().width());
+    EXPECT_GT(place(cover).top(), place(find(boxes, "Comment")).bottom());
+    EXPECT_TRUE(isCoverAfterBoxes());
+    setWidth(623 * fontSize / 13);
+    EXPECT_FALSE(isCoverAfterBoxes());
     // As in a window of 1280 pixels with the font size 27. What does not fit there can't be reached.
     EXPECT_LE(boxes->minimumSizeHint().width(), 274 * fontSize / 13);
 

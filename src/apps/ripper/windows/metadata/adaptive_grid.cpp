@@ -1,5 +1,6 @@
 #include "apps/ripper/windows/metadata/adaptive_grid.h"
 
+#include "ui/toolkit/layouts.h"
 #include "ui/toolkit/theme.h"
 
 #include <QWidget>
@@ -24,9 +25,13 @@ void AdaptiveGrid::add(QWidget *widget, const Cell &inWide, const Cell &inMedium
 
 QLayoutItem *AdaptiveGrid::takeAt(int index)
 {
-    delete medium.takeAt(index);
-    delete narrow.takeAt(index);
-    return wide.takeAt(index);
+    const QLayoutItem *const item = itemAt(index);
+    if (!item)
+        return nullptr;
+    for (QGridLayout *const grid : grids)
+        if (grid != current_)
+            delete grid->takeAt(grid->indexOf(item->widget()));
+    return current_->takeAt(index);
 }
 
 void AdaptiveGrid::invalidate()
@@ -65,4 +70,6 @@ void AdaptiveGrid::setGeometry(const QRect &area)
     QGridLayout &grid = gridFor(area.width());
     grid.invalidate();   // otherwise it does nothing if it had this area before the other grid was used
     grid.setGeometry(area);
+    if (std::exchange(current_, &grid) != &grid)
+        orderTabsByLayout(parentWidget());
 }

@@ -2,7 +2,8 @@
 
 #include <QGridLayout>
 
-// Arranges its widgets in one of three grids: in the first one whose minimum width fits.
+// Arranges its widgets in one of three grids: in the first one whose minimum width fits. Tab follows the
+// order of the items in that grid.
 class AdaptiveGrid : public QLayout
 {
 public:
@@ -18,7 +19,7 @@ public:
     QGridLayout *const grids[3] = {&wide, &medium, &narrow};
 
     int count() const override { return wide.count(); }
-    QLayoutItem *itemAt(int index) const override { return wide.itemAt(index); }
+    QLayoutItem *itemAt(int index) const override { return current_->itemAt(index); }
     QLayoutItem *takeAt(int index) override;
     void invalidate() override;
     bool hasHeightForWidth() const override { return true; }
@@ -30,4 +31,6 @@ public:
 private:
     void addItem(QLayoutItem *item) override { delete item; }   // nothing calls it: see add
     QGridLayout &gridFor(int width) const;
+
+    QGridLayout *current_ = &wide;
 };

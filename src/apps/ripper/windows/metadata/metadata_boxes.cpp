@@ -41,6 +41,8 @@ MetadataBoxes::MetadataBoxes(ShownDisc &disc, MetadataFields &fields, QWidget *c
     compilation_->setObjectName("compilation");
     grid->add(compilation_, {3, 4, 3}, {5, 4}, {7, 1, 3});
     grid->add(classical_ = makeClassicalBoxes(), {4, 1, 6}, {6, 0, 5}, {8, 0, 4});
+    // There, the cover is below the boxes.
+    grid->narrow.addItem(grid->narrow.takeAt(0), 9, 0, 1, 4, Qt::AlignLeft | Qt::AlignTop);
 
     const int coverGap = scaled(Metrics::groupGap - Metrics::gap);   // in addition to that of the grid
     grid->wide.setColumnMinimumWidth(0, cover->sizeHint().width() + coverGap);
