@@ -54,6 +54,13 @@ protected:
         const int width = widget() ? widget()->minimumSizeHint().width() : 0;
         return {width + verticalScrollBar()->sizeHint().width(), QScrollArea::minimumSizeHint().height()};
     }
+    // What the user is typing must stay visible when something appears below the area.
+    void resizeEvent(QResizeEvent *event) override
+    {
+        QScrollArea::resizeEvent(event);
+        if (QWidget *const focused = window()->focusWidget(); isAncestorOf(focused))
+            ensureWidgetVisible(focused);
+    }
 
 private:
     QObject focusReceiver_;   // destroyed before the content, whose end can move the focus

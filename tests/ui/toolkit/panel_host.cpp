@@ -288,6 +288,11 @@ TEST(ScrollArea, ShowsAControlWhoseLetterIsPressed)
     QTest::keyClick(first, Qt::Key_D, Qt::AltModifier);
     EXPECT_TRUE(last->hasFocus());
     EXPECT_EQ(last->visibleRegion().boundingRect(), last->rect());
+    auto *const below = new QLabel("appears while the user is typing");
+    below->setFixedHeight(60);
+    column->addWidget(below);
+    processEvents();
+    EXPECT_EQ(last->visibleRegion().boundingRect(), last->rect());
 }
 
 TEST(Toolbar, HidesButtonTextsIfTooNarrow)
