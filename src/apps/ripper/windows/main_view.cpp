@@ -113,13 +113,14 @@ QWidget *CDRipperMainView::makeDiscPane()
     column->addWidget(tracks_ = new TrackListView(session_), 1);
     column->addWidget(makeSearchNote());
     column->addWidget(makeOldTagsNote());
+    column->addWidget(makeMessageNote());
     column->addStrut(scaled(404));   // the minimum width, except where the screen is too small
     return pane;
 }
 
 // The notes are below the track list, whose rows would otherwise move while the user clicks on the next
 // title.
-static QWidget *makeNote(const char *name, const QString &text, QWidget *button = nullptr)
+static QWidget *makeNote(const char *name, QWidget *text, QWidget *button = nullptr)
 {
     auto *const note = new QWidget;
     QVBoxLayout *const column = columnLayout(note, 0, 0);
@@ -128,7 +129,7 @@ static QWidget *makeNote(const char *name, const QString &text, QWidget *button 
     row->setContentsMargins(QMargins(2, 1, 2, 1) * scaled(Metrics::gap));
     column->addLayout(row);
     row->addWidget(new IconLabel(icon("info-circle", Tone::Link)));
-    row->addWidget(noteLabel(text), 1);
+    row->addWidget(text, 1);
     if (button)
         row->addWidget(button);
     note->setObjectName(name);
@@ -141,17 +142,28 @@ QWidget *CDRipperMainView::makeSearchNote()
 {
     QPushButton *const search = pushButton("search", "Search...");
     connect(search, &QPushButton::clicked, this, [this] { onManualSearch(searchFailures_); });
-    searchNote_ = makeNote("noTitles", "No titles were found for this disc.", search);
+    searchNote_ = makeNote("noTitles", noteLabel("No titles were found for this disc."), search);
     connect(&session_.disc, &ShownDisc::metaChanged, this, &CDRipperMainView::refreshSearchNote);
     return searchNote_;
+}
+
+// Shows a message whose sheet would take the keys from a user who is typing, here or in another window. It
+// stays until it is closed, as the sheet would.
+QWidget *CDRipperMainView::makeMessageNote()
+{
+    QPushButton *const close = pushButton("closeMessage", "Close");
+    QWidget *const note = makeNote("message", message_ = noteLabel(), close);
+    note->hide();
+    connect(close, &QPushButton::clicked, note, &QWidget::hide);
+    return note;
 }
 
 // Without this note, the user would think that corrections reach the files that were ripped before.
 QWidget *CDRipperMainView::makeOldTagsNote()
 {
     QWidget *const note =
-        makeNote("oldTags", "The ripped files keep their old tags. Rip again, or use the Music "
-                            "Converter's tag editor.");
+        makeNote("oldTags", noteLabel("The ripped files keep their old tags. Rip again, or use the Music "
+                                      "Converter's tag editor."));
     const auto refresh = [this, note] {
         note->setVisible(session_.disc.isNewerThanFiles() && !session_.isRipping());
     };
@@ -203,7 +215,7 @@ void CDRipperMainView::connectCommands()
     connect(&session_, &RipperSession::changed, this, &CDRipperMainView::refresh);
     connect(&session_, &RipperSession::offsetConfigured, this,
             [this](const CDDADrive &drive, int32_t offset) {
-                if (isInFront() && isActiveWindow() && !isTyping())
+                if (isInFront() && !isOtherWindowActive() && !isTyping())
                     showOffsetConfigured(drive, offset, this);
             });
     connect(&session_.disc, &ShownDisc::commitRequested, settings_, &SettingsPane::commitFolder);
@@ -212,7 +224,7 @@ void CDRipperMainView::connectCommands()
     connect(&session_.disc, &ShownDisc::metaChanged, this,
             [this] { albumArt_->cdRipperArtworkChanged(session_.disc.firstTrackTags()); });
     connect(&session_.lookup, &MetadataLookup::reviewRequested, this, [this] {
-        if (!hasTyped_)
+        if (!hasTyped_ && !isOtherWindowActive())
             onReviewMetadata();
     });
     connect(&session_.lookup, &MetadataLookup::manualSearchRequested, this, [this](const QString &failures) {
@@ -237,6 +249,12 @@ bool CDRipperMainView::eventFilter(QObject *receiver, QEvent *event)
 bool CDRipperMainView::isTyping() const
 {
     return hasTyped_ || isTextField(window()->focusWidget());
+}
+
+bool CDRipperMainView::isOtherWindowActive() const
+{
+    const auto *const active = qobject_cast<ZKTPanelHostBase *>(QApplication::activeWindow());
+    return active && active != host();
 }
 
 QString CDRipperMainView::panelName() const
@@ -477,7 +495,10 @@ void CDRipperMainView::addAfterRippingMenu(QMenu &menu)
 
 void CDRipperMainView::showMessage(const QString &message, int autoDismissSeconds)
 {
-    showRipperMessage(host(), message, autoDismissSeconds);
+    if (!isOtherWindowActive() && !(hasTyped_ && isTextField(window()->focusWidget())))
+        return showRipperMessage(host(), message, autoDismissSeconds);
+    message_->setText(message);
+    message_->parentWidget()->show();
 }
 
 void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,

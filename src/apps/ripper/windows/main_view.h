@@ -8,6 +8,7 @@ class CDRipperReviewMeta;
 class FieldList;
 class MainToolbar;
 class MetadataBoxes;
+class QLabel;
 class QMenu;
 class SettingsPane;
 class TrackListView;
@@ -59,6 +60,7 @@ private:
     QWidget *makeDiscPane();
     QWidget *makeSearchNote();
     QWidget *makeOldTagsNote();
+    QWidget *makeMessageNote();
     QWidget *makeSidePane();
     void connectCommands();
     void fillMenu(QMenu &menu);
@@ -66,6 +68,7 @@ private:
     void commitEdits();
     bool isInFront() const;   // whether the window shows this panel, without a sheet on top
     bool isTyping() const;
+    bool isOtherWindowActive() const;   // a sheet of this window would take the keys there
     bool isSearchRequested() const;
     void openRequestedSearch();
     void refreshSearchNote();
@@ -87,6 +90,7 @@ private:
     std::weak_ptr<CDDATrackList> discToSearch_;
     QString searchFailures_;
     QWidget *searchNote_;
+    QLabel *message_;
     bool hasTyped_ = false;   // since the disc was inserted, or since a rip or a lookup was requested
 };
 

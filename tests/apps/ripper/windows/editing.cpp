@@ -329,6 +329,30 @@ TEST_F(Editing, OffersTheManualSearchToUsersWhoAreOnTheirWayToAField)
     EXPECT_TRUE(waitUntil([this] { return window->currentPanel().get() != view; }));
 }
 
+TEST_F(Editing, ShowsTheResultOfALookupBesideWhatTheUserIsTyping)
+{
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    click(view, "refresh");
+    auto *const album = find<QLineEdit>(view, "Album");
+    album->setFocus();
+    QTest::keyClicks(album, "Night ");
+    const QWidget *const note = find(view, "message");
+    ASSERT_TRUE(waitUntil([&] { return note->isVisible(); }));
+    QTest::keyClicks(QApplication::focusWidget(), "Trains");
+    EXPECT_EQ(album->text(), "Night Trains");
+    checkLooks(window, "ripper-message");
+    click(view, "closeMessage");
+    EXPECT_FALSE(note->isVisible());
+
+    RipperSession &first = session();
+    openWindow();
+    first.lookup.getMetaRefresh();
+    EXPECT_TRUE(waitUntil([&] { return note->isVisible(); }));
+    EXPECT_TRUE(window->isActiveWindow());
+}
+
 TEST_F(Editing, NamesTheGroupThatMayAccessTheDrive)
 {
     drives.Attach(0, "denied=1");
