@@ -330,6 +330,37 @@ TEST(FileNameCheck, RecognisesImagesWhoseSongsHaveChanged)
     }
 }
 
+// Then the sound differs, but not the proportions of the tracks.
+TEST(FileNameCheck, RecognisesImagesThatWereMadeWithAnEffect)
+{
+    const SettingsFolder files;
+    files.Run(
+        "sox -n -r 44100 -b 16 all.wav synth 80 pinknoise; add() { mkdir -p $1; sox all.wav x.wav trim $3 "
+        "$4; flac -s x.wav -T ALBUM=Live -T ARTIST=Ash -T TITLE=Part$2 -T TRACKNUMBER=$2 -o $1/$2.flac; }; "
+        "add songs 1 0 8; add songs 2 8 10; add longer 1 20 9; add longer 2 30 10; "
+        "add book 1 40 8; add book 2 50 8; add rest 1 60 8; add rest 2 70 8");
+    ZKTMultiEncEntry output = Output(L"[CUE Single File Image]", {}, L"");
+    output.encoderArgsV2.strArgs =
+        L"-encoder=FLAC -filename=[album] -path=\"" + PathFromOS(files / "out") + L"\"";
+    const auto plan = [&](const std::string &disc, const DSPChain &effects) {
+        output.dspEffects = effects;
+        return CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / (disc + "/1.flac")))},
+                               {QXConvertSource::withURL(PathFromOS(files / (disc + "/2.flac")))}},
+                              {output});
+    };
+    const std::tuple<const char *, ChainEffect, const char *, size_t> cases[] = {
+        {"songs", {L"Reverse", L""}, "songs", 2},
+        {"songs", {L"Speed", L"-ratio=1.5"}, "songs", 2},
+        {"songs", {L"Reverse", L""}, "longer", 0},
+        {"book", {L"Reverse", L""}, "rest", 0},   // all discs can have tracks of one length
+    };
+    for (const auto &[first, effect, second, existing] : cases) {
+        files.Run("rm -rf out");
+        EXPECT_TRUE(ConversionRun(plan(first, {effect}).takeSpec()).Wait());
+        EXPECT_EQ(plan(second, {}).alreadyExists.size(), existing) << second;
+    }
+}
+
 // They often have the same name and first song.
 TEST(FileNameCheck, DistinguishesTheImagesOfAnAlbumAndItsSingles)
 {

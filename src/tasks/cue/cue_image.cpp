@@ -32,7 +32,7 @@ void clEncoder_CUEImage::PlanOutputs(const XListElementValue &options, STPlanned
     if (planned.KnowsAllSources)
         image = plannedNumbers_.FindPath(image, track);
     else if (conversion.Info)
-        image = plannedNumbers_.Add(image, track, info.Lengthmsec > 0);
+        image = plannedNumbers_.Add(image, track, info.Lengthmsec);
     ChosenEncoder(options).AddPlannedFiles(image, planned);
     planned.Files.Add(RemoveFileExtension(image) + L".cue");
 }

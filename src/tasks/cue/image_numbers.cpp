@@ -4,16 +4,19 @@
 #include "core/files/placement.h"
 #include "core/threads/parallel.h"
 #include "engine/queries/audio_excerpt.h"
+#include "engine/queries/media_file_info.h"
 #include "tags/playlists/cue_sheet.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numeric>
 #include <set>
 
-XStr CueImageNumbers::Add(const XStr &path, const CollectedTrack &track, bool keepsSound)
+XStr CueImageNumbers::Add(const XStr &path, const CollectedTrack &track, int64_t lengthMs)
 {
-    Disc &disc = discs_.try_emplace(DiscOf(track), Disc{path, keepsSound}).first->second;
+    Disc &disc = discs_.try_emplace(DiscOf(track), Disc{path, lengthMs > 0}).first->second;
     disc.Tracks.push_back(
-        {track.Number, CueTitle(track.Tags, track.Number), CuePerformer(track.Tags), track.Source});
+        {track.Number, CueTitle(track.Tags, track.Number), CuePerformer(track.Tags), track.Source, lengthMs});
     return disc.Path;
 }
 
@@ -56,6 +59,32 @@ CueImageNumbers::Match CueImageNumbers::FindTrack(const Track &track, const CueS
     return best;
 }
 
+// Returns whether the tracks of the disc and the image have the same proportions. An effect can change their
+// sound beyond recognition, and their speed, but not these. If all tracks are equally long, as in many audio
+// books, they prove nothing.
+bool CueImageNumbers::HasSameProportions(const Disc &disc, const CueSheet &sheet)
+{
+    constexpr double toleranceMs = 200;
+    std::vector<double> lengths, imageLengths;
+    const int64_t imageMs = QXMediaFileInfo::readLiteInfoFromFile(sheet.Files[0]).lengthMS();
+    for (auto entry = sheet.Tracks.begin(); entry != sheet.Tracks.end(); ++entry) {
+        const auto track = std::ranges::find(disc.Tracks, entry->Number, &Track::Number);
+        if (track == disc.Tracks.end())
+            return false;
+        const int64_t endMs = entry + 1 != sheet.Tracks.end() ? entry[1].StartMs : imageMs;
+        lengths.push_back(static_cast<double>(track->LengthMs));
+        imageLengths.push_back(static_cast<double>(endMs - entry->StartMs));
+    }
+    const double speed = std::accumulate(lengths.begin(), lengths.end(), 0.0) /
+                         std::accumulate(imageLengths.begin(), imageLengths.end(), 0.0);
+    const auto isSame = [&](double length, double imageLength) {
+        return std::abs(length - imageLength * speed) <= toleranceMs;
+    };
+    const auto [shortest, longest] = std::ranges::minmax(lengths);
+    return lengths.size() == disc.Tracks.size() && longest - shortest > 2 * toleranceMs &&
+           std::ranges::equal(lengths, imageLengths, isSame);
+}
+
 // Finds out whether an image with this CUE sheet was made from the disc. Songs can have got other tags since,
 // or been replaced by better copies. But a single and its album can have the same name and first song, so
 // half of the tracks of both must match.
@@ -75,7 +104,8 @@ CueImageNumbers::Owner CueImageNumbers::FindOwner(const XStr &sheetPath, const D
     // Two singles can share one of two songs.
     const bool hasOtherSongs =
         disc.KeepsSound && std::ranges::count(matches, Match::None) * 2 >= std::ssize(matches);
-    if (hasOtherSongs || !isHalf(Match::Possible))
+    if (hasOtherSongs ||
+        (!isHalf(Match::Possible) && !(isHalf(Match::OnlyTitle) && HasSameProportions(disc, sheet))))
         return Owner::OtherDisc;
     return isHalf(Match::Audio) ? Owner::ThisDisc : Owner::Unknown;
 }

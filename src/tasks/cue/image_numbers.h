@@ -12,9 +12,10 @@ struct CueSheet;
 class CueImageNumbers
 {
 public:
-    // path is that of an image without a number. Returns the path for the disc of this track: tracks can have
-    // different artists, but the image is named after the first one.
-    XStr Add(const XStr &path, const CollectedTrack &track, bool keepsSound);
+    // path is that of an image without a number. The length is 0 if an effect changes the track. Returns the
+    // path for the disc of this track: tracks can have different artists, but the image is named after the
+    // first one.
+    XStr Add(const XStr &path, const CollectedTrack &track, int64_t lengthMs);
     // Returns the path with the number. Call this when all tracks are known, since some may have changed
     // since the image was made. A disc whose tags were changed in between has no number.
     XStr FindPath(const XStr &path, const CollectedTrack &track);
@@ -26,6 +27,7 @@ private:
     struct Track {
         int64_t Number;
         XStr Title, Performer, Source;
+        int64_t LengthMs;
     };
     struct Disc {
         XStr Path;
@@ -34,6 +36,7 @@ private:
         int Number = 0;   // 0: none yet
     };
     static Match FindTrack(const Track &track, const CueSheet &sheet, bool keepsSound);
+    static bool HasSameProportions(const Disc &disc, const CueSheet &sheet);
     static Owner FindOwner(const XStr &sheetPath, const Disc &disc);
     int Choose(const Disc &disc) const;
 
