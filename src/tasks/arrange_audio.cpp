@@ -5,6 +5,7 @@
 #include "core/files/creation_error.h"
 #include "core/files/file_numbers.h"
 #include "core/files/files.h"
+#include "core/process/process_mutex.h"
 #include "engine/batch_files.h"
 #include "engine/join_list.h"
 #include "naming/location.h"
@@ -12,6 +13,7 @@
 #include "naming/replacement.h"
 #include "naming/variables.h"
 #include "naming/vocabulary.h"
+#include "platform/volumes.h"
 #include "tags/playlists/outdated_playlists.h"
 #include "tasks/arranged_albums.h"
 #include "tasks/audio_file_move.h"
@@ -101,6 +103,26 @@ XStr MakeTargetPath(const XListElementValue &options, const XStr &root, const ST
     if (name.IsEmpty() || name.EndsWith(L"/"))   // the pattern gives no file name
         name += title;
     return AppendSafePath(root, name, FileNameReplacement()) + extension;
+}
+
+// Returns the target with the spelling of existing names if its disk was made for Windows. The name of the
+// file itself can still change its case.
+XStr SpellTarget(const XStr &source, const XStr &target, CommonSpelling &spelling)
+{
+    const XStr path = spelling.Find(target);
+    return IsSameFile(source, path) ? GetParentFolder(path) + GetFileName(target) : path;
+}
+
+// Also creates the folder: otherwise, two workers could create one each, with names that differ only in case.
+XStr SpellTargetForWorker(const XStr &source, const XStr &target)
+{
+    XProcessMutex mutex(L"QxArrangeAudio");
+    const XProcessMutex::Guard guard(mutex);
+    CommonSpelling spelling;
+    const XStr path = SpellTarget(source, target, spelling);
+    if (MountedVolumes().IsStillMounted(PathToOS(path)))
+        (void)CreateFolderPath(GetParentFolder(path));   // the move tries it again, and reports the error
+    return path;
 }
 
 XStrList ListReplaceableTargets(const XListElementValue &options, const XStr &target)
@@ -197,14 +219,15 @@ public:
         BatchRecords records(batch.Id, MoveRecords);
         hasFailed_ = !records.Load(report);
         count_ = records.All().size();
+        CommonSpelling spelling;
         for (const auto &[file, tags] : records.All()) {
             const XStr target = tags.GetValue(TargetElement);
             if (target.IsEmpty()) {
                 ReportMissingTags(file, report);
                 ++keptCount_;
             }
-            files_.push_back({file, target.IsEmpty() ? file : target, tags.GetValue(OriginElement),
-                              tags.GetValue(AlbumElement)});
+            files_.push_back({file, target.IsEmpty() ? file : SpellTarget(file, target, spelling),
+                              tags.GetValue(OriginElement), tags.GetValue(AlbumElement)});
         }
     }
 
@@ -345,7 +368,8 @@ void clEncoder_ArrangeAudio::PlanOutputs(const XListElementValue &options, STPla
         return;
     if (!planned.Conversion.Info)
         return planned.Files.Add(root);   // so that the tags are read for the real answer
-    const XStr target = MakeTargetPath(options, root, planned.Conversion);
+    const XStr target =
+        SpellTarget(planned.Conversion.Source, MakeTargetPath(options, root, planned.Conversion), spelling_);
     if (!target.IsEmpty() && !IsSameFile(target, planned.Conversion.Source))
         planned.Files.Append(ListReplaceableTargets(options, target));
 }
@@ -360,9 +384,10 @@ bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &conversion)
         return Fail(options_.Contains(L"root")
                         ? FormatUnmountedError(options_.Value(L"root") + L"/")
                         : XStr::Printf(L"Cannot resolve output folder: %s", options_.Value(L"rootfriendly")));
-    const XStr target = MakeTargetPath(options_, root, conversion);
+    XStr target = MakeTargetPath(options_, root, conversion);
     if (batchId_)
         return MoveInBatch(conversion, target, root);
+    target = SpellTarget(source, target, spelling_);
     if (target.IsEmpty()) {
         ReportMissingTags(source, report_);
         return true;
@@ -380,10 +405,13 @@ bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &conversion)
 
 // The batch moves files at its end, when it knows which ones would get the same name. Only moves to another
 // volume are made at once, because they take time.
-bool clEncoder_ArrangeAudio::MoveInBatch(const STQxEncoderFluid &conversion, const XStr &target,
+bool clEncoder_ArrangeAudio::MoveInBatch(const STQxEncoderFluid &conversion, XStr target,
                                          const XStr &root) const
 {
     const XStr &source = conversion.Source;
+    const bool isMovedNow = !target.IsEmpty() && !AreOnOneVolume(source, root);
+    if (isMovedNow)
+        target = SpellTargetForWorker(source, target);
     NTag record;
     XStr place = source;
     if (!target.IsEmpty())
@@ -391,7 +419,7 @@ bool clEncoder_ArrangeAudio::MoveInBatch(const STQxEncoderFluid &conversion, con
     NTag tags;
     tags.FromRaw(conversion.TagData);
     record.Add(AlbumElement, tags.GetValue(L"album"));
-    if (!target.IsEmpty() && !AreOnOneVolume(source, root)) {
+    if (isMovedNow) {
         if (MoveToTarget(source, target, options_, {}, report_)) {
             place = target;
             record.Add(OriginElement, source);

@@ -2,6 +2,7 @@
 
 #include "core/files/placement.h"
 #include "engine/bases/effect.h"
+#include "naming/common_spelling.h"
 #include "tasks/tag_only.h"
 
 inline constexpr wchar_t DefaultArrangement[] =
@@ -19,7 +20,9 @@ protected:
     bool Begin(STQxEncoderFluid &conversion) override;
 
 private:
-    bool MoveInBatch(const STQxEncoderFluid &conversion, const XStr &target, const XStr &root) const;
+    bool MoveInBatch(const STQxEncoderFluid &conversion, XStr target, const XStr &root) const;
+
+    CommonSpelling spelling_;
 };
 
 // "_ArrangeAudio": moves the files at the end of a batch, except those whose new names are taken, and the

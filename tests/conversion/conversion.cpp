@@ -490,6 +490,33 @@ TEST_F(Conversion, ArrangesNothingBelowARemovedDisk)
     EXPECT_EQ(files.Run("ls in disk"), "disk:\n\nin:\nsong.flac\n");
 }
 
+// Windows would find only one of two folders. The files are first moved to the disk by parallel workers, then
+// on the disk at the end of the batch.
+TEST_F(Conversion, ArrangesFilesInOneFolderOnAWindowsDisk)
+{
+    if (files
+            .Run("mkdir disk && truncate -s 8M image && mkfs.ntfs -F -q image >/dev/null 2>&1; "
+                 "ntfs-3g -o windows_names image disk 2>/dev/null && echo mounted || true")
+            .empty())
+        GTEST_SKIP() << "Nothing can be mounted here.";
+    files.Run("mv in/song.flac x.flac; rm in/*; n=0; for artist in Björn björn BJÖRN Björn; do n=$((n + 1)); "
+              "metaflac --remove-all-tags --set-tag=ARTIST=$artist --set-tag=TITLE=$n x.flac; "
+              "cp x.flac in/$n.flac; done");
+    for (const wchar_t *const naming : {L"[artist]/[title]", L"New/[artist]/[title]"}) {
+        QXConversionSpec spec = SpecForAllFiles(L"[Arrange Audio]");
+        spec.encoders[0].encoderArgsV2.strArgs =
+            L"-rmvemptyfolders -naming=" + XStr(naming) + L" -root=" + PathOf("disk");
+        for (QXConversionEntry &entry : spec.entries)
+            entry.urlTo.Clear();
+        EXPECT_TRUE(ConversionRun(std::move(spec), 4).Wait());
+        EXPECT_EQ(files.Run("find disk/ -name '*.flac' | wc -l; find disk/ -name '*.flac' -printf '%h\\n' | "
+                            "sort -u | wc -l"),
+                  "4\n1\n");
+        files.Run("rm -d in; ln -s disk in");
+    }
+    files.Run("umount disk");
+}
+
 TEST_F(Conversion, DeletesItsUnfinishedFileWhenTheDiskIsBack)
 {
     files.Run("mkdir card out && rm in/*.flac in/*.aif in/*.wv && touch hold");

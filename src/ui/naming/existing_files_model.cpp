@@ -3,6 +3,7 @@
 #include "core/files/files.h"
 #include "core/text/letter_case.h"
 #include "core/threads/abort.h"
+#include "naming/common_spelling.h"
 #include "naming/friendly_names.h"
 #include "ui/models/item_roles.h"
 #include "ui/models/main_thread.h"
@@ -157,7 +158,7 @@ bool ExistingFilesModel::setData(const QModelIndex &index, const QVariant &value
     } else if (role == Qt::EditRole && !value.toString().trimmed().isEmpty() && value != data(index, role)) {
         std::multiset<XStr> neededNames = listNeededNames();
         rename(row, RemoveTypedExtension(toX(value.toString()), GetFileExtension(row.path)), neededNames);
-        checkRenamedFiles({row.entry});
+        adoptSpelling(row);
     } else {
         return false;
     }
@@ -316,12 +317,17 @@ void ExistingFilesModel::rename(Row &row, const XStr &name, std::multiset<XStr> 
     if (needsName(*row.entry))
         neededNames.erase(neededNames.find(FoldCase(row.path)));
     const XStr requested = pathFromFriendlyName(name, row.path);
-    row.path = requested;
-    for (int number = 2; neededNames.contains(FoldCase(row.path)); ++number)
-        row.path = MakeNumberedPath(requested, number);
-    neededNames.insert(FoldCase(row.path));
-    row.entry->destination = row.path;
+    XStr path = requested;
+    for (int number = 2; neededNames.contains(FoldCase(path)); ++number)
+        path = MakeNumberedPath(requested, number);
+    neededNames.insert(FoldCase(path));
+    setDestination(row, path);
     std::erase_if(renamings_, [&](const Renaming &renaming) { return renaming.replacing == row.entry; });
+}
+
+void ExistingFilesModel::setDestination(Row &row, const XStr &path)
+{
+    row.path = row.entry->destination = path;
     for (XStr &companion : row.entry->companions) {
         const XStr old =
             std::exchange(companion, RemoveFileExtension(row.path) + GetFileExtension(companion));
@@ -329,6 +335,30 @@ void ExistingFilesModel::rename(Row &row, const XStr &name, std::multiset<XStr> 
             if (other.entry == row.entry && other.path == old)
                 other.path = companion;
     }
+}
+
+// Uses the spelling of existing names and those of other outputs if the disk was made for Windows.
+void ExistingFilesModel::adoptSpelling(Row &row)
+{
+    std::set<XStr> folders;
+    for (const ZKTCheckFileNamesEntry &entry : state_->entries)
+        if (&entry != row.entry)
+            folders.insert(RemoveTrailingSlashes(GetParentFolder(entry.destination)));
+    ++pendingChecks_;
+    runInBackground(this, [this, &row, typed = row.path, folders = std::move(folders)] {
+        CommonSpelling spelling;
+        for (const XStr &folder : folders) {
+            KL::checkAbort();
+            (void)spelling.Find(folder);
+        }
+        return [this, &row, typed, path = spelling.Find(typed)] {
+            --pendingChecks_;
+            if (row.path != typed)   // it was renamed again
+                return adoptSpelling(row);
+            setDestination(row, path);
+            checkRenamedFiles({row.entry});
+        };
+    });
 }
 
 // If no file has the new name, the user wants to keep both, so the entry is checked.

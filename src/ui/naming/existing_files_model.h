@@ -66,6 +66,8 @@ private:
     bool needsName(const ZKTCheckFileNamesEntry &entry) const;
     std::multiset<XStr> listNeededNames() const;   // in lower case
     void rename(Row &row, const XStr &name, std::multiset<XStr> &neededNames);
+    void setDestination(Row &row, const XStr &path);   // and the names of its companions
+    void adoptSpelling(Row &row);
     void keepDecisionsOfSkippedEntries();
     void checkRenamedFiles(std::vector<ZKTCheckFileNamesEntry *> renamed);
     void emitChanges();

@@ -368,6 +368,32 @@ TEST_F(NamingDialogs, TypedNamesAreCheckedBeforeConverting)
     EXPECT_TRUE(state->entries[1].existing.Contains(PathFromOS(files / "Precious.mp3")));
 }
 
+// Windows would find only one of two folders.
+TEST_F(NamingDialogs, TypedNamesAdoptTheSpellingOnAWindowsDisk)
+{
+    if (files
+            .Run("mkdir disk && truncate -s 8M image && mkfs.ntfs -F -q image >/dev/null 2>&1; "
+                 "ntfs-3g -o windows_names image disk 2>/dev/null && echo mounted || true")
+            .empty())
+        GTEST_SKIP() << "Nothing can be mounted here.";
+    files.Run("mkdir disk/Björn; touch disk/Björn/One.mp3 disk/Björn/Two.mp3 disk/Three.mp3");
+    for (const char *name : {"Björn/One.mp3", "Three.mp3", "New/Four.mp3"})
+        state->entries.emplace_back().destination = PathFromOS(files / (std::string("disk/") + name));
+    state->updateExistingFiles();
+    confirmFileNames(state, nullptr, [](bool) {});
+    QAbstractItemModel *const rows = find<ZKTTableView>(waitForSheet(), "existingFiles")->model();
+    for (const auto &[typed, expected] :
+         {std::pair("björn/Five", "Björn/Five"), {"björn/two", "Björn/Two"}, {"NEW/Five", "New/Five"}}) {
+        rows->setData(rows->index(1, 0), toQ(PathFromOS(files / (std::string("disk/") + typed))));
+        EXPECT_TRUE(waitUntil([&] {
+            return state->entries[1].destination ==
+                   PathFromOS(files / ("disk/" + std::string(expected) + ".mp3"));
+        })) << typed;
+    }
+    closeAllWindows();
+    files.Run("umount disk");
+}
+
 TEST_F(NamingDialogs, NoToAllOverwritesNothing)
 {
     click(showExistingFiles(), "noToAll");
