@@ -70,8 +70,10 @@ XMem ZKTLocationDescriptor::bookmark() const
 bool ZKTLocationDescriptor::canStoreAsURL() const
 {
     const std::string path = PathToOS(url_);
-    return FindRemovableVolume(path).empty() && !IsOnShare(path) &&
-           !GetPlace(ParseBookmark(bookmark_)).IsOnShare();
+    const VolumeFolder place = GetPlace(ParseBookmark(bookmark_));
+    // While the disk is missing, the path leads to another place on the disk of its mount point.
+    return FindRemovableVolume(path).empty() && !IsOnShare(path) && IsOnFixedVolume(path) &&
+           !place.IsOnShare() && (place.Volume.empty() || LocateOnVolume(path).Folder == place.Folder);
 }
 
 bool ZKTLocationDescriptor::resolve(bool mount)

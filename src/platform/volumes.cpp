@@ -294,6 +294,15 @@ bool IsOnShare(const std::string &path)
     return holder && IsKnownByMountPoint(*holder);
 }
 
+bool IsOnFixedVolume(const std::string &path)
+{
+    const std::vector<Mount> mounts = ReadMounts(true);
+    std::error_code error;
+    std::string inside;
+    const Mount *const holder = FindHolder(mounts, fs::weakly_canonical(path, error), inside);
+    return !holder || std::ranges::count(ReadFixedMountPoints("/etc/fstab"), holder->Point) > 0;
+}
+
 bool IsOnWindowsDisk(const std::string &path)
 {
     constexpr std::string_view types[] = {"vfat", "msdos", "exfat", "ntfs", "ntfs3", "fuseblk"};

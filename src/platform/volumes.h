@@ -20,6 +20,8 @@ std::vector<std::string> ListNetworkMounts();
 
 // On the network or provided by another program; doesn't access the server.
 bool IsOnShare(const std::string &path);
+// On the root file system, or on a volume of the system's table. Others may be missing at any start.
+bool IsOnFixedVolume(const std::string &path);
 // FAT, exFAT or NTFS. They may refuse names that Windows doesn't allow: for NTFS, that depends on how it was
 // mounted, which isn't always visible.
 bool IsOnWindowsDisk(const std::string &path);

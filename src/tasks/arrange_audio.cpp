@@ -1,6 +1,5 @@
 #include "tasks/arrange_audio.h"
 
-#include "core/application.h"
 #include "core/files/companions.h"
 #include "core/files/creation_error.h"
 #include "core/files/file_numbers.h"
@@ -8,7 +7,6 @@
 #include "core/process/process_mutex.h"
 #include "engine/batch_files.h"
 #include "engine/join_list.h"
-#include "naming/location.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
 #include "naming/variables.h"
@@ -17,6 +15,7 @@
 #include "tags/playlists/outdated_playlists.h"
 #include "tasks/arranged_albums.h"
 #include "tasks/audio_file_move.h"
+#include "tasks/chosen_folder.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -31,17 +30,9 @@ constexpr wchar_t TargetElement[] = L"target";
 constexpr wchar_t OriginElement[] = L"origin";
 constexpr wchar_t AlbumElement[] = L"album";
 
-// Returns an empty path if the folder that the user chose is not available. While its disk is not mounted,
-// its last path could be an ordinary folder.
 XStr FindRoot(const XListElementValue &options)
 {
-    const XStr root = options.Value(L"root");
-    if (!options.Contains(L"rootbookmark"))
-        return root.IsEmpty() ? GetKnownFolder(KnownFolder::Music) : root;
-    std::string bookmark;
-    Base64Decode(options.Value(L"rootbookmark").ToAnsi(), bookmark);
-    auto location = ZKTLocationDescriptor::withBookmark(XMem(bookmark.begin(), bookmark.end()), {}, root);
-    return location.resolve() ? location.url() : XStr();
+    return FindChosenFolder(options.Value(L"root"), options, L"rootbookmark");
 }
 
 // Files without a title are named after themselves. If such a file was arranged before, this returns its name

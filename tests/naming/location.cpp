@@ -4,6 +4,7 @@
 #include "naming/friendly_names.h"
 #include "platform/volumes.h"
 #include "support/environment.h"
+#include "support/loop_disk.h"
 #include "support/print_text.h"
 #include "support/scratch_folder.h"
 
@@ -12,44 +13,35 @@
 #include <thread>
 #include <vector>
 
-static XMem Script(std::string_view text)
-{
-    return XMem(text.begin(), text.end());
-}
-
 TEST(Location, FollowsItsVolumeToAnotherMountPoint)
 {
     const ScratchFolder folder;
-    folder.Write("attach", Script(R"(
-        truncate -s 8M image && mkfs.ext4 -q image && mkdir here there && losetup -f --show image > device &&
-        mount $(cat device) here && mkdir -p here/Music /dev/disk/by-uuid || exit 1
-        # Without a desktop nobody makes the link by which the volume is known.
-        blkid -s UUID -o value image > uuid && find /dev/disk/by-uuid -lname $(cat device) -delete
-        ln -sf $(cat device) /dev/disk/by-uuid/$(cat uuid))"));
-    folder.Write("detach", Script(R"(
-        umount here there
-        [ ! -s device ] || losetup -d $(cat device)
-        [ ! -s uuid ] || rm -f /dev/disk/by-uuid/$(cat uuid))"));
-    if (folder.Run("sh attach >/dev/null 2>&1 && echo attached || sh detach >/dev/null 2>&1; true").empty())
+    const LoopDisk disk;
+    folder.Run("mkdir here there");
+    if (!disk.Mount(folder / "here"))
         GTEST_SKIP() << "no volume can be mounted here";
 
     const auto at = [&](const char *name) { return PathFromOS(folder / name); };
-    const XMem bookmark = ZKTLocationDescriptor::withURL(at("here/Music/")).bookmark();
+    folder.Run("mkdir here/Music");
+    const ZKTLocationDescriptor music = ZKTLocationDescriptor::withURL(at("here/Music/"));
+    EXPECT_FALSE(music.canStoreAsURL()) << "its volume was mounted by hand";
+    const XMem bookmark = music.bookmark();
     folder.Run("umount here");
     ZKTLocationDescriptor away = ZKTLocationDescriptor::withBookmark(bookmark, L"My music", at("here/Music"));
+    EXPECT_FALSE(away.canStoreAsURL());
     EXPECT_FALSE(away.resolve());
     EXPECT_FALSE(away.prepareFolder());
     // The volume is not connected, and this folder would be on another disk.
     EXPECT_FALSE(FileExists(at("here/Music")));
     EXPECT_EQ(away.url(), at("here/Music"));
 
-    folder.Run("mount $(cat device) there");
+    EXPECT_TRUE(disk.Mount(folder / "there"));
     EXPECT_FALSE(away.resolve());   // doesn't try again within a minute
     ZKTLocationDescriptor moved = ZKTLocationDescriptor::withBookmark(bookmark, {}, at("here/Music"));
     EXPECT_TRUE(moved.resolveAndMount());
     EXPECT_EQ(moved.url(), at("there/Music"));
     EXPECT_TRUE(moved.prepareFolder());
-    folder.Run("sh detach >/dev/null 2>&1; true");
+    folder.Run("umount there");
 }
 
 // A FUSE file system behaves like a network share: it has a mount point but no device.

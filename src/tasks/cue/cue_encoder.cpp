@@ -143,6 +143,8 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, const Disc &d
     conversion.Options = encoder.Settings;
     CommonSpelling spelling;   // of the folders on the disk, with those of earlier images
     const XStr path = GetCueImagePath(options, album, info, spelling);
+    if (path.IsEmpty())
+        return Fail(FormatUnmountedError(options.Value(L"path") + L"/"));
     const XStr image = AddPlannedNumber(path, disc.PlannedImage);
     if (!MountedVolumes().IsStillMounted(PathToOS(image)))
         return Fail(FormatUnmountedError(image));

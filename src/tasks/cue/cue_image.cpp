@@ -1,5 +1,6 @@
 #include "tasks/cue/cue_image.h"
 
+#include "core/files/creation_error.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "engine/batch.h"
@@ -29,6 +30,8 @@ void clEncoder_CUEImage::PlanOutputs(const XListElementValue &options, STPlanned
     track.Number = track.Tags.GetValue(L"track").ToInt64();
     // Without the file's information, the answer only has to show that there are outputs.
     XStr image = GetCueImagePath(options, track.Tags, info, plannedSpelling_);
+    if (image.IsEmpty())
+        return;
     if (planned.KnowsAllSources)
         image = plannedNumbers_.FindPath(image, track);
     else if (conversion.Info)
@@ -41,6 +44,8 @@ bool clEncoder_CUEImage::Begin(STQxEncoderFluid &conversion)
 {
     if (!batchId_)
         return Fail(L"Not encoding part of Batch, CUE Image creation not possible.");
+    if (GetCueImageFolder(options_).IsEmpty())
+        return Fail(FormatUnmountedError(options_.Value(L"path") + L"/"));
     NTag tags;
     tags.FromRaw(conversion.TagData);
     const int64_t track = tags.GetValue(L"track").ToInt64();

@@ -1,12 +1,12 @@
 #include "tasks/cue/cue_image_path.h"
 
-#include "core/application.h"
 #include "core/files/paths.h"
 #include "engine/module_lookup.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
 #include "naming/variables.h"
 #include "tasks/chosen_encoder.h"
+#include "tasks/chosen_folder.h"
 
 NTag MakeCueImageTags(NTag trackTags)
 {
@@ -22,13 +22,15 @@ static XStr GetOption(const XListElementValue &options, const wchar_t *name)
 
 XStr GetCueImageFolder(const XListElementValue &options)
 {
-    const XStr folder = GetOption(options, L"path");
-    return folder.IsEmpty() ? GetKnownFolder(KnownFolder::Music) : folder;
+    return FindChosenFolder(GetOption(options, L"path"), options, L"pathbookmark");
 }
 
 XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, const STQxAudioInfo &info,
                      CommonSpelling &spelling)
 {
+    const XStr folder = GetCueImageFolder(options);
+    if (folder.IsEmpty())
+        return {};
     const XStr extension = GetEncoderExtension(ChosenEncoder(options).Name);
     const XStr pattern = GetOption(options, L"filename");
     NTag variables = NamingVariablesFromTags(MakeCueImageTags(trackTags));
@@ -47,5 +49,5 @@ XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, co
     if (name.IsEmpty() || name.EndsWith(L"/"))
         name += L"CDImage";
     name.Replace(L"\"", L"'");   // names in a CUE sheet can't contain double quotes
-    return spelling.Find(AppendSafePath(GetCueImageFolder(options), name, FileNameReplacement()) + extension);
+    return spelling.Find(AppendSafePath(folder, name, FileNameReplacement()) + extension);
 }

@@ -8,10 +8,11 @@
 // Returns the tags of an image, made from those of any of its tracks.
 NTag MakeCueImageTags(NTag trackTags);
 
-// Returns the folder for images that these options of "[CUE Single File Image]" name.
+// Returns the folder for images that these options of "[CUE Single File Image]" name; empty while its disk is
+// not mounted.
 XStr GetCueImageFolder(const XListElementValue &options);
 
 // Returns the path of the image for these options of "[CUE Single File Image]". info describes the audio of
-// the whole image.
+// the whole image. Returns an empty path if there is no folder.
 XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, const STQxAudioInfo &info,
                      CommonSpelling &spelling);

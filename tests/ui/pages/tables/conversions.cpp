@@ -3,6 +3,7 @@
 #include "conversion/run.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "support/loop_disk.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"
 #include "tags/cd_toc.h"
@@ -239,6 +240,28 @@ INSTANTIATE_TEST_SUITE_P(, PageOptions, testing::Range<size_t>(0, std::size(Case
 TEST_F(PageConversion, IsTestedForEveryPage)
 {
     EXPECT_EQ(std::size(Cases), allTables().size());
+}
+
+// The disk was mounted by hand when the user chose the folder, and is missing since the program was started.
+TEST_F(PageConversion, WritesNothingBelowAMissingDisk)
+{
+    const LoopDisk disk;
+    for (const auto &[task, folder] :
+         {std::pair(L"[Arrange Audio]", L"root"), {L"[CUE Single File Image]", L"path"}}) {
+        files.Run("mkdir -p disk");
+        if (!disk.Mount(files / "disk"))
+            GTEST_SKIP() << "Nothing can be mounted here.";
+        const PageTable table = tableNamed(task);
+        Values values = readOptions(table, {});
+        table.change(values, folder, at("disk/Music"));
+        ZKTMultiEncEntry output;
+        output.encoder = task;
+        output.encoderArgsV2.strArgs = writeOptions(table, values);
+        files.Run("umount disk");
+        makeSource(false);
+        EXPECT_TRUE(convert(output).Contains(L"disk/Music/': its disk or share is no longer connected."));
+        EXPECT_EQ(files.Run("ls disk"), "");
+    }
 }
 
 TEST_F(PageConversion, PassesAnyTextToTheWorker)

@@ -98,6 +98,14 @@ PageTable channelSplitTable()
             .isIncomplete = lacksEncoder};
 }
 
+// Identifies the disk of a folder whose path alone is not enough to find it again.
+void storeBookmark(Values &values, const wchar_t *folder, const wchar_t *bookmark)
+{
+    const auto location = ZKTLocationDescriptor::withURL(values[folder].text());
+    const XMem bytes = location.canStoreAsURL() ? XMem() : location.bookmark();
+    values.set(bookmark, XStr::FromUTF8(Base64Encode(bytes.data(), bytes.size())));
+}
+
 PageTable cueImageTable()
 {
     const XStr pattern =
@@ -115,25 +123,32 @@ PageTable cueImageTable()
                          {},
                          ZKTLocationDescriptor::withDefaultFolder().url()}
                        .quotedAs(L"{qtcue}"),
-                   Field{L"filename", FieldKind::Hidden, StoredAs::Text, {}, pattern}.quotedAs(L"{qtcue}")},
-        .changed = resetEncoderOptions,
-        .read = [](const XListElementValue &options,
-                   Values &values) { replaceMissingEncoder(options, values, L"Wave"); },
+                   Field{L"filename", FieldKind::Hidden, StoredAs::Text, {}, pattern}.quotedAs(L"{qtcue}"),
+                   Field{L"pathbookmark", FieldKind::Hidden, StoredAs::Text}.omitInitial()},
+        .changed =
+            [](Values &values, std::wstring_view id) {
+                resetEncoderOptions(values, id);
+                if (id == L"path")
+                    storeBookmark(values, L"path", L"pathbookmark");
+            },
+        .read =
+            [](const XListElementValue &options, Values &values) {
+                replaceMissingEncoder(options, values, L"Wave");
+                if (!options.Contains(L"pathbookmark"))
+                    storeBookmark(values, L"path", L"pathbookmark");
+            },
         .isIncomplete =
             [](const XListElementValue &options) {
                 return lacksEncoder(options) || !options.Contains(L"path") || !options.Contains(L"filename");
             }};
 }
 
-// Stores a bookmark for a folder on a removable volume, so that it is found again.
 void storeRootBookmark(Values &values, std::wstring_view id)
 {
     if (id != L"root")
         return;
-    const auto root = ZKTLocationDescriptor::withURL(values[L"root"].text());
-    const XMem bookmark = root.canStoreAsURL() ? XMem() : root.bookmark();
-    values.set(L"rootbookmark", XStr::FromUTF8(Base64Encode(bookmark.data(), bookmark.size())));
-    values.set(L"rootfriendly", root.friendlyName());
+    storeBookmark(values, L"root", L"rootbookmark");
+    values.set(L"rootfriendly", ZKTLocationDescriptor::withURL(values[L"root"].text()).friendlyName());
 }
 
 std::optional<ValidationError> checkRoot(const Values &values)
