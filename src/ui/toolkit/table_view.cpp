@@ -152,9 +152,6 @@ QList<int> ZKTTableView::selectedRows() const
     return rows;
 }
 
-// Returns the rows that a key acts on: the selected ones, or else the one with the focus ring, which becomes
-// selected. Receiving the focus doesn't select a row, since in some tables that changes what is edited
-// elsewhere.
 QList<int> ZKTTableView::rowsForKey()
 {
     if (selectedRows().isEmpty() && currentIndex().isValid() &&

@@ -39,6 +39,10 @@ public:
 
     QList<int> selectedRows() const;   // ascending
     void selectRows(const QList<int> &rows);
+    // Returns the rows that a key acts on: the selected ones, or else the one with the focus ring, which
+    // becomes selected. Receiving the focus doesn't select a row, since in some tables that changes what is
+    // edited elsewhere.
+    QList<int> rowsForKey();
     QList<int> rowsForContextMenu(const QPoint &position) const;   // in the viewport
     int dropRowAt(const QPoint &position) const;   // the row before which something is dropped
     void beginEdit(int row, int column);
@@ -73,7 +77,6 @@ private:
     friend class ItemDelegate;
     using KeySignal = void (ZKTTableView::*)();
     KeySignal signalForKey(const QKeyEvent *event) const;
-    QList<int> rowsForKey();
     bool toggleCheckboxes();
     bool handleKey(const QKeyEvent *event);
     bool moveEditor(int key, bool isAllSelected);

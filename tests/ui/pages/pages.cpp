@@ -291,6 +291,27 @@ TEST_F(EffectList, IsEditedByMenuAndKeyboard)
     EXPECT_TRUE(pane->dspEffects().empty());
 }
 
+TEST_F(EffectList, RemovesTheRowWithTheFocusRing)
+{
+    auto *const pane = show(new ZKTDSPListPane);
+    auto *const table = find<ZKTTableView>(pane, "effects");
+    auto *const remove = find<QAbstractButton>(pane, "remove");
+    pane->setDspEffects({{L"Reverse", {}}, {L"Loop", {}}, {L"Fade", {}}});
+    EXPECT_FALSE(remove->isEnabled());
+    for (int i = 0; i < 5 && !table->hasFocus(); ++i)
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+    EXPECT_TRUE(waitUntil([&] { return remove->isEnabled(); }));
+    QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, table->viewport()->rect().bottomLeft());
+    EXPECT_TRUE(remove->isEnabled()) << "the ring stays";
+    remove->click();
+    EXPECT_EQ(pane->dspEffects(), (DSPChain{{L"Loop", {}}, {L"Fade", {}}}));
+    QTest::keyClick(table, Qt::Key_Down);
+    remove->click();
+    remove->click();
+    EXPECT_TRUE(pane->dspEffects().empty());
+    EXPECT_FALSE(remove->isEnabled());
+}
+
 TEST_F(EffectList, HasAMenuThatScrollsAndCanBeSearched)
 {
     auto *const pane = show(new ZKTDSPListPane);

@@ -95,7 +95,16 @@ void EntryList::connectTable()
     });
     connect(table_, &QWidget::customContextMenuRequested, this, &EntryList::showContextMenu);
     connect(table_->selectionModel(), &QItemSelectionModel::selectionChanged, this,
-            [this] { remove_->setEnabled(table_->selectionModel()->hasSelection()); });
+            &EntryList::updateRemoveButton);
+    table_->installEventFilter(this);
+}
+
+// A row with the focus ring looks selected. Nothing else depends on the selection here, so it is.
+void EntryList::updateRemoveButton()
+{
+    if (table_->hasFocus())
+        (void)table_->rowsForKey();
+    remove_->setEnabled(table_->selectionModel()->hasSelection());
 }
 
 QWidget *EntryList::plusButton() const
@@ -138,7 +147,7 @@ void EntryList::refresh()
     for (QWidget *widget : std::initializer_list<QWidget *>{table_, add_, more_})
         if (widget)
             widget->setEnabled(isUsable);
-    remove_->setEnabled(table_->selectionModel()->hasSelection());
+    updateRemoveButton();
     if (minRows_)
         table_->setFixedHeight(std::clamp(count, minRows_, 8) * scaled(EntryHeight) +
                                2 * table_->frameWidth());
@@ -186,7 +195,10 @@ void EntryList::enableDragging(std::function<XStrList(const QList<int> &)> write
 
 bool EntryList::eventFilter(QObject *watched, QEvent *event)
 {
-    if (event->type() == QEvent::MouseButtonPress) {
+    if (watched == table_) {
+        if (event->type() == QEvent::FocusIn)   // the table shows the ring afterwards
+            QMetaObject::invokeMethod(this, &EntryList::updateRemoveButton, Qt::QueuedConnection);
+    } else if (event->type() == QEvent::MouseButtonPress) {
         isPressedOnRow_ = table_->indexAt(static_cast<QMouseEvent *>(event)->pos()).isValid();
     } else if (event->type() == QEvent::MouseMove && isPressedOnRow_) {
         const auto *const mouse = static_cast<QMouseEvent *>(event);

@@ -55,6 +55,7 @@ protected:
 
 private:
     void connectTable();
+    void updateRemoveButton();
     void showContextMenu(const QPoint &position);
     void startFileDrag();
     void refresh();
