@@ -85,11 +85,13 @@ static bool IsStored(const NTag &stored, const STInternalTag &element)
 XStrList FindLostFields(const NTag &written, const NTag &stored)
 {
     XStrList lost;
+    const NTag objects = FieldsOfObjects(stored);
     for (const STInternalTag &element : written.Tags) {
         const bool isLost =
             IsAlbumArtName(element.Name)
                 ? CountPictures(stored) < CountPictures(written) || !HasPicture(stored, element.Data)
-                : !element.Value.IsEmpty() && !element.Name.StartsWith(L"_") && !IsStored(stored, element);
+                : !element.Value.IsEmpty() && !element.Name.StartsWith(L"_") && !IsStored(stored, element) &&
+                      !(HoldsObject(element) && objects.Contains(element.Name));
         const XStr name = TagElementDisplayName(element.Name);
         if (isLost && !lost.Find(name))
             lost.Add(name);
@@ -105,12 +107,13 @@ std::optional<NTag> ReadFileTags(const XStr &path)
 
 // Adds the ID3v2 frames without a field that are not stored, except for what programs can write again: play
 // counters and the data of players. Decoders list chapters and timed lyrics as further contents.
-static void AddLostFrames(const NTag &written, const NTag &stored, XStrList &lost)
+static void AddLostFrames(const NTag &written, const NTag &stored, LostFields wanted, XStrList &lost)
 {
     XStrList kept = ListFurtherFrames(stored);
     kept.Append(XStrList(L"CHAP,SYLT,PCNT,PRIV", L","));
     for (const XStr &name : ListFurtherFrames(written))
-        if (!kept.Find(name) && !lost.Find(L"ID3 " + name))
+        if (!kept.Find(name) && !lost.Find(L"ID3 " + name) &&
+            (wanted == LostFields::All || name == ForeignCuePoints))
             lost.Add(L"ID3 " + name);
 }
 
@@ -127,12 +130,13 @@ static void UnifySeparators(NTag &tags)
 // flag that is 0, nor data of other programs.
 static bool WouldBeMissed(const STInternalTag &element, const NTag &stored)
 {
-    if (IsAlbumArtName(element.Name))
+    if (element.Name.StartsWith(L"_"))   // pictures and ID3v2 frames
         return true;
     const bool isZero = element.Value.Text().find_first_not_of(L"0/-") == std::wstring::npos ||
                         (IsTempoField(element.Name) && element.Value.ToInt64() == 0);
-    return !isZero && (IsCommonField(element.Name) || element.Name.Equals(L"Rating", true)) &&
-           !FindStored(stored, element.Name);
+    const bool isKnown =
+        IsCommonField(element.Name) || element.Name.Equals(L"Rating", true) || HoldsObject(element);
+    return !isZero && isKnown && !FindStored(stored, element.Name);
 }
 
 XStrList FindLostUserFields(const XStr &path, const XStr &encoder, NTag written, LostFields wanted)
@@ -143,6 +147,7 @@ XStrList FindLostUserFields(const XStr &path, const XStr &encoder, NTag written,
     clQxDecoder format;
     NTag stored =
         LoadDecoderForOutput(path, encoder, format) ? format.ReadTags(path).value_or(NTag()) : NTag();
+    written.MergeFrom(FieldsOfObjects(written), false);
     UnifySeparators(stored);
     UnifySeparators(written);
     NTag renamed = stored;   // formats have their own names for some fields
@@ -160,6 +165,6 @@ XStrList FindLostUserFields(const XStr &path, const XStr &encoder, NTag written,
         std::erase_if(written.Tags,
                       [&stored](const auto &element) { return !WouldBeMissed(element, stored); });
     XStrList lost = FindLostFields(written, stored);
-    AddLostFrames(written, stored, lost);
+    AddLostFrames(written, stored, wanted, lost);
     return lost;
 }

@@ -120,6 +120,7 @@ bool clDecoder::Set(std::wstring_view name, STModuleValue &value)
         NTag tags;
         tags.FromRaw(value.Data, value.Number);
         ConvertPictures(tags, value.Text1, report_);
+        tags.MergeFrom(FieldsOfObjects(tags), false);
         return tags.Tags.empty() || ChangeTags(value.Text1, tags, {});
     }
     if (name == Property::ChangeIDTags) {

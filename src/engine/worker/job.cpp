@@ -611,7 +611,7 @@ void clCoreConverterJob::CheckFields()
         missingContents_.Append(ReportLostFields(output, std::move(tags), LostFields::All));
         CheckFieldsOfJoinedFiles(output);
     } else if (ExpectsFields(output)) {
-        tags.RemoveInternal(NTag::KeepAlbumArt);   // many songs have data of DJ programs in ID3 frames
+        tags.RemoveInternal(NTag::KeepAlbumArt | NTag::KeepID3Frames);
         if (!ReportLostFields(output, std::move(tags), LostFields::OnlyMissed).IsEmpty())
             channel_.SendStatus(WorkerStatus::LostContents);
     }

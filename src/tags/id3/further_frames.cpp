@@ -7,8 +7,10 @@
 
 #include <algorithm>
 #include <functional>
+#include <optional>
 
 using namespace id3parser;
+using namespace std::string_view_literals;
 
 namespace
 {
@@ -73,6 +75,56 @@ void UseEncodingOfVersion(frame &item, int version)
     item = std::move(made);
 }
 
+// A DJ program stores cue points and beat grids in these objects. In tags of other formats, it has the same
+// bytes as base64 in a text field, without the first one, which is the text encoding.
+constexpr uint32_t ObjectId = frameId("GEOB");
+constexpr struct ObjectField {
+    std::string_view Start;   // encoding, MIME type, file name and description
+    const wchar_t *Field;
+} ObjectFields[] = {{"\0application/octet-stream\0\0Serato Markers2\0"sv, L"SERATO_MARKERS_V2"},
+                    {"\0application/octet-stream\0\0Serato BeatGrid\0"sv, L"SERATO_BEATGRID"}};
+
+// Returns nothing for other frames.
+XStr FieldOfObject(const frame &item)
+{
+    for (const auto &[start, field] : ObjectFields)
+        if (item.id == ObjectId && AsText(item.data).starts_with(start))
+            return field;
+    return {};
+}
+
+// The program writes lines of this length, and no "=" at the end.
+XStr ToFieldValue(const frame &object)
+{
+    constexpr size_t lineLength = 72;
+    std::string text = Base64Encode(&object.data[1], object.data.size() - 1);
+    text.erase(text.find_last_not_of('=') + 1);
+    for (size_t at = lineLength; at < text.size(); at += lineLength + 1)
+        text.insert(at, 1, '\n');
+    return XStr::FromAnsi(text);
+}
+
+// Returns nothing if the field contains something else.
+std::optional<frame> ToObject(const STInternalTag &element)
+{
+    if (!element.Name.StartsWith(L"SERATO_", true))
+        return {};
+    std::string bytes;
+    (void)Base64Decode(element.Value.ToUTF8(), bytes);   // the program may have added a character
+    frame made{ObjectId, {static_cast<uint8_t>(textEncoding::Latin1)}};
+    made.data.insert(made.data.end(), bytes.begin(), bytes.end());
+    return FieldOfObject(made).Equals(element.Name, true) ? std::optional(std::move(made)) : std::nullopt;
+}
+
+// Cue points that only their own program can read.
+bool HasForeignCuePoints(const frame &item)
+{
+    const std::string_view start = AsText(item.data).substr(0, 100);
+    return (item.id == ObjectId &&
+            (start.find("Cue") != start.npos || start.find("Markers") != start.npos)) ||
+           (item.id == frameId("PRIV") && start.starts_with("TRAKTOR"));
+}
+
 // The element may also come from a file that another program has made, with any contents.
 std::vector<frame> FramesIn(const NTag &source, bool (*isWanted)(const frame &) = IsFurther)
 try {
@@ -109,6 +161,27 @@ void MergeFurtherFrames(tag &parsed, const NTag &changes)
         UseEncodingOfVersion(item, parsed.version);
         parsed.frames.push_back({item.id, std::move(item.data)});
     }
+    for (const STInternalTag &element : changes.Tags) {
+        const auto isPresent = [&element](const frame &item) {
+            return FieldOfObject(item).Equals(element.Name, true);
+        };
+        if (auto object = ToObject(element); object && std::ranges::none_of(parsed.frames, isPresent))
+            parsed.frames.push_back(std::move(*object));
+    }
+}
+
+NTag FieldsOfObjects(const NTag &source)
+{
+    NTag fields;
+    for (const frame &item : FramesIn(source))
+        if (const XStr field = FieldOfObject(item); !field.IsEmpty() && !fields.Contains(field))
+            fields.Add(field, ToFieldValue(item));
+    return fields;
+}
+
+bool HoldsObject(const STInternalTag &element)
+{
+    return ToObject(element).has_value();
 }
 
 void AddFramesWithLanguages(tag &parsed, const NTag &changes)
@@ -137,7 +210,18 @@ void AddFramesWithPlayCounts(tag &parsed, const NTag &changes)
 XStrList ListFurtherFrames(const NTag &source)
 {
     XStrList names;
-    for (const frame &item : FramesIn(source)) {
+    const std::vector<frame> frames = FramesIn(source);
+    const bool hasFields =
+        std::ranges::any_of(frames, [](const frame &item) { return !FieldOfObject(item).IsEmpty(); });
+    for (const frame &item : frames) {
+        // The program makes its other objects again, or has them only for its older versions.
+        if (hasFields && item.id == ObjectId &&
+            AsText(item.data).find("\0Serato "sv) != std::string_view::npos)
+            continue;
+        if (HasForeignCuePoints(item)) {
+            names.Add(ForeignCuePoints);
+            continue;
+        }
         XMem letters;
         AppendBigEndian(letters, item.id);
         names.Add(DecodeTagText(AsText(letters)));   // without the zero after a name of version 2.2

@@ -8,11 +8,19 @@
 // since fields have no language. So it does with ratings that have a play count.
 
 void ReadFurtherFrames(const id3parser::tag &parsed, NTag &result);
-// Adds the frames, except for those that the file has already, or whose positions may not fit its audio.
+// Adds the frames, except for those that the file has already, or whose positions may not fit its audio. Does
+// the same for fields with objects.
 void MergeFurtherFrames(id3parser::tag &parsed, const NTag &changes);
 // Adds the frames of comments and lyrics that the changes contain as fields, if the tag has none. Writing the
 // fields then keeps their languages.
 void AddFramesWithLanguages(id3parser::tag &parsed, const NTag &changes);
 // Does the same for play counts. Without a rating in the changes, the frames lose theirs.
 void AddFramesWithPlayCounts(id3parser::tag &parsed, const NTag &changes);
-XStrList ListFurtherFrames(const NTag &source);   // their names, such as "PRIV"
+// Returns fields for the cue points of a DJ program, which also reads them in tags of other formats.
+NTag FieldsOfObjects(const NTag &source);
+bool HoldsObject(const STInternalTag &element);   // true for such a field
+
+inline constexpr wchar_t ForeignCuePoints[] = L"cue points";
+// Returns the names of frames, such as "PRIV", or ForeignCuePoints for those that have no such field. Objects
+// with a field are left out.
+XStrList ListFurtherFrames(const NTag &source);

@@ -414,7 +414,7 @@ void TagID3v2::MergeFields(tag &parsed, const NTag &changes) const
     ID3FieldMap fields = ReadFields(parsed.frames, parsed.version, fieldOptions_);
     ID3FieldMap further;   // from elements with other names of a field that the tag contains, too
     for (const STInternalTag &element : changes.Tags) {
-        if (element.Name.StartsWith(L"_"))
+        if (element.Name.StartsWith(L"_") || HoldsObject(element))   // see MergeFurtherFrames
             continue;
         XStr name = FieldName(element.Name);
         // Unless the tag has a custom field with this name, the value is stored where players look for it.

@@ -226,9 +226,14 @@ void ItemListReader::ReadFreeform(ByteView item)
     if (nameInFile.IsEmpty() || nameInFile[0] == L'_')   // such names are the engine's own
         return;
     field_.NameInFile = nameInFile;
-    const XStr field = FieldOfCommonName(nameInFile, CommonNames::Synonyms);
     if (mean.size() > 4)
         field_.NameSpace = DecodeTagText(AsText(mean.subspan(4)));
+    const auto *const known = std::ranges::find_if(ItemsOfPrograms, [this](const auto &item) {
+        return field_.NameSpace == item.NameSpace && field_.NameInFile == item.Name;
+    });
+    const bool isOfProgram = known != std::end(ItemsOfPrograms);
+    const XStr field =
+        isOfProgram ? XStr(known->Field) : FieldOfCommonName(nameInFile, CommonNames::Synonyms);
     if (HasNumberItem(field)) {   // this one is older: other programs change only the number
         field_ = {field, {}, {}, {}};
         return;
@@ -240,7 +245,10 @@ void ItemListReader::ReadFreeform(ByteView item)
         if (child.Type != "data"_box || !HoldsText(data))
             continue;
         const XStr text = DecodeTagText(AsText(data.subspan(8)));
-        AddText(field, field.Equals(L"Rating", true) ? ReadPlainRating(text) : text);
+        if (isOfProgram)
+            Add(field, text);   // slashes separate no values
+        else
+            AddText(field, field.Equals(L"Rating", true) ? ReadPlainRating(text) : text);
     }
     const XStr numbered = FieldWithTotal(field);
     if (!numbered.IsEmpty() && !field_.Name.IsEmpty())

@@ -10,6 +10,14 @@ enum DataType : uint32_t { BinaryData = 0, TextData = 1, JPEGData = 13, PNGData 
 
 constexpr wchar_t StandardNameSpace[] = L"com.apple.iTunes";
 
+// Freeform items that a DJ program looks for under its own names.
+constexpr struct {
+    std::wstring_view NameSpace;
+    std::wstring_view Name;
+    std::wstring_view Field;   // as in other formats
+} ItemsOfPrograms[] = {{L"com.serato.dj", L"markersv2", L"SERATO_MARKERS_V2"},
+                       {L"com.serato.dj", L"beatgrid", L"SERATO_BEATGRID"}};
+
 // Returns whether the payload of a "data" box is a text that isn't empty.
 inline bool HoldsText(ByteView data)
 {

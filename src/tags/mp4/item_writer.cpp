@@ -207,6 +207,11 @@ void ItemListWriter::WriteTexts(const STInternalTag &field)
 void ItemListWriter::WriteFreeform(const XStr &name, const XStr &value)
 {
     XStr nameSpace = StandardNameSpace, nameInFile = CommonNameOfField(name, NamesIn::CustomFields);
+    for (const auto &item : ItemsOfPrograms)
+        if (name.Equals(item.Field, true)) {
+            nameSpace = item.NameSpace;
+            nameInFile = item.Name;
+        }
     for (const StoredField &old : old_.Fields)
         if (name.Equals(old.Name, true) && !old.NameSpace.IsEmpty()) {
             nameSpace = old.NameSpace;

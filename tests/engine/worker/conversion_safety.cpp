@@ -86,6 +86,66 @@ TEST_F(ConversionSafety, NamesOnlyFieldsThatAUserWouldMiss)
     EXPECT_EQ(ConvertAndDelete("in.m4a", "FLAC", "out.flac"), "kept");
 }
 
+// DJ programs find them under another name in each format.
+TEST_F(ConversionSafety, KeepsCuePointsWhereDJProgramsReadThem)
+{
+    folder.Run(R"(cat > tag.py <<'end'
+import base64, sys
+from mutagen import File, id3
+START = b'application/octet-stream\0\0Serato Markers2\0'
+data = b'\1\1' + bytes(range(256)) + bytes(150)
+name, tags = sys.argv[1], File(sys.argv[1])
+if len(sys.argv) > 2:
+    tags.add_tags()
+    for kind, content in ('Markers2', data), ('Overview', b'wave form'):
+        tags.tags.add(id3.GEOB(0, 'application/octet-stream', '', 'Serato ' + kind, content))
+    tags.tags.add(id3.PRIV('WM/Provider', b'A'))
+    tags.save()
+elif name.endswith('.mp3'):
+    print([frame.desc for frame in tags.tags.getall('GEOB') if frame.data == data and frame.encoding == 0])
+else:
+    text = tags['----:com.serato.dj:markersv2' if name.endswith('.m4a') else 'SERATO_MARKERS_V2'][0]
+    text = text if isinstance(text, str) else text.decode()
+    print(max(map(len, text.split('\n'))), '=' in text, base64.b64decode(text + '==') == START + data)
+end
+ffmpeg -v error -i in.wav -id3v2_version 0 in.mp3
+/usr/bin/python3 tag.py in.mp3 write)");
+    std::string source = "in.mp3";   // each copy is made from the one before
+    for (const auto &[encoder, output, found] :
+         {std::tuple<std::string, std::string, std::string>("FLAC", "1.flac", "72 False True\n"),
+          {"Apple Lossless", "2.m4a", "72 False True\n"},
+          {"mp3 (Lame)", "3.mp3", "['Serato Markers2']\n"},
+          {"Opus", "4.opus", "72 False True\n"},
+          {"mp3 (Lame)", "5.mp3", "['Serato Markers2']\n"},
+          {"Apple Lossless", "6.m4a", "72 False True\n"}}) {
+        EXPECT_EQ(ConvertAndDelete(source, encoder, output), "") << output;
+        EXPECT_EQ(folder.Run("/usr/bin/python3 tag.py " + output), found) << output;
+        source = output;
+    }
+    // The program itself adds a character to some texts.
+    EXPECT_EQ(folder.Convert(source, "FLAC", "", "7.flac"), "");
+    folder.Run("metaflac --show-tag=SERATO_MARKERS_V2 7.flac | cut -d= -f2 > text; printf A >> text;"
+               "metaflac --remove-tag=SERATO_MARKERS_V2 --set-tag-from-file=SERATO_MARKERS_V2=text 7.flac");
+    EXPECT_EQ(ConvertAndDelete("7.flac", "mp3 (Lame)", "8.mp3"), "");
+    EXPECT_EQ(folder.Run("/usr/bin/python3 tag.py 8.mp3"), "['Serato Markers2']\n");
+}
+
+TEST_F(ConversionSafety, NamesCuePointsThatTheOutputLacks)
+{
+    const auto convert = [this](const std::string &frame) {
+        return folder.Run("ffmpeg -v error -y -i in.wav in.mp3; /usr/bin/python3 -c 'from mutagen import id3;"
+                          "tags = id3.ID3(\"in.mp3\"); tags.add(id3." +
+                          frame +
+                          "); tags.save()'; " PROGRAM_FOLDER
+                          "/vellumsong-converter -coreconverter -infile=in.mp3 -outfile=out.flac "
+                          "-convert_to=FLAC | grep -o 'as given.*'; true");
+    };
+    EXPECT_EQ(convert("PRIV(\"TRAKTOR4\", b\"cues\")"), "as given: ID3 cue points\r\n");
+    EXPECT_EQ(ConvertAndDelete("in.mp3", "FLAC", "out.flac"), "kept");
+    EXPECT_EQ(convert("PRIV(\"WM/Provider\", b\"A\")"), "");
+    EXPECT_EQ(ConvertAndDelete("in.mp3", "FLAC", "out.flac"), "");
+}
+
 TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
 {
     folder.Run(
