@@ -133,7 +133,7 @@ constexpr struct {
     {XImageInfo::JPEG, "JPEG", "image/jpeg", "jpg", MeasureJPEG},
     {XImageInfo::PNG, "PNG", "image/png", "png", MeasurePNG},
     {XImageInfo::GIF, "GIF", "image/gif", "gif", MeasureGIF},
-    {XImageInfo::BMP, "BMP", "image/x-portable-bitmap", "bmp", MeasureBMP},
+    {XImageInfo::BMP, "BMP", "image/bmp", "bmp", MeasureBMP},
     {XImageInfo::WebP, "WebP", "image/webp", "webp", MeasureWebP},
     {XImageInfo::TIFF, "TIFF", "image/tiff", "tif", MeasureTIFF},
     {XImageInfo::ICO, "ICO", "image/x-icon", "ico", MeasureICO},

@@ -6,7 +6,15 @@ namespace lib4pm
 {
 
 // The data types of an item's value.
-enum DataType : uint32_t { BinaryData = 0, TextData = 1, JPEGData = 13, PNGData = 14, IntegerData = 21 };
+enum DataType : uint32_t {
+    BinaryData = 0,
+    TextData = 1,
+    GIFData = 12,
+    JPEGData = 13,
+    PNGData = 14,
+    IntegerData = 21,
+    BMPData = 27
+};
 
 constexpr wchar_t StandardNameSpace[] = L"com.apple.iTunes";
 

@@ -230,15 +230,23 @@ void ItemListWriter::WriteFreeform(const XStr &name, const XStr &value)
     });
 }
 
+// Other formats than these have no type.
+static DataType TypeOfPicture(const XMem &picture)
+{
+    const auto startsWith = [&picture](const char *mark) { return AsText(picture).starts_with(mark); };
+    return startsWith("\x89PNG") ? PNGData
+           : startsWith("GIF8")  ? GIFData
+           : startsWith("BM")    ? BMPData
+                                 : JPEGData;
+}
+
 void ItemListWriter::WritePictures()
 {
-    constexpr std::string_view pngMark = "\x89PNG";
     out_.WriteBox("covr"_box, [&] {
         for (const STInternalTag &field : tags_.Tags) {
             if (field.Data.empty() || !IsAlbumArtName(field.Name))
                 continue;
-            const bool isPNG = AsText(field.Data).starts_with(pngMark);
-            WriteData(isPNG ? PNGData : JPEGData, [&] { out_.WriteBytes(field.Data); });
+            WriteData(TypeOfPicture(field.Data), [&] { out_.WriteBytes(field.Data); });
         }
     });
     written_.insert("covr"_box);

@@ -200,6 +200,18 @@ TEST_F(MP4Items, BeginWithTheFrontCover)
               "[3, 1, 2]\n");
 }
 
+// The second number of a value is its type.
+TEST_F(MP4Items, StateTheFormatOfPictures)
+{
+    NTag tags;
+    for (const std::string picture : {"GIF89a", "\xFF\xD8\xFF", "\x89PNG", "BM", "II*"})
+        tags.AddAlbumArt(5, L"", XMem(picture.begin(), picture.end()));
+    ASSERT_TRUE(WriteTheseTags(tags, path, {}, {}));
+    EXPECT_EQ(Python("covers = open('file.m4a', 'rb').read().split(b'covr')[1]\n"
+                     "print([value[3] for value in covers.split(b'data')[1:6]])"),
+              "[12, 13, 14, 27, 13]\n");
+}
+
 // An editor replaces all pictures that it knows. Another program may have added a cover before them.
 TEST_F(MP4Items, KeepPicturesThatAnotherProgramAdded)
 {
