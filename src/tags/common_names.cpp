@@ -302,12 +302,14 @@ bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
     int64_t number, total, otherNumber, otherTotal;
     ParseNumberAndTotal(value, number, total);
     ParseNumberAndTotal(other, otherNumber, otherTotal);
-    XStr side, otherSide, unused;   // of records: "A1" is no number
+    XStr side, otherSide, unused;
     SplitNumberAndTotal(value, side, unused);
     SplitNumberAndTotal(other, otherSide, unused);
-    const bool isSame = number == otherNumber && (number != 0 || side.Equals(otherSide, true)) &&
+    const bool hasLetters = HasLetters(side), hasOtherLetters = HasLetters(otherSide);
+    const bool isOneNumber = number != 0 && number == otherNumber && !(hasLetters && hasOtherLetters);
+    const bool isSame = (isOneNumber || side.Equals(otherSide, true)) &&
                         (total == 0 || otherTotal == 0 || total == otherTotal);
-    if (isSame && total == 0)
+    if (isSame && total == 0 && (hasOtherLetters || !hasLetters))
         value = other;
     return isSame;
 }

@@ -21,14 +21,21 @@ void SplitNumberAndTotal(std::wstring_view text, XStr &numberText, XStr &totalTe
     totalText = std::move(total);
 }
 
+bool HasLetters(std::wstring_view number)
+{
+    return std::ranges::any_of(
+        number, [](wchar_t c) { return (c >= L'A' && c <= L'Z') || (c >= L'a' && c <= L'z') || c >= 0x80; });
+}
+
 XStr FormatNumberAndTotal(const NTag &tag, std::wstring_view name)
 {
     int64_t number, total;
-    ParseNumberAndTotal(tag.GetValue(name), number, total);
-    if (number == 0) {   // the sides of records have "A1"
-        const XStr text = tag.GetValue(name);
+    const XStr text = tag.GetValue(name);
+    ParseNumberAndTotal(text, number, total);
+    if (HasLetters(text))
+        return text;
+    if (number == 0)
         return text.Text().find_first_not_of(L"0123456789/ ") == std::wstring::npos ? XStr() : text;
-    }
     const auto twoDigits = [](int64_t value) {
         const XStr digits = XStr::FromInt64(value);
         return digits.Length() == 1 ? L"0" + digits : digits;

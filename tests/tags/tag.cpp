@@ -1,6 +1,7 @@
 #include "tags/tag.h"
 
 #include "support/print_text.h"
+#include "tags/common_names.h"
 
 #include <gtest/gtest.h>
 
@@ -105,9 +106,22 @@ TEST(NTag, RemovesInternalElements)
     }
 }
 
+TEST(NTag, KeepsTheFullerOfTwoTrackNumbers)
+{
+    const auto join = [](const wchar_t *first, const wchar_t *second) {
+        NTag tags = Tag({{L"Track", first}}), further = Tag({{L"Track", second}});
+        AddReadTag(tags, further);
+        return tags.GetValue(L"Track");
+    };
+    EXPECT_EQ(join(L"3", L"3/12"), L"3/12");
+    EXPECT_EQ(join(L"3b", L"3"), L"3b");   // as in an ID3v1 tag
+    EXPECT_EQ(join(L"3", L"3b"), L"3b");
+    EXPECT_EQ(join(L"3b", L"3a/12"), L"3b");
+}
+
 TEST(NTag, FormatsNumbersWithTotals)
 {
     for (const auto &[value, text] :
-         {std::pair(L"3 / 9", L"03/09"), {L"12/15", L"12/15"}, {L"7", L"07"}, {L"0/5", L""}})
+         {std::pair(L"3 / 9", L"03/09"), {L"12/15", L"12/15"}, {L"7", L"07"}, {L"3b", L"3b"}, {L"0/5", L""}})
         EXPECT_EQ(FormatNumberAndTotal(Tag({{L"Track", value}}), L"Track"), text);
 }

@@ -148,13 +148,14 @@ bool ItemListWriter::WriteGenre(const XStr &name)
     return true;
 }
 
-// Returns false if the item can't hold the number, as that of a record's side: "A1".
+// Returns false if the item can't hold the number.
 bool ItemListWriter::WriteNumberAndTotal(uint32_t code, const XStr &text)
 {
     XStr numberText, totalText;
     SplitNumberAndTotal(text, numberText, totalText);
     const int64_t number = numberText.ToInt64();
-    const bool isText = number == 0 && numberText.Text().find_first_not_of(L" 0") != std::wstring::npos;
+    const bool isText = HasLetters(numberText) ||
+                        (number == 0 && numberText.Text().find_first_not_of(L" 0") != std::wstring::npos);
     if (isText || !Fits(number, sizeof(uint16_t)))
         return false;
     int64_t total = totalText.ToInt64();

@@ -69,12 +69,12 @@ TEST_F(MP4Items, AreUnderstoodByOtherPrograms)
     EXPECT_EQ(readBack.Tags.size(), std::size(cases));
 }
 
-// Records have "A3" and "LP2".
+// Records have "A3", "3b" and "LP2".
 TEST_F(MP4Items, KeepNumbersThatAreTexts)
 {
-    for (const uint32_t handling : {0, 2}) {
+    for (const auto &[handling, track] : {std::pair<uint32_t, const wchar_t *>(0, L"3b"), {2, L"A3"}}) {
         NTag tags;
-        tags.Add(L"Track", L"A3");
+        tags.Add(L"Track", track);
         tags.Add(L"Disc", L"LP2/3");
         ASSERT_TRUE(MergeFileTags(path, tags, {.MultiTagHandling = handling}, {}));
         const auto read = [&] {
