@@ -97,6 +97,14 @@ bool NTag::IsCompilation() const
     return IsFlagSet(GetValue(L"Compilation"));
 }
 
+XStr NTag::DiscNumber() const
+{
+    XStr number, total;
+    SplitNumberAndTotal(GetValue(L"Disc"), number, total);
+    number.Trim();
+    return number.IsEmpty() ? XStr(L"1") : number;
+}
+
 XStrList NTag::DescribeContents(const XStrList &checksums) const
 {
     XStrList contents;

@@ -48,6 +48,7 @@ public:
     XStr GetValue(std::wstring_view name) const;
     XStr GetFirstValue(std::wstring_view name) const;
     bool IsCompilation() const;
+    XStr DiscNumber() const;   // 1 if it is missing: only some songs of the album may have it
     STInternalTag *FindAlbumArt(int number, XStr *typeText = nullptr, XStr *description = nullptr);
     const STInternalTag *FindAlbumArt(int number, XStr *typeText = nullptr,
                                       XStr *description = nullptr) const;

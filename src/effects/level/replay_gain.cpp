@@ -196,12 +196,8 @@ XStr clDSP_ReplayGain::AlbumKey(const STQxEncoderFluid &conversion) const
     const XStr album = tags.GetValue(L"album"), artist = tags.GetValue(L"album artist");
     if (album.IsEmpty())
         return {};
-    XStr disc, discCount;
-    SplitNumberAndTotal(tags.GetValue(L"disc"), disc, discCount);
-    if (disc.IsEmpty())   // only some songs of the album may have the number
-        disc = L"1";
     // Different albums can have one title, such as "Live".
-    return (artist.IsEmpty() ? folder : artist) + L"\n" + disc + L"\n" + album;
+    return (artist.IsEmpty() ? folder : artist) + L"\n" + tags.DiscNumber() + L"\n" + album;
 }
 
 // The track is added to its album only here, after the conversion has succeeded.

@@ -2,7 +2,6 @@
 
 #include "core/files/files.h"
 #include "engine/batch_files.h"
-#include "naming/pattern.h"
 
 #include <algorithm>
 #include <cstring>
@@ -66,9 +65,8 @@ XMem DiscOf(const CollectedTrack &track)
 {
     if (const STInternalTag *const contents = track.Tags.Find(L"_cdtoc"))
         return contents->Data;
-    const XStr number = NamingNumberPart(track.Tags.GetValue(L"disc"), false);
-    const XStr disc = GetParentFolder(track.Source) + track.Tags.GetValue(L"album") + L"/" +
-                      (number.IsEmpty() ? XStr(L"1") : number);   // only some songs may have the number
+    const XStr disc =
+        GetParentFolder(track.Source) + track.Tags.GetValue(L"album") + L"/" + track.Tags.DiscNumber();
     const std::string bytes = PathToOS(disc);
     return XMem(bytes.begin(), bytes.end());
 }
