@@ -3,6 +3,7 @@
 #include "core/application.h"
 #include "core/files/files.h"
 #include "core/settings/settings.h"
+#include "core/text/text_tools.h"
 #include "engine/join_list.h"
 #include "engine/module_lookup.h"
 #include "engine/no_file.h"
@@ -99,6 +100,15 @@ void DropOuterSpaces(STInternalTag &tag)
         tag.Value.Trim();
 }
 
+// A popular player ends lines with carriage returns, at which others show no line break.
+void UseCommonLineBreaks(STInternalTag &tag)
+{
+    const bool hasLines = tag.Name.Contains(L"lyrics", true) ||
+                          IsOneOfNoCase(tag.Name, {L"Comment", L"Description", L"Long Description"});
+    if (hasLines && !tag.HasSeveralValues && SplitValues(tag.Value).Count() > 1)
+        UseLineFeeds(tag.Value);
+}
+
 bool HasSetting(const wchar_t *name)
 {
     return XRegistry::GetDWORD(name) != 0;
@@ -130,6 +140,7 @@ NTag AssembleTags(const WorkerOptions &options, XMem sourceTags, const XMem &sou
         NameFrontCover(tags);
         // Before encoders reserve space for the tags; who writes them reports failures.
         (void)ConvertTagArtwork(tags);
+        std::ranges::for_each(tags.Tags, UseCommonLineBreaks);
     }
     if (!HasSetting(L"zKTNoTagDropSpaces"))
         for (STInternalTag &tag : tags.Tags)

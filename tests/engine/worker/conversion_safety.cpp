@@ -63,6 +63,13 @@ TEST_F(ConversionSafety, NamesFieldsThatTheOutputLacks)
         EXPECT_THAT(convert(encoder, output), testing::Not(testing::HasSubstr("cannot hold"))) << output;
 }
 
+TEST_F(ConversionSafety, KeepsTheLinesOfLyrics)
+{
+    folder.Run("ffmpeg -v error -i in.wav -metadata lyrics=\"$(printf 'One\\rTwo')\" in.m4a");
+    EXPECT_EQ(folder.Convert("in.m4a", "FLAC", "", "out.flac"), "");
+    EXPECT_EQ(folder.Run("metaflac --show-tag=LYRICS out.flac"), "Lyrics=One\nTwo\n");
+}
+
 // Players and shops write many fields that nobody looks at.
 TEST_F(ConversionSafety, NamesOnlyFieldsThatAUserWouldMiss)
 {
