@@ -19,7 +19,11 @@ static std::optional<int64_t> NumberOf(const NumberItem &item, const XStr &text)
     for (const NamedNumber &named : NamedNumbers(item))
         if (text.Equals(named.Name, true))
             return named.Number;
-    const XStr value = TempoWithoutUnit(text);
+    XStr value = TempoWithoutUnit(text);
+    if (const size_t point = value.Text().find(L'.');
+        item.Kind == NumberItem::Tempo &&
+        value.Text().find_first_not_of(L'0', point + 1) == std::wstring::npos)
+        value = value.Text().substr(0, point);   // DJ programs write "128.00"
     const int64_t number = value.ToInt64();
     return value == XStr::FromInt64(number) ? std::optional(number) : std::nullopt;
 }

@@ -69,6 +69,21 @@ TEST_F(MP4Items, AreUnderstoodByOtherPrograms)
     EXPECT_EQ(readBack.Tags.size(), std::size(cases));
 }
 
+// DJ programs write tempos with decimals, which the standard item can't hold.
+TEST_F(MP4Items, KeepDecimalsOfTheTempo)
+{
+    for (const auto &[tempo, items] :
+         {std::pair(L"128.00", "tmpo [128]\n"),
+          {L"127.98", "----:com.apple.iTunes:BPM [MP4FreeForm(b'127.98', <AtomDataType.UTF8: 1>)]\n"}}) {
+        NTag tags;
+        tags.Add(L"Tempo", tempo);
+        ASSERT_TRUE(WriteTheseTags(tags, path, {}, {}));
+        EXPECT_EQ(Python("import mutagen.mp4\n"
+                         "for item in mutagen.mp4.MP4('file.m4a').items(): print(*item)"),
+                  items);
+    }
+}
+
 // Records have "A3", "3b" and "LP2".
 TEST_F(MP4Items, KeepNumbersThatAreTexts)
 {
