@@ -102,7 +102,8 @@ XStr NTag::DiscNumber() const
     XStr number, total;
     SplitNumberAndTotal(GetValue(L"Disc"), number, total);
     number.Trim();
-    return number.IsEmpty() ? XStr(L"1") : number;
+    const size_t begin = number.Text().find_first_not_of(L'0');   // some programs write "01"
+    return begin == std::wstring::npos ? XStr(L"1") : XStr(number.Text().substr(begin));
 }
 
 XStrList NTag::DescribeContents(const XStrList &checksums) const

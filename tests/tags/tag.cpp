@@ -55,6 +55,14 @@ TEST(NTag, FindsTheFirstElementWithAName)
     EXPECT_EQ(Names(tag), L"Compilation");
 }
 
+// Songs of one album can come from several programs.
+TEST(NTag, KnowsTheDisc)
+{
+    for (const auto &[value, disc] : std::initializer_list<std::pair<const wchar_t *, const wchar_t *>>{
+             {L"", L"1"}, {L"0/2", L"1"}, {L"01", L"1"}, {L"02/02", L"2"}, {L"10", L"10"}, {L"B", L"B"}})
+        EXPECT_EQ(Tag({{L"Disc", value}}).DiscNumber(), disc);
+}
+
 TEST(NTag, Merges)
 {
     const NTag source = Tag({{L"Title", L"new"}, {L"Year", L"1"}, {L"Genre", L"a"}, {L"Genre", L"b"}});
