@@ -65,11 +65,13 @@ XStr MergeNumberAndTotal(const XStr &text, const XStr &old)
     return total.IsEmpty() ? number : number + L"/" + total;
 }
 
+constexpr wchar_t Digits[] = L"0123456789";
+
 // The sides of records have "A1".
 bool IsSideNumber(const XStr &text)
 {
     return text.Length() >= 2 && std::iswalpha(text[0]) &&
-           text.Text().find_first_not_of(L"0123456789", 1) == std::wstring::npos;
+           text.Text().find_first_not_of(Digits, 1) == std::wstring::npos;
 }
 
 void SetParsedTagValue(NTag &tags, XStr name, XStr value)
@@ -130,25 +132,36 @@ bool IsNumberField(const XStr &name)
            });
 }
 
-// "07a" is read as 7.
-bool HasNumber(XStr text)
+// Only the number is stored, so the text may contain nothing else that matters: "02.", "07a", "2 of 12", or
+// the date of a year.
+bool IsNumber(const XStr &field, XStr text)
 {
     text.Trim();
-    return IsSideNumber(text) || (!text.IsEmpty() && text[0] >= L'0' && text[0] <= L'9');
+    std::wstring_view rest = text;
+    const auto skipDigits = [&rest] {
+        const size_t count = std::min(rest.find_first_not_of(Digits), rest.size());
+        rest.remove_prefix(count);
+        return count > 0;
+    };
+    const bool isYear = field.Equals(L"year", true);
+    if (!skipDigits())
+        return !isYear && IsSideNumber(text);
+    if (rest.starts_with(L" of ")) {
+        rest.remove_prefix(4);
+        return skipDigits() && rest.empty();
+    }
+    return rest.find_first_not_of(isYear ? L".-0123456789" : L" .,:)-_") == rest.npos ||
+           (rest.size() == 1 && std::iswalpha(rest[0]));
 }
 
 // Divides a name among the fields of a pattern: each gets the text up to the next literal text.
 class NameMatcher
 {
 public:
-    // If numbers are wanted, a literal text that would leave words to the field of a number is searched for
-    // further on: "Blue Moon 03" is "[title] [track]".
-    NameMatcher(std::vector<PatternPiece> pieces, bool wantsNumbers)
-        : pieces_(std::move(pieces)), wantsNumbers_(wantsNumbers)
-    {
-    }
+    explicit NameMatcher(std::vector<PatternPiece> pieces) : pieces_(std::move(pieces)) {}
 
-    // Returns false if the name does not match.
+    // Returns false if the name does not match. A literal text that would leave words to the field of a
+    // number is searched for further on: "Blue Moon 03" is "[title] [track]".
     bool Match(std::wstring_view name) { return MatchFrom(0, {}, name); }
     void AddTo(NTag &tags) const
     {
@@ -176,14 +189,13 @@ private:
             if (Fits(field, text) && MatchFrom(piece + 1, {}, rest.substr(position + literal.Text().size())))
                 return Take(field, text);
             ++position;
-        } while (wantsNumbers_ && !isAtStart && !isAtEnd);
+        } while (!isAtStart && !isAtEnd);
         return false;
     }
-    bool Fits(const XStr &field, std::wstring_view text) const
+    static bool Fits(const XStr &field, std::wstring_view text)
     {
-        return field.IsEmpty()
-                   ? IsBlank(text)
-                   : !IsBlank(text) && (!wantsNumbers_ || !IsNumberField(field) || HasNumber(text));
+        return field.IsEmpty() ? IsBlank(text)
+                               : !IsBlank(text) && (!IsNumberField(field) || IsNumber(field, text));
     }
     bool Take(const XStr &field, std::wstring_view text)
     {
@@ -195,21 +207,17 @@ private:
     }
 
     std::vector<PatternPiece> pieces_;
-    const bool wantsNumbers_;
     std::vector<std::pair<XStr, XStr>> found_;     // the fields, from the last to the first
     std::set<std::pair<size_t, size_t>> failed_;   // the piece, and the length of the remaining name
 };
 
-bool MatchName(std::wstring_view name, const std::vector<PatternPiece> &pieces, NTag &tags)
+bool MatchName(std::wstring_view name, std::vector<PatternPiece> pieces, NTag &tags)
 {
-    for (const bool wantsNumbers : {true, false}) {
-        NameMatcher matcher(pieces, wantsNumbers);
-        if (matcher.Match(name)) {
-            matcher.AddTo(tags);
-            return true;
-        }
-    }
-    return false;
+    NameMatcher matcher(std::move(pieces));
+    if (!matcher.Match(name))
+        return false;
+    matcher.AddTo(tags);
+    return true;
 }
 
 }   // namespace
