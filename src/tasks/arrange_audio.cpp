@@ -240,6 +240,7 @@ public:
                 ++keptCount_;
             }
         }
+        MoveAlbumPictures();
         if (keptCount_ > 0)
             StdReportInfo(XStr::Printf(L"%u of %u files stay where they are.", keptCount_, count_), report_);
         return !hasFailed_;
@@ -269,8 +270,11 @@ private:
                 blocked.Files, [](const ArrangedFile &file) { return file.Source() != file.Target; }));
             for (const ArrangedFile &file : blocked.Files) {
                 AddBatchFile(file.Place);
-                if (!file.Origin.IsEmpty() && !TryMove({file.Place, file.Origin, file.Origin, {}}, {}))
+                if (file.Origin.IsEmpty())
+                    continue;
+                if (!TryMove({file.Place, file.Origin, file.Origin, {}}, {}))
                     ReportExistingTarget(file.Place, file.Origin, options_, report_);
+                RemoveCopiedPictures(GetParentFolder(file.Place), {GetParentFolder(file.Origin)}, options_);
             }
         }
     }
@@ -287,9 +291,20 @@ private:
             return true;
         }
         AddBatchFile(file.Target);
-        if (!wasInPlace)
+        if (!wasInPlace) {
             oldPaths_.Add(file.Source());
+            newFolders_[GetParentFolder(file.Source())].insert(GetParentFolder(file.Target));
+        }
         return true;
+    }
+
+    void MoveAlbumPictures() const
+    {
+        for (const auto &[oldFolder, newFolders] : newFolders_) {
+            for (const XStr &folder : newFolders)
+                CopyAlbumPictures(oldFolder, folder, options_, report_);
+            RemoveCopiedPictures(oldFolder, newFolders, options_);
+        }
     }
 
     bool MoveToFreeNames()
@@ -329,11 +344,12 @@ private:
 
     const XListElementValue &options_;
     const STNStdReport &report_;
-    std::vector<ArrangedFile> files_;     // that have not been moved yet
-    std::set<FileIdentity> batchFiles_;   // all files of the batch
-    XStrList oldPaths_;                   // of the moved files
-    size_t count_ = 0;                    // of all files
-    size_t keptCount_ = 0;                // of those that stay although they don't have their new name yet
+    std::vector<ArrangedFile> files_;             // that have not been moved yet
+    std::set<FileIdentity> batchFiles_;           // all files of the batch
+    XStrList oldPaths_;                           // of the moved files
+    std::map<XStr, std::set<XStr>> newFolders_;   // of the moved files, by their old folder
+    size_t count_ = 0;                            // of all files
+    size_t keptCount_ = 0;   // of those that stay although they don't have their new name yet
     bool hasFailed_ = false;
 };
 
@@ -386,8 +402,11 @@ bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &conversion)
     ReplaceableFiles replaceable;
     for (const XStr &file : ListReplaceableTargets(options_, target))
         replaceable.Add(file);
-    if (MoveToTarget(source, target, options_, replaceable, report_))
+    if (MoveToTarget(source, target, options_, replaceable, report_)) {
+        CopyAlbumPictures(GetParentFolder(source), GetParentFolder(target), options_, report_);
+        RemoveCopiedPictures(GetParentFolder(source), {GetParentFolder(target)}, options_);
         return true;
+    }
     if (errno != EEXIST || !FileExists(target))
         return Fail(FormatMoveError(source, target));
     ReportExistingTarget(source, target, options_, report_);
@@ -412,6 +431,8 @@ bool clEncoder_ArrangeAudio::MoveInBatch(const STQxEncoderFluid &conversion, XSt
     record.Add(AlbumElement, tags.GetValue(L"album"));
     if (isMovedNow) {
         if (MoveToTarget(source, target, options_, {}, report_)) {
+            // The batch reports pictures that can't be copied.
+            CopyAlbumPictures(GetParentFolder(source), GetParentFolder(target), options_, {});
             place = target;
             record.Add(OriginElement, source);
         } else if (errno != EEXIST || !FileExists(target)) {

@@ -3,8 +3,12 @@
 #include "core/files/companions.h"
 #include "core/files/emptied_folders.h"
 #include "core/files/file_moves.h"
+#include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/free_names.h"
+#include "core/text/text_tools.h"
+#include "engine/queries/media_format_filter.h"
 #include "platform/volumes.h"
 
 #include <algorithm>
@@ -13,28 +17,44 @@
 namespace
 {
 
-// Pictures of the album keep their names. A picture with the name of the audio file gets that file's new
-// name.
-void MoveImages(const XStr &source, const XStr &target, const STNStdReport &report)
+// Returns nothing if pictures are not to be moved.
+std::vector<XStr> ListPictures(const XStr &folder, const XListElementValue &options, bool ofAlbum)
 {
-    constexpr std::wstring_view albumImages[] = {L"folder.jpg", L"cover.jpg", L"coverart.jpg", L"album.jpg",
-                                                 L"artwork.jpg"};
-    const auto move = [&report](const XStr &image, const XStr &path) {
-        if (!MoveFile(image, path) && errno != EEXIST)
-            StdReportInfo(L"Could not move '" + image + L"' to '" + path + L"' : " + GetLastErrorText(),
-                          report);
-    };
-    std::vector<XStr> images;
-    for (XFindFile image(L"*.jpg", GetParentFolder(source)); image.FindNext();)
-        images.push_back(image);
-    for (const XStr &image : images) {
-        const XStr name = GetFileName(image);
-        const auto isNamed = [&](std::wstring_view other) { return name.Equals(other, true); };
-        if (std::ranges::any_of(albumImages, isNamed))
-            move(image, GetParentFolder(target) + name);
-        else if (isNamed(GetFileTitle(source) + L".jpg"))
-            move(image, RemoveFileExtension(target) + L".jpg");
-    }
+    std::vector<XStr> pictures;
+    if (options.Contains(L"extablumart"))
+        for (XFindFile picture(L"*.jpg", folder); picture.FindNext();)
+            if (ofAlbum == IsOneOfNoCase(GetFileName(picture), {L"folder.jpg", L"cover.jpg", L"coverart.jpg",
+                                                                L"album.jpg", L"artwork.jpg"}))
+                pictures.push_back(picture);
+    return pictures;
+}
+
+void ReportPicture(const XStr &picture, const XStr &path, int error, const STNStdReport &report)
+{
+    StdReportInfo(error == EEXIST
+                      ? L"'" + picture + L"' stays where it is: '" + path + L"' is another picture."
+                      : L"Could not move '" + picture + L"' to '" + path + L"' : " + GetErrnoText(error),
+                  report);
+}
+
+// A picture with the name of the audio file gets that file's new name.
+void MovePicture(const XStr &source, const XStr &target, const XListElementValue &options,
+                 const STNStdReport &report)
+{
+    const XStr path = RemoveFileExtension(target) + L".jpg";
+    for (const XStr &picture : ListPictures(GetParentFolder(source), options, false))
+        if (GetFileTitle(picture).Equals(GetFileTitle(source), true) && !MoveFile(picture, path))
+            ReportPicture(picture, path, errno, report);
+}
+
+bool ContainsAudio(const XStr &folder)
+{
+    const QXMediaFormatFilter formats;
+    XFindFile file(L"*.*", folder);
+    while (file.FindNext())
+        if (formats.isMediaFile(file))
+            return true;
+    return file.HasFailed();
 }
 
 bool CreateFolderAndPlace(const std::vector<FileToPlace> &files, const ReplaceableFiles &replaceable)
@@ -63,9 +83,37 @@ bool MoveAudioFile(const XStr &source, const XStr &target, const XListElementVal
         files.push_back({FindCorrectionFile(source), GetCorrectionPath(target)});
     if (!CreateFolderAndPlace(files, replaceable))
         return false;
-    if (options.Contains(L"extablumart"))
-        MoveImages(source, target, report);
+    MovePicture(source, target, options, report);
     if (options.Contains(L"rmvemptyfolders"))
         RemoveEmptiedFolders(GetParentFolder(source));
     return true;
+}
+
+void CopyAlbumPictures(const XStr &oldFolder, const XStr &newFolder, const XListElementValue &options,
+                       const STNStdReport &report)
+{
+    for (const XStr &picture : ListPictures(oldFolder, options, true)) {
+        const XStr path = newFolder + GetFileName(picture);
+        if (CopyFile(picture, path, true))
+            continue;
+        const int error = errno;
+        if (!HaveSameContents(picture, path))
+            ReportPicture(picture, path, error, report);
+    }
+}
+
+void RemoveCopiedPictures(const XStr &oldFolder, const std::set<XStr> &newFolders,
+                          const XListElementValue &options)
+{
+    const std::vector<XStr> pictures = ListPictures(oldFolder, options, true);
+    if (pictures.empty() || ContainsAudio(oldFolder))
+        return;
+    for (const XStr &picture : pictures)
+        if (std::ranges::all_of(newFolders, [&](const XStr &folder) {
+                const XStr copy = folder + GetFileName(picture);
+                return !IsSameFile(picture, copy) && HaveSameContents(picture, copy);
+            }))
+            (void)DeleteFile(picture);   // the copies are complete
+    if (options.Contains(L"rmvemptyfolders"))
+        RemoveEmptiedFolders(oldFolder);
 }

@@ -4,8 +4,16 @@
 #include "core/report.h"
 #include "core/text/options.h"
 
+#include <set>
+
 // Moves an audio file together with the files that belong to it. The options are those of "[Arrange Audio]".
-// errno is EEXIST if another file has the name. Pictures whose new name is taken stay, and other
-// failures to move one are reported.
+// errno is EEXIST if another file has the name. If a picture can't be moved, it stays, and that is reported.
 [[nodiscard]] bool MoveAudioFile(const XStr &source, const XStr &target, const XListElementValue &options,
                                  const ReplaceableFiles &replaceable, const STNStdReport &report);
+
+// The pictures of an album belong to all songs of their folder, which may be moved to several folders. So
+// they are copied to each, and removed after the last song has left, if all those folders have them.
+void CopyAlbumPictures(const XStr &oldFolder, const XStr &newFolder, const XListElementValue &options,
+                       const STNStdReport &report);
+void RemoveCopiedPictures(const XStr &oldFolder, const std::set<XStr> &newFolders,
+                          const XListElementValue &options);

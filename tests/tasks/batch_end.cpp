@@ -8,6 +8,7 @@
 #include "engine/queries/report_recorder.h"
 #include "support/environment.h"
 #include "support/folders.h"
+#include "support/small_disk.h"
 #include "support/worker_folder.h"
 #include "tags/cd_toc.h"
 #include "tags/tag.h"
@@ -262,6 +263,34 @@ TEST_F(BatchEnd, KeepsAlbumsTogetherThatCannotBeArranged)
     // The discs are arranged one after the other.
     EXPECT_EQ(arrange({"1/1"}), "");
     EXPECT_THAT(arrange({"2/1", "2/2"}), HasSubstr("2 of 2 files stay where they are."));
+}
+
+// One song of album 1 is by another artist, one of album 3 stays. Album 2 has a picture with the same name as
+// album 1. The songs of 4 and 5 would get the same name. On another disk, songs are moved at once.
+TEST_F(BatchEnd, LeavesNoArrangedSongWithoutItsPicture)
+{
+    const SmallDisk disk;
+    for (const std::string &root : {folder_ / "music", disk.Path()}) {
+        folder_.Run(
+            R"(sox -n -r 44100 -b 16 in.wav synth 0.1 sine; rm -rf in; mkdir -p in/1 in/2 in/3 in/4 in/5
+            for song in 1/1-Guest 1/2-Singer 1/3-Singer 2/1-Singer 3/1-Other 3/2- 4/1-Twin 5/1-Twin; do
+            flac -s -T "artist=${song#*-}" -T title=$(basename ${song%-*}) in.wav -o in/${song%-*}.flac; done
+            for album in in/*; do echo $album > $album/Folder.jpg; done)");
+        clsBatchConversion batch;
+        ASSERT_TRUE(batch.Begin(
+            {}, L"[Arrange Audio]",
+            PathFromOS("-naming=[artist]/[title] -extablumart -rmvemptyfolders -root=\"" + root + "\"")));
+        for (const char *file : {"1/1", "1/2", "1/3", "2/1", "3/1", "3/2", "4/1", "5/1"})
+            Convert(batch, std::string("-infile=in/") + file + ".flac");
+        StdReportRecorder recorder;
+        batch.End({}, recorder.Report());
+        EXPECT_EQ(folder_.Run("grep -r . in --include=*.jpg | LC_ALL=C sort; cd " + root +
+                              "; grep -r . --include=*.jpg | LC_ALL=C sort"),
+                  "in/2/Folder.jpg:in/2\nin/3/Folder.jpg:in/3\nin/4/Folder.jpg:in/4\nin/5/Folder.jpg:in/5\n"
+                  "Guest/Folder.jpg:in/1\nOther/Folder.jpg:in/3\nSinger/Folder.jpg:in/1\n");
+        EXPECT_THAT(PathToOS(recorder.GetInfos().Join(L"\n")),
+                    HasSubstr("/in/2/Folder.jpg' stays where it is"));
+    }
 }
 
 // The task leaves them as they are, since they belong to the user.
