@@ -109,7 +109,27 @@ bool clEncoder_LengthSplit::End(STQxEncoderFluid &conversion)
 {
     const bool isComplete = !conversion.Error && FinishPiece();
     piece_.reset();   // discards an incomplete piece
+    const bool replacesPieces =
+        conversion.Replaceable.Contains(encoder_.MakePath(destination_, PieceSuffix(1)));
     const bool arePlaced = isComplete && (conversion.DropsOutput || files_.Place(conversion, report_));
     files_.Clear();
+    if (arePlaced && !conversion.DropsOutput && replacesPieces)
+        ReportOlderPieces();
     return arePlaced;
+}
+
+// If the source was split into shorter pieces before, the last of them repeat audio of the new ones.
+void clEncoder_LengthSplit::ReportOlderPieces() const
+{
+    XStrList older;
+    for (int64_t number = number_ + 1;; ++number) {
+        const XStr path = encoder_.MakePath(destination_, PieceSuffix(number));
+        if (!FileExists(path))
+            break;
+        older.Add(L"'" + path + L"'");
+    }
+    if (!older.IsEmpty())
+        StdReportInfo(L"These older pieces were not replaced, and may repeat audio of the new ones: " +
+                          older.Join(L", "),
+                      report_);
 }

@@ -19,6 +19,7 @@ protected:
 private:
     bool StartPiece();
     bool FinishPiece();
+    void ReportOlderPieces() const;
 
     ChosenEncoder encoder_;
     XStr destination_;

@@ -147,6 +147,23 @@ TEST_F(Splits, ReplaceOnlyFilesThatTheUserAgreedToReplace)
     }
 }
 
+TEST_F(Splits, NameOlderPiecesThatRemain)
+{
+    MakeSource("in.wav", "pcm_s16le", 2);
+    const auto split = [&](const std::string &options) {
+        return folder_.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -infile=in.wav "
+                                          "-outfile=out.IGNORE '-convert_to=[Length Split]' -encoder=Wave " +
+                           options);
+    };
+    EXPECT_THAT(split("-lengthms=1000"), testing::Not(HasSubstr("older pieces")));
+    ReplaceableFiles agreed;
+    for (const char *const piece : {"out-001.wav", "out-002.wav"})
+        agreed.Add(PathFromOS(folder_ / piece));
+    EXPECT_THAT(split("-lengthms=3000 '-mayreplace=" + PathToOS(agreed.ToText()) + "'"),
+                testing::ContainsRegex("older pieces .*: '[^']*-003.wav', .*-006.wav'"));
+    EXPECT_EQ(folder_.Run("ls out* | wc -l"), "6\n");
+}
+
 TEST_F(Splits, FailWhenAnEncoderFails)
 {
     MakeSource("in.wav", "pcm_s16le", 2);
