@@ -132,8 +132,8 @@ bool IsNumberField(const XStr &name)
            });
 }
 
-// Only the number is stored, so the text may contain nothing else that matters: "02.", "07a", "2 of 12", or
-// the date of a year.
+// Only the number is stored, so the text may contain nothing else that matters: "02.", "07a" and "2 of 12"
+// are fine. A year is recognised anyway, as in "1999-05-12" and "1999 live".
 bool IsNumber(const XStr &field, XStr text)
 {
     text.Trim();
@@ -141,17 +141,18 @@ bool IsNumber(const XStr &field, XStr text)
     const auto skipDigits = [&rest] {
         const size_t count = std::min(rest.find_first_not_of(Digits), rest.size());
         rest.remove_prefix(count);
-        return count > 0;
+        return count;
     };
-    const bool isYear = field.Equals(L"year", true);
-    if (!skipDigits())
-        return !isYear && IsSideNumber(text);
+    const size_t digits = skipDigits();
+    if (field.Equals(L"year", true))
+        return digits > 0 && (rest.empty() || (digits == 4 && !std::iswalnum(rest[0])));
+    if (digits == 0)
+        return IsSideNumber(text);
     if (rest.starts_with(L" of ")) {
         rest.remove_prefix(4);
-        return skipDigits() && rest.empty();
+        return skipDigits() > 0 && rest.empty();
     }
-    return rest.find_first_not_of(isYear ? L".-0123456789" : L" .,:)-_") == rest.npos ||
-           (rest.size() == 1 && std::iswalpha(rest[0]));
+    return rest.find_first_not_of(L" .,:)-_") == rest.npos || (rest.size() == 1 && std::iswalpha(rest[0]));
 }
 
 // Divides a name among the fields of a pattern: each gets the text up to the next literal text.
