@@ -73,11 +73,19 @@ static ZKTStatusLogContext makeStatusLog(const CDDATrackList &disc)
         if (album.IsEmpty())
             album = track->MetaData.GetValue(L"Album");
     album.Replace(L"/", L"-");
-    const auto entriesOf = [&album](const std::vector<STErrorInfo> &list) {
+    // A rip numbers the tracks as the disc does, without the offset that the track list and the tags have.
+    const auto shownName = [&disc](const XStr &name) {
+        for (const STCDTrack *track : disc.trackRecords())
+            if (track->Name() == name)
+                return XStr::Printf(L"Track %d", track->TrackNumber + disc.trackNumberOffset);
+        return name;
+    };
+    const auto entriesOf = [&](const std::vector<STErrorInfo> &list) {
         std::vector<ZKTStatusLogEntry> entries;
         for (const STErrorInfo &info : list) {
             const bool isTrack = !info.Source.IsEmpty() && !info.Source.StartsWith(L"/") && !album.IsEmpty();
-            entries.push_back({QXConvertSource::withURL(isTrack ? album + L"/" + info.Source : info.Source),
+            const XStr source = shownName(info.Source);
+            entries.push_back({QXConvertSource::withURL(isTrack ? album + L"/" + source : source),
                                info.Destination, info.Title, info.Lines});
         }
         return entries;

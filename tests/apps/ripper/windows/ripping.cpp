@@ -301,6 +301,7 @@ TEST_F(Ripping, StoresTheErrorsIfTheWindowIsClosed)
 {
     drives.Attach(0, "unreadable=200-210 " + holdOption(3));
     openWithDisc();
+    session().disc.setTrackNumberOffset(10);
     click(view, "rip");
     ASSERT_TRUE(waitForStatus(2, "Ripping"));
     ASSERT_EQ(status(1), "Error");
@@ -315,7 +316,7 @@ TEST_F(Ripping, StoresTheErrorsIfTheWindowIsClosed)
     }));
     ZKTPanelHostBase *const log = ZKTPanelHostBase::allInstances()[0];
     click(log, "copy");
-    EXPECT_THAT(QApplication::clipboard()->text().toStdString(), HasSubstr("Salt Almanac/Track 2"));
+    EXPECT_THAT(QApplication::clipboard()->text().toStdString(), HasSubstr("Salt Almanac/Track 12'"));
     click(log, "ok");
 }
 
