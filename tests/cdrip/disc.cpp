@@ -47,7 +47,7 @@ TEST_F(Disc, EndsAudioBeforeTrailingDataTracks)
     disc.Tracks = {{.Gap = 300}, {}, {.Gap = 150, .IsData = true}};
     Insert();
     EXPECT_THAT(Describe(*ReadDisc()),
-                ElementsAre("0/2:0-300", "1/2:300-450 x", "2/2:450-600 x", "3/2:750-900 data"));
+                ElementsAre("0/2:0-300 x", "1/2:300-450 x", "2/2:450-600 x", "3/2:750-900 data"));
 
     disc.Tracks = {{.IsData = true}, {}, {}};
     Insert();
@@ -62,6 +62,17 @@ TEST_F(Disc, EndsAudioBeforeTrailingDataTracks)
     EXPECT_EQ(MakeTablesOfContents(enhanced->metaCDTOCs().CDTocRawLBA).CDTocCDExtraLBA.Tracks[2].GetAddress(),
               599u);
     EXPECT_FALSE(MakeTablesOfContents(ParseCDTOCString(L"2+200+100+300")).Valid);
+}
+
+// Nobody would notice that a hidden song is left out, or would want a file of silence.
+TEST_F(Disc, ChecksTheHiddenTrackIfItHoldsSound)
+{
+    disc.Tracks = {{.Gap = 300}};
+    disc.Seed = 0;
+    Insert();
+    EXPECT_THAT(Describe(*ReadDisc()), ElementsAre("0/1:0-300", "1/1:300-450 x"));
+    drives.Attach(0, "unreadable=299-300");
+    EXPECT_THAT(Describe(*ReadDisc()), ElementsAre("0/1:0-300 x", "1/1:300-450 x"));
 }
 
 TEST_F(Disc, FindsGapsIndexesAndCodes)

@@ -28,6 +28,23 @@ bool HasHiddenTrack(clCDDA &drive, const TOC &toc)
     return drive.ReadFrames({0, 1}, samples) == clCDDA::ReadStatus::Done;
 }
 
+// Many discs begin with some seconds of silence, which nobody wants as a track.
+bool HoldsSound(clCDDA &drive, FrameRange range)
+{
+    constexpr int16_t loudestNoise = 32;   // -60 dB: transfers of old recordings are never quite silent
+    int16_t samples[clCDDA::FramesPerCommand * CDBytesPerFrame / sizeof(int16_t)];
+    for (; range.Count() > 0; range.Start += clCDDA::FramesPerCommand) {
+        const int32_t end = std::min(range.Start + clCDDA::FramesPerCommand, range.End);
+        std::ranges::fill(samples, 0);
+        // What can't be read may be sound. A rip reports that.
+        if (drive.ReadFrames({range.Start, end}, reinterpret_cast<uint8_t *>(samples)) !=
+                clCDDA::ReadStatus::Done ||
+            std::ranges::any_of(samples, [](int16_t sample) { return std::abs(sample) > loudestNoise; }))
+            return true;
+    }
+    return false;
+}
+
 void MarkPreemphasis(STCDTrack &track)
 {
     track.Preemphasis = true;
@@ -97,7 +114,10 @@ try {
     const STMetaCDTOCs tocs = ReadTablesOfContents(reader);
     if (!tocs.Valid)
         return nullptr;
-    auto disc = std::make_shared<CDDATrackList>(drive, tocs, HasHiddenTrack(reader, tocs.CDTocRawLBA));
+    const bool hasHiddenTrack = HasHiddenTrack(reader, tocs.CDTocRawLBA);
+    auto disc = std::make_shared<CDDATrackList>(drive, tocs, hasHiddenTrack);
+    if (hasHiddenTrack)
+        disc->setTrackChecked(0, HoldsSound(reader, {0, static_cast<int32_t>(disc->tracks_[0]->endLBA())}));
     disc->cdText_ = reader.ReadCDText();
     if (ReadsTechnical())
         disc->upc_ = reader.ReadUPC();   // lookups use it to choose among the releases of an album

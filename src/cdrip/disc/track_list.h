@@ -50,7 +50,8 @@ public:
 
     // These four access the drive or the network: do not call them on the main thread. An abort throws
     // user_abort.
-    static Pointer initWithDrive(const CDDADrive &drive);   // null without a readable audio disc
+    // Null without a readable audio disc. A hidden track is checked if it holds sound.
+    static Pointer initWithDrive(const CDDADrive &drive);
     void fillTrackTechnical();   // reads codes, pre-emphasis, gaps and indexes, which can take 30 s
     bool isStillPresent() const;
     void checkIfInCV();   // sets CVDiscStatus
