@@ -105,18 +105,22 @@ DiscsByDrive::const_iterator RipperSession::chooseDisc()
     if (wholeDisc_ &&
         (disc.wasEdited() || prompts_.isEditing() || isRipPending() || disc.trackList() != wholeDisc_))
         chosenDrive_ = wholeDisc_->driveName();
+    if (isAwaitingDisc())
+        for (const XStr &name : driveNames())
+            if (CDDADrive(name).node() == awaitedNode_)
+                chosenDrive_ = name;
     auto found = discs_.find(chosenDrive_);
     if (found == discs_.end() && wholeDisc_)
         found = discs_.find(wholeDisc_->driveName());
-    if (found == discs_.end())
+    if (found == discs_.end() && !(isAwaitingDisc() && isLookingForDisc()))
         found = std::ranges::find_if(discs_, [this](const auto &entry) {
             return std::ranges::none_of(shownDrives, [&](const auto &shown) {
                 return shown.first != this && shown.second == entry.first;
             });
         });
-    if (found == discs_.end() && chosenDrive_.IsEmpty())
+    if (found == discs_.end() && chosenDrive_.IsEmpty() && !isAwaitingDisc())
         found = discs_.begin();
-    if (found != discs_.end() && chosenDrive_.IsEmpty())
+    if (found != discs_.end() && chosenDrive_.IsEmpty() && !isAwaitingDisc())
         chosenDrive_ = found->first;
     return found;
 }
@@ -127,6 +131,19 @@ void RipperSession::selectDrive(const XStr &name)
         return;
     chosenDrive_ = name;
     show(discs_[name].get());
+}
+
+void RipperSession::awaitDisc(const std::string &node)
+{
+    awaitedNode_ = node;
+    chosenDrive_.Clear();
+    refreshDiscs();
+}
+
+bool RipperSession::usesDrive(const std::string &node) const
+{
+    const std::optional<CDDADrive> drive = driveForOptions();
+    return isAwaitingDisc() ? awaitedNode_ == node : drive && drive->node() == node;
 }
 
 void RipperSession::show(const CDDATrackList *found)

@@ -30,6 +30,11 @@ public:
     // The drive of the shown disc, or else one with a disc that is no audio CD. Empty if there is neither.
     XStr driveToEject() const;
     void selectDrive(const XStr &name);
+    // Shows the disc in this drive ("sr0") as soon as it has been read.
+    void awaitDisc(const std::string &node);
+    bool usesDrive(const std::string &node) const;   // its disc is shown or awaited, or was shown last
+    // Whether the window has no disc, and waits for none in a certain drive.
+    bool isFree() const { return !wholeDisc_ && !isAwaitingDisc() && fixedDrive_.IsEmpty(); }
     void refreshDiscs();   // call it when another window may have closed
     bool isLookingForDisc() const { return drives_.isCheckingNewDisc(); }
     QString noDiscMessage() const;
@@ -66,6 +71,7 @@ Q_SIGNALS:
     void offsetConfigured(const CDDADrive &drive, int32_t offset);   // of a new drive
 
 private:
+    bool isAwaitingDisc() const { return chosenDrive_.IsEmpty() && !awaitedNode_.empty(); }
     DiscsByDrive::const_iterator chooseDisc();
     void show(const CDDATrackList *found);
     void askCorrivex();
@@ -77,7 +83,8 @@ private:
     XStr fixedDrive_;
     WatchedDrives drives_;
     DiscsByDrive discs_;
-    XStr chosenDrive_;   // the window returns to it when it has a disc again
+    XStr chosenDrive_;          // the window returns to it when it has a disc again
+    std::string awaitedNode_;   // the drive to choose when it has a disc, if none is chosen before
     CDDATrackList::Pointer wholeDisc_;
     std::weak_ptr<CDDATrackList> discToRip_;
     bool isAskingCorrivex_ = false;

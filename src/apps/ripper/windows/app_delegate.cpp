@@ -4,12 +4,17 @@
 #include "apps/ripper/windows/multi_rip.h"
 #include "apps/ripper/windows/options/options.h"
 #include "cdrip/encoding/rip_journal.h"
+#include "platform/single_process.h"
 #include "ui/models/main_thread.h"
 #include "ui/panels/stored_log.h"
 #include "ui/toolkit/menus.h"
 #include "ui/toolkit/panel_host.h"
 
+#include <QApplication>
 #include <QMenu>
+#include <QRegularExpression>
+#include <QSocketNotifier>
+#include <QUrl>
 
 static CDRipperMainView *asMainView(const std::shared_ptr<ZKTPanel> &panel)
 {
@@ -43,12 +48,32 @@ static void recoverInterruptedRips()
 
 void CDRipperAppDelegate::applicationDidFinishLaunching(const std::vector<std::string> &arguments)
 {
-    if (std::ranges::count(arguments, "--multirip") > 0)
-        onMultiRip();
-    else
-        onNewWindow();
+    open(arguments);
     showStoredStatusLog();
     recoverInterruptedRips();
+    if (furtherStarts_.isOpen())
+        acceptFurtherStarts();
+}
+
+void CDRipperAppDelegate::acceptFurtherStarts()
+{
+    auto *const notifier = new QSocketNotifier(furtherStarts_.fd(), QSocketNotifier::Read, qApp);
+    QObject::connect(notifier, &QSocketNotifier::activated, qApp, [this] {
+        std::vector<std::string> start = TakeTextsOfStart(furtherStarts_);
+        if (start.empty())
+            return;
+        // On Wayland, Qt uses this variable when it activates a window.
+        if (QGuiApplication::platformName() == "wayland" && !start[0].empty())
+            qputenv("XDG_ACTIVATION_TOKEN", QByteArray::fromStdString(start[0]));
+        start.erase(start.begin());
+        open(start);
+        qunsetenv("XDG_ACTIVATION_TOKEN");   // it is valid only once
+    });
+    // While the last rips end, the next start opens windows of its own.
+    QObject::connect(qApp, &QCoreApplication::aboutToQuit, notifier, [this, notifier] {
+        notifier->setEnabled(false);
+        furtherStarts_.close();
+    });
 }
 
 void CDRipperAppDelegate::applicationWillTerminate()
@@ -72,6 +97,75 @@ void CDRipperAppDelegate::fillFileMenu(QMenu *menu, ZKTPanelHostBase *host)
 void CDRipperAppDelegate::openPreferences(QWidget *parent)
 {
     showRipperOptions(parent, CDRipperProfile::currentProfile(), std::nullopt);
+}
+
+// Returns the drive ("sr0") of an address such as "cdda://sr0/", "cdda:///dev/sr0" or
+// ".../gvfs/cdda:host=sr0". Empty if it names none.
+static std::string driveOf(const std::string &address)
+{
+    static const QRegularExpression drive("[/=](sr\\d+)(/|$)");
+    return drive.match(QUrl::fromPercentEncoding(QByteArray::fromStdString(address)))
+        .captured(1)
+        .toStdString();
+}
+
+// Returns the window that uses the drive, or else one without a disc. Null if there is neither.
+static ZKTPanelHostBase *findWindowFor(const std::string &drive)
+{
+    ZKTPanelHostBase *freeWindow = nullptr;
+    for (ZKTPanelHostBase *const host : ZKTPanelHostBase::allInstances()) {
+        CDRipperMainView *const view = asMainView(host->rootPanel());
+        if (view && view->session().usesDrive(drive))
+            return host;
+        if (view && !freeWindow && view->session().isFree())
+            freeWindow = host;
+    }
+    return freeWindow;
+}
+
+// Returns the window in which the user is typing, or null.
+static QWidget *findTypedWindow()
+{
+    QWidget *const active = QApplication::activeWindow();
+    const auto *const host = qobject_cast<const ZKTPanelHostBase *>(active);
+    const CDRipperMainView *const view = host ? mainViewOf(host) : nullptr;
+    return view && !view->isTyping() ? nullptr : active;
+}
+
+// A disc was inserted. Its window must not take the keys from a user who is typing in another one.
+static void showDrive(const std::string &drive)
+{
+    QWidget *const typed = findTypedWindow();
+    ZKTPanelHostBase *window = ZKTPanelHostBase::findHostOf<CDRipperMultiRip>();   // it lists the disc
+    if (!window)
+        window = findWindowFor(drive);
+    if (!window) {
+        window = ZKTPanelHostBase::newWindow();
+        window->setAttribute(Qt::WA_ShowWithoutActivating, typed != nullptr);
+        window->setCurrentPanel(std::make_shared<CDRipperMainView>());
+    }
+    CDRipperMainView *const view = asMainView(window->rootPanel());
+    if (view)
+        view->session().awaitDisc(drive);
+    if (typed) {
+        typed->raise();
+        return QApplication::alert(window);
+    }
+    if (view)
+        view->panelInitialFirstResponder()->setFocus();   // the user may be typing in another program
+    window->bringToFront();
+}
+
+void CDRipperAppDelegate::open(const std::vector<std::string> &arguments)
+{
+    for (const std::string &argument : arguments)
+        if (const std::string drive = driveOf(argument); !drive.empty())
+            return showDrive(drive);
+    if (std::ranges::count(arguments, "--multirip") > 0)
+        onMultiRip();
+    else if (ZKTPanelHostBase::allInstances().isEmpty())
+        onNewWindow();
+    ZKTPanelHostBase::allInstances().last()->bringToFront();
 }
 
 void CDRipperAppDelegate::onNewWindow()

@@ -29,6 +29,7 @@ public:
     void onReviewMetadata();
     // The failures are those of the lookup that has found nothing, if the search follows one.
     void onManualSearch(const std::optional<QString> &failures = std::nullopt);
+    bool isTyping() const;
 
     QString panelName() const override;
     QString panelHelpURL() const override { return "ripping"; }
@@ -66,8 +67,7 @@ private:
     void fillMenu(QMenu &menu);
     void addAfterRippingMenu(QMenu &menu);
     void commitEdits();
-    bool isInFront() const;   // whether the window shows this panel, without a sheet on top
-    bool isTyping() const;
+    bool isInFront() const;             // whether the window shows this panel, without a sheet on top
     bool isOtherWindowActive() const;   // a sheet of this window would take the keys there
     bool isSearchRequested() const;
     void openRequestedSearch();

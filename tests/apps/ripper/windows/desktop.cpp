@@ -63,6 +63,14 @@ TEST_F(RipperProgram, RipsADiscAndQuits)
     EXPECT_TRUE(audioOf(album + "03 Lantern Ferries - Song 3.flac") == disc.TrackAudio(3));
 }
 
+// Two processes would not know of each other's rips.
+TEST_F(RipperProgram, LetsFurtherStartsOpenItsWindows)
+{
+    ripUntil("timeout 60 " PROGRAM_FOLDER R"sh(/vellumsong-ripper --multirip || exit 1
+        await 'xdotool search --onlyvisible --name "Multi Drive Ripping Setup" >/dev/null 2>&1'
+        kill $ripper)sh");
+}
+
 // The system ends programs like this at logout and shutdown.
 TEST_F(RipperProgram, KeepsFinishedTracksWhenItIsTerminated)
 {

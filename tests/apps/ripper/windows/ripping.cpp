@@ -598,6 +598,54 @@ TEST_F(Ripping, ShowsTheWindowsOfAllDrivesOnTheScreen)
     EXPECT_EQ(positions.size(), 3u);
 }
 
+// The desktop starts the ripper again for every disc that is inserted.
+TEST_F(Ripping, ShowsInsertedDiscsWithoutDisturbingTheUser)
+{
+    openWithDisc();
+    const auto openDisc = [](const char *address) { CDRipperAppDelegate::open({address}); };
+    const auto countWindows = [] { return ZKTPanelHostBase::allInstances().size(); };
+    const auto waitForDriveOf = [](CDRipperMainView *shown, int drive) {
+        return waitUntil([&] {
+            const std::optional<CDDADrive> found = shown->session().drive();
+            return found && found->name() == XStr(SimulatedDrives::Name(drive));
+        });
+    };
+    drives.Attach(0, holdOption(1));
+    click(view, "rip");
+    ASSERT_TRUE(waitForStatus(0, "Ripping"));
+
+    openDisc("cdda://sr1/");
+    ASSERT_EQ(countWindows(), 2);
+    ZKTPanelHostBase *const second = ZKTPanelHostBase::allInstances()[1];
+    auto *const secondView = dynamic_cast<CDRipperMainView *>(second->currentPanel().get());
+    processEvents();
+    EXPECT_FALSE(secondView->session().disc.trackList());   // not the one that is being ripped
+    drives.Insert(1, {.Tracks = {{200}}, .Seed = 2});
+    ASSERT_TRUE(waitForDriveOf(secondView, 1));
+    for (const char *address : {"cdda:///dev/sr0", "cdda://sr0"}) {
+        openDisc(address);
+        EXPECT_TRUE(waitUntil([this] { return QApplication::activeWindow() == window; }));
+        openDisc("/run/user/1000/gvfs/cdda:host=sr1");
+        EXPECT_TRUE(waitUntil([&] { return QApplication::activeWindow() == second; }));
+    }
+    EXPECT_EQ(countWindows(), 2);
+    EXPECT_TRUE(session().isRipping());
+
+    CDRipperAppDelegate::onNewWindow();
+    second->bringToFront();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(second));
+    typeInto(find(secondView, "Album"), "Half a ");
+    openDisc("cdda://sr2/");
+    processEvents();
+    EXPECT_EQ(QApplication::activeWindow(), second);
+    EXPECT_EQ(countWindows(), 3);
+    drives.Insert(2, {.Tracks = {{200}}, .Seed = 3});
+    EXPECT_TRUE(waitForDriveOf(
+        dynamic_cast<CDRipperMainView *>(ZKTPanelHostBase::allInstances()[2]->currentPanel().get()), 2));
+    drives.Attach(0);
+    EXPECT_TRUE(waitForRip());
+}
+
 TEST_F(Ripping, PlaysThePreviewOfTheSelectedTrackOrReportsWhyNot)
 {
     const SimulatedSoundCard card;
