@@ -71,6 +71,8 @@ bool clWaveWriter::Get(std::wstring_view name, STModuleValue &value)
         value.Text1 = MP3Options(options).ToCommandLine();
         return LoadEncoder(L"mp3 (Lame)", mp3, report_) && mp3.Get(name, value);
     }
+    if ((name == Property::HasClipped || name == Property::ChangesLevel) && mp3_.IsCreated())
+        return mp3_.Get(name, value);
     if (name != Property::NoMultiCPU && name != Property::IsLossless)
         return clChunkEncoder::Get(name, value);
     // Both are false for MP3 audio, and for a stored format record, which may have fewer bits. Writing
@@ -81,6 +83,7 @@ bool clWaveWriter::Get(std::wstring_view name, STModuleValue &value)
 bool clWaveWriter::Begin(STQxEncoderFluid &conversion)
 {
     XFile file;
+    mp3_.Destroy();
     if (!file.Create(conversion.Destination))
         return Fail(L"Error unable to open File '" + conversion.Destination + L"' for writing.",
                     "BeginConversion");
@@ -173,7 +176,6 @@ bool clWaveWriter::End(STQxEncoderFluid &)
 {
     bool ignored = false;
     const bool encoded = !mp3_.IsCreated() || mp3_.EndConversion(mp3Fluid_, ignored);
-    mp3_.Destroy();
     if (!IsOpen())
         return false;
     if (const int64_t fact = chunks_.IndexOf("fact"); fact >= 0) {

@@ -226,6 +226,7 @@ TEST_F(ConversionSafety, KeepsRecordingsWhosePeaksAreCutOff)
         {"FLAC", "'-dspeffect1=Bit Depth=-depth=16' '-dspeffect2" + deletion, "out.flac"},
         {"FLAC", "'-dspeffect1=Bit Depth=-depth=24 -dither=tpdf' '-dspeffect2" + deletion, "out.flac"},
         {"Wave", "-bits=16 '-dspeffect1" + deletion, "out.wav"},
+        {"Wave", "-compression=WAVEMP3 '-dspeffect1" + deletion, "out.wav"},
         {"DSD", "'-dspeffect1" + deletion, "out.dsf"}};
     for (const auto &[encoder, options, output] : conversions) {
         folder.Run("cp quiet.wav copy.wav");
