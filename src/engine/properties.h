@@ -64,7 +64,8 @@ constexpr Name ComponentVersion = L"Component Version";
 // Data points to the STQxAudioInfo of the source, InValue is its length in ms. OutValue returns the bytes.
 constexpr Name GetEstimatedFileSize = L"GetEstimatedFileSize";
 // Of encoders that mix the audio: InValue and OutValue return the smallest and the largest number of channels
-// that they write. Set: the same for effects that set or measure the level.
+// that they write. If another encoder mixes, Text1 returns its options. Set: the same numbers for effects
+// that set or measure the level.
 constexpr Name EncodedChannels = L"EncodedChannels";
 constexpr Name RequiresDSP = L"RequiresDSP";   // Text2: "effect=options"
 constexpr Name IsLossless = L"IsLossless";     // flag

@@ -39,6 +39,12 @@ const EncoderDescription &clEncoder_ChannelSplit::Describe() const
     return about;
 }
 
+// The encoder gets single channels, so it mixes none.
+bool clEncoder_ChannelSplit::Get(std::wstring_view name, STModuleValue &value)
+{
+    return name != Property::EncodedChannels && ChosenEncoderTask::Get(name, value);
+}
+
 void clEncoder_ChannelSplit::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned)
 {
     const ChosenEncoder encoder(options);

@@ -7,6 +7,9 @@
 // "[Channel Split]": writes each channel to a separate file.
 class clEncoder_ChannelSplit : public ChosenEncoderTask
 {
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override;
+
 protected:
     const EncoderDescription &Describe() const override;
     void PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) override;

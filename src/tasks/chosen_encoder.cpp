@@ -27,6 +27,13 @@ bool ChosenEncoder::NeedsHighQuality() const
     return LoadEncoder(Name, encoder, {}) && encoder.Has(Property::NeedHQAudio, Settings);
 }
 
+bool ChosenEncoder::GetEncodedChannels(STModuleValue &value) const
+{
+    clQxEncoder encoder;
+    value.Text1 = Settings;
+    return LoadEncoder(Name, encoder, {}) && encoder.Get(Property::EncodedChannels, value);
+}
+
 NTag ChosenEncoder::MakeTags(const STQxEncoderFluid &conversion) const
 {
     NTag tags;
@@ -59,4 +66,11 @@ void ChosenEncoder::AddPlannedFiles(const XStr &path, STPlannedOutputs &planned)
         encoder.Get(Property::PlannedOutputs, value);
     planned.Files.Add(path);
     planned.Files.Append(own.Files);
+}
+
+bool ChosenEncoderTask::Get(std::wstring_view name, STModuleValue &value)
+{
+    if (name == Property::EncodedChannels)
+        return ChosenEncoder(XListElementValue(value.Text1)).GetEncodedChannels(value);
+    return clEncoder::Get(name, value);
 }

@@ -13,6 +13,7 @@ struct ChosenEncoder {
 
     int64_t EstimateFileSize(const STQxAudioInfo &info, int64_t lengthMs) const;   // 0: unknown
     bool NeedsHighQuality() const;
+    bool GetEncodedChannels(STModuleValue &value) const;   // as Property::EncodedChannels
     // Returns the tags of the conversion. If they contain "Encoder Settings", it is set to those of this
     // encoder.
     NTag MakeTags(const STQxEncoderFluid &conversion) const;
@@ -26,6 +27,9 @@ struct ChosenEncoder {
 // The base class of tasks that use such an encoder.
 class ChosenEncoderTask : public clEncoder
 {
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override;
+
 protected:
     bool NeedsHighQuality(const XListElementValue &options) const override
     {

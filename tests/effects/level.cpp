@@ -103,11 +103,14 @@ TEST(VolumeNormalize, SetsTheLevelOfTheChannelsThatAreEncoded)
         {"6.wav", classic, "mp3 (Lame)", "", "out.mp3"},
         {"2.wav", ebu, "AIFF", " -channels=1", "out.aiff"},
         {"1.wav", ebu, "Wave", " -channels=2", "out.wav"},
-        {"6.wav", ebu, "Wave", " -channels=2", "out.wav"}};
+        {"6.wav", ebu, "Wave", " -channels=2", "out.wav"},
+        {"6.wav", ebu, "[Length Split]", " '-encoder=mp3 (Lame)'", "out-001.mp3"},
+        {"2.wav", ebu, "[Length Split]", " -encoder=AIFF -enc_settings=-channels=1", "out-001.aiff"}};
     for (const auto &[source, mode, encoder, options, output] : conversions) {
         const std::string effects =
             EffectFolder::Arguments({"Volume Normalize=-mode=" + mode, "Trim Silence="});
-        EXPECT_EQ(folder.Convert(source, encoder, effects + options, output), "");
+        const std::string destination = output[3] == '-' ? "out" : output;
+        EXPECT_EQ(folder.Convert(source, encoder, effects + options, destination), "");
         EXPECT_NEAR(folder.Loudness(output), -23, 0.5) << source << options;
     }
     EXPECT_EQ(folder.Run("soxi -b out.wav"), "16\n");

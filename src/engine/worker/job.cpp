@@ -543,9 +543,8 @@ void clCoreConverterJob::FindReducedAudio()
     STModuleValue encoded;
     encoded.Text1 = encoderOptions_;
     const int64_t channels = std::min(sourceInfo_.WFXEx.nChannels, conversion_.Info->WFXEx.nChannels);
-    if (!XListElementValue(encoderOptions_).Contains(L"channels") &&
-        encoder_.Get(Property::EncodedChannels, encoded) && encoded.OutValue > 2 &&
-        encoded.OutValue < channels)
+    if (encoder_.Get(Property::EncodedChannels, encoded) && encoded.OutValue > 2 &&
+        encoded.OutValue < channels && !XListElementValue(encoded.Text1).Contains(L"channels"))
         missingContents_.Add(XStr::Printf(L"%lld of %lld channels", channels - encoded.OutValue, channels));
 }
 
