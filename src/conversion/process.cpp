@@ -178,6 +178,7 @@ void Conversion::HandleStatusLine(const XStr &line)
     case WorkerStatus::KeptSource:
         return callback_.onKeptSource();
     case WorkerStatus::InputAction:
+    case WorkerStatus::EncoderFlag:
         break;
     }
 }

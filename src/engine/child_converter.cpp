@@ -82,7 +82,8 @@ void clChildConverter::Stop()
     (void)program_.Finish();   // it fails, as requested
 }
 
-// Reports the child's errors and information. Of its status lines, only the name of the output is used.
+// Reports the child's errors and information. Of its status lines, only the name of the output and the flags
+// of the encoder are used.
 void clChildConverter::ForwardLines()
 {
     for (const XStr &line : program_.TakeErrorLines())
@@ -90,9 +91,11 @@ void clChildConverter::ForwardLines()
     const XMem bytes = program_.TakeOutput();
     output_.append(bytes.begin(), bytes.end());
     for (const XStr &line : TakePipeLines(output_, !running_)) {
-        if (const auto status = WorkerStatusLine::Parse(line);
-            status && status->Status == WorkerStatus::Output)
+        const auto status = WorkerStatusLine::Parse(line);
+        if (status && status->Status == WorkerStatus::Output)
             outputPath_ = status->Text;
+        else if (status && status->Status == WorkerStatus::EncoderFlag)
+            encoderFlags_.Add(status->Text);
         else if (!line.Contains(WorkerStatusLine::ReservedWords))
             StdReportInfo(encoder_ + L": " + line, report_);
     }

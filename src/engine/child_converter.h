@@ -39,6 +39,9 @@ public:
     bool Finish();                                          // after the last audio
     void Stop();                                            // discards the output
     const XStr &GetOutput() const { return outputPath_; }   // the path of the finished file
+    // After Finish: the flags of the child's encoder that say what the audio has lost, such as
+    // Property::HasClipped.
+    const XStrList &GetEncoderFlags() const { return encoderFlags_; }
 
 private:
     XStr MakeCommand(const ChildConversion &conversion);
@@ -47,6 +50,7 @@ private:
 
     XStr encoder_;
     XStr outputPath_;
+    XStrList encoderFlags_;
     STNStdReport report_;
     XTempFile commandFile_;
     XTempFile tagFile_;
@@ -68,6 +72,7 @@ public:
     bool Finish();
     void Stop();
     const XStr &GetOutput() const { return child_.GetOutput(); }
+    const XStrList &GetEncoderFlags() const { return child_.GetEncoderFlags(); }
 
 private:
     void Feed();

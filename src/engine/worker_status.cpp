@@ -21,6 +21,7 @@ constexpr struct {
     {WorkerStatus::IncompleteOutput, L"IncompleteOutput: "},
     {WorkerStatus::LostContents, L"LostContents: "},
     {WorkerStatus::KeptSource, L"KeptSource: "},
+    {WorkerStatus::EncoderFlag, L"EncoderFlag: "},
 };
 
 // Stand for the line breaks of a file name, as bytes that no valid text contains.

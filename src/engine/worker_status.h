@@ -20,6 +20,7 @@ enum class WorkerStatus {
                         // deleted
     LostContents,       // the user should know that the output lacks something; an information line says what
     KeptSource,         // the source should have been deleted, but was kept
+    EncoderFlag,   // a property of the encoder that says what the audio has lost, for a task that uses it
 };
 
 // The start of the error line about a full disk. A worker finds that out last, after errors that it caused.

@@ -104,6 +104,8 @@ bool clEncoder_ChannelSplit::End(STQxEncoderFluid &conversion)
     const bool areComplete = !conversion.Error && std::ranges::all_of(channels_, [](const auto &channel) {
         return channel->Finish();
     });
+    for (const auto &channel : channels_)
+        encoderFlags_.Append(channel->GetEncoderFlags(), false);
     channels_.clear();
     const bool arePlaced = areComplete && (conversion.DropsOutput || files_.Place(conversion, report_));
     files_.Clear();

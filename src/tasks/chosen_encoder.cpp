@@ -72,5 +72,5 @@ bool ChosenEncoderTask::Get(std::wstring_view name, STModuleValue &value)
 {
     if (name == Property::EncodedChannels)
         return ChosenEncoder(XListElementValue(value.Text1)).GetEncodedChannels(value);
-    return clEncoder::Get(name, value);
+    return encoderFlags_.Find(name) || clEncoder::Get(name, value);
 }

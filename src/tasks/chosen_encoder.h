@@ -40,4 +40,7 @@ protected:
     {
         return ChosenEncoder(options).EstimateFileSize(info, lengthMs);
     }
+
+    // Of the workers that have encoded the audio, as clChildConverter returns them. Get returns them, too.
+    XStrList encoderFlags_;
 };

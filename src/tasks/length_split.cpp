@@ -86,6 +86,7 @@ bool clEncoder_LengthSplit::FinishPiece()
 {
     if (!piece_ || !piece_->Finish())
         return false;
+    encoderFlags_.Append(piece_->GetEncoderFlags(), false);
     piece_.reset();
     return true;
 }

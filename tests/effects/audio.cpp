@@ -328,6 +328,7 @@ TEST(Effects, KeepSourcesWhosePeaksAreCutOff)
             << effect << options;
     }
     EXPECT_TRUE(isKept("6.wav", {"Delete Source File="}, "", "mp3 (Lame)"));   // which mixes it to stereo
+    EXPECT_TRUE(isKept("6.wav", {"Delete Source File="}, " '-encoder=mp3 (Lame)'", "[Length Split]"));
     // The small overshoot of resampling was not in the source, and nearly all loud music has it.
     EXPECT_FALSE(isKept("2.wav", {"Resample=-frequency=48000", "Delete Source File="}));
     EXPECT_FALSE(

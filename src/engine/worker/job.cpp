@@ -568,8 +568,12 @@ void clCoreConverterJob::FinishOutput()
     if (HasClippedSource())
         missingContents_.Add(L"peaks above full scale");
     FindReducedAudio();
+    for (const Property::Name flag : {Property::HasClipped, Property::ChangesLevel, Property::HasRounded})
+        if (encoder_.Has(flag))
+            channel_.SendStatus(WorkerStatus::EncoderFlag, flag);
     if (!WritesFile(options_.Destination)) {
-        if (!ListNamedOutputs().IsEmpty())   // some tasks write several files
+        // Some tasks write other files.
+        if (!conversion_.DropsOutput && XListElementValue(encoderOptions_).Contains(L"encoder"))
             WarnAboutMissingContents();
         return CheckFields();
     }
@@ -690,7 +694,8 @@ void clCoreConverterJob::WarnAboutMissingContents()
     for (const XStr &contents : missingContents_)
         if (WillDeleteSource() || !IsShopData(contents))
             missed.Add(contents);
-    if (missed.IsEmpty() || XMediaFile::IsURL(options_.Source))
+    // Whoever sends the audio knows what else there is.
+    if (missed.IsEmpty() || XMediaFile::IsURL(options_.Source) || options_.FromStandardInput)
         return;
     StdReportInfo(L"The output lacks these contents of '" + DescribeSource(options_.Source) + L"': " +
                       missed.Join(L", "),

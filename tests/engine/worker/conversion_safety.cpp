@@ -227,6 +227,8 @@ TEST_F(ConversionSafety, KeepsRecordingsWhosePeaksAreCutOff)
         {"FLAC", "'-dspeffect1=Bit Depth=-depth=24 -dither=tpdf' '-dspeffect2" + deletion, "out.flac"},
         {"Wave", "-bits=16 '-dspeffect1" + deletion, "out.wav"},
         {"Wave", "-compression=WAVEMP3 '-dspeffect1" + deletion, "out.wav"},
+        {"[Length Split]", "'-encoder=mp3 (Lame)' '-dspeffect1" + deletion, "out"},
+        {"[Channel Split]", "'-encoder=mp3 (Lame)' '-dspeffect1" + deletion, "out"},
         {"DSD", "'-dspeffect1" + deletion, "out.dsf"}};
     for (const auto &[encoder, options, output] : conversions) {
         folder.Run("cp quiet.wav copy.wav");
@@ -244,7 +246,7 @@ TEST_F(ConversionSafety, KeepsRecordingsWhosePeaksAreCutOff)
                              "'-dspeffect1=ReplayGain (Apply)=' '-dspeffect2=Delete Source File='",
                              "out.flac"),
               "");
-    EXPECT_EQ(folder.Run("ls | grep mp3 || true"), "");
+    EXPECT_EQ(folder.Run("ls | grep -E '^(a|copy).mp3' || true"), "");
 }
 
 // 64-bit files that were only widened lose nothing in WavPack, and all formats for DSD have at most 5.1.
@@ -256,6 +258,10 @@ TEST_F(ConversionSafety, KeepsSourcesThatTheFormatCannotHold)
     EXPECT_EQ(ConvertAndDelete("exact.wav", "WavPack", "out.wv"), "kept");
     EXPECT_EQ(ConvertAndDelete("wide.wav", "WavPack", "out.wv"), "");
     EXPECT_EQ(ConvertAndDelete("8.wav", "DSD", "out.dsf"), "kept");
+    EXPECT_THAT(folder.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -infile=8.wav -outfile=out "
+                                          "'-convert_to=[Length Split]' -encoder=DSD -lengthms=1000"),
+                testing::AllOf(testing::HasSubstr("/8.wav': 2 of 8 channels"),
+                               testing::Not(testing::HasSubstr("DSD: The output lacks"))));
     EXPECT_EQ(ConvertAndDelete("6.wav", "DSD", "out.dsf"), "");
 }
 
