@@ -229,7 +229,9 @@ TEST_F(ConversionSafety, KeepsRecordingsWhosePeaksAreCutOff)
         {"Wave", "-compression=WAVEMP3 '-dspeffect1" + deletion, "out.wav"},
         {"[Length Split]", "'-encoder=mp3 (Lame)' '-dspeffect1" + deletion, "out"},
         {"[Channel Split]", "'-encoder=mp3 (Lame)' '-dspeffect1" + deletion, "out"},
-        {"DSD", "'-dspeffect1" + deletion, "out.dsf"}};
+        {"DSD", "'-dspeffect1" + deletion, "out.dsf"},
+        {"m4a FDK (AAC)", "'-dspeffect1" + deletion, "out.m4a"},
+        {"Apple AAC", "'-dspeffect1" + deletion, "out.m4a"}};
     for (const auto &[encoder, options, output] : conversions) {
         folder.Run("cp quiet.wav copy.wav");
         EXPECT_EQ(folder.Convert("loud.wav", encoder, options, output), "");
