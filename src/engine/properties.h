@@ -128,8 +128,8 @@ constexpr Name HasCutAudio = L"HasCutAudio";
 // Flag, also of encoders, after the last block: samples beyond full scale were cut off, since integers can't
 // hold them. The source may have had them, or the module has raised them.
 constexpr Name HasClipped = L"HasClipped";
-// Flag of lossless encoders, after the last block: samples of 64 bits were rounded, since the format
-// holds 32.
+// Flag, after the last block: samples were rounded. Lossless encoders round those of 64 bits if the format
+// holds 32, and effects may round, too.
 constexpr Name HasRounded = L"HasRounded";
 constexpr Name DeletesSource = L"DeletesSource";   // flag: a batch may delay it until its end
 // Flag: the effect gives the path of the output to other programs, so the ripper must start the worker with

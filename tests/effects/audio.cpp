@@ -343,18 +343,26 @@ TEST(Effects, KeepSourcesWhosePeaksAreCutOff)
 }
 
 // Its output has 16 bits.
-TEST(Speed, KeepsFloatingPointSourcesWhosePeaksItCutsOff)
+TEST(Speed, KeepsRecordingsOfMoreBits)
 {
     const EffectFolder folder;
-    for (const std::string ratio : {"1", "1.3"})
-        for (const std::string gain : {"0.9", "4"}) {
-            folder.Run(
-                "sox -n -r 44100 -e float -b 32 -c 2 tone.wav synth 1 sine 300 vol 0.5; ffmpeg -v error -y "
-                "-i tone.wav -af volume=" +
-                gain + ":precision=float -c:a pcm_f32le in.wav");
-            EXPECT_EQ(folder.Apply({"Speed=-ratio=" + ratio, "Delete Source File="}), "");
-            EXPECT_EQ(folder.Run("ls | grep in.wav || true"), gain == "4" ? "in.wav\n" : "") << ratio;
+    folder.Run("sox -n -r 44100 -b 24 -c 2 24.wav synth 1 sine 300 vol 0.5; sox 24.wav -b 16 16.wav;"
+               "sox 24.wav -e float -b 32 float.wav; lame --quiet 16.wav 16.mp3");
+    const auto isKept = [&](const std::string &source, const Chain &chain) {
+        const std::string copy = "copy" + source.substr(source.find('.'));
+        folder.Run("cp " + source + " " + copy);
+        EXPECT_EQ(folder.Apply(chain, copy), "");
+        return folder.Run("ls | grep copy || true") != "";
+    };
+    for (const std::string ratio : {"Speed=-ratio=1", "Speed=-ratio=1.3"})
+        for (const Chain &chain : {Chain{ratio, "Delete Source File="},
+                                   Chain{ratio, "ReplayGain (Apply)=", "Delete Source File="}}) {
+            EXPECT_TRUE(isKept("24.wav", chain)) << ratio;
+            EXPECT_TRUE(isKept("float.wav", chain)) << ratio;
+            EXPECT_FALSE(isKept("16.wav", chain)) << ratio;
+            EXPECT_FALSE(isKept("16.mp3", chain)) << ratio;
         }
+    EXPECT_FALSE(isKept("24.wav", {"Bit Depth=-depth=16", "Speed=-ratio=1.3", "Delete Source File="}));
 }
 
 TEST(Effects, ProcessStereo)

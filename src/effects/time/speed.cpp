@@ -26,7 +26,10 @@ bool clDSP_Speed::Begin(STQxEncoderFluid &conversion, const XListElementValue &o
         stretcher_->setSetting(SETTING_USE_AA_FILTER, 0);
         stretcher_->setTempo(ratio);
     }
-    ChangeSampleType(conversion, FormatTag::PCM, 16);
+    constexpr uint16_t bits = 16;
+    const bool isInFloat = conversion.NarrowFormat->wBitsPerSample;
+    hasRounded_ = (isInFloat ? conversion.NarrowFormat : input_).ValidBits() > bits;
+    ChangeSampleType(conversion, FormatTag::PCM, bits);
     ChangeLength(conversion, std::llround(static_cast<double>(conversion.Info->Lengthmsec) / ratio));
     return true;
 }

@@ -14,12 +14,18 @@ public:
     clDSP_Speed();
     ~clDSP_Speed() override;
 
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        return name == Property::HasRounded ? hasRounded_ : BlockEffect::Get(name, value);
+    }
+
 protected:
     bool Begin(STQxEncoderFluid &conversion, const XListElementValue &options) override;
     bool Process(STQxAudioBlock &block) override;
 
 private:
     std::unique_ptr<soundtouch::SoundTouch> stretcher_;   // null for the ratio 1
+    bool hasRounded_ = false;
     XAudioBlock converted_;
     std::vector<float> samples_;
 };

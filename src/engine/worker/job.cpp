@@ -525,13 +525,16 @@ bool clCoreConverterJob::HasClippedByEffects()
 // Lossy files often decode to samples slightly above full scale, which nobody recorded.
 bool clCoreConverterJob::HasClippedSource()
 {
-    if (!XWaveFormat(sourceInfo_).IsFloat())
-        return false;
+    return XWaveFormat(sourceInfo_).IsFloat() && HasExactSource() && HasClipped();
+}
+
+// Returns whether the samples are those that were recorded. Those of lossy files depend on the decoder.
+bool clCoreConverterJob::HasExactSource() const
+{
     NTag properties;
     properties.FromRaw(conversion_.PropsData);
-    const bool isExact = IsLosslessQuality(properties.GetValue(L"Audio Quality")) ||
-                         properties.GetValue(L"Encoder").StartsWith(L"pcm_");   // FFmpeg's name for samples
-    return isExact && HasClipped();
+    return IsLosslessQuality(properties.GetValue(L"Audio Quality")) ||
+           properties.GetValue(L"Encoder").StartsWith(L"pcm_");   // FFmpeg's name for samples
 }
 
 // Nobody expects that a format which is lossless, or has surround sound, holds less than the source. That
@@ -540,6 +543,10 @@ void clCoreConverterJob::FindReducedAudio()
 {
     if (sourceInfo_.WFXEx.wBitsPerSample > 32 && encoder_.Has(Property::HasRounded))
         missingContents_.Add(L"precision beyond 32 bits");
+    if (HasExactSource() && std::ranges::any_of(effects_, [](const auto &effect) {
+            return effect->Module.Has(Property::HasRounded);
+        }))
+        missingContents_.Add(L"the full quality of '" + GetFileName(DescribeSource(options_.Source)) + L"'");
     STModuleValue encoded;
     encoded.Text1 = encoderOptions_;
     const int64_t channels = std::min(sourceInfo_.WFXEx.nChannels, conversion_.Info->WFXEx.nChannels);

@@ -44,6 +44,7 @@ private:
     void FinishOutput();
     bool HasClipped();
     bool HasClippedSource();
+    bool HasExactSource() const;
     bool HasClippedByEffects();
     void FindReducedAudio();
     bool ReplacesLongerFile() const;
