@@ -7,6 +7,7 @@
 #include "tags/tag_text.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <span>
 #include <unordered_map>
@@ -282,11 +283,22 @@ XStr FindAlbumArtist(const NTag &tags)
     return tags.IsCompilation() ? XStr(L"Various Artists") : tags.GetValue(L"Artist");
 }
 
+static bool IsDateField(const XStr &field)
+{
+    return IsOneOfNoCase(field, {L"Year", L"Original Date", L"Release date"});
+}
+
+bool HasOneValue(const XStr &field)
+{
+    return IsDateField(field) || IsTempoField(field) ||
+           IsOneOfNoCase(field, {L"Track", L"Disc", L"Compilation"});
+}
+
 bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
 {
     if (value.Equals(other, true))
         return true;
-    if (IsOneOfNoCase(field, {L"Year", L"Original Date", L"Release date"})) {
+    if (IsDateField(field)) {
         const XStr date = ToTimestamp(value), otherDate = ToTimestamp(other);
         const bool isFuller = otherDate.StartsWith(date);
         if (isFuller)
@@ -295,8 +307,15 @@ bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
     }
     if (field.Equals(L"Compilation", true))
         return IsFlagSet(value) && IsFlagSet(other);
-    if (IsTempoField(field))
-        return ParseDouble(value) != 0 && ParseDouble(value) == ParseDouble(other);
+    if (IsTempoField(field)) {
+        const double tempo = ParseDouble(value), otherTempo = ParseDouble(other);
+        const bool isWhole = tempo == std::floor(tempo), isOtherWhole = otherTempo == std::floor(otherTempo);
+        const bool isRounded =
+            tempo != 0 && isWhole != isOtherWhole && std::abs(tempo - otherTempo) < 1;   // one of them
+        if (isRounded && isWhole)
+            value = other;
+        return isRounded || (tempo != 0 && tempo == otherTempo);
+    }
     if (!IsOneOfNoCase(field, {L"Track", L"Disc"}))
         return false;
     int64_t number, total, otherNumber, otherTotal;

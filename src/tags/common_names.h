@@ -37,8 +37,12 @@ bool IsFlagSet(const XStr &flag);   // also other numbers than 1, which some pro
 // Returns the album artist, if necessary from other fields. A compilation is by "Various Artists".
 XStr FindAlbumArtist(const NTag &tags);
 
+// Returns whether a song has only one such date or number. If a tag has another one under a less common name,
+// it is older: other programs change only the one that they know.
+bool HasOneValue(const XStr &field);
 // Many programs write a field under two names. If both values say the same, such as a year and its full date,
-// or a number with and without its total, this keeps the fuller one in the first text, and returns true.
+// a number with and without its total, or a tempo and its rounded value, this keeps the fuller one in the
+// first text, and returns true.
 bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other);
 // Adds a value that was read under one of the names of a field, unless the field has it already. With first,
 // it precedes the other values.

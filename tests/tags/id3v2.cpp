@@ -116,6 +116,32 @@ TEST(ID3v2, ReadsFramesAsFields)
              Frame("TDRC", "\0"
                            "2001-05-06"s),
          L"Year", L"2001-05-06"},
+        // Programs that convert the tag to version 2.4 change its new frames, and keep those with a
+        // description.
+        {4,
+         Frame("TXXX", "\0Year\0"
+                       "2004-05"s) +
+             Frame("TDRC", "\0"
+                           "2006"s),
+         L"Year", L"2006"},
+        {4,
+         Frame("TDRC", "\0"
+                       "2004"s) +
+             Frame("TXXX", "\0Year\0"
+                           "2004-05"s),
+         L"Year", L"2004-05"},
+        {4,
+         Frame("TXXX", "\0Year\0"
+                       "2004-05"s),
+         L"Year", L""},
+        {4,
+         Frame("TXXX", "\0ORIGINALDATE\0"
+                       "1973-03-01"s) +
+             Frame("TORY", "\0"
+                           "1973"s) +
+             Frame("TDOR", "\0"
+                           "1980"s),
+         L"Original Date", L"1980"},
         {4, Frame("TIT2", "\3One\0Two"s), L"Title", L"One\rTwo"},
         {3, Frame("TCON", "\0(17)(6)"s), L"Genre", L"Rock\rGrunge"},
         {3, Frame("TCON", "\0(137)Heavy Metal"s), L"Genre", L"Heavy Metal"},

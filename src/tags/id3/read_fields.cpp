@@ -201,7 +201,8 @@ void ReadIdentifier(const frame &item, const XStr &recordingField, ID3FieldMap &
                  XStr::FromAnsi(id));
 }
 
-void ReadFrame(const frame &item, int version, const ID3FieldOptions &options, ID3FieldMap &fields)
+void ReadFrame(const frame &item, int version, const ID3FieldOptions &options, const XStr &date,
+               ID3FieldMap &fields)
 {
     const Rule *rule = item.opaque ? nullptr : FindRule(item.id);
     if (!rule)
@@ -226,7 +227,8 @@ void ReadFrame(const frame &item, int version, const ID3FieldOptions &options, I
         AddValue(fields[field], getUrl(item));
         break;
     case Year:
-    case PartOfDate:   // see ReadDate
+    case PartOfDate:
+        AddValue(fields[field], date);
         break;
     case Genre:
         std::ranges::move(ReadGenres(item, version), std::back_inserter(fields[field]));
@@ -266,19 +268,22 @@ void ReadFrame(const frame &item, int version, const ID3FieldOptions &options, I
     }
 }
 
-// In versions before 2.4, other programs change only the frame with the year. A full date with a description
-// is a remain then: see FrameWriter::WriteYear.
-void UseYearOfFrame(const wchar_t *field, XStr year, Values &dates)
+// Other programs change only the frames of the tag's own version. Older dates may remain in those of the
+// other version, and in frames with a description, which FrameWriter adds if a date doesn't fit elsewhere.
+enum Place { OwnVersion, OtherVersion, WithDescription };
+
+Place PlaceOf(const frame &item, int version)
 {
-    std::erase_if(dates, [&](const XStr &other) {
-        return KeepFullerValue(field, year, other) || !MatchesPattern(other, L"####");
-    });
-    dates.insert(dates.begin(), year);
+    const Rule *const rule = FindRule(item.id);
+    if (rule && rule->HowStored == UserText)
+        return WithDescription;
+    return rule && !rule->IsFor(version) ? OtherVersion : OwnVersion;
 }
 
 // Tags that mix versions, or the habits of programs, contain the same value in several frames. Within one
-// frame, names may be repeated: two composers may have the same surname.
-void AddValuesOfFrame(const frame &item, const XStr &field, Values &known, Values values)
+// frame, names may be repeated: two composers may have the same surname. With onlyFuller, other values are
+// ignored.
+void AddValuesOfFrame(const frame &item, const XStr &field, bool onlyFuller, Values &known, Values values)
 {
     if (IsOneOfNoCase(field, {L"Rating", L"Podcast"})) {   // these have one value
         if (known.empty() || item.id == frameId("POPM"))
@@ -292,9 +297,11 @@ void AddValuesOfFrame(const frame &item, const XStr &field, Values &known, Value
     const size_t knownBefore = known.size();
     for (XStr &value : values) {
         const size_t compared = hasNames ? knownBefore : known.size();
-        if (!isCompared || std::ranges::none_of(std::span(known).first(compared), [&](XStr &other) {
+        const bool isKnown =
+            isCompared && std::ranges::any_of(std::span(known).first(compared), [&](XStr &other) {
                 return KeepFullerValue(field, other, value);
-            }))
+            });
+        if (!isKnown && !onlyFuller)
             known.push_back(std::move(value));
     }
 }
@@ -305,26 +312,22 @@ ID3FieldMap ReadFields(std::span<const frame> frames, int version, const ID3Fiel
 {
     ID3FieldOptions options = userOptions;
     options.WorkInTIT1 |= HasWorkInTIT1(frames);
+    const XStr date = ReadDate(frames);
     ID3FieldMap fields;
-    const bool lacksYear = version < 4 && FirstText(frames, frameId("TYER")).IsEmpty();
-    for (const frame &item : frames) {
-        if (lacksYear && HoldsMonth(item))
-            continue;   // another program has removed the year
-        ID3FieldMap own;
-        ReadFrame(item, version, options, own);
-        for (auto &[name, values] : own)
-            AddValuesOfFrame(item, name, fields[name], std::move(values));
+    for (const Place place : {OwnVersion, OtherVersion, WithDescription}) {
+        XStrList known;
+        for (const auto &[name, values] : fields)
+            if (HasOneValue(name) && !values.empty())
+                known.Add(name);
+        for (const frame &item : frames) {
+            if (PlaceOf(item, version) != place || (HoldsMonth(item) && !known.Find(L"Year")))
+                continue;   // in the latter case, another program has removed the year
+            ID3FieldMap own;
+            ReadFrame(item, version, options, date, own);
+            for (auto &[name, values] : own)
+                AddValuesOfFrame(item, name, known.Find(name, true), fields[name], std::move(values));
+        }
     }
-    if (XStr date = ReadDate(frames); !date.IsEmpty()) {
-        // In version 2.4, the frames of older versions are remains that other programs didn't update.
-        Values &years = fields[L"Year"];
-        if (version == 4 && !FirstText(frames, frameId("TDRC")).IsEmpty())
-            KeepFullerValue(L"Year", years[0], date);
-        else
-            UseYearOfFrame(L"Year", date, years);
-    }
-    if (const XStr year = FirstText(frames, frameId("TORY")); version < 4 && !year.IsEmpty())
-        UseYearOfFrame(L"Original Date", year, fields[L"Original Date"]);
     std::erase_if(fields, [](const auto &field) { return field.second.empty(); });
     return fields;
 }

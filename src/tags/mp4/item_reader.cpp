@@ -61,6 +61,7 @@ private:
     void ReadItem(uint32_t code, ByteView item);
     void ReadFreeform(ByteView item);
     bool HasNumberItem(const XStr &field) const;
+    bool HasOtherNumber(const XStr &field, const XStr &text) const;
     void ReadValue(uint32_t code, uint32_t type, ByteView value);
     void ReadNumberAndTotal(ByteView value, const wchar_t *field);
     void ReadGenre(ByteView value);
@@ -218,6 +219,21 @@ bool ItemListReader::HasNumberItem(const XStr &field) const
     return data.size() >= place + 4 && (data[place] || data[place + 1]);
 }
 
+// Returns whether such an item contradicts this text, which is older then.
+bool ItemListReader::HasOtherNumber(const XStr &field, const XStr &text) const
+{
+    const auto *const item = std::ranges::find_if(
+        NumberItems, [&field](const NumberItem &number) { return field.Equals(number.Field, true); });
+    if (item == std::end(NumberItems) || !HasOneValue(field))
+        return false;
+    const ByteView data = FindChild(FindChild(ilst_, item->Code), "data"_box);
+    constexpr size_t header = 8;
+    if (data.size() <= header || HoldsText(data))
+        return false;
+    XStr number = NumberText(*item, IntegerOf(data.subspan(header)));
+    return !KeepFullerValue(field, number, text);
+}
+
 // Reads an item that contains its own name. Other programs use such items for data of their own.
 void ItemListReader::ReadFreeform(ByteView item)
 {
@@ -245,7 +261,9 @@ void ItemListReader::ReadFreeform(ByteView item)
         if (child.Type != "data"_box || !HoldsText(data))
             continue;
         const XStr text = DecodeTagText(AsText(data.subspan(8)));
-        if (isOfProgram)
+        if (HasOtherNumber(field, text))
+            field_ = {field, {}, {}, {}};
+        else if (isOfProgram)
             Add(field, text);   // slashes separate no values
         else
             AddText(field, field.Equals(L"Rating", true) ? ReadPlainRating(text) : text);

@@ -113,7 +113,12 @@ TEST_F(MP4Items, PreferNumbersToTexts)
     NTag tags;
     tags.Add(L"Track", L"A3");
     tags.Add(L"Disc", L"LP2/3");
+    tags.Add(L"Tempo", L"120.5");
     ASSERT_TRUE(MergeFileTags(path, tags, {}, {}));
+    const auto setTempo = [this](const std::string &tempo) {
+        Python("import mutagen.mp4; file = mutagen.mp4.MP4('file.m4a'); file['tmpo'] = [" + tempo +
+               "]; file.save()");
+    };
     Python("import mutagen.mp4; file = mutagen.mp4.MP4('file.m4a')\n"
            "file['trkn'] = [(4, 0)]; file['disk'] = [(0, 3)]; file.save()");
     const auto read = [&](const wchar_t *field) {
@@ -123,12 +128,17 @@ TEST_F(MP4Items, PreferNumbersToTexts)
     };
     EXPECT_EQ(read(L"Track"), L"4");
     EXPECT_TRUE(read(L"Disc").Contains(L"LP2"));
+    setTempo("121");
+    EXPECT_EQ(read(L"Tempo"), L"120.5") << "which was rounded";
+    setTempo("99");
+    EXPECT_EQ(read(L"Tempo"), L"99 BPM");
     tags = {};
+    tags.Add(L"Tempo", L"98 BPM");
     tags.Add(L"Track", L"5");
     tags.Add(L"Disc", L"1");
     ASSERT_TRUE(MergeFileTags(path, tags, {}, {}));
     EXPECT_EQ(Python("import mutagen.mp4; print(sorted(mutagen.mp4.MP4('file.m4a').items()))"),
-              "[('disk', [(1, 0)]), ('trkn', [(5, 0)])]\n");
+              "[('disk', [(1, 0)]), ('tmpo', [98]), ('trkn', [(5, 0)])]\n");
 }
 
 // Programs use different data types for the number of a genre.
