@@ -79,12 +79,17 @@ void ZKTEditArtworkHandler::addCells(int firstRow, int lastRow)
         }
         auto *const details = new PictureDetails(picture);
         table_->setIndexWidget(cell, details);
-        const auto showWhetherItReplaces = [&rows, cell, details] {
+        const auto showNote = [&rows, cell, details] {
             const QXArtworkElem *const shown = rows.pictureAt(cell.row());
-            details->setReplaces(shown && rows.replaceableTypes().Find(shown->artDescription));
+            if (shown && rows.replaceableTypes().Find(shown->artDescription))
+                details->setNote("Replaces the files' own picture of this type");
+            else if (shown && shown->isFrontCover() && rows.addsMissingCovers())
+                details->setNote("For the files that have no front cover");
+            else
+                details->setNote({});
         };
-        showWhetherItReplaces();
-        connect(&rows, &TagTableModel::edited, details, showWhetherItReplaces);
+        showNote();
+        connect(&rows, &TagTableModel::edited, details, showNote);
         connect(details, &PictureDetails::typeChosen, this,
                 [&rows, cell](const XStr &type) { rows.setPictureType(cell.row(), type); });
         connect(details, &PictureDetails::showRequested, this,

@@ -95,9 +95,9 @@ PictureDetails::PictureDetails(const QXArtworkElem &picture)
     connect(save, &QPushButton::clicked, this, &PictureDetails::saveRequested);
 }
 
-void PictureDetails::setReplaces(bool replaces)
+void PictureDetails::setNote(const QString &note)
 {
-    lines_->setText(info_ + (replaces ? "\nReplaces the files' own picture of this type" : ""));
+    lines_->setText(note.isEmpty() ? info_ : info_ + "\n" + note);
 }
 
 QWidget *differentPicturesNote(const QXArtworkElem &marker)

@@ -20,7 +20,7 @@ class PictureDetails : public QWidget
 
 public:
     explicit PictureDetails(const QXArtworkElem &picture);
-    void setReplaces(bool replaces);   // says whether files lose a picture of the same type
+    void setNote(const QString &note);   // says which files get the picture, or lose another one
 
 Q_SIGNALS:
     void typeChosen(const XStr &type);

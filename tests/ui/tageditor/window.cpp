@@ -444,6 +444,22 @@ TEST_F(TagEditorWindow, ReplacesDifferentCoversOnlyIfTheUserChoosesTo)
     EXPECT_EQ(pictures("music/2.flac"), "3:64 4:64 6:600");
 }
 
+TEST_F(TagEditorWindow, AddsTheMissingCoversOfAnAlbum)
+{
+    makeFlac("music/1.flac");
+    makeFlac("music/2.flac", "");
+    open();
+    ASSERT_TRUE(dropOn(table->viewport(), {path("new.png").c_str()}));
+    EXPECT_EQ(find<QComboBox>(waitForSheet(), "type")->currentText(), "Front Album Cover");
+    answer("OK");
+    ASSERT_TRUE(waitUntil([&] { return rows().pictures().size() == 2; }));
+    checkLooks(editor->window(), "tag-editor-missing-covers");
+    EXPECT_TRUE(textsOf(editor).contains("For the files that have no front cover"));
+    apply();
+    EXPECT_EQ(pictures("music/1.flac"), "3:600");
+    EXPECT_EQ(pictures("music/2.flac"), "3:64");
+}
+
 TEST_F(TagEditorWindow, FindsSuggestionsAndCoversOnline)
 {
     server.AddAlbum(MakeDisc({0, 1000}), {.Cover = MakePicture(500, 500, 30)});

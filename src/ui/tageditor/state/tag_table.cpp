@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
 
 namespace
 {
@@ -41,6 +42,11 @@ ZKTEditTagsEntry shownPart(const ZKTEditTagsEntry &entry)
     return {entry.name, entry.value.Left(MaxShownLetters), entry.hasSeveralValues};
 }
 
+bool hasFrontCover(const ZKTEditTagsIntermediate &file)
+{
+    return replaceableArtworkTypes(file.artwork).Find(FrontCoverType);
+}
+
 // Rejects names that begin with "_", which the engine uses internally.
 bool nameNewEntry(ZKTEditTagsEntry &entry, const XStr &name)
 {
@@ -68,18 +74,25 @@ void TagTableModel::importState(EditStates files)
     deletedAll_ = false;
     replaceableTypes_.Clear();
     std::vector<ArtworkList> lists;
+    size_t covers = 0;
     for (const ZKTEditTagsIntermediate &file : files) {
         lists.push_back(file.artwork);
         replaceableTypes_.Append(replaceableArtworkTypes(file.artwork), false);
+        covers += hasFrontCover(file);
     }
+    areCoversMissing_ = covers > 0 && covers < files.size();
+    if (areCoversMissing_)
+        replaceableTypes_.RemoveAll(FrontCoverType);
     pictures_ = importedPictures_ = QXArtworkElem::mergeMultiFileArtList(lists);
     endResetModel();
 }
 
 void TagTableModel::mergeState(EditStates files) const
 {
-    ArtworkList shared = pictures_;
-    const bool keepsOwnPictures = std::erase_if(shared, std::mem_fn(&QXArtworkElem::isDifferentArtworks)) > 0;
+    ArtworkList shared = pictures_, withoutCover;
+    std::erase_if(shared, std::mem_fn(&QXArtworkElem::isDifferentArtworks));
+    std::ranges::remove_copy_if(shared, std::back_inserter(withoutCover),
+                                std::mem_fn(&QXArtworkElem::isFrontCover));
     for (ZKTEditTagsIntermediate &file : files) {
         if (deletedAll_)
             file.deleteAll();
@@ -90,10 +103,10 @@ void TagTableModel::mergeState(EditStates files) const
                 file.setValue(entry.name, entry.value, entry.hasSeveralValues);
         if (pictures_ == importedPictures_)
             continue;   // a file without picture types must not get those of others, and count as edited
-        if (keepsOwnPictures)
-            addPictures(file.artwork, shared);
-        else
+        if (!keepsOwnPictures())
             file.artwork = shared;
+        else
+            addPictures(file.artwork, areCoversMissing_ && hasFrontCover(file) ? withoutCover : shared);
     }
 }
 
@@ -154,10 +167,19 @@ const QXArtworkElem *TagTableModel::pictureAt(int row) const
     return row >= rowArtworkBase() && row < rowCount() ? &pictures_[row - rowArtworkBase()] : nullptr;
 }
 
+bool TagTableModel::keepsOwnPictures() const
+{
+    return std::ranges::any_of(pictures_, &QXArtworkElem::isDifferentArtworks);
+}
+
 XStrList TagTableModel::replaceableTypes() const
 {
-    const bool keepsOwnPictures = std::ranges::any_of(pictures_, &QXArtworkElem::isDifferentArtworks);
-    return keepsOwnPictures ? replaceableTypes_ : XStrList();
+    return keepsOwnPictures() ? replaceableTypes_ : XStrList();
+}
+
+bool TagTableModel::addsMissingCovers() const
+{
+    return keepsOwnPictures() && areCoversMissing_;
 }
 
 void TagTableModel::addPicture(QXArtworkElem picture)

@@ -32,6 +32,8 @@ public:
     int rowArtworkBase() const { return static_cast<int>(entries_.size()); }
     // If the files keep their own pictures, adding one of these types replaces some of them.
     XStrList replaceableTypes() const;
+    // If only some of the files have a front cover, a new one is for the others.
+    bool addsMissingCovers() const;
     void addPicture(QXArtworkElem picture);
     void setPictureType(int row, const XStr &type);
     void clearPictures();
@@ -51,6 +53,7 @@ Q_SIGNALS:
     void edited();
 
 private:
+    bool keepsOwnPictures() const;
     QVariant nameData(const ZKTEditTagsEntry &entry, int role) const;
     QVariant valueData(int row, int role) const;
     bool setValue(int row, const QVariant &value);
@@ -70,5 +73,6 @@ private:
     std::vector<RemovedRow> removedRows_;   // since the last other edit
     bool deletedAll_ = false;
     ArtworkList pictures_, importedPictures_;
-    XStrList replaceableTypes_;   // of the files' own pictures
+    XStrList replaceableTypes_;       // of the files' own pictures
+    bool areCoversMissing_ = false;   // from some of the files
 };
