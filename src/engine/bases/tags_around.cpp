@@ -28,13 +28,16 @@ bool TagsAround::MoveID3v2ToStart()
     return true;
 }
 
+static bool IsGain(const STInternalTag &element)
+{
+    return element.Name.StartsWith(L"mp3gain_", true) || element.Name.StartsWith(L"replaygain_", true);
+}
+
 static bool HasOnlyGains(BaseTag &tag)
 {
     NTag fields;
     tag.Read(fields, false);   // a damaged tag still has fields
-    return !fields.Tags.empty() && std::ranges::all_of(fields.Tags, [](const STInternalTag &element) {
-        return element.Name.StartsWith(L"mp3gain_", true) || element.Name.StartsWith(L"replaygain_", true);
-    });
+    return !fields.Tags.empty() && std::ranges::all_of(fields.Tags, IsGain);
 }
 
 TagsAround::Kinds TagsAround::Present()
@@ -74,6 +77,23 @@ static NTag WithoutUnknownEncodings(NTag tags)
     std::erase_if(tags.Tags,
                   [](const STInternalTag &element) { return MayHaveOtherEncoding(element.Value); });
     return tags;
+}
+
+// Other programs update gains only in the APE tag, so copies of them would become wrong.
+static NTag WithoutGains(NTag tags)
+{
+    std::erase_if(tags.Tags, IsGain);
+    return tags;
+}
+
+// Removes the pictures whose type the tag doesn't have yet.
+static void RemoveNewPictures(NTag &tags, BaseTag &tag)
+{
+    NTag stored;
+    tag.Read(stored, false);
+    std::erase_if(tags.Tags, [&stored](const STInternalTag &element) {
+        return IsAlbumArtName(element.Name) && !stored.Find(element.Name, true);
+    });
 }
 
 // If the APE tag has no fields left after a change, an older one takes its place, and must lose the removed
@@ -125,16 +145,20 @@ void TagsAround::Change(Kinds kinds, const NTag &tags, const XStrList &removed)
 {
     const NTag none;
     const Kinds present = Present();
-    const bool addsKind = !tags.Tags.empty() && !present.Ape && !present.ID3v2;
+    const bool addsKind = !tags.Tags.empty() && !present.ID3v2 && (kinds.ID3v2 || !present.Ape);
     const NTag others = addsKind ? UnchangedOldFields(edit_, tags, removed) : none;
-    NTag forApe = tags, forID3v1 = tags;
-    forApe.MergeFrom(WithoutUnknownEncodings(others), false);
+    NTag forApe = tags, forID3v2 = kinds.ID3v2 ? tags : none, forID3v1 = tags;
+    if (!present.Ape)
+        forApe.MergeFrom(WithoutUnknownEncodings(others), false);
+    else if (addsKind)
+        forID3v2.MergeFrom(WithoutGains(UnchangedFields(Ape, tags, removed)), false);
+    if (kinds.ID3v2 && kinds.Ape)   // some programs take a picture in an APE tag for audio
+        RemoveNewPictures(forApe, Ape);
     for (NTag *const fields : {&forApe, &forID3v1})   // only ID3v2 tags can store frames without a field
         fields->RemoveInternal(~NTag::KeepID3Frames);
     // ID3v2 comes first: a wrong size in its header may be noticed only because it exceeds the size of the
     // file, and the other tags can make the file longer. A second ID3v2 tag at the end is read, too.
-    edit_.Commit((!kinds.ID3v2 || ID3v2.AddID3v1Fields(others)) &&
-                 ID3v2.Change(kinds.ID3v2 ? tags : none, removed) &&
+    edit_.Commit((!kinds.ID3v2 || ID3v2.AddID3v1Fields(others)) && ID3v2.Change(forID3v2, removed) &&
                  ChangeID3v2AtEnd(edit_, Ape.TrailingTagSize(), tags, removed) &&
                  (kinds.Ape ? Ape.Change(forApe, removed) : ChangeExisting(Ape, tags, removed)) &&
                  ChangeOlderApe(edit_, Ape, tags, removed) && Lyrics3.Change(tags, removed) &&

@@ -71,6 +71,9 @@ void MP3Tags::Change(const NTag &tags, const XStrList &removed)
             setting == OnlyID3v2 || setting == ID3v2AndID3v1 || (setting == OnlyID3v1 && HasReplayGain(tags));
         kinds.ID3v1 |= setting == ApeAndID3v1 || setting == OnlyID3v1 || setting == ID3v2AndID3v1;
     }
+    const bool hasPictures = std::ranges::any_of(tags.Tags, IsAlbumArtName, &STInternalTag::Name);
+    if (kinds.Ape && hasPictures && setting != ApeAndID3v1 && setting != OnlyApe)
+        kinds.ID3v2 = true;   // common players find them only there
     TagsAround::Change(kinds, tags, removed);
 }
 

@@ -16,7 +16,8 @@ public:
     MP3Tags(XFile &file, const ID3v2OptionOverrides &overrides);
 
     // Changes the kinds of tags that the file has. If it has none, or only an ID3v1 tag that can't hold the
-    // fields, the settings choose the kinds.
+    // fields, the settings choose the kinds. A picture is written to an ID3v2 tag even if the file has only
+    // an APE tag, unless the settings prefer these.
     void Change(const NTag &tags, const XStrList &removed);
 
 private:

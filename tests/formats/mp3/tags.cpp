@@ -108,6 +108,33 @@ TEST(MP3Tags, AreNotAddedToTheGainsOfOtherPrograms)
     EXPECT_EQ(folder.TakeErrors(), "");
 }
 
+// Common players look for pictures only in ID3v2 tags, and FFmpeg takes those in APE tags for audio.
+TEST(MP3Tags, HavePicturesInID3v2)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise; convert rose: cover.png");
+    for (const auto &[setting, kinds, fields] :
+         {std::tuple(3, "APEv2 & ID3v2.3", "Artist MP3GAIN_MINMAX Title\nAPIC APIC TIT2 TPE1\n"),
+          {1, "APEv2", "Artist Cover Art (back) Cover Art (front) MP3GAIN_MINMAX Title\n\n"}}) {
+        folder.SetModuleOption(L"Tagging\\Mp3TagDefault", setting);
+        folder.Run("lame --quiet in.wav out.mp3; /usr/bin/python3 -c \"import mutagen.apev2 as a; "
+                   "t = a.APEv2(); t['Title'] = 'T'; t['MP3GAIN_MINMAX'] = '089,179'; t.save('out.mp3')\"");
+        NTag tags = MakeTag({{L"Artist", L"A"}});
+        ASSERT_TRUE(folder.WriteTags("out.mp3", tags));
+        EXPECT_EQ(Kinds(folder, "out.mp3"), "APEv2");
+        for (const int type : {3, 4}) {
+            tags.AddAlbumArt(type, L"", folder.Read("cover.png"));
+            ASSERT_TRUE(folder.WriteTags("out.mp3", tags)) << folder.TakeErrors();
+            EXPECT_EQ(Kinds(folder, "out.mp3"), kinds);
+        }
+        EXPECT_EQ(folder.Run("/usr/bin/python3 -c \"from mutagen import apev2, id3\n"
+                             "print(*sorted(apev2.APEv2('out.mp3')))\n"
+                             "try: print(*sorted(key[:4] for key in id3.ID3('out.mp3')))\n"
+                             "except id3.ID3NoHeaderError: print()\""),
+                  fields);
+    }
+}
+
 // Old programs write Lyrics3 tags before the ID3v1 tag, which truncates titles. Others add an APE tag.
 TEST(MP3Tags, MayBeLyrics3)
 {
