@@ -29,13 +29,61 @@ static const wchar_t *FieldOf(const ChunkFile &file, const Chunk &chunk)
     return row == std::end(TextChunks) ? nullptr : row->Field;
 }
 
+// Whether a text that isn't UTF-8 is in Mac Roman, as old Macintosh programs wrote it, and not in
+// Windows-1252. The former has most accented letters below 0xA0, where the latter has mainly punctuation,
+// which stands before or after a word. The small accented letters of the latter are at the end.
+static bool IsMacRoman(std::string_view text)
+{
+    // In Windows-1252, these bytes stand for the following characters.
+    constexpr std::string_view withinWords = "\x92\x9C\xB4\xB7";           // "’œ´·"
+    constexpr std::string_view afterWords = "\x85\x94\x99";                // "…”™"
+    constexpr std::string_view beforeWords = "\x8C\x91\x93\x95\x96\x97";   // "Œ‘“•–—"
+    constexpr char lowQuote = '\x84';                                      // "„"
+    constexpr uint8_t firstByte = 0x80, firstSign = 0xA0, firstSmallLetter = 0xDF;
+    const auto isIn = [text](size_t at, char first, char last) {
+        return at < text.size() && text[at] >= first && text[at] <= last;
+    };
+    bool isFound = false;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const auto byte = static_cast<uint8_t>(text[i]);
+        const auto isOneOf = [c = text[i]](std::string_view list) { return list.find(c) != list.npos; };
+        const bool followsLetter = i > 0 && isIn(i - 1, 'a', 'z'), precedesLetter = isIn(i + 1, 'a', 'z');
+        if ((byte >= firstSmallLetter && (followsLetter || precedesLetter)) || text[i] == lowQuote)
+            return false;
+        if (byte < firstByte || isOneOf(withinWords))
+            continue;
+        if (byte >= firstSign || isOneOf(afterWords))
+            isFound |= followsLetter && precedesLetter;
+        else if (isOneOf(beforeWords))
+            isFound |= followsLetter && !isIn(i + 1, 'A', 'Z');
+        else
+            isFound = true;
+    }
+    return isFound;
+}
+
+static XStr DecodeText(std::span<const uint8_t> bytes)
+{
+    constexpr std::wstring_view macRoman =   // from 0x80
+        L"ÄÅÇÉÑÖÜáàâäãåçéèêëíìîïñóòôöõúùûü†°¢£§•¶ß®©™´¨≠ÆØ∞±≤≥¥µ∂∑∏π∫ªºΩæø"
+        L"¿¡¬√ƒ≈∆«»…\u00A0ÀÃÕŒœ–—“”‘’÷◊ÿŸ⁄€‹›ﬁﬂ‡·‚„‰ÂÊÁËÈÍÎÏÌÓÔ\uF8FFÒÚÛÙıˆ˜¯˘˙˚¸˝˛ˇ";
+    const std::string_view text = AsText(bytes).substr(0, AsText(bytes).find('\0'));
+    XStr decoded = DecodeTagText(text);
+    if (decoded != XStr::FromAnsi(text) || !IsMacRoman(text))
+        return decoded;
+    for (size_t i = 0; i < text.size(); ++i)
+        if (const auto byte = static_cast<uint8_t>(text[i]); byte >= 0x80)
+            decoded[i] = macRoman[byte - 0x80];
+    return decoded;
+}
+
 static XStrList ReadComments(std::span<const uint8_t> list)
 {
     XStrList comments;
     for (list = list.subspan(std::min<size_t>(list.size(), 2)); list.size() > CommentHeader;) {
         const size_t length = ReadBigEndian(&list[CommentLength], 2);
         list = list.subspan(CommentHeader);
-        comments.Add(DecodeTagText(AsText(list.first(std::min(length, list.size())))));
+        comments.Add(DecodeText(list.first(std::min(length, list.size()))));
         list = list.subspan(std::min(length + length % 2, list.size()));
     }
     return comments;
@@ -63,7 +111,7 @@ static bool ReadTexts(const ChunkFile &file, const Chunk &chunk, XStrList &texts
     if (file.Is(chunk, CommentList))
         texts = ReadComments(bytes);
     else
-        texts.Add(DecodeTagText(AsText(bytes)));
+        texts.Add(DecodeText(bytes));
     return true;
 }
 

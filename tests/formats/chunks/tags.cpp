@@ -321,6 +321,27 @@ TEST_F(WaveAndAIFFTags, UpdateTheTextChunksOfAIFF)
     EXPECT_EQ(folder.Decode("text.aiff"), noise);
 }
 
+// Old programs for the Macintosh write Mac Roman, those for Windows its own encoding.
+TEST_F(WaveAndAIFFTags, AreReadFromOldAIFFFiles)
+{
+    const XMem common = {0, 1, 0, 0, 0, 2, 0, 16, 0x40, 0x0E, 0xAC, 0x44, 0, 0, 0, 0, 0, 0};
+    for (const auto &[encoding, titles] :
+         {std::pair("MACINTOSH", std::vector<std::string>{"Chanson été", "Ça ira", "España", "Così fan tutte",
+                                                          "Don’t", "Straße", "Schöner", "È più", "Små"}),
+          {"CP1252",
+           {"Chanson été", "Ça ira", "España", "Così fan tutte", "Don’t", "Straße", "Œuvre", "“Cœur” – A–B…",
+            "„Hallo“"}},
+          {"UTF-8", {"Chanson été"}}})
+        for (const std::string &title : titles) {
+            folder.Write("title", XMem(title.begin(), title.end()));
+            folder.Run(std::string("iconv -f UTF-8 -t ") + encoding + " title >text");
+            folder.Write(
+                "old.aiff",
+                MakeRawFile("AIFF", {{"COMM", common}, {"NAME", folder.Read("text")}, {"SSND", XMem(12)}}));
+            EXPECT_EQ(folder.ReadTags("old.aiff").GetValue(L"Title").ToUTF8(), title) << encoding;
+        }
+}
+
 // SoX writes its comments there.
 TEST_F(WaveAndAIFFTags, UpdateTheCommentListOfAIFF)
 {
