@@ -64,8 +64,7 @@ XStr RipLog::GetLogFileName(const XStr &rippedTo) const
     const XStr folder = IsNextToFiles()                     ? rippedTo
                         : pattern.ReplacePrefix(L"~/", L"") ? GetKnownFolder(KnownFolder::Home)
                                                             : XStr(L"/");
-    return AppendSafePath(folder, ExpandNamingPattern(pattern, variables, {FolderVariable}, true),
-                          FileNameReplacement());
+    return AppendGeneratedPath(folder, ExpandNamingPattern(pattern, variables, {FolderVariable}, true));
 }
 
 bool RipLog::IsNextToFiles() const

@@ -1,7 +1,6 @@
 #include "naming/file_naming.h"
 
 #include "core/application.h"
-#include "core/files/creation_error.h"
 #include "core/files/files.h"
 #include "core/settings/global_options.h"
 #include "core/text/web_text.h"
@@ -9,11 +8,11 @@
 #include "naming/ascii_names.h"
 #include "naming/example_tags.h"
 #include "naming/pattern.h"
+#include "naming/replacement.h"
 #include "naming/variables.h"
 #include "naming/vocabulary.h"
 #include "net/media_file.h"
 #include "net/url.h"
-#include "platform/volumes.h"
 
 #include <algorithm>
 #include <array>
@@ -283,29 +282,6 @@ XStr ZKTFileNaming::makeSafe(const XStr &name) const
     return RemoveLeadingDots(fold(MakeSafeFilePath(fold(name), false, characterReplacement, true, false)));
 }
 
-// Disks made for Windows refuse some names that the sources may have. A folder that exists keeps its name,
-// since NTFS can allow all.
-XStr ZKTFileNaming::makeValidOnDisk(const XStr &path) const
-{
-    XStr valid = EnsureTrailingSlash(destination->url());
-    for (const XStr &name : XStrList(path.Mid(valid.Length() + 1), L"/")) {
-        XStr chosen = name;
-        if (FindCharacterRefusedByWindows(name)) {
-            std::wstring allowed = makeSafe(name).Text();
-            allowed.erase(allowed.find_last_not_of(L". ") + 1);
-            while (const wchar_t refused = FindCharacterRefusedByWindows(allowed))
-                std::ranges::replace(allowed, refused, L'_');
-            // FAT finds "Vol" as "Vol.", too.
-            const std::optional<FileIdentity> existing = GetFileIdentity(valid + name);
-            if ((!existing || existing == GetFileIdentity(valid + allowed)) &&
-                IsOnWindowsDisk(PathToOS(valid)))
-                chosen = allowed;
-        }
-        valid += chosen + L"/";
-    }
-    return RemoveTrailingSlashes(valid);
-}
-
 std::optional<XStr> ZKTFileNaming::fullPathForSubPath(const XStr &subPath, const XStr &source,
                                                       const XStr &extension)
 {
@@ -322,8 +298,9 @@ std::optional<XStr> ZKTFileNaming::fullPathForSubPath(const XStr &subPath, const
     const XStr folder = shared.Contains(L"/../") ? XStr() : shared;
     const XStr path =
         AppendSafePath(AppendPathComponent(destination->url(), folder), name.Mid(folder.Length() + 1));
-    return destination->url() == L"/" ? path
-                                      : makeValidOnDisk(path);   // beside the source, its name is allowed
+    if (path == RemoveFileExtension(source) + extension)   // the disk allows the name of the source
+        return path;
+    return MakeValidOnDisk(path, [this](const XStr &text) { return makeSafe(text); });
 }
 
 std::optional<XStr> ZKTFileNaming::fullPathForSource(const XStr &source, const QXMediaFileInfo *info,

@@ -80,7 +80,6 @@ private:
     XStr localSource(const XStr &source) const;
     void addEncoderVariables(NTag &variables, const QXMediaFileInfo *info) const;
     XStr makeSafe(const XStr &name) const;
-    XStr makeValidOnDisk(const XStr &path) const;
 
     std::optional<ExampleOf> example_;
 };

@@ -2,6 +2,7 @@
 
 #include "core/clock.h"
 #include "core/files/paths.h"
+#include "naming/replacement.h"
 #include "platform/folders.h"
 #include "platform/volumes.h"
 
@@ -77,7 +78,8 @@ XStr pathFromFriendlyName(std::wstring_view name, std::wstring_view oldPath)
     // Existing folder names are kept, even if they would not be allowed for a new folder.
     const XStr kept = GetSharedFolder(path, oldPath);
     const XStr extension = GetFileExtension(oldPath);
-    return AppendSafePath(kept, path.Mid(kept.Length() + 1) + (extension == L"." ? XStr() : extension));
+    return MakeValidOnDisk(
+        AppendSafePath(kept, path.Mid(kept.Length() + 1) + (extension == L"." ? XStr() : extension)));
 }
 
 XStr RemoveTypedExtension(std::wstring_view name, std::wstring_view extension)

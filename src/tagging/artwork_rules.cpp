@@ -47,7 +47,7 @@ XStr GetExportedArtPath(const NTag &tags, const XStr &pattern, const XStr &desti
         variables.Add(L"artist", L"Unknown Artist");
     variables.Add(L"[filename]", GetFileTitle(destination));
     const XStr name = ExpandNamingPattern(pattern, variables, {L"[filename]"}, true);
-    return FindFileInAnyCase(AppendSafePath(GetParentFolder(destination), name, FileNameReplacement()));
+    return FindFileInAnyCase(AppendGeneratedPath(GetParentFolder(destination), name));
 }
 
 bool ExportAlbumArt(const NTag &tags, const XStr &pattern, const XStr &destination,

@@ -37,15 +37,15 @@ XStr FindRoot(const XListElementValue &options)
 
 // Files without a title are named after themselves. If such a file was arranged before, this returns its name
 // without what the pattern adds to it, so that this is not added again.
-XStr FindOwnName(const XStr &title, const XStr &pattern, NTag variables)
+XStr FindOwnName(const XStr &title, const XStr &root, const XStr &pattern, NTag variables)
 {
     constexpr wchar_t mark = 0xE000;   // a character without a meaning
     const XStr marked = std::wstring(1, mark);
     variables.SetValue(L"origfilename", marked);
     if (variables.GetValue(L"title") == title)
         variables.SetValue(L"title", marked);
-    const XStr name = GetFileName(
-        AppendSafePath(L"/", ExpandNamingPattern(pattern, variables, {}, true), FileNameReplacement()));
+    const XStr name = GetFileTitle(AppendGeneratedPath(
+        root, ExpandNamingPattern(pattern, variables, {}, true), L"." + variables.GetValue(L"extension")));
     const int64_t place = name.FindChar(mark);
     const XStr before = name.Left(place - 1), after = name.Mid(place + 1);
     const bool isArranged = place && !after.Contains(marked) && title.StartsWith(before) &&
@@ -86,14 +86,14 @@ XStr MakeTargetPath(const XListElementValue &options, const XStr &root, const ST
     if (!HasPlace(pattern, known))
         return {};
 
-    const XStr ownName = FindOwnName(title, pattern, variables);
+    const XStr ownName = FindOwnName(title, root, pattern, variables);
     variables.SetValue(L"origfilename", ownName);
     if (!hasTitle)
         variables.SetValue(L"title", ownName);
     XStr name = ExpandNamingPattern(pattern, variables, {}, true);
     if (name.IsEmpty() || name.EndsWith(L"/"))   // the pattern gives no file name
         name += title;
-    return AppendSafePath(root, name, FileNameReplacement()) + extension;
+    return AppendGeneratedPath(root, name, extension);
 }
 
 // Returns the target with the spelling of existing names if its disk was made for Windows. The name of the

@@ -500,18 +500,20 @@ TEST_F(Conversion, ArrangesFilesInOneFolderOnAWindowsDisk)
             .empty())
         GTEST_SKIP() << "Nothing can be mounted here.";
     files.Run("mv in/song.flac x.flac; rm in/*; n=0; for artist in Björn björn BJÖRN Björn; do n=$((n + 1)); "
-              "metaflac --remove-all-tags --set-tag=ARTIST=$artist --set-tag=TITLE=$n x.flac; "
+              "metaflac --remove-all-tags --set-tag=ARTIST=\\\"$artist\\\" x.flac; "
               "cp x.flac in/$n.flac; done");
-    for (const wchar_t *const naming : {L"[artist]/[title]", L"New/[artist]/[title]"}) {
+    for (const wchar_t *const naming : {L"[artist]/[artist]-[title]", L"New/[artist]/[artist]-[title]"}) {
         QXConversionSpec spec = SpecForAllFiles(L"[Arrange Audio]");
         spec.encoders[0].encoderArgsV2.strArgs =
             L"-rmvemptyfolders -naming=" + XStr(naming) + L" -root=" + PathOf("disk");
         for (QXConversionEntry &entry : spec.entries)
             entry.urlTo.Clear();
         EXPECT_TRUE(ConversionRun(std::move(spec), 4).Wait());
-        EXPECT_EQ(files.Run("find disk/ -name '*.flac' | wc -l; find disk/ -name '*.flac' -printf '%h\\n' | "
-                            "sort -u | wc -l"),
-                  "4\n1\n");
+        EXPECT_EQ(
+            files.Run(
+                "find disk/ -name '_*_-[1-4].flac' | wc -l; find disk/ -name '*.flac' -printf '%h\\n' | "
+                "sort -u | wc -l"),
+            "4\n1\n");
         files.Run("rm -d in; ln -s disk in");
     }
     files.Run("umount disk");

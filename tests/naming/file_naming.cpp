@@ -99,6 +99,8 @@ TEST_F(FileNaming, ReplacesNamesOfSourcesThatTheDiskRefuses)
         {L"/m/Sigur: R\u00f3s?/\"Weird\" Al/Why?.flac", L"/m/Sigur; R\u00f3s\uFF1F/'Weird' Al/Why\uFF1F.mp3"},
         {L"/m/.x/R.E.M./Vol. /a.b.flac", L"/m/.x/R.E.M/Vol/a.b.mp3"},
         {L"/m/<a|b>/c.flac", L"/m/_a_b_/c.mp3"},
+        {L"/m/Con/AUX. Live/com1.flac", L"/m/Con_/AUX_. Live/com1_.mp3"},
+        {L"/m/Contra/COM10/lpt0.flac", L"/m/Contra/COM10/lpt0.mp3"},
     };
     for (const auto &[source, output] : cases) {
         EXPECT_EQ(path(L"/srv", source), L"/srv" + RemoveFileExtension(source) + L".mp3");
@@ -107,6 +109,12 @@ TEST_F(FileNaming, ReplacesNamesOfSourcesThatTheDiskRefuses)
             EXPECT_TRUE(CreateFolderPath(GetParentFolder(disk + output)) && XFile().Create(disk + output));
         }
     }
+    // The whole path can be in the pattern.
+    const QXMediaFileInfo song = Song({{L"artist", L"R.E.M."}, {L"album", L"Nul"}, {L"title", L"\"Why*\""}});
+    EXPECT_EQ(Below(L"/", (disk + L"/[artist]/[album]/[title]").Text())
+                  .fullPathForSource(L"/m/x.flac", &song, L".mp3"),
+              disk + L"/R.E.M/Nul_/_Why__.mp3");
+
     // Without this option, NTFS allows all names. Folders of earlier runs are found again.
     folder.Run("umount disk && ntfs-3g image disk && mkdir -p 'disk/out/m/a:b'");
     EXPECT_EQ(path(disk, L"/m/a:b/c:d/e.flac"), disk + L"/m/a:b/c;d/e.mp3");

@@ -150,20 +150,20 @@ TEST_F(BatchEnd, UsesOneFolderForImagesOnAWindowsDisk)
 {
     if (folder_
             .Run("mkdir disk && truncate -s 8M image && mkfs.ntfs -F -q image >/dev/null 2>&1; "
-                 "ntfs-3g image disk 2>/dev/null && echo mounted || true")
+                 "ntfs-3g -o windows_names image disk 2>/dev/null && echo mounted || true")
             .empty())
         GTEST_SKIP() << "nothing can be mounted here";
-    folder_.Run("sox -n -r 44100 -b 16 -c 2 x.wav synth 0.1 sine; for tags in Björn-Alpha björn-Beta; do "
+    folder_.Run("sox -n -r 44100 -b 16 -c 2 x.wav synth 0.1 sine; for tags in Björn.-Alpha björn.-Con; do "
                 "flac -s -T artist=${tags%-*} -T album=${tags#*-} -T track=1 x.wav -o $tags.flac; done");
     clsBatchConversion batch;
     const std::string options =
         "-encoder=Wave -path=\"" + folder_ / "disk" + "\" -filename=\"[artist]/[album]\"";
     ASSERT_TRUE(batch.Begin({}, L"[CUE Single File Image]", PathFromOS(options)));
-    for (const char *const file : {"Björn-Alpha", "björn-Beta"})
+    for (const char *const file : {"Björn.-Alpha", "björn.-Con"})
         Convert(batch, std::string("-infile=") + file + ".flac");
     batch.End({}, {});
     EXPECT_EQ(folder_.Run("cd disk; ls | wc -l; ls *; cd ..; umount disk"),
-              "1\nAlpha.cue\nAlpha.wav\nBeta.cue\nBeta.wav\n");
+              "1\nAlpha.cue\nAlpha.wav\nCon_.cue\nCon_.wav\n");
 }
 
 TEST_F(BatchEnd, KeepsAllTracksAndAnExistingImage)

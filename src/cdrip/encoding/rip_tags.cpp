@@ -187,8 +187,7 @@ XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rip
     const bool isSameForAllAlbums = name == rip.Settings.AlbumArtName;
     if (isSameForAllAlbums && IsSameFile(GetParentFolder(rippedFile), sharedFolder))
         name = GetFileTitle(rippedFile) + GetFileExtension(name);
-    const XStr path =
-        FindFileInAnyCase(AppendSafePath(GetParentFolder(rippedFile), name, FileNameReplacement()));
+    const XStr path = FindFileInAnyCase(AppendGeneratedPath(GetParentFolder(rippedFile), name));
     if (!rip.CoversWritten.insert(path).second)
         return {};
     XMem picture = cover->Data;

@@ -66,7 +66,7 @@ XStr clDSP_MoveDestOnError::BuildErrorDestinationPath(const STQxEncoderFluid &co
     XStr name = ExpandNamingPattern(root + naming_, variables, {}, true);
     if (name.IsEmpty() || name.EndsWith(L"/"))   // the pattern gives no file name
         name += GetFileTitle(output);
-    return AppendSafePath(folder, name, FileNameReplacement()) + GetFileExtension(output);
+    return AppendGeneratedPath(folder, name, GetFileExtension(output));
 }
 
 bool clDSP_DeleteDestOnError::AfterConversion(STQxEncoderFluid &conversion)

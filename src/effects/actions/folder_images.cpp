@@ -8,6 +8,7 @@
 #include "core/files/folders.h"
 #include "core/files/free_names.h"
 #include "engine/batch_files.h"
+#include "naming/replacement.h"
 
 #include <map>
 #include <set>
@@ -34,11 +35,16 @@ static std::vector<XStr> FindFolderImages(const XListElementValue &options, cons
     return images;
 }
 
+static XStr GetPreservedPath(const XStr &image, const XStr &output)
+{
+    return MakeValidOnDisk(GetParentFolder(output) + GetFileName(image));
+}
+
 void clDSP_FolderJpgPreserve::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) const
 {
     const auto &[source, output] = std::tie(planned.Conversion.Source, planned.Conversion.FinalDestination);
     for (const XStr &image : FindFolderImages(options, source))
-        if (const XStr path = GetParentFolder(output) + GetFileName(image);
+        if (const XStr path = GetPreservedPath(image, output);
             !options.Contains(L"move") && FindSameContents(image, path).IsEmpty())
             planned.Files.Add(path);
 }
@@ -59,7 +65,7 @@ bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
     // Albums that are written to one folder must not replace each other's pictures.
     for (const auto &[folder, file] : folders)
         for (const XStr &image : FindFolderImages(batch.Options, file->in))
-            kept_.Add(FindSameContents(image, folder.second + GetFileName(image)));
+            kept_.Add(FindSameContents(image, GetPreservedPath(image, file->out)));
     for (const auto &[folder, file] : folders)
         Preserve(batch.Options, file->in, file->out, batch.Replaceable);
     if (!batch.Options.Contains(L"move"))
@@ -77,7 +83,7 @@ void clDSP_FolderJpgPreserve::AddMissingImages(const FinishedBatch &batch) const
             !FileExists(file.out))
             continue;
         for (const XStr &image : FindFolderImages(batch.Options, file.in))
-            if (const XStr path = folder + GetFileName(image);
+            if (const XStr path = GetPreservedPath(image, file.out);
                 !FileExists(path) && CopyUnderFreeName(image, path).IsEmpty())
                 ReportFailure(image, path);
     }
@@ -101,7 +107,7 @@ void clDSP_FolderJpgPreserve::Preserve(const XListElementValue &options, const X
 {
     const ReplaceableFiles none;
     for (const XStr &image : FindFolderImages(options, source)) {
-        const XStr path = GetParentFolder(output) + GetFileName(image);
+        const XStr path = GetPreservedPath(image, output);
         const bool isDone =
             options.Contains(L"move")
                 ? FileExists(path) || MoveFile(image, path)

@@ -51,8 +51,7 @@ XStr MakePlaylistPath(const XListElementValue &options, const XStr &output, NTag
     if (name.IsEmpty() || name.EndsWith(L"/"))
         name += L"Playlist";
     const XStr type = options.Value(L"type");
-    return AppendSafePath(folder, name, FileNameReplacement()) + L"." +
-           (type == L"m3u8" || type == L"pls" ? type : XStr(L"m3u"));
+    return AppendGeneratedPath(folder, name, type == L"m3u8" || type == L"pls" ? L"." + type : L".m3u");
 }
 
 NTag MakeEntry(const XListElementValue &options, const XStr &output, const NTag &tags)

@@ -49,5 +49,5 @@ XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, co
     if (name.IsEmpty() || name.EndsWith(L"/"))
         name += L"CDImage";
     name.Replace(L"\"", L"'");   // names in a CUE sheet can't contain double quotes
-    return spelling.Find(AppendSafePath(folder, name, FileNameReplacement()) + extension);
+    return spelling.Find(AppendGeneratedPath(folder, name, extension));
 }

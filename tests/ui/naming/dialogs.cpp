@@ -382,8 +382,10 @@ TEST_F(NamingDialogs, TypedNamesAdoptTheSpellingOnAWindowsDisk)
     state->updateExistingFiles();
     confirmFileNames(state, nullptr, [](bool) {});
     QAbstractItemModel *const rows = find<ZKTTableView>(waitForSheet(), "existingFiles")->model();
-    for (const auto &[typed, expected] :
-         {std::pair("björn/Five", "Björn/Five"), {"björn/two", "Björn/Two"}, {"NEW/Five", "New/Five"}}) {
+    for (const auto &[typed, expected] : {std::pair("björn/Five", "Björn/Five"),
+                                          {"björn/two", "Björn/Two"},
+                                          {"NEW/Five", "New/Five"},
+                                          {"Con/\"Five\"", "Con_/_Five_"}}) {
         rows->setData(rows->index(1, 0), toQ(PathFromOS(files / (std::string("disk/") + typed))));
         EXPECT_TRUE(waitUntil([&] {
             return state->entries[1].destination ==
