@@ -235,12 +235,14 @@ struct NumberedOutput {
     int Number = 0;   // 0: none yet
 };
 
-// Gives an output the number of an existing file that was made from the same source before.
+// Gives an output the number of an existing file that was made from the same source before. With wanted, only
+// this number.
 void FindEarlier(NumberedOutput &output, std::vector<NumberedFile> &files,
-                 bool (Song::*isSame)(const Song &) const)
+                 bool (Song::*isSame)(const Song &) const, int wanted = 0)
 {
     for (NumberedFile &file : files) {
-        if (output.Number || file.IsTaken || !(output.Source.*isSame)(file.Contents))
+        if (output.Number || file.IsTaken || (wanted && file.Number != wanted) ||
+            !(output.Source.*isSame)(file.Contents))
             continue;
         output.Number = file.Number;
         file.IsTaken = true;
@@ -337,8 +339,13 @@ public:
     }
 
 private:
+    // Of several copies of a song, one can have failed, so that its number is free. The others keep those
+    // that they got in their order.
     void FindEarlierOutputs(bool (Song::*isSame)(const Song &) const)
     {
+        int number = 0;
+        for (NumberedOutput &output : outputs_)
+            FindEarlier(output, files_, isSame, ++number);
         for (NumberedOutput &output : outputs_)
             FindEarlier(output, files_, isSame);
     }

@@ -126,13 +126,43 @@ TEST(FileNameCheck, KeepsTheNumbersOfEarlierOutputs)
     EXPECT_THAT(plan(), testing::ElementsAre("Intro (3).flac"));
 }
 
+// The conversion of a damaged copy fails. The other song must keep its number, or it would be written again,
+// and the damaged file would count as converted.
+TEST(FileNameCheck, KeepsTheNumberOfASongWhoseCopyHasFailed)
+{
+    const SettingsFolder files;
+    files.Run(
+        "mkdir a b out; sox -n -r 44100 -b 16 song.wav synth 9 pinknoise; flac -s song.wav -T "
+        "ALBUM=Live -T TRACKNUMBER=1 -T TITLE=Song -o b/1.flac; cp b/1.flac a; head -c 2000 /dev/zero | "
+        "dd of=a/1.flac bs=1 seek=$(($(stat -c %s a/1.flac) / 2)) conv=notrunc status=none");
+    ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[title]");
+    for (const DSPChain &effects : {DSPChain(), DSPChain{{L"Speed", L"-ratio=2"}}}) {
+        files.Run("rm -f out/*");
+        output.dspEffects = effects;
+        for (int run = 0; run < 2; ++run) {
+            ZKTCheckFilenamesState state =
+                CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "a/1.flac"))},
+                                {QXConvertSource::withURL(PathFromOS(files / "b/1.flac"))}},
+                               {output});
+            ASSERT_EQ(state.entries.size(), 2u);
+            EXPECT_EQ(GetFileName(state.entries[0].destination), L"Song.mp3");
+            EXPECT_EQ(GetFileName(state.entries[1].destination), L"Song (2).mp3");
+            if (run == 0) {
+                EXPECT_FALSE(ConversionRun(state.takeSpec()).Wait());
+                EXPECT_EQ(files.Run("ls out"), "Song (2).mp3\n");
+            }
+        }
+    }
+}
+
 TEST(FileNameCheck, KeepsTheNumbersOfOutputsWhoseTagsWereCorrected)
 {
     const SettingsFolder files;
-    files.Run("mkdir out; for i in 1 2; do sox -n -r 44100 -b 16 $i.wav synth 3 pinknoise; "
-              "flac -s $i.wav --tag=TITLE=Intro --tag=ALBUM=$i; done; "
-              "cp 1.flac out/Intro.flac; cp 2.flac 'out/Intro (2).flac'; metaflac --set-tag=ALBUM=Dawn "
-              "--remove-tag=ALBUM 1.flac; metaflac --remove-tag=ALBUM --set-tag=ALBUM=Dusk 2.flac");
+    files.Run(
+        "mkdir out; for i in 1 2; do sox -n -r 44100 -b 16 $i.wav synth 6 pinknoise trim $((i * 3 - 3)) 3; "
+        "flac -s $i.wav --tag=TITLE=Intro --tag=ALBUM=$i; done; "
+        "cp 1.flac out/Intro.flac; cp 2.flac 'out/Intro (2).flac'; metaflac --set-tag=ALBUM=Dawn "
+        "--remove-tag=ALBUM 1.flac; metaflac --remove-tag=ALBUM --set-tag=ALBUM=Dusk 2.flac");
     const ZKTMultiEncEntry output = Output(L"FLAC", PathFromOS(files / "out"), L"[title]");
     EXPECT_THAT(PlanNames(files, output, {"2.flac", "1.flac"}),
                 testing::ElementsAre("Intro (2).flac", "Intro.flac"));
