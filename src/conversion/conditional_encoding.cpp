@@ -8,6 +8,7 @@
 #include "engine/module_lookup.h"
 #include "engine/no_file.h"
 #include "engine/queries/audio_properties.h"
+#include "tagging/rules.h"
 
 #include <algorithm>
 
@@ -33,7 +34,7 @@ bool PassesBitRate(const QXMediaFileInfo &info, int64_t test)
 }
 
 // Some encoders write several files. The output exists if all of them do, and the oldest one counts.
-bool PassesFileTest(const XStr &source, const XStrList &outputs, int64_t test)
+bool PassesFileTest(uint64_t sourceTime, const XStrList &outputs, int64_t test)
 {
     if (outputs.IsEmpty())
         return false;   // they are not known yet
@@ -43,9 +44,9 @@ bool PassesFileTest(const XStr &source, const XStrList &outputs, int64_t test)
         written = std::min(written, GetFileModificationTime(path));
     switch (test) {
     case SourceIsNewer:
-        return GetFileModificationTime(source) > written;
+        return sourceTime > written;
     case DestinationIsNewer:
-        return written > GetFileModificationTime(source);
+        return written > sourceTime;
     case DestinationExists:
         return exists;
     case DestinationIsMissing:
@@ -83,9 +84,11 @@ bool KeepSound(const DSPChain &effects)
 QXConditionalEncoding::QXConditionalEncoding(const ZKTMultiEncEntry &output)
 {
     for (const ChainEffect &effect : output.dspEffects) {
+        const XListElementValue options(effect.Options);
+        if (effect.Path == L"ID Tag Processing" && options.Contains(L"importart"))
+            imports_.push_back(options);
         if (effect.Path != L"Conditional Encoding")
             continue;
-        const XListElementValue options(effect.Options);
         const auto number = [&](const wchar_t *name) {
             return static_cast<int32_t>(options.Value(name).ToInt64());
         };
@@ -97,13 +100,29 @@ QXConditionalEncoding::QXConditionalEncoding(const ZKTMultiEncEntry &output)
 
 bool QXConditionalEncoding::needMetaFromFiles() const
 {
-    return std::ranges::any_of(
-        rules_, [](const Rule &rule) { return rule.BitRate || rule.SampleRate || rule.BitsPerSample; });
+    const bool needsTags =
+        testsOutputs() && std::ranges::any_of(imports_, [](const XListElementValue &rules) {
+            return rules.Value(L"importart").Contains(L"[");
+        });
+    return needsTags || std::ranges::any_of(rules_, [](const Rule &rule) {
+               return rule.BitRate || rule.SampleRate || rule.BitsPerSample;
+           });
+}
+
+// Returns when the picture that a source gets from its folder was changed, or 0. The outputs contain it, too.
+uint64_t QXConditionalEncoding::pictureTime(const XStr &source, const QXMediaFileInfo *info) const
+{
+    uint64_t newest = 0;
+    for (const XListElementValue &rules : imports_)
+        if (const XStr path = GetImportedArtPath(info ? info->IDTags : QXTag(), rules, source);
+            !path.IsEmpty())
+            newest = std::max(newest, GetFileModificationTime(path));
+    return newest;
 }
 
 // If the file could not be read, all tests of its audio fail. Its conversion will report the error.
 bool QXConditionalEncoding::Rule::Applies(const XStr &source, const QXMediaFileInfo *info,
-                                          const XStrList &outputs) const
+                                          uint64_t pictureTime, const XStrList &outputs) const
 {
     const bool isKnown = info && info->AudioInfo.WFXEx.nSamplesPerSec != 0;
     bool all = true, any = false;
@@ -120,7 +139,7 @@ bool QXConditionalEncoding::Rule::Applies(const XStr &source, const QXMediaFileI
     if (BitsPerSample)
         addResult(isKnown && PassesLimit(info->AudioInfo.WFXEx.wBitsPerSample, BitsPerSample));
     if (FileTest)
-        addResult(PassesFileTest(source, outputs, FileTest));
+        addResult(PassesFileTest(std::max(GetFileModificationTime(source), pictureTime), outputs, FileTest));
     return (Combine == 1 && all) || (Combine == 0 && any);
 }
 
@@ -137,10 +156,11 @@ bool QXConditionalEncoding::anyApplies(bool copies, const QXConvertSource &sourc
     if (files.Count() > 1 && needMetaFromFiles())
         for (const XStr &file : files)
             joined.push_back(QXMediaFileInfo::readLiteInfoFromFile(file));
+    const uint64_t changed = testsOutputs() && !outputs.IsEmpty() ? pictureTime(files[0], info) : 0;
     return std::ranges::any_of(rules_, [&](const Rule &rule) {
         bool applies = rule.Copies == copies;
         for (size_t i = 0; applies && i < files.Count(); ++i)
-            applies = rule.Applies(files[i], joined.empty() ? info : &joined[i], outputs);
+            applies = rule.Applies(files[i], joined.empty() ? info : &joined[i], changed, outputs);
         return applies;
     });
 }

@@ -37,11 +37,14 @@ private:
         XStrList Extensions;
         int64_t BitRate, SampleRate, BitsPerSample, FileTest;   // 0: no test
 
-        bool Applies(const XStr &source, const QXMediaFileInfo *info, const XStrList &outputs) const;
+        bool Applies(const XStr &source, const QXMediaFileInfo *info, uint64_t pictureTime,
+                     const XStrList &outputs) const;
     };
+    uint64_t pictureTime(const XStr &source, const QXMediaFileInfo *info) const;
     bool anyApplies(bool copies, const QXConvertSource &source, const QXMediaFileInfo *info,
                     const XStrList &outputs) const;
 
     std::vector<Rule> rules_;
+    std::vector<XListElementValue> imports_;   // tag rules that import a picture
     bool canCopy_ = true;
 };

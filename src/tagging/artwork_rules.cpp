@@ -16,18 +16,22 @@ static XStr AsFileName(XStr text)
     return RemoveLeadingDots(text);
 }
 
-void ImportAlbumArt(NTag &tags, XStr pattern, const XStr &source)
+XStr GetImportedArtPath(const NTag &tags, XStr pattern, const XStr &source)
 {
     if (pattern.IsEmpty() || !source.Contains(L"/"))   // a source from a pipe has no folder
-        return;
+        return {};
     pattern.Replace(L"[filename]", GetFileTitle(source));
     pattern.Replace(L"[artist]", AsFileName(tags.GetFirstValue(L"artist")));
     pattern.Replace(L"[album]", AsFileName(tags.GetFirstValue(L"album")));
-    const XStr path = FindFileInAnyCase(GetParentFolder(source) + pattern);
+    return FindFileInAnyCase(GetParentFolder(source) + pattern);
+}
 
+void ImportAlbumArt(NTag &tags, const XStr &pattern, const XStr &source)
+{
+    const XStr path = GetImportedArtPath(tags, pattern, source);
     constexpr int64_t maxPictureSize = 0x0FFFFFFF;
     XMem picture;
-    if (GetFileSize(path) > maxPictureSize || !XFile::LoadExistingFile(path, picture) ||
+    if (path.IsEmpty() || GetFileSize(path) > maxPictureSize || !XFile::LoadExistingFile(path, picture) ||
         !ConvertToJPEGOrPNG(picture))
         return;
     ReplaceCover(tags, std::move(picture));

@@ -7,7 +7,8 @@
 
 // Replaces the cover with a file from the source's folder. [filename], [artist] and [album] in the
 // pattern are replaced with their values.
-void ImportAlbumArt(NTag &tags, XStr pattern, const XStr &source);
+void ImportAlbumArt(NTag &tags, const XStr &pattern, const XStr &source);
+XStr GetImportedArtPath(const NTag &tags, XStr pattern, const XStr &source);
 void ConvertAlbumArtToJpeg(NTag &tags);
 // Writes the cover to the destination folder. The naming pattern determines its name; if that exists,
 // the next free name is used. Returns false if there is a picture but writing it fails.

@@ -100,6 +100,12 @@ void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &sou
     tags.MergeMoveFrom(unexported, false);
 }
 
+XStr GetImportedArtPath(NTag tags, const XListElementValue &options, const XStr &source)
+{
+    ApplyTextRules(tags, options);
+    return GetImportedArtPath(tags, ReadFilePattern(options, L"importart"), source);
+}
+
 XStr GetExportedArtPath(NTag tags, const XListElementValue &options, const XStr &destination)
 {
     const XStr pattern = ReadFilePattern(options, L"exportart");

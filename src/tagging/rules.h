@@ -10,6 +10,9 @@
 // folder. A rule that fails or doesn't apply leaves the tags unchanged.
 void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &source, const XStr &destination,
                    const STNStdReport &report, const ReplaceableFiles &replaceable = {});
+// Returns the path from which the rules import a picture, whether or not it exists. Empty without such a
+// rule.
+XStr GetImportedArtPath(NTag tags, const XListElementValue &options, const XStr &source);
 // Returns the path to which the rules would export a picture, whether or not the tags have one. Empty without
 // such a rule.
 XStr GetExportedArtPath(NTag tags, const XListElementValue &options, const XStr &destination);

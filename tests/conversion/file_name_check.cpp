@@ -922,6 +922,31 @@ TEST(FileNameCheck, AppliesConditionalEncoding)
     }
 }
 
+// Otherwise, a new cover would never reach the outputs.
+TEST(FileNameCheck, ConvertsSongsAgainWhoseImportedPictureIsNewer)
+{
+    const SettingsFolder files;
+    files.Run(
+        "mkdir out; sox -n x.wav synth 0.1 sine; flac -s x.wav -T ALBUM=Live -o x.flac; touch out/x.mp3; "
+        "touch -d '2 days ago' x.flac; touch -d yesterday out/x.mp3");
+    ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[origfilename]");
+    const auto isConverted = [&](const wchar_t *tagOptions, const wchar_t *test) {
+        output.dspEffects = {{L"ID Tag Processing", tagOptions}, {L"Conditional Encoding", test}};
+        return !CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "x.flac"))}}, {output})
+                    .entries.empty();
+    };
+    constexpr const wchar_t *skipIfNewer = L"-cond=1 -action=1 -gen=6",
+                            *skipIfOlder = L"-cond=1 -action=1 -gen=1";
+    for (const auto &[pattern, picture] :
+         {std::pair(L"-importart=Folder.jpg", "folder.jpg"), {L"-importart=\"[album].jpg\"", "Live.jpg"}}) {
+        EXPECT_FALSE(isConverted(pattern, skipIfNewer));
+        files.Run(("touch " + std::string(picture)).c_str());
+        EXPECT_TRUE(isConverted(pattern, skipIfNewer));
+        EXPECT_FALSE(isConverted(pattern, skipIfOlder));
+        EXPECT_FALSE(isConverted(L"-importart=(none)", skipIfNewer));
+    }
+}
+
 TEST(FileNameCheck, KnowsSourcesWithoutAnOutput)
 {
     const SettingsFolder files;
