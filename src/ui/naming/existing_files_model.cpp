@@ -12,7 +12,6 @@
 ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> state, QObject *parent)
     : QAbstractTableModel(parent), state_(std::move(state)), existingFiles_(state_->existingFiles)
 {
-    findRenamings();
     std::map<XStr, size_t> listed;   // the tracks of an album share one playlist
     for (ZKTCheckFileNamesEntry &entry : state_->entries) {
         const auto list = [&](const XStr &path, bool isFurtherFile) {
@@ -34,6 +33,7 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
         for (const XStr &path : entry.furtherFiles)
             list(path, true);
     }
+    findRenamedSongs();
     for (Row &row : rows_)
         if (found(row) && (found(row)->isSource || (state_->mayMeetOtherFiles && !row.isOfBatch)))
             setChecked(row, false);
@@ -41,7 +41,7 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
     sourceFolder_ = findCommonFolder();
 }
 
-void ExistingFilesModel::findRenamings()
+void ExistingFilesModel::findRenamedSongs()
 {
     std::map<std::pair<size_t, size_t>, ZKTCheckFileNamesEntry *> outputs;   // by source and encoder
     for (ZKTCheckFileNamesEntry &entry : state_->entries)
@@ -51,8 +51,11 @@ void ExistingFilesModel::findRenamings()
             continue;
         const auto renamed = outputs.find({*entry.renamedSource, entry.encoder});
         if (renamed != outputs.end())
-            renamings_.push_back({&entry, renamed->second});
+            renamedSongs_[entry.destination] = renamed->second;
     }
+    for (ZKTCheckFileNamesEntry &entry : state_->entries)
+        if (!entry.checked)
+            setEntryChecked(entry, false);
 }
 
 // Returns the folder that contains the sources of all rows.
@@ -191,10 +194,18 @@ void ExistingFilesModel::setChecked(Row &row, bool checked)
 void ExistingFilesModel::setEntryChecked(ZKTCheckFileNamesEntry &entry, bool checked)
 {
     entry.checked = checked;
-    for (const auto &[replacing, renamed] : renamings_) {
-        ZKTCheckFileNamesEntry *const changed = checked ? renamed : replacing;
-        if ((checked ? replacing : renamed) == &entry && changed->checked != checked)
-            setEntryChecked(*changed, checked);
+    if (checked) {
+        const auto renamed = renamedSongs_.find(entry.destination);
+        if (renamed != renamedSongs_.end() && !renamed->second->checked)
+            setEntryChecked(*renamed->second, true);
+        return;
+    }
+    for (const auto &[file, renamed] : renamedSongs_) {
+        if (renamed != &entry)
+            continue;
+        for (const Row &row : rows_)
+            if (row.entry->checked && row.entry->destination == file)
+                setEntryChecked(*row.entry, false);
     }
 }
 
@@ -322,12 +333,14 @@ void ExistingFilesModel::rename(Row &row, const XStr &name, std::multiset<XStr> 
         path = MakeNumberedPath(requested, number);
     neededNames.insert(FoldCase(path));
     setDestination(row, path);
-    std::erase_if(renamings_, [&](const Renaming &renaming) { return renaming.replacing == row.entry; });
 }
 
 void ExistingFilesModel::setDestination(Row &row, const XStr &path)
 {
     row.path = row.entry->destination = path;
+    const auto renamed = renamedSongs_.find(row.path);
+    if (renamed != renamedSongs_.end() && !renamed->second->checked)
+        setEntryChecked(*row.entry, false);
     for (XStr &companion : row.entry->companions) {
         const XStr old =
             std::exchange(companion, RemoveFileExtension(row.path) + GetFileExtension(companion));

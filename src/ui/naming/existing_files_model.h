@@ -50,11 +50,7 @@ private:
         bool isUndecided = false;   // neither replaced nor refused
         std::vector<ZKTCheckFileNamesEntry *> sharedWith = {};   // other entries that write the file
     };
-    // An output that replaces the old file of another song, and the new output of that song.
-    struct Renaming {
-        ZKTCheckFileNamesEntry *replacing, *renamed;
-    };
-    void findRenamings();
+    void findRenamedSongs();
     XStr findCommonFolder() const;
     const ZKTExistingFile *found(const Row &row) const;
     bool isChecked(const Row &row) const { return row.isFurtherFile ? row.isReplaced : isEntryChecked(row); }
@@ -74,7 +70,8 @@ private:
 
     std::shared_ptr<ZKTCheckFilenamesState> state_;
     std::vector<Row> rows_;
-    std::vector<Renaming> renamings_;
+    // The new outputs of songs whose old files have the names of others, by the destinations of these files.
+    std::map<XFileName, ZKTCheckFileNamesEntry *> renamedSongs_;
     XStr sourceFolder_;                                     // contains all sources
     std::map<XFileName, ZKTExistingFile> &existingFiles_;   // in state_
     int pendingChecks_ = 0;

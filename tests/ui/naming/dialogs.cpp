@@ -281,6 +281,8 @@ TEST_F(NamingDialogs, NoSongLosesItsOldFileWithoutGettingANewOne)
     EXPECT_EQ(check(0, Qt::Checked), 2u);
     rows->setData(rows->index(0, 0), "New");
     EXPECT_EQ(check(1, Qt::Unchecked), 1u) << "the first song replaces nothing now";
+    rows->setData(rows->index(0, 0), "2");
+    EXPECT_EQ(state->numItemsChecked(), 0u) << "it would replace the second song again";
 }
 
 TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)

@@ -266,6 +266,58 @@ TEST_F(Ripping, RejectsADiscThatWasInsertedDuringTheOverwriteQuestion)
     EXPECT_EQ(folder.Read("home/" + old).size(), 4u);
 }
 
+// The titles were corrected since the tracks were ripped, so each file has the name of another track now.
+class RippingAgain : public Ripping
+{
+protected:
+    void SetUp() override
+    {
+        openWithDisc();
+        ZKTMultiEncConfig config;
+        for (const wchar_t *encoder : {L"FLAC", L"Wave"})
+            config.entries.push_back({encoder, {}, ZKTFileNaming::namingSameFolder(), {}});
+        session().settings.setEncoderName(QXEncoderDesc::strMultiEncoder);
+        session().settings.setEncoderArgs({config.toString(), {}, {}});
+        session().settings.setNaming(L"[title]");
+        view->onBeginRip();
+        ASSERT_TRUE(waitForRip());
+        session().disc.editTags([](TrackTags &tags) {
+            for (int i = 0; i < 3; ++i)
+                tags[static_cast<size_t>(i)].SetValue(L"Title", XStr::Printf(L"Song %d", (i + 1) % 3 + 1));
+        });
+    }
+    // Returns the number of the track whose audio the file holds.
+    size_t trackIn(const char *file) const
+    {
+        const XMem audio = audioOf(std::string("Music/") + file);
+        size_t track = 1;
+        while (track <= 3 && !(audio == disc.TrackAudio(track)))
+            ++track;
+        return track;
+    }
+    // Changes the check mark of a file, which must have the other state.
+    static void toggle(QDialog *question, int row, Qt::CheckState mark)
+    {
+        QAbstractItemModel *const rows = find<QTableView>(question, "existingFiles")->model();
+        EXPECT_NE(rows->index(row, 0).data(Qt::CheckStateRole), mark);
+        rows->setData(rows->index(row, 0), mark, Qt::CheckStateRole);
+    }
+};
+
+TEST_F(RippingAgain, KeepsTheOldFilesOfSkippedTracks)
+{
+    view->onBeginRip();
+    QDialog *const question = waitForSheet();
+    checkLooks(question, "ripper-existing-files");
+    toggle(question, 0, Qt::Unchecked);   // the first track as FLAC
+    click(question, "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT((std::vector{trackIn("Song 1.flac"), trackIn("Song 2.flac"), trackIn("Song 3.flac")}),
+                testing::ElementsAre(1, 2, 3));
+    EXPECT_THAT((std::vector{trackIn("Song 1.wav"), trackIn("Song 2.wav"), trackIn("Song 3.wav")}),
+                testing::ElementsAre(3, 1, 2));
+}
+
 // The discs of an audio book often have the same album, and no titles.
 TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithoutTitles)
 {

@@ -74,9 +74,30 @@ bool hasOtherTracks(const XStr &path, const std::vector<PlannedTrack> &tracks)
     });
 }
 
+// Counts what tells that an existing file does not hold this track.
+int countDifferences(const QXMediaFileInfo &file, const PlannedTrack &track)
+{
+    constexpr int64_t toleranceMs = 500;   // some formats add silence
+    const int64_t number = file.IDTags.GetValue(L"Track").ToInt64();
+    return (number > 0 && number != track.writtenInfo.IDTags.GetValue(L"Track").ToInt64()) +
+           (std::abs(file.lengthMS() - track.writtenInfo.lengthMS()) > toleranceMs);
+}
+
+// After titles were corrected, a file can have the name of one track and hold another one. Neither its number
+// nor its length is certain: the user may have changed the number of the first track, and effects the length.
+const PlannedTrack &findTrackIn(const QXMediaFileInfo &file, bool isOfOtherDisc, const PlannedTrack &named,
+                                const std::vector<PlannedTrack> &tracks)
+{
+    const PlannedTrack *held = &named;
+    for (const PlannedTrack &track : tracks)
+        if (countDifferences(file, track) < countDifferences(file, *held))
+            held = &track;
+    return isOfOtherDisc && countDifferences(file, *held) > 0 ? named : *held;
+}
+
 // The discs of a set may have songs with the same number and title. By default, none replaces that of another
-// disc, and no image replaces one with more tracks. All tracks of a CD can be in one image, so each file is
-// judged only once.
+// disc or of a track that is not ripped now, and no image replaces one with more tracks. All tracks of a CD
+// can be in one image, so each file is judged only once.
 void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks)
 {
     std::map<XStr, bool> isKept;
@@ -89,8 +110,14 @@ void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrac
             if (isNew) {
                 NTag tags = track->writtenInfo.IDTags;
                 NamingApplyTagEffects(tags, WriteDSPChain(state.encoders[entry.encoder].dspEffects));
-                kept->second = isOfOtherDisc(QXMediaFileInfo::readLiteInfoFromFile(path).IDTags, tags) ||
-                               hasOtherTracks(path, tracks);
+                const QXMediaFileInfo file = QXMediaFileInfo::readLiteInfoFromFile(path);
+                const bool isOther = isOfOtherDisc(file.IDTags, tags);
+                const PlannedTrack &held = entry.destination.IsEmpty()   // an image of several tracks
+                                               ? *track
+                                               : findTrackIn(file, isOther, *track, tracks);
+                if (&held != &*track)
+                    entry.renamedSource = held.index;
+                kept->second = isOther || !held.isChecked || hasOtherTracks(path, tracks);
             }
             entry.checked = entry.checked && !kept->second;
         }
