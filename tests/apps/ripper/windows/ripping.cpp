@@ -318,6 +318,22 @@ TEST_F(RippingAgain, KeepsTheOldFilesOfSkippedTracks)
                 testing::ElementsAre(3, 1, 2));
 }
 
+TEST_F(RippingAgain, ReplacesNoTrackThatIsNotRippedUnlessTheUserWantsIt)
+{
+    session().disc.setChecks([](size_t index, const TrackInfo &) { return index == 0; });
+    for (const int row : {0, 1}) {
+        EXPECT_NE(status(1), "");
+        view->onBeginRip();
+        QDialog *const question = waitForSheet();
+        toggle(question, row, Qt::Checked);
+        click(question, "accept");
+        ASSERT_TRUE(waitForRip());
+    }
+    EXPECT_EQ(trackIn("Song 2.flac"), 1u);
+    EXPECT_EQ(status(1), "") << "no file holds the second track any more";
+    EXPECT_NE(status(2), "");
+}
+
 // The discs of an audio book often have the same album, and no titles.
 TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithoutTitles)
 {

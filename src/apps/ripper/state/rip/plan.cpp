@@ -193,13 +193,22 @@ void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
             track->Status = TrackStatus::Idle;
         track->lstEarlierOutputs.clear();
     }
+    std::set<XFileName> written;   // the user may have typed the name of a skipped one
+    bool writesImage = false;
+    for (const ZKTCheckFileNamesEntry &entry : state.entries) {
+        if (!entry.checked)
+            continue;
+        written.insert(entry.destination);
+        writesImage = writesImage || IsCueImageEncoder(state.encoders[entry.encoder].encoder);
+    }
     for (const ZKTSkippedSource &skipped : state.skipped)
-        tracks[skipped.userData]->lstEarlierOutputs.push_back({skipped.existingOutput, skipped.encoder});
+        if (!written.contains(skipped.existingOutput))
+            tracks[skipped.userData]->lstEarlierOutputs.push_back({skipped.existingOutput, skipped.encoder});
     int unnamed = 0;
     for (const ZKTCheckFileNamesEntry &entry : state.entries) {
         STCDTrack &track = *tracks[entry.userData];
         if (!entry.checked) {
-            if (state.alreadyExists.contains(entry.destination))
+            if (state.alreadyExists.contains(entry.destination) && !written.contains(entry.destination))
                 track.lstEarlierOutputs.push_back({entry.destination, entry.encoder});
             continue;
         }
@@ -217,13 +226,13 @@ void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
                                           WriteDSPChain(effects), entry.existing, entry.companions,
                                           entry.encoder});
     }
-    const bool writesImage = std::ranges::any_of(state.entries, [&](const ZKTCheckFileNamesEntry &entry) {
-        return entry.checked && IsCueImageEncoder(state.encoders[entry.encoder].encoder);
-    });
+    const auto isReplaced = [&](const STTrackEncoder &output) {
+        return output.IsCueImage() ? writesImage : written.contains(output.OutputName);
+    };
     for (STCDTrack *track : tracks) {
-        // The new image replaces the one that this track was ripped to.
-        if (writesImage && track->Status == TrackStatus::Idle && !track->lstTrackEncoders.empty() &&
-            std::ranges::all_of(track->lstTrackEncoders, &STTrackEncoder::IsCueImage))
+        // Other tracks get the files that this one was ripped to.
+        if (track->Status == TrackStatus::Idle && std::erase_if(track->lstTrackEncoders, isReplaced) > 0 &&
+            track->lstTrackEncoders.empty())
             track->RemoveRipResults();
         track->StatusChanged = true;
     }
