@@ -396,7 +396,9 @@ void ExistingFilesModel::checkRenamedFiles(std::vector<ZKTCheckFileNamesEntry *>
                     existingFiles_[path] = *file;
             }
             for (ZKTCheckFileNamesEntry *const entry : renamed)
-                entry->checked = entry->checked || !existingFiles_.contains(entry->destination);
+                if (const auto found = results.find(entry->destination);   // it may have been renamed again
+                    found != results.end() && !found->second)
+                    entry->checked = true;
             --pendingChecks_;
             emitChanges();
         };

@@ -4,6 +4,7 @@
 #include "support/settings_folder.h"
 #include "support/windows.h"
 #include "ui/models/text.h"
+#include "ui/naming/existing_files_model.h"
 #include "ui/naming/file_name_check.h"
 #include "ui/naming/output_location_picker.h"
 #include "ui/naming/replacement_dialog.h"
@@ -396,6 +397,20 @@ TEST_F(NamingDialogs, TypedNamesAdoptTheSpellingOnAWindowsDisk)
     }
     closeAllWindows();
     files.Run("umount disk");
+}
+
+TEST_F(NamingDialogs, ASkippedFileStaysSkippedIfItsLastNameIsTaken)
+{
+    QDialog *dialog = showExistingFiles();
+    files.Run("touch Precious.mp3");
+    auto *rows = dynamic_cast<ExistingFilesModel *>(find<ZKTTableView>(dialog, "existingFiles")->model());
+    ASSERT_TRUE(rows);
+    rows->setData(rows->index(2, 0), Qt::Unchecked, Qt::CheckStateRole);
+    // The names are looked up at the same time, so the last one may be known first.
+    for (const char *name : {"A", "B", "C", "D", "E", "F", "G", "H", "Precious"})
+        rows->setData(rows->index(2, 0), name, Qt::EditRole);
+    ASSERT_TRUE(waitUntil([&] { return !rows->isCheckingFiles(); }));
+    EXPECT_FALSE(state->entries[1].checked);
 }
 
 TEST_F(NamingDialogs, NoToAllOverwritesNothing)
