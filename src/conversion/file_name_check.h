@@ -18,6 +18,7 @@ struct ZKTCheckFileNamesEntry {
     bool replacesCopy = false;      // the user wanted a copy, but the encoder or the effects change the file
     bool avoidsOtherSong = false;   // the destination has a number, since another song has the name
     QXConvertSource source2;
+    XStr trackName = {};              // in the ripper, whose sources are no files: "Track 3"
     XFileName destination;            // empty: the encoder writes no file
     ReplaceableFiles existing = {};   // the existing file that this entry may replace
     uint64_t sourceSizeBytes = 0;

@@ -23,8 +23,8 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     table_->setTextElideMode(Qt::ElideMiddle);
     table_->setStretchColumn(ExistingFilesModel::Destination);
     table_->resizeColumnToContents(ExistingFilesModel::Extension);
-    table_->setColumnWidth(ExistingFilesModel::Source, scaled(230));
-    table_->setColumnHidden(ExistingFilesModel::Source, !model_->hasSourceFiles());
+    table_->setColumnWidth(ExistingFilesModel::Source, scaled(model_->hasSourceFiles() ? 230 : 100));
+    table_->setColumnHidden(ExistingFilesModel::Source, !model_->showsSources());
     table_->setColumnWidth(ExistingFilesModel::Status, scaled(124));
     table_->setMinimumSize(scaled(520), scaled(5 * Metrics::rowHeight));
 

@@ -103,6 +103,8 @@ QVariant ExistingFilesModel::data(const QModelIndex &index, int role) const
         return statusData(row, role);
     const bool isName = index.column() == Destination;
     const XStr source = row.entry->source2.urlPerceived();
+    if (source.IsEmpty() && index.column() == Source)
+        return role == Qt::DisplayRole && isOfOneTrack(row) ? toQ(row.entry->trackName) : QVariant();
     switch (role) {
     case Qt::DisplayRole:
     case Qt::EditRole:
@@ -293,6 +295,11 @@ std::set<XFileName> ExistingFilesModel::existingFiles() const
 bool ExistingFilesModel::canRename() const
 {
     return std::ranges::any_of(rows_, [](const Row &row) { return row.path == row.entry->destination; });
+}
+
+bool ExistingFilesModel::showsSources() const
+{
+    return hasSourceFiles() || std::ranges::any_of(rows_, isOfOneTrack);
 }
 
 bool ExistingFilesModel::hasNumberedSongs() const

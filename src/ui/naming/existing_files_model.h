@@ -34,6 +34,7 @@ public:
     std::set<XFileName> existingFiles() const;   // those that are listed
     bool canRename() const;        // any of the files; encoders choose the names of images and pieces
     bool hasSourceFiles() const;   // false in the ripper, whose tracks are not files
+    bool showsSources() const;     // false if there are only images of a disc, or playlists
     bool isCheckingFiles() const { return pendingChecks_ > 0; }
     void permitReplacing();   // of the checked files, if they are unchanged since they were found
 
@@ -50,6 +51,7 @@ private:
         bool isUndecided = false;   // neither replaced nor refused
         std::vector<ZKTCheckFileNamesEntry *> sharedWith = {};   // other entries that write the file
     };
+    static bool isOfOneTrack(const Row &row) { return !row.isOfBatch && row.sharedWith.empty(); }
     void findRenamedSongs();
     XStr findCommonFolder() const;
     const ZKTExistingFile *found(const Row &row) const;

@@ -172,6 +172,8 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
             if (!path)
                 return state.noNamesMessage;
             ZKTCheckFileNamesEntry &entry = state.entries.emplace_back();
+            entry.trackName =
+                L"Track " + XStr::FromInt64(track.writtenInfo.IDTags.GetValue(L"Track").ToInt64());
             entry.destination = *path;
             entry.encoder = encoder;
             entry.userData = track.index;
