@@ -162,6 +162,17 @@ XStr GetCueImageFileName(const RipContext &rip, const STCDTrack &track, const ST
                            QXMediaFileInfo::cddaInfoWithLengthFrames(frames).AudioInfo, spelling);
 }
 
+// After titles were swapped, an output replaces the old file of another track. If that track has failed or
+// was cancelled, its old file is the only one.
+bool ReplacesOnlyFile(const RipContext &rip, const STTrackEncoder &output)
+{
+    bool isOnlyFile = false;
+    ForEachOutput(rip, output.EncoderIndex, [&](const STCDTrack &track, const STTrackEncoder &renamed) {
+        isOnlyFile = isOnlyFile || (&track == output.RenamedTrack && !renamed.WasWritten());
+    });
+    return isOnlyFile;
+}
+
 // Tracks that were collected for a CUE image have no file, so they become idle after a cancellation.
 void ResetImageTracks(const RipContext &rip, size_t encoderIndex)
 {
@@ -181,6 +192,10 @@ void ResetImageTracks(const RipContext &rip, size_t encoderIndex)
 void MoveRippedFiles(const RipContext &rip)
 {
     const KL::noAbortScope moveAllFiles;
+    for (STCDTrack *const track : rip.Queue)
+        for (STTrackEncoder &output : track->lstTrackEncoders)
+            if (ReplacesOnlyFile(rip, output))
+                output.Replaceable = {};   // so the new file gets a number
     for (size_t queueIndex = 0; queueIndex < rip.Queue.size(); ++queueIndex)
         for (size_t i = 0; i < rip.Queue[queueIndex]->lstTrackEncoders.size(); ++i)
             MoveOutput(rip, queueIndex, i);

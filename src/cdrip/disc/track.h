@@ -57,7 +57,7 @@ inline bool IsCueImageEncoder(const XStr &name)
     return name.Equals(L"[CUE Single File Image]", true);
 }
 
-// One output of a track. The window sets the first seven members before a rip; the rip sets the others.
+// One output of a track. The window sets the first eight members before a rip; the rip sets the others.
 struct STTrackEncoder {
     // Ends with NoFileExtension if the encoder writes no file. After the rip, this is where the file is.
     XFileName OutputName;
@@ -67,6 +67,8 @@ struct STTrackEncoder {
     ReplaceableFiles Replaceable = {};   // existing files that the user agreed to replace
     XStrList Companions = {};            // paths of correction files of this or an older output
     size_t EncoderIndex = 0;             // in the profile; the outputs of one encoder are a batch
+    // The track that the existing file holds. Its own output gets another name.
+    const struct STCDTrack *RenamedTrack = nullptr;
 
     XStr WorkerEffects = {};        // those that the worker applies, with what the encoder requires
     XFileName TemporaryName = {};   // where the worker writes; empty when it writes to OutputName

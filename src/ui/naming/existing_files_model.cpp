@@ -346,8 +346,12 @@ void ExistingFilesModel::setDestination(Row &row, const XStr &path)
 {
     row.path = row.entry->destination = path;
     const auto renamed = renamedSongs_.find(row.path);
-    if (renamed != renamedSongs_.end() && !renamed->second->checked)
-        setEntryChecked(*row.entry, false);
+    row.entry->renamedSource.reset();
+    if (renamed != renamedSongs_.end() && renamed->second != row.entry) {
+        row.entry->renamedSource = renamed->second->userData;
+        if (!renamed->second->checked)
+            setEntryChecked(*row.entry, false);
+    }
     for (XStr &companion : row.entry->companions) {
         const XStr old =
             std::exchange(companion, RemoveFileExtension(row.path) + GetFileExtension(companion));

@@ -318,6 +318,19 @@ TEST_F(RippingAgain, KeepsTheOldFilesOfSkippedTracks)
                 testing::ElementsAre(3, 1, 2));
 }
 
+TEST_F(RippingAgain, KeepsTheOldFileOfATrackThatCannotBeReadAnyMore)
+{
+    const int frame = disc.Start(3) + 50;
+    drives.Attach(0, "unreadable=" + std::to_string(frame) + "-" + std::to_string(frame + 10));
+    view->onBeginRip();
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(status(2), "Error");
+    EXPECT_EQ(trackIn("Song 3.flac"), 3u);
+    EXPECT_EQ(trackIn("Song 3 (2).flac"), 2u);
+    EXPECT_EQ(trackIn("Song 2.flac"), 1u);
+}
+
 TEST_F(RippingAgain, ReplacesNoTrackThatIsNotRippedUnlessTheUserWantsIt)
 {
     session().disc.setChecks([](size_t index, const TrackInfo &) { return index == 0; });

@@ -224,9 +224,9 @@ void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
         const XStr path = entry.destination.IsEmpty()
                               ? XStr::Printf(L"no_filename_specified_%i.ignore", ++unnamed)
                               : entry.destination;
-        track.lstTrackEncoders.push_back({path, output.encoder, output.encoderArgsV2.strArgs,
-                                          WriteDSPChain(effects), entry.existing, entry.companions,
-                                          entry.encoder});
+        track.lstTrackEncoders.push_back(
+            {path, output.encoder, output.encoderArgsV2.strArgs, WriteDSPChain(effects), entry.existing,
+             entry.companions, entry.encoder, entry.renamedSource ? tracks[*entry.renamedSource] : nullptr});
     }
     const auto isReplaced = [&](const STTrackEncoder &output) {
         return output.IsCueImage() ? writesImage : written.contains(output.OutputName);
