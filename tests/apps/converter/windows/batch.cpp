@@ -165,6 +165,23 @@ TEST_F(BatchConverterWindow, ConvertsSeveralChosenFolders)
     EXPECT_EQ(filesIn("out"), "a.wav\nc.wav\n");
 }
 
+TEST_F(BatchConverterWindow, KeepsTheSelectionOfAProfileWhenOtherFoldersAreOpened)
+{
+    home.Run("mkdir Music/A Music/B");
+    press("batchConverter");
+    const BatchSession &session = waitForPanel<ZKTBatchConvertDialog>()->session();
+    chooseItem(host, "profile", "Create Profile");
+    QTest::keyClicks(find(waitForSheet(), "name"), "Car");
+    answer("Create");
+    toggle("folders", openFolder("Music/A"));
+    ASSERT_TRUE(dropOn(host, {at("Music/B").c_str()}));
+    const auto checked = [&] { return session.selection().checkedFolders(); };
+    ASSERT_TRUE(waitUntil([&] { return checked() == XStrList{at("Music/B").c_str()}; }));
+    EXPECT_EQ(find<QComboBox>(host, "profile")->currentText(), "(none selected)");
+    chooseItem(host, "profile", "Car");
+    EXPECT_EQ(checked(), XStrList{at("Music/A").c_str()});
+}
+
 TEST_F(BatchConverterWindow, WarnsOnlyIfFoldersCannotBeRead)
 {
     const auto isNeeded = [] {

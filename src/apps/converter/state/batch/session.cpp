@@ -18,6 +18,14 @@ static void reportUnreadable(const XStr &profile, const KL::file_access_error &e
               XStr::FromUTF8(error.what()));
 }
 
+// Leaves the selection as it is.
+static ZKTBatchConverterProfile noProfile()
+{
+    ZKTBatchConverterProfile profile;
+    profile.saveSelection = false;
+    return profile;
+}
+
 BatchSession::BatchSession() : metaFieldCache_(std::make_shared<ZKTMetaFieldCache>())
 {
     const BatchConverterOptions options = BatchConverterOptions::load();
@@ -107,6 +115,9 @@ XStr BatchSession::selectFolders(const XStrList &folders, const XStrList &files)
         selection.setFileChecked(file, true);
         showBeside(file);
     }
+    // Saving the profile would replace the selection that it keeps.
+    if (!profileName().IsEmpty() && profile_.saveSelection)
+        applyProfile(noProfile());
     profile_.selection = std::move(selection);
     addRootsForCheckedFolders();
     Q_EMIT selectionChanged();
@@ -136,11 +147,9 @@ void BatchSession::loadStartingProfile()
 
 void BatchSession::chooseProfile(const XStr &name)
 try {
-    ZKTBatchConverterProfile profile;
-    if (name.IsEmpty())
-        profile.saveSelection = false;
-    else
-        profile = ZKTBatchConverterProfile::profileByName(name).value_or(profile);
+    ZKTBatchConverterProfile profile = noProfile();
+    if (!name.IsEmpty())
+        profile = ZKTBatchConverterProfile::profileByName(name).value_or(ZKTBatchConverterProfile());
     profile.name = name;
     applyProfile(std::move(profile));
     rememberProfile();

@@ -31,8 +31,9 @@ public:
 
     const BatchSelection &selection() const { return profile_.selection; }
     void changeSelection(const std::function<void(BatchSelection &)> &change);
-    // Checks exactly these folders and files. Folders that the tree does not show are added as roots. Returns
-    // the folder to show: the common parent of all, or the first one if the tree does not show the parent.
+    // Checks exactly these folders and files. Folders that the tree does not show are added as roots. A
+    // profile that keeps its selection is no longer the current one; save it before. Returns the folder to
+    // show: the common parent of all, or the first one if the tree does not show the parent.
     XStr selectFolders(const XStrList &folders, const XStrList &files = {});
 
     const ZKTFileFilter &filter() const { return profile_.filter; }

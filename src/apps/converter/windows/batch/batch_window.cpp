@@ -289,9 +289,9 @@ void ZKTBatchConvertDialog::panelDrop(const XStrList &locations)
     runInBackground(this, [this, locations]() -> std::function<void()> {
         return [this, dropped = BatchLocations(locations)] {
             if (dropped.folders.IsEmpty())
-                QXNoFilesSelectedMsg::runWithWindow(this, "Only folders can be dropped here.");
-            else
-                showFolder(session_.selectFolders(dropped.folders, dropped.files));
+                return QXNoFilesSelectedMsg::runWithWindow(this, "Only folders can be dropped here.");
+            saveProfile();
+            showFolder(session_.selectFolders(dropped.folders, dropped.files));
         };
     });
 }
