@@ -182,6 +182,19 @@ TEST_F(BatchConverterWindow, KeepsTheSelectionOfAProfileWhenOtherFoldersAreOpene
     EXPECT_EQ(checked(), XStrList{at("Music/A").c_str()});
 }
 
+TEST_F(BatchConverterWindow, ScrollsToTheFolderThatItStartsWith)
+{
+    home.Run("cd Music && mkdir $(seq 200)");
+    const ScratchFolder elsewhere("/tmp");
+    ZKTBatchConvertDialog::startIn(host, {PathFromOS(elsewhere / "").c_str()});
+    waitForPanel<ZKTBatchConvertDialog>();
+    auto *const tree = find<QTreeView>(host, "folders");
+    waitForItem(*tree->model(), "200", 0, tree->model()->index(0, 0));   // the music is listed above it
+    const QModelIndex folder = tree->selectionModel()->selectedIndexes().value(0);
+    EXPECT_EQ(folder.data(Qt::CheckStateRole), Qt::Checked);
+    EXPECT_TRUE(tree->viewport()->rect().contains(tree->visualRect(folder)));
+}
+
 TEST_F(BatchConverterWindow, WarnsOnlyIfFoldersCannotBeRead)
 {
     const auto isNeeded = [] {

@@ -21,6 +21,13 @@ FolderTreeView::FolderTreeView(FolderTreeModel &model) : ZKTOutlineView("folders
     setExpandsOnDoubleClick(false);   // two quick clicks on a check box must change its state twice
     viewport()->setBackgroundRole(QPalette::Window);
     connect(&model, &FolderTreeModel::located, this, &FolderTreeView::reveal);
+    // Other folders may be listed later, and push the chosen one out of sight.
+    connect(&model, &QAbstractItemModel::rowsAboutToBeInserted, this,
+            [this] { showedChosenFolder_ = showsChosenFolder(); });
+    connect(&model, &QAbstractItemModel::rowsInserted, this, [this] {
+        if (showedChosenFolder_ && !showsChosenFolder())
+            scrollTo(chosenFolder(), PositionAtCenter);
+    });
     connect(this, &ZKTOutlineView::toggleItemCheckboxes, this, [this](const QModelIndexList &folders) {
         for (const QModelIndex &folder : folders)
             model_.cycleState(folder);
@@ -50,6 +57,11 @@ void FolderTreeView::reveal(const QModelIndex &folder)
         expand(above);
     setCurrentIndex(folder);
     scrollTo(folder, PositionAtCenter);
+}
+
+bool FolderTreeView::showsChosenFolder() const
+{
+    return viewport()->rect().intersects(visualRect(chosenFolder()));
 }
 
 void FolderTreeView::refreshOpenFolders(const QModelIndex &parent)

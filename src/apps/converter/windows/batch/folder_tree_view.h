@@ -29,6 +29,8 @@ protected:
 private:
     void rememberFolder() const;
     void reveal(const QModelIndex &folder);
+    bool showsChosenFolder() const;
 
     FolderTreeModel &model_;
+    bool showedChosenFolder_ = false;   // before rows were inserted
 };
