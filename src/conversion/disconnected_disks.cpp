@@ -19,9 +19,12 @@ XStr RecordFolder()
 
 bool IsDisconnected(const XListElementValue &record)
 {
+    const std::string folder = PathToOS(record.Value(L"folder"));
     MountedVolumes volumes;
     volumes.Add(PathToOS(record.Value(L"volume")));
-    return !volumes.IsStillMounted(PathToOS(record.Value(L"folder")));
+    // The file manager has one mount for all phones and shares, which stays.
+    const std::string removable = FindRemovableVolume(folder);
+    return !volumes.IsStillMounted(folder) || (!removable.empty() && !FileExists(PathFromOS(removable)));
 }
 
 XStrList FindFilesOf(const XListElementValue &record)

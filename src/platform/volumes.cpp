@@ -4,6 +4,7 @@
 #include "platform/process.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -146,6 +147,23 @@ const Mount *FindHolder(const std::vector<Mount> &mounts, const std::string &pat
         }
     }
     return holder && holder->Point != "/" ? holder : nullptr;
+}
+
+// Resolves links. A volume whose program has ended answers only with errors, so the part of the path that is
+// on it stays as it is.
+fs::path ResolvePath(const fs::path &path)
+{
+    std::error_code error;
+    const fs::path resolved = fs::weakly_canonical(path, error);   // mounts on demand, too
+    return error && path.has_relative_path() ? ResolvePath(path.parent_path()) / path.filename() : resolved;
+}
+
+// A volume stays in the list of mounts when the program that provides it has ended, for example because the
+// disk was pulled out.
+bool HasProgramEnded(const std::string &point)
+{
+    struct stat status;
+    return stat(point.c_str(), &status) != 0 && errno == ENOTCONN;
 }
 
 // The desktop's file manager mounts all its shares in one place, each in a folder of its own.
@@ -373,7 +391,7 @@ std::string MountedVolumes::FindPoint(const std::string &path) const
     // weakly_canonical doesn't resolve a link to a file that is missing, as all files of the volume may be.
     for (int links = 0; links < 40 && fs::is_symlink(target, error); ++links)
         target = target.parent_path() / fs::read_symlink(target, error);
-    fs::path folder = fs::weakly_canonical(target, error);   // mounts on demand, too
+    fs::path folder = ResolvePath(target);
     for (; folder.has_relative_path(); folder = folder.parent_path())
         if (points_.contains(folder))
             return folder;
@@ -383,5 +401,6 @@ std::string MountedVolumes::FindPoint(const std::string &path) const
 bool MountedVolumes::IsStillMounted(const std::string &path) const
 {
     const std::string point = FindPoint(path);
-    return point.empty() || std::ranges::count(ReadMounts(true), point, &Mount::Point) > 0;
+    return point.empty() ||
+           (std::ranges::count(ReadMounts(true), point, &Mount::Point) > 0 && !HasProgramEnded(point));
 }

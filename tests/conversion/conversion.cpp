@@ -1,10 +1,13 @@
+#include "conversion/disconnected_disks.h"
 #include "conversion/file_name_check.h"
 #include "conversion/run.h"
 
+#include "core/application.h"
 #include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/process/executable.h"
 #include "platform/volumes.h"
+#include "support/environment.h"
 #include "support/eventually.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"
@@ -28,6 +31,7 @@ class Conversion : public testing::Test
 protected:
     Conversion()
     {
+        SetAppFolder(L"Vellumsong", true);
         files.Run("mkdir in && cd in && sox -n -r 44100 -b 16 -c 2 song.wav synth 0.4 pinknoise && "
                   "flac -s --tag=TITLE=Song song.wav && ffmpeg -v error -i song.wav song.aif && wavpack -q "
                   "song.wav");
@@ -541,6 +545,43 @@ TEST_F(Conversion, DeletesItsUnfinishedFileWhenTheDiskIsBack)
     EXPECT_TRUE(ConversionRun(spec).Wait());
     umount2((files / "out").c_str(), MNT_DETACH);
     EXPECT_EQ(files.Run("ls card"), "song.wav\n");
+}
+
+// The disk is still in the list of mounts then.
+TEST_F(Conversion, DeletesItsUnfinishedFileAfterTheProgramOfTheDiskWasKilled)
+{
+    files.Run("mkdir out && rm in/*.flac in/*.aif in/*.wv && truncate -s 8M image && "
+              "mkfs.ntfs -F -q image 2>/dev/null");
+    const std::string connect = "ntfs-3g -o no_detach image out >/dev/null 2>&1 & echo $! > program; "
+                                "for i in $(seq 200); do mountpoint -q out && break; sleep 0.05; done; "
+                                "mountpoint -q out && echo mounted || true";
+    if (files.Run(connect).empty())
+        GTEST_SKIP() << "Nothing can be mounted here.";
+    QXConversionSpec spec = SpecForAllFiles(L"Wave", {{L"Hold", L""}});
+    spec.entries[0].urlTo = PathOf("out/song.wav");
+    files.Run("touch in/hold");
+    ConversionRun run(spec);
+    EXPECT_TRUE(Eventually([&] { return GetFileSize(PathOf("out/song.wav.tmp.wav")) > 0; }));
+    files.Run("kill -9 $(cat program); rm in/hold");
+    EXPECT_FALSE(run.Wait());
+    EXPECT_FALSE(ConversionRun(spec).Wait());   // before the disk is back
+    EXPECT_EQ(files.Run("umount out; " + connect), "mounted\n");
+    files.Run("touch -d '1 minute ago' out/song.wav.tmp.wav");   // it may not have reached the disk
+
+    EXPECT_TRUE(ConversionRun(spec).Wait());
+    EXPECT_EQ(files.Run("ls out; umount out"), "song.wav\n");
+}
+
+TEST_F(Conversion, RemembersUnfinishedFilesWhileThePhoneIsMissing)
+{
+    const EnvironmentChange runtime("XDG_RUNTIME_DIR", PathToOS(RemoveTrailingSlashes(PathOf(""))).c_str());
+    files.Run("mkdir -p gvfs/phone && touch gvfs/phone/song.mp3.tmp.mp3 && mv gvfs/phone .");
+    const XStr folder = PathOf("gvfs/phone/");
+    DeleteWhenReconnected(folder + L"song.mp3", {}, {(folder + L"song.mp3.tmp.mp3").c_str()}, L".tmp-1");
+    DeleteFilesOnReconnectedDisks();
+    files.Run("mv phone gvfs");
+    DeleteFilesOnReconnectedDisks();
+    EXPECT_EQ(files.Run("ls gvfs/phone"), "");
 }
 
 // With "-batchid=auto", a worker treats its only file as a batch.
