@@ -160,8 +160,10 @@ ConversionRun::ConversionRun(QXConversionSpec spec, size_t slots, std::function<
     : spec_(std::move(spec)), onChange_(std::move(onChange)),
       slotCount_(std::min<size_t>(slots ? slots : QXGlobalOptions::numThreads(), spec_.entries.size()))
 {
-    for (const QXConversionEntry &entry : spec_.entries)
+    for (const QXConversionEntry &entry : spec_.entries) {
         weightTotal_ += WeightOf(entry);
+        unconverted_.insert(unconverted_.end(), unconverted_.size());
+    }
     progress_.Files = spec_.entries.size();
     progress_.Copies = spec_.copyCount();
     progress_.EncoderNames = spec_.encoderNames();
@@ -284,6 +286,7 @@ void ConversionRun::SyncOutputs()
             UpdateState([&] {
                 entry.isDone = false;
                 entry.hadErrors = true;
+                unconverted_.insert(static_cast<size_t>(&entry - spec_.entries.data()));
                 logs_[nextLog_++] = std::move(log);
             });
         }
@@ -442,6 +445,8 @@ void ConversionRun::FinishEntry(Pass &pass, size_t slot, size_t index, bool conv
             pass.MarkSourcesConverted(index);
         if (progress_.Pass == 0)
             weightDone_ += WeightOf(entry);
+        if (progress_.Pass == 0 && converted)
+            unconverted_.erase(index);
         ++progress_.FilesDone;
         progress_.FilesConverted += converted;
         progress_.LengthDoneMs += progress_.Slots[slot].LengthMs;
@@ -480,6 +485,17 @@ std::vector<ConversionRun::Log> ConversionRun::GetLogs() const
     std::vector<Log> logs;
     for (const auto &[number, log] : logs_)
         logs.push_back(log);
+    return logs;
+}
+
+std::vector<ConversionRun::Log> ConversionRun::GetUnconverted() const
+{
+    const std::lock_guard lock(mutex_);
+    std::vector<Log> logs;
+    for (const size_t index : unconverted_) {
+        const QXConversionEntry &entry = spec_.entries[index];
+        logs.push_back({entry.convertFrom, entry.urlTo, spec_.encoders[entry.encoder].encoder, {}, {}, {}});
+    }
     return logs;
 }
 

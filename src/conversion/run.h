@@ -62,6 +62,9 @@ public:
     Progress GetProgress() const;
     std::vector<Log> GetLogs() const;   // in the order of the entries, pass by pass
     std::vector<QXFinishedSource> GetSources() const;
+    // The files that were not converted, in the order of the entries. Those that had not been started when
+    // the run was cancelled have no messages, so these logs are without any.
+    std::vector<Log> GetUnconverted() const;
     void SetPause(bool pause);
     void SetSlotCount(size_t count);   // at most the number at the start; running conversions continue
     void Cancel();                     // does not wait
@@ -104,6 +107,7 @@ private:
     // Contains only logs with messages. The keys follow the order of the passes and their entries.
     std::map<size_t, Log> logs_;
     size_t nextLog_ = 0;
+    std::set<size_t> unconverted_;   // entries of the first pass
     size_t slotCount_;
     bool paused_ = false;
     bool cancelled_ = false;

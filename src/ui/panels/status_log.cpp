@@ -307,6 +307,12 @@ void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
     }
 }
 
+void ZKTStatusLogContext::addUnconverted(const std::vector<ConversionRun::Log> &logs)
+{
+    for (const ConversionRun::Log &log : logs)
+        unconverted.push_back({log.Source, log.Destination, log.EncoderName});
+}
+
 // Counts outputs, since a source may fail for one encoder and not for another.
 static size_t countFiles(const std::vector<ZKTStatusLogEntry> &errors, bool isIncomplete)
 {
@@ -401,7 +407,7 @@ QWidget *ZKTStatusLogDialog::makeFooter()
     auto *footer = new Footer(Metrics::tableMargin);
     if (context_->reconvert && !failedSources().empty()) {
         QPushButton *again = pushButton("reconvert", "&Re-Convert", "arrow-repeat");
-        again->setToolTip("Convert the files that failed again");
+        again->setToolTip("Convert the files that failed or were not started");
         connect(again, &QPushButton::clicked, this,
                 [this] { context_->reconvert(failedSources(), shared_from_this()); });
         footer->addLeading(again);
@@ -465,10 +471,11 @@ std::vector<QXConvertSource> ZKTStatusLogDialog::failedSources() const
 {
     std::vector<QXConvertSource> sources;
     std::set<XFileName> seen;
-    for (const ZKTStatusLogEntry &entry : context_->errors)
-        if (const XFileName &path = entry.source2.urlForConversion();
-            !entry.isIncomplete && !path.IsEmpty() && seen.insert(path).second)
-            sources.push_back(entry.source2);
+    for (const auto *const entries : {&context_->unconverted, &context_->errors})
+        for (const ZKTStatusLogEntry &entry : *entries)
+            if (const XFileName &path = entry.source2.urlForConversion();
+                !entry.isIncomplete && !path.IsEmpty() && seen.insert(path).second)
+                sources.push_back(entry.source2);
     return sources;
 }
 

@@ -23,14 +23,17 @@ struct ZKTStatusLogContext {
     QString titleActionOverride = {};   // replaces "Conversion"
     bool sizeToHost = false;
     QString summary = {};   // the number of successes and failures, shown above the lists
-    // Each button is shown if its function is set. `reconvert` gets each failed source once, and the log as
-    // the panel to return to.
+    // Each button is shown if its function is set. `reconvert` gets each source that failed or was not
+    // converted once, and the log as the panel to return to.
     std::function<void(std::vector<QXConvertSource> failed, PanelPtr log)> reconvert = {};
     std::function<void()> ejectDisc = {};
     bool hasKeptSources = false;   // that the user wanted deleted
     size_t lossyOutputs = 0;       // that lack something that their sources have, such as chapters
+    // All files that were not converted, without messages: those that the run never started have none.
+    std::vector<ZKTStatusLogEntry> unconverted = {};
 
     void addLogs(const std::vector<ConversionRun::Log> &logs);
+    void addUnconverted(const std::vector<ConversionRun::Log> &logs);
     size_t countFailedFiles() const;
     size_t countIncompleteFiles() const;
     bool hasImportantInfos() const;   // about a whole batch, or a source that was not deleted

@@ -242,12 +242,15 @@ TEST_F(ConverterWindow, RemovesAllOutputsWhenCancelledWhilePaused)
 TEST_F(ConverterWindow, ShowsTheFailuresOfAConversionThatIsCancelled)
 {
     home.Run("mkdir -p in && echo noise > in/damaged.flac");
-    startBlockedConversion(1, {at("in/damaged.flac").c_str()});
-    ASSERT_TRUE(waitForText("2 out of 2 files"));
+    startBlockedConversion(20, {at("in/damaged.flac").c_str()});
+    ASSERT_TRUE(waitForText("2 out of 21 files"));
     press("cancel");
     waitForPanel<ZKTStatusLogDialog>();
-    EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Stopped: 0 of 2 files converted"));
+    EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Stopped: 0 of 21 files converted"));
     EXPECT_EQ(modelOf("errors").rowCount(), 1);
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "21 files");
 }
 
 TEST_F(ConverterWindow, DoesNotShutDownWhileAnotherWindowIsWorking)

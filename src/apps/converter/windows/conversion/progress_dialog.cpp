@@ -356,6 +356,7 @@ ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun() const
     ZKTStatusLogContext log;
     const ConversionRun::Progress progress = run_->GetProgress();
     log.addLogs(run_->GetLogs());
+    log.addUnconverted(run_->GetUnconverted());
     const size_t converted = progress.Pass == 0 ? progress.FilesConverted
                                                 : numFiles_ - std::min(log.countFailedFiles(), numFiles_);
     if (progress.AddsReplayGainAtEnd && converted > 0)
