@@ -15,6 +15,7 @@
 #include "net/media_file.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <system_error>
 
 // The weight of an entry in the total progress. If no source has a known size, all count equally.
@@ -113,6 +114,7 @@ public:
             return;
         }
         const bool isCause = line.StartsWith(FullDiskMessage);
+        IsDiskFull = IsDiskFull || isCause;
         run_.UpdateState([&] { EntryLog().Errors.InsertAt(isCause ? 0 : -1, line); });
     }
     void onDebug(const XStr &line) override
@@ -135,6 +137,8 @@ public:
         run_.UpdateState([&] { EntryLog().IsSourceKept = true; });
     }
     void onOutput(const XStr &path) override { entry_.outputs.Add(path); }
+
+    bool IsDiskFull = false;
 
 private:
     Log &EntryLog()
@@ -327,6 +331,7 @@ void ConversionRun::RunPass(Pass &pass)
     if (!progress_.Slots.empty())
         RunSlot(pass, 0);
     others.clear();
+    ReportLeftOutFiles();
     ReportUnmeasuredFiles(pass.Spec.entries);
 }
 
@@ -410,6 +415,10 @@ bool ConversionRun::Convert(Pass &pass, size_t slot, size_t index)
         reporter.onErrorLine(FormatUnmountedError(entry.urlTo));
         return false;
     }
+    const std::string mountPoint =
+        entry.urlTo.IsEmpty() ? std::string() : volumes_.FindPoint(PathToOS(entry.urlTo));
+    if (!entry.urlTo.IsEmpty() && !WaitForSpace(entry, mountPoint))
+        return false;
     trace(L"in convertMain of entry %llu, past event checks");
     trace(entry.justCopy ? L"entry %llu >> copying" : L"entry %llu >> converting");
     for (const XStr &path : entry.convertFrom.files())
@@ -417,19 +426,100 @@ bool ConversionRun::Convert(Pass &pass, size_t slot, size_t index)
     ZKTProcessArg worker = {entry.convertFrom, entry.urlTo, pass.Batch.multiCommandLine(entry.encoder),
                             &events_};
     worker.replaceable = entry.replaceable;
-    if (!entry.urlTo.IsEmpty())
-        worker.mountPoint = PathFromOS(volumes_.FindPoint(PathToOS(entry.urlTo)));
+    worker.mountPoint = PathFromOS(mountPoint);
     worker.copiesSource = entry.justCopy;
     worker.onlyMeasuresSource = entry.isOnlyMeasured;
     worker.albumFolder = entry.albumFolder;
     trace(L"entry %llu >> convertWtihArg");   // readers of debug logs look for this word
+    bool converted = false;
     try {
-        return ZKTProcess::convertWithArg(worker, reporter);
+        converted = ZKTProcess::convertWithArg(worker, reporter);
     } catch (const KL::user_abort &) {
     } catch (const std::exception &error) {
         reporter.onErrorLine(XStr::FromUTF8(error.what()));
     }
-    return false;
+    if (!entry.urlTo.IsEmpty())
+        EndWriting(entry, mountPoint, converted,
+                   reporter.IsDiskFull ? std::optional(pass.FirstLog + index) : std::nullopt);
+    return converted;
+}
+
+static double FreeSpaceOn(const std::string &mountPoint)
+{
+    std::error_code error;   // then the worker finds out what is wrong with the disk
+    return static_cast<double>(
+        std::filesystem::space(mountPoint.empty() ? "/" : mountPoint, error).available);
+}
+
+// Estimates the size of the output from those before. While there are none, conversions run one by one.
+bool ConversionRun::Disk::HasSpaceFor(double sourceSize, double space) const
+{
+    if (RefusedSize > 0 && sourceSize >= RefusedSize && space <= RefusedSpace)
+        return false;
+    if (SourceSize == 0)
+        return Writers == 0;
+    return sourceSize * OutputSize / SourceSize * static_cast<double>(Writers + 1) < space;
+}
+
+// Returns false if the disk is full and the output won't fit. The conversions that are still running may free
+// space, by deleting their sources or replacing larger files.
+bool ConversionRun::WaitForSpace(const QXConversionEntry &entry, const std::string &mountPoint)
+{
+    std::unique_lock lock(mutex_);
+    Disk &disk = disks_[mountPoint];
+    while (disk.Log && !cancelled_) {
+        const size_t writers = disk.Writers, filesDone = progress_.FilesDone;
+        lock.unlock();
+        const double space = FreeSpaceOn(mountPoint);
+        lock.lock();
+        if (disk.Writers != writers || progress_.FilesDone != filesDone)
+            continue;
+        if (disk.HasSpaceFor(WeightOf(entry), space))
+            break;
+        if (writers == 0) {
+            ++disk.LeftOut;
+            return false;
+        }
+        changed_.wait(lock, [&] { return cancelled_ || progress_.FilesDone != filesDone; });
+    }
+    disk.WasShared = disk.Writers > 0;
+    ++disk.Writers;
+    return true;
+}
+
+// If the disk was full, the log of the entry says so. It is removed if another one already does.
+void ConversionRun::EndWriting(const QXConversionEntry &entry, const std::string &mountPoint, bool converted,
+                               std::optional<size_t> fullDiskLog)
+{
+    double size = 0;
+    for (const XStr &path : converted ? entry.outputs : XStrList())
+        size += static_cast<double>(GetFileSize(path));
+    const double space = fullDiskLog ? FreeSpaceOn(mountPoint) : 0;
+    UpdateState([&] {
+        Disk &disk = disks_[mountPoint];
+        --disk.Writers;
+        if (converted) {
+            disk.SourceSize += WeightOf(entry);
+            disk.OutputSize += size;
+        } else if (fullDiskLog && !disk.WasShared) {
+            disk.RefusedSize = WeightOf(entry);
+            disk.RefusedSpace = space;
+        }
+        if (fullDiskLog && disk.Log)
+            disk.LeftOut += logs_.erase(*fullDiskLog);
+        else if (fullDiskLog)
+            disk.Log = fullDiskLog;
+    });
+}
+
+void ConversionRun::ReportLeftOutFiles()
+{
+    UpdateState([this] {
+        for (auto &[mountPoint, disk] : disks_)
+            if (const size_t count = std::exchange(disk.LeftOut, 0); count > 0 && logs_.contains(*disk.Log))
+                logs_[*disk.Log].Errors.InsertAt(
+                    1, XStr::Printf(L"Other files that were not converted for this reason: %llu", count));
+    });
 }
 
 void ConversionRun::FinishEntry(Pass &pass, size_t slot, size_t index, bool converted)

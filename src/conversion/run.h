@@ -10,6 +10,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <thread>
 
@@ -63,7 +64,7 @@ public:
     std::vector<Log> GetLogs() const;   // in the order of the entries, pass by pass
     std::vector<QXFinishedSource> GetSources() const;
     // The files that were not converted, in the order of the entries. Those that had not been started when
-    // the run was cancelled have no messages, so these logs are without any.
+    // the run was cancelled, or a disk was full, have no messages, so these logs are without any.
     std::vector<Log> GetUnconverted() const;
     void SetPause(bool pause);
     void SetSlotCount(size_t count);   // at most the number at the start; running conversions continue
@@ -73,6 +74,18 @@ public:
 private:
     struct Pass;
     class Reporter;
+    // A disk that outputs are written to.
+    struct Disk {
+        size_t Writers = 0;                      // conversions that are running
+        double SourceSize = 0, OutputSize = 0;   // of those that have succeeded
+        // The last source whose output didn't fit, although no other conversion took space during it.
+        bool WasShared = false;
+        double RefusedSize = 0, RefusedSpace = 0;
+        std::optional<size_t> Log;   // says that the disk is full
+        size_t LeftOut = 0;          // other files that were not converted for this reason
+
+        bool HasSpaceFor(double sourceSize, double space) const;
+    };
 
     void WriteDebugLine(const XStr &line);
     void RunScheduler();
@@ -84,6 +97,10 @@ private:
     std::set<size_t>::iterator FindEntryFor(const Pass &pass, size_t slot) const;
     std::optional<size_t> StartNextEntry(Pass &pass, size_t slot);
     bool Convert(Pass &pass, size_t slot, size_t index);
+    bool WaitForSpace(const QXConversionEntry &entry, const std::string &mountPoint);
+    void EndWriting(const QXConversionEntry &entry, const std::string &mountPoint, bool converted,
+                    std::optional<size_t> fullDiskLog);
+    void ReportLeftOutFiles();
     void FinishEntry(Pass &pass, size_t slot, size_t index, bool converted);
     void SyncOutputs();
     void FinishBatches(ZKTBatch &batch);
@@ -107,7 +124,8 @@ private:
     // Contains only logs with messages. The keys follow the order of the passes and their entries.
     std::map<size_t, Log> logs_;
     size_t nextLog_ = 0;
-    std::set<size_t> unconverted_;   // entries of the first pass
+    std::set<size_t> unconverted_;        // entries of the first pass
+    std::map<std::string, Disk> disks_;   // by mount point
     size_t slotCount_;
     bool paused_ = false;
     bool cancelled_ = false;

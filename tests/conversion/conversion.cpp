@@ -450,6 +450,56 @@ TEST_F(Conversion, ReportsAFullDiskBeforeItsConsequences)
     EXPECT_THAT(PathToOS(run.GetLogs()[0].Errors.Join(L"\n")), testing::StartsWith("The disk is full: "));
 }
 
+// Three of these songs fit on the disk, whether they are converted or copied. The long one never does.
+TEST_F(Conversion, LeavesOutTheRestWhenTheDiskIsFull)
+{
+    files.Run(
+        "cd in && rm *.flac *.aif *.wv && sox song.wav song.wav song.wav song.wav song.wav 0long.wav && "
+        "for i in $(seq 11); do cp song.wav $i.wav; done");
+    for (const bool copies : {false, true}) {
+        for (const size_t slots : {1, 4}) {
+            const SmallDisk disk;
+            if (!disk.IsMounted())
+                GTEST_SKIP() << "Only the administrator can mount a disk.";
+            QXConversionSpec spec = SpecForAllFiles(L"Wave");
+            std::ranges::sort(spec.entries, {}, &QXConversionEntry::urlTo);
+            for (QXConversionEntry &entry : spec.entries) {
+                entry.urlTo = PathFromOS(disk.Path()) + GetFileName(entry.urlTo);
+                entry.justCopy = copies;
+            }
+            spec.entries.back().urlTo = PathOf("elsewhere.wav");
+            ConversionRun run(std::move(spec), slots);
+            EXPECT_FALSE(run.Wait());
+            EXPECT_EQ(files.Run("ls " + disk.Path() + " | wc -l; rm elsewhere.wav"), "3\n");
+            EXPECT_EQ(run.GetUnconverted().size(), 9u);
+            ASSERT_EQ(run.GetLogs().size(), 1u);
+            EXPECT_THAT(PathToOS(run.GetLogs()[0].Errors.Join(L"\n")),
+                        testing::AllOf(testing::StartsWith("The disk is full: "), HasSubstr("reason: 8\n")));
+        }
+    }
+}
+
+// There is space for one output, but not for two at the same time. One of the first two deletes its source.
+TEST_F(Conversion, ContinuesOnAFullDiskAfterDeletingSources)
+{
+    const SmallDisk disk;
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    files.Run("cd in && sox song.wav quiet.wav vol 0.01 && for i in 1 2 3; do cp quiet.wav " + disk.Path() +
+              "$i.wav; done; rm *");
+    QXConversionSpec spec = SpecForAllFiles(L"FLAC", {{L"Delete Source File", L""}});
+    for (const char *const name : {"1", "2", "3"}) {
+        QXConversionEntry &entry = spec.entries.emplace_back();
+        entry.convertFrom = QXConvertSource::withURL(disk / name + L".wav");
+        entry.urlTo = disk / name + L".flac";
+        entry.sourceSizeBytes = static_cast<uint64_t>(GetFileSize(disk / name + L".wav"));
+    }
+    ConversionRun run(std::move(spec), 2);
+    (void)run.Wait();
+    EXPECT_LE(run.GetUnconverted().size(), 2u);
+    EXPECT_TRUE(FileExists(disk / "3.flac"));
+}
+
 // Sources are deleted only after their outputs have been synced, so these count.
 TEST_F(Conversion, WritesNothingToAnUnmountedFolder)
 {

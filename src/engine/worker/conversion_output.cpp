@@ -52,8 +52,7 @@ bool ConversionOutput::Create()
         return false;
     const XStr folder = GetParentFolder(options_.Destination);
     if (!CreateFolderPath(folder))
-        return Fail(L"Error: Unable to create output folder '" + folder + L"' : " +
-                    GetCreationErrorText(folder));
+        return FailToCreate(L"output folder", folder, folder);
     // The prefix "wtf" is historical.
     const auto createInTemporaryFolder = [this] {
         return options_.CreateTemporaryFile(L"wtf", channel_.Report(), ExtensionOf(options_.Destination),
@@ -66,11 +65,21 @@ bool ConversionOutput::Create()
     if (!written_.IsEmpty() && !CanBeReopened(written_) && DeleteFile(written_))
         written_ = createInTemporaryFolder();
     if (written_.IsEmpty())
-        return Fail(L"Error: Unable to create a file in '" + folder + L"' : " +
-                    GetCreationErrorText(options_.Destination));
+        return FailToCreate(L"a file in", folder, options_.Destination);
     conversion_.Destination = written_;
     channel_.SendStatus(WorkerStatus::TemporaryFile, written_);
     return true;
+}
+
+// errno holds the reason.
+bool ConversionOutput::FailToCreate(const wchar_t *what, const XStr &folder, const XStr &path) const
+{
+    const bool isDiskFull = errno == ENOSPC;
+    (void)Fail(XStr(L"Error: Unable to create ") + what + L" '" + folder + L"' : " +
+               GetCreationErrorText(path));
+    if (isDiskFull)
+        ReportFullDisk();
+    return false;
 }
 
 XStr ConversionOutput::CreateUnfinishedFile(const XStr &destination) const
@@ -195,5 +204,11 @@ void ConversionOutput::ReportIfDiskIsFull() const
     const std::filesystem::space_info space = std::filesystem::space(PathToOS(folder), error);
     // Some network volumes don't report their size.
     if (!error && space.capacity > 0 && space.available < minAvailable)
-        (void)Fail(XStr(FullDiskMessage) + L"'" + folder + L"'");
+        ReportFullDisk();
+}
+
+void ConversionOutput::ReportFullDisk() const
+{
+    const XStr folder = GetParentFolder(written_.IsEmpty() ? options_.Destination : written_);
+    (void)Fail(XStr(FullDiskMessage) + L"'" + folder + L"'");
 }

@@ -26,9 +26,11 @@ public:
 
     void AnnounceCompanions() const;   // the further files that the encoder has created
     void ReportIfDiskIsFull() const;
+    void ReportFullDisk() const;
 
 private:
     bool Fail(std::wstring_view message) const;
+    bool FailToCreate(const wchar_t *what, const XStr &folder, const XStr &path) const;
     XStr CreateUnfinishedFile(const XStr &destination) const;
     XStr FindTagFormat() const;
     bool WriteTags() const;

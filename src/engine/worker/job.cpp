@@ -306,9 +306,12 @@ bool clCoreConverterJob::CopySource()
             return Fail();
     if (!IsSameFile(options_.Source, options_.Destination) &&
         !CopyUnchanged(options_.Source, options_.Destination, options_.Replaceable)) {
+        const bool isDiskFull = errno == ENOSPC;
         Fail(errno == EEXIST ? FormatPlacingError(options_.Destination)
                              : XStr::Printf(L"Could not copy to '%s': %s", options_.Destination,
                                             GetCreationErrorText(options_.Destination)));
+        if (isDiskFull)
+            output_.ReportFullDisk();
         conversion_.Destination.Clear();   // an older file may have that name
     }
     AfterConversion();

@@ -326,7 +326,9 @@ static size_t countFiles(const std::vector<ZKTStatusLogEntry> &errors, bool isIn
 
 size_t ZKTStatusLogContext::countFailedFiles() const
 {
-    return countFiles(errors, false);
+    std::vector<ZKTStatusLogEntry> failed = errors;
+    failed.insert(failed.end(), unconverted.begin(), unconverted.end());
+    return countFiles(failed, false);
 }
 
 size_t ZKTStatusLogContext::countIncompleteFiles() const

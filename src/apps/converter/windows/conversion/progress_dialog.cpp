@@ -225,6 +225,7 @@ void ZKTProgressDialog::showLogos(const XStrList &encoderNames)
 void ZKTProgressDialog::onAllDone()
 {
     log_.addLogs(run_->GetLogs());
+    log_.addUnconverted(run_->GetUnconverted());
     log_.summary =
         conversionCountText(numFiles_, log_.countFailedFiles(), log_.countIncompleteFiles(), writesFiles_);
     // A task that processes all files at the end reports its errors together, so they can't be counted.
@@ -272,7 +273,8 @@ void ZKTProgressDialog::runAfterConversion()
 
 void ZKTProgressDialog::showResult()
 {
-    postNotification(toQ(GetAppName()), completionText(numFiles_, log_.errors.size()));
+    postNotification(toQ(GetAppName()),
+                     completionText(numFiles_, std::max(log_.errors.size(), log_.unconverted.size())));
     if (!isShown())
         return;
     // Only the log shows the path of a batch's report, and why a source was not deleted.
