@@ -231,12 +231,6 @@ TEST_F(Editing, ClosesTheReviewWhenTheDiscChanges)
 TEST_F(Editing, KeepsTextThatIsBeingTypedWhenTheDiscLeavesTheDrive)
 {
     openWithDisc();
-    const auto reinsertDisc = [this] {
-        drives.Remove(0);
-        ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
-        drives.Insert(0, disc);
-        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
-    };
     auto *const album = find<QLineEdit>(view, "Album");
     album->setFocus();
     typeInto(album, "Tides");

@@ -60,6 +60,13 @@ protected:
         openWindow();
         ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
     }
+    void reinsertDisc()
+    {
+        drives.Remove(0);
+        ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+        drives.Insert(0, disc);
+        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    }
     bool isDiscReady() const { return session().canRip() && !session().isPreparing(); }
 
     RipperSession &session() const { return view->session(); }

@@ -49,13 +49,6 @@ protected:
         view->onBeginRip();
         ASSERT_TRUE(waitForRip());
     }
-    void reinsertDisc()
-    {
-        drives.Remove(0);
-        ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
-        drives.Insert(0, disc);
-        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
-    }
     std::string firstTrack() const { return album + "01 Lantern Ferries - Song 1.flac"; }
     std::string tagsOfFirstTrack() const
     {

@@ -430,12 +430,6 @@ TEST_F(Ripping, SaysThatCorrectionsDoNotReachTheRippedFiles)
 TEST_F(Ripping, KnowsTheFilesWithOldTagsWhenTheDiscIsInsertedAgain)
 {
     openWithDisc();
-    const auto reinsertDisc = [this] {
-        drives.Remove(0);
-        ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
-        drives.Insert(0, disc);
-        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
-    };
     const auto hasNote = [this] { return find(view, "oldTags")->isVisible(); };
     view->onBeginRip();
     ASSERT_TRUE(waitForRip());
