@@ -38,7 +38,7 @@ static bool IsMacRoman(std::string_view text)
     constexpr std::string_view withinWords = "\x92\x9C\xB4\xB7";           // "’œ´·"
     constexpr std::string_view afterWords = "\x85\x94\x99";                // "…”™"
     constexpr std::string_view beforeWords = "\x8C\x91\x93\x95\x96\x97";   // "Œ‘“•–—"
-    constexpr char lowQuote = '\x84';                                      // "„"
+    constexpr char lowQuote = '\x84', euro = '\x80';
     constexpr uint8_t firstByte = 0x80, firstSign = 0xA0, firstSmallLetter = 0xDF;
     const auto isIn = [text](size_t at, char first, char last) {
         return at < text.size() && text[at] >= first && text[at] <= last;
@@ -50,7 +50,8 @@ static bool IsMacRoman(std::string_view text)
         const bool followsLetter = i > 0 && isIn(i - 1, 'a', 'z'), precedesLetter = isIn(i + 1, 'a', 'z');
         if ((byte >= firstSmallLetter && (followsLetter || precedesLetter)) || text[i] == lowQuote)
             return false;
-        if (byte < firstByte || isOneOf(withinWords))
+        if (byte < firstByte || isOneOf(withinWords) ||
+            (text[i] == euro && !followsLetter && !precedesLetter))
             continue;
         if (byte >= firstSign || isOneOf(afterWords))
             isFound |= followsLetter && precedesLetter;

@@ -330,7 +330,7 @@ TEST_F(WaveAndAIFFTags, AreReadFromOldAIFFFiles)
                                                           "Don’t", "Straße", "Schöner", "È più", "Små"}),
           {"CP1252",
            {"Chanson été", "Ça ira", "España", "Così fan tutte", "Don’t", "Straße", "Œuvre", "“Cœur” – A–B…",
-            "„Hallo“"}},
+            "„Hallo“", "100 €"}},
           {"UTF-8", {"Chanson été"}}})
         for (const std::string &title : titles) {
             folder.Write("title", XMem(title.begin(), title.end()));
