@@ -219,6 +219,7 @@ public:
             }
             files_.push_back({file, target.IsEmpty() ? file : SpellTarget(file, target, spelling),
                               tags.GetValue(OriginElement), tags.GetValue(AlbumElement)});
+            albums_[GetParentFolder(files_.back().Source())].insert(files_.back().Album);
         }
     }
 
@@ -270,11 +271,8 @@ private:
                 blocked.Files, [](const ArrangedFile &file) { return file.Source() != file.Target; }));
             for (const ArrangedFile &file : blocked.Files) {
                 AddBatchFile(file.Place);
-                if (file.Origin.IsEmpty())
-                    continue;
-                if (!TryMove({file.Place, file.Origin, file.Origin, {}}, {}))
+                if (!file.Origin.IsEmpty() && !TryMove({file.Place, file.Origin, file.Origin, {}}, {}))
                     ReportExistingTarget(file.Place, file.Origin, options_, report_);
-                RemoveCopiedPictures(GetParentFolder(file.Place), {GetParentFolder(file.Origin)}, options_);
             }
         }
     }
@@ -301,6 +299,11 @@ private:
     void MoveAlbumPictures() const
     {
         for (const auto &[oldFolder, newFolders] : newFolders_) {
+            if (albums_.at(oldFolder).size() > 1) {
+                if (newFolders != std::set{oldFolder})
+                    ReportKeptPictures(oldFolder, options_, report_);
+                continue;
+            }
             for (const XStr &folder : newFolders)
                 CopyAlbumPictures(oldFolder, folder, options_, report_);
             RemoveCopiedPictures(oldFolder, newFolders, options_);
@@ -347,6 +350,7 @@ private:
     std::vector<ArrangedFile> files_;             // that have not been moved yet
     std::set<FileIdentity> batchFiles_;           // all files of the batch
     XStrList oldPaths_;                           // of the moved files
+    std::map<XStr, std::set<XStr>> albums_;       // of all files, by their old folder
     std::map<XStr, std::set<XStr>> newFolders_;   // of the moved files, by their old folder
     size_t count_ = 0;                            // of all files
     size_t keptCount_ = 0;   // of those that stay although they don't have their new name yet
@@ -431,8 +435,6 @@ bool clEncoder_ArrangeAudio::MoveInBatch(const STQxEncoderFluid &conversion, XSt
     record.Add(AlbumElement, tags.GetValue(L"album"));
     if (isMovedNow) {
         if (MoveToTarget(source, target, options_, {}, report_)) {
-            // The batch reports pictures that can't be copied.
-            CopyAlbumPictures(GetParentFolder(source), GetParentFolder(target), options_, {});
             place = target;
             record.Add(OriginElement, source);
         } else if (errno != EEXIST || !FileExists(target)) {

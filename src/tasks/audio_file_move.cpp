@@ -117,3 +117,11 @@ void RemoveCopiedPictures(const XStr &oldFolder, const std::set<XStr> &newFolder
     if (options.Contains(L"rmvemptyfolders"))
         RemoveEmptiedFolders(oldFolder);
 }
+
+void ReportKeptPictures(const XStr &folder, const XListElementValue &options, const STNStdReport &report)
+{
+    for (const XStr &picture : ListPictures(folder, options, true))
+        StdReportInfo(L"'" + picture +
+                          L"' stays where it is: not all songs of its folder have the same album tag.",
+                      report);
+}

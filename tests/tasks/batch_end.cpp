@@ -293,6 +293,31 @@ TEST_F(BatchEnd, LeavesNoArrangedSongWithoutItsPicture)
     }
 }
 
+// It can't be known which of the albums it shows.
+TEST_F(BatchEnd, LeavesThePictureOfAFolderWithSeveralAlbums)
+{
+    const SmallDisk disk;
+    for (const std::string &root : {folder_ / "music", disk.Path()}) {
+        folder_.Run(R"(sox -n -r 44100 -b 16 in.wav synth 0.1 sine; rm -rf in; mkdir -p in/mixed in/one
+            for song in mixed/1-A mixed/2-B mixed/3- one/1-C one/2-C; do
+            flac -s -T artist=${song%-*} -T "album=${song#*-}" -T title=T in.wav -o in/${song%-*}.flac; done
+            touch in/mixed/cover.jpg in/one/cover.jpg)");
+        clsBatchConversion batch;
+        ASSERT_TRUE(batch.Begin(
+            {}, L"[Arrange Audio]",
+            PathFromOS("-naming=[artist]/[title] -extablumart -rmvemptyfolders -root=\"" + root + "\"")));
+        for (const char *file : {"mixed/1", "mixed/2", "mixed/3", "one/1", "one/2"})
+            Convert(batch, std::string("-infile=in/") + file + ".flac");
+        StdReportRecorder recorder;
+        batch.End({}, recorder.Report());
+        EXPECT_EQ(folder_.Run("find in -type f; cd " + root + "; find * -type f | LC_ALL=C sort"),
+                  "in/mixed/cover.jpg\nmixed-1/T.flac\nmixed-2/T.flac\nmixed-3/T.flac\n"
+                  "one-1/T.flac\none-1/cover.jpg\none-2/T.flac\none-2/cover.jpg\n");
+        EXPECT_THAT(PathToOS(recorder.GetInfos().Join(L"\n")),
+                    HasSubstr("/in/mixed/cover.jpg' stays where it is"));
+    }
+}
+
 // The task leaves them as they are, since they belong to the user.
 TEST_F(BatchEnd, NamesPlaylistsOfArrangedFiles)
 {
