@@ -134,8 +134,9 @@ bool IsNumberField(const XStr &name)
 
 // Only the number is stored, so the text may contain nothing else that matters: "02.", "07a" and "2 of 12"
 // are fine. A year is recognised anyway, as in "1999-05-12" and "1999 live".
-bool IsNumber(const XStr &field, XStr text)
+bool IsNumber(const XStr &field, XStr text, bool ignoresTitle)
 {
+    constexpr wchar_t separators[] = L" .,:)-_";
     text.Trim();
     std::wstring_view rest = text;
     const auto skipDigits = [&rest] {
@@ -148,18 +149,26 @@ bool IsNumber(const XStr &field, XStr text)
         return digits > 0 && (rest.empty() || (digits == 4 && !std::iswalnum(rest[0])));
     if (digits == 0)
         return IsSideNumber(text);
+    // In "1-05 - Song", the first number is that of the disc.
+    if (ignoresTitle &&
+        (rest.starts_with(L' ') || (rest.find_first_of(separators) == 0 && rest.find_first_of(Digits) != 1)))
+        return true;
     if (rest.starts_with(L" of ")) {
         rest.remove_prefix(4);
         return skipDigits() > 0 && rest.empty();
     }
-    return rest.find_first_not_of(L" .,:)-_") == rest.npos || (rest.size() == 1 && std::iswalpha(rest[0]));
+    return rest.find_first_not_of(separators) == rest.npos || (rest.size() == 1 && std::iswalpha(rest[0]));
 }
 
 // Divides a name among the fields of a pattern: each gets the text up to the next literal text.
 class NameMatcher
 {
 public:
-    explicit NameMatcher(std::vector<PatternPiece> pieces) : pieces_(std::move(pieces)) {}
+    // If the title is ignored, it may follow a number at the end of the pattern: "01 - Song" is "[track]".
+    NameMatcher(const std::vector<PatternPiece> &pieces, bool ignoresTitle)
+        : pieces_(pieces), ignoresTitle_(ignoresTitle)
+    {
+    }
 
     // Returns false if the name does not match. A literal text that would leave words to the field of a
     // number is searched for further on: "Blue Moon 03" is "[title] [track]".
@@ -176,7 +185,7 @@ private:
         for (; piece < pieces_.size() && pieces_[piece].IsField; ++piece)
             field = pieces_[piece].Text;
         if (piece == pieces_.size())
-            return Take(field, rest);
+            return Fits(field, rest, ignoresTitle_) && Take(field, rest);
         if (!failed_.emplace(piece, rest.size()).second)
             return false;
         XStr literal = pieces_[piece].Text;
@@ -193,32 +202,44 @@ private:
         } while (!isAtStart && !isAtEnd);
         return false;
     }
-    static bool Fits(const XStr &field, std::wstring_view text)
+    static bool Fits(const XStr &field, std::wstring_view text, bool ignoresTitle = false)
     {
-        return field.IsEmpty() ? IsBlank(text)
-                               : !IsBlank(text) && (!IsNumberField(field) || IsNumber(field, text));
+        return field.IsEmpty()
+                   ? IsBlank(text)
+                   : !IsBlank(text) && (!IsNumberField(field) || IsNumber(field, text, ignoresTitle));
     }
     bool Take(const XStr &field, std::wstring_view text)
     {
-        if (!Fits(field, text))
-            return false;
         if (!field.IsEmpty())
             found_.emplace_back(field, text);
         return true;
     }
 
-    std::vector<PatternPiece> pieces_;
+    const std::vector<PatternPiece> &pieces_;
+    const bool ignoresTitle_;
     std::vector<std::pair<XStr, XStr>> found_;     // the fields, from the last to the first
     std::set<std::pair<size_t, size_t>> failed_;   // the piece, and the length of the remaining name
 };
 
-bool MatchName(std::wstring_view name, std::vector<PatternPiece> pieces, NTag &tags)
+// Returns whether words after the last number can only be a title that the pattern doesn't read. If a blank
+// divides fields, it isn't clear which number of a name is meant: "Hits 85 04 Song".
+bool MayIgnoreTitle(const std::vector<PatternPiece> &pieces)
 {
-    NameMatcher matcher(std::move(pieces));
-    if (!matcher.Match(name))
-        return false;
-    matcher.AddTo(tags);
-    return true;
+    return std::ranges::none_of(pieces, [](const PatternPiece &piece) {
+        return piece.IsField ? piece.Text.Equals(L"title", true) : IsBlank(piece.Text);
+    });
+}
+
+bool MatchName(std::wstring_view name, const std::vector<PatternPiece> &pieces, NTag &tags)
+{
+    for (const bool ignoresTitle : {false, MayIgnoreTitle(pieces)}) {
+        NameMatcher matcher(pieces, ignoresTitle);
+        if (matcher.Match(name)) {
+            matcher.AddTo(tags);
+            return true;
+        }
+    }
+    return false;
 }
 
 }   // namespace
