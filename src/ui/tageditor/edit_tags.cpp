@@ -203,6 +203,10 @@ QWidget *ZKTEditTags::makeTables()
         connect(&context_.tags(), otherChange, this, [this] { lastEditedField_.Clear(); });
     connect(&context_.tags(), &TagTableModel::modelReset, this, [this] { lastEditedField_.Clear(); });
 
+    // Queued, since the editor of the name must close first.
+    connect(&context_.tags(), &TagTableModel::fieldExists, this, &ZKTEditTags::editExistingField,
+            Qt::QueuedConnection);
+
     infoTable_ = makeTable("infoTable", "Properties", &context_.info());
     infoTable_->setEmptyMessage("info-circle", "No properties could be read.");
     tabs_ = new QStackedWidget;
@@ -335,6 +339,15 @@ void ZKTEditTags::addField()
         artworkHandler_->addArtwork();
     else
         mainTable_->beginEdit(context_.tags().addNewEntry(), TagTableModel::NameColumn);
+}
+
+void ZKTEditTags::editExistingField(const QPersistentModelIndex &added, const QPersistentModelIndex &existing)
+{
+    if (context_.phase() != Phase::Editing || !added.isValid() || !existing.isValid())
+        return;
+    mainTable_->commitEdit();
+    context_.tags().removeNewEntry(added.row());
+    mainTable_->beginEdit(existing.row(), existing.column());
 }
 
 void ZKTEditTags::removeRow(int row)

@@ -48,6 +48,7 @@ private:
     void switchFiles(const std::function<void()> &choose);
     int selectedRow() const;
     void addField();
+    void editExistingField(const QPersistentModelIndex &added, const QPersistentModelIndex &existing);
     void removeRow(int row);
     void undoEdit();
     void openRow(int row);

@@ -212,6 +212,36 @@ TEST_F(TagEditorWindow, UndoesRemovals)
     EXPECT_EQ(pictures("music/1.flac"), "3:600");
 }
 
+// A second row of the same field would overwrite the first one in the files.
+TEST_F(TagEditorWindow, OpensTheExistingFieldIfItIsAddedAgain)
+{
+    makeFlac("music/1.flac", "-T MOOD=happy -T LABEL=Old -T COMMENT=Kept");
+    open();
+    const int count = rows().rowCount();
+    const auto add = [&](const QString &name, Qt::Key key) {
+        click(editor, "add");
+        write(name);
+        press(key);
+        EXPECT_TRUE(waitUntil([&] { return rows().rowCount() == count; }));
+        return table->selectedRows();
+    };
+    EXPECT_EQ(add("comment", Qt::Key_Return), QList{rows().findEntry(L"Comment")});
+    press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(rows().rowCount(), count);
+    EXPECT_EQ(add("Mood", Qt::Key_Tab), QList{rows().findEntry(L"Mood")});
+    write("sad");
+    press(Qt::Key_Return);
+    EXPECT_EQ(rows().findValue(L"Mood"), L"sad");
+    press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(rows().findValue(L"Mood"), L"happy");
+    EXPECT_EQ(add("Publisher", Qt::Key_Return), QList{rows().findEntry(L"Label")});
+    write("New");
+    apply();
+    EXPECT_EQ(
+        files.Run("metaflac --export-tags-to=- music/1.flac | grep -i 'mood\\|label\\|publ\\|comm' | sort"),
+        "COMMENT=Kept\nLABEL=New\nMOOD=happy\n");
+}
+
 // Where stars are shown, the same key sets as many stars.
 TEST_F(TagEditorWindow, TakesTypedRatingsForStars)
 {

@@ -3,6 +3,7 @@
 #include "artwork/tag_artwork.h"
 #include "core/settings/global_options.h"
 #include "tags/common_names.h"
+#include "tags/id3/id3v2.h"
 #include "tags/name_lists.h"
 #include "tags/rating.h"
 #include "ui/models/formatters.h"
@@ -122,6 +123,18 @@ int TagTableModel::findEntry(const XStr &name) const
     return found == entries_.end() ? -1 : static_cast<int>(found - entries_.begin());
 }
 
+// As findEntry, also for other names of the field. Writing "Publisher" to an MP3 file replaces its "Label".
+int TagTableModel::findSameField(const XStr &name) const
+{
+    if (const int row = findEntry(name); row >= 0)
+        return row;
+    const XStr field = TagID3v2::FieldOfName(name);
+    const auto found = std::ranges::find_if(entries_, [&](const ZKTEditTagsEntry &entry) {
+        return TagID3v2::FieldOfName(entry.name).Equals(field, true);
+    });
+    return found == entries_.end() ? -1 : static_cast<int>(found - entries_.begin());
+}
+
 XStr TagTableModel::findValue(const XStr &name) const
 {
     const ZKTEditTagsEntry *const entry = entryAt(findEntry(name));
@@ -147,6 +160,17 @@ int TagTableModel::addNewEntry()
     endInsertRows();
     emitEdited();
     return row;
+}
+
+void TagTableModel::removeNewEntry(int row)
+{
+    const ZKTEditTagsEntry *const entry = entryAt(row);
+    if (!entry || !entry->name.IsEmpty() || !entry->value.IsEmpty())
+        return;
+    beginRemoveRows({}, row, row);
+    entries_.erase(entries_.begin() + row);
+    endRemoveRows();
+    emitEdited();
 }
 
 void TagTableModel::deleteAllEntries()
@@ -352,14 +376,23 @@ bool TagTableModel::setValue(int row, const QVariant &value)
     return entries_[row].setDisplayValue(isNamedRating(entries_[row]) ? RatingFromStars(text) : text);
 }
 
+// Two rows with the same field would overwrite each other in the files.
+bool TagTableModel::setName(int row, const XStr &name)
+{
+    const int existing = entries_[row].name.IsEmpty() && !name.IsEmpty() ? findSameField(name) : -1;
+    if (existing < 0)
+        return nameNewEntry(entries_[row], name);
+    Q_EMIT fieldExists(index(row, NameColumn), index(existing, ValueColumn));
+    return false;
+}
+
 bool TagTableModel::setData(const QModelIndex &index, const QVariant &value, int role)
 {
     const int row = index.row();
     if (role != Qt::EditRole || !entryAt(row))
         return false;
-    const bool isChanged = index.column() == ValueColumn
-                               ? setValue(row, value)
-                               : nameNewEntry(entries_[row], toX(value.toString().trimmed()));
+    const bool isChanged =
+        index.column() == ValueColumn ? setValue(row, value) : setName(row, toX(value.toString().trimmed()));
     if (isChanged)
         emitRowEdited(row);
     return isChanged;

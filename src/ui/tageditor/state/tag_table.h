@@ -25,6 +25,7 @@ public:
     XStr findValue(const XStr &name) const;
     bool isRating(int row) const;   // shown as stars; its EditRole is a number
     int addNewEntry();
+    void removeNewEntry(int row);   // one that got neither a name nor a value
     void deleteAllEntries();   // removes every tag from the files; empty rows remain for the fixed fields
 
     const ArtworkList &pictures() const { return pictures_; }
@@ -51,8 +52,12 @@ public:
 
 Q_SIGNALS:
     void edited();
+    // A new row was given the name of a field that has a row already. It stays without a name.
+    void fieldExists(const QPersistentModelIndex &added, const QPersistentModelIndex &existing);
 
 private:
+    int findSameField(const XStr &name) const;
+    bool setName(int row, const XStr &name);
     bool keepsOwnPictures() const;
     QVariant nameData(const ZKTEditTagsEntry &entry, int role) const;
     QVariant valueData(int row, int role) const;
