@@ -69,9 +69,12 @@ PictureDetails::PictureDetails(const QXArtworkElem &picture)
     types->setMinimumWidth(scaled(220));
     for (const wchar_t *type : artworkTypes())
         types->addItem(toQ(type));
-    if (CoverPriority(picture.artDescription) == 0 && types->findText(toQ(picture.artDescription)) < 0)
-        types->addItem(toQ(picture.artDescription));
-    types->setCurrentIndex(std::max(types->findText(toQ(picture.artDescription)), 0));
+    // Pictures of formats without types, and names such as "Front Cover 2", are shown as front covers.
+    const QString type = toQ(picture.artDescription);
+    const bool isShownAsCover = type.isEmpty() || CoverPriority(picture.artDescription) > 1;
+    if (!isShownAsCover && types->findText(type) < 0)
+        types->addItem(type);
+    types->setCurrentIndex(std::max(types->findText(type), 0));
     const auto [pixels, bytes] = picture.artworkInfoLines();
     info_ = toQ(pixels + L"\n" + bytes);
     lines_ = new Label(info_, Tone::Secondary);
@@ -89,8 +92,9 @@ PictureDetails::PictureDetails(const QXArtworkElem &picture)
     buttons->addStretch();
     column->addLayout(buttons);
 
-    connect(types, &QComboBox::activated, this,
-            [this, types] { Q_EMIT typeChosen(toX(types->currentText())); });
+    // Unlike activated, this signal isn't sent if the user chooses the type that is already shown.
+    connect(types, &QComboBox::currentTextChanged, this,
+            [this](const QString &chosen) { Q_EMIT typeChosen(toX(chosen)); });
     connect(show, &QPushButton::clicked, this, &PictureDetails::showRequested);
     connect(save, &QPushButton::clicked, this, &PictureDetails::saveRequested);
 }

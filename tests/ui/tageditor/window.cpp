@@ -6,6 +6,7 @@
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/table_view.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QComboBox>
 #include <QDialog>
@@ -467,11 +468,28 @@ TEST_F(TagEditorWindow, ReplacesDifferentCoversOnlyIfTheUserChoosesTo)
 
     auto *const chosen = find<QComboBox>(editor, "pictureType");
     chosen->setCurrentText("Media");
-    Q_EMIT chosen->activated(chosen->currentIndex());
     EXPECT_FALSE(textsOf(editor).contains("Replaces the files' own"));
     apply();
     EXPECT_EQ(pictures("music/1.flac"), "3:600 6:600");
     EXPECT_EQ(pictures("music/2.flac"), "3:64 4:64 6:600");
+}
+
+TEST_F(TagEditorWindow, KeepsThePictureTypeIfTheShownOneIsChosen)
+{
+    makeFlac("music/1.flac", "'--picture=0||||new.png'");
+    files.Run("ffmpeg -v error -f lavfi -i sine=d=0.2 -i new.png -map 0 -map 1 -c:v copy "
+              "-metadata:s:v comment=Other music/2.mp3");
+    open();
+    for (const char *shown : {"Front Album Cover", "Undefined"}) {
+        click(editor, "next");
+        processEvents();   // deletes the list of the file before
+        auto *const types = find<QComboBox>(editor, "pictureType");
+        EXPECT_EQ(types->currentText(), shown);
+        types->showPopup();
+        QTest::keyClick(types->view(), Qt::Key_Return);
+        EXPECT_FALSE(types->view()->isVisible());
+        EXPECT_FALSE(editor->context().edited());
+    }
 }
 
 TEST_F(TagEditorWindow, AddsTheMissingCoversOfAnAlbum)
