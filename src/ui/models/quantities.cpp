@@ -37,14 +37,27 @@ static double millisecondsIn(const QString &unit)
     return 0;
 }
 
+// Only milliseconds have thousands separators: "1,500 ms", but "1.500 s". The digits before or after a
+// decimal separator may still be missing.
+static std::optional<double> parsePartOfDuration(const QString &text, double unitSize)
+{
+    static const QRegularExpression pattern("^\\s*(\\d*)[.,\u066B](\\d*)\\s*$");
+    const QRegularExpressionMatch decimal = pattern.match(text);
+    const std::optional<double> number = parseQuantity(toX(text));
+    if (!decimal.hasMatch() || (number && unitSize == 1))
+        return number;
+    return ('0' + decimal.captured(1) + '.' + decimal.captured(2)).toDouble();
+}
+
 std::optional<double> parseDuration(const XStr &text)
 {
-    const QString typed = toQ(text).trimmed();
+    static const QRegularExpression endOfAbbreviation("(?<=\\pL)[.,\u066B]");   // "2 min. 30 s"
+    const QString typed = toQ(text).remove(endOfAbbreviation).trimmed();
     double sum = 0;
     if (typed.contains(':')) {
         const QStringList parts = typed.split(':');
         for (const QString &part : parts) {
-            const std::optional<double> number = part.isEmpty() ? 0 : parseQuantity(toX(part));
+            const std::optional<double> number = part.isEmpty() ? 0 : parsePartOfDuration(part, 1000);
             if (!number || parts.size() > 3)
                 return std::nullopt;
             sum = sum * 60 + *number;
@@ -58,7 +71,7 @@ std::optional<double> parseDuration(const XStr &text)
             break;
         // "1 h 30" is an hour and 30 minutes.
         size = part.capturedLength(2) ? millisecondsIn(part.captured(2)) : size > 1000 ? size / 60 : 1;
-        const std::optional<double> number = parseQuantity(toX(part.captured(1)));
+        const std::optional<double> number = parsePartOfDuration(part.captured(1), size);
         if (!number || size == 0)
             return std::nullopt;
         sum += *number * size;

@@ -15,6 +15,6 @@ struct QuantityUnit {
 // separate thousands or decimals: "1,200" is 1200, and "1,5" is 1.5. Returns nothing for any other text.
 std::optional<double> parseQuantity(const XStr &text, std::span<const QuantityUnit> units = {});
 
-// Returns the milliseconds of a duration such as "10 min", "1 h 30 min", "10:00" or "500". While it is being
-// typed, its last unit may be incomplete.
+// Returns the milliseconds of a duration such as "10 min", "1 h 30 min", "10:00.5" or "500". While it is
+// being typed, its last number or unit may be incomplete.
 std::optional<double> parseDuration(const XStr &text);

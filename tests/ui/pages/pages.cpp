@@ -215,9 +215,12 @@ TEST_F(SettingsPages, AcceptBothDecimalSeparatorsInEveryLocale)
 TEST_F(SettingsPages, ReadDurationsInTheUnitThatWasTyped)
 {
     const std::pair<const char *, const wchar_t *> cases[] = {
-        {"10 min", L"600000"},  {"10:00", L"600000"}, {"90 s", L"90000"},
-        {"1.5 h", L"5400000"},  {"5000", L"5000"},    {"0.1 s", L"1000"},   // the shortest
-        {"ten 20000", L"20000"}};
+        {"10 min", L"600000"},      {"10:00", L"600000"},        {"90 s", L"90000"},
+        {"1.5 h", L"5400000"},      {"5000", L"5000"},           {"0.1 s", L"1000"},   // the shortest
+        {"ten 20000", L"20000"},    {"1:23.5", L"83500"},        {"1:30,5", L"90500"},
+        {"1:23.450", L"83450"},     {"1:.5 ", L"60500"},         {".5 min", L"30000"},
+        {"2 min 3.5 s", L"123500"}, {"1 h 2.5 min", L"3750000"}, {"1 h .5 min", L"3630000"},
+        {"3.500 s", L"3500"},       {"1,500 ms", L"1500"},       {"1,800,000 ms", L"1800000"}};
     auto *const host = show(new EncoderPageHost);
     host->setEncoder(L"[Length Split]", {});
     auto *const field = find<QDoubleSpinBox>(host, "lengthms");
