@@ -294,10 +294,26 @@ bool HasOneValue(const XStr &field)
            IsOneOfNoCase(field, {L"Track", L"Disc", L"Compilation"});
 }
 
+// Many programs write 0 for a date or number that is unknown.
+static bool IsUnknown(const XStr &value)
+{
+    return TempoWithoutUnit(value).Text().find_first_not_of(L"0.-/ ") == std::wstring::npos;
+}
+
 bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
 {
     if (value.Equals(other, true))
         return true;
+    if (field.Equals(L"Compilation", true))
+        return IsFlagSet(value) && IsFlagSet(other);
+    if (!HasOneValue(field))
+        return false;
+    if (IsUnknown(other))
+        return true;
+    if (IsUnknown(value)) {
+        value = other;
+        return true;
+    }
     if (IsDateField(field)) {
         const XStr date = ToTimestamp(value), otherDate = ToTimestamp(other);
         const bool isFuller = otherDate.StartsWith(date);
@@ -305,8 +321,6 @@ bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
             value = other;
         return isFuller || date.StartsWith(otherDate);
     }
-    if (field.Equals(L"Compilation", true))
-        return IsFlagSet(value) && IsFlagSet(other);
     if (IsTempoField(field)) {
         const double tempo = ParseDouble(value), otherTempo = ParseDouble(other);
         const bool isWhole = tempo == std::floor(tempo), isOtherWhole = otherTempo == std::floor(otherTempo);
@@ -316,21 +330,28 @@ bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
             value = other;
         return isRounded || (tempo != 0 && tempo == otherTempo);
     }
-    if (!IsOneOfNoCase(field, {L"Track", L"Disc"}))
-        return false;
     int64_t number, total, otherNumber, otherTotal;
     ParseNumberAndTotal(value, number, total);
     ParseNumberAndTotal(other, otherNumber, otherTotal);
-    XStr side, otherSide, unused;
-    SplitNumberAndTotal(value, side, unused);
-    SplitNumberAndTotal(other, otherSide, unused);
-    const bool hasLetters = HasLetters(side), hasOtherLetters = HasLetters(otherSide);
-    const bool isOneNumber = number != 0 && number == otherNumber && !(hasLetters && hasOtherLetters);
-    const bool isSame = (isOneNumber || side.Equals(otherSide, true)) &&
-                        (total == 0 || otherTotal == 0 || total == otherTotal);
-    if (isSame && total == 0 && (hasOtherLetters || !hasLetters))
+    XStr side, otherSide, totalText, otherTotalText;
+    SplitNumberAndTotal(value, side, totalText);
+    SplitNumberAndTotal(other, otherSide, otherTotalText);
+    const bool hasOtherLetters = HasLetters(otherSide);
+    const bool isOneNumber = number != 0 && number == otherNumber && !(HasLetters(side) && hasOtherLetters);
+    const bool isSame = IsUnknown(side) || IsUnknown(otherSide) ||
+                        ((isOneNumber || side.Equals(otherSide, true)) &&
+                         (total == 0 || otherTotal == 0 || total == otherTotal));
+    if (!isSame)
+        return false;
+    if (IsUnknown(side) || hasOtherLetters) {
         value = other;
-    return isSame;
+        std::swap(side, otherSide);
+        std::swap(total, otherTotal);
+        std::swap(totalText, otherTotalText);
+    }
+    if (total == 0 && otherTotal != 0)
+        value = side + L"/" + otherTotalText;
+    return true;
 }
 
 void AddReadValue(NTag &tags, const XStr &field, XStr value, bool first)

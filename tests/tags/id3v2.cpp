@@ -142,6 +142,19 @@ TEST(ID3v2, ReadsFramesAsFields)
              Frame("TDOR", "\0"
                            "1980"s),
          L"Original Date", L"1980"},
+        // Programs write 0 for an unknown number.
+        {3,
+         Frame("TBPM", "\0"
+                       "0"s) +
+             Frame("TXXX", "\0BPM\0"
+                           "98"s),
+         L"Tempo", L"98"},
+        {4,
+         Frame("TDRC", "\0"
+                       "0000"s) +
+             Frame("TXXX", "\0Year\0"
+                           "2004"s),
+         L"Year", L"2004"},
         {4, Frame("TIT2", "\3One\0Two"s), L"Title", L"One\rTwo"},
         {3, Frame("TCON", "\0(17)(6)"s), L"Genre", L"Rock\rGrunge"},
         {3, Frame("TCON", "\0(137)Heavy Metal"s), L"Genre", L"Heavy Metal"},

@@ -125,6 +125,9 @@ TEST(NTag, KeepsTheFullerOfTwoTrackNumbers)
     EXPECT_EQ(join(L"3b", L"3"), L"3b");   // as in an ID3v1 tag
     EXPECT_EQ(join(L"3", L"3b"), L"3b");
     EXPECT_EQ(join(L"3b", L"3a/12"), L"3b");
+    EXPECT_EQ(join(L"3/12", L"3b/12"), L"3b/12");
+    EXPECT_EQ(join(L"0", L"3"), L"3");
+    EXPECT_EQ(join(L"0/12", L"3"), L"3/12");
 }
 
 TEST(NTag, FormatsNumbersWithTotals)

@@ -127,9 +127,11 @@ TEST_F(MP4Items, PreferNumbersToTexts)
         return ReadTags(reader, {}).GetValue(field);
     };
     EXPECT_EQ(read(L"Track"), L"4");
-    EXPECT_TRUE(read(L"Disc").Contains(L"LP2"));
+    EXPECT_EQ(read(L"Disc"), L"LP2/3");
     setTempo("121");
     EXPECT_EQ(read(L"Tempo"), L"120.5") << "which was rounded";
+    setTempo("0");
+    EXPECT_EQ(read(L"Tempo"), L"120.5") << "since 0 means none";
     setTempo("99");
     EXPECT_EQ(read(L"Tempo"), L"99 BPM");
     tags = {};
