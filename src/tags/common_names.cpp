@@ -324,8 +324,9 @@ bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
     if (IsTempoField(field)) {
         const double tempo = ParseDouble(value), otherTempo = ParseDouble(other);
         const bool isWhole = tempo == std::floor(tempo), isOtherWhole = otherTempo == std::floor(otherTempo);
-        const bool isRounded =
-            tempo != 0 && isWhole != isOtherWhole && std::abs(tempo - otherTempo) < 1;   // one of them
+        const double whole = isWhole ? tempo : otherTempo, exact = isWhole ? otherTempo : tempo;
+        const bool isRounded = tempo != 0 && isWhole != isOtherWhole &&
+                               (whole == std::floor(exact) || whole == std::round(exact));
         if (isRounded && isWhole)
             value = other;
         return isRounded || (tempo != 0 && tempo == otherTempo);

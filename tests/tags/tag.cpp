@@ -130,6 +130,16 @@ TEST(NTag, KeepsTheFullerOfTwoTrackNumbers)
     EXPECT_EQ(join(L"0/12", L"3"), L"3/12");
 }
 
+// Programs cut off the decimals of a tempo, or round it.
+TEST(NTag, KeepsTheDecimalsOfATempoUntilItIsChanged)
+{
+    for (const auto &[whole, isSame] : {std::pair(L"120", true), {L"121", false}, {L"119", false}}) {
+        XStr tempo = whole;
+        EXPECT_EQ(KeepFullerValue(L"Tempo", tempo, L"120.3"), isSame);
+        EXPECT_EQ(tempo, isSame ? L"120.3" : whole);
+    }
+}
+
 TEST(NTag, FormatsNumbersWithTotals)
 {
     for (const auto &[value, text] :

@@ -46,6 +46,18 @@ static XStr NumberText(const NumberItem &item, int64_t number)
     return XStr::FromInt64(number);
 }
 
+static XStr NumberAndTotalText(ByteView value)
+{
+    if (value.size() < 6)
+        return {};
+    stream_reader_mem fields(value.subspan(2));
+    const uint16_t number = fields.ReadU16BE(), total = fields.ReadU16BE();
+    XStr text = number ? XStr::FromInt64(number) : XStr();
+    if (total)
+        text += XStr::Printf(L"/%d", total);
+    return text;
+}
+
 namespace
 {
 
@@ -60,10 +72,8 @@ public:
 private:
     void ReadItem(uint32_t code, ByteView item);
     void ReadFreeform(ByteView item);
-    bool HasNumberItem(const XStr &field) const;
     bool HasOtherNumber(const XStr &field, const XStr &text) const;
     void ReadValue(uint32_t code, uint32_t type, ByteView value);
-    void ReadNumberAndTotal(ByteView value, const wchar_t *field);
     void ReadGenre(ByteView value);
     void Add(const XStr &field, XStr value);
     void AddText(const XStr &field, XStr text);   // appends to the existing values of the field
@@ -173,7 +183,7 @@ void ItemListReader::ReadValue(uint32_t code, uint32_t type, ByteView value)
         Add(L"Rating",
             ReadRating(type == TextData ? DecodeTagText(AsText(value)) : XStr::FromInt64(IntegerOf(value))));
     } else if (isNumeric && (code == "trkn"_box || code == "disk"_box)) {
-        ReadNumberAndTotal(value, code == "trkn"_box ? L"Track" : L"Disc");
+        Add(code == "trkn"_box ? L"Track" : L"Disc", NumberAndTotalText(value));
     } else if (code == "gnre"_box && (isNumeric || value.size() == 2)) {
         ReadGenre(value);
     } else if (isNumeric && number != std::end(NumberItems)) {
@@ -190,47 +200,28 @@ void ItemListReader::ReadValue(uint32_t code, uint32_t type, ByteView value)
     }
 }
 
-void ItemListReader::ReadNumberAndTotal(ByteView value, const wchar_t *field)
-{
-    if (value.size() < 6)
-        return;
-    stream_reader_mem fields(value.subspan(2));
-    const uint16_t number = fields.ReadU16BE(), total = fields.ReadU16BE();
-    XStr text = number ? XStr::FromInt64(number) : XStr();
-    if (total)
-        text += XStr::Printf(L"/%d", total);
-    Add(field, text);
-}
-
 // Stored genre numbers are one higher than those of ID3 tags.
 void ItemListReader::ReadGenre(ByteView value)
 {
     Add(L"Genre", GenreName(static_cast<int>(IntegerOf(value)) - 1));
 }
 
-// Returns whether the field has a number in the item that all programs use for it.
-bool ItemListReader::HasNumberItem(const XStr &field) const
-{
-    const bool isTrack = field.Equals(L"Track", true);
-    if (!isTrack && !field.Equals(L"Disc", true))
-        return false;
-    const ByteView data = FindChild(FindChild(ilst_, isTrack ? "trkn"_box : "disk"_box), "data"_box);
-    constexpr size_t place = 10;
-    return data.size() >= place + 4 && (data[place] || data[place + 1]);
-}
-
-// Returns whether such an item contradicts this text, which is older then.
+// Returns whether the item that all programs use for the field contradicts this text. The text is older then:
+// other programs change only the number.
 bool ItemListReader::HasOtherNumber(const XStr &field, const XStr &text) const
 {
     const auto *const item = std::ranges::find_if(
         NumberItems, [&field](const NumberItem &number) { return field.Equals(number.Field, true); });
-    if (item == std::end(NumberItems) || !HasOneValue(field))
+    const bool hasTotal = IsOneOfNoCase(field, {L"Track", L"Disc"});
+    if (!HasOneValue(field) || (item == std::end(NumberItems) && !hasTotal))
         return false;
-    const ByteView data = FindChild(FindChild(ilst_, item->Code), "data"_box);
+    const uint32_t code = !hasTotal ? item->Code : field.Equals(L"Track", true) ? "trkn"_box : "disk"_box;
+    const ByteView data = FindChild(FindChild(ilst_, code), "data"_box);
     constexpr size_t header = 8;
     if (data.size() <= header || HoldsText(data))
         return false;
-    XStr number = NumberText(*item, IntegerOf(data.subspan(header)));
+    const ByteView value = data.subspan(header);
+    XStr number = hasTotal ? NumberAndTotalText(value) : NumberText(*item, IntegerOf(value));
     return !KeepFullerValue(field, number, text);
 }
 
@@ -250,10 +241,6 @@ void ItemListReader::ReadFreeform(ByteView item)
     const bool isOfProgram = known != std::end(ItemsOfPrograms);
     const XStr field =
         isOfProgram ? XStr(known->Field) : FieldOfCommonName(nameInFile, CommonNames::Synonyms);
-    if (HasNumberItem(field)) {   // this one is older: other programs change only the number
-        field_ = {field, {}, {}, {}};
-        return;
-    }
     memory_reader reader(item);
     BoxWalker walker(reader, 0, item.size());
     for (Box child; walker.Next(child);) {

@@ -115,6 +115,11 @@ void ItemListWriter::WriteField(const STInternalTag &field)
         if (number && Fits(*number, item.Width))
             return WriteItem(item.Code, IntegerData, [&] { out_.WriteNumber(*number, item.Width); });
     }
+    // Players know only whole tempos. One with decimals becomes a text beside it.
+    const int64_t tempo = field.Value.ToInt64();
+    if (field.Name.Equals(L"Tempo", true) && tempo > 0 && Fits(tempo, sizeof(uint16_t)) &&
+        ParseDouble(field.Value) != static_cast<double>(tempo) && !field.Value.Contains(L"\r"))
+        WriteItem("tmpo"_box, IntegerData, [&] { out_.WriteNumber(tempo, sizeof(uint16_t)); });
     WriteTexts(field);
 }
 
@@ -152,7 +157,7 @@ bool ItemListWriter::WriteGenre(const XStr &name)
     return true;
 }
 
-// Returns false if the item can't hold the number.
+// Returns false if the item can't hold the whole text. It then gets the 3 of "3b", for players.
 bool ItemListWriter::WriteNumberAndTotal(uint32_t code, const XStr &text)
 {
     XStr numberText, totalText;
@@ -160,7 +165,7 @@ bool ItemListWriter::WriteNumberAndTotal(uint32_t code, const XStr &text)
     const int64_t number = numberText.ToInt64();
     const bool isText = HasLetters(numberText) ||
                         (number == 0 && numberText.Text().find_first_not_of(L" 0") != std::wstring::npos);
-    if (isText || !Fits(number, sizeof(uint16_t)))
+    if ((isText && (number == 0 || text.Contains(L"\r"))) || !Fits(number, sizeof(uint16_t)))
         return false;
     int64_t total = totalText.ToInt64();
     if (!Fits(total, sizeof(uint16_t)))
@@ -174,7 +179,7 @@ bool ItemListWriter::WriteNumberAndTotal(uint32_t code, const XStr &text)
         if (code == "trkn"_box)
             out_.WriteU16BE(0);
     });
-    return true;
+    return !isText;
 }
 
 // Some fields have two possible codes. The one that the file already uses is kept, since the user's player

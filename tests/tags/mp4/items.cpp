@@ -69,12 +69,13 @@ TEST_F(MP4Items, AreUnderstoodByOtherPrograms)
     EXPECT_EQ(readBack.Tags.size(), std::size(cases));
 }
 
-// DJ programs write tempos with decimals, which the standard item can't hold.
+// DJ programs write tempos with decimals, which the standard item can't hold. Players know only that item.
 TEST_F(MP4Items, KeepDecimalsOfTheTempo)
 {
     for (const auto &[tempo, items] :
          {std::pair(L"128.00", "tmpo [128]\n"),
-          {L"127.98", "----:com.apple.iTunes:BPM [MP4FreeForm(b'127.98', <AtomDataType.UTF8: 1>)]\n"}}) {
+          {L"127.98",
+           "tmpo [127]\n----:com.apple.iTunes:BPM [MP4FreeForm(b'127.98', <AtomDataType.UTF8: 1>)]\n"}}) {
         NTag tags;
         tags.Add(L"Tempo", tempo);
         ASSERT_TRUE(WriteTheseTags(tags, path, {}, {}));
@@ -87,7 +88,12 @@ TEST_F(MP4Items, KeepDecimalsOfTheTempo)
 // Records have "A3", "3b" and "LP2".
 TEST_F(MP4Items, KeepNumbersThatAreTexts)
 {
-    for (const auto &[handling, track] : {std::pair<uint32_t, const wchar_t *>(0, L"3b"), {2, L"A3"}}) {
+    const struct {
+        uint32_t handling;
+        const wchar_t *track;
+        const char *number;   // for players
+    } cases[] = {{0, L"3b", "[(3, 0)]\n"}, {0, L"3b/12", "[(3, 12)]\n"}, {2, L"A3", "None\n"}};
+    for (const auto &[handling, track, number] : cases) {
         NTag tags;
         tags.Add(L"Track", track);
         tags.Add(L"Disc", L"LP2/3");
@@ -98,6 +104,7 @@ TEST_F(MP4Items, KeepNumbersThatAreTexts)
             return ReadTags(reader, {.MultiTagHandling = handling}).Tags;
         };
         EXPECT_EQ(read(), tags.Tags);
+        EXPECT_EQ(Python("import mutagen.mp4; print(mutagen.mp4.MP4('file.m4a').get('trkn'))"), number);
         tags.SetValue(L"Track", L"3/12");
         tags.SetValue(L"Disc", L"2");
         ASSERT_TRUE(MergeFileTags(path, tags, {.MultiTagHandling = handling}, {}));
@@ -111,7 +118,7 @@ TEST_F(MP4Items, KeepNumbersThatAreTexts)
 TEST_F(MP4Items, PreferNumbersToTexts)
 {
     NTag tags;
-    tags.Add(L"Track", L"A3");
+    tags.Add(L"Track", L"3b");
     tags.Add(L"Disc", L"LP2/3");
     tags.Add(L"Tempo", L"120.5");
     ASSERT_TRUE(MergeFileTags(path, tags, {}, {}));
