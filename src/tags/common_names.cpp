@@ -399,7 +399,7 @@ static void AddReadPictures(NTag &tags, NTag &further)
 
 void AddReadTag(NTag &tags, NTag &further)
 {
-    for (const wchar_t *field : {L"Year", L"Original Date", L"Release date", L"Track", L"Disc"}) {
+    for (const wchar_t *field : {L"Year", L"Original Date", L"Release date", L"Track", L"Disc", L"Tempo"}) {
         STInternalTag *const known = tags.Find(field);
         const STInternalTag *const other = further.Find(field);
         if (known && other && !known->HasSeveralValues)

@@ -130,6 +130,13 @@ TEST(NTag, KeepsTheFullerOfTwoTrackNumbers)
     EXPECT_EQ(join(L"0/12", L"3"), L"3/12");
 }
 
+TEST(NTag, IgnoresATempoOf0)
+{
+    NTag tags = Tag({{L"Tempo", L"0"}}), further = Tag({{L"Tempo", L"98"}});
+    AddReadTag(tags, further);
+    EXPECT_EQ(tags.GetValue(L"Tempo"), L"98");
+}
+
 // Programs cut off the decimals of a tempo, or round it.
 TEST(NTag, KeepsTheDecimalsOfATempoUntilItIsChanged)
 {
