@@ -207,15 +207,18 @@ void RipperSession::beginRip()
 {
     if (disc.trackList() && !isRipping() && disc.checkedTracks().empty())
         return prompts_.showMessage("No tracks selected for ripping.", 2);
-    if (disc.trackList() && !isRipping() && isPreparing()) {
-        discToRip_ = disc.trackList();
-        Q_EMIT changed();
-        return;
-    }
-    if (!canRip() || !settings.checkProfile())
+    if (!disc.trackList() || isLocked() || !settings.checkProfile())
         return;
     if (!settings.wereShown())
         return prompts_.showMessage("Another window has changed the settings. Check them, then rip.", 0);
+    if (!isPreparing())
+        return startRip();
+    discToRip_ = disc.trackList();
+    Q_EMIT changed();
+}
+
+void RipperSession::startRip()
+{
     if (wholeDisc_ && drives_.isBusy(wholeDisc_->driveName()))
         return prompts_.showMessage("Another window is ripping this disc.", 0);
     preview.stop();
@@ -232,7 +235,9 @@ void RipperSession::startPendingRip()
     if (!isRipPending() || isPreparing())
         return;
     discToRip_.reset();
-    beginRip();
+    // Settings that were changed in another window since the rip was requested are what the user wants now.
+    if (settings.checkProfile())
+        startRip();
     Q_EMIT changed();   // now, since the track list may change the checks then
 }
 

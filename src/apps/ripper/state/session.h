@@ -75,6 +75,7 @@ private:
     DiscsByDrive::const_iterator chooseDisc();
     void show(const CDDATrackList *found);
     void askCorrivex();
+    void startRip();
     void startPendingRip();
     std::pair<NTag, NTag> rangeEdits() const;
     void leaveRange();

@@ -8,6 +8,7 @@
 #include "ui/toolkit/table_view.h"
 
 #include <QClipboard>
+#include <QComboBox>
 #include <QContextMenuEvent>
 #include <QSpinBox>
 
@@ -167,6 +168,32 @@ TEST_F(Ripping, WaitsForTheGapsOfADiscWhoseTitlesAreShown)
     EXPECT_NE(cell(0, TrackColumn::Gap), "");
     ASSERT_TRUE(waitForRip());
     EXPECT_EQ(folder.Run("metaflac --show-tag=ISRC home/Music/*/*/02*.flac"), "ISRC=DEA120000001\n");
+}
+
+TEST_F(Ripping, UsesTheFormatThatAnotherWindowHasChosen)
+{
+    addToLookupServer(disc, {});
+    drives.Attach(0, "hold=0-9999");
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return cell(1, TrackColumn::Title) == "Song 2" && session().canRip(); }));
+    ProfileSettings other;
+    other.setEncoderName(L"mp3 (Lame)");
+    click(view, "rip");   // before the user could see the new format
+    QDialog *const refusal = waitForSheet();
+    EXPECT_THAT(textsOf(refusal).toStdString(), HasSubstr("Another window has changed the settings."));
+    click(refusal, "accept");
+    EXPECT_FALSE(session().isRipPending());
+
+    ASSERT_TRUE(waitUntil([this] { return session().settings.wereShown(); }));
+    click(view, "rip");
+    EXPECT_TRUE(session().isRipPending());
+    other.setEncoderName(L"Wave");
+    drives.Attach(0);
+    ASSERT_TRUE(waitUntil([this] { return session().isRipping(); }));
+    EXPECT_EQ(find<QComboBox>(view, "encoder")->currentText(), "Wave");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT(files(), HasSubstr("03 Lantern Ferries - Song 3.wav\n"));
 }
 
 TEST_F(Ripping, WaitsForTheCoverOfADiscWhoseTitlesAreShown)
