@@ -221,6 +221,9 @@ void CDRipperMainView::connectCommands()
     connect(albumArt_, &CDRipperAlbumArtHandler::artworkEdited, &session_.disc, &ShownDisc::setPictures);
 
     connect(&session_, &RipperSession::changed, this, &CDRipperMainView::refresh);
+    // What another window has changed during a rip is shown only afterwards.
+    connect(&session_.worker, &CDRipperWorker::rippingChanged, this,
+            &CDRipperMainView::panelWindowDidBecomeKey, Qt::QueuedConnection);
     connect(&session_, &RipperSession::offsetConfigured, this,
             [this](const CDDADrive &drive, int32_t offset) {
                 if (isInFront() && !isOtherWindowActive() && !isTyping())
@@ -341,9 +344,11 @@ void CDRipperMainView::openRequestedSearch()
     refreshSearchNote();
 }
 
+// The window may have become active while it showed another panel. That panel also closes when the disc is
+// removed, so the session must finish that first.
 void CDRipperMainView::panelDidBecomeVisible()
 {
-    QMetaObject::invokeMethod(this, &CDRipperMainView::openRequestedSearch, Qt::QueuedConnection);
+    QMetaObject::invokeMethod(this, &CDRipperMainView::panelWindowDidBecomeKey, Qt::QueuedConnection);
 }
 
 bool CDRipperMainView::isEditing() const

@@ -196,6 +196,26 @@ TEST_F(Ripping, UsesTheFormatThatAnotherWindowHasChosen)
     EXPECT_THAT(files(), HasSubstr("03 Lantern Ferries - Song 3.wav\n"));
 }
 
+TEST_F(Ripping, ShowsTheFormatThatAnotherWindowHasChosenMeanwhile)
+{
+    openWithDisc();
+    ProfileSettings other;
+    const auto waitForFormat = [this](const char *name) {
+        return waitUntil([&] { return find<QComboBox>(view, "encoder")->currentText() == name; });
+    };
+    view->onManualSearch();
+    other.setEncoderName(L"Wave");
+    click(window, "cancel");
+    EXPECT_TRUE(waitForFormat("Wave"));
+
+    ASSERT_TRUE(waitUntil([this] { return session().settings.wereShown(); }));
+    click(view, "rip");
+    ASSERT_TRUE(session().isRipping());
+    other.setEncoderName(L"FLAC");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_TRUE(waitForFormat("FLAC"));
+}
+
 TEST_F(Ripping, WaitsForTheCoverOfADiscWhoseTitlesAreShown)
 {
     const XMem cover = MakePicture(300, 300, 90);
