@@ -439,8 +439,18 @@ void CDRipperMainView::onManualSearch(const std::optional<QString> &failures)
     if (failures)
         search->showLookupResult(*failures);
     discPanel_ = search.get();
-    search->beginIn(host(), [this, disc, search = search.get()](int result) {
-        if (result != 1 || disc != session_.disc.trackList())
+    const auto keepTypedNames = [this, disc, search = search.get()] {
+        if (disc != session_.disc.trackList())
+            return;
+        session_.fields.fillIfEmpty(L"Album", search->album());
+        if (session_.fields.shownValue(L"Album Artist").IsEmpty())   // the search starts with that
+            session_.fields.fillIfEmpty(L"Artist", search->artist());
+    };
+    connect(&session_.disc, &ShownDisc::commitRequested, search.get(), keepTypedNames);
+    search->beginIn(host(), [this, disc, keepTypedNames, search = search.get()](int result) {
+        if (result != 1)
+            return keepTypedNames();
+        if (disc != session_.disc.trackList())
             return;
         session_.lookup.discardCover();
         session_.disc.setEditedMetadata(search->metadata());

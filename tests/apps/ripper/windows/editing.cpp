@@ -256,6 +256,23 @@ TEST_F(Editing, ShowsTheManualSearchUntilAnUnknownDiscIsRemoved)
     EXPECT_TRUE(waitUntil([this] { return window->currentPanel().get() == view; }));
 }
 
+TEST_F(Editing, KeepsTheNamesThatWereTypedForASearch)
+{
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    view->onManualSearch();
+    typeInto(find(window, "artist"), "Band");
+    click(window, "cancel");
+    EXPECT_EQ(find<QLineEdit>(view, "Artist")->text(), "Band");
+    view->onManualSearch();
+    typeInto(find(window, "artist"), "Other");
+    typeInto(find(window, "album"), "Tides");
+    reinsertDisc();
+    EXPECT_EQ(find<QLineEdit>(view, "Artist")->text(), "Band");
+    EXPECT_EQ(find<QLineEdit>(view, "Album")->text(), "Tides");
+}
+
 TEST_F(Editing, StartsNoRipWhenTheUserTypesAfterTheManualSearch)
 {
     XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);

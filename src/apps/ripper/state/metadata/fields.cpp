@@ -82,11 +82,15 @@ bool MetadataFields::isForWholeDisc(const XStr &field) const
     return isAlbumField(field) || (isYear(field) && !disc_.isCompilation() && !yearsDifferedAtFirst_);
 }
 
+bool MetadataFields::isEmpty(const XStr &field) const
+{
+    return std::ranges::all_of(disc_.tracks(),
+                               [&](const TrackInfo &track) { return track.tags.GetValue(field).IsEmpty(); });
+}
+
 void MetadataFields::rememberIfEmpty(const XStr &field)
 {
-    const bool isEmpty = std::ranges::all_of(
-        disc_.tracks(), [&](const TrackInfo &track) { return track.tags.GetValue(field).IsEmpty(); });
-    if (isEmpty && !firstFilled_.Find(field, true))
+    if (isEmpty(field) && !firstFilled_.Find(field, true))
         firstFilled_.Add(field);
 }
 
@@ -102,6 +106,12 @@ bool MetadataFields::metaEdit(const XStr &field, const XStr &text)
 {
     rememberIfEmpty(field);
     return write(field, text, isForWholeDisc(field) || isFirstValueOfDisc(field));
+}
+
+void MetadataFields::fillIfEmpty(const XStr &field, const XStr &text)
+{
+    if (isEmpty(field))
+        write(field, text, true);
 }
 
 bool MetadataFields::write(const XStr &field, const XStr &text, bool toAll)

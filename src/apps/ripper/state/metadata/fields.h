@@ -23,6 +23,7 @@ public:
     // Fields that apply to the whole album are written to all tracks, and so is the first value that any
     // track gets while only one is selected. Returns whether any track has changed.
     bool metaEdit(const XStr &field, const XStr &text);
+    void fillIfEmpty(const XStr &field, const XStr &text);   // on all tracks, if none has a value
     void setCompilation(bool isCompilation);
     bool shouldShowClassicalTags() const;
 
@@ -47,6 +48,7 @@ private:
     QStringList suggestions(const QModelIndex &index) const;
     bool yearsDiffer() const;
     bool isForWholeDisc(const XStr &field) const;
+    bool isEmpty(const XStr &field) const;
     void rememberIfEmpty(const XStr &field);
     bool isFirstValueOfDisc(const XStr &field) const;
     bool isMultiLine(const XStr &field) const;

@@ -113,7 +113,18 @@ void CDRipperMetaManualSearch::showLookupResult(const QString &failures)
                                ? "No service knows this disc."
                                : "The titles of this disc could not be looked up:\n" + failures;
     resultList_->setEmptyMessage(failures.isEmpty() ? "search" : "exclamation-triangle-fill",
-                                 result + "\n\n" + SearchHint + ".\nPress Rip when the disc has its titles.");
+                                 result + "\n\n" + SearchHint +
+                                     ".\nPress Cancel to type the titles yourself, or to rip without them.");
+}
+
+XStr CDRipperMetaManualSearch::artist() const
+{
+    return bar_->artist();
+}
+
+XStr CDRipperMetaManualSearch::album() const
+{
+    return bar_->album();
 }
 
 void CDRipperMetaManualSearch::beginIn(ZKTPanelHostBase *host, std::function<void(int result)> handler)

@@ -28,6 +28,8 @@ public:
     // Says why the search was opened after a lookup; shown until the first search.
     void showLookupResult(const QString &failures);
     const DiscMetadata &metadata() const { return metadata_; }
+    XStr artist() const;   // as typed for the search
+    XStr album() const;
 
     QString panelName() const override { return "Search for Metadata"; }
     QString panelHelpURL() const override { return "metadata"; }
