@@ -71,6 +71,7 @@ void MoveOutput(const RipContext &rip, size_t queueIndex, size_t outputIndex)
         MarkFailed(track, output);
     } else if (output.OutputName != wanted) {
         information.Lines.Add(FormatOtherName(output.OutputName));
+        information.HasOtherName = true;
     }
     if (output.IsComplete && WritesFile(output.OutputName) && FileExists(output.OutputName))
         if (const XStr line = SaveCoverArt(rip, track, output.OutputName); !line.IsEmpty())

@@ -47,6 +47,7 @@ void frmMain::Add(Entries &entries, uint64_t key, STErrorInfo entry)
     same->second.Lines.Append(entry.Lines);
     if (entry.Kind != STErrorInfo::Plain)
         same->second.Kind = entry.Kind;
+    same->second.HasOtherName |= entry.HasOtherName;
 }
 
 void frmMain::AddErrorInfo(STErrorInfo error, STErrorInfo information, uint64_t number, uint64_t index)

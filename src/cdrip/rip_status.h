@@ -15,6 +15,7 @@ struct STErrorInfo {
     XFileName Destination;   // the final name of the output; empty if there are several
     XStrList Lines;
     uint32_t Kind = Plain;
+    bool HasOtherName = false;   // the output, since another file had its name
 };
 
 XStr GetRipperProfileKey(std::wstring_view profileName);   // under SettingsHive

@@ -418,7 +418,7 @@ TEST_F(Outputs, HaveTheirFinalNamesWhenAnEffectRunsAProgram)
     EXPECT_EQ(folder.Run("sort list"),
               out + "1.flac flac\n" + out + "2.flac flac\n" + out + "3 (2).flac flac\n");
     EXPECT_EQ(List(), "1.flac 2.flac 3 (2).flac 3.flac");
-    EXPECT_THAT(ripper.Information(), HasSubstr("Track 3: Another file took this name"));
+    EXPECT_THAT(ripper.Information(), HasSubstr("Track 3: Another file already had this name"));
 }
 
 // No empty file may take the place of a removed one, or replace an older file.

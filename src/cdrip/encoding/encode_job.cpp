@@ -162,7 +162,13 @@ void clCPUEncoder::onOutput(const XStr &path)
     if (path == output_.OutputName)
         DeleteOldCompanions(output_);
     else
-        AddInformation(FormatOtherName(path));
+        rip_.Status.AddErrorInfo({},
+                                 {.Title = output_.Encoder,
+                                  .Source = track_.Name(),
+                                  .Destination = path,
+                                  .Lines = {FormatOtherName(path).c_str()},
+                                  .HasOtherName = true},
+                                 queueIndex_, outputIndex_);
     output_.OutputName = path;
 }
 

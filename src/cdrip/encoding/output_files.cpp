@@ -71,7 +71,7 @@ void DeleteOldCompanions(const STTrackEncoder &output)
 
 XStr FormatOtherName(const XStr &path)
 {
-    return L"Another file took this name during the rip; saved as '" + path + L"'.";
+    return L"Another file already had this name; saved as '" + path + L"'.";
 }
 
 void DiscardOutput(const STTrackEncoder &output)

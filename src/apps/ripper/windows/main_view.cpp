@@ -15,6 +15,7 @@
 #include "apps/ripper/windows/tracks/track_list_view.h"
 #include "core/app_log.h"
 #include "ui/artwork/album_art_handler.h"
+#include "ui/models/formatters.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/power_choices.h"
 #include "ui/models/text.h"
@@ -93,6 +94,8 @@ static ZKTStatusLogContext makeStatusLog(const CDDATrackList &disc)
     ZKTStatusLogContext log{entriesOf(disc.statusErrors), entriesOf(disc.statusInfos), "Ripping", true};
     if (!disc.coverFailure.IsEmpty())
         log.infos.insert(log.infos.begin(), {QXConvertSource::withURL(album), {}, {}, disc.coverFailure});
+    if (const auto count = std::ranges::count_if(disc.statusInfos, &STErrorInfo::HasOtherName))
+        log.summary = formatCount(count, "file") + " saved under another name, to keep existing files";
     return log;
 }
 
@@ -543,7 +546,7 @@ void CDRipperMainView::showStatusLog(const CDDATrackList &disc)
 {
     ZKTStatusLogContext context = makeStatusLog(disc);
     if ((CDRipperWorker::isActionRequested() || hasActionAfterRipping()) &&
-        !(context.errors.empty() && disc.coverFailure.IsEmpty()))
+        !(context.errors.empty() && disc.coverFailure.IsEmpty() && context.summary.isEmpty()))
         storeStatusLog(context);
     // The disc may have been exchanged since then.
     context.ejectDisc = [this, ripped = disc.copyForMetaOps()] {

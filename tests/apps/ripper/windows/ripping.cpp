@@ -272,6 +272,27 @@ TEST_F(Ripping, ReportsThatTheCoverIsMissing)
     click(window, "ok");
 }
 
+// Two discs of an audio book may be ripped at the same time, and have the same names.
+TEST_F(Ripping, ReportsThatAFileGotAnotherName)
+{
+    const MockDesktop desktop;
+    openWithDisc();
+    drives.Attach(0, holdOption(3));
+    click(view, "rip");
+    ASSERT_TRUE(waitForStatus(2, "Ripping"));
+    const std::string third = album + "03 Lantern Ferries - Song 3";
+    folder.Run("echo other > 'home/" + third + ".flac'");
+    drives.Attach(0);
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT(files(), HasSubstr(third + " (2).flac\n"));
+    EXPECT_TRUE(waitUntil([&] {
+        return desktop.Calls().find("Ripping completed with other file names.") != std::string::npos;
+    }));
+    EXPECT_THAT(textsOf(window).toStdString(), HasSubstr("1 file saved under another name"));
+    checkLooks(window, "ripper-other-name");
+    click(window, "ok");
+}
+
 // After a long lookup, nobody may be looking.
 TEST_F(Ripping, KeepsShowingWhyItCouldNotStart)
 {

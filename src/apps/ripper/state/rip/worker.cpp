@@ -32,6 +32,11 @@ QString passName(TrackStatus status)
     }
 }
 
+bool hasOtherNames(const CDDATrackList &disc)
+{
+    return std::ranges::any_of(disc.statusInfos, &STErrorInfo::HasOtherName);
+}
+
 }   // namespace
 
 struct CDRipperWorker::Job {
@@ -234,9 +239,10 @@ void CDRipperWorker::complete(bool aborted)
         }
         if (optAfterRipping)
             pendingPowerAction = optAfterRipping;
-        const char *const result = !disc->statusErrors.empty()    ? "with errors"
-                                   : disc->coverFailure.IsEmpty() ? "successfully"
-                                                                  : "without the cover";
+        const char *const result = !disc->statusErrors.empty()     ? "with errors"
+                                   : !disc->coverFailure.IsEmpty() ? "without the cover"
+                                   : hasOtherNames(*disc)          ? "with other file names"
+                                                                   : "successfully";
         postNotification(toQ(GetAppName()), QString("Ripping completed %1.").arg(result));
     }
     endJob();
@@ -257,7 +263,8 @@ void CDRipperWorker::runAfterRipAction()
 void CDRipperWorker::showStatusReport(const CDDATrackList &disc, bool aborted)
 {
     const bool lacksCover = !aborted && !disc.coverFailure.IsEmpty();
-    if (((!disc.statusErrors.empty() || lacksCover) && !XRegistry::GetDWORD(noErrorLogSetting)) ||
+    const bool isImportant = !disc.statusErrors.empty() || lacksCover || hasOtherNames(disc);
+    if ((isImportant && !XRegistry::GetDWORD(noErrorLogSetting)) ||
         (!disc.statusInfos.empty() && XRegistry::GetDWORD(infoLogSetting)))
         prompts_.showStatusLog(disc);
 }
