@@ -54,6 +54,16 @@ void ReplaceCover(NTag &tag, XMem bytes)
     replaced.Data = std::move(bytes);
 }
 
+void PutCoverFirst(NTag &tag)
+{
+    if (const STInternalTag *const cover = FindCover(tag)) {
+        const auto place = tag.Tags.begin() + (cover - tag.Tags.data());
+        const auto first = std::ranges::find_if(
+            tag.Tags, [](const STInternalTag &element) { return IsAlbumArtName(element.Name); });
+        std::rotate(first, place, place + 1);
+    }
+}
+
 bool ConvertTagArtwork(NTag &tag, const NTag &stored)
 {
     const auto isStored = [&stored](const XMem &picture) {

@@ -17,6 +17,8 @@ const STInternalTag *FindCover(const NTag &tag);
 // Replaces the cover where it is, or appends one. Other pictures are kept. An undefined type becomes that of
 // a front cover.
 void ReplaceCover(NTag &tag, XMem bytes);
+// Moves the cover before the other pictures, since many players show the first one whatever its type.
+void PutCoverFirst(NTag &tag);
 
 // Converts pictures of other formats to JPEG, except for those that are in "stored", too. Returns false if
 // that is impossible for one, which then stays as it is.

@@ -120,12 +120,14 @@ bool clDecoder::Set(std::wstring_view name, STModuleValue &value)
         NTag tags;
         tags.FromRaw(value.Data, value.Number);
         ConvertPictures(tags, value.Text1, report_);
+        PutCoverFirst(tags);
         tags.MergeFrom(FieldsOfObjects(tags), false);
         return tags.Tags.empty() || ChangeTags(value.Text1, tags, {});
     }
     if (name == Property::ChangeIDTags) {
         TagChanges changes = *static_cast<const TagChanges *>(value.Data);
         ConvertPictures(changes.Written, value.Text1, report_);
+        PutCoverFirst(changes.Written);
         return changes.IsEmpty() || ChangeTags(value.Text1, changes.Written, changes.Removed);
     }
     settingsForDelegate_.emplace_back(name, value);

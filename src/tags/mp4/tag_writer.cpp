@@ -99,16 +99,6 @@ static NTag TakePictures(NTag &tags)
     return pictures;
 }
 
-// The pictures of MP4 files have a number but no type or description. Players show the first one, so the
-// cover takes its place.
-static void PutCoverFirst(NTag &pictures)
-{
-    if (const STInternalTag *const cover = FindCover(pictures)) {
-        const auto place = pictures.Tags.begin() + (cover - pictures.Tags.data());
-        std::rotate(pictures.Tags.begin(), place, place + 1);
-    }
-}
-
 // Another program may have added pictures since the user's program read the file. Then the removed numbers
 // are no longer right, so pictures that stay are recognised by their contents.
 static NTag MergePictures(const NTag &old, const NTag &changed, const XStrList &removed)

@@ -264,7 +264,7 @@ TEST_F(TagEditorSession, KeepsPicturesThatAnotherProgramChanged)
     rows().tryRemoveRow(rows().rowArtworkBase() + 1);
     rows().addPicture({L"Media", {}, files.Read("new.png")});
     EXPECT_TRUE(apply().isComplete());
-    EXPECT_EQ(pictures("music/1.flac"), "8:600 3:64 6:64");
+    EXPECT_EQ(pictures("music/1.flac"), "3:64 8:600 6:64");
     EXPECT_FALSE(context->edited());
 
     replaceInFile("'8||||old' '3||||new'");   // the user deletes the same picture
@@ -278,6 +278,22 @@ TEST_F(TagEditorSession, KeepsPicturesThatAnotherProgramChanged)
     rows().addPicture({FrontCoverType, L"mine", files.Read("new.png")});
     EXPECT_TRUE(apply().isComplete());
     EXPECT_EQ(pictures("music/1.flac"), "3:64");
+}
+
+// Many players show the first picture, whatever its type.
+TEST_F(TagEditorSession, PutsANewFrontCoverBeforeOtherPictures)
+{
+    files.Run("mkdir music && ffmpeg -v error -f lavfi -i sine=d=0.2 music/a.flac music/a.ogg music/a.wv");
+    open();
+    rows().addPicture({FrontCoverType, {}, files.Read("old.png")});
+    rows().addPicture({L"Back Album Cover", {}, files.Read("old.png")});
+    ASSERT_EQ(apply().describeFailures(), L"");
+    rows().tryRemoveRow(rows().rowArtworkBase());
+    rows().addPicture({FrontCoverType, {}, files.Read("new.png")});
+    ASSERT_EQ(apply().describeFailures(), L"");
+    EXPECT_EQ(files.Run("for f in music/*; do ffprobe -v error -select_streams v:0 -show_entries "
+                        "stream=width -of csv=p=0 $f; done"),
+              "64\n64\n64\n");
 }
 
 // MP4 files store no types.
