@@ -17,7 +17,7 @@ using ID3FieldMap = std::map<XStr, std::vector<XStr>, NoCaseLess>;
 
 struct ID3FieldOptions {
     id3parser::textEncoding Encoding = id3parser::textEncoding::Latin1;
-    bool KeepsUnknownEncodings = false;   // for texts of an ID3v1 tag
+    bool KeepsUnknownEncodings = false;   // for texts of an ID3v1 tag that may not be Windows-1252
     // Version 2.3 has a frame for the year, and others for the day and the time. Some programs write a
     // complete date to the first one.
     bool WholeDateInYear = false;

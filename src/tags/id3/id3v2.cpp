@@ -321,11 +321,28 @@ bool TagID3v2::Change(const NTag &changes, const XStrList &removed)
     return isChanged;
 }
 
+// Whether a text shows that those of its tag may not be Windows-1252. Other code pages have other letters in
+// place of some that Western European texts hardly contain, except for "œu" and "œi" in French. Text with
+// kana was recognised as Shift-JIS, but names without them are not.
+static bool ShowsOtherEncoding(XStr text)
+{
+    constexpr std::wstring_view rare = L"ƒˆ†‡‰ŠŒŽ˜šœžŸ", kana = L"\u3040\u30FF";
+    text.Replace(L"œu", L"", true);
+    text.Replace(L"œi", L"", true);
+    return MayHaveOtherEncoding(text) || std::ranges::any_of(text, [=](wchar_t c) {
+               return rare.find(c) != rare.npos || (c >= kana.front() && c <= kana.back());
+           });
+}
+
+// Texts within Latin-1 keep their bytes, too.
 bool TagID3v2::AddID3v1Fields(const NTag &changes)
 {
-    fieldOptions_.KeepsUnknownEncodings = true;
+    const ID3FieldOptions options = fieldOptions_;
+    fieldOptions_.Encoding = textEncoding::Latin1;
+    fieldOptions_.KeepsUnknownEncodings =
+        std::ranges::any_of(changes.Tags, ShowsOtherEncoding, &STInternalTag::Value);
     const bool isAdded = Merge(changes);
-    fieldOptions_.KeepsUnknownEncodings = false;
+    fieldOptions_ = options;
     return isAdded;
 }
 

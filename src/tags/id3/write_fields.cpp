@@ -4,7 +4,6 @@
 #include "tags/common_names.h"
 #include "tags/dates.h"
 #include "tags/id3/people.h"
-#include "tags/tag_text.h"
 
 #include <algorithm>
 #include <functional>
@@ -47,8 +46,8 @@ public:
 private:
     void Add(uint32_t id, const Values &texts, textEncoding encoding)
     {
-        const bool isUnknown =
-            options_.KeepsUnknownEncodings && std::ranges::any_of(texts, MayHaveOtherEncoding);
+        const auto isAnsi = [](const XStr &text) { return XStr::FromAnsi(text.ToAnsi()) == text; };
+        const bool isUnknown = options_.KeepsUnknownEncodings && std::ranges::all_of(texts, isAnsi);
         frames_.push_back(makeTextFrame(id, isUnknown ? textEncoding::Unknown : encoding, texts));
     }
 

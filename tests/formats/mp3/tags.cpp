@@ -228,9 +228,36 @@ open("out.mp3", "ab").write(b"TAG" + b"".join(text.ljust(30, b"\0") for text in 
                       " == 1: print(apev2.APEv2(\"edited.mp3\").pprint())\n"
                       "else:\n"
                       " tag = id3.ID3(\"edited.mp3\")\n"
-                      " print(tag[\"TPE1\"].text[0].encode(\"latin1\").decode(\"shift-jis\"), tag[\"TIT2\"], "
-                      "tag[\"TALB\"])'"),
+                      " artist, title = [tag[id].text[0].encode(\"latin1\") for id in (\"TPE1\", \"TIT2\")]\n"
+                      " print(artist.decode(\"shift-jis\"), title.decode(\"cp1252\"), tag[\"TALB\"])'"),
                   setting == 1 ? "Album=Čtení\nComposer=C\nTitle=Don’t\n" : "初恋 Don’t Čtení\n");
+    }
+}
+
+// Many texts in other code pages look like Windows-1252, but others of the same tag don't.
+TEST(MP3Tags, HaveOneEncodingForAllTextsOfAnOldTag)
+{
+    ModuleFolder folder;
+    folder.Run("sox -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise; lame --quiet in.wav out.mp3");
+    folder.SetModuleOption(L"Tagging\\Mp3TagDefault", 3);
+    for (const auto &[texts, encoding, read] :
+         {std::tuple("Jeśli zechcesz|Łódzki Chór|Są", "cp1250", "cp1250"),
+          {"Čtení|„Ať žijí“|Příběh", "cp1250", "cp1250"},
+          {"初恋|山田|東京", "cp932", "cp932"},
+          {"さくら|田村|東京", "cp932", "cp932"},
+          {"Артист|Жду…|Да", "cp1251", "cp1251"},
+          {"CŒUR|L’œil|“Señor” – ¿Qué?", "cp1252", "latin1"}}) {
+        folder.Run("cp out.mp3 edited.mp3; /usr/bin/python3 -c 'texts = \"" + std::string(texts) +
+                   "\".split(\"|\")\n"
+                   "open(\"edited.mp3\", \"ab\").write(b\"TAG\" + b\"\".join(text.encode(\"" +
+                   encoding + "\").ljust(30, b\"\\0\") for text in texts) + bytes(34) + b\"\\xFF\")'");
+        ASSERT_TRUE(folder.WriteTags("edited.mp3", MakeTag({{L"replaygain_track_gain", L"-1 dB"}})));
+        EXPECT_EQ(folder.Run("/usr/bin/python3 -c 'from mutagen.id3 import ID3\n"
+                             "frames = [ID3(\"edited.mp3\")[id] for id in (\"TIT2\", \"TPE1\", \"TALB\")]\n"
+                             "print(*[f.text[0].encode(\"latin1\").decode(\"" +
+                             std::string(read) +
+                             "\") if f.encoding == 0 else f.text[0] for f in frames], sep=\"|\")'"),
+                  std::string(texts) + "\n");
     }
 }
 
