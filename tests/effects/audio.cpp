@@ -348,10 +348,11 @@ TEST(Speed, KeepsRecordingsOfMoreBits)
     const EffectFolder folder;
     folder.Run("sox -n -r 44100 -b 24 -c 2 24.wav synth 1 sine 300 vol 0.5; sox 24.wav -b 16 16.wav;"
                "sox 24.wav -e float -b 32 float.wav; lame --quiet 16.wav 16.mp3");
-    const auto isKept = [&](const std::string &source, const Chain &chain, const char *encoder = "Wave") {
+    const auto isKept = [&](const std::string &source, const Chain &chain, const char *encoder = "Wave",
+                            const char *options = "") {
         const std::string copy = "copy" + source.substr(source.find('.'));
         folder.Run("cp " + source + " " + copy);
-        EXPECT_EQ(folder.Convert(copy, encoder, EffectFolder::Arguments(chain), "out"), "");
+        EXPECT_EQ(folder.Convert(copy, encoder, EffectFolder::Arguments(chain) + options, "out"), "");
         return folder.Run("ls | grep copy || true") != "";
     };
     for (const std::string ratio : {"Speed=-ratio=1", "Speed=-ratio=1.3"})
@@ -364,6 +365,8 @@ TEST(Speed, KeepsRecordingsOfMoreBits)
         }
     EXPECT_FALSE(isKept("24.wav", {"Bit Depth=-depth=16", "Speed=-ratio=1.3", "Delete Source File="}));
     EXPECT_FALSE(isKept("24.wav", {"Speed=-ratio=1.3", "Delete Source File="}, "mp3 (Lame)"));
+    EXPECT_TRUE(
+        isKept("24.wav", {"Speed=-ratio=1.3", "Delete Source File="}, "[Length Split]", " -encoder=FLAC"));
 }
 
 TEST(Effects, ProcessStereo)

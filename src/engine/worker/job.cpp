@@ -547,8 +547,10 @@ void clCoreConverterJob::FindReducedAudio()
     if (sourceInfo_.WFXEx.wBitsPerSample > 32 && encoder_.Has(Property::HasRounded))
         missingContents_.Add(L"precision beyond 32 bits");
     const auto hasRounded = [](const auto &effect) { return effect->Module.Has(Property::HasRounded); };
-    if (encoder_.Has(Property::IsLossless, encoderOptions_) && HasExactSource() &&
-        std::ranges::any_of(effects_, hasRounded))
+    // A task may use a lossless encoder.
+    const bool mayBeLossless = encoder_.Has(Property::IsLossless, encoderOptions_) ||
+                               XListElementValue(encoderOptions_).Contains(L"encoder");
+    if (mayBeLossless && HasExactSource() && std::ranges::any_of(effects_, hasRounded))
         missingContents_.Add(L"the full quality of '" + GetFileName(DescribeSource(options_.Source)) + L"'");
     STModuleValue encoded;
     encoded.Text1 = encoderOptions_;
