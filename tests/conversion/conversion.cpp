@@ -12,6 +12,7 @@
 #include "support/print_text.h"
 #include "support/settings_folder.h"
 #include "support/small_disk.h"
+#include "support/windows_disk.h"
 
 #include <gmock/gmock.h>
 
@@ -548,10 +549,8 @@ TEST_F(Conversion, ArrangesNothingBelowARemovedDisk)
 // on the disk at the end of the batch.
 TEST_F(Conversion, ArrangesFilesInOneFolderOnAWindowsDisk)
 {
-    if (files
-            .Run("mkdir disk && truncate -s 8M image && mkfs.ntfs -F -q image >/dev/null 2>&1; "
-                 "ntfs-3g -o windows_names image disk 2>/dev/null && echo mounted || true")
-            .empty())
+    const WindowsDisk disk(files / "disk");
+    if (!disk.IsMounted())
         GTEST_SKIP() << "Nothing can be mounted here.";
     files.Run("mv in/song.flac x.flac; rm in/*; n=0; for artist in Björn björn BJÖRN Björn; do n=$((n + 1)); "
               "metaflac --remove-all-tags --set-tag=ARTIST=\\\"$artist\\\" x.flac; "
@@ -570,7 +569,6 @@ TEST_F(Conversion, ArrangesFilesInOneFolderOnAWindowsDisk)
             "4\n1\n");
         files.Run("rm -d in; ln -s disk in");
     }
-    files.Run("umount disk");
 }
 
 TEST_F(Conversion, DeletesItsUnfinishedFileWhenTheDiskIsBack)

@@ -6,6 +6,7 @@
 #include "support/print_text.h"
 #include "support/scratch_folder.h"
 #include "support/settings_folder.h"
+#include "support/windows_disk.h"
 
 #include <filesystem>
 #include <random>
@@ -82,10 +83,8 @@ TEST_F(FileNaming, FindsTheOutputFolder)
 TEST_F(FileNaming, ReplacesNamesOfSourcesThatTheDiskRefuses)
 {
     const ScratchFolder folder;
-    if (folder
-            .Run("mkdir disk && truncate -s 8M image && mkfs.ntfs -F -q image >/dev/null 2>&1; "
-                 "ntfs-3g -o windows_names image disk 2>/dev/null && echo mounted || true")
-            .empty())
+    const WindowsDisk windows(folder / "disk");
+    if (!windows.IsMounted())
         GTEST_SKIP() << "nothing can be mounted here";
     const XStr disk = PathFromOS(folder / "disk/out");
     const auto path = [](const XStr &destination, const wchar_t *source) {
@@ -116,10 +115,11 @@ TEST_F(FileNaming, ReplacesNamesOfSourcesThatTheDiskRefuses)
               disk + L"/R.E.M/Nul_/_Why__.mp3");
 
     // Without this option, NTFS allows all names. Folders of earlier runs are found again.
-    folder.Run("umount disk && ntfs-3g image disk && mkdir -p 'disk/out/m/a:b'");
-    EXPECT_EQ(path(disk, L"/m/a:b/c:d/e.flac"), disk + L"/m/a:b/c;d/e.mp3");
-    EXPECT_EQ(path(L"/", (disk + L"/m/a:b/Why?.flac").Text().c_str()), disk + L"/m/a:b/Why?.mp3");
-    folder.Run("umount disk");
+    const WindowsDisk tolerant(folder / "tolerant", "");
+    folder.Run("mkdir 'tolerant/a:b'");
+    const XStr other = PathFromOS(folder / "tolerant");
+    EXPECT_EQ(path(other, L"/a:b/c:d/e.flac"), other + L"/a:b/c;d/e.mp3");
+    EXPECT_EQ(path(L"/", (other + L"/a:b/Why?.flac").Text().c_str()), other + L"/a:b/Why?.mp3");
 }
 
 TEST_F(FileNaming, BuildsNamesFromTags)

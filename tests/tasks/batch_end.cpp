@@ -9,6 +9,7 @@
 #include "support/environment.h"
 #include "support/folders.h"
 #include "support/small_disk.h"
+#include "support/windows_disk.h"
 #include "support/worker_folder.h"
 #include "tags/cd_toc.h"
 #include "tags/tag.h"
@@ -148,10 +149,8 @@ TEST_F(BatchEnd, CreatesAnImageOfEachDiscFromFiles)
 
 TEST_F(BatchEnd, UsesOneFolderForImagesOnAWindowsDisk)
 {
-    if (folder_
-            .Run("mkdir disk && truncate -s 8M image && mkfs.ntfs -F -q image >/dev/null 2>&1; "
-                 "ntfs-3g -o windows_names image disk 2>/dev/null && echo mounted || true")
-            .empty())
+    const WindowsDisk disk(folder_ / "disk");
+    if (!disk.IsMounted())
         GTEST_SKIP() << "nothing can be mounted here";
     folder_.Run("sox -n -r 44100 -b 16 -c 2 x.wav synth 0.1 sine; for tags in Björn.-Alpha björn.-Con; do "
                 "flac -s -T artist=${tags%-*} -T album=${tags#*-} -T track=1 x.wav -o $tags.flac; done");
@@ -162,8 +161,7 @@ TEST_F(BatchEnd, UsesOneFolderForImagesOnAWindowsDisk)
     for (const char *const file : {"Björn.-Alpha", "björn.-Con"})
         Convert(batch, std::string("-infile=") + file + ".flac");
     batch.End({}, {});
-    EXPECT_EQ(folder_.Run("cd disk; ls | wc -l; ls *; cd ..; umount disk"),
-              "1\nAlpha.cue\nAlpha.wav\nCon_.cue\nCon_.wav\n");
+    EXPECT_EQ(folder_.Run("cd disk; ls | wc -l; ls *"), "1\nAlpha.cue\nAlpha.wav\nCon_.cue\nCon_.wav\n");
 }
 
 TEST_F(BatchEnd, KeepsAllTracksAndAnExistingImage)

@@ -3,6 +3,7 @@
 #include "support/print_text.h"
 #include "support/settings_folder.h"
 #include "support/windows.h"
+#include "support/windows_disk.h"
 #include "ui/models/text.h"
 #include "ui/naming/existing_files_model.h"
 #include "ui/naming/file_name_check.h"
@@ -374,10 +375,8 @@ TEST_F(NamingDialogs, TypedNamesAreCheckedBeforeConverting)
 // Windows would find only one of two folders.
 TEST_F(NamingDialogs, TypedNamesAdoptTheSpellingOnAWindowsDisk)
 {
-    if (files
-            .Run("mkdir disk && truncate -s 8M image && mkfs.ntfs -F -q image >/dev/null 2>&1; "
-                 "ntfs-3g -o windows_names image disk 2>/dev/null && echo mounted || true")
-            .empty())
+    const WindowsDisk disk(files / "disk");
+    if (!disk.IsMounted())
         GTEST_SKIP() << "Nothing can be mounted here.";
     files.Run("mkdir disk/Björn; touch disk/Björn/One.mp3 disk/Björn/Two.mp3 disk/Three.mp3");
     for (const char *name : {"Björn/One.mp3", "Three.mp3", "New/Four.mp3"})
@@ -396,7 +395,6 @@ TEST_F(NamingDialogs, TypedNamesAdoptTheSpellingOnAWindowsDisk)
         })) << typed;
     }
     closeAllWindows();
-    files.Run("umount disk");
 }
 
 TEST_F(NamingDialogs, ASkippedFileStaysSkippedIfItsLastNameIsTaken)
