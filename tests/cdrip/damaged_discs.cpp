@@ -65,10 +65,12 @@ TEST_F(DamagedDisc, IsRepairedWhenCacheIsLargerThanConfigured)
         EXPECT_TRUE(HoldsTrack("1.flac", 1));
         EXPECT_EQ(ripper.Result(0), "Secure: Yes (warn)");
         EXPECT_EQ(ripper.Result(1), "Secure: No");
-        EXPECT_THAT(ReadLog(),
-                    testing::AllOf(testing::ContainsRegex("Frame 1[0-4][0-9] \\(0:01:..\\): Recovered after"),
-                                   HasSubstr("Frame 500 (0:01:25): Unrecoverable after 36 reads"),
-                                   testing::EndsWith("2 Tracks Ripped: 1 Secure (Warning), 1 Inaccurate\n")));
+        EXPECT_THAT(
+            ReadLog(),
+            testing::AllOf(
+                testing::ContainsRegex("Frame 1[0-4][0-9] \\(at 0:01 of the track\\): Recovered after"),
+                HasSubstr("Frame 500 (at 0:01 of the track): Unrecoverable after 36 reads"),
+                testing::EndsWith("2 Tracks Ripped: 1 Secure (Warning), 1 Inaccurate\n")));
         EXPECT_EQ(ripper.Status.GetInformation().at(0).Kind, STErrorInfo::SecureWithWarning);
         EXPECT_EQ(ripper.Errors(), "Track 2: Ripped insecurely. The track may have audible faults.\n");
     }

@@ -268,8 +268,8 @@ void clRipperSecure::WriteLogSection(const XStr &conclusion, const RipResult &re
                                            ? L"Recovered"
                                            : L"Not confirmed";
         const CDTime time = LBAToMSF(std::max(frame - request_.Range.Start, 0), false);
-        lines.Add(XStr::Printf(L"\tFrame %d (%d:%02d:%02d): %s after %d reads", frame, time.Minutes,
-                               time.Seconds, time.Frames, outcome, votes.Reads()));
+        lines.Add(XStr::Printf(L"\tFrame %d (at %d:%02d of the track): %s after %d reads", frame,
+                               time.Minutes, time.Seconds, outcome, votes.Reads()));
     }
     if (cacheNotEmptied_)
         lines.Add(L"\tThe drive's cache could not be emptied, so repeated reads confirm nothing.");
