@@ -40,6 +40,9 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
                     : " A new image has a number if another one has its name.";
     if (model_->hasSourceFiles())
         note += " Source files of this conversion are only overwritten when you check them.";
+    else if (model_->hasSkippedFiles())
+        note += " Files that may be from another disc, or hold other tracks, are only overwritten when you "
+                "check them.";
     body()->addWidget(noteLabel(note));
 
     QPushButton *skip = pushButton("noToAll", "&No To All");

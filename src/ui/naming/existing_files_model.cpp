@@ -307,6 +307,12 @@ bool ExistingFilesModel::hasNumberedSongs() const
     return std::ranges::any_of(rows_, [](const Row &row) { return row.entry->avoidsOtherSong; });
 }
 
+bool ExistingFilesModel::hasSkippedFiles() const
+{
+    return std::ranges::any_of(
+        rows_, [this](const Row &row) { return found(row) && !row.isOfBatch && !isChecked(row); });
+}
+
 bool ExistingFilesModel::hasSourceFiles() const
 {
     return std::ranges::any_of(rows_,

@@ -31,6 +31,7 @@ public:
     void appendToNames(const QString &suffix);
     size_t overwriteCount() const;
     bool hasNumberedSongs() const;               // because others have their names
+    bool hasSkippedFiles() const;                // which exist and are not replaced
     std::set<XFileName> existingFiles() const;   // those that are listed
     bool canRename() const;        // any of the files; encoders choose the names of images and pieces
     bool hasSourceFiles() const;   // false in the ripper, whose tracks are not files

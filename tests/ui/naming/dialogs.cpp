@@ -456,6 +456,7 @@ TEST_F(NamingDialogs, FilesOfAnotherUnknownDiscAreKeptByDefault)
     found->updateExistingFiles();
     confirmFileNames(found, nullptr, [this](bool start) { starts = start; });
     EXPECT_FALSE(find<QPushButton>(waitForSheet(), "accept")->isEnabled());
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("may be from another disc"));
     EXPECT_EQ(found->numItemsChecked(), 0u);
     click(waitForSheet(), "cancel");
 }
