@@ -68,8 +68,15 @@ QLayout *SettingsPane::makeEncoderSection()
         args.strArgs = options;
         settings_.setEncoderArgs(args);
     });
+    // Beside the heading, so that no control moves when a rip starts or ends.
+    nextRip_ = new Label("Changes apply to the next rip", Tone::Secondary);
+    nextRip_->setObjectName("nextRip");
+    nextRip_->setElideMode(Qt::ElideRight);
+    QHBoxLayout *const heading = rowLayout();
+    heading->addWidget(sectionHeading("Rip &To", encoders_), 1);
+    heading->addWidget(nextRip_);
     QVBoxLayout *const section = columnLayout();
-    section->addWidget(sectionHeading("Rip &To", encoders_));
+    section->addLayout(heading);
     section->addWidget(encoders_);
     section->addWidget(encoderPage_);
     return section;
@@ -176,6 +183,7 @@ void SettingsPane::showEncoder()
 
 void SettingsPane::refresh()
 {
+    nextRip_->setVisible(session_.isRipping());
     const bool usesFolder = settings_.canChooseNaming();
     if (!isFolderEdited_) {
         folder_->clear();

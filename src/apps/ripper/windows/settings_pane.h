@@ -5,6 +5,7 @@
 #include <QWidget>
 
 class EncoderPageHost;
+class Label;
 class PatternComboBox;
 class QComboBox;
 class QXEncoderPicker;
@@ -31,6 +32,7 @@ private:
 
     RipperSession &session_;
     ProfileSettings &settings_;
+    Label *nextRip_;
     QXEncoderPicker *encoders_;
     EncoderPageHost *encoderPage_;
     QComboBox *folder_;

@@ -216,6 +216,22 @@ TEST_F(Ripping, ShowsTheFormatThatAnotherWindowHasChosenMeanwhile)
     EXPECT_TRUE(waitForFormat("FLAC"));
 }
 
+TEST_F(Ripping, SaysThatChangedSettingsApplyToTheNextRip)
+{
+    openWithDisc();
+    const QWidget *const note = find(view, "nextRip");
+    EXPECT_FALSE(note->isVisible());
+    drives.Attach(0, holdOption(1));
+    click(view, "rip");
+    ASSERT_TRUE(waitForStatus(0, "Ripping"));
+    EXPECT_TRUE(note->isVisible());
+    session().settings.setEncoderName(L"Wave");
+    drives.Attach(0);
+    ASSERT_TRUE(waitForRip());
+    EXPECT_FALSE(note->isVisible());
+    EXPECT_THAT(files(), testing::Not(HasSubstr(".wav")));
+}
+
 TEST_F(Ripping, WaitsForTheCoverOfADiscWhoseTitlesAreShown)
 {
     const XMem cover = MakePicture(300, 300, 90);
