@@ -153,7 +153,9 @@ QWidget *CDRipperMainView::makeSearchNote()
 {
     QPushButton *const search = pushButton("search", "Search...");
     connect(search, &QPushButton::clicked, this, [this] { onManualSearch(searchFailures_); });
-    searchNote_ = makeNote("noTitles", noteLabel("No titles were found for this disc."), search);
+    searchNote_ =
+        makeNote("noTitles",
+                 noteLabel("No titles were found for this disc. Press Rip to rip it without them."), search);
     connect(&session_.disc, &ShownDisc::metaChanged, this, &CDRipperMainView::refreshSearchNote);
     return searchNote_;
 }

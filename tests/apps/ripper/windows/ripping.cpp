@@ -131,10 +131,17 @@ TEST_F(Ripping, RequestedDuringTheLookupStartsOnlyIfItFindsTitles)
     drives.Insert(0, disc);
     ASSERT_TRUE(waitUntil([this] { return window->currentPanel().get() != view; }));
     EXPECT_EQ(window->currentPanel()->panelName(), "Search for Metadata");
+    EXPECT_THAT(find(window, "releases")->accessibleDescription().toStdString(), HasSubstr("press Rip"));
     EXPECT_FALSE(session().isRipping() || session().isRipPending());
 
+    click(window, "cancel");
+    click(view, "refresh");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Press Rip"));
+    EXPECT_FALSE(session().isRipping() || session().isRipPending());
+    waitForSheet()->reject();
+
     drives.Remove(0);
-    ASSERT_TRUE(waitUntil([this] { return window->currentPanel().get() == view; }));
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
     addToLookupServer(disc, {});
     drives.Insert(0, disc);
     ASSERT_TRUE(waitUntil([this] { return session().isRipping(); }));

@@ -190,7 +190,7 @@ bool MetadataLookup::shouldSearchManually() const
 void MetadataLookup::followUp(const MetaLookupSpec &spec, const MetaLookupResult &result)
 {
     const QString failures = toQ(result.Failures.Join(L"\n"));
-    const auto showResult = [&](const char *text) {
+    const auto showResult = [&](const QString &text) {
         prompts_.showMessage(failures.isEmpty() ? text : text + ("\n\n" + failures), 0);
     };
     const bool isRefresh = spec.Forced && spec.Provider.IsEmpty();
@@ -198,9 +198,11 @@ void MetadataLookup::followUp(const MetaLookupSpec &spec, const MetaLookupResult
         if (shouldSearchManually())
             Q_EMIT manualSearchRequested(failures);
     } else if (!result.Found) {
-        showResult(failures.isEmpty()
-                       ? "No metadata was found. The disc keeps what it had."
-                       : "The titles of this disc could not be looked up. It keeps what it had.");
+        // Without titles, a rip that waited for them has not started.
+        showResult(QString(failures.isEmpty() ? "No metadata was found."
+                                              : "The titles of this disc could not be looked up.") +
+                   (shouldSearchManually() ? " Press Rip to rip the disc without titles."
+                                           : " The disc keeps what it had."));
     } else if (result.OnlyFilledGaps) {
         showResult(
             "The disc keeps its metadata, because a service could not be asked. Only missing fields were "

@@ -114,7 +114,8 @@ void CDRipperMetaManualSearch::showLookupResult(const QString &failures)
                                : "The titles of this disc could not be looked up:\n" + failures;
     resultList_->setEmptyMessage(failures.isEmpty() ? "search" : "exclamation-triangle-fill",
                                  result + "\n\n" + SearchHint +
-                                     ".\nPress Cancel to type the titles yourself, or to rip without them.");
+                                     ".\nPress Cancel to type the titles yourself, or to go on without them."
+                                     "\nAfterwards, press Rip to rip the disc.");
 }
 
 XStr CDRipperMetaManualSearch::artist() const
