@@ -105,7 +105,10 @@ ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
             batch.Replaceable.Add(entry.replaceable);
             batch.HasCopies = batch.HasCopies || entry.justCopy;
         }
-        batch.HasEarlierFiles = !FindEarlierFiles(spec, batches_.size() - 1).empty();
+        const size_t index = batches_.size() - 1;
+        if (const auto files = spec.replaceable.find(index); files != spec.replaceable.end())
+            batch.Replaceable.Add(files->second);
+        batch.HasEarlierFiles = !FindEarlierFiles(spec, index).empty();
         // End reports a missing folder.
         (void)batch.Begin(WriteDSPChain(encoder.dspEffects), encoder.encoder, encoder.encoderArgsV2.strArgs);
     }

@@ -60,6 +60,8 @@ struct QXConversionSpec {
     std::vector<QXSkippedOutput> skipped;   // sorted by nextEntry
     // Sources that an encoder skipped, with the reasons to keep them although another encoder converts them.
     std::map<XStr, XStr> keptSources;
+    // By encoder: existing files that its effects may replace although the sources are skipped.
+    std::map<size_t, ReplaceableFiles> replaceable;
     std::vector<ZKTMultiEncEntry> encoders;
     XStrList notes;   // for the user, about sources without an entry and files that are not copied
 

@@ -45,6 +45,15 @@ bool ZKTCheckFileNamesEntry::replacesSource(FileNumbers &numbers) const
     return numbers.Of(destination) == numbers.Of(source2.urlForConversion());
 }
 
+std::vector<ZKTCheckFileNamesEntry *> ZKTCheckFilenamesState::allEntries()
+{
+    std::vector<ZKTCheckFileNamesEntry *> all;
+    for (std::vector<ZKTCheckFileNamesEntry> *const list : {&entries, &skippedFolders})
+        for (ZKTCheckFileNamesEntry &entry : *list)
+            all.push_back(&entry);
+    return all;
+}
+
 void ZKTCheckFilenamesState::updateExistingFiles()
 {
     sources_ = {};
@@ -56,15 +65,15 @@ void ZKTCheckFilenamesState::updateExistingFiles()
             sources_.Add(path);
     alreadyExists.clear();
     existingFiles.clear();
-    for (ZKTCheckFileNamesEntry &entry : entries) {
+    for (ZKTCheckFileNamesEntry *const entry : allEntries()) {
         KL::checkAbort();
-        entry.existing = {};
-        for (const XStr &path : entry.allFiles()) {
+        entry->existing = {};
+        for (const XStr &path : entry->allFiles()) {
             const std::optional<ZKTExistingFile> found = findExistingFile(path);
             if (found && alreadyExists.insert(path).second)
                 existingFiles[path] = *found;
-            if (found && path == entry.destination)
-                entry.existing = found->file;
+            if (found && path == entry->destination)
+                entry->existing = found->file;
         }
     }
 }
@@ -116,6 +125,8 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
         if (!output.IsEmpty() && listed.insert(output).second)
             spec.skipped.push_back({source, output, encoder, spec.entries.size(), mayBeTagged});
     };
+    for (const ZKTCheckFileNamesEntry &folder : skippedFolders)
+        spec.replaceable[folder.encoder].Add(folder.existing);
     auto next = skipped.begin();
     const auto skipBefore = [&](size_t source) {
         for (; next != skipped.end() && next->userData < source; ++next)
@@ -132,6 +143,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
                 existing.Add(L"");
             for (const XStr &path : existing)
                 skip(planned.source2, path, planned.encoder);
+            spec.replaceable[planned.encoder].Add(planned.existing);
             continue;
         }
         QXConversionEntry &entry = spec.entries.emplace_back();
@@ -344,6 +356,27 @@ void ApplyFileRules(ZKTCheckFilenamesState &state, const std::vector<QXCondition
         std::ranges::stable_sort(state.skipped, {}, &ZKTSkippedSource::userData);
 }
 
+// A picture may have been replaced since its songs were converted.
+void AddSkippedFolders(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs> &planned)
+{
+    std::set<std::tuple<size_t, XStr, XStr>> folders;
+    for (const ZKTSkippedSource &skipped : state.skipped) {
+        KL::checkAbort();
+        const XStr &source = skipped.source2.urlForConversion(), &output = skipped.existingOutput;
+        if (output.IsEmpty() ||
+            !folders.emplace(skipped.encoder, GetParentFolder(source), GetParentFolder(output)).second)
+            continue;
+        ZKTCheckFileNamesEntry folder;
+        folder.source2 = skipped.source2;
+        folder.encoder = skipped.encoder;
+        folder.userData = skipped.userData;
+        folder.furtherFiles = folder.folderFiles =
+            planned[skipped.encoder].ListFolderFiles(skipped.source2, output);
+        if (!folder.furtherFiles.IsEmpty())
+            state.skippedFolders.push_back(std::move(folder));
+    }
+}
+
 }   // namespace
 
 ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
@@ -376,6 +409,7 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     AddFurtherFiles(state, sources, planned);
     ApplyFileRules(state, rules, sources);
     AddPlaylists(state, planned);
+    AddSkippedFolders(state, planned);
     state.updateExistingFiles();
     return state;
 }

@@ -30,6 +30,7 @@ struct ZKTCheckFileNamesEntry {
     XStrList ownFiles = {};     // what an encoder makes that has no destination: pieces, or the image of a CD
     XStrList furtherFiles = {};   // written by a task or an effect, which can use other names
     XStrList batchFiles = {};     // those of them that are written even if this entry is skipped: playlists
+    XStrList folderFiles = {};    // those that are also written beside skipped songs that exist: pictures
 
     XStrList destinations() const;   // with the companions
     XStrList songs() const;          // the destination or the pieces, without correction files
@@ -61,10 +62,13 @@ struct ZKTCheckFilenamesState {
     std::set<XFileName> alreadyExists;                    // existing files among all that the entries write
     std::map<XFileName, ZKTExistingFile> existingFiles;   // with the same paths
     std::vector<ZKTSkippedSource> skipped;                // sorted like the entries
+    // The folderFiles of skipped sources. One entry for each folder, without a destination.
+    std::vector<ZKTCheckFileNamesEntry> skippedFolders;
     bool mayMeetOtherFiles = false;   // the names say little, so existing files are not replaced by default
     std::map<XStr, XStr> repeatedSources;   // left out, each with the same file under another path
     XStrList unnamedSources;                // sources without a destination; if there are any, don't convert
 
+    std::vector<ZKTCheckFileNamesEntry *> allEntries();   // with skippedFolders
     void updateExistingFiles();   // fills alreadyExists and existingFiles; accesses the disk
     std::optional<ZKTExistingFile> findExistingFile(const XStr &path) const;   // accesses the disk
     size_t numItemsChecked() const;

@@ -38,8 +38,21 @@ void PlannedOutputs::AddFilesTo(ZKTCheckFileNamesEntry &entry, const GetInfo &ge
     for (Effect &effect : effects_) {
         XStrList &files =
             effect.Module.Has(Property::WritesForWholeBatch) ? entry.batchFiles : entry.furtherFiles;
-        files.Append(QueryFiles(effect.Module, effect.Options, effect.TagEffects, entry, getInfo));
+        const XStrList written = QueryFiles(effect.Module, effect.Options, effect.TagEffects, entry, getInfo);
+        files.Append(written);
+        if (effect.Module.Has(Property::WritesBesideSkipped))
+            entry.folderFiles.Append(written);
     }
+}
+
+XStrList PlannedOutputs::ListFolderFiles(const QXConvertSource &source, const XFileName &output)
+{
+    XStrList files;
+    for (Effect &effect : effects_)
+        if (effect.Module.Has(Property::WritesBesideSkipped))
+            files.Append(QueryFiles(effect.Module, effect.Options, {},
+                                    {.source2 = source, .destination = output}, nullptr));
+    return files;
 }
 
 void PlannedOutputs::UpdateOwnFiles(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo)

@@ -17,6 +17,9 @@ public:
     // Call this when AddFilesTo was called for all entries: a CD image is recognised by all its tracks.
     void UpdateOwnFiles(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo);
 
+    // Returns what the effects write beside the existing output of a skipped source.
+    XStrList ListFolderFiles(const QXConvertSource &source, const XFileName &output);
+
 private:
     XStrList &ListOfEncoder(ZKTCheckFileNamesEntry &entry);
     template <class Handle>

@@ -137,6 +137,9 @@ constexpr Name DeletesSource = L"DeletesSource";   // flag: a batch may delay it
 constexpr Name NeedsFinalName = L"NeedsFinalName";
 // Flag: at the end of a batch, the effect also writes the PlannedOutputs of files that were skipped.
 constexpr Name WritesForWholeBatch = L"WritesForWholeBatch";
+// Flag: at the end of a batch, the effect also writes the PlannedOutputs of each skipped file whose output
+// exists. These don't depend on tags.
+constexpr Name WritesBesideSkipped = L"WritesBesideSkipped";
 // Set after the last conversion, with the files of the batch: FinishedBatch (batch_files.h) reads the value.
 constexpr Name BatchEndConversion = L"BatchEndConversion";
 

@@ -259,21 +259,29 @@ TEST_F(Actions, KeepExistingPicturesAndPlaylists)
 TEST_F(Actions, KeepThePicturesOfTwoAlbumsInOneFolder)
 {
     folder.Run("mkdir in/c out; for i in a c; do cp in.wav in/$i/$i.wav; echo $i > in/$i/folder.jpg; done");
-    const auto run = [&] {
+    const auto run = [&](bool skipsSongs) {
         QXConversionSpec spec = MakeSpec({"a/a.wav", "c/c.wav"}, L"FLAC", {{L"Folder.jpg Preserve", L""}});
         for (QXConversionEntry &entry : spec.entries) {
             entry.urlTo = PathOf("out/") + GetFileName(entry.urlTo);
             for (const char *old : {"out/a.flac", "out/c.flac", "out/folder.jpg", "out/folder (2).jpg"})
                 entry.replaceable.Add(PathOf(old));
+            if (skipsSongs)
+                spec.skipped.push_back({entry.convertFrom, entry.urlTo});
+        }
+        if (skipsSongs) {
+            spec.replaceable[0] = spec.entries[0].replaceable;
+            spec.entries.clear();
         }
         EXPECT_TRUE(ConversionRun(std::move(spec), 2).Wait());
         return folder.Run("cd out; cat *.jpg | sort; ls");
     };
     const std::string both = "a\nc\na.flac\nc.flac\nfolder (2).jpg\nfolder.jpg\n";
-    EXPECT_EQ(run(), both);
-    EXPECT_EQ(run(), both);
+    EXPECT_EQ(run(false), both);
+    EXPECT_EQ(run(false), both);
     folder.Run("echo b > in/c/folder.jpg");
-    EXPECT_THAT(run(), testing::StartsWith("a\nb\n"));
+    EXPECT_THAT(run(false), testing::StartsWith("a\nb\n"));
+    folder.Run("echo d > in/c/folder.jpg");
+    EXPECT_EQ(run(true).substr(0, 8), "a\nb\nc\nd\n");
 }
 
 // The effects also run for files that are copied, and names have no characters that the user has excluded.

@@ -11,7 +11,6 @@
 #include "naming/replacement.h"
 
 #include <map>
-#include <set>
 
 static XStrList ListPatterns(const XListElementValue &options)
 {
@@ -49,6 +48,24 @@ void clDSP_FolderJpgPreserve::PlanOutputs(const XListElementValue &options, STPl
             planned.Files.Add(path);
 }
 
+// One file of each pair of folders.
+using FilesByFolders = std::map<std::pair<XStr, XStr>, const STPassDSPListFiles *>;
+
+static FilesByFolders FindFolders(const std::vector<STPassDSPListFiles> &files)
+{
+    FilesByFolders found;
+    for (const STPassDSPListFiles &file : files)
+        if (const std::pair folders(GetParentFolder(file.in), GetParentFolder(file.out));
+            !file.conversionhaderrors && !found.contains(folders) && FileExists(file.out))
+            found[folders] = &file;
+    return found;
+}
+
+bool clDSP_FolderJpgPreserve::Get(std::wstring_view name, STModuleValue &value)
+{
+    return name == Property::WritesBesideSkipped || FileAction::Get(name, value);
+}
+
 bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
 {
     if (name == Property::BatchID) {
@@ -58,35 +75,30 @@ bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
     if (name != Property::BatchEndConversion)
         return clDSP::Set(name, value);
     const FinishedBatch batch(value);
-    std::map<std::pair<XStr, XStr>, const STPassDSPListFiles *> folders;   // one file of each pair
-    for (const STPassDSPListFiles &file : batch.Files)
-        if (!file.conversionhaderrors && FileExists(file.out))
-            folders.emplace(std::pair(GetParentFolder(file.in), GetParentFolder(file.out)), &file);
+    const FilesByFolders converted = FindFolders(batch.Files), all = FindFolders(batch.AllFiles);
     // Albums that are written to one folder must not replace each other's pictures.
-    for (const auto &[folder, file] : folders)
+    for (const auto &[folders, file] : all)
         for (const XStr &image : FindFolderImages(batch.Options, file->in))
-            kept_.Add(FindSameContents(image, GetPreservedPath(image, file->out)));
-    for (const auto &[folder, file] : folders)
+            if (const XStr path = GetPreservedPath(image, file->out); batch.Replaceable.Contains(path))
+                kept_.Add(FindSameContents(image, path));
+    for (const auto &[folders, file] : converted)
         Preserve(batch.Options, file->in, file->out, batch.Replaceable);
-    if (!batch.Options.Contains(L"move"))
-        AddMissingImages(batch);
+    for (const auto &[folders, file] : all)
+        if (!converted.contains(folders) && !batch.Options.Contains(L"move"))
+            UpdateImages(batch.Options, file->in, file->out, batch.Replaceable);
     return true;
 }
 
-// If an earlier run was cancelled, the albums that it had finished have no pictures yet.
-void clDSP_FolderJpgPreserve::AddMissingImages(const FinishedBatch &batch) const
+// For albums whose songs were all skipped. If an earlier run was cancelled, they have no pictures yet. Others
+// are replaced only if the user agreed, and get no second version beside them.
+void clDSP_FolderJpgPreserve::UpdateImages(const XListElementValue &options, const XStr &source,
+                                           const XStr &output, const ReplaceableFiles &replaceable) const
 {
-    std::set<std::pair<XStr, XStr>> folders;
-    for (const STPassDSPListFiles &file : batch.AllFiles) {
-        const XStr folder = GetParentFolder(file.out);
-        if (!file.isFromEarlierRun || !folders.emplace(GetParentFolder(file.in), folder).second ||
-            !FileExists(file.out))
-            continue;
-        for (const XStr &image : FindFolderImages(batch.Options, file.in))
-            if (const XStr path = GetPreservedPath(image, file.out);
-                !FileExists(path) && CopyUnderFreeName(image, path).IsEmpty())
-                ReportFailure(image, path);
-    }
+    for (const XStr &image : FindFolderImages(options, source))
+        if (const XStr path = GetPreservedPath(image, output);
+            (!FileExists(path) || replaceable.Contains(path)) &&
+            CopyUnderFreeName(image, path, kept_.Contains(path) ? ReplaceableFiles() : replaceable).IsEmpty())
+            ReportFailure(image, path);
 }
 
 bool clDSP_FolderJpgPreserve::BeginConversion(STQxEncoderFluid &, const XStr &options)

@@ -10,6 +10,7 @@ struct FinishedBatch;
 class clDSP_FolderJpgPreserve : public FileAction
 {
 public:
+    bool Get(std::wstring_view name, STModuleValue &value) override;
     bool Set(std::wstring_view name, STModuleValue &value) override;
     bool BeginConversion(STQxEncoderFluid &conversion, const XStr &options) override;
     bool AfterConversion(STQxEncoderFluid &conversion) override;
@@ -20,7 +21,8 @@ protected:
 private:
     void Preserve(const XListElementValue &options, const XStr &source, const XStr &output,
                   const ReplaceableFiles &replaceable) const;
-    void AddMissingImages(const FinishedBatch &batch) const;
+    void UpdateImages(const XListElementValue &options, const XStr &source, const XStr &output,
+                      const ReplaceableFiles &replaceable) const;
     void ReportFailure(const XStr &image, const XStr &path) const;
 
     uint32_t batchId_ = 0;

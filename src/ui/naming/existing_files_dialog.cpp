@@ -79,13 +79,19 @@ QWidget *ZKTFileAlreadyExistsDialog::makeMenuButton()
     return menuButton("more", "More", menu);
 }
 
+// If all sources were skipped before, the run still adds missing pictures.
+bool ZKTFileAlreadyExistsDialog::hasWork() const
+{
+    return state_->numItemsChecked() > 0 || model_->overwriteCount() > 0 || state_->entries.empty();
+}
+
 void ZKTFileAlreadyExistsDialog::skipAll()
 {
     table_->commitEdit();
     isConfirmed_ = false;
     model_->uncheckExisting();
     model_->permitReplacing();
-    done(state_->numItemsChecked() > 0 ? Accepted : Rejected);
+    done(hasWork() ? Accepted : Rejected);
 }
 
 // A file with the name that was just typed may exist too. Then the dialog stays open and shows it.
@@ -102,7 +108,7 @@ void ZKTFileAlreadyExistsDialog::refresh()
     acceptButton_->setText(count > 0                  ? QString("Overwrite (%1)").arg(count)
                            : model_->hasSourceFiles() ? "Convert"
                                                       : "Rip");
-    acceptButton_->setEnabled(state_->numItemsChecked() > 0);
+    acceptButton_->setEnabled(hasWork());
     if (!isConfirmed_ || model_->isCheckingFiles())
         return seeingTimer_.start();
     isConfirmed_ = false;

@@ -20,6 +20,7 @@ public:
 
 private:
     QWidget *makeMenuButton();
+    bool hasWork() const;   // if the conversion starts with the present choice
     void skipAll();
     void refresh();
 

@@ -13,7 +13,8 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
     : QAbstractTableModel(parent), state_(std::move(state)), existingFiles_(state_->existingFiles)
 {
     std::map<XStr, size_t> listed;   // the tracks of an album share one playlist
-    for (ZKTCheckFileNamesEntry &entry : state_->entries) {
+    for (ZKTCheckFileNamesEntry *const listing : state_->allEntries()) {
+        ZKTCheckFileNamesEntry &entry = *listing;
         const auto list = [&](const XStr &path, bool isFurtherFile) {
             const bool isNewImage = entry.avoidsOtherSong && entry.ownFiles.Find(path);
             if (!existingFiles_.contains(path) && !isNewImage)
@@ -173,7 +174,13 @@ bool ExistingFilesModel::setData(const QModelIndex &index, const QVariant &value
 
 bool ExistingFilesModel::isEntryChecked(const Row &row) const
 {
-    return row.entry->checked || std::ranges::any_of(row.sharedWith, &ZKTCheckFileNamesEntry::checked) ||
+    const auto isWrittenFor = [&](const ZKTCheckFileNamesEntry *entry) {
+        return entry->checked || (entry->folderFiles.Find(row.path) &&
+                                  std::ranges::any_of(entry->songs(), [this](const XStr &song) {
+                                      return existingFiles_.contains(song);
+                                  }));
+    };
+    return isWrittenFor(row.entry) || std::ranges::any_of(row.sharedWith, isWrittenFor) ||
            (row.isOfBatch && std::ranges::any_of(state_->entries, [&](const ZKTCheckFileNamesEntry &entry) {
                 return entry.checked && entry.encoder == row.entry->encoder;
             }));
@@ -428,14 +435,14 @@ void ExistingFilesModel::permitReplacing()
     for (const Row &row : rows_)
         if (found(row) && !row.isUndecided)
             (isChecked(row) ? replaced : refused).insert(row.path);
-    for (ZKTCheckFileNamesEntry &entry : state_->entries) {
-        entry.existing = {};
-        for (const XStr &path : entry.allFiles())
+    for (ZKTCheckFileNamesEntry *const entry : state_->allEntries()) {
+        entry->existing = {};
+        for (const XStr &path : entry->allFiles())
             if (replaced.contains(path))
-                entry.existing.Add(existingFiles_[path].file);
-        for (const XStr &path : entry.furtherFiles)
+                entry->existing.Add(existingFiles_[path].file);
+        for (const XStr &path : entry->furtherFiles)
             if (refused.contains(path))
-                entry.existing.Refuse(existingFiles_[path].file);
+                entry->existing.Refuse(existingFiles_[path].file);
     }
     keepDecisionsOfSkippedEntries();
 }

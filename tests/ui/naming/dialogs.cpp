@@ -1,3 +1,4 @@
+#include "conversion/run.h"
 #include "core/application.h"
 #include "core/files/paths.h"
 #include "support/print_text.h"
@@ -349,6 +350,41 @@ TEST_F(NamingDialogs, DecisionsAboutAPlaylistHoldIfItsFirstSongIsSkipped)
         ASSERT_EQ(spec.entries.size(), 1u);
         EXPECT_EQ(spec.entries[0].replaceable.Contains(list), isReplaced);
         EXPECT_EQ(spec.entries[0].replaceable.IsRefused(list), !isReplaced);
+    }
+}
+
+// The songs are skipped by a rule, or by the user.
+TEST_F(NamingDialogs, ANewPictureReplacesTheOldOneOfSkippedSongs)
+{
+    files.Run("mkdir in out; sox -n -r 44100 -b 16 in/1.wav synth 1 sine 440; touch out/1.flac");
+    ZKTMultiEncEntry output;
+    output.encoder = L"FLAC";
+    output.fileNaming =
+        ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathFromOS(files / "out")));
+    const ChainEffect pictures = {L"Folder.jpg Preserve", L""};
+    for (const DSPChain &effects :
+         {DSPChain{pictures}, {pictures, {L"Conditional Encoding", L"-action=1 -gen=4"}}}) {
+        for (const bool isReplaced : {true, false}) {
+            files.Run("echo new > in/folder.jpg; echo old > out/folder.jpg");
+            output.dspEffects = effects;
+            *state = CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "in/1.wav"))}}, {output});
+            starts.reset();
+            confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
+            QDialog *const dialog = waitForSheet();
+            QAbstractItemModel *const rows = find<ZKTTableView>(dialog, "existingFiles")->model();
+            ASSERT_EQ(rows->rowCount(), effects.size() == 1 ? 2 : 1);
+            const QModelIndex picture = rows->index(rows->rowCount() - 1, 0);
+            if (effects.size() == 1)
+                rows->setData(rows->index(0, 0), Qt::Unchecked, Qt::CheckStateRole);
+            EXPECT_EQ(picture.siblingAtColumn(ExistingFilesModel::Status).data(), "Exists");
+            EXPECT_EQ(find<QPushButton>(dialog, "accept")->text(), "Overwrite (1)");
+            click(dialog, isReplaced ? "accept" : "noToAll");
+            ASSERT_TRUE(waitUntil([&] { return starts.has_value(); }));
+            EXPECT_EQ(*starts, isReplaced || state->entries.empty());
+            EXPECT_TRUE(!*starts || ConversionRun(state->takeSpec()).Wait());
+            EXPECT_EQ(files.Run("cat out/*.jpg; stat -c %s out/1.flac"),
+                      isReplaced ? "new\n0\n" : "old\n0\n");
+        }
     }
 }
 

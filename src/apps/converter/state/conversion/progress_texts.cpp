@@ -13,7 +13,7 @@ static QString mainText(const ConversionRun::Progress &progress, bool isPaused)
         progress.EncoderNames.IsEmpty() || onlyCopies ? "" : " to " + toQ(progress.EncoderNames.Join(L", "));
     if (progress.CurrentStage == ConversionRun::Stage::Done) {
         if (files == 0)
-            return "There was nothing to convert";
+            return "No songs had to be converted";
         const QString copied = formatCount(copies, "file");
         return onlyCopies ? "Copied " + copied
                           : "Converted " + formatCount(files - copies, "file") + encoders +
