@@ -115,7 +115,7 @@ TEST_F(FileNaming, ReplacesNamesOfSourcesThatTheDiskRefuses)
               disk + L"/R.E.M/Nul_/_Why__.mp3");
 
     // Without this option, NTFS allows all names. Folders of earlier runs are found again.
-    const WindowsDisk tolerant(folder / "tolerant", "");
+    const WindowsDisk tolerant(folder / "tolerant", "ntfs-3g");
     folder.Run("mkdir 'tolerant/a:b'");
     const XStr other = PathFromOS(folder / "tolerant");
     EXPECT_EQ(path(other, L"/a:b/c:d/e.flac"), other + L"/a:b/c;d/e.mp3");

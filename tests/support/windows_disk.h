@@ -9,13 +9,13 @@
 class WindowsDisk
 {
 public:
-    explicit WindowsDisk(std::string folder, const std::string &options = "-o windows_names")
+    explicit WindowsDisk(std::string folder, const std::string &program = "ntfs-3g -o windows_names")
         : folder_(std::move(folder)),
           mounted_(!image_
                         .Run("mkdir '" + folder_ +
                              "' && truncate -s 8M image && "
-                             "mkfs.ntfs -F -q image >/dev/null 2>&1; ntfs-3g " +
-                             options + " image '" + folder_ + "' 2>/dev/null && echo mounted || true")
+                             "mkfs.ntfs -F -q image >/dev/null 2>&1; " +
+                             program + " image '" + folder_ + "' 2>/dev/null && echo mounted || true")
                         .empty())
     {
     }

@@ -3,7 +3,9 @@
 #include "core/application.h"
 #include "core/files/creation_error.h"
 #include "core/files/file.h"
+#include "core/files/file_numbers.h"
 #include "core/files/files.h"
+#include "core/files/free_names.h"
 #include "core/files/paths.h"
 #include "core/process/process_mutex.h"
 #include "core/text/letter_case.h"
@@ -51,7 +53,8 @@ XStr MakePlaylistPath(const XListElementValue &options, const XStr &output, NTag
     if (name.IsEmpty() || name.EndsWith(L"/"))
         name += L"Playlist";
     const XStr type = options.Value(L"type");
-    return AppendGeneratedPath(folder, name, type == L"m3u8" || type == L"pls" ? L"." + type : L".m3u");
+    return FindFileInAnyCase(
+        AppendGeneratedPath(folder, name, type == L"m3u8" || type == L"pls" ? L"." + type : L".m3u"));
 }
 
 NTag MakeEntry(const XListElementValue &options, const XStr &output, const NTag &tags)
@@ -105,14 +108,15 @@ bool IsBefore(const NTag &song, const XStr &old)
 
 // Adds the older entries whose files still exist. They may belong to another disc of the album, or to tracks
 // that were not ripped again. They keep their order. A song that was only converted to another format is not
-// listed twice.
+// listed twice, nor one whose name now differs in case on a disk that ignores it.
 void AddOlderEntries(Playlist &entries, const Playlist &old)
 {
-    const auto songOf = [](const NTag &entry) { return RemoveFileExtension(PathOf(entry)); };
-    std::map<XStr, size_t> places;   // of the new songs
+    FileNumbers numbers;
+    const auto songOf = [&](const NTag &entry) { return numbers.Of(RemoveFileExtension(PathOf(entry))); };
+    std::map<size_t, size_t> places;   // of the new songs
     for (size_t i = 0; i < entries.size(); ++i)
         places.emplace(songOf(entries[i]), i);
-    std::set<XStr> oldSongs;
+    std::set<size_t> oldSongs;
     for (const NTag &entry : old)
         oldSongs.insert(songOf(entry));
 
@@ -140,17 +144,19 @@ void AddOlderEntries(Playlist &entries, const Playlist &old)
 // in another format.
 bool IsOfOtherEncoder(const Playlist &entries, const Playlist &playlist)
 {
-    std::set<XStr> names, titles, extensions;
+    FileNumbers numbers;
+    std::set<size_t> files;
+    std::set<XStr> titles, extensions;
     for (const NTag &entry : entries) {
         const XStr name = PathOf(entry);
-        names.insert(name);
+        files.insert(numbers.Of(name));
         titles.insert(GetFileTitle(name));
         extensions.insert(FoldCase(GetFileExtension(name)));
     }
     bool sharesTitle = false, sharesFormat = false, hasFile = false;
     for (const NTag &entry : playlist) {
         const XStr name = PathOf(entry);
-        if (names.contains(name))
+        if (files.contains(numbers.Of(name)))
             return false;
         if (!FileExists(name))
             continue;
@@ -171,9 +177,10 @@ bool IsCompletedBy(Playlist entries, Playlist old, bool isRefused)
             return PathOf(entry).StartsWith(L"/") && !FileExists(PathOf(entry));
         });
     }
+    FileNumbers numbers;
     size_t found = 0;
     for (const NTag &entry : entries)
-        if (found < old.size() && PathOf(old[found]) == PathOf(entry))
+        if (found < old.size() && numbers.Of(PathOf(old[found])) == numbers.Of(PathOf(entry)))
             ++found;
     return found > 0 && found == old.size();
 }
