@@ -1,82 +1,106 @@
 #include "conversion/disconnected_disks.h"
 
 #include "core/application.h"
-#include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/placement.h"
 #include "core/text/options.h"
 #include "platform/volumes.h"
 
 #include <algorithm>
+#include <cerrno>
+#include <csignal>
 
 namespace
 {
 
-XStr RecordFolder()
+XStr ListFolder()
 {
     return GetAppFolderPath(L"DisconnectedDisks/");
 }
 
-bool IsDisconnected(const XListElementValue &record)
+bool OpenLocked(XFile &file, const XStr &path, XFile::Disposition disposition)
 {
-    const std::string folder = PathToOS(record.Value(L"folder"));
+    constexpr bool isLockShared = false;
+    return file.Open(path, XFile::Access::ReadWrite, disposition, XFile::Locking::Try, isLockShared);
+}
+
+bool IsDisconnected(const XStr &path, const XStr &mountPoint)
+{
+    const std::string folder = PathToOS(path);
     MountedVolumes volumes;
-    volumes.Add(PathToOS(record.Value(L"volume")));
+    volumes.Add(PathToOS(mountPoint));
     // The file manager has one mount for all phones and shares, which stays.
     const std::string removable = FindRemovableVolume(folder);
     return !volumes.IsStillMounted(folder) || (!removable.empty() && !FileExists(PathFromOS(removable)));
 }
 
-XStrList FindFilesOf(const XListElementValue &record)
+bool DeleteUnfinished(const XStr &path)
 {
+    bool isFolder = false;   // of a source that is split
+    return !FileExists(path, &isFolder) || (isFolder ? DeleteFolderContents(path, true) : DeleteFile(path));
+}
+
+// Returns false if that has to be tried again at the next run.
+bool DeleteFilesOf(const XListElementValue &list)
+{
+    const XStr folder = list.Value(L"folder"), tag = list.Value(L"tag");
+    const pid_t worker = list.IntValue(L"worker");
+    if (folder.IsEmpty() || tag.IsEmpty() || worker <= 0)
+        return true;
+    if (IsDisconnected(folder, list.Value(L"volume")))
+        return false;
+    // A later process may have got the worker's number, and be writing such files.
+    const bool isRunning = kill(worker, 0) == 0 || errno != ESRCH;
     XStrList files;
-    for (const auto &[name, value] : record)
-        if (name == L"file")
-            files.Add(value);
-    const XStr ending = record.Value(L"ending");
-    for (XFindFile entry(L"*" + ending, record.Value(L"folder")); !ending.IsEmpty() && entry.FindNext();)
-        files.Add(entry);
-    return files;
+    bool areInUse = false;
+    for (XFindFile file(L"*", folder); file.FindNext();)
+        if (file.Contains(L".tmp-" + tag))
+            files.Add(file);
+        else if (!file.EndsWith(GetUnfinishedFileEnding(worker)))
+            continue;
+        else if (isRunning)
+            areInUse = true;
+        else
+            files.Add(file);
+    return std::ranges::all_of(files, DeleteUnfinished) && !areInUse;
 }
 
 }   // namespace
 
-void DeleteWhenReconnected(const XStr &output, const XStr &mountPoint, const XStrList &temporaryFiles,
-                           const XStr &ending)
+// Errors are ignored: without the list, the unfinished files may stay, but nothing else is lost.
+UnfinishedFiles::UnfinishedFiles(const XStr &output, XStr mountPoint, const XStr &tag, pid_t worker)
+    : folder_(GetParentFolder(output)), mountPoint_(std::move(mountPoint))
 {
-    const XStr folder = GetParentFolder(output);
-    XListElementValue record;
-    record.Add(L"volume", mountPoint);
-    record.Add(L"folder", folder);
-    record.Add(L"ending", ending);
-    for (const XStr &file : temporaryFiles)
-        if (GetParentFolder(file) == folder)
-            record.Add(L"file", file);
+    XListElementValue list;
+    list.Add(L"volume", mountPoint_);
+    list.Add(L"folder", folder_);
+    list.Add(L"tag", tag);
+    list.AddInt(L"worker", worker);
+    const std::string text = PathToOS(list.ToCommandLine());
+    (void)(CreateFolderPath(ListFolder()) &&
+           OpenLocked(list_, ListFolder() + tag, XFile::Disposition::CreateNew) &&
+           list_.Write(text.data(), text.size()) && (IsOnFixedVolume(PathToOS(folder_)) || list_.Sync()));
+}
+
+void UnfinishedFiles::Close(bool wasCompleted)
+{
     // The system may notice only later that a removable disk is gone.
-    if (FindRemovableVolume(PathToOS(folder)).empty() && !IsDisconnected(record))
-        return;
-    const std::string text = PathToOS(record.ToCommandLine());
-    // Without the record, the unfinished files stay, but nothing else is lost.
-    (void)(CreateFolderPath(RecordFolder()) &&
-           XFile::WriteTemporaryFile(RecordFolder() + MakeUniqueTag(), text.data(), text.size()));
+    const bool isKept = !wasCompleted && (!FindRemovableVolume(PathToOS(folder_)).empty() ||
+                                          IsDisconnected(folder_, mountPoint_));
+    if (list_.IsOpen() && !isKept)
+        DeleteFile(list_.Path());
+    list_.Close();
 }
 
 void DeleteFilesOnReconnectedDisks()
 {
-    constexpr uint64_t tolerance = 20'000'000;   // FAT stores times in steps of two seconds
-    for (XFindFile entry(L"*", RecordFolder()); entry.FindNext();) {
-        XMem text;
-        if (!XFile::LoadExistingFile(entry, text))
-            continue;
-        const XListElementValue record(PathFromOS(std::string(text.begin(), text.end())));
-        if (IsDisconnected(record))
-            continue;
-        // A later conversion may be writing a file of the same name.
-        const auto isGone = [&](const XStr &file) {
-            return !FileExists(file) || GetFileModificationTime(file) > entry.GetModifiedTime() + tolerance ||
-                   DeleteFile(file);
-        };
-        if (std::ranges::all_of(FindFilesOf(record), isGone))
-            DeleteFile(entry);
+    for (XFindFile path(L"*", ListFolder()); path.FindNext();) {
+        XFile list;
+        if (!OpenLocked(list, path, XFile::Disposition::OpenExisting))
+            continue;   // the conversion is running
+        std::string text(static_cast<size_t>(std::max<int64_t>(list.GetSize(), 0)), ' ');
+        if (list.ReadExactly(text.data(), text.size()) && DeleteFilesOf(XListElementValue(PathFromOS(text))))
+            DeleteFile(path);
     }
 }

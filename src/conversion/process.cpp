@@ -6,6 +6,7 @@
 #include "core/files/folders.h"
 #include "core/files/placement.h"
 #include "core/process/child_process.h"
+#include "core/random.h"
 #include "core/settings/global_options.h"
 #include "core/text/text_lines.h"
 #include "core/threads/abort.h"
@@ -48,6 +49,8 @@ private:
     XWorkerProcess process_;
     pid_t workerId_ = 0;
     XStrList temporaryFiles_;   // of the worker
+    const XStr unfinishedTag_ = MakeRandomHexId();
+    std::optional<UnfinishedFiles> unfinishedFiles_;
     XStrList outputs_;          // finished files; the worker reports only those that the command did not name
     XStrList removedOutputs_;   // outputs that an effect has moved or deleted
     bool cancelled_ = false;    // by the user
@@ -67,6 +70,8 @@ bool Conversion::Run()
                         XWorkerProcess::OutputPipe | XWorkerProcess::ErrorPipe, arg_.input))
         return Fail(XStr::Printf(L"Could not start worker process: %i", errno));
     workerId_ = process_.m_Process;
+    if (WritesFile(arg_.urlTo))
+        unfinishedFiles_.emplace(arg_.urlTo, arg_.mountPoint, unfinishedTag_, workerId_);
     callback_.onDebug(L"worker started: " + command);
     ReadOutput();
     callback_.onDebug(XStr::Printf(L"worker ended, status %i", process_.WaitStatus()));
@@ -91,6 +96,7 @@ XStr Conversion::MakeCommand() const
     command.OnlyMeasuresSource = arg_.onlyMeasuresSource;
     command.AlbumFolder = arg_.albumFolder;
     command.Replaceable = arg_.replaceable;
+    command.UnfinishedTag = unfinishedTag_;
     command.MountPoint = arg_.mountPoint;
     command.RemovedVolumes = ListRemovedVolumes();
     if (arg_.events) {
@@ -205,9 +211,8 @@ bool Conversion::CheckResult()
         !WIFSIGNALED(status) && process_.ExitCode() == 0;   // just before the cancellation
     if (!wasCompleted)
         RemoveTemporaryFiles();
-    if (!wasCompleted && WritesFile(arg_.urlTo))
-        DeleteWhenReconnected(arg_.urlTo, arg_.mountPoint, temporaryFiles_,
-                              GetUnfinishedFileEnding(workerId_));
+    if (unfinishedFiles_)
+        unfinishedFiles_->Close(wasCompleted);
     if (failed_ || (cancelled_ && !wasCompleted))
         return false;
     if (WIFSIGNALED(status))

@@ -18,6 +18,7 @@ void ForEachOption(Command &command, Function function)
     function(L"literalpaths", command.HasLiteralPaths);
     function(L"mayreplace", command.Replaceable);
     function(L"freename", command.UsesFreeName);
+    function(L"unfinishedtag", command.UnfinishedTag);
     function(L"mountpoint", command.MountPoint);
     function(L"removedvolume", command.RemovedVolumes);
     function(L"evtpause", command.PauseEvent);

@@ -18,6 +18,7 @@ struct WorkerCommand {
     bool HasLiteralPaths = false;
     ReplaceableFiles Replaceable;   // existing files that the outputs may replace
     bool UsesFreeName = false;      // if the destination exists, the output gets the next free name
+    XStr UnfinishedTag;             // for the name of the output until it is complete
     XStr MountPoint;                // of the destination's volume, which may have disappeared since
     std::vector<std::string> RemovedVolumes;   // as ListRemovedVolumes returns them
     XStr TemporaryFolder;

@@ -375,24 +375,27 @@ TEST_F(Interruption, TwoDrivesWriteLogsOfTheirOwn)
     EXPECT_EQ(parts, "Vellumsong R\n2 Tracks Ripped\nVellumsong R\n2 Tracks Ripped\n");
 }
 
-// The files and the journal are copied during the rip, and put back after it.
+// The files and the journals are copied during the rip, and put back after it.
 TEST_F(Interruption, PowerFailureKeepsCompleteTracks)
 {
     Insert();
     folder.Run("mkdir out; echo old > out/1.flac");
     Ripper ripper(0, out);
-    ripper.Track(1).lstTrackEncoders[0].OutputName = Path("out/New/Album/2.flac");
+    // The worker has to shorten such a name.
+    ripper.Track(1).lstTrackEncoders[0].OutputName = Path("out/New/Album/" + std::string(200, '2') + ".flac");
     StartAndHold(ripper, 2);
     EXPECT_TRUE(IsFirstTrackEncoded(ripper));
     EXPECT_TRUE(RecoverInterruptedRips().IsEmpty()) << "the rip is running";
-    const std::string journals = PathToOS(GetAppFolderPath(L"UnfinishedRips"));
-    folder.Run("cp -al out files && cp -a '" + journals + "' journals");
+    const std::string journals = PathToOS(GetAppFolderPath(L"UnfinishedRips")),
+                      lists = PathToOS(GetAppFolderPath(L"DisconnectedDisks"));
+    folder.Run("cp -al out files && cp -a '" + journals + "' journals && cp -a '" + lists + "' lists");
     ripper.Thread.Cancel();
     Release();
     EXPECT_FALSE(ripper.Finish());
     EXPECT_EQ(folder.Run("ls '" + journals + "'"), "");
 
-    folder.Run("rm -r out '" + journals + "' && mv files out && mv journals '" + journals + "'");
+    folder.Run("rm -r out '" + journals + "' && mv files out && mv journals '" + journals +
+               "' && cp -a lists/. '" + lists + "'");
     EXPECT_EQ(RecoverInterruptedRips().Join(L"|"), PathFromOS(out + "1.flac"));
     EXPECT_EQ(List(), "1.flac");
     EXPECT_TRUE(HoldsTrack("1.flac", 1));

@@ -19,6 +19,8 @@
 #include <future>
 
 #include <sys/mount.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 using testing::HasSubstr;
@@ -583,16 +585,46 @@ TEST_F(Conversion, DeletesItsUnfinishedFileWhenTheDiskIsBack)
     spec.entries[0].urlTo = PathOf("out/song.wav");
     files.Run("mv hold in/hold");
     ConversionRun run(spec);
-    EXPECT_TRUE(Eventually([&] { return GetFileSize(PathOf("card/song.wav.tmp.wav")) > 0; }));
+    EXPECT_TRUE(Eventually([&] { return files.Run("find card -size +0 -name 'song.wav.tmp-*'") != ""; }));
     umount2((files / "out").c_str(), MNT_DETACH);
     files.Run("rm in/hold");
     EXPECT_FALSE(run.Wait());
-    EXPECT_EQ(files.Run("ls card"), "song.wav.tmp.wav\n");
+    EXPECT_THAT(files.Run("ls card"), HasSubstr("song.wav.tmp-"));
 
     ASSERT_TRUE(connect());
     EXPECT_TRUE(ConversionRun(spec).Wait());
     umount2((files / "out").c_str(), MNT_DETACH);
     EXPECT_EQ(files.Run("ls card"), "song.wav\n");
+}
+
+TEST_F(Conversion, DeletesItsUnfinishedFileAfterTheApplicationWasKilled)
+{
+    files.Run(
+        "mkdir card out && rm in/*.flac in/*.aif in/*.wv && touch in/hold card/song.wav.tmp.wav");   // not
+                                                                                                     // ours
+    const auto connect = [&] {
+        return mount((files / "card").c_str(), (files / "out").c_str(), nullptr, MS_BIND, nullptr) == 0;
+    };
+    if (!connect())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    QXConversionSpec spec = SpecForAllFiles(L"Wave", {{L"Hold", L""}});
+    spec.entries[0].urlTo = PathOf("out/song.wav");
+    const pid_t application = fork();
+    if (application == 0)
+        _exit(setpgid(0, 0) == 0 && ConversionRun(spec).Wait());
+    EXPECT_TRUE(Eventually([&] { return files.Run("find card -size +0 -name 'song.wav.tmp-*'") != ""; }));
+    ConversionRun(QXConversionSpec()).Wait();   // another window leaves the file alone
+    EXPECT_THAT(files.Run("ls card"), HasSubstr("song.wav.tmp-"));
+    umount2((files / "out").c_str(), MNT_DETACH);
+    prctl(PR_SET_CHILD_SUBREAPER, 1);
+    EXPECT_EQ(killpg(application, SIGKILL), 0);
+    while (waitpid(-1, nullptr, 0) > 0) {   // its worker, too
+    }
+
+    ASSERT_TRUE(connect());
+    ConversionRun(QXConversionSpec()).Wait();
+    umount2((files / "out").c_str(), MNT_DETACH);
+    EXPECT_EQ(files.Run("ls card"), "song.wav.tmp.wav\n");
 }
 
 // The disk is still in the list of mounts then.
@@ -609,12 +641,11 @@ TEST_F(Conversion, DeletesItsUnfinishedFileAfterTheProgramOfTheDiskWasKilled)
     spec.entries[0].urlTo = PathOf("out/song.wav");
     files.Run("touch in/hold");
     ConversionRun run(spec);
-    EXPECT_TRUE(Eventually([&] { return GetFileSize(PathOf("out/song.wav.tmp.wav")) > 0; }));
+    EXPECT_TRUE(Eventually([&] { return files.Run("find out -size +0 -name 'song.wav.tmp-*'") != ""; }));
     files.Run("kill -9 $(cat program); rm in/hold");
     EXPECT_FALSE(run.Wait());
     EXPECT_FALSE(ConversionRun(spec).Wait());   // before the disk is back
     EXPECT_EQ(files.Run("umount out; " + connect), "mounted\n");
-    files.Run("touch -d '1 minute ago' out/song.wav.tmp.wav");   // it may not have reached the disk
 
     EXPECT_TRUE(ConversionRun(spec).Wait());
     EXPECT_EQ(files.Run("ls out; umount out"), "song.wav\n");
@@ -623,9 +654,9 @@ TEST_F(Conversion, DeletesItsUnfinishedFileAfterTheProgramOfTheDiskWasKilled)
 TEST_F(Conversion, RemembersUnfinishedFilesWhileThePhoneIsMissing)
 {
     const EnvironmentChange runtime("XDG_RUNTIME_DIR", PathToOS(RemoveTrailingSlashes(PathOf(""))).c_str());
-    files.Run("mkdir -p gvfs/phone && touch gvfs/phone/song.mp3.tmp.mp3 && mv gvfs/phone .");
+    files.Run("mkdir -p gvfs/phone && touch gvfs/phone/song.mp3.tmp-X.mp3 && mv gvfs/phone .");
     const XStr folder = PathOf("gvfs/phone/");
-    DeleteWhenReconnected(folder + L"song.mp3", {}, {(folder + L"song.mp3.tmp.mp3").c_str()}, L".tmp-1");
+    UnfinishedFiles(folder + L"song.mp3", {}, L"X", getpid()).Close(false);
     DeleteFilesOnReconnectedDisks();
     files.Run("mv phone gvfs");
     DeleteFilesOnReconnectedDisks();

@@ -1,6 +1,7 @@
 #include "cdrip/encoding/rip_journal.h"
 
 #include "cdrip/encoding/output_files.h"
+#include "conversion/disconnected_disks.h"
 #include "core/app_log.h"
 #include "core/application.h"
 #include "core/files/emptied_folders.h"
@@ -138,6 +139,7 @@ void RipJournal::Add(const STTrackEncoder &output, const std::set<XStr> &newFold
 
 XStrList RecoverInterruptedRips()
 {
+    DeleteFilesOnReconnectedDisks();   // those of the workers
     XStrList recovered;
     for (XFindFile journal(L"*", JournalFolder()); journal.FindNext();) {
         XFile file;

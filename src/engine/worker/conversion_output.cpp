@@ -88,7 +88,8 @@ XStr ConversionOutput::CreateUnfinishedFile(const XStr &destination) const
     const XStr extension = ExtensionOf(destination);
     XStr title = GetFileTitle(destination);
     for (int attempt = 0; attempt < maxAttempts; ++attempt) {
-        const XStr tag = attempt ? MakeUniqueTag() : XStr();
+        const bool hasTag = attempt == 0 || !options_.UnfinishedTag.IsEmpty();
+        const XStr tag = hasTag ? options_.UnfinishedTag : MakeUniqueTag();
         const XStr path = GetParentFolder(destination) + MakeUnfinishedName(title, extension, tag);
         if (XFile().Open(path, XFile::Access::ReadWrite, XFile::Disposition::CreateNew, XFile::Locking::None))
             return path;
