@@ -16,7 +16,9 @@ public:
 
     bool Get(std::wstring_view name, STModuleValue &value) override
     {
-        return name == Property::HasRounded ? hasRounded_ : BlockEffect::Get(name, value);
+        return name == Property::HasRounded   ? hasRounded_
+               : name == Property::MovesAudio ? stretcher_ != nullptr
+                                              : BlockEffect::Get(name, value);
     }
 
 protected:

@@ -20,6 +20,7 @@
 #include "engine/worker/tag_assembly.h"
 #include "net/media_file.h"
 #include "platform/process.h"
+#include "tags/id3/further_frames.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -414,8 +415,8 @@ bool clCoreConverterJob::BeginModules()
     return true;
 }
 
-// The markers of Wave files count frames, so they are wrong if an effect has moved the audio or changed its
-// rate.
+// Cue points and cue sheets are wrong if an effect has moved the audio. The markers of Wave files count
+// frames, so they are also wrong if it has changed the rate.
 void clCoreConverterJob::DropMovedMarkers()
 {
     const STQxAudioInfo &info = *conversion_.Info;
@@ -434,6 +435,8 @@ void clCoreConverterJob::DropMovedMarkers()
     tags.FromRaw(conversion_.TagData);
     if (!keepsTimes)   // a ripper states the length of the track before the effects
         tags.RemoveByName(L"Length");
+    if (!keepsTimes && RemoveCuePoints(tags))
+        missingContents_.Append({ForeignCuePoints}, false);
     if (!keepsSheet && tags.Contains(L"cuesheet")) {   // a sheet in text form counts time, not frames
         tags.RemoveByName(L"cuesheet");
         missingContents_.Append({L"cue sheet"}, false);

@@ -125,6 +125,12 @@ bool HasForeignCuePoints(const frame &item)
            (item.id == frameId("PRIV") && start.starts_with("TRAKTOR"));
 }
 
+// The program with the fields makes its other objects again, or has them only for its older versions.
+bool IsObjectOfSameProgram(const frame &item)
+{
+    return item.id == ObjectId && AsText(item.data).find("\0Serato "sv) != std::string_view::npos;
+}
+
 // The element may also come from a file that another program has made, with any contents.
 std::vector<frame> FramesIn(const NTag &source, bool (*isWanted)(const frame &) = IsFurther)
 try {
@@ -184,6 +190,21 @@ bool HoldsObject(const STInternalTag &element)
     return ToObject(element).has_value();
 }
 
+bool RemoveCuePoints(NTag &tags)
+{
+    const bool hadFields = std::erase_if(tags.Tags, HoldsObject) > 0;
+    const auto hasPositions = [](const frame &item) {
+        return HasForeignCuePoints(item) || IsObjectOfSameProgram(item);
+    };
+    if (FramesIn(tags, hasPositions).empty())
+        return hadFields;
+    STInternalTag *const element = tags.Find(ElementName);
+    tag further = parseTag(element->Data);
+    std::erase_if(further.frames, hasPositions);
+    element->Data = writeTag(further, {});
+    return true;
+}
+
 void AddFramesWithLanguages(tag &parsed, const NTag &changes)
 {
     if (std::ranges::any_of(parsed.frames, IsTextWithLanguage))
@@ -214,9 +235,7 @@ XStrList ListFurtherFrames(const NTag &source)
     const bool hasFields =
         std::ranges::any_of(frames, [](const frame &item) { return !FieldOfObject(item).IsEmpty(); });
     for (const frame &item : frames) {
-        // The program makes its other objects again, or has them only for its older versions.
-        if (hasFields && item.id == ObjectId &&
-            AsText(item.data).find("\0Serato "sv) != std::string_view::npos)
+        if (hasFields && IsObjectOfSameProgram(item))
             continue;
         if (HasForeignCuePoints(item)) {
             names.Add(ForeignCuePoints);

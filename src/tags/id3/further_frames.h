@@ -19,6 +19,9 @@ void AddFramesWithPlayCounts(id3parser::tag &parsed, const NTag &changes);
 // Returns fields for the cue points of a DJ program, which also reads them in tags of other formats.
 NTag FieldsOfObjects(const NTag &source);
 bool HoldsObject(const STInternalTag &element);   // true for such a field
+// Removes the frames and fields of DJ programs that hold positions in the audio, after an effect has moved
+// it. Returns whether there were any.
+bool RemoveCuePoints(NTag &tags);
 
 inline constexpr wchar_t ForeignCuePoints[] = L"cue points";
 // Returns the names of frames, such as "PRIV", or ForeignCuePoints for those that have no such field. Objects

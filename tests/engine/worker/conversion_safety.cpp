@@ -153,6 +153,37 @@ TEST_F(ConversionSafety, NamesCuePointsThatTheOutputLacks)
     EXPECT_EQ(ConvertAndDelete("in.mp3", "FLAC", "out.flac"), "");
 }
 
+// They would point to wrong places.
+TEST_F(ConversionSafety, DropsCuePointsIfAnEffectMovesTheAudio)
+{
+    folder.Run(R"(ffmpeg -v error -i in.wav in.mp3; /usr/bin/python3 -c 'from mutagen import id3
+tags = id3.ID3("in.mp3")
+tags.add(id3.GEOB(0, "application/octet-stream", "", "Serato Markers2", bytes(300)))
+tags.add(id3.PRIV("TRAKTOR4", b"cues"))
+tags.add(id3.PRIV("WM/Provider", b"A"))
+tags.save()')");
+    for (const auto &[effect, isMoved] : {std::pair<std::string, bool>("Trim=-lengthms=500", true),
+                                          {"Speed=-ratio=1.5", true},
+                                          {"Reverse=", true},
+                                          {"Volume Normalize=", false},
+                                          {"Resample=-frequency=48000", false}}) {
+        const std::string output =
+            folder.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -infile=in.mp3 -outfile=out.mp3 "
+                                      "'-convert_to=mp3 (Lame)' '-dspeffect1=" +
+                       effect + "'");
+        EXPECT_EQ(output.find("lacks these contents of") != output.npos, isMoved) << effect;
+        EXPECT_EQ(folder.Run("/usr/bin/python3 -c 'from mutagen import id3; "
+                             "print(*id3.ID3(\"out.mp3\").keys())' | grep -oE 'Serato|TRAKTOR|WM' | sort"),
+                  isMoved ? "WM\n" : "Serato\nTRAKTOR\nWM\n")
+            << effect;
+        folder.Run("rm out.mp3");
+    }
+    folder.Run("ffmpeg -v error -i in.wav -c:a flac in.flac; metaflac --set-tag=SERATO_MARKERS_V2=$(printf "
+               "'application/octet-stream\\0\\0Serato Markers2\\0\\1' | base64 -w0) in.flac");
+    EXPECT_EQ(folder.Convert("in.flac", "[Length Split]", "-encoder=FLAC -length=1", "out.flac"), "");
+    EXPECT_EQ(folder.Run("metaflac --show-tag=SERATO_MARKERS_V2 out-001.flac out-002.flac"), "");
+}
+
 TEST_F(ConversionSafety, KeepsSourcesWithFurtherContents)
 {
     folder.Run(
