@@ -18,6 +18,7 @@
 #include "engine/unchanged_copy.h"
 #include "engine/worker/read_ahead.h"
 #include "engine/worker/tag_assembly.h"
+#include "engine/worker/wrong_extension.h"
 #include "net/media_file.h"
 #include "platform/process.h"
 #include "tags/id3/further_frames.h"
@@ -798,7 +799,8 @@ XStrList clCoreConverterJob::ListNamedOutputs() const
 // The decoder has reported the reason, but often without the name of the file.
 bool clCoreConverterJob::FailToOpen()
 {
-    return Fail(L"Error: cannot open source '" + DescribeSource(options_.Source) + L"'.");
+    return Fail(L"Error: cannot open source '" + DescribeSource(options_.Source) + L"'." +
+                ExplainWrongExtension(options_.Source, source_.Decoder.GetName()));
 }
 
 bool clCoreConverterJob::Fail(std::wstring_view message, const char *function)

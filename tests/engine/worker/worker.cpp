@@ -357,6 +357,26 @@ TEST_F(Worker, ReportsErrors)
     EXPECT_EQ(folder_.Run("soxi -D short.wav"), "1.000000\n");
 }
 
+TEST_F(Worker, ExplainsWrongExtensions)
+{
+    folder_.Run(
+        "ffmpeg -v error -i short.wav a.mp3 && mv a.mp3 mp3.wav; ffmpeg -v error -i short.wav a.m4a && "
+        "mv a.m4a m4a.mp3; flac -s short.wav -o flac.ogg; cp short.wav wave.flac; "
+        "echo '<!DOCTYPE html><p>Not found' > page.mp3; "
+        "head -c 99 short.wav | tail -c 90 > noise.wav; printf '\\377\\373\\0\\0' > frame.wav");
+    const std::pair<const char *, const char *> cases[] = {
+        {"mp3.wav", "Rename it to 'mp3.mp3'"},    {"m4a.mp3", "Rename it to 'm4a.m4a'"},
+        {"flac.ogg", "Rename it to 'flac.flac'"}, {"wave.flac", "Rename it to 'wave.wav'"},
+        {"page.mp3", "It contains text"},         {"noise.wav", "/noise.wav'.  ["},
+        {"frame.wav", "/frame.wav'.  ["},
+    };
+    for (const auto &[source, message] : cases) {
+        std::string output;
+        EXPECT_EQ(Convert("-convert_to=Wave -outfile=x.wav -infile=" + std::string(source), &output), 1);
+        EXPECT_THAT(output, HasSubstr(message));
+    }
+}
+
 TEST_F(Worker, TagsFilesWithUnknownExtensions)
 {
     EXPECT_EQ(Convert("-infile=short.wav -outfile=song.bak -convert_to=FLAC -tag=title=Song"), 0);
