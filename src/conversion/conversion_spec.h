@@ -27,6 +27,7 @@ struct QXConversionEntry {
     bool outputIsIncomplete = false;   // it may lack some of the source, which is never deleted then
     bool isDone = false;               // the output is complete, and was verified if requested
     uint64_t sourceSizeBytes = 0;
+    int64_t sourceLengthMs = 0;   // 0: unknown
 
     // Returns whether this is an existing file of a measured album, which this run has not written.
     bool isEarlierFile() const { return isOnlyMeasured || isOfRepeatedRun; }

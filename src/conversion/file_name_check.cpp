@@ -155,6 +155,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
         entry.justCopy = planned.justCopy;
         entry.replacesCopy = planned.replacesCopy;
         entry.sourceSizeBytes = planned.sourceSizeBytes;
+        entry.sourceLengthMs = planned.sourceLengthMs;
     }
     skipBefore(SIZE_MAX);
     return spec;
@@ -272,6 +273,7 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
         entry.source2 = source.source2;
         entry.destination = *destination;
         entry.sourceSizeBytes = size;
+        entry.sourceLengthMs = source.info ? source.info->lengthMS() : 0;
         entry.encoder = encoder;
         entry.userData = index;
     }

@@ -22,8 +22,9 @@ struct ZKTCheckFileNamesEntry {
     XFileName destination;            // empty: the encoder writes no file
     ReplaceableFiles existing = {};   // the existing file that this entry may replace
     uint64_t sourceSizeBytes = 0;
-    size_t encoder = 0;    // index in the encoders of the state
-    size_t userData = 0;   // index of the source; in the ripper, of the track
+    int64_t sourceLengthMs = 0;   // 0: unknown
+    size_t encoder = 0;           // index in the encoders of the state
+    size_t userData = 0;          // index of the source; in the ripper, of the track
     // Index of the source whose song the existing file holds. That song gets another name in this conversion.
     std::optional<size_t> renamedSource = {};
     XStrList companions = {};   // files that belong to the destination, such as a correction file

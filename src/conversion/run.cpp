@@ -18,10 +18,41 @@
 #include <filesystem>
 #include <system_error>
 
-// The weight of an entry in the total progress. If no source has a known size, all count equally.
-static double WeightOf(const QXConversionEntry &entry)
+static double SizeOf(const QXConversionEntry &entry)
 {
     return static_cast<double>(std::max<uint64_t>(entry.sourceSizeBytes, 1));
+}
+
+// Returns the weight of each entry in the total progress. A conversion takes as long as its audio, whatever
+// the size of the source. Unknown lengths are estimated from the sizes, if possible by sources of the same
+// type.
+static std::vector<double> FindWeights(const std::vector<QXConversionEntry> &entries)
+{
+    constexpr double copyWeight = 0.05;   // copying is that much faster than converting
+    struct Known {
+        double Length = 0, Size = 0;
+    };
+    const auto typeOf = [](const QXConversionEntry &entry) {
+        return GetFileExtension(entry.convertFrom.urlPerceived()).Lower();
+    };
+    std::map<XStr, Known> types;
+    Known all;
+    for (const QXConversionEntry &entry : entries)
+        if (entry.sourceLengthMs > 0)
+            for (Known *const known : {&types[typeOf(entry)], &all}) {
+                known->Length += static_cast<double>(entry.sourceLengthMs);
+                known->Size += SizeOf(entry);
+            }
+    std::vector<double> weights;
+    for (const QXConversionEntry &entry : entries) {
+        const auto type = types.find(typeOf(entry));
+        const Known &known = type == types.end() ? all : type->second;
+        const double length = entry.sourceLengthMs > 0 ? static_cast<double>(entry.sourceLengthMs)
+                              : known.Size > 0         ? SizeOf(entry) * known.Length / known.Size
+                                                       : SizeOf(entry);
+        weights.push_back(entry.justCopy ? length * copyWeight : length);
+    }
+    return weights;
 }
 
 // One pass over all entries of a request.
@@ -161,11 +192,11 @@ private:
 };
 
 ConversionRun::ConversionRun(QXConversionSpec spec, size_t slots, std::function<void()> onChange)
-    : spec_(std::move(spec)), onChange_(std::move(onChange)),
+    : spec_(std::move(spec)), weights_(FindWeights(spec_.entries)), onChange_(std::move(onChange)),
       slotCount_(std::min<size_t>(slots ? slots : QXGlobalOptions::numThreads(), spec_.entries.size()))
 {
-    for (const QXConversionEntry &entry : spec_.entries) {
-        weightTotal_ += WeightOf(entry);
+    for (const double weight : weights_) {
+        weightTotal_ += weight;
         unconverted_.insert(unconverted_.end(), unconverted_.size());
     }
     progress_.Files = spec_.entries.size();
@@ -474,7 +505,7 @@ bool ConversionRun::WaitForSpace(const QXConversionEntry &entry, const std::stri
         lock.lock();
         if (disk.Writers != writers || progress_.FilesDone != filesDone)
             continue;
-        if (disk.HasSpaceFor(WeightOf(entry), space))
+        if (disk.HasSpaceFor(SizeOf(entry), space))
             break;
         if (writers == 0) {
             ++disk.LeftOut;
@@ -499,10 +530,10 @@ void ConversionRun::EndWriting(const QXConversionEntry &entry, const std::string
         Disk &disk = disks_[mountPoint];
         --disk.Writers;
         if (converted) {
-            disk.SourceSize += WeightOf(entry);
+            disk.SourceSize += SizeOf(entry);
             disk.OutputSize += size;
         } else if (fullDiskLog && !disk.WasShared) {
-            disk.RefusedSize = WeightOf(entry);
+            disk.RefusedSize = SizeOf(entry);
             disk.RefusedSpace = space;
         }
         if (fullDiskLog && disk.Log)
@@ -534,7 +565,7 @@ void ConversionRun::FinishEntry(Pass &pass, size_t slot, size_t index, bool conv
         if (converted)
             pass.MarkSourcesConverted(index);
         if (progress_.Pass == 0)
-            weightDone_ += WeightOf(entry);
+            weightDone_ += weights_[index];
         if (progress_.Pass == 0 && converted)
             unconverted_.erase(index);
         ++progress_.FilesDone;
@@ -556,7 +587,7 @@ ConversionRun::Progress ConversionRun::GetProgress() const
             continue;
         filesDone += slot.PercentDone / 100.0;
         if (progress_.Pass == 0)
-            weight += WeightOf(spec_.entries[slot.Entry]) * slot.PercentDone / 100;
+            weight += weights_[slot.Entry] * slot.PercentDone / 100;
     }
     constexpr double passWeight = 0.3;   // further passes only decode the outputs
     const auto passes = static_cast<double>(std::max(furtherPasses_, progress_.Pass));

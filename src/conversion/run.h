@@ -37,7 +37,7 @@ public:
         size_t Copies = 0;   // those of the files that are copied unchanged
         size_t FilesDone = 0;
         size_t FilesConverted = 0;   // those of them that succeeded
-        double Ratio = 0;            // of all passes; the first is weighted by the sizes of the sources
+        double Ratio = 0;            // of all passes; the first is weighted by the lengths of the sources
         int64_t LengthDoneMs = 0;    // of audio
         std::vector<Slot> Slots;
     };
@@ -109,6 +109,7 @@ private:
     bool IsCancelled() const;
 
     QXConversionSpec spec_;
+    const std::vector<double> weights_;   // of the entries, in the total progress
     const std::function<void()> onChange_;
     ZKTProcessEvents events_;
     KL::waitable done_;

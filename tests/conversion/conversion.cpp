@@ -171,6 +171,39 @@ TEST_F(Conversion, MeasuresLossyOutputsAndThenVerifiesThem)
                 HasSubstr("replaygain_track_gain="));
 }
 
+TEST_F(Conversion, EstimatesTheTimeFromTheLengthOfTheAudio)
+{
+    const struct {
+        int64_t LengthOfSecond;
+        bool CopiesSecond;
+        double MinRatio, MaxRatio;   // after the first file
+    } cases[] = {{3000, false, 0.25, 0.25}, {0, false, 0.5, 0.5}, {3000, true, 0.8, 0.95}};
+    for (const auto &test : cases) {
+        QXConversionSpec spec = SpecForAllFiles(L"Wave");
+        spec.entries.clear();
+        AddEntry(spec, 0, PathOf("in/song.wav"));
+        AddEntry(spec, 0, PathOf("in/song.wav"));
+        spec.entries[0].sourceLengthMs = 1000;
+        spec.entries[1].sourceLengthMs = test.LengthOfSecond;
+        spec.entries[1].justCopy = test.CopiesSecond;
+        if (test.LengthOfSecond)
+            spec.entries[0].sourceSizeBytes *= 9;
+        std::promise<ConversionRun *> created;
+        const std::shared_future<ConversionRun *> running = created.get_future().share();
+        std::optional<double> ratio;
+        ConversionRun run(std::move(spec), 1, [&] {
+            if (const ConversionRun::Progress progress = running.get()->GetProgress();
+                progress.FilesDone == 1 && !ratio)
+                ratio = progress.Ratio;
+        });
+        created.set_value(&run);
+        EXPECT_TRUE(run.Wait());
+        EXPECT_GE(ratio.value_or(0), test.MinRatio);
+        EXPECT_LE(ratio.value_or(1), test.MaxRatio);
+        files.Run("rm -r out");
+    }
+}
+
 // The encoder that finishes first must not delete the source, because the other one still needs it.
 TEST_F(Conversion, DeletesSourcesOnlyAfterAllTheirOutputs)
 {

@@ -66,6 +66,7 @@ TEST(FileNameCheck, FindsExistingFilesAndEqualNames)
     EXPECT_EQ(spec.entries[0].urlTo, out + L"a.opus");
     EXPECT_EQ(spec.entries[0].encoder, 1u);
     EXPECT_EQ(spec.entries[0].sourceSizeBytes, files.Read("a.flac").size());
+    EXPECT_GT(spec.entries[0].sourceLengthMs, 0);
     EXPECT_EQ(spec.entries[1].urlTo, L"");
 
     encoders[0].fileNaming.destination.reset();
