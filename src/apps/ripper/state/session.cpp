@@ -1,6 +1,7 @@
 #include "apps/ripper/state/session.h"
 
 #include "apps/ripper/state/metadata/tag_changes.h"
+#include "artwork/tag_artwork.h"
 #include "cdrip/verification/drive_offsets.h"
 #include "core/threads/threads.h"
 #include "ui/models/main_thread.h"
@@ -280,25 +281,43 @@ void RipperSession::showTracks()
         leaveRange();
 }
 
-// What was typed about the album also holds for its tracks.
+// What was edited about the album applies to all tracks, and the rest to those of the range. Its title and
+// the like were meant for the range alone.
 void RipperSession::leaveRange()
 {
-    if (!disc.trackList() || !disc.trackList()->ripAsOne())
+    const CDDATrackList::Pointer range = disc.trackList();
+    if (!range || !range->ripAsOne())
         return;
     Q_EMIT disc.commitRequested();   // what is still being typed for the range
     const auto [before, after] = rangeEdits();
     disc.setTrackList(wholeDisc_);
-    XStrList fields = {L"Album", L"Album Artist", L"Genre", L"Year", L"Disc"};
-    if (!disc.hasSeveralArtists())
-        fields.Add(L"Artist");
-    for (const XStr &field : fields)
-        if (const XStr old = before.GetValue(field), typed = after.GetValue(field);
-            !typed.IsEmpty() && typed != old)
-            disc.editTags([&](TrackTags &tags) {
-                for (NTag &tag : tags)
-                    if (tag.GetValue(field) == old)
-                        tag.SetValue(field, typed);
-            });
+    XStrList albumFields = {L"Album", L"Album Artist", L"Genre", L"Year", L"Disc"};
+    XStrList ownFields = {L"Title", L"Track", L"Rating", L"ISRC", L"Profile", L"Compilation"};
+    if (disc.hasSeveralArtists())
+        ownFields.Append({L"Artist", L"Artist Sort"});
+    else
+        albumFields.Add(L"Artist");
+    XStrList typed;
+    for (const STInternalTag &element : after.Tags)
+        if (!element.Name.StartsWith(L"_") && !ownFields.Find(element.Name, true) &&
+            !after.GetValue(element.Name).IsEmpty() &&
+            after.GetValue(element.Name) != before.GetValue(element.Name))
+            typed.Add(element.Name);
+    const auto isInRange = [&](const CDDATrack &track) {
+        return track.startLBA() < range->lbaMax() && track.endLBA() > range->lbaMin();
+    };
+    if (!typed.IsEmpty())
+        disc.editTags([&](TrackTags &tags) {
+            for (const XStr &field : typed)
+                for (size_t index = 0; index < tags.size(); ++index)
+                    if (tags[index].GetValue(field) == before.GetValue(field) &&
+                        (albumFields.Find(field, true) || isInRange(*disc.tracks()[index].record)))
+                        tags[index].SetValue(field, after.GetValue(field));
+        });
+    if (after.IsCompilation() != before.IsCompilation())
+        fields.setCompilation(after.IsCompilation());
+    if (const ArtworkList pictures = artWorkElems(after); pictures != artWorkElems(before))
+        disc.setPictures(pictures);
 }
 
 void RipperSession::close()

@@ -1,5 +1,6 @@
 #include "apps/ripper/windows/app_delegate.h"
 #include "apps/ripper/windows/multi_rip.h"
+#include "artwork/tag_artwork.h"
 
 #include "fixture.h"
 #include "support/mock_desktop.h"
@@ -665,6 +666,36 @@ TEST_F(Ripping, WritesARangeAsOneTrack)
     openWindow();
     EXPECT_TRUE(waitUntil(
         [this] { return isDiscReady() && session().disc.tracks()[2].tags.GetValue(L"Album") == L"Last"; }));
+}
+
+TEST_F(Ripping, RemembersWhatWasEditedForARange)
+{
+    openWithDisc();
+    const auto valuesOf = [this](const wchar_t *field) {
+        XStrList values;
+        for (const TrackInfo &track : session().disc.tracks())
+            values.Add(track.tags.GetValue(field));
+        return values.Join(L"|");
+    };
+    const ArtworkList chosen = {{FrontCoverType, {}, MakePicture(200, 200, 90)}};
+    session().showRange(0, 300);   // the first two of three tracks
+    session().fields.metaEdit(L"Title", L"Medley");
+    session().fields.metaEdit(L"Composer", L"Bach");
+    session().fields.metaEdit(L"Comment", L"Live");
+    session().fields.metaEdit(L"Mood", L"Calm");
+    session().fields.setCompilation(true);
+    session().disc.setPictures(chosen);
+
+    reinsertDisc();
+    EXPECT_EQ(valuesOf(L"Title"), L"Song 1|Song 2|Song 3");
+    EXPECT_EQ(valuesOf(L"Composer"), L"Bach|Bach|");
+    EXPECT_EQ(valuesOf(L"Comment"), L"Live|Live|");
+    EXPECT_EQ(valuesOf(L"Mood"), L"Calm|Calm|");
+    EXPECT_TRUE(session().disc.isCompilation());
+    EXPECT_TRUE(artWorkElems(session().disc.firstTrackTags()) == chosen);
+    session().showRange(0, 450);
+    EXPECT_EQ(valuesOf(L"Composer"), L"Bach");
+    EXPECT_TRUE(artWorkElems(session().disc.firstTrackTags()) == chosen);
 }
 
 // Otherwise the disc of another drive would be ripped in place of the one that was just inserted.
