@@ -208,6 +208,27 @@ TEST_F(Editing, RestoresWhatWasCopied)
     }
 }
 
+// MusicBrainz joins some artists that way, and their album has one folder.
+TEST_F(Editing, KeepsSemicolonsWithinAnArtist)
+{
+    const XStr artists = L"Orchestra; Soloist\rChoir|Choir|Choir|Choir|Choir|Choir";
+    setValues(L"Artist", artists.c_str());
+    setValues(L"Composer", L"Bach; Busoni|Bach; Busoni|Bach; Busoni|Bach; Busoni|Bach; Busoni|Bach; Busoni");
+    const XStr text = copyMetadata(disc, {TrackColumn::Check, TrackColumn::Title, TrackColumn::Artist});
+    disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60000, 75000, 90000}));
+    pasteMetadata(disc, text);
+    EXPECT_EQ(values(L"Artist"), artists);
+    EXPECT_EQ(disc.tracks()[5].tags.GetValue(L"Composer"), L"Bach; Busoni");
+
+    XStr corrected = fields.shownValue(L"Composer");
+    corrected.Replace(L"Bach", L"Bach J. S.");
+    fields.metaEdit(L"Composer", corrected);
+    EXPECT_EQ(disc.tracks()[5].tags.GetValue(L"Composer"), L"Bach J. S.; Busoni");
+    const QModelIndex cell = list.index(0, static_cast<int>(TrackColumn::Artist));
+    list.setData(cell, cell.data().toString().replace("Choir", "Quire"), Qt::EditRole);
+    EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Artist"), L"Orchestra; Soloist\rQuire");
+}
+
 TEST_F(Editing, PastesLabelsThatWereTyped)
 {
     const struct {
@@ -341,4 +362,14 @@ TEST(ReviewModel, AdoptsSingleValuesAndWholeProviders)
     EXPECT_EQ(model.rowCount(), 12 + 2 * 5);
     model.setShowSortValues(false);
     EXPECT_EQ(model.rowCount(), 8 + 2 * 3);
+}
+
+TEST(ReviewModel, KeepsSemicolonsWithinAnArtist)
+{
+    DiscMetadata metadata;
+    metadata.Tracks.resize(1);
+    metadata.Candidates.MusicBrainzMeta = {{0, {{L"Artist", L"Orchestra; Soloist\rChoir", {}}}}};
+    ReviewModel model(metadata, {0});
+    model.adoptValue(model.index(0, ReviewModel::FirstProviderColumn));
+    EXPECT_EQ(model.finalMeta().Tracks[0].GetValue(L"Artist"), L"Orchestra; Soloist\rChoir");
 }

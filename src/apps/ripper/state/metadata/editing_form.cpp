@@ -2,10 +2,15 @@
 
 #include "tags/name_lists.h"
 #include "tags/rating.h"
+#include "tags/tag.h"
 #include "tags/tag_text.h"
 #include "ui/models/text.h"
 
 #include <QRegularExpression>
+
+// A value may itself contain "; ", as in the credit "Orchestra; Conductor". There, a no-break space is shown,
+// which looks the same, but separates no values.
+constexpr std::wstring_view ownSemicolon = L";\u00A0";
 
 static bool isRating(std::wstring_view field)
 {
@@ -16,6 +21,8 @@ XStr toEditingForm(std::wstring_view field, XStr value)
 {
     if (const int64_t rating = value.ToInt64(); isRating(field) && rating > 0)
         return XStr::FromDouble(static_cast<double>(rating) / 2, 1);
+    if (!IsSingleValueTagField(field))
+        value.Replace(L"; ", ownSemicolon);
     ConvertTagLineBreaks(field, value, true, false);
     value.Replace(L"\r", L"\n");
     return value;
@@ -24,6 +31,8 @@ XStr toEditingForm(std::wstring_view field, XStr value)
 XStr fromEditingForm(std::wstring_view field, XStr text)
 {
     ConvertTagLineBreaks(field, text, false, false);
+    if (!IsSingleValueTagField(field))
+        text.Replace(ownSemicolon, L"; ");
     return isRating(field) ? RatingFromStars(text) : text;
 }
 

@@ -147,20 +147,16 @@ XStr ReviewModel::valueAt(const Row &row, int column) const
     const std::vector<NTag> &tags =
         column == MainColumn ? tracks_ : candidates_[static_cast<size_t>(column - FirstProviderColumn)].tags;
     const size_t index = row.track ? row.track - 1 : 0;
-    XStr value = index < tags.size() ? tags[index].GetValue(row.field->name) : XStr();
+    const XStr value = index < tags.size() ? tags[index].GetValue(row.field->name) : XStr();
     if (isCompilationField(row.field->name))
         return IsFlagSet(value) ? L"Yes" : L"No";
-    value.Replace(L"\r", L"; ");
-    return value;
+    return toEditingForm(row.field->name, value);
 }
 
 void ReviewModel::write(const Row &row, const XStr &text)
 {
-    XStr value = text;
-    if (isCompilationField(row.field->name))
-        value = text == L"Yes" ? L"1" : L"0";
-    else if (!IsSingleValueTagField(row.field->name))
-        value.Replace(L"; ", L"\r");
+    const XStr value = isCompilationField(row.field->name) ? XStr(text == L"Yes" ? L"1" : L"0")
+                                                           : fromEditingForm(row.field->name, text);
     for (size_t track = 1; track <= tracks_.size(); ++track)
         if (row.track == 0 || row.track == track)
             replaceName(tracks_[track - 1], row.field->name, value);
