@@ -373,3 +373,21 @@ TEST(ReviewModel, KeepsSemicolonsWithinAnArtist)
     model.adoptValue(model.index(0, ReviewModel::FirstProviderColumn));
     EXPECT_EQ(model.finalMeta().Tracks[0].GetValue(L"Artist"), L"Orchestra; Soloist\rChoir");
 }
+
+TEST(ReviewModel, KeepsWhatTheAdoptedProviderDoesNotKnow)
+{
+    DiscMetadata metadata;
+    metadata.Candidates.DiscogsMeta = {{0, {{L"Artist", L"S", {}}, {L"Label", L"S Records", {}}}}};
+    metadata.Candidates.MusicBrainzMeta = {{0, {{L"Artist", L"M", {}}}}};
+    metadata.Tracks = metadata.Candidates.DiscogsMeta;
+    NTag &typed = metadata.Tracks[0];
+    typed.Add(L"Artist Sort", L"S, The");
+    typed.Add(L"Composer", L"Bach");
+    typed.Add(L"Work", L"Mass");
+    typed.Add(L"Compilation", L"1");
+    ReviewModel model(metadata, {0});
+    model.adoptProvider(ReviewModel::FirstProviderColumn + 1);
+    const auto value = [&](const wchar_t *field) { return model.finalMeta().Tracks[0].GetValue(field); };
+    EXPECT_EQ(value(L"Artist") + value(L"Composer") + value(L"Work"), L"MBachMass");
+    EXPECT_EQ(value(L"Artist Sort") + value(L"Label") + value(L"Compilation"), L"") << "of another release";
+}

@@ -182,8 +182,19 @@ void ReviewModel::adoptProvider(int column)
     if (tags.size() < tracks_.size())
         return;
     for (size_t i = 0; i < tracks_.size(); ++i) {
-        std::erase_if(tracks_[i].Tags, [](const STInternalTag &element) {
-            return !IsKeptByLookups(element.Name) || (element.Value.IsEmpty() && element.Data.empty());
+        for (const STInternalTag &element : tags[i].Tags)
+            if (!IsKeptByLookups(element.Name))
+                replaceName(tracks_[i], element.Name, element.Value);
+        // What another provider has found may belong to another release. Anything else was typed, and stays.
+        const auto isFound = [&](const STInternalTag &element) {
+            return std::ranges::any_of(candidates_, [&](const ProviderCandidate &candidate) {
+                return i < candidate.tags.size() && candidate.tags[i].GetValue(element.Name) == element.Value;
+            });
+        };
+        std::erase_if(tracks_[i].Tags, [&](const STInternalTag &element) {
+            if (IsKeptByLookups(element.Name))
+                return element.Value.IsEmpty() && element.Data.empty();
+            return !tags[i].Contains(element.Name) && (isCompilationField(element.Name) || isFound(element));
         });
         tracks_[i].MergeFrom(tags[i], false, true);
     }
