@@ -133,10 +133,18 @@ void PutLeadArtistFirst(TrackTags &tracks, bool addIfMissing)
     }
 }
 
-XStrList MoveArticleToEnd(const XStr &artist)
+// In a credit of several known artists, as in "The Band; Ann", the article belongs to the first name.
+XStr MoveArticleToEnd(const XStr &credit, const XStrList &knownNames)
 {
-    const bool hasArticle = artist.StartsWith(L"The ", true) && !artist.Equals(L"The The", true);
-    return {(hasArticle ? artist.Mid(5) + L", The" : artist).c_str()};
+    const int64_t known = FindPrefix(credit, knownNames).Length();
+    const XStr others = credit.Mid(known + 1);
+    const bool isList = known > 0 && std::ranges::any_of(knownNames, [&](const XStr &name) {
+                            return !name.IsEmpty() && others.EndsWith(name, true);
+                        });
+    const XStr artist = isList ? credit.Left(known) : credit;
+    if (!artist.StartsWith(L"The ", true) || artist.Equals(L"The The", true))
+        return credit;
+    return artist.Mid(5) + L", The" + (isList ? others : XStr());
 }
 
 void AddDiscNumberToAlbum(TrackTags &tracks, const XStr &pattern)
@@ -170,7 +178,7 @@ void RemoveArtistsFromGD3Titles(TrackTags &tracks, const XStr &profileKey)
     }
 }
 
-void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey, XStrList artistNames)
+void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey, const XStrList &artistNames)
 {
     if (tracks.empty())
         return;
@@ -190,23 +198,26 @@ void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey, XStrList artistN
 
     // The order matters: artists are split before they are counted, and ", The" is appended last, because
     // commas separate artists before.
-    artistNames.Append(ArtistsOfAlbum(tracks));
+    XStrList unsplitNames = artistNames;
+    unsplitNames.Append(ArtistsOfAlbum(tracks));
     if (isOn(L"GlossorbNoReplaceCommaInArtists"))
         RewriteValues(tracks, L"Artist", [&](const XStr &artist) {
-            return SplitArtist(artist, artist.Contains(L"&") ? XStrList() : XStrList{L", "}, artistNames);
+            return SplitArtist(artist, artist.Contains(L"&") ? XStrList() : XStrList{L", "}, unsplitNames);
         });
     if (isOn(L"GlossorbNoDetectMultiArtists")) {
         const XStr stored = text(L"GlossorbMultiArtists");
         const XStrList separators(stored.IsEmpty() ? DefaultMultiArtistSeparators : stored.c_str(), L"\r\n");
         RewriteValues(tracks, L"Artist",
-                      [&](const XStr &artist) { return SplitArtist(artist, separators, artistNames); });
+                      [&](const XStr &artist) { return SplitArtist(artist, separators, unsplitNames); });
     }
     if (const bool toAllTracks = isOn(L"GlossorbNoArtistsTo70PC");
         toAllTracks || isOn(L"GlossorbNoLeadArtistToFirst"))
         PutLeadArtistFirst(tracks, toAllTracks);
     if (isOn(L"GlossorbNoReplaceTheInArtists"))
         for (const wchar_t *field : {L"Artist", L"Album Artist"})
-            RewriteValues(tracks, field, MoveArticleToEnd);
+            RewriteValues(tracks, field, [&](const XStr &artist) {
+                return XStrList{MoveArticleToEnd(artist, artistNames).c_str()};
+            });
     // Now that guests are separate, it is known whether the tracks have different artists.
     if (LooksLikeCompilation(tracks))
         SetCompilation(tracks, true);

@@ -11,4 +11,4 @@ void RemoveArtistsFromGD3Titles(TrackTags &tracks, const XStr &profileKey);
 
 // Cleans up newly merged metadata by the "Glossorb" rules of the ripper profile with this settings key.
 // Artists are split, but not within `artistNames`, which are known to be single artists.
-void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey, XStrList artistNames = {});
+void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey, const XStrList &artistNames = {});

@@ -125,6 +125,16 @@ TEST_F(Lookups, SetCompilationArtistsAndHiddenTrackTitle)
     EXPECT_EQ(Field(3, L"Compilation"), L"1");
 }
 
+TEST_F(Lookups, MoveTheArticleWithinTheAlbumArtists)
+{
+    server.SetReply("/ws/2/discid/",
+                    Releases(R"({"title":"Mass","artist-credit":[{"name":"The Singers","joinphrase":"; "},
+        {"name":"Jan N"}],"media":[{"tracks":[{"length":200000,"artist-credit":[{"name":"X"}]},{"length":200000},
+        {"length":240000}]}]})"));
+    ASSERT_TRUE(Lookup().Found);
+    EXPECT_EQ(Field(0, L"Album Artist"), L"Singers, The; Jan N");
+}
+
 TEST_F(Lookups, UseTheCDDBEntryWithMatchingOffsets)
 {
     server.SetReply(CDDB + "query+0c028003+3+150+15150+30150+642&",

@@ -42,6 +42,20 @@ TEST_F(Rules, KeepTheNamesOfBandsWhole)
     EXPECT_EQ(Field(1, L"Album Artist"), L"Simon & Garfunkel");
 }
 
+TEST_F(Rules, MoveTheArticleOfTheFirstArtistOnly)
+{
+    for (const auto &[before, after] :
+         {std::pair(L"The Singers; Jan N", L"Singers, The; Jan N"),
+          {L"The Singers", L"Singers, The"},
+          {L"The Singers Unlimited", L"Singers Unlimited, The"},
+          {L"The Mamas & The Papas", L"Mamas & The Papas, The"},
+          {L"The Mamas & The Papas with Jan N", L"Mamas & The Papas, The with Jan N"}}) {
+        metadata.Tracks = {{0, {{L"Album Artist", before, {}}}}};
+        DoMetaDataRules(metadata.Tracks, profile, {L"The Singers", L"Jan N", L"The Mamas & The Papas", L""});
+        EXPECT_EQ(Field(0, L"Album Artist"), after);
+    }
+}
+
 TEST_F(Rules, MarkACompilationWithoutAlbumArtist)
 {
     for (const auto &[artists, isCompilation] :

@@ -216,11 +216,15 @@ Release ReadRelease(const Medium &medium, const DiscRecord &disc)
                     medium.Position,
                     source.Get(L"cover-art-archive").AsObject().Get(L"front").AsBoolean(),
                     DiscogsIdOf(source)};
+    const auto addArtists = [&](const Array &credit) {
+        for (const AnyType &entry : credit)
+            release.ArtistNames.Add(CleanText(CreditedName(entry.AsObject())));
+    };
+    addArtists(CreditOf(source));
     const auto readTrack = [&](size_t index, const Object &track) {
         release.Tracks[index] = TrackFields(track, source);
         release.LengthsMs[index] = LengthOf(track);
-        for (const AnyType &entry : CreditOfTrack(track, source))
-            release.ArtistNames.Add(CleanText(CreditedName(entry.AsObject())));
+        addArtists(CreditOfTrack(track, source));
     };
     for (size_t i = 0; i < medium.Indexes.size(); ++i)
         readTrack(medium.Indexes[i], medium.Track(i));
