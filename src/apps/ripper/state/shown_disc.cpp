@@ -291,9 +291,11 @@ void ShownDisc::clearMeta()
 {
     if (!trackList_)
         return;
+    // The cache keeps what is cleared until the disc is edited or ripped. Until then, it can be retrieved.
+    saveMeta();
     trackList_->clearMeta();
     trackList_->restoreCodes();
-    onUserEdited();
+    wasEdited_ = true;
     stampCustomTags();
     Q_EMIT metaReplaced();
 }

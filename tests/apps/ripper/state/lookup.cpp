@@ -188,6 +188,33 @@ TEST_F(Lookups, ChangeNothingIfNoMetadataIsFound)
     EXPECT_TRUE(messages.value(1).startsWith("The titles of this disc could not be looked up."));
 }
 
+TEST_F(Lookups, BringBackWhatWasClearedUntilTheDiscIsEdited)
+{
+    const CDDATrackList::Pointer blank = disc.trackList()->copyForMetaOps();
+    const auto hasCover = [this] { return FindCover(disc.firstTrackTags()) != nullptr; };
+    setValues(L"Title", L"a|b|c|d|e|f");
+    disc.setPictures({{FrontCoverType, {}, MakePicture(200, 200)}});
+    disc.clearMeta();
+    EXPECT_EQ(values(L"Title"), L"Track 1|Track 2|Track 3|Track 4|Track 5|Track 6");
+    EXPECT_FALSE(hasCover());
+    closeAllWindows();
+    lookup.retrieveFrom(MetaProvider::Cache, false);
+    ASSERT_TRUE(finish());
+    EXPECT_EQ(values(L"Title"), L"a|b|c|d|e|f");
+    EXPECT_TRUE(hasCover());
+
+    for (const wchar_t *album : {L"", L"New"}) {
+        disc.clearMeta();
+        if (*album)
+            setValues(L"Album", album);
+        disc.setTrackList(blank->copyForMetaOps());
+        closeAllWindows();
+        lookup.getMeta();
+        ASSERT_TRUE(finish());
+        EXPECT_EQ(hasCover(), !*album);
+    }
+}
+
 TEST_F(Lookups, DiscardTheirResultIfTheDiscHasChanged)
 {
     server.AddAlbum(disc.trackList()->discRecord(), {});
