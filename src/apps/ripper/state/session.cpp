@@ -76,8 +76,28 @@ QString RipperSession::noDiscMessage() const
         return "You may not open the drive. Join the group \"cdrom\", then log in again.";
     if (!drives_.hasDrive())
         return "No CD drive was found. Connect one, or check its cable.";
-    return driveToEject().IsEmpty() ? "Insert an audio CD to rip it."
+    return driveToEject().IsEmpty() ? lastRipMessage() + "Insert an audio CD to rip it."
                                     : "This disc is no audio CD, or can't be read.";
+}
+
+// With a pile of discs, the user would otherwise not know whether the one that was ejected is done.
+QString RipperSession::lastRipMessage() const
+{
+    const CDDATrackList::Pointer ripped = worker.lastRippedDisc();
+    if (!ripped || !removedDisc_ || !ripped->isSameDisc(*removedDisc_))
+        return {};
+    XStr album;
+    int done = 0, count = 0;
+    for (const STCDTrack *track : ripped->trackRecords()) {
+        if (album.IsEmpty())
+            album = track->MetaData.GetValue(L"Album");
+        const auto &outputs = track->lstTrackEncoders;   // also those of earlier rips
+        done += track->Status != TrackStatus::Error && !outputs.empty() &&
+                std::ranges::all_of(outputs, &STTrackEncoder::IsComplete);
+        count += track->TrackType == STCDTrack::Audio;
+    }
+    return QString("%1: %2 of %3 tracks were ripped.\n")
+        .arg(album.IsEmpty() ? "The last disc" : toQ(album), QString::number(done), QString::number(count));
 }
 
 void RipperSession::setInSubDialog(bool open)
@@ -160,6 +180,8 @@ void RipperSession::show(const CDDATrackList *found)
         return;
     }
     leaveRange();
+    if (wholeDisc_)
+        removedDisc_ = wholeDisc_;
     wholeDisc_ = found ? found->copyForMetaOps() : nullptr;
     if (found)
         disc.bumpDiscUnique();

@@ -71,6 +71,7 @@ Q_SIGNALS:
     void offsetConfigured(const CDDADrive &drive, int32_t offset);   // of a new drive
 
 private:
+    QString lastRipMessage() const;
     bool isAwaitingDisc() const { return chosenDrive_.IsEmpty() && !awaitedNode_.empty(); }
     DiscsByDrive::const_iterator chooseDisc();
     void show(const CDDATrackList *found);
@@ -87,6 +88,7 @@ private:
     XStr chosenDrive_;          // the window returns to it when it has a disc again
     std::string awaitedNode_;   // the drive to choose when it has a disc, if none is chosen before
     CDDATrackList::Pointer wholeDisc_;
+    CDDATrackList::Pointer removedDisc_;   // the one that was shown before
     std::weak_ptr<CDDATrackList> discToRip_;
     bool isAskingCorrivex_ = false;
     bool inSubDialog_ = false;

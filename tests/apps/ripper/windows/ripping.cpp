@@ -71,6 +71,27 @@ TEST_F(Ripping, WritesTracksWithEditedMetadata)
     EXPECT_FALSE(drives.HasDisc(0));
 }
 
+TEST_F(Ripping, TellsWhetherTheEjectedDiscWasRipped)
+{
+    openWithDisc();
+    const auto hasNote = [this] {
+        return find(view, "tracks")->accessibleDescription().contains("Salt Almanac: 2 of 3 tracks");
+    };
+    for (const size_t track : {0, 1}) {
+        session().disc.setChecks([=](size_t index, const TrackInfo &) { return index == track; });
+        setInProfile(L"EjectAfterRip", track);
+        view->onBeginRip();
+        ASSERT_TRUE(waitForRip());
+    }
+    EXPECT_TRUE(waitUntil(hasNote));
+
+    drives.Insert(0, {.Tracks = {{200}}, .Seed = 2});
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    drives.Remove(0);
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList() && !session().isLookingForDisc(); }));
+    EXPECT_FALSE(hasNote());
+}
+
 TEST_F(Ripping, ReportsInsecureTracksAndDoesNotEjectTheirDisc)
 {
     openWithDisc();
