@@ -185,6 +185,16 @@ TEST_F(Options, EnableDetectedC2Pointers)
     EXPECT_TRUE(waitUntil([&] { return find<QCheckBox>(options, "UseC2")->isChecked(); }));
 }
 
+TEST_F(Options, SayWhatEjectingADiscDependsOn)
+{
+    openWithDisc();
+    OptionsWindow *const options = openOptions();
+    for (const int choice : {0, 1, 2, 3}) {
+        options->page(0)->findChild<Form *>()->change(L"EjectAfterRip", choice);
+        EXPECT_EQ(textsOf(options).contains("Needs"), choice >= 2) << choice;
+    }
+}
+
 TEST_F(Options, SetThePassesAndTheLogOfSecureRips)
 {
     disc.Tracks = {{}};

@@ -175,6 +175,8 @@ PageTable methodOptions()
             popup(L"WhenRipping", L"&Write files", {L"Beside destination", L"To temporary folder"}),
             popup(L"EjectAfterRip", L"&Eject afterwards",
                   {L"Never", L"Always", L"When all secure", L"When all accurate"}),
+            noteField(L"Needs the method Secure, or Corrivex").shownWhen(L"EjectAfterRip", {2}),
+            noteField(L"Needs Corrivex").shownWhen(L"EjectAfterRip", {3}),
             invertedCheck(L"NoDeemphasis", L"De-emphasise pre-emphasised tracks"),
             invertedCheck(L"NoTrackTechnical", L"Detect track technical details"),
             check(L"PreventHTOA", L"Ignore hidden track before track 1")

@@ -60,7 +60,7 @@ CDRipperOptions::CDRipperOptions(OptionsTarget target)
     addPage("Diagnostics", "activity", [] { return new ZKTConfigPanelDiagnostics(false); });
     showPage(Method);
     addAcceptButton("Close");
-    setPreferredSize(1000, 640);
+    setPreferredSize(1000, 670);
 
     const Form &form = static_cast<OptionsPage *>(page(Method))->form();
     const auto enableMethodPages = [this, &form] {
