@@ -31,10 +31,12 @@ RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
     connect(&settings, &ProfileSettings::storingFailed, this,
             [this] { prompts_.showMessage("The settings could not be stored.", 0); });
     connect(&settings, &ProfileSettings::profileWasDeleted, this, [this](const QString &name) {
-        prompts_.showMessage(
-            QString("The profile '%1' was deleted in another window. This window now uses '%2'.")
-                .arg(name, toQ(settings.profile().profileName())),
-            0);
+        discToRip_.reset();   // the user has not seen the other profile's settings
+        Q_EMIT changed();
+        prompts_.showMessage(QString("The profile '%1' was deleted in another window. This window now uses "
+                                     "'%2'. Check its settings, then press Rip.")
+                                 .arg(name, toQ(settings.profile().profileName())),
+                             0);
     });
     connect(&preview, &RangePreview::failed, this,
             [this](const QString &reason) { prompts_.showMessage(reason, 0); });

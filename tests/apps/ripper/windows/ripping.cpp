@@ -225,6 +225,23 @@ TEST_F(Ripping, UsesTheFormatThatAnotherWindowHasChosen)
     EXPECT_THAT(files(), HasSubstr("03 Lantern Ferries - Song 3.wav\n"));
 }
 
+TEST_F(Ripping, WaitsForTheUserIfAnotherWindowHasDeletedTheProfile)
+{
+    addToLookupServer(disc, {});
+    drives.Attach(0, "hold=0-9999");
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return cell(1, TrackColumn::Title) == "Song 2" && session().canRip(); }));
+    session().settings.createProfile(L"Opus", true);
+    click(view, "rip");
+    EXPECT_TRUE(session().isRipPending());
+    ProfileSettings().deleteProfile();
+    view->panelWindowDidBecomeKey();
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("then press Rip"));
+    EXPECT_FALSE(session().isRipPending());
+    EXPECT_TRUE(find(view, "rip")->isEnabled());
+}
+
 TEST_F(Ripping, ShowsTheFormatThatAnotherWindowHasChosenMeanwhile)
 {
     openWithDisc();
