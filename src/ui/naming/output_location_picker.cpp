@@ -179,8 +179,3 @@ void ZKTOutputLocationPickerV2::keyPressEvent(QKeyEvent *event)
     else
         event->ignore();
 }
-
-void ZKTOutputLocationPickerV2::wheelEvent(QWheelEvent *event)
-{
-    event->ignore();
-}

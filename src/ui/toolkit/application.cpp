@@ -93,7 +93,8 @@ bool isInScrollArea(const QWidget *widget)
            (!widget->isWindow() && isInScrollArea(widget->parentWidget()));
 }
 
-// Scrolling a page with the wheel must not change the values of controls under the pointer.
+// Scrolling a page with the wheel must not change the values of controls under the pointer. Lists ignore the
+// wheel everywhere, since some contain commands, or names that stand for many settings.
 class WheelFilter : public QObject
 {
 public:
@@ -103,9 +104,9 @@ public:
     {
         if (event->type() != QEvent::Wheel)
             return false;
-        const bool holdsValue = qobject_cast<QComboBox *>(object) ||
-                                qobject_cast<QAbstractSpinBox *>(object) || qobject_cast<QSlider *>(object);
-        if (!holdsValue || !isInScrollArea(static_cast<QWidget *>(object)))
+        const bool holdsNumber = qobject_cast<QAbstractSpinBox *>(object) || qobject_cast<QSlider *>(object);
+        if (!qobject_cast<QComboBox *>(object) &&
+            !(holdsNumber && isInScrollArea(static_cast<QWidget *>(object))))
             return false;
         event->ignore();
         return true;

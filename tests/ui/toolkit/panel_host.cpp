@@ -327,6 +327,11 @@ TEST(OptionsWindow, MouseWheelDoesNotChangeControls)
     QWheelEvent turn({}, {}, {}, {0, -120}, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
     QApplication::sendEvent(slider, &turn);
     EXPECT_EQ(slider->value(), 70);
+
+    QComboBox profiles;   // as in a toolbar, which does not scroll
+    profiles.addItems({"(default)", "[Create Profile]"});
+    QApplication::sendEvent(&profiles, &turn);
+    EXPECT_EQ(profiles.currentIndex(), 0);
 }
 
 TEST(OptionsWindow, CommitsItsPagesOrStaysOpenWithAnError)
