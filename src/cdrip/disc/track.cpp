@@ -1,5 +1,7 @@
 #include "cdrip/disc/track.h"
 
+static constexpr const wchar_t *ResultFields[] = {L"CorrivexDiscID", L"CorrivexResult", L"_CRC", L"_HDCD"};
+
 bool IsBeingRead(TrackStatus status)
 {
     return status == TrackStatus::Ripping ||
@@ -20,7 +22,17 @@ void STCDTrack::RemoveRipResults()
 {
     RippingOrRipped = false;
     MetaData.Edit([](NTag &tags) {
-        for (const wchar_t *name : {L"CorrivexDiscID", L"CorrivexResult", L"_CRC", L"_HDCD"})
+        for (const wchar_t *name : ResultFields)
             tags.RemoveByName(name);
     });
+}
+
+void STCDTrack::CopyRipResults(const STCDTrack &other)
+{
+    Status = other.Status.load();
+    RippingOrRipped = other.RippingOrRipped.load();
+    LastRipCRC = other.LastRipCRC.load();
+    for (const wchar_t *name : ResultFields)
+        if (const XStr value = other.MetaData.GetValue(name); !value.IsEmpty())
+            MetaData.SetValue(name, value);
 }

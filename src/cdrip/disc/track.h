@@ -168,5 +168,6 @@ struct STCDTrack {
             StatusChanged = true;
     }
     void RemoveRipResults();   // before a new rip, and if one was cancelled and left no file
+    void CopyRipResults(const STCDTrack &other);   // when no rip is running
     RipResult GetRipResult() const { return ParseRipResultText(MetaData.GetValue(L"CorrivexResult")); }
 };

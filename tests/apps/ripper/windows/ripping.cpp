@@ -122,6 +122,33 @@ TEST_F(Ripping, ReportsInsecureTracksAndDoesNotEjectTheirDisc)
     EXPECT_FALSE(session().worker.lastRippedDisc()->statusErrors.empty());
 }
 
+TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
+{
+    openWithDisc();
+    drives.Attach(0, "hopeless=200-201,350-351");
+    setInProfile(L"RippingMethod", 1);
+    setInProfile(L"EjectAfterRip", 1);
+    click(view, "rip");
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    click(window, "ok");
+
+    drives.Attach(0);
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    EXPECT_THAT(status(0).toStdString(), HasSubstr("Secure: every reading agreed"));
+    for (const int row : {1, 2})
+        EXPECT_THAT(status(row).toStdString(), HasSubstr("Insecure"));
+    setInProfile(L"SecureMarkErrorIfInsecure", 1);
+    drives.Attach(0, "hopeless=200-201");
+    triggerForTrack(0, "Rip Insecure Tracks");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    EXPECT_EQ(status(1), "Error");
+    EXPECT_THAT(status(2).toStdString(), HasSubstr("Secure: every reading agreed"));
+}
+
 TEST_F(Ripping, CancelsAllTracksOrSkipsOne)
 {
     openWithDisc();
