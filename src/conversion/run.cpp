@@ -144,9 +144,8 @@ public:
                 entry_.whyUnmeasured = WithoutFunctionName(line);
             return;
         }
-        const bool isCause = line.StartsWith(FullDiskMessage);
-        IsDiskFull = IsDiskFull || isCause;
-        run_.UpdateState([&] { EntryLog().Errors.InsertAt(isCause ? 0 : -1, line); });
+        IsDiskFull = IsDiskFull || line.StartsWith(FullDiskMessage);
+        run_.UpdateState([&] { EntryLog().Errors.InsertAt(IsDiskError(line) ? 0 : -1, line); });
     }
     void onDebug(const XStr &line) override
     {

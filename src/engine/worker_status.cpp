@@ -1,5 +1,7 @@
 #include "engine/worker_status.h"
 
+#include "core/files/creation_error.h"
+
 #include <algorithm>
 
 namespace
@@ -30,6 +32,11 @@ constexpr struct {
 } LineBreaks[] = {{L"\r", L"\xDCED\xDCB0\xDC8D"}, {L"\n", L"\xDCED\xDCB0\xDC8A"}};
 
 }   // namespace
+
+bool IsDiskError(const XStr &line)
+{
+    return line.StartsWith(FullDiskMessage) || line.StartsWith(UnmountedMessage);
+}
 
 XStr WorkerStatusLine::Format() const
 {

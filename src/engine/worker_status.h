@@ -23,8 +23,10 @@ enum class WorkerStatus {
     EncoderFlag,   // a property of the encoder that says what the audio has lost, for a task that uses it
 };
 
-// The start of the error line about a full disk. A worker finds that out last, after errors that it caused.
-constexpr std::wstring_view FullDiskMessage = L"The disk is full: ";
+constexpr std::wstring_view FullDiskMessage = L"The disk is full: ";   // the start of an error line
+// Returns whether the error line says that the disk is full or was removed. A worker finds that out last,
+// after errors that it caused.
+bool IsDiskError(const XStr &line);
 
 struct WorkerStatusLine {
     // Every status line begins with this text.

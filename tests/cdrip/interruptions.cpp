@@ -172,8 +172,11 @@ TEST_F(Interruption, NothingIsWrittenBelowAnUnmountedDiskAndItsTracksAreRecovere
         Insert();
         {
             Ripper ripper(0, out);
+            ripper.Track(1).lstTrackEncoders[0].EncoderArgs = L"-verify";   // finds no file
             UnmountWhileRipping(ripper);
-            EXPECT_THAT(ripper.Errors(), HasSubstr("Could not access destination folder"));
+            for (const char *track : {"Track 1: ", "Track 2: ", "Track 3: "})
+                EXPECT_THAT(ripper.Errors(),
+                            HasSubstr(track + std::string("Could not access destination folder")));
             EXPECT_EQ(List(), "");
         }
         if (ripsAgain) {   // without the disk

@@ -192,7 +192,7 @@ void clCPUEncoder::AddError(const XStr &line)
 {
     rip_.Debug(L"*** Error: " + line);
     const std::lock_guard lock(mutex_);
-    errors_.InsertAt(line.StartsWith(FullDiskMessage) ? 0 : -1, WithFinalName(line));
+    errors_.InsertAt(IsDiskError(line) ? 0 : -1, WithFinalName(line));
 }
 
 void clCPUEncoder::AddInformation(const XStr &line)

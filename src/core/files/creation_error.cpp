@@ -31,6 +31,5 @@ XStr GetCreationErrorText(const XStr &path)
 
 XStr FormatUnmountedError(const XStr &path)
 {
-    return L"Could not access destination folder '" + GetParentFolder(path) +
-           L"': its disk or share is no longer connected.";
+    return XStr(UnmountedMessage) + GetParentFolder(path) + L"': its disk or share is no longer connected.";
 }

@@ -42,8 +42,7 @@ bool ConversionOutput::IsVolumeMounted()
 {
     if (!options_.MountPoint.IsEmpty())
         volumes_.Add(PathToOS(options_.MountPoint));
-    return volumes_.IsStillMounted(PathToOS(options_.Destination)) ||
-           Fail(FormatUnmountedError(options_.Destination));
+    return volumes_.IsStillMounted(PathToOS(options_.Destination));
 }
 
 bool ConversionOutput::Create()
@@ -194,9 +193,13 @@ void ConversionOutput::UseNumberedName(int number)
     channel_.SendStatus(WorkerStatus::Output, options_.Destination);
 }
 
-// Few encoders report a full disk as such. The unfinished file still takes its space.
-void ConversionOutput::ReportIfDiskIsFull() const
+// Few encoders report a full or removed disk as such. The unfinished file still takes its space.
+void ConversionOutput::ReportDiskError()
 {
+    if (!IsVolumeMounted()) {
+        (void)Fail(FormatUnmountedError(options_.Destination));
+        return;
+    }
     constexpr uintmax_t minAvailable = 1 << 20;   // more than any encoder writes at once
     std::error_code error;
     const XStr folder = GetParentFolder(written_);

@@ -19,13 +19,13 @@ public:
     ConversionOutput(const ConversionOutput &) = delete;
     ConversionOutput &operator=(const ConversionOutput &) = delete;
 
-    // Each returns false after an error line.
-    bool IsVolumeMounted();        // false if it has disappeared since the command was written
+    bool IsVolumeMounted();   // false if it has disappeared since the command was written
+    // Each returns false after an error line, or if the volume is not mounted.
     bool Create();                 // and makes it the conversion's destination
     bool Finish(bool writeTags);   // adds the tags and moves the files into place
 
     void AnnounceCompanions() const;   // the further files that the encoder has created
-    void ReportIfDiskIsFull() const;
+    void ReportDiskError();            // if the disk is full or was removed; call it after any failure
     void ReportFullDisk() const;
 
 private:

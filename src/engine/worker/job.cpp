@@ -81,7 +81,7 @@ try {
     const auto elapsed = std::chrono::steady_clock::now() - begin;
     bool failed = !converted || UpdateError();
     if (failed)
-        output_.ReportIfDiskIsFull();
+        output_.ReportDiskError();
     // After a cancellation, the effects would process an incomplete batch.
     if (options_.Batch.Equals(L"auto", true) && !control_.ShouldQuit()) {
         std::vector<STPassDSPListFiles> files;
