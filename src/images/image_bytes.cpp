@@ -24,9 +24,9 @@ bool ConvertToJPEGOrPNG(XMem &file)
 
 // Finds the best quality that fits by binary search in steps of 2, because the size decreases with the
 // quality. The lowest quality is used whatever its size.
-static bool EncodeWithin(const XRaster &image, uint64_t sizeLimit, XMem &file)
+static bool EncodeWithin(const XRaster &image, int highest, uint64_t sizeLimit, XMem &file)
 {
-    constexpr int lowest = 6, highest = 98;
+    constexpr int lowest = 6;
     XMem best;
     for (int low = lowest, high = highest, quality = highest; low <= high; quality = (low + high) / 4 * 2) {
         XMem attempt;
@@ -61,6 +61,9 @@ bool ShrinkImageBytes(XMem &file, uint32_t pixelLimit, uint32_t kilobyteLimit)
     const XRaster image(file, pixelLimit);
     if (!image.IsValid())
         return false;
-    return kilobyteLimit > 0 ? EncodeWithin(image, uint64_t{kilobyteLimit} * 1024, file)
-                             : EncodeImageAsJpeg(image, file, 85);
+    uint64_t sizeLimit = kilobyteLimit > 0 ? uint64_t{kilobyteLimit} * 1024 : UINT64_MAX;
+    // With a better quality than before, a smaller picture can need more bytes.
+    if (XImageInfo(file).Type == XImageInfo::JPEG)
+        sizeLimit = std::min<uint64_t>(sizeLimit, file.size());
+    return EncodeWithin(image, kilobyteLimit > 0 ? 98 : 85, sizeLimit, file);
 }

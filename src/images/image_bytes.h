@@ -19,6 +19,7 @@ bool ConvertToJPEGOrPNG(XMem &file);
 bool FitsLimits(const XMem &file, uint32_t pixelLimit, uint32_t kilobyteLimit);
 
 // Scales a picture down if its longer side exceeds pixelLimit. The result becomes a JPEG with the best
-// quality that fits into kilobyteLimit if it was scaled, is neither JPEG nor PNG, or exceeds the limit. 0
-// means no limit; if both are 0, nothing happens. Returns whether the file was changed.
+// quality that fits into kilobyteLimit if it was scaled, is neither JPEG nor PNG, or exceeds the limit. A
+// JPEG never gets more bytes than it had. 0 means no limit; if both are 0, nothing happens. Returns whether
+// the file was changed.
 bool ShrinkImageBytes(XMem &file, uint32_t pixelLimit, uint32_t kilobyteLimit);

@@ -60,6 +60,20 @@ TEST(ShrinkImageBytes, UsesTheBestQualityThatFits)
     }
 }
 
+TEST(ShrinkImageBytes, AddsNoBytesToAJPEG)
+{
+    const ScratchFolder folder;
+    folder.Run("convert -seed 1 -size 400x400 plasma:tan-blue -quality 50 jpg:picture");
+    const XMem before = folder.Read("picture");
+    for (const uint32_t kilobytes : {0u, 10'000'000u}) {
+        XMem file = before;
+        EXPECT_TRUE(ShrinkImageBytes(file, 380, kilobytes));
+        EXPECT_EQ(XImageInfo(file).Width, 380u);
+        EXPECT_LE(file.size(), before.size()) << kilobytes;
+        EXPECT_GT(file.size(), before.size() / 2) << kilobytes;
+    }
+}
+
 TEST(ConvertImageBytes, ConvertsBetweenFormats)
 {
     const ScratchFolder folder;
