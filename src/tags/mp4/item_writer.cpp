@@ -150,8 +150,11 @@ bool ItemListWriter::KeepItems(const XStr &field)
 bool ItemListWriter::WriteGenre(const XStr &name)
 {
     constexpr int lastCommonCode = 125;   // not all players know the later ones
+    // Players show these as "AlternRock", "Gangsta", "Psychadelic", "Bebob" and "A Capella".
+    constexpr int codesWithOtherNames[] = {40, 59, 67, 85, 123};
     const int code = GenreCode(name);
-    if (code < 0 || code > lastCommonCode || !WStrEqualNoCase(GenreName(code), name))
+    if (code < 0 || code > lastCommonCode || !WStrEqualNoCase(GenreName(code), name) ||
+        std::ranges::find(codesWithOtherNames, code) != std::end(codesWithOtherNames))
         return false;
     WriteItem("gnre"_box, BinaryData, [&] { out_.WriteU16BE(static_cast<uint16_t>(code + 1)); });
     return true;

@@ -150,6 +150,22 @@ TEST_F(MP4Items, PreferNumbersToTexts)
               "[('disk', [(1, 0)]), ('tmpo', [98]), ('trkn', [(5, 0)])]\n");
 }
 
+// Programs have different names for some of the numbers.
+TEST_F(MP4Items, KeepGenreNamesInOtherPrograms)
+{
+    for (const std::string genre :
+         {"Rock", "Alternative Rock", "Gangsta Rap", "Psychedelic", "Bebop", "A Cappella"}) {
+        NTag tags;
+        tags.Add(L"Genre", XStr::FromUTF8(genre));
+        ASSERT_TRUE(WriteTheseTags(tags, path, {}, {}));
+        EXPECT_EQ(folder.Run("ffprobe -v error -show_entries format_tags=genre -of csv=p=0 file.m4a"),
+                  genre + "\n");
+        EXPECT_EQ(Python("import mutagen.mp4; print(*mutagen.mp4.MP4('file.m4a')['\\xa9gen'])"),
+                  genre + "\n");
+        EXPECT_THAT(folder.Run("AtomicParsley file.m4a -t"), testing::HasSubstr("contains: " + genre + "\n"));
+    }
+}
+
 // Programs use different data types for the number of a genre.
 TEST_F(MP4Items, ReadNumericGenres)
 {
