@@ -244,7 +244,8 @@ void ExistingFilesModel::keepOneCheckedForEachFile(const ZKTCheckFileNamesEntry 
 void ExistingFilesModel::toggleAll(bool checked)
 {
     for (Row &row : rows_)
-        setChecked(row, checked);
+        if (checked || !row.isOfBatch)   // a playlist loses nothing when new songs are added
+            setChecked(row, checked);
     keepOneCheckedForEachFile();
     emitChanges();
 }

@@ -25,7 +25,7 @@ public:
     QVariant data(const QModelIndex &index, int role) const override;
     bool setData(const QModelIndex &index, const QVariant &value, int role) override;
 
-    void toggleAll(bool checked);
+    void toggleAll(bool checked);   // playlists are only unchecked one by one
     void uncheckExisting();
     void checkRows(const QList<int> &rows, bool checked);
     void appendToNames(const QString &suffix);

@@ -455,6 +455,17 @@ TEST_F(NamingDialogs, NoToAllOverwritesNothing)
     EXPECT_FALSE(state->entries[3].existing.Contains(PathFromOS(files / "The Band - Tides.m3u")));
 }
 
+TEST_F(NamingDialogs, UncheckAllStillAddsNewSongsToThePlaylist)
+{
+    QDialog *const dialog = showExistingFiles();
+    trigger(dialog, "Uncheck All");
+    EXPECT_EQ(find<ZKTTableView>(dialog, "existingFiles")->model()->index(1, 3).data(), "Extended");
+    click(dialog, "accept");
+    EXPECT_TRUE(waitUntil([&] { return starts == true; }));
+    EXPECT_EQ(state->numItemsChecked(), 1u);
+    EXPECT_FALSE(state->entries[3].existing.IsRefused(PathFromOS(files / "The Band - Tides.m3u")));
+}
+
 // "Song.flac" and "Song.mp3" are both to become "Song.mp3".
 TEST_F(NamingDialogs, OneOutputAtMostReplacesAFile)
 {
