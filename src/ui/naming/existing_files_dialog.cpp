@@ -91,7 +91,11 @@ void ZKTFileAlreadyExistsDialog::skipAll()
     isConfirmed_ = false;
     model_->uncheckExisting();
     model_->permitReplacing();
-    done(hasWork() ? Accepted : Rejected);
+    if (hasWork())
+        return done(Accepted);
+    tell(this,
+         model_->hasSourceFiles() ? "There is nothing left to convert." : "There is nothing left to rip.",
+         "The existing files are kept.", [this] { done(Rejected); });
 }
 
 // A file with the name that was just typed may exist too. Then the dialog stays open and shows it.

@@ -379,6 +379,8 @@ TEST_F(NamingDialogs, ANewPictureReplacesTheOldOneOfSkippedSongs)
             EXPECT_EQ(picture.siblingAtColumn(ExistingFilesModel::Status).data(), "Exists");
             EXPECT_EQ(find<QPushButton>(dialog, "accept")->text(), "Overwrite (1)");
             click(dialog, isReplaced ? "accept" : "noToAll");
+            if (!isReplaced && !state->entries.empty())
+                click(waitForSheet(), "accept");
             ASSERT_TRUE(waitUntil([&] { return starts.has_value(); }));
             EXPECT_EQ(*starts, isReplaced || state->entries.empty());
             EXPECT_TRUE(!*starts || ConversionRun(state->takeSpec()).Wait());
@@ -526,6 +528,8 @@ TEST_F(NamingDialogs, NoToAllMakesNoSecondPiecesOrImages)
         starts.reset();
         confirmFileNames(checked, nullptr, [this](bool start) { starts = start; });
         click(waitForSheet(), "noToAll");
+        EXPECT_TRUE(textsOf(waitForSheet()).contains("nothing left to convert"));
+        click(waitForSheet(), "accept");
         EXPECT_TRUE(waitUntil([&] { return starts == false; })) << output.encoder.ToUTF8();
         EXPECT_EQ(checked->numItemsChecked(), 0u);
     }
