@@ -353,7 +353,7 @@ TEST_F(Actions, AddMissingPicturesToAlbumsOfAnEarlierRun)
         spec.entries[0].replaceable.Add(PathOf("out/c/c.flac"));
         spec.skipped.push_back({QXConvertSource::withURL(PathOf("in/a/a.wav")), PathOf("out/a/a.flac")});
         EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
-        EXPECT_EQ(folder.Run("cd out/a; cat *.jpg; rm *.jpg; echo own > Folder.jpg"), picture);
+        EXPECT_EQ(folder.Run("cat out/a/*.jpg; echo own > out/a/folder.jpg"), picture);
     }
 }
 
@@ -394,14 +394,12 @@ TEST_F(Actions, ListSongsOnceAfterTheCaseOfTheirNamesWasCorrected)
     for (const std::string title : {"low tide", "Low Tide"}) {
         folder.Run("flac -s -f -T album='" + title + "' in.wav -o in/1.flac; cp in/1.flac in/2.flac");
         QXConversionSpec spec = MakeSpec({"1.flac", "2.flac"}, L"WavPack", {{L"Playlist Writer", L""}});
-        EXPECT_TRUE(ConversionRun(spec).Wait());
         spec.entries[0].urlTo = PathOf("disk/" + title + ".wv");
         spec.entries[1].urlTo = PathOf("disk/two.wv");
         for (QXConversionEntry &entry : spec.entries)
             entry.replaceable.Add(entry.urlTo);
         EXPECT_TRUE(ConversionRun(spec).Wait());
     }
-    EXPECT_EQ(folder.Run("ls out"), "1.wv\n2.wv\nlow tide.m3u\n") << "Windows would find only one of two";
     EXPECT_EQ(folder.Run("ls disk; grep -v '^#' disk/*.m3u"),
               "low tide.m3u\nlow tide.wv\ntwo.wv\nLow Tide.wv\r\ntwo.wv\n");
 }

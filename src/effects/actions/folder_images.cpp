@@ -36,7 +36,7 @@ static std::vector<XStr> FindFolderImages(const XListElementValue &options, cons
 
 static XStr GetPreservedPath(const XStr &image, const XStr &output)
 {
-    return FindFileInAnyCase(MakeValidOnDisk(GetParentFolder(output) + GetFileName(image)));
+    return MakeValidOnDisk(GetParentFolder(output) + GetFileName(image));
 }
 
 void clDSP_FolderJpgPreserve::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) const

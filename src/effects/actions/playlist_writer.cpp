@@ -5,7 +5,6 @@
 #include "core/files/file.h"
 #include "core/files/file_numbers.h"
 #include "core/files/files.h"
-#include "core/files/free_names.h"
 #include "core/files/paths.h"
 #include "core/process/process_mutex.h"
 #include "core/text/letter_case.h"
@@ -53,8 +52,7 @@ XStr MakePlaylistPath(const XListElementValue &options, const XStr &output, NTag
     if (name.IsEmpty() || name.EndsWith(L"/"))
         name += L"Playlist";
     const XStr type = options.Value(L"type");
-    return FindFileInAnyCase(
-        AppendGeneratedPath(folder, name, type == L"m3u8" || type == L"pls" ? L"." + type : L".m3u"));
+    return AppendGeneratedPath(folder, name, type == L"m3u8" || type == L"pls" ? L"." + type : L".m3u");
 }
 
 NTag MakeEntry(const XListElementValue &options, const XStr &output, const NTag &tags)
