@@ -416,8 +416,8 @@ bool clCoreConverterJob::BeginModules()
     return true;
 }
 
-// Cue points and cue sheets are wrong if an effect has moved the audio. The markers of Wave files count
-// frames, so they are also wrong if it has changed the rate.
+// Cue points are wrong if an effect has moved the audio. Cue sheets and the markers of Wave files also depend
+// on its length, and the markers count frames of its rate.
 void clCoreConverterJob::DropMovedMarkers()
 {
     const STQxAudioInfo &info = *conversion_.Info;
@@ -436,7 +436,7 @@ void clCoreConverterJob::DropMovedMarkers()
     tags.FromRaw(conversion_.TagData);
     if (!keepsTimes)   // a ripper states the length of the track before the effects
         tags.RemoveByName(L"Length");
-    if (!keepsTimes && RemoveCuePoints(tags))
+    if (conversion_.MovesAudio && RemoveCuePoints(tags))
         missingContents_.Append({ForeignCuePoints}, false);
     if (!keepsSheet && tags.Contains(L"cuesheet")) {   // a sheet in text form counts time, not frames
         tags.RemoveByName(L"cuesheet");

@@ -165,6 +165,7 @@ tags.save()')");
     for (const auto &[effect, isMoved] : {std::pair<std::string, bool>("Trim=-lengthms=500", true),
                                           {"Speed=-ratio=1.5", true},
                                           {"Reverse=", true},
+                                          {"Trim=-end -lengthms=500", false},
                                           {"Volume Normalize=", false},
                                           {"Resample=-frequency=48000", false}}) {
         const std::string output =
