@@ -122,11 +122,13 @@ ProviderResponses QueryProviders(const DiscRecord &disc, const MetaLookupSpec &s
         return responses;
     }
 
-    const XStr typedCode = metadata.Tracks.empty() ? XStr() : metadata.Tracks.front().GetValue(L"UPC");
+    XStr barCode = spec.BarCode;
+    if (barCode.IsEmpty() && !metadata.Tracks.empty())
+        barCode = metadata.Tracks.front().GetValue(L"UPC");
     try {
         const KL::abortLink link(abort ? abort->Descriptor() : -1);
         QueryOnlineProviders(
-            disc, providers, typedCode.IsEmpty() ? disc.UPC : typedCode, status, [&] { onTitles(responses); },
+            disc, providers, barCode.IsEmpty() ? disc.UPC : barCode, status, [&] { onTitles(responses); },
             responses);
     } catch (const KL::user_abort &) {
         // Use the responses that have arrived.

@@ -28,6 +28,7 @@ struct MetaLookupSpec {
     bool Instant = false;          // only use the cache or CD-Text; no network, no threads
     bool Forced = false;           // requested by the user: ignore the cache, and replace typed text
     XStr ProfileKey = {};          // the settings key of the ripper profile with the rules
+    XStr BarCode = {};             // of the case; empty: the field "UPC"
 };
 
 struct MetaLookupResult {

@@ -489,7 +489,7 @@ void CDRipperMainView::fillMenu(QMenu &menu)
     menu.addSeparator();
     add("&Review Metadata...", session_.canRip(), [this] { onReviewMetadata(); });
     add("&Manual Search...", session_.canLookUp(), [this] { onManualSearch(); });
-    addProviderMenus(menu, session_);
+    addProviderMenus(menu, session_, this);
     menu.addSeparator();
     add("&Copy Metadata", hasChecked, [this] { tracks_->copy(); });
     add("P&aste Metadata", hasChecked && !session_.isLocked() && !QApplication::clipboard()->text().isEmpty(),

@@ -1,3 +1,5 @@
+#include "apps/ripper/windows/metadata/provider_menus.h"
+
 #include "fixture.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/table_view.h"
@@ -254,6 +256,27 @@ TEST_F(Editing, ShowsTheManualSearchUntilAnUnknownDiscIsRemoved)
     checkLooks(window, "manual-search-unknown");
     drives.Remove(0);
     EXPECT_TRUE(waitUntil([this] { return window->currentPanel().get() == view; }));
+}
+
+TEST_F(Editing, FindsTheTitlesByTheBarCodeOfTheCase)
+{
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    addToLookupServer(disc, {});
+    QMenu menu;
+    addProviderMenus(menu, session(), view);
+    for (QAction *const provider : menu.actions()[0]->menu()->actions())
+        if (provider->text() == "Bar Code Scan / Input")
+            provider->trigger();
+    QDialog *const question = waitForSheet();
+    EXPECT_FALSE(find(question, "accept")->isEnabled());
+    auto *const number = find(question, "barCode");
+    QTest::keyClicks(number, "0 94639 76182 1");
+    checkLooks(question, "bar-code");
+    QTest::keyClick(number, Qt::Key_Return);   // as scanners do
+    EXPECT_TRUE(waitUntil([this] { return cell(0, TrackColumn::Title) == "Song 1"; }));
+    EXPECT_EQ(server.Requests("/ws/2/release?fmt=json&limit=25&query=barcode:094639761821 ").size(), 1u);
 }
 
 TEST_F(Editing, KeepsTheNamesThatWereTypedForASearch)

@@ -59,10 +59,14 @@ void MetadataLookup::getMetaRefresh()
     start({.Forced = true});
 }
 
-void MetadataLookup::retrieveFrom(const XStr &provider, bool preferExisting)
+void MetadataLookup::retrieveFrom(const XStr &provider, bool preferExisting, const XStr &barCode)
 {
     if (!clMetaData::IsOnlineProvider(provider) || requireInternet())
-        start({.Provider = provider, .MergeMeta = true, .PreferExisting = preferExisting, .Forced = true});
+        start({.Provider = provider,
+               .MergeMeta = true,
+               .PreferExisting = preferExisting,
+               .Forced = true,
+               .BarCode = barCode});
 }
 
 bool MetadataLookup::isFindingTitles() const

@@ -20,7 +20,8 @@ public:
 
     void getMeta();   // for a new disc: uses local sources first, and then online providers if necessary
     void getMetaRefresh();
-    void retrieveFrom(const XStr &provider, bool preferExisting);
+    // The bar code is for the provider that searches for it. If it is empty, that uses the one of the disc.
+    void retrieveFrom(const XStr &provider, bool preferExisting, const XStr &barCode = {});
     void cancel();   // keeps the metadata that was already found
     // Call it before the shown titles are replaced by others, since a missing cover would not belong to them.
     void discardCover();
