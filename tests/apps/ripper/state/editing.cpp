@@ -364,6 +364,27 @@ TEST(ReviewModel, AdoptsSingleValuesAndWholeProviders)
     EXPECT_EQ(model.rowCount(), 8 + 2 * 3);
 }
 
+TEST(ReviewModel, KeepsTheArtistsOfACompilationUnlessOneIsMeantForAll)
+{
+    DiscMetadata metadata;
+    for (const wchar_t *artist : {L"Anna", L"Bob", L"Anna", L""})
+        metadata.Tracks.push_back({0, {{L"Artist", artist, {}}}});
+    metadata.Candidates.MusicBrainzMeta = {{0, {{L"Artist", L"Anne", {}}}}};
+    ReviewModel model(metadata, {0, 1, 2, 3});
+    const auto artists = [&] {
+        XStrList values;
+        for (const NTag &tag : model.finalMeta().Tracks)
+            values.Add(tag.GetValue(L"Artist"));
+        return values.Join(L"|");
+    };
+    model.adoptValue(model.index(0, ReviewModel::FirstProviderColumn));
+    EXPECT_EQ(artists(), L"Anne|Bob|Anne|Anne");
+    model.setData(model.index(0, ReviewModel::MainColumn), "Ann", Qt::EditRole);
+    EXPECT_EQ(artists(), L"Ann|Bob|Ann|Ann");
+    model.pressButton(0);
+    EXPECT_EQ(artists(), L"Ann|Ann|Ann|Ann");
+}
+
 TEST(ReviewModel, KeepsSemicolonsWithinAnArtist)
 {
     DiscMetadata metadata;

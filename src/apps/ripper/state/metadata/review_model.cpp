@@ -153,13 +153,22 @@ XStr ReviewModel::valueAt(const Row &row, int column) const
     return toEditingForm(row.field->name, value);
 }
 
-void ReviewModel::write(const Row &row, const XStr &text)
+// The row of the album shows the first track's value. Tracks with another artist or composer keep theirs,
+// unless the user wants the value for all.
+void ReviewModel::write(const Row &row, const XStr &text, bool toAll)
 {
     const XStr value = isCompilationField(row.field->name) ? XStr(text == L"Yes" ? L"1" : L"0")
                                                            : fromEditingForm(row.field->name, text);
-    for (size_t track = 1; track <= tracks_.size(); ++track)
-        if (row.track == 0 || row.track == track)
-            replaceName(tracks_[track - 1], row.field->name, value);
+    toAll = toAll || std::ranges::none_of(trackFields, [&](const Field &field) {
+                return field.name == std::wstring_view(row.field->name);
+            });
+    const XStr shown = tracks_.empty() ? XStr() : tracks_[0].GetValue(row.field->name);
+    for (size_t track = 1; track <= tracks_.size(); ++track) {
+        NTag &tag = tracks_[track - 1];
+        const XStr old = tag.GetValue(row.field->name);
+        if (row.track == 0 ? toAll || old == shown || old.IsEmpty() : row.track == track)
+            replaceName(tag, row.field->name, value);
+    }
     emitAllChanged();
 }
 
@@ -205,7 +214,7 @@ void ReviewModel::pressButton(int rowNumber)
 {
     const Row &row = rowAt(rowNumber);
     if (row.field->button)
-        write(row, row.field->name == std::wstring_view(L"Disc") ? L"1/1" : valueAt(row, MainColumn));
+        write(row, row.field->name == std::wstring_view(L"Disc") ? L"1/1" : valueAt(row, MainColumn), true);
 }
 
 void ReviewModel::changeEveryTag(const std::function<void(NTag &)> &change)
@@ -260,7 +269,7 @@ bool ReviewModel::setData(const QModelIndex &index, const QVariant &value, int r
     XStr text = tidyInput(row.field->name, value.toString());
     if (role == Qt::CheckStateRole)
         text = value.toInt() == Qt::Checked ? L"Yes" : L"No";
-    // Rows of the album show the value of the first track, but write to all tracks. They must not do so when
+    // Rows of the album show the value of the first track, but write to others, too. They must not do so when
     // the user has only opened and closed the editor.
     if (index.column() != MainColumn || text == valueAt(row, MainColumn))
         return false;

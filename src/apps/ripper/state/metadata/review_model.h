@@ -65,7 +65,7 @@ private:
     const Row &rowAt(int row) const { return rows_[static_cast<size_t>(row)]; }
     static bool isTitleRow(const Row &row);
     XStr valueAt(const Row &row, int column) const;
-    void write(const Row &row, const XStr &text);
+    void write(const Row &row, const XStr &text, bool toAll = false);
     void updateExtraTracks(TrackTags &tags) const;
     void emitAllChanged();
 
