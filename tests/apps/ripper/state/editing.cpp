@@ -259,6 +259,11 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         {L"x\ny - Live\n\n7 Seconds", L"x|Track 2|y - Live|7 Seconds|Track 5|Track 6", L"|||||"},
         {L"09. x\n10. 4 y\n11. z", L"x|Track 2|4 y|z|Track 5|Track 6", L"|||||"},
         {L"1 - A - x\n2 - A - y", L"x|Track 2|y|Track 4|Track 5|Track 6", L"A||A|||"},
+        {L"1.\tx\t7:21\n2.\t3:16 \t 1:04:05\n3.\ty (Live)   12:00",
+         L"x|Track 2|3:16|y (Live)|Track 5|Track 6", L"|||||"},
+        {L"x\t7:21", L"x|Track 2|Track 3|Track 4|Track 5|Track 6", L"|||||"},
+        {L"x (7:21)\nTrain at 5:15 [0:59]", L"x|Track 2|Train at 5:15|Track 4|Track 5|Track 6", L"|||||"},
+        {L"x at 5:15\ny\t 3:16\nz (4:33)", L"x at 5:15|Track 2|y 3:16|z (4:33)|Track 5|Track 6", L"|||||"},
     };
     for (const auto &[text, titles, artists, isCompilation] : cases) {
         disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60000, 75000, 90000}));

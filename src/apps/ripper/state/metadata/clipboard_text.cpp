@@ -155,13 +155,25 @@ void removeTrackNumbers(QStringList &lines)
         line.remove(number);
 }
 
+// Removes the lengths of a track list from a web page. Titles such as "Train at 5:15" keep their times,
+// because only those count that stand apart in every line.
+void removeLengths(QStringList &lines)
+{
+    static const QRegularExpression length(
+        "(?<=\\S)(?:\\t|\\s{2,}|\\s*[(\\[])\\d{1,3}(?::\\d\\d){1,2}[)\\]]?$");
+    if (std::ranges::all_of(lines, [](const QString &line) { return line.contains(length); }))
+        lines.replaceInStrings(length, "");
+}
+
 void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
 {
     QStringList lines = toQ(text).split('\n');
     for (QString &line : lines)
         line = line.trimmed();
     lines.removeAll(QString());
+    removeLengths(lines);
     removeTrackNumbers(lines);
+    lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
     // Otherwise " - " belongs to a title, as in "Song - Live".
     const bool haveArtists =
         std::ranges::all_of(lines, [](const QString &line) { return (line + ' ').contains(" - "); });
