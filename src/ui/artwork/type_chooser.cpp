@@ -2,6 +2,7 @@
 
 #include "artwork/tag_artwork.h"
 #include "ui/models/text.h"
+#include "ui/toolkit/controls.h"
 #include "ui/toolkit/layouts.h"
 
 #include <QComboBox>
@@ -48,6 +49,9 @@ void pickAlbumArtType(QWidget *parent, const ArtworkList &existing, const XStrLi
         std::ranges::find_if_not(types, [&](const XStr &type) { return replacing.Find(type); });
     if (harmless != types.end())
         chooser->setSelectedEntry(*harmless);
+    if (!types.Find(FrontCoverType))
+        chooser->body()->addWidget(
+            noteLabel("There is a front cover already. To replace it, remove it first."));
     runSheet(chooser, parent, [chooser, chosen = std::move(chosen)](int result) {
         if (result == 1)
             chosen(chooser->selectedEntry());

@@ -53,6 +53,7 @@ TEST(TypeChooser, OffersOnlyUnusedTypes)
     QDialog *sheet = waitForSheet();
     checkLooks(sheet, "artwork-type");
     EXPECT_EQ(find<QComboBox>(sheet, "type")->count(), 18);
+    EXPECT_TRUE(textsOf(sheet).contains("To replace it, remove it first"));
     click(sheet, "accept");
     ASSERT_TRUE(waitUntil([&] { return chosen == L"Back Album Cover"; }));
 
