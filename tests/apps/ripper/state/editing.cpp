@@ -190,9 +190,12 @@ TEST_F(Editing, RestoresWhatWasCopied)
         setValues(L"Composer", L"Bach||Mozart|Bach|Bach|Bach");
         setValues(L"Genre", L"Rock|Pop|Rock|Rock|Rock|Rock");
         setValues(L"Rating", L"7||10|2|2|2");
+        setValues(L"Work", L"Mass||Mass|Mass|Mass|Mass");
+        setValues(L"Conductor", L"K|K|K|K|K|K");
         disc.setChecks([](size_t index, const TrackInfo &) { return index != 5; });
         const XStr text = copyMetadata(disc, {TrackColumn::Check, TrackColumn::Title});
-        const std::vector fields = {L"Album", L"Title", L"Artist", L"Composer", L"Genre", L"Rating"};
+        const std::vector fields = {L"Album", L"Title",  L"Artist", L"Composer",
+                                    L"Genre", L"Rating", L"Work",   L"Conductor"};
         std::vector<XStr> before, after;
         for (const wchar_t *field : fields)
             before.push_back(values(field));
@@ -200,11 +203,13 @@ TEST_F(Editing, RestoresWhatWasCopied)
         for (const wchar_t *field : fields)
             after.push_back(values(field));
         EXPECT_EQ(after, before);
-        setValues(L"Composer", L"x|x|x|x|x");
-        setValues(L"Title", L"x|x|x|x|x");
+        for (const wchar_t *field : {L"Title", L"Composer", L"Work", L"Conductor"})
+            setValues(field, L"x|x|x|x|x");
         pasteMetadata(disc, text);
-        EXPECT_EQ(values(L"Composer"), before[3]);
-        EXPECT_EQ(values(L"Title"), before[1]);
+        after.clear();
+        for (const wchar_t *field : fields)
+            after.push_back(values(field));
+        EXPECT_EQ(after, before);
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "apps/ripper/state/metadata/artists.h"
 #include "apps/ripper/state/metadata/editing_form.h"
+#include "metadata/merge.h"
 #include "ui/models/text.h"
 
 #include <QRegularExpression>
@@ -13,9 +14,24 @@
 namespace
 {
 
-constexpr const wchar_t *AlbumFields[] = {L"Album Artist", L"Album", L"Disc",        L"Year",   L"Genre",
-                                          L"Composer",     L"Style", L"Compilation", L"Comment"};
+// If a text starts with the fields of the album, those of them that it lacks are empty.
+const XStrList AlbumFields = {L"Album Artist", L"Album", L"Disc",        L"Year",   L"Genre",
+                              L"Composer",     L"Style", L"Compilation", L"Comment"};
 constexpr std::wstring_view TrackFields[] = {L"Title", L"Artist", L"Rating"};
+
+// Adds a field such as "Work" or "Conductor", which only some discs have. What was read from the disc is not
+// for another one, and labels such as "Length" belong to columns that show no field.
+void addFurtherField(XStrList &fields, const XStr &name)
+{
+    const auto isName = [&](std::wstring_view other) { return name.Equals(other, true); };
+    const auto isOtherColumn = [&](const CDRipperColumn &column) {
+        return isName(column.title) && (!column.tag || !isName(column.tag));
+    };
+    if (!name.IsEmpty() && !name.StartsWith(L"_") && !IsKeptByLookups(name) && !fields.Find(name, true) &&
+        std::ranges::none_of(TrackFields, isName) &&
+        std::ranges::none_of(CDRipperColumns::all(), isOtherColumn))
+        fields.Add(name);
+}
 
 // Line breaks are replaced: an empty line would end the paragraph, and a second line would be read as another
 // field.
@@ -93,7 +109,7 @@ void replaceField(NTag &tag, const XStr &field, const XStr &value)
 
 bool isLabelled(const XStr &line)
 {
-    const auto startsLine = [&](const wchar_t *label) { return findLabelled(line, label).has_value(); };
+    const auto startsLine = [&](std::wstring_view label) { return findLabelled(line, label).has_value(); };
     return std::ranges::any_of(AlbumFields, startsLine) || startsLine(L"Track") || startsLine(L"Title");
 }
 
@@ -121,12 +137,20 @@ void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraph
     const std::map<size_t, XStrList> byTrack = findTrackParagraphs(disc, paragraphs);
     const bool startsWithAlbum = !pastedValue(paragraphs[0], L"Title");
     const XStrList album = startsWithAlbum ? paragraphs[0] : XStrList();
+    XStrList fields = AlbumFields;
+    const auto addFieldsOf = [&](const XStrList &paragraph) {
+        for (const XStr &line : paragraph)
+            addFurtherField(fields, line.Left(line.Find(L" :") - 1));
+    };
+    addFieldsOf(album);
+    for (const auto &[index, paragraph] : byTrack)
+        addFieldsOf(paragraph);
     for (size_t index = 0; index < tags.size(); ++index) {
         const auto own = byTrack.find(index);
         const auto ownValue = [&](const XStr &field) {
             return own == byTrack.end() ? std::nullopt : pastedValue(own->second, field);
         };
-        for (const wchar_t *field : AlbumFields) {
+        for (const XStr &field : fields) {
             const std::optional<XStr> value = ownValue(field) ? ownValue(field) : pastedValue(album, field);
             const bool differs = std::ranges::any_of(
                 byTrack, [&](const auto &track) { return pastedValue(track.second, field).has_value(); });
@@ -205,9 +229,15 @@ XStr copyMetadata(const ShownDisc &disc, const std::vector<TrackColumn> &columns
     const auto valueOf = [&](size_t index, const XStr &field) {
         return disc.tracks()[index].tags.GetValue(field);
     };
-    for (const wchar_t *field : AlbumFields) {
+    XStrList fields = AlbumFields;
+    for (const size_t index : regular)
+        for (const STInternalTag &element : disc.tracks()[index].tags.Tags)
+            addFurtherField(fields, element.Name);
+    for (const XStr &field : fields) {
         const XStr value = valueOf(regular[0], field);
-        if (std::ranges::all_of(regular, [&](size_t index) { return valueOf(index, field) == value; }))
+        // A text that starts with a further field would be taken for a plain list of titles.
+        if ((AlbumFields.Find(field) || !text.IsEmpty()) &&
+            std::ranges::all_of(regular, [&](size_t index) { return valueOf(index, field) == value; }))
             text += labelledLine(field, toEditingForm(field, value));
         else
             trackFields.Add(field);
