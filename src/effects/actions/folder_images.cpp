@@ -10,8 +10,6 @@
 #include "engine/batch_files.h"
 #include "naming/replacement.h"
 
-#include <map>
-
 static XStrList ListPatterns(const XListElementValue &options)
 {
     XStrList patterns;
@@ -42,10 +40,14 @@ static XStr GetPreservedPath(const XStr &image, const XStr &output)
 void clDSP_FolderJpgPreserve::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) const
 {
     const auto &[source, output] = std::tie(planned.Conversion.Source, planned.Conversion.FinalDestination);
-    for (const XStr &image : FindFolderImages(options, source))
-        if (const XStr path = GetPreservedPath(image, output);
-            !options.Contains(L"move") && FindSameContents(image, path).IsEmpty())
+    for (const XStr &image : FindFolderImages(options, source)) {
+        const XStr path = GetPreservedPath(image, output);
+        const auto [compared, isNew] = areOnDisk_.try_emplace({image, path});
+        if (isNew)
+            compared->second = options.Contains(L"move") || !FindSameContents(image, path).IsEmpty();
+        if (!compared->second)
             planned.Files.Add(path);
+    }
 }
 
 // One file of each pair of folders.

@@ -3,6 +3,8 @@
 #include "core/files/placement.h"
 #include "effects/bases/file_action.h"
 
+#include <map>
+
 struct FinishedBatch;
 
 // "Folder.jpg Preserve": copies or moves the pictures of the source's folder, and the files that "ext" lists,
@@ -25,6 +27,8 @@ private:
                       const ReplaceableFiles &replaceable) const;
     void ReportFailure(const XStr &image, const XStr &path) const;
 
+    // Pictures and their copies, and whether these need not be written. All songs of an album have the same.
+    mutable std::map<std::pair<XStr, XStr>, bool> areOnDisk_;
     uint32_t batchId_ = 0;
     XListElementValue options_;
     FileStates kept_;   // the pictures of other albums in the folder of the output
