@@ -86,6 +86,13 @@ TEST_F(RenameList, EstimatesSizesAndRenamesFiles)
     list.apply();
     ASSERT_EQ(setup.checkedSources().size(), 2u);
     EXPECT_EQ(setup.checkedSources()[1].destinationUser.value(), L"x - 1-2-03 (1)");
+
+    // The source's folder is repeated below "out", so the path must not look like a full one.
+    setup.entries[0].destinationUser.reset();
+    setup.output().fileNaming = ZKTFileNaming::namingPreservePath(at("out"));
+    EXPECT_EQ(
+        "/" + RenameListModel(setup).index(0, RenameListModel::Destination).data().toString().toStdString(),
+        at("a/x").ToUTF8());
 }
 
 TEST_F(RipperProgram, StartsOnlyIfItsVersionMatches)
