@@ -36,8 +36,6 @@ bool PassesBitRate(const QXMediaFileInfo &info, int64_t test)
 // Some encoders write several files. The output exists if all of them do, and the oldest one counts.
 bool PassesFileTest(uint64_t sourceTime, const XStrList &outputs, int64_t test)
 {
-    if (outputs.IsEmpty())
-        return false;   // they are not known yet
     const bool exists = std::ranges::all_of(outputs, [](const XStr &path) { return FileExists(path); });
     uint64_t written = exists ? UINT64_MAX : 0;
     for (const XStr &path : outputs)
@@ -138,8 +136,9 @@ bool QXConditionalEncoding::Rule::Applies(const XStr &source, const QXMediaFileI
         addResult(isKnown && PassesLimit(info->AudioInfo.WFXEx.nSamplesPerSec, SampleRate));
     if (BitsPerSample)
         addResult(isKnown && PassesLimit(info->AudioInfo.WFXEx.wBitsPerSample, BitsPerSample));
-    if (FileTest)
-        addResult(PassesFileTest(std::max(GetFileModificationTime(source), pictureTime), outputs, FileTest));
+    if (FileTest)   // without outputs, they are not known yet
+        addResult(!outputs.IsEmpty() &&
+                  PassesFileTest(std::max(GetFileModificationTime(source), pictureTime), outputs, FileTest));
     return (Combine == 1 && all) || (Combine == 0 && any);
 }
 
@@ -185,6 +184,11 @@ QXConditionalEncoding::Action QXConditionalEncoding::chooseAction(const QXConver
     const bool isSkipped =
         skips(source, info, {}) || (action == Action::Copy && IsSameFile(first, destination));
     return isSkipped ? Action::Skip : action;
+}
+
+bool QXConditionalEncoding::copies(const QXConvertSource &source, const QXMediaFileInfo &info) const
+{
+    return canCopy_ && source.concatURLs().IsEmpty() && anyApplies(true, source, &info, {});
 }
 
 bool QXConditionalEncoding::skips(const QXConvertSource &source, const QXMediaFileInfo *info,

@@ -28,6 +28,8 @@ public:
     // skipped if it would be copied onto itself, or if there is no destination. A rule applies to joined
     // files only if it applies to each of them. Call skips() once the final names of the outputs are known.
     Action chooseAction(const QXConvertSource &source, const QXMediaFileInfo *info, XStr &destination) const;
+    // Whether a file is copied, as far as that doesn't depend on existing files. Doesn't access the disk.
+    bool copies(const QXConvertSource &source, const QXMediaFileInfo &info) const;
     bool skips(const QXConvertSource &source, const QXMediaFileInfo *info, const XStrList &outputs) const;
 
 private:

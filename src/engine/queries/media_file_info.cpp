@@ -81,6 +81,9 @@ void QXMediaFileInfo::readAudioInfo()
     AudioInfo = request.Info;
     IDTags.FromRaw(request.TagData);
     MediaProps.FromRaw(request.PropsData);
+    for (const STInternalTag &element : IDTags.Tags)
+        if (IsAlbumArtName(element.Name))
+            pictureSize += std::ssize(element.Data);
 
     const XStr extension = GetFileExtension(url);
     for (const ListedType &type : ListTypes(decoder))

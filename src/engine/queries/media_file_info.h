@@ -13,6 +13,7 @@ public:
     QXTag MediaProps;
     XStr formatName;   // as shown to users
     XFileName url;
+    int64_t pictureSize = 0;       // in bytes, also if the pictures have been removed from the tags
     uint64_t lastModified = 0;     // FILETIME ticks
     bool IDTagsReadOnly = false;   // always false for the objects that this class creates
 
@@ -27,6 +28,7 @@ public:
 
     // Returns false if the file has changed since it was read.
     bool isCurrent() const;
+    int64_t fileSize() const { return stamp_.first; }   // with the tags, unlike AudioInfo.FileSize
     int64_t lengthMS() const { return AudioInfo.Lengthmsec; }
     int32_t bitRate() const { return (AudioInfo.bps + 500) / 1000; }   // kilobits per second
     // The groups that the file belongs to when files are sorted by a field.

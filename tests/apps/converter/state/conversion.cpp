@@ -3,6 +3,8 @@
 #include "apps/converter/state/conversion/rename_list_model.h"
 #include "apps/converter/state/ripper_program.h"
 #include "apps/converter/state/update_check.h"
+#include "core/files/files.h"
+#include "ui/models/units.h"
 
 #include <QAbstractItemModelTester>
 
@@ -93,6 +95,29 @@ TEST_F(RenameList, EstimatesSizesAndRenamesFiles)
     EXPECT_EQ(
         "/" + RenameListModel(setup).index(0, RenameListModel::Destination).data().toString().toStdString(),
         at("a/x").ToUTF8());
+}
+
+TEST_F(RenameList, EstimatesIncludePicturesAndCopies)
+{
+    const XStr song = makeSong("x.flac");
+    home.Run("convert -size 400x400 xc:gray +noise Random cover.png && "
+             "metaflac --import-picture-from=cover.png x.flac");
+    const int64_t audio = 44100 / 2 * 4, picture = GetFileSize(at("cover.png")), original = GetFileSize(song);
+    const ChainEffect copiesFlac{L"Conditional Encoding", L"-ext=.flac"};
+    const std::pair<DSPChain, int64_t> cases[] = {
+        {{}, audio + picture},
+        {{{L"ID Tag Processing", L"-maxart=100"}}, audio},
+        {{copiesFlac}, original},
+        {{copiesFlac, {L"Fade", L""}}, audio + picture},   // which a copy would lack
+        {{{L"Conditional Encoding", L"-ext=.mp3"}}, audio + picture},
+    };
+    for (const auto &[effects, size] : cases) {
+        ConversionSetup setup(sourcesFromLocations({song.c_str()}));
+        setup.output().dspEffects = effects;
+        const RenameListModel list(setup);
+        EXPECT_TRUE(waitUntil([&] { return !list.estimatedTotalText().isEmpty(); }));
+        EXPECT_EQ(list.estimatedTotalText(), "Estimated Total: " + QXStringTools::formatFileSize(size));
+    }
 }
 
 TEST_F(RipperProgram, StartsOnlyIfItsVersionMatches)

@@ -24,7 +24,10 @@ QVariant alignmentOf(int column)
 
 RenameListModel::RenameListModel(ConversionSetup &setup)
     : setup_(setup), output_(setup.output()),
-      outputsFiles_(output_.encoderDesc() && output_.encoderDesc()->outputsFiles), encoder_(output_.encoder),
+      outputsFiles_(output_.encoderDesc() && output_.encoderDesc()->outputsFiles),
+      keepsPictures_(std::ranges::find(output_.dspEffects, L"ID Tag Processing", &ChainEffect::Path) ==
+                     output_.dspEffects.end()),
+      conditions_(output_), encoder_(output_.encoder),
       observer_(setup.infoCache(),
                 [this, post = MainThreadPoster(this)](size_t) { post([this] { updateEstimates(); }); })
 {
@@ -39,6 +42,18 @@ bool RenameListModel::isJoined(int row) const
     return !setup_.entries[static_cast<size_t>(row)].source2.concatURLs().IsEmpty();
 }
 
+// Pictures can be larger than the audio. Tag rules may remove them or make them smaller, so that they are
+// counted only without such rules.
+int64_t RenameListModel::estimateSize(size_t row, const QXMediaFileInfo &info)
+{
+    if (!outputsFiles_ || isJoined(static_cast<int>(row)))
+        return 0;
+    if (conditions_.copies(setup_.entries[row].source2, info))
+        return info.fileSize();
+    const int64_t size = encoder_.estimateOutputSizeFor(info, output_.encoderArgsV2.strArgs);
+    return size && keepsPictures_ ? size + info.pictureSize : size;
+}
+
 // Works for at most 20 ms at a time, so that the window stays responsive.
 void RenameListModel::updateEstimates()
 {
@@ -46,10 +61,7 @@ void RenameListModel::updateEstimates()
     const QDeadlineTimer slice(20);
     const int first = static_cast<int>(estimates_.size());
     while (const QXMediaFileInfo *const info = setup_.infoCache().infoForIndex(estimates_.size())) {
-        const bool isKnown = outputsFiles_ && !isJoined(static_cast<int>(estimates_.size()));
-        const int64_t size =
-            isKnown ? encoder_.estimateOutputSizeFor(*info, output_.encoderArgsV2.strArgs) : 0;
-        estimates_.push_back(static_cast<uint64_t>(size));
+        estimates_.push_back(static_cast<uint64_t>(estimateSize(estimates_.size(), *info)));
         if (slice.hasExpired()) {
             QMetaObject::invokeMethod(this, &RenameListModel::updateEstimates, Qt::QueuedConnection);
             break;

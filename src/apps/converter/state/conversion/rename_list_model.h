@@ -2,6 +2,7 @@
 
 #include "apps/converter/state/check_list_model.h"
 #include "apps/converter/state/conversion/setup.h"
+#include "conversion/conditional_encoding.h"
 
 // The sources of a conversion with their destinations and estimated sizes. Changes by the user are kept in
 // this model until apply() is called.
@@ -47,11 +48,14 @@ private:
     QString text(int row, int column) const;
     XStr destinationAt(int row) const;
     bool isJoined(int row) const;
+    int64_t estimateSize(size_t row, const QXMediaFileInfo &info);   // 0: unknown
     void updateEstimates();
 
     ConversionSetup &setup_;
     const ZKTMultiEncEntry output_;
     const bool outputsFiles_;
+    const bool keepsPictures_;
+    const QXConditionalEncoding conditions_;
     std::vector<Row> rows_;
     std::vector<uint64_t> estimates_;   // for the first rows, whose files have been read; 0: no estimate
     QXEncoderInstance encoder_;
