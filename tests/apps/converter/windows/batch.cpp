@@ -8,6 +8,7 @@
 #include "support/child.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/window_state.h"
+#include "ui/panels/status_log.h"
 
 #include <QAction>
 #include <QTabBar>
@@ -144,6 +145,27 @@ TEST_F(BatchConverterWindow, SaysThatTheFiltersLeaveOutAllFiles)
     press("convert");
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("The filters leave out all checked files."));
     answer("OK");
+}
+
+TEST_F(BatchConverterWindow, NamesTheHiddenSongsThatItLeavesOut)
+{
+    for (const char *name : {"One", "...And Justice", ".hidden/other"})
+        makeSong(std::string("Music/Album/") + name + ".flac");
+    home.Run("cd Music/Album && touch ._One.flac .cover.jpg");
+    setDefaultFormat(L"Wave");
+    ASSERT_TRUE(dropOn(host, {at("Music/Album/").c_str()}));
+    waitForPanel<ZKTBatchConvertDialog>();
+    press("convert");
+    waitForPanel<ZKTPreConvertDialog>();
+    press("convert");
+    waitForPanel<ZKTStatusLogDialog>();
+    EXPECT_EQ(filesIn("out"), "One.wav\n");
+    const QAbstractItemModel &log = modelOf("information");
+    const QModelIndex notes = log.index(0, 0);
+    ASSERT_EQ(log.rowCount(notes), 1);
+    EXPECT_THAT(log.index(0, 0, notes).data().toString().toStdString(),
+                HasSubstr("Album/...And Justice.flac' was left out"));
+    checkLooks(host, "converter-log-hidden-songs");
 }
 
 TEST_F(BatchConverterWindow, ConvertsSeveralChosenFolders)

@@ -57,8 +57,9 @@ bool FolderReader::showsFolder(std::wstring_view name) const
     return (showHidden_ || !name.starts_with(L'.')) && (showPackages_ || !IsPackage(name));
 }
 
-// Calls the visitor for each regular file and each folder that is shown, until it returns false. To save
-// time, a file's status is read only if the directory entry does not contain the type, or is a link.
+// Calls the visitor for each regular file, even if it is hidden, and each folder that is shown, until it
+// returns false. To save time, a file's status is read only if the directory entry does not contain the type,
+// or is a link.
 template <class Visit>
 int FolderReader::forEachEntry(const XStr &folder, Visit visit) const
 {
@@ -72,7 +73,7 @@ int FolderReader::forEachEntry(const XStr &folder, Visit visit) const
         if (!entry)
             return errno;
         const std::string_view bytes = entry->d_name;
-        if (bytes == "." || bytes == ".." || (!showHidden_ && bytes.starts_with('.')))
+        if (bytes == "." || bytes == "..")
             continue;
         int type = entry->d_type;
         if (struct stat status; type == DT_LNK || type == DT_UNKNOWN) {
@@ -93,15 +94,19 @@ int FolderReader::forEachEntry(const XStr &folder, Visit visit) const
 
 FolderListing FolderReader::list(const XStr &folder) const
 {
-    std::vector<XStr> folders, files;
+    std::vector<XStr> folders, files, hidden;
     const int error = forEachEntry(folder, [&](XStr name, bool isFolder) {
-        if (isFolder || formats_.isMediaFile(name))
-            (isFolder ? folders : files).push_back(std::move(name));
+        const bool isHidden = !showHidden_ && name.StartsWith(L".");
+        if (isFolder)
+            folders.push_back(std::move(name));
+        else if (formats_.isMediaFile(name) && !(isHidden && name.StartsWith(L"._")))   // Macs write these
+            (isHidden ? hidden : files).push_back(std::move(name));
         return true;
     });
     if (error)
         return {error, {}, {}};
-    return {0, sortedPaths(folder, std::move(folders)), sortedPaths(folder, std::move(files))};
+    return {0, sortedPaths(folder, std::move(folders)), sortedPaths(folder, std::move(files)),
+            sortedPaths(folder, std::move(hidden))};
 }
 
 bool FolderReader::hasSubfolders(const XStr &folder) const

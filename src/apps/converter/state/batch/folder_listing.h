@@ -6,9 +6,10 @@
 // The content of a folder that the batch converter shows: full paths in natural order ("Track 2" before
 // "Track 10").
 struct FolderListing {
-    int error = 0;   // errno; if it is set, both lists are empty
+    int error = 0;   // errno; if it is set, the lists are empty
     XStrList folders;
     XStrList audioFiles;
+    XStrList hiddenFiles = {};   // audio files that are not shown, since their names begin with a dot
 };
 
 // Lists folders, on any thread. Links are followed unless they lead to a folder above, so that no search is

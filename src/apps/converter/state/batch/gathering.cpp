@@ -33,6 +33,9 @@ struct Walk {
             else
                 result.hasFilteredFiles = true;
         }
+        for (XStr &file : listing.hiddenFiles)
+            if (checksAll && (!filters || filter.passes(file)))
+                result.hidden.Add(std::move(file));
         for (const XStr &subfolder : listing.folders)
             collect(subfolder);
     }

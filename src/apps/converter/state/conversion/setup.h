@@ -21,6 +21,7 @@ public:
 
     std::vector<ZKTPreConvertEntry> entries;
     ZKTConfig config;
+    XStrList notes;   // for the log, about files that are no sources
 
     QXFileInfoCache &infoCache() const { return *infoCache_; }   // in the order of the entries
     ZKTMultiEncEntry &output() const { return config.activeProfile()->output; }

@@ -222,12 +222,20 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
         host()->panelBacktraceTo(self);
         if (found.hasFilteredFiles)
             tell(this, "The filters leave out all checked files.", "To change them, choose \"Filters\".");
+        else if (!found.hidden.IsEmpty())
+            tell(this, "The names of all checked files begin with a dot.",
+                 "To convert them, choose \"Show hidden files and folders\" in the options.");
         else if (found.unreadable.IsEmpty())
             QXNoFilesSelectedMsg::runWithWindow(this);
     } else if (purpose == Purpose::List) {
         host()->setCurrentPanel(std::make_shared<ZKTBatchFileListDialog>(entries, self));
     } else if (purpose == Purpose::Convert) {
-        QXConvertContext::preConvertFrom(sourcesFromLocations(found.files), host(), self);
+        XStrList notes;
+        for (const XStr &path : found.hidden)
+            notes.Add(L"'" + path +
+                      L"' was left out, since its name begins with a dot, and the option \"Show hidden files "
+                      L"and folders\" is off.");
+        QXConvertContext::preConvertFrom(sourcesFromLocations(found.files), host(), self, {}, notes);
     } else if (found.files.Count() > 1) {
         join(found.files);
     } else {

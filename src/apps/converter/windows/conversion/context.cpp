@@ -33,23 +33,26 @@ void QXConvertContext::startOpenFileDialog(ZKTPanelHostBase *parent)
 }
 
 void QXConvertContext::preConvertFrom(std::vector<QXConvertSource> sources, ZKTPanelHostBase *host,
-                                      PanelPtr invoker, std::vector<QXFinishedSource> repeatedRun)
+                                      PanelPtr invoker, std::vector<QXFinishedSource> repeatedRun,
+                                      const XStrList &notes)
 {
     const auto *const batch = dynamic_cast<const ZKTBatchConvertDialog *>(host->rootPanel().get());
     auto setup = std::make_unique<ConversionSetup>(std::move(sources), batch ? batch->profileName() : XStr());
     setup->setRepeatedRun(std::move(repeatedRun));
+    setup->notes = notes;
     host->setCurrentPanel(std::make_shared<ZKTPreConvertDialog>(std::move(setup), std::move(invoker)));
 }
 
 void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelPtr &dialog)
 {
     ZKTPanelHostBase *const host = dialog->host();
-    const auto onChecked = [host, dialog](const CheckedFileNames &names) {
-        confirmFileNames(names, host, [host, dialog, names](bool start) {
-            if (start)
-                host->setCurrentPanel(std::make_shared<ZKTProgressDialog>(names->takeSpec()));
-            else
-                host->panelBacktraceTo(dialog);
+    const auto onChecked = [host, dialog, notes = setup.notes](const CheckedFileNames &names) {
+        confirmFileNames(names, host, [host, dialog, notes, names](bool start) {
+            if (!start)
+                return host->panelBacktraceTo(dialog);
+            QXConversionSpec spec = names->takeSpec();
+            spec.notes.Append(notes);
+            host->setCurrentPanel(std::make_shared<ZKTProgressDialog>(std::move(spec)));
         });
     };
     host->setCurrentPanel(std::make_shared<ZKTCheckingFilenamesProgress>(
