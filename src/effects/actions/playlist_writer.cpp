@@ -107,9 +107,8 @@ bool IsBefore(const NTag &song, const XStr &old)
 // Adds the older entries whose files still exist. They may belong to another disc of the album, or to tracks
 // that were not ripped again. They keep their order. A song that was only converted to another format is not
 // listed twice, nor one whose name now differs in case on a disk that ignores it.
-void AddOlderEntries(Playlist &entries, const Playlist &old)
+void AddOlderEntries(Playlist &entries, const Playlist &old, FileNumbers &numbers)
 {
-    FileNumbers numbers;
     const auto songOf = [&](const NTag &entry) { return numbers.Of(RemoveFileExtension(PathOf(entry))); };
     std::map<size_t, size_t> places;   // of the new songs
     for (size_t i = 0; i < entries.size(); ++i)
@@ -140,9 +139,8 @@ void AddOlderEntries(Playlist &entries, const Playlist &old)
 
 // Returns whether the playlist lists the files of another encoder: the same songs in another folder, or songs
 // in another format.
-bool IsOfOtherEncoder(const Playlist &entries, const Playlist &playlist)
+bool IsOfOtherEncoder(const Playlist &entries, const Playlist &playlist, FileNumbers &numbers)
 {
-    FileNumbers numbers;
     std::set<size_t> files;
     std::set<XStr> titles, extensions;
     for (const NTag &entry : entries) {
@@ -167,15 +165,14 @@ bool IsOfOtherEncoder(const Playlist &entries, const Playlist &playlist)
 
 // Returns whether the playlist loses no song if these entries are added to it, and keeps its order. If the
 // user has refused to replace it, it must consist of some of these entries.
-bool IsCompletedBy(Playlist entries, Playlist old, bool isRefused)
+bool IsCompletedBy(Playlist entries, Playlist old, bool isRefused, FileNumbers &numbers)
 {
     if (!isRefused) {
-        AddOlderEntries(entries, old);
+        AddOlderEntries(entries, old, numbers);
         std::erase_if(old, [](const NTag &entry) {
             return PathOf(entry).StartsWith(L"/") && !FileExists(PathOf(entry));
         });
     }
-    FileNumbers numbers;
     size_t found = 0;
     for (const NTag &entry : entries)
         if (found < old.size() && numbers.Of(PathOf(old[found])) == numbers.Of(PathOf(entry)))
@@ -195,17 +192,18 @@ XStr FindReplaced(const XStr &path, const ReplaceableFiles &replaceable)
 
 // If an earlier run was interrupted, its playlist lacks the later files. Completing it loses nothing, so the
 // user need not agree.
-ReplaceableFiles FindReplaceable(const XStr &path, const Playlist &entries, ReplaceableFiles agreed)
+ReplaceableFiles FindReplaceable(const XStr &path, const Playlist &entries, ReplaceableFiles agreed,
+                                 FileNumbers &numbers)
 {
     for (int number = 1;; ++number) {
         const XStr playlist = MakeNumberedPath(path, number);
         if (!FileExists(playlist))
             return agreed;
         const Playlist old = ReadPlaylist(playlist);
-        const bool isOfOther = IsOfOtherEncoder(entries, old);
+        const bool isOfOther = IsOfOtherEncoder(entries, old, numbers);
         if (isOfOther)
             agreed.Remove(playlist);   // the user agreed that it is extended
-        if (isOfOther || !IsCompletedBy(entries, old, agreed.IsRefused(playlist)))
+        if (isOfOther || !IsCompletedBy(entries, old, agreed.IsRefused(playlist), numbers))
             continue;
         ReplaceableFiles incomplete;
         incomplete.Add(playlist);
@@ -291,8 +289,9 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     // Two rips into one folder may complete the same playlist.
     XProcessMutex mutex(L"QxAccessPlaylist");
     const XProcessMutex::Guard guard(mutex);
-    const ReplaceableFiles replaceable = FindReplaceable(path, entries, batch.Replaceable);
-    AddOlderEntries(entries, ReadPlaylist(FindReplaced(path, replaceable)));
+    FileNumbers numbers;   // shared, since a large playlist on a slow disk needs many queries
+    const ReplaceableFiles replaceable = FindReplaceable(path, entries, batch.Replaceable, numbers);
+    AddOlderEntries(entries, ReadPlaylist(FindReplaced(path, replaceable)), numbers);
     return (CreateFolderPath(GetParentFolder(path)) &&
             (IsPLS(path) ? PlsWriteFile(entries, path, true, replaceable)
                          : WriteM3UPlaylist(entries, path, true, false, false, replaceable)))
