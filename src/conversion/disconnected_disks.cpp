@@ -50,20 +50,14 @@ bool DeleteFilesOf(const XListElementValue &list)
         return true;
     if (IsDisconnected(folder, list.Value(L"volume")))
         return false;
-    // A later process may have got the worker's number, and be writing such files.
-    const bool isRunning = kill(worker, 0) == 0 || errno != ESRCH;
     XStrList files;
-    bool areInUse = false;
     for (XFindFile file(L"*", folder); file.FindNext();)
-        if (file.Contains(L".tmp-" + tag))
+        if (file.Contains(L".tmp-" + tag) || file.EndsWith(GetUnfinishedFileEnding(worker)))
             files.Add(file);
-        else if (!file.EndsWith(GetUnfinishedFileEnding(worker)))
-            continue;
-        else if (isRunning)
-            areInUse = true;
-        else
-            files.Add(file);
-    return std::ranges::all_of(files, DeleteUnfinished) && !areInUse;
+    // Some network folders know no locks, so that this may be the list of a running conversion. Or a later
+    // process has got the worker's number, and is writing such files.
+    const bool isRunning = kill(worker, 0) == 0 || errno != ESRCH;
+    return files.IsEmpty() || (!isRunning && std::ranges::all_of(files, DeleteUnfinished));
 }
 
 }   // namespace

@@ -689,7 +689,8 @@ TEST_F(Conversion, RemembersUnfinishedFilesWhileThePhoneIsMissing)
     const EnvironmentChange runtime("XDG_RUNTIME_DIR", PathToOS(RemoveTrailingSlashes(PathOf(""))).c_str());
     files.Run("mkdir -p gvfs/phone && touch gvfs/phone/song.mp3.tmp-X.mp3 && mv gvfs/phone .");
     const XStr folder = PathOf("gvfs/phone/");
-    UnfinishedFiles(folder + L"song.mp3", {}, L"X", getpid()).Close(false);
+    const pid_t endedWorker = std::stoi(files.Run("echo $$"));
+    UnfinishedFiles(folder + L"song.mp3", {}, L"X", endedWorker).Close(false);
     DeleteFilesOnReconnectedDisks();
     files.Run("mv phone gvfs");
     DeleteFilesOnReconnectedDisks();
