@@ -107,7 +107,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
         spec.notes.Add(
             XStr::Printf(L"%lld %s encoded instead of copied, since the encoder or other effects change "
                          L"the files.",
-                         count, count == 1 ? L"file was" : L"files were"));
+                         count, count == 1 ? L"file is" : L"files are"));
     spec.entries.reserve(numItemsChecked());
     // Several sources can have the same output, of which at most one is converted.
     std::set<XFileName> listed;
