@@ -123,17 +123,19 @@ QString RipperSession::lastRipMessage() const
     if (!ripped || !removedDisc_ || !ripped->isSameDisc(*removedDisc_))
         return {};
     XStr album;
-    int done = 0, count = 0;
+    int done = 0, unreliable = 0, count = 0;
     for (const STCDTrack *track : ripped->trackRecords()) {
         if (album.IsEmpty())
             album = track->MetaData.GetValue(L"Album");
-        const auto &outputs = track->lstTrackEncoders;   // also those of earlier rips
-        done += track->Status != TrackStatus::Error && !outputs.empty() &&
-                std::ranges::all_of(outputs, &STTrackEncoder::IsComplete);
+        // Tracks of earlier rips are idle.
+        const bool isDone = track->RippingOrRipped && track->Status != TrackStatus::Error;
+        done += isDone;
+        unreliable += isDone && track->GetRipResult().IsUnreliable();
         count += track->TrackType == STCDTrack::Audio;
     }
-    return QString("%1: %2 of %3 tracks were ripped.\n")
-        .arg(album.IsEmpty() ? "The last disc" : toQ(album), QString::number(done), QString::number(count));
+    return QString("%1: %2 of %3 tracks were ripped%4.\n")
+        .arg(album.IsEmpty() ? "The last disc" : toQ(album), QString::number(done), QString::number(count),
+             unreliable ? QString(", %1 may have audible faults").arg(unreliable) : QString());
 }
 
 void RipperSession::setInSubDialog(bool open)

@@ -131,6 +131,8 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
     click(view, "rip");
     ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
     click(window, "ok");
+    const auto message = [this] { return find(view, "tracks")->accessibleDescription().toStdString(); };
+    EXPECT_THAT(message(), HasSubstr("3 of 3 tracks were ripped, 2 may have audible faults."));
 
     drives.Attach(0);
     drives.Insert(0, disc);
@@ -143,6 +145,7 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
     triggerForTrack(0, "Rip Insecure Tracks");
     click(waitForSheet(), "accept");
     ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    EXPECT_THAT(message(), HasSubstr("2 of 3 tracks were ripped."));   // and 1 has an error
     drives.Insert(0, disc);
     ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
     EXPECT_EQ(status(1), "Error");
