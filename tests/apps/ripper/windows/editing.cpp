@@ -253,9 +253,40 @@ TEST_F(Editing, ShowsTheManualSearchUntilAnUnknownDiscIsRemoved)
     drives.Insert(0, disc);
     openWindow();
     ASSERT_TRUE(waitUntil([this] { return window->currentPanel().get() != view; }));
+    EXPECT_FALSE(find(window, "releases")->accessibleDescription().contains("CD-Text"));
     checkLooks(window, "manual-search-unknown");
     drives.Remove(0);
     EXPECT_TRUE(waitUntil([this] { return window->currentPanel().get() == view; }));
+}
+
+static void retrieveFrom(const QString &provider, CDRipperMainView *view)
+{
+    QMenu menu;
+    addProviderMenus(menu, view->session(), view);
+    for (QAction *const action : menu.actions()[0]->menu()->actions())
+        if (action->text() == provider)
+            action->trigger();
+}
+
+TEST_F(Editing, SaysHowToUseTheTitlesOnAnUnknownDisc)
+{
+    XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
+    disc.Title = "Garden Tapes";
+    disc.Tracks[0].Title = "Gate";
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return window->currentPanel().get() != view; }));
+    const QString command = "Retrieve Metadata From > CD-Text";
+    EXPECT_TRUE(find(window, "releases")->accessibleDescription().contains(command));
+    checkLooks(window, "manual-search-cd-text");
+
+    click(window, "cancel");
+    click(view, "refresh");
+    EXPECT_TRUE(textsOf(waitForSheet()).contains(command));
+    checkLooks(waitForSheet(), "nothing-found-cd-text");
+    waitForSheet()->reject();
+    retrieveFrom("CD-Text", view);
+    EXPECT_TRUE(waitUntil([this] { return cell(0, TrackColumn::Title) == "Gate"; }));
 }
 
 TEST_F(Editing, FindsTheTitlesByTheBarCodeOfTheCase)
@@ -264,11 +295,7 @@ TEST_F(Editing, FindsTheTitlesByTheBarCodeOfTheCase)
     openWindow();
     ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
     addToLookupServer(disc, {});
-    QMenu menu;
-    addProviderMenus(menu, session(), view);
-    for (QAction *const provider : menu.actions()[0]->menu()->actions())
-        if (provider->text() == "Bar Code Scan / Input")
-            provider->trigger();
+    retrieveFrom("Bar Code Scan / Input", view);
     QDialog *const question = waitForSheet();
     EXPECT_FALSE(find(question, "accept")->isEnabled());
     auto *const number = find(question, "barCode");

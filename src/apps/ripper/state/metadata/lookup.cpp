@@ -5,6 +5,7 @@
 #include "core/settings/global_options.h"
 #include "core/threads/events.h"
 #include "core/threads/threads.h"
+#include "metadata/providers/on_disc.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 
@@ -202,11 +203,14 @@ void MetadataLookup::followUp(const MetaLookupSpec &spec, const MetaLookupResult
         if (shouldSearchManually())
             Q_EMIT manualSearchRequested(failures);
     } else if (!result.Found) {
+        QString text =
+            failures.isEmpty() ? "No metadata was found." : "The titles of this disc could not be looked up.";
+        if (disc_.trackList()->isMetaBlank() &&
+            !IsMetadataBlank(ReadCDTextTags(disc_.trackList()->discRecord())))
+            text += QString(" To use the titles on the disc itself, choose %1.").arg(cdTextCommand);
         // Without titles, a rip that waited for them has not started.
-        showResult(QString(failures.isEmpty() ? "No metadata was found."
-                                              : "The titles of this disc could not be looked up.") +
-                   (shouldSearchManually() ? " Press Rip to rip the disc without titles."
-                                           : " The disc keeps what it had."));
+        showResult(text + (shouldSearchManually() ? " Press Rip to rip the disc without titles."
+                                                  : " The disc keeps what it had."));
     } else if (result.OnlyFilledGaps) {
         showResult(
             "The disc keeps its metadata, because a service could not be asked. Only missing fields were "

@@ -14,6 +14,9 @@ public:
     // Names of settings. The values are numbers under the default key.
     static constexpr const wchar_t *alwaysReviewSetting = L"Ripper-AlwaysReviewMeta";
     static constexpr const wchar_t *noManualSearchSetting = L"Ripper-NoDisplayManualSearch";
+    // For messages: by default, lookups don't use the titles that a disc itself has.
+    static constexpr const char *cdTextCommand =
+        "Retrieve Metadata From > CD-Text in the menu next to Options";
 
     MetadataLookup(ShownDisc &disc, const ProfileSettings &settings, RipperPrompts &prompts);
     ~MetadataLookup() override;

@@ -1,8 +1,10 @@
 #include "apps/ripper/windows/metadata/manual_search.h"
 
+#include "apps/ripper/state/metadata/lookup.h"
 #include "apps/ripper/windows/metadata/release_preview.h"
 #include "metadata/covers.h"
 #include "metadata/lookup.h"
+#include "metadata/providers/on_disc.h"
 #include "ui/artwork/album_search_bar.h"
 #include "ui/models/formatters.h"
 #include "ui/models/main_thread.h"
@@ -109,9 +111,11 @@ QWidget *CDRipperMetaManualSearch::makeFooter()
 
 void CDRipperMetaManualSearch::showLookupResult(const QString &failures)
 {
-    const QString result = failures.isEmpty()
-                               ? "No service knows this disc."
-                               : "The titles of this disc could not be looked up:\n" + failures;
+    QString result = failures.isEmpty() ? "No service knows this disc."
+                                        : "The titles of this disc could not be looked up:\n" + failures;
+    if (!IsMetadataBlank(ReadCDTextTags(disc_)))
+        result += QString("\n\nTo use the titles on the disc itself, press Cancel, then choose\n%1.")
+                      .arg(MetadataLookup::cdTextCommand);
     resultList_->setEmptyMessage(failures.isEmpty() ? "search" : "exclamation-triangle-fill",
                                  result + "\n\n" + SearchHint +
                                      ".\nPress Cancel to type the titles yourself, or to go on without them."
