@@ -38,7 +38,7 @@ public:
             for (const STInternalTag &element : tracks[index].Tags) {
                 if (IsAlbumArtName(element.Name))
                     stored.Add(element.Name, XStr::FromUInt64(PictureIndex(element.Data)));
-                else if (!IsMeasuredField(element.Name))
+                else if (!IsMeasuredField(element.Name) || IsRipResult(element.Name))
                     stored.Tags.push_back(element);
             }
             Number(static_cast<size_t>(disc_.Tracks[index].Number));

@@ -5,7 +5,7 @@
 #include <optional>
 
 // Convert the metadata of one disc to a record of the cache, and back. The record contains each picture
-// once, and no measured fields.
+// once, and no measured fields except the results of the last rip.
 
 XMem EncodeCacheRecord(const DiscRecord &disc, const DiscMetadata &metadata);
 // Returns nothing if the record is damaged or belongs to another disc. Tracks are matched by number, because

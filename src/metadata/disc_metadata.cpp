@@ -76,7 +76,13 @@ bool IsMeasuredField(std::wstring_view name)
 {
     if (name.starts_with(L'_'))   // "_CRC", "_cdgap", "_cdindex", "_TrackTechnical"
         return !IsAlbumArtName(name) && !name.starts_with(EditedPrefix);
-    return WStrEqualNoCase(name, L"CorrivexResult") || WStrEqualNoCase(name, L"CorrivexDiscID");
+    return IsRipResult(name);
+}
+
+bool IsRipResult(std::wstring_view name)
+{
+    return IsOneOfNoCase(
+        name, {L"CorrivexDiscID", L"CorrivexResult", L"_CRC", L"_HDCD", L"_RipError", L"_LastRipCRC"});
 }
 
 void ShrinkDiscArtwork(TrackTags &tracks, const XStr &profileKey)

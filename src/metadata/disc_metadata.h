@@ -45,9 +45,10 @@ bool HasOnlyAutomaticFields(const TrackTags &tracks);
 bool LooksLikeCompilation(const TrackTags &tracks);
 bool IsVariousArtists(const XStr &albumArtist);
 void SetCompilation(TrackTags &tracks, bool isCompilation);
-// Returns whether the field was read from this copy of the disc or set by a rip. Such fields are not cached,
-// and lookups do not replace them.
+// Returns whether the field was read from this copy of the disc or set by a rip. Lookups neither replace such
+// fields nor take them from the cache.
 bool IsMeasuredField(std::wstring_view name);
+bool IsRipResult(std::wstring_view name);   // the measured fields that are cached
 // The name of a field which says that the user edited the given one for this disc. A profile's custom tags
 // leave it alone then, even if it was emptied.
 XStr EditedMark(const XStr &field);

@@ -30,11 +30,11 @@ using Cache = LookupTest;
 
 }   // namespace
 
-TEST_F(Cache, StoresNoBlankMetadataAndNoRipResults)
+TEST_F(Cache, StoresNoBlankMetadataAndOnlyRipResultsOfTheMeasuredFields)
 {
     disc = MakeDisc({3000, 9000, 20000}, {}, true);
     metadata.Tracks.assign(
-        3, {0, {{L"Title", L"Track 12", {}}, {L"_CRC", L"1", {}}, {L"CorrivexResult", L"x", {}}}});
+        3, {0, {{L"Title", L"Track 12", {}}, {L"_cdgap", L"1", {}}, {L"CorrivexResult", L"x", {}}}});
     EXPECT_TRUE(SaveCachedMetadata(disc, metadata));
     EXPECT_FALSE(LoadCachedMetadata(disc));
 
@@ -52,7 +52,8 @@ TEST_F(Cache, StoresNoBlankMetadataAndNoRipResults)
     EXPECT_TRUE(SaveCachedMetadata(disc, metadata));
     disc.Tracks.erase(disc.Tracks.begin());   // as if the hidden track was disabled
     EXPECT_THAT(LoadCachedMetadata(disc).value().Tracks.at(0).Tags,
-                testing::ElementsAre(STInternalTag{L"Title", L"First", {}}));
+                testing::ElementsAre(STInternalTag{L"Title", L"First", {}},
+                                     STInternalTag{L"CorrivexResult", L"x", {}}));
 }
 
 TEST_F(Cache, KeepsTheRippedFilesOfADiscWithoutTitles)

@@ -1,6 +1,6 @@
 #include "cdrip/disc/track.h"
 
-static constexpr const wchar_t *ResultFields[] = {L"CorrivexDiscID", L"CorrivexResult", L"_CRC", L"_HDCD"};
+#include "metadata/disc_metadata.h"
 
 bool IsBeingRead(TrackStatus status)
 {
@@ -22,17 +22,27 @@ void STCDTrack::RemoveRipResults()
 {
     RippingOrRipped = false;
     MetaData.Edit([](NTag &tags) {
-        for (const wchar_t *name : ResultFields)
-            tags.RemoveByName(name);
+        std::erase_if(tags.Tags, [](const STInternalTag &element) { return IsRipResult(element.Name); });
     });
 }
 
-void STCDTrack::CopyRipResults(const STCDTrack &other)
+void STCDTrack::AddStatusToTags()
 {
-    Status = other.Status.load();
-    RippingOrRipped = other.RippingOrRipped.load();
-    LastRipCRC = other.LastRipCRC.load();
-    for (const wchar_t *name : ResultFields)
-        if (const XStr value = other.MetaData.GetValue(name); !value.IsEmpty())
-            MetaData.SetValue(name, value);
+    if (Status == TrackStatus::Error)
+        MetaData.SetValue(L"_RipError", L"1");
+    if (LastRipCRC != 0)
+        MetaData.SetValue(L"_LastRipCRC", XStr::Hex32(LastRipCRC));
+}
+
+void STCDTrack::RestoreRipResults(const NTag &cached)
+{
+    MetaData.Edit([&](NTag &tags) {
+        for (const STInternalTag &element : cached.Tags)
+            if (IsRipResult(element.Name))
+                tags.Put(element);
+    });
+    if (cached.Contains(L"_RipError"))
+        Status = TrackStatus::Error;
+    RippingOrRipped = Status == TrackStatus::Error || cached.Contains(L"CorrivexResult");
+    LastRipCRC = static_cast<uint32_t>(cached.GetValue(L"_LastRipCRC").HexToUInt64());
 }

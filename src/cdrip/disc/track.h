@@ -168,6 +168,8 @@ struct STCDTrack {
             StatusChanged = true;
     }
     void RemoveRipResults();   // before a new rip, and if one was cancelled and left no file
-    void CopyRipResults(const STCDTrack &other);   // when no rip is running
+    // The cache stores the tags of a track, but not its record.
+    void AddStatusToTags();   // after a rip
+    void RestoreRipResults(const NTag &cached);
     RipResult GetRipResult() const { return ParseRipResultText(MetaData.GetValue(L"CorrivexResult")); }
 };

@@ -122,6 +122,13 @@ bool CDDATrackList::saveMeta() const
     return ripAsOne_ || SaveCachedMetadata(discRecord(), metadata());
 }
 
+void CDDATrackList::restoreRipResults()
+{
+    const std::optional<DiscMetadata> cached = LoadCachedMetadata(discRecord());
+    for (size_t i = 0; cached && i < cached->Tracks.size(); ++i)
+        tracks_[i]->theTrack.RestoreRipResults(cached->Tracks[i]);
+}
+
 bool CDDATrackList::updateMetaReadyForRipProfile(const XStr &profileName)
 {
     // On a disc that starts with a data track, the last of four audio tracks is number 5.

@@ -10,38 +10,6 @@
 // The drives whose discs the windows show. Only the main thread uses it.
 static std::map<const RipperSession *, XStr> shownDrives;
 
-// The results of all rips, for discs that are taken out only to clean them. The models have no titles or
-// covers. Only the main thread uses it.
-static std::vector<CDDATrackList::Pointer> rippedDiscs;
-
-// The list has the hidden track only if a setting allows it and the drive could read it.
-static bool hasSameTracks(const CDDATrackList &disc, const CDDATrackList &other)
-{
-    return disc.isSameDisc(other) && disc.tracks().size() == other.tracks().size();
-}
-
-static void copyRipResults(const CDDATrackList &from, const CDDATrackList &to)
-{
-    for (size_t index = 0; STCDTrack * track : to.trackRecords())
-        track->CopyRipResults(from.tracks()[index++]->theTrack);
-}
-
-static void rememberRipResults(const CDDATrackList &disc)
-{
-    const bool hasHiddenTrack = disc.tracks().front()->number() == 0;
-    const auto results = std::make_shared<CDDATrackList>(disc.drive(), disc.metaCDTOCs(), hasHiddenTrack);
-    copyRipResults(disc, *results);
-    std::erase_if(rippedDiscs, [&](const auto &ripped) { return hasSameTracks(*ripped, disc); });
-    rippedDiscs.push_back(results);
-}
-
-static void restoreRipResults(const CDDATrackList &disc)
-{
-    for (const CDDATrackList::Pointer &ripped : rippedDiscs)
-        if (hasSameTracks(*ripped, disc))
-            copyRipResults(*ripped, disc);
-}
-
 RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
     : lookup(disc, settings, prompts), worker(disc, prompts), prompts_(prompts),
       fixedDrive_(std::move(fixedDrive))
@@ -57,8 +25,6 @@ RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
     });
     connect(&worker, &CDRipperWorker::rippingChanged, this, [this] {
         drives_.setBusyDrive(isRipping() ? drive()->name() : XStr());
-        if (!isRipping() && !isClosed_ && disc.trackList() == wholeDisc_)
-            rememberRipResults(*wholeDisc_);
         Q_EMIT changed();
         QMetaObject::invokeMethod(this, &RipperSession::refreshDiscs, Qt::QueuedConnection);
     });
@@ -208,7 +174,9 @@ bool RipperSession::usesDrive(const std::string &node) const
 void RipperSession::show(const CDDATrackList *found)
 {
     shownDrives[this] = found ? found->driveName() : XStr();
-    if (found && wholeDisc_ && found->drive() == wholeDisc_->drive() && hasSameTracks(*found, *wholeDisc_)) {
+    // The list has the hidden track only if a setting allows it and the drive could read it.
+    if (found && wholeDisc_ && found->drive() == wholeDisc_->drive() && found->isSameDisc(*wholeDisc_) &&
+        found->tracks().size() == wholeDisc_->tracks().size()) {
         if (isReadingDisc() && found->isTechnicalComplete()) {
             wholeDisc_->copyTechnicalFrom(*found);
             disc.updateFixedMetaValues();
@@ -221,7 +189,7 @@ void RipperSession::show(const CDDATrackList *found)
     wholeDisc_ = found ? found->copyForMetaOps() : nullptr;
     if (found) {
         disc.bumpDiscUnique();
-        restoreRipResults(*wholeDisc_);
+        wholeDisc_->restoreRipResults();
     }
     disc.setTrackList(wholeDisc_);
     if (!found)

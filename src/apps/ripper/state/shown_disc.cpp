@@ -187,14 +187,15 @@ void ShownDisc::findOldTags()
 
 void ShownDisc::onRipped()
 {
+    hasUnsavedMetadata_ = true;
     for (const auto &track : trackList_->tracks()) {
+        track->theTrack.AddStatusToTags();
         const auto &outputs = track->theTrack.lstTrackEncoders;
         const auto written = std::ranges::find_if(outputs, &STTrackEncoder::WasWritten);
         if (track->theTrack.Status != TrackStatus::Complete || written == outputs.end())
             continue;
         track->rippedFile = {written->IsCueImage() ? XStr() : written->OutputName, GetTimeTicks(),
                              writtenFields(track->theTrack)};
-        hasUnsavedMetadata_ = true;
     }
     findOldTags();
 }

@@ -1,6 +1,8 @@
 #include "apps/ripper/windows/app_delegate.h"
 #include "apps/ripper/windows/multi_rip.h"
 #include "artwork/tag_artwork.h"
+#include "core/files/files.h"
+#include "metadata/cache.h"
 
 #include "fixture.h"
 #include "support/mock_desktop.h"
@@ -124,6 +126,12 @@ TEST_F(Ripping, ReportsInsecureTracksAndDoesNotEjectTheirDisc)
 
 TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
 {
+    const auto insertAfterNewStart = [this] {
+        closeAllWindows();
+        openWindow();
+        drives.Insert(0, disc);
+        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    };
     openWithDisc();
     drives.Attach(0, "hopeless=200-201,350-351");
     setInProfile(L"RippingMethod", 1);
@@ -135,8 +143,7 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
     EXPECT_THAT(message(), HasSubstr("3 of 3 tracks were ripped, 2 may have audible faults."));
 
     drives.Attach(0);
-    drives.Insert(0, disc);
-    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    insertAfterNewStart();
     EXPECT_THAT(status(0).toStdString(), HasSubstr("Secure: every reading agreed"));
     for (const int row : {1, 2})
         EXPECT_THAT(status(row).toStdString(), HasSubstr("Insecure"));
@@ -146,10 +153,15 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
     click(waitForSheet(), "accept");
     ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
     EXPECT_THAT(message(), HasSubstr("2 of 3 tracks were ripped."));   // and 1 has an error
-    drives.Insert(0, disc);
-    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    insertAfterNewStart();
     EXPECT_EQ(status(1), "Error");
     EXPECT_THAT(status(2).toStdString(), HasSubstr("Secure: every reading agreed"));
+
+    // Nothing but the cache knows them.
+    ASSERT_TRUE(DeleteFile(GetMetaCachePath()));
+    reinsertDisc();
+    for (const int row : {0, 1, 2})
+        EXPECT_EQ(status(row), "");
 }
 
 TEST_F(Ripping, CancelsAllTracksOrSkipsOne)
