@@ -43,6 +43,6 @@ void STCDTrack::RestoreRipResults(const NTag &cached)
     });
     if (cached.Contains(L"_RipError"))
         Status = TrackStatus::Error;
-    RippingOrRipped = Status == TrackStatus::Error || cached.Contains(L"CorrivexResult");
+    RippingOrRipped = Status == TrackStatus::Error || cached.Contains(L"_CRC");
     LastRipCRC = static_cast<uint32_t>(cached.GetValue(L"_LastRipCRC").HexToUInt64());
 }

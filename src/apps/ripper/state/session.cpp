@@ -93,8 +93,9 @@ QString RipperSession::lastRipMessage() const
     for (const STCDTrack *track : ripped->trackRecords()) {
         if (album.IsEmpty())
             album = track->MetaData.GetValue(L"Album");
-        // Tracks of earlier rips are idle.
-        const bool isDone = track->RippingOrRipped && track->Status != TrackStatus::Error;
+        // The checksum of an earlier rip counts, too.
+        const bool isDone =
+            !track->MetaData.GetValue(L"_CRC").IsEmpty() && track->Status != TrackStatus::Error;
         done += isDone;
         unreliable += isDone && track->GetRipResult().IsUnreliable();
         count += track->TrackType == STCDTrack::Audio;

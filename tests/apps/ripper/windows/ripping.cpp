@@ -180,6 +180,10 @@ TEST_F(Ripping, CancelsAllTracksOrSkipsOne)
     interrupt("skip");
     EXPECT_EQ(files(), album + "02 Lantern Ferries - Song 2.flac\n" + album +
                            "03 Lantern Ferries - Song 3.flac\n" + album + "Folder.jpg\n");
+    drives.Remove(0);
+    EXPECT_TRUE(waitUntil([this] {
+        return find(view, "tracks")->accessibleDescription().contains("2 of 3 tracks were ripped.");
+    }));
 }
 
 TEST_F(Ripping, RequestedDuringTheLookupStartsOnlyIfItFindsTitles)
