@@ -10,7 +10,7 @@
 // A record consists of little-endian 32-bit numbers and of blocks that start with their size. It contains the
 // key, the pictures, the source, the track number offset, the found cover and its album, the tags of the
 // disc, and the tags from each provider. Tags refer to pictures by their index. Newer records also tell
-// whether the disc lacks its cover, and which files were ripped.
+// what the disc lacks, and which files were ripped.
 
 namespace
 {
@@ -19,6 +19,8 @@ constexpr TrackTags STIntelMetas::*CandidateLists[] = {
     &STIntelMetas::CorrivexMeta,    &STIntelMetas::DiscogsMeta, &STIntelMetas::GD3Meta,
     &STIntelMetas::MusicBrainzMeta, &STIntelMetas::FreedbMeta,  &STIntelMetas::CDTextMeta,
 };
+
+constexpr uint32_t CoverBit = 1, BestTitlesBit = 2;   // what the disc lacks
 
 class RecordWriter
 {
@@ -200,7 +202,7 @@ XMem EncodeCacheRecord(const DiscRecord &disc, const DiscMetadata &metadata)
     writer.Tracks(metadata.Tracks);
     for (const auto list : CandidateLists)
         writer.Tracks(metadata.Candidates.*list);
-    writer.Number(metadata.LacksCover);
+    writer.Number((metadata.LacksCover ? CoverBit : 0) | (metadata.LacksBestTitles ? BestTitlesBit : 0));
     writer.Files(metadata.RippedFiles);
     return writer.Finish();
 }
@@ -217,7 +219,9 @@ std::optional<DiscMetadata> DecodeCacheRecord(const DiscRecord &disc, const XMem
         metadata.Tracks = reader.Tracks();
         for (const auto list : CandidateLists)
             metadata.Candidates.*list = reader.Tracks();
-        metadata.LacksCover = !reader.IsAtEnd() && reader.Number() != 0;
+        const uint32_t lacking = reader.IsAtEnd() ? 0 : reader.Number();
+        metadata.LacksCover = (lacking & CoverBit) != 0;
+        metadata.LacksBestTitles = (lacking & BestTitlesBit) != 0;
         metadata.RippedFiles = reader.Files();
         return metadata;
     } catch (const KL::invalid_input &) {

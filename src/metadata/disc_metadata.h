@@ -33,6 +33,7 @@ struct DiscMetadata {
     int32_t TrackNumberOffset = 0;
     STIntelMetas Candidates;
     bool LacksCover = false;                    // the release has one, but it could not be fetched yet
+    bool LacksBestTitles = false;               // a better provider than those of the source did not answer
     std::vector<RippedFile> RippedFiles = {};   // one for each track, or none
 };
 

@@ -48,19 +48,26 @@ ExistingText ExistingTextFor(const MetaLookupSpec &spec)
     return spec.MergeMeta ? ExistingText::Replaced : ExistingText::Removed;
 }
 
-// Removes the fields that still contain the text from CD-Text, so that better sources can replace them.
-// Fields that the user edited are kept.
-void RemoveUneditedCDText(DiscMetadata &metadata, const XStr &profileKey)
+// Removes the fields that still contain the text from CD-Text, or from other providers if a better one did
+// not answer, so that better sources can replace them. Fields that the user edited are kept.
+void RemoveUneditedText(DiscMetadata &metadata, const XStr &profileKey)
 {
-    TrackTags original = metadata.Candidates.CDTextMeta;
-    if (metadata.Source != MetaProvider::CDText || original.size() != metadata.Tracks.size())
+    if (metadata.Source != MetaProvider::CDText && !metadata.LacksBestTitles)
         return;
-    DoMetaDataRules(original, profileKey);
-    for (size_t index = 0; index < original.size(); ++index)
-        std::erase_if(metadata.Tracks[index].Tags, [&](const STInternalTag &element) {
-            const STInternalTag *read = original[index].Find(element.Name);
-            return read && read->Value == element.Value;
-        });
+    const XStrList sources(metadata.Source, L", ");
+    for (const Provider &provider : Providers) {
+        if (!provider.Candidates || !sources.Find(provider.Name))
+            continue;
+        TrackTags original = metadata.Candidates.*provider.Candidates;
+        if (original.size() != metadata.Tracks.size())
+            continue;
+        DoMetaDataRules(original, profileKey);
+        for (size_t index = 0; index < original.size(); ++index)
+            std::erase_if(metadata.Tracks[index].Tags, [&](const STInternalTag &element) {
+                const STInternalTag *read = original[index].Find(element.Name);
+                return read && read->Value == element.Value;
+            });
+    }
 }
 
 // Returns whether a cached entry contains no more than CD-Text, for example because the network was down. In
@@ -72,7 +79,7 @@ bool ContainsOnlyCDText(const DiscMetadata &cached, const XStr &profileKey)
         !clMetaData::GetProviderLists().Active.Find(MetaProvider::CDText))
         return false;
     DiscMetadata rest = cached;
-    RemoveUneditedCDText(rest, profileKey);
+    RemoveUneditedText(rest, profileKey);
     return HasOnlyAutomaticFields(rest.Tracks);
 }
 
@@ -82,19 +89,22 @@ bool ApplyCached(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadat
     if (cached && spec.Instant)   // later, a rip may have replaced them
         metadata.RippedFiles = std::move(cached->RippedFiles);
     // Without titles, the entry holds what the user typed for an unknown disc, which may be known by now. Its
-    // cover may be available by now, too.
+    // cover may be available by now, too, and so may better titles. For those, the shown metadata counts,
+    // since the entry does not ask for them any more once the user has edited the disc.
     const auto isIncomplete = [&] {
         return ContainsOnlyCDText(*cached, spec.ProfileKey) ||
-               (!spec.Instant && (IsMetadataBlank(cached->Tracks) || cached->LacksCover));
+               (!spec.Instant &&
+                (IsMetadataBlank(cached->Tracks) || cached->LacksCover || metadata.LacksBestTitles));
     };
     if (!cached || (spec.Provider.IsEmpty() && isIncomplete()))
         return false;
     if (!spec.Forced)
-        RemoveUneditedCDText(metadata, spec.ProfileKey);
+        RemoveUneditedText(metadata, spec.ProfileKey);
     ApplyFoundTags(metadata.Tracks, std::move(cached->Tracks), disc, ExistingTextFor(spec));
     metadata.Source = cached->Source;
     metadata.Candidates = std::move(cached->Candidates);
     metadata.LacksCover = cached->LacksCover;
+    metadata.LacksBestTitles = cached->LacksBestTitles;
     if (metadata.TrackNumberOffset == 0 || ExistingTextFor(spec) != ExistingText::Kept)
         metadata.TrackNumberOffset = cached->TrackNumberOffset;
     return true;
@@ -216,8 +226,15 @@ MetaLookupResult ApplyResponses(const DiscRecord &disc, const MetaLookupSpec &sp
     const bool hasNames = HasNames(found.Tracks);
     if (!hasNames && (spec.Provider.IsEmpty() || found.Tracks.empty()))
         return result;
-    if (!spec.Forced && hasNames)
-        RemoveUneditedCDText(metadata, spec.ProfileKey);
+    if (!spec.Forced && hasNames) {
+        if (metadata.LacksBestTitles && hasBestFailed)   // again
+            return result;
+        RemoveUneditedText(metadata, spec.ProfileKey);
+    }
+    // Without a network, only CD-Text is found. Every disc would lack better titles then.
+    metadata.LacksBestTitles =
+        hasBestFailed && (metadata.LacksBestTitles ||
+                          (IsMetadataBlank(metadata.Tracks) && found.Source != MetaProvider::CDText));
     const ExistingText existing = hasBestFailed ? ExistingText::Kept : ExistingTextFor(spec);
     result.OnlyFilledGaps = existing != ExistingTextFor(spec);
     ApplyFound(disc, std::move(found), hasNames ? existing : std::max(existing, ExistingText::Replaced),
@@ -321,4 +338,5 @@ void clMetaData::ApplyChosenRelease(const DiscRecord &disc, const TrackTags &tra
     ApplyFound(disc, MergeResponses(std::move(responses), profileKey, false), ExistingText::Replaced,
                metadata);
     metadata.LacksCover = false;   // that of another release
+    metadata.LacksBestTitles = false;
 }

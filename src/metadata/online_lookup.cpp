@@ -42,7 +42,12 @@ public:
         for (ReportStatus(); !requests_.Running().IsEmpty(); ReportStatus()) {
             if (onTitles && std::ranges::all_of(requests_.Running(), IsCoverRequest))
                 std::exchange(onTitles, {})();
-            requests_.HandleNext();
+            try {
+                requests_.HandleNext();
+            } catch (const KL::user_abort &) {
+                responses_.Unavailable.Append(requests_.Running());
+                throw;
+            }
         }
     }
 

@@ -11,7 +11,9 @@ struct ProviderResponses {
     TrackTags CodesMeta;    // from "CD-ISRC"
     XStrList ArtistNames;   // as in Release
     XStrList Failures;      // as in MetaLookupResult
-    XStrList Unavailable;   // the names of the providers that failed, and CoverRequest until that arrives
+    // The names of the providers that failed or had not answered before an abort, and CoverRequest until that
+    // arrives.
+    XStrList Unavailable;
 };
 
 // Queries the online ones among the providers in parallel, and downloads the cover of the found release.

@@ -211,6 +211,7 @@ TEST_F(Lookups, TimeOutAndFailWithoutANetwork)
     EXPECT_EQ(Field(0, L"Title"), L"ONE");
     EXPECT_EQ(result.Failures.Count(), 2u);
     EXPECT_TRUE(result.Failures.Find(L"MusicBrainz: network timeout"));
+    EXPECT_FALSE(metadata.LacksBestTitles);   // it would be said of every disc
 }
 
 TEST_F(Lookups, ReplaceNothingIfTheBestProviderFailed)
@@ -249,6 +250,7 @@ TEST_F(Lookups, KeepReceivedResultsWhenAborted)
     const MetaLookupResult result = Lookup({}, {.OnHaveAnyMeta = abortOnceAsked}, &abort);
     EXPECT_EQ(Field(0, L"Title"), L"One");
     EXPECT_TRUE(result.Failures.IsEmpty());
+    EXPECT_TRUE(metadata.LacksBestTitles);
     EXPECT_LT(watch.elapsed(), serviceTiming.RequestLimit) << "The silent request was not aborted";
 }
 
@@ -303,6 +305,29 @@ TEST_F(Lookups, ReplaceCDTextButNotEditedFields)
     EXPECT_EQ(Field(0, L"Title"), L"Song 1");
     EXPECT_EQ(Field(0, L"Artist"), L"Lantern Ferries");
     EXPECT_EQ(Field(1, L"Title"), L"Typed");
+}
+
+TEST_F(Lookups, ReplaceTitlesOnceTheBestProviderAnswersButNotEditedFields)
+{
+    AddFreedbEntry();
+    server.SetReply("/ws/2/", HttpReply(500));
+    EXPECT_TRUE(Lookup().Found);
+    EXPECT_EQ(Field(0, L"Genre"), L"Rock");
+    ASSERT_TRUE(SaveCachedMetadata(disc, metadata));
+
+    metadata = {};
+    EXPECT_TRUE(Lookup({.Instant = true}).WasFromCache);
+    metadata.Tracks[1].SetValue(L"Title", L"Typed");
+    EXPECT_FALSE(Lookup().Found);
+    EXPECT_EQ(Field(0, L"Title"), L"One");
+    EXPECT_TRUE(metadata.LacksBestTitles);
+
+    server.AddAlbum(disc, {});
+    EXPECT_TRUE(Lookup().Found);
+    EXPECT_EQ(Field(0, L"Title"), L"Song 1");
+    EXPECT_EQ(Field(0, L"Genre"), L"Folk");
+    EXPECT_EQ(Field(1, L"Title"), L"Typed");
+    EXPECT_FALSE(metadata.LacksBestTitles || metadata.LacksCover);
 }
 
 TEST_F(Lookups, RememberCDTextThatWasRequestedByName)

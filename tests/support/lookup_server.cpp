@@ -97,6 +97,19 @@ void LookupServer::AddAlbum(const DiscRecord &disc, const Album &album)
     SetReply("/release/" + album.Id + "/front", HttpReply(307, {}, "Location: " + URL(picture) + "\r\n"));
 }
 
+void LookupServer::AddToFreedb(const DiscRecord &disc)
+{
+    std::string offsets, titles;
+    for (const uint32_t offset : CDDBOffsets(disc.TOCs).Tracks)
+        offsets += "#\t" + std::to_string(offset) + "\r\n";
+    for (size_t index = 0; index < disc.Tracks.size(); ++index)
+        titles += "TTITLE" + std::to_string(index) + "=song " + std::to_string(index + 1) + "\r\n";
+    SetReply("/~cddb/cddb.cgi?cmd=cddb+query", "200 folk 1 salt almanac\r\n");
+    SetReply("/~cddb/cddb.cgi?cmd=cddb+read", "210 folk 1\r\n# Track frame offsets:\r\n" + offsets +
+                                                  "#\r\nDTITLE=lantern ferries / salt almanac\r\n" + titles +
+                                                  ".\r\n");
+}
+
 std::vector<HttpServerRequest> LookupServer::Requests(const std::string &beginning) const
 {
     std::vector<HttpServerRequest> requests = server_.Requests();

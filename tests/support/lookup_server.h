@@ -34,6 +34,7 @@ public:
     // Adds the disc to MusicBrainz, where it is found by its id and by every search. Its tracks are "Song 1"
     // and so on, the year is 2019 and the genre "Folk".
     void AddAlbum(const DiscRecord &disc, const Album &album);
+    void AddToFreedb(const DiscRecord &disc);   // as "salt almanac", with the tracks "song 1" and so on
     static std::string ReleaseJSON(const DiscRecord &disc, const Album &album);
 
     std::string URL(const std::string &path) const { return server_.URL(path); }

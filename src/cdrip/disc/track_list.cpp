@@ -219,6 +219,7 @@ CDDATrackList::Pointer CDDATrackList::copyForMetaOps() const
     copy->trackNumberOffset = trackNumberOffset;
     copy->providerResults = providerResults;
     copy->lacksCover = lacksCover;
+    copy->lacksBestTitles = lacksBestTitles;
     for (const auto &track : tracks_) {
         const STCDTrack &from = track->theTrack;
         STCDTrack &to =

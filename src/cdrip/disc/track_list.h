@@ -90,6 +90,7 @@ public:
     XStr stampedTags;                // the custom tags of the profile that were written last
     STIntelMetas providerResults;    // the results of each metadata provider
     bool lacksCover = false;         // as DiscMetadata::LacksCover
+    bool lacksBestTitles = false;    // as DiscMetadata::LacksBestTitles
 
     DiscRecord discRecord() const;
     DiscMetadata metadata() const;

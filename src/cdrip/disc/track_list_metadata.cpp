@@ -43,7 +43,7 @@ DiscRecord CDDATrackList::discRecord() const
 
 DiscMetadata CDDATrackList::metadata() const
 {
-    DiscMetadata metadata{{}, metaSource, trackNumberOffset, providerResults, lacksCover};
+    DiscMetadata metadata{{}, metaSource, trackNumberOffset, providerResults, lacksCover, lacksBestTitles};
     for (const auto &track : tracks_) {
         metadata.Tracks.push_back(track->theTrack.MetaData.Get());
         metadata.RippedFiles.push_back(track->rippedFile);
@@ -53,7 +53,8 @@ DiscMetadata CDDATrackList::metadata() const
 
 DiscMetadata CDDATrackList::takeMetadata()
 {
-    DiscMetadata metadata{{}, metaSource, trackNumberOffset, std::exchange(providerResults, {}), lacksCover};
+    STIntelMetas results = std::exchange(providerResults, {});
+    DiscMetadata metadata{{}, metaSource, trackNumberOffset, std::move(results), lacksCover, lacksBestTitles};
     for (const auto &track : tracks_) {
         metadata.Tracks.push_back(
             track->theTrack.MetaData.Edit([](NTag &tags) { return std::exchange(tags, {}); }));
@@ -70,6 +71,7 @@ void CDDATrackList::setMetadata(DiscMetadata metadata)
     trackNumberOffset = metadata.TrackNumberOffset;
     providerResults = std::move(metadata.Candidates);
     lacksCover = metadata.LacksCover;
+    lacksBestTitles = metadata.LacksBestTitles;
     for (size_t i = 0; i < tracks_.size(); ++i) {
         NTag &next = metadata.Tracks[i];
         std::erase_if(next.Tags, IsMeasured);
@@ -112,7 +114,7 @@ void CDDATrackList::clearMeta()
 {
     DiscMetadata blank = metadata();
     blank.Tracks.assign(tracks_.size(), {});
-    blank.LacksCover = false;
+    blank.LacksCover = blank.LacksBestTitles = false;
     setMetadata(std::move(blank));
     updateMetaReadyForRipProfile({});
 }

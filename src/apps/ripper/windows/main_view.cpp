@@ -14,6 +14,7 @@
 #include "apps/ripper/windows/settings_pane.h"
 #include "apps/ripper/windows/tracks/track_list_view.h"
 #include "core/app_log.h"
+#include "core/settings/global_options.h"
 #include "ui/artwork/album_art_handler.h"
 #include "ui/models/formatters.h"
 #include "ui/models/main_thread.h"
@@ -123,6 +124,7 @@ QWidget *CDRipperMainView::makeDiscPane()
     column->addWidget(hairline());
     column->addWidget(tracks_ = new TrackListView(session_), 1);
     column->addWidget(makeSearchNote());
+    column->addWidget(makeBetterTitlesNote());
     column->addWidget(makeOldTagsNote());
     column->addWidget(makeMessageNote());
     column->addStrut(scaled(404));   // the minimum width, except where the screen is too small
@@ -158,6 +160,26 @@ QWidget *CDRipperMainView::makeSearchNote()
                  noteLabel("No titles were found for this disc. Press Rip to rip it without them."), search);
     connect(&session_.disc, &ShownDisc::metaChanged, this, &CDRipperMainView::refreshSearchNote);
     return searchNote_;
+}
+
+// Without this note, the user would think that the best service knows no more than the others.
+QWidget *CDRipperMainView::makeBetterTitlesNote()
+{
+    QPushButton *const ask = pushButton("askAgain", "Ask Again");
+    QWidget *const note = makeNote(
+        "betterTitles", noteLabel("A service did not answer, so the titles may be incomplete."), ask);
+    connect(ask, &QPushButton::clicked, this, [this] {
+        commitEdits();
+        session_.lookup.getBetterTitles();
+    });
+    const auto refresh = [this, note] {
+        note->setVisible(session_.canLookUp() && session_.disc.trackList()->lacksBestTitles &&
+                         QXGlobalOptions::allowInternetAccess());
+    };
+    connect(&session_.disc, &ShownDisc::metaChanged, note, refresh);
+    connect(&session_, &RipperSession::changed, note, refresh);
+    refresh();
+    return note;
 }
 
 // Shows a message whose sheet would take the keys from a user who is typing, here or in another window. It

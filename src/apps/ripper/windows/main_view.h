@@ -60,6 +60,7 @@ private:
 
     QWidget *makeDiscPane();
     QWidget *makeSearchNote();
+    QWidget *makeBetterTitlesNote();
     QWidget *makeOldTagsNote();
     QWidget *makeMessageNote();
     QWidget *makeSidePane();

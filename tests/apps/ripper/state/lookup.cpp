@@ -115,6 +115,28 @@ TEST_F(Lookups, AskAgainForACoverThatCouldNotBeFetched)
     EXPECT_EQ(server.Requests().size(), requests);
 }
 
+TEST_F(Lookups, AskAgainForTheTitlesOfAServiceThatDidNotAnswerUnlessTheyWereEdited)
+{
+    const CDDATrackList::Pointer blank = disc.trackList()->copyForMetaOps();
+    const auto insert = [&] {
+        disc.setTrackList(blank->copyForMetaOps());
+        closeAllWindows();
+        lookup.getMeta();
+        EXPECT_TRUE(finish());
+    };
+    server.AddToFreedb(blank->discRecord());
+    server.SetReply("/ws/2/", HttpReply(500));
+    for (const size_t requests : {1, 2}) {
+        insert();
+        EXPECT_EQ(values(L"Title"), L"song 1|song 2|song 3|song 4|song 5|song 6");
+        EXPECT_EQ(server.Requests("/ws/2/").size(), requests);
+    }
+    setValues(L"Genre", L"Mine|||||");
+    insert();
+    EXPECT_EQ(server.Requests("/ws/2/").size(), 2u);
+    EXPECT_FALSE(disc.trackList()->lacksBestTitles);
+}
+
 TEST_F(Lookups, ShowTheTitlesBeforeTheCoverArrives)
 {
     const XMem found = MakePicture(300, 300), own = MakePicture(200, 200);

@@ -414,6 +414,28 @@ TEST_F(Editing, ShowsTheResultOfALookupBesideWhatTheUserIsTyping)
     EXPECT_TRUE(window->isActiveWindow());
 }
 
+TEST_F(Editing, OffersToAskAServiceAgainThatDidNotAnswer)
+{
+    server.AddToFreedb(recordOf(disc));
+    server.SetReply("/ws/2/", HttpReply(503));
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    EXPECT_EQ(cell(0, TrackColumn::Title), "song 1");
+    const QWidget *const note = find(view, "betterTitles");
+    EXPECT_TRUE(note->isVisible());
+    checkLooks(window, "ripper-better-titles");
+
+    addToLookupServer(disc, {});
+    find<ZKTTableView>(view, "tracks")->beginEdit(1, static_cast<int>(TrackColumn::Title));
+    typeInto(QApplication::focusWidget(), "Mine");
+    click(view, "askAgain");
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    EXPECT_EQ(cell(0, TrackColumn::Title), "Song 1");
+    EXPECT_EQ(cell(1, TrackColumn::Title), "Mine");
+    EXPECT_FALSE(note->isVisible());
+}
+
 TEST_F(Editing, NamesTheGroupThatMayAccessTheDrive)
 {
     drives.Attach(0, "denied=1");

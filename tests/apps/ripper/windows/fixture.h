@@ -44,13 +44,17 @@ protected:
         window->activateWindow();
         ASSERT_TRUE(QTest::qWaitForWindowActive(window, 60'000));
     }
-    void addToLookupServer(const SimulatedDisc &disc, const LookupServer::Album &album)
+    static DiscRecord recordOf(const SimulatedDisc &disc)
     {
         std::vector<uint32_t> addresses;
         for (size_t track = 1; track <= disc.Tracks.size(); ++track)
             addresses.push_back(static_cast<uint32_t>(disc.Start(track)));
         addresses.push_back(static_cast<uint32_t>(disc.End(disc.Tracks.size())));
-        server.AddAlbum(MakeDisc(addresses), album);
+        return MakeDisc(addresses);
+    }
+    void addToLookupServer(const SimulatedDisc &disc, const LookupServer::Album &album)
+    {
+        server.AddAlbum(recordOf(disc), album);
     }
     // Inserts the disc, which the lookup finds as "Salt Almanac", and opens the window.
     void openWithDisc()

@@ -60,6 +60,11 @@ void MetadataLookup::getMetaRefresh()
     start({.Forced = true});
 }
 
+void MetadataLookup::getBetterTitles()
+{
+    start({});
+}
+
 void MetadataLookup::retrieveFrom(const XStr &provider, bool preferExisting, const XStr &barCode)
 {
     if (!clMetaData::IsOnlineProvider(provider) || requireInternet())
@@ -89,7 +94,7 @@ void MetadataLookup::start(MetaLookupSpec spec)
     run->abort.Open();
     // A disc from the cache can lack only its cover.
     if (!run->spec.Instant && !run->spec.Forced && disc_.trackList()->lacksCover &&
-        !disc_.trackList()->isMetaBlank())
+        !disc_.trackList()->lacksBestTitles && !disc_.trackList()->isMetaBlank())
         run->picturesWithTitles = artWorkElems(disc_.firstTrackTags());
     progressText_.clear();
     progressPercent_ = 0;
@@ -123,7 +128,8 @@ void MetadataLookup::start(MetaLookupSpec spec)
             copy->stampCustomMetaWithProfile(profile);
             const bool needsTitles =
                 copy->shouldAutoGetMeta() && (!run->answer.result.WasFromCache || copy->isMetaBlank());
-            run->needsProviders = run->spec.Instant && (needsTitles || copy->lacksCover);
+            run->needsProviders =
+                run->spec.Instant && (needsTitles || copy->lacksCover || copy->lacksBestTitles);
             run->answer.found = copy->takeMetadata();
         });
         if (!isComplete) {   // without tags, there is nothing to merge

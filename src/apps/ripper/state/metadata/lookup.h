@@ -23,6 +23,7 @@ public:
 
     void getMeta();   // for a new disc: uses local sources first, and then online providers if necessary
     void getMetaRefresh();
+    void getBetterTitles();   // asks all providers again, but keeps what the user has edited
     // The bar code is for the provider that searches for it. If it is empty, that uses the one of the disc.
     void retrieveFrom(const XStr &provider, bool preferExisting, const XStr &barCode = {});
     void cancel();   // keeps the metadata that was already found
