@@ -313,27 +313,30 @@ void ZKTStatusLogContext::addUnconverted(const std::vector<ConversionRun::Log> &
         unconverted.push_back({log.Source, log.Destination, log.EncoderName});
 }
 
-// Counts outputs, since a source may fail for one encoder and not for another.
-static size_t countFiles(const std::vector<ZKTStatusLogEntry> &errors, bool isIncomplete)
+// Lists outputs, since a source may fail for one encoder and not for another.
+static std::set<XStr> listFiles(const std::vector<ZKTStatusLogEntry> &errors, bool isIncomplete)
 {
     std::set<XStr> files;
     for (const ZKTStatusLogEntry &entry : errors)
         if (entry.isIncomplete == isIncomplete)
             files.insert(hasOutput(entry) ? entry.fnTo : entry.source2.urlPerceived());
     files.erase(XStr());
-    return files.size();
+    return files;
 }
 
 size_t ZKTStatusLogContext::countFailedFiles() const
 {
     std::vector<ZKTStatusLogEntry> failed = errors;
     failed.insert(failed.end(), unconverted.begin(), unconverted.end());
-    return countFiles(failed, false);
+    return listFiles(failed, false).size();
 }
 
 size_t ZKTStatusLogContext::countIncompleteFiles() const
 {
-    return countFiles(errors, true);
+    std::set<XStr> files = listFiles(errors, true);
+    for (const XStr &failed : listFiles(errors, false))   // for example, because the disk was removed later
+        files.erase(failed);
+    return files.size();
 }
 
 bool ZKTStatusLogContext::hasImportantInfos() const

@@ -114,6 +114,16 @@ TEST_F(Panels, StatusLogCopiesMessagesAndReconvertsFailedFiles)
     EXPECT_TRUE(ejected && waitUntil([] { return ZKTPanelHostBase::allInstances().isEmpty(); }));
 }
 
+TEST_F(Panels, StatusLogCountsNoLostFileAsIncomplete)
+{
+    const QXConvertSource source = QXConvertSource::withURL(L"/music/Cut.ogg");
+    ZKTStatusLogContext context;
+    context.addLogs({{source, L"/phone/Cut.wav", L"Wave", {}, {}, {L"Its end is missing."}}});
+    EXPECT_EQ(context.countIncompleteFiles(), 1u);
+    context.addLogs({{source, L"/phone/Cut.wav", L"Wave", {L"The phone was removed."}, {}, {}}});
+    EXPECT_EQ(context.countIncompleteFiles(), 0u);
+}
+
 TEST_F(Panels, StatusLogWrapsLongMessages)
 {
     ZKTStatusLogContext context;
