@@ -183,6 +183,8 @@ void Conversion::HandleStatusLine(const XStr &line)
         return callback_.onLostContents();
     case WorkerStatus::KeptSource:
         return callback_.onKeptSource();
+    case WorkerStatus::WriteError:
+        return callback_.onWriteError();
     case WorkerStatus::InputAction:
     case WorkerStatus::EncoderFlag:
         break;

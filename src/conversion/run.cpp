@@ -144,8 +144,11 @@ public:
                 entry_.whyUnmeasured = WithoutFunctionName(line);
             return;
         }
-        IsDiskFull = IsDiskFull || line.StartsWith(FullDiskMessage);
-        run_.UpdateState([&] { EntryLog().Errors.InsertAt(IsDiskError(line) ? 0 : -1, line); });
+        run_.UpdateState([&] {
+            EntryLog().Errors.InsertAt(IsDiskError(line) ? 0 : -1, line);
+            if (line.StartsWith(FullDiskMessage))
+                MarkDiskFull();
+        });
     }
     void onDebug(const XStr &line) override
     {
@@ -166,11 +169,22 @@ public:
     {
         run_.UpdateState([&] { EntryLog().IsSourceKept = true; });
     }
+    void onWriteError() override { HasWriteError = true; }
     void onOutput(const XStr &path) override { entry_.outputs.Add(path); }
 
-    bool IsDiskFull = false;
+    std::string MountPoint;   // of the output's disk
+    bool HasWriteError = false;
 
 private:
+    void MarkDiskFull()
+    {
+        HasWriteError = true;
+        Disk &disk = run_.disks_[MountPoint];
+        for (auto &[log, wasFull] : disk.Writers)
+            wasFull = true;
+        if (!disk.Log)
+            disk.Log = pass_.FirstLog + index_;
+    }
     Log &EntryLog()
     {
         const XStr &encoderName = pass_.Spec.encoders[entry_.encoder].encoder;
@@ -447,8 +461,9 @@ bool ConversionRun::Convert(Pass &pass, size_t slot, size_t index)
     }
     const std::string mountPoint =
         entry.urlTo.IsEmpty() ? std::string() : volumes_.FindPoint(PathToOS(entry.urlTo));
-    if (!entry.urlTo.IsEmpty() && !WaitForSpace(entry, mountPoint))
+    if (!entry.urlTo.IsEmpty() && !WaitForSpace(entry, mountPoint, pass.FirstLog + index))
         return false;
+    reporter.MountPoint = mountPoint;
     trace(L"in convertMain of entry %llu, past event checks");
     trace(entry.justCopy ? L"entry %llu >> copying" : L"entry %llu >> converting");
     for (const XStr &path : entry.convertFrom.files())
@@ -469,8 +484,7 @@ bool ConversionRun::Convert(Pass &pass, size_t slot, size_t index)
         reporter.onErrorLine(XStr::FromUTF8(error.what()));
     }
     if (!entry.urlTo.IsEmpty())
-        EndWriting(entry, mountPoint, converted,
-                   reporter.IsDiskFull ? std::optional(pass.FirstLog + index) : std::nullopt);
+        EndWriting(entry, mountPoint, pass.FirstLog + index, converted, reporter.HasWriteError);
     return converted;
 }
 
@@ -487,22 +501,22 @@ bool ConversionRun::Disk::HasSpaceFor(double sourceSize, double space) const
     if (RefusedSize > 0 && sourceSize >= RefusedSize && space <= RefusedSpace)
         return false;
     if (SourceSize == 0)
-        return Writers == 0;
-    return sourceSize * OutputSize / SourceSize * static_cast<double>(Writers + 1) < space;
+        return Writers.empty();
+    return sourceSize * OutputSize / SourceSize * static_cast<double>(Writers.size() + 1) < space;
 }
 
 // Returns false if the disk is full and the output won't fit. The conversions that are still running may free
 // space, by deleting their sources or replacing larger files.
-bool ConversionRun::WaitForSpace(const QXConversionEntry &entry, const std::string &mountPoint)
+bool ConversionRun::WaitForSpace(const QXConversionEntry &entry, const std::string &mountPoint, size_t log)
 {
     std::unique_lock lock(mutex_);
     Disk &disk = disks_[mountPoint];
     while (disk.Log && !cancelled_) {
-        const size_t writers = disk.Writers, filesDone = progress_.FilesDone;
+        const size_t writers = disk.Writers.size(), filesDone = progress_.FilesDone;
         lock.unlock();
         const double space = FreeSpaceOn(mountPoint);
         lock.lock();
-        if (disk.Writers != writers || progress_.FilesDone != filesDone)
+        if (disk.Writers.size() != writers || progress_.FilesDone != filesDone)
             continue;
         if (disk.HasSpaceFor(SizeOf(entry), space))
             break;
@@ -512,33 +526,33 @@ bool ConversionRun::WaitForSpace(const QXConversionEntry &entry, const std::stri
         }
         changed_.wait(lock, [&] { return cancelled_ || progress_.FilesDone != filesDone; });
     }
-    disk.WasShared = disk.Writers > 0;
-    ++disk.Writers;
+    disk.WasShared = !disk.Writers.empty();
+    disk.Writers[log] = false;
     return true;
 }
 
-// If the disk was full, the log of the entry says so. It is removed if another one already does.
-void ConversionRun::EndWriting(const QXConversionEntry &entry, const std::string &mountPoint, bool converted,
-                               std::optional<size_t> fullDiskLog)
+// Removes the log of the entry if the disk was full and another log says so. A worker with a write error may
+// find free space again, after others have deleted their unfinished files. So it is enough that one of those
+// that ran at the same time found the disk full.
+void ConversionRun::EndWriting(const QXConversionEntry &entry, const std::string &mountPoint, size_t log,
+                               bool converted, bool hasWriteError)
 {
     double size = 0;
     for (const XStr &path : converted ? entry.outputs : XStrList())
         size += static_cast<double>(GetFileSize(path));
-    const double space = fullDiskLog ? FreeSpaceOn(mountPoint) : 0;
+    const double space = hasWriteError ? FreeSpaceOn(mountPoint) : 0;
     UpdateState([&] {
         Disk &disk = disks_[mountPoint];
-        --disk.Writers;
+        const bool wasFull = disk.Writers.extract(log).mapped() && hasWriteError;
         if (converted) {
             disk.SourceSize += SizeOf(entry);
             disk.OutputSize += size;
-        } else if (fullDiskLog && !disk.WasShared) {
+        } else if (wasFull && !disk.WasShared) {
             disk.RefusedSize = SizeOf(entry);
             disk.RefusedSpace = space;
         }
-        if (fullDiskLog && disk.Log)
-            disk.LeftOut += logs_.erase(*fullDiskLog);
-        else if (fullDiskLog)
-            disk.Log = fullDiskLog;
+        if (wasFull && disk.Log != log)
+            disk.LeftOut += logs_.erase(log);
     });
 }
 

@@ -76,8 +76,9 @@ private:
     class Reporter;
     // A disk that outputs are written to.
     struct Disk {
-        size_t Writers = 0;                      // conversions that are running
-        double SourceSize = 0, OutputSize = 0;   // of those that have succeeded
+        // The logs of the running conversions, and whether the disk got full during them.
+        std::map<size_t, bool> Writers;
+        double SourceSize = 0, OutputSize = 0;   // of the conversions that have succeeded
         // The last source whose output didn't fit, although no other conversion took space during it.
         bool WasShared = false;
         double RefusedSize = 0, RefusedSpace = 0;
@@ -97,9 +98,9 @@ private:
     std::set<size_t>::iterator FindEntryFor(const Pass &pass, size_t slot) const;
     std::optional<size_t> StartNextEntry(Pass &pass, size_t slot);
     bool Convert(Pass &pass, size_t slot, size_t index);
-    bool WaitForSpace(const QXConversionEntry &entry, const std::string &mountPoint);
-    void EndWriting(const QXConversionEntry &entry, const std::string &mountPoint, bool converted,
-                    std::optional<size_t> fullDiskLog);
+    bool WaitForSpace(const QXConversionEntry &entry, const std::string &mountPoint, size_t log);
+    void EndWriting(const QXConversionEntry &entry, const std::string &mountPoint, size_t log, bool converted,
+                    bool hasWriteError);
     void ReportLeftOutFiles();
     void FinishEntry(Pass &pass, size_t slot, size_t index, bool converted);
     void SyncOutputs();

@@ -23,6 +23,7 @@ constexpr struct {
     {WorkerStatus::IncompleteOutput, L"IncompleteOutput: "},
     {WorkerStatus::LostContents, L"LostContents: "},
     {WorkerStatus::KeptSource, L"KeptSource: "},
+    {WorkerStatus::WriteError, L"WriteError: "},
     {WorkerStatus::EncoderFlag, L"EncoderFlag: "},
 };
 

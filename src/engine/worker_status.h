@@ -20,6 +20,7 @@ enum class WorkerStatus {
                         // deleted
     LostContents,       // the user should know that the output lacks something; an information line says what
     KeptSource,         // the source should have been deleted, but was kept
+    WriteError,         // the output could not be written, although its disk now has space
     EncoderFlag,   // a property of the encoder that says what the audio has lost, for a task that uses it
 };
 

@@ -515,6 +515,39 @@ TEST_F(Conversion, LeavesOutTheRestWhenTheDiskIsFull)
     }
 }
 
+// The encoder of "late" ends only when the disk has space again. That of "bad" fails before the disk is full.
+TEST_F(Conversion, CountsFilesThatFailedWhileTheDiskWasFull)
+{
+    const SmallDisk disk("size=8m");
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    const std::string script = "#!/bin/bash\ncd " + disk.Path() + R"(
+wait_until() { until eval "$1"; do sleep 0.01; done; }
+case ${1##*/} in
+full*) head -c 9M /dev/zero >"$1"; touch is-full; wait_until '[ -e has-failed ]' ;;
+late*) wait_until '[ -e is-full ]'; head -c 64K /dev/zero >"$1" || touch has-failed
+       wait_until '! [ -e full* ]' ;;
+esac
+exit 1
+)";
+    ASSERT_TRUE(WriteBytes(PathOf("encoder"), XMem(script.begin(), script.end())));
+    files.Run("chmod +x encoder; cd in; rm *.flac *.aif *.wv");
+    QXConversionSpec spec = SpecForAllFiles(L"m4a FDK (AAC)");
+    spec.encoders[0].encoderArgsV2.strArgs =
+        L"-cli_encoder=\"" + PathOf("encoder") + L"\" -cli_cmd=\"[outfile]\"";
+    spec.entries.resize(3, spec.entries[0]);
+    for (size_t i = 0; const char *const name : {"bad.m4a", "late.m4a", "full.m4a"})
+        spec.entries[i++].urlTo = disk / name;
+    ConversionRun run(std::move(spec), 2);
+    EXPECT_FALSE(run.Wait());
+    const std::vector<ConversionRun::Log> logs = run.GetLogs();
+    ASSERT_EQ(logs.size(), 2u);
+    EXPECT_EQ(logs[0].Destination, disk / "bad.m4a");
+    EXPECT_THAT(PathToOS(logs[0].Errors.Join(L"\n")), testing::Not(HasSubstr("full")));
+    EXPECT_THAT(PathToOS(logs[1].Errors.Join(L"\n")),
+                testing::AllOf(testing::StartsWith("The disk is full: "), HasSubstr("reason: 1\n")));
+}
+
 // There is space for one output, but not for two at the same time. One of the first two deletes its source.
 TEST_F(Conversion, ContinuesOnAFullDiskAfterDeletingSources)
 {

@@ -5,11 +5,14 @@
 
 #include <sys/mount.h>
 
-// Mounts a separate volume with 256 KiB of space. This requires root.
+// Mounts a separate volume, by default with 256 KiB of space. This requires root.
 class SmallDisk
 {
 public:
-    SmallDisk() : mounted_(mount("none", path_.c_str(), "tmpfs", 0, "size=256k") == 0) {}
+    explicit SmallDisk(const char *options = "size=256k")
+        : mounted_(mount("none", path_.c_str(), "tmpfs", 0, options) == 0)
+    {
+    }
     ~SmallDisk()
     {
         if (mounted_)

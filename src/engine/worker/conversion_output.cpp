@@ -141,14 +141,16 @@ XStr ConversionOutput::FindTagFormat() const
                : name + GetEncoderExtension(options_.Encoder);
 }
 
-bool ConversionOutput::WriteTags() const
+bool ConversionOutput::WriteTags()
 {
     channel_.SendStatus(WorkerStatus::Action,
                         L"Writing ID Tags '" + GetFileTitle(options_.Destination) + L"'");
     channel_.Print(L"Writing ID Tags: ", false);
     if (!WriteIDTags(written_, conversion_.TagData, FindTagFormat(), channel_.Report()) ||
-        channel_.ForwardAndCheckErrors())
+        channel_.ForwardAndCheckErrors()) {
+        NoteWriteError();
         return false;
+    }
     channel_.Print(L"Done");
     return true;
 }
@@ -209,10 +211,14 @@ void ConversionOutput::ReportDiskError()
     // Some network volumes don't report their size.
     if (!error && space.capacity > 0 && space.available < minAvailable)
         ReportFullDisk();
+    else if (hasWriteError_)   // others that failed may have deleted their unfinished files
+        channel_.SendStatus(WorkerStatus::WriteError);
 }
 
 void ConversionOutput::ReportFullDisk() const
 {
     const XStr folder = GetParentFolder(written_.IsEmpty() ? options_.Destination : written_);
     (void)Fail(XStr(FullDiskMessage) + L"'" + folder + L"'");
+    // The parent must know before the unfinished file is deleted, since other workers then find free space.
+    (void)channel_.ForwardAndCheckErrors();
 }

@@ -24,8 +24,9 @@ public:
     bool Create();                 // and makes it the conversion's destination
     bool Finish(bool writeTags);   // adds the tags and moves the files into place
 
-    void AnnounceCompanions() const;   // the further files that the encoder has created
-    void ReportDiskError();            // if the disk is full or was removed; call it after any failure
+    void AnnounceCompanions() const;                   // the further files that the encoder has created
+    void NoteWriteError() { hasWriteError_ = true; }   // if the encoder fails
+    void ReportDiskError();   // if the disk is full or was removed; call it after any failure
     void ReportFullDisk() const;
 
 private:
@@ -33,7 +34,7 @@ private:
     bool FailToCreate(const wchar_t *what, const XStr &folder, const XStr &path) const;
     XStr CreateUnfinishedFile(const XStr &destination) const;
     XStr FindTagFormat() const;
-    bool WriteTags() const;
+    bool WriteTags();
     bool MoveIntoPlace();
     void UseNumberedName(int number);
     void LogFileSize(const wchar_t *when, const XStr &path) const;
@@ -43,4 +44,5 @@ private:
     ReportChannel &channel_;
     MountedVolumes volumes_;
     XStr written_;   // the unfinished file
+    bool hasWriteError_ = false;
 };

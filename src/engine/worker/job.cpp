@@ -475,8 +475,11 @@ void clCoreConverterJob::EndModules()
     for (const auto &effect : effects_)
         if (effect->IsLive && !effect->Module.EndConversion(conversion_))
             Fail();
-    if (!encoder_.EndConversion(conversion_, writeTags_))
+    if (!encoder_.EndConversion(conversion_, writeTags_)) {
+        if (!conversion_.Error)   // otherwise the audio is incomplete
+            output_.NoteWriteError();
         Fail();
+    }
 }
 
 void clCoreConverterJob::SetWhySourceIsKept()

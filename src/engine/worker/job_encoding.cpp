@@ -82,6 +82,7 @@ bool clCoreConverterJob::EncodeBlock(STQxAudioBlock &block)
     encodedAudio_ = encodedAudio_ || block.Length;
     if (!encoder_.EncodeBlock(block)) {
         StdReportDebug(L"Aborting due to encode error", channel_.Report());
+        output_.NoteWriteError();
         return false;
     }
     ShowAction(WorkerStatus::OutputAction, block.ActionText, lastOutputText_);
