@@ -111,15 +111,16 @@ QWidget *CDRipperMetaManualSearch::makeFooter()
 
 void CDRipperMetaManualSearch::showLookupResult(const QString &failures)
 {
-    QString result = failures.isEmpty() ? "No service knows this disc."
-                                        : "The titles of this disc could not be looked up:\n" + failures;
+    const QString result = failures.isEmpty()
+                               ? "No service knows the titles of this disc."
+                               : "The titles of this disc could not be looked up:\n" + failures;
     if (!IsMetadataBlank(ReadCDTextTags(disc_)))
-        result += QString("\n\nTo use the titles on the disc itself, press Cancel, then choose\n%1.")
-                      .arg(MetadataLookup::cdTextCommand);
+        nextSteps_ = QString("\n\nTo use the titles on the disc itself, press Cancel, then choose\n%1.")
+                         .arg(MetadataLookup::cdTextCommand);
+    nextSteps_ += "\n\nPress Cancel to type the titles yourself, or to go on without them."
+                  "\nAfterwards, press Rip to rip the disc.";
     resultList_->setEmptyMessage(failures.isEmpty() ? "search" : "exclamation-triangle-fill",
-                                 result + "\n\n" + SearchHint +
-                                     ".\nPress Cancel to type the titles yourself, or to go on without them."
-                                     "\nAfterwards, press Rip to rip the disc.");
+                                 result + "\n\n" + SearchHint + "." + nextSteps_);
 }
 
 XStr CDRipperMetaManualSearch::artist() const
@@ -205,9 +206,9 @@ void CDRipperMetaManualSearch::showMatches(const std::vector<ReleaseMatch> &matc
         }
     }
     const QString tracks = formatCount(std::ssize(disc_.AudioTracks()), "track");
-    resultList_->setEmptyMessage("search", matches.empty()
-                                               ? "Nothing found. Check the spelling, or try fewer words."
-                                               : "None of the releases found has " + tracks);
+    resultList_->setEmptyMessage(
+        "search", matches.empty() ? "Nothing found. Check the spelling, or try fewer words." + nextSteps_
+                                  : "None of the releases found has " + tracks + "." + nextSteps_);
     if (matches_.empty())
         return;
     summary_ = formatCount(std::ssize(matches_), "release") + " with " + tracks;

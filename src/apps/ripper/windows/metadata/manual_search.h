@@ -67,6 +67,7 @@ private:
     bool isLoadingCover_ = false;
     bool applyAfterCover_ = false;
     QString summary_;
+    QString nextSteps_;   // for a user who did not open this panel
 
     AlbumSearchBar *bar_;
     QStandardItemModel *resultModel_;
