@@ -229,6 +229,8 @@ TEST_F(Editing, KeepsSemicolonsWithinAnArtist)
     corrected.Replace(L"Bach", L"Bach J. S.");
     fields.metaEdit(L"Composer", corrected);
     EXPECT_EQ(disc.tracks()[5].tags.GetValue(L"Composer"), L"Bach J. S.; Busoni");
+    fields.metaEdit(L"Album", fields.shownValue(L"Composer"));   // copied from one box to another
+    EXPECT_EQ(disc.tracks()[5].tags.GetValue(L"Album"), L"Bach J. S.; Busoni");
     const QModelIndex cell = list.index(0, static_cast<int>(TrackColumn::Artist));
     list.setData(cell, cell.data().toString().replace("Choir", "Quire"), Qt::EditRole);
     EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Artist"), L"Orchestra; Soloist\rQuire");

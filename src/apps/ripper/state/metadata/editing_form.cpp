@@ -31,8 +31,7 @@ XStr toEditingForm(std::wstring_view field, XStr value)
 XStr fromEditingForm(std::wstring_view field, XStr text)
 {
     ConvertTagLineBreaks(field, text, false, false);
-    if (!IsSingleValueTagField(field))
-        text.Replace(ownSemicolon, L"; ");
+    text.Replace(ownSemicolon, L"; ");   // also in a title into which an artist was copied
     return isRating(field) ? RatingFromStars(text) : text;
 }
 
