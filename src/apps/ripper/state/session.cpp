@@ -343,9 +343,11 @@ void RipperSession::leaveRange()
                         (albumFields.Find(field, true) || isInRange(*disc.tracks()[index].record)))
                         tags[index].SetValue(field, after.GetValue(field));
         });
-    if (after.IsCompilation() != before.IsCompilation())
-        fields.setCompilation(after.IsCompilation());
-    if (const ArtworkList pictures = artWorkElems(after); pictures != artWorkElems(before))
+    // As with the texts, what was only removed stays on the disc.
+    if (after.IsCompilation() && !before.IsCompilation())
+        fields.setCompilation(true);
+    if (const ArtworkList pictures = artWorkElems(after);
+        !pictures.empty() && pictures != artWorkElems(before))
         disc.setPictures(pictures);
 }
 

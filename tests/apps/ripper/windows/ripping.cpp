@@ -780,6 +780,11 @@ TEST_F(Ripping, RemembersWhatWasEditedForARange)
     session().showRange(0, 450);
     EXPECT_EQ(valuesOf(L"Composer"), L"Bach");
     EXPECT_TRUE(artWorkElems(session().disc.firstTrackTags()) == chosen);
+
+    session().disc.clearMeta();   // only that of the range
+    reinsertDisc();
+    EXPECT_TRUE(session().disc.isCompilation());
+    EXPECT_TRUE(artWorkElems(session().disc.firstTrackTags()) == chosen);
 }
 
 // Otherwise the disc of another drive would be ripped in place of the one that was just inserted.
