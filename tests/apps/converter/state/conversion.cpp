@@ -75,8 +75,8 @@ TEST_F(RenameList, EstimatesSizesAndRenamesFiles)
     ASSERT_TRUE(waitUntil([&] {
         return setup.infoCache().countLoaded() == 3 && cell(1, RenameListModel::SourceType) != "N/A";
     }));
-    // There is no total, since one file can't be read.
-    EXPECT_TRUE(waitUntil([&] { return list.estimatedTotalText().isEmpty(); }));
+    EXPECT_TRUE(waitUntil([&] { return list.estimatedTotalText().endsWith(" without 1 file"); }))
+        << "The last one can't be read.";
     list.setCheckStates([](int row) { return row < 2; });
     EXPECT_EQ(list.countText(), "Converting 2 Files to AIFF");
     EXPECT_THAT(list.estimatedTotalText().toStdString(), StartsWith("Estimated Total: 17"));

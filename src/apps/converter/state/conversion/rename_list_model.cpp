@@ -1,6 +1,7 @@
 #include "apps/converter/state/conversion/rename_list_model.h"
 
 #include "core/files/paths.h"
+#include "ui/models/formatters.h"
 #include "ui/models/item_roles.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
@@ -118,12 +119,15 @@ QString RenameListModel::countText() const
 QString RenameListModel::estimatedTotalText() const
 {
     uint64_t total = 0;
+    int64_t unknown = 0;
     for (size_t row = 0; row < estimates_.size(); ++row) {
-        if (rows_[row].checked && estimates_[row] == 0)
-            return {};
         total += rows_[row].checked ? estimates_[row] : 0;
+        unknown += rows_[row].checked && estimates_[row] == 0;
     }
-    return total ? "Estimated Total: " + QXStringTools::formatFileSize(total) : QString();
+    if (total == 0)
+        return {};
+    return "Estimated Total: " + QXStringTools::formatFileSize(total) +
+           (unknown ? " without " + formatCount(unknown, "file") : QString());
 }
 
 void RenameListModel::apply()
