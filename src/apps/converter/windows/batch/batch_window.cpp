@@ -226,7 +226,9 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
             tell(this, "The names of all checked files begin with a dot.",
                  "To convert them, choose \"Show hidden files and folders\" in the options.");
         else if (found.unreadable.IsEmpty())
-            QXNoFilesSelectedMsg::runWithWindow(this);
+            tell(this, "No audio files selected for conversion!",
+                 "The checked folders contain none. A double tick includes their subfolders, a tick leaves "
+                 "them out.");
     } else if (purpose == Purpose::List) {
         host()->setCurrentPanel(std::make_shared<ZKTBatchFileListDialog>(entries, self));
     } else if (purpose == Purpose::Convert) {
