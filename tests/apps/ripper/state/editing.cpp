@@ -242,7 +242,7 @@ TEST_F(Editing, PastesLabelsThatWereTyped)
         const wchar_t *text, *title, *album, *genre;
     } cases[] = {
         {L"title : New", L"New", L"X", L"Rock"},
-        {L"ALBUM : Y\ngenre :Pop", L"Track 1", L"Y", L"Pop"},
+        {L"ALBUM : Y\nPrice : 9\ngenre :Pop", L"Track 1", L"Y", L"Pop"},
         {L"Album : Y\n\nTrack : 1\nTitle : New", L"New", L"Y", L""},
     };
     for (const auto &[text, title, album, genre] : cases) {
@@ -253,6 +253,7 @@ TEST_F(Editing, PastesLabelsThatWereTyped)
         const NTag &tags = disc.tracks()[0].tags;
         EXPECT_EQ((std::vector{tags.GetValue(L"Title"), tags.GetValue(L"Album"), tags.GetValue(L"Genre")}),
                   (std::vector<XStr>{title, album, genre}));
+        EXPECT_FALSE(tags.Contains(L"Price"));
     }
 }
 

@@ -142,7 +142,8 @@ void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraph
         for (const XStr &line : paragraph)
             addFurtherField(fields, line.Left(line.Find(L" :") - 1));
     };
-    addFieldsOf(album);
+    if (!byTrack.empty())   // otherwise the text may come from a web page, with labels such as "Price"
+        addFieldsOf(album);
     for (const auto &[index, paragraph] : byTrack)
         addFieldsOf(paragraph);
     for (size_t index = 0; index < tags.size(); ++index) {
