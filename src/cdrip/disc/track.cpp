@@ -36,13 +36,16 @@ void STCDTrack::AddStatusToTags()
 
 void STCDTrack::RestoreRipResults(const NTag &cached)
 {
+    const bool hadError = cached.Contains(L"_RipError");
+    if (!hadError && !ParseRipResultText(cached.GetValue(L"CorrivexResult")).IsUnreliable())
+        return;
     MetaData.Edit([&](NTag &tags) {
         for (const STInternalTag &element : cached.Tags)
             if (IsRipResult(element.Name))
                 tags.Put(element);
     });
-    if (cached.Contains(L"_RipError"))
+    if (hadError)
         Status = TrackStatus::Error;
-    RippingOrRipped = Status == TrackStatus::Error || cached.Contains(L"_CRC");
+    RippingOrRipped = true;
     LastRipCRC = static_cast<uint32_t>(cached.GetValue(L"_LastRipCRC").HexToUInt64());
 }

@@ -170,6 +170,8 @@ struct STCDTrack {
     void RemoveRipResults();   // before a new rip, and if one was cancelled and left no file
     // The cache stores the tags of a track, but not its record.
     void AddStatusToTags();   // after a rip
+    // Does nothing for a good result. The files of the present profile may not exist, so that its mark would
+    // be misleading.
     void RestoreRipResults(const NTag &cached);
     RipResult GetRipResult() const { return ParseRipResultText(MetaData.GetValue(L"CorrivexResult")); }
 };

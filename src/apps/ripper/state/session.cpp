@@ -93,9 +93,9 @@ QString RipperSession::lastRipMessage() const
     for (const STCDTrack *track : ripped->trackRecords()) {
         if (album.IsEmpty())
             album = track->MetaData.GetValue(L"Album");
-        // The checksum of an earlier rip counts, too.
-        const bool isDone =
-            !track->MetaData.GetValue(L"_CRC").IsEmpty() && track->Status != TrackStatus::Error;
+        // The other tracks are idle. They may have files of the same profile from an earlier rip.
+        const bool isDone = track->Status == TrackStatus::Complete ||
+                            (track->Status == TrackStatus::Idle && !track->lstEarlierOutputs.empty());
         done += isDone;
         unreliable += isDone && track->GetRipResult().IsUnreliable();
         count += track->TrackType == STCDTrack::Audio;

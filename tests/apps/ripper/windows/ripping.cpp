@@ -144,7 +144,7 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
 
     drives.Attach(0);
     insertAfterNewStart();
-    EXPECT_THAT(status(0).toStdString(), HasSubstr("Secure: every reading agreed"));
+    EXPECT_EQ(status(0), "");   // its file may be in another format than the next one
     for (const int row : {1, 2})
         EXPECT_THAT(status(row).toStdString(), HasSubstr("Insecure"));
     setInProfile(L"SecureMarkErrorIfInsecure", 1);
@@ -155,7 +155,7 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
     EXPECT_THAT(message(), HasSubstr("2 of 3 tracks were ripped."));   // and 1 has an error
     insertAfterNewStart();
     EXPECT_EQ(status(1), "Error");
-    EXPECT_THAT(status(2).toStdString(), HasSubstr("Secure: every reading agreed"));
+    EXPECT_EQ(status(2), "");
 
     // Nothing but the cache knows them.
     ASSERT_TRUE(DeleteFile(GetMetaCachePath()));
