@@ -89,12 +89,11 @@ bool ApplyCached(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadat
     if (cached && spec.Instant)   // later, a rip may have replaced them
         metadata.RippedFiles = std::move(cached->RippedFiles);
     // Without titles, the entry holds what the user typed for an unknown disc, which may be known by now. Its
-    // cover may be available by now, too, and so may better titles. For those, the shown metadata counts,
-    // since the entry does not ask for them any more once the user has edited the disc.
+    // cover may be available by now, too, and so may better titles.
     const auto isIncomplete = [&] {
         return ContainsOnlyCDText(*cached, spec.ProfileKey) ||
                (!spec.Instant &&
-                (IsMetadataBlank(cached->Tracks) || cached->LacksCover || metadata.LacksBestTitles));
+                (IsMetadataBlank(cached->Tracks) || cached->LacksCover || cached->LacksBestTitles));
     };
     if (!cached || (spec.Provider.IsEmpty() && isIncomplete()))
         return false;

@@ -343,8 +343,6 @@ void ShownDisc::saveMeta()
     lastSaveKillSwitch_ = std::make_shared<KillSwitch>();
     const CDDATrackList::Pointer copy = trackList_->copyForMetaOps();
     removeCustomTags(*copy, copy->stampedTags);   // the next rip may use another profile
-    if (wasEdited_)   // the user has chosen the titles, so they are not looked up again
-        copy->lacksBestTitles = false;
     runInBackground([copy, killSwitch = lastSaveKillSwitch_] {
         static std::mutex writeMutex;
         const std::lock_guard lock(writeMutex);

@@ -479,7 +479,7 @@ void CDRipperMainView::onManualSearch(const std::optional<QString> &failures)
             return keepTypedNames();
         if (disc != session_.disc.trackList())
             return;
-        session_.lookup.discardCover();
+        session_.lookup.discard();
         session_.disc.setEditedMetadata(search->metadata());
     });
 }
@@ -517,7 +517,7 @@ void CDRipperMainView::fillMenu(QMenu &menu)
     add("P&aste Metadata", hasChecked && !session_.isLocked() && !QApplication::clipboard()->text().isEmpty(),
         [this] { tracks_->paste(); });
     add("C&lear Metadata", disc && !session_.isLocked(), [this] {
-        session_.lookup.discardCover();
+        session_.lookup.discard();
         session_.disc.clearMeta();
     });
     menu.addSeparator();

@@ -115,7 +115,7 @@ TEST_F(Lookups, AskAgainForACoverThatCouldNotBeFetched)
     EXPECT_EQ(server.Requests().size(), requests);
 }
 
-TEST_F(Lookups, AskAgainForTheTitlesOfAServiceThatDidNotAnswerUnlessTheyWereEdited)
+TEST_F(Lookups, AskAgainForTheTitlesOfAServiceThatDidNotAnswer)
 {
     const CDDATrackList::Pointer blank = disc.trackList()->copyForMetaOps();
     const auto insert = [&] {
@@ -133,8 +133,15 @@ TEST_F(Lookups, AskAgainForTheTitlesOfAServiceThatDidNotAnswerUnlessTheyWereEdit
     }
     setValues(L"Genre", L"Mine|||||");
     insert();
-    EXPECT_EQ(server.Requests("/ws/2/").size(), 2u);
-    EXPECT_FALSE(disc.trackList()->lacksBestTitles);
+    EXPECT_EQ(server.Requests("/ws/2/").size(), 3u);
+    EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Genre"), L"Mine");
+
+    // The other tracks belong into the folder of the ripped one.
+    disc.trackList()->tracks()[0]->rippedFile = {L"/a/1.flac", 1, {}};
+    disc.onRipped();
+    insert();
+    EXPECT_EQ(server.Requests("/ws/2/").size(), 3u);
+    EXPECT_TRUE(disc.trackList()->lacksBestTitles);
 }
 
 TEST_F(Lookups, ShowTheTitlesBeforeTheCoverArrives)
@@ -164,7 +171,7 @@ TEST_F(Lookups, ShowTheTitlesBeforeTheCoverArrives)
          songs,
          {}},
         {[this] {
-             lookup.discardCover();
+             lookup.discard();
              setValues(L"Title", L"a|b|c|d|e|f");   // as a search does
          },
          L"a|b|c|d|e|f",

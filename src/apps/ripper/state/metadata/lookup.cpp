@@ -85,7 +85,7 @@ void MetadataLookup::start(MetaLookupSpec spec)
     if (!disc_.trackList() || isFindingTitles())
         return;
     const bool hasInterruptedCover = isRunning();
-    discardCover();
+    discard();
     const auto run = currentRun_ = std::make_shared<Run>();
     run->hasInterruptedCover = hasInterruptedCover && !spec.Provider.IsEmpty();
     run->spec = std::move(spec);
@@ -128,8 +128,13 @@ void MetadataLookup::start(MetaLookupSpec spec)
             copy->stampCustomMetaWithProfile(profile);
             const bool needsTitles =
                 copy->shouldAutoGetMeta() && (!run->answer.result.WasFromCache || copy->isMetaBlank());
+            // With other titles, the next tracks would get into another folder than the ripped ones.
+            const bool canGetBetterTitles =
+                copy->lacksBestTitles && std::ranges::none_of(copy->tracks(), [](const auto &track) {
+                    return track->rippedFile.Time != 0;
+                });
             run->needsProviders =
-                run->spec.Instant && (needsTitles || copy->lacksCover || copy->lacksBestTitles);
+                run->spec.Instant && (needsTitles || copy->lacksCover || canGetBetterTitles);
             run->answer.found = copy->takeMetadata();
         });
         if (!isComplete) {   // without tags, there is nothing to merge
@@ -234,12 +239,11 @@ void MetadataLookup::cancel()
         endLookup();
 }
 
-void MetadataLookup::discardCover()
+void MetadataLookup::discard()
 {
     if (disc_.trackList())
         disc_.trackList()->coverFailure.Clear();
-    if (!isFindingTitles())
-        endLookup();
+    endLookup();
 }
 
 void MetadataLookup::endLookup()

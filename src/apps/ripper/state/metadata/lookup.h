@@ -27,8 +27,9 @@ public:
     // The bar code is for the provider that searches for it. If it is empty, that uses the one of the disc.
     void retrieveFrom(const XStr &provider, bool preferExisting, const XStr &barCode = {});
     void cancel();   // keeps the metadata that was already found
-    // Call it before the shown titles are replaced by others, since a missing cover would not belong to them.
-    void discardCover();
+    // Ends the lookup without a result. Call it before the shown titles are replaced by others, to which its
+    // result, or a missing cover, would not belong.
+    void discard();
     // Returns whether internet access is allowed. If not, the user gets a message.
     bool requireInternet();
 
