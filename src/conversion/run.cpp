@@ -558,11 +558,21 @@ void ConversionRun::EndWriting(const QXConversionEntry &entry, const std::string
 
 void ConversionRun::ReportLeftOutFiles()
 {
-    UpdateState([this] {
-        for (auto &[mountPoint, disk] : disks_)
-            if (const size_t count = std::exchange(disk.LeftOut, 0); count > 0 && logs_.contains(*disk.Log))
-                logs_[*disk.Log].Errors.InsertAt(
-                    1, XStr::Printf(L"Other files that were not converted for this reason: %llu", count));
+    const bool replacesFiles = std::ranges::any_of(spec_.entries, [](const QXConversionEntry &entry) {
+        return entry.hadErrors && !entry.replaceable.IsEmpty();
+    });
+    UpdateState([&] {
+        for (auto &[mountPoint, disk] : disks_) {
+            const size_t count = std::exchange(disk.LeftOut, 0);
+            if (count == 0 || !logs_.contains(*disk.Log))
+                continue;
+            XStrList &errors = logs_[*disk.Log].Errors;
+            errors.InsertAt(
+                1, XStr::Printf(L"Other files that were not converted for this reason: %llu", count));
+            if (replacesFiles)   // even smaller ones don't fit then
+                errors.InsertAt(2, L"An old file is only deleted when its new version is complete. To make "
+                                   L"space, delete some files first.");
+        }
     });
 }
 

@@ -502,6 +502,8 @@ TEST_F(Conversion, LeavesOutTheRestWhenTheDiskIsFull)
             for (QXConversionEntry &entry : spec.entries) {
                 entry.urlTo = PathFromOS(disk.Path()) + GetFileName(entry.urlTo);
                 entry.justCopy = copies;
+                if (copies)
+                    entry.replaceable.Add(PathOf("in/song.wav"));
             }
             spec.entries.back().urlTo = PathOf("elsewhere.wav");
             ConversionRun run(std::move(spec), slots);
@@ -509,8 +511,10 @@ TEST_F(Conversion, LeavesOutTheRestWhenTheDiskIsFull)
             EXPECT_EQ(files.Run("ls " + disk.Path() + " | wc -l; rm elsewhere.wav"), "3\n");
             EXPECT_EQ(run.GetUnconverted().size(), 9u);
             ASSERT_EQ(run.GetLogs().size(), 1u);
-            EXPECT_THAT(PathToOS(run.GetLogs()[0].Errors.Join(L"\n")),
+            const std::string errors = PathToOS(run.GetLogs()[0].Errors.Join(L"\n"));
+            EXPECT_THAT(errors,
                         testing::AllOf(testing::StartsWith("The disk is full: "), HasSubstr("reason: 8\n")));
+            EXPECT_EQ(errors.find("delete some files first") != errors.npos, copies);
         }
     }
 }
