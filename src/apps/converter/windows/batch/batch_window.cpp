@@ -170,8 +170,11 @@ void ZKTBatchConvertDialog::refreshStatus()
     status_->setText(files_.statusText());
     const bool isUnreadable = files_.error() && !files_.isWorking();
     table_->setEmptyMessage(isUnreadable ? "shield-lock" : "music-note-beamed",
-                            files_.folder().IsEmpty() ? "Check the folders to convert, or drop some here"
-                            : files_.isWorking()      ? "Looking for audio files..."
+                            files_.folder().IsEmpty()
+                                ? (session_.selection().isEmpty()
+                                       ? "Check the folders to convert, or drop some here"
+                                       : "Choose a folder to see its files, or press Convert")
+                            : files_.isWorking() ? "Looking for audio files..."
                             : isUnreadable ? "This folder can't be read: " + toQ(GetErrnoText(files_.error()))
                             : session_.filter().active() ? "No audio file in this folder passes the filters"
                                                          : "No audio files in this folder itself");
