@@ -365,7 +365,8 @@ void CDRipperMainView::openRequestedSearch()
 {
     if (isSearchRequested() && isInFront()) {
         hasTyped_ = isTyping();   // the search then stays closed when the user returns to the window
-        if (!hasTyped_)
+        // The titles of audio books are often unknown to all services, and nobody misses them.
+        if (!hasTyped_ && !session_.disc.hasAlbumOrArtist())
             onManualSearch(searchFailures_);
     }
     refreshSearchNote();

@@ -414,6 +414,20 @@ TEST_F(Editing, ShowsTheResultOfALookupBesideWhatTheUserIsTyping)
     EXPECT_TRUE(window->isActiveWindow());
 }
 
+// As with an audio book.
+TEST_F(Editing, OpensNoSearchIfOnlyTheTitlesAreUnknown)
+{
+    XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
+    openWindow();
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return window->currentPanel().get() != view; }));
+    click(window, "cancel");
+    session().fields.metaEdit(L"Album", L"The Cold North");
+    reinsertDisc();
+    EXPECT_TRUE(waitUntil([this] { return find(view, "noTitles")->isVisible(); }));
+    EXPECT_EQ(window->currentPanel().get(), view);
+}
+
 TEST_F(Editing, OffersToAskAServiceAgainThatDidNotAnswer)
 {
     server.AddToFreedb(recordOf(disc));
