@@ -22,6 +22,8 @@
 
 #include <utility>
 
+constexpr const char *ConvertText = "&Convert";
+
 // The other effects don't change the names of the files.
 static DSPChain effectsOnNames(DSPChain chain)
 {
@@ -111,7 +113,10 @@ QWidget *ZKTPreConvertDialog::makeFooter()
     auto *const footer = new Footer;
     footer->addLeading(helpButton(panelHelpURL()));
     addRejectButton(footer, "cancel", "Cancel", [this] { panelCancel(); });
-    convert_ = addPrimaryButton(footer, "convert", "&Convert", [this] { convert(); });
+    convert_ = addPrimaryButton(footer, "convert", ConvertText, [this] { convert(); });
+    slowDisk_.setSingleShot(true);
+    slowDisk_.setInterval(500);
+    connect(&slowDisk_, &QTimer::timeout, this, [this] { convert_->setText("Waiting for the Disk..."); });
     return footer;
 }
 
@@ -230,9 +235,11 @@ void ZKTPreConvertDialog::convert()
     if (!encoder->outputsFiles || naming.fileNamingType == ZKTFileNaming::SameFolder || !naming.destination)
         return QXConvertContext::preConvertDone(*setup_, shared_from_this());
 
+    slowDisk_.start();
     destinationCheck_.start(
         [this, destination = *naming.destination](const BackgroundTask::Post &post) mutable {
             post([this, isReachable = destination.isReachable(), name = toQ(destination.friendlyName())] {
+                resetConvertButton();
                 if (isReachable)
                     return QXConvertContext::preConvertDone(*setup_, shared_from_this());
                 tell(this, "Could not access destination folder:\n" + name,
@@ -240,6 +247,12 @@ void ZKTPreConvertDialog::convert()
                      "accessible.");
             });
         });
+}
+
+void ZKTPreConvertDialog::resetConvertButton()
+{
+    slowDisk_.stop();
+    convert_->setText(ConvertText);
 }
 
 // The lists are refreshed afterwards, since the options determine which encoders and profiles they contain.
@@ -256,6 +269,7 @@ void ZKTPreConvertDialog::panelConfigure()
 void ZKTPreConvertDialog::panelWillClose()
 {
     destinationCheck_.cancel();
+    resetConvertButton();
     saveProfile();
 }
 

@@ -4,6 +4,8 @@
 #include "ui/models/background_task.h"
 #include "ui/toolkit/panel.h"
 
+#include <QTimer>
+
 class EncoderPageHost;
 class ProfilePicker;
 class QPushButton;
@@ -44,6 +46,7 @@ private:
     void onOutputChanged(bool changesNames);
     void refreshFileCount();
     void convert();
+    void resetConvertButton();
 
     const std::unique_ptr<ConversionSetup> setup_;
     const PanelPtr invoker_;
@@ -55,4 +58,5 @@ private:
     QPushButton *convert_ = nullptr;
     std::optional<ZKTFileNaming> naming_;   // the naming for which the user typed destinations
     BackgroundTask destinationCheck_;
+    QTimer slowDisk_;   // runs out if the disk has to wake up during the check
 };
