@@ -3,6 +3,7 @@
 #include "cdrip/disc_rip.h"
 #include "core/clock.h"
 #include "core/files/emptied_folders.h"
+#include "core/files/files.h"
 
 #include <algorithm>
 
@@ -21,6 +22,14 @@ static bool Interrupt(STCDTrack &track, TrackStatus next)
         }
     }
     return false;
+}
+
+// Whether the track was skipped or cancelled, and still has the file of the previous rip.
+static bool KeepsEarlierFile(const STCDTrack &track)
+{
+    return track.Status == TrackStatus::Idle && !track.EarlierResults.Tags.empty() &&
+           std::ranges::none_of(track.lstTrackEncoders, &STTrackEncoder::WasWritten) &&
+           (track.EarlierFile.IsEmpty() || FileExists(track.EarlierFile));
 }
 
 static XStrList ListOutputs(const std::vector<STCDTrack *> &tracks)
@@ -61,9 +70,14 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
                 RemoveUnusedFolders(rip.NewFolders);
             }
         });
-        for (STCDTrack *track : queue)
+        for (STCDTrack *track : queue) {
             if (Interrupt(*track, TrackStatus::Idle))
                 track->RemoveRipResults();
+            if (KeepsEarlierFile(*track)) {
+                track->RestoreRipResults(track->EarlierResults);
+                track->StatusChanged = true;
+            }
+        }
         if (OnFinished)
             OnFinished(!completed);
     });

@@ -141,6 +141,10 @@ struct STCDTrack {
     // outputs, too.
     std::vector<STTrackEncoder> lstTrackEncoders;
     std::vector<STEarlierOutput> lstEarlierOutputs;
+    // What the previous rip left, set when the track is queued. The results are restored if this rip writes
+    // no file and the earlier one is still there.
+    NTag EarlierResults;
+    XFileName EarlierFile;   // empty if there was none, or only an image of the disc
 
     std::atomic<TrackStatus> Status = TrackStatus::Idle;
     std::atomic<bool> RippingOrRipped = false;          // set when the track is queued

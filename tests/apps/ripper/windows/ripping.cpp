@@ -164,6 +164,40 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
         EXPECT_EQ(status(row), "");
 }
 
+TEST_F(Ripping, RemembersTheResultsOfFilesThatACancelledRipDidNotReplace)
+{
+    openWithDisc();
+    setInProfile(L"RippingMethod", 1);
+    drives.Attach(0, "hopeless=200-201,350-351");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    click(window, "ok");
+    const auto expectResults = [this](const std::vector<const char *> &results) {
+        for (int row = 0; const char *result : results)
+            EXPECT_THAT(status(row++).toStdString(), HasSubstr(result));
+    };
+    const auto interruptSecondRip = [this](const char *button) {
+        drives.Attach(0);
+        reinsertDisc();
+        drives.Attach(0, holdOption(1));
+        click(view, "rip");
+        click(waitForSheet(), "accept");
+        ASSERT_TRUE(waitForStatus(0, "Ripping"));
+        click(view, button);
+        drives.Attach(0);
+        ASSERT_TRUE(waitForRip());
+    };
+    interruptSecondRip("cancelRip");
+    expectResults({"", " Insecure:", " Insecure:"});
+    reinsertDisc();
+    expectResults({"", " Insecure:", " Insecure:"});
+
+    folder.Run("rm 'home/" + album + "01 Lantern Ferries - Song 1.flac'");
+    interruptSecondRip("skip");
+    expectResults({"", " Secure:", " Secure:"});
+    EXPECT_EQ(status(0), "") << "the track has no file";
+}
+
 TEST_F(Ripping, CancelsAllTracksOrSkipsOne)
 {
     openWithDisc();

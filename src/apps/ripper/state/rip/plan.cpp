@@ -124,9 +124,15 @@ void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrac
     }
 }
 
-// Removes the results of the previous rip, and empty fields. The old checksum is kept for comparison.
+// Removes the results of the previous rip, and empty fields. The old checksum is kept for comparison, and all
+// results in case that this rip is cancelled.
 void removeOldResults(STCDTrack &track)
 {
+    track.EarlierResults = track.MetaData.Read([](const NTag &tag) {
+        NTag results;
+        std::ranges::copy_if(tag.Tags, std::back_inserter(results.Tags), IsRipResult, &STInternalTag::Name);
+        return results;
+    });
     // A rip that failed or was cancelled has no checksum, so the one before it stays.
     if (const XStr crc = track.MetaData.GetValue(L"_CRC"); !crc.IsEmpty())
         track.LastRipCRC = static_cast<uint32_t>(crc.HexToUInt64());
@@ -214,8 +220,10 @@ void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
                 track.lstEarlierOutputs.push_back({entry.destination, entry.encoder});
             continue;
         }
-        if (track.Status != TrackStatus::Queued)
+        if (track.Status != TrackStatus::Queued) {
             queueTrack(track);
+            track.EarlierFile = disc.tracks()[entry.userData]->rippedFile.Path;
+        }
         const ZKTMultiEncEntry &output = state.encoders[entry.encoder];
         DSPChain effects = output.dspEffects;
         const XStr filter = DeemphasisEffect;   // the user may have added it
