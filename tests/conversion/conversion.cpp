@@ -669,9 +669,8 @@ TEST_F(Conversion, DeletesItsUnfinishedFileWhenTheDiskIsBack)
 
 TEST_F(Conversion, DeletesItsUnfinishedFileAfterTheApplicationWasKilled)
 {
-    files.Run(
-        "mkdir card out && rm in/*.flac in/*.aif in/*.wv && touch in/hold card/song.wav.tmp.wav");   // not
-                                                                                                     // ours
+    const char *const ofUser = "song.wav.tmp.wav";
+    files.Run(std::string("mkdir card out && rm in/*.flac in/*.aif in/*.wv && touch in/hold card/") + ofUser);
     const auto connect = [&] {
         return mount((files / "card").c_str(), (files / "out").c_str(), nullptr, MS_BIND, nullptr) == 0;
     };
@@ -694,7 +693,7 @@ TEST_F(Conversion, DeletesItsUnfinishedFileAfterTheApplicationWasKilled)
     ASSERT_TRUE(connect());
     ConversionRun(QXConversionSpec()).Wait();
     umount2((files / "out").c_str(), MNT_DETACH);
-    EXPECT_EQ(files.Run("ls card"), "song.wav.tmp.wav\n");
+    EXPECT_EQ(files.Run("ls card"), ofUser + std::string("\n"));
 }
 
 // The disk is still in the list of mounts then.

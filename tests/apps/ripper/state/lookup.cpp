@@ -22,6 +22,13 @@ protected:
     {
         return waitUntil([this] { return !lookup.isRunning(); });
     }
+    void insertAndLookUp(const CDDATrackList &newDisc)
+    {
+        disc.setTrackList(newDisc.copyForMetaOps());
+        closeAllWindows();
+        lookup.getMeta();
+        EXPECT_TRUE(finish());
+    }
 
     LookupServer server;
     MetadataLookup lookup{disc, settings, *this};
@@ -82,12 +89,7 @@ TEST_F(Lookups, AskAgainForACoverThatCouldNotBeFetched)
     server.AddAlbum(disc.trackList()->discRecord(), {.Cover = picture, .Id = "id"});
     server.SetReply("/release/id/front-1200", HttpReply(500));
     const CDDATrackList::Pointer blank = disc.trackList()->copyForMetaOps();
-    const auto insert = [&] {
-        disc.setTrackList(blank->copyForMetaOps());
-        closeAllWindows();
-        lookup.getMeta();
-        EXPECT_TRUE(finish());
-    };
+    const auto insert = [&] { insertAndLookUp(*blank); };
     const auto hasCover = [this] { return FindCover(disc.firstTrackTags()) != nullptr; };
     insert();
     EXPECT_EQ(values(L"Title"), L"Song 1|Song 2|Song 3|Song 4|Song 5|Song 6");
@@ -118,12 +120,7 @@ TEST_F(Lookups, AskAgainForACoverThatCouldNotBeFetched)
 TEST_F(Lookups, AskAgainForTheTitlesOfAServiceThatDidNotAnswer)
 {
     const CDDATrackList::Pointer blank = disc.trackList()->copyForMetaOps();
-    const auto insert = [&] {
-        disc.setTrackList(blank->copyForMetaOps());
-        closeAllWindows();
-        lookup.getMeta();
-        EXPECT_TRUE(finish());
-    };
+    const auto insert = [&] { insertAndLookUp(*blank); };
     server.AddToFreedb(blank->discRecord());
     server.SetReply("/ws/2/", HttpReply(500));
     for (const size_t requests : {1, 2}) {
