@@ -79,10 +79,15 @@ QWidget *ZKTFileAlreadyExistsDialog::makeMenuButton()
     return menuButton("more", "More", menu);
 }
 
-// If all sources were skipped before, the run still adds missing pictures.
+// The run also adds missing pictures to the folders of skipped songs.
 bool ZKTFileAlreadyExistsDialog::hasWork() const
 {
-    return state_->numItemsChecked() > 0 || model_->overwriteCount() > 0 || state_->entries.empty();
+    const auto lacksPicture = [this](const ZKTCheckFileNamesEntry &entry) {
+        return std::ranges::any_of(
+            entry.folderFiles, [this](const XStr &path) { return !state_->alreadyExists.contains(path); });
+    };
+    return state_->numItemsChecked() > 0 || model_->overwriteCount() > 0 || state_->entries.empty() ||
+           std::ranges::any_of(state_->entries, lacksPicture);
 }
 
 void ZKTFileAlreadyExistsDialog::skipAll()

@@ -388,6 +388,16 @@ TEST_F(NamingDialogs, ANewPictureReplacesTheOldOneOfSkippedSongs)
                       isReplaced ? "new\n0\n" : "old\n0\n");
         }
     }
+
+    files.Run("rm out/folder.jpg");   // a missing one is added
+    output.dspEffects = {pictures};
+    *state = CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "in/1.wav"))}}, {output});
+    starts.reset();
+    confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
+    click(waitForSheet(), "noToAll");
+    ASSERT_TRUE(waitUntil([&] { return starts.has_value(); }));
+    EXPECT_TRUE(*starts && ConversionRun(state->takeSpec()).Wait());
+    EXPECT_EQ(files.Run("cat out/*.jpg; stat -c %s out/1.flac"), "new\n0\n");
 }
 
 TEST_F(NamingDialogs, TypedNamesAreCheckedBeforeConverting)
