@@ -100,9 +100,10 @@ QString RipperSession::lastRipMessage() const
         unreliable += isDone && track->GetRipResult().IsUnreliable();
         count += track->TrackType == STCDTrack::Audio;
     }
-    return QString("%1: %2 of %3 tracks were ripped%4.\n")
+    return QString("%1: %2 of %3 tracks were ripped%4.\n%5")
         .arg(album.IsEmpty() ? "The last disc" : toQ(album), QString::number(done), QString::number(count),
-             unreliable ? QString(", %1 may have audible faults").arg(unreliable) : QString());
+             unreliable ? QString(", %1 may have audible faults").arg(unreliable) : QString(),
+             ripped->lacksBestTitles ? "A service did not answer, so the titles may be incomplete.\n" : "");
 }
 
 void RipperSession::setInSubDialog(bool open)
