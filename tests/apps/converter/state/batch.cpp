@@ -75,7 +75,7 @@ TEST_F(BatchConverter, ChecksFilesThatWereDroppedWithFolders)
                                     {at("Music/2.flac").c_str(), at("Music/cover.jpg").c_str()}),
               at("Music"));
     EXPECT_EQ(checkedFileNames(session), "2.flac Album/1.flac ");
-    EXPECT_EQ(FolderFilesModel(session).statusText(), "Files checked in 1 folder");
+    EXPECT_EQ(FolderFilesModel(session).statusText(), "Files checked in or below 1 folder");
 }
 
 // Each command is given to the list of all files, then to the list of one folder. Both times, the folder gets

@@ -82,14 +82,9 @@ void FolderFilesModel::setAllCheckStates(const std::function<bool(int)> &newStat
 QString FolderFilesModel::statusText() const
 {
     if (folder_.IsEmpty()) {
-        const XStrList checked = session_.selection().checkedFolders();
-        if (checked.IsEmpty())
-            return "Nothing selected.";
-        const bool hasSubfolders = std::ranges::any_of(checked, [this](const XStr &folder) {
-            return session_.selection().folderState(folder) == FolderState::Recursive;
-        });
-        return "Files checked in " + formatCount(static_cast<int64_t>(checked.Count()), "folder") +
-               (hasSubfolders ? " with subfolders" : "");
+        const size_t checked = session_.selection().checkedFolders().Count();
+        return checked ? "Files checked in or below " + formatCount(static_cast<int64_t>(checked), "folder")
+                       : "Nothing selected.";
     }
     if (isWorking_)
         return "Looking for Audio Files in Folder: " + toQ(folder_);
