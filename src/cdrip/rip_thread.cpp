@@ -32,6 +32,14 @@ static bool KeepsEarlierFile(const STCDTrack &track)
            (track.EarlierFile.IsEmpty() || FileExists(track.EarlierFile));
 }
 
+// Lists the old files of a track that was skipped or cancelled: they still belong to the ripped ones.
+static void AddKeptOutputs(STCDTrack &track)
+{
+    for (const STTrackEncoder &output : track.lstTrackEncoders)
+        if (track.Status == TrackStatus::Idle && !output.WasWritten() && FileExists(output.OutputName))
+            track.lstEarlierOutputs.push_back({output.OutputName, output.EncoderIndex});
+}
+
 static XStrList ListOutputs(const std::vector<STCDTrack *> &tracks)
 {
     XStrList paths;
@@ -73,6 +81,7 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
         for (STCDTrack *track : queue) {
             if (Interrupt(*track, TrackStatus::Idle))
                 track->RemoveRipResults();
+            AddKeptOutputs(*track);
             if (KeepsEarlierFile(*track)) {
                 track->RestoreRipResults(track->EarlierResults);
                 track->StatusChanged = true;

@@ -189,7 +189,14 @@ TEST_F(Ripping, RemembersTheResultsOfFilesThatACancelledRipDidNotReplace)
     };
     interruptSecondRip("cancelRip");
     expectResults({"", " Insecure:", " Insecure:"});
-    reinsertDisc();
+    drives.Remove(0);
+    EXPECT_TRUE(waitUntil([this] {
+        return find(view, "tracks")
+            ->accessibleDescription()
+            .contains("3 of 3 tracks were ripped, 2 may have audible faults.");
+    }));
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
     expectResults({"", " Insecure:", " Insecure:"});
 
     folder.Run("rm 'home/" + album + "01 Lantern Ferries - Song 1.flac'");
