@@ -54,6 +54,11 @@ protected:
                 AddEntry(spec, 0, PathFromOS(file.path().native()));
         return spec;
     }
+    // Makes "out" a removable disk with the files of "card". This requires root.
+    bool ConnectCard() const
+    {
+        return mount((files / "card").c_str(), (files / "out").c_str(), nullptr, MS_BIND, nullptr) == 0;
+    }
     static void AddEntry(QXConversionSpec &spec, size_t encoder, const XStr &source)
     {
         ZKTMultiEncEntry &output = spec.encoders[encoder];
@@ -646,10 +651,7 @@ TEST_F(Conversion, ArrangesFilesInOneFolderOnAWindowsDisk)
 TEST_F(Conversion, DeletesItsUnfinishedFileWhenTheDiskIsBack)
 {
     files.Run("mkdir card out && rm in/*.flac in/*.aif in/*.wv && touch hold");
-    const auto connect = [&] {
-        return mount((files / "card").c_str(), (files / "out").c_str(), nullptr, MS_BIND, nullptr) == 0;
-    };
-    if (!connect())
+    if (!ConnectCard())
         GTEST_SKIP() << "Only the administrator can mount a disk.";
     QXConversionSpec spec = SpecForAllFiles(L"Wave", {{L"Hold", L""}});
     spec.entries[0].urlTo = PathOf("out/song.wav");
@@ -661,7 +663,7 @@ TEST_F(Conversion, DeletesItsUnfinishedFileWhenTheDiskIsBack)
     EXPECT_FALSE(run.Wait());
     EXPECT_THAT(files.Run("ls card"), HasSubstr("song.wav.tmp-"));
 
-    ASSERT_TRUE(connect());
+    ASSERT_TRUE(ConnectCard());
     EXPECT_TRUE(ConversionRun(spec).Wait());
     umount2((files / "out").c_str(), MNT_DETACH);
     EXPECT_EQ(files.Run("ls card"), "song.wav\n");
@@ -671,10 +673,7 @@ TEST_F(Conversion, DeletesItsUnfinishedFileAfterTheApplicationWasKilled)
 {
     const char *const ofUser = "song.wav.tmp.wav";
     files.Run(std::string("mkdir card out && rm in/*.flac in/*.aif in/*.wv && touch in/hold card/") + ofUser);
-    const auto connect = [&] {
-        return mount((files / "card").c_str(), (files / "out").c_str(), nullptr, MS_BIND, nullptr) == 0;
-    };
-    if (!connect())
+    if (!ConnectCard())
         GTEST_SKIP() << "Only the administrator can mount a disk.";
     QXConversionSpec spec = SpecForAllFiles(L"Wave", {{L"Hold", L""}});
     spec.entries[0].urlTo = PathOf("out/song.wav");
@@ -690,7 +689,7 @@ TEST_F(Conversion, DeletesItsUnfinishedFileAfterTheApplicationWasKilled)
     while (waitpid(-1, nullptr, 0) > 0) {   // its worker, too
     }
 
-    ASSERT_TRUE(connect());
+    ASSERT_TRUE(ConnectCard());
     ConversionRun(QXConversionSpec()).Wait();
     umount2((files / "out").c_str(), MNT_DETACH);
     EXPECT_EQ(files.Run("ls card"), ofUser + std::string("\n"));

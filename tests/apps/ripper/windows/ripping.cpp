@@ -30,6 +30,17 @@ protected:
         const int frame = disc.Start(track) + 90;
         return "hold=" + std::to_string(frame) + "-" + std::to_string(frame + 30);
     }
+    // Returns when the titles are shown. The drive is still reading the disc's content then, until its option
+    // is removed.
+    void openWhileDriveIsReading()
+    {
+        addToLookupServer(disc, {});
+        drives.Attach(0, "hold=0-9999");
+        drives.Insert(0, disc);
+        openWindow();
+        ASSERT_TRUE(
+            waitUntil([this] { return cell(1, TrackColumn::Title) == "Song 2" && session().canRip(); }));
+    }
     // Chooses a command from the context menu of the track list.
     void triggerForTrack(int row, const QString &title) const
     {
@@ -262,11 +273,7 @@ TEST_F(Ripping, WaitsForTheGapsOfADiscWhoseTitlesAreShown)
 {
     disc.Tracks[1].Gap = 75;
     disc.Tracks[1].ISRC = "DEA120000001";
-    addToLookupServer(disc, {});
-    drives.Attach(0, "hold=0-9999");
-    drives.Insert(0, disc);
-    openWindow();
-    ASSERT_TRUE(waitUntil([this] { return cell(1, TrackColumn::Title) == "Song 2" && session().canRip(); }));
+    openWhileDriveIsReading();
     EXPECT_FALSE(find(view, "play")->isEnabled());
     click(view, "rip");
     EXPECT_THAT(textsOf(view).toStdString(), HasSubstr("Reading gaps and indexes..."));
@@ -288,11 +295,7 @@ TEST_F(Ripping, WaitsForTheGapsOfADiscWhoseTitlesAreShown)
 
 TEST_F(Ripping, UsesTheFormatThatAnotherWindowHasChosen)
 {
-    addToLookupServer(disc, {});
-    drives.Attach(0, "hold=0-9999");
-    drives.Insert(0, disc);
-    openWindow();
-    ASSERT_TRUE(waitUntil([this] { return cell(1, TrackColumn::Title) == "Song 2" && session().canRip(); }));
+    openWhileDriveIsReading();
     ProfileSettings other;
     other.setEncoderName(L"mp3 (Lame)");
     click(view, "rip");   // before the user could see the new format
@@ -314,11 +317,7 @@ TEST_F(Ripping, UsesTheFormatThatAnotherWindowHasChosen)
 
 TEST_F(Ripping, WaitsForTheUserIfAnotherWindowHasDeletedTheProfile)
 {
-    addToLookupServer(disc, {});
-    drives.Attach(0, "hold=0-9999");
-    drives.Insert(0, disc);
-    openWindow();
-    ASSERT_TRUE(waitUntil([this] { return cell(1, TrackColumn::Title) == "Song 2" && session().canRip(); }));
+    openWhileDriveIsReading();
     session().settings.createProfile(L"Opus", true);
     click(view, "rip");
     EXPECT_TRUE(session().isRipPending());
