@@ -98,10 +98,11 @@ void ApplyFoundTags(TrackTags &tracks, TrackTags found, const DiscRecord &disc, 
         NTag &tag = tracks[index];
         if (existing == ExistingText::Removed)
             std::erase_if(tag.Tags, std::not_fn(IsNeverRemoved));
-        std::vector<STInternalTag> ownSortNames;
+        NTag own;
         for (int pair = 0; pair < SortTagPairCount(); ++pair)
-            if (const STInternalTag *const own = tag.Find(SortTagPairSortName(pair)))
-                ownSortNames.push_back(*own);
+            for (const wchar_t *const name : {SortTagPairName(pair), SortTagPairSortName(pair)})
+                if (const STInternalTag *const element = tag.Find(name))
+                    own.Tags.push_back(*element);
         for (STInternalTag &element : found[index].Tags) {
             if (IsAlbumArtName(element.Name) || IsMeasuredField(element.Name))
                 continue;
@@ -113,9 +114,18 @@ void ApplyFoundTags(TrackTags &tracks, TrackTags found, const DiscRecord &disc, 
                 tag.Put(element);
         }
         RemoveOtherSortNames(found[index], tag);
-        for (const STInternalTag &own : ownSortNames)
-            if (!tag.Contains(own.Name))
-                tag.Put(own);
+        // Without its name, an own sort name would sort the song under somebody else.
+        for (int pair = 0; pair < SortTagPairCount(); ++pair) {
+            const STInternalTag *const name = own.Find(SortTagPairName(pair));
+            const STInternalTag *const sortName = own.Find(SortTagPairSortName(pair));
+            const bool isReplaced = name && !IsGap(*name) && tag.GetValue(name->Name) != name->Value;
+            if (!sortName)
+                continue;
+            if (isReplaced && !found[index].Contains(sortName->Name))
+                tag.RemoveByName(sortName->Name);
+            else if (!isReplaced && !tag.Contains(sortName->Name))
+                tag.Put(*sortName);
+        }
         ApplyPictures(tag, found[index], existing == ExistingText::Kept);
     }
 }

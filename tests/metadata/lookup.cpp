@@ -261,24 +261,34 @@ TEST_F(Lookups, KeepOrReplaceExistingValuesAsRequested)
                         {{L"Title", L"Track 1", {}},
                          {L"Album", L"Mine", {}},
                          {L"Comment", L"Gift", {}},
+                         {L"Artist", L"Ann Lee", {}},
+                         {L"Artist Sort", L"Lee, Ann", {}},
+                         {L"Album Artist", L"Lantern Ferries", {}},
+                         {L"Album Artist Sort", L"Ferries", {}},
                          {L"Rating", L"8", {}},
                          {L"_CRC", L"1234", {}},
                          {L"ISRC", L"GB1", {}}}};
     const struct {
         MetaLookupSpec Spec;
-        const wchar_t *Album, *Comment;
+        const wchar_t *Album, *Comment, *ArtistSort, *AlbumArtistSort;
     } cases[] = {
-        {{}, L"Mine", L"Gift"},
-        {{.Forced = true}, L"Salt Almanac", L""},
-        {{.MergeMeta = true, .Forced = true}, L"Salt Almanac", L"Gift"},
-        {{.MergeMeta = true, .PreferExisting = true, .Forced = true}, L"Mine", L"Gift"},
+        {{}, L"Mine", L"Gift", L"Lee, Ann", L"Ferries"},
+        {{.Forced = true}, L"Salt Almanac", L"", L"", L""},
+        {{.MergeMeta = true, .Forced = true}, L"Salt Almanac", L"Gift", L"", L"Ferries"},
+        {{.MergeMeta = true, .PreferExisting = true, .Forced = true},
+         L"Mine",
+         L"Gift",
+         L"Lee, Ann",
+         L"Ferries"},
     };
-    for (const auto &[spec, album, comment] : cases) {
+    for (const auto &[spec, album, comment, artistSort, albumArtistSort] : cases) {
         metadata.Tracks = {existing};
         EXPECT_TRUE(Lookup(spec).Found);
         EXPECT_EQ(Field(0, L"Title"), L"Song 1");
         EXPECT_EQ(Field(0, L"Album"), album);
         EXPECT_EQ(Field(0, L"Comment"), comment);
+        EXPECT_EQ(Field(0, L"Artist Sort"), artistSort);
+        EXPECT_EQ(Field(0, L"Album Artist Sort"), albumArtistSort);
         EXPECT_EQ(Field(0, L"Rating") + Field(0, L"_CRC") + Field(0, L"ISRC"), L"81234GB1");
     }
 
