@@ -792,6 +792,23 @@ TEST_F(Ripping, WritesARangeAsOneTrack)
         [this] { return isDiscReady() && session().disc.tracks()[2].tags.GetValue(L"Album") == L"Last"; }));
 }
 
+TEST_F(Ripping, OffersWhatWasTypedForARangeToNoOtherOne)
+{
+    openWithDisc();
+    const auto show = [this](uint32_t start, uint32_t end) {
+        session().showRange(start, end);
+        const NTag &tags = session().disc.tracks()[0].tags;
+        return tags.GetValue(L"Title") + L"|" + tags.GetValue(L"Composer") + L"|" + tags.GetValue(L"Album");
+    };
+    EXPECT_EQ(show(0, 150), L"Song 1||Salt Almanac");
+    session().fields.metaEdit(L"Title", L"Medley");
+    session().fields.metaEdit(L"Composer", L"Bach");
+    session().fields.metaEdit(L"Album", L"Typed");
+    EXPECT_EQ(show(5, 160), L"Medley|Bach|Typed") << "Its ends were corrected.";
+    EXPECT_EQ(show(155, 450), L"Song 2|Bach|Typed");
+    EXPECT_EQ(show(300, 450), L"Song 3||Typed");
+}
+
 TEST_F(Ripping, RemembersWhatWasEditedForARange)
 {
     openWithDisc();
