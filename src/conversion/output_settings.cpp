@@ -81,6 +81,16 @@ void ZKTMultiEncEntry::updateNamingVariables()
     fileNaming.dspEffectsString = WriteDSPChain(dspEffects);
 }
 
+// Pictures can be larger than the audio. Tag rules may remove them or make them smaller, so that they are
+// counted only without such rules.
+int64_t ZKTMultiEncEntry::estimateSize(QXEncoderInstance &instance, const QXMediaFileInfo &info) const
+{
+    const int64_t size = instance.estimateOutputSizeFor(info, encoderArgsV2.strArgs);
+    const bool hasTagRules =
+        std::ranges::find(dspEffects, L"ID Tag Processing", &ChainEffect::Path) != dspEffects.end();
+    return size && !hasTagRules ? size + info.pictureSize : size;
+}
+
 std::vector<ZKTMultiEncConfig::StoredEntry> ZKTMultiEncConfig::storedEntries(const XListElementValue &options)
 {
     std::vector<StoredEntry> entries;

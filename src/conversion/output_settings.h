@@ -15,6 +15,8 @@ struct ZKTMultiEncEntry {
     const QXEncoderDesc *encoderDesc() const { return QXEncoderDesc::findEncoder(encoder); }
     XStr outputExtension() const;   // with its dot
     void updateNamingVariables();   // copies the values that naming patterns can use
+    // Returns the size of the file with its pictures; 0: unknown.
+    int64_t estimateSize(QXEncoderInstance &instance, const QXMediaFileInfo &info) const;
 };
 
 // Several outputs of one source, stored in one option string.

@@ -3,6 +3,8 @@
 #include "apps/ripper/state/metadata/tag_changes.h"
 #include "apps/ripper/state/options/tables.h"
 #include "artwork/tag_artwork.h"
+#include "cdrip/encoding/tag_elements.h"
+#include "cdrip/rip_settings.h"
 #include "core/application.h"
 #include "core/clock.h"
 #include "core/files/files.h"
@@ -253,7 +255,7 @@ void ShownDisc::setPictures(const ArtworkList &pictures)
     trackList_->lacksCover = false;   // even if the user has removed them
     trackList_->coverFailure.Clear();
     onUserEdited();
-    Q_EMIT metaChanged();
+    reloadTags();
 }
 
 void ShownDisc::replaceMetadata(DiscMetadata metadata, bool needsSaving)
@@ -274,7 +276,7 @@ void ShownDisc::addFoundPictures(const DiscMetadata &found)
         ++index;
     }
     hasUnsavedMetadata_ = true;
-    Q_EMIT metaChanged();
+    reloadTags();
     saveMeta();   // as above
 }
 
@@ -375,25 +377,45 @@ QXMediaFileInfo ShownDisc::infoForNaming(size_t index, bool namesUnknownDisc) co
     return QXMediaFileInfo::cddaInfoWithLengthFrames(track.record->frames(), tags);
 }
 
+// Returns the size of the pictures that a rip writes into each file of the track. Larger ones are shrunk.
+static int64_t writtenPictureSize(const STCDTrack &track, const RipSettings &rip)
+{
+    return track.MetaData.Read([&](const NTag &tags) {
+        int64_t size = 0;
+        for (const STInternalTag &element : tags.Tags)
+            if (IsAlbumArtName(element.Name))
+                size += std::min(std::ssize(element.Data), std::ptrdiff_t{1024} * rip.AlbumArtResizeKB);
+        return size;
+    });
+}
+
 void ShownDisc::refreshOutputs()
 {
+    ++outputsGeneration_;
+    if (!trackList_)
+        return Q_EMIT outputsChanged();
     const XRegistrySnapshot settings;
-    const std::vector<ZKTMultiEncEntry> outputs = settings_.profile().outputs();
+    const CDRipperProfile &profile = settings_.profile();
+    const std::vector<ZKTMultiEncEntry> outputs = profile.outputs();
+    const RipSettings rip = RipSettings::Load(profile.registryKey(), trackList_->drive());
+    // An image has one cover for all tracks.
+    const bool writesPictures = !rip.DisableTagWriting && !profile.writesImage() &&
+                                ChosenTagElements(rip.WriteTagElements).Find(L"Album Art");
     std::vector<QXMediaFileInfo> infos;
     for (const size_t index : allTracks()) {
         infos.push_back(infoForNaming(index));
+        if (writesPictures)
+            infos.back().pictureSize = writtenPictureSize(tracks_[index].record->theTrack, rip);
         tracks_[index].estimatedSize = 0;
         tracks_[index].fileName.Clear();
         tracks_[index].fileNameExists = false;
     }
-    ++outputsGeneration_;
     for (const ZKTMultiEncEntry &output : outputs) {
         if (!output.encoderDesc() || tracks_.empty())
             continue;
         QXEncoderInstance encoder(output.encoder);
         for (const size_t index : audioTracks())
-            tracks_[index].estimatedSize +=
-                encoder.estimateOutputSizeFor(infos[index], output.encoderArgsV2.strArgs);
+            tracks_[index].estimatedSize += output.estimateSize(encoder, infos[index]);
         if (&output == &outputs.front())
             updateFileNames(output, infos);
     }

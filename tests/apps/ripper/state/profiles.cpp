@@ -187,3 +187,19 @@ TEST_F(Profiles, TakeOverTheCustomTagsOfAnotherWindow)
     EXPECT_EQ(chooseElsewhere({{L"Owner", L"B"}}), L"B|B|B|B|B|B |||||");
     EXPECT_TRUE(settings.wereShown()) << "the next rip would be refused";
 }
+
+TEST_F(Profiles, DecideHowCoversCountInEstimatedSizes)
+{
+    const auto estimateWith = [this](const wchar_t *setting, uint32_t value) {
+        XRegistry::SetDWORD(value, setting, SettingsHive, settings.profile().registryKey().c_str());
+        settings.reload();
+        return disc.tracks()[5].estimatedSize;
+    };
+    const XMem cover = MakePicture(500, 500);
+    const int64_t audio = disc.tracks()[5].estimatedSize;
+    EXPECT_GT(audio, 0);
+    disc.setPictures({{FrontCoverType, {}, cover}});
+    EXPECT_EQ(disc.tracks()[5].estimatedSize, audio + std::ssize(cover));
+    EXPECT_EQ(estimateWith(L"AlbumArtResizeKB", 1), audio + 1024);
+    EXPECT_EQ(estimateWith(L"DisableTagWriting", 1), audio);
+}

@@ -25,12 +25,10 @@ QVariant alignmentOf(int column)
 
 RenameListModel::RenameListModel(ConversionSetup &setup)
     : setup_(setup), output_(setup.output()),
-      outputsFiles_(output_.encoderDesc() && output_.encoderDesc()->outputsFiles),
-      keepsPictures_(std::ranges::find(output_.dspEffects, L"ID Tag Processing", &ChainEffect::Path) ==
-                     output_.dspEffects.end()),
-      conditions_(output_), encoder_(output_.encoder),
-      observer_(setup.infoCache(),
-                [this, post = MainThreadPoster(this)](size_t) { post([this] { updateEstimates(); }); })
+      outputsFiles_(output_.encoderDesc() && output_.encoderDesc()->outputsFiles), conditions_(output_),
+      encoder_(output_.encoder), observer_(setup.infoCache(), [this, post = MainThreadPoster(this)](size_t) {
+          post([this] { updateEstimates(); });
+      })
 {
     for (const ZKTPreConvertEntry &entry : setup.entries)
         rows_.push_back({entry.checked, entry.destinationUser});
@@ -43,16 +41,13 @@ bool RenameListModel::isJoined(int row) const
     return !setup_.entries[static_cast<size_t>(row)].source2.concatURLs().IsEmpty();
 }
 
-// Pictures can be larger than the audio. Tag rules may remove them or make them smaller, so that they are
-// counted only without such rules.
 int64_t RenameListModel::estimateSize(size_t row, const QXMediaFileInfo &info)
 {
     if (!outputsFiles_ || isJoined(static_cast<int>(row)))
         return 0;
     if (conditions_.copies(setup_.entries[row].source2, info))
         return info.fileSize();
-    const int64_t size = encoder_.estimateOutputSizeFor(info, output_.encoderArgsV2.strArgs);
-    return size && keepsPictures_ ? size + info.pictureSize : size;
+    return output_.estimateSize(encoder_, info);
 }
 
 // Works for at most 20 ms at a time, so that the window stays responsive.

@@ -54,7 +54,6 @@ private:
     ConversionSetup &setup_;
     const ZKTMultiEncEntry output_;
     const bool outputsFiles_;
-    const bool keepsPictures_;
     const QXConditionalEncoding conditions_;
     std::vector<Row> rows_;
     std::vector<uint64_t> estimates_;   // for the first rows, whose files have been read; 0: no estimate
