@@ -20,7 +20,7 @@ constexpr TrackTags STIntelMetas::*CandidateLists[] = {
     &STIntelMetas::MusicBrainzMeta, &STIntelMetas::FreedbMeta,  &STIntelMetas::CDTextMeta,
 };
 
-constexpr uint32_t CoverBit = 1, BestTitlesBit = 2;   // what the disc lacks
+constexpr uint32_t CoverBit = 1, BestTitlesBit = 2, LookupBit = 4;   // what the disc lacks
 
 class RecordWriter
 {
@@ -202,7 +202,8 @@ XMem EncodeCacheRecord(const DiscRecord &disc, const DiscMetadata &metadata)
     writer.Tracks(metadata.Tracks);
     for (const auto list : CandidateLists)
         writer.Tracks(metadata.Candidates.*list);
-    writer.Number((metadata.LacksCover ? CoverBit : 0) | (metadata.LacksBestTitles ? BestTitlesBit : 0));
+    writer.Number((metadata.LacksCover ? CoverBit : 0) | (metadata.LacksBestTitles ? BestTitlesBit : 0) |
+                  (metadata.LacksLookup ? LookupBit : 0));
     writer.Files(metadata.RippedFiles);
     return writer.Finish();
 }
@@ -222,6 +223,7 @@ std::optional<DiscMetadata> DecodeCacheRecord(const DiscRecord &disc, const XMem
         const uint32_t lacking = reader.IsAtEnd() ? 0 : reader.Number();
         metadata.LacksCover = (lacking & CoverBit) != 0;
         metadata.LacksBestTitles = (lacking & BestTitlesBit) != 0;
+        metadata.LacksLookup = (lacking & LookupBit) != 0;
         metadata.RippedFiles = reader.Files();
         return metadata;
     } catch (const KL::invalid_input &) {

@@ -34,6 +34,7 @@ struct DiscMetadata {
     STIntelMetas Candidates;
     bool LacksCover = false;                    // the release has one, but it could not be fetched yet
     bool LacksBestTitles = false;               // a better provider than those of the source did not answer
+    bool LacksLookup = false;                   // no provider has answered yet, for example without a network
     std::vector<RippedFile> RippedFiles = {};   // one for each track, or none
 };
 

@@ -92,8 +92,8 @@ bool ApplyCached(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadat
     // cover may be available by now, too, and so may better titles.
     const auto isIncomplete = [&] {
         return ContainsOnlyCDText(*cached, spec.ProfileKey) ||
-               (!spec.Instant &&
-                (IsMetadataBlank(cached->Tracks) || cached->LacksCover || cached->LacksBestTitles));
+               (!spec.Instant && (IsMetadataBlank(cached->Tracks) || cached->LacksCover ||
+                                  cached->LacksBestTitles || cached->LacksLookup));
     };
     if (!cached || (spec.Provider.IsEmpty() && isIncomplete()))
         return false;
@@ -104,6 +104,7 @@ bool ApplyCached(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadat
     metadata.Candidates = std::move(cached->Candidates);
     metadata.LacksCover = cached->LacksCover;
     metadata.LacksBestTitles = cached->LacksBestTitles;
+    metadata.LacksLookup = cached->LacksLookup;
     if (metadata.TrackNumberOffset == 0 || ExistingTextFor(spec) != ExistingText::Kept)
         metadata.TrackNumberOffset = cached->TrackNumberOffset;
     return true;
@@ -231,9 +232,12 @@ MetaLookupResult ApplyResponses(const DiscRecord &disc, const MetaLookupSpec &sp
         RemoveUneditedText(metadata, spec.ProfileKey);
     }
     // Without a network, only CD-Text is found. Every disc would lack better titles then.
+    const bool hasOnlyCDText = found.Source == MetaProvider::CDText;
     metadata.LacksBestTitles =
         hasBestFailed && (metadata.LacksBestTitles ||
-                          (IsMetadataBlank(metadata.Tracks) && found.Source != MetaProvider::CDText));
+                          ((metadata.LacksLookup || IsMetadataBlank(metadata.Tracks)) && !hasOnlyCDText));
+    if (hasNames && !spec.Instant && !(hasBestFailed && hasOnlyCDText))
+        metadata.LacksLookup = false;
     const ExistingText existing = hasBestFailed ? ExistingText::Kept : ExistingTextFor(spec);
     result.OnlyFilledGaps = existing != ExistingTextFor(spec);
     ApplyFound(disc, std::move(found), hasNames ? existing : std::max(existing, ExistingText::Replaced),
@@ -338,4 +342,5 @@ void clMetaData::ApplyChosenRelease(const DiscRecord &disc, const TrackTags &tra
                metadata);
     metadata.LacksCover = false;   // that of another release
     metadata.LacksBestTitles = false;
+    metadata.LacksLookup = false;
 }

@@ -220,6 +220,7 @@ CDDATrackList::Pointer CDDATrackList::copyForMetaOps() const
     copy->providerResults = providerResults;
     copy->lacksCover = lacksCover;
     copy->lacksBestTitles = lacksBestTitles;
+    copy->lacksLookup = lacksLookup;
     for (const auto &track : tracks_) {
         const STCDTrack &from = track->theTrack;
         STCDTrack &to =

@@ -91,6 +91,7 @@ public:
     STIntelMetas providerResults;    // the results of each metadata provider
     bool lacksCover = false;         // as DiscMetadata::LacksCover
     bool lacksBestTitles = false;    // as DiscMetadata::LacksBestTitles
+    bool lacksLookup = true;         // as DiscMetadata::LacksLookup
 
     DiscRecord discRecord() const;
     DiscMetadata metadata() const;

@@ -43,7 +43,8 @@ DiscRecord CDDATrackList::discRecord() const
 
 DiscMetadata CDDATrackList::metadata() const
 {
-    DiscMetadata metadata{{}, metaSource, trackNumberOffset, providerResults, lacksCover, lacksBestTitles};
+    DiscMetadata metadata{{},         metaSource,      trackNumberOffset, providerResults,
+                          lacksCover, lacksBestTitles, lacksLookup};
     for (const auto &track : tracks_) {
         metadata.Tracks.push_back(track->theTrack.MetaData.Get());
         metadata.RippedFiles.push_back(track->rippedFile);
@@ -54,7 +55,8 @@ DiscMetadata CDDATrackList::metadata() const
 DiscMetadata CDDATrackList::takeMetadata()
 {
     STIntelMetas results = std::exchange(providerResults, {});
-    DiscMetadata metadata{{}, metaSource, trackNumberOffset, std::move(results), lacksCover, lacksBestTitles};
+    DiscMetadata metadata{{},         metaSource,      trackNumberOffset, std::move(results),
+                          lacksCover, lacksBestTitles, lacksLookup};
     for (const auto &track : tracks_) {
         metadata.Tracks.push_back(
             track->theTrack.MetaData.Edit([](NTag &tags) { return std::exchange(tags, {}); }));
@@ -72,6 +74,7 @@ void CDDATrackList::setMetadata(DiscMetadata metadata)
     providerResults = std::move(metadata.Candidates);
     lacksCover = metadata.LacksCover;
     lacksBestTitles = metadata.LacksBestTitles;
+    lacksLookup = metadata.LacksLookup;
     for (size_t i = 0; i < tracks_.size(); ++i) {
         NTag &next = metadata.Tracks[i];
         std::erase_if(next.Tags, IsMeasured);

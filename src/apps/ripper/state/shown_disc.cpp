@@ -280,6 +280,14 @@ void ShownDisc::addFoundPictures(const DiscMetadata &found)
     saveMeta();   // as above
 }
 
+void ShownDisc::onUnknown()
+{
+    if (!std::exchange(trackList_->lacksLookup, false) || trackList_->isMetaBlank())
+        return;   // without titles, the disc is looked up again anyway
+    hasUnsavedMetadata_ = true;
+    saveMeta();   // as above
+}
+
 void ShownDisc::setEditedMetadata(DiscMetadata metadata)
 {
     trackList_->setMetadata(std::move(metadata));

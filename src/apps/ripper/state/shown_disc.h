@@ -59,6 +59,7 @@ public:
     void replaceMetadata(DiscMetadata metadata, bool needsSaving);   // uses the result of a lookup
     // Uses only the pictures, when the titles are already shown.
     void addFoundPictures(const DiscMetadata &found);
+    void onUnknown();   // no provider knows the disc, so that what the user types for it is all there is
     // Uses the result of a review or a manual search.
     void setEditedMetadata(DiscMetadata metadata);
 

@@ -141,6 +141,33 @@ TEST_F(Lookups, AskAgainForTheTitlesOfAServiceThatDidNotAnswer)
     EXPECT_TRUE(disc.trackList()->lacksBestTitles);
 }
 
+TEST_F(Lookups, AreRepeatedForTypedTitlesUntilTheServicesAnswer)
+{
+    const CDDATrackList::Pointer blank = disc.trackList()->copyForMetaOps();
+    lookup.getMeta();
+    setValues(L"Title", L"Mine");
+    server.SetReply("/ws/2/", HttpReply(500));
+    insertAndLookUp(*blank);
+    EXPECT_EQ(values(L"Title"), L"Mine|Track 2|Track 3|Track 4|Track 5|Track 6");
+    server.AddAlbum(blank->discRecord(), {});
+    insertAndLookUp(*blank);
+    EXPECT_EQ(values(L"Title"), L"Mine|Song 2|Song 3|Song 4|Song 5|Song 6");
+}
+
+TEST_F(Lookups, AreNotRepeatedForTypedTitlesOfAnUnknownDisc)
+{
+    const CDDATrackList::Pointer blank = disc.trackList()->copyForMetaOps();
+    lookup.getMeta();
+    setValues(L"Title", L"Mine");
+    insertAndLookUp(*blank);
+    const size_t requests = server.Requests().size();
+    EXPECT_GT(requests, 0u);
+    server.AddAlbum(blank->discRecord(), {});
+    insertAndLookUp(*blank);
+    EXPECT_EQ(server.Requests().size(), requests);
+    EXPECT_EQ(values(L"Title"), L"Mine|Track 2|Track 3|Track 4|Track 5|Track 6");
+}
+
 TEST_F(Lookups, ShowTheTitlesBeforeTheCoverArrives)
 {
     const XMem found = MakePicture(300, 300), own = MakePicture(200, 200);

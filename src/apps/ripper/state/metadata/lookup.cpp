@@ -25,6 +25,7 @@ struct MetadataLookup::Run {
     // Only the lookup thread uses these until it has finished.
     Answer answer;
     bool needsProviders = false;   // set if the local sources were not sufficient
+    bool isDiscUnknown = false;    // set if all active providers have answered, and none has found it
 };
 
 MetadataLookup::MetadataLookup(ShownDisc &disc, const ProfileSettings &settings, RipperPrompts &prompts)
@@ -129,12 +130,14 @@ void MetadataLookup::start(MetaLookupSpec spec)
             const bool needsTitles =
                 copy->shouldAutoGetMeta() && (!run->answer.result.WasFromCache || copy->isMetaBlank());
             // With other titles, the next tracks would get into another folder than the ripped ones.
-            const bool canGetBetterTitles =
-                copy->lacksBestTitles && std::ranges::none_of(copy->tracks(), [](const auto &track) {
-                    return track->rippedFile.Time != 0;
-                });
+            const bool canGetBetterTitles = (copy->lacksBestTitles || copy->lacksLookup) &&
+                                            std::ranges::none_of(copy->tracks(), [](const auto &track) {
+                                                return track->rippedFile.Time != 0;
+                                            });
             run->needsProviders =
                 run->spec.Instant && (needsTitles || copy->lacksCover || canGetBetterTitles);
+            run->isDiscUnknown = !run->answer.result.Found && run->answer.result.Failures.IsEmpty() &&
+                                 !run->spec.Instant && run->spec.Provider.IsEmpty();
             run->answer.found = copy->takeMetadata();
         });
         if (!isComplete) {   // without tags, there is nothing to merge
@@ -181,6 +184,8 @@ void MetadataLookup::finish(Run &run)
         merge(run, run.answer);
     else if (result.Found && artWorkElems(disc_.firstTrackTags()) == run.picturesWithTitles)
         disc_.addFoundPictures(run.answer.found);
+    if (run.isDiscUnknown && !run.abort.IsSet())
+        disc_.onUnknown();
     if (disc_.trackList()->lacksCover && !run.spec.Instant && !run.abort.IsSet()) {
         XStrList &failure = disc_.trackList()->coverFailure = result.Failures;
         failure.InsertAt(0, L"The cover could not be fetched.");
