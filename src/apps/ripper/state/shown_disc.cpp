@@ -187,10 +187,9 @@ void ShownDisc::findOldTags()
     });
 }
 
-void ShownDisc::onRipped()
+static void addRipResults(const CDDATrackList &disc)
 {
-    hasUnsavedMetadata_ = true;
-    for (const auto &track : trackList_->tracks()) {
+    for (const auto &track : disc.tracks()) {
         track->theTrack.AddStatusToTags();
         const auto &outputs = track->theTrack.lstTrackEncoders;
         const auto written = std::ranges::find_if(outputs, &STTrackEncoder::WasWritten);
@@ -199,6 +198,12 @@ void ShownDisc::onRipped()
         track->rippedFile = {written->IsCueImage() ? XStr() : written->OutputName, GetTimeTicks(),
                              writtenFields(track->theTrack)};
     }
+}
+
+void ShownDisc::onRipped()
+{
+    hasUnsavedMetadata_ = true;
+    addRipResults(*trackList_);
     findOldTags();
 }
 
@@ -341,6 +346,15 @@ void ShownDisc::reloadTags()
     refreshOutputs();
 }
 
+static void writeToCache(const CDDATrackList &copy, const KillSwitch &killSwitch)
+{
+    removeCustomTags(copy, copy.stampedTags);   // the next rip may use another profile
+    static std::mutex writeMutex;
+    const std::lock_guard lock(writeMutex);
+    if (!killSwitch.die() && !copy.saveMeta())
+        AlertUser(L"The titles of the disc could not be stored: " + GetLastErrorText());
+}
+
 // Writing a large cache takes some time. If two writes for the same disc are pending, only the newer one may
 // take effect.
 void ShownDisc::saveMeta()
@@ -351,14 +365,15 @@ void ShownDisc::saveMeta()
         lastSaveKillSwitch_->setDie(true);
     lastSaved_ = trackList_;
     lastSaveKillSwitch_ = std::make_shared<KillSwitch>();
-    const CDDATrackList::Pointer copy = trackList_->copyForMetaOps();
-    removeCustomTags(*copy, copy->stampedTags);   // the next rip may use another profile
-    runInBackground([copy, killSwitch = lastSaveKillSwitch_] {
-        static std::mutex writeMutex;
-        const std::lock_guard lock(writeMutex);
-        if (!killSwitch->die() && !copy->saveMeta())
-            AlertUser(L"The titles of the disc could not be stored: " + GetLastErrorText());
+    runInBackground([copy = trackList_->copyForMetaOps(), killSwitch = lastSaveKillSwitch_] {
+        writeToCache(*copy, *killSwitch);
     });
+}
+
+void ShownDisc::saveRipped(const CDDATrackList &disc)
+{
+    addRipResults(disc);
+    writeToCache(*disc.copyForMetaOps(), {});
 }
 
 bool ShownDisc::hasAlbumOrArtist() const

@@ -54,6 +54,8 @@ public:
     void stampCustomTags();   // writes the custom tags of the profile
     void clearMeta();
     void saveMeta();   // writes to the cache, in the background
+    // For a rip that ends after its window was closed. Writes on the calling thread.
+    static void saveRipped(const CDDATrackList &disc);
 
     // Call these functions only if there is a disc.
     void replaceMetadata(DiscMetadata metadata, bool needsSaving);   // uses the result of a lookup

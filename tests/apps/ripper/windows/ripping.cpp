@@ -617,6 +617,24 @@ TEST_F(Ripping, StoresTheErrorsIfTheWindowIsClosed)
     click(log, "ok");
 }
 
+TEST_F(Ripping, RemembersTheInsecureTracksIfTheWindowIsClosed)
+{
+    disc = {.Tracks = {{}, {100'000}}, .Seed = 0};
+    openWithDisc();
+    setInProfile(L"RippingMethod", 1);
+    XRegistry::SetDWORD(0, L"DriveCacheKB", SettingsHive, session().drive()->registryPath().c_str());
+    drives.Attach(0, "speed=20 hopeless=50-51");
+    click(view, "rip");
+    ASSERT_TRUE(waitForStatus(0, "Insecure"));
+    closeAllWindows();
+
+    drives.Attach(0);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    EXPECT_THAT(status(0).toStdString(), HasSubstr("Insecure"));
+    EXPECT_EQ(status(1), "");
+}
+
 TEST_F(Ripping, SaysThatCorrectionsDoNotReachTheRippedFiles)
 {
     openWithDisc();

@@ -199,7 +199,10 @@ void CDRipperWorker::onClose()
     if (job_->isThreadStarted) {
         job_->thread.Cancel();
         keepMessages();
-        runInBackground([job = job_] { job->thread.Join(); });
+        runInBackground([job = job_] {
+            job->thread.Join();
+            ShownDisc::saveRipped(*job->disc);
+        });
     } else {
         lastRippedDisc_.reset();
     }
