@@ -174,14 +174,15 @@ bool ReplacesOnlyFile(const RipContext &rip, const STTrackEncoder &output)
     return isOnlyFile;
 }
 
-// Tracks that were collected for a CUE image have no file, so they become idle after a cancellation.
+// Tracks that were only collected for a CUE image have no file, so they become idle after a cancellation.
 void ResetImageTracks(const RipContext &rip, size_t encoderIndex)
 {
     ForEachOutput(rip, encoderIndex, [&](STCDTrack &track, STTrackEncoder &output) {
         if (!output.IsCueImage())
             return;
         const bool wasComplete = std::exchange(output.IsComplete, false);
-        if (wasComplete && track.Status == TrackStatus::Complete) {
+        if (wasComplete && track.Status == TrackStatus::Complete &&
+            std::ranges::none_of(track.lstTrackEncoders, &STTrackEncoder::WasWritten)) {
             track.Update(track.Status, TrackStatus::Idle);
             track.RemoveRipResults();
         }

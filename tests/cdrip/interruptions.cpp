@@ -123,12 +123,15 @@ TEST_F(Interruption, CancelStopsTheEncodingOfAnImage)
             {L"x.ignore", L"[CUE Single File Image]",
              L"-encoder=\"mp3 (Lame)\" -settings=\"-b=320 -q=0\" -filename=Album/image -path=" +
                  PathFromOS(out)}};
+    ripper.Track(0).lstTrackEncoders.push_back({Path("out/1.flac"), L"FLAC"});
+    ripper.Track(0).lstTrackEncoders[1].EncoderIndex = 1;
     ripper.Start();
-    EXPECT_TRUE(Eventually([&] { return List() != ""; }));
+    EXPECT_TRUE(Eventually([&] { return List() == "1.flac Album"; }));
     ripper.Thread.Cancel();
     EXPECT_FALSE(ripper.Finish());
-    EXPECT_THAT(ripper.Statuses(), ElementsAre(Idle, Idle));
-    EXPECT_EQ(List(), "");
+    EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete, Idle));   // the first one has a file of its own
+    EXPECT_NE(ripper.Track(0).MetaData.GetValue(L"_CRC"), L"");
+    EXPECT_EQ(List(), "1.flac");
     EXPECT_EQ(ripper.Errors(), "");
 }
 
