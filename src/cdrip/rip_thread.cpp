@@ -82,10 +82,8 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
             if (Interrupt(*track, TrackStatus::Idle))
                 track->RemoveRipResults();
             AddKeptOutputs(*track);
-            if (KeepsEarlierFile(*track)) {
+            if (KeepsEarlierFile(*track))
                 track->RestoreRipResults(track->EarlierResults);
-                track->StatusChanged = true;
-            }
         }
         if (OnFinished)
             OnFinished(!completed);

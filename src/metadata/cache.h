@@ -10,7 +10,6 @@
 
 XStr GetMetaCachePath();
 
-// Reads the index and one record, so it is fast enough for the main thread.
 std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc);
 
 // Stores the disc as the newest entry, and removes the oldest ones while the file exceeds "QxCacheMaxSize1".

@@ -48,4 +48,5 @@ void STCDTrack::RestoreRipResults(const NTag &cached)
         Status = TrackStatus::Error;
     RippingOrRipped = true;
     LastRipCRC = static_cast<uint32_t>(cached.GetValue(L"_LastRipCRC").HexToUInt64());
+    StatusChanged = true;
 }

@@ -104,8 +104,8 @@ public:
     bool shouldAutoGetMeta() const;   // there are no titles, or only those from CD-Text
     void onMetaUserEdited();
     void clearMeta();
-    bool saveMeta() const;      // to the cache; does nothing for a model of initRipAsOne
-    void restoreRipResults();   // from the cache, for a disc that was only taken out to clean it
+    bool saveMeta() const;   // to the cache; does nothing for a model of initRipAsOne
+    void restoreRipResults(const TrackTags &cached);   // for a disc that was only taken out to clean it
     // Fills in "Title", "Track", "Profile" (removed for an empty name) and "Compilation". Returns whether a
     // field changed.
     bool updateMetaReadyForRipProfile(const XStr &profileName);

@@ -127,11 +127,10 @@ bool CDDATrackList::saveMeta() const
     return ripAsOne_ || SaveCachedMetadata(discRecord(), metadata());
 }
 
-void CDDATrackList::restoreRipResults()
+void CDDATrackList::restoreRipResults(const TrackTags &cached)
 {
-    const std::optional<DiscMetadata> cached = LoadCachedMetadata(discRecord());
-    for (size_t i = 0; cached && i < cached->Tracks.size(); ++i)
-        tracks_[i]->theTrack.RestoreRipResults(cached->Tracks[i]);
+    for (size_t i = 0; i < cached.size(); ++i)
+        tracks_[i]->theTrack.RestoreRipResults(cached[i]);
 }
 
 bool CDDATrackList::updateMetaReadyForRipProfile(const XStr &profileName)

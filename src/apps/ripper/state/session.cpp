@@ -4,6 +4,7 @@
 #include "artwork/tag_artwork.h"
 #include "cdrip/verification/drive_offsets.h"
 #include "core/threads/threads.h"
+#include "metadata/cache.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 
@@ -189,25 +190,32 @@ void RipperSession::show(const CDDATrackList *found)
     if (wholeDisc_)
         removedDisc_ = wholeDisc_;
     wholeDisc_ = found ? found->copyForMetaOps() : nullptr;
-    if (found) {
+    if (found)
         disc.bumpDiscUnique();
-        wholeDisc_->restoreRipResults();
-    }
     disc.setTrackList(wholeDisc_);
     if (!found)
         return;
+    askCorrivex();   // first, since the lookup may save the disc, which needs its marks by then
     lookup.getMeta();
-    askCorrivex();
 }
 
-// Asks for the read offset of a new drive, and whether the database contains the disc. A rip waits for this,
-// since it needs the offset, and would only ask the same server again.
+// Reads the marks of faulty tracks, then asks for the read offset of a new drive, and whether the database
+// contains the disc. A rip waits for this, since it replaces the marks, needs the offset, and would only ask
+// the same server again.
 void RipperSession::askCorrivex()
 {
     isAskingCorrivex_ = true;
-    runInBackground(this, [this, shown = std::weak_ptr(wholeDisc_), copy = wholeDisc_->copyForMetaOps()] {
+    runInBackground(this, [this, post = MainThreadPoster(this), shown = std::weak_ptr(wholeDisc_),
+                           copy = wholeDisc_->copyForMetaOps()] {
         std::optional<int32_t> offset;
         RunGuarded([&] {
+            post([this, shown, cached = LoadCachedMetadata(copy->discRecord())] {
+                const CDDATrackList::Pointer inserted = shown.lock();
+                if (!inserted || !cached)
+                    return;
+                inserted->restoreRipResults(cached->Tracks);
+                disc.refreshRipState();
+            });
             offset = ConfigureNewDrive(copy->driveName());
             copy->checkIfInCV();
         });

@@ -175,6 +175,18 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
         EXPECT_EQ(status(row), "");
 }
 
+TEST_F(Ripping, ShowsADiscWhileItsCachedResultsAreStillBeingRead)
+{
+    openWindow();
+    const std::string cache = PathToOS(GetMetaCachePath());
+    folder.Run("mkfifo '" + cache + "'");   // whoever opens it waits for a writer
+    drives.Insert(0, disc);
+    EXPECT_TRUE(waitUntil([this] { return session().disc.trackList() != nullptr; }));
+    EXPECT_TRUE(session().isPreparing());
+    folder.Run("exec 3<> '" + cache + "'; rm -f '" + cache + "'");
+    EXPECT_TRUE(waitUntil([this] { return isDiscReady(); }));
+}
+
 TEST_F(Ripping, RemembersTheResultsOfFilesThatACancelledRipDidNotReplace)
 {
     openWithDisc();
@@ -189,10 +201,14 @@ TEST_F(Ripping, RemembersTheResultsOfFilesThatACancelledRipDidNotReplace)
     };
     const auto interruptSecondRip = [this](const char *button) {
         drives.Attach(0);
-        reinsertDisc();
+        drives.Remove(0);
+        ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+        drives.Insert(0, disc);
+        ASSERT_TRUE(waitUntil([this] { return session().disc.trackList() != nullptr; }));
+        click(view, "rip");   // it waits for the results
+        QDialog *const question = waitForSheet();
         drives.Attach(0, holdOption(1));
-        click(view, "rip");
-        click(waitForSheet(), "accept");
+        click(question, "accept");
         ASSERT_TRUE(waitForStatus(0, "Ripping"));
         click(view, button);
         drives.Attach(0);
