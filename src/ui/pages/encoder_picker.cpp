@@ -6,7 +6,7 @@
 
 #include <QAbstractItemView>
 
-QXEncoderPicker::QXEncoderPicker(QWidget *parent) : QComboBox(parent)
+QXEncoderPicker::QXEncoderPicker(QWidget *parent) : CommandComboBox(parent)
 {
     setObjectName("encoder");
     setAccessibleName("Encoder");

@@ -1,12 +1,11 @@
 #pragma once
 
 #include "engine/queries/encoder_descriptor.h"
-
-#include <QComboBox>
+#include "ui/toolkit/command_combo_box.h"
 
 // A drop-down list of encoders with their logos: first the Multi Encoder, then the ordinary encoders, then
 // the special ones.
-class QXEncoderPicker : public QComboBox
+class QXEncoderPicker : public CommandComboBox
 {
     Q_OBJECT
 

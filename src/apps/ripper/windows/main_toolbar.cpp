@@ -2,12 +2,12 @@
 
 #include "ui/models/text.h"
 #include "ui/panels/profile_sheets.h"
+#include "ui/toolkit/command_combo_box.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/icons.h"
 #include "ui/toolkit/theme.h"
 
 #include <QApplication>
-#include <QComboBox>
 #include <QKeyEvent>
 
 namespace
@@ -15,9 +15,10 @@ namespace
 
 enum ProfileCommand { ChooseProfile, CreateProfile, DeleteProfile };
 
-QComboBox *newComboBox(const char *name, const QString &accessibleName, int width)
+template <class List>
+List *newComboBox(const char *name, const QString &accessibleName, int width)
 {
-    auto *const box = new QComboBox;
+    auto *const box = new List;
     box->setObjectName(name);
     box->setAccessibleName(accessibleName);
     box->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
@@ -30,7 +31,8 @@ QComboBox *newComboBox(const char *name, const QString &accessibleName, int widt
 
 MainToolbar::MainToolbar(RipperSession &session)
     : session_(session), rip_(primaryButton("rip", "&Rip", "disc")),
-      drives_(newComboBox("drive", "Drive", 250)), profiles_(newComboBox("profile", "Profile", 172)),
+      drives_(newComboBox<QComboBox>("drive", "Drive", 250)),
+      profiles_(newComboBox<CommandComboBox>("profile", "Profile", 172)),
       eject_(iconButton("eject", "Eject", "eject-fill")),
       refresh_(toolButton("refresh", "Refresh Metadata", "arrow-clockwise")),
       options_(toolButton("options", "&Options", "gear"))
@@ -132,9 +134,9 @@ void MainToolbar::refreshProfiles()
     profiles_->clear();
     profiles_->addItems(toQ(names));
     profiles_->insertSeparator(profiles_->count());
-    profiles_->addItem("[Create Profile]", CreateProfile);
+    profiles_->addCommand("[Create Profile]", CreateProfile);
     if (names.Count() >= 2)
-        profiles_->addItem("[Delete Profile]", DeleteProfile);
+        profiles_->addCommand("[Delete Profile]", DeleteProfile);
     profiles_->setCurrentText(toQ(session_.settings.profile().profileName()));
 }
 

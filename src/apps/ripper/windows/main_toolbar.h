@@ -3,6 +3,7 @@
 #include "apps/ripper/state/session.h"
 #include "ui/toolkit/layouts.h"
 
+class CommandComboBox;
 class QComboBox;
 class QPushButton;
 class QToolButton;
@@ -36,7 +37,8 @@ private:
 
     RipperSession &session_;
     QPushButton *rip_;
-    QComboBox *drives_, *profiles_;
+    QComboBox *drives_;
+    CommandComboBox *profiles_;
     QToolButton *eject_, *refresh_, *options_;
     QTimer blinkTimer_;   // makes the Refresh icon blink during a lookup
 };

@@ -68,6 +68,8 @@ TEST_F(BatchConverterWindow, ConvertsFilesAddedToTheFoldersOfAProfile)
     press("batchConverter");
     checkLooks(waitForPanel<ZKTBatchConvertDialog>()->window(), "converter-batch-empty");
     EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Nothing selected."));
+    QTest::keyClick(find(host, "profile"), Qt::Key_Down);
+    EXPECT_EQ(QApplication::activeModalWidget(), nullptr) << "A key has chosen a command.";
     chooseItem(host, "profile", "Create Profile");
     QTest::keyClicks(find(waitForSheet(), "name"), "For the car");
     click(waitForSheet(), "copyCurrent");

@@ -218,6 +218,24 @@ TEST_F(ConverterWindow, CreatesAndDeletesProfiles)
     EXPECT_TRUE(ZKTConfig().userProfiles().empty());
 }
 
+TEST_F(ConverterWindow, SkipsTheCommandsAmongTheProfilesInTheClosedList)
+{
+    XRegistry::SetDWORD(1, L"zKTAllowProfiles");
+    ASSERT_TRUE(ZKTConfig().newUserProfile(L"Phone", L"Opus")->saveProfile());
+    drop({makeSong("in/1.flac").c_str()});
+    auto *const picker = find<QComboBox>(host, "encoder");
+    const int create = picker->findText("[Create New Profile]");
+    chooseItem(host, "encoder", picker->itemText(create - 2));   // the last encoder, before a line
+    QTest::keyClick(picker, Qt::Key_Down);
+    EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
+    EXPECT_EQ(picker->currentText(), "Phone \"Opus\"");
+
+    QTest::keyClick(picker, Qt::Key_Space);
+    picker->view()->setCurrentIndex(picker->model()->index(create, 0));
+    QTest::keyClick(picker->view(), Qt::Key_Return);
+    find(waitForSheet(), "profileName");
+}
+
 TEST_F(ConverterWindow, RemovesAllOutputsWhenCancelledWhilePaused)
 {
     startBlockedConversion(12);

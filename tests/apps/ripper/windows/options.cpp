@@ -95,6 +95,17 @@ TEST_F(Options, KeepTheirValuesWhenEveryPageIsOpened)
     EXPECT_EQ(stored(), before);
 }
 
+TEST_F(Options, CreateNoProfileWhenAKeyPassesTheLastOne)
+{
+    openWindow();
+    session().settings.createProfile(L"Opus", true);
+    auto *const profiles = find<QComboBox>(view, "profile");
+    for (int press = 0; press < 3; ++press)
+        QTest::keyClick(profiles, Qt::Key_Down);
+    EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
+    EXPECT_EQ(profiles->currentIndex(), 1);
+}
+
 TEST_F(Options, AreSavedByEscapeAndApplyToTheNextRip)
 {
     drives.Attach(0, "offset=667");

@@ -81,7 +81,8 @@ void BatchProfileBox::refresh()
     clear();
     addItems(toQ(names));
     insertSeparator(count());
-    addItems({toQ(CreateTitle), toQ(DeleteTitle)});
+    addCommand(toQ(CreateTitle));
+    addCommand(toQ(DeleteTitle));
     setCurrentText(toQ(shown));
 }
 

@@ -1,11 +1,10 @@
 #pragma once
 
 #include "apps/converter/state/batch/session.h"
-
-#include <QComboBox>
+#include "ui/toolkit/command_combo_box.h"
 
 // Lets the user choose, create and delete batch profiles.
-class BatchProfileBox : public QComboBox
+class BatchProfileBox : public CommandComboBox
 {
 public:
     explicit BatchProfileBox(BatchSession &session);

@@ -20,7 +20,8 @@ void ProfilePicker::refresh()
 
     if (config_.allowUserProfiles()) {
         insertSeparator(count());
-        addItems({toQ(CreateTitle), toQ(DeleteTitle)});
+        addCommand(toQ(CreateTitle));
+        addCommand(toQ(DeleteTitle));
         if (!config_.userProfiles().empty())
             insertSeparator(count());
         for (const auto &profile : config_.userProfiles())
