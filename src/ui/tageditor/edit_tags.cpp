@@ -278,9 +278,11 @@ void ZKTEditTags::onInfoLoaded()
     waitPage_->setMessage("One moment please...");
     if (host())
         host()->panelNameChanged();
-    if (!context_.unreadableFolders().IsEmpty())
-        tell(this, "Some folders could not be read, and are left out.",
-             firstLines(context_.unreadableFolders()));
+    const auto &[unreadableFolders, hidden] = context_.leftOutFiles();
+    if (!unreadableFolders.IsEmpty())
+        tell(this, "Some folders could not be read, and are left out.", firstLines(unreadableFolders));
+    if (!hidden.IsEmpty())
+        tell(this, "Some files are left out, since their names begin with a dot.", firstLines(hidden));
     if (!context_.canWriteTags())
         tell(this, "These tags can be viewed, but not changed.",
              "Tags can't be written to files of this format.");
@@ -289,9 +291,11 @@ void ZKTEditTags::onInfoLoaded()
 void ZKTEditTags::refresh()
 {
     const Phase phase = context_.phase();
-    if (phase == Phase::NoFiles && !context_.unreadableFolders().IsEmpty())
-        noFilesPage_->setMessage("These folders could not be read:\n\n" +
-                                 firstLines(context_.unreadableFolders()));
+    const auto &[unreadableFolders, hidden] = context_.leftOutFiles();
+    if (phase == Phase::NoFiles && !unreadableFolders.IsEmpty())
+        noFilesPage_->setMessage("These folders could not be read:\n\n" + firstLines(unreadableFolders));
+    else if (phase == Phase::NoFiles && !hidden.IsEmpty())
+        noFilesPage_->setMessage("The names of these files begin with a dot:\n\n" + firstLines(hidden));
     QWidget *const page = phase == Phase::Editing   ? editorPage_
                           : phase == Phase::NoFiles ? static_cast<QWidget *>(noFilesPage_)
                           : phase == Phase::Writing ? writePage_

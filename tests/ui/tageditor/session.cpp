@@ -89,10 +89,10 @@ TEST_F(TagEditorSession, NamesFoldersThatCannotBeRead)
         "chmod 755 . && mkdir -p music/open music/closed && touch music/open/a.flac && chmod 0 music/closed");
     EXPECT_TRUE(RunInChild([&] {
         DropRootPrivileges();
-        XStrList unreadable;
+        LeftOutFiles leftOut;
         const XStr music = PathFromOS(files / "music");
-        return loadFiles({music.c_str()}, *delegate, unreadable).size() == 1 &&
-               unreadable == XStrList{AppendPathComponent(music, L"closed").c_str()};
+        return loadFiles({music.c_str()}, *delegate, leftOut).size() == 1 &&
+               leftOut.unreadableFolders == XStrList{AppendPathComponent(music, L"closed").c_str()};
     }));
     files.Run("chmod 700 music/closed");
 }

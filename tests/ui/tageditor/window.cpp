@@ -115,6 +115,20 @@ TEST_F(TagEditorWindow, SaysAtOnceIfNoTagsCanBeWritten)
     EXPECT_TRUE(textsOf(waitForSheet()).contains("not changed"));
 }
 
+TEST_F(TagEditorWindow, NamesTheHiddenSongsThatItLeavesOut)
+{
+    makeFlac("music/...AndJustice.flac");
+    files.Run("cd music && touch ._One.flac .cover.jpg");
+    open();
+    EXPECT_TRUE(textsOf(editor).contains("begin with a dot"));
+    makeFlac("music/One.flac");
+    ZKTEditTags::beginWithFiles({path("music").c_str()});
+    const QString texts = textsOf(waitForSheet());
+    EXPECT_TRUE(texts.contains("music/...AndJustice.flac")) << texts.toStdString();
+    EXPECT_FALSE(texts.contains("._One") || texts.contains(".jpg")) << texts.toStdString();
+    checkLooks(waitForSheet(), "tageditor-hidden-songs");
+}
+
 TEST_F(TagEditorWindow, CanBeUsedWithTheKeyboard)
 {
     for (const char *name : {"music/1.flac", "music/2.flac"})

@@ -3,7 +3,6 @@
 #include "core/threads/abort.h"
 #include "core/threads/threads.h"
 #include "ui/models/main_thread.h"
-#include "ui/tageditor/state/file_loading.h"
 
 #include <algorithm>
 
@@ -20,18 +19,18 @@ ZKTEditTagsCtx::ZKTEditTagsCtx(XStrList filesOrFolders, std::shared_ptr<ZKTEditT
     reader_.start(
         [this, session = delegate_, paths = std::move(filesOrFolders)](const BackgroundTask::Post &post) {
             const auto gathered = std::make_shared<States>();
-            XStrList unreadable;
+            LeftOutFiles leftOut;
             bool canWrite = true;   // if this can't be found out, saving reports why
             RunGuarded([&] {
-                *gathered = loadFiles(paths, *session, unreadable);
+                *gathered = loadFiles(paths, *session, leftOut);
                 canWrite = std::ranges::any_of(*gathered, [&](const ZKTEditTagsIntermediate &file) {
                     return session->canWriteTags(file.url);
                 });
             });
-            post([this, gathered, unreadable, canWrite] {
+            post([this, gathered, leftOut, canWrite] {
                 files_ = std::move(*gathered);
                 canWriteTags_ = canWrite;
-                unreadableFolders_ = unreadable;
+                leftOut_ = leftOut;
                 if (files_.empty())
                     return setPhase(Phase::NoFiles);
                 Q_EMIT filesLoaded();

@@ -2,6 +2,7 @@
 
 #include "ui/models/background_task.h"
 #include "ui/tageditor/state/delegate.h"
+#include "ui/tageditor/state/file_loading.h"
 #include "ui/tageditor/state/info_table.h"
 #include "ui/tageditor/state/tag_table.h"
 #include "ui/tageditor/state/writer.h"
@@ -28,7 +29,7 @@ public:
     bool IDTagsReadOnly() const;
     bool canWriteTags() const { return canWriteTags_; }                            // to any of the files
     const std::vector<ZKTEditTagsIntermediate> &files() const { return files_; }   // empty while writing
-    const XStrList &unreadableFolders() const { return unreadableFolders_; }
+    const LeftOutFiles &leftOutFiles() const { return leftOut_; }
     TagTableModel &tags() { return tags_; }
     InfoTableModel &info() { return info_; }
 
@@ -59,7 +60,7 @@ private:
 
     const std::shared_ptr<ZKTEditTagsDelegate> delegate_;
     std::vector<ZKTEditTagsIntermediate> files_;
-    XStrList unreadableFolders_;
+    LeftOutFiles leftOut_;
     bool canWriteTags_ = false;
     TagTableModel tags_;
     InfoTableModel info_;

@@ -19,7 +19,7 @@ static bool isLink(const XStr &path)
     return lstat(PathToOS(path).c_str(), &status) == 0 && S_ISLNK(status.st_mode);
 }
 
-static void walkFolder(const XStr &folder, XStrList &files, XStrList &unreadable)
+static void walkFolder(const XStr &folder, XStrList &files, LeftOutFiles &leftOut)
 {
     struct Item {
         QString name;
@@ -33,21 +33,23 @@ static void walkFolder(const XStr &folder, XStrList &files, XStrList &unreadable
             entry.IsDirectory() ? !IsPackage(entry) && !isLink(entry) : S_ISREG(entry.Status().st_mode);
         if (isIncluded && !IsHiddenFile(entry))
             items.push_back({toQ(GetFileName(entry)), entry.IsDirectory()});
+        else if (isIncluded && !entry.IsDirectory() && !GetFileName(entry).StartsWith(L"._"))   // of Macs
+            leftOut.hidden.Add(entry);
     }
     if (entry.HasFailed())
-        unreadable.Add(folder);
+        leftOut.unreadableFolders.Add(folder);
     std::ranges::sort(items,
                       [](const Item &a, const Item &b) { return compareNaturally(a.name, b.name) < 0; });
     for (const Item &item : items) {
         const XStr path = AppendPathComponent(folder, toX(item.name));
         if (item.isFolder)
-            walkFolder(path, files, unreadable);
+            walkFolder(path, files, leftOut);
         else
             files.Add(path);
     }
 }
 
-static XStrList listFiles(const XStrList &filesOrFolders, XStrList &unreadable)
+static XStrList listFiles(const XStrList &filesOrFolders, LeftOutFiles &leftOut)
 {
     XStrList files;
     for (const XStr &path : filesOrFolders) {
@@ -57,7 +59,7 @@ static XStrList listFiles(const XStrList &filesOrFolders, XStrList &unreadable)
         if (S_ISREG(status.st_mode))
             files.Add(path);
         else if (S_ISDIR(status.st_mode) && !IsPackage(RemoveTrailingSlashes(path)))
-            walkFolder(path, files, unreadable);
+            walkFolder(path, files, leftOut);
     }
     return files;
 }
@@ -79,11 +81,11 @@ static QXTag propertiesOf(const QXMediaFileInfo &info)
 }
 
 std::vector<ZKTEditTagsIntermediate> loadFiles(const XStrList &filesOrFolders, ZKTEditTagsDelegate &delegate,
-                                               XStrList &unreadable)
+                                               LeftOutFiles &leftOut)
 {
     KeepFreedMemory();   // each cover is read and then released
     std::vector<ZKTEditTagsIntermediate> states;
-    for (const XStr &path : listFiles(filesOrFolders, unreadable)) {
+    for (const XStr &path : listFiles(filesOrFolders, leftOut)) {
         KL::checkAbort();
         std::optional<QXMediaFileInfo> info = delegate.getInfo(path);
         if (!info || info->url.IsEmpty())
@@ -94,5 +96,10 @@ std::vector<ZKTEditTagsIntermediate> loadFiles(const XStrList &filesOrFolders, Z
         state.isReadOnly = info->IDTagsReadOnly;
         state.setTagInFile(info->IDTags);
     }
+    XStrList hiddenSongs;
+    for (const XStr &path : leftOut.hidden)
+        if (delegate.getInfo(path))
+            hiddenSongs.Add(path);
+    leftOut.hidden = hiddenSongs;
     return states;
 }

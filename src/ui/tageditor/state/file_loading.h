@@ -6,9 +6,14 @@
 
 class ZKTEditTagsDelegate;
 
+// What was left out of the chosen folders, for the user.
+struct LeftOutFiles {
+    XStrList unreadableFolders;
+    XStrList hidden;   // songs whose names begin with a dot
+};
+
 // Reads the regular files that the delegate accepts: the named files in their order, and the files in folders
 // and their subfolders in the order of a file manager. In folders, hidden entries, packages and links to
-// folders are skipped. Folders that can't be read are added to `unreadable`. Throws user_abort when the
-// thread is aborted.
+// folders are skipped. Throws user_abort when the thread is aborted.
 std::vector<ZKTEditTagsIntermediate> loadFiles(const XStrList &filesOrFolders, ZKTEditTagsDelegate &delegate,
-                                               XStrList &unreadable);
+                                               LeftOutFiles &leftOut);
