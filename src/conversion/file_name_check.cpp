@@ -195,18 +195,6 @@ std::optional<XFileName> ResolveTypedName(ZKTFileNaming &naming, const XStr &typ
     return planned ? std::optional(pathFromFriendlyName(name, *planned)) : std::nullopt;
 }
 
-// Returns an empty path for an encoder that writes no file, and nothing if no name can be generated.
-std::optional<XFileName> FindDestination(ZKTMultiEncEntry &output, const SourceToConvert &source,
-                                         const XStr &path, const QXMediaFileInfo *info)
-{
-    if (!WritesIntoFolder(output))
-        return XFileName();
-    if (source.destinationUser)
-        return ResolveTypedName(output.fileNaming, *source.destinationUser, path, info,
-                                output.outputExtension());
-    return output.fileNaming.fullPathForSource(path, info, output.outputExtension());
-}
-
 // A file can be chosen twice, directly and through a link. Returns for each source the index of the first one
 // that is the same file.
 std::vector<size_t> FindSameSources(const std::vector<SourceToConvert> &sources, FileNumbers &numbers)
@@ -254,8 +242,7 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
     const auto size = static_cast<uint64_t>(std::max<int64_t>(GetFileSize(path), 0));
 
     for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
-        std::optional<XFileName> destination =
-            FindDestination(state.encoders[encoder], source, path, source.info.get());
+        std::optional<XFileName> destination = FindDestination(state.encoders[encoder], source);
         if (!destination) {
             state.unnamedSources.Add(source.source2.perceivedFilename());
             return;
@@ -380,6 +367,18 @@ void AddSkippedFolders(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs
 }
 
 }   // namespace
+
+std::optional<XFileName> FindDestination(ZKTMultiEncEntry &output, const SourceToConvert &source)
+{
+    const XStr &path = source.namingPath();
+    const QXMediaFileInfo *const info = source.info.get();
+    if (!WritesIntoFolder(output))
+        return XFileName();
+    if (source.destinationUser)
+        return ResolveTypedName(output.fileNaming, *source.destinationUser, path, info,
+                                output.outputExtension());
+    return output.fileNaming.fullPathForSource(path, info, output.outputExtension());
+}
 
 ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
                                       std::vector<ZKTMultiEncEntry> encoders, std::atomic<size_t> *countRead)

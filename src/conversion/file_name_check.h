@@ -94,6 +94,10 @@ struct SourceToConvert {
     std::shared_ptr<const QXMediaFileInfo> readInfo() const;
 };
 
+// Returns the path that an output gets if no other file needs the name. Returns an empty path for an encoder
+// that writes no file, and nothing if no name can be generated. Accesses the disk.
+std::optional<XFileName> FindDestination(ZKTMultiEncEntry &output, const SourceToConvert &source);
+
 // Reads files and may mount volumes, so don't call it on the main thread. Throws user_abort if the calling
 // thread is aborted. Outputs get different names, unless they are the same song as a source that has the
 // name: then the user is asked which one to keep. A file that was chosen twice, directly and through a link,
