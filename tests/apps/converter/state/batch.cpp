@@ -136,6 +136,26 @@ TEST_F(BatchConverter, ReportsUnreadableFolders)
     home.Run("chmod 700 Music/closed");
 }
 
+TEST_F(BatchConverter, ReportsMissingFoldersAndFilesThatWereCheckedThemselves)
+{
+    home.Run("cd Music && mkdir -p All/Own None/Sub Files && touch Files/1.flac Files/2.flac");
+    BatchSelection selection;
+    selection.setFolderState(at("Music/All"), Recursive);
+    selection.setFolderState(at("Music/All/Own"), NonRecursive);
+    selection.setFolderState(at("Music/None/Sub"), Recursive);
+    selection.setFileChecked(at("Music/Files/1.flac"), true);
+    selection.setFileChecked(at("Music/Files/2.flac"), true);
+    const auto missing = [&] {
+        return gatherCheckedFiles({at("Music").c_str()}, selection, {}, FolderReader()).missing;
+    };
+    EXPECT_TRUE(missing().IsEmpty());
+    home.Run("cd Music && rm -r All/Own None Files/2.flac");
+    EXPECT_EQ(missing(), (XStrList{at("Music/Files/2.flac").c_str(), at("Music/None/Sub").c_str()}));
+    for (const XStr &path : missing())
+        selection.removeMissing(path);
+    EXPECT_EQ(selection.checkedFolders(), (XStrList{at("Music/All").c_str(), at("Music/Files").c_str()}));
+}
+
 TEST_F(BatchConverter, FiltersByTypeDateAndTags)
 {
     makeSong("Music/both.flac", "GENRE=Folk GENRE=Jazz");

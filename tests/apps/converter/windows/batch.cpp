@@ -149,6 +149,31 @@ TEST_F(BatchConverterWindow, SaysThatTheFiltersLeaveOutAllFiles)
     answer("OK");
 }
 
+TEST_F(BatchConverterWindow, NamesTheCheckedFoldersThatAreGone)
+{
+    makeSong("Music/A/a.flac");
+    makeSong("Music/B/b.flac");
+    ASSERT_TRUE(dropOn(host, {at("Music/A").c_str(), at("Music/B").c_str()}));
+    const BatchSession &session = waitForPanel<ZKTBatchConvertDialog>()->session();
+    home.Run("mv Music/B Music/C");
+    const auto convert = [&](const char *choice) {
+        press("convert");
+        EXPECT_THAT(textsOf(waitForSheet()).toStdString(),
+                    testing::AllOf(HasSubstr("missing"), HasSubstr(PathToOS(at("Music/B")))));
+        answer(choice);
+    };
+    convert("Cancel");
+    waitForPanel<ZKTBatchConvertDialog>();
+    convert("OK");
+    press("cancel");
+    waitForPanel<ZKTBatchConvertDialog>();
+    home.Run("rm -r Music/A");
+    press("convert");
+    checkLooks(waitForSheet(), "converter-batch-missing");
+    answer("Uncheck Them");
+    EXPECT_TRUE(session.selection().isEmpty());
+}
+
 TEST_F(BatchConverterWindow, NamesTheHiddenSongsThatItLeavesOut)
 {
     for (const char *name : {"One", "...And Justice", ".hidden/other"})

@@ -1,5 +1,6 @@
 #include "apps/converter/state/batch/gathering.h"
 
+#include "core/files/files.h"
 #include "core/threads/abort.h"
 
 namespace
@@ -49,5 +50,12 @@ GatheredFiles gatherCheckedFiles(const XStrList &roots, const BatchSelection &se
     Walk walk{selection, filter, reader};
     for (const XStr &root : roots)
         walk.collect(root);
+    // The walk finds paths in the folders above them, and so can't notice that one is gone. If access is
+    // denied, it has reported the folder.
+    for (const XStr &path : selection.checkedByThemselves()) {
+        KL::checkAbort();
+        if (!FileExists(path) && errno != EACCES && !walk.result.unreadable.Find(path))
+            walk.result.missing.Add(path);
+    }
     return std::move(walk.result);
 }

@@ -133,6 +133,23 @@ XStrList BatchSelection::checkedFolders() const
     return topmost;
 }
 
+XStrList BatchSelection::checkedByThemselves() const
+{
+    XStrList paths;
+    for (const auto &[path, mark] : marks_)
+        if (mark == Mark::CheckedFile ||
+            (mark < Mark::UncheckedFolder && inheritedMark(path) == Mark::UncheckedFolder))
+            paths.Add(path);
+    return paths;
+}
+
+void BatchSelection::removeMissing(const XStr &path)
+{
+    const auto [first, end] = marksBelow(path);
+    marks_.erase(first, end);
+    marks_.erase(path.Text());
+}
+
 // Lists every checked path, and every folder that contains one, with the name of its state.
 XJSON::Object BatchSelection::rootToJSON(const XStr &root) const
 {

@@ -35,6 +35,9 @@ public:
 
     // Returns the topmost folders in which files may be checked.
     XStrList checkedFolders() const;
+    // Returns the folders and files that are checked by themselves, not only through a folder above.
+    XStrList checkedByThemselves() const;
+    void removeMissing(const XStr &path);   // and everything below it
 
     // Converts to and from the member "selection" of a profile, in which the paths are listed by root. toJSON
     // returns nothing if no path has a mark.

@@ -228,7 +228,7 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
         else if (!found.hidden.IsEmpty())
             tell(this, "The names of all checked files begin with a dot.",
                  "To convert them, choose \"Show hidden files and folders\" in the options.");
-        else if (found.unreadable.IsEmpty())
+        else if (found.unreadable.IsEmpty() && found.missing.IsEmpty())
             tell(this, "No audio files selected for conversion!",
                  "The checked folders contain none. A double tick includes their subfolders, a tick leaves "
                  "them out.");
@@ -247,11 +247,31 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
         host()->panelBacktraceTo(self);
         QXNoFilesSelectedMsg::runWithWindow(this, "More than one file required for joining.");
     }
+    if (!found.missing.IsEmpty())
+        tellOfMissing(found.missing);
     if (!found.unreadable.IsEmpty()) {
         permissionsButton_->show();
         tell(host(), "Some checked folders could not be read, and are left out.",
              firstLines(found.unreadable));
     }
+}
+
+// The tree may not show the missing folders, so their checks can be removed here.
+void ZKTBatchConvertDialog::tellOfMissing(const XStrList &paths)
+{
+    const auto self = std::static_pointer_cast<ZKTBatchConvertDialog>(shared_from_this());
+    askChoice(host(), "Some checked folders or files are missing, and are left out.", firstLines(paths),
+              {"OK", "Uncheck Them", "Cancel"}, [self, paths](int choice) {
+                  if (choice == 1) {
+                      self->session_.changeSelection([&](BatchSelection &selection) {
+                          for (const XStr &path : paths)
+                              selection.removeMissing(path);
+                      });
+                      self->saveProfile();
+                  } else if (choice == 2) {
+                      self->host()->panelBacktraceTo(self);
+                  }
+              });
 }
 
 void ZKTBatchConvertDialog::join(const XStrList &files)

@@ -65,6 +65,7 @@ private:
     void editFilters();
     void gather(Purpose purpose);
     void onGathered(Purpose purpose, const GatheredFiles &found, const FileEntries &entries);
+    void tellOfMissing(const XStrList &paths);
     void join(const XStrList &files);
 
     BatchSession session_;
