@@ -214,21 +214,32 @@ TEST_F(BatchConverterWindow, ConvertsSeveralChosenFolders)
     EXPECT_EQ(filesIn("out"), "a.wav\nc.wav\n");
 }
 
-TEST_F(BatchConverterWindow, KeepsTheSelectionOfAProfileWhenOtherFoldersAreOpened)
+TEST_F(BatchConverterWindow, KeepsTheCheckedFoldersWhenOthersAreDroppedOrAProfileIsChosen)
 {
     home.Run("mkdir Music/A Music/B");
+    const XStr a = at("Music/A"), b = at("Music/B");
     press("batchConverter");
     const BatchSession &session = waitForPanel<ZKTBatchConvertDialog>()->session();
+    const auto checked = [&] { return session.selection().checkedFolders(); };
     chooseItem(host, "profile", "Create Profile");
     QTest::keyClicks(find(waitForSheet(), "name"), "Car");
     answer("Create");
     toggle("folders", openFolder("Music/A"));
-    ASSERT_TRUE(dropOn(host, {at("Music/B").c_str()}));
-    const auto checked = [&] { return session.selection().checkedFolders(); };
-    ASSERT_TRUE(waitUntil([&] { return checked() == XStrList{at("Music/B").c_str()}; }));
+    ASSERT_TRUE(dropOn(host, {b.c_str()}));
+    EXPECT_TRUE(waitUntil([&] { return checked() == XStrList{a.c_str(), b.c_str()}; }));
+    EXPECT_EQ(find<QComboBox>(host, "profile")->currentText(), "Car");
+
+    chooseItem(host, "profile", "(none selected)");
+    toggle("folders", openFolder("Music/A"));
+    toggle("folders", openFolder("Music/A"));
+    chooseItem(host, "profile", "Car");
+    checkLooks(waitForSheet(), "converter-batch-replace");
+    answer("Cancel");
+    EXPECT_EQ(checked(), XStrList{b.c_str()});
     EXPECT_EQ(find<QComboBox>(host, "profile")->currentText(), "(none selected)");
     chooseItem(host, "profile", "Car");
-    EXPECT_EQ(checked(), XStrList{at("Music/A").c_str()});
+    answer("Replace");
+    EXPECT_EQ(checked(), (XStrList{a.c_str(), b.c_str()}));
 }
 
 TEST_F(BatchConverterWindow, ScrollsToTheFolderThatItStartsWith)

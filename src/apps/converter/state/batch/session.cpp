@@ -102,23 +102,18 @@ XStr BatchSession::selectFolders(const XStrList &folders, const XStrList &files)
         while (!isAtOrBelow(path, common))
             common = parentOf(common);
     };
-    BatchSelection selection;
     for (const XStr &given : folders) {
         const XStr folder = normalizeFolderPath(given);
-        selection.setFolderState(folder, FolderState::Recursive);
+        profile_.selection.setFolderState(folder, FolderState::Recursive);
         showBeside(folder);
     }
     for (const XStr &given : files) {
         const XStr file = PathFromOS(std::filesystem::path(PathToOS(given)).lexically_normal().native());
         if (!file.StartsWith(L"/") || !reader_->formats().isMediaFile(file))   // an address is in no folder
             continue;
-        selection.setFileChecked(file, true);
+        profile_.selection.setFileChecked(file, true);
         showBeside(file);
     }
-    // Saving the profile would replace the selection that it keeps.
-    if (!profileName().IsEmpty() && profile_.saveSelection)
-        applyProfile(noProfile());
-    profile_.selection = std::move(selection);
     addRootsForCheckedFolders();
     Q_EMIT selectionChanged();
     return locate(common) ? XStr(common) : first;
@@ -143,6 +138,17 @@ void BatchSession::loadStartingProfile()
     } catch (const KL::file_access_error &error) {
         reportUnreadable(name, error);
     }
+}
+
+bool BatchSession::losesSelectionTo(const XStr &profile) const
+try {
+    const bool isKept = !profileName().IsEmpty() && profile_.saveSelection;
+    if (isKept || selection().isEmpty() || profile.IsEmpty())
+        return false;
+    const auto next = ZKTBatchConverterProfile::profileByName(profile).value_or(ZKTBatchConverterProfile());
+    return next.saveSelection && next.selection != selection();
+} catch (const KL::file_access_error &) {
+    return false;   // chooseProfile reports it, and changes nothing
 }
 
 void BatchSession::chooseProfile(const XStr &name)

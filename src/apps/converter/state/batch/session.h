@@ -31,9 +31,8 @@ public:
 
     const BatchSelection &selection() const { return profile_.selection; }
     void changeSelection(const std::function<void(BatchSelection &)> &change);
-    // Checks exactly these folders and files. Folders that the tree does not show are added as roots. A
-    // profile that keeps its selection is no longer the current one; save it before. Returns the folder to
-    // show: the common parent of all, or the first one if the tree does not show the parent.
+    // Checks these folders and files, too. Folders that the tree does not show are added as roots. Returns
+    // the folder to show: the common parent of all, or the first one if the tree does not show the parent.
     XStr selectFolders(const XStrList &folders, const XStrList &files = {});
 
     const ZKTFileFilter &filter() const { return profile_.filter; }
@@ -41,6 +40,8 @@ public:
 
     const XStr &profileName() const { return profile_.name; }   // empty: none
     void loadStartingProfile();
+    // Whether the profile has a selection that would replace one which no profile keeps.
+    bool losesSelectionTo(const XStr &profile) const;
     void chooseProfile(const XStr &name);   // empty: none. Does not save the current profile
     // If one of these fails, it returns false, errno holds the reason, and the session is unchanged. Copied
     // converter settings may remain stored.

@@ -323,7 +323,6 @@ void ZKTBatchConvertDialog::panelDrop(const XStrList &locations)
         return [this, dropped = BatchLocations(locations)] {
             if (dropped.folders.IsEmpty())
                 return QXNoFilesSelectedMsg::runWithWindow(this, "Only folders can be dropped here.");
-            saveProfile();
             showFolder(session_.selectFolders(dropped.folders, dropped.files));
         };
     });

@@ -47,7 +47,7 @@ public:
     bool panelCanConfigure() const override { return true; }
     void panelConfigure() override;
     bool panelAcceptsDrop(const XStrList &locations) const override;
-    void panelDrop(const XStrList &locations) override;   // checks exactly these
+    void panelDrop(const XStrList &locations) override;   // checks these, too
 
 private:
     enum class Purpose { List, Convert, Join };

@@ -102,10 +102,18 @@ void BatchProfileBox::onActivated(int item)
     if (title == DeleteTitle)
         return deleteProfile();
     const XStr name = title == Profile::NoneSelected ? XStr() : title;
-    if (name != session_.profileName()) {
-        saveProfile();
-        session_.chooseProfile(name);
-    }
+    if (name == session_.profileName())
+        return;
+    saveProfile();
+    if (!session_.losesSelectionTo(name))
+        return session_.chooseProfile(name);
+    refresh();
+    ask(this, "Replace the checked folders and files?",
+        "The profile '" + toQ(name) + "' has its own, and those that are checked now are in no profile.",
+        "Replace", [this, name](bool accepted) {
+            if (accepted)
+                session_.chooseProfile(name);
+        });
 }
 
 void BatchProfileBox::createProfile()
