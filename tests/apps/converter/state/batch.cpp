@@ -225,6 +225,38 @@ TEST_F(BatchConverter, StoresSelectionAndFiltersInProfiles)
     EXPECT_EQ(ZKTConfig(L"Car").activeProfileName(), ZKTProfile::defaultProfileName);
 }
 
+TEST_F(BatchConverter, SavesOnlyWhatWasChangedInItsWindow)
+{
+    const auto setChecked = [&](BatchSession &session, const char *folder, FolderState state) {
+        session.changeSelection(
+            [&](BatchSelection &selection) { selection.setFolderState(at(folder), state); });
+    };
+    ZKTFileFilter filter;
+    filter.setFilterMeta(L"Genre", {L"Jazz"});
+    BatchSession first, second;
+    setChecked(first, "Music/A", Recursive);
+    setChecked(first, "Music/B", Recursive);
+    ASSERT_TRUE(first.createProfile(L"Car", false, true));
+    second.chooseProfile(L"Car");
+    setChecked(second, "Music/B", Unchecked);
+    setChecked(second, "Music/C", Recursive);
+    second.setFilter(filter);
+    ASSERT_TRUE(second.saveProfile() && first.saveProfile());
+    setChecked(first, "Music/A/Live", Unchecked);
+    ASSERT_TRUE(first.saveProfile() && second.saveProfile());
+
+    BatchSelection expected;
+    expected.setFolderState(at("Music/A"), Recursive);
+    expected.setFolderState(at("Music/A/Live"), Unchecked);
+    expected.setFolderState(at("Music/C"), Recursive);
+    const auto saved = ZKTBatchConverterProfile::profileByName(L"Car");
+    EXPECT_TRUE(saved->selection == expected);
+    EXPECT_TRUE(saved->filter == filter);
+
+    ASSERT_TRUE(second.deleteProfile() && first.saveProfile());
+    EXPECT_TRUE(ZKTBatchConverterProfile::listProfileNames().IsEmpty());
+}
+
 TEST_F(BatchConverter, DoesNotOverwriteAnUnreadableProfile)
 {
     XStr reported;

@@ -150,6 +150,27 @@ void BatchSelection::removeMissing(const XStr &path)
     marks_.erase(path.Text());
 }
 
+BatchSelection BatchSelection::fromMarks(const Marks &marks)
+{
+    BatchSelection result;
+    for (const auto &[path, mark] : marks)   // the map's order has each folder before its content
+        if (path.starts_with(L'/'))
+            result.setMark(path, mark);
+    return result;
+}
+
+void BatchSelection::repeatChanges(const BatchSelection &before, const BatchSelection &after)
+{
+    Marks marks = marks_;
+    for (const auto &[path, mark] : before.marks_)
+        if (!after.marks_.contains(path))
+            marks.erase(path);
+    for (const auto &[path, mark] : after.marks_)
+        if (const auto old = before.marks_.find(path); old == before.marks_.end() || old->second != mark)
+            marks.insert_or_assign(path, mark);
+    *this = fromMarks(marks);
+}
+
 // Lists every checked path, and every folder that contains one, with the name of its state.
 XJSON::Object BatchSelection::rootToJSON(const XStr &root) const
 {
@@ -238,9 +259,5 @@ BatchSelection BatchSelection::fromJSON(const XJSON::Object &selection)
                 stored[path] = Mark::UncheckedFile;
         }
     }
-    BatchSelection result;
-    for (const auto &[path, mark] : stored)   // the map's order has each folder before its content
-        if (path.starts_with(L'/'))
-            result.setMark(path, mark);
-    return result;
+    return fromMarks(stored);
 }

@@ -39,6 +39,9 @@ public:
     XStrList checkedByThemselves() const;
     void removeMissing(const XStr &path);   // and everything below it
 
+    // Repeats the changes that were made between two states of another selection.
+    void repeatChanges(const BatchSelection &before, const BatchSelection &after);
+
     // Converts to and from the member "selection" of a profile, in which the paths are listed by root. toJSON
     // returns nothing if no path has a mark.
     std::optional<XJSON::Object> toJSON(const XStrList &roots) const;
@@ -61,6 +64,7 @@ private:
     Mark folderMark(std::wstring_view folder) const;
     std::pair<Marks::const_iterator, Marks::const_iterator> marksBelow(std::wstring_view folder) const;
     void setMark(const std::wstring &path, Mark mark);
+    static BatchSelection fromMarks(const Marks &marks);
     XJSON::Object rootToJSON(const XStr &root) const;
 
     Marks marks_;

@@ -142,8 +142,7 @@ void BatchSession::loadStartingProfile()
 
 bool BatchSession::losesSelectionTo(const XStr &profile) const
 try {
-    const bool isKept = !profileName().IsEmpty() && profile_.saveSelection;
-    if (isKept || selection().isEmpty() || profile.IsEmpty())
+    if (selection().isEmpty() || selection() == storedSelection_ || profile.IsEmpty())
         return false;
     const auto next = ZKTBatchConverterProfile::profileByName(profile).value_or(ZKTBatchConverterProfile());
     return next.saveSelection && next.selection != selection();
@@ -153,15 +152,48 @@ try {
 
 void BatchSession::chooseProfile(const XStr &name)
 try {
-    ZKTBatchConverterProfile profile = noProfile();
-    if (!name.IsEmpty())
-        profile = ZKTBatchConverterProfile::profileByName(name).value_or(ZKTBatchConverterProfile());
+    const std::optional<ZKTBatchConverterProfile> stored =
+        name.IsEmpty() ? noProfile() : ZKTBatchConverterProfile::profileByName(name);
+    ZKTBatchConverterProfile profile = stored.value_or(ZKTBatchConverterProfile());
     profile.name = name;
     applyProfile(std::move(profile));
+    isStored_ = stored.has_value();
     rememberProfile();
 } catch (const KL::file_access_error &error) {
     reportUnreadable(name, error);
     Q_EMIT profileChanged();   // makes the list show the current profile again
+}
+
+// Only changes are written, since another window may have changed other things, or deleted the profile.
+bool BatchSession::saveProfile()
+try {
+    const bool isSelectionSaved = !profile_.saveSelection || selection() == storedSelection_;
+    if (profileName().IsEmpty() || (isStored_ && isSelectionSaved && filter() == storedFilter_))
+        return true;
+    ZKTBatchConverterProfile merged = profile_;
+    if (std::optional<ZKTBatchConverterProfile> stored =
+            ZKTBatchConverterProfile::profileByName(profileName())) {
+        merged.selection = std::move(stored->selection);
+        merged.selection.repeatChanges(storedSelection_, selection());
+        for (const XStr &field : ZKTFileFilter::filterNames())
+            if (filter().filterForMeta(field) == storedFilter_.filterForMeta(field))
+                merged.filter.setFilterMeta(field, stored->filter.filterForMeta(field));
+    }
+    if (!merged.save(rootFolders()))
+        return false;
+    rememberStored();
+    return true;
+} catch (const KL::file_access_error &) {
+    errno = EIO;
+    return false;
+}
+
+void BatchSession::rememberStored()
+{
+    if (profile_.saveSelection)
+        storedSelection_ = selection();
+    storedFilter_ = filter();
+    isStored_ = true;
 }
 
 bool BatchSession::createProfile(const XStr &name, bool copyCurrent, bool saveSelection)
@@ -198,6 +230,7 @@ void BatchSession::applyProfile(ZKTBatchConverterProfile profile)
         Q_EMIT selectionChanged();
     }
     setFilter(std::move(profile.filter));
+    rememberStored();
     Q_EMIT profileChanged();
 }
 

@@ -45,7 +45,7 @@ public:
     void chooseProfile(const XStr &name);   // empty: none. Does not save the current profile
     // If one of these fails, it returns false, errno holds the reason, and the session is unchanged. Copied
     // converter settings may remain stored.
-    [[nodiscard]] bool saveProfile() const { return profile_.save(rootFolders()); }
+    [[nodiscard]] bool saveProfile();
     [[nodiscard]] bool createProfile(const XStr &name, bool copyCurrent, bool saveSelection);
     [[nodiscard]] bool deleteProfile();
 
@@ -59,9 +59,14 @@ private:
     void addRootsForCheckedFolders();
     void applyProfile(ZKTBatchConverterProfile profile);
     void rememberProfile() const;
+    void rememberStored();
 
     std::vector<FolderRoot> roots_;
     std::shared_ptr<const FolderReader> reader_;
     std::shared_ptr<ZKTMetaFieldCache> metaFieldCache_;
     ZKTBatchConverterProfile profile_;
+    // What the profile held when it was last read or saved. Without a profile, the selection of the last one.
+    BatchSelection storedSelection_;
+    ZKTFileFilter storedFilter_;
+    bool isStored_ = false;
 };
