@@ -278,9 +278,9 @@ void ZKTEditTags::onInfoLoaded()
     waitPage_->setMessage("One moment please...");
     if (host())
         host()->panelNameChanged();
-    const auto &[unreadableFolders, hidden] = context_.leftOutFiles();
-    if (!unreadableFolders.IsEmpty())
-        tell(this, "Some folders could not be read, and are left out.", firstLines(unreadableFolders));
+    const auto &[unreadable, hidden] = context_.leftOutFiles();
+    if (!unreadable.IsEmpty())
+        tell(this, "Some files or folders could not be read, and are left out.", firstLines(unreadable));
     if (!hidden.IsEmpty())
         tell(this, "Some files are left out, since their names begin with a dot.", firstLines(hidden));
     if (!context_.canWriteTags())
@@ -291,9 +291,9 @@ void ZKTEditTags::onInfoLoaded()
 void ZKTEditTags::refresh()
 {
     const Phase phase = context_.phase();
-    const auto &[unreadableFolders, hidden] = context_.leftOutFiles();
-    if (phase == Phase::NoFiles && !unreadableFolders.IsEmpty())
-        noFilesPage_->setMessage("These folders could not be read:\n\n" + firstLines(unreadableFolders));
+    const auto &[unreadable, hidden] = context_.leftOutFiles();
+    if (phase == Phase::NoFiles && !unreadable.IsEmpty())
+        noFilesPage_->setMessage("These files or folders could not be read:\n\n" + firstLines(unreadable));
     else if (phase == Phase::NoFiles && !hidden.IsEmpty())
         noFilesPage_->setMessage("The names of these files begin with a dot:\n\n" + firstLines(hidden));
     QWidget *const page = phase == Phase::Editing   ? editorPage_

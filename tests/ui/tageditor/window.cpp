@@ -427,6 +427,9 @@ TEST_F(TagEditorWindow, AsksBeforeQuittingWithUnsavedChanges)
 TEST_F(TagEditorWindow, ShowsAMessageIfThereAreNoFiles)
 {
     open();
+    EXPECT_TRUE(textsOf(editor).contains("could not be read:\n\n" + toQ(path("music"))));
+    files.Run("mkdir music");
+    open();
     EXPECT_TRUE(textsOf(editor).contains("No supported audio files selected to edit tags."));
 }
 

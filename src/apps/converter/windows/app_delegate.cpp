@@ -33,6 +33,19 @@ bool containsFolder(const XStrList &locations)
     return std::ranges::any_of(locations, [](const XStr &location) { return IsFolder(location); });
 }
 
+// Removes those that don't exist or can't be reached, and returns them with the reason.
+XStrList removeUnreachable(XStrList &locations)
+{
+    XStrList reachable, unreachable;
+    for (const XStr &location : locations)
+        if (XMediaFile::IsURL(location) || FileExists(location))
+            reachable.Add(location);
+        else
+            unreachable.Add(location + L": " + GetLastErrorText());
+    locations = reachable;
+    return unreachable;
+}
+
 // Shown while a slow disk or share delays the check whether the locations are files or folders.
 class WaitingForFiles : public QXPleaseWaitDialog
 {
@@ -186,7 +199,8 @@ void openLocations(const XStrList &locations, ZKTPanelHostBase *host)
             host->setCurrentPanel(std::make_shared<WaitingForFiles>(host->currentPanel()));
     });
     waitPanelTimer->start(waitPanelDelayMs);
-    runInBackground(host, [=]() -> std::function<void()> {
+    runInBackground(host, [=, locations = locations]() mutable -> std::function<void()> {
+        const XStrList unreachable = removeUnreachable(locations);
         return [=, hasFolders = containsFolder(locations)] {
             const bool hadToWait = !waitPanelTimer->isActive();
             delete waitPanelTimer;
@@ -197,6 +211,8 @@ void openLocations(const XStrList &locations, ZKTPanelHostBase *host)
             if (!before)
                 host->suppressReturnToLauncher = hasFolders;
             showLocations(locations, hasFolders, host, waiting ? waiting->invoker : current);
+            if (!unreachable.IsEmpty())
+                tell(host, "These files or folders can't be opened.", firstLines(unreachable));
         };
     });
 }

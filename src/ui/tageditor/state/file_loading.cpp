@@ -37,7 +37,7 @@ static void walkFolder(const XStr &folder, XStrList &files, LeftOutFiles &leftOu
             leftOut.hidden.Add(entry);
     }
     if (entry.HasFailed())
-        leftOut.unreadableFolders.Add(folder);
+        leftOut.unreadable.Add(folder);
     std::ranges::sort(items,
                       [](const Item &a, const Item &b) { return compareNaturally(a.name, b.name) < 0; });
     for (const Item &item : items) {
@@ -55,8 +55,8 @@ static XStrList listFiles(const XStrList &filesOrFolders, LeftOutFiles &leftOut)
     for (const XStr &path : filesOrFolders) {
         struct stat status;
         if (stat(PathToOS(path).c_str(), &status) != 0)
-            continue;
-        if (S_ISREG(status.st_mode))
+            leftOut.unreadable.Add(path);
+        else if (S_ISREG(status.st_mode))
             files.Add(path);
         else if (S_ISDIR(status.st_mode) && !IsPackage(RemoveTrailingSlashes(path)))
             walkFolder(path, files, leftOut);

@@ -8,8 +8,8 @@ class ZKTEditTagsDelegate;
 
 // What was left out of the chosen folders, for the user.
 struct LeftOutFiles {
-    XStrList unreadableFolders;
-    XStrList hidden;   // songs whose names begin with a dot
+    XStrList unreadable;   // named files that don't exist, and folders
+    XStrList hidden;       // songs whose names begin with a dot
 };
 
 // Reads the regular files that the delegate accepts: the named files in their order, and the files in folders

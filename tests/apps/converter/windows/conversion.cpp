@@ -130,6 +130,22 @@ TEST_F(ConverterWindow, RefusesFilesThatNoDecoderReads)
     EXPECT_TRUE(waitForText("1 file"));
 }
 
+TEST_F(ConverterWindow, NamesFilesAndFoldersThatDoNotExist)
+{
+    const XStr song = makeSong("in/song.flac"), misspelt = at("Musci"), gone = at("in/gone.flac");
+    ASSERT_TRUE(dropOn(host, {misspelt.c_str()}));
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(),
+                HasSubstr(PathToOS(misspelt) + ": No such file or directory"));
+    waitForSheet()->accept();
+    waitForPanel<ZKTStartupDialog>();
+
+    ASSERT_TRUE(dropOn(host, {song.c_str(), gone.c_str()}));
+    waitForPanel<ZKTPreConvertDialog>();
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("gone.flac"));
+    waitForSheet()->accept();
+    EXPECT_TRUE(waitForText("1 file"));
+}
+
 // Who then deletes the sources by hand would lose the chapters.
 TEST_F(ConverterWindow, MentionsLostChapters)
 {
