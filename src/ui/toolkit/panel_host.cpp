@@ -45,6 +45,11 @@ QString sizeKey(const QString &sizeClass)
     return "autosave-size-" + sizeClass;
 }
 
+QString maximizedKey(const QString &sizeClass)
+{
+    return "autosave-maximized-" + sizeClass;
+}
+
 // Stored as "x y width height". The position is ignored, since the desktop places windows.
 QSize savedSize(const QString &sizeClass)
 {
@@ -192,10 +197,20 @@ void ZKTPanelHostBase::fitToPanel()
     wantedSize_ = size;
     fittedSize_ = size.boundedTo(maxSize);
     resize(fittedSize_);
+    if (remembersMaximized() && loadWindowState(maximizedKey(sizeClass)).toBool())
+        setWindowState(windowState() | Qt::WindowMaximized);
+}
+
+// A panel that was opened from the root panel only shares its window.
+bool ZKTPanelHostBase::remembersMaximized() const
+{
+    return !sizeClass_.isEmpty() && (!root_ || current_->panelIsRoot());
 }
 
 void ZKTPanelHostBase::saveSize()
 {
+    if (remembersMaximized())
+        saveWindowState(maximizedKey(sizeClass_), isMaximized() ? QVariant(true) : QVariant());
     if (sizeClass_.isEmpty() || isMaximized())
         return;
     // Where the window is only as small as its screen requires, the wanted size is kept for larger screens.

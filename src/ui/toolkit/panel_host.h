@@ -57,6 +57,7 @@ private:
     ZKTPanelHostBase();
     void releaseCurrentPanel();
     void fitToPanel();
+    bool remembersMaximized() const;
     void saveSize();
     void finishClosing();
 

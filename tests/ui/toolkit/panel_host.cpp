@@ -176,6 +176,26 @@ TEST_F(PanelHost, KeepsASizeThatOnlyASmallScreenReduces)
     EXPECT_EQ(reopenOn("test"), QSize(900, 500));
 }
 
+TEST_F(PanelHost, OpensMaximizedIfItWasClosedSo)
+{
+    const auto reopen = [&](const char *name) {
+        host->close();
+        host = ZKTPanelHostBase::newWindow();
+        host->setCurrentPanel(panel(name));
+        return host->isMaximized();
+    };
+    EXPECT_FALSE(reopen("root"));
+    host->resize(640, 480);
+    host->setWindowState(Qt::WindowMaximized);
+    host->setCurrentPanel(panel("log"));
+    host->returnToRoot();
+    EXPECT_TRUE(reopen("root"));
+    EXPECT_FALSE(reopen("log"));
+    EXPECT_TRUE(reopen("root"));
+    host->setWindowState(Qt::WindowNoState);
+    EXPECT_FALSE(reopen("root"));
+}
+
 TEST_F(PanelHost, AsksBeforeClosingDuringWorkAndReturnsToTheLauncher)
 {
     host->setCurrentPanel(panel("work"));

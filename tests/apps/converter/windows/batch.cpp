@@ -11,7 +11,10 @@
 #include "ui/panels/status_log.h"
 
 #include <QAction>
+#include <QHeaderView>
+#include <QSplitter>
 #include <QTabBar>
+#include <QTableView>
 #include <QTreeView>
 
 using testing::HasSubstr;
@@ -240,6 +243,31 @@ TEST_F(BatchConverterWindow, KeepsTheCheckedFoldersWhenOthersAreDroppedOrAProfil
     chooseItem(host, "profile", "Car");
     answer("Replace");
     EXPECT_EQ(checked(), (XStrList{a.c_str(), b.c_str()}));
+}
+
+TEST_F(BatchConverterWindow, RemembersTheWidthOfTheFoldersAndTheSorting)
+{
+    const auto reopen = [&] {
+        host->close();
+        host = ZKTPanelHostBase::newWindow();
+        ZKTBatchConvertDialog::startIn(host);
+        return waitForPanel<ZKTBatchConvertDialog>();
+    };
+    const auto header = [&] { return find<QTableView>(host, "files")->horizontalHeader(); };
+    QSplitterHandle *const divider = reopen()->findChild<QSplitter *>()->handle(1);
+    const int before = find(host, "folders")->width();
+    EXPECT_EQ(header()->sortIndicatorSection(), FileListModel::NameColumn);
+    QTest::mousePress(divider, Qt::LeftButton, {}, {0, 9});
+    QTest::mouseMove(divider, {120, 9});
+    QTest::mouseRelease(divider, Qt::LeftButton, {}, {0, 9});
+    header()->setSortIndicator(FileListModel::NameColumn + 2, Qt::DescendingOrder);
+    const int after = find(host, "folders")->width();
+    EXPECT_GT(after, before + 100);
+
+    reopen();
+    EXPECT_EQ(find(host, "folders")->width(), after);
+    EXPECT_EQ(header()->sortIndicatorSection(), FileListModel::NameColumn + 2);
+    EXPECT_EQ(header()->sortIndicatorOrder(), Qt::DescendingOrder);
 }
 
 TEST_F(BatchConverterWindow, ScrollsToTheFolderThatItStartsWith)

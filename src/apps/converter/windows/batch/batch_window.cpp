@@ -17,6 +17,7 @@
 #include "ui/models/desktop_services.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
+#include "ui/models/window_state.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/help.h"
 #include "ui/toolkit/icons.h"
@@ -24,7 +25,11 @@
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/theme.h"
 
+#include <QHeaderView>
 #include <QSplitter>
+
+static const char *const TreeWidthKey = "Batch Converter : width of the folders";
+static const char *const SortingKey = "Batch Converter : sorted by";
 
 BatchLocations::BatchLocations(const XStrList &locations)
 {
@@ -114,7 +119,7 @@ QWidget *ZKTBatchConvertDialog::makeLists()
     connect(tree_, &FolderTreeView::folderChosen, &files_, &FolderFilesModel::setFolder);
     connect(tree_, &FolderTreeView::uncheckAllRequested, this, &ZKTBatchConvertDialog::reset);
     table_ = new FileTable(files_, FileTable::SelectionCommands::CheckAndUncheck, false, "Batch Converter");
-    table_->sortByColumn(FileListModel::NameColumn, Qt::AscendingOrder);
+    restoreSorting();
     connect(table_, &FileTable::contextMenuOpening, this, &ZKTBatchConvertDialog::addFileCommands);
 
     auto *const splitter = new QSplitter;
@@ -122,8 +127,28 @@ QWidget *ZKTBatchConvertDialog::makeLists()
     splitter->addWidget(tree_);
     splitter->addWidget(table_);
     splitter->setStretchFactor(1, 1);
-    splitter->setSizes({scaled(300), scaled(300)});
+    splitter->setSizes({loadWindowState(TreeWidthKey, scaled(300)).toInt(), scaled(300)});
+    connect(splitter, &QSplitter::splitterMoved, this,
+            [this] { saveWindowState(TreeWidthKey, tree_->width()); });
     return splitter;
+}
+
+void ZKTBatchConvertDialog::restoreSorting()
+{
+    const auto nameOf = [table = table_](int column) {
+        return table->model()->headerData(column, Qt::Horizontal).toString();
+    };
+    const QStringList stored = loadWindowState(SortingKey).toStringList();   // the column and the order
+    int column = files_.columnCount() - 1;
+    while (column > FileListModel::NameColumn && nameOf(column) != stored.value(0))
+        --column;
+    table_->sortByColumn(column, stored.value(1) == "descending" ? Qt::DescendingOrder : Qt::AscendingOrder);
+    connect(table_->horizontalHeader(), &QHeaderView::sortIndicatorChanged, table_,
+            [nameOf](int section, Qt::SortOrder order) {
+                saveWindowState(
+                    SortingKey,
+                    QStringList{nameOf(section), order == Qt::DescendingOrder ? "descending" : "ascending"});
+            });
 }
 
 void ZKTBatchConvertDialog::showStartingFolder()

@@ -54,6 +54,7 @@ private:
 
     QWidget *makeToolbar();
     QWidget *makeLists();
+    void restoreSorting();
     void showStartingFolder();
     bool showFolder(const XStr &folder);
     void addFileCommands(QMenu *menu, const QList<int> &rows);
