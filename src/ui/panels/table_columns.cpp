@@ -47,8 +47,12 @@ ZKTTableColumns::ZKTTableColumns(QTableView *table, bool haveFolder, const QStri
     });
     connect(header_, &QHeaderView::sectionResized, this, [this](int section, int, int width) {
         const auto column = static_cast<size_t>(section - firstColumn_);
-        if (!isArranging_ && !autosaveName_.isEmpty() && column < columns_.size() && width > 0)
-            saveWindowState(widthKey(columns_[column]), width);
+        if (isArranging_ || autosaveName_.isEmpty() || column >= columns_.size() || width <= 0)
+            return;
+        // The width that fills a large window would not fit into a smaller one.
+        const bool isStretched =
+            header_->stretchLastSection() && visibleColumns().last() == columns_[column].name;
+        saveWindowState(widthKey(columns_[column]), isStretched ? QVariant() : width);
     });
 }
 

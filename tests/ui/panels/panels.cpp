@@ -23,6 +23,7 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QHeaderView>
 #include <QLineEdit>
 #include <QMenu>
 #include <QPlainTextEdit>
@@ -382,6 +383,21 @@ TEST_F(Panels, TableColumnsAreRestored)
     EXPECT_EQ((new ZKTTableColumns(&second, true, "Files", 1))->visibleColumns(), expected);
     EXPECT_EQ(second.columnWidth(1), 333);
     EXPECT_EQ(second.columnAt(0), 0);
+}
+
+TEST_F(Panels, TheLastColumnFitsIntoASmallerWindow)
+{
+    QStandardItemModel model(0, static_cast<int>(fileColumns(false).size()));
+    for (const int width : {2000, 1000}) {
+        QTableView table;
+        table.setModel(&model);
+        table.horizontalHeader()->setStretchLastSection(true);
+        new ZKTTableColumns(&table, false, "Files", 0);
+        table.resize(width, 300);
+        table.show();
+        processEvents();
+        EXPECT_EQ(table.horizontalHeader()->length(), table.viewport()->width());
+    }
 }
 
 TEST_F(Panels, FolderWatcherReportsSubfoldersOnlyIfRecursive)
