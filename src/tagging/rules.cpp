@@ -70,7 +70,7 @@ static void ApplyTextRules(NTag &tags, const XListElementValue &options)
         DropTotal(tags, L"Disc");
 }
 
-void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &source, const XStr &destination,
+bool ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &source, const XStr &destination,
                    const STNStdReport &report, const ReplaceableFiles &replaceable)
 {
     ApplyTextRules(tags, options);
@@ -96,8 +96,9 @@ void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &sou
     ChangeLetterCase(tags, static_cast<LetterCase>(options.IntValue(L"case")));
     ApplyConditionalRules(tags, ReadLines(options, L"rulemap"));
     AddFields(tags, ReadFamily(options, L"add"));
-    RunTagScript(tags, ReadLines(options, L"scripttags"), report);
+    const bool succeeded = RunTagScript(tags, ReadLines(options, L"scripttags"), report);
     tags.MergeMoveFrom(unexported, false);
+    return succeeded;
 }
 
 XStr GetImportedArtPath(NTag tags, const XListElementValue &options, const XStr &source)

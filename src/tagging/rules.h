@@ -7,9 +7,10 @@
 
 // Changes tags according to the rules in an option string. Their order is fixed, and each rule uses the
 // result of the previous ones. Pictures are imported from the source folder and exported to the destination
-// folder. A rule that fails or doesn't apply leaves the tags unchanged.
-void ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &source, const XStr &destination,
-                   const STNStdReport &report, const ReplaceableFiles &replaceable = {});
+// folder. A rule that doesn't apply leaves the tags unchanged. Returns false if the user's tag script failed.
+[[nodiscard]] bool ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &source,
+                                 const XStr &destination, const STNStdReport &report,
+                                 const ReplaceableFiles &replaceable = {});
 // Returns the path from which the rules import a picture, whether or not it exists. Empty without such a
 // rule.
 XStr GetImportedArtPath(NTag tags, const XListElementValue &options, const XStr &source);

@@ -124,17 +124,18 @@ XStrList MakeArguments(XStr command, const XStr &listPath)
 
 }   // namespace
 
-void RunTagScript(NTag &tags, const XStr &command, const STNStdReport &report)
+bool RunTagScript(NTag &tags, const XStr &command, const STNStdReport &report)
 try {
     if (command.IsEmpty())
-        return;
+        return true;
     const TagFolder folder;
     folder.Write(tags);
     HelperProgram program;
     if (!program.Start(MakeArguments(command, folder.ListPath())) || !program.Finish())
         Fail(program.GetFailureText());
     tags = folder.Read(tags);
+    return true;
 } catch (const std::runtime_error &error) {
-    StdReportInfo(L"The tags stay as they were before the tag script: " + XStr::FromUTF8(error.what()),
-                  report, "RunTagScript");
+    StdReportError(L"The tag script failed: " + XStr::FromUTF8(error.what()), report, "RunTagScript");
+    return false;
 }

@@ -32,7 +32,8 @@ bool clEncoder_IDTagUpdate::Begin(STQxEncoderFluid &conversion)
     NTag before;
     before.FromRaw(request.TagData);
     NTag tags = before;
-    ApplyTagRules(tags, options_, conversion.Source, conversion.Source, report_, conversion.Replaceable);
+    if (!ApplyTagRules(tags, options_, conversion.Source, conversion.Source, report_, conversion.Replaceable))
+        return false;
 
     FileTimes times;
     const bool keepsTimes = options_.Contains(L"preservefiletime") && GetFileTimes(conversion.Source, times);

@@ -38,7 +38,7 @@ XStr Text(const NTag &tags)
 XStr Apply(const wchar_t *before, const wchar_t *options)
 {
     NTag tags = Tags(before);
-    ApplyTagRules(tags, XListElementValue(options), {}, {}, {});
+    EXPECT_TRUE(ApplyTagRules(tags, XListElementValue(options), {}, {}, {}));
     return Text(tags);
 }
 
@@ -155,7 +155,8 @@ protected:
     XStr Path(const char *name) const { return PathFromOS(folder_ / name); }
     void Apply(const wchar_t *options)
     {
-        ApplyTagRules(tags_, XListElementValue(options), Path("in/song.flac"), Path("out/copy.mp3"), {});
+        EXPECT_TRUE(
+            ApplyTagRules(tags_, XListElementValue(options), Path("in/song.flac"), Path("out/copy.mp3"), {}));
     }
 
     ScratchFolder folder_;

@@ -23,11 +23,12 @@ protected:
         tags_.Add(L"Lyrics", L"one = 1\r\ntwo \u00E9\n");
         tags_.AddData(L"_albumart_1_Media", {0, 1, 2, 255});
         tags_.Add(L"Empty", L"");
-        report_.hFileInfo = open((folder_ / "report").c_str(), O_RDWR | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
+        report_.hFileError =
+            open((folder_ / "report").c_str(), O_RDWR | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
     }
     ~TagScript() override
     {
-        close(report_.hFileInfo);
+        close(report_.hFileError);
         unsetenv("TMPDIR");
     }
 
@@ -39,10 +40,10 @@ protected:
         folder_.Run("chmod +x '" + std::string(name) + "'");
         return PathFromOS(folder_ / name);
     }
-    NTag Run(const XStr &command) const
+    NTag Run(const XStr &command)
     {
         NTag tags = tags_;
-        RunTagScript(tags, command, report_);
+        succeeded_ = RunTagScript(tags, command, report_);
         return tags;
     }
     std::string Report() const { return folder_.Run("cat report; : >report"); }
@@ -50,6 +51,7 @@ protected:
     ScratchFolder folder_;
     NTag tags_;
     STNStdReport report_;
+    bool succeeded_ = false;
 };
 
 }   // namespace
@@ -91,7 +93,8 @@ TEST_F(TagScript, KeepsTheTagsWhenItFails)
          {"printf '\\377\\376' >\"$1\"; exit 3", "rm \"$1\"", "rm \"${1%/*}\"/*.bin", ": >\"$1\"",
           "echo Title=8 bit >\"$1\"", "printf '\\377\\376' >\"$1\"; kill -9 $$"}) {
         EXPECT_EQ(Run(Program(text, "tags.sh") + L" %idtagstxt%").Tags, tags_.Tags) << text;
-        EXPECT_THAT(Report(), testing::HasSubstr("The tags stay as they were")) << text;
+        EXPECT_FALSE(succeeded_) << text;
+        EXPECT_THAT(Report(), testing::HasSubstr("The tag script failed: ")) << text;
     }
     EXPECT_EQ(Run(L"/no/such/program %idtagstxt%").Tags, tags_.Tags);
     EXPECT_THAT(Report(), testing::HasSubstr("/no/such/program"));

@@ -28,8 +28,9 @@ bool clDSP_IDTagProcessing::BeginConversion(STQxEncoderFluid &conversion, const 
 
     NTag tags;
     tags.FromRaw(conversion.TagData);
-    ApplyTagRules(tags, rules, FirstSourceFile(conversion.Source), GetFinalOutputPath(conversion), report_,
-                  conversion.Replaceable);
+    if (!ApplyTagRules(tags, rules, FirstSourceFile(conversion.Source), GetFinalOutputPath(conversion),
+                       report_, conversion.Replaceable))
+        return false;
     conversion.TagData = tags.Tags.empty() ? XMem() : tags.ToRaw();
     return true;
 }
