@@ -494,6 +494,19 @@ TEST_F(Actions, QuoteTagValuesInCommands)
     EXPECT_EQ(run(L"1", L"{qtD}[title] $((1+2)){qtD}"), "<[title] 3>");
 }
 
+TEST_F(Actions, ReportCommandsThatCanNotBeStarted)
+{
+    for (const std::string when : {"0", "2"})
+        EXPECT_THAT(folder.Run("! " +
+                               folder.Command("in.wav", "Wave",
+                                              "'-dspeffect1=Run External=-when=" + when +
+                                                  " -prog=/no/such/upload -cli={qt}[outfile]{qt}'",
+                                              "out.wav") +
+                               " 2>&1"),
+                    testing::HasSubstr("'/no/such/upload' could not be started."))
+            << when;
+}
+
 TEST_F(Actions, GiveCommandsNoOlderFileAfterAnError)
 {
     folder.Run("echo old > out.wav");

@@ -59,7 +59,7 @@ bool clDSP_RunExternal::AfterConversion(STQxEncoderFluid &conversion)
     return RunIfDue(AfterFile, &conversion);
 }
 
-// The exit status of the command is ignored.
+// The exit status of the command is ignored, unless it says that the shell could not start the program.
 bool clDSP_RunExternal::RunIfDue(When now, const STQxEncoderFluid *conversion) const
 {
     const XStr program = options_.Value(L"prog"), line = ShowQuotes(options_.Value(L"cli"), L"{qtD}");
@@ -81,7 +81,9 @@ bool clDSP_RunExternal::RunIfDue(When now, const STQxEncoderFluid *conversion) c
     if (!shell.Start({L"/bin/sh", L"-c", command.Line().c_str()}, 0))
         return Fail(L"Error starting the shell: " + GetLastErrorText());
     WaitFor(shell);
-    return true;
+    constexpr int notExecutable = 126, notFound = 127;
+    return (shell.ExitCode() != notExecutable && shell.ExitCode() != notFound) ||
+           Fail(L"Run External: '" + (program.IsEmpty() ? line : program) + L"' could not be started.");
 }
 
 // If the run is cancelled, the command is terminated with all processes that it started.
