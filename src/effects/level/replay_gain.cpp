@@ -274,15 +274,16 @@ bool clDSP_ReplayGain::WriteTags(const XStr &path, const NTag &tags) const
     const bool isLoaded = LoadDecoderForFile(path, decoder, report_);
     STModuleValue value;
     value.Text1 = path;
-    if (isLoaded && !settings_.InputIsOutput && decoder.Get(Property::CanWriteIDTags, value) &&
-        !value.Number) {
-        StdReportInfo(L"'" + path + L"' was left without ReplayGain, which its format can't hold.", report_);
-        return true;   // the file itself is complete
-    }
-    if (!isLoaded || !decoder.WriteTags(path, tags))
+    const bool hasTags =
+        settings_.InputIsOutput || !isLoaded || !decoder.Get(Property::CanWriteIDTags, value) || value.Number;
+    if (hasTags && (!isLoaded || !decoder.WriteTags(path, tags)))
         return Fail(L"Error writing ReplayGain tags to '" + path + L"'");
-    if (settings_.InputIsOutput && !HasGainsOf(tags, path))
-        return Fail(L"The format of '" + path + L"' has no fields for ReplayGain.");
+    if (!hasTags || !HasGainsOf(tags, path)) {
+        if (settings_.InputIsOutput)
+            return Fail(L"The format of '" + path + L"' has no fields for ReplayGain.");
+        // The file itself is complete.
+        StdReportInfo(L"'" + path + L"' was left without ReplayGain, which its format can't hold.", report_);
+    }
     if (keepsTimes && !SetFileTimes(path, times))
         StdReportInfo(L"Could not keep the times of '" + path + L"' : " + GetLastErrorText(), report_);
     return true;
