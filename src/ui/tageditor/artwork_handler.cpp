@@ -230,10 +230,12 @@ void ZKTEditArtworkHandler::scanArtwork()
 
 void ZKTEditArtworkHandler::importFolderJPG()
 {
-    const auto failures = std::make_shared<XStrList>();
-    const auto read = [failures](const XStr &path) -> std::optional<XMem> {
-        if (!FileExists(path))
+    const auto failures = std::make_shared<XStrList>(), missing = std::make_shared<XStrList>();
+    const auto read = [failures, missing](const XStr &path) -> std::optional<XMem> {
+        if (!FileExists(path)) {
+            missing->Append({GetParentFolder(path).c_str()}, false);
             return std::nullopt;
+        }
         XStr reason = L"This is no picture that can be read.";
         std::optional<XMem> picture = readPictureFile(path, &reason);
         if (picture)
@@ -244,11 +246,13 @@ void ZKTEditArtworkHandler::importFolderJPG()
     };
     context_.workOnShownFiles(
         [read](EditStates files) { return importFolderPictures(files, read); },
-        [this, failures](bool isFound) {
+        [this, failures, missing](bool isFound) {
             if (!failures->IsEmpty())
                 tellList(table_, "Some of the pictures could not be read:", toQ(failures->Join(L"\n")));
             else if (!isFound)
                 tell(table_, "No matching artwork files found.");
+            else if (!missing->IsEmpty())
+                tellList(table_, "These folders have no Folder.jpg:", toQ(missing->Join(L"\n")));
         });
 }
 

@@ -432,7 +432,7 @@ void ZKTEditTags::askToDeleteAll()
         "Text, artwork and what other programs have stored there is removed when you apply the changes.",
         "Remove", [this](bool accepted) {
             if (accepted)
-                context_.tags().deleteAllEntries();
+                context_.deleteAllTags();
         });
 }
 

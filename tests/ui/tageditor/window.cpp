@@ -227,6 +227,20 @@ TEST_F(TagEditorWindow, UndoesRemovals)
     EXPECT_EQ(pictures("music/1.flac"), "3:600");
 }
 
+TEST_F(TagEditorWindow, RestoresSingleFieldsAfterAllTagsWereRemoved)
+{
+    makeFlac("music/1.flac");
+    open();
+    runCommand("deleteAll");
+    answer("Remove");
+    ASSERT_TRUE(waitUntil([&] { return rows().findValue(L"Title").IsEmpty(); }));
+    editor->activateWindow();
+    ASSERT_TRUE(waitUntil([&] { return editor->isActiveWindow(); }));
+    table->selectRows({rows().findEntry(L"Title")});
+    press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(rows().findValue(L"Title"), L"1.flac");
+}
+
 // A second row of the same field would overwrite the first one in the files.
 TEST_F(TagEditorWindow, OpensTheExistingFieldIfItIsAddedAgain)
 {

@@ -111,6 +111,15 @@ void ZKTEditTagsCtx::restoreField(const XStr &name)
     refreshTables();
 }
 
+void ZKTEditTagsCtx::deleteAllTags()
+{
+    if (phase_ != Phase::Editing)
+        return;
+    tags_.deleteAllEntries();
+    tags_.mergeState(shownFiles());
+    refreshTables();
+}
+
 void ZKTEditTagsCtx::clearMeta()
 {
     if (phase_ != Phase::Editing)

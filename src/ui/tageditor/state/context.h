@@ -41,6 +41,7 @@ public:
 
     bool isFieldEdited(const XStr &name);   // in any of the shown files
     void restoreField(const XStr &name);    // discards these edits
+    void deleteAllTags();                   // of the shown files
     void clearMeta();                       // of all files, whichever is shown; pictures are kept
     // Runs `work` on a copy of the shown files, in the background. If it returns true, the copy replaces
     // their states. Then `done` is called.
