@@ -3,6 +3,7 @@
 #include "conversion/convert_source.h"
 #include "conversion/output_settings.h"
 #include "core/files/placement.h"
+#include "engine/no_file.h"
 
 #include <algorithm>
 #include <map>
@@ -69,6 +70,12 @@ struct QXConversionSpec {
     size_t copyCount() const
     {
         return static_cast<size_t>(std::ranges::count(entries, true, &QXConversionEntry::justCopy));
+    }
+    bool writesFiles() const
+    {
+        return std::ranges::any_of(entries, [](const QXConversionEntry &entry) {
+            return WritesFile(entry.urlTo) || !entry.ownFiles.IsEmpty();
+        });
     }
     XStrList encoderNames() const   // of those that have an entry
     {

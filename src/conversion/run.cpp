@@ -214,6 +214,7 @@ ConversionRun::ConversionRun(QXConversionSpec spec, size_t slots, std::function<
     }
     progress_.Files = spec_.entries.size();
     progress_.Copies = spec_.copyCount();
+    progress_.WritesFiles = spec_.writesFiles();
     progress_.EncoderNames = spec_.encoderNames();
     progress_.Slots.resize(slotCount_);
     scheduler_ = std::thread([this] { RunScheduler(); });
@@ -364,6 +365,7 @@ void ConversionRun::RunPass(Pass &pass)
         progress_.AddsReplayGainAtEnd |= pass.Batch.addsReplayGainAtEnd();
         progress_.Files = pass.Spec.entries.size();
         progress_.Copies = pass.Spec.copyCount();
+        progress_.WritesFiles = pass.Spec.writesFiles();
         progress_.FilesDone = progress_.FilesConverted = 0;
     });
     std::vector<std::jthread> others;

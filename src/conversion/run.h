@@ -33,8 +33,9 @@ public:
         size_t Pass = 0;         // 0: converts the sources; later passes measure or verify the outputs
         XStrList EncoderNames;   // of this pass
         bool AddsReplayGainAtEnd = false;
-        size_t Files = 0;    // of this pass
-        size_t Copies = 0;   // those of the files that are copied unchanged
+        size_t Files = 0;          // of this pass
+        size_t Copies = 0;         // those of the files that are copied unchanged
+        bool WritesFiles = true;   // otherwise this pass only reads or tags the files
         size_t FilesDone = 0;
         size_t FilesConverted = 0;   // those of them that succeeded
         double Ratio = 0;            // of all passes; the first is weighted by the lengths of the sources

@@ -38,16 +38,21 @@ TEST(ProgressTexts, ShowTimeAndSpeed)
     EXPECT_EQ(ProgressTexts(progress, 0).main, "Converted 11 files to FLAC, Opus, copied 1 file");
     progress.Copies = 12;
     EXPECT_EQ(ProgressTexts(progress, 0).main, "Copied 12 files");
+    progress.Copies = 0;
+    progress.EncoderNames = {L"[ReplayGain]"};
+    progress.WritesFiles = false;
+    EXPECT_EQ(ProgressTexts(progress, 0).main, "Processed 12 files with [ReplayGain]");
     progress.CurrentStage = ConversionRun::Stage::Converting;
     const ProgressTexts afterAPause(progress, 70'000, 60'000);
     EXPECT_EQ(afterAPause.elapsed, "1 minute 10 seconds elapsed");
     EXPECT_EQ(afterAPause.left + afterAPause.speed, texts.left + texts.speed);
     const ProgressTexts paused(progress, 70'000, 60'000, true);
-    EXPECT_EQ(paused.main + paused.left, "Paused while copying 5 out of 12 files");
+    EXPECT_EQ(paused.main + paused.left, "Paused while processing 5 out of 12 files with [ReplayGain]");
     EXPECT_EQ(conversionCountText(10, 3, 0), "7 of 10 files converted");
     EXPECT_EQ(conversionCountText(10, 3, 2), "7 of 10 files converted, 2 of them incomplete");
     EXPECT_EQ(conversionCountText(1, 0, 1), "1 file converted, but incomplete");
     EXPECT_EQ(conversionCountText(6, 0, 0, false), "6 files processed");
+    EXPECT_EQ(completionText(0, 0), "No songs had to be converted.");
     EXPECT_EQ(completionText(10, 2), "Conversion of 10 tracks completed, 2 errors recorded.");
 }
 

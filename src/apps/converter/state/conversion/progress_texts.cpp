@@ -10,20 +10,23 @@ static QString mainText(const ConversionRun::Progress &progress, bool isPaused)
     const auto files = static_cast<int64_t>(progress.Files), copies = static_cast<int64_t>(progress.Copies);
     const bool onlyCopies = copies == files && copies > 0;
     const QString encoders =
-        progress.EncoderNames.IsEmpty() || onlyCopies ? "" : " to " + toQ(progress.EncoderNames.Join(L", "));
+        progress.EncoderNames.IsEmpty() || onlyCopies
+            ? ""
+            : (progress.WritesFiles ? " to " : " with ") + toQ(progress.EncoderNames.Join(L", "));
     if (progress.CurrentStage == ConversionRun::Stage::Done) {
         if (files == 0)
             return "No songs had to be converted";
         const QString copied = formatCount(copies, "file");
         return onlyCopies ? "Copied " + copied
-                          : "Converted " + formatCount(files - copies, "file") + encoders +
+                          : (progress.WritesFiles ? "Converted " : "Processed ") +
+                                formatCount(files - copies, "file") + encoders +
                                 (copies ? ", copied " + copied : "");
     }
     const QString count =
         files == 1
             ? "1 file"
             : QString("%1 out of %2 files").arg(std::min(progress.FilesDone + 1, progress.Files)).arg(files);
-    const QString action = onlyCopies ? "Copying " : "Converting ";
+    const QString action = onlyCopies ? "Copying " : progress.WritesFiles ? "Converting " : "Processing ";
     return (isPaused ? "Paused while " + action.toLower() : action) + count + encoders;
 }
 
@@ -73,6 +76,8 @@ QString lostContentsText(size_t files)
 
 QString completionText(size_t files, size_t filesWithErrors)
 {
+    if (files == 0)
+        return "No songs had to be converted.";
     const QString start = "Conversion of " + formatCount(static_cast<int64_t>(files), "track") + " completed";
     return filesWithErrors
                ? start + ", " + formatCount(static_cast<int64_t>(filesWithErrors), "error") + " recorded."
