@@ -17,15 +17,17 @@ struct ZKTStatusLogEntry {
     bool isIncomplete = false;   // converted, but the source is damaged
 };
 
+// Gets each source that failed or was not converted once, and the log as the panel to return to.
+using ReconvertCommand = std::function<void(std::vector<QXConvertSource> failed, const PanelPtr &log)>;
+
 struct ZKTStatusLogContext {
     std::vector<ZKTStatusLogEntry> errors = {};   // and files that were converted incompletely
     std::vector<ZKTStatusLogEntry> infos = {};
     QString titleActionOverride = {};   // replaces "Conversion"
     bool sizeToHost = false;
     QString summary = {};   // the number of successes and failures, shown above the lists
-    // Each button is shown if its function is set. `reconvert` gets each source that failed or was not
-    // converted once, and the log as the panel to return to.
-    std::function<void(std::vector<QXConvertSource> failed, PanelPtr log)> reconvert = {};
+    // Each button is shown if its function is set.
+    ReconvertCommand reconvert = {};
     std::function<void()> ejectDisc = {};
     bool hasKeptSources = false;   // that the user wanted deleted
     size_t lossyOutputs = 0;       // that lack something that their sources have, such as chapters
@@ -37,6 +39,7 @@ struct ZKTStatusLogContext {
     size_t countFailedFiles() const;
     size_t countIncompleteFiles() const;
     bool hasImportantInfos() const;   // about a whole batch, or a source that was not deleted
+    bool hasNews() const { return !errors.empty() || hasImportantInfos() || lossyOutputs > 0; }
     bool isEmpty() const { return errors.empty() && infos.empty(); }
 };
 

@@ -18,17 +18,30 @@ XStr logPath()
     return GetAppFolderPath(L"UnreadLog.json");
 }
 
+void writeTexts(XJSON::Array &list, const XStrList &texts)
+{
+    for (const XStr &text : texts)
+        list.Add(text);
+}
+
+XStrList readTexts(const XJSON::AnyType &list)
+{
+    XStrList texts;
+    for (const XJSON::AnyType &text : list.AsArray())
+        texts.Add(text.AsString());
+    return texts;
+}
+
 void writeEntries(XJSON::Array &list, const Entries &entries)
 {
     for (const ZKTStatusLogEntry &entry : entries) {
         XJSON::Object &stored = list.AddObject();
         stored.Add(L"source", XStr(entry.source2.urlPerceived()));
+        writeTexts(stored.AddArray(L"joined"), entry.source2.concatURLs());
         stored.Add(L"destination", entry.fnTo);
         stored.Add(L"encoder", entry.encoderName);
         stored.Add(L"isIncomplete", entry.isIncomplete);
-        XJSON::Array &lines = stored.AddArray(L"lines");
-        for (const XStr &line : entry.entries)
-            lines.Add(line);
+        writeTexts(stored.AddArray(L"lines"), entry.entries);
     }
 }
 
@@ -38,12 +51,13 @@ Entries readEntries(const XJSON::AnyType &list)
     for (const XJSON::AnyType &value : list.AsArray()) {
         const XJSON::Object &stored = value.AsObject();
         ZKTStatusLogEntry &entry = entries.emplace_back();
-        entry.source2 = QXConvertSource::withURL(stored.Get(L"source").AsString());
+        const XStrList joined = readTexts(stored.Get(L"joined"));
+        entry.source2 = joined.IsEmpty() ? QXConvertSource::withURL(stored.Get(L"source").AsString())
+                                         : QXConvertSource::joined(joined);
         entry.fnTo = stored.Get(L"destination").AsString();
         entry.encoderName = stored.Get(L"encoder").AsString();
         entry.isIncomplete = stored.Get(L"isIncomplete").AsBoolean();
-        for (const XJSON::AnyType &line : stored.Get(L"lines").AsArray())
-            entry.entries.Add(line.AsString());
+        entry.entries = readTexts(stored.Get(L"lines"));
     }
     return entries;
 }
@@ -62,6 +76,7 @@ ZKTStatusLogContext readLog()
     log.summary = toQ(members.Get(L"summary").AsString());
     log.errors = readEntries(members.Get(L"errors"));
     log.infos = readEntries(members.Get(L"information"));
+    log.unconverted = readEntries(members.Get(L"unconverted"));
     return log;
 }
 
@@ -74,20 +89,25 @@ void storeStatusLog(ZKTStatusLogContext log)
         log.summary.clear();
         log.errors.insert(log.errors.begin(), others.errors.begin(), others.errors.end());
         log.infos.insert(log.infos.begin(), others.infos.begin(), others.infos.end());
+        log.unconverted.insert(log.unconverted.begin(), others.unconverted.begin(), others.unconverted.end());
     }
     XJSON::Object members;
     members.Add(L"action", toX(log.titleActionOverride));
     members.Add(L"summary", toX(log.summary));
     writeEntries(members.AddArray(L"errors"), log.errors);
     writeEntries(members.AddArray(L"information"), log.infos);
+    writeEntries(members.AddArray(L"unconverted"), log.unconverted);
     if (!XJSON::WriteFile(logPath(), std::move(members)))
         AppLogWriteF(L"The status log could not be stored: %s\n", GetLastErrorText());
 }
 
-void showStoredStatusLog()
+void showStoredStatusLog(ReconvertCommand reconvert)
 {
-    if (ZKTStatusLogContext log = readLog(); !log.isEmpty())
-        ZKTPanelHostBase::newWindow()->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(log)));
+    ZKTStatusLogContext log = readLog();
+    if (log.isEmpty())
+        return;
+    log.reconvert = std::move(reconvert);
+    ZKTPanelHostBase::newWindow()->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(log)));
 }
 
 void deleteStoredStatusLog()

@@ -152,12 +152,15 @@ TEST_F(Panels, StoredStatusLogIsShownUntilConfirmed)
     storeStatusLog(context);
     EXPECT_TRUE(FileExists(path + L".damaged"));
     storeStatusLog(context);   // for a second drive
-    for (const char *button : {"copy", "ok"}) {
-        showStoredStatusLog();
+    for (const char *button : {"copy", "reconvert", "ok"}) {
+        std::vector<QXConvertSource> failed;
+        showStoredStatusLog(
+            [&](std::vector<QXConvertSource> sources, const PanelPtr &) { failed = sources; });
         ASSERT_EQ(ZKTPanelHostBase::allInstances().size(), 1);
         ZKTPanelHostBase *const host = ZKTPanelHostBase::allInstances().first();
         EXPECT_EQ(find<QTreeView>(host, "errors")->model()->rowCount(), 2);
         click(host, button);
+        EXPECT_EQ(failed.size(), std::string_view(button) == "reconvert" ? 1 : 0);
         closeAllWindows();
     }
     showStoredStatusLog();

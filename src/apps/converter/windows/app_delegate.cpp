@@ -140,7 +140,9 @@ void ZKTAppDelegate::applicationDidFinishLaunching(const std::vector<std::string
     } else {
         openLocations(locations, ZKTPanelHostBase::newWindow());
     }
-    showStoredStatusLog();
+    showStoredStatusLog([](std::vector<QXConvertSource> failed, const PanelPtr &log) {
+        QXConvertContext::preConvertFrom(std::move(failed), log->host(), log);
+    });
 }
 
 void ZKTAppDelegate::fillFileMenu(QMenu *menu, ZKTPanelHostBase *host)

@@ -287,6 +287,23 @@ TEST_F(ConverterWindow, ShowsTheFailuresOfAConversionThatIsCancelled)
     EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "21 files");
 }
 
+TEST_F(ConverterWindow, KeepsTheFailuresOfAConversionWhoseWindowIsClosed)
+{
+    home.Run("mkdir -p in && echo noise > in/damaged.flac");
+    startBlockedConversion(20, {at("in/damaged.flac").c_str()});
+    ASSERT_TRUE(waitForText("2 out of 21 files"));
+    host->close();
+    answer("Stop and Close");
+    ASSERT_TRUE(waitUntil([&] { return !host; }));
+    delegate.applicationDidFinishLaunching({});
+    host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
+    ASSERT_TRUE(host);
+    EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Stopped: 0 of 21 files converted"));
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "21 files");
+}
+
 TEST_F(ConverterWindow, DoesNotShutDownWhileAnotherWindowIsWorking)
 {
     struct Working : ZKTPanel {

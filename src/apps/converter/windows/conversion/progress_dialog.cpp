@@ -50,9 +50,8 @@ int heightForEncoders(size_t count)
 
 ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec)
     : numFiles_(spec.entries.size()), numCopies_(spec.copyCount()), encoderNames_(spec.encoderNames()),
-      writesFiles_(std::ranges::any_of(spec.entries, WritesFile, &QXConversionEntry::urlTo)),
-      run_(std::make_unique<ConversionRun>(std::move(spec))), maxEncoders_(run_->GetProgress().Slots.size()),
-      encoderCount_(maxEncoders_)
+      writesFiles_(spec.writesFiles()), run_(std::make_unique<ConversionRun>(std::move(spec))),
+      maxEncoders_(run_->GetProgress().Slots.size()), encoderCount_(maxEncoders_)
 {
     clock_.start();
     QVBoxLayout *const page = columnLayout(nullptr, Metrics::pageMargin, Metrics::groupGap);
@@ -192,6 +191,7 @@ void ZKTProgressDialog::refresh()
     if (isDone_) {
         progress.Files = numFiles_;
         progress.Copies = numCopies_;
+        progress.WritesFiles = writesFiles_;
         progress.EncoderNames = encoderNames_;
         progress.Ratio = 1;
     }
@@ -261,7 +261,7 @@ void ZKTProgressDialog::runAfterConversion()
         return tell(this, failureText, "Another window is still working.", [this] { showResult(); });
     if (action != PowerAction::Sleep && !canCloseAllHosts())
         return tell(this, failureText, "Another window has unsaved changes.", [this] { showResult(); });
-    if (!log_.errors.empty() || log_.hasImportantInfos())
+    if (log_.hasNews())
         storeStatusLog(log_);
     requestPowerAction(action, this, [this, action, failureText](bool done) {
         if (!done)
@@ -281,7 +281,7 @@ void ZKTProgressDialog::showResult()
     const bool showsInfos = XRegistry::GetDWORD(ShowInfoLogSetting) != 0 || log_.hasImportantInfos();
     if (!log_.errors.empty() || (showsInfos && !log_.infos.empty()))
         showLog(showsInfos || log_.lossyOutputs > 0);
-    else if (XRegistry::GetDWORD(SkipFinishedSetting))
+    else if (XRegistry::GetDWORD(SkipFinishedSetting) && log_.lossyOutputs == 0)   // this page names those
         host()->conversionAllDone();
 }
 
@@ -347,10 +347,9 @@ void ZKTProgressDialog::showStoppedRun()
 {
     log_ = logOfStoppedRun();
     endRun();
-    const bool showsInfos = log_.hasImportantInfos();   // why a source was not deleted
-    if (log_.errors.empty() && !showsInfos)
+    if (!log_.hasNews())
         return host()->conversionAllDone();
-    showLog(showsInfos);
+    showLog(log_.hasImportantInfos() || log_.lossyOutputs > 0);
 }
 
 ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun() const
@@ -366,6 +365,16 @@ ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun() const
     log.summary = "Stopped: " + conversionCountText(numFiles_, numFiles_ - converted,
                                                     log.countIncompleteFiles(), writesFiles_);
     return log;
+}
+
+// If the window is closed during the conversion, what the user has to know is shown at the next start.
+void ZKTProgressDialog::panelWillClose()
+{
+    if (!run_)
+        return;
+    if (const ZKTStatusLogContext log = logOfStoppedRun(); log.hasNews())
+        storeStatusLog(log);
+    endRun();
 }
 
 // Destroying the run waits until the workers have cleaned up, so this happens in the background.

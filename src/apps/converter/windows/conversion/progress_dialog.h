@@ -30,7 +30,7 @@ public:
     QSize panelPreferredSize() const override;
     bool panelIsWorking() const override { return run_ != nullptr; }
     QWidget *panelInitialFirstResponder() override;
-    void panelWillClose() override { endRun(); }
+    void panelWillClose() override;
     void panelCancel() override;
 
 private:
