@@ -1,5 +1,6 @@
 #include "ui/toolkit/layouts.h"
 
+#include "ui/models/window_state.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/shapes.h"
 #include "ui/toolkit/theme.h"
@@ -154,6 +155,13 @@ void collectControls(QWidget *widget, QList<QWidget *> &controls)
 }
 
 }   // namespace
+
+void rememberPaneSizes(QSplitter *panes, const QString &key)
+{
+    panes->restoreState(loadWindowState(key).toByteArray());
+    QObject::connect(panes, &QSplitter::splitterMoved, panes,
+                     [panes, key] { saveWindowState(key, panes->saveState()); });
+}
 
 void orderTabsByLayout(QWidget *window)
 {

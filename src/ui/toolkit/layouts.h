@@ -9,6 +9,7 @@
 class Label;
 class QDialogButtonBox;
 class QScrollArea;
+class QSplitter;
 class QToolButton;
 
 // Layouts and containers that all windows are built from. Margins and gaps are given before scaling.
@@ -23,6 +24,9 @@ QWidget *hairline(Qt::Orientation orientation = Qt::Horizontal);
 // of its content. With FullContent, it also gets no smaller, except where the screen is too small.
 enum class ScrollAreaHeight { Any, FitContent, FullContent };
 QScrollArea *scrollArea(QWidget *content, ScrollAreaHeight height = ScrollAreaHeight::Any);
+
+// Restores the stored sizes of the panes, and stores those that the user gives them.
+void rememberPaneSizes(QSplitter *panes, const QString &key);
 
 // Makes the Tab order follow the layouts instead of the order in which the controls were created. Hosts and
 // sheets call it.

@@ -38,7 +38,7 @@ private:
 
     std::shared_ptr<STCDTrack> range_;
     bool paused_ = false;
-    int volume_ = 100;
+    static inline int volume_ = 100;   // of all windows, since only one plays at a time
     QElapsedTimer sinceSeek_;
     QTimer timer_;
 };

@@ -59,6 +59,7 @@ CDRipperMainView::CDRipperMainView(XStr fixedDrive) : session_(*this, std::move(
     panes->addWidget(makeSidePane());
     panes->setStretchFactor(0, 1);
     panes->setSizes({1, scaled(344)});
+    rememberPaneSizes(panes, "Ripper : panes");
     column->addWidget(panes, 1);
     column->addWidget(hairline());
     column->addWidget(new BottomBar(session_));
@@ -219,6 +220,7 @@ QWidget *CDRipperMainView::makeSidePane()
         ->addWidget(fields_ = new FieldList(session_.disc, session_.fields));
     pane->addWidget(fields);
     pane->setSizes({scaled(424), scaled(166)});
+    rememberPaneSizes(pane, "Ripper : settings and metadata");
     return pane;
 }
 

@@ -29,7 +29,7 @@ PlayerBar::PlayerBar(RangePreview &preview, bool hasTracks)
     : preview_(preview), play_(iconButton("play", "Play", "play-fill")),
       pause_(iconButton("pause", "Pause", "pause-fill")), stop_(iconButton("stop", "Stop", "stop-fill")),
       position_(percentSlider("position", "Position")), elapsed_(timeLabel(Qt::AlignRight)),
-      remaining_(timeLabel(Qt::AlignLeft))
+      remaining_(timeLabel(Qt::AlignLeft)), volume_(percentSlider("volume", "Volume"))
 {
     QHBoxLayout *const buttons = rowLayout(nullptr, 0, 0);
     const auto addStep = [&](QToolButton *button, int step) {
@@ -45,9 +45,7 @@ PlayerBar::PlayerBar(RangePreview &preview, bool hasTracks)
     play_->setCheckable(true);
     pause_->setCheckable(true);
     position_->setTracking(false);
-    QSlider *const volume = percentSlider("volume", "Volume");
-    volume->setValue(preview.volume());
-    volume->setFixedWidth(scaled(110));
+    volume_->setFixedWidth(scaled(110));
 
     QHBoxLayout *const row = rowLayout(this);
     row->addLayout(buttons);
@@ -55,7 +53,7 @@ PlayerBar::PlayerBar(RangePreview &preview, bool hasTracks)
     row->addWidget(position_, 1);
     row->addWidget(remaining_);
     row->addWidget(new IconLabel(icon("volume-up")));
-    row->addWidget(volume);
+    row->addWidget(volume_);
 
     connect(play_, &QToolButton::clicked, this, [this] {
         if (!preview_.isPlaying())
@@ -69,7 +67,7 @@ PlayerBar::PlayerBar(RangePreview &preview, bool hasTracks)
     connect(pause_, &QToolButton::clicked, &preview, &RangePreview::setPaused);
     connect(stop_, &QToolButton::clicked, &preview, &RangePreview::stop);
     connect(position_, &QSlider::valueChanged, &preview, &RangePreview::seek);
-    connect(volume, &QSlider::valueChanged, &preview, &RangePreview::setVolume);
+    connect(volume_, &QSlider::valueChanged, &preview, &RangePreview::setVolume);
     connect(&preview, &RangePreview::changed, this, &PlayerBar::refresh);
     refresh();
 }
@@ -77,6 +75,8 @@ PlayerBar::PlayerBar(RangePreview &preview, bool hasTracks)
 void PlayerBar::refresh()
 {
     const int64_t length = preview_.lengthMS(), elapsed = std::min(preview_.elapsedMS(), length);
+    const QSignalBlocker volumeBlocker(volume_);
+    volume_->setValue(preview_.volume());   // may have been changed in another window
     play_->setChecked(preview_.isPlaying());
     pause_->setChecked(preview_.isPaused());
     for (QWidget *control : std::initializer_list<QWidget *>{pause_, stop_, position_})

@@ -27,4 +27,5 @@ private:
     QToolButton *play_, *pause_, *stop_;
     QSlider *position_;
     QLabel *elapsed_, *remaining_;
+    QSlider *volume_;
 };

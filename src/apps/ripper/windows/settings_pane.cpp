@@ -14,11 +14,6 @@
 #include <QLineEdit>
 #include <QRegularExpression>
 
-static PageContext pageContext()
-{
-    return PageContext::forRipper(CDRipperProfile::defaultNamingObj());
-}
-
 static Label *sectionHeading(const QString &text, QWidget *buddy)
 {
     Label *const label = buddyLabel(text, buddy);
@@ -43,7 +38,8 @@ SettingsPane::SettingsPane(RipperSession &session) : session_(session), settings
     QVBoxLayout *const column = columnLayout(this, Metrics::tableMargin, Metrics::groupGap);
     column->addLayout(makeEncoderSection());
     column->addLayout(makeOutputSection());
-    column->addWidget(effects_ = ZKTDSPListPane::newLite(pageContext()));
+    column->addWidget(
+        effects_ = ZKTDSPListPane::newLite(PageContext::forRipper(settings_.profile().makeFileNaming())));
     column->addStretch();
 
     connect(effects_, &ZKTDSPListPane::changed, this,
@@ -58,7 +54,7 @@ SettingsPane::SettingsPane(RipperSession &session) : session_(session), settings
 QLayout *SettingsPane::makeEncoderSection()
 {
     encoders_ = new QXEncoderPicker(this);
-    encoderPage_ = new EncoderPageHost(pageContext(), this);
+    encoderPage_ = new EncoderPageHost({}, this);
     connect(encoders_, &QXEncoderPicker::encoderChosen, this,
             [this](const QXEncoderDesc *encoder) { settings_.setEncoderName(encoder->name); });
     connect(encoderPage_, &EncoderPageHost::optionsChanged, this, [this](const XStr &options) {
@@ -175,6 +171,7 @@ void SettingsPane::showEncoder()
     encoders_->setEncoders(offered);
     if (!encoders_->setEncoder(profile.encoderName()))
         encoders_->setCurrentIndex(-1);
+    encoderPage_->setContext(PageContext::forRipper(profile.makeFileNaming()));
     encoderPage_->setEncoder(profile.encoderName(), profile.encoderArgsV2().strArgs);
     clearMnemonics(encoderPage_);
     effects_->setDspEffectsString(profile.dspArgs());
