@@ -180,6 +180,22 @@ bool IsCompletedBy(Playlist entries, Playlist old, bool isRefused, FileNumbers &
     return found > 0 && found == old.size();
 }
 
+// Returns whether a playlist with this name, or with this name and a number, has all entries.
+bool AreListed(const Playlist &entries, const XStr &path, FileNumbers &numbers)
+{
+    for (int number = 1;; ++number) {
+        const XStr playlist = MakeNumberedPath(path, number);
+        if (!FileExists(playlist))
+            return false;
+        std::set<size_t> listed;
+        for (const NTag &entry : ReadPlaylist(playlist))
+            listed.insert(numbers.Of(PathOf(entry)));
+        if (std::ranges::all_of(
+                entries, [&](const NTag &entry) { return listed.contains(numbers.Of(PathOf(entry))); }))
+            return true;
+    }
+}
+
 // Returns the playlist that will be replaced, or a free name. If several encoders write to one folder, the
 // playlists of the later ones have numbers.
 XStr FindReplaced(const XStr &path, const ReplaceableFiles &replaceable)
@@ -282,7 +298,7 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
             path = MakePlaylistPath(batch.Options, file.out, *tags);
         entries.push_back(MakeEntry(batch.Options, file.out, *tags));
     }
-    if (!hasNewFile)
+    if (entries.empty())
         return hasAllFiles;
     if (!MountedVolumes().IsStillMounted(PathToOS(path)))
         return Fail(FormatUnmountedError(path));
@@ -290,6 +306,9 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     XProcessMutex mutex(L"QxAccessPlaylist");
     const XProcessMutex::Guard guard(mutex);
     FileNumbers numbers;   // shared, since a large playlist on a slow disk needs many queries
+    // If an earlier run was cancelled, or the user has deleted the playlist, it lacks existing songs.
+    if (!hasNewFile && AreListed(entries, path, numbers))
+        return hasAllFiles;
     const ReplaceableFiles replaceable = FindReplaceable(path, entries, batch.Replaceable, numbers);
     AddOlderEntries(entries, ReadPlaylist(FindReplaced(path, replaceable)), numbers);
     return (CreateFolderPath(GetParentFolder(path)) &&

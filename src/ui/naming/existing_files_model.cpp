@@ -181,9 +181,10 @@ bool ExistingFilesModel::isEntryChecked(const Row &row) const
                                   }));
     };
     return isWrittenFor(row.entry) || std::ranges::any_of(row.sharedWith, isWrittenFor) ||
-           (row.isOfBatch && std::ranges::any_of(state_->entries, [&](const ZKTCheckFileNamesEntry &entry) {
-                return entry.checked && entry.encoder == row.entry->encoder;
-            }));
+           (row.isOfBatch && (hasSourceFiles() ||
+                              std::ranges::any_of(state_->entries, [&](const ZKTCheckFileNamesEntry &entry) {
+                                  return entry.checked && entry.encoder == row.entry->encoder;
+                              })));
 }
 
 // All tracks of a CD are in one image, so they are checked together.
@@ -325,6 +326,18 @@ bool ExistingFilesModel::hasSourceFiles() const
 {
     return std::ranges::any_of(rows_,
                                [](const Row &row) { return !row.entry->source2.urlPerceived().IsEmpty(); });
+}
+
+// The ripper writes no playlist without a new track.
+bool ExistingFilesModel::mayCompletePlaylist() const
+{
+    const auto isRefused = [](const Row &row) {
+        return row.isOfBatch && !row.isReplaced && !row.isUndecided;
+    };
+    return hasSourceFiles() && std::ranges::none_of(rows_, isRefused) &&
+           std::ranges::any_of(state_->entries, [](const ZKTCheckFileNamesEntry &entry) {
+               return !entry.batchFiles.IsEmpty();
+           });
 }
 
 // A skipped output leaves an existing file to others, which may replace it. If there is none, the output can

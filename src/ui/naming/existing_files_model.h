@@ -36,6 +36,8 @@ public:
     bool canRename() const;        // any of the files; encoders choose the names of images and pieces
     bool hasSourceFiles() const;   // false in the ripper, whose tracks are not files
     bool showsSources() const;     // false if there are only images of a disc, or playlists
+    // Even if all songs are skipped, a playlist may lack some of them.
+    bool mayCompletePlaylist() const;
     bool isCheckingFiles() const { return pendingChecks_ > 0; }
     void permitReplacing();   // of the checked files, if they are unchanged since they were found
 

@@ -400,6 +400,44 @@ TEST_F(NamingDialogs, ANewPictureReplacesTheOldOneOfSkippedSongs)
     EXPECT_EQ(files.Run("cat out/*.jpg; stat -c %s out/1.flac"), "new\n0\n");
 }
 
+// An earlier run was cancelled, or the playlist was deleted. The songs are skipped by the user, or by a rule.
+TEST_F(NamingDialogs, APlaylistGetsTheSongsThatItLacksThoughAllAreSkipped)
+{
+    files.Run("mkdir in out; for i in 1 2; do sox -n -r 44100 -b 16 in/$i.wav synth 1 sine 440; "
+              "flac -s -T album=B in/$i.wav -o out/$i.flac; done; touch -d 2001-02-03 out/*");
+    ZKTMultiEncEntry output;
+    output.encoder = L"FLAC";
+    output.fileNaming =
+        ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathFromOS(files / "out")));
+    const auto convert = [&](const DSPChain &effects) {
+        output.dspEffects = effects;
+        *state = CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "in/1.wav"))},
+                                 {QXConvertSource::withURL(PathFromOS(files / "in/2.wav"))}},
+                                {output});
+        starts.reset();
+        confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
+        if (!starts)
+            click(waitForSheet(), "noToAll");
+        return waitUntil([&] { return starts.has_value(); }) && *starts &&
+               ConversionRun(state->takeSpec()).Wait();
+    };
+    const ChainEffect playlist = {L"Playlist Writer", L"-filename=list"};
+    for (const DSPChain &effects :
+         {DSPChain{playlist}, {playlist, {L"Conditional Encoding", L"-action=1 -gen=4"}}}) {
+        for (const char *old : {"rm -f out/list.m3u", "printf 2.flac > out/list.m3u"}) {
+            files.Run(old);
+            EXPECT_TRUE(convert(effects)) << old;
+            EXPECT_EQ(files.Run("cd out; ls; grep -v '^#' list.m3u; date -I -r 1.flac"),
+                      "1.flac\n2.flac\nlist.m3u\n1.flac\r\n2.flac\n2001-02-03\n")
+                << old;
+        }
+        // The user has sorted it.
+        files.Run("printf '2.flac\n1.flac' > out/list.m3u");
+        EXPECT_TRUE(convert(effects));
+        EXPECT_EQ(files.Run("cat out/*.m3u"), "2.flac\n1.flac");
+    }
+}
+
 TEST_F(NamingDialogs, TypedNamesAreCheckedBeforeConverting)
 {
     QDialog *dialog = showExistingFiles();
