@@ -359,8 +359,9 @@ void AddSkippedFolders(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs
         folder.source2 = skipped.source2;
         folder.encoder = skipped.encoder;
         folder.userData = skipped.userData;
-        folder.furtherFiles = folder.folderFiles =
-            planned[skipped.encoder].ListFolderFiles(skipped.source2, output);
+        folder.destination = output;
+        planned[skipped.encoder].AddFolderFilesTo(folder);
+        folder.destination.Clear();   // the song itself is not written
         if (!folder.furtherFiles.IsEmpty())
             state.skippedFolders.push_back(std::move(folder));
     }

@@ -32,6 +32,7 @@ struct ZKTCheckFileNamesEntry {
     XStrList furtherFiles = {};   // written by a task or an effect, which can use other names
     XStrList batchFiles = {};     // those of them that are written even if this entry is skipped: playlists
     XStrList folderFiles = {};    // those that are also written beside skipped songs that exist: pictures
+    std::map<XStr, XStr> originals = {};   // for the furtherFiles that are copies: of which file
 
     XStrList destinations() const;   // with the companions
     XStrList songs() const;          // the destination or the pieces, without correction files

@@ -45,14 +45,12 @@ void PlannedOutputs::AddFilesTo(ZKTCheckFileNamesEntry &entry, const GetInfo &ge
     }
 }
 
-XStrList PlannedOutputs::ListFolderFiles(const QXConvertSource &source, const XFileName &output)
+void PlannedOutputs::AddFolderFilesTo(ZKTCheckFileNamesEntry &entry)
 {
-    XStrList files;
     for (Effect &effect : effects_)
         if (effect.Module.Has(Property::WritesBesideSkipped))
-            files.Append(QueryFiles(effect.Module, effect.Options, {},
-                                    {.source2 = source, .destination = output}, nullptr));
-    return files;
+            entry.folderFiles.Append(QueryFiles(effect.Module, effect.Options, {}, entry, nullptr));
+    entry.furtherFiles = entry.folderFiles;
 }
 
 void PlannedOutputs::UpdateOwnFiles(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo)
@@ -76,7 +74,7 @@ XStrList &PlannedOutputs::ListOfEncoder(ZKTCheckFileNamesEntry &entry)
 
 template <class Handle>
 XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const XStr &effectChain,
-                                    const ZKTCheckFileNamesEntry &entry, const QXMediaFileInfo *info,
+                                    ZKTCheckFileNamesEntry &entry, const QXMediaFileInfo *info,
                                     bool knowsAllSources) const
 {
     STQxAudioInfo audio;
@@ -100,14 +98,17 @@ XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const X
     STModuleValue value;
     value.Text1 = options;
     value.Data = &planned;
-    return module.Get(Property::PlannedOutputs, value) ? planned.Files : XStrList();
+    if (!module.Get(Property::PlannedOutputs, value))
+        return {};
+    entry.originals.merge(planned.Originals);
+    return planned.Files;
 }
 
 // Asks without the file's information first, because reading it takes time and most modules never write
 // additional files.
 template <class Handle>
 XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const XStr &effectChain,
-                                    const ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo) const
+                                    ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo) const
 {
     const XStrList files = QueryFiles(module, options, effectChain, entry, nullptr);
     return files.IsEmpty() ? files : QueryFiles(module, options, effectChain, entry, getInfo());

@@ -17,18 +17,19 @@ public:
     // Call this when AddFilesTo was called for all entries: a CD image is recognised by all its tracks.
     void UpdateOwnFiles(ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo);
 
-    // Returns what the effects write beside the existing output of a skipped source.
-    XStrList ListFolderFiles(const QXConvertSource &source, const XFileName &output);
+    // For a skipped source with an existing output: adds what the effects write beside it.
+    void AddFolderFilesTo(ZKTCheckFileNamesEntry &entry);
 
 private:
     XStrList &ListOfEncoder(ZKTCheckFileNamesEntry &entry);
+    // These also add to the originals of the entry.
     template <class Handle>
     XStrList QueryFiles(Handle &module, const XStr &options, const XStr &effectChain,
-                        const ZKTCheckFileNamesEntry &entry, const QXMediaFileInfo *info,
+                        ZKTCheckFileNamesEntry &entry, const QXMediaFileInfo *info,
                         bool knowsAllSources = false) const;
     template <class Handle>
     XStrList QueryFiles(Handle &module, const XStr &options, const XStr &effectChain,
-                        const ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo) const;
+                        ZKTCheckFileNamesEntry &entry, const GetInfo &getInfo) const;
 
     struct Effect {
         clQxDSP Module;

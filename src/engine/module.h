@@ -7,6 +7,7 @@
 #include "core/text/string_list.h"
 #include "engine/properties.h"
 
+#include <map>
 #include <memory>
 
 // The contract between the engine and its modules: decoders, encoders and effects. The engine reaches a
@@ -81,8 +82,9 @@ struct STQxEncoderFluid {
 
 // The argument of Property::PlannedOutputs.
 struct STPlannedOutputs {
-    STQxEncoderFluid Conversion;   // as far as it is known: Info may be null, tags and lengths missing
-    XStrList Files;                // the module adds its files here
+    STQxEncoderFluid Conversion;      // as far as it is known: Info may be null, tags and lengths missing
+    XStrList Files;                   // the module adds its files here
+    std::map<XStr, XStr> Originals;   // for those that are copies of other files than the source
     // An encoder is asked again about its own files when it was asked about all sources.
     bool KnowsAllSources = false;
 };

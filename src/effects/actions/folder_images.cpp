@@ -45,8 +45,10 @@ void clDSP_FolderJpgPreserve::PlanOutputs(const XListElementValue &options, STPl
         const auto [compared, isNew] = areOnDisk_.try_emplace({image, path});
         if (isNew)
             compared->second = options.Contains(L"move") || !FindSameContents(image, path).IsEmpty();
-        if (!compared->second)
-            planned.Files.Add(path);
+        if (compared->second)
+            continue;
+        planned.Files.Add(path);
+        planned.Originals[path] = image;
     }
 }
 

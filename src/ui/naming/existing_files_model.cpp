@@ -59,13 +59,23 @@ void ExistingFilesModel::findRenamedSongs()
             setEntryChecked(entry, false);
 }
 
+// Returns the file that this one is made from; empty for a track of a disc, and for what is made from several
+// songs.
+XStr ExistingFilesModel::sourceOf(const Row &row) const
+{
+    if (const auto original = row.entry->originals.find(row.path); original != row.entry->originals.end())
+        return original->second;
+    return isOfOneTrack(row) ? row.entry->source2.urlPerceived() : XStr();
+}
+
 // Returns the folder that contains the sources of all rows.
 XStr ExistingFilesModel::findCommonFolder() const
 {
-    XStr folder = rows_.empty() ? XStr() : GetParentFolder(rows_[0].entry->source2.urlPerceived());
+    std::optional<XStr> folder;
     for (const Row &row : rows_)
-        folder = GetSharedFolder(folder, row.entry->source2.urlPerceived());
-    return folder;
+        if (const XStr source = sourceOf(row); !source.IsEmpty())
+            folder = GetSharedFolder(folder.value_or(GetParentFolder(source)), source);
+    return folder.value_or(XStr());
 }
 
 int ExistingFilesModel::rowCount(const QModelIndex &parent) const
@@ -103,7 +113,7 @@ QVariant ExistingFilesModel::data(const QModelIndex &index, int role) const
     if (index.column() == Status)
         return statusData(row, role);
     const bool isName = index.column() == Destination;
-    const XStr source = row.entry->source2.urlPerceived();
+    const XStr source = sourceOf(row);
     if (source.IsEmpty() && index.column() == Source)
         return role == Qt::DisplayRole && isOfOneTrack(row) ? toQ(row.entry->trackName) : QVariant();
     switch (role) {

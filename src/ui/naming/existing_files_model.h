@@ -56,6 +56,7 @@ private:
     };
     static bool isOfOneTrack(const Row &row) { return !row.isOfBatch && row.sharedWith.empty(); }
     void findRenamedSongs();
+    XStr sourceOf(const Row &row) const;
     XStr findCommonFolder() const;
     const ZKTExistingFile *found(const Row &row) const;
     bool isChecked(const Row &row) const { return row.isFurtherFile ? row.isReplaced : isEntryChecked(row); }

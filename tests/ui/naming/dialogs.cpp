@@ -400,6 +400,27 @@ TEST_F(NamingDialogs, ANewPictureReplacesTheOldOneOfSkippedSongs)
     EXPECT_EQ(files.Run("cat out/*.jpg; stat -c %s out/1.flac"), "new\n0\n");
 }
 
+TEST_F(NamingDialogs, ExistingFilesAreListedWithWhatTheyAreMadeFrom)
+{
+    files.Run("mkdir in out; for i in 1 2; do sox -n -r 44100 -b 16 in/$i.wav synth 1 sine 440; "
+              "touch out/$i.flac; done; echo new > in/folder.jpg; touch out/folder.jpg out/list.m3u");
+    ZKTMultiEncEntry output;
+    output.encoder = L"FLAC";
+    output.fileNaming =
+        ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathFromOS(files / "out")));
+    output.dspEffects = {{L"Folder.jpg Preserve", L""}, {L"Playlist Writer", L"-filename=list"}};
+    *state = CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "in/1.wav"))},
+                             {QXConvertSource::withURL(PathFromOS(files / "in/2.wav"))}},
+                            {output});
+    confirmFileNames(state, nullptr, [](bool) {});
+    const QAbstractItemModel *const rows = find<ZKTTableView>(waitForSheet(), "existingFiles")->model();
+    QStringList shown;
+    for (int row = 0; row < rows->rowCount(); ++row)
+        shown.append(rows->index(row, ExistingFilesModel::Extension).data().toString() + " < " +
+                     rows->index(row, ExistingFilesModel::Source).data().toString());
+    EXPECT_EQ(shown, (QStringList{".flac < 1.wav", ".jpg < folder.jpg", ".m3u < ", ".flac < 2.wav"}));
+}
+
 // An earlier run was cancelled, or the playlist was deleted. The songs are skipped by the user, or by a rule.
 TEST_F(NamingDialogs, APlaylistGetsTheSongsThatItLacksThoughAllAreSkipped)
 {
