@@ -1,5 +1,6 @@
 #include "tagging/artwork_rules.h"
 
+#include "core/files/disc_folders.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/free_names.h"
@@ -23,7 +24,7 @@ XStr GetImportedArtPath(const NTag &tags, XStr pattern, const XStr &source)
     pattern.Replace(L"[filename]", GetFileTitle(source));
     pattern.Replace(L"[artist]", AsFileName(tags.GetFirstValue(L"artist")));
     pattern.Replace(L"[album]", AsFileName(tags.GetFirstValue(L"album")));
-    return FindFileInAnyCase(GetParentFolder(source) + pattern);
+    return FindAlbumPicture(GetParentFolder(source), pattern);
 }
 
 void ImportAlbumArt(NTag &tags, const XStr &pattern, const XStr &source)

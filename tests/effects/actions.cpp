@@ -357,6 +357,27 @@ TEST_F(Actions, AddMissingPicturesToAlbumsOfAnEarlierRun)
     }
 }
 
+// "Live" may be another album.
+TEST_F(Actions, CopyThePictureOfAnAlbumToItsDiscs)
+{
+    folder.Run("cd in; echo album > Folder.jpg; for i in CD1 'Disc 2' disk03 Live 'CD 4'; do mkdir \"$i\"; "
+               "cp ../in.wav \"$i/1.wav\"; done; echo own > 'CD 4/cover.png'");
+    const std::vector<std::string> discs = {"CD1/1.wav", "Disc 2/1.wav", "disk03/1.wav", "Live/1.wav",
+                                            "CD 4/1.wav"};
+    EXPECT_TRUE(RunBatch(discs, L"FLAC", {{L"Folder.jpg Preserve", L""}}));
+    const char *const listPictures = "grep -r . --include=*.jpg --include=*.png | LC_ALL=C sort";
+    const std::string pictures =
+        "CD 4/cover.png:own\nCD1/Folder.jpg:album\nDisc 2/Folder.jpg:album\ndisk03/Folder.jpg:album\n";
+    EXPECT_EQ(folder.Run(std::string("cd out; ") + listPictures), pictures);
+
+    // It stays with the other discs, and is not copied from the folder above to the one below.
+    EXPECT_TRUE(RunBatch({"CD1/1.wav"}, L"WavPack", {{L"Folder.jpg Preserve", L"-move"}}));
+    QXConversionSpec spec = MakeSpec({"CD1/1.wav"}, L"FLAC", {{L"Folder.jpg Preserve", L""}});
+    spec.entries[0].urlTo = PathOf("in/CD1/1.flac");
+    EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+    EXPECT_EQ(folder.Run(std::string("cd in; ") + listPictures), "CD 4/cover.png:own\nFolder.jpg:album\n");
+}
+
 // The folders of the sources tell albums without an album artist apart, also if the outputs lie elsewhere.
 TEST_F(Actions, MeasureTheAlbumsOfTheSourcesInLossyFormats)
 {

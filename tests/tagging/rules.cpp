@@ -183,6 +183,21 @@ TEST_F(TagPictures, AreReadFromTheSourceFolder)
     }
 }
 
+TEST_F(TagPictures, AreThoseOfTheAlbumIfADiscHasNone)
+{
+    folder_.Run(
+        "mkdir 'in/CD 1' in/Live; convert -size 8x8 xc:blue 'in/CD 1/disc.png'; cp in/cover.png in/disc.png");
+    const auto import = [&](const char *song, const wchar_t *options) {
+        NTag tags;
+        ApplyTagRules(tags, XListElementValue(options), Path(song), Path("out/copy.mp3"), {});
+        const STInternalTag *const picture = tags.FindAlbumArt(1);
+        return picture ? XImageInfo(picture->Data).Width : 0;
+    };
+    EXPECT_EQ(import("in/CD 1/song.flac", L"-importart=Cover.png"), 40u);
+    EXPECT_EQ(import("in/CD 1/song.flac", L"-importart=disc.png"), 8u);
+    EXPECT_EQ(import("in/Live/song.flac", L"-importart=cover.png"), 0u);
+}
+
 TEST_F(TagPictures, ReplaceOnlyTheCover)
 {
     const struct {

@@ -1,5 +1,6 @@
 #include "effects/actions/folder_images.h"
 
+#include "core/files/disc_folders.h"
 #include "core/files/file.h"
 #include "core/files/file_moves.h"
 #include "core/files/file_numbers.h"
@@ -10,25 +11,31 @@
 #include "engine/batch_files.h"
 #include "naming/replacement.h"
 
-static XStrList ListPatterns(const XListElementValue &options)
+// If the folder of a disc has no picture, that of its album is copied, but never moved, since it belongs to
+// all discs. Outputs beside their sources need no copy.
+static std::vector<XStr> FindFolderImages(const XListElementValue &options, const XStr &source,
+                                          const XStr &output)
 {
-    XStrList patterns;
-    if (!options.Contains(L"nofolder"))
-        patterns = {L"folder.jpg", L"folder.png", L"cover.jpg", L"cover.png"};
-    patterns.Append(ParseFilePatterns(options.Value(L"ext")));
-    return patterns;
-}
-
-static std::vector<XStr> FindFolderImages(const XListElementValue &options, const XStr &source)
-{
-    const XStrList patterns = ListPatterns(options);
     std::vector<XStr> images;
     if (!source.Contains(L"/"))   // a source from a pipe has no folder
         return images;
-    for (XFindFile file(L"*.*", GetParentFolder(source)); file.FindNext();)
-        if (!file.IsDirectory() && MatchesAnyPattern(GetFileName(file), patterns) &&
-            !IsSameFile(file, source))
-            images.push_back(file);
+    const auto addFrom = [&](const XStr &folder, const XStrList &patterns) {
+        for (XFindFile file(L"*.*", folder); file.FindNext();)
+            if (!file.IsDirectory() && MatchesAnyPattern(GetFileName(file), patterns) &&
+                !IsSameFile(file, source))
+                images.push_back(file);
+    };
+    XStrList pictures;
+    if (!options.Contains(L"nofolder"))
+        pictures = {L"folder.jpg", L"folder.png", L"cover.jpg", L"cover.png"};
+    XStrList patterns = pictures;
+    patterns.Append(ParseFilePatterns(options.Value(L"ext")));
+    const XStr folder = GetParentFolder(source), album = GetAlbumFolderOfDisc(folder);
+    addFrom(folder, patterns);
+    if (!album.IsEmpty() && !options.Contains(L"move") && folder != GetParentFolder(output) &&
+        std::ranges::none_of(
+            images, [&](const XStr &image) { return MatchesAnyPattern(GetFileName(image), pictures); }))
+        addFrom(album, pictures);
     return images;
 }
 
@@ -40,7 +47,7 @@ static XStr GetPreservedPath(const XStr &image, const XStr &output)
 void clDSP_FolderJpgPreserve::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) const
 {
     const auto &[source, output] = std::tie(planned.Conversion.Source, planned.Conversion.FinalDestination);
-    for (const XStr &image : FindFolderImages(options, source)) {
+    for (const XStr &image : FindFolderImages(options, source, output)) {
         const XStr path = GetPreservedPath(image, output);
         const auto [compared, isNew] = areOnDisk_.try_emplace({image, path});
         if (isNew)
@@ -82,7 +89,7 @@ bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
     const FilesByFolders converted = FindFolders(batch.Files), all = FindFolders(batch.AllFiles);
     // Albums that are written to one folder must not replace each other's pictures.
     for (const auto &[folders, file] : all)
-        for (const XStr &image : FindFolderImages(batch.Options, file->in))
+        for (const XStr &image : FindFolderImages(batch.Options, file->in, file->out))
             if (const XStr path = GetPreservedPath(image, file->out); batch.Replaceable.Contains(path))
                 kept_.Add(FindSameContents(image, path));
     for (const auto &[folders, file] : converted)
@@ -98,7 +105,7 @@ bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
 void clDSP_FolderJpgPreserve::UpdateImages(const XListElementValue &options, const XStr &source,
                                            const XStr &output, const ReplaceableFiles &replaceable) const
 {
-    for (const XStr &image : FindFolderImages(options, source))
+    for (const XStr &image : FindFolderImages(options, source, output))
         if (const XStr path = GetPreservedPath(image, output);
             (!FileExists(path) || replaceable.Contains(path)) &&
             CopyUnderFreeName(image, path, kept_.Contains(path) ? ReplaceableFiles() : replaceable).IsEmpty())
@@ -122,7 +129,7 @@ void clDSP_FolderJpgPreserve::Preserve(const XListElementValue &options, const X
                                        const XStr &output, const ReplaceableFiles &replaceable) const
 {
     const ReplaceableFiles none;
-    for (const XStr &image : FindFolderImages(options, source)) {
+    for (const XStr &image : FindFolderImages(options, source, output)) {
         const XStr path = GetPreservedPath(image, output);
         const bool isDone =
             options.Contains(L"move")

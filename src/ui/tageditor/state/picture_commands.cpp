@@ -1,6 +1,7 @@
 #include "ui/tageditor/state/picture_commands.h"
 
 #include "artwork/tag_artwork.h"
+#include "core/files/disc_folders.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
@@ -11,10 +12,7 @@
 #include <cerrno>
 #include <set>
 
-static XStr picturePathIn(const XStr &folder)
-{
-    return FindFileInAnyCase(folder + L"Folder.jpg");
-}
+constexpr const wchar_t *PictureName = L"Folder.jpg";
 
 bool importFolderPictures(EditStates files, const std::function<std::optional<XMem>(const XStr &)> &read)
 {
@@ -24,7 +22,7 @@ bool importFolderPictures(EditStates files, const std::function<std::optional<XM
     for (ZKTEditTagsIntermediate &file : files) {
         if (const XStr folder = GetParentFolder(file.url); folder != lastFolder) {
             lastFolder = folder;
-            bytes = read(picturePathIn(folder));
+            bytes = read(FindAlbumPicture(folder, PictureName));
         }
         if (bytes && !bytes->empty()) {
             setFrontCover(file.artwork, *bytes);
@@ -58,7 +56,7 @@ FolderPictureExport exportFolderPictures(EditStates files, const ReplaceableFile
         const QXArtworkElem *const cover = findCover(file.artwork);
         if (!cover || !done.insert(folder).second)
             continue;
-        const XStr path = picturePathIn(folder);
+        const XStr path = FindFileInAnyCase(folder + PictureName);
         const std::optional<XMem> jpeg = cover->contentAsJPEG();
         XMem existing;
         if (!jpeg) {

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "core/text/text.h"
+
+// Albums of several discs often have a folder for each one, and their pictures in the folder above.
+
+// Returns the folder above that of a disc: "Album/" for "Album/CD 2/". For other folders, it returns nothing.
+XStr GetAlbumFolderOfDisc(std::wstring_view folder);
+
+// Returns the path of a picture for the songs in the folder, with its name in any case. The one in their own
+// folder comes first. If there is none, no file has the path.
+XStr FindAlbumPicture(const XStr &folder, const XStr &name);
