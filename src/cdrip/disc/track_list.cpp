@@ -208,6 +208,7 @@ CDDATrackList::Pointer CDDATrackList::copyWithoutTracks() const
     copy->metaSource = metaSource;
     copy->stampedTags = stampedTags;
     copy->coverFailure = coverFailure;
+    copy->titlesFailure = titlesFailure;
     copy->CVDiscStatus = CVDiscStatus.load();
     return copy;
 }

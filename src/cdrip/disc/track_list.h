@@ -83,7 +83,10 @@ public:
     std::atomic<CVStatus> CVDiscStatus = CVStatus::Unknown;
     std::vector<STErrorInfo> statusErrors;   // of the last rip
     std::vector<STErrorInfo> statusInfos;
-    XStrList coverFailure;   // why the disc has no cover, if a lookup could not fetch it
+    XStrList coverFailure;    // why the disc has no cover, if a lookup could not fetch it
+    XStrList titlesFailure;   // why no titles were found, if a service could not be asked
+    // The one of the two that a rip is to report. Titles that the user typed are not missing.
+    const XStrList &lookupFailure() const { return isMetaBlank() ? titlesFailure : coverFailure; }
 
     int32_t trackNumberOffset = 0;   // added to the track numbers in the tags
     XStr metaSource;                 // as DiscMetadata::Source

@@ -94,8 +94,10 @@ static ZKTStatusLogContext makeStatusLog(const CDDATrackList &disc)
         return entries;
     };
     ZKTStatusLogContext log{entriesOf(disc.statusErrors), entriesOf(disc.statusInfos), "Ripping", true};
-    if (!disc.coverFailure.IsEmpty())
-        log.infos.insert(log.infos.begin(), {QXConvertSource::withURL(album), {}, {}, disc.coverFailure});
+    if (!disc.lookupFailure().IsEmpty()) {
+        const auto source = QXConvertSource::withURL(album.IsEmpty() ? L"Audio CD" : album);
+        log.infos.insert(log.infos.begin(), {source, {}, {}, disc.lookupFailure()});
+    }
     if (const auto count = std::ranges::count_if(disc.statusInfos, &STErrorInfo::HasOtherName))
         log.summary = formatCount(count, "file") + " saved under another name, to keep existing files";
     return log;
@@ -163,19 +165,23 @@ QWidget *CDRipperMainView::makeSearchNote()
     return searchNote_;
 }
 
-// Without this note, the user would think that the best service knows no more than the others.
+// Without this note, the user would think that the services know no more.
 QWidget *CDRipperMainView::makeBetterTitlesNote()
 {
     QPushButton *const ask = pushButton("askAgain", "Ask Again");
-    QWidget *const note = makeNote(
-        "betterTitles", noteLabel("A service did not answer, so the titles may be incomplete."), ask);
+    Label *const text = noteLabel();
+    QWidget *const note = makeNote("betterTitles", text, ask);
     connect(ask, &QPushButton::clicked, this, [this] {
         commitEdits();
         session_.lookup.getBetterTitles();
     });
-    const auto refresh = [this, note] {
-        note->setVisible(session_.canLookUp() && session_.disc.trackList()->lacksBestTitles &&
+    const auto refresh = [this, note, text] {
+        const CDDATrackList::Pointer &disc = session_.disc.trackList();
+        note->setVisible(session_.canLookUp() && (disc->lacksBestTitles || !disc->titlesFailure.IsEmpty()) &&
                          QXGlobalOptions::allowInternetAccess());
+        text->setText(disc && disc->isMetaBlank()
+                          ? "A service did not answer, so the titles are missing."
+                          : "A service did not answer, so the titles may be incomplete.");
     };
     connect(&session_.disc, &ShownDisc::metaChanged, note, refresh);
     connect(&session_, &RipperSession::changed, note, refresh);
@@ -359,7 +365,8 @@ bool CDRipperMainView::isSearchRequested() const
 
 void CDRipperMainView::refreshSearchNote()
 {
-    searchNote_->setVisible(isSearchRequested() && !session_.isLocked());
+    searchNote_->setVisible(isSearchRequested() && !session_.isLocked() &&
+                            session_.disc.trackList()->titlesFailure.IsEmpty());
 }
 
 // The search waits while the window shows another panel, such as the errors of the previous disc, or a sheet.
@@ -527,7 +534,7 @@ void CDRipperMainView::fillMenu(QMenu &menu)
     const CDDATrackList::Pointer ripped = session_.worker.lastRippedDisc();
     add("&Show Errors and Information", (disc || ripped) && !session_.isRipping(), [this, disc, ripped] {
         const bool hasOwn = disc && !(disc->statusErrors.empty() && disc->statusInfos.empty() &&
-                                      disc->coverFailure.IsEmpty());
+                                      disc->lookupFailure().IsEmpty());
         showStatusLog(hasOwn || !ripped ? *disc : *ripped);
     });
     addAfterRippingMenu(*menu.addMenu("A&fter Ripping"));
@@ -573,7 +580,7 @@ void CDRipperMainView::showStatusLog(const CDDATrackList &disc)
 {
     ZKTStatusLogContext context = makeStatusLog(disc);
     if ((CDRipperWorker::isActionRequested() || hasActionAfterRipping()) &&
-        !(context.errors.empty() && disc.coverFailure.IsEmpty() && context.summary.isEmpty()))
+        !(context.errors.empty() && disc.lookupFailure().IsEmpty() && context.summary.isEmpty()))
         storeStatusLog(context);
     // The disc may have been exchanged since then.
     context.ejectDisc = [this, ripped = disc.copyForMetaOps()] {

@@ -450,6 +450,29 @@ TEST_F(Editing, OffersToAskAServiceAgainThatDidNotAnswer)
     EXPECT_FALSE(note->isVisible());
 }
 
+TEST_F(Editing, OffersToAskAgainIfATitleWasTypedBeforeTheLookupFailed)
+{
+    XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
+    server.SetReply("/ws/2/", HttpReply(503));
+    openWindow();
+    QObject::connect(&session().disc, &ShownDisc::trackListChanged, view, [this] {
+        find<ZKTTableView>(view, "tracks")->beginEdit(0, static_cast<int>(TrackColumn::Title));
+        typeInto(QApplication::focusWidget(), "Mine");
+    });
+    drives.Insert(0, disc);
+    const QWidget *const note = find(view, "betterTitles");
+    ASSERT_TRUE(waitUntil([&] { return note->isVisible(); }));
+    EXPECT_FALSE(find(view, "noTitles")->isVisible());
+    checkLooks(window, "ripper-failed-lookup");
+
+    addToLookupServer(disc, {});
+    click(view, "askAgain");
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    EXPECT_EQ(cell(0, TrackColumn::Title), "Mine");
+    EXPECT_EQ(cell(1, TrackColumn::Title), "Song 2");
+    EXPECT_FALSE(note->isVisible());
+}
+
 TEST_F(Editing, NamesTheGroupThatMayAccessTheDrive)
 {
     drives.Attach(0, "denied=1");

@@ -436,6 +436,24 @@ TEST_F(Ripping, ReportsThatTheCoverIsMissing)
     click(window, "ok");
 }
 
+TEST_F(Ripping, ReportsThatTheTitlesCouldNotBeLookedUp)
+{
+    const MockDesktop desktop;
+    server.SetReply("/ws/2/", HttpReply(500));
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return session().canLookUp(); }));
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_TRUE(waitUntil(
+        [&] { return desktop.Calls().find("Ripping completed without titles.") != std::string::npos; }));
+    checkLooks(window, "ripper-titles-missing");
+    click(window, "copy");
+    EXPECT_THAT(QApplication::clipboard()->text().toStdString(),
+                testing::StartsWith("Audio CD\n   The titles could not be looked up.\n   MusicBrainz: "));
+    click(window, "ok");
+}
+
 // Two discs of an audio book may be ripped at the same time, and have the same names.
 TEST_F(Ripping, ReportsThatAFileGotAnotherName)
 {

@@ -186,9 +186,16 @@ void MetadataLookup::finish(Run &run)
         disc_.addFoundPictures(run.answer.found);
     if (run.isDiscUnknown && !run.abort.IsSet())
         disc_.onUnknown();
-    if (disc_.trackList()->lacksCover && !run.spec.Instant && !run.abort.IsSet()) {
+    const bool hasAsked = !run.spec.Instant && !run.abort.IsSet();
+    if (disc_.trackList()->lacksCover && hasAsked) {
         XStrList &failure = disc_.trackList()->coverFailure = result.Failures;
         failure.InsertAt(0, L"The cover could not be fetched.");
+    }
+    if (!result.Found && !result.Failures.IsEmpty() && hasAsked &&
+        (disc_.trackList()->lacksLookup || disc_.trackList()->isMetaBlank())) {
+        disc_.trackList()->lacksLookup = true;   // also if no service knew the disc at an earlier time
+        XStrList &failure = disc_.trackList()->titlesFailure = result.Failures;
+        failure.InsertAt(0, L"The titles could not be looked up.");
     }
     if (run.needsProviders && !run.abort.IsSet() && QXGlobalOptions::allowInternetAccess()) {
         currentRun_.reset();
@@ -246,8 +253,10 @@ void MetadataLookup::cancel()
 
 void MetadataLookup::discard()
 {
-    if (disc_.trackList())
+    if (disc_.trackList()) {
         disc_.trackList()->coverFailure.Clear();
+        disc_.trackList()->titlesFailure.Clear();
+    }
     endLookup();
 }
 

@@ -242,10 +242,11 @@ void CDRipperWorker::complete(bool aborted)
         }
         if (optAfterRipping)
             pendingPowerAction = optAfterRipping;
-        const char *const result = !disc->statusErrors.empty()     ? "with errors"
-                                   : !disc->coverFailure.IsEmpty() ? "without the cover"
-                                   : hasOtherNames(*disc)          ? "with other file names"
-                                                                   : "successfully";
+        const char *const lacking = disc->isMetaBlank() ? "without titles" : "without the cover";
+        const char *const result = !disc->statusErrors.empty()        ? "with errors"
+                                   : !disc->lookupFailure().IsEmpty() ? lacking
+                                   : hasOtherNames(*disc)             ? "with other file names"
+                                                                      : "successfully";
         postNotification(toQ(GetAppName()), QString("Ripping completed %1.").arg(result));
     }
     endJob();
@@ -265,8 +266,8 @@ void CDRipperWorker::runAfterRipAction()
 
 void CDRipperWorker::showStatusReport(const CDDATrackList &disc, bool aborted)
 {
-    const bool lacksCover = !aborted && !disc.coverFailure.IsEmpty();
-    const bool isImportant = !disc.statusErrors.empty() || lacksCover || hasOtherNames(disc);
+    const bool lacksMetadata = !aborted && !disc.lookupFailure().IsEmpty();
+    const bool isImportant = !disc.statusErrors.empty() || lacksMetadata || hasOtherNames(disc);
     if ((isImportant && !XRegistry::GetDWORD(noErrorLogSetting)) ||
         (!disc.statusInfos.empty() && XRegistry::GetDWORD(infoLogSetting)))
         prompts_.showStatusLog(disc);
