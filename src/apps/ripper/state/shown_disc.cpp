@@ -25,6 +25,9 @@ ShownDisc::ShownDisc(const ProfileSettings &settings) : settings_(settings)
     connect(&settings, &ProfileSettings::changed, this, &ShownDisc::refreshOutputs);
     connect(this, &ShownDisc::trackListChanged, this, &ShownDisc::findOldTags);
     connect(this, &ShownDisc::metaChanged, this, &ShownDisc::findOldTags);
+    saveTimer_.setSingleShot(true);
+    saveTimer_.setInterval(10'000);   // each time, the whole cache is written
+    connect(&saveTimer_, &QTimer::timeout, this, [this] { saveMeta(true); });
 }
 
 // Removes custom tags that the user has not changed. Common fields stay, since the disc may have had the same
@@ -210,6 +213,8 @@ void ShownDisc::onRipped()
 void ShownDisc::onUserEdited()
 {
     hasUnsavedMetadata_ = wasEdited_ = true;
+    if (!saveTimer_.isActive())
+        saveTimer_.start();
 }
 
 void ShownDisc::setTrackNumberOffset(int offset)
@@ -346,34 +351,35 @@ void ShownDisc::reloadTags()
     refreshOutputs();
 }
 
-static void writeToCache(const CDDATrackList &copy, const KillSwitch &killSwitch)
+static void writeToCache(const CDDATrackList &copy, const KillSwitch &killSwitch, bool isStillTyping)
 {
     removeCustomTags(copy, copy.stampedTags);   // the next rip may use another profile
     static std::mutex writeMutex;
     const std::lock_guard lock(writeMutex);
-    if (!killSwitch.die() && !copy.saveMeta())
+    if (!killSwitch.die() && !copy.saveMeta() && !isStillTyping)
         AlertUser(L"The titles of the disc could not be stored: " + GetLastErrorText());
 }
 
 // Writing a large cache takes some time. If two writes for the same disc are pending, only the newer one may
 // take effect.
-void ShownDisc::saveMeta()
+void ShownDisc::saveMeta(bool isStillTyping)
 {
-    if (!trackList_ || !std::exchange(hasUnsavedMetadata_, false))
+    if (!trackList_ || !hasUnsavedMetadata_)
         return;
+    hasUnsavedMetadata_ = isStillTyping;
     if (lastSaved_.lock() == trackList_)
         lastSaveKillSwitch_->setDie(true);
     lastSaved_ = trackList_;
     lastSaveKillSwitch_ = std::make_shared<KillSwitch>();
-    runInBackground([copy = trackList_->copyForMetaOps(), killSwitch = lastSaveKillSwitch_] {
-        writeToCache(*copy, *killSwitch);
+    runInBackground([copy = trackList_->copyForMetaOps(), isStillTyping, killSwitch = lastSaveKillSwitch_] {
+        writeToCache(*copy, *killSwitch, isStillTyping);
     });
 }
 
 void ShownDisc::saveRipped(const CDDATrackList &disc)
 {
     addRipResults(disc);
-    writeToCache(*disc.copyForMetaOps(), {});
+    writeToCache(*disc.copyForMetaOps(), {}, false);
 }
 
 bool ShownDisc::hasAlbumOrArtist() const

@@ -5,6 +5,8 @@
 #include "artwork/artwork_elem.h"
 #include "core/threads/kill_switch.h"
 
+#include <QTimer>
+
 #include <functional>
 #include <memory>
 
@@ -53,7 +55,8 @@ public:
     void updateFixedMetaValues();
     void stampCustomTags();   // writes the custom tags of the profile
     void clearMeta();
-    void saveMeta();   // writes to the cache, in the background
+    // Writes to the cache, in the background. Who is still typing isn't told of a failure: it is tried again.
+    void saveMeta(bool isStillTyping = false);
     // For a rip that ends after its window was closed. Writes on the calling thread.
     static void saveRipped(const CDDATrackList &disc);
 
@@ -105,6 +108,7 @@ private:
     std::vector<size_t> selected_;
     uint64_t discUnique_ = 0;
     bool hasUnsavedMetadata_ = false;
+    QTimer saveTimer_;   // runs while there are new edits, which a power cut must not destroy
     bool wasEdited_ = false;
     std::weak_ptr<CDDATrackList> lastSaved_;
     std::shared_ptr<KillSwitch> lastSaveKillSwitch_;

@@ -5,6 +5,7 @@
 #include "apps/ripper/state/metadata/text_tools.h"
 #include "apps/ripper/state/tracks/track_list_model.h"
 #include "fixture.h"
+#include "metadata/cache.h"
 
 #include <QAbstractItemModelTester>
 
@@ -101,6 +102,16 @@ TEST_F(Editing, MarksACompilationWhenTheArtistsDiffer)
     fields.metaEdit(L"Album Artist", L"Alpha");
     setArtist(3, "Beta");
     EXPECT_FALSE(disc.isCompilation());
+}
+
+// A power cut must not destroy them.
+TEST_F(Editing, StoresTypedTitlesWhileTheDiscIsShown)
+{
+    setValues(L"Title", L"a|b|c|d|e|f");
+    EXPECT_TRUE(waitUntil([this] {
+        const auto cached = LoadCachedMetadata(disc.trackList()->discRecord());
+        return cached && cached->Tracks[5].GetValue(L"Title") == L"f";
+    }));
 }
 
 TEST_F(Editing, IgnoresTheEmptyTagsOfDataTracks)
