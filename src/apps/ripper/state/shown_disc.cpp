@@ -1,5 +1,6 @@
 #include "apps/ripper/state/shown_disc.h"
 
+#include "apps/ripper/state/metadata/artists.h"
 #include "apps/ripper/state/metadata/tag_changes.h"
 #include "apps/ripper/state/options/tables.h"
 #include "artwork/tag_artwork.h"
@@ -229,10 +230,13 @@ void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
 {
     if (!trackList_)
         return;
-    TrackTags edited;
+    TrackTags before;
     for (const TrackInfo &track : tracks_)
-        edited.push_back(track.tags);
+        before.push_back(track.tags);
+    TrackTags edited = before;
     edit(edited);
+    const XStr &source = trackList_->metaSource;
+    updateAlbumArtist(std::move(before), edited, source.IsEmpty() || source == L"User");
     const TextPairs customTags = parseCustomTags(trackList_->stampedTags);
     for (size_t i = 0; i < edited.size(); ++i) {
         RemoveOtherSortNames(tracks_[i].tags, edited[i]);
