@@ -8,6 +8,8 @@
 #include <QLineEdit>
 #include <QTableView>
 
+#include <semaphore>
+
 class ManualSearch : public testing::Test
 {
 protected:
@@ -75,6 +77,26 @@ TEST_F(ManualSearch, ReportsFailuresAndCanBeCancelledDuringARequest)
     click(panel.get(), "cancel");
     EXPECT_EQ(results, std::vector{0});
     EXPECT_EQ(host->currentPanel(), before);
+}
+
+TEST_F(ManualSearch, SaysThatTheCoverFailedBeforeItUsesTheReleaseWithoutOne)
+{
+    std::counting_semaphore<> sent(0);
+    const HttpServer covers([&](const HttpServerRequest &) {
+        (void)sent.try_acquire_for(std::chrono::minutes(1));
+        return HttpReply(500);
+    });
+    server.AddAlbum(disc, {.Cover = MakePicture(300, 300)});
+    server.SetReply("/release/release-1/front", HttpReply(307, {}, "Location: " + covers.URL("/") + "\r\n"));
+    search();
+    ASSERT_TRUE(waitUntil([&] { return !covers.Requests().empty(); }));
+    click(panel.get(), "apply");
+    sent.release(10);
+    ASSERT_TRUE(waitUntil([&] { return textsOf(panel.get()).contains("The cover could not be loaded."); }));
+    EXPECT_TRUE(results.empty());
+    checkLooks(host, "manual-search-no-cover");
+    click(panel.get(), "apply");
+    EXPECT_EQ(results, std::vector{1});
 }
 
 TEST_F(ManualSearch, CallsTheHandlerWhenTheWindowCloses)

@@ -254,7 +254,10 @@ void CDRipperMetaManualSearch::showRelease(const std::optional<Release> &release
             isLoadingCover_ = false;
             cover_ = cover.value_or(XMem());
             preview_->showCover(cover_);
-            if (applyAfterCover_)
+            if (!cover)
+                status_->setText("The cover could not be loaded. " + status_->text());
+            apply_->setEnabled(true);   // if there is none, the user decides again
+            if (applyAfterCover_ && cover)
                 apply();
         });
 }
