@@ -294,12 +294,23 @@ TEST_F(Editing, FindsTheTitlesByTheBarCodeOfTheCase)
     drives.Insert(0, disc);
     openWindow();
     ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    retrieveFrom("Bar Code Scan / Input", view);
+    QDialog *question = waitForSheet();
+    EXPECT_FALSE(find(question, "accept")->isEnabled());
+    QTest::keyClicks(find(question, "barCode"), "0 94639 76182 7");
+    click(question, "accept");
+    ASSERT_TRUE(waitUntil([&] { return waitForSheet() != question; }));
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("The bar code was 0 94639 76182 7."));
+    waitForSheet()->accept();
+
     addToLookupServer(disc, {});
     retrieveFrom("Bar Code Scan / Input", view);
-    QDialog *const question = waitForSheet();
-    EXPECT_FALSE(find(question, "accept")->isEnabled());
-    auto *const number = find(question, "barCode");
-    QTest::keyClicks(number, "0 94639 76182 1");
+    question = waitForSheet();
+    auto *const number = find<QLineEdit>(question, "barCode");
+    EXPECT_EQ(number->text(), "0 94639 76182 7");
+    number->setCursorPosition(14);
+    QTest::keyClick(number, Qt::Key_Delete);
+    QTest::keyClicks(number, "1");
     checkLooks(question, "bar-code");
     QTest::keyClick(number, Qt::Key_Return);   // as scanners do
     EXPECT_TRUE(waitUntil([this] { return cell(0, TrackColumn::Title) == "Song 1"; }));

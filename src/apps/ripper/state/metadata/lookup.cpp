@@ -31,7 +31,10 @@ struct MetadataLookup::Run {
 MetadataLookup::MetadataLookup(ShownDisc &disc, const ProfileSettings &settings, RipperPrompts &prompts)
     : disc_(disc), settings_(settings), prompts_(prompts)
 {
-    connect(&disc, &ShownDisc::trackListChanged, this, &MetadataLookup::endLookup);
+    connect(&disc, &ShownDisc::trackListChanged, this, [this] {
+        typedBarCode_.Clear();
+        endLookup();
+    });
 }
 
 MetadataLookup::~MetadataLookup()
@@ -68,6 +71,8 @@ void MetadataLookup::getBetterTitles()
 
 void MetadataLookup::retrieveFrom(const XStr &provider, bool preferExisting, const XStr &barCode)
 {
+    if (!barCode.IsEmpty())
+        typedBarCode_ = barCode;
     if (!clMetaData::IsOnlineProvider(provider) || requireInternet())
         start({.Provider = provider,
                .MergeMeta = true,
@@ -228,6 +233,8 @@ void MetadataLookup::followUp(const MetaLookupSpec &spec, const MetaLookupResult
     } else if (!result.Found) {
         QString text =
             failures.isEmpty() ? "No metadata was found." : "The titles of this disc could not be looked up.";
+        if (!spec.BarCode.IsEmpty())   // shows whether it has a typing error
+            text += " The bar code was " + toQ(spec.BarCode) + ".";
         if (disc_.trackList()->isMetaBlank() &&
             !IsMetadataBlank(ReadCDTextTags(disc_.trackList()->discRecord())))
             text += QString(" To use the titles on the disc itself, choose %1.").arg(cdTextCommand);

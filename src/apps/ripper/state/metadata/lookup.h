@@ -26,7 +26,8 @@ public:
     void getBetterTitles();   // asks all providers again, but keeps what the user has edited
     // The bar code is for the provider that searches for it. If it is empty, that uses the one of the disc.
     void retrieveFrom(const XStr &provider, bool preferExisting, const XStr &barCode = {});
-    void cancel();   // keeps the metadata that was already found
+    const XStr &typedBarCode() const { return typedBarCode_; }   // the last one for this disc
+    void cancel();                                               // keeps the metadata that was already found
     // Ends the lookup without a result. Call it before the shown titles are replaced by others, to which its
     // result, or a missing cover, would not belong.
     void discard();
@@ -61,6 +62,7 @@ private:
     const ProfileSettings &settings_;
     RipperPrompts &prompts_;
     std::shared_ptr<Run> currentRun_;
+    XStr typedBarCode_;
     QString progressText_;
     int progressPercent_ = 0;
 };

@@ -25,7 +25,9 @@ static void askForBarCode(RipperSession &session, QWidget *parent, std::function
 {
     auto *const sheet = new Sheet("Bar Code");
     sheet->body()->addWidget(noteLabel("Type the number below the bar code on the case, or scan it."));
-    auto *const number = new QLineEdit(toQ(session.disc.tracks().front().tags.GetValue(L"UPC")));
+    const XStr &typed = session.lookup.typedBarCode();   // one that was not found can be corrected
+    auto *const number =
+        new QLineEdit(toQ(typed.IsEmpty() ? session.disc.tracks().front().tags.GetValue(L"UPC") : typed));
     number->setObjectName("barCode");
     number->selectAll();
     QFormLayout *const form = formLayout();
