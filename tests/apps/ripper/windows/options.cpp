@@ -123,6 +123,7 @@ TEST_F(Options, AreSavedByEscapeAndApplyToTheNextRip)
     offset->accept();
     EXPECT_TRUE(
         waitUntil([&] { return find<QLineEdit>(options->page(0), "sampleOffset")->text() == "+667"; }));
+    EXPECT_TRUE(textsOf(options->page(0)).contains("The read offset is set for:"));   // there is no server
 
     OptionsWindow *const metadata = openMetadataOptions(options);
     metadata->showPage(0);

@@ -66,7 +66,8 @@ void OffsetControls::refresh()
     if (isConfigured) {
         const int32_t offset = GetDriveOffset(drive_->name());
         offset_->setText((offset > 0 ? "+" : "") + QString::number(offset));
-        state_->setText("Corrivex configured for:\n" + toQ(drive_->driveDeviceName()));
+        state_->setText((hasServer ? "Corrivex configured for:\n" : "The read offset is set for:\n") +
+                        toQ(drive_->driveDeviceName()));
     } else {
         offset_->setText(hasServer ? "(Corrivex to Find)" : "(not set)");
         state_->setText("The read offset of the drive is not set.");
