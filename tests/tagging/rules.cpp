@@ -189,7 +189,7 @@ TEST_F(TagPictures, AreThoseOfTheAlbumIfADiscHasNone)
         "mkdir 'in/CD 1' in/Live; convert -size 8x8 xc:blue 'in/CD 1/disc.png'; cp in/cover.png in/disc.png");
     const auto import = [&](const char *song, const wchar_t *options) {
         NTag tags;
-        ApplyTagRules(tags, XListElementValue(options), Path(song), Path("out/copy.mp3"), {});
+        EXPECT_TRUE(ApplyTagRules(tags, XListElementValue(options), Path(song), Path("out/copy.mp3"), {}));
         const STInternalTag *const picture = tags.FindAlbumArt(1);
         return picture ? XImageInfo(picture->Data).Width : 0;
     };

@@ -95,8 +95,8 @@ TEST_F(TagTasks, LeaveTheFileUnchangedOnFailure)
     folder_.Run("printf 't\\0i\\0t\\0l\\0e\\0=\\0S\\0o\\0n\\0g\\0' > list");
     EXPECT_EQ(folder_.Convert("in.flac", "[ID Tag Update]", "'-scripttags=cat list >%idtagstxt%'"), "");
     EXPECT_EQ(Tags("in.flac"), "TAG:title=Song\n");
-    // A script that fails does not make the conversion fail.
-    EXPECT_EQ(folder_.Convert("in.flac", "[ID Tag Update]", "'-scripttags=echo >%idtagstxt%; exit 1'"), "");
+    EXPECT_THAT(folder_.Convert("in.flac", "[ID Tag Update]", "'-scripttags=echo >%idtagstxt%; exit 1'"),
+                EndsWith("failed"));
     EXPECT_THAT(Tags("in.flac"), HasSubstr("=Song\n"));
 }
 
