@@ -27,7 +27,7 @@ static std::vector<XStr> FindFolderImages(const XListElementValue &options, cons
     };
     XStrList pictures;
     if (!options.Contains(L"nofolder"))
-        pictures = {L"folder.jpg", L"folder.png", L"cover.jpg", L"cover.png"};
+        pictures = {L"folder.jpg", L"folder.jpeg", L"folder.png", L"cover.jpg", L"cover.jpeg", L"cover.png"};
     XStrList patterns = pictures;
     patterns.Append(ParseFilePatterns(options.Value(L"ext")));
     const XStr folder = GetParentFolder(source), album = GetAlbumFolderOfDisc(folder);
