@@ -92,7 +92,7 @@ TEST_F(TagEditorSession, NamesFoldersThatCannotBeRead)
         LeftOutFiles leftOut;
         const XStr music = PathFromOS(files / "music");
         return loadFiles({music.c_str()}, *delegate, leftOut).size() == 1 &&
-               leftOut.unreadableFolders == XStrList{AppendPathComponent(music, L"closed").c_str()};
+               leftOut.unreadable == XStrList{AppendPathComponent(music, L"closed").c_str()};
     }));
     files.Run("chmod 700 music/closed");
 }

@@ -217,9 +217,9 @@ TEST_F(BatchConverterWindow, ConvertsSeveralChosenFolders)
     EXPECT_EQ(filesIn("out"), "a.wav\nc.wav\n");
 }
 
-TEST_F(BatchConverterWindow, KeepsTheCheckedFoldersWhenOthersAreDroppedOrAProfileIsChosen)
+TEST_F(BatchConverterWindow, AsksBeforeOtherFoldersOrAProfileReplaceTheCheckedOnes)
 {
-    home.Run("mkdir Music/A Music/B");
+    home.Run("mkdir Music/A Music/B Music/C");
     const XStr a = at("Music/A"), b = at("Music/B");
     press("batchConverter");
     const BatchSession &session = waitForPanel<ZKTBatchConvertDialog>()->session();
@@ -229,20 +229,22 @@ TEST_F(BatchConverterWindow, KeepsTheCheckedFoldersWhenOthersAreDroppedOrAProfil
     answer("Create");
     toggle("folders", openFolder("Music/A"));
     ASSERT_TRUE(dropOn(host, {b.c_str()}));
-    EXPECT_TRUE(waitUntil([&] { return checked() == XStrList{a.c_str(), b.c_str()}; }));
-    EXPECT_EQ(find<QComboBox>(host, "profile")->currentText(), "Car");
+    ASSERT_TRUE(waitUntil([&] { return checked() == XStrList{b.c_str()}; }));
+    EXPECT_EQ(find<QComboBox>(host, "profile")->currentText(), "(none selected)");
+    ASSERT_TRUE(dropOn(host, {at("Music/C").c_str()}));
+    checkLooks(waitForSheet(), "converter-batch-drop");
+    answer("Keep Them");
+    const XStrList both = {b.c_str(), at("Music/C").c_str()};
+    ASSERT_TRUE(waitUntil([&] { return checked() == both; }));
 
-    chooseItem(host, "profile", "(none selected)");
-    toggle("folders", openFolder("Music/A"));
-    toggle("folders", openFolder("Music/A"));
     chooseItem(host, "profile", "Car");
     checkLooks(waitForSheet(), "converter-batch-replace");
     answer("Cancel");
-    EXPECT_EQ(checked(), XStrList{b.c_str()});
+    EXPECT_EQ(checked(), both);
     EXPECT_EQ(find<QComboBox>(host, "profile")->currentText(), "(none selected)");
     chooseItem(host, "profile", "Car");
     answer("Replace");
-    EXPECT_EQ(checked(), (XStrList{a.c_str(), b.c_str()}));
+    EXPECT_EQ(checked(), XStrList{a.c_str()});
 }
 
 TEST_F(BatchConverterWindow, RemembersTheWidthOfTheFoldersAndTheSorting)

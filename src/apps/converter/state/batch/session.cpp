@@ -140,9 +140,16 @@ void BatchSession::loadStartingProfile()
     }
 }
 
+void BatchSession::startNewSelection()
+{
+    if (!profileName().IsEmpty() && profile_.saveSelection)
+        applyProfile(noProfile());
+    profile_.selection = {};
+}
+
 bool BatchSession::losesSelectionTo(const XStr &profile) const
 try {
-    if (selection().isEmpty() || selection() == storedSelection_ || profile.IsEmpty())
+    if (!hasUnsavedSelection() || profile.IsEmpty())
         return false;
     const auto next = ZKTBatchConverterProfile::profileByName(profile).value_or(ZKTBatchConverterProfile());
     return next.saveSelection && next.selection != selection();

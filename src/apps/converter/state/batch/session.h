@@ -40,6 +40,9 @@ public:
 
     const XStr &profileName() const { return profile_.name; }   // empty: none
     void loadStartingProfile();
+    bool hasUnsavedSelection() const { return !selection().isEmpty() && selection() != storedSelection_; }
+    // Unchecks everything. A profile that keeps its selection is no longer the current one; save it before.
+    void startNewSelection();
     // Whether the profile has a selection that would replace one which no profile keeps.
     bool losesSelectionTo(const XStr &profile) const;
     void chooseProfile(const XStr &name);   // empty: none. Does not save the current profile

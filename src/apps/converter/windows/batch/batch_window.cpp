@@ -28,7 +28,6 @@
 #include <QHeaderView>
 #include <QSplitter>
 
-static const char *const TreeWidthKey = "Batch Converter : width of the folders";
 static const char *const SortingKey = "Batch Converter : sorted by";
 
 BatchLocations::BatchLocations(const XStrList &locations)
@@ -127,9 +126,8 @@ QWidget *ZKTBatchConvertDialog::makeLists()
     splitter->addWidget(tree_);
     splitter->addWidget(table_);
     splitter->setStretchFactor(1, 1);
-    splitter->setSizes({loadWindowState(TreeWidthKey, scaled(300)).toInt(), scaled(300)});
-    connect(splitter, &QSplitter::splitterMoved, this,
-            [this] { saveWindowState(TreeWidthKey, tree_->width()); });
+    splitter->setSizes({scaled(300), scaled(300)});
+    rememberPaneSizes(splitter, "Batch Converter : panes");
     return splitter;
 }
 
@@ -260,6 +258,7 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
     } else if (purpose == Purpose::List) {
         host()->setCurrentPanel(std::make_shared<ZKTBatchFileListDialog>(entries, self));
     } else if (purpose == Purpose::Convert) {
+        converted_ = session_.selection();
         XStrList notes;
         for (const XStr &path : found.hidden)
             notes.Add(L"'" + path +
@@ -348,7 +347,29 @@ void ZKTBatchConvertDialog::panelDrop(const XStrList &locations)
         return [this, dropped = BatchLocations(locations)] {
             if (dropped.folders.IsEmpty())
                 return QXNoFilesSelectedMsg::runWithWindow(this, "Only folders can be dropped here.");
-            showFolder(session_.selectFolders(dropped.folders, dropped.files));
+            check(dropped);
         };
     });
+}
+
+// Checks only these, unless others were checked that would have to be found again.
+void ZKTBatchConvertDialog::check(const BatchLocations &locations)
+{
+    saveProfile();
+    const auto select = [this, locations] {
+        showFolder(session_.selectFolders(locations.folders, locations.files));
+    };
+    if (!session_.hasUnsavedSelection() || session_.selection() == converted_) {
+        session_.startNewSelection();
+        return select();
+    }
+    askChoice(this, "Keep the folders and files that are checked already?",
+              "They have not been converted yet.", {"Keep Them", "Uncheck Them", "Cancel"},
+              [this, select](int choice) {
+                  if (choice == 2)
+                      return;
+                  if (choice == 1)
+                      session_.startNewSelection();
+                  select();
+              });
 }

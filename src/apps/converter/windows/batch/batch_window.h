@@ -47,7 +47,7 @@ public:
     bool panelCanConfigure() const override { return true; }
     void panelConfigure() override;
     bool panelAcceptsDrop(const XStrList &locations) const override;
-    void panelDrop(const XStrList &locations) override;   // checks these, too
+    void panelDrop(const XStrList &locations) override;
 
 private:
     enum class Purpose { List, Convert, Join };
@@ -66,10 +66,12 @@ private:
     void editFilters();
     void gather(Purpose purpose);
     void onGathered(Purpose purpose, const GatheredFiles &found, const FileEntries &entries);
+    void check(const BatchLocations &locations);
     void tellOfMissing(const XStrList &paths);
     void join(const XStrList &files);
 
     BatchSession session_;
+    BatchSelection converted_;   // the last one that was converted
     FolderTreeModel folders_;
     FolderFilesModel files_;
     BatchProfileBox *profiles_ = nullptr;
