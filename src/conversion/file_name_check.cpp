@@ -156,6 +156,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
         entry.replacesCopy = planned.replacesCopy;
         entry.sourceSizeBytes = planned.sourceSizeBytes;
         entry.sourceLengthMs = planned.sourceLengthMs;
+        entry.estimatedSize = planned.estimatedSize;
     }
     skipBefore(SIZE_MAX);
     return spec;
@@ -193,6 +194,18 @@ std::optional<XFileName> ResolveTypedName(ZKTFileNaming &naming, const XStr &typ
         return naming.fullPathForSubPath(name, source, extension);
     const std::optional<XStr> planned = naming.fullPathForSource(source, info, extension);
     return planned ? std::optional(pathFromFriendlyName(name, *planned)) : std::nullopt;
+}
+
+// Returns an empty path for an encoder that writes no file, and nothing if no name can be generated.
+std::optional<XFileName> FindDestination(ZKTMultiEncEntry &output, const SourceToConvert &source,
+                                         const XStr &path, const QXMediaFileInfo *info)
+{
+    if (!WritesIntoFolder(output))
+        return XFileName();
+    if (source.destinationUser)
+        return ResolveTypedName(output.fileNaming, *source.destinationUser, path, info,
+                                output.outputExtension());
+    return output.fileNaming.fullPathForSource(path, info, output.outputExtension());
 }
 
 // A file can be chosen twice, directly and through a link. Returns for each source the index of the first one
@@ -242,7 +255,8 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
     const auto size = static_cast<uint64_t>(std::max<int64_t>(GetFileSize(path), 0));
 
     for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
-        std::optional<XFileName> destination = FindDestination(state.encoders[encoder], source);
+        std::optional<XFileName> destination =
+            FindDestination(state.encoders[encoder], source, path, source.info.get());
         if (!destination) {
             state.unnamedSources.Add(source.source2.perceivedFilename());
             return;
@@ -367,19 +381,20 @@ void AddSkippedFolders(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs
     }
 }
 
-}   // namespace
-
-std::optional<XFileName> FindDestination(ZKTMultiEncEntry &output, const SourceToConvert &source)
+// The sources whose tags were not needed for the names may not have been read.
+void EstimateSizes(ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources)
 {
-    const XStr &path = source.namingPath();
-    const QXMediaFileInfo *const info = source.info.get();
-    if (!WritesIntoFolder(output))
-        return XFileName();
-    if (source.destinationUser)
-        return ResolveTypedName(output.fileNaming, *source.destinationUser, path, info,
-                                output.outputExtension());
-    return output.fileNaming.fullPathForSource(path, info, output.outputExtension());
+    std::vector<QXEncoderInstance> encoders;
+    for (const ZKTMultiEncEntry &output : state.encoders)
+        encoders.emplace_back(output.encoder);
+    for (ZKTCheckFileNamesEntry &entry : state.entries)
+        if (const auto &info = sources[entry.userData].info; entry.justCopy)
+            entry.estimatedSize = static_cast<int64_t>(entry.sourceSizeBytes);
+        else if (info && entry.source2.concatURLs().IsEmpty())
+            entry.estimatedSize = state.encoders[entry.encoder].estimateSize(encoders[entry.encoder], *info);
 }
+
+}   // namespace
 
 ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
                                       std::vector<ZKTMultiEncEntry> encoders, std::atomic<size_t> *countRead)
@@ -412,6 +427,7 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     ApplyFileRules(state, rules, sources);
     AddPlaylists(state, planned);
     AddSkippedFolders(state, planned);
+    EstimateSizes(state, sources);
     state.updateExistingFiles();
     return state;
 }

@@ -23,6 +23,7 @@ struct ZKTCheckFileNamesEntry {
     ReplaceableFiles existing = {};   // the existing file that this entry may replace
     uint64_t sourceSizeBytes = 0;
     int64_t sourceLengthMs = 0;   // 0: unknown
+    int64_t estimatedSize = 0;    // of the output; 0: unknown
     size_t encoder = 0;           // index in the encoders of the state
     size_t userData = 0;          // index of the source; in the ripper, of the track
     // Index of the source whose song the existing file holds. That song gets another name in this conversion.
@@ -94,10 +95,6 @@ struct SourceToConvert {
     // Returns info, or what the file contains if that has changed since.
     std::shared_ptr<const QXMediaFileInfo> readInfo() const;
 };
-
-// Returns the path that an output gets if no other file needs the name. Returns an empty path for an encoder
-// that writes no file, and nothing if no name can be generated. Accesses the disk.
-std::optional<XFileName> FindDestination(ZKTMultiEncEntry &output, const SourceToConvert &source);
 
 // Reads files and may mount volumes, so don't call it on the main thread. Throws user_abort if the calling
 // thread is aborted. Outputs get different names, unless they are the same song as a source that has the

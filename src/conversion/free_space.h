@@ -1,15 +1,13 @@
 #pragma once
 
-#include "conversion/file_name_check.h"
+#include "conversion/conversion_spec.h"
 
-struct EstimatedOutput {
-    SourceToConvert source;   // with its info
-    uint64_t size;
+struct SpaceShortage {
+    uint64_t needed;   // estimated
+    uint64_t available;
 };
 
-// Returns the free space of the disk if the outputs need more. An existing file takes its space until its new
-// version is complete. Returns nothing if that can't be told: the disk is missing or doesn't tell its size,
-// outputs go to several disks, or an effect deletes the sources. Don't call this on the main thread. Throws
-// user_abort if the calling thread is aborted.
-std::optional<uint64_t> FindInsufficientSpace(const std::vector<EstimatedOutput> &outputs,
-                                              ZKTMultiEncEntry encoder);
+// Returns whether the outputs will probably not fit on their disk. Returns nothing if that can't be told: the
+// disk is missing or doesn't tell its size, outputs go to several disks, or an effect deletes the sources.
+// Accesses the disk.
+std::optional<SpaceShortage> FindSpaceShortage(const QXConversionSpec &spec);

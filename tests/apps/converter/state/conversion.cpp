@@ -4,8 +4,6 @@
 #include "apps/converter/state/ripper_program.h"
 #include "apps/converter/state/update_check.h"
 #include "core/files/files.h"
-#include "support/small_disk.h"
-#include "ui/models/text.h"
 #include "ui/models/units.h"
 
 #include <QAbstractItemModelTester>
@@ -125,49 +123,6 @@ TEST_F(RenameList, EstimatesIncludePicturesAndCopies)
         EXPECT_TRUE(waitUntil([&] { return !list.estimatedTotalText().isEmpty(); }));
         EXPECT_EQ(list.estimatedTotalText(), "Estimated Total: " + QXStringTools::formatFileSize(size));
     }
-}
-
-TEST_F(RenameList, SaysIfTheOutputsDoNotFitOnTheirDisk)
-{
-    const SmallDisk disk("size=300k");
-    if (!disk.IsMounted())
-        GTEST_SKIP() << "Only the administrator can mount a disk.";
-    XStrList songs;
-    for (const char *name : {"1.flac", "2.flac", "3.flac", "4.flac"})
-        songs.Add(makeSong(name));   // 88 KB each
-    ConversionSetup setup(sourcesFromLocations(songs));
-    setup.output().fileNaming =
-        ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(disk / "new"));
-    RenameListModel list(setup);
-    const auto says = [&](bool isTooSmall) {
-        const QString free = " (only " +
-                             QXStringTools::formatFileSize(std::filesystem::space(disk.Path()).available) +
-                             " free)";
-        return waitUntil([&] {
-            const QString text = list.estimatedTotalText();
-            return isTooSmall ? text.endsWith(free) : !text.isEmpty() && !text.contains("free");
-        });
-    };
-    EXPECT_TRUE(says(true)) << list.estimatedTotalText().toStdString();
-    list.setCheckStates([](int row) { return row > 0; });
-    EXPECT_TRUE(says(false));
-
-    home.Run("mkdir " + disk.Path() + "/new && head -c 88200 /dev/zero | tee " + disk.Path() +
-             "/new/1.aiff > " + disk.Path() + "/new/2.aiff");
-    list.setCheckStates([](int) { return true; });
-    EXPECT_TRUE(says(true)) << list.estimatedTotalText().toStdString();
-    list.setCheckStates([](int row) { return row < 2; });
-    EXPECT_TRUE(says(false)) << "Each old file makes room for the next one.";
-
-    list.setCheckStates([](int) { return true; });
-    EXPECT_TRUE(says(true));
-    list.setData(list.index(3, RenameListModel::Destination), toQ(at("on another disk")), Qt::EditRole);
-    EXPECT_TRUE(says(false));
-
-    setup.output().fileNaming.dynamicFormat = L"[unique]";
-    const RenameListModel numbered(setup);
-    EXPECT_TRUE(waitUntil([&] { return numbered.estimatedTotalText().contains("free"); }));
-    EXPECT_EQ(XRegistry::GetDWORD(L"Unique"), 0u) << "The check has used up numbers.";
 }
 
 TEST_F(RipperProgram, StartsOnlyIfItsVersionMatches)

@@ -3,6 +3,7 @@
 #include "apps/converter/windows/conversion/progress_dialog.h"
 #include "apps/converter/windows/launcher/launcher.h"
 #include "converter_test.h"
+#include "support/small_disk.h"
 #include "ui/models/main_thread.h"
 
 #include <QLineEdit>
@@ -164,6 +165,38 @@ TEST_F(ConverterWindow, MentionsLostChapters)
     waitForPanel<ZKTStatusLogDialog>();
     const QAbstractItemModel &log = modelOf("information");
     EXPECT_THAT(log.index(0, 0, log.index(0, 0)).data().toString().toStdString(), HasSubstr("chapters"));
+}
+
+TEST_F(ConverterWindow, AsksIfTheDiskIsProbablyTooSmall)
+{
+    const SmallDisk disk("size=300k");
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    setDefaultFormat(L"Wave");
+    ZKTConfig config;
+    config.activeProfile()->output.fileNaming =
+        ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(disk / "new"));
+    ASSERT_TRUE(config.saveAll());
+    XStrList songs;
+    for (const char *name : {"in/1.flac", "in/2.flac", "in/3.flac"})
+        songs.Add(makeSong(name));   // 88 KB each
+    const auto convert = [&] {
+        drop(songs);
+        press("convert");
+    };
+    convert();
+    ASSERT_TRUE(waitForText("Converted 3 files to Wave"));
+    press("finish");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+
+    home.Run("rm " + disk.Path() + "/new/1.wav");
+    host = ZKTPanelHostBase::findLauncher();
+    songs.Add(makeSong("in/4.flac"));
+    convert();
+    answer("Overwrite (2)");
+    checkLooks(waitForSheet(), "converter-disk-too-small");
+    answer("Cancel");
+    waitForPanel<ZKTPreConvertDialog>();
 }
 
 TEST_F(ConverterWindow, SkipsUncheckedFilesAndUsesTypedNames)

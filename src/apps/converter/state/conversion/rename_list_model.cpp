@@ -1,6 +1,5 @@
 #include "apps/converter/state/conversion/rename_list_model.h"
 
-#include "conversion/free_space.h"
 #include "core/files/paths.h"
 #include "ui/models/formatters.h"
 #include "ui/models/item_roles.h"
@@ -33,7 +32,6 @@ RenameListModel::RenameListModel(ConversionSetup &setup)
 {
     for (const ZKTPreConvertEntry &entry : setup.entries)
         rows_.push_back({entry.checked, entry.destinationUser});
-    connect(this, &RenameListModel::dataChanged, this, &RenameListModel::checkSpace);
     updateEstimates();
 }
 
@@ -67,29 +65,6 @@ void RenameListModel::updateEstimates()
     }
     if (const int end = static_cast<int>(estimates_.size()); end > first)
         Q_EMIT dataChanged(index(first, Destination), index(end - 1, EstimatedSize));
-}
-
-// Makes only one check at a time, since each would wait for a disk that doesn't respond.
-void RenameListModel::checkSpace()
-{
-    isSpaceOutdated_ = isCheckingSpace_;
-    if (isCheckingSpace_)
-        return;
-    isCheckingSpace_ = true;
-    std::vector<EstimatedOutput> outputs;
-    for (size_t row = 0; row < estimates_.size(); ++row)
-        if (rows_[row].checked && estimates_[row])
-            outputs.push_back({setup_.sourceAt(row, rows_[row].typedDestination), estimates_[row]});
-    spaceCheck_.start(
-        [this, outputs = std::move(outputs), output = output_](const BackgroundTask::Post &post) {
-            post([this, space = FindInsufficientSpace(outputs, output)] {
-                isCheckingSpace_ = false;
-                if (std::exchange(freeSpace_, space) != space)
-                    Q_EMIT freeSpaceChanged();
-                if (isSpaceOutdated_)
-                    checkSpace();
-            });
-        });
 }
 
 XStr RenameListModel::destinationAt(int row) const
@@ -147,8 +122,7 @@ QString RenameListModel::estimatedTotalText() const
     if (total == 0)
         return {};
     return "Estimated Total: " + QXStringTools::formatFileSize(total) +
-           (unknown ? " without " + formatCount(unknown, "file") : QString()) +
-           (freeSpace_ ? " (only " + QXStringTools::formatFileSize(*freeSpace_) + " free)" : QString());
+           (unknown ? " without " + formatCount(unknown, "file") : QString());
 }
 
 void RenameListModel::apply()

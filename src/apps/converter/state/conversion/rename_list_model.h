@@ -3,7 +3,6 @@
 #include "apps/converter/state/check_list_model.h"
 #include "apps/converter/state/conversion/setup.h"
 #include "conversion/conditional_encoding.h"
-#include "ui/models/background_task.h"
 
 // The sources of a conversion with their destinations and estimated sizes. Changes by the user are kept in
 // this model until apply() is called.
@@ -35,9 +34,6 @@ public:
     bool setData(const QModelIndex &index, const QVariant &value, int role) override;
     bool isChecked(int row) const override { return rows_[row].checked; }
 
-Q_SIGNALS:
-    void freeSpaceChanged();   // and with it the text of the estimated total
-
 protected:
     QVariant cell(int row, int column, int role) const override;
     void toggle(const QList<int> &rows) override;
@@ -54,7 +50,6 @@ private:
     bool isJoined(int row) const;
     int64_t estimateSize(size_t row, const QXMediaFileInfo &info);   // 0: unknown
     void updateEstimates();
-    void checkSpace();
 
     ConversionSetup &setup_;
     const ZKTMultiEncEntry output_;
@@ -63,9 +58,5 @@ private:
     std::vector<Row> rows_;
     std::vector<uint64_t> estimates_;   // for the first rows, whose files have been read; 0: no estimate
     QXEncoderInstance encoder_;
-    std::optional<uint64_t> freeSpace_;   // of the disk, if the outputs need more
-    bool isCheckingSpace_ = false;
-    bool isSpaceOutdated_ = false;
-    BackgroundTask spaceCheck_;
     QXFileInfoCache::Observer observer_;
 };

@@ -41,16 +41,6 @@ void ConversionSetup::clearTypedDestinations()
         entry.destinationUser.reset();
 }
 
-SourceToConvert ConversionSetup::sourceAt(size_t index, const std::optional<XStr> &typedDestination) const
-{
-    SourceToConvert source{entries[index].source2};
-    source.destinationUser = typedDestination;
-    source.source2.userData = typedDestination ? std::any(*typedDestination) : std::any();
-    if (const QXMediaFileInfo *const info = infoCache_->infoForIndex(index))
-        source.info = {infoCache_, info};
-    return source;
-}
-
 std::vector<SourceToConvert> ConversionSetup::checkedSources() const
 {
     std::vector<SourceToConvert> sources;
@@ -69,8 +59,13 @@ std::vector<SourceToConvert> ConversionSetup::checkedSources() const
             addFinishedBefore(same);
             ++finished;
         }
-        if (entries[i].checked)
-            sources.push_back(sourceAt(i, entries[i].destinationUser));
+        if (!entries[i].checked)
+            continue;
+        SourceToConvert &source = sources.emplace_back(SourceToConvert{entries[i].source2});
+        source.destinationUser = entries[i].destinationUser;
+        source.source2.userData = source.destinationUser ? std::any(*source.destinationUser) : std::any();
+        if (const QXMediaFileInfo *const info = infoCache_->infoForIndex(i))
+            source.info = {infoCache_, info};
     }
     addFinishedBefore(repeatedRun_.end());
     return sources;

@@ -29,7 +29,6 @@ public:
     size_t checkedCount() const;
     void reloadConfig() { config = ZKTConfig(batchProfile_); }
     void clearTypedDestinations();
-    SourceToConvert sourceAt(size_t index, const std::optional<XStr> &typedDestination) const;
     // Includes the sources of the repeated run that are not converted again.
     std::vector<SourceToConvert> checkedSources() const;
     // All sources of a run that is repeated for the entries.

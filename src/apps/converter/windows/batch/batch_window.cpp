@@ -258,7 +258,6 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
     } else if (purpose == Purpose::List) {
         host()->setCurrentPanel(std::make_shared<ZKTBatchFileListDialog>(entries, self));
     } else if (purpose == Purpose::Convert) {
-        converted_ = session_.selection();
         XStrList notes;
         for (const XStr &path : found.hidden)
             notes.Add(L"'" + path +

@@ -48,6 +48,7 @@ public:
     void panelConfigure() override;
     bool panelAcceptsDrop(const XStrList &locations) const override;
     void panelDrop(const XStrList &locations) override;
+    void onConversionStarted() { converted_ = session_.selection(); }
 
 private:
     enum class Purpose { List, Convert, Join };

@@ -4,13 +4,17 @@
 #include "apps/converter/windows/batch/batch_window.h"
 #include "apps/converter/windows/conversion/pre_convert_dialog.h"
 #include "apps/converter/windows/conversion/progress_dialog.h"
+#include "conversion/free_space.h"
 #include "core/application.h"
 #include "core/files/paths.h"
+#include "ui/models/main_thread.h"
 #include "ui/models/text.h"
+#include "ui/models/units.h"
 #include "ui/models/window_state.h"
 #include "ui/naming/file_name_check.h"
 #include "ui/toolkit/file_dialogs.h"
 #include "ui/toolkit/panel_host.h"
+#include "ui/toolkit/sheets.h"
 
 static const char *const SourceFolderKey = "SourceFolder";
 
@@ -43,6 +47,24 @@ void QXConvertContext::preConvertFrom(std::vector<QXConvertSource> sources, ZKTP
     host->setCurrentPanel(std::make_shared<ZKTPreConvertDialog>(std::move(setup), std::move(invoker)));
 }
 
+// Otherwise, who fills a phone would learn only after hours that it is too small.
+static void confirmSpace(const std::shared_ptr<const QXConversionSpec> &spec, ZKTPanelHostBase *host,
+                         std::function<void(bool start)> done)
+{
+    runInBackground(host->currentPanel().get(), [=]() -> std::function<void()> {
+        const std::optional<SpaceShortage> shortage = FindSpaceShortage(*spec);
+        return [=] {
+            if (!shortage)
+                return done(true);
+            ask(host, "The disk is probably too small for all files.",
+                QString("They need about %1, and %2 are free.")
+                    .arg(QXStringTools::formatFileSize(shortage->needed),
+                         QXStringTools::formatFileSize(shortage->available)),
+                "Convert Anyway", done);
+        };
+    });
+}
+
 void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelPtr &dialog)
 {
     ZKTPanelHostBase *const host = dialog->host();
@@ -50,9 +72,15 @@ void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelP
         confirmFileNames(names, host, [host, dialog, notes, names](bool start) {
             if (!start)
                 return host->panelBacktraceTo(dialog);
-            QXConversionSpec spec = names->takeSpec();
-            spec.notes.Append(notes);
-            host->setCurrentPanel(std::make_shared<ZKTProgressDialog>(std::move(spec)));
+            const auto spec = std::make_shared<QXConversionSpec>(names->takeSpec());
+            spec->notes.Append(notes);
+            confirmSpace(spec, host, [host, dialog, spec](bool start) {
+                if (!start)
+                    return host->panelBacktraceTo(dialog);
+                if (auto *const batch = dynamic_cast<ZKTBatchConvertDialog *>(host->rootPanel().get()))
+                    batch->onConversionStarted();
+                host->setCurrentPanel(std::make_shared<ZKTProgressDialog>(std::move(*spec)));
+            });
         });
     };
     host->setCurrentPanel(std::make_shared<ZKTCheckingFilenamesProgress>(

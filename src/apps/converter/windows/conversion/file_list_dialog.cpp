@@ -23,7 +23,6 @@ ZKTFileListDialog::ZKTFileListDialog(ConversionSetup &setup, PanelPtr owner)
     setColumnWidths();
     connect(table_, &CheckListView::contextMenuOpening, this, &ZKTFileListDialog::addCommands);
     connect(&model_, &RenameListModel::dataChanged, this, &ZKTFileListDialog::refreshTotals);
-    connect(&model_, &RenameListModel::freeSpaceChanged, this, &ZKTFileListDialog::refreshTotals);
 
     auto *const footer = new Footer(Metrics::tableMargin);
     estimatedTotal_->setElideMode(Qt::ElideRight);
