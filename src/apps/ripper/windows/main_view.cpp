@@ -546,7 +546,7 @@ void CDRipperMainView::addAfterRippingMenu(QMenu &menu)
     addSettingItem(menu, "Display &Error Log", CDRipperWorker::noErrorLogSetting, true);
     addSettingItem(menu, "Display &Information Log", CDRipperWorker::infoLogSetting, false);
     menu.addSeparator();
-    std::optional<PowerAction> &chosen = session_.worker.optAfterRipping;
+    std::optional<PowerAction> &chosen = session_.worker.actionAfterRipping();
     auto *const oneOf = new QActionGroup(&menu);
     for (const PowerChoice &choice : PowerChoices)
         oneOf->addAction(addCheckItem(menu, choice.title, chosen == choice.action,

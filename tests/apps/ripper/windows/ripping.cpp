@@ -966,11 +966,33 @@ TEST_F(Ripping, ShutsDownAfterAllDrivesHaveFinished)
     view = views[0];
     EXPECT_TRUE(session().isRipping());
     EXPECT_FALSE(hasCalled("PowerOff"));
+    EXPECT_EQ(views[1]->session().worker.actionAfterRipping(), PowerAction::ShutDown) << "it can be revoked";
     drives.Attach(0);
     EXPECT_TRUE(waitUntil([&] { return hasCalled("PowerOff"); }));
     EXPECT_TRUE(audioOf("Music/Band/Other/02 Band - Song 2.flac") == other.TrackAudio(2));
     EXPECT_TRUE(audioOf(album + "02 Lantern Ferries - Song 2.flac") == disc.TrackAudio(2));
     closeAllWindows();
+}
+
+// The same window may be open the next day, when the user works on something else during a rip.
+TEST_F(Ripping, IsFollowedByTheChosenActionOnlyOnce)
+{
+    const MockDesktop desktop;
+    openWithDisc();
+    std::optional<PowerAction> &chosen = session().worker.optAfterRipping;
+    chosen = PowerAction::ShutDown;
+    click(view, "rip");
+    ASSERT_TRUE(waitUntil([&] { return desktop.Calls().find("PowerOff") != std::string::npos; }));
+    EXPECT_EQ(chosen, std::nullopt);
+
+    chosen = PowerAction::ShutDown;
+    reinsertDisc();
+    drives.Attach(0, holdOption(1));
+    click(view, "rip");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForStatus(0, "Ripping"));
+    click(view, "cancelRip");
+    EXPECT_EQ(chosen, std::nullopt);
 }
 
 TEST_F(Ripping, ShowsTheWindowsOfAllDrivesOnTheScreen)

@@ -130,6 +130,11 @@ void CDRipperWorker::checkDisc()
         &CDRipperWorker::startThread);
 }
 
+std::optional<PowerAction> &CDRipperWorker::actionAfterRipping()
+{
+    return pendingPowerAction && !isRipping() ? pendingPowerAction : optAfterRipping;
+}
+
 bool CDRipperWorker::isActionRequested()
 {
     return wasActionRequested || pendingPowerAction;
@@ -178,6 +183,7 @@ void CDRipperWorker::cancelRip()
     if (!job_)
         return;
     // The user is present and does not expect the computer to shut down.
+    optAfterRipping.reset();
     pendingPowerAction.reset();
     if (!job_->isThreadStarted)
         return endJob();
@@ -231,6 +237,7 @@ void CDRipperWorker::complete(bool aborted)
 {
     keepMessages();
     const CDDATrackList::Pointer disc = lastRippedDisc_;
+    const std::optional<PowerAction> action = std::exchange(optAfterRipping, std::nullopt);
     disc_.refreshRipState();
     disc_.updateFixedMetaValues();
     disc_.onRipped();
@@ -240,8 +247,8 @@ void CDRipperWorker::complete(bool aborted)
             AppLogWrite("Ejecting disc after ripping\n");
             ZKTDriveListWatcher2::sharedInstance()->eject(disc->driveName());
         }
-        if (optAfterRipping)
-            pendingPowerAction = optAfterRipping;
+        if (action)
+            pendingPowerAction = action;
         const char *const lacking = disc->isMetaBlank() ? "without titles" : "without the cover";
         const char *const result = !disc->statusErrors.empty()        ? "with errors"
                                    : !disc->lookupFailure().IsEmpty() ? lacking

@@ -20,8 +20,11 @@ public:
     CDRipperWorker(ShownDisc &disc, RipperPrompts &prompts);
     ~CDRipperWorker() override;
 
-    // This action is carried out when all windows have finished ripping.
+    // This action is carried out when all windows have finished ripping. It holds for one rip: nobody expects
+    // it after a disc that is inserted the next day.
     std::optional<PowerAction> optAfterRipping;
+    // What the menu changes: the action of this window, or after its rip the one that waits for the others.
+    std::optional<PowerAction> &actionAfterRipping();
     // Whether an action follows or has followed the last rip, even if its window is closed.
     static bool isActionRequested();
 
