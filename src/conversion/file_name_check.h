@@ -64,7 +64,8 @@ struct ZKTCheckFilenamesState {
     std::vector<ZKTCheckFileNamesEntry> entries;          // sorted by source, then by encoder
     std::set<XFileName> alreadyExists;                    // existing files among all that the entries write
     std::map<XFileName, ZKTExistingFile> existingFiles;   // with the same paths
-    std::vector<ZKTSkippedSource> skipped;                // sorted like the entries
+    std::set<XFileName> sameTracks;   // in the ripper: existing files that hold the track with their name
+    std::vector<ZKTSkippedSource> skipped;   // sorted like the entries
     // The folderFiles of skipped sources. One entry for each folder, without a destination.
     std::vector<ZKTCheckFileNamesEntry> skippedFolders;
     bool mayMeetOtherFiles = false;   // the names say little, so existing files are not replaced by default

@@ -8,6 +8,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 
 // A track as the window shows it. Members other than theTrack are used on the main thread only.
 class CDDATrack
@@ -83,6 +84,9 @@ public:
     std::atomic<CVStatus> CVDiscStatus = CVStatus::Unknown;
     std::vector<STErrorInfo> statusErrors;   // of the last rip
     std::vector<STErrorInfo> statusInfos;
+    std::set<XFileName> earlierRips;   // existing files that held the track with their name before it
+    // Whether the file may have only the name in common with its track, since it is from another disc.
+    bool isOtherTrack(const STEarlierOutput &file) const { return !earlierRips.contains(file.Path); }
     XStrList coverFailure;    // why the disc has no cover, if a lookup could not fetch it
     XStrList titlesFailure;   // why no titles were found, if a service could not be asked
     // The one of the two that a rip is to report. Titles that the user typed are not missing.

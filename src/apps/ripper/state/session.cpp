@@ -5,6 +5,7 @@
 #include "cdrip/verification/drive_offsets.h"
 #include "core/threads/threads.h"
 #include "metadata/cache.h"
+#include "ui/models/formatters.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 
@@ -90,21 +91,43 @@ QString RipperSession::lastRipMessage() const
     if (!ripped || !removedDisc_ || !ripped->isSameDisc(*removedDisc_))
         return {};
     XStr album;
-    int done = 0, unreliable = 0, count = 0;
+    int64_t done = 0, incomplete = 0, unreliable = 0, count = 0, otherFiles = 0;
     for (const STCDTrack *track : ripped->trackRecords()) {
         if (album.IsEmpty())
             album = track->MetaData.GetValue(L"Album");
+        const auto &earlier = track->lstEarlierOutputs;
+        const int64_t others = std::ranges::count_if(
+            earlier, [&](const STEarlierOutput &file) { return ripped->isOtherTrack(file); });
+        const bool isIncomplete = track->Status == TrackStatus::Error &&
+                                  std::ranges::any_of(track->lstTrackEncoders, &STTrackEncoder::WasWritten);
         // The other tracks are idle. They may have files of the same profile from an earlier rip.
-        const bool isDone = track->Status == TrackStatus::Complete ||
-                            (track->Status == TrackStatus::Idle && !track->lstEarlierOutputs.empty());
+        const bool isDone = track->Status == TrackStatus::Complete || isIncomplete ||
+                            (track->Status == TrackStatus::Idle && others < std::ssize(earlier));
         done += isDone;
+        incomplete += isIncomplete;
         unreliable += isDone && track->GetRipResult().IsUnreliable();
         count += track->TrackType == STCDTrack::Audio;
+        otherFiles += others;
     }
-    return QString("%1: %2 of %3 tracks were ripped%4.\n%5")
-        .arg(album.IsEmpty() ? "The last disc" : toQ(album), QString::number(done), QString::number(count),
-             unreliable ? QString(", %1 may have audible faults").arg(unreliable) : QString(),
-             ripped->lacksBestTitles ? "A service did not answer, so the titles may be incomplete.\n" : "");
+    QString text = QString("%1 of %2 tracks were ripped").arg(done).arg(count);
+    if (ripped->ripAsOne()) {   // so that nobody forgets the rest of the disc
+        const auto format = [](uint32_t frames) {
+            return CDTimeFormatter::format(frames / CDFramesPerSecond);
+        };
+        text = QString("%1 of %2 were ripped as one track")
+                   .arg(format(done ? ripped->lbaMax() - ripped->lbaMin() : 0),
+                        format(removedDisc_->lbaMax() - removedDisc_->lbaMin()));
+    }
+    if (incomplete)
+        text += QString(", %1 with missing files").arg(incomplete);
+    if (unreliable)
+        text += QString(", %1 may have audible faults").arg(unreliable);
+    text += ".\n";
+    if (otherFiles)
+        text += QString("Existing files that may hold other songs were kept: %1.\n").arg(otherFiles);
+    if (ripped->lacksBestTitles)
+        text += "A service did not answer, so the titles may be incomplete.\n";
+    return (album.IsEmpty() ? "The last disc" : toQ(album)) + ": " + text;
 }
 
 void RipperSession::setInSubDialog(bool open)

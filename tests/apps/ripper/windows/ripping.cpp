@@ -41,6 +41,7 @@ protected:
         ASSERT_TRUE(
             waitUntil([this] { return cell(1, TrackColumn::Title) == "Song 2" && session().canRip(); }));
     }
+    std::string message() const { return find(view, "tracks")->accessibleDescription().toStdString(); }
     // Chooses a command from the context menu of the track list.
     void triggerForTrack(int row, const QString &title) const
     {
@@ -105,6 +106,31 @@ TEST_F(Ripping, TellsWhetherTheEjectedDiscWasRipped)
     EXPECT_FALSE(hasNote());
 }
 
+TEST_F(Ripping, TellsWhatAnEjectedDiscLacks)
+{
+    openWithDisc();
+    const auto ripAndEject = [this] {
+        click(view, "rip");
+        ASSERT_TRUE(waitForRip());
+        drives.Remove(0);
+        ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    };
+    session().showRange(0, 300);
+    ripAndEject();
+    EXPECT_THAT(message(), HasSubstr("Salt Almanac: 0:04 of 0:06 were ripped as one track."));
+
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    ZKTMultiEncConfig config;
+    for (const wchar_t *encoder : {L"Wave", L"Apple AAC"})
+        config.entries.push_back({encoder, {}, CDRipperProfile::defaultNamingObj(), {}});
+    config.entries[1].encoderArgsV2.strArgs = L"-cli_encoder=false";   // a program that always fails
+    session().settings.setEncoderName(QXEncoderDesc::strMultiEncoder);
+    session().settings.setEncoderArgs({config.toString(), {}, {}});
+    ripAndEject();
+    EXPECT_THAT(message(), HasSubstr("Salt Almanac: 3 of 3 tracks were ripped, 3 with missing files."));
+}
+
 TEST_F(Ripping, ReportsInsecureTracksAndDoesNotEjectTheirDisc)
 {
     openWithDisc();
@@ -150,7 +176,6 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
     click(view, "rip");
     ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
     click(window, "ok");
-    const auto message = [this] { return find(view, "tracks")->accessibleDescription().toStdString(); };
     EXPECT_THAT(message(), HasSubstr("3 of 3 tracks were ripped, 2 may have audible faults."));
 
     drives.Attach(0);
@@ -605,11 +630,23 @@ TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithoutTitles)
     ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
     typeInto(find(view, "Album"), "Story");
     QTest::keyClick(find(view, "Album"), Qt::Key_Return);
-    folder.Run("mkdir -p home/Music/Story; cd home/Music/Story; for i in 1 2 3; do touch \"0$i Track "
-               "$i.flac\"; done");
+    folder.Run("mkdir -p home/Music/Story; cd home/Music/Story; for i in 1 2 3; do ffmpeg -v error -f lavfi "
+               "-i sine=d=9 -metadata album=Story -metadata track=$i \"0$i Track $i.flac\"; done");
     click(view, "rip");
     EXPECT_FALSE(find(waitForSheet(), "accept")->isEnabled());
     click(waitForSheet(), "cancel");
+
+    folder.Run("rm home/Music/Story/03*");
+    setInProfile(L"RippingMethod", 1);
+    setInProfile(L"EjectAfterRip", 2);
+    click(view, "rip");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT(status(2).toStdString(), HasSubstr("Secure"));
+    EXPECT_TRUE(drives.HasDisc(0)) << "two of its tracks were not ripped";
+    drives.Remove(0);
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    EXPECT_THAT(message(), HasSubstr("Story: 1 of 3 tracks were ripped.\nExisting files"));
 }
 
 TEST_F(Ripping, ShowsTheLogAfterAFailure)

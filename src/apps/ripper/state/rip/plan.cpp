@@ -83,6 +83,19 @@ int countDifferences(const QXMediaFileInfo &file, const PlannedTrack &track)
            (std::abs(file.lengthMS() - track.writtenInfo.lengthMS()) > toleranceMs);
 }
 
+NTag writtenTags(const PlannedTrack &track, const ZKTMultiEncEntry &output)
+{
+    NTag tags = track.writtenInfo.IDTags;
+    NamingApplyTagEffects(tags, WriteDSPChain(output.dspEffects));
+    return tags;
+}
+
+// Discs without titles give their files the same names, so only the length tells them apart.
+bool isSameTrack(const QXMediaFileInfo &file, const PlannedTrack &track, const NTag &tags)
+{
+    return !isOfOtherDisc(file.IDTags, tags) && countDifferences(file, track) == 0;
+}
+
 // After titles were corrected, a file can have the name of one track and hold another one. Neither its number
 // nor its length is certain: the user may have changed the number of the first track, and effects the length.
 const PlannedTrack &findTrackIn(const QXMediaFileInfo &file, bool isOfOtherDisc, const PlannedTrack &named,
@@ -108,10 +121,11 @@ void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrac
                 continue;
             const auto [kept, isNew] = isKept.try_emplace(path);
             if (isNew) {
-                NTag tags = track->writtenInfo.IDTags;
-                NamingApplyTagEffects(tags, WriteDSPChain(state.encoders[entry.encoder].dspEffects));
                 const QXMediaFileInfo file = QXMediaFileInfo::readLiteInfoFromFile(path);
+                const NTag tags = writtenTags(*track, state.encoders[entry.encoder]);
                 const bool isOther = isOfOtherDisc(file.IDTags, tags);
+                if (isSameTrack(file, *track, tags))
+                    state.sameTracks.insert(path);
                 const PlannedTrack &held = entry.destination.IsEmpty()   // an image of several tracks
                                                ? *track
                                                : findTrackIn(file, isOther, *track, tracks);
@@ -171,8 +185,12 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
         for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
             const std::optional<XStr> path = findPath(state.encoders[encoder], track, usedPaths, spelling);
             if (!track.isChecked) {
-                if (path && FileExists(*path))
-                    state.skipped.push_back({{}, *path, encoder, track.index});
+                if (!path || !FileExists(*path))
+                    continue;
+                state.skipped.push_back({{}, *path, encoder, track.index});
+                if (isSameTrack(QXMediaFileInfo::readLiteInfoFromFile(*path), track,
+                                writtenTags(track, state.encoders[encoder])))
+                    state.sameTracks.insert(*path);
                 continue;
             }
             if (!path)
@@ -192,8 +210,9 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
     return {};
 }
 
-void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
+void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
 {
+    disc.earlierRips = state.sameTracks;
     const std::vector<STCDTrack *> tracks = disc.trackRecords();
     const bool deemphasize = XRegistry::GetDWORD(L"NoDeemphasis") == 0;
     for (STCDTrack *track : tracks) {
@@ -248,12 +267,22 @@ void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc)
     }
 }
 
+// Whether the user wanted a track that was not ripped, because a file of another disc has its name.
+static bool lacksTrack(const CDDATrackList &disc)
+{
+    return std::ranges::any_of(disc.tracks(), [&](const auto &track) {
+        return track->checked &&
+               std::ranges::any_of(track->theTrack.lstEarlierOutputs,
+                                   [&](const STEarlierOutput &file) { return disc.isOtherTrack(file); });
+    });
+}
+
 bool shouldEject(uint32_t ejectAfterRip, const CDDATrackList &disc)
 {
     enum { Never = 0, WhenSecure = 2, WhenAccurate = 3 };
     if (ejectAfterRip != WhenSecure && ejectAfterRip != WhenAccurate)
         return ejectAfterRip != Never;
-    return std::ranges::all_of(disc.trackRecords(), [&](const STCDTrack *track) {
+    return !lacksTrack(disc) && std::ranges::all_of(disc.trackRecords(), [&](const STCDTrack *track) {
         const RipResult result = track->GetRipResult();
         // What differs from all other rips may be read wrongly in the same way each time.
         const bool isSecure =

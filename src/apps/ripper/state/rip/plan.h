@@ -22,7 +22,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
 
 // Queues the tracks that have checked entries, with their outputs. All others become idle, except those that
 // have failed. Existing outputs that are not replaced are kept as earlier ones.
-void queueTracks(const ZKTCheckFilenamesState &state, const CDDATrackList &disc);
+void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc);
 
 // Whether to eject the disc after a rip that was not cancelled, according to the value "EjectAfterRip" of the
 // profile.
