@@ -126,6 +126,7 @@ void DiscRip::RipTrack(size_t queueIndex)
     const std::optional<TrackReadResult> readResult = ReadTrack();
     if (readResult) {
         current_->WasAccepted = Accept(*readResult);
+        results_.push_back(readResult->Result);
         StoreResult(*readResult, current_->WasAccepted);
         if (track.IsDeemphasized())   // so the checksum in the log is not that of the file
             log_.Write({(XStr(L"\tDSP Effects / Actions: ") + DeemphasisEffect).c_str()});
@@ -227,6 +228,8 @@ bool DiscRip::Accept(const TrackReadResult &read)
         constexpr const wchar_t *line = L"Track Ripped Insecurely, Cancelling Rip.";
         AddError(line);
         log_.Write({line});
+        StoreResult(read, false);   // the window marks the track that has stopped the rip
+        current_->Record.AdvanceStatus(TrackStatus::Idle);
         std::ranges::for_each(current_->Jobs, &clCPUEncoder::Stop);
         std::exchange(current_, nullptr)->IsBeingRead = false;
         jobs_->WaitForAll();   // the earlier tracks are kept
@@ -260,7 +263,6 @@ void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
     if (readResult.VerifiedTrack != 0)
         checksums_[readResult.VerifiedTrack - 1] = readResult.Checksums;
     const XStr text = MakeRipResultText(readResult.Result, readResult.MatchedChecksum);
-    results_.push_back(readResult.Result);
     const bool isHDCD = accepted && FindHDCD();
     track.MetaData.Edit([&](NTag &tags) {
         if (isVerified)

@@ -665,6 +665,21 @@ TEST_F(Ripping, ShowsTheLogAfterAFailure)
     EXPECT_EQ(window->currentPanel().get(), view);
 }
 
+TEST_F(Ripping, TellsWhichInsecureTrackHasStoppedIt)
+{
+    const MockDesktop desktop;
+    openWithDisc();
+    drives.Attach(0, "hopeless=200-201");
+    setInProfile(L"RippingMethod", 1);
+    setInProfile(L"SecureCancelIfInsecure", 1);
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT(status(1).toStdString(), HasSubstr("Insecure"));
+    EXPECT_EQ(status(2), "");
+    EXPECT_TRUE(waitUntil(
+        [&] { return desktop.Calls().find("Ripping was stopped by an error.") != std::string::npos; }));
+}
+
 TEST_F(Ripping, StoresTheErrorsIfTheWindowIsClosed)
 {
     drives.Attach(0, "unreadable=200-210 " + holdOption(3));

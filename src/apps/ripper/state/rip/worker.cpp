@@ -46,6 +46,7 @@ struct CDRipperWorker::Job {
     CDDATrackList::Pointer disc;
     std::shared_ptr<ZKTCheckFilenamesState> names = std::make_shared<ZKTCheckFilenamesState>();
     bool isThreadStarted = false;
+    bool isCancelled = false;   // by the user
     frmMain status;
     clTrdRip thread;   // must be the last member, since the thread uses the others until it ends
 };
@@ -187,6 +188,7 @@ void CDRipperWorker::cancelRip()
     pendingPowerAction.reset();
     if (!job_->isThreadStarted)
         return endJob();
+    job_->isCancelled = true;
     job_->thread.Cancel();
     poll();
 }
@@ -249,12 +251,16 @@ void CDRipperWorker::complete(bool aborted)
         }
         if (action)
             pendingPowerAction = action;
-        const char *const lacking = disc->isMetaBlank() ? "without titles" : "without the cover";
-        const char *const result = !disc->statusErrors.empty()        ? "with errors"
+    }
+    if (!aborted || !job_->isCancelled) {
+        const char *const lacking =
+            disc->isMetaBlank() ? "completed without titles" : "completed without the cover";
+        const char *const result = aborted                            ? "was stopped by an error"
+                                   : !disc->statusErrors.empty()      ? "completed with errors"
                                    : !disc->lookupFailure().IsEmpty() ? lacking
-                                   : hasOtherNames(*disc)             ? "with other file names"
-                                                                      : "successfully";
-        postNotification(toQ(GetAppName()), QString("Ripping completed %1.").arg(result));
+                                   : hasOtherNames(*disc)             ? "completed with other file names"
+                                                                      : "completed successfully";
+        postNotification(toQ(GetAppName()), QString("Ripping %1.").arg(result));
     }
     endJob();
     showStatusReport(*disc, aborted);
