@@ -107,7 +107,9 @@ void showStoredStatusLog(ReconvertCommand reconvert)
     if (log.isEmpty())
         return;
     log.reconvert = std::move(reconvert);
-    ZKTPanelHostBase::newWindow()->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(log)));
+    ZKTPanelHostBase *const window = ZKTPanelHostBase::newWindow();
+    window->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(log)));
+    window->bringToFront();   // the main window has just been opened, too
 }
 
 void deleteStoredStatusLog()
