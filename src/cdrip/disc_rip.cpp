@@ -241,8 +241,12 @@ bool DiscRip::Accept(const TrackReadResult &read)
         AddError(L"The options count this as an error, so the track was not saved.");
         return false;
     }
-    if (result.IsUnreliable())   // the file is kept, but the user has to know
-        AddError(DescribeFaults(read));
+    if (result.IsUnreliable()) {   // the file is kept, but the user has to know
+        const XStr faults = DescribeFaults(read);
+        AddError(faults);
+        for (const STTrackEncoder &output : current_->Record.lstTrackEncoders)
+            rip_.Journal.AddFault(output, faults);
+    }
     return true;
 }
 

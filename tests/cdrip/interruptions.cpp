@@ -13,9 +13,9 @@ class Interruption : public RipTest
 {
 protected:
     // Starts the rip, and returns when the simulated drive has paused in the middle of this track.
-    void StartAndHold(Ripper &ripper, size_t track)
+    void StartAndHold(Ripper &ripper, size_t track, const std::string &driveOptions = {})
     {
-        drives.Attach(0, "hold=" + std::to_string(disc.Start(track) + 104) + "-" +
+        drives.Attach(0, driveOptions + " hold=" + std::to_string(disc.Start(track) + 104) + "-" +
                              std::to_string(disc.End(track)));
         ripper.Start();
         ASSERT_TRUE(Eventually([&] { return ripper.Track(track - 1).PCRipDone > 0; }));
@@ -199,7 +199,10 @@ TEST_F(Interruption, NothingIsWrittenBelowAnUnmountedDiskAndItsTracksAreRecovere
         } else {
             folder.Run("cp out/1-*.tmp out/earlier.flac; touch -d yesterday out/earlier.flac");
         }
-        EXPECT_EQ(RecoverInterruptedRips().Join(L"|"), ripsAgain ? XStr() : PathFromOS(out + "1.flac"));
+        std::map<XStr, XStr> expected;
+        if (!ripsAgain)
+            expected[PathFromOS(out + "1.flac")] = L"";
+        EXPECT_EQ(RecoverInterruptedRips(), expected);
         EXPECT_EQ(umount2((folder / "out").c_str(), MNT_DETACH), 0);
         EXPECT_EQ(folder.Run("ls card"),
                   ripsAgain ? "1 corrected.flac\n2.flac\n3.flac\n" : "1.flac\nearlier.flac\n");
@@ -385,13 +388,15 @@ TEST_F(Interruption, TwoDrivesWriteLogsOfTheirOwn)
 TEST_F(Interruption, PowerFailureKeepsCompleteTracks)
 {
     Insert();
+    SetMethod(Secure);
+    SetDrive(L"DriveCacheKB", 0);
     folder.Run("mkdir out; echo old > out/1.flac");
     Ripper ripper(0, out);
     // The worker has to shorten such a name.
     ripper.Track(1).lstTrackEncoders[0].OutputName = Path("out/New/Album/" + std::string(200, '2') + ".flac");
-    StartAndHold(ripper, 2);
+    StartAndHold(ripper, 2, "hopeless=50-51");
     EXPECT_TRUE(IsFirstTrackEncoded(ripper));
-    EXPECT_TRUE(RecoverInterruptedRips().IsEmpty()) << "the rip is running";
+    EXPECT_TRUE(RecoverInterruptedRips().empty()) << "the rip is running";
     const std::string journals = PathToOS(GetAppFolderPath(L"UnfinishedRips")),
                       lists = PathToOS(GetAppFolderPath(L"DisconnectedDisks"));
     folder.Run("cp -al out files && cp -a '" + journals + "' journals && cp -a '" + lists + "' lists");
@@ -402,9 +407,11 @@ TEST_F(Interruption, PowerFailureKeepsCompleteTracks)
 
     folder.Run("rm -r out '" + journals + "' && mv files out && mv journals '" + journals +
                "' && cp -a lists/. '" + lists + "'");
-    EXPECT_EQ(RecoverInterruptedRips().Join(L"|"), PathFromOS(out + "1.flac"));
+    const std::map<XStr, XStr> expected{
+        {PathFromOS(out + "1.flac"), L"Ripped insecurely. The track may have audible faults."}};
+    EXPECT_EQ(RecoverInterruptedRips(), expected);
     EXPECT_EQ(List(), "1.flac");
-    EXPECT_TRUE(HoldsTrack("1.flac", 1));
+    EXPECT_EQ(Decode("1.flac").size(), disc.TrackAudio(1).size());
     EXPECT_EQ(folder.Run("ls '" + journals + "'"), "");
 }
 

@@ -43,7 +43,7 @@ void DeleteUnfinished(const XStr &temporaryName)
 
 // The user may have ripped the disc again since then, and corrected the title before. Files of earlier rips,
 // and other formats of this one, don't count.
-bool WasRippedAgain(const XStr &path, const XStrList &recovered)
+bool WasRippedAgain(const XStr &path, const std::map<XStr, XStr> &recovered)
 {
     const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(path);
     if (info.lengthMS() <= 0 || info.IDTags.GetValue(L"Track").IsEmpty())
@@ -56,14 +56,14 @@ bool WasRippedAgain(const XStr &path, const XStrList &recovered)
     const uint64_t time = GetFileModificationTime(path);
     for (XFindFile entry(L"*" + GetFileExtension(path), GetParentFolder(path)); entry.FindNext();)
         if (entry != path && !entry.IsDirectory() && entry.GetModifiedTime() >= time &&
-            !recovered.Find(entry) && isSameTrack(QXMediaFileInfo::readLiteInfoFromFile(entry)))
+            !recovered.contains(entry) && isSameTrack(QXMediaFileInfo::readLiteInfoFromFile(entry)))
             return true;
     return false;
 }
 
 // Returns false if the entry has to be tried again at the next start, because the disk with the file is
 // missing or full.
-bool Recover(const XListElementValue &entry, XStrList &recovered)
+bool Recover(const XListElementValue &entry, const XStr &fault, std::map<XStr, XStr> &recovered)
 {
     STTrackEncoder output{XFileName(entry.Value(L"output")), {}};
     output.TemporaryName = XFileName(entry.Value(L"file"));
@@ -96,7 +96,7 @@ bool Recover(const XListElementValue &entry, XStrList &recovered)
         output.TemporaryName = output.OutputName;
         DiscardOutput(output);
     } else {
-        recovered.Add(output.OutputName);
+        recovered.emplace(output.OutputName, fault);
     }
     return true;
 }
@@ -132,15 +132,30 @@ void RipJournal::Add(const STTrackEncoder &output, const std::set<XStr> &newFold
         if (output.OutputName.StartsWith(folder))
             entry.Add(L"newfolder", folder);
     entry.Add(L"volume", PathFromOS(volumes_.FindPoint(PathToOS(output.OutputName))));
-    const std::string bytes = PathToOS(entry.ToCommandLine()) + EntryEnd;
-    (void)(file_.Write(bytes.data(), bytes.size()) && file_.Sync());
+    Write(entry);
     files_.push_back(PathToOS(output.TemporaryName));
 }
 
-XStrList RecoverInterruptedRips()
+void RipJournal::AddFault(const STTrackEncoder &output, const XStr &fault)
+{
+    if (output.TemporaryName.IsEmpty() || !file_.IsOpen())
+        return;
+    XListElementValue entry;
+    entry.Add(L"faulty", output.TemporaryName);
+    entry.Add(L"fault", fault);
+    Write(entry);
+}
+
+void RipJournal::Write(const XListElementValue &entry)
+{
+    const std::string bytes = PathToOS(entry.ToCommandLine()) + EntryEnd;
+    (void)(file_.Write(bytes.data(), bytes.size()) && file_.Sync());
+}
+
+std::map<XStr, XStr> RecoverInterruptedRips()
 {
     DeleteFilesOnReconnectedDisks();   // those of the workers
-    XStrList recovered;
+    std::map<XStr, XStr> recovered;
     for (XFindFile journal(L"*", JournalFolder()); journal.FindNext();) {
         XFile file;
         if (!OpenLocked(file, journal, XFile::Disposition::OpenExisting))
@@ -148,9 +163,18 @@ XStrList RecoverInterruptedRips()
         std::string text(static_cast<size_t>(std::max<int64_t>(file.GetSize(), 0)), EntryEnd);
         if (!file.ReadExactly(text.data(), text.size()))
             continue;
+        std::vector<XListElementValue> entries;
+        std::map<XStr, XStr> faults;   // by the temporary name
+        for (size_t start = 0, end; (end = text.find(EntryEnd, start)) != text.npos; start = end + 1) {
+            const XListElementValue entry(PathFromOS(text.substr(start, end - start)));
+            if (const XStr faulty = entry.Value(L"faulty"); !faulty.IsEmpty())
+                faults[faulty] = entry.Value(L"fault");
+            else
+                entries.push_back(entry);
+        }
         bool isComplete = true;
-        for (size_t start = 0, end; (end = text.find(EntryEnd, start)) != text.npos; start = end + 1)
-            isComplete &= Recover(XListElementValue(PathFromOS(text.substr(start, end - start))), recovered);
+        for (const XListElementValue &entry : entries)
+            isComplete &= Recover(entry, faults[entry.Value(L"file")], recovered);
         if (isComplete)
             DeleteFile(journal);
     }

@@ -2,9 +2,11 @@
 
 #include "cdrip/disc/track.h"
 #include "core/files/file.h"
+#include "core/text/options.h"
 #include "core/text/string_list.h"
 #include "platform/volumes.h"
 
+#include <map>
 #include <set>
 
 // Lists the temporary files of a rip in the application's folder. If the ripper is killed, the power fails or
@@ -20,13 +22,17 @@ public:
     // Does nothing if the output has no temporary file. The new folders are those that did not exist before
     // the rip.
     void Add(const STTrackEncoder &output, const std::set<XStr> &newFolders);
+    // Notes why the track in this output may have audible faults.
+    void AddFault(const STTrackEncoder &output, const XStr &fault);
 
 private:
+    void Write(const XListElementValue &entry);
+
     const MountedVolumes &volumes_;   // since the rip began
     XFile file_;                      // locked while the rip is running
     std::vector<std::string> files_;
 };
 
 // Does what a cancelled rip does for each rip that was killed: finished files get their names, and unfinished
-// ones are deleted. Returns the paths of the finished files.
-XStrList RecoverInterruptedRips();
+// ones are deleted. Returns the paths of the finished files, each with its fault or an empty text.
+std::map<XStr, XStr> RecoverInterruptedRips();

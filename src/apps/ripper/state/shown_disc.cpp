@@ -375,9 +375,23 @@ void ShownDisc::saveMeta(bool isStillTyping)
         lastSaveKillSwitch_->setDie(true);
     lastSaved_ = trackList_;
     lastSaveKillSwitch_ = std::make_shared<KillSwitch>();
-    runInBackground([copy = trackList_->copyForMetaOps(), isStillTyping, killSwitch = lastSaveKillSwitch_] {
+    const CDDATrackList::Pointer copy = trackList_->copyForMetaOps();
+    for (size_t i = 0; i < copy->tracks().size(); ++i) {
+        const STCDTrack &track = trackList_->tracks()[i]->theTrack;
+        if (track.Status == TrackStatus::Queued || IsBeingRead(track.Status))   // it still has its old file
+            copy->tracks()[i]->theTrack.RestoreRipResults(track.EarlierResults);
+    }
+    runInBackground([copy, isStillTyping, killSwitch = lastSaveKillSwitch_] {
         writeToCache(*copy, *killSwitch, isStillTyping);
     });
+}
+
+void ShownDisc::saveFaults()
+{
+    for (STCDTrack *track : trackList_->trackRecords())
+        track->AddStatusToTags();
+    hasUnsavedMetadata_ = true;
+    saveMeta(true);   // as while typing: the end of the rip saves again
 }
 
 void ShownDisc::saveRipped(const CDDATrackList &disc)

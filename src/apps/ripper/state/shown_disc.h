@@ -57,6 +57,7 @@ public:
     void clearMeta();
     // Writes to the cache, in the background. Who is still typing isn't told of a failure: it is tried again.
     void saveMeta(bool isStillTyping = false);
+    void saveFaults();   // during a rip, so that the faulty tracks are known if it is killed
     // For a rip that ends after its window was closed. Writes on the calling thread.
     static void saveRipped(const CDDATrackList &disc);
 

@@ -31,15 +31,16 @@ static void recoverInterruptedRips()
 {
     runInBackground([] {
         RunOnMainThreadAsync([files = RecoverInterruptedRips()] {
-            if (files.IsEmpty())
+            if (files.empty())
                 return;
             ZKTStatusLogContext log{.titleActionOverride = "Ripping"};
-            for (const XStr &file : files)
-                log.infos.push_back(
-                    {QXConvertSource::withURL(file),
-                     file,
-                     {},
-                     {L"The ripper was interrupted during this rip. The finished track was kept."}});
+            for (const auto &[file, fault] : files) {
+                XStrList lines{L"The ripper was interrupted during this rip. The finished track was kept."};
+                if (!fault.IsEmpty())
+                    lines.InsertAt(0, fault);
+                (fault.IsEmpty() ? log.infos : log.errors)
+                    .push_back({QXConvertSource::withURL(file), file, {}, lines});
+            }
             ZKTPanelHostBase::newWindow()->setCurrentPanel(
                 std::make_shared<ZKTStatusLogDialog>(std::move(log)));
         });

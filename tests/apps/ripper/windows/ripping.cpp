@@ -712,6 +712,10 @@ TEST_F(Ripping, RemembersTheInsecureTracksIfTheWindowIsClosed)
     drives.Attach(0, "speed=20 hopeless=50-51");
     click(view, "rip");
     ASSERT_TRUE(waitForStatus(0, "Insecure"));
+    EXPECT_TRUE(waitUntil([this] {
+        const std::optional<DiscMetadata> cached = LoadCachedMetadata(recordOf(disc));
+        return ParseRipResultText(cached->Tracks[0].GetValue(L"CorrivexResult")).IsUnreliable();
+    })) << "a power failure could end the rip now";
     closeAllWindows();
 
     drives.Attach(0);

@@ -47,6 +47,7 @@ struct CDRipperWorker::Job {
     std::shared_ptr<ZKTCheckFilenamesState> names = std::make_shared<ZKTCheckFilenamesState>();
     bool isThreadStarted = false;
     bool isCancelled = false;   // by the user
+    int64_t faultyTracks = 0;   // those whose marks are stored
     frmMain status;
     clTrdRip thread;   // must be the last member, since the thread uses the others until it ends
 };
@@ -166,6 +167,9 @@ void CDRipperWorker::startThread()
 void CDRipperWorker::poll()
 {
     disc_.refreshRipState();
+    const int64_t faultyTracks = std::ranges::count_if(job_->disc->tracks(), &CDDATrack::ripInaccurate);
+    if (std::exchange(job_->faultyTracks, faultyTracks) < faultyTracks && job_->isThreadStarted)
+        disc_.saveFaults();
     const auto currentTrack = std::ranges::find_if(disc_.tracks(), IsBeingRead, &TrackInfo::status);
     if (currentTrack != disc_.tracks().end()) {
         progressText_ = QString("Ripping track %1").arg(currentTrack->number + disc_.trackNumberOffset()) +
