@@ -183,6 +183,8 @@ void CDRipperAppDelegate::onRipAudioCD(ZKTPanelHostBase *host)
 {
     if (CDRipperMainView *const view = mainViewOf(host))
         return view->onBeginRip();
+    if (asMainView(host->rootPanel()))   // the log covers it, for example; other windows have other discs
+        return;
     for (ZKTPanelHostBase *other : ZKTPanelHostBase::allInstances()) {
         if (CDRipperMainView *const view = mainViewOf(other);
             view && view->session().fixedDrive().IsEmpty()) {

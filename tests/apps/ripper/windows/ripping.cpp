@@ -809,6 +809,17 @@ TEST_F(Ripping, OpensANewWindowByItsKeyAlsoFromTheListOfEncoders)
     EXPECT_EQ(ZKTPanelHostBase::allInstances().size(), 2);
 }
 
+TEST_F(Ripping, IsNotStartedFromTheLogOfAnotherDisc)
+{
+    openWithDisc();
+    const RipperSession &other = session();
+    openWindow();
+    window->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(ZKTStatusLogContext()));
+    CDRipperAppDelegate::onRipAudioCD(window);
+    EXPECT_FALSE(other.isRipping() || other.isRipPending());
+    click(window, "ok");
+}
+
 TEST_F(Ripping, WritesEveryOutputOfTheMultiEncoder)
 {
     openWithDisc();
