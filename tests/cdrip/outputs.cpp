@@ -75,6 +75,8 @@ TEST_F(Outputs, ReplaceOnlyTheCoverOfAnEarlierRip)
             [&](NTag &tags) { tags.AddAlbumArt(3, L"", folder.Read("cover.jpg")); });
         ripper.Run();
         EXPECT_EQ(ripper.Errors(), "");
+        EXPECT_EQ(std::ranges::count_if(ripper.Status.GetInformation(), &STErrorInfo::HasOtherName),
+                  FileExists(Path("out/Folder (2).jpg")));
         return folder.Run("cd out; ls *.jpg; cmp ../cover.jpg Folder.jpg | wc -l");
     };
     EXPECT_EQ(ripWith("red"), "Folder.jpg\n0\n");

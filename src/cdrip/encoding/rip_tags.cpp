@@ -1,6 +1,7 @@
 #include "cdrip/encoding/rip_tags.h"
 
 #include "artwork/artwork_elem.h"
+#include "cdrip/encoding/output_files.h"
 #include "cdrip/encoding/tag_elements.h"
 #include "core/application.h"
 #include "core/files/file.h"
@@ -143,8 +144,9 @@ static XStr SavedCoverKey(const XMem &picture, const XStr &path, const XStr &dis
     return XStr::FromBytesHex(digest.data(), digest.size());
 }
 
-// The cover of an earlier rip is replaced by the one that the user has chosen since then.
-static bool SaveCover(const XMem &picture, const XStr &path, const XStr &discId)
+// The cover of an earlier rip is replaced by the one that the user has chosen since then. Returns the path of
+// the file, which has another name if another picture was there; empty with errno on failure.
+static XStr SaveCover(const XMem &picture, const XStr &path, const XStr &discId)
 {
     constexpr const wchar_t *savedCovers = L"CDRipper_SavedCovers";
     constexpr size_t maxKeys = 500;
@@ -164,7 +166,7 @@ static bool SaveCover(const XMem &picture, const XStr &path, const XStr &discId)
             keys.RemoveAt(0);
         (void)XRegistry::SetStringList(keys, savedCovers);   // the next cover would only get another name
     }
-    return !saved.IsEmpty();
+    return saved;
 }
 
 XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rippedFile,
@@ -193,7 +195,10 @@ XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rip
     XMem picture = cover->Data;
     ShrinkImageBytes(picture, rip.Settings.AlbumArtResize, rip.Settings.AlbumArtResizeKB);
     EnsureJPEGArt(picture);
-    if (CreateFolderPath(GetParentFolder(path)) && SaveCover(picture, path, discId))
-        return {};
-    return L"Could not save cover art: " + GetLastErrorText();
+    const XStr saved = CreateFolderPath(GetParentFolder(path)) ? SaveCover(picture, path, discId) : XStr();
+    if (saved.IsEmpty())
+        return L"Could not save cover art: " + GetLastErrorText();
+    if (saved != path)   // players go on showing the other picture
+        rip.AddError({}, {{}, path, {}, {FormatOtherName(saved).c_str()}, STErrorInfo::Plain, true});
+    return {};
 }

@@ -488,14 +488,14 @@ TEST_F(Ripping, ReportsThatAFileGotAnotherName)
     click(view, "rip");
     ASSERT_TRUE(waitForStatus(2, "Ripping"));
     const std::string third = album + "03 Lantern Ferries - Song 3";
-    folder.Run("echo other > 'home/" + third + ".flac'");
+    folder.Run("cd home; echo other | tee '" + third + ".flac' '" + album + "Folder.jpg'");
     drives.Attach(0);
     ASSERT_TRUE(waitForRip());
     EXPECT_THAT(files(), HasSubstr(third + " (2).flac\n"));
     EXPECT_TRUE(waitUntil([&] {
         return desktop.Calls().find("Ripping completed with other file names.") != std::string::npos;
     }));
-    EXPECT_THAT(textsOf(window).toStdString(), HasSubstr("1 file saved under another name"));
+    EXPECT_THAT(textsOf(window).toStdString(), HasSubstr("2 files saved under another name"));
     checkLooks(window, "ripper-other-name");
     click(window, "ok");
 }
