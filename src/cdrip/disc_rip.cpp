@@ -358,8 +358,12 @@ void DiscRip::OnLogSection(const XStrList &lines, const RipResult &result)
     XStrList section = {L""};
     section.Append(lines);
     log_.Write(section);
-    if (!rip_.Settings.NoLogAddToInfo)
-        AddInformation(lines, missingGapBytes_ == 0 ? KindOf(result) : STErrorInfo::Plain);
+    if (rip_.Settings.NoLogAddToInfo)
+        return;
+    // The window names the track above these lines, and may number it differently.
+    XStrList information = lines;
+    information[0].ReplacePrefix(current_->Record.Name() + L": ", {});
+    AddInformation(information, missingGapBytes_ == 0 ? KindOf(result) : STErrorInfo::Plain);
 }
 
 void DiscRip::OnBlock(const RipBlockPointer &block)

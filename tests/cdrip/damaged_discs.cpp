@@ -123,7 +123,7 @@ TEST_F(DamagedDisc, IsReadWithC2PointersIfSupported)
         Ripper ripper(0, out);
         ripper.Run();
         EXPECT_TRUE(HoldsTrack("1.flac", 1));
-        EXPECT_THAT(ripper.Information(), HasSubstr("Track 2: LBA 150 to 299   Passes: 3"));
+        EXPECT_THAT(ripper.Information(), HasSubstr("\nTrack 2: LBA 150 to 299   Passes: 3"));
         EXPECT_EQ(ripper.Information().find("refuses to report C2") != std::string::npos, c2 == "refuses");
     }
     EXPECT_THAT(ReadLog(), HasSubstr("\n\n====================\n\nVellumsong R"));
@@ -245,7 +245,7 @@ TEST_F(DamagedDisc, FailsTracksByTheRulesOfTheProfile)
          2,
          {Complete, Error, Complete},
          "1.flac 3.flac",
-         "unrecoverable frames: 2\n"},
+         "Track 2: Ripping aborted, unrecoverable frames: 2\n"},
         {L"AbortAfterReRipFrames", 2, {Complete, Error, Complete}, "1.flac 3.flac", "to be re-ripped: 2\n"},
     };
     Insert("hopeless=200-202");
@@ -265,6 +265,7 @@ TEST_F(DamagedDisc, FailsTracksByTheRulesOfTheProfile)
         EXPECT_EQ(ripper.Statuses(), rule.Statuses);
         EXPECT_EQ(List(), rule.Files);
         EXPECT_THAT(ripper.Errors(), HasSubstr(rule.Error));
+        EXPECT_THAT(ripper.Errors(), Not(HasSubstr(": Track 2"))) << "the heading names it";
         SetProfile(rule.Setting, 0u);
         folder.Run("rm -r out");
     }

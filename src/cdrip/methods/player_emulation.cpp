@@ -27,7 +27,7 @@ TrackReadResult clRipperCopyProtected::Rip()
     interpolateUpTo(shifted_.Frames.End);
     CheckDisc();
     if (!hasReadTrack)
-        throw RipError(request_.Name + L": No frame could be read");
+        throw RipError(L"No frame could be read");
     Deliver(shifted_.Frames.End, &checksums);
     if (interpolated > 0)
         listener_.OnInformation(XStr::Printf(L"Unreadable frames that were interpolated: %d", interpolated));

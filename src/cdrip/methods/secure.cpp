@@ -162,8 +162,7 @@ void clRipperSecure::SetUnrecoverable(std::vector<int32_t> frames)
 {
     unrecoverable_ = std::move(frames);
     if (settings_.AbortAfterUnRecFrames > 0 && std::ssize(unrecoverable_) >= settings_.AbortAfterUnRecFrames)
-        throw RipError(XStr::Printf(L"%s: Ripping aborted, unrecoverable frames: %d", request_.Name,
-                                    unrecoverable_.size()));
+        throw RipError(XStr::Printf(L"Ripping aborted, unrecoverable frames: %d", unrecoverable_.size()));
     if (settings_.SecureInterpolate)
         for (const FrameRange &range : ToRanges(unrecoverable_))
             buffer_.Interpolate(range);
@@ -184,8 +183,7 @@ void clRipperSecure::ReadAndVote(FrameRange frames, Voting voting)
         badFrames_ += votes.IsBad();
     }
     if (settings_.AbortAfterReRipFrames > 0 && badFrames_ >= settings_.AbortAfterReRipFrames)
-        throw RipError(XStr::Printf(L"%s: Ripping aborted, frames that have to be re-ripped: %d",
-                                    request_.Name, badFrames_));
+        throw RipError(XStr::Printf(L"Ripping aborted, frames that have to be re-ripped: %d", badFrames_));
 }
 
 // The frame that was read last leaves the cache last, so checking that one is enough.
