@@ -3,6 +3,8 @@
 #include "conversion/convert_source.h"
 #include "conversion/output_settings.h"
 
+#include <algorithm>
+
 // Returns whether none of the effects changes the audio or the tags.
 bool KeepContents(const DSPChain &effects);
 // Returns whether the audio keeps its length, and a comparison still recognises it.
@@ -23,6 +25,7 @@ public:
     explicit QXConditionalEncoding(const ZKTMultiEncEntry &output);
 
     bool needMetaFromFiles() const;
+    bool maySkip() const { return !std::ranges::all_of(rules_, &Rule::Copies); }
     bool testsOutputs() const;   // whether skips() depends on existing files
     // A copy keeps the extension of its source, which changes the destination. A file that would be copied is
     // skipped if it would be copied onto itself, or if there is no destination. A rule applies to joined

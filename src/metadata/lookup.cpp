@@ -277,6 +277,11 @@ bool clMetaData::SetIntelligentLookup(bool on)
     return XRegistry::SetDWORD(on ? 0 : 1, NoIntelligentSetting);
 }
 
+bool clMetaData::CanAsk(std::wstring_view name)
+{
+    return name != MetaProvider::Corrivex && name != MetaProvider::GD3;
+}
+
 bool clMetaData::IsOnlineProvider(std::wstring_view name)
 {
     return std::ranges::any_of(

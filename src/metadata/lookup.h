@@ -62,6 +62,7 @@ public:
     static bool SetProviderActive(std::wstring_view name, bool on);   // false when storing failed
     static bool SetIntelligentLookup(bool on);
     static bool IsOnlineProvider(std::wstring_view name);
+    static bool CanAsk(std::wstring_view name);   // false if the protocol of the provider is not known
 
     // Queries the providers in parallel, and merges the results into `metadata`. Blocks. An abort, by the
     // event or without one of the thread, does not throw: the lookup ends with the results that it has.

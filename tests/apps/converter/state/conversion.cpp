@@ -85,6 +85,8 @@ TEST_F(RenameList, EstimatesSizesAndRenamesFiles)
     list.setCheckStates([](int row) { return row < 2; });
     EXPECT_EQ(list.countText(), "Converting 2 Files to AIFF");
     EXPECT_THAT(list.estimatedTotalText().toStdString(), StartsWith("Estimated Total: 17"));
+    setup.output().dspEffects = {{L"Conditional Encoding", L"-action=1 -gen=4"}};
+    EXPECT_EQ(RenameListModel(setup).countText(), "Converting up to 3 Files to AIFF");
 
     list.appendToDestinations("1/2/03");
     EXPECT_EQ(cell(0, RenameListModel::Destination), "x - 1-2-03");

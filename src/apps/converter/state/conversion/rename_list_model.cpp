@@ -107,7 +107,9 @@ void RenameListModel::appendToDestinations(const QString &stamp)
 QString RenameListModel::countText() const
 {
     const auto count = std::ranges::count_if(rows_, &Row::checked);
-    return QString("Converting %1 %2 to ").arg(count).arg(count == 1 ? "File" : "Files") +
+    return QString(conditions_.maySkip() ? "Converting up to %1 %2 to " : "Converting %1 %2 to ")
+               .arg(count)
+               .arg(count == 1 ? "File" : "Files") +
            toQ(output_.encoder);
 }
 
@@ -121,7 +123,8 @@ QString RenameListModel::estimatedTotalText() const
     }
     if (total == 0)
         return {};
-    return "Estimated Total: " + QXStringTools::formatFileSize(total) +
+    return (conditions_.maySkip() ? "Estimated Total: up to " : "Estimated Total: ") +
+           QXStringTools::formatFileSize(total) +
            (unknown ? " without " + formatCount(unknown, "file") : QString());
 }
 

@@ -69,7 +69,7 @@ QWidget *ZKTBatchConverterFiltersDialog::makeListPane(const XStr &field)
                                           CheckListView::SelectionCommands::CheckAndUncheck);
     panes_.emplace(field, ListPane{values, table});
     auto *const group = new Group(toQ(field), 4);
-    group->setDetail("Files with an unchecked value are left out");
+    group->setDetail("Files with an unchecked value are left out, but not those with one that is new later");
     group->body()->addWidget(table);
     for (const bool include : {true, false}) {
         QToolButton *const button = include ? toolButton("includeAll", "Include All", "check2-square")

@@ -233,6 +233,8 @@ void MetadataLookup::followUp(const MetaLookupSpec &spec, const MetaLookupResult
     } else if (!result.Found) {
         QString text =
             failures.isEmpty() ? "No metadata was found." : "The titles of this disc could not be looked up.";
+        if (!spec.Provider.IsEmpty() && !clMetaData::CanAsk(spec.Provider))
+            text = "This version can't ask " + toQ(spec.Provider) + " for metadata.";
         if (!spec.BarCode.IsEmpty())   // shows whether it has a typing error
             text += " The bar code was " + toQ(spec.BarCode) + ".";
         if (disc_.trackList()->isMetaBlank() &&

@@ -20,7 +20,7 @@ XStr prepareFolder(ZKTMultiEncEntry &output)
     errno = 0;
     if (output.encoderDesc()->disableConvertToFolder || output.fileNaming.prepareFolder())
         return {};
-    const bool isReadOnly = errno == EROFS;
+    const bool isReadOnly = errno == EROFS || errno == EACCES || errno == EPERM;
     const auto &folder = output.fileNaming.destination;
     if (!folder || folder->friendlyName().IsEmpty())
         return L"Please select a valid output folder.";
