@@ -11,7 +11,9 @@ XStr clEncoder_FDKAAC::ComponentVersion() const
     return L"AAC " + XStr::FromUTF8(FrameCodecVersion());
 }
 
-// Chooses the next higher sample rate that AAC has, or its highest.
+// Chooses the next higher sample rate that AAC has, or its highest. The descriptions of the encoders then
+// limit it to 48 kHz: the programs leave out what is above 24 kHz anyway, and FFmpeg's encoder adds more
+// noise at higher rates. Many players don't support them.
 static void ChooseSampleRate(XWaveFormat &format)
 {
     constexpr uint32_t rates[] = {8000,  11025, 12000, 16000, 22050, 24000,

@@ -148,12 +148,22 @@ TEST_F(CLIEncoders, KeepTheSpeakers)
               (std::vector{300, 400, 500, 60, 800, 900, 700}));   // the rear centre is the last channel
 }
 
-TEST_F(CLIEncoders, ResampleToTheNextRateOfAAC)
+// Above 48 kHz, the encoders would need more bits for the same sound, and many players fail.
+TEST_F(CLIEncoders, ResampleToARateThatAACPlayersSupport)
 {
-    for (const auto &[rate, expected] :
-         {std::pair{"6000", "8000\n"}, {"37800", "44100\n"}, {"192000", "96000\n"}}) {
+    const struct {
+        const char *Rate;
+        const wchar_t *Encoder;
+        const char *Expected;
+    } cases[] = {
+        {"6000", L"m4a FDK (AAC)", "8000\n"},
+        {"37800", L"m4a FDK (AAC)", "44100\n"},
+        {"96000", L"m4a FDK (AAC)", "48000\n"},
+        {"88200", L"Apple AAC", "48000\n"},
+    };
+    for (const auto &[rate, encoder, expected] : cases) {
         folder_.Run(std::string("sox -R -n -r ") + rate + " -c 2 in.wav synth 0.5 sine 440 gain -6");
-        EXPECT_TRUE(folder_.Convert("in.wav", "song.m4a", L"m4a FDK (AAC)")) << folder_.TakeErrors();
+        EXPECT_TRUE(folder_.Convert("in.wav", "song.m4a", encoder)) << folder_.TakeErrors();
         EXPECT_EQ(folder_.Run("ffprobe -v error -of csv=p=0 song.m4a -show_entries stream=sample_rate"),
                   expected);
     }
