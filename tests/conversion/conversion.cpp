@@ -476,6 +476,40 @@ TEST_F(Conversion, CopiesFilesAndReportsFailures)
     EXPECT_EQ(files.Run("ls in | wc -l; ls out | wc -l"), "4\n2\n");
 }
 
+// Such a file could replace the only complete copy of the song.
+TEST_F(Conversion, WarnsAboutCopiesWhoseEndIsMissing)
+{
+    files.Run(
+        "cd in; for i in mp3 m4a opus; do ffmpeg -v error -i song.wav song.$i; done; mkdir ../out; "
+        "for i in *; do cp $i ../out; cp $i cut.$i; truncate -s -$(($(stat -c %s $i) / 3)) cut.$i; done");
+    QXConversionSpec spec = SpecForAllFiles(L"FLAC");
+    for (QXConversionEntry &entry : spec.entries) {
+        entry.justCopy = true;
+        entry.urlTo = PathOf("out/") + GetFileName(entry.convertFrom.urlForConversion());
+        entry.replaceable.Add(entry.urlTo);
+    }
+    const auto convert = [&] {
+        std::set<std::string> damaged, failed;
+        ConversionRun run(spec);
+        run.Wait();
+        for (const ConversionRun::Log &log : run.GetLogs())
+            (log.Errors.IsEmpty() ? damaged : failed).insert(PathToOS(GetFileName(log.Destination)));
+        return std::pair(damaged, failed);
+    };
+    const std::set<std::string> cut = {"cut.song.aif",  "cut.song.flac", "cut.song.m4a", "cut.song.mp3",
+                                       "cut.song.opus", "cut.song.wav",  "cut.song.wv"};
+    EXPECT_EQ(convert(), std::pair(cut, std::set<std::string>()));
+    EXPECT_EQ(files.Run("diff -r in out"), "");
+
+    files.Run("cd in; for i in song.*; do cp $i ../out/cut.$i; done");
+    for (QXConversionEntry &entry : spec.entries) {
+        entry.replaceable = {};
+        entry.replaceable.Add(entry.urlTo);
+    }
+    EXPECT_EQ(convert(), std::pair(std::set<std::string>(), cut));
+    EXPECT_EQ(files.Run("cd out; for i in song.*; do cmp $i cut.$i; done"), "");
+}
+
 TEST_F(Conversion, ReportsAFullDiskBeforeItsConsequences)
 {
     const SmallDisk disk;

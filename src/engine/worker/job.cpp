@@ -286,6 +286,28 @@ bool clCoreConverterJob::ConvertUndecoded()
     return source_.Close(nullptr) && !UpdateError() && encoder_.BeginConversion(conversion_);
 }
 
+// Warns if the end of a file that is copied is missing. Decodes nothing else, since copying shall be quick.
+void clCoreConverterJob::CheckEndOfCopiedSource()
+{
+    constexpr int64_t decodedMs = 2000;
+    STNStdReport report;
+    report.hFileDamage = channel_.SourceReport().hFileDamage;   // errors don't prevent a copy
+    BlockSource source(options_, report);
+    STDecoderOpenRequest request;
+    request.Flags = STDecoderOpenRequest::PrepareDecode | STDecoderOpenRequest::AudioInfo;
+    if (!source.LoadDecoder())
+        return;
+    bool isRead = source.Open(request);
+    const int64_t startMs = request.Info.Lengthmsec - decodedMs;
+    if (isRead && startMs > 0)
+        isRead = source.Decoder.SetPosition(startMs * request.Info.WFXEx.nSamplesPerSec / 1000);
+    for (STQxAudioBlock block; isRead && !block.Last;)
+        isRead = source.NextBlock(block);
+    (void)source.Close(nullptr);
+    if (!isRead && !channel_.IsSourceDamaged())
+        StdReportDamage(L"Warning: the end of the file can't be read, so it may be missing.", report);
+}
+
 // Also copies files that can't be decoded. Then the effects get no tags.
 bool clCoreConverterJob::CopySource()
 {
@@ -306,6 +328,10 @@ bool clCoreConverterJob::CopySource()
     for (const auto &effect : effects_)
         if (!effect->Module.BeginConversion(conversion_, effect->Options))
             return Fail();
+    CheckEndOfCopiedSource();
+    if (channel_.IsSourceDamaged() && GetFileSize(options_.Destination) > GetFileSize(options_.Source))
+        return Fail(L"Error: '" + options_.Destination +
+                    L"' is not replaced, since it is larger than the source, which is damaged.");
     if (!IsSameFile(options_.Source, options_.Destination) &&
         !CopyUnchanged(options_.Source, options_.Destination, options_.Replaceable)) {
         const bool isDiskFull = errno == ENOSPC;

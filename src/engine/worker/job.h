@@ -27,6 +27,7 @@ private:
     bool WillChangeSamples();
     bool Convert();
     bool ConvertUndecoded();
+    void CheckEndOfCopiedSource();
     bool CopySource();
     void FillConversion(STDecoderOpenRequest &request);
     bool BeginModules();
