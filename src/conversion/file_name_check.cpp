@@ -224,13 +224,12 @@ std::vector<size_t> FindSameSources(const std::vector<SourceToConvert> &sources,
 }
 
 // Some formats are read by a helper program, which takes long to start.
-void ReadMissingInfos(std::vector<SourceToConvert> &sources, std::atomic<size_t> *countRead)
+void ReadMissingInfos(std::vector<SourceToConvert> &sources, FileNameCheckProgress &progress)
 {
     ForEachInParallel(sources.size(), [&](size_t i) {
         if (sources[i].finished.empty())
             sources[i].info = sources[i].readInfo();
-        if (countRead)
-            ++*countRead;
+        ++progress.TagsRead;
     });
 }
 
@@ -397,8 +396,11 @@ void EstimateSizes(ZKTCheckFilenamesState &state, const std::vector<SourceToConv
 }   // namespace
 
 ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
-                                      std::vector<ZKTMultiEncEntry> encoders, std::atomic<size_t> *countRead)
+                                      std::vector<ZKTMultiEncEntry> encoders, FileNameCheckProgress *progress)
 {
+    FileNameCheckProgress unused;
+    if (!progress)
+        progress = &unused;
     ZKTCheckFilenamesState state;
     state.encoders = std::move(encoders);
     std::vector<QXConditionalEncoding> rules;
@@ -412,7 +414,7 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     FileNumbers numbers;
     CommonSpelling spelling;
     if (needsInfo)
-        ReadMissingInfos(sources, countRead);
+        ReadMissingInfos(sources, *progress);
     for (size_t i = 0; i < sources.size(); ++i) {
         KL::checkAbort();
         if (sources[i].finished.empty())
@@ -421,7 +423,7 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
             AddFinished(state, sources[i], i);
     }
     RemoveRepeatedOutputs(state, FindSameSources(sources, numbers), numbers);
-    MakeNamesUnique(state.entries, sources, state.encoders, numbers);
+    MakeNamesUnique(state.entries, sources, state.encoders, numbers, *progress);
     std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
     AddFurtherFiles(state, sources, planned);
     ApplyFileRules(state, rules, sources);

@@ -97,11 +97,17 @@ struct SourceToConvert {
     std::shared_ptr<const QXMediaFileInfo> readInfo() const;
 };
 
+// How far CheckFileNames is, for another thread.
+struct FileNameCheckProgress {
+    std::atomic<size_t> TagsRead = 0;         // of the sources, if tags are needed for the names
+    std::atomic<size_t> NamesToCompare = 0;   // 0 until the names are known
+    std::atomic<size_t> NamesCompared = 0;    // with existing files, whose audio may be decoded for this
+};
+
 // Reads files and may mount volumes, so don't call it on the main thread. Throws user_abort if the calling
 // thread is aborted. Outputs get different names, unless they are the same song as a source that has the
 // name: then the user is asked which one to keep. A file that was chosen twice, directly and through a link,
-// gets one entry if both would have the same destination, or if it is converted in place. If tags are needed
-// for the names, countRead counts the sources whose tags are known.
+// gets one entry if both would have the same destination, or if it is converted in place.
 ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
                                       std::vector<ZKTMultiEncEntry> encoders,
-                                      std::atomic<size_t> *countRead = nullptr);
+                                      FileNameCheckProgress *progress = nullptr);

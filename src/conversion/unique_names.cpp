@@ -376,7 +376,7 @@ Found FindExisting(const ZKTCheckFileNamesEntry &output, const SourceToConvert &
 // same song.
 void FindOutdatedFiles(const std::vector<ZKTCheckFileNamesEntry *> &outputs, std::vector<Found> &found,
                        const std::vector<SourceToConvert> &sources,
-                       const std::vector<ZKTMultiEncEntry> &encoders)
+                       const std::vector<ZKTMultiEncEntry> &encoders, FileNameCheckProgress &progress)
 {
     const auto mayBeOutdated = [](Found what) {
         return what == Found::SimilarSong || what == Found::OtherSong;
@@ -402,8 +402,10 @@ void FindOutdatedFiles(const std::vector<ZKTCheckFileNamesEntry *> &outputs, std
                 continue;
             found[i] = Found::SameSong;
             output.renamedSource = other->userData;
-            return;
+            break;
         }
+        if (found[i] < Found::OtherSong)
+            ++progress.NamesCompared;
     });
 }
 
@@ -411,7 +413,8 @@ void FindOutdatedFiles(const std::vector<ZKTCheckFileNamesEntry *> &outputs, std
 
 void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
                      const std::vector<SourceToConvert> &sources,
-                     const std::vector<ZKTMultiEncEntry> &encoders, FileNumbers &numbers)
+                     const std::vector<ZKTMultiEncEntry> &encoders, FileNumbers &numbers,
+                     FileNameCheckProgress &progress)
 {
     std::vector<bool> keepsSound;
     for (const ZKTMultiEncEntry &encoder : encoders)
@@ -437,7 +440,8 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
             outputsByName.emplace_back();
         outputsByName[*names.Find(entry.destination)].push_back(&entry);
     }
-    // Where the tags don't tell, audio is decoded, which takes a while.
+    // Audio is decoded, which takes a while. Each name is counted after its last comparison.
+    progress.NamesToCompare = outputsByName.size();
     std::vector<Found> found(outputsByName.size(), Found::SeveralNumbers);
     ForEachInParallel(outputsByName.size(), [&](size_t i) {
         const ZKTCheckFileNamesEntry &first = *outputsByName[i][0];
@@ -449,6 +453,8 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
             found[i] = Found::SameSong;   // with a typed name, the user decides what it replaces
         else if (!FileExists(FirstFileOf(MakeNumberedPath(first.destination, 2), source, encoder)))
             found[i] = FindExisting(first, source, encoder, keepsSound[first.encoder]);
+        if (found[i] < Found::SimilarSong)
+            ++progress.NamesCompared;
     });
     std::vector<ZKTCheckFileNamesEntry *> firstOutputs;
     for (size_t i = 0; i < found.size(); ++i) {
@@ -456,7 +462,7 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
         if (found[i] == Found::OtherSong && sourceFiles.contains(numbers.Of(firstOutputs[i]->destination)))
             found[i] = Found::SeveralNumbers;
     }
-    FindOutdatedFiles(firstOutputs, found, sources, encoders);
+    FindOutdatedFiles(firstOutputs, found, sources, encoders, progress);
     const auto needsNumbers = [&](size_t i) { return found[i] >= Found::OtherSong; };
     std::vector<NumberedOutputs> numbered(outputsByName.size());
     for (size_t i = 0; i < numbered.size(); ++i)
@@ -465,8 +471,10 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
     ForEachInParallel(numbered.size(), [&](size_t i) {
         const bool allKeepSound = std::ranges::all_of(
             outputsByName[i], [&](const auto *output) { return keepsSound[output->encoder]; });
-        if (needsNumbers(i))
-            numbered[i].MatchFiles(outputsByName[i], sources, encoders, allKeepSound);
+        if (!needsNumbers(i))
+            return;
+        numbered[i].MatchFiles(outputsByName[i], sources, encoders, allKeepSound);
+        ++progress.NamesCompared;
     });
     for (NumberedOutputs &outputs : numbered)
         outputs.AssignNames(names);

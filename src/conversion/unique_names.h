@@ -10,4 +10,5 @@ class FileNumbers;
 // song in another format keeps its name, too.
 void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
                      const std::vector<SourceToConvert> &sources,
-                     const std::vector<ZKTMultiEncEntry> &encoders, FileNumbers &numbers);
+                     const std::vector<ZKTMultiEncEntry> &encoders, FileNumbers &numbers,
+                     FileNameCheckProgress &progress);

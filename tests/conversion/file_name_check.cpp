@@ -32,8 +32,10 @@ std::vector<std::string> PlanNames(const SettingsFolder &files, const ZKTMultiEn
     for (const char *name : names)
         sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
     std::vector<std::string> outputs;
-    for (const ZKTCheckFileNamesEntry &entry : CheckFileNames(sources, {output}).entries)
+    FileNameCheckProgress progress;
+    for (const ZKTCheckFileNamesEntry &entry : CheckFileNames(sources, {output}, &progress).entries)
         outputs.push_back(PathToOS(GetFileName(entry.destination)));
+    EXPECT_EQ(progress.NamesCompared, progress.NamesToCompare);
     return outputs;
 }
 

@@ -19,18 +19,22 @@ ZKTCheckingFilenamesProgress::ZKTCheckingFilenamesProgress(std::vector<SourceToC
 
 void ZKTCheckingFilenamesProgress::panelDidBecomeVisible()
 {
-    const auto countRead = std::make_shared<std::atomic<size_t>>(0);
+    const auto progress = std::make_shared<FileNameCheckProgress>();
     check_.start(
-        [this, sources = sources_, encoders = encoders_, countRead](const BackgroundTask::Post &post) {
+        [this, sources = sources_, encoders = encoders_, progress](const BackgroundTask::Post &post) {
             post([this, state = std::make_shared<ZKTCheckFilenamesState>(
-                            CheckFileNames(*sources, encoders, countRead.get()))] {
+                            CheckFileNames(*sources, encoders, progress.get()))] {
                 if (done_)
                     std::exchange(done_, {})(state);
             });
         });
     auto *const timer = new QTimer(this);
-    connect(timer, &QTimer::timeout, this, [this, countRead] {
-        if (const size_t count = *countRead; count > 0 && count < sources_->size())
+    connect(timer, &QTimer::timeout, this, [this, progress] {
+        const size_t names = progress->NamesToCompare, compared = progress->NamesCompared;
+        if (compared < names)
+            setMessage(
+                QString("Comparing song %1 of %2 with existing files...").arg(compared + 1).arg(names));
+        else if (const size_t count = progress->TagsRead; count > 0 && count < sources_->size())
             setMessage(QString("Reading the tags of file %1 of %2...").arg(count + 1).arg(sources_->size()));
         else
             setMessage("Checking file names...");

@@ -1,6 +1,7 @@
 #include "conversion/run.h"
 #include "core/application.h"
 #include "core/files/paths.h"
+#include "platform/descriptor_owners.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"
 #include "support/windows.h"
@@ -19,6 +20,10 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QPointer>
+
+#include <csignal>
+
+#include <fcntl.h>
 
 namespace
 {
@@ -668,4 +673,29 @@ TEST_F(NamingDialogs, SourcesWithoutANameStopTheConversion)
     EXPECT_TRUE(textsOf(message).contains("could not be generated") && textsOf(message).contains("a.flac"));
     message->accept();
     EXPECT_TRUE(waitUntil([&] { return starts == false; }));
+}
+
+// Comparing many songs with existing files takes minutes. Here, a lease keeps the second file from being
+// opened.
+TEST_F(NamingDialogs, TheNameCheckCountsTheComparedSongs)
+{
+    files.Run("mkdir out; sox -n -r 44100 -b 16 a.wav synth 1 pinknoise; cp a.wav b.wav; cp a.wav b.wav out");
+    signal(SIGIO, SIG_IGN);   // tells the holder of a lease that another one waits
+    clFD lease(open((files / "out/b.wav").c_str(), O_RDONLY | O_CLOEXEC));
+    ASSERT_EQ(fcntl(lease.fd(), F_SETLEASE, F_WRLCK), 0);
+    ZKTMultiEncEntry output;
+    output.encoder = L"Wave";
+    output.fileNaming =
+        ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathFromOS(files / "out")));
+    output.fileNaming.dynamicFormat = L"[origfilename]";
+    std::vector<SourceToConvert> sources;
+    for (const char *name : {"a.wav", "b.wav"})
+        sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+    ZKTPanelHostBase *host = ZKTPanelHostBase::newWindow();
+    bool isDone = false;
+    host->setCurrentPanel(std::make_shared<ZKTCheckingFilenamesProgress>(
+        sources, std::vector{output}, [&](const CheckedFileNames &) { isDone = true; }));
+    EXPECT_TRUE(waitUntil([&] { return textsOf(host).contains("Comparing song 2 of 2"); }));
+    lease = {};
+    EXPECT_TRUE(waitUntil([&] { return isDone; }));
 }
