@@ -5,6 +5,7 @@
 #include "conversion/planned_outputs.h"
 #include "core/files/files.h"
 #include "core/files/placement.h"
+#include "core/text/accents.h"
 #include "core/text/letter_case.h"
 #include "core/threads/abort.h"
 #include "core/threads/parallel.h"
@@ -40,7 +41,7 @@ struct Song {
     {
         constexpr const wchar_t *textFields[] = {L"album", L"title", L"artist"};
         for (size_t i = 0; i < Texts.size(); ++i) {
-            Texts[i] = FoldCase(info.IDTags.GetValue(textFields[i]));
+            Texts[i] = FoldCase(SeparateAccents(info.IDTags.GetValue(textFields[i])));
             // In ID3 tags, a slash can separate two artists or be part of a name.
             Texts[i].Replace(L"\r", L"/");
         }

@@ -3,8 +3,14 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/files/paths.h"
+#include "core/text/accents.h"
 #include "core/text/letter_case.h"
 #include "platform/volumes.h"
+
+static XStr FoldSpelling(const XStr &name)
+{
+    return FoldCase(SeparateAccents(name));
+}
 
 XStr CommonSpelling::Find(const XStr &path)
 {
@@ -20,7 +26,7 @@ XStr CommonSpelling::Find(const XStr &path)
     const auto [names, isNewFolder] = namesByFolder_.try_emplace(folder);
     if (isNewFolder)
         for (XFindFile entry(L"*.*", folder); entry.FindNext();)
-            names->second.emplace(FoldCase(GetFileName(entry)), GetFileName(entry));
+            names->second.emplace(FoldSpelling(GetFileName(entry)), GetFileName(entry));
     return folder +
-           (FileExists(folder + name) ? name : names->second.emplace(FoldCase(name), name).first->second);
+           (FileExists(folder + name) ? name : names->second.emplace(FoldSpelling(name), name).first->second);
 }

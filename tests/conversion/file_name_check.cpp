@@ -767,9 +767,11 @@ TEST(FileNameCheck, UsesOneSpellingOnWindowsDisks)
     const struct {
         const char *Artist, *Title, *OnWindowsDisk;
     } cases[] = {
-        {"Björn", "One", "Björn/One"}, {"BJÖRN", "Two", "Björn/Two"},   {"björn", "one", "Björn/One (2)"},
-        {"queen", "New", "Queen/New"}, {"queen", "LIVE", "Queen/Live"}, {"ABBA", "sos", "ABBA/sos"},
-        {"ABBA", "SOS", "ABBA/SOS"},   {"Abba", "SOS", "Abba/SOS"},
+        {"Björn", "One", "Björn/One"},         {"BJÖRN", "Two", "Björn/Two"},
+        {"björn", "one", "Björn/One (2)"},     {"queen", "New", "Queen/New"},
+        {"queen", "LIVE", "Queen/Live"},       {"ABBA", "sos", "ABBA/sos"},
+        {"ABBA", "SOS", "ABBA/SOS"},           {"Abba", "SOS", "Abba/SOS"},
+        {"Bjo\u0308rn", "Five", "Björn/Five"},   // as a Mac spells it
     };
     std::vector<SourceToConvert> sources;
     for (const auto &[artist, title, expected] : cases) {
