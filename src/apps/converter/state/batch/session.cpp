@@ -140,6 +140,11 @@ void BatchSession::loadStartingProfile()
     }
 }
 
+bool BatchSession::hasUnsavedSelection() const
+{
+    return !selection().isEmpty() && selection() != storedSelection_ && selection() != convertedSelection_;
+}
+
 void BatchSession::startNewSelection()
 {
     if (!profileName().IsEmpty() && profile_.saveSelection)

@@ -40,7 +40,9 @@ public:
 
     const XStr &profileName() const { return profile_.name; }   // empty: none
     void loadStartingProfile();
-    bool hasUnsavedSelection() const { return !selection().isEmpty() && selection() != storedSelection_; }
+    // Whether there is a selection that no profile keeps, and that was not converted yet.
+    bool hasUnsavedSelection() const;
+    void onConversionStarted() { convertedSelection_ = selection(); }
     // Unchecks everything. A profile that keeps its selection is no longer the current one; save it before.
     void startNewSelection();
     // Whether the profile has a selection that would replace one which no profile keeps.
@@ -69,7 +71,7 @@ private:
     std::shared_ptr<ZKTMetaFieldCache> metaFieldCache_;
     ZKTBatchConverterProfile profile_;
     // What the profile held when it was last read or saved. Without a profile, the selection of the last one.
-    BatchSelection storedSelection_;
+    BatchSelection storedSelection_, convertedSelection_;
     ZKTFileFilter storedFilter_;
     bool isStored_ = false;
 };

@@ -358,7 +358,7 @@ void ZKTBatchConvertDialog::check(const BatchLocations &locations)
     const auto select = [this, locations] {
         showFolder(session_.selectFolders(locations.folders, locations.files));
     };
-    if (!session_.hasUnsavedSelection() || session_.selection() == converted_) {
+    if (!session_.hasUnsavedSelection()) {
         session_.startNewSelection();
         return select();
     }

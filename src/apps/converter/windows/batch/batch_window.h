@@ -48,7 +48,7 @@ public:
     void panelConfigure() override;
     bool panelAcceptsDrop(const XStrList &locations) const override;
     void panelDrop(const XStrList &locations) override;
-    void onConversionStarted() { converted_ = session_.selection(); }
+    void onConversionStarted() { session_.onConversionStarted(); }
 
 private:
     enum class Purpose { List, Convert, Join };
@@ -72,7 +72,6 @@ private:
     void join(const XStrList &files);
 
     BatchSession session_;
-    BatchSelection converted_;   // the last one that was converted
     FolderTreeModel folders_;
     FolderFilesModel files_;
     BatchProfileBox *profiles_ = nullptr;
