@@ -49,6 +49,7 @@ public:
     bool panelAcceptsDrop(const XStrList &locations) const override;
     void panelDrop(const XStrList &locations) override;
     void onConversionStarted() { session_.onConversionStarted(); }
+    void onConversionEnded(const XStrList &removedSources);
 
 private:
     enum class Purpose { List, Convert, Join };
@@ -72,6 +73,7 @@ private:
     void join(const XStrList &files);
 
     BatchSession session_;
+    XStrList removedSources_;   // by conversions
     FolderTreeModel folders_;
     FolderFilesModel files_;
     BatchProfileBox *profiles_ = nullptr;

@@ -1,6 +1,7 @@
 #include "apps/converter/windows/conversion/progress_dialog.h"
 
 #include "apps/converter/state/conversion/progress_texts.h"
+#include "apps/converter/windows/batch/batch_window.h"
 #include "apps/converter/windows/commands.h"
 #include "apps/converter/windows/conversion/context.h"
 #include "apps/converter/windows/conversion/encoder_list.h"
@@ -383,6 +384,9 @@ void ZKTProgressDialog::endRun()
     if (!run_)
         return;
     sources_ = run_->GetSources();
+    if (auto *const batch =
+            host() ? dynamic_cast<ZKTBatchConvertDialog *>(host()->rootPanel().get()) : nullptr)
+        batch->onConversionEnded(run_->GetRemovedSources());
     refreshTimer_.stop();
     dockProgress_.invalidate();
     preventSleep_.clear();
