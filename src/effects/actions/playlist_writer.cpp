@@ -180,19 +180,23 @@ bool IsCompletedBy(Playlist entries, Playlist old, bool isRefused, FileNumbers &
     return found > 0 && found == old.size();
 }
 
-// Returns whether a playlist with this name, or with this name and a number, has all entries.
-bool AreListed(const Playlist &entries, const XStr &path, FileNumbers &numbers)
+// For runs without a new song. The user may have shortened or sorted the existing playlist, which can't be
+// told from one that an interrupted run left incomplete. So it is only completed if the user agreed.
+bool IsKept(const XStr &path, const Playlist &entries, const ReplaceableFiles &agreed, FileNumbers &numbers)
 {
     for (int number = 1;; ++number) {
         const XStr playlist = MakeNumberedPath(path, number);
         if (!FileExists(playlist))
             return false;
+        const Playlist old = ReadPlaylist(playlist);
+        if (IsOfOtherEncoder(entries, old, numbers))
+            continue;
         std::set<size_t> listed;
-        for (const NTag &entry : ReadPlaylist(playlist))
+        for (const NTag &entry : old)
             listed.insert(numbers.Of(PathOf(entry)));
-        if (std::ranges::all_of(
-                entries, [&](const NTag &entry) { return listed.contains(numbers.Of(PathOf(entry))); }))
-            return true;
+        return !agreed.Contains(playlist) || std::ranges::all_of(entries, [&](const NTag &entry) {
+            return listed.contains(numbers.Of(PathOf(entry)));
+        });
     }
 }
 
@@ -306,8 +310,7 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     XProcessMutex mutex(L"QxAccessPlaylist");
     const XProcessMutex::Guard guard(mutex);
     FileNumbers numbers;   // shared, since a large playlist on a slow disk needs many queries
-    // If an earlier run was cancelled, or the user has deleted the playlist, it lacks existing songs.
-    if (!hasNewFile && AreListed(entries, path, numbers))
+    if (!hasNewFile && IsKept(path, entries, batch.Replaceable, numbers))
         return hasAllFiles;
     const ReplaceableFiles replaceable = FindReplaceable(path, entries, batch.Replaceable, numbers);
     AddOlderEntries(entries, ReadPlaylist(FindReplaced(path, replaceable)), numbers);

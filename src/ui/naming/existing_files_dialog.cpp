@@ -79,7 +79,7 @@ QWidget *ZKTFileAlreadyExistsDialog::makeMenuButton()
     return menuButton("more", "More", menu);
 }
 
-// The run also adds missing pictures to the folders of skipped songs, and missing songs to their playlist.
+// The run also adds missing pictures to the folders of skipped songs, and writes their playlist.
 bool ZKTFileAlreadyExistsDialog::hasWork() const
 {
     const auto lacksPicture = [this](const ZKTCheckFileNamesEntry &entry) {
@@ -87,7 +87,7 @@ bool ZKTFileAlreadyExistsDialog::hasWork() const
             entry.folderFiles, [this](const XStr &path) { return !state_->alreadyExists.contains(path); });
     };
     return state_->numItemsChecked() > 0 || model_->overwriteCount() > 0 || state_->entries.empty() ||
-           model_->mayCompletePlaylist() || std::ranges::any_of(state_->entries, lacksPicture);
+           model_->writesPlaylist() || std::ranges::any_of(state_->entries, lacksPicture);
 }
 
 void ZKTFileAlreadyExistsDialog::skipAll()

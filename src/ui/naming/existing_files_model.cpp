@@ -339,15 +339,14 @@ bool ExistingFilesModel::hasSourceFiles() const
 }
 
 // The ripper writes no playlist without a new track.
-bool ExistingFilesModel::mayCompletePlaylist() const
+bool ExistingFilesModel::writesPlaylist() const
 {
-    const auto isRefused = [](const Row &row) {
-        return row.isOfBatch && !row.isReplaced && !row.isUndecided;
-    };
-    return hasSourceFiles() && std::ranges::none_of(rows_, isRefused) &&
-           std::ranges::any_of(state_->entries, [](const ZKTCheckFileNamesEntry &entry) {
-               return !entry.batchFiles.IsEmpty();
-           });
+    return hasSourceFiles() &&
+           (std::ranges::any_of(rows_, [](const Row &row) { return row.isOfBatch && row.isReplaced; }) ||
+            std::ranges::any_of(state_->entries, [this](const ZKTCheckFileNamesEntry &entry) {
+                return std::ranges::any_of(
+                    entry.batchFiles, [this](const XStr &path) { return !existingFiles_.contains(path); });
+            }));
 }
 
 // A skipped output leaves an existing file to others, which may replace it. If there is none, the output can

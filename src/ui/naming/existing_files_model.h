@@ -36,8 +36,8 @@ public:
     bool canRename() const;        // any of the files; encoders choose the names of images and pieces
     bool hasSourceFiles() const;   // false in the ripper, whose tracks are not files
     bool showsSources() const;     // false if there are only images of a disc, or playlists
-    // Even if all songs are skipped, a playlist may lack some of them.
-    bool mayCompletePlaylist() const;
+    // Even if all songs are skipped, a missing playlist is written, and a checked one completed.
+    bool writesPlaylist() const;
     bool isCheckingFiles() const { return pendingChecks_ > 0; }
     void permitReplacing();   // of the checked files, if they are unchanged since they were found
 

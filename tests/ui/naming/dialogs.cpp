@@ -427,7 +427,7 @@ TEST_F(NamingDialogs, ExistingFilesAreListedWithWhatTheyAreMadeFrom)
 }
 
 // An earlier run was cancelled, or the playlist was deleted. The songs are skipped by the user, or by a rule.
-TEST_F(NamingDialogs, APlaylistGetsTheSongsThatItLacksThoughAllAreSkipped)
+TEST_F(NamingDialogs, AMissingPlaylistIsWrittenThoughAllSongsAreSkipped)
 {
     files.Run("mkdir in out; for i in 1 2; do sox -n -r 44100 -b 16 in/$i.wav synth 1 sine 440; "
               "flac -s -T album=B in/$i.wav -o out/$i.flac; done; touch -d 2001-02-03 out/*");
@@ -435,33 +435,57 @@ TEST_F(NamingDialogs, APlaylistGetsTheSongsThatItLacksThoughAllAreSkipped)
     output.encoder = L"FLAC";
     output.fileNaming =
         ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathFromOS(files / "out")));
-    const auto convert = [&](const DSPChain &effects) {
-        output.dspEffects = effects;
+    const auto check = [&] {
         *state = CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "in/1.wav"))},
                                  {QXConvertSource::withURL(PathFromOS(files / "in/2.wav"))}},
                                 {output});
         starts.reset();
         confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
-        if (!starts)
-            click(waitForSheet(), "noToAll");
+    };
+    const auto convert = [&] {
         return waitUntil([&] { return starts.has_value(); }) && *starts &&
                ConversionRun(state->takeSpec()).Wait();
     };
+    const std::string complete = "1.flac\n2.flac\nlist.m3u\n1.flac\r\n2.flac\n2001-02-03\n";
+    const char *const list = "cd out; ls; grep -v '^#' list.m3u; date -I -r 1.flac";
     const ChainEffect playlist = {L"Playlist Writer", L"-filename=list"};
-    for (const DSPChain &effects :
-         {DSPChain{playlist}, {playlist, {L"Conditional Encoding", L"-action=1 -gen=4"}}}) {
-        for (const char *old : {"rm -f out/list.m3u", "printf 2.flac > out/list.m3u"}) {
-            files.Run(old);
-            EXPECT_TRUE(convert(effects)) << old;
-            EXPECT_EQ(files.Run("cd out; ls; grep -v '^#' list.m3u; date -I -r 1.flac"),
-                      "1.flac\n2.flac\nlist.m3u\n1.flac\r\n2.flac\n2001-02-03\n")
-                << old;
+    for (const bool hasRule : {false, true}) {
+        output.dspEffects = {playlist};
+        if (hasRule)
+            output.dspEffects.push_back({L"Conditional Encoding", L"-action=1 -gen=4"});
+        files.Run("rm -f out/list.m3u");
+        check();
+        if (!hasRule)
+            click(waitForSheet(), "noToAll");
+        EXPECT_TRUE(convert());
+        EXPECT_EQ(files.Run(list), complete);
+
+        // The user has removed a song, or sorted them.
+        for (const std::string own : {"2.flac", "2.flac\n1.flac"}) {
+            files.Run("printf '" + own + "' > out/list.m3u");
+            check();
+            if (hasRule) {
+                EXPECT_TRUE(convert());
+            } else {
+                click(waitForSheet(), "noToAll");
+                EXPECT_TRUE(textsOf(waitForSheet()).contains("There is nothing left to convert."));
+                click(waitForSheet(), "accept");
+            }
+            EXPECT_EQ(files.Run("cat out/*.m3u"), own);
         }
-        // The user has sorted it.
-        files.Run("printf '2.flac\n1.flac' > out/list.m3u");
-        EXPECT_TRUE(convert(effects));
-        EXPECT_EQ(files.Run("cat out/*.m3u"), "2.flac\n1.flac");
     }
+
+    // The dialog lists the playlist as "Extended".
+    files.Run("printf 2.flac > out/list.m3u");
+    output.dspEffects = {playlist};
+    check();
+    QAbstractItemModel *const rows = find<ZKTTableView>(waitForSheet(), "existingFiles")->model();
+    for (int row = 0; row < rows->rowCount(); ++row)
+        if (rows->index(row, ExistingFilesModel::Extension).data() == ".flac")
+            rows->setData(rows->index(row, 0), Qt::Unchecked, Qt::CheckStateRole);
+    click(waitForSheet(), "accept");
+    EXPECT_TRUE(convert());
+    EXPECT_EQ(files.Run(list), complete);
 }
 
 TEST_F(NamingDialogs, TypedNamesAreCheckedBeforeConverting)
