@@ -356,7 +356,7 @@ ZKTStatusLogDialog::ZKTStatusLogDialog(ZKTStatusLogContext context)
     tabs_->setExpanding(false);
     if (!context_->errors.empty())
         addTab(true);
-    if (context_->errors.empty() || !context_->infos.empty())
+    if (context_->errors.empty() || (!context_->infos.empty() && !context_->hidesInfos))
         addTab(false);
     connect(tabs_, &QTabBar::currentChanged, this, [this](int tab) {
         lists_->setCurrentIndex(tab);
@@ -413,8 +413,10 @@ QWidget *ZKTStatusLogDialog::makeFooter()
     if (context_->reconvert && !failedSources().empty()) {
         QPushButton *again = pushButton("reconvert", "&Re-Convert", "arrow-repeat");
         again->setToolTip("Convert the files that failed or were not started");
-        connect(again, &QPushButton::clicked, this,
-                [this] { context_->reconvert(failedSources(), shared_from_this()); });
+        connect(again, &QPushButton::clicked, this, [this] {
+            deleteFromStoredStatusLog(*context_);
+            context_->reconvert(failedSources(), shared_from_this());
+        });
         footer->addLeading(again);
     }
     if (context_->ejectDisc) {
@@ -453,7 +455,7 @@ QWidget *ZKTStatusLogDialog::panelInitialFirstResponder()
 
 void ZKTStatusLogDialog::panelCancel()
 {
-    deleteStoredStatusLog();
+    deleteFromStoredStatusLog(*context_);
     if (host())
         host()->conversionAllDone();
 }

@@ -80,6 +80,32 @@ ZKTStatusLogContext readLog()
     return log;
 }
 
+void writeLog(const ZKTStatusLogContext &log)
+{
+    XJSON::Object members;
+    members.Add(L"action", toX(log.titleActionOverride));
+    members.Add(L"summary", toX(log.summary));
+    writeEntries(members.AddArray(L"errors"), log.errors);
+    writeEntries(members.AddArray(L"information"), log.infos);
+    writeEntries(members.AddArray(L"unconverted"), log.unconverted);
+    if (!XJSON::WriteFile(logPath(), std::move(members)))
+        AppLogWriteF(L"The status log could not be stored: %s\n", GetLastErrorText());
+}
+
+void removeSeen(Entries &entries, const Entries &seen)
+{
+    const auto textOf = [](const ZKTStatusLogEntry &entry) {
+        XStrList texts = entry.entries;
+        texts.Append(entry.source2.concatURLs());
+        texts.Append({entry.source2.urlPerceived().c_str(), entry.fnTo.c_str(), entry.encoderName.c_str()});
+        return texts.Join(L"\n");
+    };
+    std::set<XStr> texts;
+    for (const ZKTStatusLogEntry &entry : seen)
+        texts.insert(textOf(entry));
+    std::erase_if(entries, [&](const ZKTStatusLogEntry &entry) { return texts.contains(textOf(entry)); });
+}
+
 }   // namespace
 
 void storeStatusLog(ZKTStatusLogContext log)
@@ -91,14 +117,7 @@ void storeStatusLog(ZKTStatusLogContext log)
         log.infos.insert(log.infos.begin(), others.infos.begin(), others.infos.end());
         log.unconverted.insert(log.unconverted.begin(), others.unconverted.begin(), others.unconverted.end());
     }
-    XJSON::Object members;
-    members.Add(L"action", toX(log.titleActionOverride));
-    members.Add(L"summary", toX(log.summary));
-    writeEntries(members.AddArray(L"errors"), log.errors);
-    writeEntries(members.AddArray(L"information"), log.infos);
-    writeEntries(members.AddArray(L"unconverted"), log.unconverted);
-    if (!XJSON::WriteFile(logPath(), std::move(members)))
-        AppLogWriteF(L"The status log could not be stored: %s\n", GetLastErrorText());
+    writeLog(log);
 }
 
 void showStoredStatusLog(ReconvertCommand reconvert)
@@ -112,7 +131,14 @@ void showStoredStatusLog(ReconvertCommand reconvert)
     window->bringToFront();   // the main window has just been opened, too
 }
 
-void deleteStoredStatusLog()
+void deleteFromStoredStatusLog(const ZKTStatusLogContext &seen)
 {
-    (void)DeleteFile(logPath());   // the log is then shown once more
+    ZKTStatusLogContext log = readLog();
+    removeSeen(log.errors, seen.errors);
+    removeSeen(log.infos, seen.infos);
+    removeSeen(log.unconverted, seen.unconverted);
+    if (log.isEmpty())
+        (void)DeleteFile(logPath());   // the log is then shown once more
+    else
+        writeLog(log);
 }

@@ -145,26 +145,51 @@ TEST_F(Panels, StatusLogWrapsLongMessages)
 
 TEST_F(Panels, StoredStatusLogIsShownUntilConfirmed)
 {
-    ZKTStatusLogContext context;
-    context.errors = {{QXConvertSource::withURL(L"/music/caf\xDCE9.flac"), {}, L"FLAC", {L"Disk full."}}};
+    const auto logOf = [](const wchar_t *file) {
+        ZKTStatusLogContext log;
+        const QXConvertSource source = QXConvertSource::withURL(file);
+        log.errors = {{source, {}, L"FLAC", {L"Disk full."}}};
+        log.infos = {{source, {}, L"FLAC", {L"Its tags were kept."}}};
+        log.reconvert = [](const std::vector<QXConvertSource> &, const PanelPtr &) {};
+        return log;
+    };
+    const ZKTStatusLogContext first = logOf(L"/music/caf\xDCE9.flac"), second = logOf(L"/music/2.flac");
     const XStr path = GetAppFolderPath(L"UnreadLog.json");
-    std::ofstream(PathToOS(path)) << "{ damaged";
-    storeStatusLog(context);
-    EXPECT_TRUE(FileExists(path + L".damaged"));
-    storeStatusLog(context);   // for a second drive
-    for (const char *button : {"copy", "reconvert", "ok"}) {
-        std::vector<QXConvertSource> failed;
-        showStoredStatusLog(
-            [&](std::vector<QXConvertSource> sources, const PanelPtr &) { failed = sources; });
-        ASSERT_EQ(ZKTPanelHostBase::allInstances().size(), 1);
+    const auto shownErrors = [&](const char *button) {
+        showStoredStatusLog(first.reconvert);
+        if (ZKTPanelHostBase::allInstances().isEmpty())
+            return 0;
         ZKTPanelHostBase *const host = ZKTPanelHostBase::allInstances().first();
-        EXPECT_EQ(find<QTreeView>(host, "errors")->model()->rowCount(), 2);
+        const int errors = find<QTreeView>(host, "errors")->model()->rowCount();
         click(host, button);
-        EXPECT_EQ(failed.size(), std::string_view(button) == "reconvert" ? 1 : 0);
         closeAllWindows();
+        return errors;
+    };
+    std::ofstream(PathToOS(path)) << "{ damaged";
+    storeStatusLog(first);
+    EXPECT_TRUE(FileExists(path + L".damaged"));
+    for (const char *button : {"reconvert", "ok"}) {
+        storeStatusLog(first);
+        storeStatusLog(second);   // for a second drive
+        EXPECT_GE(shownErrors("copy"), 2);
+        EXPECT_GE(shownErrors(button), 2);
+        EXPECT_EQ(shownErrors("ok"), 0) << button;
     }
-    showStoredStatusLog();
-    EXPECT_TRUE(ZKTPanelHostBase::allInstances().isEmpty());
+
+    // Any other log leaves it, such as that of a run that is shown after sleeping.
+    storeStatusLog(first);
+    storeStatusLog(second);
+    for (const auto &[log, remaining] : {std::pair(logOf(L"/music/3.flac"), 2), {second, 1}, {first, 0}}) {
+        ZKTStatusLogContext shown = log;
+        shown.hidesInfos = true;
+        ZKTPanelHostBase *const host = ZKTPanelHostBase::newWindow();
+        host->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(shown));
+        EXPECT_EQ(find<QTabBar>(host, "tabs")->count(), 1);
+        click(host, "ok");
+        closeAllWindows();
+        EXPECT_EQ(shownErrors("copy"), remaining);
+    }
+    EXPECT_FALSE(FileExists(path));
 }
 
 TEST_F(Panels, ProfileNamesMustBeValidAndUnique)

@@ -289,8 +289,7 @@ void ZKTProgressDialog::showResult()
 void ZKTProgressDialog::showLog(bool withInfos)
 {
     ZKTStatusLogContext context = log_;
-    if (!withInfos)
-        context.infos.clear();
+    context.hidesInfos = !withInfos;
     context.reconvert = [all = sources_](std::vector<QXConvertSource> failed, const PanelPtr &log) {
         QXConvertContext::preConvertFrom(std::move(failed), log->host(), log, all);
     };
