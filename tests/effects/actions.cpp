@@ -370,12 +370,19 @@ TEST_F(Actions, CopyThePictureOfAnAlbumToItsDiscs)
         "CD 4/cover.png:own\nCD1/Folder.jpg:album\nDisc 2/Folder.jpg:album\ndisk03/Folder.jpg:album\n";
     EXPECT_EQ(folder.Run(std::string("cd out; ") + listPictures), pictures);
 
-    // It stays with the other discs, and is not copied from the folder above to the one below.
-    EXPECT_TRUE(RunBatch({"CD1/1.wav"}, L"WavPack", {{L"Folder.jpg Preserve", L"-move"}}));
+    // The own pictures of discs are moved. That of the album stays with the other discs.
+    folder.Run("rm -r out");
+    for (const wchar_t *encoder : {L"FLAC", L"WavPack"}) {
+        EXPECT_TRUE(RunBatch(discs, encoder, {{L"Folder.jpg Preserve", L"-move"}}));
+        EXPECT_EQ(folder.Run(std::string("cd out; ") + listPictures), pictures);
+        EXPECT_EQ(folder.Run(std::string("cd in; ") + listPictures), "Folder.jpg:album\n");
+    }
+
+    // It is not copied from the folder above to the one below.
     QXConversionSpec spec = MakeSpec({"CD1/1.wav"}, L"FLAC", {{L"Folder.jpg Preserve", L""}});
     spec.entries[0].urlTo = PathOf("in/CD1/1.flac");
     EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
-    EXPECT_EQ(folder.Run(std::string("cd in; ") + listPictures), "CD 4/cover.png:own\nFolder.jpg:album\n");
+    EXPECT_EQ(folder.Run(std::string("cd in; ") + listPictures), "Folder.jpg:album\n");
 }
 
 // The folders of the sources tell albums without an album artist apart, also if the outputs lie elsewhere.

@@ -12,30 +12,34 @@
 #include "naming/replacement.h"
 
 // If the folder of a disc has no picture, that of its album is copied, but never moved, since it belongs to
-// all discs. Outputs beside their sources need no copy.
+// all discs. Outputs beside their sources need no copy, nor does a disc whose own picture was moved before.
 static std::vector<XStr> FindFolderImages(const XListElementValue &options, const XStr &source,
                                           const XStr &output)
 {
     std::vector<XStr> images;
     if (!source.Contains(L"/"))   // a source from a pipe has no folder
         return images;
-    const auto addFrom = [&](const XStr &folder, const XStrList &patterns) {
+    const auto list = [&](const XStr &folder, const XStrList &patterns) {
+        std::vector<XStr> found;
         for (XFindFile file(L"*.*", folder); file.FindNext();)
             if (!file.IsDirectory() && MatchesAnyPattern(GetFileName(file), patterns) &&
                 !IsSameFile(file, source))
-                images.push_back(file);
+                found.push_back(file);
+        return found;
     };
     XStrList pictures;
     if (!options.Contains(L"nofolder"))
         pictures = {L"folder.jpg", L"folder.jpeg", L"folder.png", L"cover.jpg", L"cover.jpeg", L"cover.png"};
     XStrList patterns = pictures;
     patterns.Append(ParseFilePatterns(options.Value(L"ext")));
-    const XStr folder = GetParentFolder(source), album = GetAlbumFolderOfDisc(folder);
-    addFrom(folder, patterns);
-    if (!album.IsEmpty() && !options.Contains(L"move") && folder != GetParentFolder(output) &&
+    const XStr folder = GetParentFolder(source), album = GetAlbumFolderOfDisc(folder),
+               newFolder = GetParentFolder(output);
+    images = list(folder, patterns);
+    if (!album.IsEmpty() && folder != newFolder &&
         std::ranges::none_of(
-            images, [&](const XStr &image) { return MatchesAnyPattern(GetFileName(image), pictures); }))
-        addFrom(album, pictures);
+            images, [&](const XStr &image) { return MatchesAnyPattern(GetFileName(image), pictures); }) &&
+        !(options.Contains(L"move") && !list(newFolder, pictures).empty()))
+        std::ranges::copy(list(album, pictures), std::back_inserter(images));
     return images;
 }
 
@@ -131,9 +135,10 @@ void clDSP_FolderJpgPreserve::Preserve(const XListElementValue &options, const X
     const ReplaceableFiles none;
     for (const XStr &image : FindFolderImages(options, source, output)) {
         const XStr path = GetPreservedPath(image, output);
+        const bool isOfDisc = GetParentFolder(image) == GetParentFolder(source);
         const bool isDone =
             options.Contains(L"move")
-                ? FileExists(path) || MoveFile(image, path)
+                ? FileExists(path) || (isOfDisc ? MoveFile(image, path) : CopyFile(image, path, true))
                 : !CopyUnderFreeName(image, path, kept_.Contains(path) ? none : replaceable).IsEmpty();
         if (!isDone)
             ReportFailure(image, path);
