@@ -134,8 +134,10 @@ static bool WouldBeMissed(const STInternalTag &element, const NTag &stored)
         return true;
     const bool isZero = element.Value.Text().find_first_not_of(L"0/-") == std::wstring::npos ||
                         (IsTempoField(element.Name) && element.Value.ToInt64() == 0);
+    const bool isGain =
+        element.Name.StartsWith(L"replaygain_", true) && element.Name.EndsWith(L"_gain", true);
     const bool isKnown =
-        IsCommonField(element.Name) || element.Name.Equals(L"Rating", true) || HoldsObject(element);
+        IsCommonField(element.Name) || element.Name.Equals(L"Rating", true) || isGain || HoldsObject(element);
     return !isZero && isKnown && !FindStored(stored, element.Name);
 }
 
@@ -157,7 +159,8 @@ XStrList FindLostUserFields(const XStr &path, const XStr &encoder, NTag written,
         const auto isNewName = [&element](const STInternalTag &other) {
             return HaveSameMeaning(element.Name, element.Value, other.Value);
         };
-        return element.Name.StartsWith(L"replaygain_", true) || std::ranges::any_of(generated, is) ||
+        return (wanted == LostFields::All && element.Name.StartsWith(L"replaygain_", true)) ||
+               std::ranges::any_of(generated, is) ||
                (element.Data.empty() && std::ranges::any_of(renamed.Tags, isNewName));
     };
     std::erase_if(written.Tags, isPresentOrGenerated);

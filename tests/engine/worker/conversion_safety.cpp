@@ -53,10 +53,11 @@ TEST_F(ConversionSafety, NamesFieldsThatTheOutputLacks)
                "'GENRE=Folk;Rock' in.wav");
     const auto convert = [&](const std::string &encoder, const std::string &output) {
         return folder.Run(PROGRAM_FOLDER "/vellumsong-converter -coreconverter -infile=in.flac -outfile=" +
-                          output + " '-convert_to=" + encoder + "'");
+                          output + " '-convert_to=" + encoder + "' -dspeffect1=ReplayGain=");
     };
     EXPECT_THAT(convert("Wave64", "out.w64"),
-                testing::HasSubstr("this file format cannot hold these fields as given: COMPOSER\r\n"));
+                testing::HasSubstr("this file format cannot hold these fields as given: COMPOSER, "
+                                   "replaygain_track_gain\r\n"));
     for (const auto &[encoder, output] : {std::pair<std::string, std::string>("mp3 (Lame)", "out.mp3"),
                                           {"Apple Lossless", "out.m4a"},
                                           {"WavPack", "out.wv"}})
