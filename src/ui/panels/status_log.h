@@ -29,6 +29,7 @@ struct ZKTStatusLogContext {
     // Each button is shown if its function is set.
     ReconvertCommand reconvert = {};
     std::function<void()> ejectDisc = {};
+    XStr batchProfile = {};        // of the converter, whose settings were used; empty: the ordinary ones
     bool hidesInfos = false;       // unless there are no errors
     bool hasKeptSources = false;   // that the user wanted deleted
     size_t lossyOutputs = 0;       // that lack something that their sources have, such as chapters

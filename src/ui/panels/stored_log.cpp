@@ -74,6 +74,7 @@ ZKTStatusLogContext readLog()
     ZKTStatusLogContext log;
     log.titleActionOverride = toQ(members.Get(L"action").AsString());
     log.summary = toQ(members.Get(L"summary").AsString());
+    log.batchProfile = members.Get(L"batchProfile").AsString();
     log.errors = readEntries(members.Get(L"errors"));
     log.infos = readEntries(members.Get(L"information"));
     log.unconverted = readEntries(members.Get(L"unconverted"));
@@ -85,6 +86,7 @@ void writeLog(const ZKTStatusLogContext &log)
     XJSON::Object members;
     members.Add(L"action", toX(log.titleActionOverride));
     members.Add(L"summary", toX(log.summary));
+    members.Add(L"batchProfile", log.batchProfile);
     writeEntries(members.AddArray(L"errors"), log.errors);
     writeEntries(members.AddArray(L"information"), log.infos);
     writeEntries(members.AddArray(L"unconverted"), log.unconverted);
@@ -113,6 +115,8 @@ void storeStatusLog(ZKTStatusLogContext log)
     // Appends to the stored log, since several drives can rip at once and each has a log.
     if (const ZKTStatusLogContext others = readLog(); !others.isEmpty()) {
         log.summary.clear();
+        if (log.batchProfile != others.batchProfile)
+            log.batchProfile.Clear();
         log.errors.insert(log.errors.begin(), others.errors.begin(), others.errors.end());
         log.infos.insert(log.infos.begin(), others.infos.begin(), others.infos.end());
         log.unconverted.insert(log.unconverted.begin(), others.unconverted.begin(), others.unconverted.end());
@@ -120,12 +124,18 @@ void storeStatusLog(ZKTStatusLogContext log)
     writeLog(log);
 }
 
-void showStoredStatusLog(ReconvertCommand reconvert)
+void showStoredStatusLog(
+    std::function<void(std::vector<QXConvertSource> failed, const PanelPtr &log, const XStr &batchProfile)>
+        reconvert)
 {
     ZKTStatusLogContext log = readLog();
     if (log.isEmpty())
         return;
-    log.reconvert = std::move(reconvert);
+    if (reconvert)
+        log.reconvert = [reconvert, profile = log.batchProfile](std::vector<QXConvertSource> failed,
+                                                                const PanelPtr &panel) {
+            reconvert(std::move(failed), panel, profile);
+        };
     ZKTPanelHostBase *const window = ZKTPanelHostBase::newWindow();
     window->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(log)));
     window->bringToFront();   // the main window has just been opened, too

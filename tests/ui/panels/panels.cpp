@@ -150,13 +150,14 @@ TEST_F(Panels, StoredStatusLogIsShownUntilConfirmed)
         const QXConvertSource source = QXConvertSource::withURL(file);
         log.errors = {{source, {}, L"FLAC", {L"Disk full."}}};
         log.infos = {{source, {}, L"FLAC", {L"Its tags were kept."}}};
-        log.reconvert = [](const std::vector<QXConvertSource> &, const PanelPtr &) {};
+        log.batchProfile = L"Phone";
         return log;
     };
     const ZKTStatusLogContext first = logOf(L"/music/caf\xDCE9.flac"), second = logOf(L"/music/2.flac");
     const XStr path = GetAppFolderPath(L"UnreadLog.json");
     const auto shownErrors = [&](const char *button) {
-        showStoredStatusLog(first.reconvert);
+        showStoredStatusLog([](const std::vector<QXConvertSource> &, const PanelPtr &,
+                               const XStr &batchProfile) { EXPECT_EQ(batchProfile, L"Phone"); });
         if (ZKTPanelHostBase::allInstances().isEmpty())
             return 0;
         ZKTPanelHostBase *const host = ZKTPanelHostBase::allInstances().first();

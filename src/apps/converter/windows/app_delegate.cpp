@@ -140,9 +140,10 @@ void ZKTAppDelegate::applicationDidFinishLaunching(const std::vector<std::string
     } else {
         openLocations(locations, ZKTPanelHostBase::newWindow());
     }
-    showStoredStatusLog([](std::vector<QXConvertSource> failed, const PanelPtr &log) {
-        QXConvertContext::preConvertFrom(std::move(failed), log->host(), log);
-    });
+    showStoredStatusLog(
+        [](std::vector<QXConvertSource> failed, const PanelPtr &log, const XStr &batchProfile) {
+            QXConvertContext::preConvertFrom(std::move(failed), log->host(), log, {}, {}, batchProfile);
+        });
 }
 
 void ZKTAppDelegate::fillFileMenu(QMenu *menu, ZKTPanelHostBase *host)

@@ -45,6 +45,11 @@ void ZKTBatchConvertDialog::startIn(ZKTPanelHostBase *host, const XStrList &loca
     host->setCurrentPanel(panel);
 }
 
+ZKTBatchConvertDialog *ZKTBatchConvertDialog::rootOf(const ZKTPanelHostBase *host)
+{
+    return host ? dynamic_cast<ZKTBatchConvertDialog *>(host->rootPanel().get()) : nullptr;
+}
+
 ZKTBatchConvertDialog::ZKTBatchConvertDialog(const BatchLocations &start)
     : folders_(session_), files_(session_)
 {

@@ -29,6 +29,7 @@ public:
     // Checks the locations. If there are no folders, the user's default profile is loaded instead.
     static void startIn(ZKTPanelHostBase *host, const XStrList &locations = {});
     explicit ZKTBatchConvertDialog(const BatchLocations &start);
+    static ZKTBatchConvertDialog *rootOf(const ZKTPanelHostBase *host);   // null in other windows
 
     BatchSession &session() { return session_; }
     const XStr &profileName() const { return session_.profileName(); }

@@ -38,10 +38,11 @@ void QXConvertContext::startOpenFileDialog(ZKTPanelHostBase *parent)
 
 void QXConvertContext::preConvertFrom(std::vector<QXConvertSource> sources, ZKTPanelHostBase *host,
                                       PanelPtr invoker, std::vector<QXFinishedSource> repeatedRun,
-                                      const XStrList &notes)
+                                      const XStrList &notes, const XStr &batchProfile)
 {
-    const auto *const batch = dynamic_cast<const ZKTBatchConvertDialog *>(host->rootPanel().get());
-    auto setup = std::make_unique<ConversionSetup>(std::move(sources), batch ? batch->profileName() : XStr());
+    const auto *const batch = ZKTBatchConvertDialog::rootOf(host);
+    auto setup =
+        std::make_unique<ConversionSetup>(std::move(sources), batch ? batch->profileName() : batchProfile);
     setup->setRepeatedRun(std::move(repeatedRun));
     setup->notes = notes;
     host->setCurrentPanel(std::make_shared<ZKTPreConvertDialog>(std::move(setup), std::move(invoker)));
@@ -77,7 +78,7 @@ void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelP
             confirmSpace(spec, host, [host, dialog, spec](bool start) {
                 if (!start)
                     return host->panelBacktraceTo(dialog);
-                if (auto *const batch = dynamic_cast<ZKTBatchConvertDialog *>(host->rootPanel().get()))
+                if (auto *const batch = ZKTBatchConvertDialog::rootOf(host))
                     batch->onConversionStarted();
                 host->setCurrentPanel(std::make_shared<ZKTProgressDialog>(std::move(*spec)));
             });

@@ -11,11 +11,12 @@ namespace QXConvertContext
 // otherwise in a new window.
 void startOpenFileDialog(ZKTPanelHostBase *parent);
 // Shows the pre-convert dialog. Its Cancel button returns to the invoker or, if there is none, closes the
-// window. In a window of the batch converter, the converter settings of the batch profile are used.
+// window. In a window of the batch converter, the converter settings of its profile are used.
 // If a run is repeated for some of its sources, pass all of them, so that albums and playlists are complete.
 // The notes are shown in the log of the conversion.
 void preConvertFrom(std::vector<QXConvertSource> sources, ZKTPanelHostBase *host, PanelPtr invoker,
-                    std::vector<QXFinishedSource> repeatedRun = {}, const XStrList &notes = {});
+                    std::vector<QXFinishedSource> repeatedRun = {}, const XStrList &notes = {},
+                    const XStr &batchProfile = {});
 // Determines the names of the output files and asks the user about files that exist already. Then it starts
 // the conversion, or returns to the dialog if the user declines.
 void preConvertDone(const ConversionSetup &setup, const PanelPtr &dialog);

@@ -262,8 +262,7 @@ void ZKTProgressDialog::runAfterConversion()
         return tell(this, failureText, "Another window is still working.", [this] { showResult(); });
     if (action != PowerAction::Sleep && !canCloseAllHosts())
         return tell(this, failureText, "Another window has unsaved changes.", [this] { showResult(); });
-    if (log_.hasNews())
-        storeStatusLog(log_);
+    storeNews(log_);
     requestPowerAction(action, this, [this, action, failureText](bool done) {
         if (!done)
             tell(this, failureText, "The system refused, or could not be reached.", [this] { showResult(); });
@@ -372,9 +371,17 @@ void ZKTProgressDialog::panelWillClose()
 {
     if (!run_)
         return;
-    if (const ZKTStatusLogContext log = logOfStoppedRun(); log.hasNews())
-        storeStatusLog(log);
+    storeNews(logOfStoppedRun());
     endRun();
+}
+
+void ZKTProgressDialog::storeNews(ZKTStatusLogContext log) const
+{
+    if (!log.hasNews())
+        return;
+    if (const auto *const batch = ZKTBatchConvertDialog::rootOf(host()))
+        log.batchProfile = batch->profileName();
+    storeStatusLog(std::move(log));
 }
 
 // Destroying the run waits until the workers have cleaned up, so this happens in the background.
@@ -383,8 +390,7 @@ void ZKTProgressDialog::endRun()
     if (!run_)
         return;
     sources_ = run_->GetSources();
-    if (auto *const batch =
-            host() ? dynamic_cast<ZKTBatchConvertDialog *>(host()->rootPanel().get()) : nullptr)
+    if (auto *const batch = ZKTBatchConvertDialog::rootOf(host()))
         batch->onConversionEnded(run_->GetRemovedSources());
     refreshTimer_.stop();
     dockProgress_.invalidate();

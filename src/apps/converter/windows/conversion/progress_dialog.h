@@ -37,6 +37,7 @@ private:
     void leave();
     void showStoppedRun();
     ZKTStatusLogContext logOfStoppedRun() const;
+    void storeNews(ZKTStatusLogContext log) const;
     QLayout *makeSummary();
     QWidget *makeFooter();
     void fillOptionsMenu(QMenu *menu);
