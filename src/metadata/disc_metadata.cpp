@@ -47,13 +47,21 @@ bool LooksLikeCompilation(const TrackTags &tracks)
         if (const XStr artist = tag.GetFirstValue(L"Artist"); !artist.IsEmpty())
             artists.Add(artist);
     }
-    if (artists.IsEmpty())
-        return false;
-    const XStr shortest = *std::ranges::min_element(artists, {}, &XStr::Length);
-    return !std::ranges::all_of(artists, [&](const XStr &artist) {
+    return !artists.IsEmpty() && CommonArtist(artists).IsEmpty();
+}
+
+XStr CommonArtist(const XStrList &artists)
+{
+    XStr shortest;
+    for (const XStr &artist : artists)
+        if (shortest.IsEmpty() || (!artist.IsEmpty() && artist.Length() < shortest.Length()))
+            shortest = artist;
+    const bool isCommon = std::ranges::all_of(artists, [&](const XStr &artist) {
         const XStr rest = artist.Mid(shortest.Length() + 1);
-        return artist.StartsWith(shortest, true) && (rest.IsEmpty() || std::iswalnum(rest[0]) == 0);
+        return artist.IsEmpty() ||
+               (artist.StartsWith(shortest, true) && (rest.IsEmpty() || std::iswalnum(rest[0]) == 0));
     });
+    return isCommon ? shortest : XStr();
 }
 
 void SetCompilation(TrackTags &tracks, bool isCompilation)

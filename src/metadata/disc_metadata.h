@@ -45,6 +45,8 @@ bool HasOnlyAutomaticFields(const TrackTags &tracks);
 // Returns whether the album artist says so, or, without one, whether the tracks have different artists.
 // Guests, as in "Artist feat. Guest", make no difference.
 bool LooksLikeCompilation(const TrackTags &tracks);
+// Returns the artist without the guests, or an empty text if there are different ones. Ignores empty texts.
+XStr CommonArtist(const XStrList &artists);
 bool IsVariousArtists(const XStr &albumArtist);
 void SetCompilation(TrackTags &tracks, bool isCompilation);
 // Returns whether the field was read from this copy of the disc or set by a rip. Lookups neither replace such

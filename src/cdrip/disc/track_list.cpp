@@ -206,6 +206,7 @@ CDDATrackList::Pointer CDDATrackList::copyWithoutTracks() const
     copy->isrc_ = isrc_;
     copy->isTechnicalComplete_ = isTechnicalComplete_;
     copy->metaSource = metaSource;
+    copy->artistOfDisc = artistOfDisc;
     copy->stampedTags = stampedTags;
     copy->coverFailure = coverFailure;
     copy->titlesFailure = titlesFailure;
@@ -240,6 +241,10 @@ CDDATrackList::Pointer CDDATrackList::initRipAsOne(uint32_t startLBA, uint32_t e
     Pointer copy = copyWithoutTracks();
     copy->ripAsOne_ = true;
     copy->isrc_.clear();
+    XStrList artists;
+    for (const auto &track : tracks_)
+        artists.Add(track->theTrack.MetaData.GetValue(L"Artist"));
+    copy->artistOfDisc = CommonArtist(artists);
     STCDTrack &range = copy->addTrack(STCDTrack::Audio, 1, startLBA, endLBA);
     // The range begins with this track, or else with the hidden one.
     const auto first = std::ranges::find_if(tracks_, [=](const auto &track) {

@@ -94,6 +94,7 @@ public:
 
     int32_t trackNumberOffset = 0;   // added to the track numbers in the tags
     XStr metaSource;                 // as DiscMetadata::Source
+    XStr artistOfDisc;               // only for a range: the one that the tracks of its disc have in common
     XStr stampedTags;                // the custom tags of the profile that were written last
     STIntelMetas providerResults;    // the results of each metadata provider
     bool lacksCover = false;         // as DiscMetadata::LacksCover

@@ -1,6 +1,5 @@
 #include "apps/ripper/state/shown_disc.h"
 
-#include "apps/ripper/state/metadata/artists.h"
 #include "apps/ripper/state/metadata/tag_changes.h"
 #include "apps/ripper/state/options/tables.h"
 #include "artwork/tag_artwork.h"
@@ -230,13 +229,10 @@ void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
 {
     if (!trackList_)
         return;
-    TrackTags before;
+    TrackTags edited;
     for (const TrackInfo &track : tracks_)
-        before.push_back(track.tags);
-    TrackTags edited = before;
+        edited.push_back(track.tags);
     edit(edited);
-    const XStr &source = trackList_->metaSource;
-    updateAlbumArtist(std::move(before), edited, source.IsEmpty() || source == L"User");
     const TextPairs customTags = parseCustomTags(trackList_->stampedTags);
     for (size_t i = 0; i < edited.size(); ++i) {
         RemoveOtherSortNames(tracks_[i].tags, edited[i]);
@@ -407,7 +403,24 @@ bool ShownDisc::hasAlbumOrArtist() const
     });
 }
 
-QXMediaFileInfo ShownDisc::infoForNaming(size_t index, bool namesUnknownDisc) const
+// Returns the artist whose folder the album belongs to if no track has an album artist.
+XStr ShownDisc::artistForNaming() const
+{
+    XStrList artists;
+    for (const TrackInfo &track : tracks_) {
+        if (track.tags.IsCompilation() || !track.tags.GetValue(L"Album Artist").IsEmpty())
+            return {};
+        artists.Add(track.tags.GetValue(L"Artist"));
+    }
+    if (!trackList_->ripAsOne())
+        return CommonArtist(artists);
+    // A range belongs to its album, unless its artist was changed to another one.
+    artists.Add(trackList_->artistOfDisc);
+    const XStr artist = CommonArtist(artists);
+    return artist.IsEmpty() ? artists[0] : artist;
+}
+
+QXMediaFileInfo ShownDisc::infoForNaming(size_t index, bool isForName) const
 {
     const TrackInfo &track = tracks_[index];
     NTag tags = track.tags;
@@ -418,8 +431,10 @@ QXMediaFileInfo ShownDisc::infoForNaming(size_t index, bool namesUnknownDisc) co
     if (trackList_) {
         const XStr id = XStr::Hex32(ComputeCDDBDiscId(trackList_->metaCDTOCs().CDTocRawLBA));
         tags.Add(L"cddb_id", id);
-        if (namesUnknownDisc && !hasAlbumOrArtist())
+        if (isForName && !hasAlbumOrArtist())
             tags.SetValue(L"Album", L"Unknown Disc " + id);
+        if (const XStr artist = isForName ? artistForNaming() : XStr(); !artist.IsEmpty())
+            tags.SetValue(L"Album Artist", artist);
     }
     return QXMediaFileInfo::cddaInfoWithLengthFrames(track.record->frames(), tags);
 }

@@ -69,9 +69,11 @@ public:
     // Uses the result of a review or a manual search.
     void setEditedMetadata(DiscMetadata metadata);
 
-    // The tags and the length that the file names of a track are made from. A disc without album and artist
-    // gets a folder of its own, since its titles are those of every such disc: "Track 1".
-    QXMediaFileInfo infoForNaming(size_t index, bool namesUnknownDisc = true) const;
+    // The tags and the length that the file names of a track are made from. They include what only the names
+    // need: a disc without album and artist gets a folder of its own, since its titles are those of every
+    // such disc ("Track 1"), and an album without an album artist gets one folder, that of the tracks'
+    // artist.
+    QXMediaFileInfo infoForNaming(size_t index, bool isForName = true) const;
     bool hasAlbumOrArtist() const;
     void refreshOutputs();   // updates file names and estimated sizes
 
@@ -101,6 +103,7 @@ private:
     void onUserEdited();
     void reloadTags();
     bool hasCurrentCustomTags() const;
+    XStr artistForNaming() const;
     void updateFileNames(ZKTMultiEncEntry output, const std::vector<QXMediaFileInfo> &infos);
 
     const ProfileSettings &settings_;

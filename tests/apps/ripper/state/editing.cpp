@@ -6,7 +6,6 @@
 #include "apps/ripper/state/tracks/track_list_model.h"
 #include "fixture.h"
 #include "metadata/cache.h"
-#include "metadata/lookup.h"
 
 #include <QAbstractItemModelTester>
 
@@ -103,32 +102,7 @@ TEST_F(Editing, MarksACompilationWhenTheArtistsDiffer)
     fields.metaEdit(L"Album Artist", L"Alpha");
     setArtist(3, "Beta");
     EXPECT_FALSE(disc.isCompilation());
-}
-
-// Naming patterns often begin with it, and discs of different artists may have the same title.
-TEST_F(Editing, FillsInTheAlbumArtistOfATypedDisc)
-{
-    const auto albumArtist = [this] { return disc.tracks()[5].tags.GetValue(L"Album Artist"); };
-    fields.metaEdit(L"Artist", L"Uncle Bop");
-    fields.metaEdit(L"Artist", L"Uncle Bob");
-    EXPECT_EQ(albumArtist(), L"Uncle Bob");
-    disc.setSelectedTracks({1});
-    fields.metaEdit(L"Artist", L"Uncle Bob feat. May");
-    EXPECT_EQ(albumArtist(), L"Uncle Bob");
-    fields.metaEdit(L"Artist", L"May");
-    EXPECT_TRUE(disc.isCompilation());
-    EXPECT_EQ(albumArtist(), L"Various Artists");
-    fields.setCompilation(false);
-    EXPECT_EQ(albumArtist(), L"") << "the pattern uses the artists";
-
-    fields.metaEdit(L"Album Artist", L"Bob & May");
-    fields.metaEdit(L"Artist", L"Uncle Bob");
-    EXPECT_EQ(albumArtist(), L"Bob & May");
-
-    disc.trackList()->metaSource = MetaProvider::MusicBrainz;
-    fields.metaEdit(L"Album Artist", L"Uncle Bob");
-    fields.metaEdit(L"Artist", L"May");
-    EXPECT_EQ(albumArtist(), L"Uncle Bob");
+    EXPECT_EQ(disc.tracks()[3].tags.GetValue(L"Album Artist"), L"Alpha");
 }
 
 // A power cut must not destroy them.

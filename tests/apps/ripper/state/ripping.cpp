@@ -104,6 +104,38 @@ TEST_F(Ripping, KeepsFilesOfUnknownDiscsApart)
     EXPECT_FALSE(names.entries[0].destination.Contains(L"Unknown Disc"));
 }
 
+TEST_F(Ripping, NamesOneFolderForAnAlbumWithoutAnAlbumArtist)
+{
+    const auto folders = [this](const XStr &pattern) {
+        settings.setNaming(pattern);
+        XStrList all;
+        for (const TrackInfo &track : disc.tracks())
+            all.Append({GetParentFolder(track.fileName).c_str()}, false);
+        return all.Join(L"|");
+    };
+    const XStr standard = settings.namingSelectedOption(), custom = L"[album artist]/[album]/[title]";
+    setValues(L"Album", L"Live|Live|Live|Live|Live|Live");
+    setValues(L"Artist", L"Bob|Bob|Bob feat. May|Bob|Bob|Bob");
+    EXPECT_EQ(folders(standard), L"Bob/Live/");
+    EXPECT_EQ(folders(custom), L"Bob/Live/");
+    EXPECT_EQ(values(L"Album Artist"), L"|||||") << "only the names need it";
+
+    const CDDATrackList::Pointer wholeDisc = disc.trackList();
+    disc.setTrackList(wholeDisc->initRipAsOne(0, 30000));
+    setValues(L"Artist", L"Bob and Choir");
+    EXPECT_EQ(folders(custom), L"Bob/Live/") << "a range belongs to its album";
+    setValues(L"Artist", L"Rob");
+    EXPECT_EQ(folders(custom), L"Rob/Live/");
+    disc.setTrackList(wholeDisc);
+
+    setValues(L"Artist", L"Bob|May|Bob|Bob|Bob|Bob");
+    EXPECT_EQ(folders(standard), L"Bob/Live/|May/Live/") << "the user has not called it a compilation";
+    setValues(L"Compilation", L"1|1|1|1|1|1");
+    EXPECT_EQ(folders(standard), L"Various Artists/Live/");
+    setValues(L"Album Artist", L"Bob & May|Bob & May|Bob & May|Bob & May|Bob & May|Bob & May");
+    EXPECT_EQ(folders(custom), L"Bob & May/Live/");
+}
+
 TEST_F(Ripping, KeepsTheSongsOfOtherDiscsByDefault)
 {
     settings.setNaming(L"[title]");

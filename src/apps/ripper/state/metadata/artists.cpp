@@ -26,50 +26,12 @@ static void splitTitle(NTag &tag, std::wstring_view separator)
     tag.Add(L"Artist", artist);
 }
 
-static void setAlbumArtist(TrackTags &tracks, const XStr &artist)
+void updateCompilation(const TrackTags &before, TrackTags &edited)
 {
-    for (NTag &tag : tracks) {
-        tag.RemoveByName(L"Album Artist");
-        if (!artist.IsEmpty())
-            tag.Add(L"Album Artist", artist);
-    }
-}
-
-// Returns what services have for a disc with these artists. If the user has decided whether it is a
-// compilation, the naming pattern has to choose the folder, and there is no album artist.
-static XStr albumArtistFor(TrackTags tracks)
-{
-    setAlbumArtist(tracks, {});
-    const bool isCompilation = LooksLikeCompilation(tracks);
-    if (isCompilation != std::ranges::any_of(tracks, &NTag::IsCompilation))
-        return {};
-    if (isCompilation)
-        return L"Various Artists";
-    XStr shortest;   // without the guests of some tracks
-    for (const NTag &tag : tracks)
-        if (const XStr artist = tag.GetValue(L"Artist");
-            shortest.IsEmpty() || (!artist.IsEmpty() && artist.Length() < shortest.Length()))
-            shortest = artist;
-    return shortest;
-}
-
-void updateAlbumArtist(TrackTags before, TrackTags &edited, bool isTyped)
-{
-    const auto isFilledIn = [filledIn = albumArtistFor(before)](const NTag &tag) {
-        return tag.GetValue(L"Album Artist") == filledIn;
-    };
-    const bool fillsIn =
-        isTyped && std::ranges::all_of(before, isFilledIn) && std::ranges::all_of(edited, isFilledIn);
-    if (fillsIn) {
-        setAlbumArtist(before, {});
-        setAlbumArtist(edited, {});
-    }
     const bool wasMarked = std::ranges::any_of(before, &NTag::IsCompilation);
     const bool isCompilation = LooksLikeCompilation(edited);
     if (wasMarked == LooksLikeCompilation(before) && wasMarked != isCompilation)
         SetCompilation(edited, isCompilation);
-    if (fillsIn)
-        setAlbumArtist(edited, albumArtistFor(edited));
 }
 
 void detectArtistsInTitles(ShownDisc &disc)

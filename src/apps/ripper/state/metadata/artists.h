@@ -9,7 +9,6 @@ void swapArtistAndTitle(ShownDisc &disc);
 // Splits titles such as "title / artist" if the titles of all audio tracks contain the same separator.
 void detectArtistsInTitles(ShownDisc &disc);
 
-// Call this after tags were edited. Marks the disc as a compilation, or removes the mark, unless the user had
-// decided otherwise before. If its metadata is typed, the album artist is filled in as services do, and
-// follows the artists until the user changes it.
-void updateAlbumArtist(TrackTags before, TrackTags &edited, bool isTyped);
+// Call this after artists were edited. Marks the disc as a compilation, or removes the mark, unless the user
+// had decided otherwise before.
+void updateCompilation(const TrackTags &before, TrackTags &edited);

@@ -1,5 +1,6 @@
 #include "apps/ripper/state/metadata/clipboard_text.h"
 
+#include "apps/ripper/state/metadata/artists.h"
 #include "apps/ripper/state/metadata/editing_form.h"
 #include "metadata/merge.h"
 #include "ui/models/text.h"
@@ -201,6 +202,7 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
     // Otherwise " - " belongs to a title, as in "Song - Live".
     const bool haveArtists =
         std::ranges::all_of(lines, [](const QString &line) { return (line + ' ').contains(" - "); });
+    const TrackTags before = tags;
     for (qsizetype i = 0; const size_t track : disc.checkedTracks()) {
         if (i == lines.size())
             break;
@@ -211,6 +213,7 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
         if (!artist.isEmpty() && !title.isEmpty())
             replaceField(tags[track], L"Artist", toX(artist));
     }
+    updateCompilation(before, tags);
 }
 
 }   // namespace

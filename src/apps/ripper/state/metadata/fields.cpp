@@ -1,5 +1,6 @@
 #include "apps/ripper/state/metadata/fields.h"
 
+#include "apps/ripper/state/metadata/artists.h"
 #include "apps/ripper/state/metadata/editing_form.h"
 #include "core/settings/global_options.h"
 #include "tags/dates.h"
@@ -122,8 +123,10 @@ bool MetadataFields::write(const XStr &field, const XStr &text, bool toAll)
     std::erase_if(tracks, [&](size_t index) { return disc_.tracks()[index].tags.GetValue(field) == value; });
     if (!tracks.empty())
         disc_.editTags([&](TrackTags &tags) {
+            const TrackTags before = tags;
             for (const size_t index : tracks)
                 tags[index].SetValue(field, value);
+            updateCompilation(before, tags);
         });
     return !tracks.empty();
 }

@@ -1,5 +1,6 @@
 #include "apps/ripper/state/tracks/track_list_model.h"
 
+#include "apps/ripper/state/metadata/artists.h"
 #include "apps/ripper/state/metadata/editing_form.h"
 #include "apps/ripper/state/tracks/rip_status.h"
 #include "ui/models/formatters.h"
@@ -182,8 +183,10 @@ bool TrackListModel::setData(const QModelIndex &index, const QVariant &value, in
     const XStr text = column == Rating ? XStr::FromInt64(value.toInt())
                                        : fromEditingForm(field, tidyInput(field, value.toString()));
     disc_.editTags([&](TrackTags &tags) {
+        const TrackTags before = tags;
         for (const size_t track : tracks)
             tags[track].SetValue(field, text);
+        updateCompilation(before, tags);
     });
     return true;
 }
