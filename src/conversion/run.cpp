@@ -259,7 +259,6 @@ void ConversionRun::RunScheduler()
         UpdateState([&] { logs_[nextLog_++].Errors.Add(XStr::FromUTF8(error.what())); });
     }
     RemoveUnusedFolders(newFolders);
-    NoteRemovedSources();
     UpdateState([this] { progress_.CurrentStage = cancelled_ ? Stage::Cancelled : Stage::Done; });
     done_.set();
 }
@@ -302,27 +301,12 @@ void ConversionRun::RunAllPasses()
 
 bool ConversionRun::HasDeletedSource(const QXConversionEntry &entry) const
 {
+    const XStr &source = entry.convertFrom.urlForConversion();
     return std::ranges::any_of(spec_.encoders[entry.encoder].dspEffects,
                                [](const ChainEffect &effect) {
                                    return GetEffectProperty(effect, Property::DeletesSource).has_value();
                                }) &&
-           IsRemoved(entry.convertFrom.urlForConversion());
-}
-
-bool ConversionRun::IsRemoved(const XStr &source) const
-{
-    return !XMediaFile::IsURL(source) && !FileExists(source) && volumes_.IsStillMounted(PathToOS(source));
-}
-
-void ConversionRun::NoteRemovedSources()
-{
-    XStrList removed;
-    for (const QXConversionEntry &entry : spec_.entries)
-        if (entry.isDone)
-            for (const XStr &source : entry.convertFrom.files())
-                if (IsRemoved(source))
-                    removed.Add(source);
-    UpdateState([&] { removedSources_ = std::move(removed); });
+           !XMediaFile::IsURL(source) && !FileExists(source) && volumes_.IsStillMounted(PathToOS(source));
 }
 
 // Workers don't sync outputs that replace no file. Without this, those files could be empty after a power
@@ -690,12 +674,6 @@ std::vector<QXFinishedSource> ConversionRun::GetSources() const
         if (failed.contains(source.source.urlPerceived()))
             source.outputs.clear();
     return sources;
-}
-
-XStrList ConversionRun::GetRemovedSources() const
-{
-    const std::lock_guard lock(mutex_);
-    return removedSources_;
 }
 
 void ConversionRun::SetPause(bool pause)

@@ -64,7 +64,6 @@ public:
     Progress GetProgress() const;
     std::vector<Log> GetLogs() const;   // in the order of the entries, pass by pass
     std::vector<QXFinishedSource> GetSources() const;
-    XStrList GetRemovedSources() const;   // that the run has deleted or moved; empty until it ends
     // The files that were not converted, in the order of the entries. Those that had not been started when
     // the run was cancelled, or a disk was full, have no messages, so these logs are without any.
     std::vector<Log> GetUnconverted() const;
@@ -94,8 +93,6 @@ private:
     void RunScheduler();
     void RunAllPasses();
     bool HasDeletedSource(const QXConversionEntry &entry) const;   // by an effect
-    bool IsRemoved(const XStr &source) const;
-    void NoteRemovedSources();
     void RunPass(Pass &pass);
     void ReportUnmeasuredFiles(const std::vector<QXConversionEntry> &entries);
     void RunSlot(Pass &pass, size_t slot);
@@ -130,8 +127,7 @@ private:
     // Contains only logs with messages. The keys follow the order of the passes and their entries.
     std::map<size_t, Log> logs_;
     size_t nextLog_ = 0;
-    std::set<size_t> unconverted_;   // entries of the first pass
-    XStrList removedSources_;
+    std::set<size_t> unconverted_;        // entries of the first pass
     std::map<std::string, Disk> disks_;   // by mount point
     size_t slotCount_;
     bool paused_ = false;

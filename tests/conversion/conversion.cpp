@@ -672,9 +672,7 @@ TEST_F(Conversion, ArrangesFilesInOneFolderOnAWindowsDisk)
             L"-rmvemptyfolders -naming=" + XStr(naming) + L" -root=" + PathOf("disk");
         for (QXConversionEntry &entry : spec.entries)
             entry.urlTo.Clear();
-        ConversionRun run(std::move(spec), 4);
-        EXPECT_TRUE(run.Wait());
-        EXPECT_EQ(run.GetRemovedSources().Count(), 4u);
+        EXPECT_TRUE(ConversionRun(std::move(spec), 4).Wait());
         EXPECT_EQ(
             files.Run(
                 "find disk/ -name '_*_-[1-4].flac' | wc -l; find disk/ -name '*.flac' -printf '%h\\n' | "

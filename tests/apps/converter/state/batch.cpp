@@ -136,7 +136,7 @@ TEST_F(BatchConverter, ReportsUnreadableFolders)
     home.Run("chmod 700 Music/closed");
 }
 
-TEST_F(BatchConverter, ReportsMissingFoldersAndFilesThatWereCheckedThemselves)
+TEST_F(BatchConverter, ReportsMissingFoldersThatWereCheckedThemselves)
 {
     home.Run("cd Music && mkdir -p All/Own None/Sub Files && touch Files/1.flac Files/2.flac");
     BatchSelection selection;
@@ -150,7 +150,7 @@ TEST_F(BatchConverter, ReportsMissingFoldersAndFilesThatWereCheckedThemselves)
     };
     EXPECT_TRUE(missing().IsEmpty());
     home.Run("cd Music && rm -r All/Own None Files/2.flac");
-    EXPECT_EQ(missing(), (XStrList{at("Music/Files/2.flac").c_str(), at("Music/None/Sub").c_str()}));
+    EXPECT_EQ(missing(), XStrList{at("Music/None/Sub").c_str()});
     for (const XStr &path : missing())
         selection.removeMissing(path);
     EXPECT_EQ(selection.checkedFolders(), (XStrList{at("Music/All").c_str(), at("Music/Files").c_str()}));

@@ -177,30 +177,6 @@ TEST_F(BatchConverterWindow, NamesTheCheckedFoldersThatAreGone)
     EXPECT_TRUE(session.selection().isEmpty());
 }
 
-TEST_F(BatchConverterWindow, DoesNotMissSongsThatItHasDeleted)
-{
-    for (const char *name : {"A/1", "A/2", "B/3"})
-        makeSong(std::string("Music/") + name + ".flac");
-    setDefaultFormat(L"Wave");
-    ZKTConfig config;
-    config.activeProfile()->output.dspEffects = {{L"Delete Source File", L"-removeemptyfolders"}};
-    ASSERT_TRUE(config.saveAll());
-    ZKTBatchConvertDialog::startIn(host);
-    const BatchSession &session = waitForPanel<ZKTBatchConvertDialog>()->session();
-    openFolder("Music/A");
-    toggle("files", waitForItem(modelOf("files"), "1.flac", FileListModel::NameColumn));
-    toggle("folders", openFolder("Music/B"));
-    convertAndReturn("Converted 2 files");
-    EXPECT_EQ(session.selection().checkedByThemselves(), XStrList{at("Music/B").c_str()});
-
-    openFolder("Music/A");
-    toggle("files", waitForItem(modelOf("files"), "2.flac", FileListModel::NameColumn));
-    convertAndReturn("Converted 1 file");
-    EXPECT_EQ(filesIn("out"), "1.wav\n2.wav\n3.wav\n");
-    press("convert");
-    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("No audio files selected for conversion!"));
-}
-
 TEST_F(BatchConverterWindow, NamesTheHiddenSongsThatItLeavesOut)
 {
     for (const char *name : {"One", "...And Justice", ".hidden/other"})

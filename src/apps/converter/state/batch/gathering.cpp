@@ -52,7 +52,7 @@ GatheredFiles gatherCheckedFiles(const XStrList &roots, const BatchSelection &se
         walk.collect(root);
     // The walk finds paths in the folders above them, and so can't notice that one is gone. If access is
     // denied, it has reported the folder.
-    for (const XStr &path : selection.checkedByThemselves()) {
+    for (const XStr &path : selection.checkedFolders()) {
         KL::checkAbort();
         if (!FileExists(path) && errno != EACCES && !walk.result.unreadable.Find(path))
             walk.result.missing.Add(path);

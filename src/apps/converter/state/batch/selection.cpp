@@ -133,16 +133,6 @@ XStrList BatchSelection::checkedFolders() const
     return topmost;
 }
 
-XStrList BatchSelection::checkedByThemselves() const
-{
-    XStrList paths;
-    for (const auto &[path, mark] : marks_)
-        if (mark == Mark::CheckedFile ||
-            (mark < Mark::UncheckedFolder && inheritedMark(path) == Mark::UncheckedFolder))
-            paths.Add(path);
-    return paths;
-}
-
 void BatchSelection::removeMissing(const XStr &path)
 {
     const auto [first, end] = marksBelow(path);

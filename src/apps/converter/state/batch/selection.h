@@ -35,8 +35,6 @@ public:
 
     // Returns the topmost folders in which files may be checked.
     XStrList checkedFolders() const;
-    // Returns the folders and files that are checked by themselves, not only through a folder above.
-    XStrList checkedByThemselves() const;
     void removeMissing(const XStr &path);   // and everything below it
 
     // Repeats the changes that were made between two states of another selection.

@@ -249,11 +249,6 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
                                        const FileEntries &entries)
 {
     const auto self = std::static_pointer_cast<ZKTBatchConvertDialog>(shared_from_this());
-    XStrList missing;
-    for (const XStr &path : found.missing)
-        if (std::ranges::none_of(removedSources_,
-                                 [&](const XStr &source) { return isAtOrBelow(source, path); }))
-            missing.Add(path);
     if (found.files.IsEmpty() && entries.empty()) {
         host()->panelBacktraceTo(self);
         if (found.hasFilteredFiles)
@@ -261,7 +256,7 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
         else if (!found.hidden.IsEmpty())
             tell(this, "The names of all checked files begin with a dot.",
                  "To convert them, choose \"Show hidden files and folders\" in the options.");
-        else if (found.unreadable.IsEmpty() && missing.IsEmpty())
+        else if (found.unreadable.IsEmpty() && found.missing.IsEmpty())
             tell(this, "No audio files selected for conversion!",
                  "The checked folders contain none. A double tick includes their subfolders, a tick leaves "
                  "them out.");
@@ -280,8 +275,8 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
         host()->panelBacktraceTo(self);
         QXNoFilesSelectedMsg::runWithWindow(this, "More than one file required for joining.");
     }
-    if (!missing.IsEmpty())
-        tellOfMissing(missing);
+    if (!found.missing.IsEmpty())
+        tellOfMissing(found.missing);
     if (!found.unreadable.IsEmpty()) {
         permissionsButton_->show();
         tell(host(), "Some checked folders could not be read, and are left out.",
@@ -289,26 +284,11 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
     }
 }
 
-// The tree can't show the checks of these files any more. A folder that was removed with its last file stays
-// checked, since later files may come into it, but it isn't reported as missing.
-void ZKTBatchConvertDialog::onConversionEnded(const XStrList &removedSources)
-{
-    if (removedSources.IsEmpty())
-        return;
-    removedSources_.Append(removedSources);
-    session_.changeSelection([&](BatchSelection &selection) {
-        for (const XStr &file : removedSources)
-            selection.removeMissing(file);
-    });
-    onConversionStarted();
-    saveProfile();
-}
-
 // The tree may not show the missing folders, so their checks can be removed here.
 void ZKTBatchConvertDialog::tellOfMissing(const XStrList &paths)
 {
     const auto self = std::static_pointer_cast<ZKTBatchConvertDialog>(shared_from_this());
-    askChoice(host(), "Some checked folders or files are missing, and are left out.", firstLines(paths),
+    askChoice(host(), "Some checked folders are missing, and are left out.", firstLines(paths),
               {"OK", "Uncheck Them", "Cancel"}, [self, paths](int choice) {
                   if (choice == 1) {
                       self->session_.changeSelection([&](BatchSelection &selection) {

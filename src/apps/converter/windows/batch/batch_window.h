@@ -50,7 +50,6 @@ public:
     bool panelAcceptsDrop(const XStrList &locations) const override;
     void panelDrop(const XStrList &locations) override;
     void onConversionStarted() { session_.onConversionStarted(); }
-    void onConversionEnded(const XStrList &removedSources);
 
 private:
     enum class Purpose { List, Convert, Join };
@@ -74,7 +73,6 @@ private:
     void join(const XStrList &files);
 
     BatchSession session_;
-    XStrList removedSources_;   // by conversions
     FolderTreeModel folders_;
     FolderFilesModel files_;
     BatchProfileBox *profiles_ = nullptr;

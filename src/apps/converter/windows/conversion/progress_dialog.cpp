@@ -390,8 +390,6 @@ void ZKTProgressDialog::endRun()
     if (!run_)
         return;
     sources_ = run_->GetSources();
-    if (auto *const batch = ZKTBatchConvertDialog::rootOf(host()))
-        batch->onConversionEnded(run_->GetRemovedSources());
     refreshTimer_.stop();
     dockProgress_.invalidate();
     preventSleep_.clear();
