@@ -167,6 +167,25 @@ TEST_F(ConverterWindow, MentionsLostChapters)
     EXPECT_THAT(log.index(0, 0, log.index(0, 0)).data().toString().toStdString(), HasSubstr("chapters"));
 }
 
+TEST_F(ConverterWindow, AsksAboutSourcesInTheOutputFolder)
+{
+    setDefaultFormat(L"Wave");
+    const XStrList songs = {makeSong("in/1.flac").c_str(), makeSong("out/old.flac").c_str()};
+    drop(songs);
+    press("convert");
+    checkLooks(waitForSheet(), "converter-sources-in-output");
+    answer("Leave Them Out");
+    ASSERT_TRUE(waitForText("Converted 1 file to Wave"));
+    EXPECT_EQ(filesIn("out"), "1.wav\nold.flac\n");
+
+    press("finish");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    host = ZKTPanelHostBase::findLauncher();
+    drop({songs[1].c_str()});
+    press("convert");
+    EXPECT_TRUE(waitForText("Converted 1 file to Wave"));
+}
+
 TEST_F(ConverterWindow, AsksIfTheDiskIsProbablyTooSmall)
 {
     const SmallDisk disk("size=300k");

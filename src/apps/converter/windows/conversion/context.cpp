@@ -66,9 +66,38 @@ static void confirmSpace(const std::shared_ptr<const QXConversionSpec> &spec, ZK
     });
 }
 
+// If the output folder lies below a folder of sources, each run would convert the songs of the earlier ones
+// again. Without other sources, the user means these.
+static void confirmEarlierOutputs(std::vector<SourceToConvert> sources,
+                                  const std::vector<ZKTMultiEncEntry> &encoders, ZKTPanelHostBase *host,
+                                  std::function<void(std::vector<SourceToConvert> sources)> done)
+{
+    const auto isInOutputFolder = [&](const SourceToConvert &source) {
+        return source.finished.empty() && std::ranges::any_of(encoders, [&](const ZKTMultiEncEntry &encoder) {
+                   const ZKTFileNaming &naming = encoder.fileNaming;
+                   return encoder.encoderDesc() && encoder.encoderDesc()->outputsFiles &&
+                          naming.destination &&
+                          (naming.fileNamingType == ZKTFileNaming::SingleFolder ||
+                           naming.fileNamingType == ZKTFileNaming::Dynamic) &&
+                          isAtOrBelow(source.source2.urlPerceived(), naming.destination->url());
+               });
+    };
+    std::vector<SourceToConvert> others = sources;
+    const size_t count = std::erase_if(others, isInOutputFolder);
+    if (count == 0 || others.empty())
+        return done(std::move(sources));
+    askChoice(host, QString("Some of these files are in the output folder: %1.").arg(count),
+              "They may come from earlier conversions.", {"Leave Them Out", "Convert Them, Too", "Cancel"},
+              [=](int choice) {
+                  if (choice != 2)
+                      done(choice == 0 ? others : sources);
+              });
+}
+
 void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelPtr &dialog)
 {
     ZKTPanelHostBase *const host = dialog->host();
+    const std::vector<ZKTMultiEncEntry> encoders = setup.config.activeProfile()->multiEncoders();
     const auto onChecked = [host, dialog, notes = setup.notes](const CheckedFileNames &names) {
         confirmFileNames(names, host, [host, dialog, notes, names](bool start) {
             if (!start)
@@ -84,7 +113,8 @@ void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelP
             });
         });
     };
-    host->setCurrentPanel(std::make_shared<ZKTCheckingFilenamesProgress>(
-        setup.checkedSources(), setup.config.activeProfile()->multiEncoders(), onChecked,
-        [host, dialog] { host->panelBacktraceTo(dialog); }));
+    confirmEarlierOutputs(setup.checkedSources(), encoders, host, [=](std::vector<SourceToConvert> sources) {
+        host->setCurrentPanel(std::make_shared<ZKTCheckingFilenamesProgress>(
+            std::move(sources), encoders, onChecked, [host, dialog] { host->panelBacktraceTo(dialog); }));
+    });
 }
