@@ -125,7 +125,7 @@ void CDRipperAlbumArtHandler::showMenu()
     add("searchArt", "&Search Online…", "search", canEdit && CDRipperChooseAlbumArt::dialogAvailable(),
         [this] { searchOnline(); });
     add("chooseArt", "Choose &File…", "folder2-open", canEdit,
-        [this, folder] { choosePictureFile(this, folder, coverSetter()); });
+        [this] { choosePictureFile(this, {}, coverSetter()); });
     add("pasteArt", "&Paste", "clipboard", canEdit && hasPictureOrLink(clipboard()),
         [this, clipboard] { albumArtImageDropped(clipboard()); });
     menu->addSeparator();

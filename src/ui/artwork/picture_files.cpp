@@ -1,11 +1,13 @@
 #include "ui/artwork/picture_files.h"
 
+#include "core/application.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "images/image_info.h"
 #include "ui/artwork/images.h"
 #include "ui/models/text.h"
 #include "ui/models/urls.h"
+#include "ui/models/window_state.h"
 #include "ui/toolkit/file_dialogs.h"
 #include "ui/toolkit/sheets.h"
 
@@ -91,17 +93,29 @@ bool hasPictureOrLink(const QMimeData *data)
     return kl_albumArtAvailable(data) || !kl_albumArtGetWebLink(data).IsEmpty();
 }
 
+// The folder of the latest picture that was chosen for no file in particular.
+static const char *const PictureFolderKey = "PictureFolder";
+
+static XStr lastPictureFolder()
+{
+    const XStr folder = PathFromOS(loadWindowState(PictureFolderKey).toByteArray().toStdString());
+    return IsFolder(folder) ? folder : GetKnownFolder(KnownFolder::Pictures);
+}
+
 void choosePictureFile(QWidget *parent, const XStr &startFolder, std::function<void(XMem)> chosen)
 {
+    const bool remembersFolder = startFolder.IsEmpty();
     const FileDialogOptions options{
         "Choose Artwork",
-        startFolder,
+        remembersFolder ? lastPictureFolder() : startFolder,
         {"Pictures (*.jpg *.jpeg *.png *.gif *.bmp *.webp *.tif *.tiff *.tga *.pcx *.ska *.wbmp *.ico "
          "*.JPG *.JPEG *.PNG *.GIF *.BMP *.WEBP *.TIF *.TIFF *.TGA *.PCX *.SKA *.WBMP *.ICO)",
          "All files (*)"}};
-    chooseFile(parent, options, [parent, chosen = std::move(chosen)](const XStr &path) {
+    chooseFile(parent, options, [parent, remembersFolder, chosen = std::move(chosen)](const XStr &path) {
         if (path.IsEmpty())
             return;
+        if (remembersFolder)
+            saveWindowState(PictureFolderKey, QByteArray::fromStdString(PathToOS(GetParentFolder(path))));
         XStr reason;
         if (std::optional<XMem> bytes = readPictureFile(path, &reason))
             chosen(std::move(*bytes));

@@ -23,7 +23,8 @@ bool hasPictureOrLink(const QMimeData *data);
 // Reads a regular file of a limited size. For others it returns nothing, and the reason.
 std::optional<XMem> readPictureFile(const XStr &path, XStr *reason = nullptr);
 
-// Both open a file dialog as a sheet, and show an error if the file can't be read or written.
+// Both open a file dialog as a sheet, and show an error if the file can't be read or written. Without a start
+// folder, the first begins where a picture was last chosen in this way.
 void choosePictureFile(QWidget *parent, const XStr &startFolder, std::function<void(XMem)> chosen);
 void savePictureAs(QWidget *parent, const QXArtworkElem &picture, const XStr &startFolder);
 

@@ -1,4 +1,5 @@
 #include "artwork/tag_artwork.h"
+#include "core/application.h"
 #include "support/lookup_server.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"
@@ -8,9 +9,11 @@
 #include "ui/artwork/picture_files.h"
 #include "ui/artwork/type_chooser.h"
 #include "ui/artwork/viewer.h"
+#include "ui/models/urls.h"
 
 #include <QAction>
 #include <QComboBox>
+#include <QFileDialog>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
@@ -124,6 +127,28 @@ TEST_F(AlbumArt, AcceptsDroppedPicturesByContentAndScalesHugeOnesDown)
 
     command("removeArt");
     EXPECT_EQ(coverSize(), L"");
+}
+
+// The scans for a pile of discs are in one folder.
+TEST_F(AlbumArt, LooksForTheNextPictureWhereTheLastOneWas)
+{
+    SetAppFolder(L"Ripper", true);
+    folder.Run("mkdir scans");
+    folder.Write("scans/1.png", MakePicture(300, 200));
+    const auto openDialog = [this] {
+        command("chooseArt");
+        return qobject_cast<QFileDialog *>(waitForSheet());
+    };
+    QFileDialog *dialog = openDialog();
+    const QUrl scans = urlFromLocation(PathFromOS(folder / "scans"));
+    EXPECT_NE(dialog->directoryUrl(), scans);
+    dialog->selectUrl(urlFromLocation(PathFromOS(folder / "scans/1.png")));
+    static_cast<QDialog *>(dialog)->accept();
+    EXPECT_TRUE(waitUntil([this] { return coverSize() == L"300 x 200"; }));
+
+    dialog = openDialog();
+    EXPECT_EQ(dialog->directoryUrl(), scans);
+    dialog->reject();
 }
 
 TEST_F(AlbumArt, DiscardsDownloadsAfterADiscChange)
