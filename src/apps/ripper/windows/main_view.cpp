@@ -365,8 +365,7 @@ bool CDRipperMainView::isSearchRequested() const
 
 void CDRipperMainView::refreshSearchNote()
 {
-    searchNote_->setVisible(isSearchRequested() && !session_.isLocked() &&
-                            session_.disc.trackList()->titlesFailure.IsEmpty());
+    searchNote_->setVisible(isSearchRequested() && !session_.isLocked());
 }
 
 // The search waits while the window shows another panel, such as the errors of the previous disc, or a sheet.

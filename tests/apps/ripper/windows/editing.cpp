@@ -473,7 +473,6 @@ TEST_F(Editing, OffersToAskAgainIfATitleWasTypedBeforeTheLookupFailed)
     drives.Insert(0, disc);
     const QWidget *const note = find(view, "betterTitles");
     ASSERT_TRUE(waitUntil([&] { return note->isVisible(); }));
-    EXPECT_FALSE(find(view, "noTitles")->isVisible());
     checkLooks(window, "ripper-failed-lookup");
 
     addToLookupServer(disc, {});
@@ -482,6 +481,22 @@ TEST_F(Editing, OffersToAskAgainIfATitleWasTypedBeforeTheLookupFailed)
     EXPECT_EQ(cell(0, TrackColumn::Title), "Mine");
     EXPECT_EQ(cell(1, TrackColumn::Title), "Song 2");
     EXPECT_FALSE(note->isVisible());
+}
+
+TEST_F(Editing, SaysHowToRipIfTheLookupFailedThatARipWaitedFor)
+{
+    XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
+    server.SetReply("/ws/2/", HttpReply(503));
+    openWindow();
+    QObject::connect(&session().disc, &ShownDisc::trackListChanged, view, [this] {
+        session().fields.metaEdit(L"Album", L"Mine");
+        view->onBeginRip();
+    });
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return find(view, "noTitles")->isVisible(); }));
+    EXPECT_TRUE(find(view, "betterTitles")->isVisible());
+    EXPECT_FALSE(session().isLocked());
+    checkLooks(window, "ripper-rip-not-started");
 }
 
 TEST_F(Editing, NamesTheGroupThatMayAccessTheDrive)
