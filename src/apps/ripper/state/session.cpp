@@ -330,10 +330,12 @@ void RipperSession::showRange(uint32_t startLBA, uint32_t endLBA)
 {
     if (!canRip())
         return;
-    // What was typed for a range stays while its ends are only corrected: most of it is in the new one, too.
+    // What was typed for a range stays while its ends are only corrected: it has no file yet, or most of it
+    // is in the new one, too.
     const CDDATrackList::Pointer &shown = disc.trackList();
     const int64_t common = int64_t{std::min(endLBA, shown->lbaMax())} - std::max(startLBA, shown->lbaMin());
-    if (common * 2 <= std::max(endLBA, shown->lbaMax()) - std::min(startLBA, shown->lbaMin()))
+    if (shown->trackRecords()[0]->Status != TrackStatus::Idle &&
+        common * 2 <= std::max(endLBA, shown->lbaMax()) - std::min(startLBA, shown->lbaMin()))
         leaveRange();
     const auto [before, after] = rangeEdits();
     const CDDATrackList::Pointer range = wholeDisc_->initRipAsOne(startLBA, endLBA);

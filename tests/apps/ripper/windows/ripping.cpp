@@ -923,9 +923,15 @@ TEST_F(Ripping, OffersWhatWasTypedForARangeToNoOtherOne)
     session().fields.metaEdit(L"Title", L"Medley");
     session().fields.metaEdit(L"Composer", L"Bach");
     session().fields.metaEdit(L"Album", L"Typed");
+    EXPECT_EQ(show(0, 450), L"Medley|Bach|Typed") << "It has no file yet.";
+    EXPECT_EQ(show(0, 150), L"Medley|Bach|Typed");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
     EXPECT_EQ(show(5, 160), L"Medley|Bach|Typed") << "Its ends were corrected.";
+    session().fields.metaEdit(L"Title", L"Longer Medley");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
     EXPECT_EQ(show(155, 450), L"Song 2|Bach|Typed");
-    EXPECT_EQ(show(300, 450), L"Song 3||Typed");
 }
 
 TEST_F(Ripping, RemembersWhatWasEditedForARange)
