@@ -29,11 +29,7 @@ namespace
 
 void RemoveUnselected(NTag &tags, const XStrList &chosen)
 {
-    std::erase_if(tags.Tags, [&](const STInternalTag &tag) {
-        const XStr name = TagElementDisplayName(tag.Name);
-        const auto isName = [&](const RipTagElement &element) { return name.Equals(element.Name, true); };
-        return std::ranges::any_of(RipTagElements, isName) && !chosen.Find(name, true);
-    });
+    std::erase_if(tags.Tags, [&](const STInternalTag &tag) { return !IsFieldChosen(tag.Name, chosen); });
 }
 
 void MarkWork(NTag &tags)
@@ -74,6 +70,13 @@ XStrList ChosenTagElements(const XStr &writeTagElements)
         if (element.IsDefault)
             defaults.Add(element.Name);
     return defaults;
+}
+
+bool IsFieldChosen(const XStr &field, const XStrList &chosen)
+{
+    const XStr name = TagElementDisplayName(field);
+    const auto isName = [&](const RipTagElement &element) { return name.Equals(element.Name, true); };
+    return std::ranges::none_of(RipTagElements, isName) || chosen.Find(name, true);
 }
 
 NTag BuildRipTags(NTag tags, uint32_t frames, const STTrackEncoder &output, const RipSettings &settings,

@@ -77,3 +77,4 @@ inline constexpr RipTagOption RipTagOptions[] = {
 
 // Splits the profile value. For an empty value, it returns the default elements.
 XStrList ChosenTagElements(const XStr &writeTagElements);
+bool IsFieldChosen(const XStr &field, const XStrList &chosen);

@@ -450,7 +450,8 @@ void CDRipperMainView::onReviewMetadata()
         return;
     const CDDATrackList::Pointer disc = session_.disc.trackList();
     auto *const sheet =
-        new CDRipperReviewMeta(disc->metadata(), session_.disc.withoutExtraTracks(session_.disc.allTracks()));
+        new CDRipperReviewMeta(disc->metadata(), session_.disc.withoutExtraTracks(session_.disc.allTracks()),
+                               session_.settings.profile().queryString(L"WriteTagElements"));
     review_ = sheet;
     runSheet(sheet, this, [this, sheet, disc](int result) {
         review_.clear();

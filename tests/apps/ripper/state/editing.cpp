@@ -6,6 +6,7 @@
 #include "apps/ripper/state/tracks/track_list_model.h"
 #include "fixture.h"
 #include "metadata/cache.h"
+#include "ui/models/item_roles.h"
 
 #include <QAbstractItemModelTester>
 
@@ -70,6 +71,21 @@ TEST_F(Editing, RemovesTheSortNameOfAnEditedName)
     fields.metaEdit(L"Artist", L"Guest");
     EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Artist Sort"), L"");
     EXPECT_EQ(disc.tracks()[1].tags.GetValue(L"Artist Sort"), L"Who, The");
+}
+
+TEST_F(Editing, TellsThatFilesGetNoSortNamesByDefault)
+{
+    fields.metaEdit(L"Album Sort", L"Night 1");
+    fields.metaEdit(L"Mood", L"Calm");
+    const auto note = [this](const char *field) {
+        const QModelIndex name = fields.match(fields.index(0, 0), Qt::DisplayRole, field).at(0);
+        return name.siblingAtColumn(MetadataFields::ValueColumn).data(DetailRole).toString();
+    };
+    EXPECT_EQ(note("Album Sort"), "not written: see Options > Metadata Options > ID Tags");
+    EXPECT_EQ(note("Mood"), "");
+    XRegistry::SetString(L"Genre\rAlbum Sort", L"WriteTagElements", SettingsHive,
+                         settings.profile().registryKey().c_str());
+    EXPECT_EQ(note("Album Sort"), "");
 }
 
 TEST_F(Editing, RemovesBlanksAndLineBreaksAroundPastedText)
@@ -385,6 +401,10 @@ TEST(ReviewModel, AdoptsSingleValuesAndWholeProviders)
     model.setShowSortValues(true);
     model.setShowTrackArtists(true);
     EXPECT_EQ(model.rowCount(), 12 + 2 * 5);
+    const QModelIndex albumSort = model.index(3, ReviewModel::MainColumn);
+    EXPECT_EQ(albumSort.data(DetailRole).toString(), "");
+    model.setData(albumSort, "New 1", Qt::EditRole);
+    EXPECT_TRUE(albumSort.data(DetailRole).toString().contains("ID Tags"));
     model.setShowSortValues(false);
     EXPECT_EQ(model.rowCount(), 8 + 2 * 3);
 }

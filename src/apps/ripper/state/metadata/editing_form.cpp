@@ -1,5 +1,6 @@
 #include "apps/ripper/state/metadata/editing_form.h"
 
+#include "cdrip/encoding/tag_elements.h"
 #include "tags/name_lists.h"
 #include "tags/rating.h"
 #include "tags/tag.h"
@@ -44,6 +45,14 @@ XStr tidyInput(std::wstring_view field, const QString &text)
 {
     static const QRegularExpression lineBreak("\\s*[\\r\\n\\x{2028}\\x{2029}]\\s*");
     return toX(mayHaveSeveralLines(field) ? text : text.trimmed().replace(lineBreak, " "));
+}
+
+QString unwrittenNote(const XStr &field, const XStr &writeTagElements)
+{
+    const bool isSortName = field.EndsWith(L"sort", true);
+    return isSortName && !IsFieldChosen(field, ChosenTagElements(writeTagElements))
+               ? "not written: see Options > Metadata Options > ID Tags"
+               : QString();
 }
 
 QStringList standardGenres()

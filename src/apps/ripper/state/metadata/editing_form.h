@@ -14,4 +14,8 @@ bool mayHaveSeveralLines(std::wstring_view field);
 // lines.
 XStr tidyInput(std::wstring_view field, const QString &text);
 
+// Tells beside the value of a sort name that the files don't get it, as is the default; otherwise empty.
+// Needs the profile's value "WriteTagElements".
+QString unwrittenNote(const XStr &field, const XStr &writeTagElements);
+
 QStringList standardGenres();   // the suggestions for a genre

@@ -275,6 +275,8 @@ QVariant MetadataFields::data(const QModelIndex &index, int role) const
         return static_cast<int>(isName ? Tone::Secondary : Tone::Normal);
     case PlaceholderRole:
         return isName ? name == newFieldName : shownValue(name) == placeholder(name);
+    case DetailRole:
+        return isName ? QString() : unwrittenNote(name, settings_.profile().queryString(L"WriteTagElements"));
     case MultiLineRole:
         return !isName && isMultiLine(name);
     case SuggestionsRole: {

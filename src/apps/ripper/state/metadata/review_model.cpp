@@ -58,8 +58,9 @@ static void replaceName(NTag &tag, const XStr &name, const XStr &value)
             tag.RemoveByName(SortTagPairSortName(pair));
 }
 
-ReviewModel::ReviewModel(DiscMetadata metadata, std::vector<size_t> tracks)
-    : original_(std::move(metadata)), trackIndexes_(std::move(tracks))
+ReviewModel::ReviewModel(DiscMetadata metadata, std::vector<size_t> tracks, XStr writeTagElements)
+    : original_(std::move(metadata)), trackIndexes_(std::move(tracks)),
+      writeTagElements_(std::move(writeTagElements))
 {
     const auto reviewedTags = [this](const TrackTags &all) {
         TrackTags tags;
@@ -256,6 +257,10 @@ QVariant ReviewModel::data(const QModelIndex &index, int role) const
         if (column >= FirstProviderColumn && valueAt(row, column) != valueAt(row, MainColumn))
             return static_cast<int>(Tone::Bad);
         return static_cast<int>(column == MainColumn ? Tone::Normal : Tone::Secondary);
+    case DetailRole:
+        return column == MainColumn && !valueAt(row, column).IsEmpty()
+                   ? unwrittenNote(row.field->name, writeTagElements_)
+                   : QString();
     case SuggestionsRole:
         return row.field->name == std::wstring_view(L"Genre") ? QVariant(standardGenres()) : QVariant();
     default:

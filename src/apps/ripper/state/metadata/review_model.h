@@ -17,8 +17,8 @@ public:
     enum Column { LabelColumn, MainColumn, ButtonColumn, FirstProviderColumn };
     enum Role { ButtonRole = Qt::UserRole };   // the text of the row's button, if it has one
 
-    // Only the tracks with these indexes are shown.
-    ReviewModel(DiscMetadata metadata, std::vector<size_t> tracks);
+    // Only the tracks with these indexes are shown. The last argument is the profile's value of that name.
+    ReviewModel(DiscMetadata metadata, std::vector<size_t> tracks, XStr writeTagElements = {});
 
     DiscMetadata finalMeta() const;
     // Makes the same changes to the present metadata of the disc, whose cover may have arrived meanwhile.
@@ -71,6 +71,7 @@ private:
 
     DiscMetadata original_;
     std::vector<size_t> trackIndexes_;
+    XStr writeTagElements_;
     TrackTags tracks_;
     std::vector<ProviderCandidate> candidates_;
     std::vector<Row> allRows_;

@@ -42,9 +42,10 @@ public:
 
 }   // namespace
 
-CDRipperReviewMeta::CDRipperReviewMeta(DiscMetadata metadata, std::vector<size_t> tracks)
+CDRipperReviewMeta::CDRipperReviewMeta(DiscMetadata metadata, std::vector<size_t> tracks,
+                                       XStr writeTagElements)
     : Sheet("Review Metadata", Metrics::tableMargin),
-      model_(new ReviewModel(std::move(metadata), std::move(tracks))),
+      model_(new ReviewModel(std::move(metadata), std::move(tracks), std::move(writeTagElements))),
       table_(new ZKTTableView("review", "Metadata by provider"))
 {
     model_->setParent(this);

@@ -11,7 +11,7 @@ class CDRipperReviewMeta : public Sheet
     Q_OBJECT
 
 public:
-    CDRipperReviewMeta(DiscMetadata metadata, std::vector<size_t> tracks);
+    CDRipperReviewMeta(DiscMetadata metadata, std::vector<size_t> tracks, XStr writeTagElements);
 
     void commitEdit();   // writes what is still being typed
     void applyChanges(DiscMetadata &metadata) const { model_->applyChanges(metadata); }
