@@ -203,9 +203,9 @@ QWidget *CDRipperMainView::makeMessageNote()
 // Without this note, the user would think that corrections reach the files that were ripped before.
 QWidget *CDRipperMainView::makeOldTagsNote()
 {
-    QWidget *const note =
-        makeNote("oldTags", noteLabel("The ripped files keep their old tags. Rip again, or use the Music "
-                                      "Converter's tag editor."));
+    QWidget *const note = makeNote(
+        "oldTags", noteLabel("The ripped files keep their old tags. Use the Music Converter's tag editor, or "
+                             "rip again. Files then stay beside the new ones if their names change."));
     const auto refresh = [this, note] {
         note->setVisible(session_.disc.isNewerThanFiles() && !session_.isRipping());
     };
