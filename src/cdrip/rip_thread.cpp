@@ -24,12 +24,14 @@ static bool Interrupt(STCDTrack &track, TrackStatus next)
     return false;
 }
 
-// Whether the track was skipped or cancelled, and still has the file of the previous rip.
-static bool KeepsEarlierFile(const STCDTrack &track)
+// Whether the track was skipped or cancelled, and is as the previous rip has left it: with its file, or
+// failed.
+static bool KeepsEarlierResults(const STCDTrack &track)
 {
     return track.Status == TrackStatus::Idle && !track.EarlierResults.Tags.empty() &&
            std::ranges::none_of(track.lstTrackEncoders, &STTrackEncoder::WasWritten) &&
-           (track.EarlierFile.IsEmpty() || FileExists(track.EarlierFile));
+           (track.EarlierResults.Contains(L"_RipError") || track.EarlierFile.IsEmpty() ||
+            FileExists(track.EarlierFile));
 }
 
 // Lists the old files of a track that was skipped or cancelled: they still belong to the ripped ones.
@@ -82,7 +84,7 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
             if (Interrupt(*track, TrackStatus::Idle))
                 track->RemoveRipResults();
             AddKeptOutputs(*track);
-            if (KeepsEarlierFile(*track))
+            if (KeepsEarlierResults(*track))
                 track->RestoreRipResults(track->EarlierResults);
         }
         if (OnFinished)

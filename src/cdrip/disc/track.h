@@ -142,7 +142,7 @@ struct STCDTrack {
     std::vector<STTrackEncoder> lstTrackEncoders;
     std::vector<STEarlierOutput> lstEarlierOutputs;
     // What the previous rip left, set when the track is queued. The results are restored if this rip writes
-    // no file and the earlier one is still there.
+    // no file, and the earlier one is still there or had failed.
     NTag EarlierResults;
     XFileName EarlierFile;   // empty if there was none, or only an image of the disc
 

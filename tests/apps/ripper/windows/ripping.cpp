@@ -257,6 +257,44 @@ TEST_F(Ripping, RemembersTheResultsOfFilesThatACancelledRipDidNotReplace)
     EXPECT_EQ(status(0), "") << "the track has no file";
 }
 
+TEST_F(Ripping, RemembersThatATrackHasNoFileIfTheNextRipIsInterrupted)
+{
+    openWithDisc();
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    folder.Run("cd 'home/" + album + "' && rm 01* 03*");
+    drives.Attach(0, "unreadable=100-101,400-401");
+    click(view, "rip");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    click(window, "ok");
+    const auto beginNextRip = [this] {
+        click(view, "rip");
+        QDialog *const question = waitForSheet();
+        drives.Attach(0, holdOption(1));
+        click(question, "accept");
+        ASSERT_TRUE(waitForStatus(0, "Ripping"));
+    };
+    const auto expectErrors = [this] {
+        EXPECT_EQ(status(0), "Error");
+        EXPECT_EQ(status(1), "");
+        EXPECT_EQ(status(2), "Error");
+    };
+    beginNextRip();
+    click(view, "cancelRip");
+    drives.Attach(0);
+    ASSERT_TRUE(waitForRip());
+    expectErrors();
+
+    beginNextRip();
+    session().close();
+    drives.Attach(0);
+    closeAllWindows();
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    expectErrors();
+}
+
 TEST_F(Ripping, CancelsAllTracksOrSkipsOne)
 {
     openWithDisc();
