@@ -90,11 +90,13 @@ QString RipperSession::lastRipMessage() const
     const CDDATrackList::Pointer ripped = worker.lastRippedDisc();
     if (!ripped || !removedDisc_ || !ripped->isSameDisc(*removedDisc_))
         return {};
-    XStr album;
+    XStr album, disc;
     int64_t done = 0, incomplete = 0, unreliable = 0, count = 0, otherFiles = 0;
     for (const STCDTrack *track : ripped->trackRecords()) {
-        if (album.IsEmpty())
+        if (album.IsEmpty()) {
             album = track->MetaData.GetValue(L"Album");
+            disc = track->MetaData.GetValue(L"Disc");
+        }
         const auto &earlier = track->lstEarlierOutputs;
         const int64_t others = std::ranges::count_if(
             earlier, [&](const STEarlierOutput &file) { return ripped->isOtherTrack(file); });
@@ -127,7 +129,12 @@ QString RipperSession::lastRipMessage() const
         text += QString("Existing files that may hold other songs were kept: %1.\n").arg(otherFiles);
     if (ripped->lacksBestTitles)
         text += "A service did not answer, so the titles may be incomplete.\n";
-    return (album.IsEmpty() ? "The last disc" : toQ(album)) + ": " + text;
+    QString name = album.IsEmpty() ? "The last disc" : toQ(album);
+    int64_t number = 0, total = 0;
+    ParseNumberAndTotal(disc, number, total);
+    if (!album.IsEmpty() && number > 0 && std::max(number, total) > 1)
+        name += QString(", disc %1").arg(number);
+    return name + ": " + text;
 }
 
 void RipperSession::setInSubDialog(bool open)

@@ -88,8 +88,12 @@ TEST_F(Ripping, WritesTracksWithEditedMetadata)
 TEST_F(Ripping, TellsWhetherTheEjectedDiscWasRipped)
 {
     openWithDisc();
+    session().disc.editTags([](TrackTags &tracks) {
+        for (NTag &tags : tracks)
+            tags.SetValue(L"Disc", L"1/3");
+    });
     const auto hasNote = [this] {
-        return find(view, "tracks")->accessibleDescription().contains("Salt Almanac: 2 of 3 tracks");
+        return find(view, "tracks")->accessibleDescription().contains("Salt Almanac, disc 1: 2 of 3 tracks");
     };
     for (const size_t track : {0, 1}) {
         session().disc.setChecks([=](size_t index, const TrackInfo &) { return index == track; });
