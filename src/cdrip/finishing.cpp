@@ -106,7 +106,7 @@ std::vector<STPassDSPListFiles> ListFiles(const RipContext &rip, size_t encoderI
     std::vector<STPassDSPListFiles> files;
     for (const STCDTrack *const track : rip.Tracks) {
         for (const STEarlierOutput &earlier : track->lstEarlierOutputs)
-            if (earlier.EncoderIndex == encoderIndex)
+            if (earlier.IsInAlbum(encoderIndex))
                 files.push_back(ListFile(earlier));
         if (std::ranges::count(rip.Queue, track) == 0)
             continue;   // its outputs are those of an earlier rip

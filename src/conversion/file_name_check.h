@@ -65,6 +65,7 @@ struct ZKTCheckFilenamesState {
     std::set<XFileName> alreadyExists;                    // existing files among all that the entries write
     std::map<XFileName, ZKTExistingFile> existingFiles;   // with the same paths
     std::set<XFileName> sameTracks;   // in the ripper: existing files that hold the track with their name
+    std::set<XFileName> otherDiscs;   // in the ripper: existing files with songs of other discs
     std::vector<ZKTSkippedSource> skipped;   // sorted like the entries
     // The folderFiles of skipped sources. One entry for each folder, without a destination.
     std::vector<ZKTCheckFileNamesEntry> skippedFolders;

@@ -89,6 +89,9 @@ struct STTrackEncoder {
 struct STEarlierOutput {
     XFileName Path;
     size_t EncoderIndex = 0;
+    bool IsOfOtherDisc = false;   // it only has the name of the output, and does not belong to the album
+
+    bool IsInAlbum(size_t encoderIndex) const { return EncoderIndex == encoderIndex && !IsOfOtherDisc; }
 };
 
 enum class TrackStatus : int32_t {

@@ -22,8 +22,10 @@ static bool MayHaveEarlierFiles(const RipContext &rip, size_t encoderIndex)
 {
     return std::ranges::any_of(rip.Tracks,
                                [=](const STCDTrack *track) {
-                                   return std::ranges::count(track->lstEarlierOutputs, encoderIndex,
-                                                             &STEarlierOutput::EncoderIndex) > 0;
+                                   return std::ranges::any_of(track->lstEarlierOutputs,
+                                                              [=](const STEarlierOutput &earlier) {
+                                                                  return earlier.IsInAlbum(encoderIndex);
+                                                              });
                                }) ||
            std::ranges::any_of(rip.Queue, [=](const STCDTrack *track) {
                return std::ranges::any_of(track->lstTrackEncoders, [=](const STTrackEncoder &output) {

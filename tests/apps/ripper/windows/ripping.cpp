@@ -135,6 +135,28 @@ TEST_F(Ripping, TellsWhatAnEjectedDiscLacks)
     EXPECT_THAT(message(), HasSubstr("Salt Almanac: 3 of 3 tracks were ripped, 3 with missing files."));
 }
 
+TEST_F(Ripping, ListsNoSongsOfOtherDiscsInThePlaylist)
+{
+    openWithDisc();
+    session().settings.setNaming(L"[title]");
+    session().settings.setDspArgs(WriteDSPChain({{L"Playlist Writer", L"-filename=list -type=m3u8"}}));
+    session().disc.setChecks([](size_t index, const TrackInfo &) { return index < 2; });
+    folder.Run("mkdir -p home/Music; cd home/Music; for i in 1 3; do ffmpeg -v error -f lavfi -i sine=d=2 "
+               "-metadata album=Other \"Song $i.flac\"; done");
+    const auto playlist = [this] { return folder.Run("grep flac home/Music/list.m3u8 | tr -d '\\r'"); };
+    click(view, "rip");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(playlist(), "Song 2.flac\n");
+
+    folder.Run("cd home/Music; rm list.m3u8; for i in 1 3; do metaflac --remove-tag=album "
+               "--set-tag='album=Salt Almanac' \"Song $i.flac\"; done");
+    click(view, "rip");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(playlist(), "Song 1.flac\nSong 2.flac\nSong 3.flac\n");
+}
+
 TEST_F(Ripping, ReportsInsecureTracksAndDoesNotEjectTheirDisc)
 {
     openWithDisc();

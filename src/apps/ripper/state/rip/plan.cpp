@@ -124,6 +124,8 @@ void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrac
                 const QXMediaFileInfo file = QXMediaFileInfo::readLiteInfoFromFile(path);
                 const NTag tags = writtenTags(*track, state.encoders[entry.encoder]);
                 const bool isOther = isOfOtherDisc(file.IDTags, tags);
+                if (isOther)
+                    state.otherDiscs.insert(path);
                 if (isSameTrack(file, *track, tags))
                     state.sameTracks.insert(path);
                 const PlannedTrack &held = entry.destination.IsEmpty()   // an image of several tracks
@@ -188,9 +190,12 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
                 if (!path || !FileExists(*path))
                     continue;
                 state.skipped.push_back({{}, *path, encoder, track.index});
-                if (isSameTrack(QXMediaFileInfo::readLiteInfoFromFile(*path), track,
-                                writtenTags(track, state.encoders[encoder])))
+                const QXMediaFileInfo file = QXMediaFileInfo::readLiteInfoFromFile(*path);
+                const NTag tags = writtenTags(track, state.encoders[encoder]);
+                if (isSameTrack(file, track, tags))
                     state.sameTracks.insert(*path);
+                if (isOfOtherDisc(file.IDTags, tags))
+                    state.otherDiscs.insert(*path);
                 continue;
             }
             if (!path)
@@ -230,13 +235,15 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
     }
     for (const ZKTSkippedSource &skipped : state.skipped)
         if (!written.contains(skipped.existingOutput))
-            tracks[skipped.userData]->lstEarlierOutputs.push_back({skipped.existingOutput, skipped.encoder});
+            tracks[skipped.userData]->lstEarlierOutputs.push_back(
+                {skipped.existingOutput, skipped.encoder, state.otherDiscs.contains(skipped.existingOutput)});
     int unnamed = 0;
     for (const ZKTCheckFileNamesEntry &entry : state.entries) {
         STCDTrack &track = *tracks[entry.userData];
         if (!entry.checked) {
             if (state.alreadyExists.contains(entry.destination) && !written.contains(entry.destination))
-                track.lstEarlierOutputs.push_back({entry.destination, entry.encoder});
+                track.lstEarlierOutputs.push_back(
+                    {entry.destination, entry.encoder, state.otherDiscs.contains(entry.destination)});
             continue;
         }
         if (track.Status != TrackStatus::Queued) {
