@@ -1132,6 +1132,15 @@ TEST_F(Ripping, IsFollowedByTheChosenActionOnlyOnce)
     EXPECT_EQ(chosen, std::nullopt);
 }
 
+TEST_F(Ripping, NamesTheActionThatTheSystemRefused)
+{
+    openWithDisc();   // there is no desktop
+    session().worker.optAfterRipping = PowerAction::Restart;
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("\"Restart\" was not carried out."));
+}
+
 TEST_F(Ripping, ShowsTheWindowsOfAllDrivesOnTheScreen)
 {
     openWithDisc();

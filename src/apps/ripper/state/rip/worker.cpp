@@ -8,6 +8,7 @@
 #include "core/threads/threads.h"
 #include "ui/models/desktop_services.h"
 #include "ui/models/main_thread.h"
+#include "ui/models/power_choices.h"
 #include "ui/models/text.h"
 
 namespace
@@ -275,9 +276,12 @@ void CDRipperWorker::runAfterRipAction()
     const auto action = std::exchange(pendingPowerAction, std::nullopt);
     wasActionRequested = wasActionRequested || action;
     if (action)
-        requestPowerAction(*action, this, [this](bool done) {
+        requestPowerAction(*action, this, [this, action](bool done) {
             if (!done)
-                prompts_.showMessage("The system refused the action that was to follow the rip.", 0);
+                prompts_.showMessage(
+                    QString("\"%1\" was not carried out. The system refused, or could not be reached.")
+                        .arg(std::ranges::find(PowerChoices, action, &PowerChoice::action)->plainTitle()),
+                    0);
         });
 }
 
