@@ -457,3 +457,21 @@ TEST(ReviewModel, KeepsWhatTheAdoptedProviderDoesNotKnow)
     EXPECT_EQ(value(L"Artist") + value(L"Composer") + value(L"Work"), L"MBachMass");
     EXPECT_EQ(value(L"Artist Sort") + value(L"Label") + value(L"Compilation"), L"") << "of another release";
 }
+
+TEST(ReviewModel, KeepsWhatWasTypedWhenAnEmptyCellIsClicked)
+{
+    DiscMetadata metadata;
+    const NTag typed{0, {{L"Title", L"Air", {}}, {L"Composer", L"Bach", {}}, {L"ComposerSort", L"B", {}}}};
+    metadata.Tracks = {typed, typed};
+    metadata.Candidates.MusicBrainzMeta = {{0, {{L"Title", L"Aria", {}}}}, {}};
+    ReviewModel model(metadata, {0, 1});
+    model.setShowSortValues(true);
+    model.setShowTrackArtists(true);
+    for (int row = 0; row < model.rowCount(); ++row)
+        model.adoptValue(model.index(row, ReviewModel::FirstProviderColumn));
+    XStrList values;
+    for (const NTag &tag : model.finalMeta().Tracks)
+        for (const wchar_t *field : {L"Title", L"Composer", L"ComposerSort"})
+            values.Add(tag.GetValue(field));
+    EXPECT_EQ(values.Join(L"|"), L"Aria|Bach|B|Air|Bach|B");
+}

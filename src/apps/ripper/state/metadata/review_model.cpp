@@ -180,8 +180,12 @@ void ReviewModel::emitAllChanged()
 
 void ReviewModel::adoptValue(const QModelIndex &providerCell)
 {
-    if (providerCell.column() >= FirstProviderColumn)
-        write(rowAt(providerCell.row()), valueAt(rowAt(providerCell.row()), providerCell.column()));
+    if (providerCell.column() < FirstProviderColumn)
+        return;
+    const Row &row = rowAt(providerCell.row());
+    // An empty cell offers nothing: the user clicks it to select the row.
+    if (const XStr value = valueAt(row, providerCell.column()); !value.IsEmpty())
+        write(row, value);
 }
 
 void ReviewModel::adoptProvider(int column)
