@@ -135,8 +135,13 @@ void DiscRip::RipTrack(size_t queueIndex)
     }
     KL::checkAbort();
     const bool wasSkipped = !readResult && track.ThisTrackUserCancelled;
-    if (wasSkipped)
+    if (wasSkipped) {
         log_.Write({(L"\r\n" + track.Name() + L": Skipped").c_str()});
+        STErrorInfo information = outputs_;
+        information.Lines.Add(L"Skipped, so the track was not saved.");
+        information.WasSkipped = true;
+        rip_.Status.AddErrorInfo({}, std::move(information), queueIndex_, 0);
+    }
     track.AdvanceStatus(current_->WasAccepted ? TrackStatus::Encoding
                         : wasSkipped          ? TrackStatus::Idle
                                               : TrackStatus::Error);

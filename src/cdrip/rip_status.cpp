@@ -48,6 +48,7 @@ void frmMain::Add(Entries &entries, uint64_t key, STErrorInfo entry)
     if (entry.Kind != STErrorInfo::Plain)
         same->second.Kind = entry.Kind;
     same->second.HasOtherName |= entry.HasOtherName;
+    same->second.WasSkipped |= entry.WasSkipped;
 }
 
 void frmMain::AddErrorInfo(STErrorInfo error, STErrorInfo information, uint64_t number, uint64_t index)

@@ -16,6 +16,7 @@ struct STErrorInfo {
     XStrList Lines;
     uint32_t Kind = Plain;
     bool HasOtherName = false;   // the output, since another file had its name
+    bool WasSkipped = false;     // the track, by the user
 };
 
 XStr GetRipperProfileKey(std::wstring_view profileName);   // under SettingsHive

@@ -98,8 +98,12 @@ static ZKTStatusLogContext makeStatusLog(const CDDATrackList &disc)
         const auto source = QXConvertSource::withURL(album.IsEmpty() ? L"Audio CD" : album);
         log.infos.insert(log.infos.begin(), {source, {}, {}, disc.lookupFailure()});
     }
+    QStringList summary;
+    if (const auto count = std::ranges::count_if(disc.statusInfos, &STErrorInfo::WasSkipped))
+        summary << formatCount(count, "track") + " skipped";
     if (const auto count = std::ranges::count_if(disc.statusInfos, &STErrorInfo::HasOtherName))
-        log.summary = formatCount(count, "file") + " saved under another name, to keep existing files";
+        summary << formatCount(count, "file") + " saved under another name, to keep existing files";
+    log.summary = summary.join(", ");
     return log;
 }
 

@@ -321,8 +321,9 @@ TEST_F(Ripping, RemembersThatATrackHasNoFileIfTheNextRipIsInterrupted)
     expectErrors();
 }
 
-TEST_F(Ripping, CancelsAllTracksOrSkipsOne)
+TEST_F(Ripping, CancelsAllTracksOrSkipsOneAndReportsIt)
 {
+    const MockDesktop desktop;
     openWithDisc();
     const auto interrupt = [this](const char *button) {
         drives.Attach(0, holdOption(1));
@@ -337,6 +338,11 @@ TEST_F(Ripping, CancelsAllTracksOrSkipsOne)
     interrupt("skip");
     EXPECT_EQ(files(), album + "02 Lantern Ferries - Song 2.flac\n" + album +
                            "03 Lantern Ferries - Song 3.flac\n" + album + "Folder.jpg\n");
+    EXPECT_TRUE(waitUntil(
+        [&] { return desktop.Calls().find("Ripping completed with skipped tracks.") != std::string::npos; }));
+    EXPECT_THAT(textsOf(window).toStdString(), HasSubstr("1 track skipped"));
+    checkLooks(window, "ripper-skipped");
+    click(window, "ok");
     drives.Remove(0);
     EXPECT_TRUE(waitUntil([this] {
         return find(view, "tracks")->accessibleDescription().contains("2 of 3 tracks were ripped.");

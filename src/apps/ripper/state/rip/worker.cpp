@@ -38,6 +38,11 @@ bool hasOtherNames(const CDDATrackList &disc)
     return std::ranges::any_of(disc.statusInfos, &STErrorInfo::HasOtherName);
 }
 
+bool hasSkippedTracks(const CDDATrackList &disc)
+{
+    return std::ranges::any_of(disc.statusInfos, &STErrorInfo::WasSkipped);
+}
+
 }   // namespace
 
 struct CDRipperWorker::Job {
@@ -262,6 +267,7 @@ void CDRipperWorker::complete(bool aborted)
             disc->isMetaBlank() ? "completed without titles" : "completed without the cover";
         const char *const result = aborted                            ? "was stopped by an error"
                                    : !disc->statusErrors.empty()      ? "completed with errors"
+                                   : hasSkippedTracks(*disc)          ? "completed with skipped tracks"
                                    : !disc->lookupFailure().IsEmpty() ? lacking
                                    : hasOtherNames(*disc)             ? "completed with other file names"
                                                                       : "completed successfully";
@@ -288,7 +294,9 @@ void CDRipperWorker::runAfterRipAction()
 void CDRipperWorker::showStatusReport(const CDDATrackList &disc, bool aborted)
 {
     const bool lacksMetadata = !aborted && !disc.lookupFailure().IsEmpty();
-    const bool isImportant = !disc.statusErrors.empty() || lacksMetadata || hasOtherNames(disc);
+    // The user may have skipped a track long ago, and has to know which one is missing.
+    const bool isImportant = !disc.statusErrors.empty() || lacksMetadata || hasOtherNames(disc) ||
+                             (!aborted && hasSkippedTracks(disc));
     if ((isImportant && !XRegistry::GetDWORD(noErrorLogSetting)) ||
         (!disc.statusInfos.empty() && XRegistry::GetDWORD(infoLogSetting)))
         prompts_.showStatusLog(disc);
