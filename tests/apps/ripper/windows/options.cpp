@@ -207,6 +207,19 @@ TEST_F(Options, SayWhatEjectingADiscDependsOn)
     }
 }
 
+TEST_F(Options, SayThatTracksMarkedAsErrorsAreNotSaved)
+{
+    openWithDisc();
+    setInProfile(L"RippingMethod", 1);
+    OptionsWindow *const options = openOptions();
+    click(options, "methodSettings");
+    for (const auto &[choice, note] : {std::pair{1, "not saved"}, {2, "only verified tracks are saved"}}) {
+        EXPECT_FALSE(textsOf(options).contains(note)) << choice;
+        find<QComboBox>(options, "SecureMarkErrorIfInsecure")->setCurrentIndex(choice);
+        EXPECT_TRUE(textsOf(options).contains(note)) << choice;
+    }
+}
+
 TEST_F(Options, SetThePassesAndTheLogOfSecureRips)
 {
     disc.Tracks = {{}};

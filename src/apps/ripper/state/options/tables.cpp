@@ -213,6 +213,9 @@ PageTable secureOptions()
                                limitsFrom(3)),
                 popup(L"SecureMarkErrorIfInsecure", L"Mark as error",
                       {L"Never", L"When insecure", L"When not verified"}),
+                noteField(L"Such tracks are not saved").shownWhen(L"SecureMarkErrorIfInsecure", {1}),
+                noteField(L"Needs Corrivex: only verified tracks are saved")
+                    .shownWhen(L"SecureMarkErrorIfInsecure", {2}),
                 check(L"SecureInterpolate", L"&Interpolate unrecoverable frames"),
                 check(L"SecureCancelIfInsecure", L"Cancel the disc after an insecure track"),
 
