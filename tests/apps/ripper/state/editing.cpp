@@ -61,6 +61,14 @@ TEST_F(Editing, WritesTheFirstArtistToTheWholeDisc)
     EXPECT_EQ(values(L"Artist"), L"Beatles|Guest|Beatles|Beatles|Beatles|Beatles");
 }
 
+TEST_F(Editing, WritesTheFirstYearToTheWholeCompilation)
+{
+    setValues(L"Compilation", L"1|1|1|1|1|1");
+    disc.setSelectedTracks({5});
+    fields.metaEdit(L"Year", L"1990");
+    EXPECT_EQ(values(L"Year"), L"1990|1990|1990|1990|1990|1990");
+}
+
 TEST_F(Editing, RemovesTheSortNameOfAnEditedName)
 {
     setValues(L"Artist", L"The Who|The Who");

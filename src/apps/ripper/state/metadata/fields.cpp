@@ -12,15 +12,15 @@ static bool isAlbumField(const XStr &field)
     return XStrList{L"Album", L"Album Artist", L"Disc"}.Find(field, true);
 }
 
-// Most discs have one value of these for all tracks. Other fields, such as the composer, differ.
-static bool isUsuallyCommon(const XStr &field, bool isCompilation)
-{
-    return field.Equals(L"Genre", true) || (field.Equals(L"Artist", true) && !isCompilation);
-}
-
 static bool isYear(const XStr &field)
 {
     return field.Equals(L"year", true);
+}
+
+// Most discs have one value of these for all tracks. Other fields, such as the composer, differ.
+static bool isUsuallyCommon(const XStr &field, bool isCompilation)
+{
+    return field.Equals(L"Genre", true) || isYear(field) || (field.Equals(L"Artist", true) && !isCompilation);
 }
 
 MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
