@@ -16,6 +16,11 @@ static XStr WithoutLastSlash(std::wstring_view folder)
     return path.IsEmpty() && !folder.empty() ? L"/" : path;
 }
 
+static XListElementValue ParseBookmark(const XMem &bookmark)
+{
+    return XListElementValue(PathFromOS({reinterpret_cast<const char *>(bookmark.data()), bookmark.size()}));
+}
+
 ZKTLocationDescriptor ZKTLocationDescriptor::withURL(std::wstring_view folder)
 {
     ZKTLocationDescriptor location;
@@ -33,7 +38,9 @@ ZKTLocationDescriptor ZKTLocationDescriptor::withBookmark(const XMem &bookmark,
                                                           std::wstring_view friendlyName,
                                                           std::wstring_view lastKnownURL)
 {
-    ZKTLocationDescriptor location = withURL(lastKnownURL);
+    // The ripper stores no path while the disk is missing.
+    ZKTLocationDescriptor location =
+        withURL(lastKnownURL.empty() ? ParseBookmark(bookmark).Value(L"path") : XStr(lastKnownURL));
     if (!friendlyName.empty())
         location.friendlyName_ = friendlyName;
     location.bookmark_ = bookmark;
@@ -41,9 +48,30 @@ ZKTLocationDescriptor ZKTLocationDescriptor::withBookmark(const XMem &bookmark,
     return location;
 }
 
-static XListElementValue ParseBookmark(const XMem &bookmark)
+ZKTLocationDescriptor ZKTLocationDescriptor::withRecentFolder(std::wstring_view folder,
+                                                              const XStrList &bookmarks)
 {
-    return XListElementValue(PathFromOS({reinterpret_cast<const char *>(bookmark.data()), bookmark.size()}));
+    const ZKTLocationDescriptor location = withURL(folder);
+    for (const XStr &text : bookmarks) {
+        const XListElementValue fields(text);
+        XMem bookmark;
+        if (fields.Value(L"path") == location.url_ && fields.BinaryValue(L"bookmark", bookmark))
+            return withBookmark(bookmark, {}, folder);
+    }
+    return location;
+}
+
+void ZKTLocationDescriptor::updateIn(XStrList &bookmarks) const
+{
+    for (size_t i = bookmarks.Count(); i-- > 0;)
+        if (XListElementValue(bookmarks[i]).Value(L"path") == url_)
+            bookmarks.RemoveAt(i);
+    if (canStoreAsURL())
+        return;
+    XListElementValue fields;
+    fields.Add(L"path", url_);
+    fields.AddBinary(L"bookmark", bookmark());
+    bookmarks.InsertAt(0, fields.ToCommandLine());
 }
 
 static VolumeFolder GetPlace(const XListElementValue &bookmark)
@@ -54,7 +82,8 @@ static VolumeFolder GetPlace(const XListElementValue &bookmark)
 // The bookmark is an option string, encoded as a path.
 XMem ZKTLocationDescriptor::bookmark() const
 {
-    if (!bookmark_.empty() || url_.IsEmpty())
+    // One without a volume may have been made while the disk was missing.
+    if (url_.IsEmpty() || !GetPlace(ParseBookmark(bookmark_)).Volume.empty())
         return bookmark_;
     const VolumeFolder place = LocateOnVolume(PathToOS(url_));
     XListElementValue fields;

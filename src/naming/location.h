@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/memory.h"
-#include "core/text/text.h"
+#include "core/text/string_list.h"
 
 #include <optional>
 
@@ -14,6 +14,10 @@ public:
     static ZKTLocationDescriptor withDefaultFolder();   // the user's music folder
     static ZKTLocationDescriptor withBookmark(const XMem &bookmark, std::wstring_view friendlyName,
                                               std::wstring_view lastKnownURL);
+    // A list of recent folders contains only their paths. A second list has the bookmarks of those whose path
+    // is not enough.
+    static ZKTLocationDescriptor withRecentFolder(std::wstring_view folder, const XStrList &bookmarks);
+    void updateIn(XStrList &bookmarks) const;   // adds, replaces or removes that of this folder
 
     const XStr &url() const { return url_; }   // no trailing "/"; the last known path until it is resolved
     const XStr &friendlyName() const { return friendlyName_; }

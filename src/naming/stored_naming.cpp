@@ -3,10 +3,13 @@
 #include "core/settings/global_options.h"
 #include "naming/file_naming.h"
 
+#include <ranges>
+
 namespace
 {
 
 constexpr std::wstring_view RecentDelimiter = L"{_._}";
+constexpr std::wstring_view RecentBookmarks = L"zKTLastFolderBookmarks";
 constexpr int MaxRecentNamings = 10;
 
 XStr RecentName(int index)
@@ -60,6 +63,8 @@ void ZKTFileNaming::serializeToRegKey(const XStr &key, XRegistryTransaction &tra
 std::vector<ZKTFileNaming> ZKTFileNaming::loadRecentList()
 {
     std::vector<ZKTFileNaming> namings;
+    XStrList bookmarks;
+    XRegistry::GetStringList(bookmarks, RecentBookmarks, SettingsHive, BuildSettingsKeyPath().c_str());
     for (int i = 0; i < MaxRecentNamings; ++i) {
         const XStrList parts(
             XRegistry::GetString(RecentName(i), SettingsHive, BuildSettingsKeyPath().c_str()),
@@ -68,7 +73,7 @@ std::vector<ZKTFileNaming> ZKTFileNaming::loadRecentList()
             continue;
         ZKTFileNaming &naming = namings.emplace_back();
         naming.fileNamingType = Dynamic;
-        naming.destination = ZKTLocationDescriptor::withURL(parts[0]);
+        naming.destination = ZKTLocationDescriptor::withRecentFolder(parts[0], bookmarks);
         naming.dynamicFormat = parts[1];
     }
     return namings;
@@ -78,6 +83,11 @@ bool ZKTFileNaming::saveRecentList(const std::vector<ZKTFileNaming> &namings)
 {
     const XStr key = BuildSettingsKeyPath();
     XRegistryTransaction transaction;
+    XStrList bookmarks;
+    for (const ZKTFileNaming &naming : namings | std::views::reverse)   // the most recent one counts
+        if (naming.destination)
+            naming.destination->updateIn(bookmarks);
+    transaction.SetStringList(bookmarks, RecentBookmarks, SettingsHive, key.c_str());
     int count = 0;
     for (const ZKTFileNaming &naming : namings)
         if (count < MaxRecentNamings && naming.destination && !naming.destination->url().IsEmpty())

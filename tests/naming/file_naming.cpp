@@ -3,6 +3,7 @@
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "naming/ascii_names.h"
+#include "support/loop_disk.h"
 #include "support/print_text.h"
 #include "support/scratch_folder.h"
 #include "support/settings_folder.h"
@@ -272,6 +273,33 @@ TEST_F(FileNaming, IsStoredInTheSettings)
     EXPECT_EQ(ZKTFileNaming::loadRecentList()[0], recent[0]);
     EXPECT_TRUE(ZKTFileNaming::saveRecentList({naming}));
     EXPECT_EQ(ZKTFileNaming::loadRecentList(), std::vector{naming});
+}
+
+TEST_F(FileNaming, KnowsTheDisksOfRecentLocations)
+{
+    const ScratchFolder folder;
+    const LoopDisk disk;
+    folder.Run("mkdir disk other");
+    if (!disk.Mount(folder / "disk"))
+        GTEST_SKIP() << "no volume can be mounted here";
+    const XStr onDisk = PathFromOS(folder / "disk/Music"), other = PathFromOS(folder / "other");
+    const auto saveAgain = [] { return ZKTFileNaming::saveRecentList(ZKTFileNaming::loadRecentList()); };
+    const auto isWritable = [](size_t index) {
+        return ZKTFileNaming::loadRecentList().at(index).prepareFolder();
+    };
+    ASSERT_TRUE(ZKTFileNaming::saveRecentList({Below(onDisk, L"[title]"), Below(other, L"[title]")}));
+    EXPECT_TRUE(isWritable(0));
+    folder.Run("umount disk");
+    ASSERT_TRUE(saveAgain());
+    EXPECT_FALSE(isWritable(0));
+    EXPECT_TRUE(isWritable(1));
+    EXPECT_EQ(folder.Run("ls disk"), "");
+
+    // Earlier versions store only these texts.
+    const XStr key = BuildSettingsKeyPath();
+    EXPECT_EQ(XRegistry::GetString(L"zKTLastFolder-0", SettingsHive, key.c_str()), onDisk + L"{_._}[title]");
+    XRegistry::SetString(other + L"{_._}[album]", L"zKTLastFolder-0", SettingsHive, key.c_str());
+    EXPECT_TRUE(isWritable(0));
 }
 
 namespace

@@ -44,6 +44,21 @@ TEST(Location, FollowsItsVolumeToAnotherMountPoint)
     folder.Run("umount there");
 }
 
+TEST(Location, LearnsItsVolumeIfThatWasMissingAtFirst)
+{
+    const ScratchFolder folder;
+    const LoopDisk disk;
+    folder.Run("mkdir disk");
+    const XStr music = PathFromOS(folder / "disk/Music");
+    const XMem first = ZKTLocationDescriptor::withURL(music).bookmark();
+    if (!disk.Mount(folder / "disk"))
+        GTEST_SKIP() << "no volume can be mounted here";
+    const XMem second = ZKTLocationDescriptor::withBookmark(first, {}, music).bookmark();
+    folder.Run("umount disk");
+    EXPECT_TRUE(ZKTLocationDescriptor::withBookmark(first, {}, music).resolve());
+    EXPECT_FALSE(ZKTLocationDescriptor::withBookmark(second, {}, music).resolve());
+}
+
 // A FUSE file system behaves like a network share: it has a mount point but no device.
 TEST(Location, IsMissingIfTheShareIsNotMounted)
 {

@@ -1,5 +1,6 @@
 #include "conversion/output_settings.h"
 #include "engine/queries/effect_descriptor.h"
+#include "support/loop_disk.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"
 #include "support/windows.h"
@@ -396,6 +397,30 @@ TEST_F(SettingsPages, OfCueImagesAddTheirLocationToTheRecentOnesWhenTheyClose)
     const std::vector<ZKTFileNaming> recent = ZKTFileNaming::loadRecentList();
     ASSERT_EQ(recent.size(), 1u);
     EXPECT_EQ(recent[0].descriptionRaw(), L"/srv/images/[album]");
+}
+
+TEST_F(SettingsPages, OfCueImagesKnowTheDiskOfARecentLocation)
+{
+    const ScratchFolder folder;
+    const LoopDisk disk;
+    folder.Run("mkdir disk");
+    if (!disk.Mount(folder / "disk"))
+        GTEST_SKIP() << "no volume can be mounted here";
+    ASSERT_TRUE(ZKTFileNaming::saveRecentList(
+        {ZKTFileNaming::namingPreservePath(PathFromOS(folder / "disk/Music"))}));
+    folder.Run("umount disk");
+
+    auto *const host = show(new EncoderPageHost);
+    host->setEncoder(L"[CUE Single File Image]", L"-path=/srv/images -filename=[album]");
+    auto *const picker = find<QComboBox>(host, "outputLocation");
+    Q_EMIT picker->activated(picker->findText("disk/Music", Qt::MatchContains));
+    const XListElementValue options(host->options());
+    XMem bookmark;
+    ASSERT_TRUE(options.BinaryValue(L"pathbookmark", bookmark));
+    EXPECT_FALSE(ZKTLocationDescriptor::withBookmark(bookmark, {}, options.Value(L"path")).resolve());
+    host->setEncoder(L"FLAC", {});
+    processEvents();
+    EXPECT_FALSE(ZKTFileNaming::loadRecentList().at(0).prepareFolder());
 }
 
 TEST_F(TagRulesPage, ShowsWhatNewRulesLackAndDoesNotStoreIt)

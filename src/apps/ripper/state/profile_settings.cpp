@@ -13,6 +13,7 @@ namespace
 {
 
 constexpr std::wstring_view RecentFoldersValue = L"CDRipperRecentFolders";
+constexpr std::wstring_view RecentBookmarksValue = L"CDRipperRecentFolderBookmarks";
 constexpr size_t MaxRecentFolders = 10;
 
 XStrList storedList(std::wstring_view name)
@@ -235,8 +236,11 @@ XStrList ProfileSettings::targetPathOptions() const
 
 void ProfileSettings::setTargetPathString(const XStr &typed)
 {
-    const XStr folder = ResolveTypedFolder(typed);
-    setTargetPath(folder.IsEmpty() ? profile_.targetPathURLPreview() : folder);
+    // The current folder and the recent ones keep their bookmarks, which identify their volumes.
+    const auto location =
+        ZKTLocationDescriptor::withRecentFolder(ResolveTypedFolder(typed), storedList(RecentBookmarksValue));
+    const bool isCurrent = location.url().IsEmpty() || location.url() == profile_.targetPathURLPreview();
+    emitChanged(profile_.setTargetLocation(isCurrent ? profile_.targetLocation() : location));
 }
 
 void ProfileSettings::setTargetPath(const XStr &folder)
@@ -248,11 +252,21 @@ void ProfileSettings::rememberTargetPath()
 {
     const XStr shown = targetPathString();
     XStrList recent = storedList(RecentFoldersValue);
-    if (!recent.IsEmpty() && recent[0] == shown)
+    const XStrList oldBookmarks = storedList(RecentBookmarksValue);
+    XStrList bookmarks = oldBookmarks;
+    ZKTLocationDescriptor location = profile_.targetLocation();
+    location.resolve();
+    location.updateIn(bookmarks);
+    if (!recent.IsEmpty() && recent[0] == shown && bookmarks == oldBookmarks)
         return;
     recent.RemoveAll(shown);
     recent.InsertAt(0, shown);
     while (recent.Count() > MaxRecentFolders)
         recent.RemoveAt(recent.Count() - 1);
-    emitChanged(XRegistry::SetStringList(recent, RecentFoldersValue));
+    while (bookmarks.Count() > MaxRecentFolders)
+        bookmarks.RemoveAt(bookmarks.Count() - 1);
+    XRegistryTransaction transaction;
+    transaction.SetStringList(recent, RecentFoldersValue);
+    transaction.SetStringList(bookmarks, RecentBookmarksValue);
+    emitChanged(transaction.Commit());
 }

@@ -14,8 +14,14 @@ public:
         form()->setCustomWidget(L"location", picker_);
         connect(picker_, &ZKTOutputLocationPickerV2::changed, this, [this] {
             const ZKTFileNaming naming = picker_->fileNaming();
-            if (naming.destination)
+            if (naming.destination) {
                 form()->change(L"path", naming.destination->url());
+                // A recent location knows its disk even while that is missing. The path alone doesn't.
+                const XMem bookmark =
+                    naming.destination->canStoreAsURL() ? XMem() : naming.destination->bookmark();
+                form()->change(L"pathbookmark",
+                               XStr::FromUTF8(Base64Encode(bookmark.data(), bookmark.size())));
+            }
             form()->change(L"filename", naming.dynamicFormat);
         });
     }
@@ -33,7 +39,11 @@ private:
              .singleFolderNaming = form()->table().find(L"filename")->initial.text()});
         ZKTFileNaming naming;
         naming.fileNamingType = ZKTFileNaming::Dynamic;
-        naming.destination = ZKTLocationDescriptor::withURL(values[L"path"].text());
+        std::string bookmark;
+        // Without a valid one, the path is used.
+        (void)Base64Decode(values[L"pathbookmark"].text().ToAnsi(), bookmark);
+        naming.destination = ZKTLocationDescriptor::withBookmark(XMem(bookmark.begin(), bookmark.end()), {},
+                                                                 values[L"path"].text());
         naming.dynamicFormat = values[L"filename"].text();
         picker_->setFileNaming(std::move(naming));
     }

@@ -2,6 +2,7 @@
 #include "apps/ripper/state/options/tables.h"
 #include "cdrip/rip_settings.h"
 #include "fixture.h"
+#include "support/loop_disk.h"
 
 using Profiles = ShownDiscTest;
 
@@ -110,6 +111,27 @@ TEST_F(Profiles, ShowFoldersRelativeToHomeAndOfferTheLastTen)
         settings.rememberTargetPath();
     }
     EXPECT_TRUE(settings.targetPathOptions().Join(L" ").EndsWith(L" 5 11 10 9 8 7 6 4 3 2"));
+}
+
+TEST_F(Profiles, KnowTheDisksOfRecentFolders)
+{
+    const LoopDisk disk;
+    folder.Run("mkdir -p home/disk");
+    if (!disk.Mount(folder / "home/disk"))
+        GTEST_SKIP() << "no volume can be mounted here";
+    for (const wchar_t *typed : {L"disk/Music", L"other"}) {
+        settings.setTargetPathString(typed);
+        settings.rememberTargetPath();
+    }
+    folder.Run("umount home/disk");
+    for (const wchar_t *typed : {L"disk/Music", L"~/disk/Music/", L""}) {
+        settings.setTargetPathString(typed);
+        EXPECT_EQ(settings.targetPathString(), L"disk/Music");
+        EXPECT_FALSE(settings.profile().makeFileNaming().prepareFolder()) << typed;
+    }
+    EXPECT_EQ(folder.Run("ls home/disk"), "");
+    settings.setTargetPathString(L"other");
+    EXPECT_TRUE(settings.profile().makeFileNaming().prepareFolder());
 }
 
 TEST_F(Profiles, UseTheDefaultNamingIfTheirPatternWasRemoved)
