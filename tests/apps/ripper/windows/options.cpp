@@ -356,5 +356,5 @@ TEST_F(Options, LookUpTheOffsetOfAKnownDriveAutomatically)
 
     choose({{L"NoCorrivex", false}});
     ripAgain();
-    EXPECT_EQ(status(0), "Complete");
+    EXPECT_EQ(status(0), "Complete: the drive reported no error, but nothing was compared.");
 }

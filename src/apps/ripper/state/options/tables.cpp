@@ -137,7 +137,7 @@ std::vector<int> limitsFrom(int first)
 
 PageTable methodOptions()
 {
-    const Choices methods = {{L"&Burst", 0, L"Reads each track once"},
+    const Choices methods = {{L"&Burst", 0, L"Reads each track once, and can't notice silent errors"},
                              {L"&Secure", 1, L"Re-reads to recover errors"},
                              {L"&DbD", 2, L"Reads as a CD player does"}};
     const Choices speeds = numberChoices({0, 1, 2, 4, 6, 8, 10, 12, 16, 20, 24, 32, 40, 48, 52}, speedTitle);

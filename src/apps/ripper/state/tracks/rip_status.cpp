@@ -158,8 +158,12 @@ RipStatus describeTrackStatus(const TrackInfo &track)
             return {};
         [[fallthrough]];
     case TrackStatus::Complete:
-        return track.result == RipResult() ? singleMark(Icon::Secure, "Complete")
-                                           : describeResult(track.result);
+        if (track.result == RipResult()) {
+            RipStatus status = singleMark(Icon::Secure, "Complete");
+            status.description = "Complete: the drive reported no error, but nothing was compared.";
+            return status;
+        }
+        return describeResult(track.result);
     case TrackStatus::Queued:
         return singleMark(Icon::Queued, "Queued", Tone::Secondary);
     case TrackStatus::Cancelling:
