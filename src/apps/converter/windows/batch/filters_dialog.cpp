@@ -97,6 +97,7 @@ QWidget *ZKTBatchConverterFiltersDialog::makeDatePane()
     row->addWidget(date_);
     row->addStretch();
     auto *const group = new Group(toQ(ZKTFileFilter::Date));
+    group->setDetail("Files that were copied or unpacked often keep their old date");
     group->body()->addLayout(row);
     group->body()->addStretch();
     return group;
