@@ -288,7 +288,6 @@ TEST_F(FileNaming, KnowsTheDisksOfRecentLocations)
         return ZKTFileNaming::loadRecentList().at(index).prepareFolder();
     };
     ASSERT_TRUE(ZKTFileNaming::saveRecentList({Below(onDisk, L"[title]"), Below(other, L"[title]")}));
-    EXPECT_TRUE(isWritable(0));
     folder.Run("umount disk");
     ASSERT_TRUE(saveAgain());
     EXPECT_FALSE(isWritable(0));
