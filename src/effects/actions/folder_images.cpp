@@ -29,7 +29,9 @@ static std::vector<XStr> FindFolderImages(const XListElementValue &options, cons
     };
     XStrList pictures;
     if (!options.Contains(L"nofolder"))
-        pictures = {L"folder.jpg", L"folder.jpeg", L"folder.png", L"cover.jpg", L"cover.jpeg", L"cover.png"};
+        for (const wchar_t *name : {L"folder", L"cover", L"front", L"albumart"})
+            for (const wchar_t *extension : {L".jpg", L".jpeg", L".png"})
+                pictures.Add(XStr(name) + extension);
     XStrList patterns = pictures;
     patterns.Append(ParseFilePatterns(options.Value(L"ext")));
     const XStr folder = GetParentFolder(source), album = GetAlbumFolderOfDisc(folder),

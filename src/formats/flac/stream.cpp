@@ -344,5 +344,6 @@ void FlacStream::ReportDamage(const XStr &what)
         return;
     }
     damaged_ = true;
-    Fail(DescribeDamage(what));
+    Fail(DescribeDamage(what) + L". The file is damaged. To convert what it still holds, choose \"Continue "
+                                L"Decoding\" for FLAC under Advanced Settings > Codecs.");
 }
