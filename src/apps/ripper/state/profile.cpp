@@ -210,7 +210,13 @@ std::vector<ZKTMultiEncEntry> CDRipperProfile::outputs() const
     const DSPChain effects = ParseDSPChain(dspArgs());
     if (encoderName() != QXEncoderDesc::strMultiEncoder) {
         ZKTMultiEncEntry entry = {encoderName(), encoderArgsV2(), makeFileNaming(), effects};
-        entry.encoderArgsV2.strArgs = completeEncoderOptions(entry.encoder, entry.encoderArgsV2.strArgs);
+        XStr &options = entry.encoderArgsV2.strArgs;
+        if (XListElementValue chosen(options);
+            IsCueImageEncoder(entry.encoder) && !chosen.Contains(L"path")) {
+            chosen.Add(L"path", targetLocation().url());   // as the page shows
+            options = chosen.ToCommandLine();
+        }
+        options = completeEncoderOptions(entry.encoder, options);
         entry.updateNamingVariables();
         return {entry};
     }

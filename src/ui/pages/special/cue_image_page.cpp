@@ -55,5 +55,9 @@ private:
 
 std::unique_ptr<SettingsPage> makeCueImagePage(PageTable table, PageContext context)
 {
+    // The ripper's images belong into the folder of its other files.
+    if (context.defaultFileNaming && context.defaultFileNaming->destination)
+        std::ranges::find(table.fields, L"path", &Field::id)->initial =
+            context.defaultFileNaming->destination->url();
     return std::make_unique<ZKTEncoderPageCueSheetImage>(std::move(table), std::move(context));
 }

@@ -913,6 +913,18 @@ TEST_F(Ripping, WritesEveryOutputOfTheMultiEncoder)
                 HasSubstr("replaygain_track_gain"));
 }
 
+TEST_F(Ripping, WritesAnImageIntoTheChosenFolder)
+{
+    folder.Run("mkdir -p home/Discs");
+    openWithDisc();
+    session().settings.setTargetPath(PathFromOS(folder / "home/Discs"));
+    session().settings.setEncoderName(L"[CUE Single File Image]");
+    checkLooks(window, "ripper-image");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(folder.Run("find . -name '*.cue' -printf '%h\\n'"), "./home/Discs\n");
+}
+
 // Only a whole image can be replaced, so one track alone would be all that is left of it.
 TEST_F(Ripping, RipsAllTracksOfAnImageAgainForOneOfThem)
 {
