@@ -413,10 +413,8 @@ QWidget *ZKTStatusLogDialog::makeFooter()
     if (context_->reconvert && !failedSources().empty()) {
         QPushButton *again = pushButton("reconvert", "&Re-Convert", "arrow-repeat");
         again->setToolTip("Convert the files that failed or were not started");
-        connect(again, &QPushButton::clicked, this, [this] {
-            deleteFromStoredStatusLog(*context_);
-            context_->reconvert(failedSources(), shared_from_this());
-        });
+        connect(again, &QPushButton::clicked, this,
+                [this] { context_->reconvert(failedSources(), shared_from_this()); });
         footer->addLeading(again);
     }
     if (context_->ejectDisc) {
@@ -453,9 +451,14 @@ QWidget *ZKTStatusLogDialog::panelInitialFirstResponder()
     return currentList();
 }
 
-void ZKTStatusLogDialog::panelCancel()
+void ZKTStatusLogDialog::forgetStored()
 {
     deleteFromStoredStatusLog(*context_);
+}
+
+void ZKTStatusLogDialog::panelCancel()
+{
+    forgetStored();
     if (host())
         host()->conversionAllDone();
 }

@@ -53,6 +53,8 @@ class ZKTStatusLogDialog : public ZKTPanel
 
 public:
     explicit ZKTStatusLogDialog(ZKTStatusLogContext context);
+    void
+    forgetStored();   // call it when the files are converted again: the log isn't shown at the next start
 
     QString panelName() const override;
     QString panelSizeClass() const override { return "Conversion Log"; }

@@ -3,6 +3,7 @@
 #include "apps/converter/windows/conversion/progress_dialog.h"
 #include "apps/converter/windows/launcher/launcher.h"
 #include "converter_test.h"
+#include "core/files/files.h"
 #include "support/small_disk.h"
 #include "ui/models/main_thread.h"
 
@@ -354,6 +355,12 @@ TEST_F(ConverterWindow, KeepsTheFailuresOfAConversionWhoseWindowIsClosed)
     press("reconvert");
     waitForPanel<ZKTPreConvertDialog>();
     EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "21 files");
+    const XStr stored = GetAppFolderPath(L"UnreadLog.json");
+    EXPECT_TRUE(FileExists(stored)) << "The user may still cancel.";
+    home.Run("touch go");
+    press("convert");
+    waitForPanel<ZKTStatusLogDialog>();
+    EXPECT_FALSE(FileExists(stored));
 }
 
 TEST_F(ConverterWindow, DoesNotShutDownWhileAnotherWindowIsWorking)

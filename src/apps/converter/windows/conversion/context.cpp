@@ -12,6 +12,7 @@
 #include "ui/models/units.h"
 #include "ui/models/window_state.h"
 #include "ui/naming/file_name_check.h"
+#include "ui/panels/status_log.h"
 #include "ui/toolkit/file_dialogs.h"
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/sheets.h"
@@ -67,24 +68,25 @@ static void confirmSpace(const std::shared_ptr<const QXConversionSpec> &spec, ZK
 }
 
 // If the output folder lies below a folder of sources, each run would convert the songs of the earlier ones
-// again. Without other sources, the user means these.
+// again. Without other sources, the user means these, and a repeated run has asked already.
 static void confirmEarlierOutputs(std::vector<SourceToConvert> sources,
                                   const std::vector<ZKTMultiEncEntry> &encoders, ZKTPanelHostBase *host,
                                   std::function<void(std::vector<SourceToConvert> sources)> done)
 {
     const auto isInOutputFolder = [&](const SourceToConvert &source) {
-        return source.finished.empty() && std::ranges::any_of(encoders, [&](const ZKTMultiEncEntry &encoder) {
-                   const ZKTFileNaming &naming = encoder.fileNaming;
-                   return encoder.encoderDesc() && encoder.encoderDesc()->outputsFiles &&
-                          naming.destination &&
-                          (naming.fileNamingType == ZKTFileNaming::SingleFolder ||
-                           naming.fileNamingType == ZKTFileNaming::Dynamic) &&
-                          isAtOrBelow(source.source2.urlPerceived(), naming.destination->url());
-               });
+        return std::ranges::any_of(encoders, [&](const ZKTMultiEncEntry &encoder) {
+            const ZKTFileNaming &naming = encoder.fileNaming;
+            return encoder.encoderDesc() && encoder.encoderDesc()->outputsFiles && naming.destination &&
+                   (naming.fileNamingType == ZKTFileNaming::SingleFolder ||
+                    naming.fileNamingType == ZKTFileNaming::Dynamic) &&
+                   isAtOrBelow(source.source2.urlPerceived(), naming.destination->url());
+        });
     };
+    const bool isRepeated =
+        !std::ranges::all_of(sources, [](const auto &source) { return source.finished.empty(); });
     std::vector<SourceToConvert> others = sources;
     const size_t count = std::erase_if(others, isInOutputFolder);
-    if (count == 0 || others.empty())
+    if (count == 0 || others.empty() || isRepeated)
         return done(std::move(sources));
     askChoice(host, QString("Some of these files are in the output folder: %1.").arg(count),
               "They may come from earlier conversions.", {"Leave Them Out", "Convert Them, Too", "Cancel"},
@@ -109,6 +111,9 @@ void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelP
                     return host->panelBacktraceTo(dialog);
                 if (auto *const batch = ZKTBatchConvertDialog::rootOf(host))
                     batch->onConversionStarted();
+                if (auto *const log = dynamic_cast<ZKTStatusLogDialog *>(
+                        static_cast<ZKTPreConvertDialog *>(dialog.get())->invoker().get()))
+                    log->forgetStored();
                 host->setCurrentPanel(std::make_shared<ZKTProgressDialog>(std::move(*spec)));
             });
         });

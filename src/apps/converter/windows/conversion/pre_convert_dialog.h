@@ -20,6 +20,7 @@ class ZKTPreConvertDialog : public ZKTPanel
 
 public:
     ZKTPreConvertDialog(std::unique_ptr<ConversionSetup> setup, PanelPtr invoker);
+    const PanelPtr &invoker() const { return invoker_; }
 
     QString panelHelpURL() const override { return "converting"; }
     QString panelSizeClass() const override { return "Converter Setup"; }
