@@ -138,7 +138,7 @@ void DiscRip::RipTrack(size_t queueIndex)
     if (wasSkipped) {
         log_.Write({(L"\r\n" + track.Name() + L": Skipped").c_str()});
         STErrorInfo information = outputs_;
-        information.Lines.Add(L"Skipped, so the track was not saved.");
+        information.Lines.Add(L"Skipped, so this rip has not saved the track.");
         information.WasSkipped = true;
         rip_.Status.AddErrorInfo({}, std::move(information), queueIndex_, 0);
     }

@@ -533,9 +533,10 @@ void clCoreConverterJob::ReportIncompleteSource()
         return;
     SetWhySourceIsKept();
     if (channel_.IsSourceDamaged() && encodedAudio_)
-        channel_.SendStatus(WorkerStatus::DamagedSource, L"What could be read was converted: " +
-                                                             FormatDuration(source_.DecodedMs(), 1) +
-                                                             L" of audio.");
+        channel_.SendStatus(WorkerStatus::DamagedSource,
+                            (WritesFile(options_.Destination) ? L"What could be read was converted: "
+                                                              : L"What could be read: ") +
+                                FormatDuration(source_.DecodedMs(), 1) + L" of audio.");
     channel_.SendStatus(WorkerStatus::IncompleteOutput);
     if (keepsSource)
         channel_.SendStatus(WorkerStatus::KeptSource);

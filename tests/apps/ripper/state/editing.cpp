@@ -89,7 +89,7 @@ TEST_F(Editing, TellsThatFilesGetNoSortNamesByDefault)
         const QModelIndex name = fields.match(fields.index(0, 0), Qt::DisplayRole, field).at(0);
         return name.siblingAtColumn(MetadataFields::ValueColumn).data(DetailRole).toString();
     };
-    EXPECT_EQ(note("Album Sort"), "not written: see Options > Metadata Options > ID Tags");
+    EXPECT_EQ(note("Album Sort"), "not written, see ID Tags");
     EXPECT_EQ(note("Mood"), "");
     XRegistry::SetString(L"Genre\rAlbum Sort", L"WriteTagElements", SettingsHive,
                          settings.profile().registryKey().c_str());

@@ -51,7 +51,7 @@ QString unwrittenNote(const XStr &field, const XStr &writeTagElements)
 {
     const bool isSortName = field.EndsWith(L"sort", true);
     return isSortName && !IsFieldChosen(field, ChosenTagElements(writeTagElements))
-               ? "not written: see Options > Metadata Options > ID Tags"
+               ? "not written, see ID Tags"
                : QString();
 }
 
