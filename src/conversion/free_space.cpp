@@ -28,28 +28,35 @@ static bool DeletesSources(const ZKTMultiEncEntry &encoder)
 
 std::optional<SpaceShortage> FindSpaceShortage(const QXConversionSpec &spec)
 {
-    if (std::ranges::any_of(spec.encoders, DeletesSources))
+    std::vector<const QXConversionEntry *> outputs;
+    uint64_t total = 0;
+    for (const QXConversionEntry &entry : spec.entries)
+        if (WritesFile(entry.urlTo) && entry.estimatedSize > 0) {
+            outputs.push_back(&entry);
+            total += static_cast<uint64_t>(entry.estimatedSize);
+        }
+    if (outputs.empty() || std::ranges::any_of(spec.encoders, DeletesSources))
         return std::nullopt;
     const MountedVolumes volumes;
-    std::optional<std::pair<std::string, std::string>> disk;
-    std::string lastPath;
-    int64_t used = 0, needed = 0;   // an existing file takes its space until its new version is complete
-    for (const QXConversionEntry &entry : spec.entries) {
-        KL::checkAbort();
-        if (!WritesFile(entry.urlTo) || entry.estimatedSize == 0)
-            continue;
-        lastPath = PathToOS(entry.urlTo);
-        const std::pair outputDisk(volumes.FindPoint(lastPath), FindRemovableVolume(lastPath));
-        if (disk.value_or(outputDisk) != outputDisk)
-            return std::nullopt;
-        disk = outputDisk;
-        needed = std::max(needed, used += entry.estimatedSize);
-        if (!entry.replaceable.IsEmpty())
-            used -= std::max<int64_t>(GetFileSize(entry.urlTo), 0);
-    }
-    if (needed == 0 || !volumes.IsStillMounted(lastPath))
+    const std::string first = PathToOS(outputs[0]->urlTo);
+    const std::optional<uint64_t> available =
+        volumes.IsStillMounted(first) ? FreeSpaceFor(first) : std::nullopt;
+    if (!available || total <= *available)   // nearly always, so that a slow disk gets few queries
         return std::nullopt;
-    const std::optional<uint64_t> available = FreeSpaceFor(lastPath);
+
+    const auto diskOf = [&](const std::string &path) {
+        return std::pair(volumes.FindPoint(path), FindRemovableVolume(path));
+    };
+    const auto disk = diskOf(first);
+    int64_t used = 0, needed = 0;   // an existing file takes its space until its new version is complete
+    for (const QXConversionEntry *const output : outputs) {
+        KL::checkAbort();
+        if (diskOf(PathToOS(output->urlTo)) != disk)
+            return std::nullopt;
+        needed = std::max(needed, used += output->estimatedSize);
+        if (!output->replaceable.IsEmpty())
+            used -= std::max<int64_t>(GetFileSize(output->urlTo), 0);
+    }
     const auto space = static_cast<uint64_t>(needed);
-    return available && *available < space ? std::optional(SpaceShortage{space, *available}) : std::nullopt;
+    return space > *available ? std::optional(SpaceShortage{space, *available}) : std::nullopt;
 }

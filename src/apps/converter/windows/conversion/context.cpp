@@ -84,10 +84,11 @@ static void confirmEarlierOutputs(std::vector<SourceToConvert> sources,
     };
     const bool isRepeated =
         !std::ranges::all_of(sources, [](const auto &source) { return source.finished.empty(); });
-    std::vector<SourceToConvert> others = sources;
-    const size_t count = std::erase_if(others, isInOutputFolder);
-    if (count == 0 || others.empty() || isRepeated)
+    const auto count = std::ranges::count_if(sources, isInOutputFolder);
+    if (count == 0 || count == std::ssize(sources) || isRepeated)
         return done(std::move(sources));
+    std::vector<SourceToConvert> others = sources;
+    std::erase_if(others, isInOutputFolder);
     askChoice(host, QString("Some of these files are in the output folder: %1.").arg(count),
               "They may come from earlier conversions.", {"Leave Them Out", "Convert Them, Too", "Cancel"},
               [=](int choice) {
