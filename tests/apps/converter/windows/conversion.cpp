@@ -187,6 +187,31 @@ TEST_F(ConverterWindow, AsksAboutSourcesInTheOutputFolder)
     EXPECT_TRUE(waitForText("Converted 1 file to Wave"));
 }
 
+TEST_F(ConverterWindow, AsksWhetherToConvertTheSameSongTwice)
+{
+    setDefaultFormat(L"Wave");
+    const XStr better = makeSong("in/Home/song.flac"), copy = at("in/Car/song.mp3");
+    home.Run("mkdir in/Car; ffmpeg -v error -i in/Home/song.flac in/Car/song.mp3");
+    const auto convert = [&](const char *choice) {
+        host = ZKTPanelHostBase::findLauncher();
+        drop({copy.c_str(), better.c_str()});
+        press("convert");
+        checkLooks(waitForSheet(), "converter-copies");
+        answer(choice);
+    };
+    convert("Convert Each Song Once");
+    ASSERT_TRUE(waitForText("Converted 1 file to Wave"));
+    EXPECT_EQ(filesIn("out"), "song.wav\n");
+    home.Run("flac -d -s -o song.wav in/Home/song.flac; cmp song.wav out/song.wav");
+
+    press("finish");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    convert("Convert All Files");
+    answer("No To All");
+    ASSERT_TRUE(waitForText("Converted 1 file to Wave"));
+    EXPECT_EQ(filesIn("out"), "song (2).wav\nsong.wav\n");
+}
+
 TEST_F(ConverterWindow, AsksIfTheDiskIsProbablyTooSmall)
 {
     const SmallDisk disk("size=300k");

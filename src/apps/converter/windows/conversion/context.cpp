@@ -97,11 +97,39 @@ static void confirmEarlierOutputs(std::vector<SourceToConvert> sources,
               });
 }
 
+// Otherwise, an album that is there in two formats would fill a phone twice.
+static void confirmCopies(const CheckedFileNames &names, ZKTPanelHostBase *host,
+                          std::function<void(bool start)> done)
+{
+    std::vector<ZKTCheckFileNamesEntry> &entries = names->entries;
+    const auto isCopy = [](const ZKTCheckFileNamesEntry &entry) { return entry.copyOf.has_value(); };
+    const auto first = std::ranges::find_if(entries, isCopy);
+    if (first == entries.end() || !names->unnamedSources.IsEmpty())
+        return done(true);
+    const auto kept = std::ranges::find(entries, first->copyOf, &ZKTCheckFileNamesEntry::userData);
+    const auto nameOf = [](const ZKTCheckFileNamesEntry &entry) {
+        const XStr path = entry.source2.urlPerceived();
+        return toQ(GetFileName(RemoveTrailingSlashes(GetParentFolder(path))) + L"/" + GetFileName(path));
+    };
+    askChoice(
+        host,
+        QString("Some songs are among these files more than once: %1.")
+            .arg(std::ranges::count_if(entries, isCopy)),
+        QString(
+            "Each can be converted once, from its best file. For example, \"%1\" is the same song as \"%2\".")
+            .arg(nameOf(*first), nameOf(*kept)),
+        {"Convert Each Song Once", "Convert All Files", "Cancel"}, [=](int choice) {
+            for (ZKTCheckFileNamesEntry &entry : names->entries)
+                entry.checked = choice != 0 || !isCopy(entry);
+            done(choice != 2);
+        });
+}
+
 void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelPtr &dialog)
 {
     ZKTPanelHostBase *const host = dialog->host();
     const std::vector<ZKTMultiEncEntry> encoders = setup.config.activeProfile()->multiEncoders();
-    const auto onChecked = [host, dialog, notes = setup.notes](const CheckedFileNames &names) {
+    const auto onNamed = [host, dialog, notes = setup.notes](const CheckedFileNames &names) {
         confirmFileNames(names, host, [host, dialog, notes, names](bool start) {
             if (!start)
                 return host->panelBacktraceTo(dialog);
@@ -117,6 +145,13 @@ void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelP
                     log->forgetStored();
                 host->setCurrentPanel(std::make_shared<ZKTProgressDialog>(std::move(*spec)));
             });
+        });
+    };
+    const auto onChecked = [host, dialog, onNamed](const CheckedFileNames &names) {
+        confirmCopies(names, host, [=](bool start) {
+            if (!start)
+                return host->panelBacktraceTo(dialog);
+            onNamed(names);
         });
     };
     confirmEarlierOutputs(setup.checkedSources(), encoders, host, [=](std::vector<SourceToConvert> sources) {
