@@ -83,6 +83,19 @@ void paintEmptyState(QPainter &painter, const QRect &area, const QPalette &palet
     painter.drawText(QRect(column.left(), top, column.width(), textHeight), flags, message);
 }
 
+bool TypedSearch::isBlankWithin(const QKeyEvent &event)
+{
+    constexpr int pauseMs = 1000;
+    const QString text = event.text();
+    const bool isBlank =
+        event.key() == Qt::Key_Space && sinceLast_.isValid() && !sinceLast_.hasExpired(pauseMs);
+    if (isBlank || (!text.isEmpty() && text[0].isPrint() && !text[0].isSpace()))
+        sinceLast_.start();
+    else
+        sinceLast_.invalidate();
+    return isBlank;
+}
+
 ZKTTableView::ZKTTableView(const char *name, const QString &accessibleName, QWidget *parent)
     : QTableView(parent)
 {
@@ -372,7 +385,9 @@ bool ZKTTableView::event(QEvent *event)
 void ZKTTableView::keyPressEvent(QKeyEvent *event)
 {
     showFocusOnArrowKey(this, event);
-    if (model() && state() != EditingState && handleKey(event))
+    if (state() != EditingState && search_.isBlankWithin(*event))
+        keyboardSearch(event->text());
+    else if (model() && state() != EditingState && handleKey(event))
         event->accept();
     else if (state() == EditingState && indexWidget(currentIndex()))
         event->accept();   // keys that the editor ignored, as Down in the last row, must not end editing
@@ -500,6 +515,8 @@ void ZKTOutlineView::setEmptyMessage(const QString &iconName, const QString &mes
 void ZKTOutlineView::keyPressEvent(QKeyEvent *event)
 {
     showFocusOnArrowKey(this, event);
+    if (search_.isBlankWithin(*event))
+        return keyboardSearch(event->text());
     QModelIndexList items = event->key() == Qt::Key_Space && selectionModel()
                                 ? selectionModel()->selectedRows()
                                 : QModelIndexList();

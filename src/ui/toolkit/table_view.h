@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QTableView>
 #include <QTreeView>
 
@@ -7,6 +8,17 @@
 #include <optional>
 
 class QPainter;
+
+// Letters that are typed in a list find the row that begins with them.
+class TypedSearch
+{
+public:
+    // Call this for each key. Returns whether it is a blank within what is typed, so that it toggles nothing.
+    bool isBlankWithin(const QKeyEvent &event);
+
+private:
+    QElapsedTimer sinceLast_;
+};
 
 // The table that both applications use, which selects whole rows, has no grid, and uses an ItemDelegate.
 // Return or F2 starts editing. Tab and Backtab move an open editor to the next or previous editable cell, and
@@ -92,6 +104,7 @@ private:
     bool hasEditorMoved_ = false;
     QPersistentModelIndex closedCell_;   // whose editor was closed by the event that is being handled
     bool isPressOnClosedCell_ = false;
+    TypedSearch search_;
     std::optional<QPoint> pressPosition_;   // where a drag may begin
     int dropRow_ = -1;
 };
@@ -115,6 +128,7 @@ protected:
 
 private:
     QString emptyIcon_, emptyMessage_;
+    TypedSearch search_;
 };
 
 // Paints a large icon above a secondary text, centred. Empty views and drop areas show this to explain their

@@ -176,6 +176,8 @@ TEST_F(TableView, SpaceTogglesSelectedRowsAndDigitsSetTheRating)
     press(Qt::Key_Space);
     for (int row = 0; row < 3; ++row)
         EXPECT_EQ(cell(row, Check).checkState(), Qt::Unchecked);
+    type("c d");   // finds a row
+    EXPECT_EQ(cell(2, Check).checkState(), Qt::Unchecked);
     table->setCurrentIndex(model.index(0, Rating));
     type("4");
     EXPECT_EQ(cell(0, Rating).data(Qt::EditRole).toDouble(), 8);

@@ -56,6 +56,18 @@ TEST_F(Editing, ChangesTheSelectedTrackOfASortedList)
     EXPECT_EQ(session().disc.tracks()[0].rating(), 9);
 }
 
+TEST_F(Editing, TypesTheTitleOfTheSelectedTrack)
+{
+    openWithDisc();
+    auto *const tracks = find<QTableView>(view, "tracks");
+    tracks->selectRow(1);
+    QTest::keyClicks(tracks, "N");
+    QTest::keyClicks(QApplication::focusWidget(), "ew Gem");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(cell(1, TrackColumn::Title), "New Gem");
+    EXPECT_EQ(session().disc.checkedTracks().size(), session().disc.tracks().size());
+}
+
 TEST_F(Editing, OpensTheNextTitleWithEnter)
 {
     openWithDisc();
