@@ -6,6 +6,7 @@
 #include "apps/ripper/state/tracks/track_list_model.h"
 #include "fixture.h"
 #include "metadata/cache.h"
+#include "metadata/rules.h"
 #include "ui/models/item_roles.h"
 
 #include <QAbstractItemModelTester>
@@ -458,12 +459,37 @@ TEST(ReviewModel, KeepsWhatTheAdoptedProviderDoesNotKnow)
     typed.Add(L"Artist Sort", L"S, The");
     typed.Add(L"Composer", L"Bach");
     typed.Add(L"Work", L"Mass");
-    typed.Add(L"Compilation", L"1");
     ReviewModel model(metadata, {0});
     model.adoptProvider(ReviewModel::FirstProviderColumn + 1);
     const auto value = [&](const wchar_t *field) { return model.finalMeta().Tracks[0].GetValue(field); };
-    EXPECT_EQ(value(L"Artist") + value(L"Composer") + value(L"Work"), L"MBachMass");
-    EXPECT_EQ(value(L"Artist Sort") + value(L"Label") + value(L"Compilation"), L"") << "of another release";
+    EXPECT_EQ(value(L"Artist") + value(L"Composer") + value(L"Work") + value(L"Label"),
+              L"MBachMassS Records");
+    EXPECT_EQ(value(L"Artist Sort"), L"") << "of another artist";
+}
+
+TEST(ReviewModel, KeepsTheArtistsOfACompilationIfTheAdoptedProviderHasNone)
+{
+    const auto tagsOf = [](const wchar_t *field, const wchar_t *first, const wchar_t *second) {
+        return TrackTags{{0, {{field, first, {}}}}, {0, {{field, second, {}}}}};
+    };
+    DiscMetadata metadata;
+    metadata.Candidates.DiscogsMeta = tagsOf(L"Artist", L"Bob", L"Bob");
+    metadata.Candidates.FreedbMeta = tagsOf(L"Title", L"One", L"Two");
+    metadata.Candidates.CDTextMeta = tagsOf(L"Artist", L"The Band", L"Anna");
+    metadata.Tracks = metadata.Candidates.CDTextMeta;
+    DoMetaDataRules(metadata.Tracks, {});
+    ReviewModel model(metadata, {0, 1});
+    const auto adopt = [&](int provider) {
+        model.adoptProvider(ReviewModel::FirstProviderColumn + provider);
+        XStrList values;
+        for (const NTag &tag : model.finalMeta().Tracks)
+            for (const wchar_t *field : {L"Title", L"Artist", L"Compilation"})
+                values.Add(tag.GetValue(field));
+        return values.Join(L"|");
+    };
+    EXPECT_EQ(adopt(1), L"One|Band, The|1|Two|Anna|1");
+    EXPECT_EQ(adopt(2), L"One|The Band|1|Two|Anna|1");
+    EXPECT_EQ(adopt(0), L"One|Bob||Two|Bob|");
 }
 
 TEST(ReviewModel, KeepsWhatWasTypedWhenAnEmptyCellIsClicked)

@@ -1,5 +1,6 @@
 #include "apps/ripper/state/metadata/review_model.h"
 
+#include "apps/ripper/state/metadata/artists.h"
 #include "apps/ripper/state/metadata/editing_form.h"
 #include "apps/ripper/state/metadata/tag_changes.h"
 #include "metadata/lookup.h"
@@ -195,23 +196,18 @@ void ReviewModel::adoptProvider(int column)
     const std::vector<NTag> &tags = candidates_[static_cast<size_t>(column - FirstProviderColumn)].tags;
     if (tags.size() < tracks_.size())
         return;
+    const TrackTags before = tracks_;
     for (size_t i = 0; i < tracks_.size(); ++i) {
+        // What the provider does not have stays: many know no artists for the tracks of a compilation.
         for (const STInternalTag &element : tags[i].Tags)
             if (!IsKeptByLookups(element.Name))
                 replaceName(tracks_[i], element.Name, element.Value);
-        // What another provider has found may belong to another release. Anything else was typed, and stays.
-        const auto isFound = [&](const STInternalTag &element) {
-            return std::ranges::any_of(candidates_, [&](const ProviderCandidate &candidate) {
-                return i < candidate.tags.size() && candidate.tags[i].GetValue(element.Name) == element.Value;
-            });
-        };
-        std::erase_if(tracks_[i].Tags, [&](const STInternalTag &element) {
-            if (IsKeptByLookups(element.Name))
-                return element.Value.IsEmpty() && element.Data.empty();
-            return !tags[i].Contains(element.Name) && (isCompilationField(element.Name) || isFound(element));
+        std::erase_if(tracks_[i].Tags, [](const STInternalTag &element) {
+            return IsKeptByLookups(element.Name) && element.Value.IsEmpty() && element.Data.empty();
         });
         tracks_[i].MergeFrom(tags[i], false, true);
     }
+    updateCompilation(before, tracks_);
     emitAllChanged();
 }
 
