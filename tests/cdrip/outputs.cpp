@@ -83,6 +83,8 @@ TEST_F(Outputs, ReplaceOnlyTheCoverOfAnEarlierRip)
     EXPECT_EQ(ripWith("blue"), "Folder.jpg\n0\n");
     folder.Run("convert -size 8x8 xc:green out/Folder.jpg");
     EXPECT_EQ(ripWith("red"), "Folder (2).jpg\nFolder.jpg\n1\n");
+    folder.Run("rm 'out/Folder (2).jpg'; touch 'out/another album.flac'");
+    EXPECT_EQ(ripWith("red"), "Folder.jpg\n1\n");
 }
 
 // "Folder.jpg" would become the cover of all albums whose images are in the same folder.

@@ -6,6 +6,7 @@
 #include "core/application.h"
 #include "core/files/file.h"
 #include "core/files/file_numbers.h"
+#include "core/files/folders.h"
 #include "core/files/free_names.h"
 #include "core/settings/settings.h"
 #include "core/sha1.h"
@@ -138,6 +139,24 @@ NTag BuildResultTags(const NTag &metadata, const RipSettings &settings)
     return tags;
 }
 
+// Returns whether the file's folder also holds songs that are not from this disc.
+static bool IsAmongOtherSongs(const RipContext &rip, const XStr &rippedFile)
+{
+    std::set<XStr> own;
+    for (const STCDTrack *const track : rip.Tracks) {
+        for (const STTrackEncoder &output : track->lstTrackEncoders)
+            own.insert(output.OutputName);
+        for (const STEarlierOutput &earlier : track->lstEarlierOutputs)
+            if (!earlier.IsOfOtherDisc)
+                own.insert(earlier.Path);
+    }
+    XFindFile song(L"*" + GetFileExtension(rippedFile), GetParentFolder(rippedFile));
+    while (song.FindNext())
+        if (!own.contains(song))
+            return true;
+    return false;
+}
+
 // Identifies a cover that was saved for this disc, together with its contents. A user's own picture, or that
 // of another album in the same folder, gives another text.
 static XStr SavedCoverKey(const XMem &picture, const XStr &path, const XStr &discId)
@@ -147,9 +166,10 @@ static XStr SavedCoverKey(const XMem &picture, const XStr &path, const XStr &dis
     return XStr::FromBytesHex(digest.data(), digest.size());
 }
 
-// The cover of an earlier rip is replaced by the one that the user has chosen since then. Returns the path of
-// the file, which has another name if another picture was there; empty with errno on failure.
-static XStr SaveCover(const XMem &picture, const XStr &path, const XStr &discId)
+// The cover of an earlier rip is replaced by the one that the user has chosen since then. Any other picture
+// is kept, also as the only one, if the folder is shared. Returns the path of the file, which has another
+// name if another picture was there; empty with errno on failure.
+static XStr SaveCover(const XMem &picture, const XStr &path, const XStr &discId, bool isFolderShared)
 {
     constexpr const wchar_t *savedCovers = L"CDRipper_SavedCovers";
     constexpr size_t maxKeys = 500;
@@ -159,6 +179,8 @@ static XStr SaveCover(const XMem &picture, const XStr &path, const XStr &discId)
     XMem old;
     const bool isOurs =
         !isFree && XFile::LoadFile(path, old) && keys.RemoveAll(SavedCoverKey(old, path, discId)) > 0;
+    if (!isFree && !isOurs && isFolderShared)
+        return path;
     ReplaceableFiles replaceable;
     if (isOurs)
         replaceable.Add(path);
@@ -198,7 +220,9 @@ XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rip
     XMem picture = cover->Data;
     ShrinkImageBytes(picture, rip.Settings.AlbumArtResize, rip.Settings.AlbumArtResizeKB);
     EnsureJPEGArt(picture);
-    const XStr saved = CreateFolderPath(GetParentFolder(path)) ? SaveCover(picture, path, discId) : XStr();
+    const bool isFolderShared = isSameForAllAlbums && FileExists(path) && IsAmongOtherSongs(rip, rippedFile);
+    const XStr saved =
+        CreateFolderPath(GetParentFolder(path)) ? SaveCover(picture, path, discId, isFolderShared) : XStr();
     if (saved.IsEmpty())
         return L"Could not save cover art: " + GetLastErrorText();
     if (saved != path)   // players go on showing the other picture

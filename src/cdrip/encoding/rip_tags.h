@@ -9,9 +9,9 @@ NTag BuildRipTags(NTag metadata, uint32_t frames, const STTrackEncoder &output, 
 NTag BuildResultTags(const NTag &metadata, const RipSettings &settings);
 
 // Saves the track's first picture next to a ripped file if the profile asks for it, and once per name and
-// rip. It replaces only a cover that an earlier rip of this disc has saved. Returns an error message, or an
-// empty text.
-// Players take "Folder.jpg" for the cover of all files in its folder. If the ripped file is directly in the
-// shared folder, which also holds other albums, the cover gets the name of the file instead.
+// rip. It replaces only a cover that an earlier rip of this disc has saved, and writes none beside the cover
+// of a folder that also holds songs of other discs. Returns an error message, or an empty text. Players take
+// "Folder.jpg" for the cover of all files in its folder. If the ripped file is directly in the shared folder,
+// which also holds other albums, the cover gets the name of the file instead.
 XStr SaveCoverArt(const RipContext &rip, const STCDTrack &track, const XStr &rippedFile,
                   const XStr &sharedFolder = {});
