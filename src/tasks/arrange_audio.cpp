@@ -2,6 +2,7 @@
 
 #include "core/files/companions.h"
 #include "core/files/creation_error.h"
+#include "core/files/disc_folders.h"
 #include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/process/process_mutex.h"
@@ -298,16 +299,44 @@ private:
 
     void MoveAlbumPictures() const
     {
-        for (const auto &[oldFolder, newFolders] : newFolders_) {
-            if (albums_.at(oldFolder).size() > 1) {
-                if (newFolders != std::set{oldFolder})
-                    ReportKeptPictures(oldFolder, options_, report_);
-                continue;
-            }
-            for (const XStr &folder : newFolders)
-                CopyAlbumPictures(oldFolder, folder, options_, report_);
-            RemoveCopiedPictures(oldFolder, newFolders, options_);
+        std::map<XStr, std::set<XStr>> newFolders = newFolders_;
+        std::set<XStr> foldersAboveDiscs;
+        for (const auto &[oldFolder, folders] : newFolders_) {
+            const XStr album = GetAlbumFolderOfDisc(oldFolder);
+            for (const XStr &folder : folders)
+                // The folder of a disc may only have got a new name, and still lie below the picture.
+                if (!album.IsEmpty() && GetAlbumFolderOfDisc(folder) != album) {
+                    newFolders[album].insert(folder);
+                    foldersAboveDiscs.insert(album);
+                }
         }
+        for (const bool areAboveDiscs : {false, true})   // a disc's own picture comes first
+            for (const auto &[oldFolder, folders] : newFolders)
+                if (foldersAboveDiscs.contains(oldFolder) == areAboveDiscs)
+                    MoveAlbumPictures(oldFolder, folders, areAboveDiscs);
+    }
+
+    void MoveAlbumPictures(const XStr &oldFolder, const std::set<XStr> &newFolders, bool areAboveDiscs) const
+    {
+        if (CountAlbums(oldFolder, areAboveDiscs) > 1) {
+            if (newFolders != std::set{oldFolder})
+                ReportKeptPictures(oldFolder, options_, report_);
+            return;
+        }
+        for (const XStr &folder : newFolders)
+            CopyAlbumPictures(oldFolder, folder, options_, report_);
+        RemoveCopiedPictures(oldFolder, newFolders, options_, areAboveDiscs);
+    }
+
+    size_t CountAlbums(const XStr &folder, bool inSubfolders) const
+    {
+        std::set<XStr> titles;
+        for (auto songs = albums_.lower_bound(folder); songs != albums_.end(); ++songs) {
+            if (inSubfolders ? !songs->first.StartsWith(folder) : songs->first != folder)
+                break;
+            titles.insert(songs->second.begin(), songs->second.end());
+        }
+        return titles.size();
     }
 
     bool MoveToFreeNames()
@@ -408,7 +437,7 @@ bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &conversion)
         replaceable.Add(file);
     if (MoveToTarget(source, target, options_, replaceable, report_)) {
         CopyAlbumPictures(GetParentFolder(source), GetParentFolder(target), options_, report_);
-        RemoveCopiedPictures(GetParentFolder(source), {GetParentFolder(target)}, options_);
+        RemoveCopiedPictures(GetParentFolder(source), {GetParentFolder(target)}, options_, false);
         return true;
     }
     if (errno != EEXIST || !FileExists(target))

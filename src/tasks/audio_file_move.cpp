@@ -1,6 +1,7 @@
 #include "tasks/audio_file_move.h"
 
 #include "core/files/companions.h"
+#include "core/files/disc_folders.h"
 #include "core/files/emptied_folders.h"
 #include "core/files/file_moves.h"
 #include "core/files/file_numbers.h"
@@ -13,6 +14,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <filesystem>
+
+namespace fs = std::filesystem;
 
 namespace
 {
@@ -22,10 +26,11 @@ std::vector<XStr> ListPictures(const XStr &folder, const XListElementValue &opti
 {
     std::vector<XStr> pictures;
     if (options.Contains(L"extablumart"))
-        for (XFindFile picture(L"*.jpg", folder); picture.FindNext();)
-            if (ofAlbum == IsOneOfNoCase(GetFileName(picture), {L"folder.jpg", L"cover.jpg", L"coverart.jpg",
-                                                                L"album.jpg", L"artwork.jpg"}))
-                pictures.push_back(picture);
+        for (XFindFile file(L"*.*", folder); file.FindNext();)
+            if (const bool isOfAlbum = IsAlbumPictureName(GetFileName(file));
+                !file.IsDirectory() && isOfAlbum == ofAlbum &&
+                (isOfAlbum || IsOneOfNoCase(GetFileExtension(file), {L".jpg", L".jpeg"})))
+                pictures.push_back(file);
     return pictures;
 }
 
@@ -41,20 +46,28 @@ void ReportPicture(const XStr &picture, const XStr &path, int error, const STNSt
 void MovePicture(const XStr &source, const XStr &target, const XListElementValue &options,
                  const STNStdReport &report)
 {
-    const XStr path = RemoveFileExtension(target) + L".jpg";
-    for (const XStr &picture : ListPictures(GetParentFolder(source), options, false))
+    for (const XStr &picture : ListPictures(GetParentFolder(source), options, false)) {
+        const XStr path = RemoveFileExtension(target) + GetFileExtension(picture).Lower();
         if (GetFileTitle(picture).Equals(GetFileTitle(source), true) && !MoveFile(picture, path))
             ReportPicture(picture, path, errno, report);
+    }
 }
 
-bool ContainsAudio(const XStr &folder)
+// Returns whether the pictures of the folder still belong to songs there. Those in the folders of discs
+// count, too.
+bool ContainsAudio(const XStr &folder, bool inAllSubfolders)
 {
     const QXMediaFormatFilter formats;
-    XFindFile file(L"*.*", folder);
-    while (file.FindNext())
-        if (formats.isMediaFile(file))
+    std::error_code error;
+    for (fs::recursive_directory_iterator entry(PathToOS(folder), error), end; !error && entry != end;
+         entry.increment(error)) {
+        const XStr path = PathFromOS(entry->path().string());
+        if (formats.isMediaFile(path))
             return true;
-    return file.HasFailed();
+        if (!inAllSubfolders && GetAlbumFolderOfDisc(path).IsEmpty())
+            entry.disable_recursion_pending();
+    }
+    return static_cast<bool>(error);
 }
 
 bool CreateFolderAndPlace(const std::vector<FileToPlace> &files, const ReplaceableFiles &replaceable)
@@ -103,10 +116,10 @@ void CopyAlbumPictures(const XStr &oldFolder, const XStr &newFolder, const XList
 }
 
 void RemoveCopiedPictures(const XStr &oldFolder, const std::set<XStr> &newFolders,
-                          const XListElementValue &options)
+                          const XListElementValue &options, bool areAboveDiscs)
 {
     const std::vector<XStr> pictures = ListPictures(oldFolder, options, true);
-    if (pictures.empty() || ContainsAudio(oldFolder))
+    if (pictures.empty() || ContainsAudio(oldFolder, areAboveDiscs))
         return;
     for (const XStr &picture : pictures)
         if (std::ranges::all_of(newFolders, [&](const XStr &folder) {

@@ -316,6 +316,38 @@ TEST_F(BatchEnd, LeavesThePictureOfAFolderWithSeveralAlbums)
     }
 }
 
+// The picture of Set belongs to both discs, of which the second has another one of its own. That of Artist
+// may show any of the albums below it, and that of Rest is still needed there.
+TEST_F(BatchEnd, MovesThePictureAboveTheFoldersOfDiscs)
+{
+    const SmallDisk disk;
+    for (const std::string &root : {folder_ / "music", disk.Path()}) {
+        folder_.Run(R"(sox -n -r 44100 -b 16 in.wav synth 0.1 sine; rm -rf in
+            for song in 'Set/CD 1/1-S' 'Set/CD 2/2-S' 'Artist/CD 1/3-A' Artist/Live/4-L 'Rest/CD 1/5-R' \
+                        'Rest/Bonus/6-R'; do
+            mkdir -p "in/${song%/*}"; flac -s -T "album=${song#*-}" -T title=T in.wav -o "in/${song%-*}.flac"; done
+            for album in Set Artist Rest; do echo $album > in/$album/Cover.jpeg; done
+            echo own > 'in/Set/CD 2/Cover.jpeg'; echo Set > in/Set/folder.jpg)");
+        clsBatchConversion batch;
+        ASSERT_TRUE(batch.Begin(
+            {}, L"[Arrange Audio]",
+            PathFromOS("-naming=[album]/[origfilename]/[title] -extablumart -rmvemptyfolders -root=\"" +
+                       root + "\"")));
+        for (const char *file : {"Set/CD 1/1", "Set/CD 2/2", "Artist/CD 1/3", "Artist/Live/4", "Rest/CD 1/5"})
+            Convert(batch, std::string("'-infile=in/") + file + ".flac'");
+        StdReportRecorder recorder;
+        batch.End({}, recorder.Report());
+        EXPECT_EQ(folder_.Run("grep -r . in --include=*.jp* | LC_ALL=C sort; cd " + root +
+                              "; grep -r . --include=*.jp* | LC_ALL=C sort"),
+                  "in/Artist/Cover.jpeg:Artist\nin/Rest/Cover.jpeg:Rest\nin/Set/Cover.jpeg:Set\n"
+                  "R/5/Cover.jpeg:Rest\nS/1/Cover.jpeg:Set\nS/1/folder.jpg:Set\nS/2/Cover.jpeg:own\n"
+                  "S/2/folder.jpg:Set\n");
+        EXPECT_THAT(PathToOS(recorder.GetInfos().Join(L"\n")),
+                    testing::AllOf(HasSubstr("/in/Set/Cover.jpeg' stays where it is"),
+                                   HasSubstr("/in/Artist/Cover.jpeg' stays where it is")));
+    }
+}
+
 // The task leaves them as they are, since they belong to the user.
 TEST_F(BatchEnd, NamesPlaylistsOfArrangedFiles)
 {

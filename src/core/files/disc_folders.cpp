@@ -5,6 +5,13 @@
 #include "core/files/paths.h"
 #include "core/text/text_tools.h"
 
+bool IsAlbumPictureName(std::wstring_view name)
+{
+    return IsOneOfNoCase(GetFileTitle(name),
+                         {L"folder", L"cover", L"front", L"albumart", L"coverart", L"album", L"artwork"}) &&
+           IsOneOfNoCase(GetFileExtension(name), {L".jpg", L".jpeg", L".png"});
+}
+
 XStr GetAlbumFolderOfDisc(std::wstring_view folder)
 {
     const XStr path = RemoveTrailingSlashes(folder), name = GetFileName(path);

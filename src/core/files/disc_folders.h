@@ -4,6 +4,9 @@
 
 // Albums of several discs often have a folder for each one, and their pictures in the folder above.
 
+// Returns whether programs give this file name to the picture of an album, such as "Folder.jpg".
+bool IsAlbumPictureName(std::wstring_view name);
+
 // Returns the folder above that of a disc: "Album/" for "Album/CD 2/". For other folders, it returns nothing.
 XStr GetAlbumFolderOfDisc(std::wstring_view folder);
 

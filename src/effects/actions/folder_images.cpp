@@ -19,29 +19,23 @@ static std::vector<XStr> FindFolderImages(const XListElementValue &options, cons
     std::vector<XStr> images;
     if (!source.Contains(L"/"))   // a source from a pipe has no folder
         return images;
+    const auto isPicture = [&](const XStr &file) {
+        return !options.Contains(L"nofolder") && IsAlbumPictureName(GetFileName(file));
+    };
     const auto list = [&](const XStr &folder, const XStrList &patterns) {
         std::vector<XStr> found;
         for (XFindFile file(L"*.*", folder); file.FindNext();)
-            if (!file.IsDirectory() && MatchesAnyPattern(GetFileName(file), patterns) &&
+            if (!file.IsDirectory() && (isPicture(file) || MatchesAnyPattern(GetFileName(file), patterns)) &&
                 !IsSameFile(file, source))
                 found.push_back(file);
         return found;
     };
-    XStrList pictures;
-    if (!options.Contains(L"nofolder"))
-        for (const wchar_t *name : {L"folder", L"cover", L"front", L"albumart"})
-            for (const wchar_t *extension : {L".jpg", L".jpeg", L".png"})
-                pictures.Add(XStr(name) + extension);
-    XStrList patterns = pictures;
-    patterns.Append(ParseFilePatterns(options.Value(L"ext")));
     const XStr folder = GetParentFolder(source), album = GetAlbumFolderOfDisc(folder),
                newFolder = GetParentFolder(output);
-    images = list(folder, patterns);
-    if (!album.IsEmpty() && folder != newFolder &&
-        std::ranges::none_of(
-            images, [&](const XStr &image) { return MatchesAnyPattern(GetFileName(image), pictures); }) &&
-        !(options.Contains(L"move") && !list(newFolder, pictures).empty()))
-        std::ranges::copy(list(album, pictures), std::back_inserter(images));
+    images = list(folder, ParseFilePatterns(options.Value(L"ext")));
+    if (!album.IsEmpty() && folder != newFolder && std::ranges::none_of(images, isPicture) &&
+        !(options.Contains(L"move") && !list(newFolder, {}).empty()))
+        std::ranges::copy(list(album, {}), std::back_inserter(images));
     return images;
 }
 
