@@ -8,6 +8,7 @@
 #include "core/process/process_mutex.h"
 #include "engine/batch_files.h"
 #include "engine/join_list.h"
+#include "naming/chosen_folder.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
 #include "naming/variables.h"
@@ -16,7 +17,6 @@
 #include "tags/playlists/outdated_playlists.h"
 #include "tasks/arranged_albums.h"
 #include "tasks/audio_file_move.h"
-#include "tasks/chosen_folder.h"
 
 #include <algorithm>
 #include <cerrno>

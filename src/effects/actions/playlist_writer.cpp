@@ -1,6 +1,5 @@
 #include "effects/actions/playlist_writer.h"
 
-#include "core/application.h"
 #include "core/files/creation_error.h"
 #include "core/files/file.h"
 #include "core/files/file_numbers.h"
@@ -11,6 +10,7 @@
 #include "effects/bases/output_files.h"
 #include "engine/batch_files.h"
 #include "engine/queries/media_file_info.h"
+#include "naming/chosen_folder.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
 #include "naming/variables.h"
@@ -35,14 +35,17 @@ XStr TextOption(const XListElementValue &options, const wchar_t *name, const XSt
 }
 
 // The playlist is named after the first file. On a compilation, its artist would be that of a single track,
-// and the playlist of the remaining tracks would get another name.
+// and the playlist of the remaining tracks would get another name. Returns an empty path while the disk of
+// the chosen folder is not mounted.
 XStr MakePlaylistPath(const XListElementValue &options, const XStr &output, NTag tags)
 {
     if (const XStr artist = FindAlbumArtist(tags); !artist.IsEmpty())
         tags.SetValue(L"artist", artist);
     const XStr folder = options.Contains(L"writeto")
-                            ? TextOption(options, L"writepath", GetKnownFolder(KnownFolder::Music))
+                            ? FindChosenFolder(options.Value(L"writepath"), options, L"writepathbookmark")
                             : GetParentFolder(output);
+    if (folder.IsEmpty())
+        return {};
     XStr pattern = TextOption(options, L"filename", L"[artist] - [album]");
     if (tags.GetValue(L"artist").IsEmpty())
         pattern.Replace(L"[artist] - ", L"", true);
@@ -237,8 +240,10 @@ void clDSP_PlaylistWriter::PlanOutputs(const XListElementValue &options, STPlann
 {
     NTag tags;
     tags.FromRaw(planned.Conversion.TagData);
-    planned.Files.Add(
-        MakePlaylistPath(options, planned.Conversion.FinalDestination, NamingVariablesFromTags(tags)));
+    const XStr path =
+        MakePlaylistPath(options, planned.Conversion.FinalDestination, NamingVariablesFromTags(tags));
+    if (!path.IsEmpty())
+        planned.Files.Add(path);
 }
 
 bool clDSP_PlaylistWriter::Get(std::wstring_view name, STModuleValue &value)
@@ -304,6 +309,8 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     }
     if (entries.empty())
         return hasAllFiles;
+    if (path.IsEmpty())
+        return Fail(FormatUnmountedError(RemoveTrailingSlashes(batch.Options.Value(L"writepath")) + L"/"));
     if (!MountedVolumes().IsStillMounted(PathToOS(path)))
         return Fail(FormatUnmountedError(path));
     // Two rips into one folder may complete the same playlist.

@@ -2,11 +2,11 @@
 
 #include "core/files/paths.h"
 #include "engine/module_lookup.h"
+#include "naming/chosen_folder.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
 #include "naming/variables.h"
 #include "tasks/chosen_encoder.h"
-#include "tasks/chosen_folder.h"
 
 NTag MakeCueImageTags(NTag trackTags)
 {

@@ -1,5 +1,6 @@
 #include "ui/pages/tables/common_fields.h"
 
+#include "naming/location.h"
 #include "ui/models/text.h"
 #include "ui/models/units.h"
 
@@ -59,6 +60,13 @@ void updateLinkedLevel(Values &values, std::wstring_view changed, std::wstring_v
         values.set(L"percent", QXUnitConvert::dBToPercent(values[decibels].real()));
     else if (changed == L"percent")
         values.set(decibels, XStr::FromDouble(QXUnitConvert::percentToDB(values[L"percent"].real()), 2));
+}
+
+void storeBookmark(Values &values, const wchar_t *folder, const wchar_t *bookmark)
+{
+    const auto location = ZKTLocationDescriptor::withURL(values[folder].text());
+    const XMem bytes = location.canStoreAsURL() ? XMem() : location.bookmark();
+    values.set(bookmark, XStr::FromUTF8(Base64Encode(bytes.data(), bytes.size())));
 }
 
 XStr commandOf(const XListElementValue &options)

@@ -21,6 +21,9 @@ void setDefaultUnlessPositive(Values &values, std::wstring_view id, int initial)
 // Updates a field in decibels or the field "percent" after the other one has changed.
 void updateLinkedLevel(Values &values, std::wstring_view changed, std::wstring_view decibels);
 
+// Identifies the disk of a folder whose path alone is not enough to find it again.
+void storeBookmark(Values &values, const wchar_t *folder, const wchar_t *bookmark);
+
 // For encoders whose only option is the command line of a program.
 XStr commandOf(const XListElementValue &options);
 bool lacksCommand(const XListElementValue &options);

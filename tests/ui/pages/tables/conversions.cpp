@@ -143,6 +143,19 @@ protected:
         ASSERT_TRUE(file.CreateForFile(at(source), {}) && file.WriteTags(at(source), tags));
     }
 
+    static ZKTMultiEncEntry makeOutput(const PageTable &table, const Values &values)
+    {
+        ZKTMultiEncEntry output;
+        if (QXEncoderDesc::findEncoder(table.name)) {
+            output.encoder = table.name;
+            output.encoderArgsV2.strArgs = writeOptions(table, values);
+        } else {
+            output.encoder = L"Wave";
+            output.dspEffects = {{table.name, writeOptions(table, values)}};
+        }
+        return output;
+    }
+
     // Returns the errors.
     XStr convert(const ZKTMultiEncEntry &output) const
     {
@@ -195,17 +208,9 @@ protected:
     void check(const PageTable &table, const Values &values,
                const std::optional<ExpectedOutput> &expected) const
     {
-        const XStr options = writeOptions(table, values);
-        SCOPED_TRACE(options.ToUTF8());
-        const bool isEncoder = QXEncoderDesc::findEncoder(table.name);
-        ZKTMultiEncEntry output;
-        output.encoder = isEncoder ? table.name : L"Wave";
-        if (isEncoder)
-            output.encoderArgsV2.strArgs = options;
-        else
-            output.dspEffects = {{table.name, options}};
-        makeSource(isEncoder);
-        ASSERT_EQ(convert(output), L"");
+        SCOPED_TRACE(writeOptions(table, values).ToUTF8());
+        makeSource(QXEncoderDesc::findEncoder(table.name));
+        ASSERT_EQ(convert(makeOutput(table, values)), L"");
         if (expected)
             expectOutput(*expected);
     }
@@ -246,17 +251,16 @@ TEST_F(PageConversion, IsTestedForEveryPage)
 TEST_F(PageConversion, WritesNothingBelowAMissingDisk)
 {
     const LoopDisk disk;
-    for (const auto &[task, folder] :
-         {std::pair(L"[Arrange Audio]", L"root"), {L"[CUE Single File Image]", L"path"}}) {
+    for (const auto &[page, folder] : {std::pair(L"[Arrange Audio]", L"root"),
+                                       {L"[CUE Single File Image]", L"path"},
+                                       {L"Playlist Writer", L"writepath"}}) {
         files.Run("mkdir -p disk");
         if (!disk.Mount(files / "disk"))
             GTEST_SKIP() << "Nothing can be mounted here.";
-        const PageTable table = tableNamed(task);
-        Values values = readOptions(table, {});
+        const PageTable table = tableNamed(page);
+        Values values = readOptions(table, L"-writeto");
         table.change(values, folder, at("disk/Music"));
-        ZKTMultiEncEntry output;
-        output.encoder = task;
-        output.encoderArgsV2.strArgs = writeOptions(table, values);
+        const ZKTMultiEncEntry output = makeOutput(table, values);
         files.Run("umount disk");
         makeSource(false);
         EXPECT_TRUE(convert(output).Contains(L"disk/Music/': its disk or share is no longer connected."));

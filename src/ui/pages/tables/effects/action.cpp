@@ -35,16 +35,31 @@ PageTable playlistTable()
 {
     const Choices types = {{L"M3U", L"m3u"}, {L"M3U8 (UTF-8)", L"m3u8"}, {L"PLS", L"pls"}};
     const XStr music = ZKTLocationDescriptor::withDefaultFolder().url() + L"/";
-    return {L"Playlist Writer",
-            {noteField(L"Lists the converted files in a playlist when the batch has ended."),
-             {L"type", FieldKind::Popup, StoredAs::Text, L"&Type", L"m3u", types},
-             {L"titles", FieldKind::Pattern, StoredAs::Text, L"&Entry titles", L"[title]"},
-             {L"writeto", FieldKind::Radio, StoredAs::Flag, L"&Place", 0,
-              indexedChoices({L"Beside the converted files", L"In another folder"})},
-             Field{L"writepath", FieldKind::Folder, StoredAs::Text, L"&Folder", music}
-                 .enabledWhen(L"writeto")
-                 .omitInactive(),
-             {L"filename", FieldKind::Pattern, StoredAs::Text, L"File &name", L"[artist] - [album]"}}};
+    return {
+        .name = L"Playlist Writer",
+        .fields = {noteField(L"Lists the converted files in a playlist when the batch has ended."),
+                   {L"type", FieldKind::Popup, StoredAs::Text, L"&Type", L"m3u", types},
+                   {L"titles", FieldKind::Pattern, StoredAs::Text, L"&Entry titles", L"[title]"},
+                   {L"writeto", FieldKind::Radio, StoredAs::Flag, L"&Place", 0,
+                    indexedChoices({L"Beside the converted files", L"In another folder"})},
+                   Field{L"writepath", FieldKind::Folder, StoredAs::Text, L"&Folder", music}
+                       .enabledWhen(L"writeto")
+                       .omitInactive(),
+                   {L"filename", FieldKind::Pattern, StoredAs::Text, L"File &name", L"[artist] - [album]"},
+                   Field{L"writepathbookmark", FieldKind::Hidden, StoredAs::Text}
+                       .enabledWhen(L"writeto")
+                       .omitInitial()
+                       .omitInactive()},
+        .changed =
+            [](Values &values, std::wstring_view id) {
+                if (id == L"writepath")
+                    storeBookmark(values, L"writepath", L"writepathbookmark");
+            },
+        .read =
+            [](const XListElementValue &options, Values &values) {
+                if (!options.Contains(L"writepathbookmark"))
+                    storeBookmark(values, L"writepath", L"writepathbookmark");
+            }};
 }
 
 enum RunWhen { AfterConversion, AfterBatch, BeforeConversion };

@@ -98,14 +98,6 @@ PageTable channelSplitTable()
             .isIncomplete = lacksEncoder};
 }
 
-// Identifies the disk of a folder whose path alone is not enough to find it again.
-void storeBookmark(Values &values, const wchar_t *folder, const wchar_t *bookmark)
-{
-    const auto location = ZKTLocationDescriptor::withURL(values[folder].text());
-    const XMem bytes = location.canStoreAsURL() ? XMem() : location.bookmark();
-    values.set(bookmark, XStr::FromUTF8(Base64Encode(bytes.data(), bytes.size())));
-}
-
 PageTable cueImageTable()
 {
     const XStr pattern =

@@ -1,4 +1,4 @@
-#include "tasks/chosen_folder.h"
+#include "naming/chosen_folder.h"
 
 #include "core/application.h"
 #include "naming/location.h"
