@@ -30,7 +30,9 @@ size_t GetNameLengthLimit(XStr path)
 
 XStr TruncateComponent(const XStr &component, size_t bytes)
 {
-    return PathFromOS(TruncateName(PathToOS(component), bytes));
+    XStr name = PathFromOS(TruncateName(PathToOS(component), bytes));
+    name.TrimRight();
+    return name;
 }
 
 XStr FitComponentName(const XStr &component, bool isLast, size_t limit)
@@ -40,8 +42,8 @@ XStr FitComponentName(const XStr &component, bool isLast, size_t limit)
     if (!isLast)
         return TruncateComponent(component, limit - 1);
     XStr extension = GetFileExtension(component);
-    // A dot in the middle of a long title doesn't start an extension.
-    if (ByteLength(extension) > limit / 2)
+    // A full stop in a long title doesn't start an extension.
+    if (extension.Contains(L" ") || ByteLength(extension) > limit / 2)
         extension = L".";
     const XStr title = extension == L"." ? component : RemoveFileExtension(component);
     const XStr shortened = TruncateComponent(title, limit - ByteLength(extension) - 1);

@@ -189,8 +189,11 @@ TEST(SafeFilePath, KeepsNamesWithinTheLimit)
     EXPECT_EQ(MakeSafePath(folder + Repeated(100, L'音') + L".flac"),
               folder + Repeated(81, L'音') + L".flac");
     EXPECT_EQ(MakeSafeName(Repeated(100, L'音')), Repeated(82, L'音'));
-    // This dot doesn't start an extension.
+    // These dots don't start an extension.
     EXPECT_EQ(MakeSafeName(L"No. " + Repeated(300, L'x')), L"No. " + Repeated(244, L'x'));
+    EXPECT_EQ(MakeSafeName(Repeated(230, L'x') + L" IV. Finale: Presto, Allegro assai"),
+              Repeated(230, L'x') + L" IV. Finale: Prest");
+    EXPECT_EQ(MakeSafeName(Repeated(247, L'x') + L" IV"), Repeated(247, L'x'));
 }
 
 TEST(SafeFilePath, ShortensLongPathsFromTheirEnd)
