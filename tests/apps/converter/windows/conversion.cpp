@@ -4,6 +4,7 @@
 #include "apps/converter/windows/launcher/launcher.h"
 #include "converter_test.h"
 #include "core/files/files.h"
+#include "support/loop_disk.h"
 #include "support/small_disk.h"
 #include "ui/models/main_thread.h"
 
@@ -274,20 +275,32 @@ TEST_F(ConverterWindow, DiscardsTypedNamesWhenTheOutputLocationChanges)
 
 TEST_F(ConverterWindow, WritesEachOutputOfTheMultiEncoder)
 {
+    const LoopDisk disk;
+    home.Run("mkdir stick");
+    const bool isMounted = disk.Mount(home / "stick");
     ZKTMultiEncConfig outputs;
-    for (const wchar_t *encoder : {L"Wave", L"WavPack"}) {
+    for (const auto &[encoder, folder] : {std::pair(L"Wave", "out"), {L"WavPack", "stick/new"}}) {
         ZKTMultiEncEntry &output = outputs.entries.emplace_back();
         output.encoder = encoder;
-        output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(at("out")));
+        output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(at(folder)));
     }
     ZKTConfig config;
     config.profileNamed(QXEncoderDesc::strMultiEncoder)->output.encoderArgsV2.strArgs = outputs.toString();
     ASSERT_TRUE(config.saveAll());
     drop({makeSong("in/1.flac").c_str()});
     chooseItem(host, "encoder", "[Multi Encoder]");
+    if (isMounted) {
+        home.Run("umount stick");
+        press("convert");
+        EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Could not access destination folder"));
+        waitForSheet()->accept();
+        ASSERT_TRUE(disk.Mount(home / "stick"));
+    }
     press("convert");
     ASSERT_TRUE(waitForText("Converted 2 files to Wave, WavPack"));
-    EXPECT_EQ(filesIn("out"), "1.wav\n1.wv\n");
+    EXPECT_EQ(filesIn("out") + filesIn("stick/new"), "1.wav\n1.wv\n");
+    if (isMounted)
+        home.Run("umount stick");
 }
 
 TEST_F(ConverterWindow, CreatesAndDeletesProfiles)

@@ -231,22 +231,29 @@ void ZKTPreConvertDialog::convert()
     const QXEncoderDesc *const encoder = setup_->output().encoderDesc();
     if (!encoder || !encoderPage_->validate())
         return;
-    const ZKTFileNaming &naming = setup_->output().fileNaming;
-    if (!encoder->outputsFiles || naming.fileNamingType == ZKTFileNaming::SameFolder || !naming.destination)
+    std::vector<ZKTLocationDescriptor> destinations;
+    for (const ZKTMultiEncEntry &output : setup_->config.activeProfile()->multiEncoders())
+        if (const ZKTFileNaming &naming = output.fileNaming;
+            output.encoderDesc() && output.encoderDesc()->outputsFiles &&
+            naming.fileNamingType != ZKTFileNaming::SameFolder && naming.destination)
+            destinations.push_back(*naming.destination);
+    if (destinations.empty())
         return QXConvertContext::preConvertDone(*setup_, shared_from_this());
 
     slowDisk_.start();
-    destinationCheck_.start(
-        [this, destination = *naming.destination](const BackgroundTask::Post &post) mutable {
-            post([this, isReachable = destination.isReachable(), name = toQ(destination.friendlyName())] {
-                resetConvertButton();
-                if (isReachable)
-                    return QXConvertContext::preConvertDone(*setup_, shared_from_this());
-                tell(this, "Could not access destination folder:\n" + name,
-                     "Its disk or share is not mounted. If it is a network share, please make sure it is "
-                     "accessible.");
-            });
+    destinationCheck_.start([this, destinations](const BackgroundTask::Post &post) mutable {
+        const auto missing = std::ranges::find_if_not(destinations, &ZKTLocationDescriptor::isReachable);
+        const auto name =
+            missing == destinations.end() ? std::nullopt : std::optional(missing->friendlyName());
+        post([this, name] {
+            resetConvertButton();
+            if (!name)
+                return QXConvertContext::preConvertDone(*setup_, shared_from_this());
+            tell(this, "Could not access destination folder:\n" + toQ(*name),
+                 "Its disk or share is not mounted. If it is a network share, please make sure it is "
+                 "accessible.");
         });
+    });
 }
 
 void ZKTPreConvertDialog::resetConvertButton()
