@@ -106,7 +106,7 @@ XFile OpenNewFileBeside(const XStr &target, int mode)
     return file;
 }
 
-static bool IsOnFileSystem(const std::string &path, std::initializer_list<uint32_t> types)
+bool IsOnFileSystem(const std::string &path, std::initializer_list<uint32_t> types)
 {
     struct statfs status;
     return statfs(path.c_str(), &status) == 0 &&

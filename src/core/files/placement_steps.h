@@ -26,6 +26,8 @@ inline bool DeleteOriginal(std::wstring_view path)
 XStr FollowLinks(std::wstring_view path);
 // Finds the file that a path leads to through symbolic links. Fails for devices and write-protected files.
 bool ResolveTarget(std::wstring_view path, XStr &target, bool &exists);
+// Compares with constants such as FUSE_SUPER_MAGIC.
+bool IsOnFileSystem(const std::string &path, std::initializer_list<uint32_t> types);
 // Cuts a name to this number of bytes, but not within a UTF-8 character.
 std::string TruncateName(const std::string &name, size_t bytes);
 // Creates an empty file in the target's folder, with a name derived from the target's. The result is not open

@@ -3,6 +3,7 @@
 #include "core/files/placement_steps.h"
 
 #include <algorithm>
+#include <linux/magic.h>
 #include <unistd.h>
 
 namespace
@@ -18,13 +19,15 @@ size_t ByteLength(std::wstring_view text)
 }
 
 // Returns the limit of the file system at this path. Encrypted folders, for example, allow only shorter
-// names.
+// names. The driver ntfs-3g appends 19 characters while it replaces a file, and fails if they don't fit.
 size_t GetNameLengthLimit(XStr path)
 {
     long longestName;
     while ((longestName = pathconf(PathToOS(path).c_str(), _PC_NAME_MAX)) < 0)
         if (PopLastPathComponent(path, true).IsEmpty())
             return NameLengthLimit;
+    if (IsOnFileSystem(PathToOS(path), {FUSE_SUPER_MAGIC}))
+        longestName -= 20;
     return std::clamp<size_t>(static_cast<size_t>(longestName) - 5, 50, NameLengthLimit);
 }
 

@@ -5,6 +5,7 @@
 #include "core/files/placement.h"
 #include "support/environment.h"
 #include "support/print_text.h"
+#include "support/windows_disk.h"
 
 #include <gtest/gtest.h>
 
@@ -194,6 +195,17 @@ TEST(SafeFilePath, KeepsNamesWithinTheLimit)
     EXPECT_EQ(MakeSafeName(Repeated(230, L'x') + L" IV. Finale: Presto, Allegro assai"),
               Repeated(230, L'x') + L" IV. Finale: Prest");
     EXPECT_EQ(MakeSafeName(Repeated(247, L'x') + L" IV"), Repeated(247, L'x'));
+}
+
+TEST(SafeFilePath, AllowsFilesToBeReplacedOnWindowsDisks)
+{
+    const ScratchFolder folder;
+    const WindowsDisk disk(folder / "disk");
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Nothing can be mounted here.";
+    const XStr path = MakeSafePath(PathFromOS(folder / "disk/") + Repeated(300, L'x') + L".flac");
+    const std::string name = PathToOS(GetFileName(path));
+    EXPECT_EQ(folder.Run("cd disk; touch new " + name + "; mv -f new " + name + "; ls"), name + "\n");
 }
 
 TEST(SafeFilePath, ShortensLongPathsFromTheirEnd)
