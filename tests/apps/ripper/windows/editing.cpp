@@ -68,6 +68,14 @@ TEST_F(Editing, TypesTheTitleOfTheSelectedTrack)
     EXPECT_EQ(session().disc.checkedTracks().size(), session().disc.tracks().size());
 }
 
+TEST_F(Editing, TakesTheTotalOfDiscsInWords)
+{
+    openWithDisc();
+    typeInto(find(view, "Disc"), "2 of 3");
+    QTest::keyClick(find(view, "Disc"), Qt::Key_Return);
+    EXPECT_EQ(session().disc.tracks()[0].tags.GetValue(L"Disc"), L"2/3");
+}
+
 TEST_F(Editing, OpensTheNextTitleWithEnter)
 {
     openWithDisc();

@@ -1,6 +1,7 @@
 #include "apps/ripper/state/metadata/editing_form.h"
 
 #include "cdrip/encoding/tag_elements.h"
+#include "core/text/text_tools.h"
 #include "tags/name_lists.h"
 #include "tags/rating.h"
 #include "tags/tag.h"
@@ -44,7 +45,13 @@ bool mayHaveSeveralLines(std::wstring_view field)
 XStr tidyInput(std::wstring_view field, const QString &text)
 {
     static const QRegularExpression lineBreak("\\s*[\\r\\n\\x{2028}\\x{2029}]\\s*");
-    return toX(mayHaveSeveralLines(field) ? text : text.trimmed().replace(lineBreak, " "));
+    static const QRegularExpression numberOfTotal("^(\\d+)\\s*(?:/|of)\\s*(\\d+)$");
+    if (mayHaveSeveralLines(field))
+        return toX(text);
+    QString line = text.trimmed().replace(lineBreak, " ");
+    if (IsOneOfNoCase(field, {L"Disc", L"Track"}))
+        line.replace(numberOfTotal, "\\1/\\2");
+    return toX(line);
 }
 
 QString unwrittenNote(const XStr &field, const XStr &writeTagElements)
