@@ -413,6 +413,16 @@ TEST_F(Actions, KeepTheSongsOfAnotherDiscInAPlaylist)
               "1.wv\n2.wv\n3.wv\nB.m3u\n1.wv\r\n2.wv\r\n3.wv\n");
 }
 
+// The names of sources may change, and with them the order in which they are converted.
+TEST_F(Actions, KeepTheOrderOfAPlaylistThatTheyComplete)
+{
+    folder.Run("for i in 1 2 3; do flac -s -T album=B -T title=T$i in.wav -o in/$i.flac; done");
+    EXPECT_TRUE(RunBatch({"1.flac", "3.flac"}, L"WavPack", {{L"Playlist Writer", L""}}));
+    folder.Run("rm out/*.wv");
+    EXPECT_TRUE(RunBatch({"3.flac", "2.flac", "1.flac"}, L"WavPack", {{L"Playlist Writer", L""}}));
+    EXPECT_EQ(folder.Run("cd out; ls *.m3u; grep -v '^#' B.m3u"), "B.m3u\n1.wv\r\n2.wv\r\n3.wv\n");
+}
+
 // Nobody has to agree that the playlist is written again, since it loses nothing.
 TEST_F(Actions, ListSongsOnceAfterTheCaseOfTheirNamesWasCorrected)
 {

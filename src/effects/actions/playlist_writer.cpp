@@ -91,6 +91,12 @@ XStr PathOf(const NTag &entry)
     return entry.GetValue(L"filename");
 }
 
+// A song that was only converted to another format counts as the same.
+size_t SongOf(const NTag &entry, FileNumbers &numbers)
+{
+    return numbers.Of(RemoveFileExtension(PathOf(entry)));
+}
+
 // Returns whether a new song comes before an older one: by their names, but the discs of an album that lie in
 // one folder follow each other.
 bool IsBefore(const NTag &song, const XStr &old)
@@ -108,28 +114,27 @@ bool IsBefore(const NTag &song, const XStr &old)
 }
 
 // Adds the older entries whose files still exist. They may belong to another disc of the album, or to tracks
-// that were not ripped again. They keep their order. A song that was only converted to another format is not
-// listed twice, nor one whose name now differs in case on a disk that ignores it.
+// that were not ripped again. They keep their order. No song is listed twice if it was converted to another
+// format, or if its name now differs in case on a disk that ignores it.
 void AddOlderEntries(Playlist &entries, const Playlist &old, FileNumbers &numbers)
 {
-    const auto songOf = [&](const NTag &entry) { return numbers.Of(RemoveFileExtension(PathOf(entry))); };
     std::map<size_t, size_t> places;   // of the new songs
     for (size_t i = 0; i < entries.size(); ++i)
-        places.emplace(songOf(entries[i]), i);
+        places.emplace(SongOf(entries[i], numbers), i);
     std::set<size_t> oldSongs;
     for (const NTag &entry : old)
-        oldSongs.insert(songOf(entry));
+        oldSongs.insert(SongOf(entry, numbers));
 
     Playlist merged;
     size_t next = 0;
     const auto takeNext = [&] { merged.push_back(std::move(entries[next++])); };
     for (const NTag &entry : old) {
         const XStr path = PathOf(entry);
-        if (const auto place = places.find(songOf(entry)); place != places.end()) {
+        if (const auto place = places.find(SongOf(entry, numbers)); place != places.end()) {
             while (next <= place->second)
                 takeNext();
         } else if (FileExists(path) || path.Contains(L"://")) {
-            while (next < entries.size() && !oldSongs.contains(songOf(entries[next])) &&
+            while (next < entries.size() && !oldSongs.contains(SongOf(entries[next], numbers)) &&
                    IsBefore(entries[next], path))
                 takeNext();
             merged.push_back(entry);
@@ -138,6 +143,23 @@ void AddOlderEntries(Playlist &entries, const Playlist &old, FileNumbers &number
     while (next < entries.size())
         takeNext();
     entries = std::move(merged);
+}
+
+// Gives the songs that the playlist has already the order that they have there. New songs keep their places.
+void AdoptOrder(Playlist &entries, const Playlist &old, FileNumbers &numbers)
+{
+    std::map<size_t, size_t> places;
+    for (size_t i = 0; i < entries.size(); ++i)
+        places.emplace(SongOf(entries[i], numbers), i);
+    std::vector<size_t> oldOrder;
+    for (const NTag &entry : old)
+        if (const auto place = places.extract(SongOf(entry, numbers)))
+            oldOrder.push_back(place.mapped());
+    std::vector<size_t> newOrder = oldOrder;
+    std::ranges::sort(newOrder);
+    const Playlist before = entries;
+    for (size_t i = 0; i < newOrder.size(); ++i)
+        entries[newOrder[i]] = before[oldOrder[i]];
 }
 
 // Returns whether the playlist lists the files of another encoder: the same songs in another folder, or songs
@@ -214,8 +236,8 @@ XStr FindReplaced(const XStr &path, const ReplaceableFiles &replaceable)
 }
 
 // If an earlier run was interrupted, its playlist lacks the later files. Completing it loses nothing, so the
-// user need not agree.
-ReplaceableFiles FindReplaceable(const XStr &path, const Playlist &entries, ReplaceableFiles agreed,
+// user need not agree. Then it also keeps its order, which the names of the sources may no longer have.
+ReplaceableFiles FindReplaceable(const XStr &path, Playlist &entries, ReplaceableFiles agreed,
                                  FileNumbers &numbers)
 {
     for (int number = 1;; ++number) {
@@ -226,8 +248,12 @@ ReplaceableFiles FindReplaceable(const XStr &path, const Playlist &entries, Repl
         const bool isOfOther = IsOfOtherEncoder(entries, old, numbers);
         if (isOfOther)
             agreed.Remove(playlist);   // the user agreed that it is extended
-        if (isOfOther || !IsCompletedBy(entries, old, agreed.IsRefused(playlist), numbers))
+        Playlist completed = entries;
+        if (!agreed.Contains(playlist) && !agreed.IsRefused(playlist))
+            AdoptOrder(completed, old, numbers);
+        if (isOfOther || !IsCompletedBy(completed, old, agreed.IsRefused(playlist), numbers))
             continue;
+        entries = std::move(completed);
         ReplaceableFiles incomplete;
         incomplete.Add(playlist);
         return incomplete;
