@@ -165,19 +165,37 @@ void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraph
     }
 }
 
-// Removes the numbers of a track list, such as "1. Title". Titles like "7 Seconds" keep theirs, because
-// numbers count only if every line has the next one.
-void removeTrackNumbers(QStringList &lines)
+const QRegularExpression &trackNumber()
 {
     static const QRegularExpression number("^(\\d{1,3})(?:\\s*[.):]\\s*|\\s+-\\s+|\\s+)(?=\\S)");
-    const auto numberOf = [&](qsizetype at) { return number.match(lines[at]).captured(1).toInt(); };
-    if (lines.size() < 2 || !number.match(lines[0]).hasMatch())
-        return;
+    return number;
+}
+
+// Returns whether every line has the next number.
+bool areNumbered(const QStringList &lines)
+{
+    const auto numberOf = [&](qsizetype at) { return trackNumber().match(lines[at]).captured(1).toInt(); };
+    if (lines.size() < 2 || !trackNumber().match(lines[0]).hasMatch())
+        return false;
     for (qsizetype i = 1; i < lines.size(); ++i)
         if (numberOf(i) != numberOf(0) + i)
-            return;
-    for (QString &line : lines)
-        line.remove(number);
+            return false;
+    return true;
+}
+
+// A table from a web page can have a heading, and a total at its end.
+void removeLinesAroundTable(QStringList &lines, size_t trackCount)
+{
+    const QStringList table = lines.filter(trackNumber());
+    if (table.size() == static_cast<qsizetype>(trackCount) && areNumbered(table))
+        lines = table;
+}
+
+// Removes the numbers of a track list, such as "1. Title". Titles like "7 Seconds" keep theirs.
+void removeTrackNumbers(QStringList &lines)
+{
+    if (areNumbered(lines))
+        lines.replaceInStrings(trackNumber(), "");
 }
 
 // Removes the lengths of a track list from a web page. Titles such as "Train at 5:15" keep their times,
@@ -196,6 +214,10 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
     for (QString &line : lines)
         line = line.trimmed();
     lines.removeAll(QString());
+    // Who pastes a single title on a track doesn't mean the first one.
+    const bool isForSelected = lines.size() == 1 && disc.selectedTracks().size() == 1;
+    const std::vector<size_t> tracks = isForSelected ? disc.selectedTracks() : disc.checkedTracks();
+    removeLinesAroundTable(lines, tracks.size());
     removeLengths(lines);
     removeTrackNumbers(lines);
     lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
@@ -203,7 +225,7 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
     const bool haveArtists =
         std::ranges::all_of(lines, [](const QString &line) { return (line + ' ').contains(" - "); });
     const TrackTags before = tags;
-    for (qsizetype i = 0; const size_t track : disc.checkedTracks()) {
+    for (qsizetype i = 0; const size_t track : tracks) {
         if (i == lines.size())
             break;
         const QString &line = lines[i++];
