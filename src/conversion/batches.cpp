@@ -1,6 +1,8 @@
 #include "conversion/batches.h"
 
 #include "core/files/file_numbers.h"
+#include "core/files/files.h"
+#include "core/files/free_names.h"
 #include "core/threads/parallel.h"
 #include "engine/module_lookup.h"
 #include "engine/no_file.h"
@@ -284,17 +286,31 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
     return files;
 }
 
+static void DeleteOriginals(const STMovedFiles &moved, const STNStdReport &report)
+{
+    for (const auto &[original, copy] : moved.Copies)
+        if (!moved.Needed.Contains(original) && HaveSameContents(original, copy) && !DeleteFile(original))
+            StdReportInfo(L"Could not delete '" + original + L"', which was copied to '" + copy + L"' : " +
+                              GetLastErrorText(),
+                          report);
+}
+
 XStrList ZKTBatch::finish(const ZKTProcessEvents &events, XStrList &infos)
 {
     StdReportRecorder recorder;
+    STMovedFiles moved;
     for (size_t i = 0; i < batches_.size(); ++i) {
         // Only effects use the list, and creating it takes a while for a whole collection.
         const bool hasEffects = !spec_.encoders[i].dspEffects.empty() || !batches_[i]->DSPEffects.IsEmpty();
         if (batches_[i]->DeletesSources())
             batches_[i]->FinishedSources = listFinishedSources(i);
+        batches_[i]->MovedFiles = &moved;
         batches_[i]->End(hasEffects ? makeFileListFor(i) : std::vector<STPassDSPListFiles>(),
                          recorder.Report(), events.quitName(), events.pauseName());
     }
+    DeleteOriginals(moved, recorder.Report());
+    for (const auto &batch : batches_)
+        batch->DeleteSources(recorder.Report());
     infos = recorder.GetInfos();
     reportOutdatedPlaylists(infos);
     return recorder.GetErrors();

@@ -187,6 +187,9 @@ void clsBatchConversion::End(const std::vector<STPassDSPListFiles> &files, const
             continue;
         module.Set(Property::EventQuit, quitEvent);
         module.Set(Property::EventPause, pauseEvent);
+        STModuleValue moved;
+        moved.Data = MovedFiles;
+        module.Set(Property::MovedFiles, moved);
         STModuleValue value;
         value.Number = static_cast<uint32_t>(list.size());
         value.InValue = BatchID;
@@ -196,7 +199,6 @@ void clsBatchConversion::End(const std::vector<STPassDSPListFiles> &files, const
         value.Data = list.data();
         module.Set(Property::BatchEndConversion, value);
     }
-    DeleteSources(report);
     RemoveFolder();
 }
 

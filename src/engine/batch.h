@@ -4,6 +4,7 @@
 #include "core/report.h"
 #include "engine/effect_chain.h"
 
+#include <map>
 #include <optional>
 
 // A source of a batch and its output, for effects that process whole batches. "-" means that there is no
@@ -28,6 +29,12 @@ struct FinishedSource {
 // Property::BatchEndConversion passes the files of a batch as a tag blob. This element of it lists the
 // existing files that the effects may replace.
 constexpr std::wstring_view BatchReplaceableElement = L"replaceable";
+
+// The argument of Property::MovedFiles. When all batches of the run have ended, the originals are deleted.
+struct STMovedFiles {
+    std::map<XStr, XStr> Copies;   // by original
+    FileStates Needed;             // originals that have to stay, since an output lacks them
+};
 
 // A further pass over the outputs of a batch.
 struct STBatchPass {
@@ -66,7 +73,8 @@ public:
     bool HasCopies = false;         // some outputs are copies, whose loudness no worker measures
     bool HasEarlierFiles = false;   // existing files may belong to the same albums
     ReplaceableFiles Replaceable;   // existing files that effects may replace at the end
-    std::vector<FinishedSource> FinishedSources;   // set before End
+    std::vector<FinishedSource> FinishedSources;   // set before DeleteSources
+    STMovedFiles *MovedFiles = nullptr;            // of all batches of the run, or null
 
     clsBatchConversion() = default;
     ~clsBatchConversion() { RemoveFolder(); }
@@ -86,15 +94,16 @@ public:
     std::optional<STBatchPass> GetPass(PassKind kind) const;
     // Whether the outputs get ReplayGain, or that of their albums, only in a further pass or in End.
     bool AddsReplayGainAtEnd() const;
-    // Passes the files to all effects of the chain, deletes sources if that was left to the end, and removes
-    // the folder of the batch, so that BatchID is 0. Called after the last pass.
+    // Passes the files to all effects of the chain, and removes the folder of the batch, so that BatchID is
+    // 0. Called after the last pass.
     void End(const std::vector<STPassDSPListFiles> &files, const STNStdReport &report,
              const XStr &quitEvent = {}, const XStr &pauseEvent = {});
+    // Deletes sources if that was left to the end. Called after End of all batches of the run.
+    void DeleteSources(const STNStdReport &report) const;
 
 private:
     bool CreateFolder();
     void RemoveFolder();
-    void DeleteSources(const STNStdReport &report) const;
 
     XStr folder_;
     int folderError_ = 0;

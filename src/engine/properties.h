@@ -140,6 +140,10 @@ constexpr Name WritesForWholeBatch = L"WritesForWholeBatch";
 // Flag: at the end of a batch, the effect also writes the PlannedOutputs of each skipped file whose output
 // exists. These don't depend on tags.
 constexpr Name WritesBesideSkipped = L"WritesBesideSkipped";
+// Set before BatchEndConversion, for effects that move files from the folders of the sources. Data points to
+// an STMovedFiles: they only copy the files and add them there, because other outputs may need them. If it is
+// null, they move them.
+constexpr Name MovedFiles = L"MovedFiles";
 // Set after the last conversion, with the files of the batch: FinishedBatch (batch_files.h) reads the value.
 constexpr Name BatchEndConversion = L"BatchEndConversion";
 

@@ -385,6 +385,45 @@ TEST_F(Actions, CopyThePictureOfAnAlbumToItsDiscs)
     EXPECT_EQ(folder.Run(std::string("cd in; ") + listPictures), "Folder.jpg:album\n");
 }
 
+TEST_F(Actions, MovePicturesOnlyAfterAllOutputsGotThem)
+{
+    // Converts two songs, the second of them to another subfolder, with an encoder for each of the options.
+    // Returns where there are pictures.
+    const auto convert = [&](const std::vector<const wchar_t *> &options, const std::string &subfolder = "",
+                             const std::string &prepare = "true") {
+        folder.Run("rm -rf out in/c; mkdir in/c; for i in 1 2; do cp in.wav in/c/$i.wav; done;"
+                   "echo picture > in/c/folder.jpg; " +
+                   prepare);
+        QXConversionSpec spec;
+        for (size_t i = 0; i < options.size(); ++i) {
+            QXConversionSpec output = MakeSpec(
+                {"c/1.wav", "c/2.wav"}, L"FLAC",
+                {{L"Folder.jpg Preserve", options[i]}, {L"Delete Source File", L"-removeemptyfolders"}});
+            const std::string target = "out/" + std::to_string(i) + "/";
+            output.entries[0].urlTo = PathOf(target + "1.flac");
+            output.entries[1].urlTo = PathOf(target + subfolder + "2.flac");
+            spec.encoders.push_back(output.encoders[0]);
+            for (QXConversionEntry &entry : output.entries) {
+                entry.encoder = i;
+                spec.entries.push_back(entry);
+            }
+        }
+        (void)ConversionRun(std::move(spec)).Wait();
+        return folder.Run("find in out -name '*.jpg' | sort");
+    };
+    const std::string both = "out/0/folder.jpg\nout/1/folder.jpg\n";
+    EXPECT_EQ(convert({L"-move", L""}), both);
+    EXPECT_EQ(convert({L"", L"-move"}), both);
+    EXPECT_EQ(convert({L"-move", L"-move"}), both);
+    EXPECT_EQ(folder.Run("ls in"), "a\n");
+    EXPECT_EQ(convert({L"-move"}, "b/"), "out/0/b/folder.jpg\nout/0/folder.jpg\n");
+    // An output beside the sources has the same picture.
+    EXPECT_EQ(convert({L"", L"-move"}, "", "mkdir out; ln -s ../in/c out/0"),
+              "in/c/folder.jpg\nout/1/folder.jpg\n");
+    // An output that failed gets the picture when the conversion is repeated.
+    EXPECT_EQ(convert({L"-move", L""}, "", "mkdir out; touch out/1"), "in/c/folder.jpg\nout/0/folder.jpg\n");
+}
+
 // The folders of the sources tell albums without an album artist apart, also if the outputs lie elsewhere.
 TEST_F(Actions, MeasureTheAlbumsOfTheSourcesInLossyFormats)
 {

@@ -83,15 +83,32 @@ bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
         batchId_ = value.Number;
         return true;
     }
+    if (name == Property::MovedFiles) {
+        moved_ = static_cast<STMovedFiles *>(value.Data);
+        return true;
+    }
     if (name != Property::BatchEndConversion)
         return clDSP::Set(name, value);
     const FinishedBatch batch(value);
     const FilesByFolders converted = FindFolders(batch.Files), all = FindFolders(batch.AllFiles);
     // Albums that are written to one folder must not replace each other's pictures.
     for (const auto &[folders, file] : all)
-        for (const XStr &image : FindFolderImages(batch.Options, file->in, file->out))
-            if (const XStr path = GetPreservedPath(image, file->out); batch.Replaceable.Contains(path))
+        for (const XStr &image : FindFolderImages(batch.Options, file->in, file->out)) {
+            const XStr path = GetPreservedPath(image, file->out);
+            if (batch.Replaceable.Contains(path))
                 kept_.Add(FindSameContents(image, path));
+            if (moved_ && IsSameFile(image, path))   // outputs beside their sources keep the pictures there
+                moved_->Needed.Add(image);
+        }
+    // Folders whose songs all failed get their pictures when the conversion is repeated.
+    FilesByFolders failed;
+    for (const STPassDSPListFiles &file : batch.Files)
+        if (file.conversionhaderrors)
+            failed[{GetParentFolder(file.in), GetParentFolder(file.out)}] = &file;
+    for (const auto &[folders, file] : failed)
+        if (moved_ && !all.contains(folders))
+            for (const XStr &image : FindFolderImages(batch.Options, file->in, file->out))
+                moved_->Needed.Add(image);
     for (const auto &[folders, file] : converted)
         Preserve(batch.Options, file->in, file->out, batch.Replaceable);
     for (const auto &[folders, file] : all)
@@ -131,17 +148,23 @@ void clDSP_FolderJpgPreserve::Preserve(const XListElementValue &options, const X
     const ReplaceableFiles none;
     for (const XStr &image : FindFolderImages(options, source, output)) {
         const XStr path = GetPreservedPath(image, output);
+        const bool moves = options.Contains(L"move");
         const bool isOfDisc = GetParentFolder(image) == GetParentFolder(source);
+        if (moves && FileExists(path))
+            continue;
         const bool isDone =
-            options.Contains(L"move")
-                ? FileExists(path) || (isOfDisc ? MoveFile(image, path) : CopyFile(image, path, true))
-                : !CopyUnderFreeName(image, path, kept_.Contains(path) ? none : replaceable).IsEmpty();
+            moves ? (isOfDisc && !moved_ ? MoveFile(image, path) : CopyFile(image, path, true))
+                  : !CopyUnderFreeName(image, path, kept_.Contains(path) ? none : replaceable).IsEmpty();
         if (!isDone)
             ReportFailure(image, path);
+        else if (moves && isOfDisc && moved_)
+            moved_->Copies[image] = path;
     }
 }
 
 void clDSP_FolderJpgPreserve::ReportFailure(const XStr &image, const XStr &path) const
 {
     StdReportInfo(L"Could not preserve '" + image + L"' as '" + path + L"' : " + GetLastErrorText(), report_);
+    if (moved_)
+        moved_->Needed.Add(image);
 }

@@ -6,6 +6,7 @@
 #include <map>
 
 struct FinishedBatch;
+struct STMovedFiles;
 
 // "Folder.jpg Preserve": copies or moves the pictures of the source's folder, and the files that "ext" lists,
 // to the folder of the output. A batch does this at its end, because other files may need them until then.
@@ -31,5 +32,6 @@ private:
     mutable std::map<std::pair<XStr, XStr>, bool> areOnDisk_;
     uint32_t batchId_ = 0;
     XListElementValue options_;
-    FileStates kept_;   // the pictures of other albums in the folder of the output
+    STMovedFiles *moved_ = nullptr;   // null: files are moved at once
+    FileStates kept_;                 // the pictures of other albums in the folder of the output
 };
