@@ -5,6 +5,18 @@
 
 #include <algorithm>
 
+// Without "(Live)", "Song (Live)" ends with a blank, which players take for another title.
+static void RemoveBlanksAroundGaps(XStr &value)
+{
+    if (value.Contains(L"\n"))   // lines may be indented
+        return;
+    while (value.Contains(L"  "))
+        value.Replace(L"  ", L" ");
+    value.Replace(L" \r", L"\r");
+    value.Replace(L"\r ", L"\r");
+    value.Trim();
+}
+
 void ReplaceTexts(NTag &tags, const XStrList &lines)
 {
     for (size_t i = 0; i + 1 < lines.Count(); i += 2) {
@@ -13,10 +25,16 @@ void ReplaceTexts(NTag &tags, const XStrList &lines)
         if (mark)
             from = from.Left(mark - 1);
         const XStr to = lines[i + 1] == L"[remove]" ? XStr() : lines[i + 1];
-        if (!from.IsEmpty())
-            for (STInternalTag &element : tags.Tags)
-                if (!element.Name.StartsWith(L"_"))   // internal data, such as checksums
-                    element.Value.Replace(from, to, mark != 0);
+        if (from.IsEmpty())
+            continue;
+        for (STInternalTag &element : tags.Tags) {
+            if (element.Name.StartsWith(L"_"))   // internal data, such as checksums
+                continue;
+            const int64_t length = element.Value.Length();
+            element.Value.Replace(from, to, mark != 0);
+            if (to.IsEmpty() && element.Value.Length() < length)
+                RemoveBlanksAroundGaps(element.Value);
+        }
     }
 }
 

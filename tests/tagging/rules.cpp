@@ -54,6 +54,9 @@ TEST(TagRules, ChangeTexts)
         {L"-charreplacement=\"ft.[nocase]{_RET_}feat.\"", L"title=FT. ft. Ft.", L"title=feat. feat. feat."},
         {L"-charreplacement=\"a{_RET_}[remove]{_RET_}b{_RET_}{_QUTE_}{_RET_}c\"", L"x=abcA|y=a",
          L"x=\"cA|y="},
+        {L"-charreplacement=\"(Live){_RET_}[remove]\"",
+         L"title=Song (Live)|album=One (Live) Night|artist=A (Live)\rB|composer= C  D",
+         L"title=Song|album=One Night|artist=A\rB|composer= C  D"},
 
         {L"-mularttotitle", L"artist=A\r B \rC|title=Song", L"Artist=A|Title=Song (feat. B; C)"},
         {L"-mularttotitle=0", L"artist=A|title=Song", L"artist=A|title=Song"},

@@ -109,6 +109,8 @@ void ZKTBatchConverterFiltersDialog::showValues(const XStr &field, const std::ma
     std::vector<ValueListModel::Entry> entries;
     for (const auto &[name, key] : keysByName)
         entries.push_back({key, name, !excluded.contains(key)});
+    std::ranges::sort(entries,
+                      [](const auto &a, const auto &b) { return compareNaturally(a.name, b.name) < 0; });
     ListPane &pane = panes_.at(field);
     pane.table->setEmptyMessage("funnel", "There are no audio files in the chosen folders");
     pane.values->setEntries(std::move(entries));
