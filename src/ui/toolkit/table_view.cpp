@@ -379,15 +379,18 @@ bool ZKTTableView::event(QEvent *event)
     }
     if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut)
         viewport()->update();
+    if (event->type() == QEvent::KeyPress && state() != EditingState)
+        if (const auto *const key = static_cast<QKeyEvent *>(event); search_.isBlankWithin(*key)) {
+            keyboardSearch(key->text());
+            return true;
+        }
     return QTableView::event(event);
 }
 
 void ZKTTableView::keyPressEvent(QKeyEvent *event)
 {
     showFocusOnArrowKey(this, event);
-    if (state() != EditingState && search_.isBlankWithin(*event))
-        keyboardSearch(event->text());
-    else if (model() && state() != EditingState && handleKey(event))
+    if (model() && state() != EditingState && handleKey(event))
         event->accept();
     else if (state() == EditingState && indexWidget(currentIndex()))
         event->accept();   // keys that the editor ignored, as Down in the last row, must not end editing

@@ -61,7 +61,7 @@ TEST_F(Editing, TypesTheTitleOfTheSelectedTrack)
     openWithDisc();
     auto *const tracks = find<QTableView>(view, "tracks");
     tracks->selectRow(1);
-    QTest::keyClicks(tracks, "N");
+    QTest::keyClicks(tracks, "4 N");   // digits set the rating
     QTest::keyClicks(QApplication::focusWidget(), "ew Gem");
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
     EXPECT_EQ(cell(1, TrackColumn::Title), "New Gem");
