@@ -56,15 +56,12 @@ TEST_F(Editing, ChangesTheSelectedTrackOfASortedList)
     EXPECT_EQ(session().disc.tracks()[0].rating(), 9);
 }
 
-TEST_F(Editing, TypesTheTitleOfTheSelectedTrack)
+TEST_F(Editing, KeepsTheCheckMarksWhileNamesAreTyped)
 {
     openWithDisc();
     auto *const tracks = find<QTableView>(view, "tracks");
     tracks->selectRow(1);
-    QTest::keyClicks(tracks, "4 N");   // digits set the rating
-    QTest::keyClicks(QApplication::focusWidget(), "ew Gem");
-    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
-    EXPECT_EQ(cell(1, TrackColumn::Title), "New Gem");
+    QTest::keyClicks(tracks, "4 New Gems");   // digits set the rating
     EXPECT_EQ(session().disc.checkedTracks().size(), session().disc.tracks().size());
 }
 

@@ -54,7 +54,6 @@ TrackListView::TrackListView(RipperSession &session)
     setModel(model_);
     setSelectionMode(ExtendedSelection);
     editEnterToNextRow = true;   // what is typed after Enter would otherwise be taken as rating keys
-    setEditTriggers(editTriggers() | AnyKeyPressed);
     setItemDelegateForColumn(sectionOf(TrackColumn::Check), new CheckDelegate(this));
     setItemDelegateForColumn(sectionOf(TrackColumn::RipState), new RipStatusDelegate(this));
     setItemDelegateForColumn(sectionOf(TrackColumn::Rating), new RatingDelegate(this));
@@ -352,14 +351,8 @@ void TrackListView::keyPressEvent(QKeyEvent *event)
         copy();
     else if (event->matches(QKeySequence::Paste))
         paste();
-    else if (!rateSelectedTracks(event)) {
-        // Who types on a selected track means its title, unless another text was clicked.
-        if (state() != EditingState && !event->text().isEmpty() && event->text()[0].isLetter() &&
-            !(currentIndex().flags() & Qt::ItemIsEditable))
-            selectionModel()->setCurrentIndex(currentIndex().siblingAtColumn(sectionOf(TrackColumn::Title)),
-                                              QItemSelectionModel::NoUpdate);
+    else if (!rateSelectedTracks(event))
         ZKTTableView::keyPressEvent(event);
-    }
 }
 
 // The keyboard selects whole rows, so the rating keys work in every column.
