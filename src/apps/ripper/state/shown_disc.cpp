@@ -250,6 +250,13 @@ void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
     reloadTags();
 }
 
+void ShownDisc::replaceTags(const std::function<void(TrackTags &)> &edit)
+{
+    saveMeta();
+    editTags(edit);
+    saveTimer_.stop();
+}
+
 NTag ShownDisc::firstTrackTags() const
 {
     return tracks_.empty() ? NTag()

@@ -48,6 +48,9 @@ public:
     int trackNumberOffset() const;
     void setTrackNumberOffset(int offset);
     void editTags(const std::function<void(TrackTags &)> &edit);   // the tags contain no pictures
+    // For edits that can replace many titles by mistake: until the next edit, or the end of the disc, the
+    // cache keeps the old ones, so that they can be retrieved.
+    void replaceTags(const std::function<void(TrackTags &)> &edit);
     // Returns the tags of the first regular track, including pictures.
     NTag firstTrackTags() const;
     void setPictures(const ArtworkList &pictures);   // sets the pictures of all tracks

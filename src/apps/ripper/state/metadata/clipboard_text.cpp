@@ -184,11 +184,17 @@ bool areNumbered(const QStringList &lines)
 }
 
 // A table from a web page can have a heading, and a total at its end.
-void removeLinesAroundTable(QStringList &lines, size_t trackCount)
+void removeLinesAroundTable(QStringList &lines)
 {
-    const QStringList table = lines.filter(trackNumber());
-    if (table.size() == static_cast<qsizetype>(trackCount) && areNumbered(table))
-        lines = table;
+    for (const bool hasHeading : {false, true}) {
+        for (const bool hasTotal : {false, true}) {
+            const QStringList table = lines.mid(hasHeading, lines.size() - hasHeading - hasTotal);
+            if (table.size() >= 2 && areNumbered(table)) {
+                lines = table;
+                return;
+            }
+        }
+    }
 }
 
 // Removes the numbers of a track list, such as "1. Title". Titles like "7 Seconds" keep theirs.
@@ -215,15 +221,16 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
         line = line.trimmed();
     lines.removeAll(QString());
     // Who pastes a single title on a track doesn't mean the first one.
-    const bool isForSelected = lines.size() == 1 && disc.selectedTracks().size() == 1;
+    const bool isForSelected = lines.size() == 1 && !disc.selectedTracks().empty();
     const std::vector<size_t> tracks = isForSelected ? disc.selectedTracks() : disc.checkedTracks();
-    removeLinesAroundTable(lines, tracks.size());
+    removeLinesAroundTable(lines);
     removeLengths(lines);
     removeTrackNumbers(lines);
     lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
     // Otherwise " - " belongs to a title, as in "Song - Live".
-    const bool haveArtists =
-        std::ranges::all_of(lines, [](const QString &line) { return (line + ' ').contains(" - "); });
+    const bool haveArtists = !isForSelected && std::ranges::all_of(lines, [](const QString &line) {
+        return (line + ' ').contains(" - ");
+    });
     const TrackTags before = tags;
     for (qsizetype i = 0; const size_t track : tracks) {
         if (i == lines.size())
@@ -291,7 +298,7 @@ void pasteMetadata(ShownDisc &disc, const XStr &text)
     const std::vector<XStrList> paragraphs = splitParagraphs(lines);
     if (disc.checkedTracks().empty() || paragraphs.empty())
         return;
-    disc.editTags([&](TrackTags &tags) {
+    disc.replaceTags([&](TrackTags &tags) {
         if (std::ranges::any_of(paragraphs[0], isLabelled))
             pasteLabelled(disc, paragraphs, tags);
         else
