@@ -32,9 +32,8 @@ void ZKTCheckingFilenamesProgress::panelDidBecomeVisible()
     connect(timer, &QTimer::timeout, this, [this, progress] {
         const size_t names = progress->NamesToCompare, compared = progress->NamesCompared;
         if (compared < names)
-            setMessage(QString("Comparing song %1 of %2 with files of the same name...")
-                           .arg(compared + 1)
-                           .arg(names));
+            setMessage(
+                QString("Comparing song %1 of %2 with existing files...").arg(compared + 1).arg(names));
         else if (const size_t count = progress->TagsRead; count > 0 && count < sources_->size())
             setMessage(QString("Reading the tags of file %1 of %2...").arg(count + 1).arg(sources_->size()));
         else

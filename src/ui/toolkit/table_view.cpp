@@ -85,11 +85,11 @@ void paintEmptyState(QPainter &painter, const QRect &area, const QPalette &palet
 
 bool TypedSearch::isBlankWithin(const QKeyEvent &event)
 {
-    constexpr int pauseMs = 1000;
+    constexpr int pauseMs = 500;   // who looks at the found row first wants to toggle it
     const QString text = event.text();
     const bool isBlank =
         event.key() == Qt::Key_Space && sinceLast_.isValid() && !sinceLast_.hasExpired(pauseMs);
-    if (isBlank || (!text.isEmpty() && text[0].isPrint() && !text[0].isSpace()))
+    if (!text.isEmpty() && text[0].isPrint() && !text[0].isSpace())
         sinceLast_.start();
     else
         sinceLast_.invalidate();
