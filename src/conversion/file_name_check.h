@@ -17,6 +17,7 @@ struct ZKTCheckFileNamesEntry {
     bool justCopy = false;
     bool replacesCopy = false;      // the user wanted a copy, but the encoder or the effects change the file
     bool avoidsOtherSong = false;   // the destination has a number, since another song has the name
+    bool isNumbered = false;        // the same, for the sake of another output of this conversion
     QXConvertSource source2;
     XStr trackName = {};              // in the ripper, whose sources are no files: "Track 3"
     XFileName destination;            // empty: the encoder writes no file
@@ -28,9 +29,6 @@ struct ZKTCheckFileNamesEntry {
     size_t userData = 0;          // index of the source; in the ripper, of the track
     // Index of the source whose song the existing file holds. That song gets another name in this conversion.
     std::optional<size_t> renamedSource = {};
-    // Index of another source with the same song, in the same quality or a better one. Its output would have
-    // the same name.
-    std::optional<size_t> copyOf = {};
     XStrList companions = {};   // files that belong to the destination, such as a correction file
     XStrList ownFiles = {};     // what an encoder makes that has no destination: pieces, or the image of a CD
     XStrList furtherFiles = {};   // written by a task or an effect, which can use other names
@@ -105,7 +103,7 @@ struct SourceToConvert {
 struct FileNameCheckProgress {
     std::atomic<size_t> TagsRead = 0;         // of the sources, if tags are needed for the names
     std::atomic<size_t> NamesToCompare = 0;   // 0 until the names are known
-    std::atomic<size_t> NamesCompared = 0;    // with files of the same name, whose audio may be decoded
+    std::atomic<size_t> NamesCompared = 0;    // with existing files, whose audio may be decoded for this
 };
 
 // Reads files and may mount volumes, so don't call it on the main thread. Throws user_abort if the calling

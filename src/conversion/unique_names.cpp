@@ -11,12 +11,10 @@
 #include "core/threads/parallel.h"
 #include "engine/no_file.h"
 #include "engine/queries/audio_excerpt.h"
-#include "engine/queries/audio_properties.h"
 #include "naming/variables.h"
 
 #include <algorithm>
 #include <array>
-#include <functional>
 #include <map>
 #include <set>
 
@@ -48,8 +46,6 @@ struct Song {
             Texts[i].Replace(L"\r", L"/");
         }
         Numbers = {info.IDTags.GetValue(L"track").ToInt64(), info.IDTags.GetValue(L"disc").ToInt64()};
-        Quality = {IsLosslessSource(GetFileExtension(info.url), info.MediaProps.GetValue(L"Audio Quality")),
-                   info.AudioInfo.bps};
     }
 
     // Fields that one of the files lacks are not compared.
@@ -141,7 +137,6 @@ struct Song {
     std::array<XStr, 3> Texts;
     std::array<int64_t, 2> Numbers;
     int64_t LengthMs;
-    std::pair<bool, int32_t> Quality;   // whether it is lossless, and the bit rate
 
 private:
     static constexpr int64_t ShortMs = 4000;
@@ -239,8 +234,6 @@ struct NumberedOutput {
     ZKTCheckFileNamesEntry *Entry;
     Song Source;
     int Number = 0;   // 0: none yet
-
-    bool IsCopy() const { return Entry->copyOf.has_value(); }
 };
 
 // Gives an output the number of an existing file that was made from the same source before. With wanted, only
@@ -304,7 +297,9 @@ public:
     {
         for (ZKTCheckFileNamesEntry *const entry : entries) {
             KL::checkAbort();
-            outputs_.push_back({entry, ReadSong(sources[entry->userData], encoders[entry->encoder])});
+            outputs_.push_back({entry, files_.empty()
+                                           ? Song(QXMediaFileInfo())
+                                           : ReadSong(sources[entry->userData], encoders[entry->encoder])});
         }
         FindEarlierOutputs(&Song::IsSameSong);
         if (keepsSound) {
@@ -324,12 +319,10 @@ public:
             if (!output.Number && sameSource != files_.end())
                 output.Number = sameSource->Number;
         }
-        FindCopies();
     }
 
     void AssignNames(PathTable &names)
     {
-        std::ranges::stable_partition(outputs_, std::logical_not(), &NumberedOutput::IsCopy);
         int last = 0;
         for (NumberedOutput &output : outputs_) {
             while (!output.Number) {
@@ -341,9 +334,13 @@ public:
             output.Entry->destination = MakeNumberedPath(output.Entry->destination, output.Number);
             // Otherwise, an older version of this song could keep the name without a word.
             const bool isNew = !std::ranges::count(files_, output.Number, &NumberedFile::Number);
-            output.Entry->avoidsOtherSong = isNew && !output.IsCopy() &&
-                                            WritesFile(output.Entry->destination) &&
+            output.Entry->avoidsOtherSong = isNew && WritesFile(output.Entry->destination) &&
                                             std::ranges::count(files_, false, &NumberedFile::IsTaken) > 0;
+            output.Entry->isNumbered =
+                isNew && output.Number > 1 && !output.Entry->avoidsOtherSong &&
+                std::ranges::any_of(outputs_, [&](const NumberedOutput &other) {
+                    return &other != &output && other.Entry->encoder == output.Entry->encoder;
+                });
         }
     }
 
@@ -357,31 +354,6 @@ private:
             FindEarlier(output, files_, isSame, ++number);
         for (NumberedOutput &output : outputs_)
             FindEarlier(output, files_, isSame);
-    }
-
-    // A collection can have an album in two formats. The user may want only one output of each song, which is
-    // made from the better file, and keeps an existing name.
-    void FindCopies()
-    {
-        for (NumberedOutput &output : outputs_) {
-            KL::checkAbort();
-            if (output.Number || output.IsCopy() || !WritesFile(output.Entry->destination))
-                continue;
-            const auto other = std::ranges::find_if(outputs_, [&](const NumberedOutput &other) {
-                return &other != &output && !other.IsCopy() &&
-                       other.Entry->encoder == output.Entry->encoder &&
-                       output.Source.HasSameTags(other.Source) &&
-                       output.Source.HasSameLengthAndAudio(other.Source);
-            });
-            if (other == outputs_.end())
-                continue;
-            if (output.Source.Quality > other->Source.Quality) {
-                std::swap(output.Number, other->Number);
-                other->Entry->copyOf = output.Entry->userData;
-            } else {
-                output.Entry->copyOf = other->Entry->userData;
-            }
-        }
     }
 
     XStr name_;

@@ -114,28 +114,6 @@ TEST(FileNameCheck, GivesNoNewNamesToOutputsThatExist)
     EXPECT_TRUE(plan({{L"Conditional Encoding", L"-cond=1 -action=1 -gen=4"}}).entries.empty());
 }
 
-// The parts of an audio book can have the same tags, length and first seconds, but must all be converted.
-TEST(FileNameCheck, FindsCopiesOfASongInOtherFormats)
-{
-    const SettingsFolder files;
-    files.Run(
-        "mkdir car home new; sox -n -r 44100 -b 16 intro.wav synth 12 pinknoise; "
-        "for part in brown pink; do sox -n -r 44100 -b 16 x.wav synth 20 ${part}noise; "
-        "sox intro.wav x.wav $part.wav; "
-        "flac -s $part.wav -o home/$part.flac --tag=TITLE=Book --tag=ALBUM=Book --tag=TRACKNUMBER=1; done; "
-        "ffmpeg -v error -i home/brown.flac car/a.mp3; ffmpeg -v error -i home/brown.flac car/b.m4a");
-    std::vector<SourceToConvert> sources;
-    for (const char *name : {"car/a.mp3", "home/brown.flac", "home/pink.flac", "car/b.m4a"})
-        sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
-    std::vector<std::pair<std::string, std::optional<size_t>>> names;
-    for (const auto &entry :
-         CheckFileNames(sources, {Output(L"FLAC", PathFromOS(files / "new"), L"[title]")}).entries)
-        names.emplace_back(PathToOS(GetFileName(entry.destination)), entry.copyOf);
-    using testing::ElementsAre, testing::Pair;
-    EXPECT_THAT(names, ElementsAre(Pair("Book (3).flac", 1u), Pair("Book.flac", std::nullopt),
-                                   Pair("Book (2).flac", std::nullopt), Pair("Book (4).flac", 1u)));
-}
-
 // A new album between the others must not shift the numbers, or its song would be skipped, and an old one be
 // written again.
 TEST(FileNameCheck, KeepsTheNumbersOfEarlierOutputs)

@@ -188,26 +188,23 @@ TEST_F(ConverterWindow, AsksAboutSourcesInTheOutputFolder)
     EXPECT_TRUE(waitForText("Converted 1 file to Wave"));
 }
 
-TEST_F(ConverterWindow, AsksWhetherToConvertTheSameSongTwice)
+TEST_F(ConverterWindow, AsksBeforeSongsGetNumbers)
 {
     setDefaultFormat(L"Wave");
-    const XStr better = makeSong("in/Home/song.flac"), copy = at("in/Car/song.mp3");
-    home.Run("mkdir in/Car; ffmpeg -v error -i in/Home/song.flac in/Car/song.mp3");
-    const auto convert = [&](const char *choice) {
+    const XStrList both = {makeSong("in/Car/song.flac").c_str(), makeSong("in/Home/song.flac").c_str()};
+    const auto convert = [&](const XStrList &songs) {
         host = ZKTPanelHostBase::findLauncher();
-        drop({copy.c_str(), better.c_str()});
+        drop(songs);
         press("convert");
-        checkLooks(waitForSheet(), "converter-copies");
-        answer(choice);
     };
-    convert("Convert Each Song Once");
+    convert({both[0].c_str()});
     ASSERT_TRUE(waitForText("Converted 1 file to Wave"));
-    EXPECT_EQ(filesIn("out"), "song.wav\n");
-    home.Run("flac -d -s -o song.wav in/Home/song.flac; cmp song.wav out/song.wav");
-
     press("finish");
     ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
-    convert("Convert All Files");
+    convert(both);
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("\"song (2).wav\" for \"Home/song.flac\""));
+    checkLooks(waitForSheet(), "converter-numbered");
+    answer("Convert Anyway");
     answer("No To All");
     ASSERT_TRUE(waitForText("Converted 1 file to Wave"));
     EXPECT_EQ(filesIn("out"), "song (2).wav\nsong.wav\n");

@@ -97,32 +97,25 @@ static void confirmEarlierOutputs(std::vector<SourceToConvert> sources,
               });
 }
 
-// Otherwise, an album that is there in two formats would fill a phone twice.
-static void confirmCopies(const CheckedFileNames &names, ZKTPanelHostBase *host,
-                          std::function<void(bool start)> done)
+// Otherwise, an album that is there in two formats would fill a phone twice without a word.
+static void confirmNumbers(const CheckedFileNames &names, ZKTPanelHostBase *host,
+                           std::function<void(bool start)> done)
 {
-    std::vector<ZKTCheckFileNamesEntry> &entries = names->entries;
-    const auto isCopy = [](const ZKTCheckFileNamesEntry &entry) { return entry.copyOf.has_value(); };
-    const auto first = std::ranges::find_if(entries, isCopy);
-    if (first == entries.end() || !names->unnamedSources.IsEmpty())
+    const std::vector<ZKTCheckFileNamesEntry> &entries = names->entries;
+    const auto example = std::ranges::find_if(entries, &ZKTCheckFileNamesEntry::isNumbered);
+    if (example == entries.end() || !names->unnamedSources.IsEmpty())
         return done(true);
-    const auto kept = std::ranges::find(entries, first->copyOf, &ZKTCheckFileNamesEntry::userData);
-    const auto nameOf = [](const ZKTCheckFileNamesEntry &entry) {
-        const XStr path = entry.source2.urlPerceived();
-        return toQ(GetFileName(RemoveTrailingSlashes(GetParentFolder(path))) + L"/" + GetFileName(path));
-    };
-    askChoice(
-        host,
-        QString("Some songs are among these files more than once: %1.")
-            .arg(std::ranges::count_if(entries, isCopy)),
+    const XStr source = example->source2.urlPerceived(),
+               folder = RemoveTrailingSlashes(GetParentFolder(source));
+    ask(host,
+        QString("Some songs would get a name that another one has: %1.")
+            .arg(std::ranges::count_if(entries, &ZKTCheckFileNamesEntry::isNumbered)),
         QString(
-            "Each can be converted once, from its best file. For example, \"%1\" is the same song as \"%2\".")
-            .arg(nameOf(*first), nameOf(*kept)),
-        {"Convert Each Song Once", "Convert All Files", "Cancel"}, [=](int choice) {
-            for (ZKTCheckFileNamesEntry &entry : names->entries)
-                entry.checked = choice != 0 || !isCopy(entry);
-            done(choice != 2);
-        });
+            "They get a number, such as \"%1\" for \"%2\". If you have an album in two formats, convert only "
+            "one of them.")
+            .arg(toQ(GetFileName(example->destination)),
+                 toQ(GetFileName(folder) + L"/" + GetFileName(source))),
+        "Convert Anyway", done);
 }
 
 void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelPtr &dialog)
@@ -148,7 +141,7 @@ void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelP
         });
     };
     const auto onChecked = [host, dialog, onNamed](const CheckedFileNames &names) {
-        confirmCopies(names, host, [=](bool start) {
+        confirmNumbers(names, host, [=](bool start) {
             if (!start)
                 return host->panelBacktraceTo(dialog);
             onNamed(names);
