@@ -65,6 +65,18 @@ TEST_F(Editing, KeepsTheCheckMarksWhileNamesAreTyped)
     EXPECT_EQ(session().disc.checkedTracks().size(), session().disc.tracks().size());
 }
 
+TEST_F(Editing, KeepsTheArtistsWhenTypingIsUndone)
+{
+    openWithDisc();
+    session().disc.editTags([](TrackTags &tags) { tags[1].SetValue(L"Artist", L"Guest"); });
+    QWidget *const artist = find(view, "Artist");
+    typeInto(artist, "Family");
+    QTest::keyClick(artist, Qt::Key_Return);
+    QTest::keySequence(artist, QKeySequence::Undo);
+    QTest::keyClick(artist, Qt::Key_Return);
+    EXPECT_EQ(session().disc.tracks()[1].tags.GetValue(L"Artist"), L"Family");
+}
+
 TEST_F(Editing, TakesTheTotalOfDiscsInWords)
 {
     openWithDisc();

@@ -993,6 +993,21 @@ TEST_F(Ripping, WritesARangeAsOneTrack)
         [this] { return isDiscReady() && session().disc.tracks()[2].tags.GetValue(L"Album") == L"Last"; }));
 }
 
+TEST_F(Ripping, ReplacesNoWholeDiscByItsFirstTrack)
+{
+    openWithDisc();
+    session().showRange(0, 450);
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    const std::string file = album + "01 Lantern Ferries - Song 1.flac";
+    EXPECT_TRUE(audioOf(file) == disc.Audio(0, 450));
+    session().showTracks();
+    click(view, "rip");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_TRUE(audioOf(file) == disc.Audio(0, 450));
+}
+
 TEST_F(Ripping, OffersWhatWasTypedForARangeToNoOtherOne)
 {
     openWithDisc();

@@ -108,6 +108,12 @@ const PlannedTrack &findTrackIn(const QXMediaFileInfo &file, bool isOfOtherDisc,
     return isOfOtherDisc && countDifferences(file, *held) > 0 ? named : *held;
 }
 
+// Several tracks that were ripped as one have the name of the first.
+bool holdsFurtherTracks(const QXMediaFileInfo &file, const PlannedTrack &track)
+{
+    return file.lengthMS() > track.writtenInfo.lengthMS() * 3 / 2;
+}
+
 // The discs of a set may have songs with the same number and title. By default, none replaces that of another
 // disc or of a track that is not ripped now, and no image replaces one with more tracks. All tracks of a CD
 // can be in one image, so each file is judged only once.
@@ -128,12 +134,12 @@ void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrac
                     state.otherDiscs.insert(path);
                 if (isSameTrack(file, *track, tags))
                     state.sameTracks.insert(path);
-                const PlannedTrack &held = entry.destination.IsEmpty()   // an image of several tracks
-                                               ? *track
-                                               : findTrackIn(file, isOther, *track, tracks);
+                const bool isImage = entry.destination.IsEmpty();
+                const PlannedTrack &held = isImage ? *track : findTrackIn(file, isOther, *track, tracks);
                 if (&held != &*track)
                     entry.renamedSource = held.index;
-                kept->second = isOther || !held.isChecked || hasOtherTracks(path, tracks);
+                kept->second = isOther || !held.isChecked || hasOtherTracks(path, tracks) ||
+                               (!isImage && holdsFurtherTracks(file, *track));
             }
             entry.checked = entry.checked && !kept->second;
         }

@@ -124,6 +124,9 @@ void MetadataBoxes::commit(Box &box)
 {
     if (!std::exchange(box.isEdited, false))
         return;
+    // Undo can't bring back different values of several tracks. It would clear them all.
+    if (!box.edit->placeholderText().isEmpty())
+        box.edit->setText(box.edit->text());
     if (locked_ || !fields_.metaEdit(box.field, toX(box.edit->text())))
         refresh();
 }
