@@ -68,6 +68,7 @@ protected:
     // Whether the file was opened to decode it, not only for its tags and properties.
     bool WillDecode() const { return willDecode_; }
     bool WillDecodeAll() const { return willDecode_ && !isExcerpt_; }
+    bool IsExcerpt() const { return isExcerpt_; }
 
     // These two edit a file by its path, independent of input_. If they fail, the file is unchanged.
     // Removes the named fields, then adds the tags. All other fields stay as they are.

@@ -334,11 +334,12 @@ bool clDecoder_FFmpeg::LacksAudio()
     return decodedMs + toleranceMs < diagnostics.durationMs - std::abs(diagnostics.startMs);
 }
 
-// ffmpeg seeks by time stamps, which may be wrong by a millisecond. That suffices for playback. A decode
-// range must begin with the exact sample, so its start is found by decoding from the start of the file.
+// ffmpeg seeks by time stamps, which are wrong by a millisecond, or by 100 in WMA files. That suffices for
+// playback. A decode range, and an excerpt that is compared with others, must begin with the exact sample, so
+// their start is found by decoding from the start of the file.
 bool clDecoder_FFmpeg::Seek(int64_t frame)
 {
-    if (frame != FirstFrame())
+    if (frame != FirstFrame() && !IsExcerpt())
         return Start(static_cast<double>(frame) / stream_.Format->nSamplesPerSec);
     if (!isAtStart_ && !Start(0))
         return false;

@@ -210,6 +210,21 @@ TEST_F(ConverterWindow, AsksBeforeSongsGetNumbers)
     EXPECT_EQ(filesIn("out"), "song (2).wav\nsong.wav\n");
 }
 
+// FFmpeg reaches the middle of such a file only some milliseconds too early.
+TEST_F(ConverterWindow, RecognisesSongsInFormatsWithoutExactPositions)
+{
+    home.Run(
+        "mkdir in out; for note in 220 330 440 554 660 740 880 587 494 415; do sox -n -r 44100 -c 2 -b 16 "
+        "$note.wav synth 3 pluck $note; done; sox *.wav x.wav; ffmpeg -v error -i x.wav -c:a wmav2 in/a.wma; "
+        "ffmpeg -v error -i in/a.wma out/a.opus; cp out/a.opus old");
+    setDefaultFormat(L"Opus");
+    drop({at("in/a.wma").c_str()});
+    press("convert");
+    answer("Overwrite (1)");
+    ASSERT_TRUE(waitForText("Converted 1 file to Opus"));
+    EXPECT_EQ(filesIn("out"), "a.opus\n");
+}
+
 TEST_F(ConverterWindow, AsksIfTheDiskIsProbablyTooSmall)
 {
     const SmallDisk disk("size=300k");
