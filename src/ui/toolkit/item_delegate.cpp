@@ -330,6 +330,16 @@ bool ItemDelegate::eventFilter(QObject *object, QEvent *event)
     auto *const field = qobject_cast<fooAutoCompleteField *>(object);
     if (field && event->type() == QEvent::FocusOut)
         field->acceptSelectedMatch();
+    auto *const table = editor && editor->parentWidget()
+                            ? qobject_cast<ZKTTableView *>(editor->parentWidget()->parentWidget())
+                            : nullptr;
+    // The user may copy a text in another program, and come back to paste it here. The table then returns the
+    // focus to the editor, if that is still open.
+    if (table && event->type() == QEvent::FocusOut && !QApplication::activeWindow() &&
+        !table->window()->isHidden()) {
+        table->setFocus();
+        return false;
+    }
     if (!editor || event->type() != QEvent::KeyPress)
         return QStyledItemDelegate::eventFilter(object, event);
 
@@ -358,9 +368,6 @@ bool ItemDelegate::eventFilter(QObject *object, QEvent *event)
                                                         : EditPreviousItem);
         return true;
     }
-    auto *const table = editor->parentWidget()
-                            ? qobject_cast<ZKTTableView *>(editor->parentWidget()->parentWidget())
-                            : nullptr;
     const auto *const line = qobject_cast<QLineEdit *>(editor);
     if (table && isArrow && (line || (lines && lines->blockCount() == 1)) &&
         table->moveEditor(key, line && line->selectedText() == line->text()))

@@ -384,7 +384,16 @@ bool ZKTTableView::event(QEvent *event)
             keyboardSearch(key->text());
             return true;
         }
-    return QTableView::event(event);
+    // The click that activates the window may already have moved its focus to another control.
+    if (event->type() == QEvent::WindowActivate && !isAncestorOf(window()->focusWidget()))
+        commitEdit();
+    const bool isHandled = QTableView::event(event);
+    // An editor stays open while the user is in another program.
+    if (QWidget *const editor = event->type() == QEvent::FocusIn && state() == EditingState
+                                    ? indexWidget(currentIndex())
+                                    : nullptr)
+        editor->setFocus(static_cast<QFocusEvent *>(event)->reason());
+    return isHandled;
 }
 
 void ZKTTableView::keyPressEvent(QKeyEvent *event)
@@ -435,6 +444,7 @@ void ZKTTableView::cancelReorder()
 
 void ZKTTableView::mousePressEvent(QMouseEvent *event)
 {
+    commitEdit();   // still open if the window isn't active yet
     pressPosition_.reset();
     if (reorderable_ && event->button() == Qt::LeftButton && indexAt(event->pos()).isValid())
         pressPosition_ = event->pos();

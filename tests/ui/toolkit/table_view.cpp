@@ -122,6 +122,44 @@ TEST_F(TableView, EmptyInputMethodEventKeepsTheFocus)
     EXPECT_TRUE(table->hasFocus());
 }
 
+TEST_F(TableView, TheEditorStaysOpenWhileTheUserIsInAnotherProgram)
+{
+    for (const Column column : {Title, Comment}) {
+        table->beginEdit(1, column);
+        type("so");
+        QApplication::setActiveWindow(nullptr);
+        EXPECT_FALSE(QApplication::focusWidget());
+        QApplication::setActiveWindow(&sheet);
+        type("ng");
+        press(Qt::Key_Return);
+        EXPECT_EQ(cell(1, column).text(), "song");
+    }
+
+    // Under Wayland, the click that activates the window arrives first.
+    const auto clickBeforeActivation = [&](QWidget *widget, const QPoint &position) {
+        table->beginEdit(1, Title);
+        type("other");
+        QApplication::setActiveWindow(nullptr);
+        QTest::mouseClick(widget, Qt::LeftButton, {}, position);
+        QApplication::setActiveWindow(&sheet);
+        EXPECT_FALSE(table->isEditing());
+        EXPECT_EQ(cell(1, Title).text(), "other");
+        cell(1, Title).setText({});
+    };
+    table->editEnterToNextRow = true;
+    clickBeforeActivation(table->viewport(), table->visualRect(model.index(3, Length)).center());
+    EXPECT_EQ(table->selectedRows(), QList{3});
+    QLineEdit field(&sheet);
+    field.show();
+    clickBeforeActivation(&field, {});
+    EXPECT_TRUE(field.hasFocus());
+
+    table->beginEdit(2, Title);
+    type("last");
+    sheet.accept();
+    EXPECT_EQ(cell(2, Title).text(), "last");
+}
+
 TEST_F(TableView, WritesOnlyChangedValues)
 {
     int changes = 0;

@@ -217,8 +217,11 @@ TEST_F(Editing, KeepsWhatIsBeingTypedWhenTheDiscIsRemoved)
     const CDDATrackList::Pointer again = session().disc.trackList();
     find<ZKTTableView>(view, "tracks")->beginEdit(1, static_cast<int>(TrackColumn::Title));
     QTest::keyClicks(QApplication::focusWidget(), "Typed Title");
+    QApplication::setActiveWindow(nullptr);   // the user is in another program
     ASSERT_TRUE(removeDisc());
     EXPECT_EQ(again->trackRecords()[1]->MetaData.GetValue(L"Title"), L"Typed Title");
+    QApplication::setActiveWindow(window);
+    EXPECT_EQ(QApplication::focusWidget(), find(view, "tracks"));   // and not a button
 }
 
 TEST_F(Editing, KeepsItsTitlesAlthoughAnotherWindowShowsTheDisc)
