@@ -6,6 +6,7 @@
 #include "ui/toolkit/theme.h"
 
 #include <QCheckBox>
+#include <QClipboard>
 #include <QComboBox>
 #include <QHeaderView>
 
@@ -97,6 +98,21 @@ TEST_F(Editing, OpensTheNextTitleWithEnter)
     EXPECT_EQ(cell(0, TrackColumn::Title), "one");
     EXPECT_EQ(cell(1, TrackColumn::Title), "3 of 4");
     EXPECT_EQ(session().disc.tracks()[1].rating(), 0);
+}
+
+TEST_F(Editing, PastesATitleFromTheMenuIntoTheRowThatWasBeingEdited)
+{
+    openWithDisc();
+    auto *const tracks = find<ZKTTableView>(view, "tracks");
+    tracks->beginEdit(0, static_cast<int>(TrackColumn::Title));
+    QTest::keyClicks(QApplication::focusWidget(), "one");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);   // opens the next one
+    tracks->commitEdit();                                           // as the menu does
+    QApplication::clipboard()->setText("two");
+    QMetaObject::invokeMethod(tracks, "paste");
+    EXPECT_EQ(cell(0, TrackColumn::Title), "one");
+    EXPECT_EQ(cell(1, TrackColumn::Title), "two");
+    EXPECT_TRUE(tracks->selectedRows().isEmpty());
 }
 
 // The list is refreshed while an editor is open, for example when a check for existing files ends.

@@ -328,8 +328,16 @@ void TrackListView::copy()
 
 void TrackListView::paste()
 {
-    if (!session_.isLocked())
-        pasteMetadata(session_.disc, toX(QGuiApplication::clipboard()->text()));
+    if (session_.isLocked())
+        return;
+    // A menu closes the editor of a title, and its row may not stay selected. A single copied title is
+    // nevertheless meant for that row.
+    const bool isUnselected = selectedRows().isEmpty() && currentIndex().isValid();
+    if (isUnselected)
+        selectRows({currentIndex().row()});
+    pasteMetadata(session_.disc, toX(QGuiApplication::clipboard()->text()));
+    if (isUnselected)
+        clearSelection();
 }
 
 // Return opens the next title. If the user then leaves it unchanged, or has typed the last one, its row would
