@@ -253,6 +253,7 @@ void ZKTTableView::closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHi
 {
     const QPersistentModelIndex from = currentIndex();
     QTableView::closeEditor(editor, QAbstractItemDelegate::NoHint);
+    wasEdited_ = true;
     if (!from.isValid())
         return;
     closedCell_ = from;
@@ -321,7 +322,7 @@ bool ZKTTableView::toggleCheckboxes()
 ZKTTableView::KeySignal ZKTTableView::signalForKey(const QKeyEvent *event) const
 {
     KeySignal signal = nullptr;
-    if (event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace)
+    if (event->key() == Qt::Key_Delete || (event->key() == Qt::Key_Backspace && !wasEdited_))
         signal = &ZKTTableView::deleteRequested;
     else if (event->keyCombination() == (Qt::CTRL | Qt::Key_N))
         signal = &ZKTTableView::newRequested;
@@ -507,6 +508,7 @@ void ZKTTableView::selectionChanged(const QItemSelection &selected, const QItemS
 {
     QAbstractItemView::selectionChanged(selected, deselected);
     hasEditorMoved_ = false;
+    wasEdited_ = false;
 }
 
 ZKTOutlineView::ZKTOutlineView(const char *name, const QString &accessibleName, QWidget *parent)

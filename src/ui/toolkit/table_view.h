@@ -63,7 +63,7 @@ public:
     bool isEditing() const { return state() == EditingState; }
 
 Q_SIGNALS:
-    void deleteRequested();   // Delete and Backspace
+    void deleteRequested();   // Delete, or Backspace
     void newRequested();      // Ctrl+N, unless a menu of the window has this key
     void duplicateRequested();
     void returnPressed();   // on a row without editable cells
@@ -102,6 +102,9 @@ private:
     bool rowLines_ = false;
     bool reorderable_ = false;
     bool hasEditorMoved_ = false;
+    // An editor was open in the selected row. Backspace is then meant for the text, and must not delete the
+    // row.
+    bool wasEdited_ = false;
     QPersistentModelIndex closedCell_;   // whose editor was closed by the event that is being handled
     bool isPressOnClosedCell_ = false;
     TypedSearch search_;

@@ -160,6 +160,22 @@ TEST_F(TableView, TheEditorStaysOpenWhileTheUserIsInAnotherProgram)
     EXPECT_EQ(cell(2, Title).text(), "last");
 }
 
+TEST_F(TableView, BackspaceDeletesNoRowThatWasJustEdited)
+{
+    int deletions = 0;
+    QObject::connect(table, &ZKTTableView::deleteRequested, table, [&] { ++deletions; });
+    table->beginEdit(1, Title);
+    type("song");
+    press(Qt::Key_Return);
+    press(Qt::Key_Backspace);
+    EXPECT_EQ(deletions, 0);
+    press(Qt::Key_Delete);
+    EXPECT_EQ(deletions, 1);
+    press(Qt::Key_Down);
+    press(Qt::Key_Backspace);
+    EXPECT_EQ(deletions, 2);
+}
+
 TEST_F(TableView, WritesOnlyChangedValues)
 {
     int changes = 0;
