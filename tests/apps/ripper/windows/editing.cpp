@@ -131,6 +131,21 @@ TEST_F(Editing, ReplacesTheOldTitleAfterARefresh)
     EXPECT_EQ(cell(1, TrackColumn::Title), "two");
 }
 
+TEST_F(Editing, DownInTheGenreBoxOpensItsList)
+{
+    openWithDisc();
+    session().disc.editTags([](TrackTags &tags) { tags[1].SetValue(L"Genre", L"Jazz"); });
+    QWidget *const genre = find(view, "Genre")->parentWidget();
+    genre->setFocus();
+    QTest::keyClick(genre, Qt::Key_Down);
+    ASSERT_TRUE(QApplication::activePopupWidget());
+    EXPECT_EQ(cell(1, TrackColumn::Genre), "Jazz");
+    QTest::keyClick(QApplication::activePopupWidget()->focusWidget(), Qt::Key_Down);
+    QTest::keyClick(QApplication::activePopupWidget()->focusWidget(), Qt::Key_Return);
+    EXPECT_NE(cell(0, TrackColumn::Genre), "");
+    EXPECT_EQ(cell(1, TrackColumn::Genre), cell(0, TrackColumn::Genre));
+}
+
 TEST_F(Editing, CorrectsTheArtistOfAllTracksAfterTheTitles)
 {
     drives.Insert(0, disc);

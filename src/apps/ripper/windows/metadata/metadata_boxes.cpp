@@ -8,13 +8,32 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QKeyEvent>
 #include <QLineEdit>
 
 constexpr int NumberWidth = 48;
 
+namespace
+{
+
+// Up and Down open the list. In Qt's box, they choose the next genre, which would reach all tracks at once.
+class GenreBox : public QComboBox
+{
+    void keyPressEvent(QKeyEvent *event) override
+    {
+        const int key = event->key();
+        if (key == Qt::Key_Up || key == Qt::Key_Down || key == Qt::Key_PageUp || key == Qt::Key_PageDown)
+            showPopup();
+        else
+            QComboBox::keyPressEvent(event);
+    }
+};
+
+}   // namespace
+
 static QComboBox *newGenreBox()
 {
-    auto *const box = new QComboBox;
+    auto *const box = new GenreBox;
     box->setEditable(true);
     box->setInsertPolicy(QComboBox::NoInsert);
     box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
