@@ -7,7 +7,6 @@ struct SpaceShortage {
     uint64_t available;
 };
 
-// Returns whether the outputs will probably not fit on their disk. Returns nothing if that can't be told: the
-// disk is missing or doesn't tell its size, outputs go to several disks, or an effect deletes the sources.
-// Accesses the disk.
+// Returns the first disk on which the outputs will probably not fit. Leaves out those of which that can't be
+// told: the disk is missing or doesn't tell its size, or an effect deletes sources on it. Accesses the disks.
 std::optional<SpaceShortage> FindSpaceShortage(const QXConversionSpec &spec);

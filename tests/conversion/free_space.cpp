@@ -1,0 +1,59 @@
+#include "conversion/free_space.h"
+
+#include "support/small_disk.h"
+
+namespace
+{
+
+// Two songs of 150,000 bytes each don't fit on a small disk.
+class FreeSpace : public testing::Test
+{
+protected:
+    void SetUp() override
+    {
+        spec.encoders.resize(2);
+        if (!small.IsMounted() || !other.IsMounted())
+            GTEST_SKIP() << "Only the administrator can mount a disk.";
+    }
+    void Add(const XStr &source, const XStr &output, size_t encoder = 0)
+    {
+        QXConversionEntry &entry = spec.entries.emplace_back();
+        entry.convertFrom = QXConvertSource::withURL(source);
+        entry.urlTo = output;
+        entry.encoder = encoder;
+        entry.estimatedSize = 150'000;
+    }
+    uint64_t NeededSpace() const
+    {
+        const std::optional<SpaceShortage> shortage = FindSpaceShortage(spec);
+        return shortage ? shortage->needed : 0;
+    }
+
+    const SmallDisk small, other;
+    const ScratchFolder music;
+    QXConversionSpec spec;
+};
+
+}   // namespace
+
+TEST_F(FreeSpace, IsComparedForEachDisk)
+{
+    const XStr song = PathFromOS(music / "song.flac");
+    Add(song, other / "new/1.ogg");
+    Add(song, small / "new/1.mp3", 1);
+    EXPECT_EQ(NeededSpace(), 0u);
+    Add(song, small / "new/2.mp3", 1);
+    EXPECT_EQ(NeededSpace(), 300'000u);
+    spec.entries.back().urlTo = PathFromOS(music / "2.mp3");   // another disk than expected
+    EXPECT_EQ(NeededSpace(), 0u);
+}
+
+TEST_F(FreeSpace, IsUnknownOnlyIfSourcesAreDeletedOnTheSameDisk)
+{
+    spec.encoders[1].dspEffects = {{L"Delete Source File", L""}};
+    Add(PathFromOS(music / "1.flac"), small / "1.mp3");
+    Add(other / "2.flac", small / "2.mp3");
+    EXPECT_EQ(NeededSpace(), 300'000u);
+    Add(small / "3.flac", PathFromOS(music / "3.mp3"));
+    EXPECT_EQ(NeededSpace(), 0u);
+}
