@@ -130,7 +130,5 @@ void clEncoder_LengthSplit::ReportOlderPieces() const
         older.Add(L"'" + path + L"'");
     }
     if (!older.IsEmpty())
-        StdReportInfo(L"These older pieces were not replaced, and may repeat audio of the new ones: " +
-                          older.Join(L", "),
-                      report_);
+        StdReportInfo(OlderPiecesMessage + older.Join(L", "), report_);
 }

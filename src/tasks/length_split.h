@@ -5,6 +5,10 @@
 #include "tasks/chosen_encoder.h"
 #include "tasks/split_files.h"
 
+// The start of an information line, which the user should see.
+constexpr std::wstring_view OlderPiecesMessage =
+    L"These older pieces were not replaced, and may repeat audio of the new ones: ";
+
 // "[Length Split]": splits the audio into files of equal length ("lengthms"). With "gobackms", each file
 // except the first starts with the end of the previous one.
 class clEncoder_LengthSplit : public ChosenEncoderTask

@@ -3,6 +3,7 @@
 #include "core/files/paths.h"
 #include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
+#include "tasks/length_split.h"
 #include "ui/models/text.h"
 #include "ui/panels/stored_log.h"
 #include "ui/toolkit/controls.h"
@@ -341,8 +342,10 @@ size_t ZKTStatusLogContext::countIncompleteFiles() const
 
 bool ZKTStatusLogContext::hasImportantInfos() const
 {
-    return hasKeptSources || std::ranges::any_of(infos, [](const ZKTStatusLogEntry &entry) {
-               return entry.source2.urlPerceived().IsEmpty();
+    const auto isAboutOlderPieces = [](const XStr &line) { return line.StartsWith(OlderPiecesMessage); };
+    return hasKeptSources || std::ranges::any_of(infos, [&](const ZKTStatusLogEntry &entry) {
+               return entry.source2.urlPerceived().IsEmpty() ||
+                      std::ranges::any_of(entry.entries, isAboutOlderPieces);
            });
 }
 

@@ -40,7 +40,8 @@ struct ZKTStatusLogContext {
     void addUnconverted(const std::vector<ConversionRun::Log> &logs);
     size_t countFailedFiles() const;
     size_t countIncompleteFiles() const;
-    bool hasImportantInfos() const;   // about a whole batch, or a source that was not deleted
+    // About a whole batch, a source that was not deleted, or older pieces beside those of a split source.
+    bool hasImportantInfos() const;
     bool hasNews() const { return !errors.empty() || hasImportantInfos() || lossyOutputs > 0; }
     bool isEmpty() const { return errors.empty() && infos.empty(); }
 };

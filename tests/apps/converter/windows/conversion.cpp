@@ -169,6 +169,32 @@ TEST_F(ConverterWindow, MentionsLostChapters)
     EXPECT_THAT(log.index(0, 0, log.index(0, 0)).data().toString().toStdString(), HasSubstr("chapters"));
 }
 
+// Old pieces among the new ones repeat parts of a book.
+TEST_F(ConverterWindow, ShowsWhichPiecesOfAnEarlierSplitRemain)
+{
+    home.Run("mkdir in && sox -n -r 8000 -b 16 in/book.wav synth 3 pinknoise");
+    const auto split = [&](const char *options) {
+        setDefaultFormat(L"[Length Split]");
+        ZKTConfig config;
+        config.activeProfile()->output.encoderArgsV2.strArgs = XStr(L"-encoder=Wave ") + PathFromOS(options);
+        ASSERT_TRUE(config.saveAll());
+        host = ZKTPanelHostBase::findLauncher();
+        drop({at("in/book.wav").c_str()});
+        press("convert");
+    };
+    split("-lengthms=1000");
+    ASSERT_TRUE(waitForText("Converted 1 file to [Length Split]"));
+    press("finish");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+
+    split("-lengthms=2000");
+    answer("Overwrite (2)");
+    waitForPanel<ZKTStatusLogDialog>();
+    const QAbstractItemModel &log = modelOf("information");
+    EXPECT_THAT(log.index(0, 0, log.index(0, 0)).data().toString().toStdString(),
+                testing::EndsWith("/book-003.wav'"));
+}
+
 TEST_F(ConverterWindow, AsksAboutSourcesInTheOutputFolder)
 {
     setDefaultFormat(L"Wave");
