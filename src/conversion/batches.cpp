@@ -274,7 +274,7 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
         file.in = entry.convertFrom.urlForConversion();
         if (file.in.IsEmpty())
             file.in = L"-";
-        file.conversionhaderrors = entry.hadErrors;
+        file.conversionhaderrors = !entry.isDone;   // also if it was not started before a cancellation
         if (!entry.ownFiles.IsEmpty())
             file.planned = entry.ownFiles[0];
         for (const XStr &output : ListOutputs(entry)) {
@@ -295,7 +295,7 @@ static void DeleteOriginals(const STMovedFiles &moved, const STNStdReport &repor
                           report);
 }
 
-XStrList ZKTBatch::finish(const ZKTProcessEvents &events, XStrList &infos)
+XStrList ZKTBatch::finish(const ZKTProcessEvents &events, bool isCancelled, XStrList &infos)
 {
     StdReportRecorder recorder;
     STMovedFiles moved;
@@ -305,6 +305,7 @@ XStrList ZKTBatch::finish(const ZKTProcessEvents &events, XStrList &infos)
         if (batches_[i]->DeletesSources())
             batches_[i]->FinishedSources = listFinishedSources(i);
         batches_[i]->MovedFiles = &moved;
+        batches_[i]->IsCancelled = isCancelled;
         batches_[i]->End(hasEffects ? makeFileListFor(i) : std::vector<STPassDSPListFiles>(),
                          recorder.Report(), events.quitName(), events.pauseName());
     }

@@ -22,8 +22,9 @@ public:
     std::optional<QXConversionSpec> getSecondPass(PassKind kind, std::vector<size_t> &origins) const;
 
     // Called after all passes: runs the effects that process whole batches, and deletes sources if requested.
-    // Returns the errors; infos receives all other messages.
-    XStrList finish(const ZKTProcessEvents &events, XStrList &infos);
+    // After a cancellation, only as much as BatchCancelledProperty says. Returns the errors; infos receives
+    // all other messages.
+    XStrList finish(const ZKTProcessEvents &events, bool isCancelled, XStrList &infos);
 
 private:
     std::vector<STPassDSPListFiles> makeFileListFor(size_t encoder) const;

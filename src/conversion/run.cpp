@@ -289,7 +289,7 @@ void ConversionRun::RunAllPasses()
         UpdateState([&] {
             for (size_t i = 0; i < origins.size(); ++i) {
                 QXConversionEntry &entry = spec_.entries[origins[i]];
-                entry.isDone = entry.isDone && outputs->entries[i].isDone;
+                entry.isDone = entry.isDone && !outputs->entries[i].hadErrors;
                 entry.hadErrors = entry.hadErrors || outputs->entries[i].hadErrors;
             }
         });
@@ -299,14 +299,20 @@ void ConversionRun::RunAllPasses()
     FinishBatches(first.Batch);
 }
 
+bool ConversionRun::HasLostSource(const QXConversionEntry &entry) const
+{
+    return std::ranges::any_of(entry.convertFrom.files(), [this](const XStr &source) {
+        return !XMediaFile::IsURL(source) && !FileExists(source) && volumes_.IsStillMounted(PathToOS(source));
+    });
+}
+
 bool ConversionRun::HasDeletedSource(const QXConversionEntry &entry) const
 {
-    const XStr &source = entry.convertFrom.urlForConversion();
     return std::ranges::any_of(spec_.encoders[entry.encoder].dspEffects,
                                [](const ChainEffect &effect) {
                                    return GetEffectProperty(effect, Property::DeletesSource).has_value();
                                }) &&
-           !XMediaFile::IsURL(source) && !FileExists(source) && volumes_.IsStillMounted(PathToOS(source));
+           HasLostSource(entry);
 }
 
 // Workers don't sync outputs that replace no file. Without this, those files could be empty after a power
@@ -342,14 +348,18 @@ void ConversionRun::SyncOutputs()
     }
 }
 
-// Does nothing after a cancellation: the effects would process an incomplete batch.
+// After a cancellation, this is left to a repeated run, unless that won't find all sources of the finished
+// files.
 void ConversionRun::FinishBatches(ZKTBatch &batch)
 {
-    if (IsCancelled())
+    const bool isCancelled = IsCancelled();
+    if (isCancelled && std::ranges::none_of(spec_.entries, [this](const QXConversionEntry &entry) {
+            return entry.isDone && HasLostSource(entry);
+        }))
         return;
     UpdateState([this] { progress_.CurrentStage = Stage::Finishing; });
     Log log;
-    log.Errors = batch.finish(events_, log.Infos);
+    log.Errors = batch.finish(events_, isCancelled, log.Infos);
     if (!log.Errors.IsEmpty() || !log.Infos.IsEmpty())
         UpdateState([&] { logs_[nextLog_++] = std::move(log); });
 }
@@ -583,7 +593,7 @@ void ConversionRun::FinishEntry(Pass &pass, size_t slot, size_t index, bool conv
     UpdateState([&] {
         QXConversionEntry &entry = pass.Spec.entries[index];
         entry.isDone = converted;
-        entry.hadErrors = !converted;
+        entry.hadErrors = !converted && !cancelled_;
         pass.BusyDestinations.erase(pass.Files[index].Output);
         if (cancelled_ && !converted)
             logs_.erase(pass.FirstLog + index);   // its messages only follow from the cancellation
@@ -711,7 +721,7 @@ bool ConversionRun::Wait()
 {
     KL::waitFor(done_);
     const std::lock_guard lock(mutex_);
-    return std::ranges::all_of(spec_.entries, &QXConversionEntry::isDone) &&
+    return !cancelled_ && std::ranges::all_of(spec_.entries, &QXConversionEntry::isDone) &&
            std::ranges::all_of(logs_, [](const auto &entry) { return entry.second.Errors.IsEmpty(); });
 }
 

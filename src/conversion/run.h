@@ -92,6 +92,7 @@ private:
     void WriteDebugLine(const XStr &line);
     void RunScheduler();
     void RunAllPasses();
+    bool HasLostSource(const QXConversionEntry &entry) const;      // it was deleted or moved
     bool HasDeletedSource(const QXConversionEntry &entry) const;   // by an effect
     void RunPass(Pass &pass);
     void ReportUnmeasuredFiles(const std::vector<QXConversionEntry> &entries);

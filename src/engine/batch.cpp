@@ -197,7 +197,7 @@ void clsBatchConversion::End(const std::vector<STPassDSPListFiles> &files, const
         value.Text2 = EncoderArgs;
         value.Text3 = ConvertTo;
         value.Data = list.data();
-        module.Set(Property::BatchEndConversion, value);
+        module.Set(IsCancelled ? BatchCancelledProperty : Property::BatchEndConversion, value);
     }
     RemoveFolder();
 }
@@ -213,7 +213,7 @@ void clsBatchConversion::DeleteSources(const STNStdReport &report) const
     for (const ChainEffect &effect : deletingSources_) {
         for (const FinishedSource &source : sources) {
             clQxDSP module;
-            if (!FileExists(source.Path) || !LoadDSP(effect.Path, module, report))
+            if (IsCancelled || !FileExists(source.Path) || !LoadDSP(effect.Path, module, report))
                 continue;
             NTag properties;
             for (size_t i = 0; i < source.Outputs.Count(); ++i)

@@ -30,6 +30,10 @@ struct FinishedSource {
 // existing files that the effects may replace.
 constexpr std::wstring_view BatchReplaceableElement = L"replaceable";
 
+// Set instead of Property::BatchEndConversion, with the same value, if the run was cancelled after workers
+// had deleted or moved sources. Effects then finish what a repeated run could not, unless it takes long.
+constexpr std::wstring_view BatchCancelledProperty = L"BatchCancelled";
+
 // The argument of Property::MovedFiles. When all batches of the run have ended, the originals are deleted.
 struct STMovedFiles {
     std::map<XStr, XStr> Copies;   // by original
@@ -75,6 +79,7 @@ public:
     ReplaceableFiles Replaceable;   // existing files that effects may replace at the end
     std::vector<FinishedSource> FinishedSources;   // set before DeleteSources
     STMovedFiles *MovedFiles = nullptr;            // of all batches of the run, or null
+    bool IsCancelled = false;                      // set before End: no further sources are deleted
 
     clsBatchConversion() = default;
     ~clsBatchConversion() { RemoveFolder(); }

@@ -248,6 +248,15 @@ public:
         return !hasFailed_;
     }
 
+    // After a cancellation: the files that workers have moved are not among those of a repeated run.
+    void MovePicturesOfMovedFiles()
+    {
+        for (const ArrangedFile &file : files_)
+            if (!file.Origin.IsEmpty())
+                NoteMove(file);
+        MoveAlbumPictures();
+    }
+
     // Playlists belong to the user, so they are not changed.
     void ReportOutdatedPlaylists() const
     {
@@ -290,11 +299,15 @@ private:
             return true;
         }
         AddBatchFile(file.Target);
-        if (!wasInPlace) {
-            oldPaths_.Add(file.Source());
-            newFolders_[GetParentFolder(file.Source())].insert(GetParentFolder(file.Target));
-        }
+        if (!wasInPlace)
+            NoteMove(file);
         return true;
+    }
+
+    void NoteMove(const ArrangedFile &file)
+    {
+        oldPaths_.Add(file.Source());
+        newFolders_[GetParentFolder(file.Source())].insert(GetParentFolder(file.Target));
     }
 
     void MoveAlbumPictures() const
@@ -476,12 +489,15 @@ bool clEncoder_ArrangeAudio::MoveInBatch(const STQxEncoderFluid &conversion, XSt
 
 bool clDSP_ArrangeAudio::Set(std::wstring_view name, STModuleValue &value)
 {
-    if (name != Property::BatchEndConversion)
+    const bool isCancelled = name == BatchCancelledProperty;
+    if (name != Property::BatchEndConversion && !isCancelled)
         return clDSP::Set(name, value);
     const FinishedBatch batch(value);
     const XListElementValue options(value.Text2);
     ArrangedFiles files(batch, options, report_);
-    const bool moved = files.Move(batch.Replaceable);
+    if (isCancelled)
+        files.MovePicturesOfMovedFiles();
+    const bool moved = isCancelled || files.Move(batch.Replaceable);
     files.ReportOutdatedPlaylists();
     return moved;
 }

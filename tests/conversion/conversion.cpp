@@ -78,6 +78,33 @@ protected:
         entry.urlTo = path;
         entry.replaceable.Add(path);
     }
+    // Two albums with a song and a picture each.
+    void CreateAlbums() const
+    {
+        files.Run("cd in && for album in A B; do mkdir $album; echo $album >$album/folder.jpg; "
+                  "cp song.flac $album; metaflac --set-tag=ALBUM=$album $album/song.flac; done; rm song.*");
+    }
+    QXConversionSpec SpecForAlbums(const wchar_t *encoder, const DSPChain &effects = {}) const
+    {
+        QXConversionSpec spec = SpecForAllFiles(encoder, effects);
+        spec.entries.clear();
+        for (const char *const song : {"in/A/song.flac", "in/B/song.flac"})
+            AddEntry(spec, 0, PathOf(song));
+        return spec;
+    }
+    static void CancelAfterFirstFile(QXConversionSpec spec)
+    {
+        std::promise<ConversionRun *> created;
+        const std::shared_future<ConversionRun *> running = created.get_future().share();
+        ConversionRun run(std::move(spec), 1, [&] {
+            if (running.get()->GetProgress().FilesDone == 1)
+                running.get()->Cancel();
+        });
+        created.set_value(&run);
+        EXPECT_FALSE(run.Wait());
+        for (const ConversionRun::Log &log : run.GetLogs())
+            ADD_FAILURE() << log.Errors.Join(L"\n").ToUTF8() << log.Infos.Join(L"\n").ToUTF8();
+    }
     std::string Outputs() const
     {
         return files.Run("mkdir -p out && find out -type f | sed 's,.*/,,' | sort");
@@ -458,6 +485,23 @@ TEST_F(Conversion, PausesAndCancelsOnRequest)
     EXPECT_EQ(run.GetProgress().CurrentStage, ConversionRun::Stage::Cancelled);
     EXPECT_LT(run.GetProgress().FilesDone, 5u);
     EXPECT_EQ(files.Run("find out -name '*.flac' -print0 | xargs -0 flac -st; find out -name '*.tmp*'"), "");
+}
+
+// A repeated run no longer finds the songs, so it would leave their pictures behind.
+TEST_F(Conversion, MovesPicturesOfArrangedFilesAfterACancellation)
+{
+    const SmallDisk disk("size=4m");
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    CreateAlbums();
+    QXConversionSpec spec = SpecForAlbums(L"[Arrange Audio]");
+    spec.encoders[0].encoderArgsV2.strArgs =
+        L"-extablumart -rmvemptyfolders -naming=[album]/[title] -root=" + disk / "";
+    for (QXConversionEntry &entry : spec.entries)
+        entry.urlTo.Clear();
+    CancelAfterFirstFile(std::move(spec));
+    EXPECT_EQ(files.Run("cd '" + disk.Path() + "' && find * -type f | sort"), "A/Song.flac\nA/folder.jpg\n");
+    EXPECT_EQ(files.Run("cd in && find * | sort"), "B\nB/folder.jpg\nB/song.flac\n");
 }
 
 TEST_F(Conversion, CopiesFilesAndReportsFailures)
