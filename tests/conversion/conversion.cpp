@@ -504,6 +504,20 @@ TEST_F(Conversion, MovesPicturesOfArrangedFilesAfterACancellation)
     EXPECT_EQ(files.Run("cd in && find * | sort"), "B\nB/folder.jpg\nB/song.flac\n");
 }
 
+TEST_F(Conversion, FinishesAlbumsAfterACancellationIfTheirSourcesAreGone)
+{
+    CreateAlbums();
+    DSPChain effects = {{L"Folder.jpg Preserve", L"-move"}, {L"Playlist Writer", L""}};
+    CancelAfterFirstFile(SpecForAlbums(L"Wave", effects));
+    EXPECT_EQ(Outputs(), "song.wav\n") << "A repeated run would finish it.";
+
+    files.Run("rm -r out");
+    effects.push_back({L"Delete Source File", L""});
+    CancelAfterFirstFile(SpecForAlbums(L"Wave", effects));
+    EXPECT_EQ(Outputs(), "A.m3u\nfolder.jpg\nsong.wav\n");
+    EXPECT_EQ(files.Run("cd in && find * -type f | sort"), "B/folder.jpg\nB/song.flac\n");
+}
+
 TEST_F(Conversion, CopiesFilesAndReportsFailures)
 {
     QXConversionSpec spec = SpecForAllFiles(L"FLAC");
