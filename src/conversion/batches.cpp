@@ -121,6 +121,19 @@ bool ZKTBatch::addsReplayGainAtEnd() const
     return std::ranges::any_of(batches_, [](const auto &batch) { return batch->AddsReplayGainAtEnd(); });
 }
 
+bool ZKTBatch::verifiesAtEnd() const
+{
+    return std::ranges::any_of(
+        batches_, [](const auto &batch) { return batch->GetPass(PassKind::Verify).has_value(); });
+}
+
+bool ZKTBatch::deletesSourcesAtEnd() const
+{
+    return std::ranges::any_of(batches_, [](const auto &batch) {
+        return batch->DeletesSources() && (batch->DeletesSourcesAtEnd || batch->GetPass(PassKind::Verify));
+    });
+}
+
 size_t ZKTBatch::furtherPassCount() const
 {
     return static_cast<size_t>(std::ranges::count_if(PassKinds, [this](PassKind kind) {

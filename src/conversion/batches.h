@@ -16,7 +16,9 @@ public:
     XStr multiCommandLine(size_t encoder) const { return batches_[encoder]->CommandLine(); }
 
     bool addsReplayGainAtEnd() const;   // as clsBatchConversion
-    size_t furtherPassCount() const;    // at most, since outputs that failed are left out
+    bool verifiesAtEnd() const;
+    bool deletesSourcesAtEnd() const;
+    size_t furtherPassCount() const;   // at most, since outputs that failed are left out
     // Returns the request for a further pass over the outputs, or nothing if no output needs it. origins
     // receives the index of each output's original entry. Existing files of the same albums may follow.
     std::optional<QXConversionSpec> getSecondPass(PassKind kind, std::vector<size_t> &origins) const;

@@ -373,6 +373,8 @@ void ConversionRun::RunPass(Pass &pass)
         progress_.CurrentStage = Stage::Converting;
         progress_.EncoderNames = pass.Spec.encoderNames();
         progress_.AddsReplayGainAtEnd |= pass.Batch.addsReplayGainAtEnd();
+        progress_.VerifiesAtEnd |= pass.Batch.verifiesAtEnd();
+        progress_.DeletesSourcesAtEnd |= pass.Batch.deletesSourcesAtEnd();
         progress_.Files = pass.Spec.entries.size();
         progress_.Copies = pass.Spec.copyCount();
         progress_.WritesFiles = pass.Spec.writesFiles();

@@ -33,6 +33,8 @@ public:
         size_t Pass = 0;         // 0: converts the sources; later passes measure or verify the outputs
         XStrList EncoderNames;   // of this pass
         bool AddsReplayGainAtEnd = false;
+        bool VerifiesAtEnd = false;
+        bool DeletesSourcesAtEnd = false;
         size_t Files = 0;          // of this pass
         size_t Copies = 0;         // those of the files that are copied unchanged
         bool WritesFiles = true;   // otherwise this pass only reads or tags the files

@@ -46,13 +46,12 @@ protected:
                 return action->trigger();
         FAIL() << title.toStdString();
     }
-    // Starts a conversion to MP3 with an encoder that waits until the file "go" exists.
+    // Starts a conversion to MP3 with an encoder that waits until the file "go" exists, or takes "next".
     void startBlockedConversion(int files, XStrList sources = {})
     {
-        home.Run(
-            "mkdir bin && printf '#!/bin/sh\\n[ $# -lt 3 ] || { echo $$ >> ~/encoders; "
-            "until [ -e ~/go ]; do sleep 0.05; done; }\\nexec %s \"$@\"\\n' $(command -v lame) > bin/lame && "
-            "chmod +x bin/lame && touch encoders");
+        home.Run("mkdir bin && printf '#!/bin/sh\\n[ $# -lt 3 ] || { echo $$ >> ~/encoders; "
+                 "until [ -e ~/go ] || rm ~/next 2>/dev/null; do sleep 0.05; done; }\\nexec %s \"$@\"\\n' "
+                 "$(command -v lame) > bin/lame && chmod +x bin/lame && touch encoders");
         path_.emplace("PATH", (home / "bin:" + getenv("PATH")).c_str());
         while (files-- > 0)
             sources.Add(makeSong("in/" + std::to_string(files) + ".flac"));
@@ -414,6 +413,27 @@ TEST_F(ConverterWindow, ShowsTheFailuresOfAConversionThatIsCancelled)
     press("reconvert");
     waitForPanel<ZKTPreConvertDialog>();
     EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "21 files");
+}
+
+TEST_F(ConverterWindow, TellsWhatACancelledConversionHasLeftOut)
+{
+    setDefaultFormat(L"mp3 (Lame)");
+    ZKTConfig config;
+    config.activeProfile()->output.dspEffects = {{L"Verify Output Integrity", L""},
+                                                 {L"Delete Source File", L""}};
+    ASSERT_TRUE(config.saveAll());
+    startBlockedConversion(2);
+    home.Run("touch next");   // one encoder continues
+    ASSERT_TRUE(waitForText("2 out of 2 files"));
+    press("cancel");
+    waitForPanel<ZKTStatusLogDialog>();
+    EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Stopped: 1 of 2 files converted"));
+    const QAbstractItemModel &log = modelOf("information");
+    const QModelIndex infos = log.index(0, 0);
+    ASSERT_EQ(log.rowCount(infos), 2);
+    EXPECT_THAT(log.index(0, 0, infos).data().toString().toStdString(), HasSubstr("may not be verified"));
+    EXPECT_THAT(log.index(1, 0, infos).data().toString().toStdString(), HasSubstr("sources"));
+    EXPECT_EQ(home.Run("ls in"), "0.flac\n1.flac\n");
 }
 
 TEST_F(ConverterWindow, KeepsTheFailuresOfAConversionWhoseWindowIsClosed)

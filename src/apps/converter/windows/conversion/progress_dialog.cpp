@@ -359,8 +359,16 @@ ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun() const
     log.addUnconverted(run_->GetUnconverted());
     const size_t converted = progress.Pass == 0 ? progress.FilesConverted
                                                 : numFiles_ - std::min(log.countFailedFiles(), numFiles_);
-    if (progress.AddsReplayGainAtEnd && converted > 0)
-        log.infos.push_back({.source2 = {}, .entries = {MissingReplayGainMessage}});
+    XStrList missing;
+    if (progress.AddsReplayGainAtEnd)
+        missing.Add(MissingReplayGainMessage);
+    if (progress.VerifiesAtEnd)
+        missing.Add(L"The finished files may not be verified yet, since that is done at the end. Convert "
+                    L"them with Test Conversion to check them.");
+    if (progress.DeletesSourcesAtEnd)
+        missing.Add(L"The sources of the finished files may still exist, since they are deleted at the end.");
+    if (converted > 0 && !missing.IsEmpty())
+        log.infos.push_back({.source2 = {}, .entries = missing});
     log.summary = "Stopped: " + conversionCountText(numFiles_, numFiles_ - converted,
                                                     log.countIncompleteFiles(), writesFiles_);
     return log;
