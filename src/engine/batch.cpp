@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <filesystem>
+#include <set>
 
 #include <sys/stat.h>
 
@@ -210,10 +211,18 @@ void clsBatchConversion::DeleteSources(const STNStdReport &report) const
         std::error_code error;
         return std::filesystem::is_symlink(PathToOS(source.Path), error);
     });
+    // Workers could not remove folders that still had pictures.
+    std::set<XStr> leftFolders;
+    if (MovedFiles)
+        for (const auto &[original, copy] : MovedFiles->Copies)
+            if (!FileExists(original))
+                leftFolders.insert(GetParentFolder(original));
     for (const ChainEffect &effect : deletingSources_) {
         for (const FinishedSource &source : sources) {
             clQxDSP module;
-            if (IsCancelled || !FileExists(source.Path) || !LoadDSP(effect.Path, module, report))
+            const bool needsEffect =
+                FileExists(source.Path) ? !IsCancelled : leftFolders.contains(GetParentFolder(source.Path));
+            if (!needsEffect || !LoadDSP(effect.Path, module, report))
                 continue;
             NTag properties;
             for (size_t i = 0; i < source.Outputs.Count(); ++i)

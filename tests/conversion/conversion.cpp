@@ -518,6 +518,19 @@ TEST_F(Conversion, FinishesAlbumsAfterACancellationIfTheirSourcesAreGone)
     EXPECT_EQ(files.Run("cd in && find * -type f | sort"), "B/folder.jpg\nB/song.flac\n");
 }
 
+TEST_F(Conversion, RemovesFoldersAfterMovingTheirPictures)
+{
+    CreateAlbums();
+    const DSPChain effects = {{L"Folder.jpg Preserve", L"-move"},
+                              {L"Delete Source File", L"-removeemptyfolders"}};
+    QXConversionSpec second = SpecForAlbums(L"Wave", effects);
+    second.entries.erase(second.entries.begin());
+    CancelAfterFirstFile(SpecForAlbums(L"Wave", effects));
+    EXPECT_EQ(files.Run("ls in"), "B\n");
+    EXPECT_TRUE(ConversionRun(std::move(second)).Wait());
+    EXPECT_FALSE(FileExists(PathOf("in")));
+}
+
 TEST_F(Conversion, CopiesFilesAndReportsFailures)
 {
     QXConversionSpec spec = SpecForAllFiles(L"FLAC");

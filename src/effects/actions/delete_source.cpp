@@ -67,8 +67,13 @@ bool clDSP_DeleteSourceFile::BeginConversion(STQxEncoderFluid &conversion, const
 bool clDSP_DeleteSourceFile::AfterConversion(STQxEncoderFluid &conversion)
 {
     const XStr &source = conversion.Source;
-    if (conversion.Error || source.Length() < 4 || !FileExists(source))
+    if (conversion.Error || source.Length() < 4)
         return true;
+    if (!FileExists(source)) {   // a worker has deleted it, and the batch has moved the pictures since then
+        if (removesEmptyFolders_)
+            RemoveEmptiedFolders(GetParentFolder(source));
+        return true;
+    }
     NTag properties;
     properties.FromRaw(conversion.PropsData);
     const XStrList outputs = ListOutputs(conversion, properties);
