@@ -67,6 +67,21 @@ TEST_F(ManualSearch, ListsReleasesWithTheSameTrackCountAndAppliesOne)
     EXPECT_TRUE(first.FindAlbumArt(1));
 }
 
+TEST_F(ManualSearch, LeavesTheFocusWhereTheUserIsTyping)
+{
+    server.AddAlbum(disc, {});
+    const auto focusAfterTyping = [this](const QString &text) {
+        auto *const album = find<QLineEdit>(panel.get(), "album");
+        album->setFocus();
+        search();
+        QTest::keyClicks(album, text);
+        EXPECT_TRUE(waitUntil([&] { return rowsOf("releases") == 1; }));
+        return host->focusWidget()->objectName();
+    };
+    EXPECT_EQ(focusAfterTyping("y"), "album");
+    EXPECT_EQ(focusAfterTyping(""), "releases");
+}
+
 TEST_F(ManualSearch, ReportsFailuresAndCanBeCancelledDuringARequest)
 {
     server.SetReply("/ws/2/", HttpReply(503));

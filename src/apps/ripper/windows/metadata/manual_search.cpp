@@ -16,6 +16,7 @@
 #include "ui/toolkit/theme.h"
 
 #include <QDialogButtonBox>
+#include <QLineEdit>
 #include <QProgressBar>
 #include <QStandardItemModel>
 
@@ -179,6 +180,15 @@ void CDRipperMetaManualSearch::endRequest(const QString &failure)
     status_->setText(failure.isEmpty() ? summary_ : "The request failed: " + failure);
 }
 
+// Changes with everything that the user does in the search fields.
+static auto stateOfFocus(const QWidget &panel)
+{
+    const QWidget *const focus = panel.window()->focusWidget();
+    const auto *const field = qobject_cast<const QLineEdit *>(focus);
+    return field ? std::tuple(focus, field->text(), field->cursorPosition(), field->selectedText())
+                 : std::tuple(focus, QString(), 0, QString());
+}
+
 void CDRipperMetaManualSearch::search()
 {
     summary_.clear();
@@ -189,11 +199,13 @@ void CDRipperMetaManualSearch::search()
     startRequest(
         "Searching MusicBrainz…",
         [artist = bar_->artist(), album = bar_->album()] { return SearchReleases(artist, album); },
-        [this](const std::optional<std::vector<ReleaseMatch>> &matches) {
-            if (matches)
-                showMatches(*matches);
-            else
-                resultList_->setEmptyMessage("x-octagon-fill", "MusicBrainz could not be searched");
+        [this, before = stateOfFocus(*this)](const std::optional<std::vector<ReleaseMatch>> &matches) {
+            if (!matches)
+                return resultList_->setEmptyMessage("x-octagon-fill", "MusicBrainz could not be searched");
+            showMatches(*matches);
+            // The list must not get what the user is typing, nor the Return after it.
+            if (!matches_.empty() && stateOfFocus(*this) == before)
+                resultList_->setFocus();
         });
 }
 
@@ -213,7 +225,6 @@ void CDRipperMetaManualSearch::showMatches(const std::vector<ReleaseMatch> &matc
         return;
     summary_ = formatCount(std::ssize(matches_), "release") + " with " + tracks;
     resultList_->selectRow(0);
-    resultList_->setFocus();
 }
 
 void CDRipperMetaManualSearch::loadSelectedRelease()
