@@ -293,6 +293,24 @@ TEST_F(Editing, ClosesTheReviewWhenTheDiscChanges)
     EXPECT_TRUE(waitUntil([this] { return cell(0, TrackColumn::Title) == "The First Song"; }));
 }
 
+TEST_F(Editing, OpensTheNextTitleOfTheReviewWithEnter)
+{
+    openWithDisc();
+    view->onReviewMetadata();
+    QDialog *const review = waitForSheet();
+    find<QCheckBox>(review, "showTrackArtists")->setChecked(true);
+    find<ZKTTableView>(review, "review")->beginEdit(8, 1);
+    for (const char *title : {"one", "two", "three"}) {
+        QTest::keyClicks(review->focusWidget(), title);
+        QTest::keyClick(review->focusWidget(), Qt::Key_Return);
+    }
+    click(review, "accept");
+    EXPECT_TRUE(waitUntil([this] { return cell(0, TrackColumn::Title) == "one"; }));
+    EXPECT_EQ(cell(1, TrackColumn::Title), "two");
+    EXPECT_EQ(cell(2, TrackColumn::Title), "three");
+    EXPECT_EQ(session().disc.tracks()[0].tags.GetValue(L"Artist"), L"Lantern Ferries");
+}
+
 TEST_F(Editing, KeepsTextThatIsBeingTypedWhenTheDiscLeavesTheDrive)
 {
     openWithDisc();

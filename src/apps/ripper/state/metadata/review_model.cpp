@@ -218,6 +218,14 @@ void ReviewModel::pressButton(int rowNumber)
         write(row, row.field->name == std::wstring_view(L"Disc") ? L"1/1" : valueAt(row, MainColumn), true);
 }
 
+int ReviewModel::rowOfNextTrack(int row) const
+{
+    int next = row + 1;
+    while (next < rowCount() && rowAt(next).field != rowAt(row).field)
+        ++next;
+    return next;
+}
+
 void ReviewModel::changeEveryTag(const std::function<void(NTag &)> &change)
 {
     for (NTag &tag : tracks_)

@@ -32,6 +32,7 @@ public:
     void adoptValue(const QModelIndex &providerCell);
     void adoptProvider(int column);   // ignored if the provider does not have all tracks
     void pressButton(int row);
+    int rowOfNextTrack(int row) const;   // with the same field; rowCount() if there is none
     void changeEveryTag(const std::function<void(NTag &)> &change);
 
     int rowCount(const QModelIndex &parent = {}) const override;

@@ -117,6 +117,15 @@ void CDRipperReviewMeta::setUpTable()
 
     connect(header, &QHeaderView::sectionClicked, model_, &ReviewModel::adoptProvider);
     connect(table_, &QTableView::clicked, model_, &ReviewModel::adoptValue);
+    // Return opens the next title, since the user may be typing all of them.
+    connect(table_->itemDelegate(), &QAbstractItemDelegate::closeEditor, this,
+            [this](QWidget *, QAbstractItemDelegate::EndEditHint hint) {
+                if (hint != QAbstractItemDelegate::SubmitModelCache)
+                    return;
+                const int next = model_->rowOfNextTrack(table_->currentIndex().row());
+                if (model_->flags(model_->index(next, ReviewModel::MainColumn)) & Qt::ItemIsEditable)
+                    table_->beginEdit(next, ReviewModel::MainColumn);
+            });
     // Only whole rows can be selected, so the keyboard shortcuts refer to providers by number.
     for (int column = ReviewModel::FirstProviderColumn, number = 1; column < model_->columnCount();
          ++column, ++number) {
