@@ -957,6 +957,9 @@ TEST_F(Ripping, WritesARangeAsOneTrack)
     view->onRipAsOne();
     auto *const start = find<QDoubleSpinBox>(window, "start"), *const end =
                                                                    find<QDoubleSpinBox>(window, "end");
+    QTest::keyClicks(window->focusWidget(), "75");
+    QTest::keyClick(start, Qt::Key_Return);
+    EXPECT_EQ(start->value(), 75);
     start->setValue(99999);
     EXPECT_EQ(start->value(), 450);
     EXPECT_FALSE(find(window, "accept")->isEnabled());

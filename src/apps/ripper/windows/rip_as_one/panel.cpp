@@ -48,6 +48,7 @@ CDRipperRipAsOne::CDRipperRipAsOne(RipperSession &session)
         session_.showRange(range_.start, range_.end);
     });
     refresh();
+    numbers_[0]->selectAll();   // it gets the focus, and what is typed replaces it
 }
 
 QWidget *CDRipperRipAsOne::makeRangeGroup()
