@@ -56,8 +56,9 @@ BottomBar::BottomBar(RipperSession &session)
     addWidget(rip_);
     addWidget(lookup_);
 
-    connect(rip_->addButton("skip", "&Skip Track"), &QPushButton::clicked, &session.worker,
-            &CDRipperWorker::skipToNextTrack);
+    QPushButton *const skip = rip_->addButton("skip", "&Skip Track");
+    skip->installEventFilter(this);
+    connect(skip, &QPushButton::clicked, &session.worker, &CDRipperWorker::skipToNextTrack);
     QPushButton *const cancelRip = rip_->addButton("cancelRip", "&Cancel");
     cancelRip->installEventFilter(this);
     connect(cancelRip, &QPushButton::clicked, &session.worker, &CDRipperWorker::cancelRip);
@@ -71,8 +72,8 @@ BottomBar::BottomBar(RipperSession &session)
     refresh();
 }
 
-// A double-click that cancels the lookup of the cover must not cancel the rip, whose button replaces that of
-// the lookup meanwhile.
+// A double-click must not skip two tracks. Nor must one that cancels the lookup of the cover cancel the rip,
+// whose button replaces that of the lookup meanwhile.
 bool BottomBar::eventFilter(QObject *, QEvent *event)
 {
     return event->type() == QEvent::MouseButtonDblClick;

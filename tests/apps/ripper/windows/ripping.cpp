@@ -349,6 +349,22 @@ TEST_F(Ripping, CancelsAllTracksOrSkipsOneAndReportsIt)
     }));
 }
 
+TEST_F(Ripping, SkipsOnlyOneTrackAfterADoubleClick)
+{
+    openWithDisc();
+    drives.Attach(0, holdOption(1));
+    click(view, "rip");
+    ASSERT_TRUE(waitForStatus(0, "Ripping"));
+    click(view, "skip");
+    drives.Attach(0, holdOption(2));
+    ASSERT_TRUE(waitForStatus(1, "Ripping"));
+    QTest::mouseDClick(find(view, "skip"), Qt::LeftButton);   // the second press
+    QTest::mouseRelease(find(view, "skip"), Qt::LeftButton);
+    drives.Attach(0);
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT(textsOf(window).toStdString(), HasSubstr("1 track skipped"));
+}
+
 TEST_F(Ripping, RequestedDuringTheLookupStartsOnlyIfItFindsTitles)
 {
     XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
