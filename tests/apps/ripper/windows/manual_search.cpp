@@ -82,6 +82,22 @@ TEST_F(ManualSearch, LeavesTheFocusWhereTheUserIsTyping)
     EXPECT_EQ(focusAfterTyping(""), "releases");
 }
 
+TEST_F(ManualSearch, AppliesAReleaseThatIsDoubleClickedBeforeItsTracksAreLoaded)
+{
+    server.AddAlbum(disc, {.Cover = MakePicture(300, 300)});
+    const std::string release = LookupServer::ReleaseJSON(disc, {});
+    server.SetReply("/ws/2/release?", R"({"releases":[)" + release + "," + release + "]}");
+    search();
+    ASSERT_TRUE(waitUntil([&] { return rowsOf("tracks") == 3; }));
+    auto *const releases = find<QTableView>(panel.get(), "releases");
+    const QPoint second = releases->visualRect(releases->model()->index(1, 0)).center();
+    QTest::mouseClick(releases->viewport(), Qt::LeftButton, {}, second);
+    QTest::mouseDClick(releases->viewport(), Qt::LeftButton, {}, second);
+    ASSERT_TRUE(waitUntil([&] { return !results.empty(); }));
+    EXPECT_EQ(results, std::vector{1});
+    EXPECT_TRUE(panel->metadata().Tracks[0].FindAlbumArt(1));
+}
+
 TEST_F(ManualSearch, ReportsFailuresAndCanBeCancelledDuringARequest)
 {
     server.SetReply("/ws/2/", HttpReply(503));

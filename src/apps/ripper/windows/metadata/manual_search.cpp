@@ -79,7 +79,10 @@ QWidget *CDRipperMetaManualSearch::makeResultList()
     connect(resultList_->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             &CDRipperMetaManualSearch::loadSelectedRelease);
     connect(resultList_, &ZKTTableView::returnPressed, this, &CDRipperMetaManualSearch::apply);
-    connect(resultList_, &ZKTTableView::doubleClicked, this, &CDRipperMetaManualSearch::apply);
+    connect(resultList_, &ZKTTableView::doubleClicked, this, [this] {
+        applyWhenLoaded_ = true;   // the first click may have selected the release
+        apply();
+    });
 
     auto *card = new Card(4);
     card->body()->addWidget(resultList_);
@@ -232,7 +235,7 @@ void CDRipperMetaManualSearch::loadSelectedRelease()
     endRequest();
     release_.reset();
     cover_.clear();
-    isLoadingCover_ = applyAfterCover_ = false;
+    isLoadingCover_ = applyWhenLoaded_ = false;
     preview_->clear();
     apply_->setEnabled(false);
     const QList<int> rows = resultList_->selectedRows();
@@ -257,20 +260,21 @@ void CDRipperMetaManualSearch::showRelease(const std::optional<Release> &release
     preview_->showRelease(disc_, *release);
     apply_->setEnabled(true);
     isLoadingCover_ = release->HasFrontCover;
-    if (!isLoadingCover_)
-        return;
-    startRequest(
-        "Loading the cover…", [id = release->Id] { return FetchFrontCover(id); },
-        [this](const std::optional<XMem> &cover) {
-            isLoadingCover_ = false;
-            cover_ = cover.value_or(XMem());
-            preview_->showCover(cover_);
-            if (!cover)
-                status_->setText("The cover could not be loaded. " + status_->text());
-            apply_->setEnabled(true);   // if there is none, the user decides again
-            if (applyAfterCover_ && cover)
-                apply();
-        });
+    if (isLoadingCover_)
+        startRequest(
+            "Loading the cover…", [id = release->Id] { return FetchFrontCover(id); },
+            [this](const std::optional<XMem> &cover) {
+                isLoadingCover_ = false;
+                cover_ = cover.value_or(XMem());
+                preview_->showCover(cover_);
+                if (!cover)
+                    status_->setText("The cover could not be loaded. " + status_->text());
+                apply_->setEnabled(true);   // if there is none, the user decides again
+                if (applyWhenLoaded_ && cover)
+                    apply();
+            });
+    if (applyWhenLoaded_)
+        apply();
 }
 
 void CDRipperMetaManualSearch::apply()
@@ -278,7 +282,7 @@ void CDRipperMetaManualSearch::apply()
     if (!release_)
         return;
     if (isLoadingCover_) {
-        applyAfterCover_ = true;
+        applyWhenLoaded_ = true;
         apply_->setEnabled(false);
         return;
     }

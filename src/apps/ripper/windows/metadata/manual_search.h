@@ -65,7 +65,7 @@ private:
     std::optional<Release> release_;      // the release of the selected match
     XMem cover_;
     bool isLoadingCover_ = false;
-    bool applyAfterCover_ = false;
+    bool applyWhenLoaded_ = false;
     QString summary_;
     QString nextSteps_;   // for a user who did not open this panel
 
