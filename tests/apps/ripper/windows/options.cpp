@@ -282,6 +282,20 @@ TEST_F(Options, SelectTheTagsToWrite)
     EXPECT_EQ(files(), firstTrack() + "\n");
 }
 
+TEST_F(Options, TakeTheValueOfACustomTagAfterItsName)
+{
+    openWithDisc();
+    OptionsWindow *const metadata = openMetadataOptions(openOptions());
+    constexpr int page = 3;
+    metadata->showPage(page);
+    click(metadata->page(page), "add");
+    for (const char *text : {"Source", "My CD"}) {
+        QTest::keyClicks(metadata->focusWidget(), text);
+        QTest::keyClick(metadata->focusWidget(), Qt::Key_Return);
+    }
+    EXPECT_EQ(metadata->page(page)->findChild<Form *>()->values()[L"CustomTags"].text(), L"Source=My CD");
+}
+
 TEST_F(Options, ForReadingTheDiscApplyWhenItIsInserted)
 {
     disc.Tracks = {{.Gap = 300, .Preemphasis = true}, {.Gap = 80, .Indexes = {76}}};

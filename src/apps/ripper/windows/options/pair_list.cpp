@@ -28,6 +28,14 @@ PairList::PairList(const Texts &texts, const TextPairs &pairs)
         table_->beginEdit(model_->rowCount() - 1, 0);
     };
     addRowButtons(*this, *table_, {"Add", "Remove", add, [this] { removeSelectedRows(*table_); }});
+    // Return leads from the first text of a new row to the second.
+    connect(table_->itemDelegate(), &QAbstractItemDelegate::closeEditor, this,
+            [this](QWidget *, QAbstractItemDelegate::EndEditHint hint) {
+                const QModelIndex cell = table_->currentIndex();
+                if (hint == QAbstractItemDelegate::SubmitModelCache && cell.column() == 0 &&
+                    cell.siblingAtColumn(1).data().toString().isEmpty())
+                    table_->beginEdit(cell.row(), 1);
+            });
     connect(model_, &QStandardItemModel::dataChanged, this, &PairList::changed);
     connect(model_, &QStandardItemModel::rowsRemoved, this, &PairList::changed);
 }
