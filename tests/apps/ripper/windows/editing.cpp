@@ -204,6 +204,15 @@ TEST_F(Editing, OpensTheValueOfANewFieldAfterItsName)
     for (const TrackInfo &track : session().disc.tracks())
         EXPECT_EQ(track.tags.GetValue(L"Conductor"), L"Genson");
     EXPECT_FALSE(find<ZKTTableView>(view, "fields")->isEditing());
+
+    const int rows = session().fields.rowCount();
+    QTest::mouseClick(find(view, "addField"), Qt::LeftButton);
+    for (const char *text : {"genre", "Dub"}) {   // this field exists
+        QTest::keyClicks(QApplication::focusWidget(), text);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    }
+    EXPECT_EQ(session().disc.tracks()[1].tags.GetValue(L"Genre"), L"Dub");
+    EXPECT_EQ(session().fields.rowCount(), rows);
 }
 
 TEST_F(Editing, WritesToAllTracksAfterOneTitleWasCorrected)

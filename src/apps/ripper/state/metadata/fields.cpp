@@ -296,11 +296,19 @@ bool MetadataFields::setData(const QModelIndex &index, const QVariant &value, in
                write(name, toX(value.toString()), isForWholeDisc(name));   // the heading names the tracks
     // The field is stored when its value is entered. Names that start with "_" are reserved for internal
     // data.
-    const XStr typed = toX(value.toString().trimmed());
-    if (typed.IsEmpty() || typed.StartsWith(L"_") || names_.Find(typed, true))
+    XStr typed = toX(value.toString().trimmed());
+    if (typed.IsEmpty() || typed.StartsWith(L"_") || typed.Equals(name, true))
         return false;
-    names_[static_cast<size_t>(index.row())] = added_ = typed;
-    Q_EMIT dataChanged(index, index.siblingAtColumn(ValueColumn));
+    const QPersistentModelIndex cell = index;
+    // If the field has a row, the new one replaces it, so that its value is typed next.
+    if (size_t present = 0; names_.Find(typed, true, &present)) {
+        typed = names_[present];
+        beginRemoveRows({}, static_cast<int>(present), static_cast<int>(present));
+        names_.RemoveAt(present);
+        endRemoveRows();
+    }
+    names_[static_cast<size_t>(cell.row())] = added_ = typed;
+    Q_EMIT dataChanged(cell, cell.sibling(cell.row(), ValueColumn));
     return true;
 }
 
