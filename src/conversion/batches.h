@@ -24,7 +24,7 @@ public:
     std::optional<QXConversionSpec> getSecondPass(PassKind kind, std::vector<size_t> &origins) const;
 
     // Called after all passes: runs the effects that process whole batches, and deletes sources if requested.
-    // After a cancellation, only as much as BatchCancelledProperty says. Returns the errors; infos receives
+    // After a cancellation, only as much as Property::BatchCancelled says. Returns the errors; infos receives
     // all other messages.
     XStrList finish(const ZKTProcessEvents &events, bool isCancelled, XStrList &infos);
 

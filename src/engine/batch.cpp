@@ -198,7 +198,7 @@ void clsBatchConversion::End(const std::vector<STPassDSPListFiles> &files, const
         value.Text2 = EncoderArgs;
         value.Text3 = ConvertTo;
         value.Data = list.data();
-        module.Set(IsCancelled ? BatchCancelledProperty : Property::BatchEndConversion, value);
+        module.Set(IsCancelled ? Property::BatchCancelled : Property::BatchEndConversion, value);
     }
     RemoveFolder();
 }

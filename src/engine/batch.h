@@ -30,10 +30,6 @@ struct FinishedSource {
 // existing files that the effects may replace.
 constexpr std::wstring_view BatchReplaceableElement = L"replaceable";
 
-// Set instead of Property::BatchEndConversion, with the same value, if the run was cancelled after workers
-// had deleted or moved sources. Effects then finish what a repeated run could not, unless it takes long.
-constexpr std::wstring_view BatchCancelledProperty = L"BatchCancelled";
-
 // The argument of Property::MovedFiles. When all batches of the run have ended, the originals are deleted.
 struct STMovedFiles {
     std::map<XStr, XStr> Copies;   // by original

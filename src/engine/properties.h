@@ -146,5 +146,8 @@ constexpr Name WritesBesideSkipped = L"WritesBesideSkipped";
 constexpr Name MovedFiles = L"MovedFiles";
 // Set after the last conversion, with the files of the batch: FinishedBatch (batch_files.h) reads the value.
 constexpr Name BatchEndConversion = L"BatchEndConversion";
+// Set instead, with the same value, if the run was cancelled after workers had deleted or moved sources.
+// Effects then finish what a repeated run could not, unless it takes long.
+constexpr Name BatchCancelled = L"BatchCancelled";
 
 }   // namespace Property

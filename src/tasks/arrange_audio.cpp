@@ -489,7 +489,7 @@ bool clEncoder_ArrangeAudio::MoveInBatch(const STQxEncoderFluid &conversion, XSt
 
 bool clDSP_ArrangeAudio::Set(std::wstring_view name, STModuleValue &value)
 {
-    const bool isCancelled = name == BatchCancelledProperty;
+    const bool isCancelled = name == Property::BatchCancelled;
     if (name != Property::BatchEndConversion && !isCancelled)
         return clDSP::Set(name, value);
     const FinishedBatch batch(value);

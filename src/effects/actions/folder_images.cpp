@@ -87,7 +87,7 @@ bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
         moved_ = static_cast<STMovedFiles *>(value.Data);
         return true;
     }
-    if (name != Property::BatchEndConversion && name != BatchCancelledProperty)
+    if (name != Property::BatchEndConversion && name != Property::BatchCancelled)
         return clDSP::Set(name, value);
     const FinishedBatch batch(value);
     const FilesByFolders converted = FindFolders(batch.Files), all = FindFolders(batch.AllFiles);

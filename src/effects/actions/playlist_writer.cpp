@@ -279,7 +279,7 @@ bool clDSP_PlaylistWriter::Get(std::wstring_view name, STModuleValue &value)
 
 bool clDSP_PlaylistWriter::Set(std::wstring_view name, STModuleValue &value)
 {
-    if (name == Property::BatchEndConversion || name == BatchCancelledProperty)
+    if (name == Property::BatchEndConversion || name == Property::BatchCancelled)
         return WritePlaylist(FinishedBatch(value));
     if (name == Property::BatchID)
         batchId_ = value.Number;
