@@ -87,7 +87,8 @@ bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
         moved_ = static_cast<STMovedFiles *>(value.Data);
         return true;
     }
-    if (name != Property::BatchEndConversion && name != Property::BatchCancelled)
+    const bool isCancelled = name == Property::BatchCancelled;
+    if (name != Property::BatchEndConversion && !isCancelled)
         return clDSP::Set(name, value);
     const FinishedBatch batch(value);
     const FilesByFolders converted = FindFolders(batch.Files), all = FindFolders(batch.AllFiles);
@@ -100,13 +101,14 @@ bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
             if (moved_ && IsSameFile(image, path))   // outputs beside their sources keep the pictures there
                 moved_->Needed.Add(image);
         }
-    // Folders whose songs all failed get their pictures when the conversion is repeated.
+    // Folders whose songs all failed get their pictures when the conversion is repeated. After a
+    // cancellation, the remaining songs may be converted to another folder.
     FilesByFolders failed;
     for (const STPassDSPListFiles &file : batch.Files)
         if (file.conversionhaderrors)
             failed[{GetParentFolder(file.in), GetParentFolder(file.out)}] = &file;
     for (const auto &[folders, file] : failed)
-        if (moved_ && !all.contains(folders))
+        if (moved_ && (isCancelled || !all.contains(folders)))
             for (const XStr &image : FindFolderImages(batch.Options, file->in, file->out))
                 moved_->Needed.Add(image);
     for (const auto &[folders, file] : converted)
