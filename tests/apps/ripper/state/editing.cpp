@@ -303,6 +303,7 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         {L"A - x - y\r\n\r\n B -  z \r\nC - ", L"x - y|Track 2|z|C|Track 5|Track 6", L"A||B|||", true},
         {L"x\ny - Live\n\n7 Seconds", L"x|Track 2|y - Live|7 Seconds|Track 5|Track 6", L"|||||"},
         {L"09. x\n10. 4 y\n11. z", L"x|Track 2|4 y|z|Track 5|Track 6", L"|||||"},
+        {L"A \u2013 x\nB \u2013 y - Live", L"x|Track 2|y - Live|Track 4|Track 5|Track 6", L"A||B|||", true},
         {L"1 - A - x\n2 - A - y", L"x|Track 2|y|Track 4|Track 5|Track 6", L"A||A|||"},
         {L"1.\tx\t7:21\n2.\t3:16 \t 1:04:05\n3.\ty (Live)   12:00",
          L"x|Track 2|3:16|y (Live)|Track 5|Track 6", L"|||||"},

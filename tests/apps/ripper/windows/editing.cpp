@@ -66,6 +66,23 @@ TEST_F(Editing, KeepsTheCheckMarksWhileNamesAreTyped)
     EXPECT_EQ(session().disc.checkedTracks().size(), session().disc.tracks().size());
 }
 
+TEST_F(Editing, PastesAllTitlesIntoAnOpenOne)
+{
+    openWithDisc();
+    auto *const tracks = find<ZKTTableView>(view, "tracks");
+    QStringList titles;
+    for (size_t track = 0; track < disc.Tracks.size(); ++track)
+        titles << QString("Title %1").arg(track);
+    for (const QString &text : {QString("One"), titles.join('\n')}) {
+        QApplication::clipboard()->setText(text);
+        tracks->beginEdit(0, static_cast<int>(TrackColumn::Title));
+        QTest::keySequence(QApplication::focusWidget(), QKeySequence::Paste);
+        tracks->commitEdit();
+        EXPECT_EQ(cell(0, TrackColumn::Title), text.section('\n', 0, 0));
+    }
+    EXPECT_EQ(cell(1, TrackColumn::Title), "Title 1");
+}
+
 TEST_F(Editing, KeepsTheArtistsWhenTypingIsUndone)
 {
     openWithDisc();
@@ -76,6 +93,9 @@ TEST_F(Editing, KeepsTheArtistsWhenTypingIsUndone)
     QTest::keySequence(artist, QKeySequence::Undo);
     QTest::keyClick(artist, Qt::Key_Return);
     EXPECT_EQ(session().disc.tracks()[1].tags.GetValue(L"Artist"), L"Family");
+    session().disc.editTags([](TrackTags &tags) { tags[1].SetValue(L"Artist", L"Guest"); });
+    QTest::keyClicks(artist, "x\b\r");
+    EXPECT_EQ(session().disc.tracks()[1].tags.GetValue(L"Artist"), L"Guest");
 }
 
 TEST_F(Editing, TakesTheTotalOfDiscsInWords)

@@ -227,17 +227,18 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
     removeLengths(lines);
     removeTrackNumbers(lines);
     lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
-    // Otherwise " - " belongs to a title, as in "Song - Live".
+    // Otherwise the dash belongs to a title, as in "Song - Live". Web pages have longer dashes.
+    static const QRegularExpression dash(" [-–—] ");
     const bool haveArtists = !isForSelected && std::ranges::all_of(lines, [](const QString &line) {
-        return (line + ' ').contains(" - ");
+        return (line + ' ').contains(dash);
     });
     const TrackTags before = tags;
     for (qsizetype i = 0; const size_t track : tracks) {
         if (i == lines.size())
             break;
         const QString &line = lines[i++];
-        const QString artist = haveArtists ? (line + ' ').section(" - ", 0, 0).trimmed() : QString();
-        const QString title = haveArtists ? (line + ' ').section(" - ", 1).trimmed() : line;
+        const QString artist = haveArtists ? (line + ' ').section(dash, 0, 0).trimmed() : QString();
+        const QString title = haveArtists ? (line + ' ').section(dash, 1).trimmed() : line;
         replaceField(tags[track], L"Title", toX(title.isEmpty() ? artist : title));
         if (!artist.isEmpty() && !title.isEmpty())
             replaceField(tags[track], L"Artist", toX(artist));

@@ -254,11 +254,11 @@ QStringList MetadataFields::suggestions(const QModelIndex &index) const
     if (index.column() == ValueColumn)
         return names_[static_cast<size_t>(index.row())].Equals(L"genre", true) ? standardGenres()
                                                                                : QStringList();
-    QStringList unused;
+    QStringList names;   // also of fields that have a row, or "artist" would become "Artist Sort"
     for (const XStr &field : QXGlobalOptions::standardMetaFields())
-        if (!names_.Find(field, true) && !field.Equals(L"track", true))
-            unused << toQ(field);
-    return unused;
+        if (!field.Equals(L"track", true))
+            names << toQ(field);
+    return names;
 }
 
 QVariant MetadataFields::data(const QModelIndex &index, int role) const

@@ -143,9 +143,11 @@ void MetadataBoxes::commit(Box &box)
 {
     if (!std::exchange(box.isEdited, false))
         return;
-    // Undo can't bring back different values of several tracks. It would clear them all.
-    if (!box.edit->placeholderText().isEmpty())
-        box.edit->setText(box.edit->text());
+    if (!box.edit->placeholderText().isEmpty()) {   // the tracks have different values
+        if (box.edit->text().isEmpty())
+            return refresh();                  // what was typed was deleted again
+        box.edit->setText(box.edit->text());   // Undo can't bring the values back, and would clear them all
+    }
     if (locked_ || !fields_.metaEdit(box.field, toX(box.edit->text())))
         refresh();
 }

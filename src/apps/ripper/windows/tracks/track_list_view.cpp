@@ -45,6 +45,27 @@ protected:
     }
 };
 
+// Lets the user paste the titles of all tracks into an open one.
+class TitleDelegate : public ItemDelegate
+{
+public:
+    TitleDelegate(QObject *parent, std::function<bool()> pasteAll)
+        : ItemDelegate(parent), pasteAll_(std::move(pasteAll))
+    {
+    }
+
+protected:
+    bool eventFilter(QObject *editor, QEvent *event) override
+    {
+        return (event->type() == QEvent::KeyPress &&
+                static_cast<QKeyEvent *>(event)->matches(QKeySequence::Paste) && pasteAll_()) ||
+               ItemDelegate::eventFilter(editor, event);
+    }
+
+private:
+    std::function<bool()> pasteAll_;
+};
+
 }   // namespace
 
 TrackListView::TrackListView(RipperSession &session)
@@ -55,6 +76,8 @@ TrackListView::TrackListView(RipperSession &session)
     setSelectionMode(ExtendedSelection);
     editEnterToNextRow = true;   // what is typed after Enter would otherwise be taken as rating keys
     setItemDelegateForColumn(sectionOf(TrackColumn::Check), new CheckDelegate(this));
+    setItemDelegateForColumn(sectionOf(TrackColumn::Title),
+                             new TitleDelegate(this, [this] { return pasteAllTitles(); }));
     setItemDelegateForColumn(sectionOf(TrackColumn::RipState), new RipStatusDelegate(this));
     setItemDelegateForColumn(sectionOf(TrackColumn::Rating), new RatingDelegate(this));
     setUpHeader();
@@ -338,6 +361,16 @@ void TrackListView::paste()
     pasteMetadata(session_.disc, toX(QGuiApplication::clipboard()->text()));
     if (isUnselected)
         clearSelection();
+}
+
+bool TrackListView::pasteAllTitles()
+{
+    const QStringList lines = QGuiApplication::clipboard()->text().split('\n', Qt::SkipEmptyParts);
+    if (lines.size() < std::max<qsizetype>(std::ssize(session_.disc.checkedTracks()), 2))
+        return false;
+    commitEdit();
+    paste();
+    return true;
 }
 
 // Return opens the next title. If the user then leaves it unchanged, or has typed the last one, its row would

@@ -19,6 +19,7 @@ public Q_SLOTS:
     // Copy and paste the metadata of the checked tracks as text. The Edit menu calls these slots by name.
     void copy();
     void paste();
+    bool pasteAllTitles();   // returns false if the clipboard has fewer lines than there are checked tracks
 
 Q_SIGNALS:
     void ripRequested();
