@@ -164,6 +164,14 @@ TEST_F(Editing, DownInTheGenreBoxOpensItsList)
     QTest::keyClick(QApplication::activePopupWidget()->focusWidget(), Qt::Key_Return);
     EXPECT_NE(cell(0, TrackColumn::Genre), "");
     EXPECT_EQ(cell(1, TrackColumn::Genre), cell(0, TrackColumn::Genre));
+
+    session().disc.editTags([](TrackTags &tags) {
+        for (NTag &tag : tags)
+            tag.SetValue(L"Genre", L"Jazz");
+    });
+    QTest::keyClick(genre, Qt::Key_Down);
+    QTest::keyClick(QApplication::activePopupWidget()->focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(cell(1, TrackColumn::Genre), "Jazz");
 }
 
 TEST_F(Editing, CorrectsTheArtistOfAllTracksAfterTheTitles)

@@ -27,6 +27,14 @@ class GenreBox : public QComboBox
         else
             QComboBox::keyPressEvent(event);
     }
+    // The text may have come from another disc since the last choice.
+    void showPopup() override
+    {
+        const QString text = currentText();
+        setCurrentIndex(findText(text, Qt::MatchFixedString));
+        setEditText(text);
+        QComboBox::showPopup();
+    }
 };
 
 }   // namespace
