@@ -49,6 +49,8 @@ XStr MakePlaylistPath(const XListElementValue &options, const XStr &output, NTag
     XStr pattern = TextOption(options, L"filename", L"[artist] - [album]");
     if (tags.GetValue(L"artist").IsEmpty())
         pattern.Replace(L"[artist] - ", L"", true);
+    if (tags.GetValue(L"album").IsEmpty())
+        pattern.Replace(L" - [album]", L"", true);
     XStr name = ExpandNamingPattern(pattern, tags, {}, true);
     if (!HasNamingValues(pattern, tags))
         name = name.Left(name.ReverseFindChar(L'/'));   // keeps the folders that the user has typed

@@ -111,7 +111,8 @@ const PlannedTrack &findTrackIn(const QXMediaFileInfo &file, bool isOfOtherDisc,
 // Several tracks that were ripped as one have the name of the first.
 bool holdsFurtherTracks(const QXMediaFileInfo &file, const PlannedTrack &track)
 {
-    return file.lengthMS() > track.writtenInfo.lengthMS() * 3 / 2;
+    constexpr int64_t toleranceMs = 2000;
+    return file.lengthMS() > track.writtenInfo.lengthMS() + toleranceMs;
 }
 
 // The discs of a set may have songs with the same number and title. By default, none replaces that of another
