@@ -55,6 +55,10 @@ TEST_F(Editing, ChangesTheSelectedTrackOfASortedList)
     tracks->selectRow(2);
     QTest::keyClicks(tracks, "4+");
     EXPECT_EQ(session().disc.tracks()[0].rating(), 9);
+
+    drives.Insert(0, {.Tracks = {{}, {}, {}, {}}});
+    ASSERT_TRUE(waitUntil([this] { return session().disc.tracks().size() == 4; }));
+    EXPECT_EQ(cell(0, TrackColumn::Title), "Track 1");
 }
 
 TEST_F(Editing, KeepsTheCheckMarksWhileNamesAreTyped)

@@ -48,6 +48,9 @@ TrackListModel::TrackListModel(ShownDisc &disc) : disc_(disc)
         order_.clear();
     });
     connect(&disc, &ShownDisc::trackListChanged, this, [this] {
+        // The titles of a new disc are typed in the order of its cover.
+        sortColumn_ = TrackColumn::Check;
+        sortOrder_ = Qt::AscendingOrder;
         sortTracks();
         endResetModel();
     });

@@ -95,6 +95,8 @@ TrackListView::TrackListView(RipperSession &session)
     connect(&session.disc, &ShownDisc::metaChanged, this, &TrackListView::showDifferentArtists);
     connect(&session.disc, &ShownDisc::trackListChanged, this, &TrackListView::showDifferentArtists);
     connect(model_, &TrackListModel::modelReset, this, &TrackListView::refresh);
+    connect(model_, &TrackListModel::modelReset, this,
+            [this] { horizontalHeader()->setSortIndicator(-1, Qt::AscendingOrder); });
     connect(&session, &RipperSession::changed, this, &TrackListView::refresh);
     connect(&session, &RipperSession::changed, this, &TrackListView::restoreChecks);
     refresh();
