@@ -140,7 +140,7 @@ QWidget *CDRipperMainView::makeDiscPane()
 
 // The notes are below the track list, whose rows would otherwise move while the user clicks on the next
 // title.
-static QWidget *makeNote(const char *name, QWidget *text, QWidget *button = nullptr)
+QWidget *CDRipperMainView::makeNote(const char *name, QWidget *text, QPushButton *button)
 {
     auto *const note = new QWidget;
     QVBoxLayout *const column = columnLayout(note, 0, 0);
@@ -150,8 +150,14 @@ static QWidget *makeNote(const char *name, QWidget *text, QWidget *button = null
     column->addLayout(row);
     row->addWidget(new IconLabel(icon("info-circle", Tone::Link)));
     row->addWidget(text, 1);
-    if (button)
+    if (button) {
         row->addWidget(button);
+        // The note disappears. The focus would go to the formats, where the next key chooses another one.
+        connect(button, &QPushButton::clicked, this, [this, button] {
+            if (button->hasFocus())
+                tracks_->setFocus();
+        });
+    }
     note->setObjectName(name);
     note->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum);
     return note;

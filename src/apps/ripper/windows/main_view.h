@@ -10,6 +10,7 @@ class MainToolbar;
 class MetadataBoxes;
 class QLabel;
 class QMenu;
+class QPushButton;
 class SettingsPane;
 class TrackListView;
 
@@ -59,6 +60,7 @@ private:
     bool isEditing() const override;
 
     QWidget *makeDiscPane();
+    QWidget *makeNote(const char *name, QWidget *text, QPushButton *button = nullptr);
     QWidget *makeSearchNote();
     QWidget *makeBetterTitlesNote();
     QWidget *makeOldTagsNote();

@@ -576,8 +576,10 @@ TEST_F(Editing, OffersToAskAServiceAgainThatDidNotAnswer)
     addToLookupServer(disc, {});
     find<ZKTTableView>(view, "tracks")->beginEdit(1, static_cast<int>(TrackColumn::Title));
     typeInto(QApplication::focusWidget(), "Mine");
+    find(view, "askAgain")->setFocus();
     click(view, "askAgain");
     ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    EXPECT_TRUE(find(view, "tracks")->hasFocus()) << "keys could change the settings elsewhere";
     EXPECT_EQ(cell(0, TrackColumn::Title), "Song 1");
     EXPECT_EQ(cell(1, TrackColumn::Title), "Mine");
     EXPECT_FALSE(note->isVisible());
