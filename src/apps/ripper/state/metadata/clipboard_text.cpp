@@ -183,9 +183,12 @@ bool areNumbered(const QStringList &lines)
     return true;
 }
 
-// A table from a web page can have a heading, and a total at its end.
-void removeLinesAroundTable(QStringList &lines)
+// A table from a web page can have a heading, and a total at its end. If there are not more lines than
+// tracks, these may be titles, too.
+void removeLinesAroundTable(QStringList &lines, size_t trackCount)
 {
+    if (lines.size() <= static_cast<qsizetype>(trackCount))
+        return;
     for (const bool hasHeading : {false, true}) {
         for (const bool hasTotal : {false, true}) {
             const QStringList table = lines.mid(hasHeading, lines.size() - hasHeading - hasTotal);
@@ -223,7 +226,7 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
     // Who pastes a single title on a track doesn't mean the first one.
     const bool isForSelected = lines.size() == 1 && !disc.selectedTracks().empty();
     const std::vector<size_t> tracks = isForSelected ? disc.selectedTracks() : disc.checkedTracks();
-    removeLinesAroundTable(lines);
+    removeLinesAroundTable(lines, tracks.size());
     removeLengths(lines);
     removeTrackNumbers(lines);
     lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
