@@ -252,9 +252,11 @@ void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
 
 void ShownDisc::replaceTags(const std::function<void(TrackTags &)> &edit)
 {
+    const bool hadTitles = trackList_ && !trackList_->isMetaBlank();
     saveMeta();
     editTags(edit);
-    saveTimer_.stop();
+    if (hadTitles)
+        saveTimer_.stop();
 }
 
 NTag ShownDisc::firstTrackTags() const
