@@ -55,6 +55,9 @@ struct QXFinishedSource {
 
     QXConvertSource source;
     std::vector<Output> outputs;   // none if a conversion has failed
+    // Files that are there, but may be incomplete: their disk was removed too early, or they were not
+    // verified.
+    XStrList unsafeOutputs = {};
 };
 
 // A conversion request: all outputs that are created in one run.

@@ -70,6 +70,11 @@ void ZKTCheckFilenamesState::updateExistingFiles()
         entry->existing = {};
         for (const XStr &path : entry->allFiles()) {
             const std::optional<ZKTExistingFile> found = findExistingFile(path);
+            if (const auto unsafe = unsafeFiles.find(path); found && unsafe != unsafeFiles.end()) {
+                unsafe->second = found->file;
+                entry->existing.Add(found->file);
+                continue;
+            }
             if (found && alreadyExists.insert(path).second)
                 existingFiles[path] = *found;
             if (found && path == entry->destination)
@@ -430,6 +435,9 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     AddPlaylists(state, planned);
     AddSkippedFolders(state, planned);
     EstimateSizes(state, sources);
+    for (const SourceToConvert &source : sources)
+        for (const XStr &path : source.unsafeOutputs)
+            state.unsafeFiles[path];
     state.updateExistingFiles();
     return state;
 }

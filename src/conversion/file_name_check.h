@@ -65,6 +65,8 @@ struct ZKTCheckFilenamesState {
     std::vector<ZKTCheckFileNamesEntry> entries;          // sorted by source, then by encoder
     std::set<XFileName> alreadyExists;                    // existing files among all that the entries write
     std::map<XFileName, ZKTExistingFile> existingFiles;   // with the same paths
+    std::map<XFileName, ReplaceableFiles>
+        unsafeFiles;                  // existing files that are replaced without a question
     std::set<XFileName> sameTracks;   // in the ripper: existing files that hold the track with their name
     std::set<XFileName> otherDiscs;   // in the ripper: existing files with songs of other discs
     std::vector<ZKTSkippedSource> skipped;   // sorted like the entries
@@ -93,6 +95,7 @@ struct SourceToConvert {
     // Not empty if the source is not converted again: its files from the run that is repeated for others.
     // They belong to the same albums and playlists.
     std::vector<QXFinishedSource::Output> finished = {};
+    XStrList unsafeOutputs = {};   // as in QXFinishedSource; they are replaced without a question
 
     const XFileName &namingPath() const;
     // Returns info, or what the file contains if that has changed since.

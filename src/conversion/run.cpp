@@ -679,8 +679,10 @@ std::vector<QXFinishedSource> ConversionRun::GetSources() const
             break;
         const QXConversionEntry &entry = spec_.entries[i];
         add(entry.convertFrom, entry.isDone ? entry.outputs : XStrList(), entry.encoder, true);
-        if (!entry.isDone)
-            failed.insert(entry.convertFrom.urlPerceived());
+        if (entry.isDone)
+            continue;
+        failed.insert(entry.convertFrom.urlPerceived());
+        sources.back().unsafeOutputs.Append(entry.outputs);
     }
     for (QXFinishedSource &source : sources)
         if (failed.contains(source.source.urlPerceived()))

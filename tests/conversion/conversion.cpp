@@ -774,6 +774,29 @@ TEST_F(Conversion, DeletesItsUnfinishedFileWhenTheDiskIsBack)
     EXPECT_EQ(files.Run("ls card"), "song.wav\n");
 }
 
+// Their contents may not have reached the disk, so a repeated run must not take them for complete songs.
+TEST_F(Conversion, KnowsTheFinishedFilesOnARemovedDisk)
+{
+    files.Run("mkdir card out && rm in/*.flac in/*.aif in/*.wv && touch hold");
+    if (!ConnectCard())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    QXConversionSpec spec = SpecForAllFiles(L"Wave");
+    files.Run("mv hold in/hold");
+    spec.entries[0].urlTo = PathOf("out/song.wav");
+    spec.entries.push_back(spec.entries[0]);
+    spec.entries[1].urlTo = PathOf("out/held.wav");
+    spec.entries[1].encoder = 1;
+    spec.encoders.push_back(spec.encoders[0]);
+    spec.encoders[1].dspEffects = {{L"Hold", L""}};
+    ConversionRun run(spec, 2);
+    EXPECT_TRUE(Eventually([&] { return run.GetProgress().FilesDone == 1; }));
+    umount2((files / "out").c_str(), MNT_DETACH);
+    files.Run("rm in/hold");
+    EXPECT_FALSE(run.Wait());
+    ASSERT_EQ(run.GetSources().size(), 1u);
+    EXPECT_EQ(PathToOS(run.GetSources()[0].unsafeOutputs.Join(L" ")), files / "out/song.wav");
+}
+
 TEST_F(Conversion, DeletesItsUnfinishedFileAfterTheApplicationWasKilled)
 {
     const char *const ofUser = "song.wav.tmp.wav";

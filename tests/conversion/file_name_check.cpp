@@ -75,6 +75,21 @@ TEST(FileNameCheck, FindsExistingFilesAndEqualNames)
     EXPECT_EQ(CheckFileNames(sources, encoders).unnamedSources.Count(), 3u);
 }
 
+// The disk may have been removed before they were complete.
+TEST(FileNameCheck, ReplacesUnsafeOutputsOfTheLastRunWithoutAQuestion)
+{
+    const SettingsFolder files;
+    files.Run("mkdir out; sox -n -b 16 a.wav synth 1 sine; cp a.wav b.wav; touch out/a.flac out/b.flac");
+    std::vector<SourceToConvert> sources;
+    for (const char *name : {"a.wav", "b.wav"})
+        sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+    sources[0].unsafeOutputs.Add(PathFromOS(files / "out/a.flac"));
+    const ZKTCheckFilenamesState state =
+        CheckFileNames(sources, {Output(L"FLAC", PathFromOS(files / "out"), L"[origfilename]")});
+    EXPECT_EQ(state.alreadyExists, (std::set<XStr>{PathFromOS(files / "out/b.flac")}));
+    EXPECT_TRUE(state.entries.at(0).existing.Contains(PathFromOS(files / "out/a.flac")));
+}
+
 // The window reads the tags when it opens, and the user can edit them until the conversion starts.
 TEST(FileNameCheck, ReadsTagsAgainThatWereEditedMeanwhile)
 {

@@ -461,7 +461,9 @@ void ExistingFilesModel::permitReplacing()
     for (ZKTCheckFileNamesEntry *const entry : state_->allEntries()) {
         entry->existing = {};
         for (const XStr &path : entry->allFiles())
-            if (replaced.contains(path))
+            if (const auto unsafe = state_->unsafeFiles.find(path); unsafe != state_->unsafeFiles.end())
+                entry->existing.Add(unsafe->second);
+            else if (replaced.contains(path))
                 entry->existing.Add(existingFiles_[path].file);
         for (const XStr &path : entry->furtherFiles)
             if (refused.contains(path))
