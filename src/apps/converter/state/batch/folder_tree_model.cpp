@@ -117,9 +117,12 @@ void FolderTreeModel::setState(const QModelIndex &index, FolderState state)
 void FolderTreeModel::cycleState(const QModelIndex &index)
 {
     const FolderState state = stateOf(index);
-    setState(index, state == FolderState::Unchecked   ? FolderState::Recursive
-                    : state == FolderState::Recursive ? FolderState::NonRecursive
-                                                      : FolderState::Unchecked);
+    const Node &node = nodeOf(index);
+    // Without subfolders, one click leaves the folder out.
+    const bool hasSubfolders = node.isListed ? !node.children.empty() : !node.isLeaf;
+    setState(index, state == FolderState::Unchecked                    ? FolderState::Recursive
+                    : state == FolderState::Recursive && hasSubfolders ? FolderState::NonRecursive
+                                                                       : FolderState::Unchecked);
 }
 
 void FolderTreeModel::emitStatesChanged(const Node &parent)
