@@ -230,6 +230,10 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
     removeLengths(lines);
     removeTrackNumbers(lines);
     lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
+    static const QRegularExpression quoted("^[\"“„](.*)[\"”“]$");
+    if (lines.size() > 1 &&
+        std::ranges::all_of(lines, [](const QString &line) { return line.contains(quoted); }))
+        lines.replaceInStrings(quoted, "\\1");
     // Otherwise the dash belongs to a title, as in "Song - Live". Web pages have longer dashes.
     static const QRegularExpression dash(" [-–—] ");
     const bool haveArtists = !isForSelected && std::ranges::all_of(lines, [](const QString &line) {
