@@ -178,6 +178,16 @@ TEST_F(Editing, DownInTheGenreBoxOpensItsList)
     EXPECT_EQ(cell(1, TrackColumn::Genre), "Jazz");
 }
 
+TEST_F(Editing, KeepsATypedGenreWithWhichAnotherOneBegins)
+{
+    openWithDisc();
+    QWidget *const genre = find(view, "Genre");
+    genre->setFocus();
+    typeInto(genre, "Christian");
+    QTest::keyClick(genre, Qt::Key_Tab);
+    EXPECT_EQ(cell(0, TrackColumn::Genre), "Christian");
+}
+
 TEST_F(Editing, CorrectsTheArtistOfAllTracksAfterTheTitles)
 {
     drives.Insert(0, disc);

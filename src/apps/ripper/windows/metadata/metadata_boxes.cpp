@@ -43,6 +43,7 @@ static QComboBox *newGenreBox()
 {
     auto *const box = new GenreBox;
     box->setEditable(true);
+    box->setCompleter(nullptr);   // it would make "Christian Rap" of "Christian"
     box->setInsertPolicy(QComboBox::NoInsert);
     box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     box->addItems(standardGenres());

@@ -238,14 +238,16 @@ void TrackListView::toggleColumn(TrackColumn column)
     storeColumns();
 }
 
-// The title column uses the remaining width, but at least half of its own.
+// The title column uses the remaining width, but at least the one that the user gave it, or half of the usual
+// one.
 void TrackListView::fitTitleColumn()
 {
     const QScopedValueRollback updating(isUpdatingHeader_, true);
-    const int title = sectionOf(TrackColumn::Title);
+    const int title = sectionOf(TrackColumn::Title), width = CDRipperColumns::width(TrackColumn::Title);
+    const bool isUsual = width == CDRipperColumns::describe(TrackColumn::Title).width;
     const int left = viewport()->width() - (horizontalHeader()->length() - columnWidth(title));
     if (!isColumnHidden(title))
-        setColumnWidth(title, std::max(left, scaled(CDRipperColumns::width(TrackColumn::Title)) / 2));
+        setColumnWidth(title, std::max(left, scaled(width) / (isUsual ? 2 : 1)));
 }
 
 void TrackListView::resizeEvent(QResizeEvent *event)
