@@ -85,7 +85,7 @@ void paintEmptyState(QPainter &painter, const QRect &area, const QPalette &palet
 
 bool TypedSearch::isBlankWithin(const QKeyEvent &event)
 {
-    constexpr int pauseMs = 500;   // who looks at the found row first wants to toggle it
+    const int pauseMs = QApplication::keyboardInputInterval();   // after it, Qt starts a new search
     const QString text = event.text();
     const bool isBlank =
         event.key() == Qt::Key_Space && sinceLast_.isValid() && !sinceLast_.hasExpired(pauseMs);

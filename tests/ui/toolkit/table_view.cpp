@@ -230,6 +230,7 @@ TEST_F(TableView, SpaceTogglesSelectedRowsAndDigitsSetTheRating)
     press(Qt::Key_Space);
     for (int row = 0; row < 3; ++row)
         EXPECT_EQ(cell(row, Check).checkState(), Qt::Unchecked);
+    QApplication::setKeyboardInputInterval(60'000);
     type("c d");   // finds a row
     EXPECT_EQ(cell(2, Check).checkState(), Qt::Unchecked);
     table->setCurrentIndex(model.index(0, Rating));

@@ -66,6 +66,7 @@ TEST_F(Editing, KeepsTheCheckMarksWhileNamesAreTyped)
     openWithDisc();
     auto *const tracks = find<QTableView>(view, "tracks");
     tracks->selectRow(1);
+    QApplication::setKeyboardInputInterval(60'000);
     QTest::keyClicks(tracks, "4 New Gems");   // digits set the rating
     EXPECT_EQ(session().disc.checkedTracks().size(), session().disc.tracks().size());
 }
