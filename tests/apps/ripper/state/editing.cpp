@@ -130,6 +130,39 @@ TEST_F(Editing, MarksACompilationWhenTheArtistsDiffer)
     EXPECT_EQ(disc.tracks()[3].tags.GetValue(L"Album Artist"), L"Alpha");
 }
 
+TEST_F(Editing, CorrectsTheAlbumArtistOfALookupWithTheArtist)
+{
+    const auto showFound = [this](const wchar_t *albumArtist) {
+        disc.setTrackList(makeDisc({0, 15000, 50000, 60000}, {3}));
+        setValues(L"Artist", (XStr(albumArtist) + L"|" + albumArtist).c_str());
+        setValues(L"Album Artist", (XStr(albumArtist) + L"|" + albumArtist).c_str());
+    };
+    const auto afterEdit = [this](const wchar_t *artist) {
+        fields.metaEdit(L"Artist", artist);
+        return disc.tracks()[0].tags.GetValue(L"Album Artist");
+    };
+    showFound(L"Beatels");
+    EXPECT_EQ(afterEdit(L"Beatels, The"), L"Beatels, The");
+    EXPECT_EQ(afterEdit(L"Beatles, The"), L"Beatles, The");
+    EXPECT_EQ(afterEdit(L""), L"Beatles, The");
+
+    showFound(L"Queen");
+    EXPECT_EQ(afterEdit(L"Queen; David Bowie"), L"Queen");
+    showFound(L"Queen");
+    disc.setSelectedTracks({0});
+    EXPECT_EQ(afterEdit(L"David Bowie"), L"Queen") << "a single track";
+    showFound(L"Queen");
+    disc.setTrackList(disc.trackList()->initRipAsOne(0, 15000));
+    EXPECT_EQ(afterEdit(L"David Bowie"), L"Queen") << "a range";
+    showFound(L"Various Artists");
+    EXPECT_EQ(afterEdit(L"David Bowie"), L"Various Artists");
+
+    showFound(L"Quen");
+    fields.metaEdit(L"Album Artist", L"Queen");
+    EXPECT_EQ(afterEdit(L"Queen"), L"Queen");
+    EXPECT_EQ(afterEdit(L"Queen & David Bowie"), L"Queen") << "typed";
+}
+
 // A power cut must not destroy them.
 TEST_F(Editing, StoresTypedTitlesWhileTheDiscIsShown)
 {

@@ -34,6 +34,23 @@ void updateCompilation(const TrackTags &before, TrackTags &edited)
         SetCompilation(edited, isCompilation);
 }
 
+void updateAlbumArtist(const ShownDisc &disc, TrackTags &edited)
+{
+    const std::vector<size_t> tracks = disc.withoutExtraTracks(disc.allTracks());
+    const XStr old = disc.tracks()[tracks[0]].tags.GetValue(L"Album Artist");
+    const XStr artist = edited[tracks[0]].GetValue(L"Artist");
+    const bool isForAlbum = std::ranges::all_of(tracks, [&](size_t index) {
+        const NTag &before = disc.tracks()[index].tags;
+        return before.GetValue(L"Album Artist") == old && before.GetValue(L"Artist") == old &&
+               !before.Contains(EditedMark(L"Album Artist")) && edited[index].GetValue(L"Artist") == artist;
+    });
+    // Who splits "Simon & Garfunkel" into two artists keeps the album in one folder.
+    const bool isName = !artist.IsEmpty() && !artist.Contains(L"\r");
+    if (isForAlbum && isName && !old.IsEmpty() && !IsVariousArtists(old) && !disc.trackList()->ripAsOne())
+        for (NTag &tag : edited)
+            tag.SetValue(L"Album Artist", artist);
+}
+
 void detectArtistsInTitles(ShownDisc &disc)
 {
     const std::vector<size_t> audio = disc.withoutExtraTracks(disc.audioTracks());

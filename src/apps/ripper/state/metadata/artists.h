@@ -12,3 +12,7 @@ void detectArtistsInTitles(ShownDisc &disc);
 // Call this after artists were edited. Marks the disc as a compilation, or removes the mark, unless the user
 // had decided otherwise before.
 void updateCompilation(const TrackTags &before, TrackTags &edited);
+
+// Call this after the user edited the artist. An album artist from a lookup has the same misspelling, so it
+// follows if the whole album got another artist. It stays if the user typed it.
+void updateAlbumArtist(const ShownDisc &disc, TrackTags &edited);

@@ -126,6 +126,11 @@ bool MetadataFields::write(const XStr &field, const XStr &text, bool toAll)
             const TrackTags before = tags;
             for (const size_t index : tracks)
                 tags[index].SetValue(field, value);
+            if (field.Equals(L"Artist", true))
+                updateAlbumArtist(disc_, tags);
+            if (field.Equals(L"Album Artist", true))   // from now on, it doesn't follow the artist
+                for (NTag &tag : tags)
+                    tag.SetValue(EditedMark(field), L"1");
             updateCompilation(before, tags);
         });
     return !tracks.empty();
