@@ -143,7 +143,7 @@ bool CDDATrackList::updateMetaReadyForRipProfile(const XStr &profileName)
     for (const auto &track : tracks_) {
         const XStr number = XStr::FromInt64(int64_t{track->number()} + trackNumberOffset);
         track->theTrack.MetaData.Edit([&](NTag &tags) {
-            if (!tags.Contains(L"Title"))
+            if (tags.GetValue(L"Title").IsEmpty())
                 changed |= Update(tags, L"Title", track->theTrack.Name());
             changed |=
                 Update(tags, L"Track", trackNumberOffset ? number : XStr::Printf(L"%s/%d", number, count));

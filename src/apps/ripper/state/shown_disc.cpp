@@ -242,6 +242,8 @@ void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
     }
     // Only the changes are copied, since a rip may have added its results after the snapshot was read.
     for (size_t index = 0; STCDTrack * record : trackList_->trackRecords()) {
+        if (edited[index].GetValue(L"Title").IsEmpty())
+            edited[index].SetValue(L"Title", record->Name());   // as on a disc without titles
         record->MetaData.Edit([&](NTag &tag) { applyTagChanges(tracks_[index].tags, edited[index], tag); });
         ++index;
     }

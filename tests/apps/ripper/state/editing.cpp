@@ -107,6 +107,22 @@ TEST_F(Editing, RemovesBlanksAndLineBreaksAroundPastedText)
     EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Title"), L"Song");
 }
 
+TEST_F(Editing, NamesTracksWithoutATitleByTheirNumber)
+{
+    setValues(L"Title", L"a|b|c|d|e|f");
+    list.setData(list.index(3, static_cast<int>(TrackColumn::Title)), "", Qt::EditRole);
+    EXPECT_EQ(values(L"Title"), L"a|b|c|Track 4|e|f");
+    DiscMetadata reviewed = disc.trackList()->metadata();
+    reviewed.Tracks[4].SetValue(L"Title", L"");
+    disc.setEditedMetadata(std::move(reviewed));
+    EXPECT_EQ(values(L"Title"), L"a|b|c|Track 4|Track 5|f");
+    swapArtistAndTitle(disc);
+    EXPECT_EQ(values(L"Artist"), L"a|b|c|||f");
+    swapArtistAndTitle(disc);
+    EXPECT_EQ(values(L"Title"), L"a|b|c|Track 4|Track 5|f");
+    EXPECT_EQ(values(L"Artist"), L"|||||");
+}
+
 TEST_F(Editing, MarksACompilationWhenTheArtistsDiffer)
 {
     const auto setArtist = [this](int row, const char *artist) {

@@ -8,8 +8,9 @@ void swapArtistAndTitle(ShownDisc &disc)
     std::erase_if(tracks, [&](size_t index) { return !disc.tracks()[index].isAudio; });
     disc.editTags([&](TrackTags &tags) {
         for (const size_t index : tracks.empty() ? disc.audioTracks() : tracks) {
-            const XStr artist = tags[index].TakeValue(L"Artist");
-            tags[index].Add(L"Artist", tags[index].TakeValue(L"Title"));
+            const XStr artist = tags[index].TakeValue(L"Artist"), title = tags[index].TakeValue(L"Title");
+            if (title != disc.tracks()[index].record->theTrack.Name())   // "Track 1" stands for none
+                tags[index].Add(L"Artist", title);
             tags[index].Add(L"Title", artist);
         }
     });
