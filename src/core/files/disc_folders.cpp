@@ -1,14 +1,27 @@
 #include "core/files/disc_folders.h"
 
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/files/free_names.h"
 #include "core/files/paths.h"
 #include "core/text/text_tools.h"
 
+#include <algorithm>
+
+// The preferred ones come first.
+constexpr std::wstring_view PictureTitles[] = {L"folder",   L"cover", L"front",  L"albumart",
+                                               L"coverart", L"album", L"artwork"};
+
+static auto FindPictureTitle(std::wstring_view name)
+{
+    return std::ranges::find_if(PictureTitles, [title = GetFileTitle(name)](std::wstring_view known) {
+        return WStrEqualNoCase(title, known);
+    });
+}
+
 bool IsAlbumPictureName(std::wstring_view name)
 {
-    return IsOneOfNoCase(GetFileTitle(name),
-                         {L"folder", L"cover", L"front", L"albumart", L"coverart", L"album", L"artwork"}) &&
+    return FindPictureTitle(name) != std::end(PictureTitles) &&
            IsOneOfNoCase(GetFileExtension(name), {L".jpg", L".jpeg", L".png"});
 }
 
@@ -25,4 +38,24 @@ XStr FindAlbumPicture(const XStr &folder, const XStr &name)
 {
     const XStr path = FindFileInAnyCase(folder + name), album = GetAlbumFolderOfDisc(folder);
     return FileExists(path) || album.IsEmpty() ? path : FindFileInAnyCase(album + name);
+}
+
+XStr FindAlbumPicture(const XStr &folder)
+{
+    const XStr usual = FindAlbumPicture(folder, L"Folder.jpg");
+    if (FileExists(usual))
+        return usual;
+    const auto rank = [](const XStr &file) {
+        return std::pair(FindPictureTitle(file), GetFileExtension(file).Lower());
+    };
+    for (const XStr &place : {folder, GetAlbumFolderOfDisc(folder)}) {
+        XStr best;
+        for (XFindFile file(L"*.*", place); !place.IsEmpty() && file.FindNext();)
+            if (!file.IsDirectory() && IsAlbumPictureName(GetFileName(file)) &&
+                (best.IsEmpty() || rank(file) < rank(best)))
+                best = file;
+        if (!best.IsEmpty())
+            return best;
+    }
+    return usual;
 }

@@ -13,3 +13,5 @@ XStr GetAlbumFolderOfDisc(std::wstring_view folder);
 // Returns the path of a picture for the songs in the folder, with its name in any case. The one in their own
 // folder comes first. If there is none, no file has the path.
 XStr FindAlbumPicture(const XStr &folder, const XStr &name);
+// Returns the same for "Folder.jpg". If there is none, a picture with another of the names above is found.
+XStr FindAlbumPicture(const XStr &folder);

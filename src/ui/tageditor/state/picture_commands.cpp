@@ -22,7 +22,7 @@ bool importFolderPictures(EditStates files, const std::function<std::optional<XM
     for (ZKTEditTagsIntermediate &file : files) {
         if (const XStr folder = GetParentFolder(file.url); folder != lastFolder) {
             lastFolder = folder;
-            bytes = read(FindAlbumPicture(folder, PictureName));
+            bytes = read(FindAlbumPicture(folder));
         }
         if (bytes && !bytes->empty()) {
             setFrontCover(file.artwork, *bytes);

@@ -8,7 +8,8 @@
 
 // Commands on the pictures of many files. They can take long, so call them in the background.
 
-// Sets the "Folder.jpg" in the folder of each file as its front cover. Returns false if no folder has one.
+// Sets the "Folder.jpg" in the folder of each file as its front cover, or else a picture with a similar name,
+// such as "cover.jpg". Returns false if no folder has one.
 bool importFolderPictures(EditStates files, const std::function<std::optional<XMem>(const XStr &)> &read);
 
 struct FolderPictureExport {
