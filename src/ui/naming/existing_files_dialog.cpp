@@ -2,6 +2,7 @@
 
 #include "ui/naming/existing_files_model.h"
 #include "ui/toolkit/controls.h"
+#include "ui/toolkit/item_delegate.h"
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/table_view.h"
 #include "ui/toolkit/theme.h"
@@ -58,6 +59,7 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     seeingTimer_.setInterval(seeingMs);
     connect(&seeingTimer_, &QTimer::timeout, this, [this] { seenFiles_ = model_->existingFiles(); });
     connect(model_, &ExistingFilesModel::entriesChanged, this, &ZKTFileAlreadyExistsDialog::refresh);
+    connect(table_, &ZKTTableView::editorChanged, this, &ZKTFileAlreadyExistsDialog::enableAcceptButton);
     seenFiles_ = model_->existingFiles();
     refresh();
     table_->setFocus();
@@ -90,6 +92,14 @@ bool ZKTFileAlreadyExistsDialog::hasWork() const
            model_->writesPlaylist() || std::ranges::any_of(state_->entries, lacksPicture);
 }
 
+// A name that was just typed may be free. If it isn't, the dialog stays open.
+void ZKTFileAlreadyExistsDialog::enableAcceptButton()
+{
+    QWidget *const editor = table_->indexWidget(table_->currentIndex());
+    acceptButton_->setEnabled(hasWork() || model_->isCheckingFiles() ||
+                              (editor && ItemDelegate::isModified(editor)));
+}
+
 void ZKTFileAlreadyExistsDialog::skipAll()
 {
     table_->commitEdit();
@@ -117,11 +127,11 @@ void ZKTFileAlreadyExistsDialog::refresh()
     acceptButton_->setText(count > 0                  ? QString("Overwrite (%1)").arg(count)
                            : model_->hasSourceFiles() ? "Convert"
                                                       : "Rip");
-    acceptButton_->setEnabled(hasWork());
+    enableAcceptButton();
     if (!isConfirmed_ || model_->isCheckingFiles())
         return seeingTimer_.start();
     isConfirmed_ = false;
-    if (!std::ranges::includes(seenFiles_, model_->existingFiles())) {
+    if (!hasWork() || !std::ranges::includes(seenFiles_, model_->existingFiles())) {
         // The second click of a double click must not accept them either. After a long check, the timer has
         // ended.
         if (!seeingTimer_.isActive())

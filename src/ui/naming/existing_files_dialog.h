@@ -21,6 +21,7 @@ public:
 private:
     QWidget *makeMenuButton();
     bool hasWork() const;   // if the conversion starts with the present choice
+    void enableAcceptButton();
     void skipAll();
     void refresh();
 

@@ -227,6 +227,8 @@ QWidget *ItemDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem 
         field->liveUpdateMatches = [all = index.data(SuggestionsRole).toStringList()](const QString &text) {
             return text.isEmpty() ? QStringList() : all.filter(text, Qt::CaseInsensitive);
         };
+        if (auto *const table = qobject_cast<ZKTTableView *>(parent->parentWidget()))
+            connect(field, &QLineEdit::textEdited, table, &ZKTTableView::editorChanged);
         editor = field;
     } else {
         editor = QStyledItemDelegate::createEditor(parent, option, index);

@@ -253,6 +253,7 @@ void ZKTTableView::closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHi
 {
     const QPersistentModelIndex from = currentIndex();
     QTableView::closeEditor(editor, QAbstractItemDelegate::NoHint);
+    Q_EMIT editorChanged();
     wasEdited_ = true;
     if (!from.isValid())
         return;

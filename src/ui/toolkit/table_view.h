@@ -67,6 +67,7 @@ Q_SIGNALS:
     void newRequested();      // Ctrl+N, unless a menu of the window has this key
     void duplicateRequested();
     void returnPressed();   // on a row without editable cells
+    void editorChanged();   // when the user types a line of text, and when an editor closes
     void reorderRequested(const QList<int> &rows, int destination);
 
 protected:

@@ -20,6 +20,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QPointer>
+#include <QtTest/qtestmouse.h>
 
 #include <csignal>
 
@@ -606,6 +607,38 @@ TEST_F(NamingDialogs, FilesOfAnotherUnknownDiscAreKeptByDefault)
     EXPECT_TRUE(textsOf(waitForSheet()).contains("may be from another disc"));
     EXPECT_EQ(found->numItemsChecked(), 0u);
     click(waitForSheet(), "cancel");
+}
+
+// It would otherwise look as if a typed name had no effect.
+TEST_F(NamingDialogs, ATypedNameCanBeAcceptedAtOnce)
+{
+    files.Run("touch 1.flac 2.flac");
+    const auto found = std::make_shared<ZKTCheckFilenamesState>();
+    found->entries.resize(2);
+    found->entries[0].destination = PathFromOS(files / "1.flac");
+    found->entries[1].destination = PathFromOS(files / "2.flac");
+    found->mayMeetOtherFiles = true;
+    found->updateExistingFiles();
+    confirmFileNames(found, nullptr, [this](bool start) { starts = start; });
+    QDialog *const dialog = waitForSheet();
+    auto *const table = find<ZKTTableView>(dialog, "existingFiles");
+    auto *const rip = find<QPushButton>(dialog, "accept");
+
+    typeInto(table, 0, 0, "New");
+    EXPECT_TRUE(rip->isEnabled());
+    QTest::keyClick(dialog->focusWidget(), Qt::Key_Escape);
+    EXPECT_FALSE(rip->isEnabled());
+
+    typeInto(table, 0, 0, "2");
+    QTest::mouseClick(rip, Qt::LeftButton);
+    EXPECT_TRUE(waitUntil([&] { return !rip->isEnabled(); })) << "another file has this name";
+    EXPECT_EQ(starts, std::nullopt);
+
+    typeInto(table, 0, 0, "New");
+    QTest::mouseClick(rip, Qt::LeftButton);
+    EXPECT_TRUE(waitUntil([&] { return starts == true; }));
+    EXPECT_EQ(found->entries[0].destination, PathFromOS(files / "New.flac"));
+    EXPECT_EQ(found->numItemsChecked(), 1u);
 }
 
 // Otherwise the source would be split again under other names, or the disc be read again for a second image.
