@@ -93,7 +93,7 @@ TEST_F(BatchConverter, CommandsForAWholeListAlsoApplyToLaterFiles)
         {{none}, "", "Sub/3.wav "},
         {{onlyFirst}, "1.wav ", "1.wav Sub/3.wav "},
         {{inverted}, "", "Sub/3.wav "},
-        {{none, all}, "1.wav 2.wav new.wav Sub/3.wav ", "1.wav 2.wav Sub/3.wav "},
+        {{none, all}, "1.wav 2.wav new.wav Sub/3.wav ", "1.wav 2.wav new.wav Sub/3.wav "},
         {{all}, "1.wav 2.wav new.wav Sub/3.wav ", "1.wav 2.wav new.wav Sub/3.wav "},
     };
     home.Run("mkdir Music/Sub && touch Music/1.wav Music/2.wav Music/Sub/3.wav");
@@ -118,6 +118,45 @@ TEST_F(BatchConverter, CommandsForAWholeListAlsoApplyToLaterFiles)
             {at("Music/1.wav").c_str(), at("Music/2.wav").c_str(), at("Music/Sub/3.wav").c_str()},
             session.reader()->formats()));
         EXPECT_EQ(filesAfter(list), ofList);
+    }
+}
+
+TEST_F(BatchConverter, CheckingAllFilesAgainRestoresTheStateOfTheirFolder)
+{
+    home.Run("mkdir -p Music/Album/Live && touch Music/Album/1.wav Music/Album/2.mp3 Music/Album/Live/3.wav");
+    const struct {
+        const char *folder;
+        FolderState state;
+        const wchar_t *excluded;   // by the filter
+        bool isRestored;
+    } cases[] = {
+        {"Music/Album", Recursive, L"", true},      {"Music/Album", NonRecursive, L"", true},
+        {"Music/Album/Live", Recursive, L"", true}, {"Music/Album/Live", NonRecursive, L"", true},
+        {"Music/Album", Unchecked, L"", false},     {"Music/Album/Live", Unchecked, L"", false},
+        {"Music/Album", Recursive, L".MP3", false},
+    };
+    for (const auto &[name, state, excluded, isRestored] : cases) {
+        const XStr folder = at(name);
+        BatchSession session;
+        session.changeSelection([&](BatchSelection &selection) {
+            selection.setFolderState(folder, state);
+            selection.setFolderState(at("Music/Album/Demos"), Unchecked);
+        });
+        const BatchSelection before = session.selection();
+        ZKTFileFilter filter;
+        if (*excluded)
+            filter.setFilterMeta(L"File Types", {excluded});
+        session.setFilter(filter);
+        FolderFilesModel files(session);
+        files.setFolder(folder);
+        ASSERT_TRUE(waitUntil([&] { return files.rowCount() > 0; }));
+        files.setAllCheckStates([](int) { return false; });
+        EXPECT_FALSE(files.isChecked(0));
+        files.setData(files.index(0, 0), Qt::Checked, Qt::CheckStateRole);
+        files.setAllCheckStates([](int) { return true; });
+        EXPECT_EQ(session.selection() == before, isRestored) << name;
+        EXPECT_EQ(session.selection().checksNewFiles(folder), isRestored) << name;
+        EXPECT_EQ(files.totals(true).count, files.totals(false).count) << name;
     }
 }
 

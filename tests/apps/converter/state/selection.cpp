@@ -56,8 +56,9 @@ TEST(BatchSelection, KeepsEveryCheckMarkAlsoWhenStored)
             bool &checked = files[folder + L"/1.flac"];
             selection.setFileChecked(folder + L"/1.flac", checked = !checked);
         } else if (state == SubSelected) {
-            selection.uncheckFilesOf(folder);
-            files[folder + L"/1.flac"] = files[folder + L"/2.flac"] = false;
+            const bool checked = random() % 2;
+            checked ? selection.checkFilesOf(folder) : selection.uncheckFilesOf(folder);
+            files[folder + L"/1.flac"] = files[folder + L"/2.flac"] = checked;
         } else {
             selection.setFolderState(folder, state);
             for (auto &[file, checked] : files)

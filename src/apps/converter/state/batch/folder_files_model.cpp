@@ -48,9 +48,11 @@ void FolderFilesModel::refresh()
                 shown.Add(std::move(file));
         }
         post([this, error = listing.error, hasSubfolders = !listing.folders.IsEmpty(),
+              isFiltered = shown.Count() < listing.audioFiles.Count(),
               entries = makeFileEntries(std::move(shown), reader->formats())] {
             error_ = error;
             hasSubfolders_ = hasSubfolders;
+            isFiltered_ = isFiltered;
             setFiles(entries);
             setWorking(false);
             if (isRefreshDue_)
@@ -70,10 +72,23 @@ void FolderFilesModel::setAllCheckStates(const std::function<bool(int)> &newStat
     const XStrList checked = pathsWhere(newState);
     const bool isEveryRow = static_cast<int>(checked.Count()) == rowCount();
     session_.changeSelection([&](BatchSelection &selection) {
-        if (!isEveryRow && hasSubfolders_)
-            selection.uncheckFilesOf(folder_);
-        else if (!isEveryRow)
-            selection.setFolderState(folder_, FolderState::Unchecked);
+        const bool checksNewFiles = selection.checksNewFiles(folder_);
+        if (!isEveryRow) {
+            if (checksNewFiles)
+                earlierStates_[folder_] =
+                    selection.checksNewFolders(folder_) ? FolderState::Recursive : FolderState::NonRecursive;
+            if (hasSubfolders_)
+                selection.uncheckFilesOf(folder_);
+            else
+                selection.setFolderState(folder_, FolderState::Unchecked);
+        } else if (!checksNewFiles && !isFiltered_) {
+            const auto earlier = earlierStates_.find(folder_);
+            const bool isKnown = earlier != earlierStates_.end();
+            if (isKnown && !hasSubfolders_)
+                selection.setFolderState(folder_, earlier->second);
+            else if (isKnown || selection.checksNewFolders(folder_))
+                selection.checkFilesOf(folder_);
+        }
         for (const XStr &file : checked)
             selection.setFileChecked(file, true);
     });

@@ -19,7 +19,8 @@ public:
     bool isWorking() const { return isWorking_; }
     int error() const { return error_; }   // errno, if the folder could not be read
     QString statusText() const;
-    // If some files are unchecked, those that are added to the folder later are unchecked, too.
+    // If some files are unchecked, those that are added to the folder later are unchecked, too. If all are
+    // checked again, the folder gets its earlier state.
     void setAllCheckStates(const std::function<bool(int row)> &newState) override;
 
 Q_SIGNALS:
@@ -34,7 +35,9 @@ private:
     bool isWorking_ = false;
     int error_ = 0;
     bool hasSubfolders_ = false;
-    bool isRefreshDue_ = false;   // the folder changed while it was being read
+    bool isFiltered_ = false;                     // the filter leaves out some files
+    std::map<XStr, FolderState> earlierStates_;   // of the folders whose files were unchecked
+    bool isRefreshDue_ = false;                   // the folder changed while it was being read
     ZKTFileChangeNotify watcher_;
     BackgroundTask lister_;
 };

@@ -82,6 +82,12 @@ bool BatchSelection::checksNewFiles(std::wstring_view folder) const
     return mark == Mark::Recursive || mark == Mark::NonRecursive;
 }
 
+bool BatchSelection::checksNewFolders(std::wstring_view folder) const
+{
+    const Mark mark = folderMark(folder);
+    return mark == Mark::Recursive || mark == Mark::SubfoldersOnly;
+}
+
 void BatchSelection::setMark(const std::wstring &path, Mark mark)
 {
     marks_.erase(path);
@@ -105,15 +111,23 @@ void BatchSelection::setFileChecked(const XStr &file, bool checked)
     setMark(file.Text(), checked ? Mark::CheckedFile : Mark::UncheckedFile);
 }
 
-void BatchSelection::uncheckFilesOf(const XStr &folder)
+void BatchSelection::removeFileMarks(const XStr &folder)
 {
-    const Mark before = folderMark(folder);
     for (auto [mark, end] = marksBelow(folder); mark != end;)
         mark = mark->second >= Mark::CheckedFile && parentOf(mark->first) == folder ? marks_.erase(mark)
                                                                                     : std::next(mark);
-    setMark(folder.Text(), before == Mark::Recursive || before == Mark::SubfoldersOnly
-                               ? Mark::SubfoldersOnly
-                               : Mark::UncheckedFolder);
+}
+
+void BatchSelection::uncheckFilesOf(const XStr &folder)
+{
+    removeFileMarks(folder);
+    setMark(folder.Text(), checksNewFolders(folder) ? Mark::SubfoldersOnly : Mark::UncheckedFolder);
+}
+
+void BatchSelection::checkFilesOf(const XStr &folder)
+{
+    removeFileMarks(folder);
+    setMark(folder.Text(), checksNewFolders(folder) ? Mark::Recursive : Mark::NonRecursive);
 }
 
 XStrList BatchSelection::checkedFolders() const

@@ -24,6 +24,7 @@ public:
     FolderState folderState(std::wstring_view folder) const;
     bool isFileChecked(std::wstring_view file) const;
     bool checksNewFiles(std::wstring_view folder) const;   // that are added to the folder itself
+    bool checksNewFolders(std::wstring_view folder) const;
 
     // The state must be Recursive, NonRecursive or Unchecked. Removes the marks of everything below the
     // folder.
@@ -32,6 +33,7 @@ public:
     // Unchecks the files of the folder itself, including those that are added later. Its subfolders stay as
     // they are.
     void uncheckFilesOf(const XStr &folder);
+    void checkFilesOf(const XStr &folder);   // the opposite
 
     // Returns the topmost folders in which files may be checked.
     XStrList checkedFolders() const;
@@ -62,6 +64,7 @@ private:
     Mark folderMark(std::wstring_view folder) const;
     std::pair<Marks::const_iterator, Marks::const_iterator> marksBelow(std::wstring_view folder) const;
     void setMark(const std::wstring &path, Mark mark);
+    void removeFileMarks(const XStr &folder);   // of its own files
     static BatchSelection fromMarks(const Marks &marks);
     XJSON::Object rootToJSON(const XStr &root) const;
 
