@@ -515,6 +515,19 @@ TEST_F(Actions, WriteAPlaylistOfTheirOwnForAnotherFormatWithOtherNames)
               "1.wv\r\n2.wv\nx1.flac\r\nx2.flac\n");
 }
 
+TEST_F(Actions, NameTheArtistOfAnUntitledSongOnceInAPlaylist)
+{
+    folder.Run("for name in 'A-Z - 1' '02 - a-z - 2' 'To A-Z - 3' 4; do flac -s -T artist=A-Z in.wav -o "
+               "\"in/$name.flac\"; done; metaflac --set-tag=title=T in/4.flac");
+    for (const wchar_t *const options : {L"", L"-titles=\"[artist] - [title]\""}) {
+        EXPECT_TRUE(RunBatch({"A-Z - 1.flac", "02 - a-z - 2.flac", "To A-Z - 3.flac", "4.flac"}, L"Wave",
+                             {{L"Playlist Writer", options}}));
+        EXPECT_EQ(folder.Run("grep -h INF out/*.m3u; rm -r out"),
+                  "#EXTINF:2,A_Z - 1\r\n#EXTINF:2,A_Z - 2\r\n#EXTINF:2,A_Z - To A-Z - 3\r\n"
+                  "#EXTINF:2,A_Z - T\r\n");
+    }
+}
+
 TEST_F(Actions, NameAPlaylistAfterAnArtistWithASlash)
 {
     folder.Run(

@@ -64,7 +64,10 @@ NTag MakeEntry(const XListElementValue &options, const XStr &output, const NTag 
 {
     NTag entry;
     entry.Add(L"filename", output);
-    entry.Add(L"title", ExpandNamingPattern(TextOption(options, L"titles", L"[title]"), tags));
+    const XStr titles = TextOption(options, L"titles", L"[title]");
+    // Otherwise the playlist shows the name of the file.
+    if (!tags.GetValue(L"title").IsEmpty() || !titles.Contains(L"[title]", true))
+        entry.Add(L"title", ExpandNamingPattern(titles, tags));
     entry.Add(L"length", tags.GetValue(L"LenMS"));
     for (const wchar_t *name : {L"artist", L"album artist", L"album", L"disc"})
         entry.Add(name, tags.GetValue(name));

@@ -7,14 +7,28 @@
 namespace
 {
 
+// The title may name the artist, too, especially if it is the name of a file: "01 - Artist - Title".
+XStr RemoveArtist(const XStr &title, const XStr &artist)
+{
+    const XStr name = artist + L" - ";
+    const int64_t found = title.Find(name, 1, true);
+    const bool isFirst =
+        found && title.Left(found - 1).Text().find_first_not_of(L"0123456789 .-") == std::wstring::npos;
+    return isFirst ? title.Mid(found + name.Length()) : title;
+}
+
 // Readers split the text into artist and title at the first dash.
 XStr DisplayText(const NTag &entry)
 {
     XStr artist = entry.GetValue(L"artist");
     if (artist.IsEmpty())
         artist = entry.GetValue(L"album artist");
-    artist.Replace(L"-", L"_");
-    XStr text = artist.IsEmpty() ? EntryTitle(entry) : artist + L" - " + EntryTitle(entry);
+    XStr text = EntryTitle(entry);
+    if (!artist.IsEmpty()) {
+        text = RemoveArtist(text, artist);
+        artist.Replace(L"-", L"_");
+        text = artist + L" - " + text;
+    }
     text.Replace(L"\r\n", L"\r");
     text.Replace(L"\r", L"; ");
     text.Replace(L"\n", L" ");
