@@ -73,7 +73,8 @@ PageTable conditionalEncodingTable()
                         L"Destination is Newer than Source"});
     fileTests[2].offered = fileTests[3].offered = false;   // Linux has no archive attribute
     return {L"Conditional Encoding",
-            {noteField(L"Copies or skips the files that meet conditions, instead of converting them."),
+            {noteField(L"Copies or skips the files that meet conditions, instead of converting them. Files "
+                       L"that other effects change are encoded, not copied."),
              {L"action", FieldKind::Popup, StoredAs::Number, L"&Action", 0,
               indexedChoices({L"Copy 1:1 Source to Destination", L"Skip File"})},
              {L"cond", FieldKind::Popup, StoredAs::Number, L"&When", 0,

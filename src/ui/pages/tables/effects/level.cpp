@@ -41,6 +41,9 @@ PageTable volumeNormalizeTable()
     return {.name = L"Volume Normalize",
             .fields = {{L"mode", FieldKind::Popup, StoredAs::Text, L"&Method", L"peak", NormalizeModes},
                        noteField(describeNormalizing),
+                       noteField(L"On live albums, the volume can then jump between tracks. Use the effect "
+                                 L"ReplayGain for them.")
+                           .shownWhen(L"mode", {L"peak", L"rg", L"ebu"}),
                        volumeSlider(L"desiredb", L"Desired &Volume", 0)
                            .withUnit(L"dB")
                            .shownWhen(L"mode", {L"peak", L"rg", L"adapt", L"reduce"}),
