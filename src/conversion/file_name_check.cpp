@@ -352,7 +352,9 @@ void ApplyFileRules(ZKTCheckFilenamesState &state, const std::vector<QXCondition
         const SourceToConvert &source = sources[entry.userData];
         const auto info = rule.needMetaFromFiles() ? source.readInfo() : source.info;
         const XStrList outputs = entry.songs();
-        if (!rule.skips(entry.source2, info.get(), outputs))
+        const bool isUnsafe =
+            std::ranges::any_of(outputs, [&](const XStr &path) { return source.unsafeOutputs.Find(path); });
+        if (isUnsafe || !rule.skips(entry.source2, info.get(), outputs))
             return false;
         for (const XStr &path : outputs)
             state.skipped.push_back(

@@ -84,10 +84,16 @@ TEST(FileNameCheck, ReplacesUnsafeOutputsOfTheLastRunWithoutAQuestion)
     for (const char *name : {"a.wav", "b.wav"})
         sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
     sources[0].unsafeOutputs.Add(PathFromOS(files / "out/a.flac"));
-    const ZKTCheckFilenamesState state =
-        CheckFileNames(sources, {Output(L"FLAC", PathFromOS(files / "out"), L"[origfilename]")});
+    ZKTMultiEncEntry output = Output(L"FLAC", PathFromOS(files / "out"), L"[origfilename]");
+    ZKTCheckFilenamesState state = CheckFileNames(sources, {output});
     EXPECT_EQ(state.alreadyExists, (std::set<XStr>{PathFromOS(files / "out/b.flac")}));
     EXPECT_TRUE(state.entries.at(0).existing.Contains(PathFromOS(files / "out/a.flac")));
+
+    output.dspEffects = {{L"Conditional Encoding", L"-action=1 -gen=6"}};   // skips if the output is newer
+    files.Run("touch -d yesterday *.wav");
+    state = CheckFileNames(sources, {output});
+    ASSERT_EQ(state.entries.size(), 1u);
+    EXPECT_EQ(state.entries[0].destination, PathFromOS(files / "out/a.flac"));
 }
 
 // The window reads the tags when it opens, and the user can edit them until the conversion starts.

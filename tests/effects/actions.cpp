@@ -334,6 +334,18 @@ TEST_F(Actions, AddNewFilesToAPlaylist)
 
 // The outputs of sources that were deleted since are still there. Completing the playlist loses nothing, so
 // nobody has to agree.
+TEST_F(Actions, ListSongsThatCouldNotBeReplaced)
+{
+    folder.Run("for i in 1 2; do flac -s -T title=$i in.wav -o in/$i.flac; done");
+    EXPECT_TRUE(RunBatch({"1.flac", "2.flac"}, L"WavPack", {}));
+    folder.Run("truncate -s -9000 in/1.flac");
+    QXConversionSpec spec = MakeSpec({"1.flac", "2.flac"}, L"WavPack", {{L"Playlist Writer", L""}});
+    for (QXConversionEntry &entry : spec.entries)
+        entry.replaceable.Add(entry.urlTo);
+    EXPECT_FALSE(ConversionRun(std::move(spec), 8).Wait());
+    EXPECT_EQ(folder.Run("grep -h wv out/*.m3u"), "1.wv\r\n2.wv\n");
+}
+
 TEST_F(Actions, CompleteAPlaylistWhoseFirstSourceIsGone)
 {
     folder.Run("for i in 1 2 3; do flac -s -T album=B -T title=T$i in.wav -o in/$i.flac; done");

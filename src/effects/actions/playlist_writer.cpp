@@ -326,17 +326,16 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     XStr path;
     bool hasNewFile = false;
     for (const STPassDSPListFiles &file : batch.AllFiles) {
-        std::optional<NTag> tags;
-        if (file.isFromEarlierRun)
-            tags = ReadVariables(file);
-        else if (const NTag *const record = records.FindOutput(file))
-            tags = *record;
-        if (!tags || file.conversionhaderrors || !FileExists(file.out))
+        const NTag *const record = records.FindOutput(file);
+        // If its new version failed, for example on a full disk, an earlier file is still there.
+        const bool isEarlier = file.isFromEarlierRun || (file.conversionhaderrors && !record);
+        if ((!isEarlier && (!record || file.conversionhaderrors)) || !FileExists(file.out))
             continue;
-        hasNewFile = hasNewFile || !file.isFromEarlierRun;
+        const NTag tags = isEarlier ? ReadVariables(file) : *record;
+        hasNewFile = hasNewFile || !isEarlier;
         if (entries.empty())
-            path = MakePlaylistPath(batch.Options, file.out, *tags);
-        entries.push_back(MakeEntry(batch.Options, file.out, *tags));
+            path = MakePlaylistPath(batch.Options, file.out, tags);
+        entries.push_back(MakeEntry(batch.Options, file.out, tags));
     }
     if (entries.empty())
         return hasAllFiles;
