@@ -108,9 +108,11 @@ void ZKTFileAlreadyExistsDialog::skipAll()
     model_->permitReplacing();
     if (hasWork())
         return done(Accepted);
-    tell(this,
+    // If both closed at once, some window managers would give the focus to none of the other windows.
+    done(Rejected);
+    tell(parentWidget(),
          model_->hasSourceFiles() ? "There is nothing left to convert." : "There is nothing left to rip.",
-         "The existing files are kept.", [this] { done(Rejected); });
+         "The existing files are kept.");
 }
 
 // A file with the name that was just typed may exist too. Then the dialog stays open and shows it.
