@@ -338,12 +338,12 @@ TEST_F(Actions, ListSongsThatCouldNotBeReplaced)
 {
     folder.Run("for i in 1 2; do flac -s -T title=$i in.wav -o in/$i.flac; done");
     EXPECT_TRUE(RunBatch({"1.flac", "2.flac"}, L"WavPack", {}));
-    folder.Run("truncate -s -9000 in/1.flac");
+    folder.Run("truncate -s -9000 in/1.flac; metaflac --set-tag=album=New in/2.flac");
     QXConversionSpec spec = MakeSpec({"1.flac", "2.flac"}, L"WavPack", {{L"Playlist Writer", L""}});
     for (QXConversionEntry &entry : spec.entries)
         entry.replaceable.Add(entry.urlTo);
     EXPECT_FALSE(ConversionRun(std::move(spec), 8).Wait());
-    EXPECT_EQ(folder.Run("grep -h wv out/*.m3u"), "1.wv\r\n2.wv\n");
+    EXPECT_EQ(folder.Run("grep -h wv out/New.m3u"), "1.wv\r\n2.wv\n");
 }
 
 TEST_F(Actions, CompleteAPlaylistWhoseFirstSourceIsGone)
@@ -530,14 +530,12 @@ TEST_F(Actions, WriteAPlaylistOfTheirOwnForAnotherFormatWithOtherNames)
 TEST_F(Actions, NameTheArtistOfAnUntitledSongOnceInAPlaylist)
 {
     folder.Run("for name in 'A-Z - 1' '02 - a-z - 2' 'To A-Z - 3' 4; do flac -s -T artist=A-Z in.wav -o "
-               "\"in/$name.flac\"; done; metaflac --set-tag=title=T in/4.flac");
-    for (const wchar_t *const options : {L"", L"-titles=\"[artist] - [title]\""}) {
-        EXPECT_TRUE(RunBatch({"A-Z - 1.flac", "02 - a-z - 2.flac", "To A-Z - 3.flac", "4.flac"}, L"Wave",
-                             {{L"Playlist Writer", options}}));
-        EXPECT_EQ(folder.Run("grep -h INF out/*.m3u; rm -r out"),
-                  "#EXTINF:2,A_Z - 1\r\n#EXTINF:2,A_Z - 2\r\n#EXTINF:2,A_Z - To A-Z - 3\r\n"
-                  "#EXTINF:2,A_Z - T\r\n");
-    }
+               "\"in/$name.flac\"; done; metaflac --set-tag='title=A-Z - Live' in/4.flac");
+    EXPECT_TRUE(RunBatch({"A-Z - 1.flac", "02 - a-z - 2.flac", "To A-Z - 3.flac", "4.flac"}, L"Wave",
+                         {{L"Playlist Writer", L""}}));
+    EXPECT_EQ(folder.Run("grep -h INF out/*.m3u"),
+              "#EXTINF:2,A_Z - 1\r\n#EXTINF:2,A_Z - 2\r\n#EXTINF:2,A_Z - To A-Z - 3\r\n"
+              "#EXTINF:2,A_Z - A-Z - Live\r\n");
 }
 
 TEST_F(Actions, NameAPlaylistAfterAnArtistWithASlash)

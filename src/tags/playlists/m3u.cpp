@@ -7,14 +7,14 @@
 namespace
 {
 
-// The title may name the artist, too, especially if it is the name of a file: "01 - Artist - Title".
-XStr RemoveArtist(const XStr &title, const XStr &artist)
+// File names such as "01 - Artist - Title" also name the artist.
+XStr RemoveArtist(const XStr &fileName, const XStr &artist)
 {
     const XStr name = artist + L" - ";
-    const int64_t found = title.Find(name, 1, true);
+    const int64_t found = fileName.Find(name, 1, true);
     const bool isFirst =
-        found && title.Left(found - 1).Text().find_first_not_of(L"0123456789 .-") == std::wstring::npos;
-    return isFirst ? title.Mid(found + name.Length()) : title;
+        found && fileName.Left(found - 1).Text().find_first_not_of(L"0123456789 .-") == std::wstring::npos;
+    return isFirst ? fileName.Mid(found + name.Length()) : fileName;
 }
 
 // Readers split the text into artist and title at the first dash.
@@ -25,7 +25,8 @@ XStr DisplayText(const NTag &entry)
         artist = entry.GetValue(L"album artist");
     XStr text = EntryTitle(entry);
     if (!artist.IsEmpty()) {
-        text = RemoveArtist(text, artist);
+        if (entry.GetValue(L"title").IsEmpty())
+            text = RemoveArtist(text, artist);
         artist.Replace(L"-", L"_");
         text = artist + L" - " + text;
     }
