@@ -194,9 +194,11 @@ std::optional<XFileName> ResolveTypedName(ZKTFileNaming &naming, const XStr &typ
                                           const QXMediaFileInfo *info, const XStr &extension)
 {
     const XStr name = RemoveTypedExtension(typed, extension);
-    const std::optional<XStr> subPath = naming.subPathForSource(source, info);
-    if (subPath && !name.StartsWith(L"~/") && name.StartsWith(L"/") == subPath->StartsWith(L"/"))
-        return naming.fullPathForSubPath(name, source, extension);
+    if (const std::optional<XStr> subPath = naming.subPathForSource(source, info)) {
+        const XStr shown = naming.shownSubPath(*subPath);
+        if (!name.StartsWith(L"~/") && name.StartsWith(L"/") == shown.StartsWith(L"/"))
+            return naming.fullPathForSubPath((shown == *subPath ? L"" : L"/") + name, source, extension);
+    }
     const std::optional<XStr> planned = naming.fullPathForSource(source, info, extension);
     return planned ? std::optional(pathFromFriendlyName(name, *planned)) : std::nullopt;
 }

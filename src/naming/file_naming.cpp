@@ -176,6 +176,12 @@ std::optional<XStr> ZKTFileNaming::subPathForSource(const XStr &source, const QX
     return RemoveTrailingSlashes(path);
 }
 
+XStr ZKTFileNaming::shownSubPath(const XStr &subPath) const
+{
+    const bool isBelowFolder = destination && destination->url() != L"/";
+    return isBelowFolder && subPath.StartsWith(L"/") ? subPath.Mid(2) : subPath;
+}
+
 // A URL has no folder on this computer. If the output belongs beside the source, the default folder is used.
 XStr ZKTFileNaming::localSource(const XStr &source) const
 {

@@ -53,6 +53,8 @@ public:
     // Returns the output path relative to the destination, without an extension. Returns nothing if the
     // pattern needs information from the file and info is null, or if the type is Parent.
     std::optional<XStr> subPathForSource(const XStr &source, const QXMediaFileInfo *info) const;
+    // Some patterns begin with "/". Below the destination, this is no full path, and isn't shown.
+    XStr shownSubPath(const XStr &subPath) const;
     // Returns the complete path, also for a name that the user has edited. Returns nothing if the destination
     // is not accessible.
     std::optional<XStr> fullPathForSubPath(const XStr &subPath, const XStr &source, const XStr &extension);

@@ -820,16 +820,23 @@ TEST(FileNameCheck, ResolvesTypedNames)
     const EnvironmentChange home("HOME", (files / "home").c_str());
     const XStr folder = PathFromOS(files / ""), source = folder + L"in/x.wav";
     const ZKTFileNaming beside = ZKTFileNaming::namingSameFolder(),
-                        elsewhere = Output(L"FLAC", folder + L"out", L"[origfilename]").fileNaming;
+                        elsewhere = Output(L"FLAC", folder + L"out", L"[origfilename]").fileNaming,
+                        preserved = ZKTFileNaming::namingPreservePath(folder + L"out");
     const struct {
         const ZKTFileNaming &Naming;
         XStr Typed, Expected;
     } cases[] = {
-        {beside, L"new", L"in/new.flac"},         {beside, L"sub/new", L"in/sub/new.flac"},
-        {beside, L"new.FLAC", L"in/new.flac"},    {beside, L"~/new", L"home/new.flac"},
-        {beside, folder + L"a/b", L"a/b.flac"},   {elsewhere, L"sub/new", L"out/sub/new.flac"},
-        {elsewhere, L"~/new", L"home/new.flac"},  {elsewhere, folder + L"a/b", L"a/b.flac"},
+        {beside, L"new", L"in/new.flac"},
+        {beside, L"sub/new", L"in/sub/new.flac"},
+        {beside, L"new.FLAC", L"in/new.flac"},
+        {beside, L"~/new", L"home/new.flac"},
+        {beside, folder + L"a/b", L"a/b.flac"},
+        {elsewhere, L"sub/new", L"out/sub/new.flac"},
+        {elsewhere, L"~/new", L"home/new.flac"},
+        {elsewhere, folder + L"a/b", L"a/b.flac"},
         {beside, L"new.wav", L"in/new.wav.flac"},
+        {preserved, folder + L"a/b", L"a/b.flac"},
+        {preserved, folder.Mid(2) + L"in/new", L"out" + folder + L"in/new.flac"},
     };
     for (const auto &[naming, typed, expected] : cases) {
         ZKTMultiEncEntry output;

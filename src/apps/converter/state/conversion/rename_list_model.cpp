@@ -75,10 +75,8 @@ XStr RenameListModel::destinationAt(int row) const
     if (!own.typedDestination && !own.patternDestination) {
         const ZKTFileNaming &naming = output_.fileNaming;
         own.patternDestination = naming.subPathForSource(sourceAt(row), setup_.infoCache().infoForIndex(row));
-        // The source's folder is repeated below the output folder, so it must not look like a full path.
-        if (own.patternDestination && own.patternDestination->StartsWith(L"/") && naming.destination &&
-            naming.destination->url() != L"/")
-            own.patternDestination = own.patternDestination->Mid(2);
+        if (own.patternDestination)
+            own.patternDestination = naming.shownSubPath(*own.patternDestination);
     }
     return own.typedDestination ? *own.typedDestination : own.patternDestination.value_or(XStr());
 }
