@@ -35,6 +35,9 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     body()->addWidget(group, 1);
     QString note = "Checked files are overwritten. Uncheck a file to skip it";
     note += model_->canRename() ? ", or edit a song's name to keep both." : ".";
+    if (const size_t count = model_->unlistedCount())
+        note += count == 1 ? " 1 other file is new and will be written."
+                           : QString(" %1 other files are new and will be written.").arg(count);
     if (model_->hasNumberedSongs())
         note += model_->canRename()
                     ? " A new file has a number if another song has its name; remove it to replace that song."

@@ -321,6 +321,17 @@ bool ExistingFilesModel::showsSources() const
     return hasSourceFiles() || std::ranges::any_of(rows_, isOfOneTrack);
 }
 
+size_t ExistingFilesModel::unlistedCount() const
+{
+    std::set<const ZKTCheckFileNamesEntry *> listed;
+    for (const Row &row : rows_)
+        if (!row.isFurtherFile)
+            listed.insert(row.entry);
+    return std::ranges::count_if(state_->entries, [&](const ZKTCheckFileNamesEntry &entry) {
+        return entry.checked && !listed.contains(&entry);
+    });
+}
+
 bool ExistingFilesModel::hasNumberedSongs() const
 {
     return std::ranges::any_of(rows_, [](const Row &row) { return row.entry->avoidsOtherSong; });

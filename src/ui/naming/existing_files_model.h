@@ -30,6 +30,7 @@ public:
     void checkRows(const QList<int> &rows, bool checked);
     void appendToNames(const QString &suffix);
     size_t overwriteCount() const;
+    size_t unlistedCount() const;                // of the outputs with names that are free
     bool hasNumberedSongs() const;               // because others have their names
     bool hasSkippedFiles() const;                // which exist and are not replaced
     std::set<XFileName> existingFiles() const;   // those that are listed
