@@ -1,5 +1,6 @@
 #include "ui/naming/existing_files_dialog.h"
 
+#include "ui/models/formatters.h"
 #include "ui/naming/existing_files_model.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/item_delegate.h"
@@ -38,6 +39,9 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     if (const size_t count = model_->unlistedCount())
         note += count == 1 ? " 1 other file is new and will be written."
                            : QString(" %1 other files are new and will be written.").arg(count);
+    if (const auto count = std::ranges::count(state_->entries, true, &ZKTCheckFileNamesEntry::replacesCopy))
+        note += " " + formatCount(count, "file") +
+                " will be encoded instead of copied, because of the other effects.";
     if (model_->hasNumberedSongs())
         note += model_->canRename()
                     ? " A new file has a number if another song has its name; remove it to replace that song."

@@ -44,6 +44,7 @@ protected:
             entry.source2 = QXConvertSource::withURL(RemoveFileExtension(entry.destination) + L".flac");
             entry.furtherFiles = entry.batchFiles = {PathFromOS(files / "The Band - Tides.m3u").c_str()};
         }
+        state->entries[1].replacesCopy = true;
         state->updateExistingFiles();
         confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
         return waitForSheet();
@@ -306,7 +307,7 @@ TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
     EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
     EXPECT_EQ(status(Harbour), "Source file");
     EXPECT_FALSE(state->entries[2].checked) << "a source is overwritten only if the user checks it";
-    EXPECT_TRUE(textsOf(dialog).contains("1 other file is new and will be written."));
+    EXPECT_TRUE(textsOf(dialog).contains("1 other file is new and will be written. 1 file will be encoded"));
     checkLooks(dialog, "existing-files");
 
     const auto check = [&](int row, Qt::CheckState mark) {

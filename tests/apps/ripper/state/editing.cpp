@@ -146,6 +146,14 @@ TEST_F(Editing, MarksACompilationWhenTheArtistsDiffer)
     EXPECT_EQ(disc.tracks()[3].tags.GetValue(L"Album Artist"), L"Alpha");
 }
 
+TEST_F(Editing, KeepsTheArtistsOfASamplerIfVariousArtistsIsTyped)
+{
+    setValues(L"Artist", L"a|b|c|d|e|f");
+    EXPECT_TRUE(fields.metaEdit(L"Artist", L"Various Artists"));
+    EXPECT_EQ(values(L"Artist"), L"a|b|c|d|e|f");
+    EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Album Artist"), L"Various Artists");
+}
+
 TEST_F(Editing, CorrectsTheAlbumArtistOfALookupWithTheArtist)
 {
     const auto showFound = [this](const wchar_t *albumArtist) {

@@ -17,6 +17,7 @@ public:
     void setWatching(bool watching);
     void refresh();
     bool isWorking() const { return isWorking_; }
+    bool isFiltered() const { return isFiltered_; }
     int error() const { return error_; }   // errno, if the folder could not be read
     QString statusText() const;
     // If some files are unchecked, those that are added to the folder later are unchecked, too. If all are

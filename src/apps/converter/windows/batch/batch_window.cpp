@@ -204,8 +204,8 @@ void ZKTBatchConvertDialog::refreshStatus()
                                        : "Choose a folder to see its files, or press Convert")
                             : files_.isWorking() ? "Looking for audio files..."
                             : isUnreadable ? "This folder can't be read: " + toQ(GetErrnoText(files_.error()))
-                            : session_.filter().active() ? "No audio file in this folder passes the filters"
-                                                         : "No audio files in this folder itself");
+                            : files_.isFiltered() ? "No audio file in this folder passes the filters"
+                                                  : "No audio files in this folder itself");
 }
 
 void ZKTBatchConvertDialog::refresh()
