@@ -24,7 +24,8 @@ XStr GetImportedArtPath(const NTag &tags, XStr pattern, const XStr &source)
     pattern.Replace(L"[filename]", GetFileTitle(source));
     pattern.Replace(L"[artist]", AsFileName(tags.GetFirstValue(L"artist")));
     pattern.Replace(L"[album]", AsFileName(tags.GetFirstValue(L"album")));
-    return FindAlbumPicture(GetParentFolder(source), pattern);
+    const XStr folder = GetParentFolder(source);
+    return pattern.Equals(L"Folder.jpg", true) ? FindAlbumPicture(folder) : FindAlbumPicture(folder, pattern);
 }
 
 void ImportAlbumArt(NTag &tags, const XStr &pattern, const XStr &source)

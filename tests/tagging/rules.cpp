@@ -177,8 +177,9 @@ TEST_F(TagPictures, AreReadFromTheSourceFolder)
         Apply(unusable);
         EXPECT_EQ(tags_.Tags, before.Tags) << XStr(unusable).ToUTF8();
     }
-    for (const wchar_t *name :
-         {L"-importart=Cover.PNG", L"-importart=[artist].png", L"-importart=[filename].png"}) {
+    // Who chooses the usual name gets the cover also if it has another one.
+    for (const wchar_t *name : {L"-importart=Cover.PNG", L"-importart=[artist].png",
+                                L"-importart=[filename].png", L"-importart=Folder.jpg"}) {
         tags_ = before;
         Apply(name);
         EXPECT_EQ(Text(tags_), Text(before));
