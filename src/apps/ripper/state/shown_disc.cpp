@@ -465,6 +465,7 @@ static int64_t writtenPictureSize(const STCDTrack &track, const RipSettings &rip
 void ShownDisc::refreshOutputs()
 {
     ++outputsGeneration_;
+    filesInOtherFormat_ = 0;
     if (!trackList_)
         return Q_EMIT outputsChanged();
     const XRegistrySnapshot settings;
@@ -498,26 +499,33 @@ void ShownDisc::refreshOutputs()
 void ShownDisc::updateFileNames(ZKTMultiEncEntry output, const std::vector<QXMediaFileInfo> &infos)
 {
     const bool writesFiles = output.encoderDesc()->outputsFiles;
-    std::map<size_t, XStr> names;
-    for (const size_t index : audioTracks())
+    std::map<size_t, XStr> names, earlier;
+    for (const size_t index : audioTracks()) {
         names[index] = tracks_[index].fileName =
             writesFiles ? output.fileNaming.subPathForSource({}, &infos[index]).value_or(XStr())
                         : output.encoder;
+        earlier[index] = trackList_->tracks()[index]->rippedFile.Path;
+    }
     if (!writesFiles)
         return;
     // This runs in the background, because the folder may be on a disk in standby.
-    runInBackground(this, [this, output, names, generation = outputsGeneration_]() mutable {
+    runInBackground(this, [this, output, names, earlier, generation = outputsGeneration_]() mutable {
+        int64_t inOtherFormat = 0;
         auto &destination = output.fileNaming.destination;
         std::erase_if(names, [&](const auto &named) {
             if (named.second.IsEmpty() || !destination || !destination->resolve())
                 return true;
             const auto path =
                 output.fileNaming.fullPathForSubPath(named.second, {}, output.outputExtension());
+            const XStr &old = earlier[named.first];
+            inOtherFormat += path && *path != old && FileExists(old) &&
+                             RemoveFileExtension(*path) == RemoveFileExtension(old);
             return !path || !FileExists(*path);
         });
-        return [this, names, generation] {
-            if (generation != outputsGeneration_ || names.empty())
+        return [this, names, inOtherFormat, generation] {
+            if (generation != outputsGeneration_ || (names.empty() && inOtherFormat == 0))
                 return;
+            filesInOtherFormat_ = inOtherFormat;
             for (const auto &[index, name] : names)
                 tracks_[index].fileNameExists = true;
             Q_EMIT outputsChanged();

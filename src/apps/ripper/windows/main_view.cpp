@@ -133,6 +133,7 @@ QWidget *CDRipperMainView::makeDiscPane()
     column->addWidget(makeSearchNote());
     column->addWidget(makeBetterTitlesNote());
     column->addWidget(makeOldTagsNote());
+    column->addWidget(makeOtherFormatNote());
     column->addWidget(makeMessageNote());
     column->addStrut(scaled(404));   // the minimum width, except where the screen is too small
     return pane;
@@ -221,6 +222,22 @@ QWidget *CDRipperMainView::makeOldTagsNote()
     };
     connect(&session_.disc, &ShownDisc::oldTagsFound, note, refresh);
     connect(&session_, &RipperSession::changed, note, refresh);
+    refresh();
+    return note;
+}
+
+// Players show these songs twice.
+QWidget *CDRipperMainView::makeOtherFormatNote()
+{
+    Label *const text = noteLabel();
+    QWidget *const note = makeNote("otherFormat", text);
+    const auto refresh = [this, note, text] {
+        const int64_t count = session_.disc.filesInOtherFormat();
+        text->setText("The folder also holds " + formatCount(count, "file") +
+                      " of this disc in another format. A new rip doesn't replace them.");
+        note->setVisible(count > 0);
+    };
+    connect(&session_.disc, &ShownDisc::outputsChanged, note, refresh);
     refresh();
     return note;
 }

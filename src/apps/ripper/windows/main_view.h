@@ -64,6 +64,7 @@ private:
     QWidget *makeSearchNote();
     QWidget *makeBetterTitlesNote();
     QWidget *makeOldTagsNote();
+    QWidget *makeOtherFormatNote();
     QWidget *makeMessageNote();
     QWidget *makeSidePane();
     void connectCommands();

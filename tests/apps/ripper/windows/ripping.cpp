@@ -871,6 +871,20 @@ TEST_F(Ripping, AsksForNoNewRipIfTheMetadataIsTheSameAgain)
     EXPECT_FALSE(note->isVisible());
 }
 
+TEST_F(Ripping, MentionsTheFilesInAnotherFormat)
+{
+    openWithDisc();
+    const auto hasNote = [this] { return find(view, "otherFormat")->isVisible(); };
+    view->onBeginRip();
+    ASSERT_TRUE(waitForRip());
+    EXPECT_FALSE(hasNote());
+    session().settings.setEncoderName(L"Wave");
+    EXPECT_TRUE(waitUntil(hasNote));
+    checkLooks(window, "ripper-other-format");
+    session().settings.setEncoderName(L"FLAC");
+    EXPECT_TRUE(waitUntil([&] { return !hasNote(); }));
+}
+
 // A keyboard shortcut clicks a button with a delay, even if the button has been disabled by then.
 TEST_F(Ripping, IgnoresClicksAfterTheDiscWasRemoved)
 {
