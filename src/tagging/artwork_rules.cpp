@@ -9,6 +9,8 @@
 #include "naming/replacement.h"
 #include "naming/variables.h"
 
+#include <algorithm>
+
 // Tags can select a picture in the folder, but must not lead to another folder.
 static XStr AsFileName(XStr text)
 {
@@ -25,7 +27,11 @@ XStr GetImportedArtPath(const NTag &tags, XStr pattern, const XStr &source)
     pattern.Replace(L"[artist]", AsFileName(tags.GetFirstValue(L"artist")));
     pattern.Replace(L"[album]", AsFileName(tags.GetFirstValue(L"album")));
     const XStr folder = GetParentFolder(source);
-    return pattern.Equals(L"Folder.jpg", true) ? FindAlbumPicture(folder) : FindAlbumPicture(folder, pattern);
+    const auto isPicture = [](const STInternalTag &element) { return IsAlbumArtName(element.Name); };
+    // Songs that have a cover lose it only to the one that was asked for.
+    return pattern.Equals(L"Folder.jpg", true) && std::ranges::none_of(tags.Tags, isPicture)
+               ? FindAlbumPicture(folder)
+               : FindAlbumPicture(folder, pattern);
 }
 
 void ImportAlbumArt(NTag &tags, const XStr &pattern, const XStr &source)

@@ -338,12 +338,12 @@ TEST_F(Actions, ListSongsThatCouldNotBeReplaced)
 {
     folder.Run("for i in 1 2; do flac -s -T title=$i in.wav -o in/$i.flac; done");
     EXPECT_TRUE(RunBatch({"1.flac", "2.flac"}, L"WavPack", {}));
-    folder.Run("truncate -s -9000 in/1.flac; metaflac --set-tag=album=New in/2.flac");
+    folder.Run("truncate -s -9000 in/1.flac");
     QXConversionSpec spec = MakeSpec({"1.flac", "2.flac"}, L"WavPack", {{L"Playlist Writer", L""}});
     for (QXConversionEntry &entry : spec.entries)
         entry.replaceable.Add(entry.urlTo);
     EXPECT_FALSE(ConversionRun(std::move(spec), 8).Wait());
-    EXPECT_EQ(folder.Run("grep -h wv out/New.m3u"), "1.wv\r\n2.wv\n");
+    EXPECT_EQ(folder.Run("grep -h wv out/*.m3u"), "1.wv\r\n2.wv\n");
 }
 
 TEST_F(Actions, CompleteAPlaylistWhoseFirstSourceIsGone)

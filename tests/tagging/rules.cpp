@@ -177,14 +177,24 @@ TEST_F(TagPictures, AreReadFromTheSourceFolder)
         Apply(unusable);
         EXPECT_EQ(tags_.Tags, before.Tags) << XStr(unusable).ToUTF8();
     }
-    // Who chooses the usual name gets the cover also if it has another one.
-    for (const wchar_t *name : {L"-importart=Cover.PNG", L"-importart=[artist].png",
-                                L"-importart=[filename].png", L"-importart=Folder.jpg"}) {
+    for (const wchar_t *name :
+         {L"-importart=Cover.PNG", L"-importart=[artist].png", L"-importart=[filename].png"}) {
         tags_ = before;
         Apply(name);
         EXPECT_EQ(Text(tags_), Text(before));
         EXPECT_EQ(tags_.FindAlbumArt(2)->Data, folder_.Read("in/cover.png")) << XStr(name).ToUTF8();
     }
+}
+
+TEST_F(TagPictures, MayHaveAnotherNameThanFolderIfTheSongHasNone)
+{
+    Apply(L"-importart=Folder.jpg");
+    ASSERT_TRUE(tags_.FindAlbumArt(1));
+    EXPECT_EQ(tags_.FindAlbumArt(1)->Data, folder_.Read("in/cover.png"));
+    folder_.Run("convert -size 8x8 xc:blue in/cover.png");
+    const NTag before = tags_;
+    Apply(L"-importart=Folder.jpg");
+    EXPECT_EQ(tags_.Tags, before.Tags);
 }
 
 TEST_F(TagPictures, AreThoseOfTheAlbumIfADiscHasNone)

@@ -324,7 +324,7 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     const bool hasAllFiles = records.Load(report_);
     Playlist entries;
     XStr path;
-    bool hasNewFile = false, isNamed = false;
+    bool hasNewFile = false;
     for (const STPassDSPListFiles &file : batch.AllFiles) {
         const NTag *const record = records.FindOutput(file);
         // If its new version failed, for example on a full disk, an earlier file is still there.
@@ -333,9 +333,8 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
             continue;
         const NTag tags = isEarlier ? ReadVariables(file) : *record;
         hasNewFile = hasNewFile || !isEarlier;
-        if (!isNamed)
+        if (entries.empty())
             path = MakePlaylistPath(batch.Options, file.out, tags);
-        isNamed = isNamed || !file.conversionhaderrors;   // tags may have been corrected since
         entries.push_back(MakeEntry(batch.Options, file.out, tags));
     }
     if (entries.empty())

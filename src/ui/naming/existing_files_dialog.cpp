@@ -39,7 +39,10 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     if (const size_t count = model_->unlistedCount())
         note += count == 1 ? " 1 other file is new and will be written."
                            : QString(" %1 other files are new and will be written.").arg(count);
-    if (const auto count = std::ranges::count(state_->entries, true, &ZKTCheckFileNamesEntry::replacesCopy))
+    const auto isReencoded = [](const ZKTCheckFileNamesEntry &entry) {
+        return entry.checked && entry.replacesCopy;
+    };
+    if (const auto count = std::ranges::count_if(state_->entries, isReencoded))
         note += " " + formatCount(count, "file") +
                 " will be encoded instead of copied, because of the other effects.";
     if (model_->hasNumberedSongs())

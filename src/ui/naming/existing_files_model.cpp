@@ -324,11 +324,14 @@ bool ExistingFilesModel::showsSources() const
 size_t ExistingFilesModel::unlistedCount() const
 {
     std::set<const ZKTCheckFileNamesEntry *> listed;
-    for (const Row &row : rows_)
-        if (!row.isFurtherFile)
-            listed.insert(row.entry);
+    for (const Row &row : rows_) {
+        if (row.isFurtherFile)
+            continue;
+        listed.insert(row.entry);
+        listed.insert(row.sharedWith.begin(), row.sharedWith.end());
+    }
     return std::ranges::count_if(state_->entries, [&](const ZKTCheckFileNamesEntry &entry) {
-        return entry.checked && !listed.contains(&entry);
+        return entry.checked && !entry.destination.IsEmpty() && !listed.contains(&entry);
     });
 }
 

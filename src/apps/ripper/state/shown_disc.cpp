@@ -465,9 +465,10 @@ static int64_t writtenPictureSize(const STCDTrack &track, const RipSettings &rip
 void ShownDisc::refreshOutputs()
 {
     ++outputsGeneration_;
-    filesInOtherFormat_ = 0;
-    if (!trackList_)
+    if (!trackList_) {
+        filesInOtherFormat_ = 0;
         return Q_EMIT outputsChanged();
+    }
     const XRegistrySnapshot settings;
     const CDRipperProfile &profile = settings_.profile();
     const std::vector<ZKTMultiEncEntry> outputs = profile.outputs();
@@ -499,15 +500,19 @@ void ShownDisc::refreshOutputs()
 void ShownDisc::updateFileNames(ZKTMultiEncEntry output, const std::vector<QXMediaFileInfo> &infos)
 {
     const bool writesFiles = output.encoderDesc()->outputsFiles;
+    const bool isOnlyFormat = settings_.profile().outputs().size() == 1;
     std::map<size_t, XStr> names, earlier;
     for (const size_t index : audioTracks()) {
         names[index] = tracks_[index].fileName =
             writesFiles ? output.fileNaming.subPathForSource({}, &infos[index]).value_or(XStr())
                         : output.encoder;
-        earlier[index] = trackList_->tracks()[index]->rippedFile.Path;
+        if (isOnlyFormat)
+            earlier[index] = trackList_->tracks()[index]->rippedFile.Path;
     }
-    if (!writesFiles)
+    if (!writesFiles) {
+        filesInOtherFormat_ = 0;
         return;
+    }
     // This runs in the background, because the folder may be on a disk in standby.
     runInBackground(this, [this, output, names, earlier, generation = outputsGeneration_]() mutable {
         int64_t inOtherFormat = 0;
@@ -523,9 +528,9 @@ void ShownDisc::updateFileNames(ZKTMultiEncEntry output, const std::vector<QXMed
             return !path || !FileExists(*path);
         });
         return [this, names, inOtherFormat, generation] {
-            if (generation != outputsGeneration_ || (names.empty() && inOtherFormat == 0))
+            if (generation != outputsGeneration_ ||
+                (std::exchange(filesInOtherFormat_, inOtherFormat) == inOtherFormat && names.empty()))
                 return;
-            filesInOtherFormat_ = inOtherFormat;
             for (const auto &[index, name] : names)
                 tracks_[index].fileNameExists = true;
             Q_EMIT outputsChanged();

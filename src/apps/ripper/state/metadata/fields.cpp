@@ -120,7 +120,8 @@ bool MetadataFields::write(const XStr &field, const XStr &text, bool toAll)
         return false;
     const XStr value = fromEditingForm(field, isMultiLine(field) ? text : tidyInput(field, toQ(text)));
     // Who repeats what the box shows for a sampler means the album, and keeps the artists of its tracks.
-    if (field.Equals(L"Artist", true) && IsVariousArtists(value) && shownValue(field) == placeholder(field))
+    if (field.Equals(L"Artist", true) && IsVariousArtists(value) && shownValue(field) == placeholder(field) &&
+        disc_.selectedOrAll() == disc_.allTracks())
         return write(L"Album Artist", text, true);
     std::vector<size_t> tracks = toAll ? disc_.allTracks() : disc_.selectedOrAll();
     std::erase_if(tracks, [&](size_t index) { return disc_.tracks()[index].tags.GetValue(field) == value; });
