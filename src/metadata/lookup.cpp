@@ -48,12 +48,10 @@ ExistingText ExistingTextFor(const MetaLookupSpec &spec)
     return spec.MergeMeta ? ExistingText::Replaced : ExistingText::Removed;
 }
 
-// Removes the fields that still contain the text from CD-Text, or from other providers if a better one did
-// not answer, so that better sources can replace them. Fields that the user edited are kept.
-void RemoveUneditedText(DiscMetadata &metadata, const XStr &profileKey)
+// Removes the fields that still contain the text from the last lookup. Fields that the user edited are kept,
+// and so are those that belong to the disc.
+void RemoveFoundText(DiscMetadata &metadata, const XStr &profileKey, const DiscRecord *disc = nullptr)
 {
-    if (metadata.Source != MetaProvider::CDText && !metadata.LacksBestTitles)
-        return;
     const XStrList sources(metadata.Source, L", ");
     for (const Provider &provider : Providers) {
         if (!provider.Candidates || !sources.Find(provider.Name))
@@ -65,9 +63,18 @@ void RemoveUneditedText(DiscMetadata &metadata, const XStr &profileKey)
         for (size_t index = 0; index < original.size(); ++index)
             std::erase_if(metadata.Tracks[index].Tags, [&](const STInternalTag &element) {
                 const STInternalTag *read = original[index].Find(element.Name);
-                return read && read->Value == element.Value;
+                return read && read->Value == element.Value &&
+                       !(disc && IsNeverReplaced(element.Name, *disc, index));
             });
     }
+}
+
+// Makes room for better sources if the text is from CD-Text, or from other providers while a better one did
+// not answer.
+void RemoveUneditedText(DiscMetadata &metadata, const XStr &profileKey)
+{
+    if (metadata.Source == MetaProvider::CDText || metadata.LacksBestTitles)
+        RemoveFoundText(metadata, profileKey);
 }
 
 // Returns whether a cached entry contains no more than CD-Text, for example because the network was down. In
@@ -334,6 +341,7 @@ void clMetaData::ApplyChosenRelease(const DiscRecord &disc, const TrackTags &tra
     responses.ArtistNames = artistNames;
     responses.Candidates.FablewickAlbumArt = cover;
     responses.Candidates.FWArtForAlbum = tracks.front().GetValue(L"Album");
+    RemoveFoundText(metadata, profileKey, &disc);   // the release may lack a genre or label
     const XMem oldCover = metadata.Candidates.FablewickAlbumArt;
     for (NTag &tag : metadata.Tracks) {
         tag.RemoveByName(L"Compilation");   // other releases have no such field that would replace it

@@ -28,12 +28,6 @@ bool IsNeverRemoved(const STInternalTag &element)
     return IsKeptByLookups(element.Name) || (element.Name.Equals(L"Title", true) && IsGap(element));
 }
 
-bool IsNeverReplaced(const XStr &name, const DiscRecord &disc, size_t index)
-{
-    return name.Equals(L"Rating", true) || (name.Equals(L"UPC", true) && !disc.UPC.IsEmpty()) ||
-           (name.Equals(L"ISRC", true) && !disc.Tracks[index].ISRC.IsEmpty());
-}
-
 void ApplyPictures(NTag &tag, NTag &found, bool keepExisting)
 {
     // Every track has its own copy of the cover. On a new disc, the copies are moved, which
@@ -63,6 +57,12 @@ void ApplyPictures(NTag &tag, NTag &found, bool keepExisting)
 }
 
 }   // namespace
+
+bool IsNeverReplaced(const XStr &name, const DiscRecord &disc, size_t index)
+{
+    return name.Equals(L"Rating", true) || (name.Equals(L"UPC", true) && !disc.UPC.IsEmpty()) ||
+           (name.Equals(L"ISRC", true) && !disc.Tracks[index].ISRC.IsEmpty());
+}
 
 // The ripper itself sets "Track" and "Profile".
 bool IsKeptByLookups(std::wstring_view field)

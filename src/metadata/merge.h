@@ -16,6 +16,9 @@ enum class ExistingText {
 // the disc and pictures of other types are always kept.
 void ApplyFoundTags(TrackTags &tracks, TrackTags found, const DiscRecord &disc, ExistingText existing);
 
+// Returns whether lookups never replace this field: a rating, or a code that was read from the disc.
+bool IsNeverReplaced(const XStr &name, const DiscRecord &disc, size_t index);
+
 // Returns whether lookups never remove this field, because it belongs to the user or to this disc.
 bool IsKeptByLookups(std::wstring_view field);
 

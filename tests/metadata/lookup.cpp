@@ -355,6 +355,21 @@ TEST_F(Lookups, RememberCDTextThatWasRequestedByName)
     EXPECT_EQ(Field(1, L"Title"), L"TWO");
 }
 
+TEST_F(Lookups, LeaveOnlyTypedFieldsToAnotherRelease)
+{
+    server.AddAlbum(disc, {});
+    ASSERT_TRUE(Lookup({.Forced = true}).Found);
+    ASSERT_NE(Field(0, L"Year"), L"");
+    ASSERT_NE(Field(0, L"Label"), L"");
+    metadata.Tracks[0].SetValue(L"Label", L"Typed");
+    TrackTags live(disc.Tracks.size());
+    live[0].Add(L"Album", L"Live");
+    clMetaData::ApplyChosenRelease(disc, live, {}, {}, {}, metadata);
+    EXPECT_EQ(Field(0, L"Album"), L"Live");
+    EXPECT_EQ(Field(0, L"Year"), L"");
+    EXPECT_EQ(Field(0, L"Label"), L"Typed");
+}
+
 TEST_F(Lookups, LeaveOnlyTheUsersOwnCoverToAnotherRelease)
 {
     const XMem own = MakePicture(50, 50), other = MakePicture(60, 60);

@@ -331,7 +331,7 @@ size_t ExistingFilesModel::unlistedCount() const
         listed.insert(row.sharedWith.begin(), row.sharedWith.end());
     }
     return std::ranges::count_if(state_->entries, [&](const ZKTCheckFileNamesEntry &entry) {
-        return entry.checked && !entry.destination.IsEmpty() && !listed.contains(&entry);
+        return entry.checked && WritesFile(entry.destination) && !listed.contains(&entry);
     });
 }
 

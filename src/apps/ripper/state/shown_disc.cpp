@@ -472,6 +472,8 @@ void ShownDisc::refreshOutputs()
     const XRegistrySnapshot settings;
     const CDRipperProfile &profile = settings_.profile();
     const std::vector<ZKTMultiEncEntry> outputs = profile.outputs();
+    if (outputs.empty())
+        filesInOtherFormat_ = 0;
     const RipSettings rip = RipSettings::Load(profile.registryKey(), trackList_->drive());
     // An image has one cover for all tracks.
     const bool writesPictures = !rip.DisableTagWriting && !profile.writesImage() &&

@@ -113,7 +113,7 @@ static void confirmNumbers(const CheckedFileNames &names, ZKTPanelHostBase *host
         QString(
             "They get a number, such as \"%1\" for \"%2\". If you have an album in two formats, convert only "
             "one of them.")
-            .arg(toQ(GetFileName(example->destination)),
+            .arg(toQ(GetFileName(example->songs()[0])),
                  toQ(GetFileName(folder) + L"/" + GetFileName(source))),
         "Convert Anyway", done);
 }
