@@ -466,14 +466,14 @@ void ShownDisc::refreshOutputs()
 {
     ++outputsGeneration_;
     if (!trackList_) {
-        filesInOtherFormat_ = 0;
+        remainingFiles_ = 0;
         return Q_EMIT outputsChanged();
     }
     const XRegistrySnapshot settings;
     const CDRipperProfile &profile = settings_.profile();
     const std::vector<ZKTMultiEncEntry> outputs = profile.outputs();
     if (outputs.empty())
-        filesInOtherFormat_ = 0;
+        remainingFiles_ = 0;
     const RipSettings rip = RipSettings::Load(profile.registryKey(), trackList_->drive());
     // An image has one cover for all tracks.
     const bool writesPictures = !rip.DisableTagWriting && !profile.writesImage() &&
@@ -512,26 +512,26 @@ void ShownDisc::updateFileNames(ZKTMultiEncEntry output, const std::vector<QXMed
             earlier[index] = trackList_->tracks()[index]->rippedFile.Path;
     }
     if (!writesFiles) {
-        filesInOtherFormat_ = 0;
+        remainingFiles_ = 0;
         return;
     }
     // This runs in the background, because the folder may be on a disk in standby.
     runInBackground(this, [this, output, names, earlier, generation = outputsGeneration_]() mutable {
-        int64_t inOtherFormat = 0;
+        int64_t remaining = 0;
         auto &destination = output.fileNaming.destination;
         std::erase_if(names, [&](const auto &named) {
             if (named.second.IsEmpty() || !destination || !destination->resolve())
                 return true;
             const auto path =
                 output.fileNaming.fullPathForSubPath(named.second, {}, output.outputExtension());
+            const bool exists = path && FileExists(*path);
             const XStr &old = earlier[named.first];
-            inOtherFormat += path && *path != old && FileExists(old) &&
-                             RemoveFileExtension(*path) == RemoveFileExtension(old);
-            return !path || !FileExists(*path);
+            remaining += path && !exists && GetParentFolder(*path) == GetParentFolder(old) && FileExists(old);
+            return !exists;
         });
-        return [this, names, inOtherFormat, generation] {
+        return [this, names, remaining, generation] {
             if (generation != outputsGeneration_ ||
-                (std::exchange(filesInOtherFormat_, inOtherFormat) == inOtherFormat && names.empty()))
+                (std::exchange(remainingFiles_, remaining) == remaining && names.empty()))
                 return;
             for (const auto &[index, name] : names)
                 tracks_[index].fileNameExists = true;

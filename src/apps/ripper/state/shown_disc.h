@@ -79,9 +79,8 @@ public:
     QXMediaFileInfo infoForNaming(size_t index, bool isForName = true) const;
     bool hasAlbumOrArtist() const;
     void refreshOutputs();   // updates file names and estimated sizes
-    // Files of an earlier rip that have the names of the outputs, but another extension. They are not
-    // replaced.
-    int64_t filesInOtherFormat() const { return filesInOtherFormat_; }
+    // Files of an earlier rip beside which new ones would be written, since their names differ.
+    int64_t remainingFiles() const { return remainingFiles_; }
 
     CVStatus corrivexStatus() const
     {
@@ -125,5 +124,5 @@ private:
     unsigned outputsGeneration_ = 0;   // number of the latest check for existing files
     unsigned oldTagsGeneration_ = 0;   // and for files with old tags
     bool isNewerThanFiles_ = false;
-    int64_t filesInOtherFormat_ = 0;
+    int64_t remainingFiles_ = 0;
 };

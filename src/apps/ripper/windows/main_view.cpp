@@ -133,7 +133,7 @@ QWidget *CDRipperMainView::makeDiscPane()
     column->addWidget(makeSearchNote());
     column->addWidget(makeBetterTitlesNote());
     column->addWidget(makeOldTagsNote());
-    column->addWidget(makeOtherFormatNote());
+    column->addWidget(makeRemainingFilesNote());
     column->addWidget(makeMessageNote());
     column->addStrut(scaled(404));   // the minimum width, except where the screen is too small
     return pane;
@@ -227,17 +227,18 @@ QWidget *CDRipperMainView::makeOldTagsNote()
 }
 
 // Players show these songs twice.
-QWidget *CDRipperMainView::makeOtherFormatNote()
+QWidget *CDRipperMainView::makeRemainingFilesNote()
 {
     Label *const text = noteLabel();
-    QWidget *const note = makeNote("otherFormat", text);
+    QWidget *const note = makeNote("remainingFiles", text);
     const auto refresh = [this, note, text] {
-        const int64_t count = session_.disc.filesInOtherFormat();
+        const int64_t count = session_.disc.remainingFiles();
         text->setText("The folder also holds " + formatCount(count, "file") +
-                      " of this disc in another format. A new rip doesn't replace them.");
-        note->setVisible(count > 0);
+                      " of this disc with another name or format. A new rip doesn't replace them.");
+        note->setVisible(count > 0 && !session_.disc.isNewerThanFiles());   // the other note says so
     };
     connect(&session_.disc, &ShownDisc::outputsChanged, note, refresh);
+    connect(&session_.disc, &ShownDisc::oldTagsFound, note, refresh);
     refresh();
     return note;
 }

@@ -64,7 +64,7 @@ private:
     QWidget *makeSearchNote();
     QWidget *makeBetterTitlesNote();
     QWidget *makeOldTagsNote();
-    QWidget *makeOtherFormatNote();
+    QWidget *makeRemainingFilesNote();
     QWidget *makeMessageNote();
     QWidget *makeSidePane();
     void connectCommands();

@@ -871,18 +871,20 @@ TEST_F(Ripping, AsksForNoNewRipIfTheMetadataIsTheSameAgain)
     EXPECT_FALSE(note->isVisible());
 }
 
-TEST_F(Ripping, MentionsTheFilesInAnotherFormat)
+TEST_F(Ripping, MentionsFilesThatANewRipDoesNotReplace)
 {
     openWithDisc();
-    const auto hasNote = [this] { return find(view, "otherFormat")->isVisible(); };
+    const auto hasNote = [this] { return find(view, "remainingFiles")->isVisible(); };
     view->onBeginRip();
     ASSERT_TRUE(waitForRip());
     EXPECT_FALSE(hasNote());
     session().settings.setEncoderName(L"Wave");
     EXPECT_TRUE(waitUntil(hasNote));
-    checkLooks(window, "ripper-other-format");
+    checkLooks(window, "ripper-remaining-files");
     session().settings.setEncoderName(L"FLAC");
     EXPECT_TRUE(waitUntil([&] { return !hasNote(); }));
+    session().settings.setNaming(L"[album artist]/[album]/[title]");
+    EXPECT_TRUE(waitUntil(hasNote));
 }
 
 // A keyboard shortcut clicks a button with a delay, even if the button has been disabled by then.
