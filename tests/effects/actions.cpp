@@ -285,6 +285,21 @@ TEST_F(Actions, KeepThePicturesOfTwoAlbumsInOneFolder)
     EXPECT_EQ(run(true).substr(0, 8), "a\nb\nc\nd\n");
 }
 
+TEST_F(Actions, PreserveCoversWithOtherNames)
+{
+    folder.Run("cd in; mkdir c; cp ../in.wav a; cp ../in.wav c;"
+               "echo back > a/Back.jpg; echo front > 'a/Front Cover.jpg'; echo album > 'c/A - B.png'");
+    const auto run = [&](const wchar_t *options) {
+        folder.Run("rm -rf out");
+        EXPECT_TRUE(RunBatch({"a/in.wav", "c/in.wav"}, L"FLAC", {{L"Folder.jpg Preserve", options}}));
+        return folder.Run("find out in -name '*.jpg' -o -name '*.png' | sort");
+    };
+    EXPECT_EQ(run(L""), "in/a/Back.jpg\nin/a/Front Cover.jpg\nin/c/A - B.png\n"
+                        "out/a/Front Cover.jpg\nout/c/A - B.png\n");
+    EXPECT_EQ(run(L"-nofolder"), "in/a/Back.jpg\nin/a/Front Cover.jpg\nin/c/A - B.png\n");
+    EXPECT_EQ(run(L"-move"), "in/a/Back.jpg\nin/c/A - B.png\nout/a/Front Cover.jpg\n");
+}
+
 // The effects also run for files that are copied, and names have no characters that the user has excluded.
 TEST_F(Actions, WorkOnCopiesLikeOnConvertedFiles)
 {

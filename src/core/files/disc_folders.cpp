@@ -9,14 +9,17 @@
 #include <algorithm>
 
 // The preferred ones come first.
-constexpr std::wstring_view PictureTitles[] = {L"folder",   L"cover", L"front",  L"albumart",
-                                               L"coverart", L"album", L"artwork"};
+constexpr std::wstring_view PictureTitles[] = {L"folder",     L"cover",      L"front",    L"frontcover",
+                                               L"coverfront", L"albumcover", L"albumart", L"coverart",
+                                               L"album",      L"artwork",    L"cdcover",  L"albumartsmall"};
 
+// Digits and separators don't count, as in "cover1" and "Front Cover".
 static auto FindPictureTitle(std::wstring_view name)
 {
-    return std::ranges::find_if(PictureTitles, [title = GetFileTitle(name)](std::wstring_view known) {
-        return WStrEqualNoCase(title, known);
-    });
+    std::wstring title = GetFileTitle(name).Text();
+    std::erase_if(title, [](wchar_t letter) { return wcschr(L"0123456789 -_()", letter); });
+    return std::ranges::find_if(PictureTitles,
+                                [&](std::wstring_view known) { return WStrEqualNoCase(title, known); });
 }
 
 bool IsAlbumPictureName(std::wstring_view name)
@@ -46,7 +49,7 @@ XStr FindAlbumPicture(const XStr &folder)
     if (FileExists(usual))
         return usual;
     const auto rank = [](const XStr &file) {
-        return std::pair(FindPictureTitle(file), GetFileExtension(file).Lower());
+        return std::tuple(FindPictureTitle(file), GetFileTitle(file).Lower(), GetFileExtension(file).Lower());
     };
     for (const XStr &place : {folder, GetAlbumFolderOfDisc(folder)}) {
         XStr best;

@@ -8,6 +8,7 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/files/free_names.h"
+#include "core/text/text_tools.h"
 #include "engine/batch_files.h"
 #include "naming/replacement.h"
 
@@ -22,12 +23,22 @@ static std::vector<XStr> FindFolderImages(const XListElementValue &options, cons
     const auto isPicture = [&](const XStr &file) {
         return !options.Contains(L"nofolder") && IsAlbumPictureName(GetFileName(file));
     };
+    // If no name is known, the only picture is copied: it may be called "Artist - Album.jpg". It is not
+    // moved, since it may be something else.
     const auto list = [&](const XStr &folder, const XStrList &patterns) {
-        std::vector<XStr> found;
-        for (XFindFile file(L"*.*", folder); file.FindNext();)
-            if (!file.IsDirectory() && (isPicture(file) || MatchesAnyPattern(GetFileName(file), patterns)) &&
-                !IsSameFile(file, source))
+        std::vector<XStr> found, others;
+        for (XFindFile file(L"*.*", folder); file.FindNext();) {
+            if (file.IsDirectory())
+                continue;
+            if (isPicture(file) || MatchesAnyPattern(GetFileName(file), patterns))
                 found.push_back(file);
+            else if (IsOneOfNoCase(GetFileExtension(file), {L".jpg", L".jpeg", L".png"}))
+                others.push_back(file);
+        }
+        std::erase_if(found, [&](const XStr &file) { return IsSameFile(file, source); });
+        if (others.size() == 1 && !options.Contains(L"nofolder") && !options.Contains(L"move") &&
+            std::ranges::none_of(found, isPicture))
+            found.push_back(others[0]);
         return found;
     };
     const XStr folder = GetParentFolder(source), album = GetAlbumFolderOfDisc(folder),

@@ -488,10 +488,10 @@ TEST_F(TagEditorWindow, ImportsFolderPicturesWithOtherNames)
     makeFlac("music/CD1/1.flac");
     open();
     int pixels = 0;   // each picture is preferred to those before it
-    for (const char *name :
-         {"cover.jpg", "CD1/artwork.png", "CD1/Front.JPG", "CD1/cover.jpg", "folder.jpg", "CD1/Folder.jpg"}) {
+    for (const char *name : {"cover.jpg", "CD1/artwork.png", "CD1/Album Cover.jpg", "CD1/Front.JPG",
+                             "CD1/cover.jpg", "folder.jpg", "CD1/Folder.jpg"}) {
         const std::string size = std::to_string(pixels += 10);
-        files.Run("convert -size " + size + "x" + size + " xc:red music/" + name);
+        files.Run("convert -size " + size + "x" + size + " xc:red 'music/" + name + "'");
         runCommand("importFolderArt");
         EXPECT_TRUE(textsOf(editor).contains(QString("%1 x %1").arg(pixels))) << name;
     }
