@@ -225,13 +225,19 @@ void ShownDisc::setTrackNumberOffset(int offset)
     updateFixedMetaValues();
 }
 
+TrackTags ShownDisc::tags() const
+{
+    TrackTags tags;
+    for (const TrackInfo &track : tracks_)
+        tags.push_back(track.tags);
+    return tags;
+}
+
 void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
 {
     if (!trackList_)
         return;
-    TrackTags edited;
-    for (const TrackInfo &track : tracks_)
-        edited.push_back(track.tags);
+    TrackTags edited = tags();
     edit(edited);
     const TextPairs customTags = parseCustomTags(trackList_->stampedTags);
     for (size_t i = 0; i < edited.size(); ++i) {

@@ -27,6 +27,7 @@ public:
     void bumpDiscUnique();
 
     const std::vector<TrackInfo> &tracks() const { return tracks_; }
+    TrackTags tags() const;   // of all tracks, without pictures
     std::vector<size_t> allTracks() const;
     std::vector<size_t> audioTracks() const;
     std::vector<size_t> checkedTracks() const;

@@ -88,19 +88,35 @@ TEST_F(Editing, PastesAllTitlesIntoAnOpenOne)
     EXPECT_EQ(cell(1, TrackColumn::Title), "Title 1");
 }
 
-TEST_F(Editing, KeepsTheArtistsWhenTypingIsUndone)
+TEST_F(Editing, UndoBringsBackTheArtistsOfASampler)
 {
     openWithDisc();
-    session().disc.editTags([](TrackTags &tags) { tags[1].SetValue(L"Artist", L"Guest"); });
+    const auto artistOf = [this](size_t track) {
+        return session().disc.tracks()[track].tags.GetValue(L"Artist");
+    };
+    const auto addGuest = [](TrackTags &tags) { tags[1].SetValue(L"Artist", L"Guest"); };
+    session().disc.editTags(addGuest);
     QWidget *const artist = find(view, "Artist");
-    typeInto(artist, "Family");
-    QTest::keyClick(artist, Qt::Key_Return);
+    typeInto(artist, "Family \r");
+    EXPECT_EQ(artistOf(1), L"Family");
+    session().disc.editTags([](TrackTags &tags) { tags[1].SetValue(L"Title", L"Duet"); });
+    QTest::keyClicks(artist, " Trio\r");
     QTest::keySequence(artist, QKeySequence::Undo);
     QTest::keyClick(artist, Qt::Key_Return);
-    EXPECT_EQ(session().disc.tracks()[1].tags.GetValue(L"Artist"), L"Family");
-    session().disc.editTags([](TrackTags &tags) { tags[1].SetValue(L"Artist", L"Guest"); });
+    EXPECT_EQ(artistOf(1), L"Family");
+    QTest::keySequence(artist, QKeySequence::Undo);
+    EXPECT_EQ(artistOf(0), L"Lantern Ferries");
+    EXPECT_EQ(artistOf(1), L"Guest");
+    EXPECT_EQ(cell(1, TrackColumn::Title), "Duet");
     QTest::keyClicks(artist, "x\b\r");
-    EXPECT_EQ(session().disc.tracks()[1].tags.GetValue(L"Artist"), L"Guest");
+    EXPECT_EQ(artistOf(1), L"Guest");
+
+    typeInto(artist, "Lantern Ferries\r");
+    EXPECT_EQ(artistOf(1), L"Lantern Ferries");
+    session().disc.setTrackList(session().disc.trackList()->copyForMetaOps());   // as another disc
+    QTest::keySequence(artist, QKeySequence::Undo);
+    QTest::keyClick(artist, Qt::Key_Return);
+    EXPECT_EQ(artistOf(1), L"Lantern Ferries");
 }
 
 TEST_F(Editing, TakesTheTotalOfDiscsInWords)
@@ -169,6 +185,8 @@ TEST_F(Editing, DownInTheGenreBoxOpensItsList)
     QTest::keyClick(QApplication::activePopupWidget()->focusWidget(), Qt::Key_Return);
     EXPECT_NE(cell(0, TrackColumn::Genre), "");
     EXPECT_EQ(cell(1, TrackColumn::Genre), cell(0, TrackColumn::Genre));
+    QTest::keySequence(find(view, "Genre"), QKeySequence::Undo);
+    EXPECT_EQ(cell(1, TrackColumn::Genre), "Jazz");
 
     session().disc.editTags([](TrackTags &tags) {
         for (NTag &tag : tags)

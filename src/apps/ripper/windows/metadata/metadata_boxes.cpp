@@ -1,6 +1,7 @@
 #include "apps/ripper/windows/metadata/metadata_boxes.h"
 
 #include "apps/ripper/state/metadata/editing_form.h"
+#include "apps/ripper/state/metadata/tag_changes.h"
 #include "apps/ripper/windows/metadata/adaptive_grid.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
@@ -88,6 +89,11 @@ MetadataBoxes::MetadataBoxes(ShownDisc &disc, MetadataFields &fields, QWidget *c
     connect(&fields, &MetadataFields::refreshed, this, &MetadataBoxes::refresh);
     connect(&disc, &ShownDisc::selectionAboutToChange, this, &MetadataBoxes::commitEdit);
     connect(&disc, &ShownDisc::commitRequested, this, &MetadataBoxes::commitEdit);
+    connect(&disc, &ShownDisc::trackListChanged, this, [this] {
+        for (Box &box : boxes_)
+            if (!std::exchange(box.before, {}).empty())
+                box.edit->setText(box.edit->text());   // Undo isn't for the next disc
+    });
     refresh();
 }
 
@@ -138,7 +144,7 @@ QWidget *MetadataBoxes::addBox(AdaptiveGrid &grid, const QString &text, const XS
 
     const size_t index = boxes_.size();
     boxes_.push_back({field, edit, label});
-    connect(edit, &QLineEdit::textEdited, this, [this, index] { boxes_[index].isEdited = true; });
+    connect(edit, &QLineEdit::textEdited, this, [this, index] { onEdited(boxes_[index]); });
     connect(edit, &QLineEdit::editingFinished, this, [this, index] { commit(boxes_[index]); });
     if (choices)
         connect(choices, &QComboBox::activated, this, [this, index] {
@@ -148,17 +154,40 @@ QWidget *MetadataBoxes::addBox(AdaptiveGrid &grid, const QString &text, const XS
     return control;
 }
 
+void MetadataBoxes::onEdited(Box &box)
+{
+    box.isEdited = box.before.empty() || box.edit->isUndoAvailable() || !box.edit->text().isEmpty();
+    if (box.isEdited)
+        return;
+    // Undo has removed the text that replaced the values, and brings them back.
+    const TrackTags before = std::exchange(box.before, {});
+    disc_.editTags([&](TrackTags &tags) {
+        for (size_t i = 0; i < tags.size(); ++i)
+            applyTagChanges(box.after[i], before[i], tags[i]);
+    });
+}
+
 void MetadataBoxes::commit(Box &box)
 {
     if (!std::exchange(box.isEdited, false))
         return;
-    if (!box.edit->placeholderText().isEmpty()) {   // the tracks have different values
-        if (box.edit->text().isEmpty())
-            return refresh();                  // what was typed was deleted again
-        box.edit->setText(box.edit->text());   // Undo can't bring the values back, and would clear them all
-    }
+    const bool differed = !box.edit->placeholderText().isEmpty();
+    if (differed && box.edit->text().isEmpty())
+        return refresh();   // what was typed was deleted again
+    TrackTags before = disc_.tags();
     if (locked_ || !fields_.metaEdit(box.field, toX(box.edit->text())))
-        refresh();
+        return refresh();
+    const QString text = box.edit->text();
+    if (!differed || text.isEmpty())
+        return;
+    // The text becomes a single step for Undo, also if it was chosen from a list.
+    box.edit->setText({});
+    box.edit->insert(text);
+    box.edit->home(false);   // separates the step from what is typed next
+    box.edit->end(false);
+    box.isEdited = false;
+    box.before = std::move(before);
+    box.after = disc_.tags();
 }
 
 void MetadataBoxes::commitEdit()
@@ -176,7 +205,7 @@ void MetadataBoxes::setLocked(bool locked)
 void MetadataBoxes::refresh()
 {
     const bool isEditable = disc_.trackList() && !locked_;
-    for (const Box &box : boxes_) {
+    for (Box &box : boxes_) {
         const XStr value = fields_.shownValue(box.field);
         const bool differs = value == MetadataFields::placeholder(box.field);
         const QString text = differs ? QString() : toQ(value);
@@ -184,6 +213,7 @@ void MetadataBoxes::refresh()
         if (!box.isEdited && box.edit->text() != text) {
             box.edit->setText(text);
             box.edit->setCursorPosition(0);
+            box.before.clear();
         }
         const int shownWidth = box.edit->width() - box.edit->height();
         const bool isCut = box.edit->fontMetrics().horizontalAdvance(text) > shownWidth;

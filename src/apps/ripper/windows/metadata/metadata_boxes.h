@@ -29,6 +29,8 @@ private:
         QLabel *label;
         // Only edited text is written, since a box may not show all that the tags contain.
         bool isEdited = false;
+        // The tags before and after the text replaced different values of several tracks, for Undo.
+        TrackTags before = {}, after = {};
     };
 
     // A cell for the box; its label is in the columns before it.
@@ -39,6 +41,7 @@ private:
     QWidget *addBox(AdaptiveGrid &grid, const QString &label, const XStr &field, const Place &inWide,
                     const Place &inMedium, const Place &inNarrow);
     QWidget *makeClassicalBoxes();
+    void onEdited(Box &box);
     void commit(Box &box);
     void refresh();
 
