@@ -32,7 +32,8 @@ TextEdit *listEditor(const char *name, void (*load)(XStrList &))
     return editor;
 }
 
-QWidget *listGroup(const QString &title, const char *resetName, TextEdit *editor, XStrList (*builtIn)())
+QWidget *listGroup(const QString &title, const QString &detail, const char *resetName, TextEdit *editor,
+                   XStrList (*builtIn)())
 {
     editor->setAccessibleName(title);
     QToolButton *reset = iconButton(resetName, "Reset " + title, "arrow-counterclockwise");
@@ -42,7 +43,7 @@ QWidget *listGroup(const QString &title, const char *resetName, TextEdit *editor
         editor->moveCursor(QTextCursor::Start);
     });
     auto *group = new Group(title, Metrics::gap);
-    group->setDetail("one per line");
+    group->setDetail(detail);
     group->addButton(reset);
     group->body()->addWidget(editor);
     return group;
@@ -73,8 +74,9 @@ ZKTConfigPanelTagging::ZKTConfigPanelTagging()
     layout->addWidget(makeTypingGroup());
     QHBoxLayout *lists = rowLayout(nullptr, 0, Metrics::groupGap);
     layout->addLayout(lists, 1);
-    lists->addWidget(listGroup("Tag Fields", "resetFields", fields_, DefaultTagEditFields), 1);
-    lists->addWidget(listGroup("Genres", "resetGenres", genres_, DefaultGenreList), 1);
+    lists->addWidget(
+        listGroup("Tag Fields", "of the tag editor", "resetFields", fields_, DefaultTagEditFields), 1);
+    lists->addWidget(listGroup("Genres", "one per line", "resetGenres", genres_, DefaultGenreList), 1);
 }
 
 QWidget *ZKTConfigPanelTagging::makeTypingGroup()
@@ -86,6 +88,7 @@ QWidget *ZKTConfigPanelTagging::makeTypingGroup()
                    {Suggest, "typingSuggests", "&Suggest matches while typing"},
                    {Complete, "typingCompletes", "Suggest matches and &auto-complete"}};
     auto *group = new Group("Predictive Typing");
+    group->setDetail("converter's tag editor");   // the page is also in the ripper's options
     for (const auto &choice : choices) {
         auto *button = new QRadioButton(choice.text);
         button->setObjectName(choice.name);
