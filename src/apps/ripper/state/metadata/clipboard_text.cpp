@@ -207,14 +207,20 @@ void removeTrackNumbers(QStringList &lines)
         lines.replaceInStrings(trackNumber(), "");
 }
 
-// Removes the lengths of a track list from a web page. Titles such as "Train at 5:15" keep their times,
-// because only those count that stand apart in every line.
+// Removes the lengths or starting times of a track list from a web page. Titles such as "Train at 5:15" keep
+// their times, because only those count that stand apart in every line.
 void removeLengths(QStringList &lines)
 {
     static const QRegularExpression length(
-        "(?<=\\S)(?:\\t|\\s{2,}|\\s*[(\\[])\\d{1,3}(?::\\d\\d){1,2}[)\\]]?$");
-    if (std::ranges::all_of(lines, [](const QString &line) { return line.contains(length); }))
-        lines.replaceInStrings(length, "");
+        "(?<=\\S)(?:\\t|\\s{2,}|\\s+[-–—]\\s+|\\s*[(\\[])\\d{1,3}(?::\\d\\d){1,2}[)\\]]?$"),
+        start("^[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?\\s+(?:[-–—]\\s+)?(?=\\S)");
+    const auto removeFromAll = [&](const QRegularExpression &time) {
+        if (std::ranges::all_of(lines, [&](const QString &line) { return line.contains(time); }))
+            lines.replaceInStrings(time, "");
+    };
+    removeFromAll(length);
+    if (lines.size() > 1)   // "10:15 Saturday Night" may be a title
+        removeFromAll(start);
 }
 
 void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
