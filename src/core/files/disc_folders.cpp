@@ -13,19 +13,48 @@ constexpr std::wstring_view PictureTitles[] = {L"folder",     L"cover",      L"f
                                                L"coverfront", L"albumcover", L"albumart", L"coverart",
                                                L"album",      L"artwork",    L"cdcover",  L"albumartsmall"};
 
-// Digits and separators don't count, as in "cover1" and "Front Cover".
+// Digits and separators don't count, as in "cover1" and "Front Cover". Some programs add a long identifier,
+// as in "AlbumArt_{…}_Large".
 static auto FindPictureTitle(std::wstring_view name)
 {
     std::wstring title = GetFileTitle(name).Text();
+    title.resize(std::min(title.find(L"_{"), title.size()));
     std::erase_if(title, [](wchar_t letter) { return wcschr(L"0123456789 -_()", letter); });
     return std::ranges::find_if(PictureTitles,
                                 [&](std::wstring_view known) { return WStrEqualNoCase(title, known); });
 }
 
+static bool IsPicture(std::wstring_view name)
+{
+    return IsOneOfNoCase(GetFileExtension(name), {L".jpg", L".jpeg", L".png"});
+}
+
 bool IsAlbumPictureName(std::wstring_view name)
 {
-    return FindPictureTitle(name) != std::end(PictureTitles) &&
-           IsOneOfNoCase(GetFileExtension(name), {L".jpg", L".jpeg", L".png"});
+    return FindPictureTitle(name) != std::end(PictureTitles) && IsPicture(name);
+}
+
+std::vector<XStr> ListAlbumPictures(const XStr &folder)
+{
+    std::vector<XStr> files, pictures;
+    for (XFindFile file(L"*.*", folder); file.FindNext();)
+        if (!file.IsDirectory())
+            files.push_back(file);
+    std::ranges::copy_if(files, std::back_inserter(pictures), IsPicture);
+    if (std::ranges::any_of(pictures, IsAlbumPictureName)) {
+        std::erase_if(pictures, std::not_fn(IsAlbumPictureName));
+        std::ranges::sort(pictures, {}, [](const XStr &picture) {
+            return std::tuple(FindPictureTitle(picture), GetFileTitle(picture).Lower(),
+                              GetFileExtension(picture).Lower());
+        });
+        return pictures;
+    }
+    const auto isOfSong = [&](const XStr &picture) {
+        return std::ranges::any_of(files, [&](const XStr &file) {
+            return !IsPicture(file) && GetFileTitle(file).Equals(GetFileTitle(picture), true);
+        });
+    };
+    return pictures.size() == 1 && !isOfSong(pictures[0]) ? pictures : std::vector<XStr>();
 }
 
 XStr GetAlbumFolderOfDisc(std::wstring_view folder)
@@ -48,17 +77,9 @@ XStr FindAlbumPicture(const XStr &folder)
     const XStr usual = FindAlbumPicture(folder, L"Folder.jpg");
     if (FileExists(usual))
         return usual;
-    const auto rank = [](const XStr &file) {
-        return std::tuple(FindPictureTitle(file), GetFileTitle(file).Lower(), GetFileExtension(file).Lower());
-    };
-    for (const XStr &place : {folder, GetAlbumFolderOfDisc(folder)}) {
-        XStr best;
-        for (XFindFile file(L"*.*", place); !place.IsEmpty() && file.FindNext();)
-            if (!file.IsDirectory() && IsAlbumPictureName(GetFileName(file)) &&
-                (best.IsEmpty() || rank(file) < rank(best)))
-                best = file;
-        if (!best.IsEmpty())
-            return best;
-    }
+    for (const XStr &place : {folder, GetAlbumFolderOfDisc(folder)})
+        if (!place.IsEmpty())
+            if (const std::vector<XStr> pictures = ListAlbumPictures(place); !pictures.empty())
+                return pictures[0];
     return usual;
 }

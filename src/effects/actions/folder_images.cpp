@@ -8,7 +8,6 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/files/free_names.h"
-#include "core/text/text_tools.h"
 #include "engine/batch_files.h"
 #include "naming/replacement.h"
 
@@ -20,32 +19,27 @@ static std::vector<XStr> FindFolderImages(const XListElementValue &options, cons
     std::vector<XStr> images;
     if (!source.Contains(L"/"))   // a source from a pipe has no folder
         return images;
-    const auto isPicture = [&](const XStr &file) {
-        return !options.Contains(L"nofolder") && IsAlbumPictureName(GetFileName(file));
-    };
-    // If no name is known, the only picture is copied: it may be called "Artist - Album.jpg". It is not
-    // moved, since it may be something else.
+    const bool moves = options.Contains(L"move");
     const auto list = [&](const XStr &folder, const XStrList &patterns) {
-        std::vector<XStr> found, others;
-        for (XFindFile file(L"*.*", folder); file.FindNext();) {
-            if (file.IsDirectory())
-                continue;
-            if (isPicture(file) || MatchesAnyPattern(GetFileName(file), patterns))
-                found.push_back(file);
-            else if (IsOneOfNoCase(GetFileExtension(file), {L".jpg", L".jpeg", L".png"}))
-                others.push_back(file);
-        }
+        std::vector<XStr> found;
+        if (!patterns.IsEmpty())
+            for (XFindFile file(L"*.*", folder); file.FindNext();)
+                if (!file.IsDirectory() && MatchesAnyPattern(GetFileName(file), patterns))
+                    found.push_back(file);
+        if (!options.Contains(L"nofolder"))
+            for (const XStr &picture : ListAlbumPictures(folder))
+                // A picture with another name may be something else, so it stays at least.
+                if ((IsAlbumPictureName(picture) || !moves) &&
+                    std::ranges::find(found, picture) == found.end())
+                    found.push_back(picture);
         std::erase_if(found, [&](const XStr &file) { return IsSameFile(file, source); });
-        if (others.size() == 1 && !options.Contains(L"nofolder") && !options.Contains(L"move") &&
-            std::ranges::none_of(found, isPicture))
-            found.push_back(others[0]);
         return found;
     };
     const XStr folder = GetParentFolder(source), album = GetAlbumFolderOfDisc(folder),
                newFolder = GetParentFolder(output);
     images = list(folder, ParseFilePatterns(options.Value(L"ext")));
-    if (!album.IsEmpty() && folder != newFolder && std::ranges::none_of(images, isPicture) &&
-        !(options.Contains(L"move") && !list(newFolder, {}).empty()))
+    if (!album.IsEmpty() && folder != newFolder && std::ranges::none_of(images, IsAlbumPictureName) &&
+        !(moves && !list(newFolder, {}).empty()))
         std::ranges::copy(list(album, {}), std::back_inserter(images));
     return images;
 }

@@ -486,10 +486,16 @@ TEST_F(TagEditorWindow, ImportsExportsAndResizesPictures)
 TEST_F(TagEditorWindow, ImportsFolderPicturesWithOtherNames)
 {
     makeFlac("music/CD1/1.flac");
+    files.Run("convert -size 8x8 xc:red music/CD1/1.jpg");
     open();
+    runCommand("importFolderArt");
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("No matching")) << "the picture may be for that song only";
+    click(waitForSheet(), "accept");
+    files.Run("rm music/CD1/1.jpg");
     int pixels = 0;   // each picture is preferred to those before it
-    for (const char *name : {"cover.jpg", "CD1/artwork.png", "CD1/Album Cover.jpg", "CD1/Front.JPG",
-                             "CD1/cover.jpg", "folder.jpg", "CD1/Folder.jpg"}) {
+    for (const char *name :
+         {"A - B.jpg", "cover.jpg", "CD1/IMG_1.JPG", "CD1/AlbumArt_{2F}_Large.jpg", "CD1/Album Cover.jpg",
+          "CD1/Front.JPG", "CD1/cover.jpg", "folder.jpg", "CD1/Folder.jpg"}) {
         const std::string size = std::to_string(pixels += 10);
         files.Run("convert -size " + size + "x" + size + " xc:red 'music/" + name + "'");
         runCommand("importFolderArt");
