@@ -213,7 +213,10 @@ void removeLengths(QStringList &lines)
 {
     static const QRegularExpression length(
         "(?<=\\S)(?:\\t|\\s{2,}|\\s+[-–—]\\s+|\\s*[(\\[])\\d{1,3}(?::\\d\\d){1,2}[)\\]]?$"),
-        start("^[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?\\s+(?:[-–—]\\s+)?(?=\\S)");
+        start("^[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?\\s+(?:[-–—]\\s+)?(?=\\S)"),
+        ownLine("^\\d{1,3}(?::\\d\\d){1,2}$");
+    if (2 * lines.filter(ownLine).size() == lines.size())   // below each title
+        lines.removeIf([](const QString &line) { return line.contains(ownLine); });
     const auto removeFromAll = [&](const QRegularExpression &time) {
         if (std::ranges::all_of(lines, [&](const QString &line) { return line.contains(time); }))
             lines.replaceInStrings(time, "");
