@@ -100,6 +100,7 @@ std::vector<Field> manipulationFields()
         {{}, FieldKind::Group, StoredAs::None, L"Album Art"},
         suggestionField(L"exportart", L"E&xport to", pictures),
         suggestionField(L"importart", L"&Import from", pictures),
+        noteField(L"It replaces the songs' own cover."),
         suggestionField(L"maxart", L"Largest size in &pixels",
                         {AnySize, L"300", L"500", L"600", L"800", L"1000", L"1500"}),
         suggestionField(L"maxartkb", L"Largest size in &KB",
