@@ -87,6 +87,10 @@ TrackTags MergeCandidates(const std::vector<const TrackTags *> &candidates, bool
                     merged[index].Add(element.Name, ChooseValue(values, byMajority));
             }
         }
+        // Some providers file albums such as "Mozart: Requiem" under "Various".
+        const XStr artist = merged[index].GetValue(L"Album Artist");
+        if (!artist.IsEmpty() && !IsVariousArtists(artist))
+            merged[index].RemoveByName(L"Compilation");
     }
     return merged;
 }

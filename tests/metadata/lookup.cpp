@@ -171,6 +171,10 @@ TEST_F(Lookups, MergeByPriorityOrByMajority)
     clMetaData::SetIntelligentLookup(false);
     Lookup({.Forced = true});
     EXPECT_EQ(Field(0, L"Album"), L"Salt Almanac");
+
+    AddFreedbEntry("DTITLE=Various / Almanac\nTTITLE0=One\nTTITLE1=Two\nTTITLE2=Three\n");
+    Lookup({.Forced = true});
+    EXPECT_FALSE(metadata.Tracks[0].Contains(L"Compilation")) << "MusicBrainz knows its artist";
 }
 
 TEST_F(Lookups, ReturnOtherResultsWhenAProviderFails)
