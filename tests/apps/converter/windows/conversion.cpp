@@ -227,7 +227,7 @@ TEST_F(ConverterWindow, AsksBeforeSongsGetNumbers)
     press("finish");
     ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
     convert(both);
-    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("\"song (2).wav\" for \"Home/song.flac\""));
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("\nHome/song.flac as \"song (2).wav\""));
     checkLooks(waitForSheet(), "converter-numbered");
     answer("Convert Anyway");
     answer("No To All");

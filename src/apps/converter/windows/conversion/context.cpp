@@ -7,6 +7,7 @@
 #include "conversion/free_space.h"
 #include "core/application.h"
 #include "core/files/paths.h"
+#include "ui/models/formatters.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/models/units.h"
@@ -101,20 +102,28 @@ static void confirmEarlierOutputs(std::vector<SourceToConvert> sources,
 static void confirmNumbers(const CheckedFileNames &names, ZKTPanelHostBase *host,
                            std::function<void(bool start)> done)
 {
-    const std::vector<ZKTCheckFileNamesEntry> &entries = names->entries;
-    const auto example = std::ranges::find_if(entries, &ZKTCheckFileNamesEntry::isNumbered);
-    if (example == entries.end() || !names->unnamedSources.IsEmpty())
+    std::map<XStr, std::vector<const ZKTCheckFileNamesEntry *>> numbered;   // by source folder
+    qsizetype count = 0;
+    for (const ZKTCheckFileNamesEntry &entry : names->entries)
+        if (entry.isNumbered && ++count)
+            numbered[RemoveTrailingSlashes(GetParentFolder(entry.source2.urlPerceived()))].push_back(&entry);
+    if (count == 0 || !names->unnamedSources.IsEmpty())
         return done(true);
-    const XStr source = example->source2.urlPerceived(),
-               folder = RemoveTrailingSlashes(GetParentFolder(source));
-    ask(host,
-        QString("Some songs would get a name that another one has: %1.")
-            .arg(std::ranges::count_if(entries, &ZKTCheckFileNamesEntry::isNumbered)),
-        QString(
-            "They get a number, such as \"%1\" for \"%2\". If you have an album in two formats, convert only "
-            "one of them.")
-            .arg(toQ(GetFileName(example->songs()[0])),
-                 toQ(GetFileName(folder) + L"/" + GetFileName(source))),
+    constexpr qsizetype maxFolders = 10;
+    QStringList folders;
+    for (const auto &[folder, songs] : numbered) {
+        const XStr source = GetFileName(folder) + L"/" + GetFileName(songs[0]->source2.urlPerceived());
+        folders += toQ(source) + " as \"" + toQ(GetFileName(songs[0]->songs()[0])) + '"';
+        if (songs.size() > 1)
+            folders.last() += QString(", and %1 more").arg(songs.size() - 1);
+    }
+    if (const qsizetype further = folders.size() - maxFolders; further > 0) {
+        folders.resize(maxFolders);
+        folders += "... and songs of " + formatCount(further, "more folder");
+    }
+    ask(host, QString("Some songs would get a name that another one has: %1.").arg(count),
+        "They get a number. If you have an album in two formats, convert only one of them.\n\n" +
+            folders.join('\n'),
         "Convert Anyway", done);
 }
 
