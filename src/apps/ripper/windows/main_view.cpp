@@ -215,8 +215,9 @@ QWidget *CDRipperMainView::makeMessageNote()
 QWidget *CDRipperMainView::makeOldTagsNote()
 {
     QWidget *const note = makeNote(
-        "oldTags", noteLabel("The ripped files keep their old tags. Use the Music Converter's tag editor, or "
-                             "rip again. Files then stay beside the new ones if their names change."));
+        "oldTags",
+        noteLabel("The ripped files keep their old tags. Open them with \"Edit tags\" in the file "
+                  "manager, or rip again. Files then stay beside the new ones if their names change."));
     const auto refresh = [this, note] {
         note->setVisible(session_.disc.isNewerThanFiles() && !session_.isRipping());
     };
