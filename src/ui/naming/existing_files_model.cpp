@@ -34,6 +34,8 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
         for (const XStr &path : entry.furtherFiles)
             list(path, true);
     }
+    // They would not be noticed among many files that exist.
+    std::ranges::stable_partition(rows_, [](const Row &row) { return row.entry->avoidsOtherSong; });
     findRenamedSongs();
     for (Row &row : rows_)
         if (found(row) && (found(row)->isSource || (state_->mayMeetOtherFiles && !row.isOfBatch)))
