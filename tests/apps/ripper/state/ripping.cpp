@@ -138,6 +138,7 @@ TEST_F(Ripping, NamesOneFolderForAnAlbumWithoutAnAlbumArtist)
 
 TEST_F(Ripping, KeepsTheSongsOfOtherDiscsByDefault)
 {
+    disc.setTrackList(makeDisc({0, 8, 16, 24, 32, 40, 48}));   // as short as the files
     settings.setNaming(L"[title]");
     setValues(L"Title", L"Same|First Disc|Other Album|No Number|No Tags|New");
     setValues(L"Album", L"Box|Box|Box|Box|Box|Box");

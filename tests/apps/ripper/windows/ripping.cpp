@@ -13,6 +13,7 @@
 #include <QClipboard>
 #include <QComboBox>
 #include <QContextMenuEvent>
+#include <QPushButton>
 #include <QSpinBox>
 
 #include <semaphore>
@@ -633,6 +634,7 @@ class RippingAgain : public Ripping
 protected:
     void SetUp() override
     {
+        disc.Tracks = {{150}, {250}, {200}};
         openWithDisc();
         ZKTMultiEncConfig config;
         for (const wchar_t *encoder : {L"FLAC", L"Wave"})
@@ -733,6 +735,29 @@ TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithoutTitles)
     drives.Remove(0);
     ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
     EXPECT_THAT(message(), HasSubstr("Story: 1 of 3 tracks were ripped.\nExisting files"));
+}
+
+// The episodes of a series can have the same titles, and some of their tracks the same length.
+TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithTheSameTitles)
+{
+    disc.Tracks = {{300}, {300}, {300}};
+    openWithDisc();
+    session().settings.setDspArgs(WriteDSPChain({{L"Trim", L"-lengthms=2000"}}));
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    const auto overwrittenFiles = [this] {
+        click(view, "rip");
+        const QString text = find<QPushButton>(waitForSheet(), "accept")->text();
+        click(waitForSheet(), "cancel");
+        return text.toStdString();
+    };
+    reinsertDisc();
+    EXPECT_EQ(overwrittenFiles(), "Overwrite (3)") << "an effect has made them shorter";
+
+    disc = {.Tracks = {{150}, {300}, {75}}, .Seed = 2};
+    addToLookupServer(disc, {});
+    reinsertDisc();
+    EXPECT_EQ(overwrittenFiles(), "Rip");
 }
 
 TEST_F(Ripping, ShowsTheLogAfterAFailure)

@@ -74,13 +74,18 @@ bool hasOtherTracks(const XStr &path, const std::vector<PlannedTrack> &tracks)
     });
 }
 
+bool hasOtherLength(const QXMediaFileInfo &file, const PlannedTrack &track)
+{
+    constexpr int64_t toleranceMs = 500;   // some formats add silence
+    return std::abs(file.lengthMS() - track.writtenInfo.lengthMS()) > toleranceMs;
+}
+
 // Counts what tells that an existing file does not hold this track.
 int countDifferences(const QXMediaFileInfo &file, const PlannedTrack &track)
 {
-    constexpr int64_t toleranceMs = 500;   // some formats add silence
     const int64_t number = file.IDTags.GetValue(L"Track").ToInt64();
     return (number > 0 && number != track.writtenInfo.IDTags.GetValue(L"Track").ToInt64()) +
-           (std::abs(file.lengthMS() - track.writtenInfo.lengthMS()) > toleranceMs);
+           hasOtherLength(file, track);
 }
 
 NTag writtenTags(const PlannedTrack &track, const ZKTMultiEncEntry &output)
@@ -108,11 +113,19 @@ const PlannedTrack &findTrackIn(const QXMediaFileInfo &file, bool isOfOtherDisc,
     return isOfOtherDisc && countDifferences(file, *held) > 0 ? named : *held;
 }
 
-// Several tracks that were ripped as one have the name of the first.
-bool holdsFurtherTracks(const QXMediaFileInfo &file, const PlannedTrack &track)
+// Whether a file is as the last rip of this track has left it.
+bool isUnchangedSinceRip(const XStr &path, const PlannedTrack &track)
 {
-    constexpr int64_t toleranceMs = 2000;
-    return file.lengthMS() > track.writtenInfo.lengthMS() + toleranceMs;
+    constexpr uint64_t precision = 20'000'000;   // of file times on some disks: 2 s
+    return GetFileModificationTime(path) <= track.rippedFile.Time + precision;
+}
+
+// The episodes of a series can have the same titles, and several tracks that were ripped as one have the name
+// of the first. Only the length tells them apart, but effects change that, too. A damaged file has none.
+bool mayHoldOtherAudio(const XStr &path, const QXMediaFileInfo &file, const PlannedTrack &held)
+{
+    return file.lengthMS() > 0 && hasOtherLength(file, held) &&
+           !(held.rippedFile.Path == path && isUnchangedSinceRip(path, held));
 }
 
 // The discs of a set may have songs with the same number and title. By default, none replaces that of another
@@ -121,6 +134,7 @@ bool holdsFurtherTracks(const QXMediaFileInfo &file, const PlannedTrack &track)
 void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks)
 {
     std::map<XStr, bool> isKept;
+    int songs = 0, otherSongs = 0;
     for (ZKTCheckFileNamesEntry &entry : state.entries) {
         const auto track = std::ranges::find(tracks, entry.userData, &PlannedTrack::index);
         for (const XStr &path : entry.songs()) {
@@ -139,12 +153,17 @@ void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrac
                 const PlannedTrack &held = isImage ? *track : findTrackIn(file, isOther, *track, tracks);
                 if (&held != &*track)
                     entry.renamedSource = held.index;
-                kept->second = isOther || !held.isChecked || hasOtherTracks(path, tracks) ||
-                               (!isImage && holdsFurtherTracks(file, *track));
+                const bool hasOtherAudio = !isImage && !isOther && mayHoldOtherAudio(path, file, held);
+                songs += !isImage && !isOther;
+                otherSongs += hasOtherAudio;
+                kept->second = isOther || !held.isChecked || hasOtherTracks(path, tracks) || hasOtherAudio;
             }
             entry.checked = entry.checked && !kept->second;
         }
     }
+    // Some tracks of another disc may have the length of these.
+    if (otherSongs > songs / 2)
+        state.mayMeetOtherFiles = true;
 }
 
 // Removes the results of the previous rip, and empty fields. The old checksum is kept for comparison, and all

@@ -75,7 +75,8 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
     std::vector<PlannedTrack> tracks;
     for (const size_t index : disc_.audioTracks())
         tracks.push_back({index, disc_.tracks()[index].number, disc_.tracks()[index].checked,
-                          disc_.infoForNaming(index), disc_.infoForNaming(index, false)});
+                          disc_.infoForNaming(index), disc_.infoForNaming(index, false),
+                          disc_.trackList()->tracks()[index]->rippedFile});
     std::vector<ZKTMultiEncEntry> outputs = profile.outputs();
     if (!profile.encoder())
         return prompts_.showMessage("Encoder not found: " + toQ(profile.encoderName()), 0);
