@@ -118,8 +118,18 @@ void ZKTFileAlreadyExistsDialog::skipAll()
     model_->permitReplacing();
     if (hasWork())
         return done(Accepted);
+    const bool mayLackTracks =
+        state_->mayMeetOtherFiles &&
+        std::ranges::any_of(state_->entries, [this](const ZKTCheckFileNamesEntry &entry) {
+            return !state_->sameTracks.contains(entry.destination);
+        });
     // If both closed at once, some window managers would give the focus to none of the other windows.
     done(Rejected);
+    if (mayLackTracks)
+        return tell(
+            parentWidget(), "Nothing was ripped.",
+            "The existing files are kept, but they may hold other songs. If they are from another disc "
+            "of the album, type the number of this one in \"Disc\", then rip it again.");
     tell(parentWidget(),
          model_->hasSourceFiles() ? "There is nothing left to convert." : "There is nothing left to rip.",
          "The existing files are kept.");

@@ -760,6 +760,43 @@ TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithTheSameTitles)
     EXPECT_EQ(overwrittenFiles(), "Rip");
 }
 
+// Audio books are often cut into tracks of the same length.
+TEST_F(Ripping, CountsNoTracksOfAnotherDiscWithoutTitles)
+{
+    openWindow();
+    const auto rip = [this](const SimulatedDisc &inserted) {
+        drives.Insert(0, inserted);
+        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+        typeInto(find(view, "Album"), "Legends");
+        QTest::keyClick(find(view, "Album"), Qt::Key_Return);
+        click(view, "rip");
+    };
+    const auto eject = [this] {
+        ASSERT_TRUE(waitForRip());
+        drives.Remove(0);
+        ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    };
+    rip(disc);
+    eject();
+    folder.Run("rm home/Music/Legends/01*");
+    rip(disc);
+    click(waitForSheet(), "accept");
+    eject();
+    EXPECT_THAT(message(), HasSubstr("Legends: 3 of 3 tracks were ripped.\nInsert"));
+
+    rip({.Tracks = {{150}, {150}}, .Seed = 2});
+    click(waitForSheet(), "noToAll");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Nothing was ripped."));
+    waitForSheet()->reject();
+    eject();
+
+    rip({.Tracks = {{150}, {150}, {150}, {150}}, .Seed = 3});
+    click(waitForSheet(), "accept");
+    eject();
+    EXPECT_THAT(message(), HasSubstr("Legends: 1 of 4 tracks were ripped.\nExisting files that may hold "
+                                     "other songs were kept: 3."));
+}
+
 TEST_F(Ripping, ShowsTheLogAfterAFailure)
 {
     drives.Attach(0, "unreadable=200-210");

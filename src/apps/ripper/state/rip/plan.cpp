@@ -95,10 +95,20 @@ NTag writtenTags(const PlannedTrack &track, const ZKTMultiEncEntry &output)
     return tags;
 }
 
-// Discs without titles give their files the same names, so only the length tells them apart.
-bool isSameTrack(const QXMediaFileInfo &file, const PlannedTrack &track, const NTag &tags)
+// Whether a file is as the last rip of this track has left it.
+bool isUnchangedSinceRip(const XStr &path, const PlannedTrack &track)
 {
-    return !isOfOtherDisc(file.IDTags, tags) && countDifferences(file, track) == 0;
+    constexpr uint64_t precision = 20'000'000;   // of file times on some disks: 2 s
+    return GetFileModificationTime(path) <= track.rippedFile.Time + precision;
+}
+
+// Discs without titles give their files the same names. The length doesn't always tell these apart, since
+// audio books are often cut into equal tracks.
+bool isSameTrack(const XStr &path, const QXMediaFileInfo &file, const PlannedTrack &track, const NTag &tags,
+                 bool mayMeetOtherFiles)
+{
+    return !isOfOtherDisc(file.IDTags, tags) && countDifferences(file, track) == 0 &&
+           (!mayMeetOtherFiles || isUnchangedSinceRip(path, track));
 }
 
 // After titles were corrected, a file can have the name of one track and hold another one. Neither its number
@@ -111,13 +121,6 @@ const PlannedTrack &findTrackIn(const QXMediaFileInfo &file, bool isOfOtherDisc,
         if (countDifferences(file, track) < countDifferences(file, *held))
             held = &track;
     return isOfOtherDisc && countDifferences(file, *held) > 0 ? named : *held;
-}
-
-// Whether a file is as the last rip of this track has left it.
-bool isUnchangedSinceRip(const XStr &path, const PlannedTrack &track)
-{
-    constexpr uint64_t precision = 20'000'000;   // of file times on some disks: 2 s
-    return GetFileModificationTime(path) <= track.rippedFile.Time + precision;
 }
 
 // The episodes of a series can have the same titles, and several tracks that were ripped as one have the name
@@ -147,7 +150,7 @@ void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrac
                 const bool isOther = isOfOtherDisc(file.IDTags, tags);
                 if (isOther)
                     state.otherDiscs.insert(path);
-                if (isSameTrack(file, *track, tags))
+                if (isSameTrack(path, file, *track, tags, state.mayMeetOtherFiles))
                     state.sameTracks.insert(path);
                 const bool isImage = entry.destination.IsEmpty();
                 const PlannedTrack &held = isImage ? *track : findTrackIn(file, isOther, *track, tracks);
@@ -218,7 +221,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
                 state.skipped.push_back({{}, *path, encoder, track.index});
                 const QXMediaFileInfo file = QXMediaFileInfo::readLiteInfoFromFile(*path);
                 const NTag tags = writtenTags(track, state.encoders[encoder]);
-                if (isSameTrack(file, track, tags))
+                if (isSameTrack(*path, file, track, tags, state.mayMeetOtherFiles))
                     state.sameTracks.insert(*path);
                 if (isOfOtherDisc(file.IDTags, tags))
                     state.otherDiscs.insert(*path);
