@@ -69,6 +69,7 @@ struct ZKTCheckFilenamesState {
         unsafeFiles;                  // existing files that are replaced without a question
     std::set<XFileName> sameTracks;   // in the ripper: existing files that hold the track with their name
     std::set<XFileName> otherDiscs;   // in the ripper: existing files with songs of other discs
+    std::set<XFileName> ownFiles;     // in the ripper: those that this disc's last rip has written
     std::vector<ZKTSkippedSource> skipped;   // sorted like the entries
     // The folderFiles of skipped sources. One entry for each folder, without a destination.
     std::vector<ZKTCheckFileNamesEntry> skippedFolders;

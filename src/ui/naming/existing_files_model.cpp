@@ -38,7 +38,8 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
     std::ranges::stable_partition(rows_, [](const Row &row) { return row.entry->avoidsOtherSong; });
     findRenamedSongs();
     for (Row &row : rows_)
-        if (found(row) && (found(row)->isSource || (state_->mayMeetOtherFiles && !row.isOfBatch)))
+        if (found(row) && (found(row)->isSource || (state_->mayMeetOtherFiles && !row.isOfBatch &&
+                                                    !state_->ownFiles.contains(row.path))))
             setChecked(row, false);
     keepOneCheckedForEachFile();
     sourceFolder_ = findCommonFolder();

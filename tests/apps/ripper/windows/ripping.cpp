@@ -780,7 +780,8 @@ TEST_F(Ripping, CountsNoTracksOfAnotherDiscWithoutTitles)
     eject();
     folder.Run("rm home/Music/Legends/01*");
     rip(disc);
-    click(waitForSheet(), "accept");
+    EXPECT_EQ(find<QPushButton>(waitForSheet(), "accept")->text(), "Overwrite (2)") << "they are its own";
+    click(waitForSheet(), "noToAll");
     eject();
     EXPECT_THAT(message(), HasSubstr("Legends: 3 of 3 tracks were ripped.\nInsert"));
 

@@ -102,6 +102,11 @@ bool isUnchangedSinceRip(const XStr &path, const PlannedTrack &track)
     return GetFileModificationTime(path) <= track.rippedFile.Time + precision;
 }
 
+bool isOwnFile(const XStr &path, const PlannedTrack &track)
+{
+    return track.rippedFile.Path == path && isUnchangedSinceRip(path, track);
+}
+
 // Discs without titles give their files the same names. The length doesn't always tell these apart, since
 // audio books are often cut into equal tracks.
 bool isSameTrack(const XStr &path, const QXMediaFileInfo &file, const PlannedTrack &track, const NTag &tags,
@@ -127,8 +132,7 @@ const PlannedTrack &findTrackIn(const QXMediaFileInfo &file, bool isOfOtherDisc,
 // of the first. Only the length tells them apart, but effects change that, too. A damaged file has none.
 bool mayHoldOtherAudio(const XStr &path, const QXMediaFileInfo &file, const PlannedTrack &held)
 {
-    return file.lengthMS() > 0 && hasOtherLength(file, held) &&
-           !(held.rippedFile.Path == path && isUnchangedSinceRip(path, held));
+    return file.lengthMS() > 0 && hasOtherLength(file, held) && !isOwnFile(path, held);
 }
 
 // The discs of a set may have songs with the same number and title. By default, none replaces that of another
@@ -152,6 +156,8 @@ void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrac
                     state.otherDiscs.insert(path);
                 if (isSameTrack(path, file, *track, tags, state.mayMeetOtherFiles))
                     state.sameTracks.insert(path);
+                if (isOwnFile(path, *track))
+                    state.ownFiles.insert(path);
                 const bool isImage = entry.destination.IsEmpty();
                 const PlannedTrack &held = isImage ? *track : findTrackIn(file, isOther, *track, tracks);
                 if (&held != &*track)
