@@ -2,6 +2,7 @@
 
 #include "core/app_log.h"
 #include "core/application.h"
+#include "core/files/file.h"
 #include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/json.h"
@@ -94,6 +95,93 @@ void writeLog(const ZKTStatusLogContext &log)
         AppLogWriteF(L"The status log could not be stored: %s\n", GetLastErrorText());
 }
 
+// The sources of a run can be a whole music collection. They have a file of their own, which is read only
+// when files are converted again.
+XStr sourcesPath()
+{
+    return GetAppFolderPath(L"UnreadLogSources.jsonl");
+}
+
+// Namings are stored like those of profiles, with which they are compared.
+constexpr const wchar_t *NamingKey = L"UnreadLog";
+
+XJSON::Object describeKind(const QXFinishedSource::Output &output)
+{
+    XRegistryTransaction naming;
+    output.settings->fileNaming.serializeToRegKey(NamingKey, naming);
+    XJSON::Object kind;
+    kind.Add(L"naming", *naming.ApplyTo(XJSON::Object()));
+    kind.Add(L"encoder", output.settings->encoder);
+    kind.Add(L"index", output.encoder);
+    kind.Add(L"isNew", output.isNew);
+    return kind;
+}
+
+QXFinishedSource::Output readKind(const XJSON::Object &kind)
+{
+    XRegistryTransaction naming;   // is not saved
+    naming.AddEdits(XJSON::Object(), kind.Get(L"naming"));
+    const auto settings = std::make_shared<ZKTMultiEncEntry>();
+    settings->encoder = kind.Get(L"encoder").AsString();
+    settings->fileNaming = ZKTFileNaming::fromRegKey(NamingKey);
+    return {{}, static_cast<size_t>(kind.Get(L"index").AsNumber()), settings, kind.Get(L"isNew").AsBoolean()};
+}
+
+// Each line is a JSON value, which is much faster than a single large one. Arrays are sources: the path, and
+// then the path and the kind of each output. Unsafe outputs have no kind. Objects describe the kinds.
+void writeSources(const std::vector<QXFinishedSource> &sources)
+{
+    std::string text;
+    const auto addLine = [&](const XJSON::AnyType &value) { text += value.ToString().ToUTF8() + '\n'; };
+    std::map<std::pair<std::shared_ptr<const ZKTMultiEncEntry>, bool>, size_t> kinds;
+    for (const QXFinishedSource &source : sources) {
+        XJSON::Array line;
+        line.Add(XStr(source.source.urlPerceived()));
+        for (const QXFinishedSource::Output &output : source.outputs) {
+            const auto [kind, isFirst] = kinds.try_emplace({output.settings, output.isNew}, kinds.size());
+            if (isFirst)
+                addLine(describeKind(output));
+            line.Add(output.path);
+            line.Add(kind->second);
+        }
+        for (const XStr &path : source.unsafeOutputs) {
+            line.Add(path);
+            line.Add({});
+        }
+        addLine(std::move(line));
+    }
+    if (!XFile::WriteFileAtomic(sourcesPath(), text.data(), text.size()))
+        AppLogWriteF(L"The sources of the run could not be stored: %s\n", GetLastErrorText());
+}
+
+std::vector<QXFinishedSource> readSources()
+{
+    constexpr bool isUTF16 = false, isUTF8 = true;
+    std::vector<QXFinishedSource> sources;
+    std::vector<QXFinishedSource::Output> kinds;
+    XFile file;
+    file.OpenRead(sourcesPath());   // logs of earlier versions have none
+    for (XStr text; file.ReadLine(text, isUTF16, isUTF8);) {
+        const XJSON::AnyType value = XJSON::Parse(text).value_or(XJSON::AnyType());
+        if (value.GetType() == XJSON::Type::Object) {
+            kinds.push_back(readKind(value.AsObject()));
+            continue;
+        }
+        const XJSON::Array &line = value.AsArray();
+        QXFinishedSource &source = sources.emplace_back();
+        source.source = QXConvertSource::withURL(line.At(0).AsString());
+        for (int64_t i = 1; i < static_cast<int64_t>(line.Count()); i += 2) {
+            const XStr &path = line.At(i).AsString();
+            const XJSON::AnyType &kind = line.At(i + 1);
+            if (kind.GetType() == XJSON::Type::Null)
+                source.unsafeOutputs.Add(path);
+            else if (const auto number = static_cast<size_t>(kind.AsNumber()); number < kinds.size())
+                source.outputs.emplace_back(kinds[number]).path = path;
+        }
+    }
+    return sources;
+}
+
 void removeSeen(Entries &entries, const Entries &seen)
 {
     const auto textOf = [](const ZKTStatusLogEntry &entry) {
@@ -110,7 +198,7 @@ void removeSeen(Entries &entries, const Entries &seen)
 
 }   // namespace
 
-void storeStatusLog(ZKTStatusLogContext log)
+void storeStatusLog(ZKTStatusLogContext log, std::vector<QXFinishedSource> sources)
 {
     // Appends to the stored log, since several drives can rip at once and each has a log.
     if (const ZKTStatusLogContext others = readLog(); !others.isEmpty()) {
@@ -120,13 +208,15 @@ void storeStatusLog(ZKTStatusLogContext log)
         log.errors.insert(log.errors.begin(), others.errors.begin(), others.errors.end());
         log.infos.insert(log.infos.begin(), others.infos.begin(), others.infos.end());
         log.unconverted.insert(log.unconverted.begin(), others.unconverted.begin(), others.unconverted.end());
+        const std::vector<QXFinishedSource> earlier = readSources();
+        sources.insert(sources.begin(), earlier.begin(), earlier.end());
     }
+    if (!sources.empty())
+        writeSources(sources);
     writeLog(log);
 }
 
-void showStoredStatusLog(
-    std::function<void(std::vector<QXConvertSource> failed, const PanelPtr &log, const XStr &batchProfile)>
-        reconvert)
+void showStoredStatusLog(StoredReconvertCommand reconvert)
 {
     ZKTStatusLogContext log = readLog();
     if (log.isEmpty())
@@ -134,7 +224,7 @@ void showStoredStatusLog(
     if (reconvert)
         log.reconvert = [reconvert, profile = log.batchProfile](std::vector<QXConvertSource> failed,
                                                                 const PanelPtr &panel) {
-            reconvert(std::move(failed), panel, profile);
+            reconvert(std::move(failed), panel, readSources(), profile);
         };
     ZKTPanelHostBase *const window = ZKTPanelHostBase::newWindow();
     window->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(log)));
@@ -147,8 +237,8 @@ void deleteFromStoredStatusLog(const ZKTStatusLogContext &seen)
     removeSeen(log.errors, seen.errors);
     removeSeen(log.infos, seen.infos);
     removeSeen(log.unconverted, seen.unconverted);
-    if (log.isEmpty())
-        (void)DeleteFile(logPath());   // the log is then shown once more
-    else
-        writeLog(log);
+    if (!log.isEmpty())
+        return writeLog(log);
+    (void)DeleteFile(logPath());       // the log is then shown once more
+    (void)DeleteFile(sourcesPath());   // the next log with failures replaces it
 }

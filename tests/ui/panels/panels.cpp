@@ -156,11 +156,11 @@ TEST_F(Panels, StoredStatusLogIsShownUntilConfirmed)
     const ZKTStatusLogContext first = logOf(L"/music/caf\xDCE9.flac"), second = logOf(L"/music/2.flac");
     const XStr path = GetAppFolderPath(L"UnreadLog.json");
     const auto shownErrors = [&](const char *button) {
-        showStoredStatusLog(
-            [](const std::vector<QXConvertSource> &, const PanelPtr &log, const XStr &batchProfile) {
-                EXPECT_EQ(batchProfile, L"Phone");
-                static_cast<ZKTStatusLogDialog *>(log.get())->forgetStored();   // when the conversion starts
-            });
+        showStoredStatusLog([](const std::vector<QXConvertSource> &, const PanelPtr &log, const auto &,
+                               const XStr &batchProfile) {
+            EXPECT_EQ(batchProfile, L"Phone");
+            static_cast<ZKTStatusLogDialog *>(log.get())->forgetStored();   // when the conversion starts
+        });
         if (ZKTPanelHostBase::allInstances().isEmpty())
             return 0;
         ZKTPanelHostBase *const host = ZKTPanelHostBase::allInstances().first();

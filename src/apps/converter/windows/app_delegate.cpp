@@ -140,10 +140,11 @@ void ZKTAppDelegate::applicationDidFinishLaunching(const std::vector<std::string
     } else {
         openLocations(locations, ZKTPanelHostBase::newWindow());
     }
-    showStoredStatusLog(
-        [](std::vector<QXConvertSource> failed, const PanelPtr &log, const XStr &batchProfile) {
-            QXConvertContext::preConvertFrom(std::move(failed), log->host(), log, {}, {}, batchProfile);
-        });
+    showStoredStatusLog([](std::vector<QXConvertSource> failed, const PanelPtr &log,
+                           std::vector<QXFinishedSource> sources, const XStr &batchProfile) {
+        QXConvertContext::preConvertFrom(std::move(failed), log->host(), log, std::move(sources), {},
+                                         batchProfile);
+    });
 }
 
 void ZKTAppDelegate::fillFileMenu(QMenu *menu, ZKTPanelHostBase *host)

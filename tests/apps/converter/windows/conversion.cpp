@@ -459,6 +459,34 @@ TEST_F(ConverterWindow, KeepsTheFailuresOfAConversionWhoseWindowIsClosed)
     EXPECT_FALSE(FileExists(stored));
 }
 
+TEST_F(ConverterWindow, CompletesAlbumsAndPlaylistsAfterARestart)
+{
+    setDefaultFormat(L"mp3 (Lame)");
+    ZKTConfig config;
+    config.activeProfile()->output.dspEffects = {{L"ReplayGain", L"-albummode=1"},
+                                                 {L"Playlist Writer", L"-filename=list -type=m3u8"}};
+    ASSERT_TRUE(config.saveAll());
+    startBlockedConversion(3);
+    for (const char *status : {"2 out of 3 files", "2 out of 2 files"}) {
+        home.Run("touch next");   // one encoder continues
+        ASSERT_TRUE(waitForText(status));
+        host->close();
+        answer("Stop and Close");
+        ASSERT_TRUE(waitUntil([&] { return !host; }));
+        delegate.applicationDidFinishLaunching({});
+        host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
+        ASSERT_TRUE(host);
+        press("reconvert");
+        waitForPanel<ZKTPreConvertDialog>();
+        press("convert");
+        waitForPanel<ZKTProgressDialog>();
+    }
+    home.Run("touch go");
+    ASSERT_TRUE(waitForText("Converted 1 file to mp3 (Lame)"));
+    EXPECT_EQ(home.Run("grep -o '[0-9].mp3' out/list.m3u8; grep -l replaygain_album_gain out/*.mp3 | wc -l"),
+              "2.mp3\n1.mp3\n0.mp3\n3\n");
+}
+
 TEST_F(ConverterWindow, DoesNotShutDownWhileAnotherWindowIsWorking)
 {
     struct Working : ZKTPanel {

@@ -379,8 +379,9 @@ void ZKTProgressDialog::panelWillClose()
 {
     if (!run_)
         return;
-    storeNews(logOfStoppedRun());
+    ZKTStatusLogContext log = logOfStoppedRun();
     endRun();
+    storeNews(std::move(log));
 }
 
 void ZKTProgressDialog::storeNews(ZKTStatusLogContext log) const
@@ -389,7 +390,8 @@ void ZKTProgressDialog::storeNews(ZKTStatusLogContext log) const
         return;
     if (const auto *const batch = ZKTBatchConvertDialog::rootOf(host()))
         log.batchProfile = batch->profileName();
-    storeStatusLog(std::move(log));
+    const bool hasFailures = !log.errors.empty() || !log.unconverted.empty();
+    storeStatusLog(std::move(log), hasFailures ? sources_ : std::vector<QXFinishedSource>());
 }
 
 // Destroying the run waits until the workers have cleaned up, so this happens in the background.
