@@ -170,7 +170,10 @@ public:
         run_.UpdateState([&] { EntryLog().IsSourceKept = true; });
     }
     void onWriteError() override { HasWriteError = true; }
-    void onOutput(const XStr &path) override { entry_.outputs.Add(path); }
+    void onOutput(const XStr &path) override
+    {
+        run_.UpdateState([&] { entry_.outputs.Add(path); });   // GetSources may read them
+    }
 
     std::string MountPoint;   // of the output's disk
     bool HasWriteError = false;
