@@ -7,6 +7,7 @@
 #include "support/loop_disk.h"
 #include "support/small_disk.h"
 #include "ui/models/main_thread.h"
+#include "ui/panels/stored_log.h"
 
 #include <QLineEdit>
 #include <QMenu>
@@ -485,6 +486,30 @@ TEST_F(ConverterWindow, CompletesAlbumsAndPlaylistsAfterARestart)
     ASSERT_TRUE(waitForText("Converted 1 file to mp3 (Lame)"));
     EXPECT_EQ(home.Run("grep -o '[0-9].mp3' out/list.m3u8; grep -l replaygain_album_gain out/*.mp3 | wc -l"),
               "2.mp3\n1.mp3\n0.mp3\n3\n");
+}
+
+TEST_F(ConverterWindow, KeepsTheBatchProfileOfAStoredLog)
+{
+    setDefaultFormat(L"mp3 (Lame)");
+    ASSERT_TRUE(ZKTConfig::cloneBatchConverterData({}, L"Phone"));
+    setDefaultFormat(L"Wave");
+    home.Run("mkdir in && echo noise > in/song.flac");
+    ZKTStatusLogContext log = {.errors = {{QXConvertSource::withURL(at("in/song.flac"))}}};
+    log.batchProfile = L"Phone";
+    storeStatusLog(log);
+    delegate.applicationDidFinishLaunching({});
+    host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
+    ASSERT_TRUE(host);
+    for (const bool isRepaired : {false, true}) {
+        if (isRepaired)
+            home.Run("rm in/song.flac && sox -n -b 16 in/song.flac synth 1 sine");
+        press("reconvert");
+        waitForPanel<ZKTPreConvertDialog>();
+        press("convert");
+        if (!isRepaired)
+            waitForPanel<ZKTStatusLogDialog>();
+    }
+    ASSERT_TRUE(waitForText("Converted 1 file to mp3 (Lame)"));
 }
 
 TEST_F(ConverterWindow, DoesNotShutDownWhileAnotherWindowIsWorking)

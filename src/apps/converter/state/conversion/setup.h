@@ -23,6 +23,7 @@ public:
     ZKTConfig config;
     XStrList notes;   // for the log, about files that are no sources
 
+    const XStr &batchProfile() const { return batchProfile_; }
     QXFileInfoCache &infoCache() const { return *infoCache_; }   // in the order of the entries
     ZKTMultiEncEntry &output() const { return config.activeProfile()->output; }
     XStrList inputExtensions() const;   // without duplicates and without the dot

@@ -131,13 +131,14 @@ void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelP
 {
     ZKTPanelHostBase *const host = dialog->host();
     const std::vector<ZKTMultiEncEntry> encoders = setup.config.activeProfile()->multiEncoders();
-    const auto onNamed = [host, dialog, notes = setup.notes](const CheckedFileNames &names) {
-        confirmFileNames(names, host, [host, dialog, notes, names](bool start) {
+    const auto onNamed = [host, dialog, notes = setup.notes,
+                          batchProfile = setup.batchProfile()](const CheckedFileNames &names) {
+        confirmFileNames(names, host, [=](bool start) {
             if (!start)
                 return host->panelBacktraceTo(dialog);
             const auto spec = std::make_shared<QXConversionSpec>(names->takeSpec());
             spec->notes.Append(notes);
-            confirmSpace(spec, host, [host, dialog, spec](bool start) {
+            confirmSpace(spec, host, [=](bool start) {
                 if (!start)
                     return host->panelBacktraceTo(dialog);
                 if (auto *const batch = ZKTBatchConvertDialog::rootOf(host))
@@ -145,7 +146,7 @@ void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelP
                 if (auto *const log = dynamic_cast<ZKTStatusLogDialog *>(
                         static_cast<ZKTPreConvertDialog *>(dialog.get())->invoker().get()))
                     log->forgetStored();
-                host->setCurrentPanel(std::make_shared<ZKTProgressDialog>(std::move(*spec)));
+                host->setCurrentPanel(std::make_shared<ZKTProgressDialog>(std::move(*spec), batchProfile));
             });
         });
     };

@@ -1,7 +1,6 @@
 #include "apps/converter/windows/conversion/progress_dialog.h"
 
 #include "apps/converter/state/conversion/progress_texts.h"
-#include "apps/converter/windows/batch/batch_window.h"
 #include "apps/converter/windows/commands.h"
 #include "apps/converter/windows/conversion/context.h"
 #include "apps/converter/windows/conversion/encoder_list.h"
@@ -49,10 +48,11 @@ int heightForEncoders(size_t count)
 
 }   // namespace
 
-ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec)
-    : numFiles_(spec.entries.size()), numCopies_(spec.copyCount()), encoderNames_(spec.encoderNames()),
-      writesFiles_(spec.writesFiles()), run_(std::make_unique<ConversionRun>(std::move(spec))),
-      maxEncoders_(run_->GetProgress().Slots.size()), encoderCount_(maxEncoders_)
+ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec, XStr batchProfile)
+    : batchProfile_(std::move(batchProfile)), numFiles_(spec.entries.size()), numCopies_(spec.copyCount()),
+      encoderNames_(spec.encoderNames()), writesFiles_(spec.writesFiles()),
+      run_(std::make_unique<ConversionRun>(std::move(spec))), maxEncoders_(run_->GetProgress().Slots.size()),
+      encoderCount_(maxEncoders_)
 {
     clock_.start();
     QVBoxLayout *const page = columnLayout(nullptr, Metrics::pageMargin, Metrics::groupGap);
@@ -289,8 +289,9 @@ void ZKTProgressDialog::showLog(bool withInfos)
 {
     ZKTStatusLogContext context = log_;
     context.hidesInfos = !withInfos;
-    context.reconvert = [all = sources_](std::vector<QXConvertSource> failed, const PanelPtr &log) {
-        QXConvertContext::preConvertFrom(std::move(failed), log->host(), log, all);
+    context.reconvert = [all = sources_, profile = batchProfile_](std::vector<QXConvertSource> failed,
+                                                                  const PanelPtr &log) {
+        QXConvertContext::preConvertFrom(std::move(failed), log->host(), log, all, {}, profile);
     };
     host()->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(context)));
 }
@@ -388,8 +389,7 @@ void ZKTProgressDialog::storeNews(ZKTStatusLogContext log) const
 {
     if (!log.hasNews())
         return;
-    if (const auto *const batch = ZKTBatchConvertDialog::rootOf(host()))
-        log.batchProfile = batch->profileName();
+    log.batchProfile = batchProfile_;
     const bool hasFailures = !log.errors.empty() || !log.unconverted.empty();
     storeStatusLog(std::move(log), hasFailures ? sources_ : std::vector<QXFinishedSource>());
 }

@@ -21,7 +21,8 @@ class ZKTProgressDialog : public ZKTPanel
     Q_OBJECT
 
 public:
-    explicit ZKTProgressDialog(QXConversionSpec spec);
+    // If the run is repeated, the settings of the batch profile are used again.
+    ZKTProgressDialog(QXConversionSpec spec, XStr batchProfile);
     ~ZKTProgressDialog() override { endRun(); }
 
     QString panelName() const override;
@@ -54,6 +55,7 @@ private:
     bool isShown() const;
     void endRun();
 
+    const XStr batchProfile_;
     const size_t numFiles_;
     const size_t numCopies_;
     const XStrList encoderNames_;
