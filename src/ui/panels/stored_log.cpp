@@ -39,6 +39,8 @@ void writeEntries(XJSON::Array &list, const Entries &entries)
         XJSON::Object &stored = list.AddObject();
         stored.Add(L"source", XStr(entry.source2.urlPerceived()));
         writeTexts(stored.AddArray(L"joined"), entry.source2.concatURLs());
+        if (const XStr *const typed = std::any_cast<XStr>(&entry.source2.userData))
+            stored.Add(L"typedDestination", *typed);
         stored.Add(L"destination", entry.fnTo);
         stored.Add(L"encoder", entry.encoderName);
         stored.Add(L"isIncomplete", entry.isIncomplete);
@@ -55,6 +57,8 @@ Entries readEntries(const XJSON::AnyType &list)
         const XStrList joined = readTexts(stored.Get(L"joined"));
         entry.source2 = joined.IsEmpty() ? QXConvertSource::withURL(stored.Get(L"source").AsString())
                                          : QXConvertSource::joined(joined);
+        if (const XStr &typed = stored.Get(L"typedDestination").AsString(); !typed.IsEmpty())
+            entry.source2.userData = typed;
         entry.fnTo = stored.Get(L"destination").AsString();
         entry.encoderName = stored.Get(L"encoder").AsString();
         entry.isIncomplete = stored.Get(L"isIncomplete").AsBoolean();

@@ -147,7 +147,8 @@ TEST_F(Panels, StoredStatusLogIsShownUntilConfirmed)
 {
     const auto logOf = [](const wchar_t *file) {
         ZKTStatusLogContext log;
-        const QXConvertSource source = QXConvertSource::withURL(file);
+        QXConvertSource source = QXConvertSource::withURL(file);
+        source.userData = XStr(L"typed name");
         log.errors = {{source, {}, L"FLAC", {L"Disk full."}}};
         log.infos = {{source, {}, L"FLAC", {L"Its tags were kept."}}};
         log.batchProfile = L"Phone";
@@ -156,8 +157,10 @@ TEST_F(Panels, StoredStatusLogIsShownUntilConfirmed)
     const ZKTStatusLogContext first = logOf(L"/music/caf\xDCE9.flac"), second = logOf(L"/music/2.flac");
     const XStr path = GetAppFolderPath(L"UnreadLog.json");
     const auto shownErrors = [&](const char *button) {
-        showStoredStatusLog([](const std::vector<QXConvertSource> &, const PanelPtr &log, const auto &,
-                               const XStr &batchProfile) {
+        showStoredStatusLog([](const std::vector<QXConvertSource> &failed, const PanelPtr &log,
+                               const std::vector<QXFinishedSource> &sources, const XStr &batchProfile) {
+            EXPECT_EQ(std::any_cast<XStr>(failed.at(0).userData), L"typed name");
+            EXPECT_EQ(sources.at(0).unsafeOutputs, XStrList{L"/phone/1.mp3"});
             EXPECT_EQ(batchProfile, L"Phone");
             static_cast<ZKTStatusLogDialog *>(log.get())->forgetStored();   // when the conversion starts
         });
@@ -173,7 +176,7 @@ TEST_F(Panels, StoredStatusLogIsShownUntilConfirmed)
     storeStatusLog(first);
     EXPECT_TRUE(FileExists(path + L".damaged"));
     for (const char *button : {"reconvert", "ok"}) {
-        storeStatusLog(first);
+        storeStatusLog(first, {{first.errors[0].source2, {}, {L"/phone/1.mp3"}}});
         storeStatusLog(second);   // for a second drive
         EXPECT_GE(shownErrors("copy"), 2);
         EXPECT_GE(shownErrors(button), 2);
