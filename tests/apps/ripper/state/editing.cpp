@@ -369,6 +369,7 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         {L"x at 5:15\ny\t 3:16\nz (4:33)", L"x at 5:15|Track 2|y 3:16|z (4:33)|Track 5|Track 6", L"|||||"},
         {L"1.\t\"a\"\t0:18\n2.\t\"b\"\t0:12", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
         {L"1. \"a\" \u2013 3:01\n2. \"b\" \u2013 0:59", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"01. 0:00 a\n02. 0:59 b", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
         {L"a\n3:01\nb\n0:59", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
         {L"0:00 a\n[3:01] - b - c", L"a|Track 2|b - c|Track 4|Track 5|Track 6", L"|||||"},
         {L"1. a\n2. b\nBonus", L"1. a|Track 2|2. b|Bonus|Track 5|Track 6", L"|||||"},

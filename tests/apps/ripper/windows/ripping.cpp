@@ -742,7 +742,12 @@ TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithTheSameTitles)
 {
     disc.Tracks = {{300}, {300}, {300}};
     openWithDisc();
-    session().settings.setDspArgs(WriteDSPChain({{L"Trim", L"-lengthms=2000"}}));
+    ZKTMultiEncConfig config;
+    const ZKTFileNaming naming = session().settings.profile().outputs().at(0).fileNaming;
+    for (const wchar_t *encoder : {L"FLAC", L"Wave"})
+        config.entries.push_back({encoder, {}, naming, {{L"Trim", L"-lengthms=2000"}}});
+    session().settings.setEncoderName(QXEncoderDesc::strMultiEncoder);
+    session().settings.setEncoderArgs({config.toString(), {}, {}});
     click(view, "rip");
     ASSERT_TRUE(waitForRip());
     const auto overwrittenFiles = [this] {
@@ -752,7 +757,7 @@ TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithTheSameTitles)
         return text.toStdString();
     };
     reinsertDisc();
-    EXPECT_EQ(overwrittenFiles(), "Overwrite (3)") << "an effect has made them shorter";
+    EXPECT_EQ(overwrittenFiles(), "Overwrite (6)") << "an effect has made them shorter";
 
     disc = {.Tracks = {{150}, {300}, {75}}, .Seed = 2};
     addToLookupServer(disc, {});
@@ -778,9 +783,9 @@ TEST_F(Ripping, CountsNoTracksOfAnotherDiscWithoutTitles)
     };
     rip(disc);
     eject();
-    folder.Run("rm home/Music/Legends/01*");
+    folder.Run("cd home/Music/Legends; rm 01*; metaflac --set-tag=MOOD=Calm 03*; touch -d tomorrow 03*");
     rip(disc);
-    EXPECT_EQ(find<QPushButton>(waitForSheet(), "accept")->text(), "Overwrite (2)") << "they are its own";
+    EXPECT_EQ(find<QPushButton>(waitForSheet(), "accept")->text(), "Overwrite (1)") << "it is its own";
     click(waitForSheet(), "noToAll");
     eject();
     EXPECT_THAT(message(), HasSubstr("Legends: 3 of 3 tracks were ripped.\nInsert"));

@@ -238,6 +238,7 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
     removeLinesAroundTable(lines, tracks.size());
     removeLengths(lines);
     removeTrackNumbers(lines);
+    removeLengths(lines);   // a time can follow the number
     lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
     static const QRegularExpression quoted("^[\"“„](.*)[\"”“]$");
     if (lines.size() > 1 &&

@@ -95,16 +95,18 @@ NTag writtenTags(const PlannedTrack &track, const ZKTMultiEncEntry &output)
     return tags;
 }
 
-// Whether a file is as the last rip of this track has left it.
-bool isUnchangedSinceRip(const XStr &path, const PlannedTrack &track)
+// Only one of a track's outputs is remembered. Those in other formats have the same name.
+bool hasNameOfLastRip(const XStr &path, const PlannedTrack &track)
 {
-    constexpr uint64_t precision = 20'000'000;   // of file times on some disks: 2 s
-    return GetFileModificationTime(path) <= track.rippedFile.Time + precision;
+    return RemoveFileExtension(path) == RemoveFileExtension(track.rippedFile.Path);
 }
 
+// Whether a file is as the last rip of this track has left it.
 bool isOwnFile(const XStr &path, const PlannedTrack &track)
 {
-    return track.rippedFile.Path == path && isUnchangedSinceRip(path, track);
+    constexpr uint64_t precision = 20'000'000;   // of file times on some disks: 2 s
+    return hasNameOfLastRip(path, track) &&
+           GetFileModificationTime(path) <= track.rippedFile.Time + precision;
 }
 
 // Discs without titles give their files the same names. The length doesn't always tell these apart, since
@@ -113,7 +115,7 @@ bool isSameTrack(const XStr &path, const QXMediaFileInfo &file, const PlannedTra
                  bool mayMeetOtherFiles)
 {
     return !isOfOtherDisc(file.IDTags, tags) && countDifferences(file, track) == 0 &&
-           (!mayMeetOtherFiles || isUnchangedSinceRip(path, track));
+           (!mayMeetOtherFiles || hasNameOfLastRip(path, track));
 }
 
 // After titles were corrected, a file can have the name of one track and hold another one. Neither its number
