@@ -39,7 +39,7 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
     findRenamedSongs();
     for (Row &row : rows_)
         if (found(row) && (found(row)->isSource || (state_->mayMeetOtherFiles && !row.isOfBatch &&
-                                                    !state_->ownFiles.contains(row.path))))
+                                                    !state_->ownFiles.contains(row.entry->destination))))
             setChecked(row, false);
     keepOneCheckedForEachFile();
     sourceFolder_ = findCommonFolder();

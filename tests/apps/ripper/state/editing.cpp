@@ -370,7 +370,9 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         {L"1.\t\"a\"\t0:18\n2.\t\"b\"\t0:12", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
         {L"1. \"a\" \u2013 3:01\n2. \"b\" \u2013 0:59", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
         {L"01. 0:00 a\n02. 0:59 b", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
-        {L"a\n3:01\nb\n0:59", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"1\na\n3:01\n2\nb\n0:59", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"1\n2\n3", L"1|Track 2|2|3|Track 5|Track 6", L"|||||"},
+        {L"a\n3:01\nb\n0:59\nc", L"a|Track 2|b|c|Track 5|Track 6", L"|||||"},
         {L"0:00 a\n[3:01] - b - c", L"a|Track 2|b - c|Track 4|Track 5|Track 6", L"|||||"},
         {L"1. a\n2. b\nBonus", L"1. a|Track 2|2. b|Bonus|Track 5|Track 6", L"|||||"},
         {L"No.\tTitle\tLength\n1.\ta\t2:14\n2.\tb\t2:14\n3.\tc\t2:14\n4.\td\t2:14\n5.\te\t2:14\nTotal:\t11:"

@@ -183,6 +183,23 @@ bool areNumbered(const QStringList &lines)
     return true;
 }
 
+// Web players give the number and the length of each track lines of their own.
+void removeSeparateLines(QStringList &lines)
+{
+    static const QRegularExpression length("^\\d{1,3}(?::\\d\\d){1,2}$"), number("^\\d{1,3}$");
+    const auto remove = [&](const QRegularExpression &separate) {
+        lines.removeIf([&](const QString &line) { return line.contains(separate); });
+    };
+    if (const qsizetype count = lines.filter(length).size(); count > 1 || 2 * count == lines.size())
+        remove(length);
+    const QStringList numbers = lines.filter(number);
+    bool areInOrder = 2 * numbers.size() == lines.size();   // otherwise they may be titles
+    for (qsizetype i = 0; i < numbers.size(); ++i)
+        areInOrder = areInOrder && numbers[i].toInt() == i + 1;
+    if (areInOrder)
+        remove(number);
+}
+
 // A table from a web page can have a heading, and a total at its end. If there are not more lines than
 // tracks, these may be titles, too.
 void removeLinesAroundTable(QStringList &lines, size_t trackCount)
@@ -213,10 +230,7 @@ void removeLengths(QStringList &lines)
 {
     static const QRegularExpression length(
         "(?<=\\S)(?:\\t|\\s{2,}|\\s+[-–—]\\s+|\\s*[(\\[])\\d{1,3}(?::\\d\\d){1,2}[)\\]]?$"),
-        start("^[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?\\s+(?:[-–—]\\s+)?(?=\\S)"),
-        ownLine("^\\d{1,3}(?::\\d\\d){1,2}$");
-    if (2 * lines.filter(ownLine).size() == lines.size())   // below each title
-        lines.removeIf([](const QString &line) { return line.contains(ownLine); });
+        start("^[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?\\s+(?:[-–—]\\s+)?(?=\\S)");
     const auto removeFromAll = [&](const QRegularExpression &time) {
         if (std::ranges::all_of(lines, [&](const QString &line) { return line.contains(time); }))
             lines.replaceInStrings(time, "");
@@ -235,6 +249,7 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
     // Who pastes a single title on a track doesn't mean the first one.
     const bool isForSelected = lines.size() == 1 && !disc.selectedTracks().empty();
     const std::vector<size_t> tracks = isForSelected ? disc.selectedTracks() : disc.checkedTracks();
+    removeSeparateLines(lines);
     removeLinesAroundTable(lines, tracks.size());
     removeLengths(lines);
     removeTrackNumbers(lines);
