@@ -57,8 +57,10 @@ XStr PatternForUntagged(const XStr &pattern, const XStr &sourceFolder)
 {
     const XStr above = GetParentFolder(RemoveTrailingSlashes(sourceFolder));
     const bool isUsersFolder = std::ranges::any_of(
-        std::array{KnownFolder::Home, KnownFolder::Music, KnownFolder::Movies},
-        [&](KnownFolder folder) { return EnsureTrailingSlash(GetKnownFolder(folder)) == above; });
+        std::array{KnownFolder::Home, KnownFolder::Music, KnownFolder::Movies}, [&](KnownFolder folder) {
+            const XStr path = GetKnownFolder(folder);
+            return EnsureTrailingSlash(path) == above || EnsureTrailingSlash(MakeAbsolutePath(path)) == above;
+        });
     const bool keepsTwo = std::ranges::count(pattern.Text(), L'/') > 1 && !isUsersFolder;
     return XStr(keepsTwo ? L"[BACKFOLDER]3[]/" : L"") + L"[BACKFOLDER]2[]/[origfilename]";
 }

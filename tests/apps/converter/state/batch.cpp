@@ -224,6 +224,20 @@ TEST_F(BatchConverter, FiltersByTypeDateAndTags)
               (std::set<XStr>{L"Folk", L"Jazz", L"[no Genre]"}));
 }
 
+TEST_F(BatchConverter, KeepsTheTicksOfAMusicFolderThatBecameALink)
+{
+    home.Run("mkdir -p Music/Album && touch Music/Album/1.flac");
+    BatchSession before;
+    before.selectFolders({at("Music/Album").c_str()});
+    ASSERT_TRUE(before.createProfile(L"Phone", true, true));
+    home.Run("mv Music disk && ln -s disk Music");
+    BatchSession session;
+    session.loadStartingProfile();
+    ASSERT_TRUE(session.rootFolders().Find(at("disk")));
+    EXPECT_EQ(session.selection().folderState(at("disk")), SubSelected);
+    EXPECT_EQ(session.selection().folderState(at("Music")), Unchecked) << "its songs would count twice";
+}
+
 TEST_F(BatchConverter, StoresSelectionAndFiltersInProfiles)
 {
     const XStr odd = at("Music/\xff");

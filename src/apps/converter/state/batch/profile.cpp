@@ -1,5 +1,6 @@
 #include "apps/converter/state/batch/profile.h"
 
+#include "apps/converter/state/batch/roots.h"
 #include "core/application.h"
 #include "core/exceptions.h"
 #include "core/files/file.h"
@@ -70,8 +71,12 @@ std::optional<ZKTBatchConverterProfile> ZKTBatchConverterProfile::profileByName(
     }
     const XJSON::AnyType &saveSelection = members.Get(L"saveSelection");
     profile.saveSelection = saveSelection.GetType() != XJSON::Type::Boolean || saveSelection.AsBoolean();
-    if (profile.saveSelection)
-        profile.selection = BatchSelection::fromJSON(members.Get(L"selection").AsObject());
+    if (!profile.saveSelection)
+        return profile;
+    profile.selection = BatchSelection::fromJSON(members.Get(L"selection").AsObject());
+    // The folder may have become a link to another disk. The tree shows its target.
+    const XStr music = GetKnownFolder(KnownFolder::Music);
+    profile.selection.moveFolder(music, normalizeFolderPath(music));
     return profile;
 }
 

@@ -154,6 +154,14 @@ void BatchSelection::removeMissing(const XStr &path)
     marks_.erase(path.Text());
 }
 
+void BatchSelection::moveFolder(const XStr &from, const XStr &to)
+{
+    Marks moved;
+    for (const auto &[path, mark] : marks_)
+        moved.emplace(isAtOrBelow(path, from) ? to.Text() + path.substr(from.Text().size()) : path, mark);
+    *this = fromMarks(moved);
+}
+
 BatchSelection BatchSelection::fromMarks(const Marks &marks)
 {
     BatchSelection result;

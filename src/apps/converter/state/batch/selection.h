@@ -38,6 +38,7 @@ public:
     // Returns the topmost folders in which files may be checked.
     XStrList checkedFolders() const;
     void removeMissing(const XStr &path);   // and everything below it
+    void moveFolder(const XStr &from, const XStr &to);
 
     // Repeats the changes that were made between two states of another selection.
     void repeatChanges(const BatchSelection &before, const BatchSelection &after);
