@@ -228,7 +228,7 @@ TEST_F(ConverterWindow, AsksBeforeSongsGetNumbers)
     press("finish");
     ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
     convert(both);
-    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("\nHome/song.flac as \"song (2).wav\""));
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("/in/Home: 1"));
     checkLooks(waitForSheet(), "converter-numbered");
     answer("Convert Anyway");
     answer("No To All");

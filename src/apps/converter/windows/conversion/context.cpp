@@ -17,6 +17,7 @@
 #include "ui/toolkit/file_dialogs.h"
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/sheets.h"
+#include "ui/toolkit/theme.h"
 
 static const char *const SourceFolderKey = "SourceFolder";
 
@@ -102,28 +103,31 @@ static void confirmEarlierOutputs(std::vector<SourceToConvert> sources,
 static void confirmNumbers(const CheckedFileNames &names, ZKTPanelHostBase *host,
                            std::function<void(bool start)> done)
 {
-    std::map<XStr, std::vector<const ZKTCheckFileNamesEntry *>> numbered;   // by source folder
-    qsizetype count = 0;
-    for (const ZKTCheckFileNamesEntry &entry : names->entries)
-        if (entry.isNumbered && ++count)
-            numbered[RemoveTrailingSlashes(GetParentFolder(entry.source2.urlPerceived()))].push_back(&entry);
-    if (count == 0 || !names->unnamedSources.IsEmpty())
+    std::map<XStr, int> counts;   // by source folder
+    const ZKTCheckFileNamesEntry *example = nullptr;
+    int total = 0;
+    for (const ZKTCheckFileNamesEntry &entry : names->entries) {
+        if (!entry.isNumbered)
+            continue;
+        example = &entry;
+        ++total;
+        ++counts[RemoveTrailingSlashes(GetParentFolder(entry.source2.urlPerceived()))];
+    }
+    if (!example || !names->unnamedSources.IsEmpty())
         return done(true);
     constexpr qsizetype maxFolders = 10;
     QStringList folders;
-    for (const auto &[folder, songs] : numbered) {
-        const XStr source = GetFileName(folder) + L"/" + GetFileName(songs[0]->source2.urlPerceived());
-        folders += toQ(source) + " as \"" + toQ(GetFileName(songs[0]->songs()[0])) + '"';
-        if (songs.size() > 1)
-            folders.last() += QString(", and %1 more").arg(songs.size() - 1);
+    for (const auto &[folder, count] : counts) {
+        const QString line = toQ(HomeRelativeDisplayPath(folder)) + QString(": %1").arg(count);
+        folders += host->fontMetrics().elidedText(line, Qt::ElideLeft, scaled(380));
     }
     if (const qsizetype further = folders.size() - maxFolders; further > 0) {
         folders.resize(maxFolders);
-        folders += "... and songs of " + formatCount(further, "more folder");
+        folders += "... and " + formatCount(further, "more folder");
     }
-    ask(host, QString("Some songs would get a name that another one has: %1.").arg(count),
-        "They get a number. If you have an album in two formats, convert only one of them.\n\n" +
-            folders.join('\n'),
+    ask(host, QString("Some songs would get a name that another one has: %1.").arg(total),
+        "They get a number, such as \"" + toQ(GetFileName(example->songs()[0])) +
+            "\". If you have an album in two formats, convert only one of them.\n\n" + folders.join('\n'),
         "Convert Anyway", done);
 }
 
