@@ -34,7 +34,7 @@ public:
             body()->addStretch();
         addCancelButton();
         addAcceptButton();
-        setPreferredSize(grows ? 740 : 560, grows ? 640 : 0);
+        setPreferredSize(grows ? 740 : 560, grows ? 664 : 0);
     }
 
     void run(QWidget *parent, Done done)
