@@ -328,8 +328,10 @@ bool IsOnWindowsDisk(const std::string &path)
     std::error_code error;
     std::string inside;
     const Mount *const holder = FindHolder(mounts, fs::weakly_canonical(path, error), inside);
-    // ntfs-3g mounts devices as "fuseblk", and images as "fuse".
+    // ntfs-3g mounts devices as "fuseblk", and images as "fuse". Phones that are connected by cable refuse
+    // the same names.
     return holder && (std::ranges::find(types, holder->Type) != std::end(types) ||
+                      (holder->Type == FileManagerMount && inside.starts_with("/mtp:")) ||
                       (holder->Type == "fuse" && fs::is_regular_file(holder->Source, error)));
 }
 

@@ -22,8 +22,8 @@ std::vector<std::string> ListNetworkMounts();
 bool IsOnShare(const std::string &path);
 // On the root file system, or on a volume of the system's table. Others may be missing at any start.
 bool IsOnFixedVolume(const std::string &path);
-// FAT, exFAT or NTFS. They may refuse names that Windows doesn't allow: for NTFS, that depends on how it was
-// mounted, which isn't always visible.
+// FAT, exFAT, NTFS, or a phone that is connected by cable. They may refuse names that Windows doesn't allow:
+// for NTFS, that depends on how it was mounted, which isn't always visible.
 bool IsOnWindowsDisk(const std::string &path);
 bool IsInMemory(const std::string &folder);   // writing to such a folder uses memory instead of disk space
 // Waits until all data of the path's volume is on the disk. Returns false on failure, and for volumes that a

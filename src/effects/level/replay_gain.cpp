@@ -2,6 +2,7 @@
 
 #include "audio/speaker_layout.h"
 #include "core/files/files.h"
+#include "core/files/placement_steps.h"
 #include "effects/bases/option_values.h"
 #include "effects/bases/output_files.h"
 #include "effects/level/album_loudness.h"
@@ -284,7 +285,7 @@ bool clDSP_ReplayGain::WriteTags(const XStr &path, const NTag &tags) const
         // The file itself is complete.
         StdReportInfo(L"'" + path + L"' was left without ReplayGain, which its format can't hold.", report_);
     }
-    if (keepsTimes && !SetFileTimes(path, times))
+    if (keepsTimes && !SetFileTimes(path, times) && !IsAttributeRefused())
         StdReportInfo(L"Could not keep the times of '" + path + L"' : " + GetLastErrorText(), report_);
     return true;
 }
