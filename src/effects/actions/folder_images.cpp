@@ -52,12 +52,14 @@ static XStr GetPreservedPath(const XStr &image, const XStr &output)
 void clDSP_FolderJpgPreserve::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) const
 {
     const auto &[source, output] = std::tie(planned.Conversion.Source, planned.Conversion.FinalDestination);
-    for (const XStr &image : FindFolderImages(options, source, output)) {
-        const XStr path = GetPreservedPath(image, output);
-        const auto [compared, isNew] = areOnDisk_.try_emplace({image, path});
-        if (isNew)
-            compared->second = options.Contains(L"move") || !FindSameContents(image, path).IsEmpty();
-        if (compared->second)
+    const XStr folder = GetParentFolder(source);
+    const auto [copies, isNew] = planned_.try_emplace({folder, GetParentFolder(output)});
+    if (isNew && !options.Contains(L"move"))
+        for (const XStr &image : FindFolderImages(options, folder, output))
+            if (const XStr path = GetPreservedPath(image, output); FindSameContents(image, path).IsEmpty())
+                copies->second[path] = image;
+    for (const auto &[path, image] : copies->second) {
+        if (IsSameFile(image, source))
             continue;
         planned.Files.Add(path);
         planned.Originals[path] = image;

@@ -28,8 +28,9 @@ private:
                       const ReplaceableFiles &replaceable) const;
     void ReportFailure(const XStr &image, const XStr &path) const;
 
-    // Pictures and their copies, and whether these need not be written. All songs of an album have the same.
-    mutable std::map<std::pair<XStr, XStr>, bool> areOnDisk_;
+    // While outputs are planned, by the folders of source and output: the copies to write, with their
+    // originals. All songs of an album have the same.
+    mutable std::map<std::pair<XStr, XStr>, std::map<XStr, XStr>> planned_;
     uint32_t batchId_ = 0;
     XListElementValue options_;
     STMovedFiles *moved_ = nullptr;   // null: files are moved at once
