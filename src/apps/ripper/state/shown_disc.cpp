@@ -472,14 +472,14 @@ void ShownDisc::refreshOutputs()
 {
     ++outputsGeneration_;
     if (!trackList_) {
-        remainingFiles_ = 0;
+        hasRemainingFiles_ = false;
         return Q_EMIT outputsChanged();
     }
     const XRegistrySnapshot settings;
     const CDRipperProfile &profile = settings_.profile();
     const std::vector<ZKTMultiEncEntry> outputs = profile.outputs();
     if (outputs.empty())
-        remainingFiles_ = 0;
+        hasRemainingFiles_ = false;
     const RipSettings rip = RipSettings::Load(profile.registryKey(), trackList_->drive());
     // An image has one cover for all tracks.
     const bool writesPictures = !rip.DisableTagWriting && !profile.writesImage() &&
@@ -518,12 +518,12 @@ void ShownDisc::updateFileNames(ZKTMultiEncEntry output, const std::vector<QXMed
             earlier[index] = trackList_->tracks()[index]->rippedFile.Path;
     }
     if (!writesFiles) {
-        remainingFiles_ = 0;
+        hasRemainingFiles_ = false;
         return;
     }
     // This runs in the background, because the folder may be on a disk in standby.
     runInBackground(this, [this, output, names, earlier, generation = outputsGeneration_]() mutable {
-        int64_t remaining = 0;
+        bool hasRemaining = false;
         auto &destination = output.fileNaming.destination;
         std::erase_if(names, [&](const auto &named) {
             if (named.second.IsEmpty() || !destination || !destination->resolve())
@@ -532,12 +532,14 @@ void ShownDisc::updateFileNames(ZKTMultiEncEntry output, const std::vector<QXMed
                 output.fileNaming.fullPathForSubPath(named.second, {}, output.outputExtension());
             const bool exists = path && FileExists(*path);
             const XStr &old = earlier[named.first];
-            remaining += path && !exists && GetParentFolder(*path) == GetParentFolder(old) && FileExists(old);
+            hasRemaining =
+                hasRemaining ||
+                (path && !exists && GetParentFolder(*path) == GetParentFolder(old) && FileExists(old));
             return !exists;
         });
-        return [this, names, remaining, generation] {
+        return [this, names, hasRemaining, generation] {
             if (generation != outputsGeneration_ ||
-                (std::exchange(remainingFiles_, remaining) == remaining && names.empty()))
+                (std::exchange(hasRemainingFiles_, hasRemaining) == hasRemaining && names.empty()))
                 return;
             for (const auto &[index, name] : names)
                 tracks_[index].fileNameExists = true;

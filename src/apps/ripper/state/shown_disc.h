@@ -81,7 +81,7 @@ public:
     bool hasAlbumOrArtist() const;
     void refreshOutputs();   // updates file names and estimated sizes
     // Files of an earlier rip beside which new ones would be written, since their names differ.
-    int64_t remainingFiles() const { return remainingFiles_; }
+    bool hasRemainingFiles() const { return hasRemainingFiles_; }
 
     CVStatus corrivexStatus() const
     {
@@ -125,5 +125,5 @@ private:
     unsigned outputsGeneration_ = 0;   // number of the latest check for existing files
     unsigned oldTagsGeneration_ = 0;   // and for files with old tags
     bool isNewerThanFiles_ = false;
-    int64_t remainingFiles_ = 0;
+    bool hasRemainingFiles_ = false;
 };

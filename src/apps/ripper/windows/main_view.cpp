@@ -230,13 +230,12 @@ QWidget *CDRipperMainView::makeOldTagsNote()
 // Players show these songs twice.
 QWidget *CDRipperMainView::makeRemainingFilesNote()
 {
-    Label *const text = noteLabel();
-    QWidget *const note = makeNote("remainingFiles", text);
-    const auto refresh = [this, note, text] {
-        const int64_t count = session_.disc.remainingFiles();
-        text->setText("The folder also holds " + formatCount(count, "file") +
-                      " of this disc with another name or format. A new rip doesn't replace them.");
-        note->setVisible(count > 0 && !session_.disc.isNewerThanFiles());   // the other note says so
+    QWidget *const note =
+        makeNote("remainingFiles", noteLabel("The folder also holds files of this disc with another name or "
+                                             "format. A new rip doesn't replace them."));
+    const auto refresh = [this, note] {
+        note->setVisible(session_.disc.hasRemainingFiles() &&
+                         !session_.disc.isNewerThanFiles());   // the other note says so
     };
     connect(&session_.disc, &ShownDisc::outputsChanged, note, refresh);
     connect(&session_.disc, &ShownDisc::oldTagsFound, note, refresh);
