@@ -186,6 +186,12 @@ std::vector<QXFinishedSource> readSources()
     return sources;
 }
 
+void deleteLog()
+{
+    (void)DeleteFile(logPath());       // the log is then shown once more
+    (void)DeleteFile(sourcesPath());   // the next log with failures replaces it
+}
+
 void removeSeen(Entries &entries, const Entries &seen)
 {
     const auto textOf = [](const ZKTStatusLogEntry &entry) {
@@ -243,6 +249,17 @@ void deleteFromStoredStatusLog(const ZKTStatusLogContext &seen)
     removeSeen(log.unconverted, seen.unconverted);
     if (!log.isEmpty())
         return writeLog(log);
-    (void)DeleteFile(logPath());       // the log is then shown once more
-    (void)DeleteFile(sourcesPath());   // the next log with failures replaces it
+    deleteLog();
+}
+
+void deleteOutdatedStatusLog()
+{
+    const uint64_t stored = GetFileModificationTime(logPath());
+    const ZKTStatusLogContext log = readLog();
+    const auto isConverted = [&](const ZKTStatusLogEntry &entry) {
+        return FileExists(entry.fnTo) && GetFileModificationTime(entry.fnTo) > stored;
+    };
+    if (!(log.errors.empty() && log.unconverted.empty()) && std::ranges::all_of(log.errors, isConverted) &&
+        std::ranges::all_of(log.unconverted, isConverted))
+        deleteLog();
 }

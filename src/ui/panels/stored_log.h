@@ -13,3 +13,6 @@ using StoredReconvertCommand =
 // Opens a new window if a log is stored.
 void showStoredStatusLog(StoredReconvertCommand reconvert = {});
 void deleteFromStoredStatusLog(const ZKTStatusLogContext &seen);
+// Call it after a conversion: if that has written all files that the log calls missing, the log isn't true
+// any more.
+void deleteOutdatedStatusLog();

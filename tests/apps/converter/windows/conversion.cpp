@@ -488,6 +488,26 @@ TEST_F(ConverterWindow, CompletesAlbumsAndPlaylistsAfterARestart)
               "2.mp3\n1.mp3\n0.mp3\n3\n");
 }
 
+TEST_F(ConverterWindow, ForgetsAStoredLogWhenItsFilesAreConverted)
+{
+    setDefaultFormat(L"Wave");
+    const XStr song = makeSong("in/song.flac");
+    ZKTStatusLogContext log = {.errors = {{QXConvertSource::withURL(song), at("out/song.wav")}}};
+    storeStatusLog(log);
+    const XStr stored = GetAppFolderPath(L"UnreadLog.json");
+    home.Run("touch -d yesterday data/Vellumsong/UnreadLog.json");
+    for (const char *file : {"in/other.flac", "in/song.flac"}) {
+        EXPECT_TRUE(FileExists(stored)) << file;
+        host = ZKTPanelHostBase::findLauncher();
+        drop({makeSong(file).c_str()});
+        press("convert");
+        ASSERT_TRUE(waitForText("Converted 1 file to Wave"));
+        press("finish");
+        ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    }
+    EXPECT_FALSE(FileExists(stored));
+}
+
 TEST_F(ConverterWindow, KeepsTheBatchProfileOfAStoredLog)
 {
     setDefaultFormat(L"mp3 (Lame)");

@@ -235,6 +235,7 @@ void ZKTProgressDialog::onAllDone()
         }))
         log_.summary += ", but the batch ended with errors";
     endRun();
+    deleteOutdatedStatusLog();
     finish_->show();
     finish_->setFocus();
     cancel_->hide();
