@@ -268,6 +268,11 @@ TEST_F(ConverterWindow, AsksIfTheDiskIsProbablyTooSmall)
         drop(songs);
         press("convert");
     };
+    // An unfinished file of a run during which the disk was disconnected needs no space any more.
+    home.Run(
+        "cd " + disk.Path() + " && mkdir new && head -c 200000 /dev/zero > new/song.wav.tmp-X.wav && " +
+        "mkdir -p $OLDPWD/data/Vellumsong/DisconnectedDisks && echo \"-volume=$PWD -folder=$PWD/new/ -tag=X "
+        "-worker=$(sh -c 'echo $$')\" > $OLDPWD/data/Vellumsong/DisconnectedDisks/X");
     convert();
     ASSERT_TRUE(waitForText("Converted 3 files to Wave"));
     press("finish");
