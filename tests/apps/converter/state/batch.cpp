@@ -177,10 +177,12 @@ TEST_F(BatchConverter, ReportsUnreadableFolders)
 
 TEST_F(BatchConverter, ReportsMissingFoldersThatWereCheckedThemselves)
 {
-    home.Run("cd Music && mkdir -p All/Own None/Sub Files && touch Files/1.flac Files/2.flac");
+    home.Run("cd Music && mkdir -p All/Own None/Sub Files Loose/Album && touch Files/1.flac Files/2.flac");
     BatchSelection selection;
     selection.setFolderState(at("Music/All"), Recursive);
     selection.setFolderState(at("Music/All/Own"), NonRecursive);
+    selection.setFolderState(at("Music/Loose"), NonRecursive);
+    selection.setFolderState(at("Music/Loose/Album"), Recursive);
     selection.setFolderState(at("Music/None/Sub"), Recursive);
     selection.setFileChecked(at("Music/Files/1.flac"), true);
     selection.setFileChecked(at("Music/Files/2.flac"), true);
@@ -188,11 +190,12 @@ TEST_F(BatchConverter, ReportsMissingFoldersThatWereCheckedThemselves)
         return gatherCheckedFiles({at("Music").c_str()}, selection, {}, FolderReader()).missing;
     };
     EXPECT_TRUE(missing().IsEmpty());
-    home.Run("cd Music && rm -r All/Own None Files/2.flac");
-    EXPECT_EQ(missing(), XStrList{at("Music/None/Sub").c_str()});
+    home.Run("cd Music && rm -r All/Own None Files/2.flac && mv Loose/Album Loose/New");
+    EXPECT_EQ(missing(), (XStrList{at("Music/Loose/Album").c_str(), at("Music/None/Sub").c_str()}));
     for (const XStr &path : missing())
         selection.removeMissing(path);
-    EXPECT_EQ(selection.checkedFolders(), (XStrList{at("Music/All").c_str(), at("Music/Files").c_str()}));
+    EXPECT_EQ(selection.topmostCheckedFolders(),
+              (XStrList{at("Music/All").c_str(), at("Music/Files").c_str(), at("Music/Loose").c_str()}));
 }
 
 TEST_F(BatchConverter, FiltersByTypeDateAndTags)

@@ -23,7 +23,7 @@ TEST(BatchSelection, UpdatesTheStatesOfParentFolders)
     EXPECT_EQ(selection.folderState(L"/m/a/b/c/d"), Recursive);
     EXPECT_EQ(selection.folderState(L"/m/a/b c"), Unchecked);
     EXPECT_EQ(selection.folderState(L"/m/ab"), IndivSelected);
-    EXPECT_EQ(selection.checkedFolders(), (XStrList{L"/m/a/b", L"/m/ab"}));
+    EXPECT_EQ(selection.topmostCheckedFolders(), (XStrList{L"/m/a/b", L"/m/ab"}));
 
     selection.setFileChecked(L"/m/a/b/c/y.flac", false);
     EXPECT_EQ(selection.folderState(L"/m/a/b"), SubSelected);
@@ -78,7 +78,7 @@ TEST(BatchSelection, KeepsTheFormatOfStoredProfiles)
         LR"({"revision":2,"roots":{"/m":{"/m":"SubSelected","/m/a":"IndivSelected","/m/a/b":"Recursive",)"
         LR"("/m/a/x.flac":"Checked","/m/c":"NonRecursive"}}})";
     EXPECT_EQ(XJSON::AnyType(*parse(stored).toJSON({L"/other", L"/m"})).ToString(), stored);
-    EXPECT_EQ(parse(LR"({"/m":"SubSelected","/m/a":"Recursive","/m/b":7})").checkedFolders(),
+    EXPECT_EQ(parse(LR"({"/m":"SubSelected","/m/a":"Recursive","/m/b":7})").topmostCheckedFolders(),
               XStrList{L"/m/a"});
     EXPECT_TRUE(parse(LR"({"revision":3,"roots":{"/m":{"/m":"Recursive"}}})").isEmpty());
 }

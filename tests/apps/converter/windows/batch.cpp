@@ -223,7 +223,7 @@ TEST_F(BatchConverterWindow, AsksBeforeOtherFoldersOrAProfileReplaceTheCheckedOn
     const XStr a = at("Music/A"), b = at("Music/B");
     press("batchConverter");
     const BatchSession &session = waitForPanel<ZKTBatchConvertDialog>()->session();
-    const auto checked = [&] { return session.selection().checkedFolders(); };
+    const auto checked = [&] { return session.selection().topmostCheckedFolders(); };
     chooseItem(host, "profile", "Create Profile");
     QTest::keyClicks(find(waitForSheet(), "name"), "Car");
     answer("Create");

@@ -97,7 +97,7 @@ void FolderFilesModel::setAllCheckStates(const std::function<bool(int)> &newStat
 QString FolderFilesModel::statusText() const
 {
     if (folder_.IsEmpty()) {
-        const size_t checked = session_.selection().checkedFolders().Count();
+        const size_t checked = session_.selection().topmostCheckedFolders().Count();
         return checked ? "Files checked in or below " + formatCount(static_cast<int64_t>(checked), "folder")
                        : "Nothing selected.";
     }

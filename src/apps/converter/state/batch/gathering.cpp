@@ -3,6 +3,8 @@
 #include "core/files/files.h"
 #include "core/threads/abort.h"
 
+#include <algorithm>
+
 namespace
 {
 
@@ -52,9 +54,13 @@ GatheredFiles gatherCheckedFiles(const XStrList &roots, const BatchSelection &se
         walk.collect(root);
     // The walk finds paths in the folders above them, and so can't notice that one is gone. If access is
     // denied, it has reported the folder.
-    for (const XStr &path : selection.checkedFolders()) {
+    for (const XStr path : selection.checkedFolders()) {
         KL::checkAbort();
-        if (!FileExists(path) && errno != EACCES && !walk.result.unreadable.Find(path))
+        if (selection.checksNewFolders(parentOf(path)))
+            continue;   // if it was renamed, it is included under its new name
+        const auto isAbove = [&](const XStr &missing) { return isAtOrBelow(path, missing); };
+        if (std::ranges::none_of(walk.result.missing, isAbove) && !FileExists(path) && errno != EACCES &&
+            !walk.result.unreadable.Find(path))
             walk.result.missing.Add(path);
     }
     return std::move(walk.result);

@@ -1,7 +1,6 @@
 #include "apps/converter/state/batch/selection.h"
 
 #include <algorithm>
-#include <set>
 
 namespace
 {
@@ -130,12 +129,18 @@ void BatchSelection::checkFilesOf(const XStr &folder)
     setMark(folder.Text(), checksNewFolders(folder) ? Mark::Recursive : Mark::NonRecursive);
 }
 
-XStrList BatchSelection::checkedFolders() const
+std::set<std::wstring_view> BatchSelection::checkedFolders() const
 {
     std::set<std::wstring_view> folders;
     for (const auto &[path, mark] : marks_)
         if (mark != Mark::UncheckedFolder && mark != Mark::UncheckedFile)
             folders.insert(mark == Mark::CheckedFile ? parentOf(path) : std::wstring_view(path));
+    return folders;
+}
+
+XStrList BatchSelection::topmostCheckedFolders() const
+{
+    const std::set<std::wstring_view> folders = checkedFolders();
     XStrList topmost;
     for (const std::wstring_view folder : folders) {
         std::wstring_view above = parentOf(folder);
@@ -223,7 +228,7 @@ std::optional<XJSON::Object> BatchSelection::toJSON(const XStrList &roots) const
     selection.Add(L"revision", Revision);
     XJSON::Object &byRoot = selection.AddObject(L"roots");
     XStrList all = roots;
-    for (const XStr &folder : checkedFolders())   // may be on a volume that is not mounted
+    for (const XStr &folder : topmostCheckedFolders())   // may be on a volume that is not mounted
         if (std::ranges::none_of(all, [&](const XStr &root) { return isAtOrBelow(folder, root); }))
             all.Add(folder);
     for (const XStr &root : all)

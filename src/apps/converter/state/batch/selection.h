@@ -4,6 +4,7 @@
 #include "core/text/string_list.h"
 
 #include <map>
+#include <set>
 
 // The state of a folder's check box.
 enum class FolderState {
@@ -35,8 +36,10 @@ public:
     void uncheckFilesOf(const XStr &folder);
     void checkFilesOf(const XStr &folder);   // the opposite
 
-    // Returns the topmost folders in which files may be checked.
-    XStrList checkedFolders() const;
+    // Returns the folders that have checks of their own, or checked files. The paths are valid until the
+    // selection changes.
+    std::set<std::wstring_view> checkedFolders() const;
+    XStrList topmostCheckedFolders() const;
     void removeMissing(const XStr &path);   // and everything below it
     void moveFolder(const XStr &from, const XStr &to);
 

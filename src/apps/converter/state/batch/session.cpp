@@ -76,7 +76,7 @@ void BatchSession::refreshOptionsAndMounts()
 // Every checked folder must be visible in the tree, and only folders below a root are searched for files.
 void BatchSession::addRootsForCheckedFolders()
 {
-    for (const XStr &folder : selection().checkedFolders())
+    for (const XStr &folder : selection().topmostCheckedFolders())
         addRootUnlessShown(folder);
 }
 

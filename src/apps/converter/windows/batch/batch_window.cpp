@@ -227,7 +227,7 @@ void ZKTBatchConvertDialog::reset()
 
 void ZKTBatchConvertDialog::editFilters()
 {
-    XStrList folders = session_.selection().checkedFolders();
+    XStrList folders = session_.selection().topmostCheckedFolders();
     if (folders.IsEmpty() && !files_.folder().IsEmpty())
         folders.Add(files_.folder());
     host()->setCurrentPanel(
