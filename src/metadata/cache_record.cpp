@@ -50,11 +50,11 @@ public:
 
     void Files(const std::vector<RippedFile> &files)
     {
-        for (size_t index = 0; index < std::min(files.size(), disc_.Tracks.size()); ++index) {
-            Number(static_cast<size_t>(disc_.Tracks[index].Number));
-            AppendBlock(body_, PathToOS(files[index].Path));
-            Text(XStr::FromUInt64(files[index].Time));
-            Text(files[index].Fields);
+        for (const RippedFile &file : files) {
+            Number(static_cast<size_t>(file.TrackNumber));
+            AppendBlock(body_, PathToOS(file.Path));
+            Text(XStr::FromUInt64(file.Time));
+            Text(file.Fields);
         }
     }
 
@@ -129,14 +129,15 @@ public:
 
     std::vector<RippedFile> Files()
     {
-        std::vector<RippedFile> files(disc_.Tracks.size() + 1);   // the last one is for unknown tracks
+        std::vector<RippedFile> files;
         while (!IsAtEnd()) {
-            RippedFile &file = files[TrackIndex()];
+            RippedFile &file = files.emplace_back();
+            file.TrackNumber = static_cast<int32_t>(Number());
             file.Path = PathFromOS(String());
             file.Time = Text().ToUInt64();
             file.Fields = Text();
         }
-        files.pop_back();
+        std::erase_if(files, [](const RippedFile &file) { return file.Time == 0; });   // of older records
         return files;
     }
 

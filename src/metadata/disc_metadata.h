@@ -19,11 +19,12 @@ struct STIntelMetas {
     XStr FWArtForAlbum;       // the album of that cover
 };
 
-// The last file that was ripped from a track. Its tags are old once the metadata of the track differs.
+// A file that was ripped from a track. Its tags are old once the metadata of the track differs.
 struct RippedFile {
+    int32_t TrackNumber = 0;
     XStr Path;           // empty for an image of the whole disc
     uint64_t Time = 0;   // the end of the rip
-    XStr Fields;         // the metadata that was written to it, as a text; empty if there is no file
+    XStr Fields;         // the metadata that was written to it, as a text
 };
 
 // The metadata of a disc. Lookups change it and the cache stores it.
@@ -35,7 +36,7 @@ struct DiscMetadata {
     bool LacksCover = false;                    // the release has one, but it could not be fetched yet
     bool LacksBestTitles = false;               // a better provider than those of the source did not answer
     bool LacksLookup = false;                   // no provider has answered yet, for example without a network
-    std::vector<RippedFile> RippedFiles = {};   // one for each track, or none
+    std::vector<RippedFile> RippedFiles = {};   // the last one for each folder and format, the newest first
 };
 
 bool IsDefaultTitle(std::wstring_view title);    // true for an empty title and "Track 3"

@@ -223,6 +223,7 @@ CDDATrackList::Pointer CDDATrackList::copyForMetaOps() const
     copy->lacksCover = lacksCover;
     copy->lacksBestTitles = lacksBestTitles;
     copy->lacksLookup = lacksLookup;
+    copy->rippedFiles = rippedFiles;
     for (const auto &track : tracks_) {
         const STCDTrack &from = track->theTrack;
         STCDTrack &to =
@@ -231,7 +232,6 @@ CDDATrackList::Pointer CDDATrackList::copyForMetaOps() const
         to.GapFrames = from.GapFrames;
         to.MetaData.Set(from.MetaData.Get());
         copy->tracks_.back()->checked = track->checked;
-        copy->tracks_.back()->rippedFile = track->rippedFile;
     }
     return copy;
 }

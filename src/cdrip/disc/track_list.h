@@ -16,7 +16,6 @@ class CDDATrack
 public:
     STCDTrack theTrack;
     bool checked = false;
-    RippedFile rippedFile;
 
     int32_t number() const { return theTrack.TrackNumber; }
     bool isAudio() const { return theTrack.TrackType == STCDTrack::Audio; }
@@ -100,6 +99,8 @@ public:
     bool lacksCover = false;         // as DiscMetadata::LacksCover
     bool lacksBestTitles = false;    // as DiscMetadata::LacksBestTitles
     bool lacksLookup = true;         // as DiscMetadata::LacksLookup
+    std::vector<RippedFile> rippedFiles;   // as DiscMetadata::RippedFiles
+    std::vector<RippedFile> rippedFilesOf(const CDDATrack &track) const;
 
     DiscRecord discRecord() const;
     DiscMetadata metadata() const;

@@ -44,11 +44,9 @@ DiscRecord CDDATrackList::discRecord() const
 DiscMetadata CDDATrackList::metadata() const
 {
     DiscMetadata metadata{{},         metaSource,      trackNumberOffset, providerResults,
-                          lacksCover, lacksBestTitles, lacksLookup};
-    for (const auto &track : tracks_) {
+                          lacksCover, lacksBestTitles, lacksLookup,       rippedFiles};
+    for (const auto &track : tracks_)
         metadata.Tracks.push_back(track->theTrack.MetaData.Get());
-        metadata.RippedFiles.push_back(track->rippedFile);
-    }
     return metadata;
 }
 
@@ -56,12 +54,10 @@ DiscMetadata CDDATrackList::takeMetadata()
 {
     STIntelMetas results = std::exchange(providerResults, {});
     DiscMetadata metadata{{},         metaSource,      trackNumberOffset, std::move(results),
-                          lacksCover, lacksBestTitles, lacksLookup};
-    for (const auto &track : tracks_) {
+                          lacksCover, lacksBestTitles, lacksLookup,       rippedFiles};
+    for (const auto &track : tracks_)
         metadata.Tracks.push_back(
             track->theTrack.MetaData.Edit([](NTag &tags) { return std::exchange(tags, {}); }));
-        metadata.RippedFiles.push_back(track->rippedFile);
-    }
     return metadata;
 }
 
@@ -75,6 +71,8 @@ void CDDATrackList::setMetadata(DiscMetadata metadata)
     lacksCover = metadata.LacksCover;
     lacksBestTitles = metadata.LacksBestTitles;
     lacksLookup = metadata.LacksLookup;
+    if (!metadata.RippedFiles.empty())
+        rippedFiles = std::move(metadata.RippedFiles);
     for (size_t i = 0; i < tracks_.size(); ++i) {
         NTag &next = metadata.Tracks[i];
         std::erase_if(next.Tags, IsMeasured);
@@ -82,9 +80,15 @@ void CDDATrackList::setMetadata(DiscMetadata metadata)
             std::ranges::copy_if(tags.Tags, std::back_inserter(next.Tags), IsMeasured);
             tags = std::move(next);
         });
-        if (!metadata.RippedFiles.empty())
-            tracks_[i]->rippedFile = std::move(metadata.RippedFiles[i]);
     }
+}
+
+std::vector<RippedFile> CDDATrackList::rippedFilesOf(const CDDATrack &track) const
+{
+    std::vector<RippedFile> files;
+    std::ranges::copy_if(rippedFiles, std::back_inserter(files),
+                         [&](const RippedFile &file) { return file.TrackNumber == track.number(); });
+    return files;
 }
 
 // Uses the first regular audio track.

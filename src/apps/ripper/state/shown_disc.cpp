@@ -23,6 +23,7 @@ ShownDisc::ShownDisc(const ProfileSettings &settings) : settings_(settings)
             updateFixedMetaValues();
     });
     connect(&settings, &ProfileSettings::changed, this, &ShownDisc::refreshOutputs);
+    connect(&settings, &ProfileSettings::changed, this, &ShownDisc::findOldTags);
     connect(this, &ShownDisc::trackListChanged, this, &ShownDisc::findOldTags);
     connect(this, &ShownDisc::metaChanged, this, &ShownDisc::findOldTags);
     saveTimer_.setSingleShot(true);
@@ -164,16 +165,32 @@ static XStr writtenFields(const STCDTrack &track)
     });
 }
 
+// Whether the file has the folder and the format of this output.
+static bool isOfOutput(const RippedFile &file, const ZKTMultiEncEntry &output)
+{
+    const auto &folder = output.fileNaming.destination;
+    return folder && file.Path.StartsWith(EnsureTrailingSlash(folder->url())) &&
+           GetFileExtension(file.Path) == output.outputExtension();
+}
+
+// A new rip replaces the files in the chosen folder and format, so that others only count if there are none.
 // A file that was changed, moved or deleted since the rip does not count. This is checked in the background,
 // because the disk may be in standby.
 void ShownDisc::findOldTags()
 {
     std::vector<RippedFile> older;
-    if (trackList_)
-        for (const auto &track : trackList_->tracks())
-            if (const RippedFile &file = track->rippedFile;
-                !file.Fields.IsEmpty() && file.Fields != writtenFields(track->theTrack))
-                older.push_back(file);
+    if (trackList_ && !trackList_->rippedFiles.empty()) {
+        const std::vector<ZKTMultiEncEntry> outputs = settings_.profile().outputs();
+        for (const auto &track : trackList_->tracks()) {
+            std::vector<RippedFile> files = trackList_->rippedFilesOf(*track);
+            std::ranges::stable_partition(files, [&](const RippedFile &file) {
+                return std::ranges::any_of(outputs,
+                                           [&](const auto &output) { return isOfOutput(file, output); });
+            });
+            if (!files.empty() && files[0].Fields != writtenFields(track->theTrack))
+                older.push_back(files[0]);
+        }
+    }
     const auto show = [this, generation = ++oldTagsGeneration_](bool found) {
         if (generation == oldTagsGeneration_ && std::exchange(isNewerThanFiles_, found) != found)
             Q_EMIT oldTagsFound();
@@ -190,23 +207,35 @@ void ShownDisc::findOldTags()
     });
 }
 
-static void addRipResults(const CDDATrackList &disc)
+// A new file takes the place of the last one in its folder and format, unless both are from this rip. It also
+// takes that of an image, since nothing tells whether the image still exists.
+static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntry> &outputs)
 {
+    const uint64_t now = GetTimeTicks();
     for (const auto &track : disc.tracks()) {
         track->theTrack.AddStatusToTags();
-        const auto &outputs = track->theTrack.lstTrackEncoders;
-        const auto written = std::ranges::find_if(outputs, &STTrackEncoder::WasWritten);
-        if (track->theTrack.Status != TrackStatus::Complete || written == outputs.end())
+        if (track->theTrack.Status != TrackStatus::Complete)
             continue;
-        track->rippedFile = {written->IsCueImage() ? XStr() : written->OutputName, GetTimeTicks(),
-                             writtenFields(track->theTrack)};
+        for (const STTrackEncoder &written : track->theTrack.lstTrackEncoders) {
+            if (!written.WasWritten())
+                continue;
+            std::erase_if(disc.rippedFiles, [&](const RippedFile &old) {
+                return old.TrackNumber == track->number() && old.Time != now &&
+                       (old.Path.IsEmpty() || isOfOutput(old, outputs[written.EncoderIndex]));
+            });
+            disc.rippedFiles.insert(disc.rippedFiles.begin(),
+                                    {track->number(), written.IsCueImage() ? XStr() : written.OutputName, now,
+                                     writtenFields(track->theTrack)});
+        }
     }
+    constexpr size_t maxFilesPerTrack = 8;
+    disc.rippedFiles.resize(std::min(disc.rippedFiles.size(), maxFilesPerTrack * disc.tracks().size()));
 }
 
-void ShownDisc::onRipped()
+void ShownDisc::onRipped(const std::vector<ZKTMultiEncEntry> &outputs)
 {
     hasUnsavedMetadata_ = true;
-    addRipResults(*trackList_);
+    addRipResults(*trackList_, outputs);
     findOldTags();
 }
 
@@ -407,9 +436,9 @@ void ShownDisc::saveFaults()
     saveMeta(true);   // as while typing: the end of the rip saves again
 }
 
-void ShownDisc::saveRipped(const CDDATrackList &disc)
+void ShownDisc::saveRipped(CDDATrackList &disc, const std::vector<ZKTMultiEncEntry> &outputs)
 {
-    addRipResults(disc);
+    addRipResults(disc, outputs);
     writeToCache(*disc.copyForMetaOps(), {}, false);
 }
 
@@ -509,13 +538,14 @@ void ShownDisc::updateFileNames(ZKTMultiEncEntry output, const std::vector<QXMed
 {
     const bool writesFiles = output.encoderDesc()->outputsFiles;
     const bool isOnlyFormat = settings_.profile().outputs().size() == 1;
-    std::map<size_t, XStr> names, earlier;
+    std::map<size_t, XStr> names;
+    std::map<size_t, std::vector<RippedFile>> earlier;
     for (const size_t index : audioTracks()) {
         names[index] = tracks_[index].fileName =
             writesFiles ? output.fileNaming.subPathForSource({}, &infos[index]).value_or(XStr())
                         : output.encoder;
         if (isOnlyFormat)
-            earlier[index] = trackList_->tracks()[index]->rippedFile.Path;
+            earlier[index] = trackList_->rippedFilesOf(*trackList_->tracks()[index]);
     }
     if (!writesFiles) {
         hasRemainingFiles_ = false;
@@ -531,10 +561,10 @@ void ShownDisc::updateFileNames(ZKTMultiEncEntry output, const std::vector<QXMed
             const auto path =
                 output.fileNaming.fullPathForSubPath(named.second, {}, output.outputExtension());
             const bool exists = path && FileExists(*path);
-            const XStr &old = earlier[named.first];
-            hasRemaining =
-                hasRemaining ||
-                (path && !exists && GetParentFolder(*path) == GetParentFolder(old) && FileExists(old));
+            if (path && !exists)
+                hasRemaining |= std::ranges::any_of(earlier[named.first], [&](const RippedFile &old) {
+                    return GetParentFolder(*path) == GetParentFolder(old.Path) && FileExists(old.Path);
+                });
             return !exists;
         });
         return [this, names, hasRemaining, generation] {

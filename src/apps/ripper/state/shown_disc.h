@@ -45,7 +45,8 @@ public:
     // Whether the metadata of a track has changed since it was ripped. The files keep their old tags.
     bool isNewerThanFiles() const { return isNewerThanFiles_; }
     void findOldTags();   // updates it; call it when the user may have changed the files
-    void onRipped();      // call it after each rip, even if it was cancelled
+    // Call it after each rip, even if it was cancelled.
+    void onRipped(const std::vector<ZKTMultiEncEntry> &outputs);
     int trackNumberOffset() const;
     void setTrackNumberOffset(int offset);
     void editTags(const std::function<void(TrackTags &)> &edit);   // the tags contain no pictures
@@ -63,7 +64,7 @@ public:
     void saveMeta(bool isStillTyping = false);
     void saveFaults();   // during a rip, so that the faulty tracks are known if it is killed
     // For a rip that ends after its window was closed. Writes on the calling thread.
-    static void saveRipped(const CDDATrackList &disc);
+    static void saveRipped(CDDATrackList &disc, const std::vector<ZKTMultiEncEntry> &outputs);
 
     // Call these functions only if there is a disc.
     void replaceMetadata(DiscMetadata metadata, bool needsSaving);   // uses the result of a lookup

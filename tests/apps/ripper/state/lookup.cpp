@@ -134,8 +134,8 @@ TEST_F(Lookups, AskAgainForTheTitlesOfAServiceThatDidNotAnswer)
     EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Genre"), L"Mine");
 
     // The other tracks belong into the folder of the ripped one.
-    disc.trackList()->tracks()[0]->rippedFile = {L"/a/1.flac", 1, {}};
-    disc.onRipped();
+    disc.trackList()->rippedFiles = {{1, L"/a/1.flac", 1, {}}};
+    disc.onRipped({});
     insert();
     EXPECT_EQ(server.Requests("/ws/2/").size(), 3u);
     EXPECT_TRUE(disc.trackList()->lacksBestTitles);

@@ -955,6 +955,46 @@ TEST_F(Ripping, MentionsFilesThatANewRipDoesNotReplace)
     EXPECT_TRUE(waitUntil(hasNote));
 }
 
+TEST_F(Ripping, RemembersTheFilesInEachFolder)
+{
+    openWithDisc();
+    const auto shows = [this](const char *note) {
+        return waitUntil([=, this] { return find(view, note)->isVisible(); });
+    };
+    const auto hidesOldTags = [this] {
+        return waitUntil([this] { return !find(view, "oldTags")->isVisible(); });
+    };
+    const auto choose = [this](const wchar_t *encoder, const char *path) {
+        session().settings.setEncoderName(encoder);
+        session().settings.setTargetPath(PathFromOS(folder / path));
+    };
+    const auto rip = [this] {
+        view->onBeginRip();
+        ASSERT_TRUE(waitForRip());
+    };
+    rip();
+    folder.Run("mkdir home/Stick");
+    for (const wchar_t *encoder : {L"Wave", L"FLAC"}) {
+        choose(encoder, "home/Stick");
+        rip();
+    }
+    folder.Run("mv home/Stick home/Unplugged");
+    reinsertDisc();
+    choose(L"Wave", "home/Music");
+    EXPECT_TRUE(shows("remainingFiles"));
+
+    choose(L"FLAC", "home/Music");
+    session().fields.metaEdit(L"Album", L"Corrected");
+    EXPECT_TRUE(shows("oldTags"));
+    rip();
+    EXPECT_TRUE(hidesOldTags());
+    folder.Run("mv home/Unplugged home/Stick");
+    choose(L"Wave", "home/Stick");
+    EXPECT_TRUE(shows("oldTags"));
+    choose(L"FLAC", "home/Music");
+    EXPECT_TRUE(hidesOldTags());
+}
+
 // A keyboard shortcut clicks a button with a delay, even if the button has been disabled by then.
 TEST_F(Ripping, IgnoresClicksAfterTheDiscWasRemoved)
 {

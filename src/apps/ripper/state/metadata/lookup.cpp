@@ -135,10 +135,8 @@ void MetadataLookup::start(MetaLookupSpec spec)
             const bool needsTitles =
                 copy->shouldAutoGetMeta() && (!run->answer.result.WasFromCache || copy->isMetaBlank());
             // With other titles, the next tracks would get into another folder than the ripped ones.
-            const bool canGetBetterTitles = (copy->lacksBestTitles || copy->lacksLookup) &&
-                                            std::ranges::none_of(copy->tracks(), [](const auto &track) {
-                                                return track->rippedFile.Time != 0;
-                                            });
+            const bool canGetBetterTitles =
+                (copy->lacksBestTitles || copy->lacksLookup) && copy->rippedFiles.empty();
             run->needsProviders =
                 run->spec.Instant && (needsTitles || copy->lacksCover || canGetBetterTitles);
             run->isDiscUnknown = !run->answer.result.Found && run->answer.result.Failures.IsEmpty() &&

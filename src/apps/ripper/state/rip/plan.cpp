@@ -95,18 +95,21 @@ NTag writtenTags(const PlannedTrack &track, const ZKTMultiEncEntry &output)
     return tags;
 }
 
-// Only one of a track's outputs is remembered. Those in other formats have the same name.
-bool hasNameOfLastRip(const XStr &path, const PlannedTrack &track)
+// Returns the end of the last rip of this track to a file with this name, or 0. The cache may know only one
+// of several formats, which have the same name.
+uint64_t findRipTime(const XStr &path, const PlannedTrack &track)
 {
-    return RemoveFileExtension(path) == RemoveFileExtension(track.rippedFile.Path);
+    const auto rip = std::ranges::find(track.rippedFiles, RemoveFileExtension(path),
+                                       [](const RippedFile &file) { return RemoveFileExtension(file.Path); });
+    return rip == track.rippedFiles.end() ? 0 : rip->Time;
 }
 
-// Whether a file is as the last rip of this track has left it.
+// Whether a file is as a rip of this track has left it.
 bool isOwnFile(const XStr &path, const PlannedTrack &track)
 {
     constexpr uint64_t precision = 20'000'000;   // of file times on some disks: 2 s
-    return hasNameOfLastRip(path, track) &&
-           GetFileModificationTime(path) <= track.rippedFile.Time + precision;
+    const uint64_t ripTime = findRipTime(path, track);
+    return ripTime != 0 && GetFileModificationTime(path) <= ripTime + precision;
 }
 
 // Discs without titles give their files the same names. The length doesn't always tell these apart, since
@@ -115,7 +118,7 @@ bool isSameTrack(const XStr &path, const QXMediaFileInfo &file, const PlannedTra
                  bool mayMeetOtherFiles)
 {
     return !isOfOtherDisc(file.IDTags, tags) && countDifferences(file, track) == 0 &&
-           (!mayMeetOtherFiles || hasNameOfLastRip(path, track));
+           (!mayMeetOtherFiles || findRipTime(path, track) != 0);
 }
 
 // After titles were corrected, a file can have the name of one track and hold another one. Neither its number
@@ -285,7 +288,8 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
         }
         if (track.Status != TrackStatus::Queued) {
             queueTrack(track);
-            track.EarlierFile = disc.tracks()[entry.userData]->rippedFile.Path;
+            const std::vector<RippedFile> files = disc.rippedFilesOf(*disc.tracks()[entry.userData]);
+            track.EarlierFile = files.empty() ? XStr() : files[0].Path;
         }
         const ZKTMultiEncEntry &output = state.encoders[entry.encoder];
         DSPChain effects = output.dspEffects;

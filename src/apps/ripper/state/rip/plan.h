@@ -11,7 +11,7 @@ struct PlannedTrack {
     bool isChecked;                // otherwise it is not ripped
     QXMediaFileInfo info;          // for the names of the outputs
     QXMediaFileInfo writtenInfo;   // as tasks and effects see it, which name their files themselves
-    RippedFile rippedFile = {};    // of the last rip
+    std::vector<RippedFile> rippedFiles = {};   // of earlier rips, the newest first
 };
 
 // Prepares the output folders and adds an entry for each checked track and encoder, all with different

@@ -76,7 +76,7 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
     for (const size_t index : disc_.audioTracks())
         tracks.push_back({index, disc_.tracks()[index].number, disc_.tracks()[index].checked,
                           disc_.infoForNaming(index), disc_.infoForNaming(index, false),
-                          disc_.trackList()->tracks()[index]->rippedFile});
+                          disc_.trackList()->rippedFilesOf(*disc_.trackList()->tracks()[index])});
     std::vector<ZKTMultiEncEntry> outputs = profile.outputs();
     if (!profile.encoder())
         return prompts_.showMessage("Encoder not found: " + toQ(profile.encoderName()), 0);
@@ -220,7 +220,7 @@ void CDRipperWorker::onClose()
         keepMessages();
         runInBackground([job = job_] {
             job->thread.Join();
-            ShownDisc::saveRipped(*job->disc);
+            ShownDisc::saveRipped(*job->disc, job->names->encoders);
         });
     } else {
         lastRippedDisc_.reset();
@@ -253,7 +253,7 @@ void CDRipperWorker::complete(bool aborted)
     const std::optional<PowerAction> action = std::exchange(optAfterRipping, std::nullopt);
     disc_.refreshRipState();
     disc_.updateFixedMetaValues();
-    disc_.onRipped();
+    disc_.onRipped(job_->names->encoders);
     disc_.saveMeta();
     if (!aborted) {
         if (shouldEject(job_->profile.queryUInt(L"EjectAfterRip"), *disc)) {
