@@ -1,6 +1,7 @@
 #include "conversion/file_name_check.h"
 
 #include "conversion/conditional_encoding.h"
+#include "conversion/disconnected_disks.h"
 #include "conversion/path_table.h"
 #include "conversion/planned_outputs.h"
 #include "conversion/unique_names.h"
@@ -410,6 +411,8 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     FileNameCheckProgress unused;
     if (!progress)
         progress = &unused;
+    // They take space that the run needs, and there may be nothing left to convert.
+    DeleteFilesOnReconnectedDisks();
     ZKTCheckFilenamesState state;
     state.encoders = std::move(encoders);
     std::vector<QXConditionalEncoding> rules;

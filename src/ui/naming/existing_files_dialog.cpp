@@ -54,6 +54,8 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     else if (model_->hasSkippedFiles())
         note += " Files that may be from another disc, or hold other tracks, are only overwritten when you "
                 "check them.";
+    if (state_->mayMeetOtherFiles && model_->hasSkippedFiles())
+        note += " For another disc of the same album, cancel and type its number in \"Disc\".";
     body()->addWidget(noteLabel(note));
 
     QPushButton *skip = pushButton("noToAll", "&No To All");

@@ -92,6 +92,7 @@ QString RipperSession::lastRipMessage() const
         return {};
     XStr album, disc;
     int64_t done = 0, incomplete = 0, unreliable = 0, count = 0, otherFiles = 0;
+    QStringList missing;
     for (const STCDTrack *track : ripped->trackRecords()) {
         if (album.IsEmpty()) {
             album = track->MetaData.GetValue(L"Album");
@@ -110,6 +111,8 @@ QString RipperSession::lastRipMessage() const
         unreliable += isDone && track->GetRipResult().IsUnreliable();
         count += track->TrackType == STCDTrack::Audio;
         otherFiles += others;
+        if (!isDone && track->TrackType == STCDTrack::Audio)
+            missing += QString::number(track->TrackNumber + ripped->trackNumberOffset);
     }
     QString text = QString("%1 of %2 tracks were ripped").arg(done).arg(count);
     if (ripped->ripAsOne()) {   // so that nobody forgets the rest of the disc
@@ -120,6 +123,9 @@ QString RipperSession::lastRipMessage() const
                    .arg(format(done ? ripped->lbaMax() - ripped->lbaMin() : 0),
                         format(removedDisc_->lbaMax() - removedDisc_->lbaMin()));
     }
+    constexpr qsizetype maxMissing = 5;   // the user has left out many others
+    if (done && !ripped->ripAsOne() && !missing.isEmpty() && missing.size() <= maxMissing)
+        text += ", but not " + missing.join(", ");
     if (incomplete)
         text += QString(", %1 with missing files").arg(incomplete);
     if (unreliable)

@@ -122,9 +122,13 @@ TEST_F(Editing, UndoBringsBackTheArtistsOfASampler)
 TEST_F(Editing, TakesTheTotalOfDiscsInWords)
 {
     openWithDisc();
-    typeInto(find(view, "Disc"), "2 of 3");
-    QTest::keyClick(find(view, "Disc"), Qt::Key_Return);
-    EXPECT_EQ(session().disc.tracks()[0].tags.GetValue(L"Disc"), L"2/3");
+    const std::pair<const char *, const wchar_t *> cases[] = {
+        {"2 of 3", L"2/3"}, {"CD 1", L"1"}, {"Disc 2 von 2", L"2/2"}, {"Bonus", L"Bonus"}};
+    for (const auto &[typed, written] : cases) {
+        typeInto(find(view, "Disc"), typed);
+        QTest::keyClick(find(view, "Disc"), Qt::Key_Return);
+        EXPECT_EQ(session().disc.tracks()[0].tags.GetValue(L"Disc"), written);
+    }
 }
 
 TEST_F(Editing, OpensTheNextTitleWithEnter)

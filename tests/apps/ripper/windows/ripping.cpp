@@ -215,7 +215,7 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
     triggerForTrack(0, "Rip Insecure Tracks");
     click(waitForSheet(), "accept");
     ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
-    EXPECT_THAT(message(), HasSubstr("2 of 3 tracks were ripped."));   // and 1 has an error
+    EXPECT_THAT(message(), HasSubstr("2 of 3 tracks were ripped, but not 2."));
     insertAfterNewStart();
     EXPECT_EQ(status(1), "Error");
     EXPECT_EQ(status(2), "");
@@ -346,7 +346,9 @@ TEST_F(Ripping, CancelsAllTracksOrSkipsOneAndReportsIt)
     click(window, "ok");
     drives.Remove(0);
     EXPECT_TRUE(waitUntil([this] {
-        return find(view, "tracks")->accessibleDescription().contains("2 of 3 tracks were ripped.");
+        return find(view, "tracks")
+            ->accessibleDescription()
+            .contains("2 of 3 tracks were ripped, but not 1.");
     }));
 }
 
@@ -734,7 +736,7 @@ TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithoutTitles)
     EXPECT_TRUE(drives.HasDisc(0)) << "two of its tracks were not ripped";
     drives.Remove(0);
     ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
-    EXPECT_THAT(message(), HasSubstr("Story: 1 of 3 tracks were ripped.\nExisting files"));
+    EXPECT_THAT(message(), HasSubstr("Story: 1 of 3 tracks were ripped, but not 1, 2.\nExisting files"));
 }
 
 // The episodes of a series can have the same titles, and some of their tracks the same length.
@@ -799,8 +801,10 @@ TEST_F(Ripping, CountsNoTracksOfAnotherDiscWithoutTitles)
     rip({.Tracks = {{150}, {150}, {150}, {150}}, .Seed = 3});
     click(waitForSheet(), "accept");
     eject();
-    EXPECT_THAT(message(), HasSubstr("Legends: 1 of 4 tracks were ripped.\nExisting files that may hold "
-                                     "other songs were kept: 3."));
+    EXPECT_THAT(
+        message(),
+        HasSubstr("Legends: 1 of 4 tracks were ripped, but not 1, 2, 3.\nExisting files that may hold "
+                  "other songs were kept: 3."));
 }
 
 TEST_F(Ripping, ShowsTheLogAfterAFailure)

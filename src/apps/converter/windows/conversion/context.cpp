@@ -4,7 +4,6 @@
 #include "apps/converter/windows/batch/batch_window.h"
 #include "apps/converter/windows/conversion/pre_convert_dialog.h"
 #include "apps/converter/windows/conversion/progress_dialog.h"
-#include "conversion/disconnected_disks.h"
 #include "conversion/free_space.h"
 #include "core/application.h"
 #include "core/files/paths.h"
@@ -57,7 +56,6 @@ static void confirmSpace(const std::shared_ptr<const QXConversionSpec> &spec, ZK
                          std::function<void(bool start)> done)
 {
     runInBackground(host->currentPanel().get(), [=]() -> std::function<void()> {
-        DeleteFilesOnReconnectedDisks();   // their space counts, too
         const std::optional<SpaceShortage> shortage = FindSpaceShortage(*spec);
         return [=] {
             if (!shortage)
