@@ -173,60 +173,67 @@ static bool isOfOutput(const RippedFile &file, const ZKTMultiEncEntry &output)
            GetFileExtension(file.Path) == output.outputExtension();
 }
 
-// A new rip replaces the files in the chosen folder and format, so that others only count if there are none.
-// A file that was changed, moved or deleted since the rip does not count. This is checked in the background,
-// because the disk may be in standby.
+// A new rip replaces the files in the chosen folders and formats, so that others only count if there are
+// none. A file that was changed, moved or deleted since the rip does not count. This is checked in the
+// background, because the disk may be in standby.
 void ShownDisc::findOldTags()
 {
-    std::vector<RippedFile> older;
-    if (trackList_ && !trackList_->rippedFiles.empty()) {
-        const std::vector<ZKTMultiEncEntry> outputs = settings_.profile().outputs();
-        for (const auto &track : trackList_->tracks()) {
-            std::vector<RippedFile> files = trackList_->rippedFilesOf(*track);
-            std::ranges::stable_partition(files, [&](const RippedFile &file) {
-                return std::ranges::any_of(outputs,
-                                           [&](const auto &output) { return isOfOutput(file, output); });
-            });
-            if (!files.empty() && files[0].Fields != writtenFields(track->theTrack))
-                older.push_back(files[0]);
-        }
-    }
+    struct Candidates {
+        XStr fields;                     // of the track now
+        std::vector<RippedFile> files;   // the first one counts that still exists
+    };
+    std::vector<Candidates> tracks;
+    if (trackList_ && !trackList_->rippedFiles.empty())
+        for (const ZKTMultiEncEntry &output : settings_.profile().outputs())
+            for (const auto &track : trackList_->tracks()) {
+                Candidates found = {writtenFields(track->theTrack), trackList_->rippedFilesOf(*track)};
+                std::ranges::stable_partition(
+                    found.files, [&](const RippedFile &file) { return isOfOutput(file, output); });
+                if (!std::ranges::all_of(
+                        found.files, [&](const XStr &fields) { return fields == found.fields; },
+                        &RippedFile::Fields))
+                    tracks.push_back(std::move(found));
+            }
     const auto show = [this, generation = ++oldTagsGeneration_](bool found) {
         if (generation == oldTagsGeneration_ && std::exchange(isNewerThanFiles_, found) != found)
             Q_EMIT oldTagsFound();
     };
-    if (older.empty())
+    if (tracks.empty())
         return show(false);
-    runInBackground(this, [show, older] {
-        const bool found = std::ranges::any_of(older, [](const RippedFile &file) {
+    runInBackground(this, [show, tracks] {
+        const auto isUnchanged = [](const RippedFile &file) {
             constexpr uint64_t precision = 20'000'000;   // of file times on some disks: 2 s
             return file.Path.IsEmpty() ||
                    (FileExists(file.Path) && GetFileModificationTime(file.Path) <= file.Time + precision);
+        };
+        const bool found = std::ranges::any_of(tracks, [&](const Candidates &track) {
+            const auto file = std::ranges::find_if(track.files, isUnchanged);
+            return file != track.files.end() && file->Fields != track.fields;
         });
         return [show, found] { show(found); };
     });
 }
 
-// A new file takes the place of the last one in its folder and format, unless both are from this rip. It also
-// takes that of an image, since nothing tells whether the image still exists.
+// The new files take the place of the last ones in their folders and formats. They also take that of an
+// image, since nothing tells whether the image still exists.
 static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntry> &outputs)
 {
-    const uint64_t now = GetTimeTicks();
     for (const auto &track : disc.tracks()) {
         track->theTrack.AddStatusToTags();
         if (track->theTrack.Status != TrackStatus::Complete)
             continue;
+        std::vector<RippedFile> files;
         for (const STTrackEncoder &written : track->theTrack.lstTrackEncoders) {
             if (!written.WasWritten())
                 continue;
             std::erase_if(disc.rippedFiles, [&](const RippedFile &old) {
-                return old.TrackNumber == track->number() && old.Time != now &&
+                return old.TrackNumber == track->number() &&
                        (old.Path.IsEmpty() || isOfOutput(old, outputs[written.EncoderIndex]));
             });
-            disc.rippedFiles.insert(disc.rippedFiles.begin(),
-                                    {track->number(), written.IsCueImage() ? XStr() : written.OutputName, now,
-                                     writtenFields(track->theTrack)});
+            files.push_back({track->number(), written.IsCueImage() ? XStr() : written.OutputName,
+                             GetTimeTicks(), writtenFields(track->theTrack)});
         }
+        disc.rippedFiles.insert(disc.rippedFiles.begin(), files.begin(), files.end());
     }
     constexpr size_t maxFilesPerTrack = 8;
     disc.rippedFiles.resize(std::min(disc.rippedFiles.size(), maxFilesPerTrack * disc.tracks().size()));

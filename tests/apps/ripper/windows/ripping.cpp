@@ -987,8 +987,10 @@ TEST_F(Ripping, RemembersTheFilesInEachFolder)
     choose(L"Wave", "home/Music");
     EXPECT_TRUE(shows("remainingFiles"));
 
-    choose(L"FLAC", "home/Music");
+    choose(L"FLAC", "home/Stick");
     session().fields.metaEdit(L"Album", L"Corrected");
+    EXPECT_TRUE(shows("oldTags")) << "the files on the stick can't be found, but the others can";
+    choose(L"FLAC", "home/Music");
     EXPECT_TRUE(shows("oldTags"));
     rip();
     EXPECT_TRUE(hidesOldTags());
