@@ -75,11 +75,8 @@ TEST_F(ConverterWindow, ConvertsAnAlbumAndReportsItsDamagedFile)
     const XStrList album = {makeSong("in/1.flac", "TITLE=One").c_str(),
                             makeSong("in/2 \xff\xfe.flac").c_str(), at("in/3.flac").c_str()};
     home.Run("echo noise > in/3.flac");
-    setDefaultFormat(L"mp3 (Lame)");
-    ZKTConfig config;
-    config.activeProfile()->output.dspEffects = {{L"ReplayGain", L"-albummode=1"},
-                                                 {L"Playlist Writer", L"-filename=list -type=m3u8"}};
-    ASSERT_TRUE(config.saveAll());
+    setDefaultFormat(L"mp3 (Lame)",
+                     {{L"ReplayGain", L"-albummode=1"}, {L"Playlist Writer", L"-filename=list -type=m3u8"}});
     drop(album);
     press("cancel");
     waitForPanel<ZKTStartupDialog>();
@@ -423,11 +420,7 @@ TEST_F(ConverterWindow, ShowsTheFailuresOfAConversionThatIsCancelled)
 
 TEST_F(ConverterWindow, TellsWhatACancelledConversionHasLeftOut)
 {
-    setDefaultFormat(L"mp3 (Lame)");
-    ZKTConfig config;
-    config.activeProfile()->output.dspEffects = {{L"Verify Output Integrity", L""},
-                                                 {L"Delete Source File", L""}};
-    ASSERT_TRUE(config.saveAll());
+    setDefaultFormat(L"mp3 (Lame)", {{L"Verify Output Integrity", L""}, {L"Delete Source File", L""}});
     startBlockedConversion(2);
     home.Run("touch next");   // one encoder continues
     ASSERT_TRUE(waitForText("2 out of 2 files"));
@@ -467,11 +460,8 @@ TEST_F(ConverterWindow, KeepsTheFailuresOfAConversionWhoseWindowIsClosed)
 
 TEST_F(ConverterWindow, CompletesAlbumsAndPlaylistsAfterARestart)
 {
-    setDefaultFormat(L"mp3 (Lame)");
-    ZKTConfig config;
-    config.activeProfile()->output.dspEffects = {{L"ReplayGain", L"-albummode=1"},
-                                                 {L"Playlist Writer", L"-filename=list -type=m3u8"}};
-    ASSERT_TRUE(config.saveAll());
+    setDefaultFormat(L"mp3 (Lame)",
+                     {{L"ReplayGain", L"-albummode=1"}, {L"Playlist Writer", L"-filename=list -type=m3u8"}});
     startBlockedConversion(3);
     for (const char *status : {"2 out of 3 files", "2 out of 2 files"}) {
         home.Run("touch next");   // one encoder continues

@@ -45,12 +45,14 @@ protected:
         return *find<QAbstractItemView>(host->currentPanel().get(), view)->model();
     }
     // Makes this the default format, with "out" as its output folder.
-    void setDefaultFormat(const wchar_t *encoder) const
+    void setDefaultFormat(const wchar_t *encoder, const DSPChain &effects = {}) const
     {
         ZKTConfig config;
         config.setActiveProfileName(encoder);
         config.activeProfile()->output.fileNaming =
             ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(at("out")));
+        if (!effects.empty())
+            config.activeProfile()->output.dspEffects = effects;
         ASSERT_TRUE(config.saveAll());
     }
 

@@ -161,6 +161,8 @@ void BatchSelection::removeMissing(const XStr &path)
 
 void BatchSelection::moveFolder(const XStr &from, const XStr &to)
 {
+    if (from == to)
+        return;
     Marks moved;
     for (const auto &[path, mark] : marks_)
         moved.emplace(isAtOrBelow(path, from) ? to.Text() + path.substr(from.Text().size()) : path, mark);
