@@ -13,6 +13,9 @@ namespace
 {
 
 using Entries = std::vector<ZKTStatusLogEntry>;
+// There is one log for each batch profile, since its files are converted again with its settings.
+using Logs = std::vector<ZKTStatusLogContext>;
+using SourcesByProfile = std::map<XStr, std::vector<QXFinishedSource>>;
 
 XStr logPath()
 {
@@ -67,15 +70,8 @@ Entries readEntries(const XJSON::AnyType &list)
     return entries;
 }
 
-// A file that can't be read is renamed, since the next log would replace it.
-ZKTStatusLogContext readLog()
+ZKTStatusLogContext readLog(const XJSON::Object &members)
 {
-    constexpr int64_t maxSize = 64 << 20;
-    const std::optional<XJSON::AnyType> stored = XJSON::ReadFile(logPath(), maxSize);
-    if (!stored && FileExists(logPath()) && !RenameFile(logPath(), logPath() + L".damaged"))
-        AppLogWriteF(L"The damaged status log could not be renamed: %s\n", GetLastErrorText());
-    const XJSON::AnyType document = stored.value_or(XJSON::AnyType());
-    const XJSON::Object &members = document.AsObject();
     ZKTStatusLogContext log;
     log.titleActionOverride = toQ(members.Get(L"action").AsString());
     log.summary = toQ(members.Get(L"summary").AsString());
@@ -86,17 +82,21 @@ ZKTStatusLogContext readLog()
     return log;
 }
 
-void writeLog(const ZKTStatusLogContext &log)
+// A file that can't be read is renamed, since the next log would replace it.
+Logs readLogs()
 {
-    XJSON::Object members;
-    members.Add(L"action", toX(log.titleActionOverride));
-    members.Add(L"summary", toX(log.summary));
-    members.Add(L"batchProfile", log.batchProfile);
-    writeEntries(members.AddArray(L"errors"), log.errors);
-    writeEntries(members.AddArray(L"information"), log.infos);
-    writeEntries(members.AddArray(L"unconverted"), log.unconverted);
-    if (!XJSON::WriteFile(logPath(), std::move(members)))
-        AppLogWriteF(L"The status log could not be stored: %s\n", GetLastErrorText());
+    constexpr int64_t maxSize = 64 << 20;
+    const std::optional<XJSON::AnyType> stored = XJSON::ReadFile(logPath(), maxSize);
+    if (!stored && FileExists(logPath()) && !RenameFile(logPath(), logPath() + L".damaged"))
+        AppLogWriteF(L"The damaged status log could not be renamed: %s\n", GetLastErrorText());
+    const XJSON::AnyType document = stored.value_or(XJSON::AnyType());
+    Logs logs;
+    if (document.GetType() == XJSON::Type::Object)   // earlier versions had a single log
+        logs.push_back(readLog(document.AsObject()));
+    for (const XJSON::AnyType &log : document.AsArray())
+        logs.push_back(readLog(log.AsObject()));
+    std::erase_if(logs, [](const ZKTStatusLogContext &log) { return log.isEmpty(); });
+    return logs;
 }
 
 // The sources of a run can be a whole music collection. They have a file of their own, which is read only
@@ -104,6 +104,29 @@ void writeLog(const ZKTStatusLogContext &log)
 XStr sourcesPath()
 {
     return GetAppFolderPath(L"UnreadLogSources.jsonl");
+}
+
+// Logs without messages are left out.
+void writeLogs(const Logs &logs)
+{
+    XJSON::Array list;
+    for (const ZKTStatusLogContext &log : logs) {
+        if (log.isEmpty())
+            continue;
+        XJSON::Object &members = list.AddObject();
+        members.Add(L"action", toX(log.titleActionOverride));
+        members.Add(L"summary", toX(log.summary));
+        members.Add(L"batchProfile", log.batchProfile);
+        writeEntries(members.AddArray(L"errors"), log.errors);
+        writeEntries(members.AddArray(L"information"), log.infos);
+        writeEntries(members.AddArray(L"unconverted"), log.unconverted);
+    }
+    if (list.Count() == 0) {
+        (void)DeleteFile(logPath());       // the log is then shown once more
+        (void)DeleteFile(sourcesPath());   // the next log with failures replaces it
+    } else if (!XJSON::WriteFile(logPath(), std::move(list))) {
+        AppLogWriteF(L"The status log could not be stored: %s\n", GetLastErrorText());
+    }
 }
 
 // Namings are stored like those of profiles, with which they are compared.
@@ -132,36 +155,41 @@ QXFinishedSource::Output readKind(const XJSON::Object &kind)
 }
 
 // Each line is a JSON value, which is much faster than a single large one. Arrays are sources: the path, and
-// then the path and the kind of each output. Unsafe outputs have no kind. Objects describe the kinds.
-void writeSources(const std::vector<QXFinishedSource> &sources)
+// then the path and the kind of each output. Unsafe outputs have no kind. Objects describe the kinds. A text
+// is the batch profile of the sources below it.
+void writeSources(const SourcesByProfile &sources)
 {
     std::string text;
     const auto addLine = [&](const XJSON::AnyType &value) { text += value.ToString().ToUTF8() + '\n'; };
     std::map<std::pair<std::shared_ptr<const ZKTMultiEncEntry>, bool>, size_t> kinds;
-    for (const QXFinishedSource &source : sources) {
-        XJSON::Array line;
-        line.Add(XStr(source.source.urlPerceived()));
-        for (const QXFinishedSource::Output &output : source.outputs) {
-            const auto [kind, isFirst] = kinds.try_emplace({output.settings, output.isNew}, kinds.size());
-            if (isFirst)
-                addLine(describeKind(output));
-            line.Add(output.path);
-            line.Add(kind->second);
+    for (const auto &[profile, ofProfile] : sources) {
+        addLine(profile);
+        for (const QXFinishedSource &source : ofProfile) {
+            XJSON::Array line;
+            line.Add(XStr(source.source.urlPerceived()));
+            for (const QXFinishedSource::Output &output : source.outputs) {
+                const auto [kind, isFirst] = kinds.try_emplace({output.settings, output.isNew}, kinds.size());
+                if (isFirst)
+                    addLine(describeKind(output));
+                line.Add(output.path);
+                line.Add(kind->second);
+            }
+            for (const XStr &path : source.unsafeOutputs) {
+                line.Add(path);
+                line.Add({});
+            }
+            addLine(std::move(line));
         }
-        for (const XStr &path : source.unsafeOutputs) {
-            line.Add(path);
-            line.Add({});
-        }
-        addLine(std::move(line));
     }
     if (!XFile::WriteFileAtomic(sourcesPath(), text.data(), text.size()))
         AppLogWriteF(L"The sources of the run could not be stored: %s\n", GetLastErrorText());
 }
 
-std::vector<QXFinishedSource> readSources()
+SourcesByProfile readSources()
 {
     constexpr bool isUTF16 = false, isUTF8 = true;
-    std::vector<QXFinishedSource> sources;
+    SourcesByProfile sources;
+    XStr profile;
     std::vector<QXFinishedSource::Output> kinds;
     XFile file;
     file.OpenRead(sourcesPath());   // logs of earlier versions have none
@@ -171,8 +199,12 @@ std::vector<QXFinishedSource> readSources()
             kinds.push_back(readKind(value.AsObject()));
             continue;
         }
+        if (value.GetType() == XJSON::Type::String) {
+            profile = value.AsString();
+            continue;
+        }
         const XJSON::Array &line = value.AsArray();
-        QXFinishedSource &source = sources.emplace_back();
+        QXFinishedSource &source = sources[profile].emplace_back();
         source.source = QXConvertSource::withURL(line.At(0).AsString());
         for (int64_t i = 1; i < static_cast<int64_t>(line.Count()); i += 2) {
             const XStr &path = line.At(i).AsString();
@@ -184,12 +216,6 @@ std::vector<QXFinishedSource> readSources()
         }
     }
     return sources;
-}
-
-void deleteLog()
-{
-    (void)DeleteFile(logPath());       // the log is then shown once more
-    (void)DeleteFile(sourcesPath());   // the next log with failures replaces it
 }
 
 void removeSeen(Entries &entries, const Entries &seen)
@@ -210,56 +236,77 @@ void removeSeen(Entries &entries, const Entries &seen)
 
 void storeStatusLog(ZKTStatusLogContext log, std::vector<QXFinishedSource> sources)
 {
-    // Appends to the stored log, since several drives can rip at once and each has a log.
-    if (const ZKTStatusLogContext others = readLog(); !others.isEmpty()) {
-        log.summary.clear();
-        if (log.batchProfile != others.batchProfile)
-            log.batchProfile.Clear();
-        log.errors.insert(log.errors.begin(), others.errors.begin(), others.errors.end());
-        log.infos.insert(log.infos.begin(), others.infos.begin(), others.infos.end());
-        log.unconverted.insert(log.unconverted.begin(), others.unconverted.begin(), others.unconverted.end());
-        const std::vector<QXFinishedSource> earlier = readSources();
-        sources.insert(sources.begin(), earlier.begin(), earlier.end());
+    Logs logs = readLogs();
+    SourcesByProfile allSources = logs.empty() ? SourcesByProfile() : readSources();
+    std::vector<QXFinishedSource> &ofProfile = allSources[log.batchProfile];
+    const auto earlier = std::ranges::find(logs, log.batchProfile, &ZKTStatusLogContext::batchProfile);
+    if (earlier == logs.end()) {
+        ofProfile = std::move(sources);
+        logs.push_back(std::move(log));
+    } else {
+        // Appends to the stored log, since several drives can rip at once and each has a log.
+        const auto append = [](auto &list, const auto &added) {
+            list.insert(list.end(), added.begin(), added.end());
+        };
+        earlier->summary.clear();
+        append(earlier->errors, log.errors);
+        append(earlier->infos, log.infos);
+        append(earlier->unconverted, log.unconverted);
+        append(ofProfile, sources);
     }
-    if (!sources.empty())
-        writeSources(sources);
-    writeLog(log);
+    writeSources(allSources);
+    writeLogs(logs);
 }
 
 void showStoredStatusLog(StoredReconvertCommand reconvert)
 {
-    ZKTStatusLogContext log = readLog();
-    if (log.isEmpty())
-        return;
-    if (reconvert)
-        log.reconvert = [reconvert, profile = log.batchProfile](std::vector<QXConvertSource> failed,
-                                                                const PanelPtr &panel) {
-            reconvert(std::move(failed), panel, readSources(), profile);
-        };
-    ZKTPanelHostBase *const window = ZKTPanelHostBase::newWindow();
-    window->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(log)));
-    window->bringToFront();   // the main window has just been opened, too
+    for (ZKTStatusLogContext &log : readLogs()) {
+        if (reconvert)
+            log.reconvert = [reconvert, profile = log.batchProfile](std::vector<QXConvertSource> failed,
+                                                                    const PanelPtr &panel) {
+                reconvert(std::move(failed), panel, readSources()[profile], profile);
+            };
+        ZKTPanelHostBase *const window = ZKTPanelHostBase::newWindow();
+        window->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(log)));
+        window->bringToFront();   // the main window has just been opened, too
+    }
 }
 
 void deleteFromStoredStatusLog(const ZKTStatusLogContext &seen)
 {
-    ZKTStatusLogContext log = readLog();
-    removeSeen(log.errors, seen.errors);
-    removeSeen(log.infos, seen.infos);
-    removeSeen(log.unconverted, seen.unconverted);
-    if (!log.isEmpty())
-        return writeLog(log);
-    deleteLog();
+    Logs logs = readLogs();
+    for (ZKTStatusLogContext &log : logs) {
+        removeSeen(log.errors, seen.errors);
+        removeSeen(log.infos, seen.infos);
+        removeSeen(log.unconverted, seen.unconverted);
+    }
+    writeLogs(logs);
 }
 
-void deleteOutdatedStatusLog()
+void deleteOutdatedStatusLogs(const std::vector<QXFinishedSource> &run, const XStr &batchProfile)
 {
-    const uint64_t stored = GetFileModificationTime(logPath());
-    const ZKTStatusLogContext log = readLog();
-    const auto isConverted = [&](const ZKTStatusLogEntry &entry) {
-        return FileExists(entry.fnTo) && GetFileModificationTime(entry.fnTo) > stored;
-    };
-    if (!(log.errors.empty() && log.unconverted.empty()) && std::ranges::all_of(log.errors, isConverted) &&
-        std::ranges::all_of(log.unconverted, isConverted))
-        deleteLog();
+    std::set<XStr> sources, written;
+    for (const QXFinishedSource &source : run) {
+        sources.insert(source.source.urlPerceived());
+        for (const QXFinishedSource::Output &output : source.outputs)
+            if (output.isNew)
+                written.insert(output.path);
+    }
+    const auto isWritten = [&](const ZKTStatusLogEntry &entry) { return written.contains(entry.fnTo); };
+    Logs logs = readLogs();
+    for (ZKTStatusLogContext &log : logs) {
+        const size_t count = log.errors.size() + log.unconverted.size();
+        std::erase_if(log.errors, isWritten);
+        // If these have failed now, the log of this run says so.
+        std::erase_if(log.unconverted, [&](const ZKTStatusLogEntry &entry) {
+            return isWritten(entry) ||
+                   (log.batchProfile == batchProfile && sources.contains(entry.source2.urlPerceived()));
+        });
+        const size_t left = log.errors.size() + log.unconverted.size();
+        if (left < count)
+            log.summary.clear();
+        if (left == 0 && count > 0)
+            log.infos.clear();
+    }
+    writeLogs(logs);
 }

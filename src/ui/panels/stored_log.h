@@ -10,9 +10,9 @@ void storeStatusLog(ZKTStatusLogContext log, std::vector<QXFinishedSource> sourc
 using StoredReconvertCommand =
     std::function<void(std::vector<QXConvertSource> failed, const PanelPtr &log,
                        std::vector<QXFinishedSource> sources, const XStr &batchProfile)>;
-// Opens a new window if a log is stored.
+// Opens a new window for each stored log. Runs with different batch profiles have different logs.
 void showStoredStatusLog(StoredReconvertCommand reconvert = {});
 void deleteFromStoredStatusLog(const ZKTStatusLogContext &seen);
-// Call it after a conversion: if that has written all files that the log calls missing, the log isn't true
-// any more.
-void deleteOutdatedStatusLog();
+// Call it after a conversion, with all its sources: deletes what isn't true any more, since the files were
+// written now, or the same sources were chosen again.
+void deleteOutdatedStatusLogs(const std::vector<QXFinishedSource> &run, const XStr &batchProfile);

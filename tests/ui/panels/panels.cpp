@@ -199,6 +199,28 @@ TEST_F(Panels, StoredStatusLogIsShownUntilConfirmed)
     EXPECT_FALSE(FileExists(path));
 }
 
+TEST_F(Panels, StoredStatusLogsKeepTheSourcesOfTheirBatchProfiles)
+{
+    const auto store = [](const wchar_t *profile, const wchar_t *file) {
+        ZKTStatusLogContext log = {.errors = {{QXConvertSource::withURL(file), {}, {}, {L"Disk full."}}}};
+        log.batchProfile = profile;
+        storeStatusLog(log, {{log.errors[0].source2, {}}});
+    };
+    store(L"Phone", L"/1.flac");
+    store(L"", L"/2.flac");
+    store(L"Phone", L"/3.flac");
+    std::map<XStr, XStrList> sources;
+    showStoredStatusLog([&](const std::vector<QXConvertSource> &failed, const PanelPtr &,
+                            const std::vector<QXFinishedSource> &all, const XStr &batchProfile) {
+        EXPECT_EQ(failed.size(), all.size());
+        for (const QXFinishedSource &source : all)
+            sources[batchProfile].Add(source.source.urlPerceived());
+    });
+    for (ZKTPanelHostBase *const host : ZKTPanelHostBase::allInstances())
+        click(host, "reconvert");
+    EXPECT_EQ(sources, (std::map<XStr, XStrList>{{L"Phone", {L"/1.flac", L"/3.flac"}}, {L"", {L"/2.flac"}}}));
+}
+
 TEST_F(Panels, ProfileNamesMustBeValidAndUnique)
 {
     auto *ripper = new CDRipperCreateProfile(L"Archive", {L"Archive"});

@@ -490,7 +490,6 @@ TEST_F(ConverterWindow, ForgetsAStoredLogWhenItsFilesAreConverted)
     ZKTStatusLogContext log = {.errors = {{QXConvertSource::withURL(song), at("out/song.wav")}}};
     storeStatusLog(log);
     const XStr stored = GetAppFolderPath(L"UnreadLog.json");
-    home.Run("touch -d yesterday data/Vellumsong/UnreadLog.json");
     for (const char *file : {"in/other.flac", "in/song.flac"}) {
         EXPECT_TRUE(FileExists(stored)) << file;
         host = ZKTPanelHostBase::findLauncher();
@@ -503,7 +502,7 @@ TEST_F(ConverterWindow, ForgetsAStoredLogWhenItsFilesAreConverted)
     EXPECT_FALSE(FileExists(stored));
 }
 
-TEST_F(ConverterWindow, KeepsTheBatchProfileOfAStoredLog)
+TEST_F(ConverterWindow, KeepsTheBatchProfilesOfStoredLogs)
 {
     setDefaultFormat(L"mp3 (Lame)");
     ASSERT_TRUE(ZKTConfig::cloneBatchConverterData({}, L"Phone"));
@@ -512,6 +511,7 @@ TEST_F(ConverterWindow, KeepsTheBatchProfileOfAStoredLog)
     ZKTStatusLogContext log = {.errors = {{QXConvertSource::withURL(at("in/song.flac"))}}};
     log.batchProfile = L"Phone";
     storeStatusLog(log);
+    storeStatusLog({.errors = {{QXConvertSource::withURL(makeSong("in/ordinary.flac"))}}});
     delegate.applicationDidFinishLaunching({});
     host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
     ASSERT_TRUE(host);
@@ -525,6 +525,13 @@ TEST_F(ConverterWindow, KeepsTheBatchProfileOfAStoredLog)
             waitForPanel<ZKTStatusLogDialog>();
     }
     ASSERT_TRUE(waitForText("Converted 1 file to mp3 (Lame)"));
+
+    host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
+    ASSERT_TRUE(host);
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    press("convert");
+    ASSERT_TRUE(waitForText("Converted 1 file to Wave"));
 }
 
 TEST_F(ConverterWindow, DoesNotShutDownWhileAnotherWindowIsWorking)

@@ -235,7 +235,7 @@ void ZKTProgressDialog::onAllDone()
         }))
         log_.summary += ", but the batch ended with errors";
     endRun();
-    deleteOutdatedStatusLog();
+    deleteOutdatedStatusLogs(sources_, batchProfile_);
     finish_->show();
     finish_->setFocus();
     cancel_->hide();
