@@ -502,6 +502,34 @@ TEST_F(ConverterWindow, ForgetsAStoredLogWhenItsFilesAreConverted)
     EXPECT_FALSE(FileExists(stored));
 }
 
+TEST_F(ConverterWindow, OffersToContinueAfterItsWindowWasClosed)
+{
+    startBlockedConversion(2);
+    home.Run("touch next");   // one encoder continues
+    ASSERT_TRUE(waitForText("2 out of 2 files"));
+    host->close();
+    answer("Stop and Close");
+    ASSERT_TRUE(waitUntil([&] { return !host; }));
+    delegate.applicationDidFinishLaunching({});
+    host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
+    ASSERT_TRUE(host);
+    EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Stopped: 1 of 2 files converted"));
+    checkLooks(host, "converter-log-closed-window");
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "1 file");
+
+    // The offer ends when the user converts the songs in another way.
+    const XStr stored = GetAppFolderPath(L"UnreadLog.json");
+    EXPECT_TRUE(FileExists(stored));
+    setDefaultFormat(L"Wave");
+    host = ZKTPanelHostBase::findLauncher();
+    drop({at("in/0.flac").c_str(), at("in/1.flac").c_str()});
+    press("convert");
+    ASSERT_TRUE(waitForText("Converted 2 files to Wave"));
+    EXPECT_FALSE(FileExists(stored));
+}
+
 TEST_F(ConverterWindow, KeepsTheBatchProfilesOfStoredLogs)
 {
     setDefaultFormat(L"mp3 (Lame)");

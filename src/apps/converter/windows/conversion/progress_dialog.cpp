@@ -30,6 +30,8 @@ namespace
 constexpr int RefreshIntervalMs = 125;
 constexpr const wchar_t *ShowInfoLogSetting = L"dZKTShowInfoLog";
 constexpr const wchar_t *SkipFinishedSetting = L"zKTSkipedFinish";
+constexpr const wchar_t *ClosedWindowMessage =
+    L"The window was closed before all files were converted. \"Re-Convert\" continues with the others.";
 
 void addChoice(QMenu *menu, const QString &title, bool isChosen, QObject *receiver,
                std::function<void()> choose)
@@ -383,6 +385,9 @@ void ZKTProgressDialog::panelWillClose()
         return;
     ZKTStatusLogContext log = logOfStoppedRun();
     endRun();
+    // If nothing is finished, there is nothing to continue.
+    if (!log.hasNews() && !log.unconverted.empty() && log.unconverted.size() < numFiles_)
+        log.infos.push_back({.source2 = {}, .entries = {ClosedWindowMessage}});
     storeNews(std::move(log));
 }
 
