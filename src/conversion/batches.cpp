@@ -6,6 +6,7 @@
 #include "core/threads/parallel.h"
 #include "engine/module_lookup.h"
 #include "engine/no_file.h"
+#include "engine/queries/media_file_info.h"
 #include "engine/queries/report_recorder.h"
 #include "tags/playlists/outdated_playlists.h"
 
@@ -27,19 +28,28 @@ static bool HaveCommonFiles(const std::vector<QXConversionEntry> &entries)
     });
 }
 
-// Returns the existing outputs of skipped sources that are in one folder with new outputs of the encoder.
-// They may belong to the same albums.
+// Returns the existing outputs of skipped sources that are in one folder with new outputs of the encoder, and
+// so may belong to the same albums. Outputs of the run that is repeated count as new, since it may have ended
+// before it measured them.
 static std::vector<QXSkippedOutput> FindEarlierFiles(const QXConversionSpec &spec, size_t encoder)
 {
     std::set<XStr> folders;
     for (const QXConversionEntry &entry : spec.entries)
         if (entry.encoder == encoder && !entry.urlTo.IsEmpty())
             folders.insert(GetParentFolder(entry.urlTo));
+    for (const QXSkippedOutput &skipped : spec.skipped)
+        if (skipped.encoder == encoder && skipped.mayBeTagged)
+            folders.insert(GetParentFolder(skipped.path));
     std::vector<QXSkippedOutput> files;
     std::ranges::copy_if(spec.skipped, std::back_inserter(files), [&](const QXSkippedOutput &skipped) {
         return skipped.encoder == encoder && folders.contains(GetParentFolder(skipped.path));
     });
     return files;
+}
+
+static bool HasAlbumGain(const XStr &path)
+{
+    return QXMediaFileInfo::readLiteInfoFromFile(path).IDTags.Contains(L"replaygain_album_gain");
 }
 
 static XStr AlbumFolderOf(const QXConvertSource &source)
@@ -65,7 +75,8 @@ static std::vector<XStr> FindAlbums(const ZKTMultiEncEntry &measuring, const XSt
     return albums;
 }
 
-// Returns those of the files that belong to the albums of the pass.
+// Returns those of the files that belong to the albums of the pass, or to albums without a gain that the
+// repeated run has written.
 static std::vector<QXSkippedOutput> SelectMeasuredAlbums(const QXConversionSpec &pass, size_t encoder,
                                                          const std::vector<QXSkippedOutput> &files)
 {
@@ -82,7 +93,11 @@ static std::vector<QXSkippedOutput> SelectMeasuredAlbums(const QXConversionSpec 
     }
     const std::vector<XStr> measured = FindAlbums(pass.encoders[encoder], outputs, folders);
     const std::vector<XStr> albums = FindAlbums(pass.encoders[encoder], earlier, earlierFolders);
-    const std::set<XStr> wanted(measured.begin(), measured.end());
+    std::set<XStr> wanted(measured.begin(), measured.end());
+    std::set<XStr> seen = wanted;
+    for (size_t i = 0; i < albums.size(); ++i)
+        if (files[i].mayBeTagged && seen.insert(albums[i]).second && !HasAlbumGain(files[i].path))
+            wanted.insert(albums[i]);
     std::vector<QXSkippedOutput> selected;
     for (size_t i = 0; i < albums.size(); ++i)
         if (!albums[i].IsEmpty() && wanted.contains(albums[i]))

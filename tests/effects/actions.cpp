@@ -467,6 +467,26 @@ TEST_F(Actions, MeasureTheAlbumsOfTheSourcesInLossyFormats)
     EXPECT_GT(gain(places[2]), gain(places[1]) + 10);
 }
 
+// A run that is stopped has not measured the albums that it has finished.
+TEST_F(Actions, MeasureTheFinishedAlbumsOfARepeatedRun)
+{
+    folder.Run("cp in.flac in/a/stopped.flac; cp in.flac in/a/b/measured.flac; cp in.flac in/last.flac");
+    const DSPChain effects = {{L"ReplayGain", L"-albummode=2"}};
+    for (const auto &[encoder, type] : {std::pair(L"FLAC", std::string(".flac")), {L"mp3 (Lame)", ".mp3"}}) {
+        EXPECT_TRUE(RunBatch({"a/stopped.flac"}, encoder, {}));
+        EXPECT_TRUE(RunBatch({"a/b/measured.flac"}, encoder, effects));
+        folder.Run("sha1sum out/a/b/* > sum");
+        QXConversionSpec spec = MakeSpec({"last.flac"}, encoder, effects);
+        for (const std::string name : {"a/stopped", "a/b/measured"})
+            spec.skipped.push_back({QXConvertSource::withURL(PathOf("in/" + name + ".flac")),
+                                    PathOf("out/" + name + type), 0, 0, true});
+        EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+        EXPECT_EQ(folder.Tag("out/a/stopped" + type, "replaygain_album_gain"),
+                  folder.Tag("out/last" + type, "replaygain_album_gain"));
+        folder.Run("sha1sum -c sum; rm -r out");
+    }
+}
+
 TEST_F(Actions, KeepTheSongsOfAnotherDiscInAPlaylist)
 {
     folder.Run("for i in 1 2 3; do flac -s -T album=B -T title=T$i in.wav -o in/$i.flac; done");
