@@ -198,6 +198,19 @@ TEST_F(BatchConverter, ReportsMissingFoldersThatWereCheckedThemselves)
               (XStrList{at("Music/All").c_str(), at("Music/Files").c_str(), at("Music/Loose").c_str()}));
 }
 
+TEST_F(BatchConverter, ReportsMissingFilesUnlessTheirDiskMayBeMissing)
+{
+    home.Run("cd Music && mkdir Renamed Unmounted Gone && touch Renamed/1.wav Renamed/2.wav");
+    BatchSelection selection;
+    for (const char *file : {"Renamed/1.wav", "Renamed/2.wav", "Unmounted/3.wav", "Gone/4.wav"})
+        selection.setFileChecked(at("Music/" + std::string(file)), true);
+    home.Run("cd Music && mv Renamed/2.wav Renamed/new.wav && rm -r Gone");
+    const GatheredFiles found = gatherCheckedFiles({at("Music").c_str()}, selection, {}, FolderReader());
+    EXPECT_EQ(found.files, XStrList{at("Music/Renamed/1.wav").c_str()});
+    EXPECT_EQ(found.missingFiles, XStrList{at("Music/Renamed/2.wav").c_str()});
+    EXPECT_EQ(found.missing, XStrList{at("Music/Gone").c_str()});
+}
+
 TEST_F(BatchConverter, FiltersByTypeDateAndTags)
 {
     makeSong("Music/both.flac", "GENRE=Folk GENRE=Jazz");

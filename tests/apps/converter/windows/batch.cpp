@@ -177,6 +177,42 @@ TEST_F(BatchConverterWindow, NamesTheCheckedFoldersThatAreGone)
     EXPECT_TRUE(session.selection().isEmpty());
 }
 
+TEST_F(BatchConverterWindow, NamesMissingFilesOnceUnlessItDeletesItsSources)
+{
+    for (const char *name : {"1", "2", "3"})
+        makeSong("Music/Album/" + std::string(name) + ".flac");
+    press("batchConverter");
+    const BatchSession &session = waitForPanel<ZKTBatchConvertDialog>()->session();
+    openFolder("Music/Album");
+    for (const char *name : {"1.flac", "2.flac"})
+        toggle("files", waitForItem(modelOf("files"), name, FileListModel::NameColumn));
+    const auto convert = [&] {
+        press("convert");
+        waitForPanel<ZKTPreConvertDialog>();
+    };
+    const auto cancel = [&] {
+        EXPECT_EQ(QApplication::activeModalWidget(), nullptr);
+        press("cancel");
+        waitForPanel<ZKTBatchConvertDialog>();
+    };
+    setDefaultFormat(L"Wave");
+    home.Run("mv Music/Album/1.flac Music/Album/Renamed.flac");
+    convert();
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Album/1.flac"));
+    checkLooks(waitForSheet(), "converter-batch-missing-files");
+    answer("OK");
+    cancel();
+    convert();
+    cancel();
+
+    toggle("files", waitForItem(modelOf("files"), "3.flac", FileListModel::NameColumn));
+    setDefaultFormat(L"Wave", {{L"Delete Source File", L""}});
+    home.Run("rm Music/Album/2.flac");
+    convert();
+    cancel();
+    EXPECT_EQ(session.selection().checkedFiles(), XStrList{at("Music/Album/3.flac").c_str()});
+}
+
 TEST_F(BatchConverterWindow, NamesTheHiddenSongsThatItLeavesOut)
 {
     for (const char *name : {"One", "...And Justice", ".hidden/other"})

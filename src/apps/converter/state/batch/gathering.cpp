@@ -4,6 +4,7 @@
 #include "core/threads/abort.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace
 {
@@ -44,6 +45,13 @@ struct Walk {
     }
 };
 
+// An empty folder may be the mount point of a disk that is not connected.
+bool hasContent(std::wstring_view folder)
+{
+    std::error_code error;
+    return !std::filesystem::is_empty(PathToOS(folder), error) && !error;
+}
+
 }   // namespace
 
 GatheredFiles gatherCheckedFiles(const XStrList &roots, const BatchSelection &selection,
@@ -62,6 +70,11 @@ GatheredFiles gatherCheckedFiles(const XStrList &roots, const BatchSelection &se
         if (std::ranges::none_of(walk.result.missing, isAbove) && !FileExists(path) && errno != EACCES &&
             !walk.result.unreadable.Find(path))
             walk.result.missing.Add(path);
+    }
+    for (const XStr &file : selection.checkedFiles()) {
+        KL::checkAbort();
+        if (!FileExists(file) && errno == ENOENT && hasContent(parentOf(file)))
+            walk.result.missingFiles.Add(file);
     }
     return std::move(walk.result);
 }

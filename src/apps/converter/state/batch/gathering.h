@@ -8,7 +8,8 @@ struct GatheredFiles {
     XStrList files;        // in the order of the roots; the files of a folder precede those of its subfolders
     XStrList unreadable;   // checked folders that exist but could not be read
     XStrList missing;      // checked folders that do not exist, or are on a disk that is not mounted
-    XStrList hidden;       // audio files in checked folders whose names begin with a dot; they are left out
+    XStrList missingFiles;   // that were checked one by one, and are no longer in their folder
+    XStrList hidden;         // audio files in checked folders whose names begin with a dot; they are left out
     bool hasFilteredFiles = false;   // there are checked files that don't pass the filter
 };
 

@@ -152,6 +152,15 @@ XStrList BatchSelection::topmostCheckedFolders() const
     return topmost;
 }
 
+XStrList BatchSelection::checkedFiles() const
+{
+    XStrList files;
+    for (const auto &[path, mark] : marks_)
+        if (mark == Mark::CheckedFile)
+            files.Add(path);
+    return files;
+}
+
 void BatchSelection::removeMissing(const XStr &path)
 {
     const auto [first, end] = marksBelow(path);

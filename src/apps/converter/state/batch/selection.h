@@ -40,6 +40,7 @@ public:
     // selection changes.
     std::set<std::wstring_view> checkedFolders() const;
     XStrList topmostCheckedFolders() const;
+    XStrList checkedFiles() const;          // that are checked one by one
     void removeMissing(const XStr &path);   // and everything below it
     void moveFolder(const XStr &from, const XStr &to);
 

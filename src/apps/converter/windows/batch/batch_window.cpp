@@ -14,6 +14,7 @@
 #include "apps/converter/windows/options/config_window.h"
 #include "core/files/files.h"
 #include "core/files/packages.h"
+#include "engine/module_lookup.h"
 #include "ui/models/desktop_services.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
@@ -245,10 +246,24 @@ void ZKTBatchConvertDialog::gather(Purpose purpose)
         }));
 }
 
+// Whether conversions with these settings leave their sources where they are.
+static bool keepsSources(const XStr &batchProfile)
+{
+    const ZKTConfig config(batchProfile);
+    return std::ranges::all_of(config.activeProfile()->multiEncoders(), [](const ZKTMultiEncEntry &encoder) {
+        return encoder.encoderDesc() && encoder.encoderDesc()->outputsFiles &&
+               std::ranges::none_of(encoder.dspEffects, [](const ChainEffect &effect) {
+                   return GetEffectProperty(effect, Property::DeletesSource).has_value();
+               });
+    });
+}
+
 void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &found,
                                        const FileEntries &entries)
 {
     const auto self = std::static_pointer_cast<ZKTBatchConvertDialog>(shared_from_this());
+    // Otherwise, the last conversion has probably deleted or moved them.
+    const bool tellsOfMissingFiles = !found.missingFiles.IsEmpty() && keepsSources(profileName());
     if (found.files.IsEmpty() && entries.empty()) {
         host()->panelBacktraceTo(self);
         if (found.hasFilteredFiles)
@@ -256,7 +271,7 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
         else if (!found.hidden.IsEmpty())
             tell(this, "The names of all checked files begin with a dot.",
                  "To convert them, choose \"Show hidden files and folders\" in the options.");
-        else if (found.unreadable.IsEmpty() && found.missing.IsEmpty())
+        else if (found.unreadable.IsEmpty() && found.missing.IsEmpty() && !tellsOfMissingFiles)
             tell(this, "No audio files selected for conversion!",
                  "The checked folders contain none. A double tick includes their subfolders, a tick leaves "
                  "them out.");
@@ -277,6 +292,11 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
     }
     if (!found.missing.IsEmpty())
         tellOfMissing(found.missing);
+    if (!found.missingFiles.IsEmpty())
+        uncheckMissing(found.missingFiles);   // who deleted them on purpose is told only once
+    if (tellsOfMissingFiles)
+        tell(host(), "Some checked files no longer exist, and are left out.",
+             "If you renamed or moved them, check them again.\n\n" + firstLines(found.missingFiles));
     if (!found.unreadable.IsEmpty()) {
         permissionsButton_->show();
         tell(host(), "Some checked folders could not be read, and are left out.",
@@ -285,21 +305,25 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
 }
 
 // The tree may not show the missing folders, so their checks can be removed here.
-void ZKTBatchConvertDialog::tellOfMissing(const XStrList &paths)
+void ZKTBatchConvertDialog::tellOfMissing(const XStrList &folders)
 {
     const auto self = std::static_pointer_cast<ZKTBatchConvertDialog>(shared_from_this());
-    askChoice(host(), "Some checked folders are missing, and are left out.", firstLines(paths),
-              {"OK", "Uncheck Them", "Cancel"}, [self, paths](int choice) {
-                  if (choice == 1) {
-                      self->session_.changeSelection([&](BatchSelection &selection) {
-                          for (const XStr &path : paths)
-                              selection.removeMissing(path);
-                      });
-                      self->saveProfile();
-                  } else if (choice == 2) {
+    askChoice(host(), "Some checked folders are missing, and are left out.", firstLines(folders),
+              {"OK", "Uncheck Them", "Cancel"}, [self, folders](int choice) {
+                  if (choice == 1)
+                      self->uncheckMissing(folders);
+                  else if (choice == 2)
                       self->host()->panelBacktraceTo(self);
-                  }
               });
+}
+
+void ZKTBatchConvertDialog::uncheckMissing(const XStrList &paths)
+{
+    session_.changeSelection([&](BatchSelection &selection) {
+        for (const XStr &path : paths)
+            selection.removeMissing(path);
+    });
+    saveProfile();
 }
 
 void ZKTBatchConvertDialog::join(const XStrList &files)

@@ -69,7 +69,8 @@ private:
     void gather(Purpose purpose);
     void onGathered(Purpose purpose, const GatheredFiles &found, const FileEntries &entries);
     void check(const BatchLocations &locations);
-    void tellOfMissing(const XStrList &paths);
+    void tellOfMissing(const XStrList &folders);
+    void uncheckMissing(const XStrList &paths);
     void join(const XStrList &files);
 
     BatchSession session_;
