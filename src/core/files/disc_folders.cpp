@@ -77,9 +77,13 @@ XStr FindAlbumPicture(const XStr &folder)
     const XStr usual = FindAlbumPicture(folder, L"Folder.jpg");
     if (FileExists(usual))
         return usual;
-    for (const XStr &place : {folder, GetAlbumFolderOfDisc(folder)})
-        if (!place.IsEmpty())
-            if (const std::vector<XStr> pictures = ListAlbumPictures(place); !pictures.empty())
-                return pictures[0];
-    return usual;
+    XStr onlyPicture;   // the back of a disc, if its album has a cover
+    for (const XStr &place : {folder, GetAlbumFolderOfDisc(folder)}) {
+        const std::vector<XStr> pictures = place.IsEmpty() ? std::vector<XStr>() : ListAlbumPictures(place);
+        if (!pictures.empty() && IsAlbumPictureName(GetFileName(pictures[0])))
+            return pictures[0];
+        if (!pictures.empty() && onlyPicture.IsEmpty())
+            onlyPicture = pictures[0];
+    }
+    return onlyPicture.IsEmpty() ? usual : onlyPicture;
 }

@@ -494,7 +494,7 @@ TEST_F(TagEditorWindow, ImportsFolderPicturesWithOtherNames)
     files.Run("rm music/CD1/1.jpg");
     int pixels = 0;   // each picture is preferred to those before it
     for (const char *name :
-         {"A - B.jpg", "cover.jpg", "CD1/IMG_1.JPG", "CD1/AlbumArt_{2F}_Large.jpg", "CD1/Album Cover.jpg",
+         {"A - B.jpg", "CD1/IMG_1.JPG", "cover.jpg", "CD1/AlbumArt_{2F}_Large.jpg", "CD1/Album Cover.jpg",
           "CD1/Front.JPG", "CD1/cover.jpg", "folder.jpg", "CD1/Folder.jpg"}) {
         const std::string size = std::to_string(pixels += 10);
         files.Run("convert -size " + size + "x" + size + " xc:red 'music/" + name + "'");
