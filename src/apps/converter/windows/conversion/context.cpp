@@ -119,7 +119,7 @@ static void confirmNumbers(const CheckedFileNames &names, ZKTPanelHostBase *host
     QStringList folders;
     for (const auto &[folder, count] : counts) {
         const QString line = toQ(HomeRelativeDisplayPath(folder)) + QString(": %1").arg(count);
-        folders += host->fontMetrics().elidedText(line, Qt::ElideLeft, scaled(380));
+        folders += host->fontMetrics().elidedText(line, Qt::ElideMiddle, scaled(380));
     }
     if (const qsizetype further = folders.size() - maxFolders; further > 0) {
         folders.resize(maxFolders);
