@@ -398,6 +398,9 @@ void ExistingFilesModel::rename(Row &row, const XStr &name, std::multiset<XStr> 
 void ExistingFilesModel::setDestination(Row &row, const XStr &path)
 {
     row.path = row.entry->destination = path;
+    // As a name that was typed before, for a repeated run. It would hold for all encoders.
+    if (state_->encoders.size() <= 1)
+        row.entry->source2.userData = path;
     const auto renamed = renamedSongs_.find(row.path);
     row.entry->renamedSource.reset();
     if (renamed != renamedSongs_.end() && renamed->second != row.entry) {

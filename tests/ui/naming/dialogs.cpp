@@ -322,6 +322,8 @@ TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
     rename(NineBells, "Free.mp3");   // the name of another output, which is not listed
     EXPECT_TRUE(waitForButton(dialog, "Overwrite (1)"));
     EXPECT_EQ(state->entries[1].destination, PathFromOS(files / "Free (2).mp3"));
+    EXPECT_EQ(std::any_cast<XStr>(state->entries[1].source2.userData), state->entries[1].destination)
+        << "for a repeated run";
     check(Playlist, Qt::Unchecked);
     EXPECT_EQ(status(Playlist), "Kept");
     EXPECT_EQ(state->numItemsChecked(), 3u);
