@@ -99,6 +99,10 @@ Logs readLogs()
     return logs;
 }
 
+// For a log that has no other message, but files that were not converted.
+constexpr const wchar_t *ClosedWindowMessage =
+    L"The window was closed before all files were converted. \"Re-Convert\" continues with the others.";
+
 // The sources of a run can be a whole music collection. They have a file of their own, which is read only
 // when files are converted again.
 XStr sourcesPath()
@@ -236,6 +240,8 @@ void removeSeen(Entries &entries, const Entries &seen)
 
 void storeStatusLog(ZKTStatusLogContext log, std::vector<QXFinishedSource> sources)
 {
+    if (log.isEmpty())
+        log.infos.push_back({.source2 = {}, .entries = {ClosedWindowMessage}});
     Logs logs = readLogs();
     SourcesByProfile allSources = logs.empty() ? SourcesByProfile() : readSources();
     std::vector<QXFinishedSource> &ofProfile = allSources[log.batchProfile];
@@ -286,26 +292,32 @@ void deleteFromStoredStatusLog(const ZKTStatusLogContext &seen)
 void deleteOutdatedStatusLogs(const std::vector<QXFinishedSource> &run, const XStr &batchProfile)
 {
     std::set<XStr> sources, written;
+    bool skippedSome = false;
     for (const QXFinishedSource &source : run) {
         sources.insert(source.source.urlPerceived());
-        for (const QXFinishedSource::Output &output : source.outputs)
+        for (const QXFinishedSource::Output &output : source.outputs) {
+            skippedSome = skippedSome || !output.isNew;
             if (output.isNew)
                 written.insert(output.path);
+        }
     }
-    const auto isWritten = [&](const ZKTStatusLogEntry &entry) { return written.contains(entry.fnTo); };
     Logs logs = readLogs();
     for (ZKTStatusLogContext &log : logs) {
-        const size_t count = log.errors.size() + log.unconverted.size();
-        std::erase_if(log.errors, isWritten);
-        // If these have failed now, the log of this run says so.
-        std::erase_if(log.unconverted, [&](const ZKTStatusLogEntry &entry) {
-            return isWritten(entry) ||
-                   (log.batchProfile == batchProfile && sources.contains(entry.source2.urlPerceived()));
+        // What has failed again is in the log of this run.
+        const auto isOutdated = [&](const ZKTStatusLogEntry &entry) {
+            return written.contains(entry.fnTo) || (!entry.isIncomplete && log.batchProfile == batchProfile &&
+                                                    sources.contains(entry.source2.urlPerceived()));
+        };
+        if (std::erase_if(log.errors, isOutdated) + std::erase_if(log.unconverted, isOutdated) == 0)
+            continue;
+        log.summary.clear();
+        if (!log.errors.empty() || !log.unconverted.empty())
+            continue;
+        std::erase_if(log.infos, [](const ZKTStatusLogEntry &entry) {
+            return entry.entries == XStrList{ClosedWindowMessage};
         });
-        const size_t left = log.errors.size() + log.unconverted.size();
-        if (left < count)
-            log.summary.clear();
-        if (left == 0 && count > 0)
+        // Skipped files may still lack what the stopped run would have added at its end.
+        if (!skippedSome || !log.hasImportantInfos())
             log.infos.clear();
     }
     writeLogs(logs);

@@ -221,6 +221,37 @@ TEST_F(Panels, StoredStatusLogsKeepTheSourcesOfTheirBatchProfiles)
     EXPECT_EQ(sources, (std::map<XStr, XStrList>{{L"Phone", {L"/1.flac", L"/3.flac"}}, {L"", {L"/2.flac"}}}));
 }
 
+TEST_F(Panels, StoredStatusLogsForgetWhatWasConvertedLater)
+{
+    const auto entryOf = [](const wchar_t *file, const wchar_t *output) {
+        return ZKTStatusLogEntry{.source2 = QXConvertSource::withURL(file), .fnTo = output};
+    };
+    const auto runOf = [](const wchar_t *file, const wchar_t *output, bool isNew) {
+        return QXFinishedSource{QXConvertSource::withURL(file), {{output, 0, {}, isNew}}};
+    };
+    const ZKTStatusLogEntry song = entryOf(L"/1.flac", L"/1.mp3"),
+                            gains = {.source2 = {}, .entries = {L"Files may lack ReplayGain."}};
+    const struct {
+        const char *what;
+        ZKTStatusLogContext log;
+        QXFinishedSource later;
+        bool isLeft;
+    } cases[] = {
+        {"other song", {.unconverted = {song}}, runOf(L"/2.flac", L"/2.mp3", true), true},
+        {"same song in another format", {.unconverted = {song}}, runOf(L"/1.flac", L"/1.ogg", true), false},
+        {"same output", {.errors = {song}}, runOf(L"/2.flac", L"/1.mp3", true), false},
+        {"failed again", {.errors = {song}}, {song.source2, {}}, false},
+        {"all new", {.infos = {gains}, .unconverted = {song}}, runOf(L"/1.flac", L"/1.mp3", true), false},
+        {"skipped", {.infos = {gains}, .unconverted = {song}}, runOf(L"/1.flac", L"/1.mp3", false), true},
+    };
+    for (const auto &[what, log, later, isLeft] : cases) {
+        storeStatusLog(log);
+        deleteOutdatedStatusLogs({later}, {});
+        EXPECT_EQ(FileExists(GetAppFolderPath(L"UnreadLog.json")), isLeft) << what;
+        (void)DeleteFile(GetAppFolderPath(L"UnreadLog.json"));
+    }
+}
+
 TEST_F(Panels, ProfileNamesMustBeValidAndUnique)
 {
     auto *ripper = new CDRipperCreateProfile(L"Archive", {L"Archive"});

@@ -30,8 +30,6 @@ namespace
 constexpr int RefreshIntervalMs = 125;
 constexpr const wchar_t *ShowInfoLogSetting = L"dZKTShowInfoLog";
 constexpr const wchar_t *SkipFinishedSetting = L"zKTSkipedFinish";
-constexpr const wchar_t *ClosedWindowMessage =
-    L"The window was closed before all files were converted. \"Re-Convert\" continues with the others.";
 
 void addChoice(QMenu *menu, const QString &title, bool isChosen, QObject *receiver,
                std::function<void()> choose)
@@ -265,7 +263,8 @@ void ZKTProgressDialog::runAfterConversion()
         return tell(this, failureText, "Another window is still working.", [this] { showResult(); });
     if (action != PowerAction::Sleep && !canCloseAllHosts())
         return tell(this, failureText, "Another window has unsaved changes.", [this] { showResult(); });
-    storeNews(log_);
+    if (log_.hasNews())
+        store(log_);
     requestPowerAction(action, this, [this, action, failureText](bool done) {
         if (!done)
             tell(this, failureText, "The system refused, or could not be reached.", [this] { showResult(); });
@@ -385,16 +384,13 @@ void ZKTProgressDialog::panelWillClose()
         return;
     ZKTStatusLogContext log = logOfStoppedRun();
     endRun();
-    // If nothing is finished, there is nothing to continue.
-    if (!log.hasNews() && !log.unconverted.empty() && log.unconverted.size() < numFiles_)
-        log.infos.push_back({.source2 = {}, .entries = {ClosedWindowMessage}});
-    storeNews(std::move(log));
+    const bool canContinue = !log.unconverted.empty() && log.unconverted.size() < numFiles_;
+    if (canContinue || log.hasNews())
+        store(std::move(log));
 }
 
-void ZKTProgressDialog::storeNews(ZKTStatusLogContext log) const
+void ZKTProgressDialog::store(ZKTStatusLogContext log) const
 {
-    if (!log.hasNews())
-        return;
     log.batchProfile = batchProfile_;
     const bool hasFailures = !log.errors.empty() || !log.unconverted.empty();
     storeStatusLog(std::move(log), hasFailures ? sources_ : std::vector<QXFinishedSource>());

@@ -38,7 +38,7 @@ private:
     void leave();
     void showStoppedRun();
     ZKTStatusLogContext logOfStoppedRun() const;
-    void storeNews(ZKTStatusLogContext log) const;
+    void store(ZKTStatusLogContext log) const;
     QLayout *makeSummary();
     QWidget *makeFooter();
     void fillOptionsMenu(QMenu *menu);
