@@ -362,8 +362,9 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         {L"09. x\n10. 4 y\n11. z", L"x|Track 2|4 y|z|Track 5|Track 6", L"|||||"},
         {L"A \u2013 x\nB \u2013 y - Live", L"x|Track 2|y - Live|Track 4|Track 5|Track 6", L"A||B|||", true},
         {L"1 - A - x\n2 - A - y", L"x|Track 2|y|Track 4|Track 5|Track 6", L"A||A|||"},
-        {L"1.\tx\t7:21\n2.\t3:16 \t 1:04:05\n3.\ty (Live)   12:00",
-         L"x|Track 2|3:16|y (Live)|Track 5|Track 6", L"|||||"},
+        {L"1.\tx\t7:21\n2.\t3:16 \t 1:04:05\n3.\ty (Live)\t12:00", L"x|Track 2|3:16|y (Live)|Track 5|Track 6",
+         L"|||||"},
+        {L"x 7  7:21\ny (Live)   12:00", L"x 7|Track 2|y (Live)|Track 4|Track 5|Track 6", L"|||||"},
         {L"x\t7:21", L"x|Track 2|Track 3|Track 4|Track 5|Track 6", L"|||||"},
         {L"x (7:21)\nTrain at 5:15 [0:59]", L"x|Track 2|Train at 5:15|Track 4|Track 5|Track 6", L"|||||"},
         {L"x at 5:15\ny\t 3:16\nz (4:33)", L"x at 5:15|Track 2|y 3:16|z (4:33)|Track 5|Track 6", L"|||||"},
@@ -375,6 +376,23 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         {L"a\n3:01\nb\n0:59\nc", L"a|Track 2|b|c|Track 5|Track 6", L"|||||"},
         {L"0:00 a\n[3:01] - b - c", L"a|Track 2|b - c|Track 4|Track 5|Track 6", L"|||||"},
         {L"1. a\n2. b\nBonus", L"1. a|Track 2|2. b|Bonus|Track 5|Track 6", L"|||||"},
+        // Tables with further columns. The first lists writers in lines of their own.
+        {L"Side one\nNo.\tTitle\tWriter(s)\tLength\n1.\t\"a\"\t\nAnn\nBob\n\t3:20\n2.\t\"b\"\tAnn\t4:00\n"
+         "Side two\nNo.\tTitle\tWriter(s)\tLength\n3.\t\"c\"\tBob\t2:40\n4.\t\"d\"\tBob\t\n5.\t\"7 "
+         "e\"\tAnn\t3:20\n"
+         "Total length:\t16:40",
+         L"a|Track 2|b|c|d|7 e", L"|||||"},
+        {L"\tArtist\tTitle\n1\tAnn\ta\n2\tBob\tb", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"A1\tAnn\tTitle\t3:20\tPop\nA2\tAnn\tb\t\tPop\nBonus", L"Title|Track 2|b|Bonus|Track 5|Track 6",
+         L"|||||"},
+        {L"Side one\nNo.\tTitle\tLength\n1.\ta\t3:20\n2.\tb\t4:00\n3.\tc\t2:40\nSide two\n"
+         "No.\tTitle\tLength\n4.\td\t3:20\n5.\te\t3:20\nTotal length:\t6:40",
+         L"a|Track 2|b|c|d|e", L"|||||"},
+        // Lengths after a single blank, which nearly are those of the tracks
+        {L"1. a 3:18\n2. At 5:15 4:03\n3. c 9:59", L"a|Track 2|At 5:15|c|Track 5|Track 6", L"|||||"},
+        {L"a 3:18\nb 4:03\nc 2:41\nAt 5:15\ne", L"a|Track 2|b|c|At 5:15|e", L"|||||"},
+        {L"Dawn 5:15\nNoon 12:00", L"Dawn 5:15|Track 2|Noon 12:00|Track 4|Track 5|Track 6", L"|||||"},
+        {L"Minute 3:20", L"Minute 3:20|Track 2|Track 3|Track 4|Track 5|Track 6", L"|||||"},
         {L"No.\tTitle\tLength\n1.\ta\t2:14\n2.\tb\t2:14\n3.\tc\t2:14\n4.\td\t2:14\n5.\te\t2:14\nTotal:\t11:"
          L"10",
          L"a|Track 2|b|c|d|e", L"|||||"},

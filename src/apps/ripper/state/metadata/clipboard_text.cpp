@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <ranges>
 
 namespace
 {
@@ -167,7 +168,8 @@ void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraph
 
 const QRegularExpression &trackNumber()
 {
-    static const QRegularExpression number("^(\\d{1,3})(?:\\s*[.):]\\s*|\\s+-\\s+|\\s+)(?=\\S)");
+    static const QRegularExpression number(
+        "^(?!\\d+:\\d\\d)(\\d{1,3})(?:\\s*[.):]\\s*|\\s+-\\s+|\\s+)(?=\\S)");
     return number;
 }
 
@@ -181,6 +183,46 @@ bool areNumbered(const QStringList &lines)
         if (numberOf(i) != numberOf(0) + i)
             return false;
     return true;
+}
+
+// Of a table with tabs between its columns, keeps the numbers and the titles. These are below the heading
+// "Title", or else in the first column where most rows have a text of their own. That of an artist or an
+// album has the same one everywhere.
+void removeFurtherColumns(QStringList &lines)
+{
+    static const QRegularExpression letter("\\p{L}(?!\\d)"), digit("\\d"), number("^\\s*\\d{1,3}[.):]?\\s*$");
+    const QStringList rows = lines.filter("\t");
+    if (2 * rows.size() <= lines.size())
+        return;
+    const auto cell = [](const QString &row, qsizetype column) {
+        return row.section('\t', column, column).trimmed();
+    };
+    const auto isHeadingOfTitles = [&](qsizetype column) {
+        return rows.size() > 1 && !rows[0].contains(digit) &&
+               cell(rows[0], column).compare("title", Qt::CaseInsensitive) == 0;
+    };
+    const auto holdsTitles = [&](qsizetype column) {
+        QSet<QString> texts;
+        for (const QString &row : rows)
+            if (const QString text = cell(row, column); text.contains(letter))
+                texts.insert(text);
+        return 2 * texts.size() > rows.size();
+    };
+    const auto tabCounts = rows | std::views::transform([](const QString &row) { return row.count('\t'); });
+    const auto columns = std::views::iota(qsizetype{0}, std::ranges::max(tabCounts) + 1);
+    auto titles = std::ranges::find_if(columns, isHeadingOfTitles);
+    if (titles != columns.end())
+        lines.remove(0, lines.indexOf(rows[0]) + 1);
+    else
+        titles = std::ranges::find_if(columns, holdsTitles);
+    if (titles == columns.end())
+        return;
+    for (QString &line : lines) {
+        if (const QString title = cell(line, *titles); !title.isEmpty()) {
+            const QStringList numbers = line.split('\t').first(*titles).filter(number);
+            line = numbers.value(numbers.size() - 1) + '\t' + title;
+        }
+    }
 }
 
 // Web players give the number and the length of each track lines of their own.
@@ -206,6 +248,12 @@ void removeLinesAroundTable(QStringList &lines, size_t trackCount)
 {
     if (lines.size() <= static_cast<qsizetype>(trackCount))
         return;
+    // Other lines may also be the headings of further parts, or the writers of a title.
+    const QStringList numbered = lines.filter(trackNumber());
+    if (numbered.size() == static_cast<qsizetype>(trackCount) && areNumbered(numbered)) {
+        lines = numbered;
+        return;
+    }
     for (const bool hasHeading : {false, true}) {
         for (const bool hasTotal : {false, true}) {
             const QStringList table = lines.mid(hasHeading, lines.size() - hasHeading - hasTotal);
@@ -240,12 +288,39 @@ void removeLengths(QStringList &lines)
         removeFromAll(start);
 }
 
+// After a single blank, a time can belong to the title, as in "Train at 5:15". It is a length if most lines
+// have that of their track. Listed lengths may differ from it, most of all before a hidden song.
+void removeLengthsAfterBlank(QStringList &lines, const ShownDisc &disc, const std::vector<size_t> &tracks)
+{
+    static const QRegularExpression length("(?<=\\S)\\s(\\d{1,3}(?::\\d\\d){1,2})$");
+    constexpr int64_t tolerance = 10;   // seconds
+    const bool allHaveOne = lines.filter(length).size() == lines.size();
+    QStringList titles = lines;
+    const qsizetype count = std::min<qsizetype>(lines.size(), std::ssize(tracks));
+    qsizetype fittingLines = 0;
+    for (qsizetype i = 0; i < count; ++i) {
+        const QRegularExpressionMatch listed = length.match(lines[i]);
+        int64_t seconds = 0;
+        for (const QString &part : listed.captured(1).split(':'))
+            seconds = 60 * seconds + part.toInt();
+        const TrackInfo &track = disc.tracks()[tracks[static_cast<size_t>(i)]];
+        const int64_t trackSeconds = FramesToMS(track.record->frames()) / 1000;
+        const bool fits = listed.hasMatch() && std::abs(seconds - trackSeconds) <= tolerance;
+        fittingLines += fits;
+        if (fits || allHaveOne)
+            titles[i].remove(length);
+    }
+    if (lines.size() > 1 && 2 * fittingLines > count)
+        lines = titles;
+}
+
 void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
 {
     QStringList lines = toQ(text).split('\n');
+    lines.removeIf([](const QString &line) { return line.trimmed().isEmpty(); });
+    removeFurtherColumns(lines);
     for (QString &line : lines)
         line = line.trimmed();
-    lines.removeAll(QString());
     // Who pastes a single title on a track doesn't mean the first one.
     const bool isForSelected = lines.size() == 1 && !disc.selectedTracks().empty();
     const std::vector<size_t> tracks = isForSelected ? disc.selectedTracks() : disc.checkedTracks();
@@ -254,6 +329,7 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
     removeLengths(lines);
     removeTrackNumbers(lines);
     removeLengths(lines);   // a time can follow the number
+    removeLengthsAfterBlank(lines, disc, tracks);
     lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
     static const QRegularExpression quoted("^[\"“„](.*)[\"”“]$");
     if (lines.size() > 1 &&
