@@ -15,6 +15,11 @@ bool QXDSPDesc::allowedInRipper() const
     return !needFiles.Find(path);
 }
 
+bool QXDSPDesc::needsTrackFiles(const XStr &path)
+{
+    return XStrList{L"Folder.jpg Preserve", L"ReplayGain", L"Verify Output Integrity"}.Find(path);
+}
+
 const std::vector<QXDSPDesc> &QXDSPDesc::listDSPs()
 {
     static const std::vector<QXDSPDesc> effects = [] {

@@ -18,6 +18,8 @@ struct QXDSPDesc {
     static const std::vector<QXDSPDesc> &listPlugIns();
     static bool arePlugInsListed();   // if so, no function here waits for the disk
     static const QXDSPDesc *findDSP(std::wstring_view path);
+    // These have no effect on a CUE image, which is made after the tracks.
+    static bool needsTrackFiles(const XStr &path);
     // Some effects can be in a chain only once.
     static bool canAddDSP(const QXDSPDesc &effect, const DSPChain &chain);
 };

@@ -71,9 +71,14 @@ EntryList::Entry describe(const ChainEffect &effect)
 
 ZKTDSPListPane::ZKTDSPListPane(PageContext context, QWidget *parent)
     : QWidget(parent), context_(std::move(context)),
-      list_(new EntryList("effects", "DSP Effects", "Effect", "No effects: the audio stays as it is"))
+      list_(new EntryList("effects", "DSP Effects", "Effect", "No effects: the audio stays as it is")),
+      unused_(noteLabel())
 {
-    columnLayout(this)->addWidget(list_);
+    QVBoxLayout *const column = columnLayout(this);
+    column->addWidget(list_);
+    column->addWidget(unused_);
+    unused_->setObjectName("unusedEffects");
+    unused_->hide();
     list_->addMoreButton([this](QMenu *menu) { addChainActions(menu); });
     list_->enableDragging([this](const QList<int> &rows) { return writeDragFiles(rows); }, isChainFileName);
     connect(list_, &EntryList::addRequested, this, [this] {
@@ -121,9 +126,15 @@ void ZKTDSPListPane::setDspEffects(DSPChain chain)
 void ZKTDSPListPane::showChain()
 {
     std::vector<EntryList::Entry> entries;
-    for (const ChainEffect &effect : chain_)
+    QStringList unused;
+    for (const ChainEffect &effect : chain_) {
         entries.push_back(describe(effect));
+        if (context_.encoder == L"[CUE Single File Image]" && QXDSPDesc::needsTrackFiles(effect.Path))
+            unused << toQ(effect.Path);
+    }
     list_->setEntries(entries);
+    unused_->setText("Without effect on a CUE image: " + unused.join(", "));
+    unused_->setVisible(!unused.isEmpty());
 }
 
 void ZKTDSPListPane::changeChain(DSPChain chain)
@@ -143,6 +154,7 @@ void ZKTDSPListPane::onHostEncoder(const QXEncoderDesc *encoder)
         list_->setDisabledMessage(toQ(encoder->name) + " runs no effects");
     else
         list_->setDisabledMessage({});
+    showChain();
 }
 
 void ZKTDSPListPane::addEffect(const QXDSPDesc &effect)

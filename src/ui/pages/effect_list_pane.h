@@ -9,6 +9,7 @@
 #include <memory>
 
 class EntryList;
+class QLabel;
 class QMenu;
 class XTempFolder;
 struct QXDSPDesc;
@@ -57,5 +58,6 @@ private:
     PageContext context_;
     DSPChain chain_;
     EntryList *list_;
+    QLabel *unused_;   // names the effects that the encoder doesn't use
     std::unique_ptr<XTempFolder> dragFolder_;
 };

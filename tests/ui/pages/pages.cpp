@@ -18,6 +18,7 @@
 
 #include <QApplication>
 #include <QDoubleSpinBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
 #include <QPlainTextEdit>
@@ -358,6 +359,16 @@ TEST_F(EffectList, AsksBeforeLoadingEffectsThatRunPrograms)
     checkLooks(window.get(), "chain-disabled");
     pane->onHostEncoder(QXEncoderDesc::findEncoder(L"[ID Tag Update]"));
     EXPECT_EQ(list->parentWidget()->accessibleDescription(), "[ID Tag Update] runs no effects");
+
+    pane->setDspEffects({{L"Resample", {}}, {L"Verify Output Integrity", {}}});
+    auto *const unused = find<QLabel>(pane, "unusedEffects");
+    EXPECT_FALSE(unused->isVisible());
+    pane->onHostEncoder(QXEncoderDesc::findEncoder(L"[CUE Single File Image]"));
+    EXPECT_TRUE(unused->isVisible());
+    EXPECT_EQ(unused->text(), "Without effect on a CUE image: Verify Output Integrity");
+    checkLooks(window.get(), "chain-image");
+    pane->onHostEncoder(QXEncoderDesc::findEncoder(L"FLAC"));
+    EXPECT_FALSE(unused->isVisible());
 }
 
 TEST_F(MultiEncoderPage, AddsAndDuplicatesOutputs)
