@@ -122,16 +122,3 @@ bool TagDelegate::editorEvent(QEvent *event, QAbstractItemModel *model, const QS
         return stars_->editorEvent(event, model, stars, index.siblingAtColumn(TagTableModel::ValueColumn));
     return ItemDelegate::editorEvent(event, model, option, index);
 }
-
-// A field in which nothing can be undone leaves the shortcut to the window, which can undo earlier edits.
-bool TagDelegate::eventFilter(QObject *editor, QEvent *event)
-{
-    const auto *const field = qobject_cast<QLineEdit *>(editor);
-    const auto *const lines = qobject_cast<QPlainTextEdit *>(editor);
-    const bool canUndo = field ? field->isUndoAvailable() : lines && lines->document()->isUndoAvailable();
-    if (event->type() != QEvent::ShortcutOverride || canUndo ||
-        !static_cast<QKeyEvent *>(event)->matches(QKeySequence::Undo))
-        return ItemDelegate::eventFilter(editor, event);
-    event->ignore();
-    return true;
-}

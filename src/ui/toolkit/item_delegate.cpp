@@ -326,8 +326,22 @@ bool ItemDelegate::editorEvent(QEvent *event, QAbstractItemModel *model, const Q
     return true;
 }
 
+static bool canUndo(const QObject *editor)
+{
+    const auto *const field = qobject_cast<const QLineEdit *>(editor);
+    const auto *const lines = qobject_cast<const QPlainTextEdit *>(editor);
+    return field ? field->isUndoAvailable() : lines && lines->document()->isUndoAvailable();
+}
+
 bool ItemDelegate::eventFilter(QObject *object, QEvent *event)
 {
+    // An editor in which nothing can be undone leaves the shortcut to the window, which can undo earlier
+    // edits.
+    if (event->type() == QEvent::ShortcutOverride && !canUndo(object) &&
+        static_cast<QKeyEvent *>(event)->matches(QKeySequence::Undo)) {
+        event->ignore();
+        return true;
+    }
     auto *const editor = qobject_cast<QWidget *>(object);
     auto *const field = qobject_cast<fooAutoCompleteField *>(object);
     if (field && event->type() == QEvent::FocusOut)

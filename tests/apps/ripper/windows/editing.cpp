@@ -119,6 +119,52 @@ TEST_F(Editing, UndoBringsBackTheArtistsOfASampler)
     EXPECT_EQ(artistOf(1), L"Lantern Ferries");
 }
 
+TEST_F(Editing, UndoesReplacedArtistsOutsideTheirBox)
+{
+    openWithDisc();
+    const auto artists = [this] {
+        QStringList all;
+        for (const TrackInfo &track : session().disc.tracks())
+            all << toQ(track.tags.GetValue(L"Artist"));
+        return all.join('|');
+    };
+    session().disc.editTags([](TrackTags &tags) { tags[1].SetValue(L"Artist", L"Guest"); });
+    const QString before = artists();
+    const QKeySequence undo = QKeySequence::Undo;
+    find(view, "Artist")->setFocus();
+    typeInto(find(view, "Artist"), "Family\t");
+    EXPECT_EQ(artists().count("Family"), session().disc.tracks().size());
+    QTest::keySequence(QApplication::focusWidget(), undo);
+    EXPECT_EQ(artists(), before);
+
+    auto *const fields = find<ZKTTableView>(view, "fields");
+    const auto editArtist = [&](const char *keys) {
+        const QModelIndex name = session().fields.index(0, MetadataFields::NameColumn);
+        fields->beginEdit(fields->model()->match(name, Qt::DisplayRole, "Artist").value(0).row(),
+                          MetadataFields::ValueColumn);
+        QTest::keyClicks(QApplication::focusWidget(), keys);
+    };
+    for (const char *keys : {"Family\r", "Family\t"}) {   // the second opens the next field
+        editArtist(keys);
+        EXPECT_EQ(artists().count("Family"), session().disc.tracks().size());
+        QTest::keySequence(QApplication::focusWidget(), undo);
+        EXPECT_EQ(artists(), before);
+    }
+    fields->commitEdit();
+    editArtist("\r");
+    QTest::keyClick(fields, Qt::Key_Delete);
+    EXPECT_FALSE(artists().contains("Guest"));
+    QTest::keySequence(fields, undo);
+    EXPECT_EQ(artists(), before);
+
+    // What was typed in a box, and then undone there, doesn't reach earlier edits.
+    editArtist("Family\r");
+    typeInto(find(view, "Album"), "x");
+    for (int i = 0; i < 3; ++i)
+        QTest::keySequence(find(view, "Album"), undo);
+    EXPECT_EQ(artists().count("Family"), session().disc.tracks().size());
+}
+
 TEST_F(Editing, TakesTheTotalOfDiscsInWords)
 {
     openWithDisc();

@@ -2,6 +2,7 @@
 
 #include "apps/ripper/state/metadata/artists.h"
 #include "apps/ripper/state/metadata/editing_form.h"
+#include "apps/ripper/state/metadata/tag_changes.h"
 #include "core/settings/global_options.h"
 #include "tags/dates.h"
 #include "ui/models/item_roles.h"
@@ -33,12 +34,14 @@ MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
         added_.Clear();
         endResetModel();
         firstFilled_.Clear();
+        lastEdit_ = {};
         yearsDifferedAtFirst_ = yearsDiffer();
         refresh();
     });
     connect(&disc, &ShownDisc::metaReplaced, this, [this] {
         yearsDifferedAtFirst_ = yearsDiffer();
         firstFilled_.Clear();
+        lastEdit_ = {};
     });
     connect(&disc, &ShownDisc::selectionChanged, this, [this] {
         firstFilled_.Clear();
@@ -105,7 +108,37 @@ bool MetadataFields::isFirstValueOfDisc(const XStr &field) const
 bool MetadataFields::metaEdit(const XStr &field, const XStr &text)
 {
     rememberIfEmpty(field);
-    return write(field, text, isForWholeDisc(field) || isFirstValueOfDisc(field));
+    const bool differed = shownValue(field) == placeholder(field);
+    const bool isWritten = write(field, text, isForWholeDisc(field) || isFirstValueOfDisc(field));
+    if (!differed)
+        lastEdit_ = {};   // the text box can undo it
+    return isWritten;
+}
+
+void MetadataFields::undo(const Edit &edit)
+{
+    lastEdit_ = {};
+    disc_.editTags([&](TrackTags &tags) {
+        for (size_t i = 0; i < tags.size(); ++i)
+            applyTagChanges(edit.after[i], edit.before[i], tags[i]);
+    });
+}
+
+void MetadataFields::undoLastEdit()
+{
+    const Edit last = std::exchange(lastEdit_, {});
+    const auto valueOf = [&](const NTag &tag) { return tag.GetValue(last.field); };
+    // The list of tracks may have changed the field since.
+    if (isEditable_ && !last.after.empty() &&
+        std::ranges::equal(last.after, disc_.tags(), {}, valueOf, valueOf))
+        undo(last);
+}
+
+void MetadataFields::editField(const XStr &field, const std::function<void(TrackTags &)> &edit)
+{
+    TrackTags before = disc_.tags();
+    disc_.editTags(edit);
+    lastEdit_ = {field, std::move(before), disc_.tags()};
 }
 
 void MetadataFields::fillIfEmpty(const XStr &field, const XStr &text)
@@ -126,7 +159,7 @@ bool MetadataFields::write(const XStr &field, const XStr &text, bool toAll)
     std::vector<size_t> tracks = toAll ? disc_.allTracks() : disc_.selectedOrAll();
     std::erase_if(tracks, [&](size_t index) { return disc_.tracks()[index].tags.GetValue(field) == value; });
     if (!tracks.empty())
-        disc_.editTags([&](TrackTags &tags) {
+        editField(field, [&](TrackTags &tags) {
             const TrackTags before = tags;
             for (const size_t index : tracks)
                 tags[index].SetValue(field, value);
@@ -247,9 +280,10 @@ void MetadataFields::deleteRow(int row)
         return;
     if (names_[static_cast<size_t>(row)] == added_)
         added_.Clear();
-    disc_.editTags([&](TrackTags &tags) {
+    const XStr name = names_[static_cast<size_t>(row)];
+    editField(name, [&](TrackTags &tags) {
         for (const size_t index : disc_.selectedOrAll())
-            tags[index].RemoveByName(names_[static_cast<size_t>(row)]);
+            tags[index].RemoveByName(name);
     });
 }
 

@@ -24,6 +24,14 @@ public:
     // track gets while only one is selected. Returns whether any track has changed.
     bool metaEdit(const XStr &field, const XStr &text);
     void fillIfEmpty(const XStr &field, const XStr &text);   // on all tracks, if none has a value
+    struct Edit {
+        XStr field;
+        TrackTags before, after;
+    };
+    // Empty if the last edit replaced a single value in a text box, which can undo that itself.
+    const Edit &lastEdit() const { return lastEdit_; }
+    void undo(const Edit &edit);
+    void undoLastEdit();
     void setCompilation(bool isCompilation);
     bool shouldShowClassicalTags() const;
 
@@ -53,12 +61,14 @@ private:
     bool isFirstValueOfDisc(const XStr &field) const;
     bool isMultiLine(const XStr &field) const;
     bool write(const XStr &field, const XStr &text, bool toAll);
+    void editField(const XStr &field, const std::function<void(TrackTags &)> &edit);
 
     ShownDisc &disc_;
     const ProfileSettings &settings_;
     XStrList names_;
     XStr added_;             // the row that was added last, until its value is stored
     XStrList firstFilled_;   // were empty on all tracks when first edited with this selection
+    Edit lastEdit_;
     bool showsOnlyYear_ = false;
     bool yearsDifferedAtFirst_ = false;
 };

@@ -5,6 +5,7 @@
 #include "ui/toolkit/theme.h"
 
 #include <QHeaderView>
+#include <QShortcut>
 
 FieldList::FieldList(const ShownDisc &disc, MetadataFields &fields)
     : Group({}, 4), disc_(disc), fields_(fields), table_(new ZKTTableView("fields", "Tag fields")),
@@ -37,6 +38,8 @@ FieldList::FieldList(const ShownDisc &disc, MetadataFields &fields)
     connect(&fields, &MetadataFields::refreshed, this, &FieldList::refresh);
     connect(&disc, &ShownDisc::selectionAboutToChange, this, &FieldList::commitEdit);
     connect(&disc, &ShownDisc::commitRequested, this, &FieldList::commitEdit);
+    new QShortcut(QKeySequence::Undo, this, &fields, &MetadataFields::undoLastEdit,
+                  Qt::WidgetWithChildrenShortcut);
     refresh();
 }
 

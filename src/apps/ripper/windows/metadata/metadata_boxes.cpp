@@ -1,7 +1,6 @@
 #include "apps/ripper/windows/metadata/metadata_boxes.h"
 
 #include "apps/ripper/state/metadata/editing_form.h"
-#include "apps/ripper/state/metadata/tag_changes.h"
 #include "apps/ripper/windows/metadata/adaptive_grid.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
@@ -11,6 +10,7 @@
 #include <QComboBox>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QShortcut>
 
 constexpr int NumberWidth = 48;
 
@@ -91,10 +91,26 @@ MetadataBoxes::MetadataBoxes(ShownDisc &disc, MetadataFields &fields, QWidget *c
     connect(&disc, &ShownDisc::commitRequested, this, &MetadataBoxes::commitEdit);
     connect(&disc, &ShownDisc::trackListChanged, this, [this] {
         for (Box &box : boxes_)
-            if (!std::exchange(box.before, {}).empty())
+            if (!std::exchange(box.replacement, {}).before.empty())
                 box.edit->setText(box.edit->text());   // Undo isn't for the next disc
     });
+    new QShortcut(QKeySequence::Undo, this, &fields, &MetadataFields::undoLastEdit,
+                  Qt::WidgetWithChildrenShortcut);
     refresh();
+}
+
+// Who replaces the artists of a sampler may notice it only in the next box, where nothing can be undone.
+bool MetadataBoxes::eventFilter(QObject *control, QEvent *event)
+{
+    if (event->type() != QEvent::ShortcutOverride ||
+        !static_cast<QKeyEvent *>(event)->matches(QKeySequence::Undo))
+        return false;
+    const auto *const choices = qobject_cast<QComboBox *>(control);
+    const auto *const edit = choices ? choices->lineEdit() : static_cast<QLineEdit *>(control);
+    if (edit->isUndoAvailable() || edit->isRedoAvailable())
+        return false;
+    event->ignore();
+    return true;
 }
 
 QWidget *MetadataBoxes::makeClassicalBoxes()
@@ -142,6 +158,7 @@ QWidget *MetadataBoxes::addBox(AdaptiveGrid &grid, const QString &text, const XS
     grid.add(label, labelCell(inWide), labelCell(inMedium), labelCell(inNarrow), Qt::AlignRight);
     grid.add(control, boxCell(inWide), boxCell(inMedium), boxCell(inNarrow));
 
+    control->installEventFilter(this);
     const size_t index = boxes_.size();
     boxes_.push_back({field, edit, label});
     connect(edit, &QLineEdit::textEdited, this, [this, index] { onEdited(boxes_[index]); });
@@ -156,15 +173,10 @@ QWidget *MetadataBoxes::addBox(AdaptiveGrid &grid, const QString &text, const XS
 
 void MetadataBoxes::onEdited(Box &box)
 {
-    box.isEdited = box.before.empty() || box.edit->isUndoAvailable() || !box.edit->text().isEmpty();
-    if (box.isEdited)
-        return;
-    // Undo has removed the text that replaced the values, and brings them back.
-    const TrackTags before = std::exchange(box.before, {});
-    disc_.editTags([&](TrackTags &tags) {
-        for (size_t i = 0; i < tags.size(); ++i)
-            applyTagChanges(box.after[i], before[i], tags[i]);
-    });
+    box.isEdited =
+        box.replacement.before.empty() || box.edit->isUndoAvailable() || !box.edit->text().isEmpty();
+    if (!box.isEdited)   // Undo has removed the text that replaced the values, and brings them back
+        fields_.undo(std::exchange(box.replacement, {}));
 }
 
 void MetadataBoxes::commit(Box &box)
@@ -174,7 +186,6 @@ void MetadataBoxes::commit(Box &box)
     const bool differed = !box.edit->placeholderText().isEmpty();
     if (differed && box.edit->text().isEmpty())
         return refresh();   // what was typed was deleted again
-    TrackTags before = disc_.tags();
     if (locked_ || !fields_.metaEdit(box.field, toX(box.edit->text())))
         return refresh();
     const QString text = box.edit->text();
@@ -186,8 +197,7 @@ void MetadataBoxes::commit(Box &box)
     box.edit->home(false);   // separates the step from what is typed next
     box.edit->end(false);
     box.isEdited = false;
-    box.before = std::move(before);
-    box.after = disc_.tags();
+    box.replacement = fields_.lastEdit();
 }
 
 void MetadataBoxes::commitEdit()
@@ -213,7 +223,7 @@ void MetadataBoxes::refresh()
         if (!box.isEdited && box.edit->text() != text) {
             box.edit->setText(text);
             box.edit->setCursorPosition(0);
-            box.before.clear();
+            box.replacement = {};
         }
         const int shownWidth = box.edit->width() - box.edit->height();
         const bool isCut = box.edit->fontMetrics().horizontalAdvance(text) > shownWidth;

@@ -29,8 +29,7 @@ private:
         QLabel *label;
         // Only edited text is written, since a box may not show all that the tags contain.
         bool isEdited = false;
-        // The tags before and after the text replaced different values of several tracks, for Undo.
-        TrackTags before = {}, after = {};
+        MetadataFields::Edit replacement = {};   // if the text replaced different values of several tracks
     };
 
     // A cell for the box; its label is in the columns before it.
@@ -41,6 +40,7 @@ private:
     QWidget *addBox(AdaptiveGrid &grid, const QString &label, const XStr &field, const Place &inWide,
                     const Place &inMedium, const Place &inNarrow);
     QWidget *makeClassicalBoxes();
+    bool eventFilter(QObject *control, QEvent *event) override;
     void onEdited(Box &box);
     void commit(Box &box);
     void refresh();
