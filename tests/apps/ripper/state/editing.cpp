@@ -388,6 +388,9 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         {L"Side one\nNo.\tTitle\tLength\n1.\ta\t3:20\n2.\tb\t4:00\n3.\tc\t2:40\nSide two\n"
          "No.\tTitle\tLength\n4.\td\t3:20\n5.\te\t3:20\nTotal length:\t6:40",
          L"a|Track 2|b|c|d|e", L"|||||"},
+        // Several lines for each track
+        {L"#\nTitle\n14\na\nAnn\n3:20\n15\n16\nAnn\n4:00\n16.\nc\n17\nd\nAnn\nBob\n18\ne\nAnn",
+         L"a|Track 2|16|c|d|e", L"|||||"},
         // Lengths after a single blank, which nearly are those of the tracks
         {L"1. a 3:18\n2. At 5:15 4:03\n3. c 9:59", L"a|Track 2|At 5:15|c|Track 5|Track 6", L"|||||"},
         {L"a 3:18\nb 4:03\nc 2:41\nAt 5:15\ne", L"a|Track 2|b|c|At 5:15|e", L"|||||"},

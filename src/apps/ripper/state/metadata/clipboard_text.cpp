@@ -225,7 +225,26 @@ void removeFurtherColumns(QStringList &lines)
     }
 }
 
-// Web players give the number and the length of each track lines of their own.
+// Web players can give each track several lines: the number, the title, and often the artist and the length.
+void keepLinesAfterNumbers(QStringList &lines, size_t trackCount)
+{
+    static const QRegularExpression number("^(\\d{1,3})\\.?$");
+    const auto numberIn = [&](qsizetype line) { return number.match(lines[line]).captured(1).toInt(); };
+    for (qsizetype start = 0; start < lines.size(); ++start) {
+        if (numberIn(start) == 0)
+            continue;
+        QStringList titles;
+        for (qsizetype i = start; i + 1 < lines.size(); ++i)
+            if (numberIn(i) == numberIn(start) + titles.size())
+                titles << lines[++i];
+        if (titles.size() > 1 && titles.size() == static_cast<qsizetype>(trackCount)) {
+            lines = titles;
+            return;
+        }
+    }
+}
+
+// Some give only the number or the length a line of its own.
 void removeSeparateLines(QStringList &lines)
 {
     static const QRegularExpression length("^\\d{1,3}(?::\\d\\d){1,2}$"), number("^\\d{1,3}$");
@@ -324,6 +343,7 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
     // Who pastes a single title on a track doesn't mean the first one.
     const bool isForSelected = lines.size() == 1 && !disc.selectedTracks().empty();
     const std::vector<size_t> tracks = isForSelected ? disc.selectedTracks() : disc.checkedTracks();
+    keepLinesAfterNumbers(lines, tracks.size());
     removeSeparateLines(lines);
     removeLinesAroundTable(lines, tracks.size());
     removeLengths(lines);
