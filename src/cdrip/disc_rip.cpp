@@ -141,6 +141,8 @@ void DiscRip::RipTrack(size_t queueIndex)
         information.Lines.Add(L"Skipped, so this rip has not saved the track.");
         information.WasSkipped = true;
         rip_.Status.AddErrorInfo({}, std::move(information), queueIndex_, 0);
+        if (!FileExists(track.EarlierFile))
+            track.MarkSkipped();
     }
     track.AdvanceStatus(current_->WasAccepted ? TrackStatus::Encoding
                         : wasSkipped          ? TrackStatus::Idle

@@ -26,6 +26,16 @@ void STCDTrack::RemoveRipResults()
     });
 }
 
+void STCDTrack::MarkSkipped()
+{
+    MetaData.SetValue(L"_RipError", L"Skipped");
+}
+
+bool STCDTrack::WasSkipped() const
+{
+    return MetaData.GetValue(L"_RipError") == L"Skipped";
+}
+
 void STCDTrack::AddStatusToTags()
 {
     if (Status == TrackStatus::Error)
@@ -44,7 +54,7 @@ void STCDTrack::RestoreRipResults(const NTag &cached)
             if (IsRipResult(element.Name))
                 tags.Put(element);
     });
-    if (hadError)
+    if (hadError && !WasSkipped())
         Status = TrackStatus::Error;
     RippingOrRipped = true;
     LastRipCRC = static_cast<uint32_t>(cached.GetValue(L"_LastRipCRC").HexToUInt64());

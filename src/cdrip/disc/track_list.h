@@ -33,7 +33,7 @@ public:
     XStr trackTechnical() const { return field(L"_TrackTechnical"); }
 
     bool refreshRipState() { return theTrack.StatusChanged.exchange(false); }   // whether to redraw the track
-    bool ripInaccurate() const;   // the track failed or may contain errors
+    bool ripInaccurate() const;   // the track is missing or may contain errors
     bool ripInsecure() const;     // the same, or frames had to be read again
     bool ripMismatch() const;     // the checksum differs from that of the previous rip
 };

@@ -227,6 +227,40 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
         EXPECT_EQ(status(row), "");
 }
 
+TEST_F(Ripping, CountsASkippedTrackAsMissingUntilItIsRipped)
+{
+    openWithDisc();
+    setInProfile(L"RippingMethod", 1);
+    setInProfile(L"EjectAfterRip", 2);
+    XRegistry::SetDWORD(0, L"DriveCacheKB", SettingsHive, session().drive()->registryPath().c_str());
+    drives.Attach(0, holdOption(1));
+    click(view, "rip");
+    ASSERT_TRUE(waitForStatus(0, "Ripping"));
+    click(view, "skip");
+    drives.Attach(0, holdOption(3));
+    ASSERT_TRUE(waitForStatus(2, "Ripping"));
+    EXPECT_EQ(status(0), "Skipped");
+    click(view, "cancelRip");
+    drives.Attach(0);
+    ASSERT_TRUE(waitForRip());
+
+    reinsertDisc();
+    EXPECT_EQ(status(0), "Skipped");
+    EXPECT_EQ(status(2), "") << "it was only cancelled";
+    session().disc.setChecks([](size_t index, const TrackInfo &) { return index == 2; });
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_TRUE(drives.HasDisc(0));
+    checkLooks(window, "ripper-skipped-track");
+
+    triggerForTrack(0, "Rip Insecure Tracks");
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    EXPECT_THAT(files(), HasSubstr("Song 1.flac"));
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    EXPECT_EQ(status(0), "");
+}
+
 TEST_F(Ripping, ShowsADiscWhileItsCachedResultsAreStillBeingRead)
 {
     openWindow();
@@ -280,8 +314,7 @@ TEST_F(Ripping, RemembersTheResultsOfFilesThatACancelledRipDidNotReplace)
 
     folder.Run("rm 'home/" + album + "01 Lantern Ferries - Song 1.flac'");
     interruptSecondRip("skip");
-    expectResults({"", " Secure:", " Secure:"});
-    EXPECT_EQ(status(0), "") << "the track has no file";
+    expectResults({"Skipped", " Secure:", " Secure:"});
 }
 
 TEST_F(Ripping, RemembersThatATrackHasNoFileIfTheNextRipIsInterrupted)

@@ -123,7 +123,7 @@ constexpr ResultGroup ResultGroups[] = {
      " (Warning)"},
 };
 
-RipStatus describeTotals(const std::vector<RipResult> &completed, ptrdiff_t failed)
+RipStatus describeTotals(const std::vector<RipResult> &completed, ptrdiff_t failed, ptrdiff_t skipped)
 {
     RipStatus status;
     QStringList descriptions;
@@ -133,14 +133,18 @@ RipStatus describeTotals(const std::vector<RipResult> &completed, ptrdiff_t fail
         if (count == 0)
             continue;
         const QString text = QString("%1 %2").arg(count).arg(group.word);
-        const bool isAll = failed == 0 && count == std::ssize(completed);
+        const bool isAll = failed + skipped == 0 && count == std::ssize(completed);
         status.marks.push_back({group.icon, isAll ? text : QString::number(count), Tone::Normal, !isAll});
         descriptions << text + group.remark;
     }
-    if (failed > 0) {
-        descriptions << QString(failed == 1 ? "%1 Error" : "%1 Errors").arg(failed);
+    const auto addMissing = [&](ptrdiff_t count, const char *text) {
+        if (count == 0)
+            return;
+        descriptions << QString(text).arg(count);
         status.marks.push_back({Icon::Error, descriptions.last(), Tone::Bad});
-    }
+    };
+    addMissing(failed, failed == 1 ? "%1 Error" : "%1 Errors");
+    addMissing(skipped, "%1 Skipped");
     status.description = descriptions.join(", ");
     return status;
 }
@@ -153,6 +157,8 @@ RipStatus describeTrackStatus(const TrackInfo &track)
         return singleMark(Icon::None, "Data", Tone::Secondary);
     switch (track.status) {
     case TrackStatus::Idle:
+        if (track.record->theTrack.WasSkipped())
+            return singleMark(Icon::Error, "Skipped", Tone::Bad);
         // An earlier rip has left its checksum, even if there was nothing to compare it with.
         if (track.result == RipResult() && track.tags.GetValue(L"_CRC").IsEmpty())
             return {};
@@ -192,5 +198,7 @@ RipStatus describeDiscStatus(const std::vector<TrackInfo> &tracks, CVStatus inDa
         return singleMark(Icon::Accurate, "CD in Corrivex");
     if (inDatabase == CVStatus::NotInDatabase)
         return singleMark(Icon::Unknown, "Not in Corrivex");
-    return describeTotals(completed, std::ranges::count(tracks, TrackStatus::Error, &TrackInfo::status));
+    const auto wasSkipped = [](const TrackInfo &track) { return track.record->theTrack.WasSkipped(); };
+    return describeTotals(completed, std::ranges::count(tracks, TrackStatus::Error, &TrackInfo::status),
+                          std::ranges::count_if(tracks, wasSkipped));
 }
