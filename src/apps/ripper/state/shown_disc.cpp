@@ -165,12 +165,23 @@ static XStr writtenFields(const STCDTrack &track)
     });
 }
 
-// Whether the file has the folder and the format of this output.
-static bool isOfOutput(const RippedFile &file, const ZKTMultiEncEntry &output)
+// Whether the file has the folder and the format of this output, which now has the given path. The output
+// folder may contain another one, such as "Music/Car". The files there are at another depth.
+static bool isOfOutput(const RippedFile &file, const ZKTMultiEncEntry &output, const XStr &path)
 {
     const auto &folder = output.fileNaming.destination;
     return folder && file.Path.StartsWith(EnsureTrailingSlash(folder->url())) &&
+           std::ranges::count(file.Path, L'/') == std::ranges::count(path, L'/') &&
            GetFileExtension(file.Path) == output.outputExtension();
+}
+
+// Returns the path without an extension. Does not access the disk, which may be in standby.
+static XStr pathOf(const ZKTFileNaming &naming, const QXMediaFileInfo &info)
+{
+    const std::optional<XStr> subPath = naming.subPathForSource({}, &info);
+    return naming.destination && subPath
+               ? EnsureTrailingSlash(naming.destination->url()) + naming.shownSubPath(*subPath)
+               : XStr();
 }
 
 // A new rip replaces the files in the chosen folders and formats, so that others only count if there are
@@ -185,10 +196,12 @@ void ShownDisc::findOldTags()
     std::vector<Candidates> tracks;
     if (trackList_ && !trackList_->rippedFiles.empty())
         for (const ZKTMultiEncEntry &output : settings_.profile().outputs())
-            for (const auto &track : trackList_->tracks()) {
-                Candidates found = {writtenFields(track->theTrack), trackList_->rippedFilesOf(*track)};
+            for (const size_t index : allTracks()) {
+                const CDDATrack &track = *trackList_->tracks()[index];
+                Candidates found = {writtenFields(track.theTrack), trackList_->rippedFilesOf(track)};
+                const XStr path = pathOf(output.fileNaming, infoForNaming(index));
                 std::ranges::stable_partition(
-                    found.files, [&](const RippedFile &file) { return isOfOutput(file, output); });
+                    found.files, [&](const RippedFile &file) { return isOfOutput(file, output, path); });
                 if (!std::ranges::all_of(
                         found.files, [&](const XStr &fields) { return fields == found.fields; },
                         &RippedFile::Fields))
@@ -228,7 +241,8 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
                 continue;
             std::erase_if(disc.rippedFiles, [&](const RippedFile &old) {
                 return old.TrackNumber == track->number() &&
-                       (old.Path.IsEmpty() || isOfOutput(old, outputs[written.EncoderIndex]));
+                       (old.Path.IsEmpty() ||
+                        isOfOutput(old, outputs[written.EncoderIndex], written.OutputName));
             });
             files.push_back({track->number(), written.IsCueImage() ? XStr() : written.OutputName,
                              GetTimeTicks(), writtenFields(track->theTrack)});

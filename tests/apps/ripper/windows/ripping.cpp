@@ -1034,6 +1034,30 @@ TEST_F(Ripping, RemembersTheFilesInEachFolder)
     EXPECT_TRUE(hidesOldTags());
 }
 
+TEST_F(Ripping, TellsTheFilesInAFolderFromThoseInAnotherOneInsideIt)
+{
+    openWithDisc();
+    folder.Run("mkdir -p home/Music/Car");
+    const auto choose = [this](const char *path) {
+        session().settings.setTargetPath(PathFromOS(folder / path));
+    };
+    const auto ripTo = [&](const char *path) {
+        choose(path);
+        view->onBeginRip();
+        ASSERT_TRUE(waitForRip());
+    };
+    const auto hasNote = [this] { return find(view, "oldTags")->isVisible(); };
+    ripTo("home/Music/Car");
+    for (const auto &[path, other] :
+         {std::pair("home/Music", "home/Music/Car"), std::pair("home/Music/Car", "home/Music")}) {
+        session().fields.metaEdit(L"Album", PathFromOS(path));
+        ripTo(path);
+        EXPECT_TRUE(waitUntil([&] { return !hasNote(); }));
+        choose(other);
+        EXPECT_TRUE(waitUntil(hasNote)) << other;
+    }
+}
+
 // A keyboard shortcut clicks a button with a delay, even if the button has been disabled by then.
 TEST_F(Ripping, IgnoresClicksAfterTheDiscWasRemoved)
 {
