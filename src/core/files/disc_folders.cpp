@@ -15,13 +15,25 @@ constexpr std::wstring_view PictureTitles[] = {L"folder",     L"cover",      L"f
 
 // Digits and separators don't count, as in "cover1" and "Front Cover". Some programs add a long identifier,
 // as in "AlbumArt_{…}_Large".
-static auto FindPictureTitle(std::wstring_view name)
+static std::wstring GetPictureTitle(std::wstring_view name)
 {
     std::wstring title = GetFileTitle(name).Text();
     title.resize(std::min(title.find(L"_{"), title.size()));
     std::erase_if(title, [](wchar_t letter) { return wcschr(L"0123456789 -_()", letter); });
-    return std::ranges::find_if(PictureTitles,
-                                [&](std::wstring_view known) { return WStrEqualNoCase(title, known); });
+    return title;
+}
+
+static auto FindPictureTitle(std::wstring_view name)
+{
+    return std::ranges::find_if(PictureTitles, [title = GetPictureTitle(name)](std::wstring_view known) {
+        return WStrEqualNoCase(title, known);
+    });
+}
+
+static bool ShowsOtherPart(std::wstring_view name)
+{
+    return IsOneOfNoCase(GetPictureTitle(name), {L"back", L"backcover", L"coverback", L"booklet", L"cd",
+                                                 L"disc", L"disk", L"inlay", L"inside", L"tray"});
 }
 
 static bool IsPicture(std::wstring_view name)
@@ -49,6 +61,7 @@ std::vector<XStr> ListAlbumPictures(const XStr &folder)
         });
         return pictures;
     }
+    std::erase_if(pictures, ShowsOtherPart);
     const auto isOfSong = [&](const XStr &picture) {
         return std::ranges::any_of(files, [&](const XStr &file) {
             return !IsPicture(file) && GetFileTitle(file).Equals(GetFileTitle(picture), true);

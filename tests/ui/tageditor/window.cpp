@@ -491,7 +491,7 @@ TEST_F(TagEditorWindow, ImportsFolderPicturesWithOtherNames)
     runCommand("importFolderArt");
     EXPECT_TRUE(textsOf(waitForSheet()).contains("No matching")) << "the picture may be for that song only";
     click(waitForSheet(), "accept");
-    files.Run("rm music/CD1/1.jpg");
+    files.Run("mv music/CD1/1.jpg 'music/CD1/CD 1.jpg'");
     int pixels = 0;   // each picture is preferred to those before it
     for (const char *name :
          {"A - B.jpg", "CD1/IMG_1.JPG", "cover.jpg", "CD1/AlbumArt_{2F}_Large.jpg", "CD1/Album Cover.jpg",
