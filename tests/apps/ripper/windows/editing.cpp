@@ -168,8 +168,11 @@ TEST_F(Editing, UndoesReplacedArtistsOutsideTheirBox)
 TEST_F(Editing, TakesTheTotalOfDiscsInWords)
 {
     openWithDisc();
-    const std::pair<const char *, const wchar_t *> cases[] = {
-        {"2 of 3", L"2/3"}, {"CD 1", L"1"}, {"Disc 2 von 2", L"2/2"}, {"Bonus", L"Bonus"}};
+    const std::pair<const char *, const wchar_t *> cases[] = {{"2 of 3", L"2/3"},
+                                                              {"CD 1", L"1"},
+                                                              {"Disque n° 2", L"2"},
+                                                              {"Disc 2 von 2", L"2/2"},
+                                                              {"Bonus", L"Bonus"}};
     for (const auto &[typed, written] : cases) {
         typeInto(find(view, "Disc"), typed);
         QTest::keyClick(find(view, "Disc"), Qt::Key_Return);

@@ -335,7 +335,7 @@ void removeLengthsAfterBlank(QStringList &lines, const ShownDisc &disc, const st
 
 void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
 {
-    QStringList lines = toQ(text).split('\n');
+    QStringList lines = toQ(text).replace(QChar::Nbsp, ' ').split('\n');
     lines.removeIf([](const QString &line) { return line.trimmed().isEmpty(); });
     removeFurtherColumns(lines);
     for (QString &line : lines)

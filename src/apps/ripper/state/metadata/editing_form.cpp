@@ -45,14 +45,14 @@ bool mayHaveSeveralLines(std::wstring_view field)
 XStr tidyInput(std::wstring_view field, const QString &text)
 {
     static const QRegularExpression lineBreak("\\s*[\\r\\n\\x{2028}\\x{2029}]\\s*");
-    // As on the disc, in any language: "2 of 3", "CD 2".
+    // As on the disc, in any language: "2 of 3", "CD 2", "Disco 2".
     static const QRegularExpression numberOfTotal("^(\\d+)\\s*(?:/|\\p{L}+)\\s*(\\d+)$"),
-        disc("^(?:CD|Disc|Disk)\\s*(?=\\d)", QRegularExpression::CaseInsensitiveOption);
+        word("^\\p{L}[^\\d]*(?=\\d)");
     if (mayHaveSeveralLines(field))
         return toX(text);
     QString line = text.trimmed().replace(lineBreak, " ");
     if (IsOneOfNoCase(field, {L"Disc", L"Track"}))
-        line.remove(disc).replace(numberOfTotal, "\\1/\\2");
+        line.remove(word).replace(numberOfTotal, "\\1/\\2");
     return toX(line);
 }
 
