@@ -106,12 +106,17 @@ QString RipperSession::lastRipMessage() const
         // The other tracks are idle. They may have files of the same profile from an earlier rip.
         const bool isDone = track->Status == TrackStatus::Complete || isIncomplete ||
                             (track->Status == TrackStatus::Idle && others < std::ssize(earlier));
+        const bool isUnwanted = !isDone && track->Status == TrackStatus::Idle && !track->WasSkipped();
+        if (track->TrackNumber == 0 && isUnwanted)   // mostly silence
+            continue;
+        const bool hasOtherFile =   // in another folder or format
+            std::ranges::count(ripped->rippedFiles, track->TrackNumber, &RippedFile::TrackNumber) > 0;
         done += isDone;
         incomplete += isIncomplete;
         unreliable += isDone && track->GetRipResult().IsUnreliable();
         count += track->TrackType == STCDTrack::Audio;
         otherFiles += others;
-        if (!isDone && track->TrackType == STCDTrack::Audio)
+        if (!isDone && !(isUnwanted && hasOtherFile) && track->TrackType == STCDTrack::Audio)
             missing += QString::number(track->TrackNumber + ripped->trackNumberOffset);
     }
     QString text = QString("%1 of %2 tracks were ripped").arg(done).arg(count);
