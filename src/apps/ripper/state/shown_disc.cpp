@@ -185,8 +185,8 @@ static XStr pathOf(const ZKTFileNaming &naming, const QXMediaFileInfo &info)
 }
 
 // A new rip replaces the files in the chosen folders and formats, so that others only count if there are
-// none. A file that was changed, moved or deleted since the rip does not count. This is checked in the
-// background, because the disk may be in standby.
+// none. A file that was moved or deleted since the rip does not count, and one that was changed has new tags.
+// This is checked in the background, because the disk may be in standby.
 void ShownDisc::findOldTags()
 {
     struct Candidates {
@@ -214,14 +214,16 @@ void ShownDisc::findOldTags()
     if (tracks.empty())
         return show(false);
     runInBackground(this, [show, tracks] {
+        const auto isThere = [](const RippedFile &file) {
+            return file.Path.IsEmpty() || FileExists(file.Path);
+        };
         const auto isUnchanged = [](const RippedFile &file) {
             constexpr uint64_t precision = 20'000'000;   // of file times on some disks: 2 s
-            return file.Path.IsEmpty() ||
-                   (FileExists(file.Path) && GetFileModificationTime(file.Path) <= file.Time + precision);
+            return file.Path.IsEmpty() || GetFileModificationTime(file.Path) <= file.Time + precision;
         };
         const bool found = std::ranges::any_of(tracks, [&](const Candidates &track) {
-            const auto file = std::ranges::find_if(track.files, isUnchanged);
-            return file != track.files.end() && file->Fields != track.fields;
+            const auto file = std::ranges::find_if(track.files, isThere);
+            return file != track.files.end() && file->Fields != track.fields && isUnchanged(*file);
         });
         return [show, found] { show(found); };
     });
