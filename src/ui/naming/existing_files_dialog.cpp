@@ -54,7 +54,7 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     else if (model_->hasSkippedFiles())
         note += " Files that may be from another disc, or hold other tracks, are only overwritten when you "
                 "check them.";
-    if (state_->mayMeetOtherFiles && model_->hasSkippedFiles())
+    if (state_->mayMeetOtherFiles && state_->discNumberChangesNames && model_->hasSkippedFiles())
         note += " For another disc of the same album, cancel and type its number in \"Disc\".";
     body()->addWidget(noteLabel(note));
 
@@ -130,8 +130,10 @@ void ZKTFileAlreadyExistsDialog::skipAll()
     if (mayLackTracks)
         return tell(
             parentWidget(), "Nothing was ripped.",
-            "The existing files are kept, but they may hold other songs. If they are from another disc "
-            "of the album, type the number of this one in \"Disc\", then rip it again.");
+            QString("The existing files are kept, but they may hold other songs. If they are from another "
+                    "disc of the album, %1, then rip it again.")
+                .arg(state_->discNumberChangesNames ? "type the number of this one in \"Disc\""
+                                                    : "add to the name of this one in \"Album\""));
     tell(parentWidget(),
          model_->hasSourceFiles() ? "There is nothing left to convert." : "There is nothing left to rip.",
          "The existing files are kept.");

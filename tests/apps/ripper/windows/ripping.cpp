@@ -794,10 +794,12 @@ TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithTheSameTitles)
     reinsertDisc();
     EXPECT_EQ(overwrittenFiles(), "Overwrite (6)") << "an effect has made them shorter";
 
-    disc = {.Tracks = {{150}, {300}, {75}}, .Seed = 2};
-    addToLookupServer(disc, {});
-    reinsertDisc();
-    EXPECT_EQ(overwrittenFiles(), "Rip");
+    for (const int last : {75, 150}) {
+        disc = {.Tracks = {{300}, {300}, {last}}, .Seed = static_cast<uint32_t>(last)};
+        addToLookupServer(disc, {});
+        reinsertDisc();
+        EXPECT_EQ(overwrittenFiles(), "Rip") << "only the last track shows that it is another disc";
+    }
 }
 
 // Audio books are often cut into tracks of the same length.
@@ -1032,6 +1034,26 @@ TEST_F(Ripping, RemembersTheFilesInEachFolder)
     EXPECT_TRUE(shows("oldTags"));
     choose(L"FLAC", "home/Music");
     EXPECT_TRUE(hidesOldTags());
+
+    session().fields.metaEdit(L"Year", L"1999");
+    EXPECT_TRUE(shows("oldTags"));
+    folder.Run("find home/Music -name '*.flac' -exec touch -d tomorrow {} +");
+    choose(L"Wave", "home/Stick");
+    EXPECT_TRUE(shows("oldTags"));
+    choose(L"FLAC", "home/Music");
+    EXPECT_TRUE(hidesOldTags()) << "the user has edited them since";
+}
+
+TEST_F(Ripping, ReplacesItsOwnFilesAfterTheAlbumWasCorrected)
+{
+    openWithDisc();
+    session().settings.setNaming(L"[title]");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    session().fields.metaEdit(L"Album", L"Corrected");
+    click(view, "rip");
+    EXPECT_EQ(find<QPushButton>(waitForSheet(), "accept")->text(), "Overwrite (3)");
+    waitForSheet()->reject();
 }
 
 TEST_F(Ripping, TellsTheFilesInAFolderFromThoseInAnotherOneInsideIt)

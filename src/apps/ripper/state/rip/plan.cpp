@@ -54,12 +54,16 @@ std::optional<XStr> findPath(ZKTMultiEncEntry &output, const PlannedTrack &track
                 : std::nullopt;
 }
 
-bool isOfOtherDisc(const NTag &file, const NTag &track)
+// Whether the disc has no number yet, and one would give its files other names.
+bool changesWithDisc(ZKTMultiEncEntry &output, PlannedTrack track)
 {
-    const int64_t disc = file.GetValue(L"Disc").ToInt64();
-    const XStr album = file.GetValue(L"Album");
-    return (disc > 0 && disc != std::max<int64_t>(track.GetValue(L"Disc").ToInt64(), 1)) ||
-           (!album.IsEmpty() && !album.Equals(track.GetValue(L"Album"), true));
+    NTag &tags = track.info.IDTags;
+    if (tags.GetValue(L"Disc").ToInt64() > 0)
+        return false;
+    const auto findName = [&] { return output.fileNaming.subPathForSource({}, &track.info); };
+    const std::optional<XStr> name = findName();
+    tags.SetValue(L"Disc", L"2");
+    return findName() != name;
 }
 
 // Whether this is the CUE sheet of an image with tracks that are not ripped now.
@@ -95,12 +99,10 @@ NTag writtenTags(const PlannedTrack &track, const ZKTMultiEncEntry &output)
     return tags;
 }
 
-// Returns the end of the last rip of this track to a file with this name, or 0. The cache may know only one
-// of several formats, which have the same name.
+// Returns the end of the last rip of this track to this file, or 0.
 uint64_t findRipTime(const XStr &path, const PlannedTrack &track)
 {
-    const auto rip = std::ranges::find(track.rippedFiles, RemoveFileExtension(path),
-                                       [](const RippedFile &file) { return RemoveFileExtension(file.Path); });
+    const auto rip = std::ranges::find(track.rippedFiles, path, &RippedFile::Path);
     return rip == track.rippedFiles.end() ? 0 : rip->Time;
 }
 
@@ -112,12 +114,21 @@ bool isOwnFile(const XStr &path, const PlannedTrack &track)
     return ripTime != 0 && GetFileModificationTime(path) <= ripTime + precision;
 }
 
+bool isOfOtherDisc(const XStr &path, const NTag &file, const PlannedTrack &track, const NTag &tags)
+{
+    const int64_t disc = file.GetValue(L"Disc").ToInt64();
+    const XStr album = file.GetValue(L"Album");
+    const bool isOther = (disc > 0 && disc != std::max<int64_t>(tags.GetValue(L"Disc").ToInt64(), 1)) ||
+                         (!album.IsEmpty() && !album.Equals(tags.GetValue(L"Album"), true));
+    return isOther && !isOwnFile(path, track);   // the user may have corrected the tags since
+}
+
 // Discs without titles give their files the same names. The length doesn't always tell these apart, since
 // audio books are often cut into equal tracks.
 bool isSameTrack(const XStr &path, const QXMediaFileInfo &file, const PlannedTrack &track, const NTag &tags,
                  bool mayMeetOtherFiles)
 {
-    return !isOfOtherDisc(file.IDTags, tags) && countDifferences(file, track) == 0 &&
+    return !isOfOtherDisc(path, file.IDTags, track, tags) && countDifferences(file, track) == 0 &&
            (!mayMeetOtherFiles || findRipTime(path, track) != 0);
 }
 
@@ -156,7 +167,7 @@ void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrac
             if (isNew) {
                 const QXMediaFileInfo file = QXMediaFileInfo::readLiteInfoFromFile(path);
                 const NTag tags = writtenTags(*track, state.encoders[entry.encoder]);
-                const bool isOther = isOfOtherDisc(file.IDTags, tags);
+                const bool isOther = isOfOtherDisc(path, file.IDTags, *track, tags);
                 if (isOther)
                     state.otherDiscs.insert(path);
                 if (isSameTrack(path, file, *track, tags, state.mayMeetOtherFiles))
@@ -175,8 +186,9 @@ void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrac
             entry.checked = entry.checked && !kept->second;
         }
     }
-    // Some tracks of another disc may have the length of these.
-    if (otherSongs > songs / 2)
+    // Some tracks of another disc may have the length of these, most of all in an audio book. But effects can
+    // change a few lengths of the disc's own files.
+    if (otherSongs > (state.ownFiles.empty() ? 0 : songs / 2))
         state.mayMeetOtherFiles = true;
 }
 
@@ -234,7 +246,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
                 const NTag tags = writtenTags(track, state.encoders[encoder]);
                 if (isSameTrack(*path, file, track, tags, state.mayMeetOtherFiles))
                     state.sameTracks.insert(*path);
-                if (isOfOtherDisc(file.IDTags, tags))
+                if (isOfOtherDisc(*path, file.IDTags, track, tags))
                     state.otherDiscs.insert(*path);
                 continue;
             }
@@ -249,6 +261,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
             planned[encoder].AddFilesTo(entry, [&] { return &track.writtenInfo; });
         }
     }
+    state.discNumberChangesNames = !tracks.empty() && changesWithDisc(state.encoders[0], tracks[0]);
     AddPlaylists(state, planned);
     state.updateExistingFiles();
     keepOtherSongs(state, tracks);
@@ -315,8 +328,7 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
     }
 }
 
-// Whether the user wanted a track that was not ripped, because a file of another disc has its name.
-static bool lacksTrack(const CDDATrackList &disc)
+bool lacksTrack(const CDDATrackList &disc)
 {
     return std::ranges::any_of(disc.tracks(), [&](const auto &track) {
         return track->checked &&

@@ -25,6 +25,9 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
 // have failed. Existing outputs that are not replaced are kept as earlier ones.
 void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc);
 
+// Whether the user wanted a track that was not ripped, because a file of another disc has its name.
+bool lacksTrack(const CDDATrackList &disc);
+
 // Whether to eject the disc after a rip that was not cancelled, according to the value "EjectAfterRip" of the
 // profile.
 bool shouldEject(uint32_t ejectAfterRip, const CDDATrackList &disc);

@@ -266,9 +266,10 @@ void CDRipperWorker::complete(bool aborted)
     if (!aborted || !job_->isCancelled) {
         const char *const lacking =
             disc->isMetaBlank() ? "completed without titles" : "completed without the cover";
-        const char *const result = aborted                            ? "was stopped by an error"
-                                   : !disc->statusErrors.empty()      ? "completed with errors"
-                                   : hasSkippedTracks(*disc)          ? "completed with skipped tracks"
+        const char *const result = aborted                       ? "was stopped by an error"
+                                   : !disc->statusErrors.empty() ? "completed with errors"
+                                   : hasSkippedTracks(*disc) || lacksTrack(*disc)
+                                       ? "completed with skipped tracks"
                                    : !disc->lookupFailure().IsEmpty() ? lacking
                                    : hasOtherNames(*disc)             ? "completed with other file names"
                                                                       : "completed successfully";
