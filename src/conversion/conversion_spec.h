@@ -54,7 +54,7 @@ struct QXFinishedSource {
     };
 
     QXConvertSource source;
-    std::vector<Output> outputs;   // none if a conversion has failed
+    std::vector<Output> outputs;   // of the conversions that succeeded
     // Files that are there, but may be incomplete: their disk was removed too early, or they were not
     // verified.
     XStrList unsafeOutputs = {};

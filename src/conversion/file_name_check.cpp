@@ -342,11 +342,27 @@ void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToCo
     }
 }
 
+// If other conversions of a source have failed, the files of those that succeeded are left as they are.
+void SkipKeptOutputs(ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources)
+{
+    std::erase_if(state.entries, [&](const ZKTCheckFileNamesEntry &entry) {
+        std::vector<ZKTSkippedSource> skipped;
+        for (const XStr &path : entry.songs())
+            for (const QXFinishedSource::Output &output : sources[entry.userData].keptOutputs)
+                if (output.path == path && output.encoder == entry.encoder &&
+                    output.settings->encoder == state.encoders[entry.encoder].encoder && FileExists(path))
+                    skipped.push_back({entry.source2, path, entry.encoder, entry.userData, output.isNew});
+        if (skipped.empty() || skipped.size() < entry.songs().Count())
+            return false;
+        std::ranges::copy(skipped, std::back_inserter(state.skipped));
+        return true;
+    });
+}
+
 // Rules such as "skip if the destination exists" need the final names of all files.
 void ApplyFileRules(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEncoding> &rules,
                     const std::vector<SourceToConvert> &sources)
 {
-    const size_t entryCount = state.entries.size();
     std::erase_if(state.entries, [&](const ZKTCheckFileNamesEntry &entry) {
         const QXConditionalEncoding &rule = rules[entry.encoder];
         if (!rule.testsOutputs())
@@ -364,8 +380,6 @@ void ApplyFileRules(ZKTCheckFilenamesState &state, const std::vector<QXCondition
                 {entry.source2, FileExists(path) ? path : XFileName(), entry.encoder, entry.userData});
         return true;
     });
-    if (state.entries.size() < entryCount)
-        std::ranges::stable_sort(state.skipped, {}, &ZKTSkippedSource::userData);
 }
 
 // A picture may have been replaced since its songs were converted.
@@ -438,7 +452,9 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     MakeNamesUnique(state.entries, sources, state.encoders, numbers, *progress);
     std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
     AddFurtherFiles(state, sources, planned);
+    SkipKeptOutputs(state, sources);
     ApplyFileRules(state, rules, sources);
+    std::ranges::stable_sort(state.skipped, {}, &ZKTSkippedSource::userData);
     AddPlaylists(state, planned);
     AddSkippedFolders(state, planned);
     EstimateSizes(state, sources);

@@ -97,6 +97,9 @@ struct SourceToConvert {
     // Not empty if the source is not converted again: its files from the run that is repeated for others.
     // They belong to the same albums and playlists.
     std::vector<QXFinishedSource::Output> finished = {};
+    // If the source is converted again, since only some of its conversions succeeded: their files, which are
+    // not made again.
+    std::vector<QXFinishedSource::Output> keptOutputs = {};
     XStrList unsafeOutputs = {};   // as in QXFinishedSource; they are replaced without a question
 
     const XFileName &namingPath() const;

@@ -667,7 +667,6 @@ std::vector<QXFinishedSource> ConversionRun::GetSources() const
     std::vector<std::shared_ptr<const ZKTMultiEncEntry>> encoders;
     for (const ZKTMultiEncEntry &encoder : spec_.encoders)
         encoders.push_back(std::make_shared<ZKTMultiEncEntry>(encoder));
-    std::set<XStr> failed;
     const auto add = [&](const QXConvertSource &source, const XStrList &paths, size_t encoder, bool isNew) {
         if (sources.empty() || sources.back().source.urlPerceived() != source.urlPerceived())
             sources.push_back({source, {}});
@@ -682,14 +681,9 @@ std::vector<QXFinishedSource> ConversionRun::GetSources() const
             break;
         const QXConversionEntry &entry = spec_.entries[i];
         add(entry.convertFrom, entry.isDone ? entry.outputs : XStrList(), entry.encoder, true);
-        if (entry.isDone)
-            continue;
-        failed.insert(entry.convertFrom.urlPerceived());
-        sources.back().unsafeOutputs.Append(entry.outputs);
+        if (!entry.isDone)
+            sources.back().unsafeOutputs.Append(entry.outputs);
     }
-    for (QXFinishedSource &source : sources)
-        if (failed.contains(source.source.urlPerceived()))
-            source.outputs.clear();
     return sources;
 }
 

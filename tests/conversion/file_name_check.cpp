@@ -96,6 +96,20 @@ TEST(FileNameCheck, ReplacesUnsafeOutputsOfTheLastRunWithoutAQuestion)
     EXPECT_EQ(state.entries[0].destination, PathFromOS(files / "out/a.flac"));
 }
 
+TEST(FileNameCheck, MakesOnlyTheMissingOutputsOfASourceAgain)
+{
+    const SettingsFolder files;
+    files.Run("mkdir out; sox -n -b 16 a.wav synth 1 sine; cp a.wav out");
+    const ZKTMultiEncEntry output = Output(L"Wave", PathFromOS(files / "out"), L"[origfilename]");
+    SourceToConvert source = {QXConvertSource::withURL(PathFromOS(files / "a.wav"))};
+    source.keptOutputs = {
+        {PathFromOS(files / "out/a.wav"), 0, std::make_shared<const ZKTMultiEncEntry>(output), true}};
+    const ZKTCheckFilenamesState state = CheckFileNames({source}, {output, output});
+    EXPECT_TRUE(state.alreadyExists.empty());
+    ASSERT_EQ(state.entries.size(), 1u);
+    EXPECT_EQ(state.entries[0].destination, PathFromOS(files / "out/a (2).wav"));
+}
+
 // The window reads the tags when it opens, and the user can edit them until the conversion starts.
 TEST(FileNameCheck, ReadsTagsAgainThatWereEditedMeanwhile)
 {

@@ -343,6 +343,34 @@ TEST_F(ConverterWindow, WritesEachOutputOfTheMultiEncoder)
         home.Run("umount stick");
 }
 
+// Nobody could answer a question about files that the run has just written.
+TEST_F(ConverterWindow, KeepsTheFinishedOutputsOfSongsThatAreConvertedAgain)
+{
+    ZKTMultiEncConfig outputs;
+    for (const wchar_t *const encoder : {L"Wave", L"mp3 (Lame)"}) {
+        ZKTMultiEncEntry &output = outputs.entries.emplace_back();
+        output.encoder = encoder;
+        output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(at("out")));
+    }
+    ZKTConfig config;
+    config.setActiveProfileName(QXEncoderDesc::strMultiEncoder);
+    config.activeProfile()->output.encoderArgsV2.strArgs = outputs.toString();
+    ASSERT_TRUE(config.saveAll());
+    home.Run("mkdir bin && printf '#!/bin/sh\\n[ $# -lt 3 ] || [ -e ~/works ] || exit 1\\nexec %s \"$@\"\\n' "
+             "$(command -v lame) > bin/lame && chmod +x bin/lame");
+    const EnvironmentChange path("PATH", (home / "bin:" + getenv("PATH")).c_str());
+    drop({makeSong("in/1.flac").c_str()});
+    press("convert");
+    waitForPanel<ZKTStatusLogDialog>();
+    const std::string finished = home.Run("touch works; ls -i out");
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    press("convert");
+    ASSERT_TRUE(waitForText("Converted 1 file to mp3 (Lame)"));
+    EXPECT_EQ(home.Run("ls -i out/ | grep wav"), finished);
+    EXPECT_EQ(filesIn("out"), "1.mp3\n1.wav\n");
+}
+
 TEST_F(ConverterWindow, CreatesAndDeletesProfiles)
 {
     XRegistry::SetDWORD(1, L"zKTAllowProfiles");

@@ -52,20 +52,21 @@ std::vector<SourceToConvert> ConversionSetup::checkedSources() const
                 sources.push_back({.source2 = finished->source, .finished = finished->outputs});
     };
     for (size_t i = 0; i < entries.size(); ++i) {
-        XStrList unsafeOutputs;
+        QXFinishedSource before;
         const auto same = std::find_if(finished, repeatedRun_.end(), [&](const QXFinishedSource &source) {
             return source.source.urlPerceived() == entries[i].source2.urlPerceived();
         });
         if (same != repeatedRun_.end()) {
             addFinishedBefore(same);
-            unsafeOutputs = same->unsafeOutputs;
+            before = *same;
             ++finished;
         }
         if (!entries[i].checked)
             continue;
         SourceToConvert &source = sources.emplace_back(SourceToConvert{entries[i].source2});
         source.destinationUser = entries[i].destinationUser;
-        source.unsafeOutputs = std::move(unsafeOutputs);
+        source.keptOutputs = std::move(before.outputs);
+        source.unsafeOutputs = std::move(before.unsafeOutputs);
         source.source2.userData = source.destinationUser ? std::any(*source.destinationUser) : std::any();
         if (const QXMediaFileInfo *const info = infoCache_->infoForIndex(i))
             source.info = {infoCache_, info};
