@@ -291,6 +291,7 @@ std::vector<STPassDSPListFiles> ZKTBatch::makeFileListFor(size_t encoder) const
             file.in = skipped->source.urlForConversion();
             file.out = skipped->path;
             file.isFromEarlierRun = true;
+            file.isOfRepeatedRun = skipped->mayBeTagged;
         }
     };
     for (size_t i = 0; i < spec_.entries.size(); ++i) {

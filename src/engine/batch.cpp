@@ -77,6 +77,8 @@ NTag ListFiles(const std::vector<STPassDSPListFiles> &files)
             list.Add(name + L"conversionhaderrors", {});
         if (file.isFromEarlierRun)
             list.Add(name + L"earlier", {});
+        if (file.isOfRepeatedRun)
+            list.Add(name + L"repeated", {});
     }
     return list;
 }

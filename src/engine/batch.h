@@ -16,6 +16,7 @@ struct STPassDSPListFiles {
     XStr planned;   // the path that was chosen before the run for the image of a CD
     bool conversionhaderrors = false;
     bool isFromEarlierRun = false;   // the source was skipped, since this output existed
+    bool isOfRepeatedRun = false;    // it was written by the run that this one repeats for other sources
     XStrList errors;
 };
 

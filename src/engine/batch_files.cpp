@@ -50,6 +50,8 @@ FinishedBatch::FinishedBatch(const STModuleValue &value)
             AllFiles.back().conversionhaderrors = true;
         else if (element.Name.EndsWith(L"_earlier"))
             AllFiles.back().isFromEarlierRun = true;
+        else if (element.Name.EndsWith(L"_repeated"))
+            AllFiles.back().isOfRepeatedRun = true;
     }
     std::ranges::copy_if(AllFiles, std::back_inserter(Files), std::logical_not(),
                          &STPassDSPListFiles::isFromEarlierRun);

@@ -92,7 +92,7 @@ protected:
             AddEntry(spec, 0, PathOf(song));
         return spec;
     }
-    static void CancelAfterFirstFile(QXConversionSpec spec)
+    static std::vector<QXFinishedSource> CancelAfterFirstFile(QXConversionSpec spec)
     {
         std::promise<ConversionRun *> created;
         const std::shared_future<ConversionRun *> running = created.get_future().share();
@@ -104,6 +104,7 @@ protected:
         EXPECT_FALSE(run.Wait());
         for (const ConversionRun::Log &log : run.GetLogs())
             ADD_FAILURE() << log.Errors.Join(L"\n").ToUTF8() << log.Infos.Join(L"\n").ToUTF8();
+        return run.GetSources();
     }
     std::string Outputs() const
     {
@@ -516,6 +517,30 @@ TEST_F(Conversion, FinishesAlbumsAfterACancellationIfTheirSourcesAreGone)
     CancelAfterFirstFile(SpecForAlbums(L"Wave", effects));
     EXPECT_EQ(Outputs(), "A.m3u\nfolder.jpg\nsong.wav\n");
     EXPECT_EQ(files.Run("cd in && find * -type f | sort"), "B/folder.jpg\nB/song.flac\n");
+}
+
+TEST_F(Conversion, MovesThePicturesThatACancelledRunHasLeft)
+{
+    CreateAlbums();
+    const auto cancelAndRepeat = [&](QXConversionSpec spec) {
+        const ZKTMultiEncEntry output = spec.encoders[0];
+        std::vector<SourceToConvert> sources;
+        for (const QXFinishedSource &source : CancelAfterFirstFile(std::move(spec)))
+            sources.push_back({.source2 = source.source, .finished = source.outputs});
+        EXPECT_TRUE(ConversionRun(CheckFileNames(sources, {output}).takeSpec()).Wait());
+        return files.Run("find in out -name '*.jpg' | wc -l; find out -name '*.jpg' | wc -l");
+    };
+    DSPChain effects = {{L"Folder.jpg Preserve", L"-move"}};
+    EXPECT_EQ(cancelAndRepeat(SpecForAlbums(L"Wave", effects)), "2\n2\n");
+
+    // The cancelled run has copied the picture, since the first song is gone, and kept it for the second.
+    files.Run("rm -r out; mv in/B/song.flac in/A/song2.flac; echo A > in/A/folder.jpg");
+    effects.push_back({L"Delete Source File", L""});
+    QXConversionSpec album = SpecForAllFiles(L"Wave", effects);
+    std::erase_if(album.entries, [](const QXConversionEntry &entry) {
+        return !entry.convertFrom.urlPerceived().EndsWith(L".flac");
+    });
+    EXPECT_EQ(cancelAndRepeat(std::move(album)), "1\n1\n");
 }
 
 TEST_F(Conversion, RemovesFoldersAfterMovingTheirPictures)

@@ -120,9 +120,18 @@ bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
                 moved_->Needed.Add(image);
     for (const auto &[folders, file] : converted)
         Preserve(batch.Options, file->in, file->out, batch.Replaceable);
-    for (const auto &[folders, file] : all)
-        if (!converted.contains(folders) && !batch.Options.Contains(L"move"))
+    // A run that was cancelled leaves the pictures of its finished albums to the one that repeats it.
+    std::vector<STPassDSPListFiles> repeated;
+    std::ranges::copy_if(batch.AllFiles, std::back_inserter(repeated), &STPassDSPListFiles::isOfRepeatedRun);
+    const FilesByFolders finishedBefore = FindFolders(repeated);
+    for (const auto &[folders, file] : all) {
+        if (converted.contains(folders))
+            continue;
+        if (!batch.Options.Contains(L"move"))
             UpdateImages(batch.Options, file->in, file->out, batch.Replaceable);
+        else if (finishedBefore.contains(folders))
+            Preserve(batch.Options, file->in, file->out, batch.Replaceable);
+    }
     return true;
 }
 
@@ -159,8 +168,12 @@ void clDSP_FolderJpgPreserve::Preserve(const XListElementValue &options, const X
         const XStr path = GetPreservedPath(image, output);
         const bool moves = options.Contains(L"move");
         const bool isOfDisc = GetParentFolder(image) == GetParentFolder(source);
-        if (moves && FileExists(path))
+        if (moves && FileExists(path)) {
+            // A run that was cancelled keeps the original for the other songs. It is deleted if it is equal.
+            if (moved_ && isOfDisc)
+                moved_->Copies.try_emplace(image, path);
             continue;
+        }
         const bool isDone =
             moves ? (isOfDisc && !moved_ ? MoveFile(image, path) : CopyFile(image, path, true))
                   : !CopyUnderFreeName(image, path, kept_.Contains(path) ? none : replaceable).IsEmpty();
