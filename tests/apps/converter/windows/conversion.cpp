@@ -446,6 +446,20 @@ TEST_F(ConverterWindow, ShowsTheFailuresOfAConversionThatIsCancelled)
     EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "21 files");
 }
 
+TEST_F(ConverterWindow, ShowsThatACancelledConversionIsStillFinishing)
+{
+    setDefaultFormat(L"mp3 (Lame)", {{L"Playlist Writer", L"-filename=list -type=m3u8"}});
+    startBlockedConversion(1);
+    home.Run("mkfifo out/list.m3u8; touch go");   // reading this playlist takes until something is written
+    ASSERT_TRUE(waitForText("Finalizing conversion"));
+    press("cancel");
+    ASSERT_TRUE(waitForText("Writing the last files"));
+    checkLooks(host, "converter-stopping");
+    home.Run("mv out/list.m3u8 pipe; : > pipe");
+    ASSERT_TRUE(waitUntil([&] { return !host || !host->isCurrentPanelWorking(); }));
+    EXPECT_EQ(filesIn("out"), "0.mp3\nlist.m3u8\n");
+}
+
 TEST_F(ConverterWindow, TellsWhatACancelledConversionHasLeftOut)
 {
     setDefaultFormat(L"mp3 (Lame)", {{L"Verify Output Integrity", L""}, {L"Delete Source File", L""}});

@@ -335,8 +335,12 @@ void ZKTProgressDialog::leave()
     clock.start();
     auto *const timer = new QTimer(this);
     connect(timer, &QTimer::timeout, this, [this, clock, timer] {
-        const bool isStopped = !run_ || run_->GetProgress().CurrentStage >= ConversionRun::Stage::Done;
-        if (!isStopped && clock.elapsed() < maxWaitMs)
+        using Stage = ConversionRun::Stage;
+        const Stage stage = run_ ? run_->GetProgress().CurrentStage : Stage::Done;
+        // This may copy large files and report errors. Who can't wait closes the window.
+        if (stage == Stage::Finishing)
+            return main_->setText("Stopping... Writing the last files");
+        if (stage < Stage::Done && clock.elapsed() < maxWaitMs)
             return;
         timer->stop();
         if (run_)
