@@ -29,7 +29,7 @@ struct QXConversionEntry {
     bool isDone = false;               // the output is complete, and was verified if requested
     uint64_t sourceSizeBytes = 0;
     int64_t sourceLengthMs = 0;   // 0: unknown
-    int64_t estimatedSize = 0;    // of the output; 0: unknown
+    int64_t estimatedSize = 0;    // of the output and new pictures beside it; 0: unknown
 
     // Returns whether this is an existing file of a measured album, which this run has not written.
     bool isEarlierFile() const { return isOnlyMeasured || isOfRepeatedRun; }

@@ -410,11 +410,16 @@ void EstimateSizes(ZKTCheckFilenamesState &state, const std::vector<SourceToConv
     std::vector<QXEncoderInstance> encoders;
     for (const ZKTMultiEncEntry &output : state.encoders)
         encoders.emplace_back(output.encoder);
-    for (ZKTCheckFileNamesEntry &entry : state.entries)
+    std::set<XStr> copies;   // each song of an album lists the same pictures
+    for (ZKTCheckFileNamesEntry &entry : state.entries) {
         if (const auto &info = sources[entry.userData].info; entry.justCopy)
             entry.estimatedSize = static_cast<int64_t>(entry.sourceSizeBytes);
         else if (info && entry.source2.concatURLs().IsEmpty())
             entry.estimatedSize = state.encoders[entry.encoder].estimateSize(encoders[entry.encoder], *info);
+        for (const auto &[path, original] : entry.originals)
+            if (entry.estimatedSize > 0 && copies.insert(path).second && !FileExists(path))
+                entry.estimatedSize += std::max<int64_t>(GetFileSize(original), 0);
+    }
 }
 
 }   // namespace

@@ -24,7 +24,7 @@ struct ZKTCheckFileNamesEntry {
     ReplaceableFiles existing = {};   // the existing file that this entry may replace
     uint64_t sourceSizeBytes = 0;
     int64_t sourceLengthMs = 0;   // 0: unknown
-    int64_t estimatedSize = 0;    // of the output; 0: unknown
+    int64_t estimatedSize = 0;    // of the output and new pictures beside it; 0: unknown
     size_t encoder = 0;           // index in the encoders of the state
     size_t userData = 0;          // index of the source; in the ripper, of the track
     // Index of the source whose song the existing file holds. That song gets another name in this conversion.

@@ -110,6 +110,29 @@ TEST(FileNameCheck, MakesOnlyTheMissingOutputsOfASourceAgain)
     EXPECT_EQ(state.entries[0].destination, PathFromOS(files / "out/a (2).wav"));
 }
 
+TEST(FileNameCheck, CountsThePicturesOfAnAlbumOnce)
+{
+    const SettingsFolder files;
+    files.Run("mkdir in; sox -n -b 16 in/a.wav synth 1 sine; cp in/a.wav in/b.wav; "
+              "head -c 100000 /dev/zero > in/folder.jpg");
+    ZKTMultiEncEntry output = Output(L"Wave", PathFromOS(files / "out"), L"[origfilename]");
+    const auto estimate = [&] {
+        std::vector<SourceToConvert> sources;
+        for (const char *name : {"in/a.wav", "in/b.wav"}) {
+            SourceToConvert &source = sources.emplace_back();
+            source.source2 = QXConvertSource::withURL(PathFromOS(files / name));
+            source.info = source.readInfo();
+        }
+        int64_t size = 0;
+        for (const ZKTCheckFileNamesEntry &entry : CheckFileNames(sources, {output}).entries)
+            size += entry.estimatedSize;
+        return size;
+    };
+    const int64_t songs = estimate();
+    output.dspEffects = {{L"Folder.jpg Preserve", L""}};
+    EXPECT_EQ(estimate(), songs + 100'000);
+}
+
 // The window reads the tags when it opens, and the user can edit them until the conversion starts.
 TEST(FileNameCheck, ReadsTagsAgainThatWereEditedMeanwhile)
 {
