@@ -271,6 +271,10 @@ TEST_F(Editing, PastesCopiedMetadataOntoAnotherDisc)
     EXPECT_EQ(values(L"Rating"), L"|7|");
     EXPECT_EQ(values(L"Artist"), L"A|A|A");
     EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Comment"), L"one\n\ntwo");
+
+    setValues(L"Artist", L"||");
+    pasteMetadata(disc, L"Album : X\n\nTrack : 10\nTitle : a\nArtist : B");
+    EXPECT_EQ(values(L"Artist"), L"B|B|B") << "the next disc of a set can have more tracks";
 }
 
 TEST_F(Editing, RestoresWhatWasCopied)

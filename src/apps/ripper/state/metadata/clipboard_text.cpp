@@ -2,6 +2,7 @@
 
 #include "apps/ripper/state/metadata/artists.h"
 #include "apps/ripper/state/metadata/editing_form.h"
+#include "metadata/disc_metadata.h"
 #include "metadata/merge.h"
 #include "ui/models/text.h"
 
@@ -145,8 +146,11 @@ void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraph
     };
     if (!byTrack.empty())   // otherwise the text may come from a web page, with labels such as "Price"
         addFieldsOf(album);
-    for (const auto &[index, paragraph] : byTrack)
+    XStrList artists;
+    for (const auto &[index, paragraph] : byTrack) {
         addFieldsOf(paragraph);
+        artists.Add(pastedValue(paragraph, L"Artist").value_or(XStr()));
+    }
     for (size_t index = 0; index < tags.size(); ++index) {
         const auto own = byTrack.find(index);
         const auto ownValue = [&](const XStr &field) {
@@ -163,6 +167,8 @@ void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraph
         for (const std::wstring_view field : TrackFields)
             if (const std::optional<XStr> value = ownValue(XStr(field)))
                 replaceField(tags[index], XStr(field), *value);
+        if (own == byTrack.end() && tags[index].GetValue(L"Artist").IsEmpty())   // the next disc of a set
+            replaceField(tags[index], L"Artist", CommonArtist(artists));
     }
 }
 
