@@ -107,7 +107,8 @@ static void confirmNumbers(const CheckedFileNames &names, ZKTPanelHostBase *host
     const ZKTCheckFileNamesEntry *example = nullptr;
     int total = 0;
     for (const ZKTCheckFileNamesEntry &entry : names->entries) {
-        if (!entry.isNumbered)
+        const bool isCounted = example && example->userData == entry.userData;   // for another encoder
+        if (!entry.isNumbered || isCounted)
             continue;
         example = &entry;
         ++total;
