@@ -395,6 +395,25 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         // Several lines for each track
         {L"#\nTitle\n14\na\nAnn\n3:20\n15\n16\nAnn\n4:00\n16.\nc\n17\nd\nAnn\nBob\n18\ne\nAnn",
          L"a|Track 2|16|c|d|e", L"|||||"},
+        {L"Title\n1\na\nAnn\n2\nb\nAnn\n3\nc\nAnn\n4\nd\nAnn\n5\ne\nAnn\n6\nBonus\nAnn", L"a|Track 2|b|c|d|e",
+         L"|||||"},
+        // The headings of other tables
+        {L"Title\tLength\n1\ta\t3:20\n2\tb\t4:00", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"Nr.\tInterpret\tTitel\n1.\tAnn\ta\n2.\tBob\tb", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"1.\tAnn\ta\n2.\tBob\tb", L"Ann a|Track 2|Bob b|Track 4|Track 5|Track 6", L"|||||"},
+        // Two discs, of which this is the first
+        {L"CD 1\n1. a\n2. b\n3. c\nCD 2\n1. d\n2. e", L"a|Track 2|b|c|Track 5|Track 6", L"|||||"},
+        // An e-mail with wrapped lines
+        {L"1. Sonata No. 14 in C sharp minor, Op. 27 No. 2: I. Adagio\nsostenuto\n"
+         L"2. Sonata No. 14 in C sharp minor, Op. 27 No. 2: II.\nAllegretto",
+         L"Sonata No. 14 in C sharp minor, Op. 27 No. 2: I. Adagio sostenuto|Track 2|"
+         L"Sonata No. 14 in C sharp minor, Op. 27 No. 2: II. Allegretto|Track 4|Track 5|Track 6",
+         L"|||||"},
+        {L"Sonata No. 14 in C sharp minor, Op. 27 No. 2: I. Adagio\n"
+         L"Sonata No. 14 in C sharp minor, Op. 27 No. 2: III. Presto",
+         L"Sonata No. 14 in C sharp minor, Op. 27 No. 2: I. Adagio|Track 2|"
+         L"Sonata No. 14 in C sharp minor, Op. 27 No. 2: III. Presto|Track 4|Track 5|Track 6",
+         L"|||||"},
         // Lengths after a single blank, which nearly are those of the tracks
         {L"1. a 3:18\n2. At 5:15 4:03\n3. c 9:59", L"a|Track 2|At 5:15|c|Track 5|Track 6", L"|||||"},
         {L"a 3:18\nb 4:03\nc 2:41\nAt 5:15\ne", L"a|Track 2|b|c|At 5:15|e", L"|||||"},

@@ -2,6 +2,7 @@
 
 #include "apps/ripper/state/metadata/artists.h"
 #include "apps/ripper/state/metadata/editing_form.h"
+#include "apps/ripper/state/metadata/pasted_titles.h"
 #include "metadata/disc_metadata.h"
 #include "metadata/merge.h"
 #include "ui/models/text.h"
@@ -11,7 +12,6 @@
 #include <algorithm>
 #include <map>
 #include <optional>
-#include <ranges>
 
 namespace
 {
@@ -172,195 +172,16 @@ void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraph
     }
 }
 
-const QRegularExpression &trackNumber()
-{
-    static const QRegularExpression number(
-        "^(?!\\d+:\\d\\d)(\\d{1,3})(?:\\s*[.):]\\s*|\\s+-\\s+|\\s+)(?=\\S)");
-    return number;
-}
-
-// Returns whether every line has the next number.
-bool areNumbered(const QStringList &lines)
-{
-    const auto numberOf = [&](qsizetype at) { return trackNumber().match(lines[at]).captured(1).toInt(); };
-    if (lines.size() < 2 || !trackNumber().match(lines[0]).hasMatch())
-        return false;
-    for (qsizetype i = 1; i < lines.size(); ++i)
-        if (numberOf(i) != numberOf(0) + i)
-            return false;
-    return true;
-}
-
-// Of a table with tabs between its columns, keeps the numbers and the titles. These are below the heading
-// "Title", or else in the first column where most rows have a text of their own. That of an artist or an
-// album has the same one everywhere.
-void removeFurtherColumns(QStringList &lines)
-{
-    static const QRegularExpression letter("\\p{L}(?!\\d)"), digit("\\d"), number("^\\s*\\d{1,3}[.):]?\\s*$");
-    const QStringList rows = lines.filter("\t");
-    if (2 * rows.size() <= lines.size())
-        return;
-    const auto cell = [](const QString &row, qsizetype column) {
-        return row.section('\t', column, column).trimmed();
-    };
-    const auto isHeadingOfTitles = [&](qsizetype column) {
-        return rows.size() > 1 && !rows[0].contains(digit) &&
-               cell(rows[0], column).compare("title", Qt::CaseInsensitive) == 0;
-    };
-    const auto holdsTitles = [&](qsizetype column) {
-        QSet<QString> texts;
-        for (const QString &row : rows)
-            if (const QString text = cell(row, column); text.contains(letter))
-                texts.insert(text);
-        return 2 * texts.size() > rows.size();
-    };
-    const auto tabCounts = rows | std::views::transform([](const QString &row) { return row.count('\t'); });
-    const auto columns = std::views::iota(qsizetype{0}, std::ranges::max(tabCounts) + 1);
-    auto titles = std::ranges::find_if(columns, isHeadingOfTitles);
-    if (titles != columns.end())
-        lines.remove(0, lines.indexOf(rows[0]) + 1);
-    else
-        titles = std::ranges::find_if(columns, holdsTitles);
-    if (titles == columns.end())
-        return;
-    for (QString &line : lines) {
-        if (const QString title = cell(line, *titles); !title.isEmpty()) {
-            const QStringList numbers = line.split('\t').first(*titles).filter(number);
-            line = numbers.value(numbers.size() - 1) + '\t' + title;
-        }
-    }
-}
-
-// Web players can give each track several lines: the number, the title, and often the artist and the length.
-void keepLinesAfterNumbers(QStringList &lines, size_t trackCount)
-{
-    static const QRegularExpression number("^(\\d{1,3})\\.?$");
-    const auto numberIn = [&](qsizetype line) { return number.match(lines[line]).captured(1).toInt(); };
-    for (qsizetype start = 0; start < lines.size(); ++start) {
-        if (numberIn(start) == 0)
-            continue;
-        QStringList titles;
-        for (qsizetype i = start; i + 1 < lines.size(); ++i)
-            if (numberIn(i) == numberIn(start) + titles.size())
-                titles << lines[++i];
-        if (titles.size() > 1 && titles.size() == static_cast<qsizetype>(trackCount)) {
-            lines = titles;
-            return;
-        }
-    }
-}
-
-// Some give only the number or the length a line of its own.
-void removeSeparateLines(QStringList &lines)
-{
-    static const QRegularExpression length("^\\d{1,3}(?::\\d\\d){1,2}$"), number("^\\d{1,3}$");
-    const auto remove = [&](const QRegularExpression &separate) {
-        lines.removeIf([&](const QString &line) { return line.contains(separate); });
-    };
-    if (const qsizetype count = lines.filter(length).size(); count > 1 || 2 * count == lines.size())
-        remove(length);
-    const QStringList numbers = lines.filter(number);
-    bool areInOrder = 2 * numbers.size() == lines.size();   // otherwise they may be titles
-    for (qsizetype i = 0; i < numbers.size(); ++i)
-        areInOrder = areInOrder && numbers[i].toInt() == i + 1;
-    if (areInOrder)
-        remove(number);
-}
-
-// A table from a web page can have a heading, and a total at its end. If there are not more lines than
-// tracks, these may be titles, too.
-void removeLinesAroundTable(QStringList &lines, size_t trackCount)
-{
-    if (lines.size() <= static_cast<qsizetype>(trackCount))
-        return;
-    // Other lines may also be the headings of further parts, or the writers of a title.
-    const QStringList numbered = lines.filter(trackNumber());
-    if (numbered.size() == static_cast<qsizetype>(trackCount) && areNumbered(numbered)) {
-        lines = numbered;
-        return;
-    }
-    for (const bool hasHeading : {false, true}) {
-        for (const bool hasTotal : {false, true}) {
-            const QStringList table = lines.mid(hasHeading, lines.size() - hasHeading - hasTotal);
-            if (table.size() >= 2 && areNumbered(table)) {
-                lines = table;
-                return;
-            }
-        }
-    }
-}
-
-// Removes the numbers of a track list, such as "1. Title". Titles like "7 Seconds" keep theirs.
-void removeTrackNumbers(QStringList &lines)
-{
-    if (areNumbered(lines))
-        lines.replaceInStrings(trackNumber(), "");
-}
-
-// Removes the lengths or starting times of a track list from a web page. Titles such as "Train at 5:15" keep
-// their times, because only those count that stand apart in every line.
-void removeLengths(QStringList &lines)
-{
-    static const QRegularExpression length(
-        "(?<=\\S)(?:\\t|\\s{2,}|\\s+[-–—]\\s+|\\s*[(\\[])\\d{1,3}(?::\\d\\d){1,2}[)\\]]?$"),
-        start("^[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?\\s+(?:[-–—]\\s+)?(?=\\S)");
-    const auto removeFromAll = [&](const QRegularExpression &time) {
-        if (std::ranges::all_of(lines, [&](const QString &line) { return line.contains(time); }))
-            lines.replaceInStrings(time, "");
-    };
-    removeFromAll(length);
-    if (lines.size() > 1)   // "10:15 Saturday Night" may be a title
-        removeFromAll(start);
-}
-
-// After a single blank, a time can belong to the title, as in "Train at 5:15". It is a length if most lines
-// have that of their track. Listed lengths may differ from it, most of all before a hidden song.
-void removeLengthsAfterBlank(QStringList &lines, const ShownDisc &disc, const std::vector<size_t> &tracks)
-{
-    static const QRegularExpression length("(?<=\\S)\\s(\\d{1,3}(?::\\d\\d){1,2})$");
-    constexpr int64_t tolerance = 10;   // seconds
-    const bool allHaveOne = lines.filter(length).size() == lines.size();
-    QStringList titles = lines;
-    const qsizetype count = std::min<qsizetype>(lines.size(), std::ssize(tracks));
-    qsizetype fittingLines = 0;
-    for (qsizetype i = 0; i < count; ++i) {
-        const QRegularExpressionMatch listed = length.match(lines[i]);
-        int64_t seconds = 0;
-        for (const QString &part : listed.captured(1).split(':'))
-            seconds = 60 * seconds + part.toInt();
-        const TrackInfo &track = disc.tracks()[tracks[static_cast<size_t>(i)]];
-        const int64_t trackSeconds = FramesToMS(track.record->frames()) / 1000;
-        const bool fits = listed.hasMatch() && std::abs(seconds - trackSeconds) <= tolerance;
-        fittingLines += fits;
-        if (fits || allHaveOne)
-            titles[i].remove(length);
-    }
-    if (lines.size() > 1 && 2 * fittingLines > count)
-        lines = titles;
-}
-
 void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
 {
-    QStringList lines = toQ(text).replace(QChar::Nbsp, ' ').split('\n');
-    lines.removeIf([](const QString &line) { return line.trimmed().isEmpty(); });
-    removeFurtherColumns(lines);
-    for (QString &line : lines)
-        line = line.trimmed();
     // Who pastes a single title on a track doesn't mean the first one.
-    const bool isForSelected = lines.size() == 1 && !disc.selectedTracks().empty();
+    const bool isForSelected = toQ(text).trimmed().count('\n') == 0 && !disc.selectedTracks().empty();
     const std::vector<size_t> tracks = isForSelected ? disc.selectedTracks() : disc.checkedTracks();
-    keepLinesAfterNumbers(lines, tracks.size());
-    removeSeparateLines(lines);
-    removeLinesAroundTable(lines, tracks.size());
-    removeLengths(lines);
-    removeTrackNumbers(lines);
-    removeLengths(lines);   // a time can follow the number
-    removeLengthsAfterBlank(lines, disc, tracks);
-    lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
-    static const QRegularExpression quoted("^[\"“„](.*)[\"”“]$");
-    if (lines.size() > 1 &&
-        std::ranges::all_of(lines, [](const QString &line) { return line.contains(quoted); }))
-        lines.replaceInStrings(quoted, "\\1");
+    std::vector<int64_t> seconds;
+    for (const size_t track : tracks)
+        seconds.push_back(FramesToMS(disc.tracks()[track].record->frames()) / 1000);
+    const QStringList lines =
+        findPastedTitles(toQ(text), seconds, disc.tracks()[0].tags.GetValue(L"Disc").ToInt64());
     // Otherwise the dash belongs to a title, as in "Song - Live". Web pages have longer dashes.
     static const QRegularExpression dash(" [-–—] ");
     const bool haveArtists = !isForSelected && std::ranges::all_of(lines, [](const QString &line) {

@@ -1,0 +1,242 @@
+#include "apps/ripper/state/metadata/pasted_titles.h"
+
+#include <QRegularExpression>
+#include <QSet>
+
+#include <algorithm>
+#include <ranges>
+
+namespace
+{
+
+const QRegularExpression Letter("\\p{L}(?!\\d)");   // not that of "A1"
+
+QString cellOf(const QString &row, qsizetype column)
+{
+    return row.section('\t', column, column).trimmed();
+}
+
+// Returns the columns that hold texts. That of an artist or an album has the same one everywhere, and doesn't
+// count.
+QList<qsizetype> findTextColumns(const QStringList &rows)
+{
+    QList<qsizetype> columns;
+    qsizetype count = 0;
+    for (const QString &row : rows)
+        count = std::max(count, row.count('\t') + 1);
+    for (qsizetype column = 0; column < count; ++column) {
+        QSet<QString> texts;
+        for (const QString &row : rows)
+            if (const QString text = cellOf(row, column); text.contains(Letter))
+                texts.insert(text);
+        if (2 * texts.size() > rows.size())
+            columns << column;
+    }
+    return columns;
+}
+
+// Returns the column of a heading for titles, or -1. A heading can span the numbers, too.
+qsizetype findHeading(const QString &row)
+{
+    static const QRegularExpression digit("\\d"),
+        title("^(?:(?:track |song )?title|song|name|titel|titre|t[íi]tulo|titolo)s?$",
+              QRegularExpression::CaseInsensitiveOption);
+    return row.contains(digit) ? -1 : row.split('\t').replaceInStrings(title, "\n").indexOf("\n");
+}
+
+// Keeps the numbers and titles of a table with tabs between its columns. Several columns with texts are
+// joined, unless the heading or quotation marks tell which one holds the titles.
+void removeFurtherColumns(QStringList &lines)
+{
+    const QStringList rows = lines.filter("\t");
+    if (2 * rows.size() <= lines.size())
+        return;
+    QList<qsizetype> columns = findTextColumns(rows);
+    const qsizetype heading = rows.size() > 1 ? findHeading(rows[0]) : -1;
+    const auto isTitle = [&](qsizetype column) {
+        static const QRegularExpression quoted("^[\"“„].*[\"”“]");
+        const auto isQuoted = [&](const QString &row) { return cellOf(row, column).contains(quoted); };
+        return heading >= 0 ? column >= heading : 2 * std::ranges::count_if(rows, isQuoted) > rows.size();
+    };
+    if (const auto title = std::ranges::find_if(columns, isTitle); title != columns.end())
+        columns = {*title};
+    if (columns.isEmpty())
+        return;
+    if (heading >= 0)
+        lines.remove(0, lines.indexOf(rows[0]) + 1);
+    for (QString &line : lines) {
+        static const QRegularExpression number("^\\s*\\d{1,3}[.):]?\\s*$");
+        QStringList texts;
+        for (const qsizetype column : columns)
+            if (const QString text = cellOf(line, column); !text.isEmpty())
+                texts << text;
+        if (!texts.isEmpty())
+            line = line.split('\t').first(columns[0]).filter(number).value(0) + '\t' + texts.join(' ');
+    }
+}
+
+// The number of a track, and the rest of its line.
+const QRegularExpression &startNumber()
+{
+    static const QRegularExpression number(
+        "^(?!\\d+:\\d\\d)(\\d{1,3})(?:\\s*[.):]\\s*|\\s+-\\s+|\\s+|$)(.*)$");
+    return number;
+}
+
+// A list of numbered titles, and the lines among them that have no number.
+struct NumberedList {
+    QStringList titles;
+    qsizetype otherLines = 0;
+    bool hasSeparateNumbers = false;   // these lines then belong to the titles: the artist and the length
+};
+
+// Joins the parts of long titles that an e-mail or a booklet has wrapped. That happens before the first word
+// that doesn't fit.
+void joinWrappedLines(QStringList &lines)
+{
+    constexpr qsizetype minWidth = 50;
+    qsizetype width = 0;
+    for (const QString &line : lines)
+        width = std::max(width, line.size());
+    QList<qsizetype> wrapped;
+    const auto isWrapped = [&](qsizetype next) {
+        const bool isOfNumbered =
+            lines[next - 1].contains(startNumber()) || (!wrapped.isEmpty() && wrapped.last() == next - 1);
+        return isOfNumbered && !lines[next].contains(startNumber()) && !lines[next].contains('\t') &&
+               lines[next - 1].size() + 1 + lines[next].section(' ', 0, 0).size() > width;
+    };
+    for (qsizetype i = 1; i < lines.size(); ++i)
+        if (isWrapped(i))
+            wrapped << i;
+    // What follows the longest line may also be a heading or a total.
+    if (width < minWidth || (wrapped.size() == 1 && !lines[wrapped[0]].at(0).isLower()))
+        return;
+    for (const qsizetype i : wrapped | std::views::reverse)
+        lines[i - 1] += ' ' + lines.takeAt(i);
+}
+
+// Reads titles with ascending numbers up to a line with the first number, where the next disc begins.
+NumberedList readNumberedList(const QStringList &lines, qsizetype &at)
+{
+    NumberedList list;
+    const int first = startNumber().match(lines[at]).captured(1).toInt();
+    for (const qsizetype start = at; first > 0 && at < lines.size(); ++at) {
+        const QRegularExpressionMatch match = startNumber().match(lines[at]);
+        const int found = match.captured(1).toInt();
+        if (found == first + list.titles.size() && !match.captured(2).isEmpty()) {
+            list.titles << match.captured(2);
+        } else if (found == first + list.titles.size() && at + 1 < lines.size()) {
+            list.titles << lines[++at];
+            list.hasSeparateNumbers = true;
+        } else if (at > start && found == first) {
+            break;
+        } else {
+            ++list.otherLines;
+        }
+    }
+    return list;
+}
+
+// Titles such as "7 Seconds" make no list. If there are not more lines than tracks, those without a number
+// may be titles, too.
+bool isCredible(const NumberedList &list, qsizetype lineCount, qsizetype trackCount)
+{
+    constexpr qsizetype maxLinesPerTitle = 4;
+    const qsizetype count = list.titles.size();
+    if (count < 2 || (list.otherLines > 0 && !list.hasSeparateNumbers && lineCount <= trackCount))
+        return false;
+    return count >= trackCount || list.otherLines <= count * (list.hasSeparateNumbers ? maxLinesPerTitle : 1);
+}
+
+bool keepNumberedTitles(QStringList &lines, qsizetype trackCount, int64_t disc)
+{
+    QList<QStringList> discs;
+    for (qsizetype at = 0; at < lines.size();) {
+        qsizetype end = at;
+        const NumberedList list = readNumberedList(lines, end);
+        const bool isFound = isCredible(list, lines.size(), trackCount);
+        if (isFound)
+            discs << list.titles;
+        at = isFound ? end : at + 1;
+    }
+    if (discs.isEmpty())
+        return false;
+    lines = discs.value(disc - 1, discs[0]);
+    return true;
+}
+
+// Some web pages give the length of each track a line of its own.
+void removeSeparateLengths(QStringList &lines)
+{
+    static const QRegularExpression length("^\\d{1,3}(?::\\d\\d){1,2}$");
+    if (const qsizetype count = lines.filter(length).size(); count > 1 || 2 * count == lines.size())
+        lines.removeIf([](const QString &line) { return line.contains(length); });
+}
+
+// Removes lengths or starting times. Titles such as "Train at 5:15" keep their times, because only those
+// count that stand apart in every line.
+void removeLengths(QStringList &lines)
+{
+    static const QRegularExpression length(
+        "(?<=\\S)(?:\\t|\\s{2,}|\\s+[-–—]\\s+|\\s*[(\\[])\\d{1,3}(?::\\d\\d){1,2}[)\\]]?$"),
+        start("^[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?\\s+(?:[-–—]\\s+)?(?=\\S)");
+    const auto removeFromAll = [&](const QRegularExpression &time) {
+        if (std::ranges::all_of(lines, [&](const QString &line) { return line.contains(time); }))
+            lines.replaceInStrings(time, "");
+    };
+    removeFromAll(length);
+    if (lines.size() > 1)   // "10:15 Saturday Night" may be a title
+        removeFromAll(start);
+}
+
+// After a single blank, a time can belong to the title, as in "Train at 5:15". It is a length if most lines
+// have that of their track. Listed lengths may differ from it, most of all before a hidden song.
+void removeLengthsAfterBlank(QStringList &lines, const std::vector<int64_t> &trackSeconds)
+{
+    static const QRegularExpression length("(?<=\\S)\\s(\\d{1,3}(?::\\d\\d){1,2})$");
+    constexpr int64_t tolerance = 10;   // seconds
+    const bool allHaveOne = lines.filter(length).size() == lines.size();
+    QStringList titles = lines;
+    const qsizetype count = std::min<qsizetype>(lines.size(), std::ssize(trackSeconds));
+    qsizetype fittingLines = 0;
+    for (qsizetype i = 0; i < count; ++i) {
+        const QRegularExpressionMatch listed = length.match(lines[i]);
+        int64_t seconds = 0;
+        for (const QString &part : listed.captured(1).split(':'))
+            seconds = 60 * seconds + part.toInt();
+        const int64_t difference = seconds - trackSeconds[static_cast<size_t>(i)];
+        const bool fits = listed.hasMatch() && std::abs(difference) <= tolerance;
+        fittingLines += fits;
+        if (fits || allHaveOne)
+            titles[i].remove(length);
+    }
+    if (lines.size() > 1 && 2 * fittingLines > count)
+        lines = titles;
+}
+
+void removeQuotationMarks(QStringList &lines)
+{
+    static const QRegularExpression quoted("^[\"“„](.*)[\"”“]$");
+    if (lines.size() > 1 &&
+        std::ranges::all_of(lines, [](const QString &line) { return line.contains(quoted); }))
+        lines.replaceInStrings(quoted, "\\1");
+}
+
+}   // namespace
+
+QStringList findPastedTitles(const QString &text, const std::vector<int64_t> &trackSeconds, int64_t disc)
+{
+    QStringList lines = QString(text).replace(QChar::Nbsp, ' ').split('\n');
+    lines.removeIf([](const QString &line) { return line.trimmed().isEmpty(); });
+    removeFurtherColumns(lines);
+    for (QString &line : lines)
+        line = line.trimmed();
+    joinWrappedLines(lines);
+    if (!keepNumberedTitles(lines, std::ssize(trackSeconds), disc))
+        removeSeparateLengths(lines);
+    removeLengths(lines);
+    removeLengthsAfterBlank(lines, trackSeconds);
+    lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
+    removeQuotationMarks(lines);
+    return lines;
+}
