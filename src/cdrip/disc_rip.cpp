@@ -141,7 +141,7 @@ void DiscRip::RipTrack(size_t queueIndex)
         information.Lines.Add(L"Skipped, so this rip has not saved the track.");
         information.WasSkipped = true;
         rip_.Status.AddErrorInfo({}, std::move(information), queueIndex_, 0);
-        if (!FileExists(track.EarlierFile))
+        if (!std::ranges::all_of(track.lstTrackEncoders, &STTrackEncoder::HasEarlierFile))
             track.MarkSkipped();
     }
     track.AdvanceStatus(current_->WasAccepted ? TrackStatus::Encoding

@@ -176,7 +176,7 @@ struct STCDTrack {
     }
     void RemoveRipResults();   // before a new rip, and if one was cancelled and left no file
     void MarkSkipped();
-    bool WasSkipped() const;   // by the user, and has no file of an earlier rip
+    bool WasSkipped() const;   // by the user, and this profile lacks a file of it
     // The cache stores the tags of a track, but not its record.
     void AddStatusToTags();   // after a rip
     // Does nothing for a good result. The files of the present profile may not exist, so that its mark would

@@ -259,6 +259,15 @@ TEST_F(Ripping, CountsASkippedTrackAsMissingUntilItIsRipped)
     drives.Insert(0, disc);
     ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
     EXPECT_EQ(status(0), "");
+
+    session().settings.setEncoderName(L"Wave");
+    drives.Attach(0, holdOption(1));
+    click(view, "rip");
+    ASSERT_TRUE(waitForStatus(0, "Ripping"));
+    click(view, "skip");
+    drives.Attach(0);
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(status(0), "Skipped") << "it has a file only in another format";
 }
 
 TEST_F(Ripping, ShowsADiscWhileItsCachedResultsAreStillBeingRead)
@@ -798,8 +807,18 @@ TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithTheSameTitles)
         disc = {.Tracks = {{300}, {300}, {last}}, .Seed = static_cast<uint32_t>(last)};
         addToLookupServer(disc, {});
         reinsertDisc();
-        EXPECT_EQ(overwrittenFiles(), "Rip") << "only the last track shows that it is another disc";
+        EXPECT_EQ(overwrittenFiles(), "Rip");
     }
+    session().disc.setChecks([](size_t index, const TrackInfo &) { return index == 2; });
+    EXPECT_EQ(overwrittenFiles(), "Rip") << "the other tracks show that it is another disc";
+
+    disc = {.Tracks = {{300}, {300}, {150}, {300}}, .Seed = 4};
+    addToLookupServer(disc, {});
+    reinsertDisc();
+    click(view, "rip");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(overwrittenFiles(), "Overwrite (2)") << "only the last track is its own";
 }
 
 // Audio books are often cut into tracks of the same length.

@@ -153,11 +153,12 @@ bool mayHoldOtherAudio(const XStr &path, const QXMediaFileInfo &file, const Plan
 
 // The discs of a set may have songs with the same number and title. By default, none replaces that of another
 // disc or of a track that is not ripped now, and no image replaces one with more tracks. All tracks of a CD
-// can be in one image, so each file is judged only once.
-void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks)
+// can be in one image, so each file is judged only once. hasOtherAudio: whether a file with the name of an
+// unchecked track holds another song.
+void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
+                    bool hasOtherAudio)
 {
     std::map<XStr, bool> isKept;
-    int songs = 0, otherSongs = 0;
     for (ZKTCheckFileNamesEntry &entry : state.entries) {
         const auto track = std::ranges::find(tracks, entry.userData, &PlannedTrack::index);
         for (const XStr &path : entry.songs()) {
@@ -178,18 +179,15 @@ void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrac
                 const PlannedTrack &held = isImage ? *track : findTrackIn(file, isOther, *track, tracks);
                 if (&held != &*track)
                     entry.renamedSource = held.index;
-                const bool hasOtherAudio = !isImage && !isOther && mayHoldOtherAudio(path, file, held);
-                songs += !isImage && !isOther;
-                otherSongs += hasOtherAudio;
-                kept->second = isOther || !held.isChecked || hasOtherTracks(path, tracks) || hasOtherAudio;
+                const bool isOtherAudio = !isImage && !isOther && mayHoldOtherAudio(path, file, held);
+                hasOtherAudio = hasOtherAudio || isOtherAudio;
+                kept->second = isOther || !held.isChecked || hasOtherTracks(path, tracks) || isOtherAudio;
             }
             entry.checked = entry.checked && !kept->second;
         }
     }
-    // Some tracks of another disc may have the length of these, most of all in an audio book. But effects can
-    // change a few lengths of the disc's own files.
-    if (otherSongs > (state.ownFiles.empty() ? 0 : songs / 2))
-        state.mayMeetOtherFiles = true;
+    // Further tracks of that disc may have the length of these, most of all in an audio book.
+    state.mayMeetOtherFiles = state.mayMeetOtherFiles || hasOtherAudio;
 }
 
 // Removes the results of the previous rip, and empty fields. The old checksum is kept for comparison, and all
@@ -235,6 +233,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
     std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
     std::set<XStr> usedPaths;
     CommonSpelling spelling;
+    bool hasOtherAudio = false;
     for (const PlannedTrack &track : tracks) {
         for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
             const std::optional<XStr> path = findPath(state.encoders[encoder], track, usedPaths, spelling);
@@ -246,8 +245,11 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
                 const NTag tags = writtenTags(track, state.encoders[encoder]);
                 if (isSameTrack(*path, file, track, tags, state.mayMeetOtherFiles))
                     state.sameTracks.insert(*path);
-                if (isOfOtherDisc(*path, file.IDTags, track, tags))
+                const bool isOther = isOfOtherDisc(*path, file.IDTags, track, tags);
+                if (isOther)
                     state.otherDiscs.insert(*path);
+                const PlannedTrack &held = findTrackIn(file, isOther, track, tracks);
+                hasOtherAudio = hasOtherAudio || (!isOther && mayHoldOtherAudio(*path, file, held));
                 continue;
             }
             if (!path)
@@ -264,7 +266,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
     state.discNumberChangesNames = !tracks.empty() && changesWithDisc(state.encoders[0], tracks[0]);
     AddPlaylists(state, planned);
     state.updateExistingFiles();
-    keepOtherSongs(state, tracks);
+    keepOtherSongs(state, tracks, hasOtherAudio);
     return {};
 }
 
