@@ -549,17 +549,22 @@ TEST_F(ConverterWindow, OffersToContinueAfterItsWindowWasClosed)
     startBlockedConversion(2);
     home.Run("touch next");   // one encoder continues
     ASSERT_TRUE(waitForText("2 out of 2 files"));
-    host->close();
-    answer("Stop and Close");
-    ASSERT_TRUE(waitUntil([&] { return !host; }));
-    delegate.applicationDidFinishLaunching({});
-    host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
-    ASSERT_TRUE(host);
-    EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Stopped: 1 of 2 files converted"));
-    checkLooks(host, "converter-log-closed-window");
-    press("reconvert");
-    waitForPanel<ZKTPreConvertDialog>();
-    EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "1 file");
+    for (const char *summary : {"Stopped: 1 of 2 files converted", "Stopped: 0 of 1 file converted"}) {
+        if (dynamic_cast<ZKTPreConvertDialog *>(host->currentPanel().get()))
+            press("convert");
+        waitForPanel<ZKTProgressDialog>();
+        host->close();
+        answer("Stop and Close");
+        ASSERT_TRUE(waitUntil([&] { return !host; }));
+        delegate.applicationDidFinishLaunching({});
+        host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
+        ASSERT_TRUE(host);
+        EXPECT_THAT(textsOf(host).toStdString(), HasSubstr(summary));
+        checkLooks(host, "converter-log-closed-window");
+        press("reconvert");
+        waitForPanel<ZKTPreConvertDialog>();
+        EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "1 file");
+    }
 
     // The offer ends when the user converts the songs in another way.
     const XStr stored = GetAppFolderPath(L"UnreadLog.json");

@@ -388,8 +388,11 @@ void ZKTProgressDialog::panelWillClose()
         return;
     ZKTStatusLogContext log = logOfStoppedRun();
     endRun();
-    const bool canContinue = !log.unconverted.empty() && log.unconverted.size() < numFiles_;
-    if (canContinue || log.hasNews())
+    // Those of an earlier run count, too, if this one has continued it.
+    const bool hasFinishedFiles = std::ranges::any_of(sources_, [](const QXFinishedSource &source) {
+        return std::ranges::any_of(source.outputs, &QXFinishedSource::Output::isNew);
+    });
+    if (log.hasNews() || (hasFinishedFiles && !log.unconverted.empty()))
         store(std::move(log));
 }
 
