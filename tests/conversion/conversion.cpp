@@ -522,25 +522,12 @@ TEST_F(Conversion, FinishesAlbumsAfterACancellationIfTheirSourcesAreGone)
 TEST_F(Conversion, MovesThePicturesThatACancelledRunHasLeft)
 {
     CreateAlbums();
-    const auto cancelAndRepeat = [&](QXConversionSpec spec) {
-        const ZKTMultiEncEntry output = spec.encoders[0];
-        std::vector<SourceToConvert> sources;
-        for (const QXFinishedSource &source : CancelAfterFirstFile(std::move(spec)))
-            sources.push_back({.source2 = source.source, .finished = source.outputs});
-        EXPECT_TRUE(ConversionRun(CheckFileNames(sources, {output}).takeSpec()).Wait());
-        return files.Run("find in out -name '*.jpg' | wc -l; find out -name '*.jpg' | wc -l");
-    };
-    DSPChain effects = {{L"Folder.jpg Preserve", L"-move"}};
-    EXPECT_EQ(cancelAndRepeat(SpecForAlbums(L"Wave", effects)), "2\n2\n");
-
-    // The cancelled run has copied the picture, since the first song is gone, and kept it for the second.
-    files.Run("rm -r out; mv in/B/song.flac in/A/song2.flac; echo A > in/A/folder.jpg");
-    effects.push_back({L"Delete Source File", L""});
-    QXConversionSpec album = SpecForAllFiles(L"Wave", effects);
-    std::erase_if(album.entries, [](const QXConversionEntry &entry) {
-        return !entry.convertFrom.urlPerceived().EndsWith(L".flac");
-    });
-    EXPECT_EQ(cancelAndRepeat(std::move(album)), "1\n1\n");
+    const QXConversionSpec spec = SpecForAlbums(L"Wave", {{L"Folder.jpg Preserve", L"-move"}});
+    std::vector<SourceToConvert> sources;
+    for (const QXFinishedSource &source : CancelAfterFirstFile(spec))
+        sources.push_back({.source2 = source.source, .finished = source.outputs});
+    EXPECT_TRUE(ConversionRun(CheckFileNames(sources, {spec.encoders[0]}).takeSpec()).Wait());
+    EXPECT_EQ(files.Run("find in out -name '*.jpg' | wc -l; find out -name '*.jpg' | wc -l"), "2\n2\n");
 }
 
 TEST_F(Conversion, RemovesFoldersAfterMovingTheirPictures)

@@ -168,12 +168,8 @@ void clDSP_FolderJpgPreserve::Preserve(const XListElementValue &options, const X
         const XStr path = GetPreservedPath(image, output);
         const bool moves = options.Contains(L"move");
         const bool isOfDisc = GetParentFolder(image) == GetParentFolder(source);
-        if (moves && FileExists(path)) {
-            // A run that was cancelled keeps the original for the other songs. It is deleted if it is equal.
-            if (moved_ && isOfDisc)
-                moved_->Copies.try_emplace(image, path);
+        if (moves && FileExists(path))
             continue;
-        }
         const bool isDone =
             moves ? (isOfDisc && !moved_ ? MoveFile(image, path) : CopyFile(image, path, true))
                   : !CopyUnderFreeName(image, path, kept_.Contains(path) ? none : replaceable).IsEmpty();
