@@ -15,25 +15,22 @@ constexpr std::wstring_view PictureTitles[] = {L"folder",     L"cover",      L"f
 
 // Digits and separators don't count, as in "cover1" and "Front Cover". Some programs add a long identifier,
 // as in "AlbumArt_{…}_Large".
-static std::wstring GetPictureTitle(std::wstring_view name)
+static auto FindPictureTitle(std::wstring_view name)
 {
     std::wstring title = GetFileTitle(name).Text();
     title.resize(std::min(title.find(L"_{"), title.size()));
     std::erase_if(title, [](wchar_t letter) { return wcschr(L"0123456789 -_()", letter); });
-    return title;
+    return std::ranges::find_if(PictureTitles,
+                                [&](std::wstring_view known) { return WStrEqualNoCase(title, known); });
 }
 
-static auto FindPictureTitle(std::wstring_view name)
-{
-    return std::ranges::find_if(PictureTitles, [title = GetPictureTitle(name)](std::wstring_view known) {
-        return WStrEqualNoCase(title, known);
-    });
-}
-
+// Looks at the last word, as in "Booklet 2" and "Artist - Album (Back)".
 static bool ShowsOtherPart(std::wstring_view name)
 {
-    return IsOneOfNoCase(GetPictureTitle(name), {L"back", L"backcover", L"coverback", L"booklet", L"cd",
-                                                 L"disc", L"disk", L"inlay", L"inside", L"tray"});
+    std::wstring title = GetFileTitle(name).Text();
+    title.resize(title.find_last_not_of(L"0123456789 -_()") + 1);
+    const std::wstring word = title.substr(title.find_last_of(L" -_(") + 1);
+    return IsOneOfNoCase(word, {L"back", L"booklet", L"cd", L"disc", L"disk", L"inlay", L"tray"});
 }
 
 static bool IsPicture(std::wstring_view name)

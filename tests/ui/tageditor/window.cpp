@@ -492,6 +492,7 @@ TEST_F(TagEditorWindow, ImportsFolderPicturesWithOtherNames)
     EXPECT_TRUE(textsOf(waitForSheet()).contains("No matching")) << "the picture may be for that song only";
     click(waitForSheet(), "accept");
     files.Run("mv music/CD1/1.jpg 'music/CD1/CD 1.jpg'");
+    files.Run("convert -size 8x8 xc:red 'music/A - B (Back).jpg'");
     int pixels = 0;   // each picture is preferred to those before it
     for (const char *name :
          {"A - B.jpg", "CD1/IMG_1.JPG", "cover.jpg", "CD1/AlbumArt_{2F}_Large.jpg", "CD1/Album Cover.jpg",
