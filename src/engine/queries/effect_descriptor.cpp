@@ -17,7 +17,8 @@ bool QXDSPDesc::allowedInRipper() const
 
 bool QXDSPDesc::needsTrackFiles(const XStr &path)
 {
-    return XStrList{L"Folder.jpg Preserve", L"ReplayGain", L"Verify Output Integrity"}.Find(path);
+    return XStrList{L"Folder.jpg Preserve", L"Playlist Writer", L"ReplayGain", L"Verify Output Integrity"}
+        .Find(path);
 }
 
 const std::vector<QXDSPDesc> &QXDSPDesc::listDSPs()
