@@ -74,7 +74,7 @@ struct ZKTCheckFilenamesState {
     // The folderFiles of skipped sources. One entry for each folder, without a destination.
     std::vector<ZKTCheckFileNamesEntry> skippedFolders;
     bool mayMeetOtherFiles = false;   // the names say little, so existing files are not replaced by default
-    bool discNumberChangesNames = false;    // in the ripper: a number of the disc, which it doesn't have yet
+    XStr separatingField;   // in the ripper: another value would give the disc other names; may be empty
     std::map<XStr, XStr> repeatedSources;   // left out, each with the same file under another path
     XStrList unnamedSources;                // sources without a destination; if there are any, don't convert
 

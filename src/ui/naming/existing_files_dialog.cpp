@@ -54,7 +54,7 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     else if (model_->hasSkippedFiles())
         note += " Files that may be from another disc, or hold other tracks, are only overwritten when you "
                 "check them.";
-    if (state_->mayMeetOtherFiles && state_->discNumberChangesNames && model_->hasSkippedFiles())
+    if (state_->mayMeetOtherFiles && state_->separatingField == L"Disc" && model_->hasSkippedFiles())
         note += " For another disc of the same album, cancel and type its number in \"Disc\".";
     body()->addWidget(noteLabel(note));
 
@@ -121,7 +121,7 @@ void ZKTFileAlreadyExistsDialog::skipAll()
     if (hasWork())
         return done(Accepted);
     const bool mayLackTracks =
-        state_->mayMeetOtherFiles &&
+        (state_->mayMeetOtherFiles || !state_->otherDiscs.empty()) &&
         std::ranges::any_of(state_->entries, [this](const ZKTCheckFileNamesEntry &entry) {
             return !state_->sameTracks.contains(entry.destination);
         });
@@ -132,8 +132,9 @@ void ZKTFileAlreadyExistsDialog::skipAll()
             parentWidget(), "Nothing was ripped.",
             QString("The existing files are kept, but they may hold other songs. If they are from another "
                     "disc of the album, %1, then rip it again.")
-                .arg(state_->discNumberChangesNames ? "type the number of this one in \"Disc\""
-                                                    : "add to the name of this one in \"Album\""));
+                .arg(state_->separatingField == L"Disc"    ? "type the number of this one in \"Disc\""
+                     : state_->separatingField == L"Album" ? "add to the name of this one in \"Album\""
+                                                           : "choose names that contain the album"));
     tell(parentWidget(),
          model_->hasSourceFiles() ? "There is nothing left to convert." : "There is nothing left to rip.",
          "The existing files are kept.");

@@ -54,16 +54,20 @@ std::optional<XStr> findPath(ZKTMultiEncEntry &output, const PlannedTrack &track
                 : std::nullopt;
 }
 
-// Whether the disc has no number yet, and one would give its files other names.
-bool changesWithDisc(ZKTMultiEncEntry &output, PlannedTrack track)
+// Returns the field in which the user can tell this disc from others with the same names: its number, if it
+// has none yet, or its album.
+XStr findSeparatingField(const ZKTMultiEncEntry &output, const PlannedTrack &track)
 {
-    NTag &tags = track.info.IDTags;
-    if (tags.GetValue(L"Disc").ToInt64() > 0)
-        return false;
-    const auto findName = [&] { return output.fileNaming.subPathForSource({}, &track.info); };
-    const std::optional<XStr> name = findName();
-    tags.SetValue(L"Disc", L"2");
-    return findName() != name;
+    const auto changesName = [&](const XStr &field, const XStr &value) {
+        QXMediaFileInfo info = track.info;
+        info.IDTags.SetValue(field, value);
+        return output.fileNaming.subPathForSource({}, &info) !=
+               output.fileNaming.subPathForSource({}, &track.info);
+    };
+    const NTag &tags = track.info.IDTags;
+    if (tags.GetValue(L"Disc").ToInt64() <= 0 && changesName(L"Disc", L"2"))
+        return L"Disc";
+    return changesName(L"Album", tags.GetValue(L"Album") + L" 2") ? L"Album" : L"";
 }
 
 // Whether this is the CUE sheet of an image with tracks that are not ripped now.
@@ -123,13 +127,9 @@ bool isOfOtherDisc(const XStr &path, const NTag &file, const PlannedTrack &track
     return isOther && !isOwnFile(path, track);   // the user may have corrected the tags since
 }
 
-// Discs without titles give their files the same names. The length doesn't always tell these apart, since
-// audio books are often cut into equal tracks.
-bool isSameTrack(const XStr &path, const QXMediaFileInfo &file, const PlannedTrack &track, const NTag &tags,
-                 bool mayMeetOtherFiles)
+bool isSameTrack(const XStr &path, const QXMediaFileInfo &file, const PlannedTrack &track, const NTag &tags)
 {
-    return !isOfOtherDisc(path, file.IDTags, track, tags) && countDifferences(file, track) == 0 &&
-           (!mayMeetOtherFiles || findRipTime(path, track) != 0);
+    return !isOfOtherDisc(path, file.IDTags, track, tags) && countDifferences(file, track) == 0;
 }
 
 // After titles were corrected, a file can have the name of one track and hold another one. Neither its number
@@ -171,7 +171,7 @@ void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrac
                 const bool isOther = isOfOtherDisc(path, file.IDTags, *track, tags);
                 if (isOther)
                     state.otherDiscs.insert(path);
-                if (isSameTrack(path, file, *track, tags, state.mayMeetOtherFiles))
+                if (isSameTrack(path, file, *track, tags))
                     state.sameTracks.insert(path);
                 if (isOwnFile(path, *track))
                     state.ownFiles.insert(path);
@@ -188,6 +188,11 @@ void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrac
     }
     // Further tracks of that disc may have the length of these, most of all in an audio book.
     state.mayMeetOtherFiles = state.mayMeetOtherFiles || hasOtherAudio;
+    if (state.mayMeetOtherFiles)
+        std::erase_if(state.sameTracks, [&](const XStr &path) {
+            return std::ranges::none_of(
+                tracks, [&](const PlannedTrack &track) { return findRipTime(path, track) != 0; });
+        });
 }
 
 // Removes the results of the previous rip, and empty fields. The old checksum is kept for comparison, and all
@@ -243,7 +248,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
                 state.skipped.push_back({{}, *path, encoder, track.index});
                 const QXMediaFileInfo file = QXMediaFileInfo::readLiteInfoFromFile(*path);
                 const NTag tags = writtenTags(track, state.encoders[encoder]);
-                if (isSameTrack(*path, file, track, tags, state.mayMeetOtherFiles))
+                if (isSameTrack(*path, file, track, tags))
                     state.sameTracks.insert(*path);
                 const bool isOther = isOfOtherDisc(*path, file.IDTags, track, tags);
                 if (isOther)
@@ -263,7 +268,8 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
             planned[encoder].AddFilesTo(entry, [&] { return &track.writtenInfo; });
         }
     }
-    state.discNumberChangesNames = !tracks.empty() && changesWithDisc(state.encoders[0], tracks[0]);
+    if (!tracks.empty())
+        state.separatingField = findSeparatingField(state.encoders[0], tracks[0]);
     AddPlaylists(state, planned);
     state.updateExistingFiles();
     keepOtherSongs(state, tracks, hasOtherAudio);
