@@ -101,7 +101,9 @@ Logs readLogs()
 
 // For a log that has no other message, but files that were not converted.
 constexpr const wchar_t *ClosedWindowMessage =
-    L"The window was closed before all files were converted. \"Re-Convert\" continues with the others.";
+    L"The window was closed before all files were converted. \"Re-Convert\" continues with the others. If "
+    L"you "
+    L"have changed the format or the folder since, choose them again.";
 
 // The sources of a run can be a whole music collection. They have a file of their own, which is read only
 // when files are converted again.
@@ -282,6 +284,8 @@ void deleteFromStoredStatusLog(const ZKTStatusLogContext &seen)
 {
     Logs logs = readLogs();
     for (ZKTStatusLogContext &log : logs) {
+        if (log.batchProfile != seen.batchProfile)   // messages about a whole run are often the same
+            continue;
         removeSeen(log.errors, seen.errors);
         removeSeen(log.infos, seen.infos);
         removeSeen(log.unconverted, seen.unconverted);

@@ -235,7 +235,8 @@ void ZKTProgressDialog::onAllDone()
         }))
         log_.summary += ", but the batch ended with errors";
     endRun();
-    deleteOutdatedStatusLogs(sources_, batchProfile_);
+    if (writesFiles_)
+        deleteOutdatedStatusLogs(sources_, batchProfile_);
     finish_->show();
     finish_->setFocus();
     cancel_->hide();
@@ -291,6 +292,7 @@ void ZKTProgressDialog::showLog(bool withInfos)
 {
     ZKTStatusLogContext context = log_;
     context.hidesInfos = !withInfos;
+    context.batchProfile = batchProfile_;
     context.reconvert = [all = sources_, profile = batchProfile_](std::vector<QXConvertSource> failed,
                                                                   const PanelPtr &log) {
         QXConvertContext::preConvertFrom(std::move(failed), log->host(), log, all, {}, profile);
@@ -308,6 +310,8 @@ void ZKTProgressDialog::panelCancel()
 {
     if (!run_)
         return leave();
+    if (!cancel_->isEnabled())   // it is stopping
+        return;
     QDialog *const question =
         ask(this, "Stop the conversion?", "Files that are finished are kept.", "Stop", [this](bool accepted) {
             if (accepted)
