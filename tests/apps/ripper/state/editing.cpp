@@ -419,6 +419,8 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         {L"a 3:18\nb 4:03\nc 2:41\nAt 5:15\ne", L"a|Track 2|b|c|At 5:15|e", L"|||||"},
         {L"Dawn 5:15\nNoon 12:00", L"Dawn 5:15|Track 2|Noon 12:00|Track 4|Track 5|Track 6", L"|||||"},
         {L"Minute 3:20", L"Minute 3:20|Track 2|Track 3|Track 4|Track 5|Track 6", L"|||||"},
+        // The same ending of all titles
+        {L"a - Live\nb - Live\nc - Live", L"a - Live|Track 2|b - Live|c - Live|Track 5|Track 6", L"|||||"},
         {L"No.\tTitle\tLength\n1.\ta\t2:14\n2.\tb\t2:14\n3.\tc\t2:14\n4.\td\t2:14\n5.\te\t2:14\nTotal:\t11:"
          L"10",
          L"a|Track 2|b|c|d|e", L"|||||"},

@@ -8,6 +8,7 @@
 #include "ui/models/text.h"
 
 #include <QRegularExpression>
+#include <QSet>
 
 #include <algorithm>
 #include <map>
@@ -182,11 +183,15 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
         seconds.push_back(FramesToMS(disc.tracks()[track].record->frames()) / 1000);
     const QStringList lines =
         findPastedTitles(toQ(text), seconds, disc.tracks()[0].tags.GetValue(L"Disc").ToInt64());
-    // Otherwise the dash belongs to a title, as in "Song - Live". Web pages have longer dashes.
+    // Otherwise the dash belongs to a title, as in "Song - Live", which may be all of them. Web pages have
+    // longer dashes.
     static const QRegularExpression dash(" [-–—] ");
-    const bool haveArtists = !isForSelected && std::ranges::all_of(lines, [](const QString &line) {
-        return (line + ' ').contains(dash);
-    });
+    QSet<QString> endings;
+    for (const QString &line : lines)
+        endings << (line + ' ').section(dash, 1);
+    const bool haveArtists =
+        !isForSelected && 2 * endings.size() > lines.size() &&
+        std::ranges::all_of(lines, [](const QString &line) { return (line + ' ').contains(dash); });
     const TrackTags before = tags;
     for (qsizetype i = 0; const size_t track : tracks) {
         if (i == lines.size())
