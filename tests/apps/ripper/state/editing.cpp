@@ -402,7 +402,7 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         {L"Nr.\tInterpret\tTitel\n1.\tAnn\ta\n2.\tBob\tb", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
         {L"1.\tAnn\ta\n2.\tBob\tb", L"Ann a|Track 2|Bob b|Track 4|Track 5|Track 6", L"|||||"},
         // Two discs, of which this is the first
-        {L"CD 1\n1. a\n2. b\n3. c\nCD 2\n1. d\n2. e", L"a|Track 2|b|c|Track 5|Track 6", L"|||||"},
+        {L"CD 1\n1. a\n2. b\n3. c\nCD 2\n1. d\n2. e\n3. f", L"a|Track 2|b|c|Track 5|Track 6", L"|||||"},
         // An e-mail with wrapped lines
         {L"1. Sonata No. 14 in C sharp minor, Op. 27 No. 2: I. Adagio\nsostenuto\n"
          L"2. Sonata No. 14 in C sharp minor, Op. 27 No. 2: II.\nAllegretto",
@@ -419,8 +419,19 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         {L"a 3:18\nb 4:03\nc 2:41\nAt 5:15\ne", L"a|Track 2|b|c|At 5:15|e", L"|||||"},
         {L"Dawn 5:15\nNoon 12:00", L"Dawn 5:15|Track 2|Noon 12:00|Track 4|Track 5|Track 6", L"|||||"},
         {L"Minute 3:20", L"Minute 3:20|Track 2|Track 3|Track 4|Track 5|Track 6", L"|||||"},
+        // Artists and counts of plays that start with a number
+        {L"1\na\n3 Men\n3:20\n2\nb\n3 Men\n3:20\n3\nc\n3 Men\n3:20\n4\nd\n3 Men\n3:20",
+         L"a|Track 2|b|c|d|Track 6", L"|||||"},
+        {L"1\na\n1.234.567\n3:20\n2\nb\n3.456.789\n4:00", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
         // The same ending of all titles
         {L"a - Live\nb - Live\nc - Live", L"a - Live|Track 2|b - Live|c - Live|Track 5|Track 6", L"|||||"},
+        // Both sides of a record, and discs of a set
+        {L"Side A\n1. a\n2. b\n3. c\n4. d\nSide B\n1. e", L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"CD 1\n1. x\n2. y\n3. z\nCD 2\n1. a\n2. b\n3. c\n4. d\n5. e", L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"1-01\tx\t3:20\n1-02\ty\t4:00\n2-01\ta\t3:20\n2-02\tb\t3:20\n2-03\tc\t3:20\n2-04\td\t3:20\n2-"
+         L"05\te\t3:20",
+         L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"a\nb\n4 c\n5 d\ne\nf", L"a|Track 2|b|4 c|5 d|e", L"|||||"},
         {L"No.\tTitle\tLength\n1.\ta\t2:14\n2.\tb\t2:14\n3.\tc\t2:14\n4.\td\t2:14\n5.\te\t2:14\nTotal:\t11:"
          L"10",
          L"a|Track 2|b|c|d|e", L"|||||"},

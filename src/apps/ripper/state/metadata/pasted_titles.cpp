@@ -65,7 +65,7 @@ void removeFurtherColumns(QStringList &lines)
     if (heading >= 0)
         lines.remove(0, lines.indexOf(rows[0]) + 1);
     for (QString &line : lines) {
-        static const QRegularExpression number("^\\s*\\d{1,3}[.):]?\\s*$");
+        static const QRegularExpression number("^\\s*(?:(?:CD)?[1-9]-)?\\d{1,3}[.):]?\\s*$");
         QStringList texts;
         for (const qsizetype column : columns)
             if (const QString text = cellOf(line, column); !text.isEmpty())
@@ -75,11 +75,11 @@ void removeFurtherColumns(QStringList &lines)
     }
 }
 
-// The number of a track, and the rest of its line.
+// The number of a track, which may follow that of its disc, and the rest of its line.
 const QRegularExpression &startNumber()
 {
     static const QRegularExpression number(
-        "^(?!\\d+:\\d\\d)(\\d{1,3})(?:\\s*[.):]\\s*|\\s+-\\s+|\\s+|$)(.*)$");
+        "^(?!\\d+:\\d\\d)(?:(?:CD)?[1-9]-)?(\\d{1,3})(?:\\s*[.):]\\s*|\\s+[-–—]\\s+|\\s+|$)(.*)$");
     return number;
 }
 
@@ -115,19 +115,22 @@ void joinWrappedLines(QStringList &lines)
         lines[i - 1] += ' ' + lines.takeAt(i);
 }
 
-// Reads titles with ascending numbers up to a line with the first number, where the next disc begins.
+// Reads titles with ascending numbers up to a line with the first number, where the next disc or side begins.
 NumberedList readNumberedList(const QStringList &lines, qsizetype &at)
 {
+    const QRegularExpressionMatch firstMatch = startNumber().match(lines[at]);
+    const int first = firstMatch.captured(1).toInt();
     NumberedList list;
-    const int first = startNumber().match(lines[at]).captured(1).toInt();
+    list.hasSeparateNumbers = firstMatch.captured(2).isEmpty();
     for (const qsizetype start = at; first > 0 && at < lines.size(); ++at) {
         const QRegularExpressionMatch match = startNumber().match(lines[at]);
-        const int found = match.captured(1).toInt();
+        // Below separate numbers, an artist or a count of plays can start with one, too.
+        const bool isNumbered = !list.hasSeparateNumbers || match.captured(2).isEmpty();
+        const int found = isNumbered ? match.captured(1).toInt() : 0;
         if (found == first + list.titles.size() && !match.captured(2).isEmpty()) {
             list.titles << match.captured(2);
         } else if (found == first + list.titles.size() && at + 1 < lines.size()) {
             list.titles << lines[++at];
-            list.hasSeparateNumbers = true;
         } else if (at > start && found == first) {
             break;
         } else {
@@ -137,31 +140,39 @@ NumberedList readNumberedList(const QStringList &lines, qsizetype &at)
     return list;
 }
 
-// Titles such as "7 Seconds" make no list. If there are not more lines than tracks, those without a number
-// may be titles, too.
+// Two titles such as "7 Seconds" and "8 Days" make no list. If there are not more lines than tracks, those
+// without a number may be titles, too.
 bool isCredible(const NumberedList &list, qsizetype lineCount, qsizetype trackCount)
 {
     constexpr qsizetype maxLinesPerTitle = 4;
     const qsizetype count = list.titles.size();
     if (count < 2 || (list.otherLines > 0 && !list.hasSeparateNumbers && lineCount <= trackCount))
         return false;
-    return count >= trackCount || list.otherLines <= count * (list.hasSeparateNumbers ? maxLinesPerTitle : 1);
+    return count >= trackCount || count == lineCount ||
+           ((count > 2 || list.hasSeparateNumbers) && list.otherLines <= count * maxLinesPerTitle);
 }
 
 bool keepNumberedTitles(QStringList &lines, qsizetype trackCount, int64_t disc)
 {
     QList<QStringList> discs;
+    QStringList all;
     for (qsizetype at = 0; at < lines.size();) {
         qsizetype end = at;
         const NumberedList list = readNumberedList(lines, end);
-        const bool isFound = isCredible(list, lines.size(), trackCount);
-        if (isFound)
+        // What follows a list begins with the same number.
+        const bool isFound = !discs.isEmpty() || isCredible(list, lines.size(), trackCount);
+        if (isFound) {
             discs << list.titles;
+            all << list.titles;
+        }
         at = isFound ? end : at + 1;
     }
     if (discs.isEmpty())
         return false;
-    lines = discs.value(disc - 1, discs[0]);
+    const bool areSides = all.size() == trackCount;   // those of a record, which are one disc now
+    // The number of an unknown disc is often missing.
+    const auto fitting = std::ranges::find(discs, trackCount, &QStringList::size);
+    lines = areSides ? all : discs.value(disc > 0 ? disc - 1 : fitting - discs.begin(), discs[0]);
     return true;
 }
 
