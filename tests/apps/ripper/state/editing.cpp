@@ -432,6 +432,17 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
          L"05\te\t3:20",
          L"a|Track 2|b|c|d|e", L"|||||"},
         {L"a\nb\n4 c\n5 d\ne\nf", L"a|Track 2|b|4 c|5 d|e", L"|||||"},
+        // Writers after the lengths
+        {L"a \u2013 3:20 (Ann \u2013 Bob)\nb (Live) \u2013 4:00 (Ann)",
+         L"a|Track 2|b (Live)|Track 4|Track 5|Track 6", L"|||||"},
+        {L"a \u2013 3:20\nb \u2013 4:00 (Live)", L"a|Track 2|b (Live)|Track 4|Track 5|Track 6", L"|||||"},
+        // A total on a disc with more tracks
+        {L"\u2116\t\u041d\u0430\u0437\u0432\u0430\u043d\u0438\u0435\n1.\t\u00aba\u00bb\t3:20\n2."
+         L"\t\u00abb\u00bb\t4:00\n"
+         L"3.\t\u00abc\u00bb\t4:00\n\u0412\u0441\u0435\u0433\u043e:\t11:20",
+         L"a|Track 2|b|c|Track 5|Track 6", L"|||||"},
+        // A heading above starting times
+        {L"Tracks:\n0:00 a\n3:20 b\n7:20 c\n9:59 d\n12:00 e", L"a|Track 2|b|c|d|e", L"|||||"},
         {L"No.\tTitle\tLength\n1.\ta\t2:14\n2.\tb\t2:14\n3.\tc\t2:14\n4.\td\t2:14\n5.\te\t2:14\nTotal:\t11:"
          L"10",
          L"a|Track 2|b|c|d|e", L"|||||"},

@@ -54,7 +54,7 @@ void removeFurtherColumns(QStringList &lines)
     QList<qsizetype> columns = findTextColumns(rows);
     const qsizetype heading = rows.size() > 1 ? findHeading(rows[0]) : -1;
     const auto isTitle = [&](qsizetype column) {
-        static const QRegularExpression quoted("^[\"“„].*[\"”“]");
+        static const QRegularExpression quoted("^[\"“”„«»「].*[\"“”«»」]");
         const auto isQuoted = [&](const QString &row) { return cellOf(row, column).contains(quoted); };
         return heading >= 0 ? column >= heading : 2 * std::ranges::count_if(rows, isQuoted) > rows.size();
     };
@@ -118,6 +118,7 @@ void joinWrappedLines(QStringList &lines)
 // Reads titles with ascending numbers up to a line with the first number, where the next disc or side begins.
 NumberedList readNumberedList(const QStringList &lines, qsizetype &at)
 {
+    static const QRegularExpression total("^(?:\\D*:\\s*)?[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?$");
     const QRegularExpressionMatch firstMatch = startNumber().match(lines[at]);
     const int first = firstMatch.captured(1).toInt();
     NumberedList list;
@@ -133,7 +134,7 @@ NumberedList readNumberedList(const QStringList &lines, qsizetype &at)
             list.titles << lines[++at];
         } else if (at > start && found == first) {
             break;
-        } else {
+        } else if (at + 1 < lines.size() || !lines[at].contains(total)) {
             ++list.otherLines;
         }
     }
@@ -185,17 +186,23 @@ void removeSeparateLengths(QStringList &lines)
 }
 
 // Removes lengths or starting times. Titles such as "Train at 5:15" keep their times, because only those
-// count that stand apart in every line.
-void removeLengths(QStringList &lines)
+// count that stand apart in every line. Writers may follow the lengths.
+void removeLengths(QStringList &lines, qsizetype trackCount)
 {
     static const QRegularExpression length(
-        "(?<=\\S)(?:\\t|\\s{2,}|\\s+[-–—]\\s+|\\s*[(\\[])\\d{1,3}(?::\\d\\d){1,2}[)\\]]?$"),
+        "(?<=\\S)(?:\\t|\\s{2,}|\\s+[-–—]\\s+|\\s*[(\\[])\\d{1,3}(?::\\d\\d){1,2}[)\\]]?(?=\\s\\(|$)"),
+        writers("(?<=:\\d\\d)\\s\\(.*\\)$"),
         start("^[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?\\s+(?:[-–—]\\s+)?(?=\\S)");
     const auto removeFromAll = [&](const QRegularExpression &time) {
         if (std::ranges::all_of(lines, [&](const QString &line) { return line.contains(time); }))
             lines.replaceInStrings(time, "");
     };
+    if (lines.size() > 1)   // "Train at 5:15 (Live)" may be a title
+        removeFromAll(writers);
     removeFromAll(length);
+    if (const QStringList started = lines.filter(start);
+        lines.size() > trackCount && 2 * started.size() > lines.size())
+        lines = started;    // without headings
     if (lines.size() > 1)   // "10:15 Saturday Night" may be a title
         removeFromAll(start);
 }
@@ -227,7 +234,7 @@ void removeLengthsAfterBlank(QStringList &lines, const std::vector<int64_t> &tra
 
 void removeQuotationMarks(QStringList &lines)
 {
-    static const QRegularExpression quoted("^[\"“„](.*)[\"”“]$");
+    static const QRegularExpression quoted("^[\"“”„«»「](.*)[\"“”«»」]$");
     if (lines.size() > 1 &&
         std::ranges::all_of(lines, [](const QString &line) { return line.contains(quoted); }))
         lines.replaceInStrings(quoted, "\\1");
@@ -245,7 +252,7 @@ QStringList findPastedTitles(const QString &text, const std::vector<int64_t> &tr
     joinWrappedLines(lines);
     if (!keepNumberedTitles(lines, std::ssize(trackSeconds), disc))
         removeSeparateLengths(lines);
-    removeLengths(lines);
+    removeLengths(lines, std::ssize(trackSeconds));
     removeLengthsAfterBlank(lines, trackSeconds);
     lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
     removeQuotationMarks(lines);
