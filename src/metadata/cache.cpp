@@ -185,6 +185,21 @@ std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc)
     return record ? DecodeCacheRecord(disc, *record) : std::nullopt;
 }
 
+std::map<XStr, uint64_t> ListFilesOfOtherDiscs(const DiscRecord &disc)
+{
+    std::map<XStr, uint64_t> files;
+    CacheFile cache;
+    cache.Open();
+    XMem record;
+    for (const Entry &entry : cache.Entries) {
+        KL::checkAbort();
+        if (entry.KeyHash != HashOfKey(disc) && cache.Read(entry, record))
+            for (const RippedFile &file : DecodeRippedFiles(record))
+                files[file.Path] = std::max(files[file.Path], file.Time);
+    }
+    return files;
+}
+
 bool SaveCachedMetadata(const DiscRecord &disc, const DiscMetadata &metadata)
 {
     if (!disc.TOCs.Valid)

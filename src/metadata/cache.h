@@ -2,6 +2,7 @@
 
 #include "metadata/disc_metadata.h"
 
+#include <map>
 #include <optional>
 
 // The metadata cache "CDRipperCache.bin" contains the metadata of known discs, including the user's edits.
@@ -11,6 +12,10 @@
 XStr GetMetaCachePath();
 
 std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc);
+
+// Returns the files that were ripped from other discs, each with the end of the last such rip. This reads the
+// whole cache.
+std::map<XStr, uint64_t> ListFilesOfOtherDiscs(const DiscRecord &disc);
 
 // Stores the disc as the newest entry, and removes the oldest ones while the file exceeds "QxCacheMaxSize1".
 // Does nothing if the metadata is unchanged, or if it is blank and the disc has neither an entry nor ripped

@@ -95,14 +95,14 @@ private:
 class RecordReader
 {
 public:
-    RecordReader(const DiscRecord &disc, const XMem &record) : disc_(disc), rest_(record)
+    // The tags of tracks that the disc doesn't have are left out.
+    RecordReader(const DiscRecord &disc, const XMem &record) : disc_(disc), rest_(record), key_(Block())
     {
-        if (!std::ranges::equal(Block(), CacheKey(disc)))
-            throw KL::invalid_input();
         for (uint32_t count = Number(); count > 0; --count)
             pictures_.push_back(Block());
     }
 
+    bool IsOfDisc() const { return std::ranges::equal(key_, CacheKey(disc_)); }
     bool IsAtEnd() const { return rest_.empty(); }
     uint32_t Number() { return ReadLittleEndian(Take(4).data()); }
     XMem Picture() { return PictureAt(Number()); }
@@ -176,8 +176,27 @@ private:
 
     const DiscRecord &disc_;
     Bytes rest_;
+    Bytes key_;
     std::vector<Bytes> pictures_;
 };
+
+DiscMetadata ReadMetadata(RecordReader &reader)
+{
+    DiscMetadata metadata;
+    metadata.Source = reader.Text();
+    metadata.TrackNumberOffset = static_cast<int32_t>(reader.Number());
+    metadata.Candidates.FablewickAlbumArt = reader.Picture();
+    metadata.Candidates.FWArtForAlbum = reader.Text();
+    metadata.Tracks = reader.Tracks();
+    for (const auto list : CandidateLists)
+        metadata.Candidates.*list = reader.Tracks();
+    const uint32_t lacking = reader.IsAtEnd() ? 0 : reader.Number();
+    metadata.LacksCover = (lacking & CoverBit) != 0;
+    metadata.LacksBestTitles = (lacking & BestTitlesBit) != 0;
+    metadata.LacksLookup = (lacking & LookupBit) != 0;
+    metadata.RippedFiles = reader.Files();
+    return metadata;
+}
 
 }   // namespace
 
@@ -213,21 +232,19 @@ std::optional<DiscMetadata> DecodeCacheRecord(const DiscRecord &disc, const XMem
 {
     try {
         RecordReader reader(disc, record);
-        DiscMetadata metadata;
-        metadata.Source = reader.Text();
-        metadata.TrackNumberOffset = static_cast<int32_t>(reader.Number());
-        metadata.Candidates.FablewickAlbumArt = reader.Picture();
-        metadata.Candidates.FWArtForAlbum = reader.Text();
-        metadata.Tracks = reader.Tracks();
-        for (const auto list : CandidateLists)
-            metadata.Candidates.*list = reader.Tracks();
-        const uint32_t lacking = reader.IsAtEnd() ? 0 : reader.Number();
-        metadata.LacksCover = (lacking & CoverBit) != 0;
-        metadata.LacksBestTitles = (lacking & BestTitlesBit) != 0;
-        metadata.LacksLookup = (lacking & LookupBit) != 0;
-        metadata.RippedFiles = reader.Files();
-        return metadata;
+        return reader.IsOfDisc() ? std::optional(ReadMetadata(reader)) : std::nullopt;
     } catch (const KL::invalid_input &) {
         return std::nullopt;
+    }
+}
+
+std::vector<RippedFile> DecodeRippedFiles(const XMem &record)
+{
+    try {
+        const DiscRecord anyDisc;
+        RecordReader reader(anyDisc, record);
+        return ReadMetadata(reader).RippedFiles;
+    } catch (const KL::invalid_input &) {
+        return {};
     }
 }

@@ -12,4 +12,6 @@ XMem EncodeCacheRecord(const DiscRecord &disc, const DiscMetadata &metadata);
 // the hidden track may be missing in one of the two.
 std::optional<DiscMetadata> DecodeCacheRecord(const DiscRecord &disc, const XMem &record);
 
+std::vector<RippedFile> DecodeRippedFiles(const XMem &record);   // of any disc; none if it is damaged
+
 XMem CacheKey(const DiscRecord &disc);   // the types and addresses of all tracks, and the lead-out

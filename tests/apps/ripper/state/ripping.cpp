@@ -16,7 +16,7 @@ protected:
                               disc.infoForNaming(index), disc.infoForNaming(index, false)});
         names = {};
         names.encoders.assign(encoders, settings.profile().outputs().at(0));
-        return planOutputs(names, tracks);
+        return planOutputs(names, tracks, disc.trackList()->discRecord());
     }
     STCDTrack &track(size_t index) { return *disc.trackList()->trackRecords()[index]; }
     void finishTrack(size_t index, TrackStatus status, RipResult result)
@@ -182,9 +182,11 @@ TEST_F(Ripping, KeepsAnImageWithOtherTracksByDefault)
 {
     settings.setEncoderName(L"[CUE Single File Image]");
     settings.setEncoderArgs({L"-encoder=FLAC -filename=x -path=" + PathFromOS(folder / "x"), {}, {}});
-    folder.Run("mkdir x; cd x; touch x.flac; echo 'FILE \"x.flac\" WAVE' > x.cue\n"
-               "for i in 1 2 3 4 5 6; do printf '  TRACK 0%d AUDIO\\n    INDEX 01 0%d:00:00\\n' $i $i; done "
-               ">> x.cue");
+    folder.Run(R"(mkdir x; cd x; touch x.flac; echo 'FILE "x.flac" WAVE' > x.cue
+                  for s in 0 200 400 640 800 1000; do
+                      n=$((n + 1))
+                      printf '  TRACK 0%d AUDIO\n    INDEX 01 %02d:%02d:00\n' $n $((s / 60)) $((s % 60))
+                  done >> x.cue)");
     ASSERT_EQ(plan(), L"");
     EXPECT_EQ(names.numItemsChecked(), 6u);
     queueTracks(names, *disc.trackList());

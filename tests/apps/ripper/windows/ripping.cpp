@@ -821,6 +821,42 @@ TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithTheSameTitles)
     EXPECT_EQ(overwrittenFiles(), "Overwrite (2)") << "only the last track is its own";
 }
 
+// Audio books are often cut into tracks of nearly the same length.
+TEST_F(Ripping, KnowsWhichFilesWereRippedFromOtherDiscs)
+{
+    const auto insert = [this](uint32_t seed, const std::vector<int> &lengths) {
+        disc.Tracks.clear();
+        for (const int frames : lengths)
+            disc.Tracks.push_back({frames});
+        disc.Seed = seed;
+        addToLookupServer(disc, {});
+        reinsertDisc();
+    };
+    const auto expectQuestion = [this](const char *button) {
+        click(view, "rip");
+        EXPECT_EQ(find<QPushButton>(waitForSheet(), "accept")->text(), button);
+        waitForSheet()->reject();
+    };
+    const auto ripTo = [this](const wchar_t *encoder) {
+        session().settings.setEncoderName(encoder);
+        click(view, "rip");
+        ASSERT_TRUE(waitForRip());
+    };
+    openWithDisc();
+    insert(1, {150, 150, 150});
+    ripTo(L"[CUE Single File Image]");
+    ripTo(L"FLAC");
+    insert(2, {150, 150, 160});
+    expectQuestion("Rip");
+    session().settings.setEncoderName(L"[CUE Single File Image]");
+    insert(3, {100, 200, 150});
+    expectQuestion("Rip");
+    insert(1, {150, 150, 150});
+    expectQuestion("Overwrite (2)");
+    session().settings.setEncoderName(L"FLAC");
+    expectQuestion("Overwrite (3)");
+}
+
 // Audio books are often cut into tracks of the same length.
 TEST_F(Ripping, CountsNoTracksOfAnotherDiscWithoutTitles)
 {

@@ -4,6 +4,7 @@
 #include "core/files/files.h"
 #include "core/files/paths.h"
 #include "core/text/letter_case.h"
+#include "metadata/cache.h"
 #include "naming/common_spelling.h"
 #include "naming/variables.h"
 #include "tags/playlists/cue_sheet.h"
@@ -82,10 +83,27 @@ bool hasOtherTracks(const XStr &path, const std::vector<PlannedTrack> &tracks)
     });
 }
 
-bool hasOtherLength(const QXMediaFileInfo &file, const PlannedTrack &track)
+bool hasOtherLength(int64_t lengthMs, const PlannedTrack &track)
 {
     constexpr int64_t toleranceMs = 500;   // some formats add silence
-    return std::abs(file.lengthMS() - track.writtenInfo.lengthMS()) > toleranceMs;
+    return std::abs(lengthMs - track.writtenInfo.lengthMS()) > toleranceMs;
+}
+
+// Whether this is the CUE sheet of an image with other lengths.
+bool hasOtherLengths(const XStr &path, const std::vector<PlannedTrack> &tracks)
+{
+    if (!path.EndsWith(L".cue", true))
+        return false;
+    const std::vector<CueSheet::Track> old = ReadCueSheet(path).Tracks;
+    const auto numberOf = [](const PlannedTrack &track) {
+        return track.writtenInfo.IDTags.GetValue(L"Track").ToInt64();
+    };
+    for (size_t i = 0; i + 1 < old.size(); ++i) {
+        const auto track = std::ranges::find(tracks, old[i].Number, numberOf);
+        if (track != tracks.end() && hasOtherLength(old[i + 1].StartMs - old[i].StartMs, *track))
+            return true;
+    }
+    return false;
 }
 
 // Counts what tells that an existing file does not hold this track.
@@ -93,7 +111,7 @@ int countDifferences(const QXMediaFileInfo &file, const PlannedTrack &track)
 {
     const int64_t number = file.IDTags.GetValue(L"Track").ToInt64();
     return (number > 0 && number != track.writtenInfo.IDTags.GetValue(L"Track").ToInt64()) +
-           hasOtherLength(file, track);
+           hasOtherLength(file.lengthMS(), track);
 }
 
 NTag writtenTags(const PlannedTrack &track, const ZKTMultiEncEntry &output)
@@ -110,26 +128,62 @@ uint64_t findRipTime(const XStr &path, const PlannedTrack &track)
     return rip == track.rippedFiles.end() ? 0 : rip->Time;
 }
 
-// Whether a file is as a rip of this track has left it.
-bool isOwnFile(const XStr &path, const PlannedTrack &track)
+bool isUnchangedSince(const XStr &path, uint64_t ripTime)
 {
     constexpr uint64_t precision = 20'000'000;   // of file times on some disks: 2 s
-    const uint64_t ripTime = findRipTime(path, track);
     return ripTime != 0 && GetFileModificationTime(path) <= ripTime + precision;
 }
 
-bool isOfOtherDisc(const XStr &path, const NTag &file, const PlannedTrack &track, const NTag &tags)
+// Whether a file is as a rip of this track has left it.
+bool isOwnFile(const XStr &path, const PlannedTrack &track)
+{
+    return isUnchangedSince(path, findRipTime(path, track));
+}
+
+// Knows the files that were ripped from other discs.
+class OtherRips
+{
+public:
+    explicit OtherRips(const DiscRecord &disc) : disc_(disc) {}
+    // Whether a file is as the rip of another disc has left it.
+    bool include(const XStr &path)
+    {
+        if (!files_)
+            files_ = ListFilesOfOtherDiscs(disc_);
+        const auto file = files_->find(path);
+        return file != files_->end() && isUnchangedSince(path, file->second);
+    }
+
+private:
+    const DiscRecord &disc_;
+    std::optional<std::map<XStr, uint64_t>> files_;   // read when they are needed
+};
+
+bool hasTagsOfOtherDisc(const NTag &file, const NTag &track)
 {
     const int64_t disc = file.GetValue(L"Disc").ToInt64();
     const XStr album = file.GetValue(L"Album");
-    const bool isOther = (disc > 0 && disc != std::max<int64_t>(tags.GetValue(L"Disc").ToInt64(), 1)) ||
-                         (!album.IsEmpty() && !album.Equals(tags.GetValue(L"Album"), true));
-    return isOther && !isOwnFile(path, track);   // the user may have corrected the tags since
+    return (disc > 0 && disc != std::max<int64_t>(track.GetValue(L"Disc").ToInt64(), 1)) ||
+           (!album.IsEmpty() && !album.Equals(track.GetValue(L"Album"), true));
 }
 
-bool isSameTrack(const XStr &path, const QXMediaFileInfo &file, const PlannedTrack &track, const NTag &tags)
+// Reads an existing file with the name of a track, and notes whose it is. The tags of the disc's own files
+// may have been corrected since.
+QXMediaFileInfo examineFile(ZKTCheckFilenamesState &state, const XStr &path, const PlannedTrack &track,
+                            size_t encoder, OtherRips &otherRips)
 {
-    return !isOfOtherDisc(path, file.IDTags, track, tags) && countDifferences(file, track) == 0;
+    QXMediaFileInfo file = QXMediaFileInfo::readLiteInfoFromFile(path);
+    const bool isOwn = isOwnFile(path, track);
+    const bool isOfOtherDisc =
+        !isOwn && (hasTagsOfOtherDisc(file.IDTags, writtenTags(track, state.encoders[encoder])) ||
+                   otherRips.include(path));
+    if (isOwn)
+        state.ownFiles.insert(path);
+    if (isOfOtherDisc)
+        state.otherDiscs.insert(path);
+    else if (isOwn || countDifferences(file, track) == 0)
+        state.sameTracks.insert(path);
+    return file;
 }
 
 // After titles were corrected, a file can have the name of one track and hold another one. Neither its number
@@ -148,7 +202,7 @@ const PlannedTrack &findTrackIn(const QXMediaFileInfo &file, bool isOfOtherDisc,
 // of the first. Only the length tells them apart, but effects change that, too. A damaged file has none.
 bool mayHoldOtherAudio(const XStr &path, const QXMediaFileInfo &file, const PlannedTrack &held)
 {
-    return file.lengthMS() > 0 && hasOtherLength(file, held) && !isOwnFile(path, held);
+    return file.lengthMS() > 0 && hasOtherLength(file.lengthMS(), held) && !isOwnFile(path, held);
 }
 
 // The discs of a set may have songs with the same number and title. By default, none replaces that of another
@@ -156,7 +210,7 @@ bool mayHoldOtherAudio(const XStr &path, const QXMediaFileInfo &file, const Plan
 // can be in one image, so each file is judged only once. hasOtherAudio: whether a file with the name of an
 // unchecked track holds another song.
 void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
-                    bool hasOtherAudio)
+                    bool hasOtherAudio, OtherRips &otherRips)
 {
     std::map<XStr, bool> isKept;
     for (ZKTCheckFileNamesEntry &entry : state.entries) {
@@ -166,16 +220,11 @@ void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrac
                 continue;
             const auto [kept, isNew] = isKept.try_emplace(path);
             if (isNew) {
-                const QXMediaFileInfo file = QXMediaFileInfo::readLiteInfoFromFile(path);
-                const NTag tags = writtenTags(*track, state.encoders[entry.encoder]);
-                const bool isOther = isOfOtherDisc(path, file.IDTags, *track, tags);
-                if (isOther)
-                    state.otherDiscs.insert(path);
-                if (isSameTrack(path, file, *track, tags))
-                    state.sameTracks.insert(path);
-                if (isOwnFile(path, *track))
-                    state.ownFiles.insert(path);
+                const QXMediaFileInfo file = examineFile(state, path, *track, entry.encoder, otherRips);
                 const bool isImage = entry.destination.IsEmpty();
+                if (isImage && hasOtherLengths(path, tracks))
+                    state.otherDiscs.insert(path);
+                const bool isOther = state.otherDiscs.contains(path);
                 const PlannedTrack &held = isImage ? *track : findTrackIn(file, isOther, *track, tracks);
                 if (&held != &*track)
                     entry.renamedSource = held.index;
@@ -230,7 +279,8 @@ void queueTrack(STCDTrack &track)
 
 }   // namespace
 
-XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks)
+XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
+                 const DiscRecord &disc)
 {
     for (ZKTMultiEncEntry &output : state.encoders)
         if (XStr problem = prepareFolder(output); !problem.IsEmpty())
@@ -238,6 +288,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
     std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
     std::set<XStr> usedPaths;
     CommonSpelling spelling;
+    OtherRips otherRips(disc);
     bool hasOtherAudio = false;
     for (const PlannedTrack &track : tracks) {
         for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
@@ -246,13 +297,8 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
                 if (!path || !FileExists(*path))
                     continue;
                 state.skipped.push_back({{}, *path, encoder, track.index});
-                const QXMediaFileInfo file = QXMediaFileInfo::readLiteInfoFromFile(*path);
-                const NTag tags = writtenTags(track, state.encoders[encoder]);
-                if (isSameTrack(*path, file, track, tags))
-                    state.sameTracks.insert(*path);
-                const bool isOther = isOfOtherDisc(*path, file.IDTags, track, tags);
-                if (isOther)
-                    state.otherDiscs.insert(*path);
+                const QXMediaFileInfo file = examineFile(state, *path, track, encoder, otherRips);
+                const bool isOther = state.otherDiscs.contains(*path);
                 const PlannedTrack &held = findTrackIn(file, isOther, track, tracks);
                 hasOtherAudio = hasOtherAudio || (!isOther && mayHoldOtherAudio(*path, file, held));
                 continue;
@@ -272,7 +318,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
         state.separatingField = findSeparatingField(state.encoders[0], tracks[0]);
     AddPlaylists(state, planned);
     state.updateExistingFiles();
-    keepOtherSongs(state, tracks, hasOtherAudio);
+    keepOtherSongs(state, tracks, hasOtherAudio, otherRips);
     return {};
 }
 

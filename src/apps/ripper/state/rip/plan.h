@@ -19,7 +19,8 @@ struct PlannedTrack {
 // ripped with it. Existing outputs of the unchecked ones are listed as skipped. An entry is unchecked if a
 // song of another disc has its name, or an image with other tracks. Returns the reason if the rip can't
 // start, otherwise an empty text. This may mount a volume.
-XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks);
+XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
+                 const DiscRecord &disc);
 
 // Queues the tracks that have checked entries, with their outputs. All others become idle, except those that
 // have failed. Existing outputs that are not replaced are kept as earlier ones.

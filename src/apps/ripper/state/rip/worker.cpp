@@ -91,7 +91,8 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
     ++runningJobCount;
     poll();
     Q_EMIT rippingChanged();
-    runCheck([names = job_->names, tracks] { return planOutputs(*names, tracks); },
+    runCheck([names = job_->names, tracks,
+              disc = job_->disc->discRecord()] { return planOutputs(*names, tracks, disc); },
              &CDRipperWorker::askAboutExistingFiles);
 }
 
