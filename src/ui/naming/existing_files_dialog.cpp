@@ -54,7 +54,8 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     else if (model_->hasSkippedFiles())
         note += " Files that may be from another disc, or hold other tracks, are only overwritten when you "
                 "check them.";
-    if (state_->mayMeetOtherFiles && state_->separatingField == L"Disc" && model_->hasSkippedFiles())
+    if ((state_->mayMeetOtherFiles || !state_->otherDiscs.empty()) && state_->separatingField == L"Disc" &&
+        model_->hasSkippedFiles())
         note += " For another disc of the same album, cancel and type its number in \"Disc\".";
     body()->addWidget(noteLabel(note));
 
@@ -96,12 +97,12 @@ QWidget *ZKTFileAlreadyExistsDialog::makeMenuButton()
 // The run also adds missing pictures to the folders of skipped songs, and writes their playlist.
 bool ZKTFileAlreadyExistsDialog::hasWork() const
 {
-    const auto lacksPicture = [this](const ZKTCheckFileNamesEntry &entry) {
+    const auto lacksPicture = [this](const ZKTCheckFileNamesEntry *entry) {
         return std::ranges::any_of(
-            entry.folderFiles, [this](const XStr &path) { return !state_->alreadyExists.contains(path); });
+            entry->folderFiles, [this](const XStr &path) { return !state_->alreadyExists.contains(path); });
     };
     return state_->numItemsChecked() > 0 || model_->overwriteCount() > 0 || state_->entries.empty() ||
-           model_->writesPlaylist() || std::ranges::any_of(state_->entries, lacksPicture);
+           model_->writesPlaylist() || std::ranges::any_of(state_->allEntries(), lacksPicture);
 }
 
 // A name that was just typed may be free. If it isn't, the dialog stays open.

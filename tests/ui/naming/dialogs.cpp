@@ -363,6 +363,18 @@ TEST_F(NamingDialogs, DecisionsAboutAPlaylistHoldIfItsFirstSongIsSkipped)
     }
 }
 
+TEST_F(NamingDialogs, AMissingPictureIsWorkAlsoIfARuleSkipsItsSongs)
+{
+    files.Run("touch 1.mp3");
+    state->entries.emplace_back().destination = PathFromOS(files / "1.mp3");
+    state->skippedFolders.emplace_back().folderFiles = {PathFromOS(files / "Folder.jpg").c_str()};
+    state->updateExistingFiles();
+    confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
+    click(waitForSheet(), "noToAll");
+    EXPECT_TRUE(waitUntil([&] { return starts.has_value(); }));
+    EXPECT_EQ(starts, true);
+}
+
 // The songs are skipped by a rule, or by the user.
 TEST_F(NamingDialogs, ANewPictureReplacesTheOldOneOfSkippedSongs)
 {
