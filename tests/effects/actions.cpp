@@ -571,6 +571,10 @@ TEST_F(Actions, NameTheArtistOfAnUntitledSongOnceInAPlaylist)
     EXPECT_EQ(folder.Run("grep -h INF out/*.m3u"),
               "#EXTINF:2,A_Z - 1\r\n#EXTINF:2,A_Z - 2\r\n#EXTINF:2,A_Z - To A-Z - 3\r\n"
               "#EXTINF:2,A_Z - A-Z - Live\r\n");
+
+    folder.Run("rm out/*");
+    EXPECT_TRUE(RunBatch({"4.flac"}, L"Wave", {{L"Playlist Writer", L"-titles=\"[artist] - [title]\""}}));
+    EXPECT_EQ(folder.Run("grep -h INF out/*.m3u"), "#EXTINF:2,A-Z - A-Z - Live\r\n");
 }
 
 TEST_F(Actions, NameAPlaylistAfterAnArtistWithASlash)

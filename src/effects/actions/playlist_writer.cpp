@@ -69,8 +69,10 @@ NTag MakeEntry(const XListElementValue &options, const XStr &output, const NTag 
     if (!tags.GetValue(L"title").IsEmpty() || !titles.Contains(L"[title]", true))
         entry.Add(L"title", ExpandNamingPattern(titles, tags));
     entry.Add(L"length", tags.GetValue(L"LenMS"));
+    const bool namesArtist = titles.Contains(L"[artist]", true);   // M3U files would add it again
     for (const wchar_t *name : {L"artist", L"album artist", L"album", L"disc"})
-        entry.Add(name, tags.GetValue(name));
+        if (!namesArtist || !XStr(name).EndsWith(L"artist"))
+            entry.Add(name, tags.GetValue(name));
     return entry;
 }
 
