@@ -246,6 +246,8 @@ QStringList findPastedTitles(const QString &text, const std::vector<int64_t> &tr
 {
     QStringList lines = QString(text).replace(QChar::Nbsp, ' ').split('\n');
     lines.removeIf([](const QString &line) { return line.trimmed().isEmpty(); });
+    constexpr qsizetype maxLines = 1000;   // more are no track list, and would take long
+    lines.resize(std::min(lines.size(), maxLines));
     removeFurtherColumns(lines);
     for (QString &line : lines)
         line = line.trimmed();
