@@ -592,7 +592,12 @@ void CDRipperMainView::showMessage(const QString &message, int autoDismissSecond
 void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
                                              std::function<void(bool)> done)
 {
-    confirmFileNames(state, this, std::move(done));
+    if (!state->alreadyExists.empty())
+        return confirmFileNames(state, this, std::move(done));
+    ask(this, "The folder already holds another disc of this album.",
+        "If this is a further one, cancel and type its number in \"Disc\". Otherwise, players mix their "
+        "tracks.",
+        "Rip", std::move(done));
 }
 
 // The action after the last rip may have been chosen in another window.

@@ -821,6 +821,34 @@ TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithTheSameTitles)
     EXPECT_EQ(overwrittenFiles(), "Overwrite (2)") << "only the last track is its own";
 }
 
+TEST_F(Ripping, AsksBeforeTwoDiscsOfAnAlbumShareAFolder)
+{
+    openWithDisc();
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    disc = {.Tracks = {{150}, {225}}, .Seed = 2};
+    addToLookupServer(disc, {});
+    reinsertDisc();
+    session().disc.editTags([](TrackTags &tags) {
+        for (NTag &tag : tags)
+            tag.SetValue(L"Title", L"Other " + tag.GetValue(L"Title"));
+    });
+    click(view, "rip");
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("another disc of this album"));
+    checkLooks(waitForSheet(), "ripper-shared-folder");
+    click(waitForSheet(), "cancel");
+    EXPECT_FALSE(session().isRipping());
+    triggerForTrack(0, "Rip This Track");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    triggerForTrack(1, "Rip This Track");
+    ASSERT_TRUE(waitForRip()) << "it asks only once";
+    session().fields.metaEdit(L"Disc", L"2");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT(files(), HasSubstr("Disc 2/01"));
+}
+
 // Audio books are often cut into tracks of nearly the same length.
 TEST_F(Ripping, KnowsWhichFilesWereRippedFromOtherDiscs)
 {

@@ -55,20 +55,25 @@ std::optional<XStr> findPath(ZKTMultiEncEntry &output, const PlannedTrack &track
                 : std::nullopt;
 }
 
+// Returns the name that a track would get with another value of a field.
+XStr nameWith(const ZKTMultiEncEntry &output, const PlannedTrack &track, const XStr &field, const XStr &value)
+{
+    QXMediaFileInfo info = track.info;
+    info.IDTags.SetValue(field, value);
+    return output.fileNaming.subPathForSource({}, &info).value_or(XStr());
+}
+
 // Returns the field in which the user can tell this disc from others with the same names: its number, if it
 // has none yet, or its album.
 XStr findSeparatingField(const ZKTMultiEncEntry &output, const PlannedTrack &track)
 {
-    const auto changesName = [&](const XStr &field, const XStr &value) {
-        QXMediaFileInfo info = track.info;
-        info.IDTags.SetValue(field, value);
-        return output.fileNaming.subPathForSource({}, &info) !=
-               output.fileNaming.subPathForSource({}, &track.info);
-    };
-    const NTag &tags = track.info.IDTags;
-    if (tags.GetValue(L"Disc").ToInt64() <= 0 && changesName(L"Disc", L"2"))
+    const XStr disc = track.info.IDTags.GetValue(L"Disc"), album = track.info.IDTags.GetValue(L"Album");
+    if (disc.ToInt64() <= 0 &&
+        nameWith(output, track, L"Disc", L"2") != nameWith(output, track, L"Disc", disc))
         return L"Disc";
-    return changesName(L"Album", tags.GetValue(L"Album") + L" 2") ? L"Album" : L"";
+    return nameWith(output, track, L"Album", album + L" 2") != nameWith(output, track, L"Album", album)
+               ? L"Album"
+               : L"";
 }
 
 // Whether this is the CUE sheet of an image with tracks that are not ripped now.
@@ -148,16 +153,55 @@ public:
     // Whether a file is as the rip of another disc has left it.
     bool include(const XStr &path)
     {
-        if (!files_)
-            files_ = ListFilesOfOtherDiscs(disc_);
-        const auto file = files_->find(path);
-        return file != files_->end() && isUnchangedSince(path, file->second);
+        const auto file = files().find(path);
+        return file != files().end() && isUnchangedSince(path, file->second);
+    }
+
+    bool includeFilesIn(const XStr &folder)
+    {
+        const auto isThere = [&](const auto &file) {
+            return file.first.StartsWith(folder) && FileExists(file.first);
+        };
+        return std::ranges::any_of(files(), isThere);
     }
 
 private:
+    const std::map<XStr, uint64_t> &files()
+    {
+        if (!files_)
+            files_ = ListFilesOfOtherDiscs(disc_);
+        return *files_;
+    }
+
     const DiscRecord &disc_;
     std::optional<std::map<XStr, uint64_t>> files_;   // read when they are needed
 };
+
+// Whether another disc of the album was ripped to the same folder, because neither has a number. Who
+// continues the numbers of the tracks wants that.
+bool meetsOtherDiscOfAlbum(const ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
+                           OtherRips &otherRips)
+{
+    const PlannedTrack &track = *std::ranges::find(tracks, state.entries[0].userData, &PlannedTrack::index);
+    const ZKTMultiEncEntry &output = state.encoders[0];
+    const NTag &tags = track.info.IDTags;
+    const XStr disc = tags.GetValue(L"Disc"), album = tags.GetValue(L"Album");
+    const auto folderWith = [&](const XStr &name) {
+        return GetParentFolder(nameWith(output, track, L"Album", name));
+    };
+    const bool isSeparated = disc.ToInt64() > 1 || tags.GetValue(L"Track").ToInt64() != track.number ||
+                             nameWith(output, track, L"Disc", L"2") == nameWith(output, track, L"Disc", disc);
+    const XStr folder = GetParentFolder(state.entries[0].destination);
+    const auto isInFolder = [&](const RippedFile &file) {
+        return file.Path.StartsWith(folder) && FileExists(file.Path);
+    };
+    const auto sharesItAlready = [&](const PlannedTrack &ripped) {
+        return std::ranges::any_of(ripped.rippedFiles, isInFolder);
+    };
+    return !isSeparated && !folder.IsEmpty() && !album.IsEmpty() &&
+           folderWith(album) != folderWith(album + L" 2") && std::ranges::none_of(tracks, sharesItAlready) &&
+           otherRips.includeFilesIn(folder);
+}
 
 bool hasTagsOfOtherDisc(const NTag &file, const NTag &track)
 {
@@ -319,6 +363,8 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
     AddPlaylists(state, planned);
     state.updateExistingFiles();
     keepOtherSongs(state, tracks, hasOtherAudio, otherRips);
+    state.meetsOtherDiscOfAlbum = state.alreadyExists.empty() && !state.entries.empty() &&
+                                  meetsOtherDiscOfAlbum(state, tracks, otherRips);
     return {};
 }
 

@@ -116,7 +116,7 @@ void CDRipperWorker::runCheck(std::function<XStr()> findProblem, Step next)
 
 void CDRipperWorker::askAboutExistingFiles()
 {
-    if (job_->names->alreadyExists.empty())
+    if (job_->names->alreadyExists.empty() && !job_->names->meetsOtherDiscOfAlbum)
         return checkDisc();
     // The worker destroys its job. If the job has expired, the worker may not exist any more.
     prompts_.askAboutExistingFiles(job_->names, [this, job = std::weak_ptr(job_)](bool start) {
