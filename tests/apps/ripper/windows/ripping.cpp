@@ -838,6 +838,12 @@ TEST_F(Ripping, AsksBeforeTwoDiscsOfAnAlbumShareAFolder)
     checkLooks(waitForSheet(), "ripper-shared-folder");
     click(waitForSheet(), "cancel");
     EXPECT_FALSE(session().isRipping());
+    session().disc.editTags([](TrackTags &tags) { tags[0].SetValue(L"Title", L"Song 1"); });
+    click(view, "rip");
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("type its number in \"Disc\""))
+        << "the discs begin with the same title";
+    click(waitForSheet(), "cancel");
+    session().disc.editTags([](TrackTags &tags) { tags[0].SetValue(L"Title", L"Other Song 1"); });
     triggerForTrack(0, "Rip This Track");
     click(waitForSheet(), "accept");
     ASSERT_TRUE(waitForRip());

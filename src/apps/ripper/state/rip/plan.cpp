@@ -64,11 +64,11 @@ XStr nameWith(const ZKTMultiEncEntry &output, const PlannedTrack &track, const X
 }
 
 // Returns the field in which the user can tell this disc from others with the same names: its number, if it
-// has none yet, or its album.
+// has none yet, or its album. Lookups number single discs 1/1, and often those of audio books, too.
 XStr findSeparatingField(const ZKTMultiEncEntry &output, const PlannedTrack &track)
 {
     const XStr disc = track.info.IDTags.GetValue(L"Disc"), album = track.info.IDTags.GetValue(L"Album");
-    if (disc.ToInt64() <= 0 &&
+    if ((disc.ToInt64() <= 0 || disc == L"1/1") &&
         nameWith(output, track, L"Disc", L"2") != nameWith(output, track, L"Disc", disc))
         return L"Disc";
     return nameWith(output, track, L"Album", album + L" 2") != nameWith(output, track, L"Album", album)
