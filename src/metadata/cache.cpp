@@ -187,13 +187,14 @@ std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc)
 
 std::map<XStr, uint64_t> ListFilesOfOtherDiscs(const DiscRecord &disc)
 {
+    const uint64_t ownKey = HashOfKey(disc);
     std::map<XStr, uint64_t> files;
     CacheFile cache;
     cache.Open();
     XMem record;
     for (const Entry &entry : cache.Entries) {
         KL::checkAbort();
-        if (entry.KeyHash != HashOfKey(disc) && cache.Read(entry, record))
+        if (entry.KeyHash != ownKey && cache.Read(entry, record))
             for (const RippedFile &file : DecodeRippedFiles(record))
                 files[file.Path] = std::max(files[file.Path], file.Time);
     }

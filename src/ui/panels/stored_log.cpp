@@ -101,9 +101,8 @@ Logs readLogs()
 
 // For a log that has no other message, but files that were not converted.
 constexpr const wchar_t *ClosedWindowMessage =
-    L"The window was closed before all files were converted. \"Re-Convert\" continues with the others. If "
-    L"you "
-    L"have changed the format or the folder since, choose them again.";
+    L"The window was closed before all files were converted. \"Re-Convert\" continues with the others. "
+    L"If you have changed the format or the folder since, choose them again.";
 
 // The sources of a run can be a whole music collection. They have a file of their own, which is read only
 // when files are converted again.
@@ -242,7 +241,7 @@ void removeSeen(Entries &entries, const Entries &seen)
 
 void storeStatusLog(ZKTStatusLogContext log, std::vector<QXFinishedSource> sources)
 {
-    if (log.isEmpty())
+    if (log.isEmpty() && !log.unconverted.empty())
         log.infos.push_back({.source2 = {}, .entries = {ClosedWindowMessage}});
     Logs logs = readLogs();
     SourcesByProfile allSources = logs.empty() ? SourcesByProfile() : readSources();
