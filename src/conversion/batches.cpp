@@ -149,6 +149,15 @@ bool ZKTBatch::deletesSourcesAtEnd() const
     });
 }
 
+bool ZKTBatch::movesFilesAtEnd() const
+{
+    return std::ranges::any_of(spec_.encoders, [](const ZKTMultiEncEntry &encoder) {
+        return std::ranges::any_of(encoder.dspEffects, [](const ChainEffect &effect) {
+            return GetEffectProperty(effect, Property::MovesFilesAtEnd).has_value();
+        });
+    });
+}
+
 size_t ZKTBatch::furtherPassCount() const
 {
     return static_cast<size_t>(std::ranges::count_if(PassKinds, [this](PassKind kind) {

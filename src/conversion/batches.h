@@ -18,6 +18,7 @@ public:
     bool addsReplayGainAtEnd() const;   // as clsBatchConversion
     bool verifiesAtEnd() const;
     bool deletesSourcesAtEnd() const;
+    bool movesFilesAtEnd() const;      // that are beside the sources, such as pictures
     size_t furtherPassCount() const;   // at most, since outputs that failed are left out
     // Returns the request for a further pass over the outputs, or nothing if no output needs it. origins
     // receives the index of each output's original entry. Existing files of the same albums may follow.

@@ -378,6 +378,7 @@ void ConversionRun::RunPass(Pass &pass)
         progress_.AddsReplayGainAtEnd |= pass.Batch.addsReplayGainAtEnd();
         progress_.VerifiesAtEnd |= pass.Batch.verifiesAtEnd();
         progress_.DeletesSourcesAtEnd |= pass.Batch.deletesSourcesAtEnd();
+        progress_.MovesFilesAtEnd |= pass.Batch.movesFilesAtEnd();
         progress_.Files = pass.Spec.entries.size();
         progress_.Copies = pass.Spec.copyCount();
         progress_.WritesFiles = pass.Spec.writesFiles();

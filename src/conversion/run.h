@@ -35,9 +35,10 @@ public:
         bool AddsReplayGainAtEnd = false;
         bool VerifiesAtEnd = false;
         bool DeletesSourcesAtEnd = false;
-        size_t Files = 0;          // of this pass
-        size_t Copies = 0;         // those of the files that are copied unchanged
-        bool WritesFiles = true;   // otherwise this pass only reads or tags the files
+        bool MovesFilesAtEnd = false;   // that are beside the sources, such as pictures
+        size_t Files = 0;               // of this pass
+        size_t Copies = 0;              // those of the files that are copied unchanged
+        bool WritesFiles = true;        // otherwise this pass only reads or tags the files
         size_t FilesDone = 0;
         size_t FilesConverted = 0;   // those of them that succeeded
         double Ratio = 0;            // of all passes; the first is weighted by the lengths of the sources

@@ -140,6 +140,8 @@ constexpr Name WritesForWholeBatch = L"WritesForWholeBatch";
 // Flag: at the end of a batch, the effect also writes the PlannedOutputs of each skipped file whose output
 // exists. These don't depend on tags.
 constexpr Name WritesBesideSkipped = L"WritesBesideSkipped";
+// Flag, for the options in Text1: at the end of a batch, the effect moves files that are beside the sources.
+constexpr Name MovesFilesAtEnd = L"MovesFilesAtEnd";
 // Set before BatchEndConversion, for effects that move files from the folders of the sources. Data points to
 // an STMovedFiles: they only copy the files and add them there, because other outputs may need them. If it is
 // null, they move them.

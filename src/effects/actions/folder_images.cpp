@@ -81,6 +81,8 @@ static FilesByFolders FindFolders(const std::vector<STPassDSPListFiles> &files)
 
 bool clDSP_FolderJpgPreserve::Get(std::wstring_view name, STModuleValue &value)
 {
+    if (name == Property::MovesFilesAtEnd)
+        return XListElementValue(value.Text1).Contains(L"move");
     return name == Property::WritesBesideSkipped || FileAction::Get(name, value);
 }
 

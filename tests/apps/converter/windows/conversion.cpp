@@ -477,6 +477,27 @@ TEST_F(ConverterWindow, TellsWhatACancelledConversionHasLeftOut)
     EXPECT_EQ(home.Run("ls in"), "0.flac\n1.flac\n");
 }
 
+// When the conversion is started again, its finished songs are skipped, and so are their pictures.
+TEST_F(ConverterWindow, OffersToMoveThePicturesThatACancelledConversionHasLeft)
+{
+    setDefaultFormat(L"mp3 (Lame)", {{L"Folder.jpg Preserve", L"-move"}});
+    home.Run("mkdir -p in other && touch in/cover.jpg other/folder.jpg");
+    startBlockedConversion(1, {makeSong("other/1.flac").c_str()});
+    home.Run("touch next");   // one encoder continues
+    ASSERT_TRUE(waitForText("2 out of 2 files"));
+    press("cancel");
+    waitForPanel<ZKTStatusLogDialog>();
+    EXPECT_TRUE(waitForText("Stopped: 1 of 2 files converted"));
+    checkLooks(host, "converter-log-pictures");
+    home.Run("touch go");
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    press("convert");
+    ASSERT_TRUE(waitForText("Converted 1 file to mp3 (Lame)"));
+    EXPECT_EQ(filesIn("out"), "0.mp3\n1.mp3\ncover.jpg\nfolder.jpg\n");
+    EXPECT_EQ(home.Run("ls in other"), "in:\n0.flac\n\nother:\n1.flac\n");
+}
+
 TEST_F(ConverterWindow, KeepsTheFailuresOfAConversionWhoseWindowIsClosed)
 {
     home.Run("mkdir -p in && echo noise > in/damaged.flac");

@@ -378,6 +378,12 @@ ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun() const
                     L"them with Test Conversion to check them.");
     if (progress.DeletesSourcesAtEnd)
         missing.Add(L"The sources of the finished files may still exist, since they are deleted at the end.");
+    if (progress.MovesFilesAtEnd)
+        missing.Add(XStr(L"Pictures and other files beside the sources may not have been moved yet, since "
+                         L"that is done at the end.") +
+                    (log.unconverted.empty() ? L""
+                                             : L" \"Re-Convert\" continues the conversion, and also moves "
+                                               L"those of the finished files."));
     if (converted > 0 && !missing.IsEmpty())
         log.infos.push_back({.source2 = {}, .entries = missing});
     log.summary = "Stopped: " + conversionCountText(numFiles_, numFiles_ - converted,
