@@ -84,6 +84,7 @@ STPassDSPListFiles ListFile(const STEarlierOutput &output)
     STPassDSPListFiles file;
     file.out = output.Path;
     file.isFromEarlierRun = true;
+    file.mayBeTagged = output.IsUnchanged;
     return file;
 }
 
@@ -126,8 +127,8 @@ void RunFurtherPasses(const RipContext &rip, size_t encoderIndex, const clsBatch
             names.Add(pass->ConvertTo);
     std::vector<STPassDSPListFiles> files = ListFiles(rip, encoderIndex);
     std::erase_if(files, [](const STPassDSPListFiles &file) { return !WritesFile(file.out); });
-    if (names.IsEmpty() || files.empty())
-        return;
+    if (names.IsEmpty() || files.empty() || !WereFilesKept(rip, encoderIndex))
+        return;   // all files are from earlier rips
     rip.Status.SetStatusMessage(names.Join(L", "));
     XStrList infos;
     const std::vector<STPassDSPListFiles> results = RunSecondPass(batch, files, workers, infos);

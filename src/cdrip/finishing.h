@@ -13,7 +13,7 @@ void FinishBatch(const RipContext &rip, size_t encoderIndex, clsBatchConversion 
 // Used after a rip was stopped. What its files lack is listed with the errors, so that the user sees it.
 void AbandonBatch(const RipContext &rip, size_t encoderIndex, const clsBatchConversion &batch);
 
-// Returns whether a rip that was stopped has left files of this encoder.
+// Returns whether a rip that has ended or was stopped has left files of this encoder.
 bool WereFilesKept(const RipContext &rip, size_t encoderIndex);
 
 // Returns the path of this encoder's first output, even if it failed; empty when no output has a path.

@@ -754,6 +754,7 @@ std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
         STPassDSPListFiles &output = outputs.emplace_back();
         output.in = file.out;
         output.isFromEarlierRun = file.isFromEarlierRun;
+        output.mayBeTagged = file.mayBeTagged;
     }
     for (const PassKind kind : PassKinds) {
         const std::optional<STBatchPass> pass = batch.GetPass(kind);
@@ -767,7 +768,8 @@ std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
                 continue;
             QXConversionEntry &entry = spec.entries.emplace_back();
             entry.convertFrom = QXConvertSource::withURL(output.in);
-            entry.isOnlyMeasured = output.isFromEarlierRun;
+            if (output.isFromEarlierRun)
+                (output.mayBeTagged ? entry.isOfRepeatedRun : entry.isOnlyMeasured) = true;
         }
         ConversionRun run(std::move(spec), slots);
         (void)run.Wait();   // the logs have the errors

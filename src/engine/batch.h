@@ -17,6 +17,7 @@ struct STPassDSPListFiles {
     bool conversionhaderrors = false;
     bool isFromEarlierRun = false;   // the source was skipped, since this output existed
     bool isOfRepeatedRun = false;    // it was written by the run that this one repeats for other sources
+    bool mayBeTagged = false;   // in the ripper: it is from an earlier run, and gets the gain of its album
     XStrList errors;
 };
 

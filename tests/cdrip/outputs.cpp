@@ -456,16 +456,16 @@ static void ExpectGainOfAllTracks(const SettingsFolder &folder)
     EXPECT_NEAR(gain, -18 - loudness, 0.15);
 }
 
-// If only some tracks are ripped, the existing files of the others still belong to the album. They are not
-// changed, but a playlist that lacks the new file is completed, even if the user wants to overwrite nothing.
+// If only some tracks are ripped, the existing files of the others still belong to the album. Those that the
+// user may have changed stay as they are. A playlist that lacks the new file is completed, even if the user
+// wants to overwrite nothing.
 TEST_F(Outputs, CompleteTheAlbumOfAnEarlierRip)
 {
     disc.Tracks = {{}, {.Frames = 300}, {}};
     Insert();
-    folder.Run(
-        "mkdir out; for n in 1 3; do ffmpeg -v error -f lavfi -i sine=1000:duration=4 -ac 2 "
-        "-metadata album=A -metadata replaygain_album_gain=-9.50 out/$n.flac; done; sha1sum out/* > sums; "
-        "echo 1.flac > out/list.m3u8");
+    folder.Run("mkdir out; for n in 1 3; do ffmpeg -v error -f lavfi -i sine=1000:duration=4 -ac 2 "
+               "-metadata album=A -metadata replaygain_album_gain=-9.50 out/$n.flac; done; "
+               "touch -d 2020-02-20 out/1.flac; sha1sum out/3.flac > sums; echo 1.flac > out/list.m3u8");
     ReplaceableFiles playlist;
     playlist.Add(Path("out/list.m3u8"));
     Ripper ripper(0, out);
@@ -474,6 +474,7 @@ TEST_F(Outputs, CompleteTheAlbumOfAnEarlierRip)
         track.lstEarlierOutputs = {{track.lstTrackEncoders[0].OutputName, 0}};
         ripper.Disc->setTrackChecked(index, false);
     }
+    ripper.Track(0).lstEarlierOutputs[0].IsUnchanged = true;
     ripper.Track(1).MetaData.SetValue(L"album", L"A");
     ripper.Track(1).lstTrackEncoders[0].DSPEffects =
         WriteDSPChain({{L"Playlist Writer", L"-filename=list -type=m3u8"}, {L"ReplayGain", L"-albummode=0"}});
@@ -484,6 +485,9 @@ TEST_F(Outputs, CompleteTheAlbumOfAnEarlierRip)
     EXPECT_EQ(folder.Run("sha1sum --quiet -c sums; grep flac out/list.m3u8 | tr -d '\r'"),
               "1.flac\n2.flac\n3.flac\n");
     ExpectGainOfAllTracks(folder);
+    EXPECT_EQ(folder.Run("cd out; metaflac --no-filename --show-tag=replaygain_album_gain 1.flac 2.flac | "
+                         "uniq | wc -l; date -r 1.flac +%F"),
+              "1\n2020-02-20\n");
 }
 
 // The older files of tracks that were to be ripped again, but failed or were skipped, are still there.

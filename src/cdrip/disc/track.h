@@ -90,6 +90,7 @@ struct STEarlierOutput {
     XFileName Path;
     size_t EncoderIndex = 0;
     bool IsOfOtherDisc = false;   // it only has the name of the output, and does not belong to the album
+    bool IsUnchanged = false;     // since this disc was ripped to it
 
     bool IsInAlbum(size_t encoderIndex) const { return EncoderIndex == encoderIndex && !IsOfOtherDisc; }
 };

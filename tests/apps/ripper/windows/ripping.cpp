@@ -1145,6 +1145,37 @@ TEST_F(Ripping, ReplacesItsOwnFilesAfterTheAlbumWasCorrected)
     waitForSheet()->reject();
 }
 
+// As after a disc was cleaned, because one track could not be read.
+TEST_F(Ripping, GivesItsOwnFilesTheNewGainOfTheAlbum)
+{
+    openWithDisc();
+    const auto ripAlone = [this](size_t track, const char *loudness) {
+        session().settings.setDspArgs(
+            WriteDSPChain({{L"ReplayGain", L"-albummode=0 -r128lufs=" + XStr::FromUTF8(loudness)}}));
+        session().disc.setChecks([=](size_t index, const TrackInfo &) { return index == track; });
+        view->onBeginRip();
+        ASSERT_TRUE(waitForRip());
+    };
+    const auto countAlbumGains = [this] {
+        return folder.Run("metaflac --no-filename --show-tag=replaygain_album_gain 'home/" + album +
+                          "'*.flac | uniq | wc -l");
+    };
+    ripAlone(0, "-18");
+    ripAlone(1, "-20");
+    EXPECT_EQ(countAlbumGains(), "1\n");
+
+    folder.Run("sha1sum home/Music/*/*/*.flac > sums");
+    drives.Attach(0, "unreadable=" + std::to_string(disc.Start(3)) + "-" + std::to_string(disc.End(3)));
+    ripAlone(2, "-30");
+    EXPECT_EQ(status(2), "Error");
+    EXPECT_EQ(folder.Run("sha1sum --quiet -c sums"), "") << "there is no new file";
+    drives.Attach(0);
+
+    folder.Run("touch -d '1 hour' 'home/" + album + "01 Lantern Ferries - Song 1.flac'");
+    ripAlone(2, "-22");
+    EXPECT_EQ(countAlbumGains(), "2\n") << "the user has edited the first file";
+}
+
 TEST_F(Ripping, TellsTheFilesInAFolderFromThoseInAnotherOneInsideIt)
 {
     openWithDisc();

@@ -389,14 +389,16 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
     for (const ZKTSkippedSource &skipped : state.skipped)
         if (!written.contains(skipped.existingOutput))
             tracks[skipped.userData]->lstEarlierOutputs.push_back(
-                {skipped.existingOutput, skipped.encoder, state.otherDiscs.contains(skipped.existingOutput)});
+                {skipped.existingOutput, skipped.encoder, state.otherDiscs.contains(skipped.existingOutput),
+                 state.ownFiles.contains(skipped.existingOutput)});
     int unnamed = 0;
     for (const ZKTCheckFileNamesEntry &entry : state.entries) {
         STCDTrack &track = *tracks[entry.userData];
         if (!entry.checked) {
             if (state.alreadyExists.contains(entry.destination) && !written.contains(entry.destination))
-                track.lstEarlierOutputs.push_back(
-                    {entry.destination, entry.encoder, state.otherDiscs.contains(entry.destination)});
+                track.lstEarlierOutputs.push_back({entry.destination, entry.encoder,
+                                                   state.otherDiscs.contains(entry.destination),
+                                                   state.ownFiles.contains(entry.destination)});
             continue;
         }
         if (track.Status != TrackStatus::Queued) {
