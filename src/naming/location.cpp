@@ -117,7 +117,7 @@ bool ZKTLocationDescriptor::resolve(bool mount)
     const XStr path = fields.Value(L"path", url_);
     XStr found = path;
     if (!place.Volume.empty()) {
-        found = PathFromOS(FindMountedFolder(place, mount));
+        found = WithoutLastSlash(PathFromOS(FindMountedFolder(place, mount)));
         // The volume is unknown, but the folder exists on a built-in disk: the disk was replaced.
         if (found.IsEmpty() && canStoreAsURL() && !LocateOnVolume(PathToOS(path)).Volume.empty())
             found = path;
@@ -133,6 +133,14 @@ bool ZKTLocationDescriptor::resolve(bool mount)
 bool ZKTLocationDescriptor::isReachable()
 {
     return resolveAndMount() && MountedVolumes().IsStillMounted(PathToOS(url_));
+}
+
+bool ZKTLocationDescriptor::isOnOtherDisk()
+{
+    if (resolve())
+        return false;
+    const VolumeFolder expected = GetPlace(ParseBookmark(bookmark_)), found = LocateOnVolume(PathToOS(url_));
+    return !found.Volume.empty() && found.Volume != expected.Volume && found.Folder == expected.Folder;
 }
 
 bool ZKTLocationDescriptor::prepareFolder()

@@ -31,6 +31,9 @@ public:
     bool resolveAndMount() { return resolve(true); }
     // Returns false also while the disk that belongs there is not mounted.
     bool isReachable();
+    // Returns whether the disk is missing, and another one is mounted in its place: for example, the same
+    // memory card after it was formatted again.
+    bool isOnOtherDisk();
     // Creates the folder and checks that files can be written to it. Returns false with errno on failure.
     bool prepareFolder();
 

@@ -435,7 +435,7 @@ bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &conversion)
     const XStr root = FindRoot(options_);
     if (root.IsEmpty())
         return Fail(options_.Contains(L"root")
-                        ? FormatUnmountedError(options_.Value(L"root") + L"/")
+                        ? FormatMissingFolderError(options_.Value(L"root"), options_, L"rootbookmark")
                         : XStr::Printf(L"Cannot resolve output folder: %s", options_.Value(L"rootfriendly")));
     XStr target = MakeTargetPath(options_, root, conversion);
     if (batchId_)

@@ -44,6 +44,35 @@ TEST(Location, FollowsItsVolumeToAnotherMountPoint)
     folder.Run("umount there");
 }
 
+TEST(Location, KnowsThatAnotherDiskHasTakenItsPlace)
+{
+    const ScratchFolder folder;
+    const LoopDisk first, second;
+    folder.Run("mkdir card elsewhere");
+    if (!first.Mount(folder / "card"))
+        GTEST_SKIP() << "no volume can be mounted here";
+    const XStr music = PathFromOS(folder / "card/Music");
+    const XMem bookmark = ZKTLocationDescriptor::withURL(music).bookmark();
+    const auto isOnOtherDisk = [&] {
+        return ZKTLocationDescriptor::withBookmark(bookmark, {}, music).isOnOtherDisk();
+    };
+    EXPECT_FALSE(isOnOtherDisk());
+    folder.Run("umount card");
+    EXPECT_FALSE(isOnOtherDisk()) << "nothing is mounted there";
+    ASSERT_TRUE(second.Mount(folder / "card"));
+    EXPECT_TRUE(isOnOtherDisk());
+    EXPECT_FALSE(ZKTLocationDescriptor::withBookmark(bookmark, {}, music).prepareFolder());
+    ASSERT_TRUE(first.Mount(folder / "elsewhere"));
+    EXPECT_FALSE(isOnOtherDisk()) << "its own disk is there again";
+
+    const XStr root = PathFromOS(folder / "card");
+    const XMem ofRoot = ZKTLocationDescriptor::withURL(root).bookmark();
+    ZKTLocationDescriptor found = ZKTLocationDescriptor::withBookmark(ofRoot, {}, root);
+    EXPECT_TRUE(found.resolve());
+    EXPECT_EQ(found.url(), root);
+    folder.Run("umount card elsewhere");
+}
+
 TEST(Location, LearnsItsVolumeIfThatWasMissingAtFirst)
 {
     const ScratchFolder folder;

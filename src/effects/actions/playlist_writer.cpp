@@ -34,18 +34,20 @@ XStr TextOption(const XListElementValue &options, const wchar_t *name, const XSt
     return text.IsEmpty() ? defaultValue : text;
 }
 
+// Returns an empty path while the disk of the chosen folder is not mounted.
+XStr FindPlaylistFolder(const XListElementValue &options, const XStr &output)
+{
+    return options.Contains(L"writeto")
+               ? FindChosenFolder(options.Value(L"writepath"), options, L"writepathbookmark")
+               : GetParentFolder(output);
+}
+
 // The playlist is named after the first file. On a compilation, its artist would be that of a single track,
-// and the playlist of the remaining tracks would get another name. Returns an empty path while the disk of
-// the chosen folder is not mounted.
-XStr MakePlaylistPath(const XListElementValue &options, const XStr &output, NTag tags)
+// and the playlist of the remaining tracks would get another name.
+XStr MakePlaylistPath(const XListElementValue &options, const XStr &folder, NTag tags)
 {
     if (const XStr artist = FindAlbumArtist(tags); !artist.IsEmpty())
         tags.SetValue(L"artist", artist);
-    const XStr folder = options.Contains(L"writeto")
-                            ? FindChosenFolder(options.Value(L"writepath"), options, L"writepathbookmark")
-                            : GetParentFolder(output);
-    if (folder.IsEmpty())
-        return {};
     XStr pattern = TextOption(options, L"filename", L"[artist] - [album]");
     if (tags.GetValue(L"artist").IsEmpty())
         pattern.Replace(L"[artist] - ", L"", true);
@@ -273,10 +275,9 @@ void clDSP_PlaylistWriter::PlanOutputs(const XListElementValue &options, STPlann
 {
     NTag tags;
     tags.FromRaw(planned.Conversion.TagData);
-    const XStr path =
-        MakePlaylistPath(options, planned.Conversion.FinalDestination, NamingVariablesFromTags(tags));
-    if (!path.IsEmpty())
-        planned.Files.Add(path);
+    const XStr folder = FindPlaylistFolder(options, planned.Conversion.FinalDestination);
+    if (!folder.IsEmpty())
+        planned.Files.Add(MakePlaylistPath(options, folder, NamingVariablesFromTags(tags)));
 }
 
 bool clDSP_PlaylistWriter::Get(std::wstring_view name, STModuleValue &value)
@@ -335,14 +336,17 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
             continue;
         const NTag tags = isEarlier ? ReadVariables(file) : *record;
         hasNewFile = hasNewFile || !isEarlier;
-        if (entries.empty())
-            path = MakePlaylistPath(batch.Options, file.out, tags);
+        if (entries.empty()) {
+            const XStr folder = FindPlaylistFolder(batch.Options, file.out);
+            if (folder.IsEmpty())
+                return Fail(FormatMissingFolderError(batch.Options.Value(L"writepath"), batch.Options,
+                                                     L"writepathbookmark"));
+            path = MakePlaylistPath(batch.Options, folder, tags);
+        }
         entries.push_back(MakeEntry(batch.Options, file.out, tags));
     }
     if (entries.empty())
         return hasAllFiles;
-    if (path.IsEmpty())
-        return Fail(FormatUnmountedError(RemoveTrailingSlashes(batch.Options.Value(L"writepath")) + L"/"));
     if (!MountedVolumes().IsStillMounted(PathToOS(path)))
         return Fail(FormatUnmountedError(path));
     // Two rips into one folder may complete the same playlist.

@@ -144,7 +144,7 @@ bool clDSP_CUEEncoder::MakeImage(const XListElementValue &options, const Disc &d
     CommonSpelling spelling;   // of the folders on the disk, with those of earlier images
     const XStr path = GetCueImagePath(options, album, info, spelling);
     if (path.IsEmpty())
-        return Fail(FormatUnmountedError(options.Value(L"path") + L"/"));
+        return Fail(FormatMissingImageFolder(options));
     const XStr image = AddPlannedNumber(path, disc.PlannedImage);
     if (!MountedVolumes().IsStillMounted(PathToOS(image)))
         return Fail(FormatUnmountedError(image));

@@ -45,7 +45,7 @@ bool clEncoder_CUEImage::Begin(STQxEncoderFluid &conversion)
     if (!batchId_)
         return Fail(L"Not encoding part of Batch, CUE Image creation not possible.");
     if (GetCueImageFolder(options_).IsEmpty())
-        return Fail(FormatUnmountedError(options_.Value(L"path") + L"/"));
+        return Fail(FormatMissingImageFolder(options_));
     NTag tags;
     tags.FromRaw(conversion.TagData);
     const int64_t track = tags.GetValue(L"track").ToInt64();

@@ -25,6 +25,11 @@ XStr GetCueImageFolder(const XListElementValue &options)
     return FindChosenFolder(GetOption(options, L"path"), options, L"pathbookmark");
 }
 
+XStr FormatMissingImageFolder(const XListElementValue &options)
+{
+    return FormatMissingFolderError(GetOption(options, L"path"), options, L"pathbookmark");
+}
+
 XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, const STQxAudioInfo &info,
                      CommonSpelling &spelling)
 {

@@ -11,6 +11,7 @@ NTag MakeCueImageTags(NTag trackTags);
 // Returns the folder for images that these options of "[CUE Single File Image]" name; empty while its disk is
 // not mounted.
 XStr GetCueImageFolder(const XListElementValue &options);
+XStr FormatMissingImageFolder(const XListElementValue &options);   // the error if it is empty
 
 // Returns the path of the image for these options of "[CUE Single File Image]". info describes the audio of
 // the whole image. Returns an empty path if there is no folder.

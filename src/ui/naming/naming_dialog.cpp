@@ -90,6 +90,7 @@ QWidget *ZKTDynamicNamingDialogV2::makeFolderGroup()
                 return;
             setBaseLocation(folder);
             isBaseImplied_ = false;
+            isBasePicked_ = true;
         });
     });
 

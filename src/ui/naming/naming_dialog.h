@@ -35,6 +35,8 @@ public:
     XStr curPattern() const;
     void setBaseLocation(const XStr &folder);
     XStr baseLocation() const;   // absolute, or empty
+    // Returns whether the user has picked a folder, which may have the same path on another disk.
+    bool isBasePicked() const { return isBasePicked_; }
 
 private:
     QWidget *makeFolderGroup();
@@ -48,6 +50,7 @@ private:
     ZKTDynamicNamingDialogV2_Context context_;
     QLineEdit *baseLocation_ = nullptr;
     bool isBaseImplied_ = false;   // it is "/" because of [origpath], and the user has not chosen it
+    bool isBasePicked_ = false;
     PatternEdit *pattern_ = nullptr;
     Label *example_ = nullptr;
     QCheckBox *useSource_ = nullptr, *compilation_ = nullptr, *multiDisc_ = nullptr;

@@ -114,7 +114,12 @@ void ZKTOutputLocationPickerV2::addNaming(const ZKTFileNaming &naming)
         currentItem_ = count();
     const QString pattern = toQ(naming.dynamicFormat);
     addPattern(pattern, toQ(naming.descriptionRaw()).chopped(pattern.size()));
-    commands_.push_back([this, naming] { applyNaming(naming); });
+    commands_.push_back([this, chosen = naming]() mutable {
+        // The user sees this path, and means the disk that is there now.
+        if (chosen.destination && chosen.destination->isOnOtherDisk())
+            chosen.destination = ZKTLocationDescriptor::withURL(chosen.destination->url());
+        applyNaming(chosen);
+    });
 }
 
 ZKTFileNaming ZKTOutputLocationPickerV2::singleNaming(const ZKTLocationDescriptor &folder) const
@@ -155,7 +160,7 @@ void ZKTOutputLocationPickerV2::editDynamicNaming()
         naming.dynamicFormat = dialog->curPattern();
         // An unchanged folder keeps its bookmark, which identifies its volume.
         const XStr chosen = dialog->baseLocation().IsEmpty() ? folder : dialog->baseLocation();
-        if (!naming.destination || chosen != folder)
+        if (!naming.destination || chosen != folder || dialog->isBasePicked())
             naming.destination = ZKTLocationDescriptor::withURL(chosen);
         applyNaming(naming);
     });

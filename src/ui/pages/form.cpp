@@ -158,9 +158,13 @@ void Form::setValues(Values values)
 
 void Form::change(std::wstring_view id, Value value)
 {
-    if (isRefreshing_ || values_[id] == value)
-        return;
-    table_.change(values_, id, std::move(value));
+    if (!isRefreshing_ && !(values_[id] == value))
+        pick(id, std::move(value));
+}
+
+void Form::pick(std::wstring_view id, Value path)
+{
+    table_.change(values_, id, std::move(path));
     refresh();
     Q_EMIT changed(id);
 }

@@ -27,6 +27,8 @@ public:
     const Values &values() const { return values_; }
     void setValues(Values values);                    // doesn't emit changed()
     void change(std::wstring_view id, Value value);   // like a change by the user
+    // The same for a path that was picked, also if it is equal: it may be on another disk now.
+    void pick(std::wstring_view id, Value path);
     // Runs the table's check, and shows its message if a value is not valid.
     bool validate();
 

@@ -2,6 +2,7 @@
 #include "core/application.h"
 #include "core/files/paths.h"
 #include "platform/descriptor_owners.h"
+#include "support/loop_disk.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"
 #include "support/windows.h"
@@ -165,6 +166,43 @@ TEST_F(NamingDialogs, PickerAppliesAndStoresTheNaming)
     EXPECT_EQ(picker->currentText(), "not required for encoder");
     picker->setEncoder(nullptr);
     EXPECT_EQ(picker->count(), 7);
+}
+
+// A memory card was formatted again, or replaced by one of the same name.
+TEST_F(NamingDialogs, PickerTakesTheDiskThatIsThereWhenItsFolderIsChosenAgain)
+{
+    const LoopDisk old, card;
+    files.Run("mkdir card");
+    if (!old.Mount(files / "card"))
+        GTEST_SKIP() << "Nothing can be mounted here.";
+    const XStr folder = PathFromOS(files / "card");
+    ASSERT_TRUE(ZKTFileNaming::saveRecentList({ZKTFileNaming::namingPreservePath(folder)}));
+    files.Run("umount card");
+    ASSERT_TRUE(card.Mount(files / "card"));
+
+    ZKTOutputLocationPickerV2 picker;
+    const ZKTFileNaming remembered = ZKTFileNaming::loadRecentList().at(0);
+    const auto choose = [&](const char *item) {
+        picker.setFileNaming(remembered);
+        EXPECT_FALSE(ZKTFileNaming(picker.fileNaming()).prepareFolder());
+        Q_EMIT picker.activated(picker.findText(item, Qt::MatchContains));
+    };
+    const auto isWritable = [&] { return ZKTFileNaming(picker.fileNaming()).prepareFolder(); };
+    choose("card/");
+    EXPECT_TRUE(isWritable());
+    choose("Edit Dynamic Naming");
+    click(waitForSheet(), "accept");
+    processEvents();
+    EXPECT_FALSE(isWritable()) << "the user may have changed the pattern only";
+    choose("Edit Dynamic Naming");
+    QDialog *const editor = waitForSheet();
+    click(editor, "chooseFolder");
+    waitForSheet()->accept();
+    ASSERT_TRUE(waitUntil([&] { return waitForSheet() == editor; }));
+    click(editor, "accept");
+    processEvents();
+    EXPECT_TRUE(isWritable());
+    files.Run("umount card");
 }
 
 TEST_F(NamingDialogs, ReplacementsAreStoredAsPairs)

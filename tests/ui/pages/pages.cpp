@@ -1,5 +1,6 @@
 #include "conversion/output_settings.h"
 #include "engine/queries/effect_descriptor.h"
+#include "naming/chosen_folder.h"
 #include "support/loop_disk.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"
@@ -432,6 +433,35 @@ TEST_F(SettingsPages, OfCueImagesKnowTheDiskOfARecentLocation)
     host->setEncoder(L"FLAC", {});
     processEvents();
     EXPECT_FALSE(ZKTFileNaming::loadRecentList().at(0).prepareFolder());
+}
+
+// A memory card was formatted again, or replaced by one of the same name.
+TEST_F(SettingsPages, TakeTheDiskThatIsThereWhenTheSameFolderIsChosenAgain)
+{
+    const LoopDisk old, card;
+    files.Run("mkdir card");
+    if (!old.Mount(files / "card"))
+        GTEST_SKIP() << "no volume can be mounted here";
+    const XStr folder = PathFromOS(files / "card");
+    const XMem bookmark = ZKTLocationDescriptor::withURL(folder).bookmark();
+    files.Run("umount card");
+    ASSERT_TRUE(card.Mount(files / "card"));
+
+    XListElementValue stored;
+    stored.Add(L"root", folder);
+    stored.AddBinary(L"rootbookmark", bookmark);
+    auto *const host = show(new EncoderPageHost);
+    host->setEncoder(L"[Arrange Audio]", stored.ToCommandLine());
+    const auto find = [&] {
+        const XListElementValue options(host->options());
+        return FindChosenFolder(options.Value(L"root"), options, L"rootbookmark");
+    };
+    EXPECT_EQ(find(), L"");
+    click(host, "rootButton");
+    waitForSheet()->accept();
+    EXPECT_TRUE(waitUntil([&] { return find() == folder; }));
+    files.Run("umount card");
+    EXPECT_EQ(find(), L"") << "the new disk is known now";
 }
 
 TEST_F(TagRulesPage, ShowsWhatNewRulesLackAndDoesNotStoreIt)

@@ -192,7 +192,7 @@ void choosePath(const Field &field, Form *form)
     (field.kind == FieldKind::Folder ? chooseFolder : chooseFile)(form, options,
                                                                   [form, &field](const XStr &chosen) {
                                                                       if (!chosen.IsEmpty())
-                                                                          form->change(field.id, chosen);
+                                                                          form->pick(field.id, chosen);
                                                                   });
 }
 

@@ -343,6 +343,35 @@ TEST_F(ConverterWindow, WritesEachOutputOfTheMultiEncoder)
         home.Run("umount stick");
 }
 
+// It may also have been replaced by one of the same name.
+TEST_F(ConverterWindow, AsksForTheFolderAgainIfTheMemoryCardWasFormatted)
+{
+    const LoopDisk old, card;
+    home.Run("mkdir card");
+    if (!old.Mount(home / "card"))
+        GTEST_SKIP() << "Nothing can be mounted here.";
+    ZKTConfig config;
+    config.setActiveProfileName(L"Wave");
+    config.activeProfile()->output.fileNaming =
+        ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(at("card/Music")));
+    ASSERT_TRUE(config.saveAll());
+    home.Run("umount card");
+    ASSERT_TRUE(card.Mount(home / "card"));
+
+    drop({makeSong("in/1.flac").c_str()});
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(),
+                HasSubstr("Another disk is mounted there, or it was formatted."));
+    checkLooks(waitForSheet(), "converter-other-disk");
+    waitForSheet()->accept();
+    EXPECT_EQ(filesIn("card"), "");
+    chooseItem(host, "outputLocation", find<QComboBox>(host, "outputLocation")->currentText());
+    press("convert");
+    ASSERT_TRUE(waitForText("Converted 1 file to Wave"));
+    EXPECT_EQ(filesIn("card/Music"), "1.wav\n");
+    home.Run("umount card");
+}
+
 // Nobody could answer a question about files that the run has just written.
 TEST_F(ConverterWindow, KeepsTheFinishedOutputsOfSongsThatAreConvertedAgain)
 {

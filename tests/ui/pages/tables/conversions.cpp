@@ -250,7 +250,7 @@ TEST_F(PageConversion, IsTestedForEveryPage)
 // The disk was mounted by hand when the user chose the folder, and is missing since the program was started.
 TEST_F(PageConversion, WritesNothingBelowAMissingDisk)
 {
-    const LoopDisk disk;
+    const LoopDisk disk, other;
     for (const auto &[page, folder] : {std::pair(L"[Arrange Audio]", L"root"),
                                        {L"[CUE Single File Image]", L"path"},
                                        {L"Playlist Writer", L"writepath"}}) {
@@ -265,6 +265,12 @@ TEST_F(PageConversion, WritesNothingBelowAMissingDisk)
         makeSource(false);
         EXPECT_TRUE(convert(output).Contains(L"disk/Music/': its disk or share is no longer connected."));
         EXPECT_EQ(files.Run("ls disk"), "");
+
+        ASSERT_TRUE(other.Mount(files / "disk"));
+        makeSource(false);
+        EXPECT_TRUE(
+            convert(output).Contains(L"disk/Music/': another disk is mounted there, or it was formatted."));
+        EXPECT_EQ(files.Run("ls disk; umount disk"), "lost+found\n");
     }
 }
 

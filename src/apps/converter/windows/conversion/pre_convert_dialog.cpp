@@ -245,13 +245,16 @@ void ZKTPreConvertDialog::convert()
         const auto missing = std::ranges::find_if_not(destinations, &ZKTLocationDescriptor::isReachable);
         const auto name =
             missing == destinations.end() ? std::nullopt : std::optional(missing->friendlyName());
-        post([this, name] {
+        const bool isOnOtherDisk = name && missing->isOnOtherDisk();
+        post([this, name, isOnOtherDisk] {
             resetConvertButton();
             if (!name)
                 return QXConvertContext::preConvertDone(*setup_, shared_from_this());
             tell(this, "Could not access destination folder:\n" + toQ(*name),
-                 "Its disk or share is not mounted. If it is a network share, please make sure it is "
-                 "accessible.");
+                 isOnOtherDisk ? "Another disk is mounted there, or it was formatted. To use it, choose the "
+                                 "folder again."
+                               : "Its disk or share is not mounted. If it is a network share, please make "
+                                 "sure it is accessible.");
         });
     });
 }
