@@ -275,7 +275,10 @@ void clDSP_PlaylistWriter::PlanOutputs(const XListElementValue &options, STPlann
 {
     NTag tags;
     tags.FromRaw(planned.Conversion.TagData);
-    const XStr folder = FindPlaylistFolder(options, planned.Conversion.FinalDestination);
+    XStr folder = FindPlaylistFolder(options, planned.Conversion.FinalDestination);
+    // While the disk is missing, a run for the playlist alone has to start, so that it reports this.
+    if (folder.IsEmpty() && options.Contains(L"writeto"))
+        folder = options.Value(L"writepath");
     if (!folder.IsEmpty())
         planned.Files.Add(MakePlaylistPath(options, folder, NamingVariablesFromTags(tags)));
 }

@@ -481,6 +481,26 @@ TEST_F(NamingDialogs, ExistingFilesAreListedWithWhatTheyAreMadeFrom)
     EXPECT_EQ(shown, (QStringList{".flac < 1.wav", ".jpg < folder.jpg", ".m3u < ", ".flac < 2.wav"}));
 }
 
+// Otherwise nobody would learn that the playlist is missing.
+TEST_F(NamingDialogs, ARunForAPlaylistOnAMissingDiskStartsAndFails)
+{
+    files.Run(
+        "mkdir in out; sox -n -r 44100 -b 16 in/1.wav synth 1 sine 440; flac -s in/1.wav -o out/1.flac");
+    const std::string bookmark = "-path=/media/nobody/Card -volume=missing -folder=/";
+    XListElementValue options(L"-writeto -writepath=/media/nobody/Card");
+    options.AddBinary(L"writepathbookmark", XMem(bookmark.begin(), bookmark.end()));
+    ZKTMultiEncEntry output;
+    output.encoder = L"FLAC";
+    output.fileNaming =
+        ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathFromOS(files / "out")));
+    output.dspEffects = {{L"Playlist Writer", options.ToCommandLine()}};
+    *state = CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "in/1.wav"))}}, {output});
+    confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
+    click(waitForSheet(), "noToAll");
+    ASSERT_TRUE(waitUntil([this] { return starts == true; }));
+    EXPECT_FALSE(ConversionRun(state->takeSpec()).Wait());
+}
+
 // An earlier run was cancelled, or the playlist was deleted. The songs are skipped by the user, or by a rule.
 TEST_F(NamingDialogs, AMissingPlaylistIsWrittenThoughAllSongsAreSkipped)
 {
