@@ -43,13 +43,14 @@ XStr DescribeFaults(const TrackReadResult &read)
     return reason + L" The track may have audible faults.";
 }
 
-// Reading a track concerns all its outputs.
+// Reading a track concerns all its outputs, except those that keep their earlier files.
 STErrorInfo DescribeOutputs(const STCDTrack &track)
 {
     const std::vector<STTrackEncoder> &outputs = track.lstTrackEncoders;
     XStrList encoders;
     for (const STTrackEncoder &output : outputs)
-        encoders.Append({output.Encoder.c_str()}, false);
+        if (!output.KeepsEarlierFile)
+            encoders.Append({output.Encoder.c_str()}, false);
     return {encoders.Join(L", "), track.Name(), outputs.size() == 1 ? outputs[0].OutputName : XStr(), {}};
 }
 
@@ -248,13 +249,39 @@ bool DiscRip::Accept(const TrackReadResult &read)
         AddError(L"The options count this as an error, so the track was not saved.");
         return false;
     }
-    if (result.IsUnreliable()) {   // the file is kept, but the user has to know
+    if (result.IsUnreliable() && !KeepConfirmedFiles()) {   // the file is saved, but the user has to know
         const XStr faults = DescribeFaults(read);
         AddError(faults);
         for (const STTrackEncoder &output : current_->Record.lstTrackEncoders)
             rip_.Journal.AddFault(output, faults);
     }
     return true;
+}
+
+// Called if the track may have faults. Existing files that a better rip has left are not replaced. Returns
+// whether that concerns all outputs of the track.
+bool DiscRip::KeepConfirmedFiles()
+{
+    constexpr const wchar_t *line = L"This rip may have faults. The earlier file was ripped better, so it "
+                                    L"was kept, with its old tags and "
+                                    L"settings. To replace it anyway, delete it and rip the track again.";
+    const STCDTrack &track = current_->Record;
+    bool keepsAll = true;
+    for (size_t i = 0; clCPUEncoder & job : current_->Jobs) {
+        const STTrackEncoder &output = track.lstTrackEncoders[i++];
+        if (output.ConfirmedResult.IsEmpty() || !output.HasEarlierFile()) {
+            keepsAll = false;
+            continue;
+        }
+        job.KeepEarlierFile();
+        STErrorInfo information{output.Encoder, track.Name(), output.OutputName, {line}};
+        information.KeptEarlierFile = true;
+        rip_.Status.AddErrorInfo({}, std::move(information), queueIndex_, 0);
+        log_.Write({(L"\t" + output.OutputName + L": " + line).c_str()});
+    }
+    if (!keepsAll)
+        outputs_ = DescribeOutputs(track);
+    return keepsAll;
 }
 
 bool DiscRip::FindHDCD()
@@ -273,6 +300,10 @@ void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
     const bool isVerified = corrivexRecord_ && track.TrackNumber != 0;
     if (readResult.VerifiedTrack != 0)
         checksums_[readResult.VerifiedTrack - 1] = readResult.Checksums;
+    if (std::ranges::all_of(track.lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile)) {
+        track.MetaData.SetValue(L"CorrivexResult", track.lstTrackEncoders[0].ConfirmedResult);
+        return;   // the window marks the track according to the file that it has
+    }
     const XStr text = MakeRipResultText(readResult.Result, readResult.MatchedChecksum);
     const bool isHDCD = accepted && FindHDCD();
     track.MetaData.Edit([&](NTag &tags) {
@@ -335,7 +366,7 @@ void DiscRip::Abandon(bool byUser)
                 const bool isThere = output.HasFile && WritesFile(output.OutputName) &&
                                      ((FileExists(output.OutputName) && !output.HasEarlierFile()) ||
                                       FileExists(output.TemporaryName));
-                if (results_[i] && !output.IsComplete && !isThere)
+                if (results_[i] && !output.IsComplete && !output.KeepsEarlierFile && !isThere)
                     lines.Add(rip_.Queue[i]->Name() + L": no file was kept for " + output.Encoder + L".");
             }
         if (!lines.IsEmpty())

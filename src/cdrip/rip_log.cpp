@@ -161,7 +161,7 @@ XStr RipLog::MakeSummary(const std::vector<size_t> &encoders,
             if (std::ranges::count(encoders, output.EncoderIndex) == 0)
                 continue;
             ++outputs;
-            complete += output.IsComplete;
+            complete += output.IsComplete || output.KeepsEarlierFile;
         }
         if (outputs > 0 && track.Status == TrackStatus::Idle)
             ++skipped;

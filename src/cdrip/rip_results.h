@@ -28,6 +28,13 @@ struct RipResult {
     // Other people have read the same audio, so there are no read errors.
     bool IsVerified() const { return Confidence > 0 && Confidence != NotInDatabase; }
     bool IsAccurate() const { return IsVerified() && PressingOffset == 0; }
+    // Other rips or repeated reads have confirmed the audio. What differs from all other rips may be read
+    // wrongly in the same way each time.
+    bool IsConfirmed() const
+    {
+        return IsVerified() || (Confidence >= 0 && (Secure == SecureStatus::Secure ||
+                                                    Secure == SecureStatus::SecureAfterReReading));
+    }
     // The track may have audible faults. Without repeated reads, a difference from all other rips counts,
     // too.
     bool IsUnreliable() const

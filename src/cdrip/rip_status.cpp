@@ -49,6 +49,7 @@ void frmMain::Add(Entries &entries, uint64_t key, STErrorInfo entry)
         same->second.Kind = entry.Kind;
     same->second.HasOtherName |= entry.HasOtherName;
     same->second.WasSkipped |= entry.WasSkipped;
+    same->second.KeptEarlierFile |= entry.KeptEarlierFile;
 }
 
 void frmMain::AddErrorInfo(STErrorInfo error, STErrorInfo information, uint64_t number, uint64_t index)

@@ -15,8 +15,9 @@ struct STErrorInfo {
     XFileName Destination;   // the final name of the output; empty if there are several
     XStrList Lines;
     uint32_t Kind = Plain;
-    bool HasOtherName = false;   // the output, since another file had its name
-    bool WasSkipped = false;     // the track, by the user
+    bool HasOtherName = false;      // the output, since another file had its name
+    bool WasSkipped = false;        // the track, by the user
+    bool KeptEarlierFile = false;   // as in STTrackEncoder
 };
 
 XStr GetRipperProfileKey(std::wstring_view profileName);   // under SettingsHive

@@ -53,7 +53,7 @@ public:
         for (const RippedFile &file : files) {
             Number(static_cast<size_t>(file.TrackNumber));
             AppendBlock(body_, PathToOS(file.Path));
-            Text(XStr::FromUInt64(file.Time));
+            Text(XStr::FromUInt64(file.Time) + L" " + file.Result);
             Text(file.Fields);
         }
     }
@@ -134,7 +134,10 @@ public:
             RippedFile &file = files.emplace_back();
             file.TrackNumber = static_cast<int32_t>(Number());
             file.Path = PathFromOS(String());
-            file.Time = Text().ToUInt64();
+            const XStr timeAndResult = Text();   // older records have no result
+            file.Time = timeAndResult.ToUInt64();
+            if (const int64_t blank = timeAndResult.FindChar(L' '))
+                file.Result = timeAndResult.Mid(blank + 1);
             file.Fields = Text();
         }
         std::erase_if(files, [](const RippedFile &file) { return file.Time == 0; });   // of older records

@@ -25,6 +25,7 @@ struct RippedFile {
     XStr Path;           // empty for an image of the whole disc
     uint64_t Time = 0;   // the end of the rip
     XStr Fields;         // the metadata that was written to it, as a text
+    XStr Result = {};    // of the rip, as in the field "CorrivexResult"; empty if unknown
 };
 
 // The metadata of a disc. Lookups change it and the cache stores it.

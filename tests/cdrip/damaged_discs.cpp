@@ -160,6 +160,31 @@ TEST_F(DamagedDisc, FailsWithBurstAndIsInterpolatedByOtherMethods)
                 HasSubstr("Track 1: Frames that could not be read, and were bridged: 6."));
 }
 
+// The user agreed to replace the files, but did not expect faults.
+TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
+{
+    for (const uint32_t whenRipping : {0, 1, 2}) {
+        SetProfile(L"WhenRipping", whenRipping);
+        Insert();
+        Ripper(0, out).Run();
+        folder.Run("sha1sum out/2.flac > sum");
+        drives.Attach(0, "hopeless=200-201,350-351");
+        Ripper again(0, out);
+        again.Track(1).lstTrackEncoders[0].ConfirmedResult = L"Secure: Yes";
+        again.Track(1).lstTrackEncoders.push_back({.OutputName = Path("out/2.wav"), .Encoder = L"Wave"});
+        EXPECT_TRUE(again.Run());
+        EXPECT_THAT(again.Statuses(), ElementsAre(Complete, Complete, Complete));
+        folder.Run("sha1sum --quiet -c sum");
+        EXPECT_FALSE(HoldsTrack("3.flac", 3)) << "nothing is known about the old file";
+        EXPECT_EQ(again.Result(1), "Secure: No") << "the other format has no better file";
+        EXPECT_THAT(ReadLog(), testing::AllOf(HasSubstr("2.flac: This rip may have faults. The earlier"),
+                                              testing::EndsWith("1 Secure, 2 Inaccurate\n")));
+        EXPECT_EQ(again.Status.GetErrors().at(0).Title, L"Wave");
+        EXPECT_EQ(List(), "1.flac 2.flac 2.wav 3.flac Secure Ripping Log.txt");
+        folder.Run("rm -r out");
+    }
+}
+
 TEST_F(DamagedDisc, IsReportedForAllOutputsOfATrackAndAnEncoderForItsOwn)
 {
     Insert("unreadable=200-210");

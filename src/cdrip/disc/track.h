@@ -57,7 +57,7 @@ inline bool IsCueImageEncoder(const XStr &name)
     return name.Equals(L"[CUE Single File Image]", true);
 }
 
-// One output of a track. The window sets the first eight members before a rip; the rip sets the others.
+// One output of a track. The window sets the first nine members before a rip; the rip sets the others.
 struct STTrackEncoder {
     // Ends with NoFileExtension if the encoder writes no file. After the rip, this is where the file is.
     XFileName OutputName;
@@ -69,12 +69,16 @@ struct STTrackEncoder {
     size_t EncoderIndex = 0;             // in the profile; the outputs of one encoder are a batch
     // The track that the existing file holds. Its own output gets another name.
     const struct STCDTrack *RenamedTrack = nullptr;
+    // The result of the rip that has left the existing file, if it was confirmed. Faulty audio does not
+    // replace the file then.
+    XStr ConfirmedResult = {};
 
     XStr WorkerEffects = {};        // those that the worker applies, with what the encoder requires
     XFileName TemporaryName = {};   // where the worker writes; empty when it writes to OutputName
     uint32_t GapFrames = 0;         // of the audio before track 1 that this output starts with
     bool HasFile = false;           // the worker has written a file, and no effect has removed it
     bool IsComplete = false;
+    bool KeepsEarlierFile = false;   // since this rip may have faults, and the earlier one was confirmed
 
     // Whether an existing file, which this output may replace, is still there.
     bool HasEarlierFile() const { return Replaceable.Contains(OutputName); }

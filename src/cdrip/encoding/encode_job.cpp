@@ -40,6 +40,12 @@ clCPUEncoder::~clCPUEncoder()
                              queueIndex_, outputIndex_);
 }
 
+void clCPUEncoder::KeepEarlierFile()
+{
+    output_.KeepsEarlierFile = true;
+    Stop();
+}
+
 void clCPUEncoder::EncodeThread()
 {
     SetCurrentThreadName("EncodeThread");

@@ -21,11 +21,13 @@ public:
     // Makes the worker report a failure after it has encoded all audio, so that the file is discarded.
     void SetErrorAfterConversion() { failEvent_.Set(); }
     void Stop() { events_.setBEvtQuit(true); }
+    void KeepEarlierFile();   // instead of the new one; call this before EndInput
 
     int PercentDone() const { return percentDone_; }
     bool IsFinished() const { return thread_.IsFinished(); }
     void WaitUntilFinished() const { thread_.WaitFinished(WaitForever); }
     bool HasSucceeded() const { return succeeded_; }
+    bool KeepsEarlierFile() const { return output_.KeepsEarlierFile; }
 
 private:
     void EncodeThread();

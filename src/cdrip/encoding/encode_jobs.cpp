@@ -13,7 +13,8 @@ bool EncodeJobs::TrackJobs::AreAllFinished() const
 
 bool EncodeJobs::TrackJobs::AreAllComplete() const
 {
-    return std::ranges::all_of(Jobs, &clCPUEncoder::HasSucceeded);
+    return std::ranges::all_of(
+        Jobs, [](const clCPUEncoder &job) { return job.HasSucceeded() || job.KeepsEarlierFile(); });
 }
 
 // Returns whether existing files may belong to the album. A file that is to be replaced does if its track
@@ -61,6 +62,7 @@ EncodeJobs::EncodeJobs(const RipContext &rip) : rip_(rip)
             output.GapFrames = CountGapFrames(rip, *track, output);
             output.HasFile = false;
             output.IsComplete = false;
+            output.KeepsEarlierFile = false;
         }
     }
     const size_t processors = std::min(std::thread::hardware_concurrency(), 16u);

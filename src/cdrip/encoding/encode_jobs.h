@@ -20,7 +20,7 @@ public:
         bool WasAccepted = false;   // read without failing, and good enough for the profile
 
         bool AreAllFinished() const;
-        bool AreAllComplete() const;   // finished without an error
+        bool AreAllComplete() const;   // finished, with the files that they should leave
     };
 
     explicit EncodeJobs(const RipContext &rip);   // begins a batch for each encoder

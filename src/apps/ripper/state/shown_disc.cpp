@@ -247,7 +247,8 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
                         isOfOutput(old, outputs[written.EncoderIndex], written.OutputName));
             });
             files.push_back({track->number(), written.IsCueImage() ? XStr() : written.OutputName,
-                             GetTimeTicks(), writtenFields(track->theTrack)});
+                             GetTimeTicks(), writtenFields(track->theTrack),
+                             track->theTrack.MetaData.GetValue(L"CorrivexResult")});
         }
         disc.rippedFiles.insert(disc.rippedFiles.begin(), files.begin(), files.end());
     }

@@ -103,6 +103,8 @@ static ZKTStatusLogContext makeStatusLog(const CDDATrackList &disc)
         summary << formatCount(count, "track") + " skipped";
     if (const auto count = std::ranges::count_if(disc.statusInfos, &STErrorInfo::HasOtherName))
         summary << formatCount(count, "file") + " saved under another name, to keep existing files";
+    if (const auto count = std::ranges::count_if(disc.statusInfos, &STErrorInfo::KeptEarlierFile))
+        summary << formatCount(count, "earlier file") + " kept, since the new rip may have faults";
     log.summary = summary.join(", ");
     return log;
 }

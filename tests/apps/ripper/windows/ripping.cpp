@@ -631,6 +631,40 @@ TEST_F(Ripping, ReportsThatAFileGotAnotherName)
     click(window, "ok");
 }
 
+TEST_F(Ripping, ReplacesNoFileOfABetterRipAndSaysSo)
+{
+    const MockDesktop desktop;
+    openWithDisc();
+    setInProfile(L"RippingMethod", 1);
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    const std::string second = album + "02 Lantern Ferries - Song 2.flac";
+    const auto ripAgain = [&] {
+        reinsertDisc();
+        folder.Run("cd home; sha1sum '" + second + "' > sum");
+        drives.Attach(0, "hopeless=200-201");   // it has got a scratch
+        click(view, "rip");
+        click(waitForSheet(), "accept");
+        EXPECT_TRUE(waitForRip());
+        drives.Attach(0);
+        return folder.Run("cd home; sha1sum --status -c sum && echo kept || echo replaced");
+    };
+    EXPECT_EQ(ripAgain(), "kept\n");
+    EXPECT_THAT(status(1).toStdString(), HasSubstr("Secure: every reading agreed"));
+    EXPECT_TRUE(waitUntil([&] {
+        return desktop.Calls().find("Ripping completed, but kept earlier files.") != std::string::npos;
+    }));
+    EXPECT_EQ(window->windowTitle(), "Ripping Status Information");
+    EXPECT_THAT(textsOf(window).toStdString(), HasSubstr("1 earlier file kept"));
+    checkLooks(window, "ripper-kept-file");
+    click(window, "ok");
+
+    folder.Run("cd home; touch -d '1 hour' '" + second + "'");   // another program has changed it
+    EXPECT_EQ(ripAgain(), "replaced\n");
+    EXPECT_THAT(status(1).toStdString(), HasSubstr("Insecure"));
+    click(window, "ok");
+}
+
 // After a long lookup, nobody may be looking.
 TEST_F(Ripping, KeepsShowingWhyItCouldNotStart)
 {

@@ -310,6 +310,18 @@ void removeOldResults(STCDTrack &track)
     });
 }
 
+// Returns the result of the rip that this file of the track is from, if that was confirmed and the file is
+// unchanged.
+XStr findConfirmedResult(const ZKTCheckFilenamesState &state, const XStr &path,
+                         const std::vector<RippedFile> &rippedFiles)
+{
+    const auto file = std::ranges::find(rippedFiles, path, &RippedFile::Path);
+    return file != rippedFiles.end() && state.ownFiles.contains(path) &&
+                   ParseRipResultText(file->Result).IsConfirmed()
+               ? file->Result
+               : XStr();
+}
+
 void queueTrack(STCDTrack &track)
 {
     removeOldResults(track);
@@ -401,9 +413,9 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
                                                    state.ownFiles.contains(entry.destination)});
             continue;
         }
+        const std::vector<RippedFile> files = disc.rippedFilesOf(*disc.tracks()[entry.userData]);
         if (track.Status != TrackStatus::Queued) {
             queueTrack(track);
-            const std::vector<RippedFile> files = disc.rippedFilesOf(*disc.tracks()[entry.userData]);
             track.EarlierFile = files.empty() ? XStr() : files[0].Path;
         }
         const ZKTMultiEncEntry &output = state.encoders[entry.encoder];
@@ -416,7 +428,8 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
                               : entry.destination;
         track.lstTrackEncoders.push_back(
             {path, output.encoder, output.encoderArgsV2.strArgs, WriteDSPChain(effects), entry.existing,
-             entry.companions, entry.encoder, entry.renamedSource ? tracks[*entry.renamedSource] : nullptr});
+             entry.companions, entry.encoder, entry.renamedSource ? tracks[*entry.renamedSource] : nullptr,
+             findConfirmedResult(state, entry.destination, files)});
     }
     const auto isReplaced = [&](const STTrackEncoder &output) {
         return output.IsCueImage() ? writesImage : written.contains(output.OutputName);
@@ -446,13 +459,8 @@ bool shouldEject(uint32_t ejectAfterRip, const CDDATrackList &disc)
         return ejectAfterRip != Never;
     return !lacksTrack(disc) && std::ranges::all_of(disc.trackRecords(), [&](const STCDTrack *track) {
         const RipResult result = track->GetRipResult();
-        // What differs from all other rips may be read wrongly in the same way each time.
-        const bool isSecure =
-            result.IsVerified() ||
-            (result.Confidence >= 0 &&
-             (result.Secure == SecureStatus::Secure || result.Secure == SecureStatus::SecureAfterReReading));
         return !track->RippingOrRipped ||
                (track->Status != TrackStatus::Error &&
-                (result.IsAccurate() || (ejectAfterRip == WhenSecure && isSecure)));
+                (result.IsAccurate() || (ejectAfterRip == WhenSecure && result.IsConfirmed())));
     });
 }

@@ -43,6 +43,11 @@ bool hasSkippedTracks(const CDDATrackList &disc)
     return std::ranges::any_of(disc.statusInfos, &STErrorInfo::WasSkipped);
 }
 
+bool hasKeptFiles(const CDDATrackList &disc)
+{
+    return std::ranges::any_of(disc.statusInfos, &STErrorInfo::KeptEarlierFile);
+}
+
 }   // namespace
 
 struct CDRipperWorker::Job {
@@ -273,6 +278,7 @@ void CDRipperWorker::complete(bool aborted)
                                        ? "completed with skipped tracks"
                                    : !disc->lookupFailure().IsEmpty() ? lacking
                                    : hasOtherNames(*disc)             ? "completed with other file names"
+                                   : hasKeptFiles(*disc)              ? "completed, but kept earlier files"
                                                                       : "completed successfully";
         postNotification(toQ(GetAppName()), QString("Ripping %1.").arg(result));
     }
@@ -299,7 +305,7 @@ void CDRipperWorker::showStatusReport(const CDDATrackList &disc, bool aborted)
     const bool lacksMetadata = !aborted && !disc.lookupFailure().IsEmpty();
     // The user may have skipped a track long ago, and has to know which one is missing.
     const bool isImportant = !disc.statusErrors.empty() || lacksMetadata || hasOtherNames(disc) ||
-                             (!aborted && hasSkippedTracks(disc));
+                             hasKeptFiles(disc) || (!aborted && hasSkippedTracks(disc));
     if ((isImportant && !XRegistry::GetDWORD(noErrorLogSetting)) ||
         (!disc.statusInfos.empty() && XRegistry::GetDWORD(infoLogSetting)))
         prompts_.showStatusLog(disc);
