@@ -53,7 +53,7 @@ public:
         for (const RippedFile &file : files) {
             Number(static_cast<size_t>(file.TrackNumber));
             AppendBlock(body_, PathToOS(file.Path));
-            Text(XStr::FromUInt64(file.Time) + L" " + file.Result);
+            Text(XStr::FromUInt64(file.Time) + (file.Result ? L" " + *file.Result : XStr()));
             Text(file.Fields);
         }
     }

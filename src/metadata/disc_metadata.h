@@ -3,6 +3,8 @@
 #include "metadata/disc_record.h"
 #include "tags/tag.h"
 
+#include <optional>
+
 // A tag for each of DiscRecord::Tracks. Each tag also contains the fields of the album. Empty if
 // a provider found nothing.
 using TrackTags = std::vector<NTag>;
@@ -25,7 +27,8 @@ struct RippedFile {
     XStr Path;           // empty for an image of the whole disc
     uint64_t Time = 0;   // the end of the rip
     XStr Fields;         // the metadata that was written to it, as a text
-    XStr Result = {};    // of the rip, as in the field "CorrivexResult"; empty if unknown
+    // Of the rip, as in the field "CorrivexResult"; empty if nothing was compared, nothing if unknown.
+    std::optional<XStr> Result = {};
 };
 
 // The metadata of a disc. Lookups change it and the cache stores it.

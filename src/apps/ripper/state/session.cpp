@@ -30,6 +30,12 @@ RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
         Q_EMIT changed();
         QMetaObject::invokeMethod(this, &RipperSession::refreshDiscs, Qt::QueuedConnection);
     });
+    const auto markFaultyFiles = [this] {
+        if (!isRipping())
+            disc.markFaultyFiles();
+    };
+    connect(&settings, &ProfileSettings::changed, this, markFaultyFiles);
+    connect(&disc, &ShownDisc::metaReplaced, this, markFaultyFiles);
     connect(&settings, &ProfileSettings::storingFailed, this,
             [this] { prompts_.showMessage("The settings could not be stored.", 0); });
     connect(&settings, &ProfileSettings::profileWasDeleted, this, [this](const QString &name) {

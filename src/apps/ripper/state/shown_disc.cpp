@@ -263,6 +263,33 @@ void ShownDisc::onRipped(const std::vector<ZKTMultiEncEntry> &outputs)
     findOldTags();
 }
 
+// Tracks that have failed or were skipped keep that mark, since their files can be older.
+void ShownDisc::markFaultyFiles()
+{
+    if (!trackList_ || trackList_->rippedFiles.empty())
+        return;
+    const std::vector<ZKTMultiEncEntry> outputs = settings_.profile().outputs();
+    for (const size_t index : audioTracks()) {
+        STCDTrack &track = trackList_->tracks()[index]->theTrack;
+        const std::vector<RippedFile> files = trackList_->rippedFilesOf(*trackList_->tracks()[index]);
+        std::optional<XStr> result;   // the worst one
+        for (const ZKTMultiEncEntry &output : outputs) {
+            const XStr path = pathOf(output.fileNaming, infoForNaming(index));
+            for (const RippedFile &file : files)
+                if (file.Result && isOfOutput(file, output, path) &&
+                    !(result && ParseRipResultText(*result).IsUnreliable()))
+                    result = file.Result;
+        }
+        if (!result || track.Status == TrackStatus::Error || track.WasSkipped() ||
+            ParseRipResultText(*result).IsUnreliable() == track.GetRipResult().IsUnreliable())
+            continue;
+        track.MetaData.SetValue(L"CorrivexResult", *result);
+        track.RippingOrRipped = true;
+        track.StatusChanged = true;
+    }
+    refreshRipState();
+}
+
 void ShownDisc::onUserEdited()
 {
     hasUnsavedMetadata_ = wasEdited_ = true;

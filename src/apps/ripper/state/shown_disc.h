@@ -47,6 +47,9 @@ public:
     void findOldTags();   // updates it; call it when the user may have changed the files
     // Call it after each rip, even if it was cancelled.
     void onRipped(const std::vector<ZKTMultiEncEntry> &outputs);
+    // Updates the marks of faulty tracks, which are those of the files in the chosen folders and formats if
+    // there are any. Don't call it during a rip.
+    void markFaultyFiles();
     int trackNumberOffset() const;
     void setTrackNumberOffset(int offset);
     void editTags(const std::function<void(TrackTags &)> &edit);   // the tags contain no pictures

@@ -227,6 +227,36 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
         EXPECT_EQ(status(row), "");
 }
 
+TEST_F(Ripping, KnowsTheInsecureTracksOfEachFormat)
+{
+    openWithDisc();
+    setInProfile(L"RippingMethod", 1);
+    drives.Attach(0, "hopeless=200-201");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    click(window, "ok");
+    drives.Attach(0);
+    session().settings.setEncoderName(L"Wave");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT(status(1).toStdString(), HasSubstr(" Secure:"));
+    session().settings.setEncoderName(L"FLAC");
+    EXPECT_THAT(status(1).toStdString(), HasSubstr(" Insecure:"));
+    session().settings.setEncoderName(L"Wave");
+    EXPECT_THAT(status(1).toStdString(), HasSubstr(" Secure:"));
+    setInProfile(L"RippingMethod", 0u);   // compares nothing
+    click(view, "rip");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+
+    session().settings.setEncoderName(L"FLAC");
+    reinsertDisc();
+    EXPECT_EQ(status(0), "");
+    EXPECT_THAT(status(1).toStdString(), HasSubstr(" Insecure:"));
+    session().settings.setEncoderName(L"Wave");
+    EXPECT_THAT(status(1).toStdString(), testing::Not(HasSubstr("Insecure")));
+}
+
 TEST_F(Ripping, CountsASkippedTrackAsMissingUntilItIsRipped)
 {
     openWithDisc();

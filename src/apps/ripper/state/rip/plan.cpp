@@ -317,8 +317,8 @@ XStr findConfirmedResult(const ZKTCheckFilenamesState &state, const XStr &path,
 {
     const auto file = std::ranges::find(rippedFiles, path, &RippedFile::Path);
     return file != rippedFiles.end() && state.ownFiles.contains(path) &&
-                   ParseRipResultText(file->Result).IsConfirmed()
-               ? file->Result
+                   ParseRipResultText(file->Result.value_or(L"")).IsConfirmed()
+               ? *file->Result
                : XStr();
 }
 
