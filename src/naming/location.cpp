@@ -143,6 +143,12 @@ bool ZKTLocationDescriptor::isOnOtherDisk()
     return !found.Volume.empty() && found.Volume != expected.Volume && found.Folder == expected.Folder;
 }
 
+void ZKTLocationDescriptor::acceptOtherDisk()
+{
+    if (isOnOtherDisk())
+        *this = withURL(url_);
+}
+
 bool ZKTLocationDescriptor::prepareFolder()
 {
     if (!isReachable()) {

@@ -34,6 +34,8 @@ public:
     // Returns whether the disk is missing, and another one is mounted in its place: for example, the same
     // memory card after it was formatted again.
     bool isOnOtherDisk();
+    // Call it when the user has chosen the folder by its path: the disk that is mounted there now is meant.
+    void acceptOtherDisk();
     // Creates the folder and checks that files can be written to it. Returns false with errno on failure.
     bool prepareFolder();
 

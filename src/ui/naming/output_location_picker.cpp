@@ -115,9 +115,8 @@ void ZKTOutputLocationPickerV2::addNaming(const ZKTFileNaming &naming)
     const QString pattern = toQ(naming.dynamicFormat);
     addPattern(pattern, toQ(naming.descriptionRaw()).chopped(pattern.size()));
     commands_.push_back([this, chosen = naming]() mutable {
-        // The user sees this path, and means the disk that is there now.
-        if (chosen.destination && chosen.destination->isOnOtherDisk())
-            chosen.destination = ZKTLocationDescriptor::withURL(chosen.destination->url());
+        if (chosen.destination)
+            chosen.destination->acceptOtherDisk();
         applyNaming(chosen);
     });
 }

@@ -237,10 +237,12 @@ XStrList ProfileSettings::targetPathOptions() const
 void ProfileSettings::setTargetPathString(const XStr &typed)
 {
     // The current folder and the recent ones keep their bookmarks, which identify their volumes.
-    const auto location =
+    auto location =
         ZKTLocationDescriptor::withRecentFolder(ResolveTypedFolder(typed), storedList(RecentBookmarksValue));
-    const bool isCurrent = location.url().IsEmpty() || location.url() == profile_.targetPathURLPreview();
-    emitChanged(profile_.setTargetLocation(isCurrent ? profile_.targetLocation() : location));
+    if (location.url().IsEmpty() || location.url() == profile_.targetPathURLPreview())
+        location = profile_.targetLocation();
+    location.acceptOtherDisk();
+    emitChanged(profile_.setTargetLocation(location));
 }
 
 void ProfileSettings::setTargetPath(const XStr &folder)

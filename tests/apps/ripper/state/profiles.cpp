@@ -115,7 +115,7 @@ TEST_F(Profiles, ShowFoldersRelativeToHomeAndOfferTheLastTen)
 
 TEST_F(Profiles, KnowTheDisksOfRecentFolders)
 {
-    const LoopDisk disk;
+    const LoopDisk disk, other;
     folder.Run("mkdir -p home/disk");
     if (!disk.Mount(folder / "home/disk"))
         GTEST_SKIP() << "no volume can be mounted here";
@@ -130,6 +130,11 @@ TEST_F(Profiles, KnowTheDisksOfRecentFolders)
         EXPECT_FALSE(settings.profile().makeFileNaming().prepareFolder()) << typed;
     }
     EXPECT_EQ(folder.Run("ls home/disk"), "");
+    ASSERT_TRUE(other.Mount(folder / "home/disk"));
+    EXPECT_FALSE(settings.profile().makeFileNaming().prepareFolder());
+    settings.setTargetPathString(L"disk/Music");   // chosen again
+    EXPECT_TRUE(settings.profile().makeFileNaming().prepareFolder());
+    folder.Run("umount home/disk");
     settings.setTargetPathString(L"other");
     EXPECT_TRUE(settings.profile().makeFileNaming().prepareFolder());
 }
