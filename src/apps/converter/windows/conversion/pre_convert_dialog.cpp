@@ -251,8 +251,7 @@ void ZKTPreConvertDialog::convert()
             if (!name)
                 return QXConvertContext::preConvertDone(*setup_, shared_from_this());
             tell(this, "Could not access destination folder:\n" + toQ(*name),
-                 isOnOtherDisk ? "Another disk is mounted there, or it was formatted. To use it, choose the "
-                                 "folder again."
+                 isOnOtherDisk ? toQ(ZKTLocationDescriptor::OtherDiskAdvice)
                                : "Its disk or share is not mounted. If it is a network share, please make "
                                  "sure it is accessible.");
         });

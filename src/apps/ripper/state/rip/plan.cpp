@@ -22,12 +22,15 @@ XStr prepareFolder(ZKTMultiEncEntry &output)
     if (output.encoderDesc()->disableConvertToFolder || output.fileNaming.prepareFolder())
         return {};
     const bool isReadOnly = errno == EROFS || errno == EACCES || errno == EPERM;
-    const auto &folder = output.fileNaming.destination;
+    auto &folder = output.fileNaming.destination;
     if (!folder || folder->friendlyName().IsEmpty())
         return L"Please select a valid output folder.";
-    return (isReadOnly ? L"The chosen destination folder cannot be written to:\n"
-                       : L"The chosen destination folder is inaccessible:\n") +
-           folder->friendlyName();
+    XStr problem = (isReadOnly ? L"The chosen destination folder cannot be written to:\n"
+                               : L"The chosen destination folder is inaccessible:\n") +
+                   folder->friendlyName();
+    if (folder->isOnOtherDisk())
+        problem += XStr(L"\n") + ZKTLocationDescriptor::OtherDiskAdvice;
+    return problem;
 }
 
 // Makes a duplicate name unique: "Song.flac" of track 3 becomes "3 Song.flac", then "3 1 Song.flac" and so
