@@ -20,6 +20,7 @@
 #include "tags/playlists/pls.h"
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <set>
 
@@ -68,10 +69,15 @@ NTag MakeEntry(const XListElementValue &options, const XStr &output, const NTag 
     entry.Add(L"filename", output);
     const XStr titles = TextOption(options, L"titles", L"[title]");
     // Otherwise the playlist shows the name of the file.
-    if (!tags.GetValue(L"title").IsEmpty() || !titles.Contains(L"[title]", true))
+    const bool hasTitle = !tags.GetValue(L"title").IsEmpty() || !titles.Contains(L"[title]", true);
+    if (hasTitle)
         entry.Add(L"title", ExpandNamingPattern(titles, tags));
     entry.Add(L"length", tags.GetValue(L"LenMS"));
-    const bool namesArtist = titles.Contains(L"[artist]", true);   // M3U files would add it again
+    // M3U files would add the artist again.
+    const bool namesArtist =
+        hasTitle && std::ranges::any_of(std::array{L"artist", L"album artist"}, [&](const wchar_t *name) {
+            return titles.Contains(XStr(L"[") + name + L"]", true) && !tags.GetValue(name).IsEmpty();
+        });
     for (const wchar_t *name : {L"artist", L"album artist", L"album", L"disc"})
         if (!namesArtist || !XStr(name).EndsWith(L"artist"))
             entry.Add(name, tags.GetValue(name));
