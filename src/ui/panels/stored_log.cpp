@@ -6,6 +6,7 @@
 #include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/json.h"
+#include "core/process/process_mutex.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/panel_host.h"
 
@@ -237,12 +238,32 @@ void removeSeen(Entries &entries, const Entries &seen)
     std::erase_if(entries, [&](const ZKTStatusLogEntry &entry) { return texts.contains(textOf(entry)); });
 }
 
+// Held while the files are changed, since a logout ends several processes at once. A window that is closing
+// must not wait for long, so the files are then changed without it.
+class ChangeLock
+{
+public:
+    ChangeLock() : isHeld_(mutex_.LockWithin(2)) {}
+    ~ChangeLock()
+    {
+        if (isHeld_)
+            mutex_.Unlock();
+    }
+    ChangeLock(const ChangeLock &) = delete;
+    ChangeLock &operator=(const ChangeLock &) = delete;
+
+private:
+    XProcessMutex mutex_{L"UnreadLog"};
+    const bool isHeld_;
+};
+
 }   // namespace
 
 void storeStatusLog(ZKTStatusLogContext log, std::vector<QXFinishedSource> sources)
 {
     if (log.isEmpty() && !log.unconverted.empty())
         log.infos.push_back({.source2 = {}, .entries = {ClosedWindowMessage}});
+    const ChangeLock lock;
     Logs logs = readLogs();
     SourcesByProfile allSources = logs.empty() ? SourcesByProfile() : readSources();
     std::vector<QXFinishedSource> &ofProfile = allSources[log.batchProfile];
@@ -281,6 +302,7 @@ void showStoredStatusLog(StoredReconvertCommand reconvert)
 
 void deleteFromStoredStatusLog(const ZKTStatusLogContext &seen)
 {
+    const ChangeLock lock;
     Logs logs = readLogs();
     for (ZKTStatusLogContext &log : logs) {
         if (log.batchProfile != seen.batchProfile)   // messages about a whole run are often the same
@@ -304,6 +326,7 @@ void deleteOutdatedStatusLogs(const std::vector<QXFinishedSource> &run, const XS
                 written.insert(output.path);
         }
     }
+    const ChangeLock lock;
     Logs logs = readLogs();
     for (ZKTStatusLogContext &log : logs) {
         // What has failed again is in the log of this run.

@@ -221,6 +221,22 @@ TEST_F(Panels, StoredStatusLogsKeepTheSourcesOfTheirBatchProfiles)
     EXPECT_EQ(sources, (std::map<XStr, XStrList>{{L"Phone", {L"/1.flac", L"/3.flac"}}, {L"", {L"/2.flac"}}}));
 }
 
+// A logout ends several processes at once.
+TEST_F(Panels, StoredStatusLogsOfSeveralProcessesAreKept)
+{
+    {
+        std::vector<std::jthread> processes;
+        for (int i = 0; i < 8; ++i)
+            processes.emplace_back([i] {
+                ZKTStatusLogContext log = {.errors = {{QXConvertSource::withURL(L"/1.flac")}}};
+                log.batchProfile = XStr::FromInt64(i);
+                storeStatusLog(log);
+            });
+    }
+    showStoredStatusLog();
+    EXPECT_EQ(ZKTPanelHostBase::allInstances().size(), 8);
+}
+
 TEST_F(Panels, StoredStatusLogsForgetWhatWasConvertedLater)
 {
     const auto entryOf = [](const wchar_t *file, const wchar_t *output) {
