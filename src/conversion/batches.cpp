@@ -47,9 +47,9 @@ static std::vector<QXSkippedOutput> FindEarlierFiles(const QXConversionSpec &spe
     return files;
 }
 
-static bool HasAlbumGain(const XStr &path)
+static bool HasTag(const XStr &path, const wchar_t *name)
 {
-    return QXMediaFileInfo::readLiteInfoFromFile(path).IDTags.Contains(L"replaygain_album_gain");
+    return QXMediaFileInfo::readLiteInfoFromFile(path).IDTags.Contains(name);
 }
 
 static XStr AlbumFolderOf(const QXConvertSource &source)
@@ -96,7 +96,8 @@ static std::vector<QXSkippedOutput> SelectMeasuredAlbums(const QXConversionSpec 
     std::set<XStr> wanted(measured.begin(), measured.end());
     std::set<XStr> seen = wanted;
     for (size_t i = 0; i < albums.size(); ++i)
-        if (files[i].mayBeTagged && seen.insert(albums[i]).second && !HasAlbumGain(files[i].path))
+        if (files[i].mayBeTagged && seen.insert(albums[i]).second &&
+            !HasTag(files[i].path, L"replaygain_album_gain"))
             wanted.insert(albums[i]);
     std::vector<QXSkippedOutput> selected;
     for (size_t i = 0; i < albums.size(); ++i)
@@ -158,6 +159,21 @@ bool ZKTBatch::movesFilesAtEnd() const
     });
 }
 
+bool ZKTBatch::canBeCompletedLater() const
+{
+    const auto writesFiles = [](const ChainEffect &effect) {
+        return GetEffectProperty(effect, Property::WritesForWholeBatch) ||
+               GetEffectProperty(effect, Property::WritesBesideSkipped);
+    };
+    const bool losesSources = !deletesSourcesAtEnd() && std::ranges::any_of(batches_, [](const auto &batch) {
+        return batch->DeletesSources();
+    });
+    return !losesSources && (addsReplayGainAtEnd() ||
+                             std::ranges::any_of(spec_.encoders, [&](const ZKTMultiEncEntry &encoder) {
+                                 return std::ranges::any_of(encoder.dspEffects, writesFiles);
+                             }));
+}
+
 size_t ZKTBatch::furtherPassCount() const
 {
     return static_cast<size_t>(std::ranges::count_if(PassKinds, [this](PassKind kind) {
@@ -197,13 +213,17 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(PassKind kind, std::vect
             origins.push_back(i);
         }
     }
-    if (pass.entries.empty())
-        return std::nullopt;
     for (const auto &[encoder, passEncoder] : passEncoders) {
-        if (!batches_[encoder]->GetPass(kind)->MeasuresAlbums)
+        if (kind != PassKind::Measure)
             continue;
-        const std::vector<QXSkippedOutput> files = FindEarlierFiles(spec_, encoder);
-        for (const QXSkippedOutput &file : SelectMeasuredAlbums(pass, passEncoder, files)) {
+        std::vector<QXSkippedOutput> files = FindEarlierFiles(spec_, encoder);
+        if (batches_[encoder]->GetPass(kind)->MeasuresAlbums)
+            files = SelectMeasuredAlbums(pass, passEncoder, files);
+        else
+            std::erase_if(files, [](const QXSkippedOutput &file) {
+                return !file.mayBeTagged || HasTag(file.path, L"replaygain_track_gain");
+            });
+        for (const QXSkippedOutput &file : files) {
             if (!taggedFiles.insert(numbers.Of(file.path)).second)
                 continue;
             QXConversionEntry &entry = pass.entries.emplace_back();
@@ -213,7 +233,7 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(PassKind kind, std::vect
             (file.mayBeTagged ? entry.isOfRepeatedRun : entry.isOnlyMeasured) = true;
         }
     }
-    return pass;
+    return pass.entries.empty() ? std::nullopt : std::optional(std::move(pass));
 }
 
 // Returns why the source of this entry has to be kept, or an empty text.

@@ -18,7 +18,9 @@ public:
     bool addsReplayGainAtEnd() const;   // as clsBatchConversion
     bool verifiesAtEnd() const;
     bool deletesSourcesAtEnd() const;
-    bool movesFilesAtEnd() const;      // that are beside the sources, such as pictures
+    bool movesFilesAtEnd() const;   // that are beside the sources, such as pictures
+    // Whether gains, pictures or playlists are added at the end, and a repeated run can still add them.
+    bool canBeCompletedLater() const;
     size_t furtherPassCount() const;   // at most, since outputs that failed are left out
     // Returns the request for a further pass over the outputs, or nothing if no output needs it. origins
     // receives the index of each output's original entry. Existing files of the same albums may follow.

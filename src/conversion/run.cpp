@@ -207,9 +207,17 @@ private:
     const size_t index_;
 };
 
+// A further pass can also process the files of a repeated run.
+static size_t CountSlots(const QXConversionSpec &spec, size_t wanted)
+{
+    const auto repeated = std::ranges::count(spec.skipped, true, &QXSkippedOutput::mayBeTagged);
+    return std::min(wanted ? wanted : QXGlobalOptions::numThreads(),
+                    std::max(spec.entries.size(), static_cast<size_t>(repeated)));
+}
+
 ConversionRun::ConversionRun(QXConversionSpec spec, size_t slots, std::function<void()> onChange)
     : spec_(std::move(spec)), weights_(FindWeights(spec_.entries)), onChange_(std::move(onChange)),
-      slotCount_(std::min<size_t>(slots ? slots : QXGlobalOptions::numThreads(), spec_.entries.size()))
+      slotCount_(CountSlots(spec_, slots))
 {
     for (const double weight : weights_) {
         weightTotal_ += weight;
@@ -274,7 +282,10 @@ void ConversionRun::RunAllPasses()
         UpdateState([&] { logs_[nextLog_++] = std::move(log); });
     }
     Pass first(spec_);
-    UpdateState([&] { furtherPasses_ = first.Batch.furtherPassCount(); });
+    UpdateState([&] {
+        furtherPasses_ = first.Batch.furtherPassCount();
+        progress_.CanBeCompletedLater = first.Batch.canBeCompletedLater();
+    });
     RunPass(first);
     for (const PassKind kind : PassKinds) {
         std::vector<size_t> origins;
@@ -299,7 +310,8 @@ void ConversionRun::RunAllPasses()
         FinishBatches(pass.Batch);
     }
     SyncOutputs();
-    FinishBatches(first.Batch);
+    if (FinishBatches(first.Batch))
+        UpdateState([&] { progress_.CanBeCompletedLater = false; });
 }
 
 bool ConversionRun::HasLostSource(const QXConversionEntry &entry) const
@@ -353,18 +365,19 @@ void ConversionRun::SyncOutputs()
 
 // After a cancellation, this is left to a repeated run, unless that won't find all sources of the finished
 // files.
-void ConversionRun::FinishBatches(ZKTBatch &batch)
+bool ConversionRun::FinishBatches(ZKTBatch &batch)
 {
     const bool isCancelled = IsCancelled();
     if (isCancelled && std::ranges::none_of(spec_.entries, [this](const QXConversionEntry &entry) {
             return entry.isDone && HasLostSource(entry);
         }))
-        return;
+        return false;
     UpdateState([this] { progress_.CurrentStage = Stage::Finishing; });
     Log log;
     log.Errors = batch.finish(events_, isCancelled, log.Infos);
     if (!log.Errors.IsEmpty() || !log.Infos.IsEmpty())
         UpdateState([&] { logs_[nextLog_++] = std::move(log); });
+    return true;
 }
 
 void ConversionRun::RunPass(Pass &pass)

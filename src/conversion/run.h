@@ -36,9 +36,11 @@ public:
         bool VerifiesAtEnd = false;
         bool DeletesSourcesAtEnd = false;
         bool MovesFilesAtEnd = false;   // that are beside the sources, such as pictures
-        size_t Files = 0;               // of this pass
-        size_t Copies = 0;              // those of the files that are copied unchanged
-        bool WritesFiles = true;        // otherwise this pass only reads or tags the files
+        // Gains, pictures or playlists are still missing, which a repeated run can add.
+        bool CanBeCompletedLater = false;
+        size_t Files = 0;          // of this pass
+        size_t Copies = 0;         // those of the files that are copied unchanged
+        bool WritesFiles = true;   // otherwise this pass only reads or tags the files
         size_t FilesDone = 0;
         size_t FilesConverted = 0;   // those of them that succeeded
         double Ratio = 0;            // of all passes; the first is weighted by the lengths of the sources
@@ -109,7 +111,7 @@ private:
     void ReportLeftOutFiles();
     void FinishEntry(Pass &pass, size_t slot, size_t index, bool converted);
     void SyncOutputs();
-    void FinishBatches(ZKTBatch &batch);
+    bool FinishBatches(ZKTBatch &batch);   // returns false if that is left to a repeated run
     template <class Function>
     void UpdateState(Function change);
     bool IsCancelled() const;

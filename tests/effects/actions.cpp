@@ -371,6 +371,20 @@ TEST_F(Actions, CompleteAPlaylistWhoseFirstSourceIsGone)
     EXPECT_EQ(folder.Run("cd out; ls *.m3u; grep -v '^#' B.m3u"), "B.m3u\n1.wv\r\n2.wv\r\n3.wv\n");
 }
 
+// It may have been stopped before it measured them.
+TEST_F(Actions, AddReplayGainToTheFilesOfARepeatedRun)
+{
+    folder.Run("flac -s in.wav -o in/1.flac");
+    for (const wchar_t *const options : {L"", L"-albummode=1"}) {
+        EXPECT_TRUE(RunBatch({"1.flac"}, L"mp3 (Lame)", {}));
+        QXConversionSpec spec = MakeSpec({}, L"mp3 (Lame)", {{L"ReplayGain", options}});
+        spec.skipped.push_back(
+            {QXConvertSource::withURL(PathOf("in/1.flac")), PathOf("out/1.mp3"), 0, 0, true});
+        EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+        EXPECT_EQ(folder.Run("grep -c replaygain_track_gain out/1.mp3"), "1\n") << XStr(options).ToUTF8();
+    }
+}
+
 TEST_F(Actions, AddMissingPicturesToAlbumsOfAnEarlierRun)
 {
     folder.Run("mkdir -p in/c out/a; cp in.wav in/c/c.wav; touch out/a/a.flac; for i in a c; do "

@@ -314,6 +314,17 @@ void ZKTStatusLogContext::addUnconverted(const std::vector<ConversionRun::Log> &
         unconverted.push_back({log.Source, log.Destination, log.EncoderName});
 }
 
+void ZKTStatusLogContext::explainReconvert()
+{
+    if (!reconvert || unconverted.empty() || !errors.empty())
+        return;
+    const auto isAboutBatch = [](const ZKTStatusLogEntry &entry) {
+        return entry.source2.urlPerceived().IsEmpty();
+    };
+    const auto entry = std::ranges::find_if(infos, isAboutBatch);
+    (entry == infos.end() ? infos.emplace_back() : *entry).entries.Add(ReconvertMessage);
+}
+
 // Lists outputs, since a source may fail for one encoder and not for another.
 static std::set<XStr> listFiles(const std::vector<ZKTStatusLogEntry> &errors, bool isIncomplete)
 {

@@ -20,6 +20,11 @@ struct ZKTStatusLogEntry {
 // Gets each source that failed or was not converted once, and the log as the panel to return to.
 using ReconvertCommand = std::function<void(std::vector<QXConvertSource> failed, const PanelPtr &log)>;
 
+// It is not stored, since the files may be converted in another way before the log is shown.
+constexpr const wchar_t *ReconvertMessage = L"\"Re-Convert\" continues the conversion, and adds missing "
+                                            L"ReplayGain, pictures and playlists. If you have "
+                                            L"changed the format or the folder since, choose them again.";
+
 struct ZKTStatusLogContext {
     std::vector<ZKTStatusLogEntry> errors = {};   // and files that were converted incompletely
     std::vector<ZKTStatusLogEntry> infos = {};
@@ -38,12 +43,13 @@ struct ZKTStatusLogContext {
 
     void addLogs(const std::vector<ConversionRun::Log> &logs);
     void addUnconverted(const std::vector<ConversionRun::Log> &logs);
+    void explainReconvert();   // if no error does
     size_t countFailedFiles() const;
     size_t countIncompleteFiles() const;
     // About a whole batch, a source that was not deleted, or older pieces beside those of a split source.
     bool hasImportantInfos() const;
     bool hasNews() const { return !errors.empty() || hasImportantInfos() || lossyOutputs > 0; }
-    bool isEmpty() const { return errors.empty() && infos.empty(); }
+    bool isEmpty() const { return errors.empty() && infos.empty() && unconverted.empty(); }
 };
 
 // Shows the messages of a conversion or a rip. Leaving it returns the host to its root panel, or closes the

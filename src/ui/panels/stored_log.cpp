@@ -100,11 +100,6 @@ Logs readLogs()
     return logs;
 }
 
-// For a log that has no other message, but files that were not converted.
-constexpr const wchar_t *ClosedWindowMessage =
-    L"The window was closed before all files were converted. \"Re-Convert\" continues with the others. "
-    L"If you have changed the format or the folder since, choose them again.";
-
 // The sources of a run can be a whole music collection. They have a file of their own, which is read only
 // when files are converted again.
 XStr sourcesPath()
@@ -112,7 +107,6 @@ XStr sourcesPath()
     return GetAppFolderPath(L"UnreadLogSources.jsonl");
 }
 
-// Logs without messages are left out.
 void writeLogs(const Logs &logs)
 {
     XJSON::Array list;
@@ -224,10 +218,11 @@ SourcesByProfile readSources()
     return sources;
 }
 
-void removeSeen(Entries &entries, const Entries &seen)
+size_t removeSeen(Entries &entries, const Entries &seen)
 {
     const auto textOf = [](const ZKTStatusLogEntry &entry) {
         XStrList texts = entry.entries;
+        texts.RemoveAll(ReconvertMessage);
         texts.Append(entry.source2.concatURLs());
         texts.Append({entry.source2.urlPerceived().c_str(), entry.fnTo.c_str(), entry.encoderName.c_str()});
         return texts.Join(L"\n");
@@ -235,7 +230,28 @@ void removeSeen(Entries &entries, const Entries &seen)
     std::set<XStr> texts;
     for (const ZKTStatusLogEntry &entry : seen)
         texts.insert(textOf(entry));
-    std::erase_if(entries, [&](const ZKTStatusLogEntry &entry) { return texts.contains(textOf(entry)); });
+    return std::erase_if(entries,
+                         [&](const ZKTStatusLogEntry &entry) { return texts.contains(textOf(entry)); });
+}
+
+// Returns how many entries were removed.
+size_t removeSeen(ZKTStatusLogContext &log, const ZKTStatusLogContext &seen)
+{
+    return removeSeen(log.errors, seen.errors) + removeSeen(log.infos, seen.infos) +
+           removeSeen(log.unconverted, seen.unconverted);
+}
+
+template <class List>
+void append(List &list, const List &added)
+{
+    list.insert(list.end(), added.begin(), added.end());
+}
+
+void addMessages(ZKTStatusLogContext &log, const ZKTStatusLogContext &added)
+{
+    append(log.errors, added.errors);
+    append(log.infos, added.infos);
+    append(log.unconverted, added.unconverted);
 }
 
 // Held while the files are changed, since a logout ends several processes at once. A window that is closing
@@ -261,8 +277,8 @@ private:
 
 void storeStatusLog(ZKTStatusLogContext log, std::vector<QXFinishedSource> sources)
 {
-    if (log.isEmpty() && !log.unconverted.empty())
-        log.infos.push_back({.source2 = {}, .entries = {ClosedWindowMessage}});
+    if (log.errors.empty() && log.unconverted.empty())
+        sources.clear();   // nothing can be converted again
     const ChangeLock lock;
     Logs logs = readLogs();
     SourcesByProfile allSources = logs.empty() ? SourcesByProfile() : readSources();
@@ -273,13 +289,8 @@ void storeStatusLog(ZKTStatusLogContext log, std::vector<QXFinishedSource> sourc
         logs.push_back(std::move(log));
     } else {
         // Appends to the stored log, since several drives can rip at once and each has a log.
-        const auto append = [](auto &list, const auto &added) {
-            list.insert(list.end(), added.begin(), added.end());
-        };
         earlier->summary.clear();
-        append(earlier->errors, log.errors);
-        append(earlier->infos, log.infos);
-        append(earlier->unconverted, log.unconverted);
+        addMessages(*earlier, log);
         append(ofProfile, sources);
     }
     writeSources(allSources);
@@ -294,6 +305,7 @@ void showStoredStatusLog(StoredReconvertCommand reconvert)
                                                                     const PanelPtr &panel) {
                 reconvert(std::move(failed), panel, readSources()[profile], profile);
             };
+        log.explainReconvert();
         ZKTPanelHostBase *const window = ZKTPanelHostBase::newWindow();
         window->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(log)));
         window->bringToFront();   // the main window has just been opened, too
@@ -304,13 +316,9 @@ void deleteFromStoredStatusLog(const ZKTStatusLogContext &seen)
 {
     const ChangeLock lock;
     Logs logs = readLogs();
-    for (ZKTStatusLogContext &log : logs) {
-        if (log.batchProfile != seen.batchProfile)   // messages about a whole run are often the same
-            continue;
-        removeSeen(log.errors, seen.errors);
-        removeSeen(log.infos, seen.infos);
-        removeSeen(log.unconverted, seen.unconverted);
-    }
+    for (ZKTStatusLogContext &log : logs)
+        if (log.batchProfile == seen.batchProfile)   // messages about a whole run are often the same
+            removeSeen(log, seen);
     writeLogs(logs);
 }
 
@@ -339,9 +347,6 @@ void deleteOutdatedStatusLogs(const std::vector<QXFinishedSource> &run, const XS
         log.summary.clear();
         if (!log.errors.empty() || !log.unconverted.empty())
             continue;
-        std::erase_if(log.infos, [](const ZKTStatusLogEntry &entry) {
-            return entry.entries == XStrList{ClosedWindowMessage};
-        });
         // Skipped files may still lack what the stopped run would have added at its end.
         if (!skippedSome || !log.hasImportantInfos())
             log.infos.clear();

@@ -3,8 +3,8 @@
 #include "ui/panels/status_log.h"
 
 // Stores the log of a run that nobody may see, since the machine is shut down or the window closed. It is
-// shown at the next start, until the user has confirmed a log with the same messages. If files can be
-// converted again, pass all sources of the run, so that albums and playlists are complete then.
+// shown at the next start, until the user has confirmed a log with the same messages. Pass all sources of a
+// conversion, so that albums and playlists are complete when files are converted again.
 void storeStatusLog(ZKTStatusLogContext log, std::vector<QXFinishedSource> sources = {});
 
 using StoredReconvertCommand =

@@ -4,6 +4,7 @@
 #include "apps/converter/windows/launcher/launcher.h"
 #include "converter_test.h"
 #include "core/files/files.h"
+#include "core/process/process_mutex.h"
 #include "support/loop_disk.h"
 #include "support/small_disk.h"
 #include "ui/models/main_thread.h"
@@ -500,9 +501,10 @@ TEST_F(ConverterWindow, TellsWhatACancelledConversionHasLeftOut)
     EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Stopped: 1 of 2 files converted"));
     const QAbstractItemModel &log = modelOf("information");
     const QModelIndex infos = log.index(0, 0);
-    ASSERT_EQ(log.rowCount(infos), 2);
+    ASSERT_EQ(log.rowCount(infos), 3);
     EXPECT_THAT(log.index(0, 0, infos).data().toString().toStdString(), HasSubstr("may not be verified"));
     EXPECT_THAT(log.index(1, 0, infos).data().toString().toStdString(), HasSubstr("sources"));
+    EXPECT_THAT(log.index(2, 0, infos).data().toString().toStdString(), HasSubstr("Re-Convert"));
     EXPECT_EQ(home.Run("ls in"), "0.flac\n1.flac\n");
 }
 
@@ -573,6 +575,41 @@ TEST_F(ConverterWindow, CompletesAlbumsAndPlaylistsAfterARestart)
     ASSERT_TRUE(waitForText("Converted 1 file to mp3 (Lame)"));
     EXPECT_EQ(home.Run("grep -o '[0-9].mp3' out/list.m3u8; grep -l replaygain_album_gain out/*.mp3 | wc -l"),
               "2.mp3\n1.mp3\n0.mp3\n3\n");
+}
+
+TEST_F(ConverterWindow, CompletesAConversionThatWasClosedAtItsEnd)
+{
+    setDefaultFormat(L"mp3 (Lame)", {{L"ReplayGain", L"-albummode=1"},
+                                     {L"Playlist Writer", L"-filename=list -type=m3u8"},
+                                     {L"Folder.jpg Preserve", L""}});
+    home.Run("mkdir -p in && touch in/cover.jpg");
+    startBlockedConversion(2);
+    XProcessMutex gains(L"QxAccessAlbGain");   // measuring an album waits for it
+    ASSERT_TRUE(gains.Lock());
+    home.Run("touch go");
+    for (const char *summary : {"Stopped: 2 files converted", "Stopped"}) {
+        ASSERT_TRUE(waitForText("with [ReplayGain]"));
+        host->close();
+        answer("Stop and Close");
+        ASSERT_TRUE(waitUntil([&] { return !host; }));
+        finishBackgroundWork();
+        EXPECT_EQ(filesIn("out"), "0.mp3\n1.mp3\n");
+        delegate.applicationDidFinishLaunching({});
+        host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
+        ASSERT_TRUE(host);
+        EXPECT_TRUE(waitForText(summary));
+        checkLooks(host, "converter-log-closed-at-end");
+        press("reconvert");
+        waitForPanel<ZKTPreConvertDialog>();
+        press("convert");
+        waitForPanel<ZKTProgressDialog>();
+    }
+    gains.Unlock();
+    ASSERT_TRUE(waitForText("No songs had to be converted"));
+    checkLooks(host, "converter-completed");
+    EXPECT_EQ(filesIn("out"), "0.mp3\n1.mp3\ncover.jpg\nlist.m3u8\n");
+    EXPECT_EQ(home.Run("grep -l replaygain_album_gain out/*.mp3 | wc -l; wc -l < encoders"), "2\n2\n");
+    EXPECT_FALSE(FileExists(GetAppFolderPath(L"UnreadLog.json")));
 }
 
 TEST_F(ConverterWindow, ForgetsAStoredLogWhenItsFilesAreConverted)

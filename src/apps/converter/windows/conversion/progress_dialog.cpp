@@ -264,8 +264,11 @@ void ZKTProgressDialog::runAfterConversion()
         return tell(this, failureText, "Another window is still working.", [this] { showResult(); });
     if (action != PowerAction::Sleep && !canCloseAllHosts())
         return tell(this, failureText, "Another window has unsaved changes.", [this] { showResult(); });
-    if (log_.hasNews())
-        store(log_);
+    if (log_.hasNews()) {
+        ZKTStatusLogContext log = log_;
+        log.batchProfile = batchProfile_;
+        storeStatusLog(std::move(log), sources_);
+    }
     requestPowerAction(action, this, [this, action, failureText](bool done) {
         if (!done)
             tell(this, failureText, "The system refused, or could not be reached.", [this] { showResult(); });
@@ -297,6 +300,7 @@ void ZKTProgressDialog::showLog(bool withInfos)
                                                                   const PanelPtr &log) {
         QXConvertContext::preConvertFrom(std::move(failed), log->host(), log, all, {}, profile);
     };
+    context.explainReconvert();
     host()->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(context)));
 }
 
@@ -355,21 +359,23 @@ void ZKTProgressDialog::leave()
 
 void ZKTProgressDialog::showStoppedRun()
 {
-    log_ = logOfStoppedRun();
+    log_ = logOfStoppedRun(*run_, numFiles_, writesFiles_);
     endRun();
     if (!log_.hasNews())
         return host()->conversionAllDone();
     showLog(log_.hasImportantInfos() || log_.lossyOutputs > 0);
 }
 
-ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun() const
+ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun(const ConversionRun &run, size_t numFiles,
+                                                       bool writesFiles)
 {
     ZKTStatusLogContext log;
-    const ConversionRun::Progress progress = run_->GetProgress();
-    log.addLogs(run_->GetLogs());
-    log.addUnconverted(run_->GetUnconverted());
-    const size_t converted = progress.Pass == 0 ? progress.FilesConverted
-                                                : numFiles_ - std::min(log.countFailedFiles(), numFiles_);
+    const ConversionRun::Progress progress = run.GetProgress();
+    log.addLogs(run.GetLogs());
+    log.addUnconverted(run.GetUnconverted());
+    const size_t failed = log.countFailedFiles();
+    const size_t converted =
+        progress.Pass == 0 ? progress.FilesConverted : numFiles - std::min(failed, numFiles);
     XStrList missing;
     if (progress.AddsReplayGainAtEnd)
         missing.Add(MissingReplayGainMessage);
@@ -379,15 +385,20 @@ ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun() const
     if (progress.DeletesSourcesAtEnd)
         missing.Add(L"The sources of the finished files may still exist, since they are deleted at the end.");
     if (progress.MovesFilesAtEnd)
-        missing.Add(XStr(L"Pictures and other files beside the sources may not have been moved yet, since "
-                         L"that is done at the end.") +
-                    (log.unconverted.empty() ? L""
-                                             : L" \"Re-Convert\" continues the conversion, and also moves "
-                                               L"those of the finished files."));
-    if (converted > 0 && !missing.IsEmpty())
+        missing.Add(L"Pictures and other files beside the sources may not have been moved yet, since that is "
+                    L"done at the end.");
+    if (converted > 0 && !missing.IsEmpty() && progress.CurrentStage != ConversionRun::Stage::Done)
         log.infos.push_back({.source2 = {}, .entries = missing});
-    log.summary = "Stopped: " + conversionCountText(numFiles_, numFiles_ - converted,
-                                                    log.countIncompleteFiles(), writesFiles_);
+    log.summary = "Stopped";
+    if (numFiles > 0)   // otherwise, the run only completed an earlier one
+        log.summary += ": " + conversionCountText(numFiles, numFiles - converted, log.countIncompleteFiles(),
+                                                  writesFiles);
+    // "Re-Convert" then finds that all files are converted, and only adds what they lack.
+    if (failed == 0 && progress.CanBeCompletedLater)
+        for (const QXFinishedSource &source : run.GetSources())
+            if (const auto output = std::ranges::find_if(source.outputs, &QXFinishedSource::Output::isNew);
+                output != source.outputs.end())
+                log.unconverted.push_back({source.source, output->path, output->settings->encoder});
     return log;
 }
 
@@ -396,21 +407,15 @@ void ZKTProgressDialog::panelWillClose()
 {
     if (!run_)
         return;
-    ZKTStatusLogContext log = logOfStoppedRun();
+    ZKTStatusLogContext log = logOfStoppedRun(*run_, numFiles_, writesFiles_);
+    log.batchProfile = batchProfile_;
     endRun();
     // Those of an earlier run count, too, if this one has continued it.
     const bool hasFinishedFiles = std::ranges::any_of(sources_, [](const QXFinishedSource &source) {
         return std::ranges::any_of(source.outputs, &QXFinishedSource::Output::isNew);
     });
     if (log.hasNews() || (hasFinishedFiles && !log.unconverted.empty()))
-        store(std::move(log));
-}
-
-void ZKTProgressDialog::store(ZKTStatusLogContext log) const
-{
-    log.batchProfile = batchProfile_;
-    const bool hasFailures = !log.errors.empty() || !log.unconverted.empty();
-    storeStatusLog(std::move(log), hasFailures ? sources_ : std::vector<QXFinishedSource>());
+        storeStatusLog(std::move(log), sources_);
 }
 
 // Destroying the run waits until the workers have cleaned up, so this happens in the background.

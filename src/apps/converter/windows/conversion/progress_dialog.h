@@ -37,8 +37,7 @@ public:
 private:
     void leave();
     void showStoppedRun();
-    ZKTStatusLogContext logOfStoppedRun() const;
-    void store(ZKTStatusLogContext log) const;
+    static ZKTStatusLogContext logOfStoppedRun(const ConversionRun &run, size_t numFiles, bool writesFiles);
     QLayout *makeSummary();
     QWidget *makeFooter();
     void fillOptionsMenu(QMenu *menu);
