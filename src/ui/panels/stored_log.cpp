@@ -297,6 +297,28 @@ void storeStatusLog(ZKTStatusLogContext log, std::vector<QXFinishedSource> sourc
     writeLogs(logs);
 }
 
+void replaceStoredStatusLog(const ZKTStatusLogContext &stored, const ZKTStatusLogContext &log,
+                            std::vector<QXFinishedSource> sources)
+{
+    const ChangeLock lock;
+    Logs logs = readLogs();
+    const auto changed = std::ranges::find(logs, stored.batchProfile, &ZKTStatusLogContext::batchProfile);
+    if (changed == logs.end() || removeSeen(*changed, stored) == 0)
+        return;
+    if (changed->summary == stored.summary)
+        changed->summary = log.summary;
+    addMessages(*changed, log);
+    std::map<XStr, QXFinishedSource> current;
+    for (QXFinishedSource &source : sources)
+        current.emplace(source.source.urlPerceived(), std::move(source));
+    SourcesByProfile allSources = readSources();
+    for (QXFinishedSource &source : allSources[stored.batchProfile])
+        if (auto same = current.extract(source.source.urlPerceived()))
+            source = std::move(same.mapped());
+    writeSources(allSources);
+    writeLogs(logs);
+}
+
 void showStoredStatusLog(StoredReconvertCommand reconvert)
 {
     for (ZKTStatusLogContext &log : readLogs()) {

@@ -7,6 +7,11 @@
 // conversion, so that albums and playlists are complete when files are converted again.
 void storeStatusLog(ZKTStatusLogContext log, std::vector<QXFinishedSource> sources = {});
 
+// For a run that has gone on after its log was stored. Does nothing if the user has already confirmed that
+// log.
+void replaceStoredStatusLog(const ZKTStatusLogContext &stored, const ZKTStatusLogContext &log,
+                            std::vector<QXFinishedSource> sources);
+
 using StoredReconvertCommand =
     std::function<void(std::vector<QXConvertSource> failed, const PanelPtr &log,
                        std::vector<QXFinishedSource> sources, const XStr &batchProfile)>;

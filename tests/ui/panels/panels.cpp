@@ -237,6 +237,40 @@ TEST_F(Panels, StoredStatusLogsOfSeveralProcessesAreKept)
     EXPECT_EQ(ZKTPanelHostBase::allInstances().size(), 8);
 }
 
+// Workers can finish their file after the window was closed.
+TEST_F(Panels, StoredStatusLogIsReplacedUntilConfirmed)
+{
+    const auto logOf = [](std::initializer_list<const wchar_t *> unconverted) {
+        ZKTStatusLogContext log;
+        for (const wchar_t *const file : unconverted)
+            log.unconverted.push_back({.source2 = QXConvertSource::withURL(file)});
+        return log;
+    };
+    const auto sourceOf = [](const wchar_t *file, const XStrList &unsafe) {
+        return QXFinishedSource{QXConvertSource::withURL(file), {}, unsafe};
+    };
+    const ZKTStatusLogContext first = logOf({L"/1.flac", L"/2.flac"}), last = logOf({L"/2.flac"});
+    storeStatusLog(logOf({L"/0.flac"}), {sourceOf(L"/0.flac", {})});
+    storeStatusLog(first, {sourceOf(L"/1.flac", {}), sourceOf(L"/2.flac", {})});
+    replaceStoredStatusLog(first, last, {sourceOf(L"/1.flac", {L"/1.mp3"}), sourceOf(L"/2.flac", {})});
+    XStrList offered;
+    showStoredStatusLog([&](const std::vector<QXConvertSource> &failed, const PanelPtr &,
+                            const std::vector<QXFinishedSource> &sources, const XStr &) {
+        for (const QXConvertSource &source : failed)
+            offered.Add(source.urlPerceived());
+        ASSERT_EQ(sources.size(), 3);
+        EXPECT_EQ(sources[1].unsafeOutputs, XStrList{L"/1.mp3"});
+    });
+    ZKTPanelHostBase *const host = ZKTPanelHostBase::allInstances().first();
+    EXPECT_TRUE(textsOf(host).contains("Re-Convert"));
+    click(host, "reconvert");
+    EXPECT_EQ(offered, (XStrList{L"/0.flac", L"/2.flac"}));
+
+    click(host, "ok");
+    replaceStoredStatusLog(last, first, {});
+    EXPECT_FALSE(FileExists(GetAppFolderPath(L"UnreadLog.json")));
+}
+
 TEST_F(Panels, StoredStatusLogsForgetWhatWasConvertedLater)
 {
     const auto entryOf = [](const wchar_t *file, const wchar_t *output) {

@@ -402,24 +402,40 @@ ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun(const ConversionRun &run,
     return log;
 }
 
-// If the window is closed during the conversion, what the user has to know is shown at the next start.
+// If the window is closed during the conversion, what the user has to know is shown at the next start. The
+// process may be killed soon, so it is stored at once, and again when all workers have ended: some may still
+// finish their file.
 void ZKTProgressDialog::panelWillClose()
 {
     if (!run_)
         return;
-    ZKTStatusLogContext log = logOfStoppedRun(*run_, numFiles_, writesFiles_);
-    log.batchProfile = batchProfile_;
-    endRun();
-    // Those of an earlier run count, too, if this one has continued it.
-    const bool hasFinishedFiles = std::ranges::any_of(sources_, [](const QXFinishedSource &source) {
-        return std::ranges::any_of(source.outputs, &QXFinishedSource::Output::isNew);
+    const auto logToStore = [numFiles = numFiles_, writesFiles = writesFiles_,
+                             batchProfile = batchProfile_](const ConversionRun &run) {
+        // Those of an earlier run count, too, if this one has continued it.
+        const bool hasFinishedFiles =
+            std::ranges::any_of(run.GetSources(), [](const QXFinishedSource &source) {
+                return std::ranges::any_of(source.outputs, &QXFinishedSource::Output::isNew);
+            });
+        ZKTStatusLogContext log = logOfStoppedRun(run, numFiles, writesFiles);
+        if (!log.hasNews() && (!hasFinishedFiles || log.unconverted.empty()))
+            log = {};
+        log.batchProfile = batchProfile;
+        return log;
+    };
+    const ZKTStatusLogContext stored = logToStore(*run_);
+    if (!stored.isEmpty())
+        storeStatusLog(stored, run_->GetSources());
+    endRun([=](const ConversionRun &run) {
+        const ZKTStatusLogContext last = logToStore(run);
+        if (!stored.isEmpty())
+            replaceStoredStatusLog(stored, last, run.GetSources());
+        else if (!last.isEmpty())
+            storeStatusLog(last, run.GetSources());
     });
-    if (log.hasNews() || (hasFinishedFiles && !log.unconverted.empty()))
-        storeStatusLog(std::move(log), sources_);
 }
 
 // Destroying the run waits until the workers have cleaned up, so this happens in the background.
-void ZKTProgressDialog::endRun()
+void ZKTProgressDialog::endRun(std::function<void(const ConversionRun &run)> afterwards)
 {
     if (!run_)
         return;
@@ -428,6 +444,12 @@ void ZKTProgressDialog::endRun()
     dockProgress_.invalidate();
     preventSleep_.clear();
     run_->Cancel();
-    runInBackground(
-        [run = std::make_shared<std::unique_ptr<ConversionRun>>(std::move(run_))] { run->reset(); });
+    runInBackground([run = std::make_shared<std::unique_ptr<ConversionRun>>(std::move(run_)), afterwards] {
+        if (afterwards) {
+            const KL::noAbortScope untilStored;
+            (void)(*run)->Wait();   // it was cancelled
+            afterwards(**run);
+        }
+        run->reset();
+    });
 }

@@ -52,7 +52,8 @@ private:
     void showResult();
     void showLog(bool withInfos);
     bool isShown() const;
-    void endRun();
+    // The function is called on another thread when all workers have ended.
+    void endRun(std::function<void(const ConversionRun &run)> afterwards = {});
 
     const XStr batchProfile_;
     const size_t numFiles_;
