@@ -16,8 +16,8 @@ public:
 
     // The message closes after the given number of seconds. With 0, it stays until the user closes it.
     virtual void showMessage(const QString &message, int autoDismissSeconds) = 0;
-    // The user can uncheck or rename entries whose destinations exist. If none exists, the folder holds
-    // another disc of the album.
+    // The user can uncheck or rename entries whose destinations exist, and learns whether players would mix
+    // the disc with another one in the folder.
     virtual void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
                                        std::function<void(bool start)> done) = 0;
     virtual void showStatusLog(const CDDATrackList &disc) = 0;

@@ -594,12 +594,17 @@ void CDRipperMainView::showMessage(const QString &message, int autoDismissSecond
 void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
                                              std::function<void(bool)> done)
 {
-    if (!state->alreadyExists.empty())
+    if (state->repeatedDiscNumber == 0)
         return confirmFileNames(state, this, std::move(done));
-    ask(this, "The folder already holds another disc of this album.",
-        "If this is a further one, cancel and type its number in \"Disc\". Otherwise, players mix their "
-        "tracks.",
-        "Rip", std::move(done));
+    const QString advice = "Both count as disc %1, so players would mix their tracks. Cancel and type the "
+                           "number of this disc in \"Disc\". If it really is %1, correct the number in the "
+                           "tags of the other disc.";
+    ask(this, "The folder already holds another disc of this album.", advice.arg(state->repeatedDiscNumber),
+        "Rip", [this, state, done = std::move(done)](bool start) {
+            if (!start)
+                return done(false);
+            confirmFileNames(state, this, done);   // a playlist or a cover may exist
+        });
 }
 
 // The action after the last rip may have been chosen in another window.

@@ -888,10 +888,12 @@ TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithTheSameTitles)
 TEST_F(Ripping, AsksBeforeTwoDiscsOfAnAlbumShareAFolder)
 {
     openWithDisc();
+    session().settings.setDspArgs(
+        WriteDSPChain({{L"Playlist Writer", {}}, {L"ID Tag Processing", L"-exportart=Front.jpg"}}));
     click(view, "rip");
     ASSERT_TRUE(waitForRip());
     disc = {.Tracks = {{150}, {225}}, .Seed = 2};
-    addToLookupServer(disc, {});
+    addToLookupServer(disc, {.Cover = MakePicture(300, 300, 90)});
     reinsertDisc();
     session().disc.editTags([](TrackTags &tags) {
         for (NTag &tag : tags)
@@ -910,13 +912,47 @@ TEST_F(Ripping, AsksBeforeTwoDiscsOfAnAlbumShareAFolder)
     session().disc.editTags([](TrackTags &tags) { tags[0].SetValue(L"Title", L"Other Song 1"); });
     triggerForTrack(0, "Rip This Track");
     click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitUntil([this] { return textsOf(waitForSheet()).contains("Overwrite (1)"); }))
+        << "the cover";
+    click(waitForSheet(), "noToAll");
     ASSERT_TRUE(waitForRip());
     triggerForTrack(1, "Rip This Track");
-    ASSERT_TRUE(waitForRip()) << "it asks only once";
+    click(waitForSheet(), "noToAll");   // it asks about the other disc only once
+    ASSERT_TRUE(waitForRip());
     session().fields.metaEdit(L"Disc", L"2");
     click(view, "rip");
     ASSERT_TRUE(waitForRip());
     EXPECT_THAT(files(), HasSubstr("Disc 2/01"));
+}
+
+TEST_F(Ripping, AsksAboutAnotherDiscOnlyIfPlayersWouldMixBoth)
+{
+    openWithDisc();
+    session().settings.setNaming(L"[album]/[track] [title]");
+    const auto rip = [this](const wchar_t *number, const wchar_t *title) {
+        session().disc.editTags([&](TrackTags &tracks) {
+            for (NTag &tags : tracks) {
+                tags.SetValue(L"Disc", number);
+                tags.SetValue(L"Title", title);
+            }
+        });
+        click(view, "rip");
+    };
+    rip(L"2/2", L"Fire");
+    ASSERT_TRUE(waitForRip());
+    disc = {.Tracks = {{150}, {225}}, .Seed = 2};
+    addToLookupServer(disc, {});
+    reinsertDisc();
+    rip(L"2/2", L"Snow");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Both count as disc 2"));
+    click(waitForSheet(), "cancel");
+    rip(L"1/2", L"Snow");
+    ASSERT_TRUE(waitForRip());
+
+    folder.Run("cd home/Music/*; rm *Snow*; metaflac --remove-tag=DISCNUMBER *Fire*");
+    rip(L"1/2", L"Snow");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Both count as disc 1"));
+    click(waitForSheet(), "cancel");
 }
 
 // Audio books are often cut into tracks of nearly the same length.

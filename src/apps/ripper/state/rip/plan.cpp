@@ -160,12 +160,13 @@ public:
         return file != files().end() && isUnchangedSince(path, file->second);
     }
 
-    bool includeFilesIn(const XStr &folder)
+    XStrList findIn(const XStr &folder)
     {
-        const auto isThere = [&](const auto &file) {
-            return file.first.StartsWith(folder) && FileExists(file.first);
-        };
-        return std::ranges::any_of(files(), isThere);
+        XStrList found;
+        for (const auto &[path, time] : files())
+            if (path.StartsWith(folder) && FileExists(path))
+                found.Add(path);
+        return found;
     }
 
 private:
@@ -180,37 +181,50 @@ private:
     std::optional<std::map<XStr, uint64_t>> files_;   // read when they are needed
 };
 
-// Whether another disc of the album was ripped to the same folder, because neither has a number. Who
-// continues the numbers of the tracks wants that.
-bool meetsOtherDiscOfAlbum(const ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
-                           OtherRips &otherRips)
+// Without a number, a disc counts as the first.
+int64_t discNumberOf(const NTag &tags)
 {
-    const PlannedTrack &track = *std::ranges::find(tracks, state.entries[0].userData, &PlannedTrack::index);
+    return std::max<int64_t>(tags.GetValue(L"Disc").ToInt64(), 1);
+}
+
+// Players sort the songs of an album by the numbers of disc and track. Returns the number of this disc if
+// they would mix it with another one that was ripped to the album's folder, otherwise 0.
+int64_t findRepeatedDiscNumber(const ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
+                               OtherRips &otherRips)
+{
     const ZKTMultiEncEntry &output = state.encoders[0];
-    const NTag &tags = track.info.IDTags;
-    const XStr disc = tags.GetValue(L"Disc"), album = tags.GetValue(L"Album");
+    const XStr album = tracks[0].info.IDTags.GetValue(L"Album");
     const auto folderWith = [&](const XStr &name) {
-        return GetParentFolder(nameWith(output, track, L"Album", name));
+        return GetParentFolder(nameWith(output, tracks[0], L"Album", name));
     };
-    const bool isSeparated = disc.ToInt64() > 1 || tags.GetValue(L"Track").ToInt64() != track.number ||
-                             nameWith(output, track, L"Disc", L"2") == nameWith(output, track, L"Disc", disc);
     const XStr folder = GetParentFolder(state.entries[0].destination);
     const auto isInFolder = [&](const RippedFile &file) {
         return file.Path.StartsWith(folder) && FileExists(file.Path);
     };
-    const auto sharesItAlready = [&](const PlannedTrack &ripped) {
-        return std::ranges::any_of(ripped.rippedFiles, isInFolder);
+    const auto sharesItAlready = [&](const PlannedTrack &track) {
+        return std::ranges::any_of(track.rippedFiles, isInFolder);
     };
-    return !isSeparated && !folder.IsEmpty() && !album.IsEmpty() &&
-           folderWith(album) != folderWith(album + L" 2") && std::ranges::none_of(tracks, sharesItAlready) &&
-           otherRips.includeFilesIn(folder);
+    if (folder.IsEmpty() || album.IsEmpty() || folderWith(album) == folderWith(album + L" 2") ||
+        std::ranges::any_of(tracks, sharesItAlready))
+        return 0;
+    const auto numbersOf = [](const NTag &tags) {
+        return std::pair(discNumberOf(tags), tags.GetValue(L"Track").ToInt64());
+    };
+    std::set<std::pair<int64_t, int64_t>> numbers;
+    for (const PlannedTrack &track : tracks)
+        numbers.insert(numbersOf(writtenTags(track, output)));
+    for (const XStr &path : otherRips.findIn(folder))
+        if (const auto used = numbersOf(QXMediaFileInfo::readLiteInfoFromFile(path).IDTags);
+            numbers.contains(used))
+            return used.first;
+    return 0;
 }
 
 bool hasTagsOfOtherDisc(const NTag &file, const NTag &track)
 {
     const int64_t disc = file.GetValue(L"Disc").ToInt64();
     const XStr album = file.GetValue(L"Album");
-    return (disc > 0 && disc != std::max<int64_t>(track.GetValue(L"Disc").ToInt64(), 1)) ||
+    return (disc > 0 && disc != discNumberOf(track)) ||
            (!album.IsEmpty() && !album.Equals(track.GetValue(L"Album"), true));
 }
 
@@ -378,8 +392,12 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
     AddPlaylists(state, planned);
     state.updateExistingFiles();
     keepOtherSongs(state, tracks, hasOtherAudio, otherRips);
-    state.meetsOtherDiscOfAlbum = state.alreadyExists.empty() && !state.entries.empty() &&
-                                  meetsOtherDiscOfAlbum(state, tracks, otherRips);
+    const auto songExists = [&](const ZKTCheckFileNamesEntry &entry) {
+        return std::ranges::any_of(entry.songs(),
+                                   [&](const XStr &path) { return state.alreadyExists.contains(path); });
+    };
+    if (!state.entries.empty() && std::ranges::none_of(state.entries, songExists))
+        state.repeatedDiscNumber = findRepeatedDiscNumber(state, tracks, otherRips);
     return {};
 }
 

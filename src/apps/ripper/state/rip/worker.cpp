@@ -121,7 +121,7 @@ void CDRipperWorker::runCheck(std::function<XStr()> findProblem, Step next)
 
 void CDRipperWorker::askAboutExistingFiles()
 {
-    if (job_->names->alreadyExists.empty() && !job_->names->meetsOtherDiscOfAlbum)
+    if (job_->names->alreadyExists.empty() && job_->names->repeatedDiscNumber == 0)
         return checkDisc();
     // The worker destroys its job. If the job has expired, the worker may not exist any more.
     prompts_.askAboutExistingFiles(job_->names, [this, job = std::weak_ptr(job_)](bool start) {
