@@ -446,6 +446,13 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         {L"No.\tTitle\tLength\n1.\ta\t2:14\n2.\tb\t2:14\n3.\tc\t2:14\n4.\td\t2:14\n5.\te\t2:14\nTotal:\t11:"
          L"10",
          L"a|Track 2|b|c|d|e", L"|||||"},
+        // Ratings between the rows of a table
+        {L"#\tTitle\tRating\tLength\n1\ta\t\n4.5\n\t3:20\n2\tb\t\n1\n\t4:00\n3\tc\t\n4.35\n\t2:"
+         L"40\n4\td\t\n5\n"
+         "\t3:20\n5\te\t\t3:20",
+         L"a|Track 2|b|c|d|e", L"|||||"},
+        // Numbers of movements
+        {L"1. Satz: a\n2. Satz: b", L"1. Satz: a|Track 2|2. Satz: b|Track 4|Track 5|Track 6", L"|||||"},
     };
     for (const auto &[text, titles, artists, isCompilation] : cases) {
         disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60000, 75000, 90000}));
@@ -455,9 +462,13 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         EXPECT_EQ(values(L"Artist"), artists);
         EXPECT_EQ(disc.isCompilation(), isCompilation);
     }
-    disc.setSelectedTracks({4});
+    disc.setTrackList(makeDisc({0, 15000, 30000}));
+    disc.setSelectedTracks({1});
     pasteMetadata(disc, L"x - Live\n");
-    EXPECT_EQ(values(L"Title"), L"a|Track 2|b|c|x - Live|e");
+    EXPECT_EQ(values(L"Title"), L"Track 1|x - Live");
+    fields.metaEdit(L"Disc", L"2");
+    pasteMetadata(disc, L"CD 1\n1. a\n2. b\nCD 2:\n3. c\n4. d");
+    EXPECT_EQ(values(L"Title"), L"c|d") << "the numbers run on";
 }
 
 TEST_F(Editing, DetectsArtistsInTitlesAndSwapsThem)

@@ -11,6 +11,13 @@ namespace
 
 const QRegularExpression Letter("\\p{L}(?!\\d)");   // not that of "A1"
 
+// Whether a form tells how to read the lines that have it. A few tracks of a list often lack a length or a
+// writer, or have a guest or a footnote.
+bool areMost(qsizetype count, qsizetype total)
+{
+    return 3 * count > 2 * total;
+}
+
 QString cellOf(const QString &row, qsizetype column)
 {
     return row.section('\t', column, column).trimmed();
@@ -118,16 +125,23 @@ void joinWrappedLines(QStringList &lines)
 // Reads titles with ascending numbers up to a line with the first number, where the next disc or side begins.
 NumberedList readNumberedList(const QStringList &lines, qsizetype &at)
 {
-    static const QRegularExpression total("^(?:\\D*:\\s*)?[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?$");
+    static const QRegularExpression total("^(?:\\D*:\\s*)?[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?$"),
+        rowNumber("^(\\d{1,3})[.):]?\\t");
     const QRegularExpressionMatch firstMatch = startNumber().match(lines[at]);
     const int first = firstMatch.captured(1).toInt();
     NumberedList list;
     list.hasSeparateNumbers = firstMatch.captured(2).isEmpty();
+    const auto isNumberOfRow = [&](int number) {
+        return std::ranges::any_of(
+            lines, [&](const QString &line) { return rowNumber.match(line).captured(1).toInt() == number; });
+    };
     for (const qsizetype start = at; first > 0 && at < lines.size(); ++at) {
         const QRegularExpressionMatch match = startNumber().match(lines[at]);
         // Below separate numbers, an artist or a count of plays can start with one, too.
         const bool isNumbered = !list.hasSeparateNumbers || match.captured(2).isEmpty();
-        const int found = isNumbered ? match.captured(1).toInt() : 0;
+        int found = isNumbered ? match.captured(1).toInt() : 0;
+        if (!lines[at].contains('\t') && isNumberOfRow(found))
+            found = 0;   // a rating between the rows of a table
         if (found == first + list.titles.size() && !match.captured(2).isEmpty()) {
             list.titles << match.captured(2);
         } else if (found == first + list.titles.size() && at + 1 < lines.size()) {
@@ -153,8 +167,22 @@ bool isCredible(const NumberedList &list, qsizetype lineCount, qsizetype trackCo
            ((count > 2 || list.hasSeparateNumbers) && list.otherLines <= count * maxLinesPerTitle);
 }
 
+// In some sets, the second disc begins with a number such as 13.
+void removePreviousDiscs(QStringList &lines, int64_t disc)
+{
+    const QRegularExpression heading(QString("^\\W*(?:CD|Dis[ckq]\\w*|Диск)\\W*%1\\b").arg(disc),
+                                     QRegularExpression::CaseInsensitiveOption);
+    const qsizetype start = lines.indexOf(lines.filter(heading).value(0));
+    if (disc > 1 && start >= 0 && startNumber().match(lines.value(start + 1)).captured(1).toInt() > 1)
+        lines.remove(0, start + 1);
+}
+
 bool keepNumberedTitles(QStringList &lines, qsizetype trackCount, int64_t disc)
 {
+    static const QRegularExpression movement("^\\d+\\. Sat[sz]\\b");   // "1. Satz: Allegro" is a whole title
+    if (areMost(lines.filter(movement).size(), lines.size()))
+        return false;
+    removePreviousDiscs(lines, disc);
     QList<QStringList> discs;
     QStringList all;
     for (qsizetype at = 0; at < lines.size();) {
