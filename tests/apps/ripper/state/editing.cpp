@@ -446,6 +446,49 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         {L"No.\tTitle\tLength\n1.\ta\t2:14\n2.\tb\t2:14\n3.\tc\t2:14\n4.\td\t2:14\n5.\te\t2:14\nTotal:\t11:"
          L"10",
          L"a|Track 2|b|c|d|e", L"|||||"},
+        // A guest, a footnote, and tracks without a writer or a length
+        {L"No.\tTitle\tWriter(s)\tLength\n1.\t\"Heroes\"\tAnn\t3:20\n2.\t\"b\" (featuring "
+         L"Bob)[a]\tAnn\t4:00\n"
+         "3.\t\"'39\"\t\t2:40\n4.\t\"1979\"[b]\tAnn\t3:20\n5.\t\"7 e\"\tAnn\t3:20",
+         L"Heroes|Track 2|b (featuring Bob)|'39|1979|7 e", L"|||||"},
+        {LR"--(Side one
+1. "a (I)" – 3:20
+2. "b" (Ann, Bob) – 4:00
+3. "c" (live) (Ann) – 2:40
+Side two
+1. "d" (Radio Edit) (Cy) – 3:20
+2. "e" (Bob (music), Ann) – 3:20*)--",
+         L"a (I)|Track 2|b|c (live)|d (Radio Edit)|e", L"|||||"},
+        {LR"(1. a – 3:20 (Ann)
+2. b – 4:00
+3. c – 2:40 (Bob)
+4. d – 3:20 (Ann)
+5. e – 3:20 (Ann))",
+         L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"1. a (3:20)\n2. b (4:00)\n3. Live\n4. d (2:40)\n5. e (3:20)", L"a|Track 2|b|Live|d|e", L"|||||"},
+        // Quotation marks that belong to some titles, and what follows them
+        {LR"(1. "a"
+2. b "B"
+3. "c" (Live)
+4. d)",
+         LR"("a"|Track 2|b "B"|"c" (Live)|d|Track 6)", L"|||||"},
+        {LR"(1. "a" – Live
+2. "b" / "B" – Live
+3. "The "c" d" – Live
+4. "d" – Live)",
+         LR"(a – Live|Track 2|"b" / "B" – Live|The "c" d – Live|d – Live|Track 6)", L"|||||"},
+        // Samplers
+        {LR"(Tracks
+"a" – Ann – 3:20
+"b - B" – Bob feat. Ann – 4:00
+"c" – 2:40
+"1979" – Ann – 3:20
+"e" – Cy – 3:20)",
+         L"a|Track 2|b - B|c|1979|e", L"Ann||Bob feat. Ann||Ann|Cy", true},
+        {L"1. Ann – „a“\n2. Bob – „b“ (live)", L"a|Track 2|b (live)|Track 4|Track 5|Track 6", L"Ann||Bob|||",
+         true},
+        {L"1\tAnn\u2013\ta\t3:20\n2\tBob\u2013\tb\t4:00", L"a|Track 2|b|Track 4|Track 5|Track 6",
+         L"Ann||Bob|||", true},
         // Ratings between the rows of a table
         {L"#\tTitle\tRating\tLength\n1\ta\t\n4.5\n\t3:20\n2\tb\t\n1\n\t4:00\n3\tc\t\n4.35\n\t2:"
          L"40\n4\td\t\n5\n"
@@ -453,6 +496,8 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
          L"a|Track 2|b|c|d|e", L"|||||"},
         // Numbers of movements
         {L"1. Satz: a\n2. Satz: b", L"1. Satz: a|Track 2|2. Satz: b|Track 4|Track 5|Track 6", L"|||||"},
+        // Other forms of numbers and lengths
+        {L"1、a .... 3:20\n2、b [4'00]", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
     };
     for (const auto &[text, titles, artists, isCompilation] : cases) {
         disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60000, 75000, 90000}));

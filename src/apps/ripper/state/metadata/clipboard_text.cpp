@@ -7,9 +7,6 @@
 #include "metadata/merge.h"
 #include "ui/models/text.h"
 
-#include <QRegularExpression>
-#include <QSet>
-
 #include <algorithm>
 #include <map>
 #include <optional>
@@ -181,27 +178,15 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
     std::vector<int64_t> seconds;
     for (const size_t track : tracks)
         seconds.push_back(FramesToMS(disc.tracks()[track].record->frames()) / 1000);
-    const QStringList lines =
-        findPastedTitles(toQ(text), seconds, disc.tracks()[0].tags.GetValue(L"Disc").ToInt64());
-    // Otherwise the dash belongs to a title, as in "Song - Live", which may be all of them. Web pages have
-    // longer dashes.
-    static const QRegularExpression dash(" [-–—] ");
-    QSet<QString> endings;
-    for (const QString &line : lines)
-        endings << (line + ' ').section(dash, 1);
-    const bool haveArtists =
-        !isForSelected && 2 * endings.size() > lines.size() &&
-        std::ranges::all_of(lines, [](const QString &line) { return (line + ' ').contains(dash); });
+    const QList<PastedTitle> titles = findPastedTitles(
+        toQ(text), seconds, disc.tracks()[0].tags.GetValue(L"Disc").ToInt64(), !isForSelected);
     const TrackTags before = tags;
-    for (qsizetype i = 0; const size_t track : tracks) {
-        if (i == lines.size())
-            break;
-        const QString &line = lines[i++];
-        const QString artist = haveArtists ? (line + ' ').section(dash, 0, 0).trimmed() : QString();
-        const QString title = haveArtists ? (line + ' ').section(dash, 1).trimmed() : line;
-        replaceField(tags[track], L"Title", toX(title.isEmpty() ? artist : title));
-        if (!artist.isEmpty() && !title.isEmpty())
-            replaceField(tags[track], L"Artist", toX(artist));
+    for (size_t i = 0;
+         const PastedTitle &pasted : titles.first(std::min<qsizetype>(titles.size(), std::ssize(tracks)))) {
+        NTag &tag = tags[tracks[i++]];
+        replaceField(tag, L"Title", toX(pasted.title));
+        if (!pasted.artist.isEmpty())
+            replaceField(tag, L"Artist", toX(pasted.artist));
     }
     updateCompilation(before, tags);
 }

@@ -11,6 +11,18 @@ namespace
 
 const QRegularExpression Letter("\\p{L}(?!\\d)");   // not that of "A1"
 
+// Parts of a line that can follow the title. An addition belongs to it; other texts in brackets are writers.
+constexpr char Brackets[] = "\\((?:[^()]|\\([^()]*\\))*\\)";
+constexpr char Footnote[] = "(?:\\[(?:\\w\\w?|note \\d+)\\]|[*†‡])*";
+constexpr char Addition[] =
+    "(?:\\p{Ll}|Feat|Ft\\b|With\\b|[^()]*\\b(?i:live|vivo|\\w*versi[oó]n|\\w*mix|edit|demo|bonus|"
+    "instrumental|acoustic|remaster(?:ed)?|reprise|medley|cover|part|pt)\\b)";
+
+QString writersAfter(const char *before)
+{
+    return QString("%1 ?(?!\\(%2)%3$").arg(before, Addition, Brackets);
+}
+
 // Whether a form tells how to read the lines that have it. A few tracks of a list often lack a length or a
 // writer, or have a guest or a footnote.
 bool areMost(qsizetype count, qsizetype total)
@@ -72,11 +84,12 @@ void removeFurtherColumns(QStringList &lines)
     if (heading >= 0)
         lines.remove(0, lines.indexOf(rows[0]) + 1);
     for (QString &line : lines) {
-        static const QRegularExpression number("^\\s*(?:(?:CD)?[1-9]-)?\\d{1,3}[.):]?\\s*$");
+        static const QRegularExpression number("^\\s*(?:(?:CD)?[1-9]-)?\\d{1,3}[.):]?\\s*$"),
+            artistEnd("(?<=\\S)[-–—]$");
         QStringList texts;
         for (const qsizetype column : columns)
-            if (const QString text = cellOf(line, column); !text.isEmpty())
-                texts << text;
+            if (QString text = cellOf(line, column); !text.isEmpty())
+                texts << text.replace(artistEnd, " –");
         if (!texts.isEmpty())
             line = line.split('\t').first(columns[0]).filter(number).value(0) + '\t' + texts.join(' ');
     }
@@ -86,7 +99,7 @@ void removeFurtherColumns(QStringList &lines)
 const QRegularExpression &startNumber()
 {
     static const QRegularExpression number(
-        "^(?!\\d+:\\d\\d)(?:(?:CD)?[1-9]-)?(\\d{1,3})(?:\\s*[.):]\\s*|\\s+[-–—]\\s+|\\s+|$)(.*)$");
+        "^(?!\\d+:\\d\\d)(?:(?:CD)?[1-9]-)?(\\d{1,3})(?:\\s*[.):、]\\s*|\\s+[-–—]\\s+|\\s+|$)(.*)$");
     return number;
 }
 
@@ -214,25 +227,27 @@ void removeSeparateLengths(QStringList &lines)
 }
 
 // Removes lengths or starting times. Titles such as "Train at 5:15" keep their times, because only those
-// count that stand apart in every line. Writers may follow the lengths.
+// count that stand apart in most lines. Writers may follow the lengths.
 void removeLengths(QStringList &lines, qsizetype trackCount)
 {
     static const QRegularExpression length(
-        "(?<=\\S)(?:\\t|\\s{2,}|\\s+[-–—]\\s+|\\s*[(\\[])\\d{1,3}(?::\\d\\d){1,2}[)\\]]?(?=\\s\\(|$)"),
-        writers("(?<=:\\d\\d)\\s\\(.*\\)$"),
+        QString("(?<=\\S)(?:\\t|\\s{2,}|\\s+[-–—]\\s+|\\s*\\.{4,}\\s*|(?<=[\"“”«»」])\\s|\\s*[(\\[])"
+                "\\d{1,3}(?:[:'’]\\d\\d){1,2}[\"”]?[)\\]]?%1(?=\\s\\(|$)")
+            .arg(Footnote)),
+        writers(writersAfter("(?<=:\\d\\d)")),
         start("^[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?\\s+(?:[-–—]\\s+)?(?=\\S)");
-    const auto removeFromAll = [&](const QRegularExpression &time) {
-        if (std::ranges::all_of(lines, [&](const QString &line) { return line.contains(time); }))
-            lines.replaceInStrings(time, "");
+    const auto removeFromMost = [&](const QRegularExpression &part) {
+        if (areMost(lines.filter(part).size(), lines.size()))
+            lines.replaceInStrings(part, "");
     };
-    if (lines.size() > 1)   // "Train at 5:15 (Live)" may be a title
-        removeFromAll(writers);
-    removeFromAll(length);
+    if (lines.size() > 1)   // "Train at 5:15 (Ann)" may be a title
+        removeFromMost(writers);
+    removeFromMost(length);
     if (const QStringList started = lines.filter(start);
         lines.size() > trackCount && 2 * started.size() > lines.size())
         lines = started;    // without headings
     if (lines.size() > 1)   // "10:15 Saturday Night" may be a title
-        removeFromAll(start);
+        removeFromMost(start);
 }
 
 // After a single blank, a time can belong to the title, as in "Train at 5:15". It is a length if most lines
@@ -260,17 +275,84 @@ void removeLengthsAfterBlank(QStringList &lines, const std::vector<int64_t> &tra
         lines = titles;
 }
 
-void removeQuotationMarks(QStringList &lines)
+// Reads lines such as `Ann – "Night" (live)` or `"Night" (Bob) – Ann`. The text in quotation marks is the
+// title, which tells what the other parts are. Returns nothing if the marks belong to some of the titles.
+QList<PastedTitle> readQuotedTitles(QStringList lines, qsizetype trackCount)
 {
-    static const QRegularExpression quoted("^[\"“”„«»「](.*)[\"“”«»」]$");
-    if (lines.size() > 1 &&
-        std::ranges::all_of(lines, [](const QString &line) { return line.contains(quoted); }))
-        lines.replaceInStrings(quoted, "\\1");
+    // The title can have such marks itself, as in `"The "In" Crowd"`, but `"One" / "Two"` are two.
+    const auto textBetween = [](const char *opening, const char *closing) {
+        return QString("[%1]((?>(?<=[\\s(%1])[%1][^%2]+[%2]|(?![%2] ?[-–—(\\[/]).)+)[%2]")
+            .arg(opening, closing);
+    };
+    static const QRegularExpression parts(
+        QString("^((.+?) [-–—] )?(?|%1|%2)%3((?: ?%4| \\[[^\\]]*\\])*)%3( [-–—] (.+))?$")
+            .arg(textBetween("\"“”„«»「『", "\"“”«»」』"), textBetween("'‘‚", "'‘’"), Footnote, Brackets)),
+        writers(writersAfter("")), artist(QString("^(?!%1)").arg(Addition));
+    enum Part { Beginning = 1, FirstArtist, Title, Additions, Ending, LastArtist };
+    const QStringList quoted = lines.filter(parts);
+    if (lines.size() < 2 || !areMost(quoted.size(), lines.size()))
+        return {};
+    if (quoted.size() == trackCount)
+        lines = quoted;   // without headings
+    const auto haveMost = [&](Part part, const QRegularExpression &form) {
+        const auto hasPart = [&](const QString &line) {
+            const QRegularExpressionMatch match = parts.match(line);
+            return match.hasCaptured(part) && match.captured(part).contains(form);
+        };
+        return areMost(std::ranges::count_if(lines, hasPart), lines.size());
+    };
+    const bool haveWriters = haveMost(Additions, writers);
+    const bool startWithArtists = haveMost(FirstArtist, artist);
+    const bool endWithArtists = !startWithArtists && haveMost(LastArtist, artist);
+    QList<PastedTitle> titles;
+    for (const QString &line : lines) {
+        const QRegularExpressionMatch match = parts.match(line);
+        QString additions = match.captured(Additions);
+        if (haveWriters)
+            additions.remove(writers);
+        PastedTitle found{match.captured(Title).trimmed() + additions, {}};
+        if (startWithArtists)
+            found.artist = match.captured(FirstArtist);
+        else
+            found.title.prepend(match.captured(Beginning));
+        if (endWithArtists)
+            found.artist = match.captured(LastArtist);
+        else
+            found.title += match.captured(Ending);
+        titles << (match.hasMatch() ? found : PastedTitle{line, {}});
+    }
+    return titles;
+}
+
+// Without quotation marks, a dash separates the artists only if all lines have one, with different texts
+// after it. Otherwise it belongs to a title, as in "Song - Live", which may be all of them.
+QList<PastedTitle> readPlainTitles(const QStringList &lines, bool mayHaveArtists)
+{
+    static const QRegularExpression dash(" [-–—] ");
+    QSet<QString> endings;
+    for (const QString &line : lines)
+        endings << (line + ' ').section(dash, 1);
+    const bool haveArtists =
+        mayHaveArtists && 2 * endings.size() > lines.size() &&
+        std::ranges::all_of(lines, [](const QString &line) { return (line + ' ').contains(dash); });
+    QList<PastedTitle> titles;
+    for (const QString &line : lines) {
+        const QString artist = (line + ' ').section(dash, 0, 0).trimmed();
+        const QString title = (line + ' ').section(dash, 1).trimmed();
+        if (!haveArtists)
+            titles << PastedTitle{line, {}};
+        else if (title.isEmpty())
+            titles << PastedTitle{artist, {}};
+        else
+            titles << PastedTitle{title, artist};
+    }
+    return titles;
 }
 
 }   // namespace
 
-QStringList findPastedTitles(const QString &text, const std::vector<int64_t> &trackSeconds, int64_t disc)
+QList<PastedTitle> findPastedTitles(const QString &text, const std::vector<int64_t> &trackSeconds,
+                                    int64_t disc, bool mayHaveArtists)
 {
     QStringList lines = QString(text).replace(QChar::Nbsp, ' ').split('\n');
     lines.removeIf([](const QString &line) { return line.trimmed().isEmpty(); });
@@ -285,6 +367,6 @@ QStringList findPastedTitles(const QString &text, const std::vector<int64_t> &tr
     removeLengths(lines, std::ssize(trackSeconds));
     removeLengthsAfterBlank(lines, trackSeconds);
     lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
-    removeQuotationMarks(lines);
-    return lines;
+    const QList<PastedTitle> quoted = readQuotedTitles(lines, std::ssize(trackSeconds));
+    return quoted.isEmpty() ? readPlainTitles(lines, mayHaveArtists) : quoted;
 }

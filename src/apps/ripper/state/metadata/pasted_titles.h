@@ -4,8 +4,15 @@
 
 #include <vector>
 
+struct PastedTitle {
+    QString title;
+    QString artist;   // empty if the list doesn't name it
+};
+
 // Finds the titles in a track list that was copied from a web page, a player or an e-mail: without numbers,
-// lengths, headings and further columns. A title can still begin with its artist and a dash. If in doubt, a
-// line is kept whole, since the user sees more easily what is too much than what is missing.
-// trackSeconds: the lengths of the tracks that get the titles; disc: the number of the disc in its set, or 0.
-QStringList findPastedTitles(const QString &text, const std::vector<int64_t> &trackSeconds, int64_t disc);
+// lengths, writers, headings and further columns. If in doubt, a line is kept whole, since the user sees more
+// easily what is too much than what is missing.
+// trackSeconds: the lengths of the tracks that get the titles; disc: the number of the disc in its set, or 0;
+// mayHaveArtists: whether "Ann - Night" can be an artist and a title.
+QList<PastedTitle> findPastedTitles(const QString &text, const std::vector<int64_t> &trackSeconds,
+                                    int64_t disc, bool mayHaveArtists);
