@@ -466,6 +466,10 @@ Side two
 5. e – 3:20 (Ann))",
          L"a|Track 2|b|c|d|e", L"|||||"},
         {L"1. a (3:20)\n2. b (4:00)\n3. Live\n4. d (2:40)\n5. e (3:20)", L"a|Track 2|b|Live|d|e", L"|||||"},
+        {LR"(1. "a" (Take 1) – 3:20
+2. "b" (Early Take) – 4:00
+3. "c" (Paris, 1980) – 2:40)",
+         L"a (Take 1)|Track 2|b (Early Take)|c (Paris, 1980)|Track 5|Track 6", L"|||||"},
         // Quotation marks that belong to some titles, and what follows them
         {LR"(1. "a"
 2. b "B"
@@ -495,7 +499,8 @@ Side two
          "\t3:20\n5\te\t\t3:20",
          L"a|Track 2|b|c|d|e", L"|||||"},
         // Numbers of movements
-        {L"1. Satz: a\n2. Satz: b", L"1. Satz: a|Track 2|2. Satz: b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"Sonata\n1. Satz: a\n2. Satz: b\n3. Satz: c\n4. Satz: d\n5. Satz: e",
+         L"1. Satz: a|Track 2|2. Satz: b|3. Satz: c|4. Satz: d|5. Satz: e", L"|||||"},
         // Other forms of numbers and lengths
         {L"1、a .... 3:20\n2、b [4'00]", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
     };
@@ -514,6 +519,8 @@ Side two
     fields.metaEdit(L"Disc", L"2");
     pasteMetadata(disc, L"CD 1\n1. a\n2. b\nCD 2:\n3. c\n4. d");
     EXPECT_EQ(values(L"Title"), L"c|d") << "the numbers run on";
+    pasteMetadata(disc, L"CD1-1\ta\nCD1-2\tb\nCD2-1\te\nCD2-2\tf");
+    EXPECT_EQ(values(L"Title"), L"e|f");
 }
 
 TEST_F(Editing, DetectsArtistsInTitlesAndSwapsThem)

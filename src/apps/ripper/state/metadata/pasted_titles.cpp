@@ -139,7 +139,8 @@ void joinWrappedLines(QStringList &lines)
 NumberedList readNumberedList(const QStringList &lines, qsizetype &at)
 {
     static const QRegularExpression total("^(?:\\D*:\\s*)?[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?$"),
-        rowNumber("^(\\d{1,3})[.):]?\\t");
+        rowNumber("^(\\d{1,3})[.):]?\\t"),
+        movement("^\\d+\\. Sat[sz]\\b");   // "1. Satz: Allegro" is a whole title
     const QRegularExpressionMatch firstMatch = startNumber().match(lines[at]);
     const int first = firstMatch.captured(1).toInt();
     NumberedList list;
@@ -156,7 +157,7 @@ NumberedList readNumberedList(const QStringList &lines, qsizetype &at)
         if (!lines[at].contains('\t') && isNumberOfRow(found))
             found = 0;   // a rating between the rows of a table
         if (found == first + list.titles.size() && !match.captured(2).isEmpty()) {
-            list.titles << match.captured(2);
+            list.titles << (lines[at].contains(movement) ? lines[at] : match.captured(2));
         } else if (found == first + list.titles.size() && at + 1 < lines.size()) {
             list.titles << lines[++at];
         } else if (at > start && found == first) {
@@ -183,7 +184,7 @@ bool isCredible(const NumberedList &list, qsizetype lineCount, qsizetype trackCo
 // In some sets, the second disc begins with a number such as 13.
 void removePreviousDiscs(QStringList &lines, int64_t disc)
 {
-    const QRegularExpression heading(QString("^\\W*(?:CD|Dis[ckq]\\w*|Диск)\\W*%1\\b").arg(disc),
+    const QRegularExpression heading(QString("^\\W*(?:CD|Dis[ckq]\\w*|Диск)\\W*%1\\b(?!-\\d)").arg(disc),
                                      QRegularExpression::CaseInsensitiveOption);
     const qsizetype start = lines.indexOf(lines.filter(heading).value(0));
     if (disc > 1 && start >= 0 && startNumber().match(lines.value(start + 1)).captured(1).toInt() > 1)
@@ -192,9 +193,6 @@ void removePreviousDiscs(QStringList &lines, int64_t disc)
 
 bool keepNumberedTitles(QStringList &lines, qsizetype trackCount, int64_t disc)
 {
-    static const QRegularExpression movement("^\\d+\\. Sat[sz]\\b");   // "1. Satz: Allegro" is a whole title
-    if (areMost(lines.filter(movement).size(), lines.size()))
-        return false;
     removePreviousDiscs(lines, disc);
     QList<QStringList> discs;
     QStringList all;
@@ -301,7 +299,11 @@ QList<PastedTitle> readQuotedTitles(QStringList lines, qsizetype trackCount)
         };
         return areMost(std::ranges::count_if(lines, hasPart), lines.size());
     };
-    const bool haveWriters = haveMost(Additions, writers);
+    // Texts such as "(Take 1)" or "(Spring Day)" look like a single writer, but not like several.
+    static const QRegularExpression severalWriters(
+        "\\(\\p{Lu}(?:[^()\\d\"“”]|\\([^()]*\\))*(?:, |/|\\p{Ll}[-–—]\\p{Lu})[^\\d\"“”]*\\)");
+    const bool haveWriters =
+        haveMost(Additions, writers) && 3 * lines.filter(severalWriters).size() > lines.size();
     const bool startWithArtists = haveMost(FirstArtist, artist);
     const bool endWithArtists = !startWithArtists && haveMost(LastArtist, artist);
     QList<PastedTitle> titles;
