@@ -311,7 +311,7 @@ void ConversionRun::RunAllPasses()
     }
     SyncOutputs();
     if (FinishBatches(first.Batch))
-        UpdateState([&] { progress_.CanBeCompletedLater = false; });
+        UpdateState([&] { progress_.CanBeCompletedLater = progress_.MovesFilesAtEnd = false; });
 }
 
 bool ConversionRun::HasLostSource(const QXConversionEntry &entry) const

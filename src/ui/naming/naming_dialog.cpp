@@ -83,7 +83,10 @@ QWidget *ZKTDynamicNamingDialogV2::makeFolderGroup()
         setBaseLocation(L"/");
         isBaseImplied_ = false;
     });
-    connect(baseLocation_, &QLineEdit::textEdited, this, [this] { isBaseImplied_ = false; });
+    connect(baseLocation_, &QLineEdit::textEdited, this, [this] {
+        isBaseImplied_ = false;
+        isBasePicked_ = true;
+    });
     connect(choose, &QPushButton::clicked, this, [this] {
         chooseFolder(this, {"Base Folder", baseLocation()}, [this](const XStr &folder) {
             if (folder.IsEmpty())

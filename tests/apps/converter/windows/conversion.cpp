@@ -520,6 +520,12 @@ TEST_F(ConverterWindow, OffersToMoveThePicturesThatACancelledConversionHasLeft)
     waitForPanel<ZKTStatusLogDialog>();
     EXPECT_TRUE(waitForText("Stopped: 1 of 2 files converted"));
     checkLooks(host, "converter-log-pictures");
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    press("convert");
+    waitForPanel<ZKTProgressDialog>();
+    press("cancel");   // again, before anything is converted
+    waitForPanel<ZKTStatusLogDialog>();
     home.Run("touch go");
     press("reconvert");
     waitForPanel<ZKTPreConvertDialog>();

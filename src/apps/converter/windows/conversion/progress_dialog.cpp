@@ -366,6 +366,13 @@ void ZKTProgressDialog::showStoppedRun()
     showLog(log_.hasImportantInfos() || log_.lossyOutputs > 0);
 }
 
+// Outputs of an earlier run count, too, if this one has continued it. Returns null if there is none.
+static const QXFinishedSource::Output *findFinishedOutput(const QXFinishedSource &source)
+{
+    const auto output = std::ranges::find_if(source.outputs, &QXFinishedSource::Output::isNew);
+    return output == source.outputs.end() ? nullptr : &*output;
+}
+
 ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun(const ConversionRun &run, size_t numFiles,
                                                        bool writesFiles)
 {
@@ -387,7 +394,9 @@ ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun(const ConversionRun &run,
     if (progress.MovesFilesAtEnd)
         missing.Add(L"Pictures and other files beside the sources may not have been moved yet, since that is "
                     L"done at the end.");
-    if (converted > 0 && !missing.IsEmpty() && progress.CurrentStage != ConversionRun::Stage::Done)
+    const std::vector<QXFinishedSource> sources = run.GetSources();
+    if (std::ranges::any_of(sources, findFinishedOutput) && !missing.IsEmpty() &&
+        progress.CurrentStage != ConversionRun::Stage::Done)
         log.infos.push_back({.source2 = {}, .entries = missing});
     log.summary = "Stopped";
     if (numFiles > 0)   // otherwise, the run only completed an earlier one
@@ -395,9 +404,8 @@ ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun(const ConversionRun &run,
                                                   writesFiles);
     // "Re-Convert" then finds that all files are converted, and only adds what they lack.
     if (failed == 0 && progress.CanBeCompletedLater)
-        for (const QXFinishedSource &source : run.GetSources())
-            if (const auto output = std::ranges::find_if(source.outputs, &QXFinishedSource::Output::isNew);
-                output != source.outputs.end())
+        for (const QXFinishedSource &source : sources)
+            if (const auto *const output = findFinishedOutput(source))
                 log.unconverted.push_back({source.source, output->path, output->settings->encoder});
     return log;
 }
@@ -411,13 +419,9 @@ void ZKTProgressDialog::panelWillClose()
         return;
     const auto logToStore = [numFiles = numFiles_, writesFiles = writesFiles_,
                              batchProfile = batchProfile_](const ConversionRun &run) {
-        // Those of an earlier run count, too, if this one has continued it.
-        const bool hasFinishedFiles =
-            std::ranges::any_of(run.GetSources(), [](const QXFinishedSource &source) {
-                return std::ranges::any_of(source.outputs, &QXFinishedSource::Output::isNew);
-            });
         ZKTStatusLogContext log = logOfStoppedRun(run, numFiles, writesFiles);
-        if (!log.hasNews() && (!hasFinishedFiles || log.unconverted.empty()))
+        if (!log.hasNews() &&
+            (log.unconverted.empty() || std::ranges::none_of(run.GetSources(), findFinishedOutput)))
             log = {};
         log.batchProfile = batchProfile;
         return log;
