@@ -587,12 +587,15 @@ TEST_F(Actions, NameTheArtistOfAnUntitledSongOnceInAPlaylist)
               "#EXTINF:2,A_Z - A-Z - Live\r\n");
 
     // The pattern can name the artist, too, but isn't used for a song without a title.
-    folder.Run("metaflac --set-tag='album artist=B' in/4.flac");
+    folder.Run("metaflac --set-tag='album artist=B' in/4.flac; "
+               "flac -s -T 'album artist=C' -T title=Live in.wav -o in/5.flac");
     for (const auto &[titles, lines] :
-         {std::pair(L"[artist] - [title]", "#EXTINF:2,A_Z - To A-Z - 3\r\n#EXTINF:2,A-Z - A-Z - Live\r\n"),
-          {L"[album artist] - [title]", "#EXTINF:2,A_Z - To A-Z - 3\r\n#EXTINF:2,B - A-Z - Live\r\n"}}) {
+         {std::pair(L"[artist] - [title]",
+                    "#EXTINF:2,A_Z - To A-Z - 3\r\n#EXTINF:2,A-Z - A-Z - Live\r\n#EXTINF:2,C - Live\r\n"),
+          {L"[album artist] - [title]",
+           "#EXTINF:2,A_Z - To A-Z - 3\r\n#EXTINF:2,B - A-Z - Live\r\n#EXTINF:2,C - Live\r\n"}}) {
         folder.Run("rm out/*");
-        EXPECT_TRUE(RunBatch({"To A-Z - 3.flac", "4.flac"}, L"Wave",
+        EXPECT_TRUE(RunBatch({"To A-Z - 3.flac", "4.flac", "5.flac"}, L"Wave",
                              {{L"Playlist Writer", XStr(L"-titles=\"") + titles + L"\""}}));
         EXPECT_EQ(folder.Run("grep -h INF out/*.m3u"), lines);
     }

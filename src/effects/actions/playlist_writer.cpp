@@ -20,7 +20,6 @@
 #include "tags/playlists/pls.h"
 
 #include <algorithm>
-#include <array>
 #include <map>
 #include <set>
 
@@ -70,14 +69,18 @@ NTag MakeEntry(const XListElementValue &options, const XStr &output, const NTag 
     const XStr titles = TextOption(options, L"titles", L"[title]");
     // Otherwise the playlist shows the name of the file.
     const bool hasTitle = !tags.GetValue(L"title").IsEmpty() || !titles.Contains(L"[title]", true);
-    if (hasTitle)
-        entry.Add(L"title", ExpandNamingPattern(titles, tags));
+    if (hasTitle) {
+        NTag variables = tags;
+        for (const auto &[name, other] :
+             {std::pair(L"artist", L"album artist"), std::pair(L"album artist", L"artist")})
+            if (tags.GetValue(name).IsEmpty())
+                variables.SetValue(name, tags.GetValue(other));
+        entry.Add(L"title", ExpandNamingPattern(titles, variables));
+    }
     entry.Add(L"length", tags.GetValue(L"LenMS"));
     // M3U files would add the artist again.
     const bool namesArtist =
-        hasTitle && std::ranges::any_of(std::array{L"artist", L"album artist"}, [&](const wchar_t *name) {
-            return titles.Contains(XStr(L"[") + name + L"]", true) && !tags.GetValue(name).IsEmpty();
-        });
+        hasTitle && (titles.Contains(L"[artist]", true) || titles.Contains(L"[album artist]", true));
     for (const wchar_t *name : {L"artist", L"album artist", L"album", L"disc"})
         if (!namesArtist || !XStr(name).EndsWith(L"artist"))
             entry.Add(name, tags.GetValue(name));
