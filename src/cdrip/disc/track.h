@@ -57,7 +57,7 @@ inline bool IsCueImageEncoder(const XStr &name)
     return name.Equals(L"[CUE Single File Image]", true);
 }
 
-// One output of a track. The window sets the first nine members before a rip; the rip sets the others.
+// One output of a track. The window sets the first ten members before a rip; the rip sets the others.
 struct STTrackEncoder {
     // Ends with NoFileExtension if the encoder writes no file. After the rip, this is where the file is.
     XFileName OutputName;
@@ -72,6 +72,7 @@ struct STTrackEncoder {
     // The result of the rip that has left the existing file, if it was confirmed. Faulty audio does not
     // replace the file then.
     XStr ConfirmedResult = {};
+    bool IsEarlierFileUnchanged = false;   // since this disc was ripped to it
 
     XStr WorkerEffects = {};        // those that the worker applies, with what the encoder requires
     XFileName TemporaryName = {};   // where the worker writes; empty when it writes to OutputName

@@ -1269,9 +1269,19 @@ TEST_F(Ripping, GivesItsOwnFilesTheNewGainOfTheAlbum)
     ripAlone(2, "-30");
     EXPECT_EQ(status(2), "Error");
     EXPECT_EQ(folder.Run("sha1sum --quiet -c sums"), "") << "there is no new file";
+
+    drives.Attach(0, "unreadable=" + std::to_string(disc.Start(1)) + "-" + std::to_string(disc.End(1)));
+    session().settings.setDspArgs(WriteDSPChain({{L"ReplayGain", L"-albummode=0 -r128lufs=-24"}}));
+    session().disc.setChecks([](size_t index, const TrackInfo &) { return index == 0 || index == 2; });
+    view->onBeginRip();
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(status(0), "Error");
+    EXPECT_EQ(folder.Run("cd 'home/" + album + "'; ls | grep -c flac"), "3\n");
+    EXPECT_EQ(countAlbumGains(), "1\n") << "the old file of the first track is still there";
     drives.Attach(0);
 
-    folder.Run("touch -d '1 hour' 'home/" + album + "01 Lantern Ferries - Song 1.flac'");
+    folder.Run("cd 'home/" + album + "'; rm 03*; touch -d '1 hour' 01*");
     ripAlone(2, "-22");
     EXPECT_EQ(countAlbumGains(), "2\n") << "the user has edited the first file";
 }
