@@ -127,6 +127,20 @@ TEST_F(RenameList, EstimatesIncludePicturesAndCopies)
     }
 }
 
+// The log of a run lists the files that failed after those that were not started.
+TEST(RepeatedRun, KeepsItsOrderAndKnowsItsFiles)
+{
+    const auto source = [](const wchar_t *path) { return QXConvertSource::withURL(path); };
+    const ConversionSetup setup({source(L"/3"), source(L"/1")}, {},
+                                {{source(L"/1"), {}, {L"/1.mp3"}},
+                                 {source(L"/2"), {{L"/2.mp3", 0, nullptr, true}}},
+                                 {source(L"/3"), {}, {L"/3.mp3"}}});
+    std::string found;
+    for (const SourceToConvert &each : setup.checkedSources())
+        found += each.source2.urlPerceived().ToUTF8() + " " + each.unsafeOutputs.Join(L" ").ToUTF8() + ", ";
+    EXPECT_EQ(found, "/1 /1.mp3, /2 , /3 /3.mp3, ");
+}
+
 TEST_F(RipperProgram, StartsOnlyIfItsVersionMatches)
 {
     const auto start = [&](const std::string &version) {

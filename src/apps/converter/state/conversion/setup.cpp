@@ -5,10 +5,24 @@
 #include "ui/models/main_thread.h"
 
 #include <algorithm>
+#include <map>
 
-ConversionSetup::ConversionSetup(std::vector<QXConvertSource> sources, const XStr &batchProfile)
-    : config(batchProfile), batchProfile_(batchProfile)
+static void sortAsInRun(std::vector<QXConvertSource> &sources, const std::vector<QXFinishedSource> &run)
 {
+    std::map<XStr, size_t> positions;
+    for (const QXFinishedSource &source : run)
+        positions.emplace(source.source.urlPerceived(), positions.size());
+    std::ranges::stable_sort(sources, {}, [&](const QXConvertSource &source) {
+        const auto found = positions.find(source.urlPerceived());
+        return found == positions.end() ? positions.size() : found->second;
+    });
+}
+
+ConversionSetup::ConversionSetup(std::vector<QXConvertSource> sources, const XStr &batchProfile,
+                                 std::vector<QXFinishedSource> repeatedRun)
+    : config(batchProfile), batchProfile_(batchProfile), repeatedRun_(std::move(repeatedRun))
+{
+    sortAsInRun(sources, repeatedRun_);
     XStrList files;
     entries.reserve(sources.size());
     for (QXConvertSource &source : sources) {

@@ -16,8 +16,10 @@ struct ZKTPreConvertEntry {
 class ConversionSetup
 {
 public:
-    // If the name of a batch profile is given, the converter settings of that profile are used.
-    explicit ConversionSetup(std::vector<QXConvertSource> sources, const XStr &batchProfile = {});
+    // If the name of a batch profile is given, the converter settings of that profile are used. If some
+    // sources of a run are converted again, pass all of them as repeatedRun: the entries get their order.
+    explicit ConversionSetup(std::vector<QXConvertSource> sources, const XStr &batchProfile = {},
+                             std::vector<QXFinishedSource> repeatedRun = {});
 
     std::vector<ZKTPreConvertEntry> entries;
     ZKTConfig config;
@@ -32,13 +34,11 @@ public:
     void clearTypedDestinations();
     // Includes the sources of the repeated run that are not converted again.
     std::vector<SourceToConvert> checkedSources() const;
-    // All sources of a run that is repeated for the entries.
-    void setRepeatedRun(std::vector<QXFinishedSource> sources) { repeatedRun_ = std::move(sources); }
 
 private:
     const XStr batchProfile_;
     std::shared_ptr<QXFileInfoCache> infoCache_;
-    std::vector<QXFinishedSource> repeatedRun_;
+    const std::vector<QXFinishedSource> repeatedRun_;
 };
 
 // Leaves out files that usually accompany the audio files of an album, such as pictures and logs. If there

@@ -44,9 +44,8 @@ void QXConvertContext::preConvertFrom(std::vector<QXConvertSource> sources, ZKTP
                                       const XStrList &notes, const XStr &batchProfile)
 {
     const auto *const batch = ZKTBatchConvertDialog::rootOf(host);
-    auto setup =
-        std::make_unique<ConversionSetup>(std::move(sources), batch ? batch->profileName() : batchProfile);
-    setup->setRepeatedRun(std::move(repeatedRun));
+    auto setup = std::make_unique<ConversionSetup>(
+        std::move(sources), batch ? batch->profileName() : batchProfile, std::move(repeatedRun));
     setup->notes = notes;
     host->setCurrentPanel(std::make_shared<ZKTPreConvertDialog>(std::move(setup), std::move(invoker)));
 }
