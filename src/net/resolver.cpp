@@ -6,7 +6,10 @@
 
 #include <cstring>
 
+#include <ifaddrs.h>
+#include <net/if.h>
 #include <netdb.h>
+#include <netinet/in.h>
 
 namespace KL
 {
@@ -61,11 +64,36 @@ LookupResult LookUpInThread(const std::string &host, const std::string &port, in
     return std::move(request->Result);
 }
 
+// Returns whether another machine could be reached. Bridges and links without a partner are not running.
+bool HasNetwork()
+{
+    ifaddrs *first = nullptr;
+    if (getifaddrs(&first) != 0)
+        return true;   // unknown
+    const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> list(first, freeifaddrs);
+    for (const ifaddrs *entry = first; entry; entry = entry->ifa_next) {
+        const bool isRunning = (entry->ifa_flags & IFF_UP) && (entry->ifa_flags & IFF_RUNNING) &&
+                               !(entry->ifa_flags & IFF_LOOPBACK);
+        if (!isRunning || !entry->ifa_addr)
+            continue;
+        if (entry->ifa_addr->sa_family == AF_INET)
+            return true;
+        sockaddr_in6 address = {};
+        if (entry->ifa_addr->sa_family != AF_INET6)
+            continue;
+        std::memcpy(&address, entry->ifa_addr, sizeof address);
+        if (!IN6_IS_ADDR_LINKLOCAL(&address.sin6_addr))
+            return true;
+    }
+    return false;
+}
+
 }   // namespace
 
 std::vector<resolvedAddress> resolveAddresses(const std::string &host, const std::string &port,
                                               double timeout, int family)
 {
+    constexpr double maxConnectSeconds = 3;   // the machine may have been started or woken up just now
     const std::string name(withoutBrackets(host));
     const stopwatch watch;
     for (;;) {
@@ -79,6 +107,8 @@ std::vector<resolvedAddress> resolveAddresses(const std::string &host, const std
             throw network_error("the server '" + name + "' is unknown");
         if (timeout >= 0 && watch.elapsed() > timeout)
             throw network_error_timeout();
+        if (watch.elapsed() > maxConnectSeconds && !HasNetwork())
+            throw network_error("there is no network connection");
         abortableSleep(timeout >= 0 && timeout <= 1 ? 0.001 : 0.5);
     }
 }

@@ -3,6 +3,10 @@
 #include "net/http/clients.h"
 #include "net/tcp_socket.h"
 
+#include <thread>
+
+#include <sched.h>
+
 using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
@@ -144,6 +148,16 @@ TEST_F(Request, TimesOutWithoutData)
             EXPECT_THAT(Fetch(request, scheme + silent.Host()), HasSubstr("network timeout"))
                 << scheme << proxy;
         }
+}
+
+// Waiting for the name of the server to become known would be in vain.
+TEST_F(Request, FailsWithoutANetwork)
+{
+    std::string result;
+    std::jthread([&] { result = unshare(CLONE_NEWNET) == 0 ? Fetch("http://server.test/") : ""; }).join();
+    if (result.empty())
+        GTEST_SKIP() << "only the administrator can leave the network";
+    EXPECT_THAT(result, HasSubstr("there is no network connection"));
 }
 
 TEST_F(Request, EndsWhenAborted)
