@@ -149,6 +149,7 @@ TEST_F(Editing, MarksACompilationWhenTheArtistsDiffer)
 TEST_F(Editing, KeepsTheArtistsOfASamplerIfVariousArtistsIsTyped)
 {
     setValues(L"Artist", L"a|b|c|d|e|f");
+    disc.setSelectedTracks({2});   // the one that was typed last
     EXPECT_TRUE(fields.metaEdit(L"Artist", L"Various Artists"));
     EXPECT_EQ(values(L"Artist"), L"a|b|c|d|e|f");
     EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Album Artist"), L"Various Artists");

@@ -35,11 +35,11 @@ MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
         endResetModel();
         firstFilled_.Clear();
         lastEdit_ = {};
-        yearsDifferedAtFirst_ = yearsDiffer();
+        yearsDifferedAtFirst_ = isDifferentOnTracks(L"Year");
         refresh();
     });
     connect(&disc, &ShownDisc::metaReplaced, this, [this] {
-        yearsDifferedAtFirst_ = yearsDiffer();
+        yearsDifferedAtFirst_ = isDifferentOnTracks(L"Year");
         firstFilled_.Clear();
         lastEdit_ = {};
     });
@@ -53,12 +53,12 @@ MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
     refresh();
 }
 
-bool MetadataFields::yearsDiffer() const
+bool MetadataFields::isDifferentOnTracks(const XStr &field) const
 {
-    std::set<XStr> years;
+    std::set<XStr> values;
     for (const size_t index : disc_.withoutExtraTracks(disc_.allTracks()))
-        years.insert(disc_.tracks()[index].tags.GetValue(L"Year"));
-    return years.size() > 1;
+        values.insert(disc_.tracks()[index].tags.GetValue(field));
+    return values.size() > 1;
 }
 
 XStr MetadataFields::placeholder(const XStr &field)
@@ -152,9 +152,9 @@ bool MetadataFields::write(const XStr &field, const XStr &text, bool toAll)
     if (field == newFieldName || text.Contains(placeholder(field)))
         return false;
     const XStr value = fromEditingForm(field, isMultiLine(field) ? text : tidyInput(field, toQ(text)));
-    // Who repeats what the box shows for a sampler means the album, and keeps the artists of its tracks.
-    if (field.Equals(L"Artist", true) && IsVariousArtists(value) && shownValue(field) == placeholder(field) &&
-        disc_.selectedOrAll() == disc_.allTracks())
+    // For a sampler, that means the album, and its tracks keep their artists. One of them may still be
+    // selected, so that the box shows its artist.
+    if (field.Equals(L"Artist", true) && IsVariousArtists(value) && isDifferentOnTracks(field))
         return write(L"Album Artist", text, true);
     std::vector<size_t> tracks = toAll ? disc_.allTracks() : disc_.selectedOrAll();
     std::erase_if(tracks, [&](size_t index) { return disc_.tracks()[index].tags.GetValue(field) == value; });

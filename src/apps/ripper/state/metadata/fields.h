@@ -54,7 +54,7 @@ private:
     void refresh();
     XStrList listedNames() const;
     QStringList suggestions(const QModelIndex &index) const;
-    bool yearsDiffer() const;
+    bool isDifferentOnTracks(const XStr &field) const;
     bool isForWholeDisc(const XStr &field) const;
     bool isEmpty(const XStr &field) const;
     void rememberIfEmpty(const XStr &field);
