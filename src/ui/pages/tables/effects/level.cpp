@@ -67,7 +67,8 @@ PageTable volumeNormalizeTable()
 PageTable applyReplayGainTable()
 {
     return {.name = L"ReplayGain (Apply)",
-            .fields = {noteField(L"Changes the volume by the ReplayGain tags that the source has."),
+            .fields = {noteField(L"Changes the volume by the ReplayGain tags that the source has. For "
+                                 L"songs without them, use Volume Normalize."),
                        {L"mode", FieldKind::Popup, StoredAs::Number, L"&Apply", 0,
                         indexedChoices({L"Track Gain", L"Album Gain"})},
                        gainSlider(L"activedb", L"&Extra gain with tags"),
