@@ -342,15 +342,21 @@ void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToCo
     }
 }
 
-// If other conversions of a source have failed, the files of those that succeeded are left as they are.
+// If other conversions of a source have failed, the files of those that succeeded are left as they are,
+// unless the user has changed the settings.
 void SkipKeptOutputs(ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources)
 {
+    const auto hasSameSettings = [&](const QXFinishedSource::Output &output) {
+        const ZKTMultiEncEntry &before = *output.settings, &now = state.encoders[output.encoder];
+        return before.encoder == now.encoder && before.encoderArgsV2.strArgs == now.encoderArgsV2.strArgs &&
+               before.dspEffects == now.dspEffects;
+    };
     std::erase_if(state.entries, [&](const ZKTCheckFileNamesEntry &entry) {
         std::vector<ZKTSkippedSource> skipped;
         for (const XStr &path : entry.songs())
             for (const QXFinishedSource::Output &output : sources[entry.userData].keptOutputs)
-                if (output.path == path && output.encoder == entry.encoder &&
-                    output.settings->encoder == state.encoders[entry.encoder].encoder && FileExists(path))
+                if (output.path == path && output.encoder == entry.encoder && hasSameSettings(output) &&
+                    FileExists(path))
                     skipped.push_back({entry.source2, path, entry.encoder, entry.userData, output.isNew});
         if (skipped.empty() || skipped.size() < entry.songs().Count())
             return false;

@@ -100,7 +100,7 @@ TEST(FileNameCheck, MakesOnlyTheMissingOutputsOfASourceAgain)
 {
     const SettingsFolder files;
     files.Run("mkdir out; sox -n -b 16 a.wav synth 1 sine; cp a.wav out");
-    const ZKTMultiEncEntry output = Output(L"Wave", PathFromOS(files / "out"), L"[origfilename]");
+    ZKTMultiEncEntry output = Output(L"Wave", PathFromOS(files / "out"), L"[origfilename]");
     SourceToConvert source = {QXConvertSource::withURL(PathFromOS(files / "a.wav"))};
     source.keptOutputs = {
         {PathFromOS(files / "out/a.wav"), 0, std::make_shared<const ZKTMultiEncEntry>(output), true}};
@@ -108,6 +108,9 @@ TEST(FileNameCheck, MakesOnlyTheMissingOutputsOfASourceAgain)
     EXPECT_TRUE(state.alreadyExists.empty());
     ASSERT_EQ(state.entries.size(), 1u);
     EXPECT_EQ(state.entries[0].destination, PathFromOS(files / "out/a (2).wav"));
+
+    output.dspEffects = {{L"Fade", L""}};
+    EXPECT_EQ(CheckFileNames({source}, {output}).alreadyExists.size(), 1u) << "the user wants it otherwise";
 }
 
 TEST(FileNameCheck, CountsThePicturesOfAnAlbumOnce)

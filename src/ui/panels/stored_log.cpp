@@ -139,6 +139,8 @@ XJSON::Object describeKind(const QXFinishedSource::Output &output)
     XJSON::Object kind;
     kind.Add(L"naming", *naming.ApplyTo(XJSON::Object()));
     kind.Add(L"encoder", output.settings->encoder);
+    kind.Add(L"options", output.settings->encoderArgsV2.strArgs);
+    kind.Add(L"effects", WriteDSPChain(output.settings->dspEffects));
     kind.Add(L"index", output.encoder);
     kind.Add(L"isNew", output.isNew);
     return kind;
@@ -150,6 +152,8 @@ QXFinishedSource::Output readKind(const XJSON::Object &kind)
     naming.AddEdits(XJSON::Object(), kind.Get(L"naming"));
     const auto settings = std::make_shared<ZKTMultiEncEntry>();
     settings->encoder = kind.Get(L"encoder").AsString();
+    settings->encoderArgsV2.strArgs = kind.Get(L"options").AsString();
+    settings->dspEffects = ParseDSPChain(kind.Get(L"effects").AsString());
     settings->fileNaming = ZKTFileNaming::fromRegKey(NamingKey);
     return {{}, static_cast<size_t>(kind.Get(L"index").AsNumber()), settings, kind.Get(L"isNew").AsBoolean()};
 }
