@@ -11,6 +11,7 @@
 #include "tags/playlists/outdated_playlists.h"
 
 #include <algorithm>
+#include <functional>
 #include <set>
 
 // Returns whether an output may replace a source or another output, or whether several entries read the same
@@ -50,6 +51,12 @@ static std::vector<QXSkippedOutput> FindEarlierFiles(const QXConversionSpec &spe
 static bool HasTag(const XStr &path, const wchar_t *name)
 {
     return QXMediaFileInfo::readLiteInfoFromFile(path).IDTags.Contains(name);
+}
+
+// Returns false for files that must not be changed.
+static bool LacksTrackGain(const QXSkippedOutput &file)
+{
+    return file.mayBeTagged && !HasTag(file.path, L"replaygain_track_gain");
 }
 
 static XStr AlbumFolderOf(const QXConvertSource &source)
@@ -101,7 +108,7 @@ static std::vector<QXSkippedOutput> SelectMeasuredAlbums(const QXConversionSpec 
             wanted.insert(albums[i]);
     std::vector<QXSkippedOutput> selected;
     for (size_t i = 0; i < albums.size(); ++i)
-        if (!albums[i].IsEmpty() && wanted.contains(albums[i]))
+        if (albums[i].IsEmpty() ? LacksTrackGain(files[i]) : wanted.contains(albums[i]))
             selected.push_back(files[i]);
     return selected;
 }
@@ -220,9 +227,7 @@ std::optional<QXConversionSpec> ZKTBatch::getSecondPass(PassKind kind, std::vect
         if (batches_[encoder]->GetPass(kind)->MeasuresAlbums)
             files = SelectMeasuredAlbums(pass, passEncoder, files);
         else
-            std::erase_if(files, [](const QXSkippedOutput &file) {
-                return !file.mayBeTagged || HasTag(file.path, L"replaygain_track_gain");
-            });
+            std::erase_if(files, std::not_fn(LacksTrackGain));
         for (const QXSkippedOutput &file : files) {
             if (!taggedFiles.insert(numbers.Of(file.path)).second)
                 continue;

@@ -501,6 +501,17 @@ TEST_F(Actions, MeasureTheFinishedAlbumsOfARepeatedRun)
     }
 }
 
+TEST_F(Actions, MeasureFinishedSongsWithoutAnAlbum)
+{
+    folder.Run("for i in 1 2; do flac -s -T title=T$i in.wav -o in/$i.flac; done");
+    EXPECT_TRUE(RunBatch({"1.flac"}, L"FLAC", {}));
+    QXConversionSpec spec = MakeSpec({"2.flac"}, L"FLAC", {{L"ReplayGain", L"-albummode=0"}});
+    spec.skipped.push_back({QXConvertSource::withURL(PathOf("in/1.flac")), PathOf("out/1.flac"), 0, 0, true});
+    EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+    EXPECT_EQ(folder.Tag("out/1.flac", "replaygain_track_gain"),
+              folder.Tag("out/2.flac", "replaygain_track_gain"));
+}
+
 TEST_F(Actions, KeepTheSongsOfAnotherDiscInAPlaylist)
 {
     folder.Run("for i in 1 2 3; do flac -s -T album=B -T title=T$i in.wav -o in/$i.flac; done");
