@@ -471,6 +471,9 @@ Side two
 2. "b" (Early Take) – 4:00
 3. "c" (Paris, 1980) – 2:40)",
          L"a (Take 1)|Track 2|b (Early Take)|c (Paris, 1980)|Track 5|Track 6", L"|||||"},
+        {L"1. \"a\" (Ann) – 3:20\n2. \"b\" (Bob) – 4:00\n3. \"c\" (Ann) – 2:40\n4. \"d\" (Bob) – 3:20",
+         L"a|Track 2|b|c|d|Track 6", L"|||||"},
+        {L"1. Part 1 - a\n2. Part 2 - b", L"Part 1 - a|Track 2|Part 2 - b|Track 4|Track 5|Track 6", L"|||||"},
         // Quotation marks that belong to some titles, and what follows them
         {LR"(1. "a"
 2. b "B"
@@ -520,6 +523,9 @@ Side two
     fields.metaEdit(L"Disc", L"2");
     pasteMetadata(disc, L"CD 1\n1. a\n2. b\nCD 2:\n3. c\n4. d");
     EXPECT_EQ(values(L"Title"), L"c|d") << "the numbers run on";
+    fields.metaEdit(L"Artist", L"Ann");
+    pasteMetadata(disc, L"c - Live\nd - Studio");
+    EXPECT_EQ(values(L"Title"), L"c - Live|d - Studio") << "the artist is known";
     pasteMetadata(disc, L"CD1-1\ta\nCD1-2\tb\nCD2-1\te\nCD2-2\tf");
     EXPECT_EQ(values(L"Title"), L"e|f");
 }

@@ -178,8 +178,15 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
     std::vector<int64_t> seconds;
     for (const size_t track : tracks)
         seconds.push_back(FramesToMS(disc.tracks()[track].record->frames()) / 1000);
-    const QList<PastedTitle> titles = findPastedTitles(
-        toQ(text), seconds, disc.tracks()[0].tags.GetValue(L"Disc").ToInt64(), !isForSelected);
+    XStrList artists;
+    for (const size_t track : tracks)
+        artists.Add(tags[track].GetValue(L"Artist"));
+    // "Night - Live" is a title if the artist was typed before.
+    const XStr artist = CommonArtist(artists);
+    const bool isArtistKnown = !artist.IsEmpty() && !IsVariousArtists(artist) && !text.Contains(artist, true);
+    const QList<PastedTitle> titles =
+        findPastedTitles(toQ(text), seconds, disc.tracks()[0].tags.GetValue(L"Disc").ToInt64(),
+                         !isForSelected && !isArtistKnown);
     const TrackTags before = tags;
     for (size_t i = 0;
          const PastedTitle &pasted : titles.first(std::min<qsizetype>(titles.size(), std::ssize(tracks)))) {

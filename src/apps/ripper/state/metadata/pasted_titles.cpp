@@ -30,6 +30,16 @@ bool areMost(qsizetype count, qsizetype total)
     return 3 * count > 2 * total;
 }
 
+// "Chapter 1" and "Chapter 2" are no artists.
+bool areNumbered(const QStringList &texts)
+{
+    static const QRegularExpression number("\\d+");
+    const auto countDifferent = [](const QStringList &list) {
+        return QSet<QString>(list.begin(), list.end()).size();
+    };
+    return countDifferent(texts) > 1 && countDifferent(QStringList(texts).replaceInStrings(number, "")) == 1;
+}
+
 QString cellOf(const QString &row, qsizetype column)
 {
     return row.section('\t', column, column).trimmed();
@@ -292,19 +302,26 @@ QList<PastedTitle> readQuotedTitles(QStringList lines, qsizetype trackCount)
         return {};
     if (quoted.size() == trackCount)
         lines = quoted;   // without headings
-    const auto haveMost = [&](Part part, const QRegularExpression &form) {
-        const auto hasPart = [&](const QString &line) {
-            const QRegularExpressionMatch match = parts.match(line);
-            return match.hasCaptured(part) && match.captured(part).contains(form);
-        };
-        return areMost(std::ranges::count_if(lines, hasPart), lines.size());
+    const auto listParts = [&](Part part) {
+        QStringList found;
+        for (const QString &line : lines)
+            if (const QRegularExpressionMatch match = parts.match(line); match.hasCaptured(part))
+                found << match.captured(part);
+        return found;
     };
-    // Texts such as "(Take 1)" or "(Spring Day)" look like a single writer, but not like several.
+    const auto haveMost = [&](Part part, const QRegularExpression &form) {
+        return areMost(listParts(part).filter(form).size(), lines.size());
+    };
+    // Texts such as "(Take 1)" or "(Spring Day)" look like a single writer, but not like several, and are
+    // different on each track.
     static const QRegularExpression severalWriters(
         "\\(\\p{Lu}(?:[^()\\d\"“”]|\\([^()]*\\))*(?:, |/|\\p{Ll}[-–—]\\p{Lu})[^\\d\"“”]*\\)");
+    const QStringList texts = listParts(Additions).filter(writers);
+    const qsizetype differentTexts = QSet<QString>(texts.begin(), texts.end()).size();
     const bool haveWriters =
-        haveMost(Additions, writers) && 3 * lines.filter(severalWriters).size() > lines.size();
-    const bool startWithArtists = haveMost(FirstArtist, artist);
+        haveMost(Additions, writers) && (3 * lines.filter(severalWriters).size() > lines.size() ||
+                                         (differentTexts > 1 && 2 * differentTexts <= texts.size()));
+    const bool startWithArtists = haveMost(FirstArtist, artist) && !areNumbered(listParts(FirstArtist));
     const bool endWithArtists = !startWithArtists && haveMost(LastArtist, artist);
     QList<PastedTitle> titles;
     for (const QString &line : lines) {
@@ -331,11 +348,14 @@ QList<PastedTitle> readQuotedTitles(QStringList lines, qsizetype trackCount)
 QList<PastedTitle> readPlainTitles(const QStringList &lines, bool mayHaveArtists)
 {
     static const QRegularExpression dash(" [-–—] ");
+    QStringList beginnings;
     QSet<QString> endings;
-    for (const QString &line : lines)
+    for (const QString &line : lines) {
+        beginnings << line.section(dash, 0, 0);
         endings << (line + ' ').section(dash, 1);
+    }
     const bool haveArtists =
-        mayHaveArtists && 2 * endings.size() > lines.size() &&
+        mayHaveArtists && 2 * endings.size() > lines.size() && !areNumbered(beginnings) &&
         std::ranges::all_of(lines, [](const QString &line) { return (line + ' ').contains(dash); });
     QList<PastedTitle> titles;
     for (const QString &line : lines) {
