@@ -381,8 +381,9 @@ ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun(const ConversionRun &run,
     log.addLogs(run.GetLogs());
     log.addUnconverted(run.GetUnconverted());
     const size_t failed = log.countFailedFiles();
-    const size_t converted =
-        progress.Pass == 0 ? progress.FilesConverted : numFiles - std::min(failed, numFiles);
+    size_t converted = numFiles - std::min(failed, numFiles);
+    if (progress.Pass == 0)   // some may have been lost since, because their disk was removed
+        converted = std::min(converted, progress.FilesConverted);
     XStrList missing;
     if (progress.AddsReplayGainAtEnd)
         missing.Add(MissingReplayGainMessage);
