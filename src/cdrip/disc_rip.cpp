@@ -249,7 +249,7 @@ bool DiscRip::Accept(const TrackReadResult &read)
         AddError(L"The options count this as an error, so the track was not saved.");
         return false;
     }
-    if (result.IsUnreliable() && !KeepConfirmedFiles()) {   // the file is saved, but the user has to know
+    if (result.IsUnreliable() && !KeepBetterFiles(result)) {   // the file is saved, but the user has to know
         const XStr faults = DescribeFaults(read);
         AddError(faults);
         for (const STTrackEncoder &output : current_->Record.lstTrackEncoders)
@@ -258,9 +258,9 @@ bool DiscRip::Accept(const TrackReadResult &read)
     return true;
 }
 
-// Called if the track may have faults. Existing files that a better rip has left are not replaced. Returns
-// whether that concerns all outputs of the track.
-bool DiscRip::KeepConfirmedFiles()
+// Existing files that a better rip has left are not replaced. Returns whether that concerns all outputs of
+// the track.
+bool DiscRip::KeepBetterFiles(const RipResult &result)
 {
     constexpr const wchar_t *line = L"This rip may have faults. The earlier file was ripped better, so it "
                                     L"was kept, with its old tags and "
@@ -269,7 +269,8 @@ bool DiscRip::KeepConfirmedFiles()
     bool keepsAll = true;
     for (size_t i = 0; clCPUEncoder & job : current_->Jobs) {
         const STTrackEncoder &output = track.lstTrackEncoders[i++];
-        if (output.ConfirmedResult.IsEmpty() || !output.HasEarlierFile()) {
+        if (!output.EarlierResult || !output.HasEarlierFile() ||
+            !result.IsWorseThan(ParseRipResultText(*output.EarlierResult))) {
             keepsAll = false;
             continue;
         }
@@ -301,7 +302,7 @@ void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
     if (readResult.VerifiedTrack != 0)
         checksums_[readResult.VerifiedTrack - 1] = readResult.Checksums;
     if (std::ranges::all_of(track.lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile)) {
-        track.MetaData.SetValue(L"CorrivexResult", track.lstTrackEncoders[0].ConfirmedResult);
+        track.MetaData.SetValue(L"CorrivexResult", *track.lstTrackEncoders[0].EarlierResult);
         return;   // the window marks the track according to the file that it has
     }
     const XStr text = MakeRipResultText(readResult.Result, readResult.MatchedChecksum);

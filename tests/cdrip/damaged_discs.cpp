@@ -170,7 +170,7 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         folder.Run("sha1sum out/2.flac > sum");
         drives.Attach(0, "hopeless=200-201,350-351");
         Ripper again(0, out);
-        again.Track(1).lstTrackEncoders[0].ConfirmedResult = L"Secure: Yes";
+        again.Track(1).lstTrackEncoders[0].EarlierResult = L"Secure: Yes";
         again.Track(1).lstTrackEncoders.push_back({.OutputName = Path("out/2.wav"), .Encoder = L"Wave"});
         EXPECT_TRUE(again.Run());
         EXPECT_THAT(again.Statuses(), ElementsAre(Complete, Complete, Complete));
@@ -183,6 +183,19 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         EXPECT_EQ(List(), "1.flac 2.flac 2.wav 3.flac Secure Ripping Log.txt");
         folder.Run("rm -r out");
     }
+
+    SetMethod(Burst);   // compares nothing, but has found no error
+    Insert();
+    Ripper(0, out).Run();
+    folder.Run("sha1sum out/2.flac > sum");
+    SetMethod(PlayerEmulation);
+    SetProfile(L"DbDInterpolate", 1);
+    drives.Attach(0, "unreadable=200-201");
+    Ripper bridged(0, out);
+    bridged.Track(1).lstTrackEncoders[0].EarlierResult = L"";
+    EXPECT_TRUE(bridged.Run());
+    EXPECT_EQ(bridged.Errors(), "");
+    folder.Run("sha1sum --quiet -c sum");
 }
 
 TEST_F(DamagedDisc, IsReportedForAllOutputsOfATrackAndAnEncoderForItsOwn)

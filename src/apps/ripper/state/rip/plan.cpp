@@ -327,16 +327,13 @@ void removeOldResults(STCDTrack &track)
     });
 }
 
-// Returns the result of the rip that this file of the track is from, if that was confirmed and the file is
+// Returns the result of the rip that this file of the track is from, if it is known and the file is
 // unchanged.
-XStr findConfirmedResult(const ZKTCheckFilenamesState &state, const XStr &path,
-                         const std::vector<RippedFile> &rippedFiles)
+std::optional<XStr> findEarlierResult(const ZKTCheckFilenamesState &state, const XStr &path,
+                                      const std::vector<RippedFile> &rippedFiles)
 {
     const auto file = std::ranges::find(rippedFiles, path, &RippedFile::Path);
-    return file != rippedFiles.end() && state.ownFiles.contains(path) &&
-                   ParseRipResultText(file->Result.value_or(L"")).IsConfirmed()
-               ? *file->Result
-               : XStr();
+    return file != rippedFiles.end() && state.ownFiles.contains(path) ? file->Result : std::nullopt;
 }
 
 void queueTrack(STCDTrack &track)
@@ -450,8 +447,7 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
         track.lstTrackEncoders.push_back(
             {path, output.encoder, output.encoderArgsV2.strArgs, WriteDSPChain(effects), entry.existing,
              entry.companions, entry.encoder, entry.renamedSource ? tracks[*entry.renamedSource] : nullptr,
-             findConfirmedResult(state, entry.destination, files),
-             state.ownFiles.contains(entry.destination)});
+             findEarlierResult(state, entry.destination, files), state.ownFiles.contains(entry.destination)});
     }
     const auto isReplaced = [&](const STTrackEncoder &output) {
         return output.IsCueImage() ? writesImage : written.contains(output.OutputName);
