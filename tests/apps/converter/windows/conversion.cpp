@@ -49,7 +49,7 @@ protected:
         FAIL() << title.toStdString();
     }
     // Starts a conversion to MP3 with an encoder that waits until the file "go" exists, or takes "next".
-    void startBlockedConversion(int files, XStrList sources = {})
+    void startBlockedConversion(int files, XStrList sources = {}, const char *confirmation = nullptr)
     {
         home.Run("mkdir bin && printf '#!/bin/sh\\n[ $# -lt 3 ] || { echo $$ >> ~/encoders; "
                  "until [ -e ~/go ] || rm ~/next 2>/dev/null; do sleep 0.05; done; }\\nexec %s \"$@\"\\n' "
@@ -60,6 +60,8 @@ protected:
         setDefaultFormat(L"mp3 (Lame)");
         drop(sources);
         press("convert");
+        if (confirmation)
+            answer(confirmation);
         waitForPanel<ZKTProgressDialog>();
         ASSERT_TRUE(waitUntil([&] { return !home.Read("encoders").empty(); }));
     }
@@ -210,6 +212,51 @@ TEST_F(ConverterWindow, AsksAboutSourcesInTheOutputFolder)
     drop({songs[1].c_str()});
     press("convert");
     EXPECT_TRUE(waitForText("Converted 1 file to Wave"));
+}
+
+// Who tagged two loose songs last month may now convert a whole collection.
+TEST_F(ConverterWindow, AsksBeforeAnEarlierChoiceChangesTheOriginals)
+{
+    const XStrList songs = {makeSong("in/A - 1.flac").c_str(), makeSong("in/A - 2.flac").c_str()};
+    const auto convert = [&](const char *chosenFormat = nullptr) {
+        host = ZKTPanelHostBase::findLauncher();
+        drop(songs);
+        if (chosenFormat)
+            chooseItem(host, "encoder", chosenFormat);
+        press("convert");
+    };
+    const auto finish = [&](const QString &summary) {
+        ASSERT_TRUE(waitForText(summary));
+        press("finish");
+        ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    };
+    const auto cancel = [&](const char *question) {
+        EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr(question));
+        answer("Cancel");
+        press("cancel");
+        waitForPanel<ZKTStartupDialog>();
+    };
+    setDefaultFormat(L"[Arrange Audio]");
+    convert();
+    cancel("[Arrange Audio] will move 2 files.");
+    setDefaultFormat(L"Wave", {{L"Delete Source File", L""}});
+    convert();
+    cancel("\"Delete Source File\" will delete 2 files.");
+
+    ZKTConfig config;
+    config.profileNamed(L"[Tag From Filename]")->output.encoderArgsV2.strArgs =
+        L"-naming=\"[artist] - [title]\"";
+    ASSERT_TRUE(config.saveAll());
+    convert("[Tag From Filename]");
+    finish("Processed 2 files");
+    home.Run("metaflac --remove-all-tags in/*.flac");
+    convert();
+    checkLooks(waitForSheet(), "converter-changes-originals");
+    cancel("[Tag From Filename] will change the tags of 2 files.");
+    EXPECT_EQ(home.Run("metaflac --export-tags-to=- in/*.flac"), "");
+    convert();
+    answer("Change Tags");
+    finish("Processed 2 files");
 }
 
 TEST_F(ConverterWindow, AsksBeforeSongsGetNumbers)
@@ -493,7 +540,7 @@ TEST_F(ConverterWindow, ShowsThatACancelledConversionIsStillFinishing)
 TEST_F(ConverterWindow, TellsWhatACancelledConversionHasLeftOut)
 {
     setDefaultFormat(L"mp3 (Lame)", {{L"Verify Output Integrity", L""}, {L"Delete Source File", L""}});
-    startBlockedConversion(2);
+    startBlockedConversion(2, {}, "Convert and Delete");
     home.Run("touch next");   // one encoder continues
     ASSERT_TRUE(waitForText("2 out of 2 files"));
     press("cancel");

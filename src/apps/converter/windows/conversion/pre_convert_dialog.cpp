@@ -135,6 +135,7 @@ void ZKTPreConvertDialog::showProfile()
     output.encoderArgsV2.strArgs = encoderPage_->options();
     effects_->setDspEffects(output.dspEffects);
     effects_->onHostEncoder(output.encoderDesc());
+    keptSourceChanges_ = findSourceChanges(*setup_->config.activeProfile());
     onOutputChanged(false);
 }
 
@@ -181,6 +182,9 @@ void ZKTPreConvertDialog::chooseProfile(const XStr &name)
     saveProfile();
     (void)setup_->config.setActiveProfileName(name);   // only the next preselection is lost
     showProfile();
+    const QXEncoderDesc *const encoder = setup_->output().encoderDesc();
+    if (setup_->config.activeProfile()->isUserProfile() || (encoder && encoder->ignoresEffects))
+        keptSourceChanges_.clear();   // the user has just chosen them by their name
 }
 
 void ZKTPreConvertDialog::createProfile()
@@ -224,13 +228,35 @@ void ZKTPreConvertDialog::deleteProfile()
               });
 }
 
-// The destination is checked in the background, because its volume may have to be mounted first.
 void ZKTPreConvertDialog::convert()
 {
     convert_->setFocus();   // completes pending text input
     const QXEncoderDesc *const encoder = setup_->output().encoderDesc();
-    if (!encoder || !encoderPage_->validate())
-        return;
+    if (encoder && encoderPage_->validate())
+        confirmSourceChange([this] { checkDestinations(); });
+}
+
+// Otherwise, who once tagged or deleted a few files would do the same to a whole collection the next time. A
+// batch profile has its own settings, and a repeated run was started with them before.
+void ZKTPreConvertDialog::confirmSourceChange(std::function<void()> confirmed)
+{
+    const std::vector<SourceChange> changes = findSourceChanges(*setup_->config.activeProfile());
+    const auto kept = std::ranges::find_first_of(changes, keptSourceChanges_);
+    if (kept == changes.end() || !setup_->batchProfile().IsEmpty() || setup_->isRepeated())
+        return confirmed();
+    const QString files = formatCount(static_cast<int64_t>(setup_->checkedCount()), "file");
+    ask(this, kept->statement.arg(files), "These are your original files, not copies.", kept->action,
+        [this, confirmed](bool accepted) {
+            if (!accepted)
+                return;
+            keptSourceChanges_.clear();
+            confirmed();
+        });
+}
+
+// This happens in the background, because the volume of a destination may have to be mounted first.
+void ZKTPreConvertDialog::checkDestinations()
+{
     std::vector<ZKTLocationDescriptor> destinations;
     for (const ZKTMultiEncEntry &output : setup_->config.activeProfile()->multiEncoders())
         if (const ZKTFileNaming &naming = output.fileNaming;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "apps/converter/state/conversion/setup.h"
+#include "apps/converter/state/conversion/source_changes.h"
 #include "ui/models/background_task.h"
 #include "ui/toolkit/panel.h"
 
@@ -47,6 +48,8 @@ private:
     void onOutputChanged(bool changesNames);
     void refreshFileCount();
     void convert();
+    void confirmSourceChange(std::function<void()> confirmed);
+    void checkDestinations();
     void resetConvertButton();
 
     const std::unique_ptr<ConversionSetup> setup_;
@@ -57,7 +60,8 @@ private:
     ZKTDSPListPane *effects_ = nullptr;
     ZKTOutputLocationPickerV2 *location_ = nullptr;
     QPushButton *convert_ = nullptr;
-    std::optional<ZKTFileNaming> naming_;   // the naming for which the user typed destinations
+    std::optional<ZKTFileNaming> naming_;           // the naming for which the user typed destinations
+    std::vector<SourceChange> keptSourceChanges_;   // were not chosen here, but for an earlier conversion
     BackgroundTask destinationCheck_;
     QTimer slowDisk_;   // runs out if the disk has to wake up during the check
 };
