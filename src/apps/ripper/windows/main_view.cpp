@@ -1,5 +1,6 @@
 #include "apps/ripper/windows/main_view.h"
 
+#include "apps/ripper/state/tracks/rip_status.h"
 #include "apps/ripper/windows/bottom_bar.h"
 #include "apps/ripper/windows/drive_offset_sheets.h"
 #include "apps/ripper/windows/main_toolbar.h"
@@ -68,7 +69,8 @@ CDRipperMainView::CDRipperMainView(XStr fixedDrive) : session_(*this, std::move(
     refresh();
 }
 
-static ZKTStatusLogContext makeStatusLog(const CDDATrackList &disc)
+static ZKTStatusLogContext makeStatusLog(const CDDATrackList &disc,
+                                         const std::vector<STErrorInfo> &furtherErrors = {})
 {
     // The album is shown like the folder of a file. After a pile of discs, "Track 2" alone would say nothing.
     XStr album;
@@ -94,6 +96,7 @@ static ZKTStatusLogContext makeStatusLog(const CDDATrackList &disc)
         return entries;
     };
     ZKTStatusLogContext log{entriesOf(disc.statusErrors), entriesOf(disc.statusInfos), "Ripping", true};
+    std::ranges::move(entriesOf(furtherErrors), std::back_inserter(log.errors));
     if (!disc.lookupFailure().IsEmpty()) {
         const auto source = QXConvertSource::withURL(album.IsEmpty() ? L"Audio CD" : album);
         log.infos.insert(log.infos.begin(), {source, {}, {}, disc.lookupFailure()});
@@ -107,6 +110,26 @@ static ZKTStatusLogContext makeStatusLog(const CDDATrackList &disc)
         summary << formatCount(count, "earlier file") + " kept, since the new rip may have faults";
     log.summary = summary.join(", ");
     return log;
+}
+
+// Returns an entry for each track that is marked as faulty, but that the log of the last rip does not
+// mention. The marks are kept with the disc, the messages of earlier rips are not.
+static std::vector<STErrorInfo> faultsOfEarlierRips(const std::vector<TrackInfo> &tracks,
+                                                    const CDDATrackList &lastRip)
+{
+    std::vector<STErrorInfo> faults;
+    for (const TrackInfo &track : tracks) {
+        const XStr name = track.record->theTrack.Name();
+        const auto isAboutTrack = [&name](const STErrorInfo &entry) { return entry.Source == name; };
+        if (!track.record->ripInaccurate() || std::ranges::any_of(lastRip.statusErrors, isAboutTrack) ||
+            std::ranges::any_of(lastRip.statusInfos, isAboutTrack))
+            continue;
+        STErrorInfo &fault = faults.emplace_back();
+        fault.Source = name;
+        fault.Lines.Add(track.status == TrackStatus::Error ? L"The last rip of this track failed."
+                                                           : toX(describeTrackStatus(track).description));
+    }
+    return faults;
 }
 
 CDRipperMainView::~CDRipperMainView()
@@ -561,12 +584,8 @@ void CDRipperMainView::fillMenu(QMenu &menu)
         session_.disc.clearMeta();
     });
     menu.addSeparator();
-    const CDDATrackList::Pointer ripped = session_.worker.lastRippedDisc();
-    add("&Show Errors and Information", (disc || ripped) && !session_.isRipping(), [this, disc, ripped] {
-        const bool hasOwn = disc && !(disc->statusErrors.empty() && disc->statusInfos.empty() &&
-                                      disc->lookupFailure().IsEmpty());
-        showStatusLog(hasOwn || !ripped ? *disc : *ripped);
-    });
+    add("&Show Errors and Information", (disc || session_.worker.lastRippedDisc()) && !session_.isRipping(),
+        [this] { onShowErrorsInfo(); });
     addAfterRippingMenu(*menu.addMenu("A&fter Ripping"));
     connect(&session_.disc, &ShownDisc::trackListChanged, &menu, &QMenu::close);
 }
@@ -616,9 +635,22 @@ static bool hasActionAfterRipping()
     });
 }
 
+void CDRipperMainView::onShowErrorsInfo()
+{
+    const CDDATrackList::Pointer disc = session_.disc.trackList(), ripped = session_.worker.lastRippedDisc();
+    // A disc that was taken out and inserted again has a new model, without a log.
+    const bool wasRippedLast = ripped && (!disc || ripped->isSameDisc(*disc));
+    if (const CDDATrackList::Pointer shown = wasRippedLast ? ripped : disc)
+        showStatusLog(*shown, makeStatusLog(*shown, faultsOfEarlierRips(session_.disc.tracks(), *shown)));
+}
+
 void CDRipperMainView::showStatusLog(const CDDATrackList &disc)
 {
-    ZKTStatusLogContext context = makeStatusLog(disc);
+    showStatusLog(disc, makeStatusLog(disc));
+}
+
+void CDRipperMainView::showStatusLog(const CDDATrackList &disc, ZKTStatusLogContext context)
+{
     if ((CDRipperWorker::isActionRequested() || hasActionAfterRipping()) &&
         !(context.errors.empty() && disc.lookupFailure().IsEmpty() && context.summary.isEmpty()))
         storeStatusLog(context);

@@ -13,6 +13,7 @@ class QMenu;
 class QPushButton;
 class SettingsPane;
 class TrackListView;
+struct ZKTStatusLogContext;
 
 // The panel of the main window. It arranges the parts of the window, and opens the sheets and panels that the
 // commands and the session request.
@@ -30,6 +31,7 @@ public:
     void onReviewMetadata();
     // The failures are those of the lookup that has found nothing, if the search follows one.
     void onManualSearch(const std::optional<QString> &failures = std::nullopt);
+    void onShowErrorsInfo();
     bool isTyping() const;
 
     QString panelName() const override;
@@ -59,6 +61,7 @@ private:
     void showStatusLog(const CDDATrackList &disc) override;
     bool isEditing() const override;
 
+    void showStatusLog(const CDDATrackList &disc, ZKTStatusLogContext context);
     QWidget *makeDiscPane();
     QWidget *makeNote(const char *name, QWidget *text, QPushButton *button = nullptr);
     QWidget *makeSearchNote();

@@ -43,6 +43,13 @@ protected:
             waitUntil([this] { return cell(1, TrackColumn::Title) == "Song 2" && session().canRip(); }));
     }
     std::string message() const { return find(view, "tracks")->accessibleDescription().toStdString(); }
+    std::string shownLog() const
+    {
+        view->onShowErrorsInfo();
+        click(window, "copy");
+        click(window, "ok");
+        return QApplication::clipboard()->text().toStdString();
+    }
     // Chooses a command from the context menu of the track list.
     void triggerForTrack(int row, const QString &title) const
     {
@@ -210,6 +217,8 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
     EXPECT_EQ(status(0), "");   // its file may be in another format than the next one
     for (const int row : {1, 2})
         EXPECT_THAT(status(row).toStdString(), HasSubstr("Insecure"));
+    EXPECT_THAT(shownLog(), testing::AllOf(HasSubstr("Track 2\n   " + status(1).toStdString()),
+                                           HasSubstr("Track 3\n   " + status(2).toStdString())));
     setInProfile(L"SecureMarkErrorIfInsecure", 1);
     drives.Attach(0, "hopeless=200-201");
     triggerForTrack(0, "Rip Insecure Tracks");
@@ -225,6 +234,40 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
     reinsertDisc();
     for (const int row : {0, 1, 2})
         EXPECT_EQ(status(row), "");
+}
+
+TEST_F(Ripping, ListsTheFaultyTracksOfADiscThatReturnsAfterAnother)
+{
+    openWithDisc();
+    drives.Attach(0, "unreadable=200-201");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    click(window, "ok");
+    const std::string log = shownLog();
+    EXPECT_THAT(log, HasSubstr("The disc can't be read at 0:00 of the track"));
+    reinsertDisc();
+    EXPECT_EQ(shownLog(), log);
+
+    drives.Remove(0);
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    const SimulatedDisc other{.Tracks = {{200}, {200}}, .Seed = 2};
+    addToLookupServer(other, {.Title = "Tides", .Id = "release-2"});
+    drives.Attach(0, "unreadable=100-101");
+    drives.Insert(0, other);
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    click(window, "ok");
+    reinsertDisc();
+    EXPECT_EQ(shownLog(), "Track 2\n   The last rip of this track failed.");
+
+    // The log of the next rip does not mention the track either.
+    drives.Attach(0);
+    session().disc.setChecks([](size_t index, const TrackInfo &) { return index == 2; });
+    click(view, "rip");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT(shownLog(), HasSubstr("Track 2\n   The last rip of this track failed."));
 }
 
 TEST_F(Ripping, KnowsTheInsecureTracksOfEachFormat)
