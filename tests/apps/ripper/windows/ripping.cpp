@@ -310,6 +310,7 @@ TEST_F(Ripping, CountsASkippedTrackAsMissingUntilItIsRipped)
     click(view, "rip");
     ASSERT_TRUE(waitForStatus(0, "Ripping"));
     click(view, "skip");
+    EXPECT_TRUE(waitForStatus(0, "Skipping"));
     drives.Attach(0, holdOption(3));
     ASSERT_TRUE(waitForStatus(2, "Ripping"));
     EXPECT_EQ(status(0), "Skipped");

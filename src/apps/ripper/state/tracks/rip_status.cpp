@@ -177,6 +177,9 @@ RipStatus describeTrackStatus(const TrackInfo &track)
     case TrackStatus::Error:
         return singleMark(Icon::Error, "Error", Tone::Bad);
     default: {
+        // The drive may try for long to read a scratch before the rip can go on.
+        if (IsBeingRead(track.status) && track.record->theTrack.ThisTrackUserCancelled)
+            return singleMark(Icon::None, "Skipping");
         const RipStatus::Bar bar = describeProgress(track);
         return {.bar = bar, .description = bar.text};
     }
