@@ -2,6 +2,7 @@
 
 #include "conversion/conditional_encoding.h"
 #include "conversion/disconnected_disks.h"
+#include "conversion/divided_albums.h"
 #include "conversion/path_table.h"
 #include "conversion/planned_outputs.h"
 #include "conversion/unique_names.h"
@@ -106,6 +107,13 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
     spec.encoders = encoders;
     for (const auto &[path, other] : repeatedSources)
         spec.notes.Add(L"'" + path + L"' was left out, since it is the same file as '" + other + L"'.");
+    for (const auto &[title, folders] : dividedAlbums)
+        spec.notes.Add(L"The songs of \"" + title + L"\" go to " + XStr::Printf(L"%zu", folders.size()) +
+                       L" folders, since they have no common album artist.");
+    if (!dividedAlbums.empty())
+        spec.notes.Add(
+            L"To have an album in one folder, give all its songs the same \"Album Artist\" in the tag "
+            L"editor, and convert them again. The files from this run stay where they are.");
     const auto isReencoded = [](const ZKTCheckFileNamesEntry &entry) {
         return entry.checked && entry.replacesCopy;
     };
@@ -473,5 +481,6 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
         for (const XStr &path : source.unsafeOutputs)
             state.unsafeFiles[path];
     state.updateExistingFiles();
+    state.dividedAlbums = FindDividedAlbums(state, sources);
     return state;
 }

@@ -80,6 +80,8 @@ struct ZKTCheckFilenamesState {
     int64_t repeatedDiscNumber = 0;
     std::map<XStr, XStr> repeatedSources;   // left out, each with the same file under another path
     XStrList unnamedSources;                // sources without a destination; if there are any, don't convert
+    // The folders of albums whose songs have no common album artist, by title.
+    std::map<XStr, std::set<XStr>> dividedAlbums;
 
     std::vector<ZKTCheckFileNamesEntry *> allEntries();   // with skippedFolders
     void updateExistingFiles();   // fills alreadyExists and existingFiles; accesses the disk

@@ -1129,3 +1129,37 @@ TEST(FormatFilter, AcceptsOnlyEnabledFormats)
     EXPECT_FALSE(filter.isMediaFile(L"b.flac"));
     EXPECT_NE(filter.fileTypeOf(L"b.wav").value_or(L""), L"");
 }
+
+TEST(FileNameCheck, TellsWhenAnAlbumIsDividedForLackOfAnAlbumArtist)
+{
+    const SettingsFolder files;
+    files.Run(
+        "mkdir hits loose; sox -n -b 16 x.wav synth 0.1 sine; "
+        "song() { flac -s x.wav -o $1.flac --tag=TITLE=$1 --tag=ARTIST=$2 --tag=ALBUM=$3 --tag=GENRE=$2; }; "
+        "song hits/1 Clueso Hits; song hits/2 Mia Hits; song hits/3 Mia Hits; "
+        "song loose/4 Abba Best; song loose/5 Queen Best; song loose/6 Queen Other");
+    std::vector<SourceToConvert> sources;
+    for (const char *name : {"hits/1", "hits/2", "hits/3", "loose/4", "loose/5", "loose/6"})
+        sources.push_back({QXConvertSource::withURL(PathFromOS(files / name) + L".flac")});
+    const auto notesFor = [&](const wchar_t *pattern) {
+        return CheckFileNames(sources, {Output(L"Wave", PathFromOS(files / "out"), pattern)})
+            .takeSpec()
+            .notes;
+    };
+    constexpr const wchar_t *byAlbumArtist =
+        L"[IFVALUE]album artist,[album artist],[artist][]/[album]/[origfilename]";
+    const XStrList notes = notesFor(byAlbumArtist);
+    ASSERT_EQ(notes.Count(), 2u);
+    EXPECT_EQ(notes[0], L"The songs of \"Hits\" go to 2 folders, since they have no common album artist.");
+
+    for (const wchar_t *pattern : {L"[IFVALUE]album artist,[album artist],[artist][]/[title]",
+                                   L"[genre]/[album]/[title]", L"[album]/[title]", L"[origfilename]"})
+        EXPECT_TRUE(notesFor(pattern).IsEmpty()) << PathToOS(pattern);
+
+    files.Run("mkdir -p out/Clueso/Hits out/Mia/Hits; "
+              "for song in Clueso/Hits/1 Mia/Hits/2; do sox x.wav out/$song.wav; done");
+    EXPECT_TRUE(notesFor(byAlbumArtist).IsEmpty()) << "only one song is new";
+
+    files.Run("rm -r out; metaflac --set-tag='ALBUMARTIST=Various Artists' hits/*.flac");
+    EXPECT_TRUE(notesFor(byAlbumArtist).IsEmpty());
+}

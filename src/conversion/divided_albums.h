@@ -1,0 +1,9 @@
+#pragma once
+
+#include "conversion/file_name_check.h"
+
+// Finds albums whose new songs go to several folders of the same name, such as "Clueso/Hits" and "Mia/Hits",
+// but would share one if they had the same album artist. Returns their titles with the folders. Call this
+// when the existing files are known: they don't count, so that each album is reported once.
+std::map<XStr, std::set<XStr>> FindDividedAlbums(const ZKTCheckFilenamesState &state,
+                                                 const std::vector<SourceToConvert> &sources);
