@@ -28,7 +28,6 @@ public:
     const XStr &batchProfile() const { return batchProfile_; }
     QXFileInfoCache &infoCache() const { return *infoCache_; }   // in the order of the entries
     ZKTMultiEncEntry &output() const { return config.activeProfile()->output; }
-    bool isRepeated() const { return !repeatedRun_.empty(); }
     XStrList inputExtensions() const;   // without duplicates and without the dot
     size_t checkedCount() const;
     void reloadConfig() { config = ZKTConfig(batchProfile_); }

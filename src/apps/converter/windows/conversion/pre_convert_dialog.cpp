@@ -236,13 +236,13 @@ void ZKTPreConvertDialog::convert()
         confirmSourceChange([this] { checkDestinations(); });
 }
 
-// Otherwise, who once tagged or deleted a few files would do the same to a whole collection the next time. A
-// batch profile has its own settings, and a repeated run was started with them before.
+// Otherwise, who once tagged or deleted a few files would do the same to a whole collection the next time.
+// This also holds for batch profiles, since the last one is preselected and keeps what was done with it.
 void ZKTPreConvertDialog::confirmSourceChange(std::function<void()> confirmed)
 {
     const std::vector<SourceChange> changes = findSourceChanges(*setup_->config.activeProfile());
     const auto kept = std::ranges::find_first_of(changes, keptSourceChanges_);
-    if (kept == changes.end() || !setup_->batchProfile().IsEmpty() || setup_->isRepeated())
+    if (kept == changes.end())
         return confirmed();
     const QString files = formatCount(static_cast<int64_t>(setup_->checkedCount()), "file");
     ask(this, kept->statement.arg(files), "These are your original files, not copies.", kept->action,
