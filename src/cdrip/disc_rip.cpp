@@ -249,7 +249,7 @@ bool DiscRip::Accept(const TrackReadResult &read)
         AddError(L"The options count this as an error, so the track was not saved.");
         return false;
     }
-    if (result.IsUnreliable() && !KeepBetterFiles(result)) {   // the file is saved, but the user has to know
+    if (result.IsUnreliable() && !KeepFilesWithoutFaults()) {   // the file is saved, but the user has to know
         const XStr faults = DescribeFaults(read);
         AddError(faults);
         for (const STTrackEncoder &output : current_->Record.lstTrackEncoders)
@@ -258,19 +258,19 @@ bool DiscRip::Accept(const TrackReadResult &read)
     return true;
 }
 
-// Existing files that a better rip has left are not replaced. Returns whether that concerns all outputs of
-// the track.
-bool DiscRip::KeepBetterFiles(const RipResult &result)
+// Called if the track may have faults. Existing files in which none were found are not replaced. Returns
+// whether that concerns all outputs of the track.
+bool DiscRip::KeepFilesWithoutFaults()
 {
-    constexpr const wchar_t *line = L"This rip may have faults. The earlier file was ripped better, so it "
-                                    L"was kept, with its old tags and "
-                                    L"settings. To replace it anyway, delete it and rip the track again.";
+    constexpr const wchar_t *line = L"This rip may have faults. The earlier one had found none, so its file "
+                                    L"was kept, with its old tags and settings. To replace it anyway, delete "
+                                    L"it and rip the track again.";
     const STCDTrack &track = current_->Record;
     bool keepsAll = true;
     for (size_t i = 0; clCPUEncoder & job : current_->Jobs) {
         const STTrackEncoder &output = track.lstTrackEncoders[i++];
         if (!output.EarlierResult || !output.HasEarlierFile() ||
-            !result.IsWorseThan(ParseRipResultText(*output.EarlierResult))) {
+            ParseRipResultText(*output.EarlierResult).IsUnreliable()) {
             keepsAll = false;
             continue;
         }

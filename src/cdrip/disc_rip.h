@@ -28,7 +28,7 @@ private:
     void ReadGapForImage();
     void WriteSilentGap();
     bool Accept(const TrackReadResult &read);
-    bool KeepBetterFiles(const RipResult &result);
+    bool KeepFilesWithoutFaults();
     bool FindHDCD();
     void StoreResult(const TrackReadResult &readResult, bool accepted);
     void Finish();

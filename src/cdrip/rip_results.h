@@ -42,11 +42,6 @@ struct RipResult {
         return !IsVerified() && (Secure == SecureStatus::Insecure || InterpolatedFrames > 0 ||
                                  (Secure == SecureStatus::None && Confidence < 0));
     }
-    // Bridged frames are surely wrong. Other faults only count beside a rip that was confirmed.
-    bool IsWorseThan(const RipResult &other) const
-    {
-        return IsUnreliable() && (other.IsConfirmed() || (InterpolatedFrames > 0 && !other.IsUnreliable()));
-    }
     bool operator==(const RipResult &) const = default;
 };
 

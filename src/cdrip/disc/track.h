@@ -70,8 +70,8 @@ struct STTrackEncoder {
     size_t EncoderIndex = 0;             // in the profile; the outputs of one encoder are a batch
     // The track that the existing file holds. Its own output gets another name.
     const struct STCDTrack *RenamedTrack = nullptr;
-    // The result of the rip that has left the existing file, if it is known and the file is unchanged. A
-    // worse rip does not replace the file then.
+    // The result of the rip that has left the existing file, if it is known and the file is unchanged. If
+    // that rip has found no faults, one with faults does not replace the file.
     std::optional<XStr> EarlierResult = {};
     bool IsEarlierFileUnchanged = false;   // since this disc was ripped to it
 
@@ -80,7 +80,7 @@ struct STTrackEncoder {
     uint32_t GapFrames = 0;         // of the audio before track 1 that this output starts with
     bool HasFile = false;           // the worker has written a file, and no effect has removed it
     bool IsComplete = false;
-    bool KeepsEarlierFile = false;   // since the earlier rip was better
+    bool KeepsEarlierFile = false;   // since only this rip may have faults
 
     // Whether an existing file, which this output may replace, is still there.
     bool HasEarlierFile() const { return Replaceable.Contains(OutputName); }
