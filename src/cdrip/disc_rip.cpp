@@ -54,6 +54,19 @@ STErrorInfo DescribeOutputs(const STCDTrack &track)
     return {encoders.Join(L", "), track.Name(), outputs.size() == 1 ? outputs[0].OutputName : XStr(), {}};
 }
 
+// Returns the existing file of each output if an earlier rip has found no faults in it, otherwise an empty
+// path.
+std::vector<XFileName> FindFilesWithoutFaults(const STCDTrack &track)
+{
+    std::vector<XFileName> files;
+    for (const STTrackEncoder &output : track.lstTrackEncoders)
+        files.push_back(output.EarlierResult && output.HasEarlierFile() &&
+                                !ParseRipResultText(*output.EarlierResult).IsUnreliable()
+                            ? output.OutputName
+                            : XFileName());
+    return files;
+}
+
 STErrorInfo::Kinds KindOf(const RipResult &result)
 {
     if (result.IsAccurate())
@@ -119,7 +132,9 @@ void DiscRip::Prepare()
 void DiscRip::RipTrack(size_t queueIndex)
 {
     queueIndex_ = queueIndex;
-    outputs_ = DescribeOutputs(*rip_.Queue[queueIndex]);   // an encoder may change the name of its output
+    // An encoder may change the name of its output, so these are listed before it starts.
+    outputs_ = DescribeOutputs(*rip_.Queue[queueIndex]);
+    filesWithoutFaults_ = FindFilesWithoutFaults(*rip_.Queue[queueIndex]);
     current_ = &jobs_->Start(queueIndex);
     STCDTrack &track = current_->Record;
     rip_.Debug(XStr::Printf(L"Starting to rip track %i", track.TrackNumber));
@@ -266,21 +281,21 @@ bool DiscRip::KeepFilesWithoutFaults()
                                     L"was kept, with its old tags and settings. To replace it anyway, delete "
                                     L"it and rip the track again.";
     const STCDTrack &track = current_->Record;
-    bool keepsAll = true;
+    size_t kept = 0;
     for (size_t i = 0; clCPUEncoder & job : current_->Jobs) {
-        const STTrackEncoder &output = track.lstTrackEncoders[i++];
-        if (!output.EarlierResult || !output.HasEarlierFile() ||
-            ParseRipResultText(*output.EarlierResult).IsUnreliable()) {
-            keepsAll = false;
+        const XFileName &file = filesWithoutFaults_[i];
+        const XStr &encoder = track.lstTrackEncoders[i++].Encoder;
+        if (file.IsEmpty())
             continue;
-        }
+        ++kept;
         job.KeepEarlierFile();
-        STErrorInfo information{output.Encoder, track.Name(), output.OutputName, {line}};
+        STErrorInfo information{encoder, track.Name(), file, {line}};
         information.KeptEarlierFile = true;
         rip_.Status.AddErrorInfo({}, std::move(information), queueIndex_, 0);
-        log_.Write({(L"\t" + output.OutputName + L": " + line).c_str()});
+        log_.Write({(L"\t" + file + L": " + line).c_str()});
     }
-    if (!keepsAll)
+    const bool keepsAll = kept == filesWithoutFaults_.size();
+    if (kept > 0 && !keepsAll)
         outputs_ = DescribeOutputs(track);
     return keepsAll;
 }
