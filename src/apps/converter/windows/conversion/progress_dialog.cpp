@@ -359,7 +359,7 @@ void ZKTProgressDialog::leave()
 
 void ZKTProgressDialog::showStoppedRun()
 {
-    log_ = logOfStoppedRun(*run_, numFiles_, writesFiles_);
+    log_ = logOfStoppedRun(*run_, run_->GetSources(), numFiles_, writesFiles_);
     endRun();
     if (!log_.hasNews())
         return host()->conversionAllDone();
@@ -373,8 +373,9 @@ static const QXFinishedSource::Output *findFinishedOutput(const QXFinishedSource
     return output == source.outputs.end() ? nullptr : &*output;
 }
 
-ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun(const ConversionRun &run, size_t numFiles,
-                                                       bool writesFiles)
+ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun(const ConversionRun &run,
+                                                       const std::vector<QXFinishedSource> &sources,
+                                                       size_t numFiles, bool writesFiles)
 {
     ZKTStatusLogContext log;
     const ConversionRun::Progress progress = run.GetProgress();
@@ -395,7 +396,6 @@ ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun(const ConversionRun &run,
     if (progress.MovesFilesAtEnd)
         missing.Add(L"Pictures and other files beside the sources may not have been moved yet, since that is "
                     L"done at the end.");
-    const std::vector<QXFinishedSource> sources = run.GetSources();
     if (std::ranges::any_of(sources, findFinishedOutput) && !missing.IsEmpty() &&
         progress.CurrentStage != ConversionRun::Stage::Done)
         log.infos.push_back({.source2 = {}, .entries = missing});
@@ -418,24 +418,25 @@ void ZKTProgressDialog::panelWillClose()
 {
     if (!run_)
         return;
-    const auto logToStore = [numFiles = numFiles_, writesFiles = writesFiles_,
-                             batchProfile = batchProfile_](const ConversionRun &run) {
-        ZKTStatusLogContext log = logOfStoppedRun(run, numFiles, writesFiles);
-        if (!log.hasNews() &&
-            (log.unconverted.empty() || std::ranges::none_of(run.GetSources(), findFinishedOutput)))
+    const auto logToStore = [numFiles = numFiles_, writesFiles = writesFiles_, batchProfile = batchProfile_](
+                                const ConversionRun &run, const std::vector<QXFinishedSource> &sources) {
+        ZKTStatusLogContext log = logOfStoppedRun(run, sources, numFiles, writesFiles);
+        if (!log.hasNews() && (log.unconverted.empty() || std::ranges::none_of(sources, findFinishedOutput)))
             log = {};
         log.batchProfile = batchProfile;
         return log;
     };
-    const ZKTStatusLogContext stored = logToStore(*run_);
+    std::vector<QXFinishedSource> sources = run_->GetSources();   // can be a whole music collection
+    const ZKTStatusLogContext stored = logToStore(*run_, sources);
     if (!stored.isEmpty())
-        storeStatusLog(stored, run_->GetSources());
+        storeStatusLog(stored, std::move(sources));
     endRun([=](const ConversionRun &run) {
-        const ZKTStatusLogContext last = logToStore(run);
+        std::vector<QXFinishedSource> finished = run.GetSources();
+        const ZKTStatusLogContext last = logToStore(run, finished);
         if (!stored.isEmpty())
-            replaceStoredStatusLog(stored, last, run.GetSources());
+            replaceStoredStatusLog(stored, last, std::move(finished));
         else if (!last.isEmpty())
-            storeStatusLog(last, run.GetSources());
+            storeStatusLog(last, std::move(finished));
     });
 }
 

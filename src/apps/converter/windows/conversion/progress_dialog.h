@@ -37,7 +37,9 @@ public:
 private:
     void leave();
     void showStoppedRun();
-    static ZKTStatusLogContext logOfStoppedRun(const ConversionRun &run, size_t numFiles, bool writesFiles);
+    static ZKTStatusLogContext logOfStoppedRun(const ConversionRun &run,
+                                               const std::vector<QXFinishedSource> &sources, size_t numFiles,
+                                               bool writesFiles);
     QLayout *makeSummary();
     QWidget *makeFooter();
     void fillOptionsMenu(QMenu *menu);
