@@ -264,7 +264,9 @@ bool DiscRip::Accept(const TrackReadResult &read)
         AddError(L"The options count this as an error, so the track was not saved.");
         return false;
     }
-    if (result.IsUnreliable() && !KeepFilesWithoutFaults()) {   // the file is saved, but the user has to know
+    // A drive whose cache can't be emptied leaves a doubt about every track. No old file could be replaced
+    // then.
+    if (result.IsUnreliable() && (read.IsOnlyCacheDoubted || !KeepFilesWithoutFaults())) {
         const XStr faults = DescribeFaults(read);
         AddError(faults);
         for (const STTrackEncoder &output : current_->Record.lstTrackEncoders)

@@ -100,6 +100,12 @@ TEST_F(DamagedDisc, IsNotSecureWhenReadsComeFromTheCache)
     ripper.Run();
     EXPECT_EQ(ripper.Result(0), "Secure: No");
     EXPECT_THAT(ripper.Information(), HasSubstr("cache could not be emptied"));
+
+    Ripper again(0, out);
+    again.Track(2).lstTrackEncoders[0].EarlierResult = L"";
+    again.Run();
+    EXPECT_EQ(again.Result(2), "Secure: No");
+    EXPECT_THAT(again.Information(), testing::Not(HasSubstr("file was kept"))) << "no read error was found";
 }
 
 TEST_F(DamagedDisc, IsRepairedWhenItHasOnlyOneTrack)
