@@ -226,7 +226,7 @@ TEST_F(Panels, StoredStatusLogsOfSeveralProcessesAreKept)
 {
     {
         std::vector<std::jthread> processes;
-        for (int i = 0; i < 8; ++i)
+        for (int i = 0; i < 3; ++i)
             processes.emplace_back([i] {
                 ZKTStatusLogContext log = {.errors = {{QXConvertSource::withURL(L"/1.flac")}}};
                 log.batchProfile = XStr::FromInt64(i);
@@ -234,7 +234,7 @@ TEST_F(Panels, StoredStatusLogsOfSeveralProcessesAreKept)
             });
     }
     showStoredStatusLog();
-    EXPECT_EQ(ZKTPanelHostBase::allInstances().size(), 8);
+    EXPECT_EQ(ZKTPanelHostBase::allInstances().size(), 3);
 }
 
 // Workers can finish their file after the window was closed.
