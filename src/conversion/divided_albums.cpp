@@ -7,7 +7,7 @@ namespace
 {
 
 // Returns the title for each source folder that holds a single album. In others, songs with the same album
-// title may belong to different albums, such as "Greatest Hits".
+// title may belong to different albums, such as "Greatest Hits". Some programs write "Unknown Album".
 std::map<XStr, XStr> FindAlbumFolders(const std::vector<SourceToConvert> &sources)
 {
     std::map<XStr, XStr> albums;
@@ -17,7 +17,9 @@ std::map<XStr, XStr> FindAlbumFolders(const std::vector<SourceToConvert> &source
         if (!isNew && known->second != album)
             known->second.Clear();
     }
-    std::erase_if(albums, [](const auto &album) { return album.second.IsEmpty(); });
+    std::erase_if(albums, [](const auto &album) {
+        return album.second.IsEmpty() || album.second.StartsWith(L"Unknown Album", true);
+    });
     return albums;
 }
 

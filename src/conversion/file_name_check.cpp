@@ -111,9 +111,8 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
         spec.notes.Add(L"The songs of \"" + title + L"\" go to " + XStr::Printf(L"%zu", folders.size()) +
                        L" folders, since they have no common album artist.");
     if (!dividedAlbums.empty())
-        spec.notes.Add(
-            L"To have an album in one folder, give all its songs the same \"Album Artist\" in the tag "
-            L"editor, and convert them again. The files from this run stay where they are.");
+        spec.notes.Add(L"To keep an album together, give all its songs the same \"Album Artist\" in the tag "
+                       L"editor, and convert them again. The files from this run stay where they are.");
     const auto isReencoded = [](const ZKTCheckFileNamesEntry &entry) {
         return entry.checked && entry.replacesCopy;
     };

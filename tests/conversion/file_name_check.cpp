@@ -1133,13 +1133,15 @@ TEST(FormatFilter, AcceptsOnlyEnabledFormats)
 TEST(FileNameCheck, TellsWhenAnAlbumIsDividedForLackOfAnAlbumArtist)
 {
     const SettingsFolder files;
-    files.Run(
-        "mkdir hits loose; sox -n -b 16 x.wav synth 0.1 sine; "
-        "song() { flac -s x.wav -o $1.flac --tag=TITLE=$1 --tag=ARTIST=$2 --tag=ALBUM=$3 --tag=GENRE=$2; }; "
-        "song hits/1 Clueso Hits; song hits/2 Mia Hits; song hits/3 Mia Hits; "
-        "song loose/4 Abba Best; song loose/5 Queen Best; song loose/6 Queen Other");
+    files.Run("mkdir hits loose unknown; sox -n -b 16 x.wav synth 0.1 sine; "
+              "song() { flac -s x.wav -o $1.flac --tag=TITLE=$1 --tag=ARTIST=$2 --tag=ALBUM=\"$3\" "
+              "--tag=GENRE=$2; }; "
+              "song hits/1 Clueso Hits; song hits/2 Mia Hits; song hits/3 Mia Hits; "
+              "song loose/4 Abba Best; song loose/5 Queen Best; song loose/6 Queen Other; "
+              "song unknown/7 Abba 'Unknown Album'; song unknown/8 Queen 'Unknown Album'");
     std::vector<SourceToConvert> sources;
-    for (const char *name : {"hits/1", "hits/2", "hits/3", "loose/4", "loose/5", "loose/6"})
+    for (const char *name :
+         {"hits/1", "hits/2", "hits/3", "loose/4", "loose/5", "loose/6", "unknown/7", "unknown/8"})
         sources.push_back({QXConvertSource::withURL(PathFromOS(files / name) + L".flac")});
     const auto notesFor = [&](const wchar_t *pattern) {
         return CheckFileNames(sources, {Output(L"Wave", PathFromOS(files / "out"), pattern)})
