@@ -1,8 +1,8 @@
 #include "conversion/file_name_check.h"
 
+#include "conversion/album_folders.h"
 #include "conversion/conditional_encoding.h"
 #include "conversion/disconnected_disks.h"
-#include "conversion/divided_albums.h"
 #include "conversion/path_table.h"
 #include "conversion/planned_outputs.h"
 #include "conversion/unique_names.h"
@@ -481,5 +481,6 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
             state.unsafeFiles[path];
     state.updateExistingFiles();
     state.dividedAlbums = FindDividedAlbums(state, sources);
+    state.mixedDiscs = FindMixedDiscs(state, sources);
     return state;
 }

@@ -82,6 +82,7 @@ struct ZKTCheckFilenamesState {
     XStrList unnamedSources;                // sources without a destination; if there are any, don't convert
     // The folders of albums whose songs have no common album artist, by title.
     std::map<XStr, std::set<XStr>> dividedAlbums;
+    std::set<XStr> mixedDiscs;   // source folders of discs without numbers that would share a folder
 
     std::vector<ZKTCheckFileNamesEntry *> allEntries();   // with skippedFolders
     void updateExistingFiles();   // fills alreadyExists and existingFiles; accesses the disk

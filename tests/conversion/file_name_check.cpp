@@ -1165,3 +1165,46 @@ TEST(FileNameCheck, TellsWhenAnAlbumIsDividedForLackOfAnAlbumArtist)
     files.Run("rm -r out; metaflac --set-tag='ALBUMARTIST=Various Artists' hits/*.flac");
     EXPECT_TRUE(notesFor(byAlbumArtist).IsEmpty());
 }
+
+TEST(FileNameCheck, FindsDiscsWithoutNumbersThatWouldBeMixed)
+{
+    const SettingsFolder files;
+    files.Run("sox -n -b 16 x.wav synth 0.1 sine; "
+              "song() { mkdir -p \"$1\"; flac -sf x.wav -o \"$1/$2 $3.flac\" --tag=TRACKNUMBER=$2 "
+              "--tag=TITLE=\"$3\" --tag=ARTIST=\"$4\" --tag=ALBUM=\"$5\"; }; "
+              "for disc in 'CD1 One' 'CD2 Two'; do set -- $disc; "
+              "song mixed/$1 01 $2 Abba Hits; song mixed/$1 02 More$2 Abba Hits; done; "
+              "song single/a 01 One Abba Hits; song single/b 02 Two Abba Hits; "
+              "song singles/a 01 One Abba Singles; song singles/b 01 Two Abba Singles; "
+              "song artists/a 02 One Abba Hits; song artists/b 02 Two Queen Hits; "
+              "song editions/a 02 One Abba Hits; song editions/b 02 One Abba Hits; "
+              "song editions/c 02 'One (Live)' Abba Hits; "
+              "song unknown/a 02 One Abba 'Unknown Album'; song unknown/b 02 Two Abba 'Unknown Album'");
+    const auto mixed = [&](const char *folder, const wchar_t *pattern) {
+        std::vector<SourceToConvert> sources;
+        for (const XStr &path :
+             XStrList(PathFromOS(files.Run("ls -d $PWD/" + std::string(folder) + "/*/*")), L"\n"))
+            if (!path.IsEmpty())
+                sources.push_back({QXConvertSource::withURL(path)});
+        std::string names;
+        for (const XStr &path :
+             CheckFileNames(sources, {Output(L"Wave", PathFromOS(files / "out"), pattern)}).mixedDiscs)
+            names += PathToOS(GetFileName(RemoveTrailingSlashes(path))) + " ";
+        return names;
+    };
+    const XStr ripperPattern(ZKTFileNaming::defaultRipperFormat);
+    EXPECT_EQ(mixed("mixed", ripperPattern.c_str()), "CD1 CD2 ");
+    EXPECT_EQ(mixed("mixed", L"[album]/[origfilename]"), "CD1 CD2 ");
+    for (const wchar_t *pattern :
+         {L"[origpath]/[origfilename]", L"[artist]/[artist] - [title]", L"[track] [title]"})
+        EXPECT_EQ(mixed("mixed", pattern), "") << PathToOS(pattern);
+    for (const char *folder : {"single", "singles", "artists", "editions", "unknown"})
+        EXPECT_EQ(mixed(folder, L"[album]/[track] [title]"), "") << folder;
+
+    files.Run("mkdir -p out/Abba/Hits; for song in '02 Abba - MoreOne' '02 Abba - MoreTwo'; "
+              "do cp x.wav \"out/Abba/Hits/$song.wav\"; done");
+    EXPECT_EQ(mixed("mixed", ripperPattern.c_str()), "") << "the user has agreed before";
+    files.Run("rm -r out; metaflac --set-tag=DISCNUMBER=1 mixed/CD1/*; metaflac --set-tag=DISCNUMBER=2 "
+              "mixed/CD2/*");
+    EXPECT_EQ(mixed("mixed", ripperPattern.c_str()), "");
+}

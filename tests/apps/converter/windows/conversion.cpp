@@ -281,6 +281,30 @@ TEST_F(ConverterWindow, AsksBeforeSongsGetNumbers)
     EXPECT_EQ(filesIn("out"), "song (2).wav\nsong.wav\n");
 }
 
+TEST_F(ConverterWindow, AsksBeforeDiscsWithoutNumbersAreMixed)
+{
+    setDefaultFormat(L"Wave");
+    ZKTConfig config;
+    config.activeProfile()->output.fileNaming.dynamicFormat = ZKTFileNaming::defaultRipperFormat;
+    ASSERT_TRUE(config.saveAll());
+    const std::string tags = "ARTIST=Abba ALBUM=Hits TRACKNUMBER=2 TITLE=";
+    const XStrList discs = {makeSong("in/CD1/2.flac", tags + "One").c_str(),
+                            makeSong("in/CD2/2.flac", tags + "Two").c_str()};
+    drop(discs);
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), AllOf(HasSubstr("/in/CD1"), HasSubstr("/in/CD2")));
+    checkLooks(waitForSheet(), "converter-mixed-discs");
+    answer("Cancel");
+
+    home.Run("for disc in 1 2; do metaflac --set-tag=DISCNUMBER=$disc in/CD$disc/2.flac; done");
+    press("cancel");
+    waitForPanel<ZKTStartupDialog>();
+    drop(discs);
+    press("convert");
+    ASSERT_TRUE(waitForText("Converted 2 files to Wave"));
+    EXPECT_EQ(filesIn("out"), "Abba/Hits, Disc 2/02 Abba - Two.wav\nAbba/Hits/02 Abba - One.wav\n");
+}
+
 // FFmpeg reaches the middle of such a file only some milliseconds too early.
 TEST_F(ConverterWindow, RecognisesSongsInFormatsWithoutExactPositions)
 {

@@ -98,6 +98,20 @@ static void confirmEarlierOutputs(std::vector<SourceToConvert> sources,
               });
 }
 
+// Returns a text with a line for each of the first folders.
+static QString describeFolders(QStringList folders, const ZKTPanelHostBase *host)
+{
+    constexpr qsizetype maxFolders = 10;
+    const qsizetype further = folders.size() - maxFolders;
+    if (further > 0)
+        folders.resize(maxFolders);
+    for (QString &line : folders)
+        line = host->fontMetrics().elidedText(line, Qt::ElideMiddle, scaled(380));
+    if (further > 0)
+        folders += "... and " + formatCount(further, "more folder");
+    return folders.join('\n');
+}
+
 // Otherwise, an album that is there in two formats would fill a phone twice without a word.
 static void confirmNumbers(const CheckedFileNames &names, ZKTPanelHostBase *host,
                            std::function<void(bool start)> done)
@@ -115,19 +129,30 @@ static void confirmNumbers(const CheckedFileNames &names, ZKTPanelHostBase *host
     }
     if (!example || !names->unnamedSources.IsEmpty())
         return done(true);
-    constexpr qsizetype maxFolders = 10;
     QStringList folders;
-    for (const auto &[folder, count] : counts) {
-        const QString line = toQ(HomeRelativeDisplayPath(folder)) + QString(": %1").arg(count);
-        folders += host->fontMetrics().elidedText(line, Qt::ElideMiddle, scaled(380));
-    }
-    if (const qsizetype further = folders.size() - maxFolders; further > 0) {
-        folders.resize(maxFolders);
-        folders += "... and " + formatCount(further, "more folder");
-    }
+    for (const auto &[folder, count] : counts)
+        folders += toQ(HomeRelativeDisplayPath(folder)) + QString(": %1").arg(count);
     ask(host, QString("Some songs would get a name that another one has: %1.").arg(total),
         "They get a number, such as \"" + toQ(GetFileName(example->songs()[0])) +
-            "\". If you have an album in two formats, convert only one of them.\n\n" + folders.join('\n'),
+            "\". If you have an album in two formats, convert only one of them.\n\n" +
+            describeFolders(folders, host),
+        "Convert Anyway", done);
+}
+
+// The files of mixed discs would have to be sorted out by hand.
+static void confirmMixedDiscs(const CheckedFileNames &names, ZKTPanelHostBase *host,
+                              std::function<void(bool start)> done)
+{
+    if (names->mixedDiscs.empty() || !names->unnamedSources.IsEmpty())
+        return done(true);
+    QStringList folders;
+    for (const XStr &folder : names->mixedDiscs)
+        folders += toQ(HomeRelativeDisplayPath(RemoveTrailingSlashes(folder)));
+    ask(host, "Songs from several discs would be mixed in one folder.",
+        "Their tags name the same album, but no disc. Cancel, open each folder with \"Edit tags\" in your "
+        "file manager, and enter its number in \"Disc\". The naming pattern must contain the number, as "
+        "\"Default CD Ripper Naming\" does.\n\n" +
+            describeFolders(folders, host),
         "Convert Anyway", done);
 }
 
@@ -158,7 +183,11 @@ void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelP
         confirmNumbers(names, host, [=](bool start) {
             if (!start)
                 return host->panelBacktraceTo(dialog);
-            onNamed(names);
+            confirmMixedDiscs(names, host, [=](bool start) {
+                if (!start)
+                    return host->panelBacktraceTo(dialog);
+                onNamed(names);
+            });
         });
     };
     confirmEarlierOutputs(setup.checkedSources(), encoders, host, [=](std::vector<SourceToConvert> sources) {

@@ -1,6 +1,7 @@
-#include "conversion/divided_albums.h"
+#include "conversion/album_folders.h"
 
 #include "core/files/paths.h"
+#include "core/text/letter_case.h"
 #include "core/threads/abort.h"
 
 namespace
@@ -35,6 +36,28 @@ size_t CountFoldersWithCommonArtist(const ZKTFileNaming &naming,
         folders.insert(GetParentFolder(example.subPathForSource(song->namingPath(), &info).value_or(L"")));
     }
     return folders.size();
+}
+
+// Returns 2 for "02 Abba - Fernando", but 1 for "1-02 Abba - Fernando", which names the disc.
+int64_t FindFirstNumber(const XStr &name)
+{
+    const size_t digit = name.Text().find_first_of(L"0123456789");
+    return digit == std::wstring::npos ? 0 : XStr(name.Text().substr(digit)).ToInt64();
+}
+
+// Returns the folders of songs that are listed by title. Of "One" and "One (Remastered)", only the first
+// counts, since the second is probably from another edition.
+std::set<XStr> FindFoldersOfOtherSongs(const std::map<XStr, XStr> &songs)
+{
+    std::set<XStr> folders;
+    XStr last;
+    for (const auto &[title, folder] : songs) {
+        if (!last.IsEmpty() && title.StartsWith(last + L" "))
+            continue;
+        last = title;
+        folders.insert(folder);
+    }
+    return folders;
 }
 
 }   // namespace
@@ -72,4 +95,41 @@ std::map<XStr, std::set<XStr>> FindDividedAlbums(const ZKTCheckFilenamesState &s
             divided[titles.at(sourceFolder)].merge(album.Folders);
     }
     return divided;
+}
+
+std::set<XStr> FindMixedDiscs(const ZKTCheckFilenamesState &state,
+                              const std::vector<SourceToConvert> &sources)
+{
+    // The second song of each disc is compared, since singles have only a first one.
+    struct Album {
+        std::map<XStr, XStr> SecondSongs;   // their source folders, by title
+        bool HasNewSong = false;
+    };
+    const std::map<XStr, XStr> titles = FindAlbumFolders(sources);
+    std::map<std::tuple<size_t, XStr, std::set<XStr>>, Album> albums;   // by encoder, folder and name
+    for (const ZKTCheckFileNamesEntry &entry : state.entries) {
+        KL::checkAbort();
+        const SourceToConvert &source = sources[entry.userData];
+        const ZKTFileNaming &naming = state.encoders[entry.encoder].fileNaming;
+        const XStr name = GetFileTitle(entry.destination);
+        if (naming.fileNamingType != ZKTFileNaming::Dynamic ||
+            !naming.dynamicFormat.Contains(L"[album]", true) || source.destinationUser ||
+            FindFirstNumber(name) != 2 || source.info->IDTags.GetValue(L"Disc").ToInt64() > 0)
+            continue;
+        const XStr sourceFolder = GetParentFolder(source.namingPath());
+        const auto albumTitle = titles.find(sourceFolder);
+        if (albumTitle == titles.end() || state.dividedAlbums.contains(albumTitle->second))
+            continue;
+        const XStr title = source.info->IDTags.GetValue(L"Title");
+        Album &album = albums[{entry.encoder, GetParentFolder(entry.destination),
+                               source.info->metaFilterValues(L"album")}];
+        album.SecondSongs.emplace(FoldCase(title.IsEmpty() ? name : title), sourceFolder);
+        album.HasNewSong = album.HasNewSong || !state.alreadyExists.contains(entry.destination);
+    }
+    std::set<XStr> mixed;
+    for (const auto &[key, album] : albums)
+        if (std::set<XStr> folders = FindFoldersOfOtherSongs(album.SecondSongs);
+            album.HasNewSong && folders.size() > 1)
+            mixed.merge(folders);
+    return mixed;
 }
