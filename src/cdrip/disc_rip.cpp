@@ -67,6 +67,13 @@ std::vector<XFileName> FindFilesWithoutFaults(const STCDTrack &track)
     return files;
 }
 
+// A rip that read only once can't rule out wrong samples. It is better than one of a disc that has become
+// partly unreadable.
+bool IsBetter(const RipResult &withoutFaults, const TrackReadResult &read)
+{
+    return withoutFaults.Secure != SecureStatus::None || withoutFaults.IsVerified() || read.HasUnreadFrames;
+}
+
 STErrorInfo::Kinds KindOf(const RipResult &result)
 {
     if (result.IsAccurate())
@@ -264,9 +271,7 @@ bool DiscRip::Accept(const TrackReadResult &read)
         AddError(L"The options count this as an error, so the track was not saved.");
         return false;
     }
-    // A drive whose cache can't be emptied leaves a doubt about every track. No old file could be replaced
-    // then.
-    if (result.IsUnreliable() && (read.IsOnlyCacheDoubted || !KeepFilesWithoutFaults())) {
+    if (result.IsUnreliable() && !KeepBetterFiles(read)) {   // the file is saved, but the user has to know
         const XStr faults = DescribeFaults(read);
         AddError(faults);
         for (const STTrackEncoder &output : current_->Record.lstTrackEncoders)
@@ -275,9 +280,9 @@ bool DiscRip::Accept(const TrackReadResult &read)
     return true;
 }
 
-// Called if the track may have faults. Existing files in which none were found are not replaced. Returns
-// whether that concerns all outputs of the track.
-bool DiscRip::KeepFilesWithoutFaults()
+// Called if the track may have faults. Existing files of a better rip are not replaced. Returns whether that
+// concerns all outputs of the track.
+bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
 {
     constexpr const wchar_t *line = L"This rip may have faults. The earlier one had found none, so its file "
                                     L"was kept, with its old tags and settings. To replace it anyway, delete "
@@ -286,12 +291,12 @@ bool DiscRip::KeepFilesWithoutFaults()
     size_t kept = 0;
     for (size_t i = 0; clCPUEncoder & job : current_->Jobs) {
         const XFileName &file = filesWithoutFaults_[i];
-        const XStr &encoder = track.lstTrackEncoders[i++].Encoder;
-        if (file.IsEmpty())
+        const STTrackEncoder &output = track.lstTrackEncoders[i++];
+        if (file.IsEmpty() || !IsBetter(ParseRipResultText(*output.EarlierResult), read))
             continue;
         ++kept;
         job.KeepEarlierFile();
-        STErrorInfo information{encoder, track.Name(), file, {line}};
+        STErrorInfo information{output.Encoder, track.Name(), file, {line}};
         information.KeptEarlierFile = true;
         rip_.Status.AddErrorInfo({}, std::move(information), queueIndex_, 0);
         log_.Write({(L"\t" + file + L": " + line).c_str()});

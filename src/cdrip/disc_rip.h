@@ -28,7 +28,7 @@ private:
     void ReadGapForImage();
     void WriteSilentGap();
     bool Accept(const TrackReadResult &read);
-    bool KeepFilesWithoutFaults();
+    bool KeepBetterFiles(const TrackReadResult &read);
     bool FindHDCD();
     void StoreResult(const TrackReadResult &readResult, bool accepted);
     void Finish();

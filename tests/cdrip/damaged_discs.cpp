@@ -100,12 +100,6 @@ TEST_F(DamagedDisc, IsNotSecureWhenReadsComeFromTheCache)
     ripper.Run();
     EXPECT_EQ(ripper.Result(0), "Secure: No");
     EXPECT_THAT(ripper.Information(), HasSubstr("cache could not be emptied"));
-
-    Ripper again(0, out);
-    again.Track(2).lstTrackEncoders[0].EarlierResult = L"";
-    again.Run();
-    EXPECT_EQ(again.Result(2), "Secure: No");
-    EXPECT_THAT(again.Information(), testing::Not(HasSubstr("file was kept"))) << "no read error was found";
 }
 
 TEST_F(DamagedDisc, IsRepairedWhenItHasOnlyOneTrack)
@@ -190,18 +184,27 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         folder.Run("rm -r out");
     }
 
-    SetMethod(Burst);   // compares nothing, but has found no error
-    Insert();
-    Ripper(0, out).Run();
-    folder.Run("sha1sum out/2.flac > sum");
-    SetMethod(PlayerEmulation);
+    const struct {
+        RippingMethod Method;
+        const char *Faults;
+        const wchar_t *EarlierResult;   // empty after the method Burst, which compares nothing
+        bool IsKept;
+    } rips[] = {
+        {PlayerEmulation, "unreadable=200-201", L"", true}, {Secure, "unreadable=200-201", L"", true},
+        {Secure, "hopeless=200-201", L"", false},           {Secure, "cache_kb=8192", L"", false},
+        {Secure, "cache_kb=8192", L"Secure: Yes", true},
+    };
     SetProfile(L"DbDInterpolate", 1);
-    drives.Attach(0, "unreadable=200-201");
-    Ripper bridged(0, out);
-    bridged.Track(1).lstTrackEncoders[0].EarlierResult = L"";
-    EXPECT_TRUE(bridged.Run());
-    EXPECT_EQ(bridged.Errors(), "");
-    folder.Run("sha1sum --quiet -c sum");
+    for (const auto &rip : rips) {
+        Insert(rip.Faults);
+        SetMethod(rip.Method);
+        folder.Run("mkdir -p out; echo old > out/2.flac");
+        Ripper ripper(0, out);
+        ripper.Track(1).lstTrackEncoders[0].EarlierResult = rip.EarlierResult;
+        EXPECT_TRUE(ripper.Run());
+        EXPECT_EQ(folder.Run("cat out/2.flac") == "old\n", rip.IsKept)
+            << rip.Faults << " after " << PathToOS(rip.EarlierResult);
+    }
 }
 
 TEST_F(DamagedDisc, IsReportedForAllOutputsOfATrackAndAnEncoderForItsOwn)

@@ -14,6 +14,7 @@ public:
     bool IsSettled() const;   // one content has at least five votes more than any other
     bool IsOpen() const { return IsBad() && !IsSettled(); }   // has to be read again
     bool HasOneRepeatedContent() const;                       // exactly one content has more than one vote
+    bool WasNeverRead() const { return contents_.empty(); }   // without an error
     int Reads() const { return reads_; }
 
 private:

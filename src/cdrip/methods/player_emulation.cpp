@@ -33,5 +33,6 @@ TrackReadResult clRipperCopyProtected::Rip()
         listener_.OnInformation(XStr::Printf(L"Unreadable frames that were interpolated: %d", interpolated));
     TrackReadResult readResult = Verify(checksums);
     readResult.Result.InterpolatedFrames = interpolated;
+    readResult.HasUnreadFrames = interpolated > 0;
     return readResult;
 }

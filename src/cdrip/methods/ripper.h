@@ -42,6 +42,7 @@ struct TrackReadResult {
     int32_t UncheckedAtEnd = 0;
     // The track only counts as insecure because repeated reads may have come from the drive's cache.
     bool IsOnlyCacheDoubted = false;
+    bool HasUnreadFrames = false;   // all attempts to read them failed
 };
 
 // The base of the ripping methods. An object reads one range of the disc, or throws RipError.

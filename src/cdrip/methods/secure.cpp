@@ -76,6 +76,8 @@ TrackReadResult clRipperSecure::ReadAllPasses()
                                : badFrames_ > 0 ? SecureStatus::SecureAfterReReading
                                                 : SecureStatus::Secure;
     readResult.IsOnlyCacheDoubted = badFrames_ == 0 && cacheNotEmptied_;
+    readResult.HasUnreadFrames =
+        std::ranges::any_of(unrecoverable_, [this](int32_t frame) { return VotesFor(frame).WasNeverRead(); });
     return readResult;
 }
 
