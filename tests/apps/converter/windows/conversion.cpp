@@ -242,8 +242,19 @@ TEST_F(ConverterWindow, AsksBeforeAnEarlierChoiceChangesTheOriginals)
     setDefaultFormat(L"Wave", {{L"Delete Source File", L""}});
     convert();
     cancel("\"Delete Source File\" will delete 2 files.");
+    setDefaultFormat(L"Wave", {{L"Folder.jpg Preserve", L"-move"}});
+    convert();
+    cancel("will move pictures out of the folders of 2 files.");
 
+    XRegistry::SetDWORD(1, L"zKTAllowProfiles");
     ZKTConfig config;
+    ZKTProfile *const profile = config.newUserProfile(L"Phone", L"Wave");
+    profile->output.dspEffects = {{L"Delete Source File", L""}};
+    ASSERT_TRUE(profile->saveProfile());
+    setDefaultFormat(L"Wave");
+    convert("Phone \"Wave\"");
+    cancel("\"Delete Source File\" will delete 2 files.");
+
     config.profileNamed(L"[Tag From Filename]")->output.encoderArgsV2.strArgs =
         L"-naming=\"[artist] - [title]\"";
     ASSERT_TRUE(config.saveAll());
@@ -584,7 +595,7 @@ TEST_F(ConverterWindow, OffersToMoveThePicturesThatACancelledConversionHasLeft)
 {
     setDefaultFormat(L"mp3 (Lame)", {{L"Folder.jpg Preserve", L"-move"}});
     home.Run("mkdir -p in other && touch in/cover.jpg other/folder.jpg");
-    startBlockedConversion(1, {makeSong("other/1.flac").c_str()});
+    startBlockedConversion(1, {makeSong("other/1.flac").c_str()}, "Convert and Move");
     home.Run("touch next");   // one encoder continues
     ASSERT_TRUE(waitForText("2 out of 2 files"));
     press("cancel");
@@ -594,6 +605,7 @@ TEST_F(ConverterWindow, OffersToMoveThePicturesThatACancelledConversionHasLeft)
     press("reconvert");
     waitForPanel<ZKTPreConvertDialog>();
     press("convert");
+    answer("Convert and Move");
     waitForPanel<ZKTProgressDialog>();
     press("cancel");   // again, before anything is converted
     waitForPanel<ZKTStatusLogDialog>();
@@ -601,6 +613,7 @@ TEST_F(ConverterWindow, OffersToMoveThePicturesThatACancelledConversionHasLeft)
     press("reconvert");
     waitForPanel<ZKTPreConvertDialog>();
     press("convert");
+    answer("Convert and Move");
     ASSERT_TRUE(waitForText("Converted 1 file to mp3 (Lame)"));
     EXPECT_EQ(filesIn("out"), "0.mp3\n1.mp3\ncover.jpg\nfolder.jpg\n");
     EXPECT_EQ(home.Run("ls in other"), "in:\n0.flac\n\nother:\n1.flac\n");

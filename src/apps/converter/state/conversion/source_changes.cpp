@@ -28,13 +28,19 @@ std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile)
                 changes.push_back({output.encoderArgsV2.strArgs, task.statement, task.action});
         if (encoder->ignoresEffects)
             continue;
-        for (const ChainEffect &effect : output.dspEffects)
+        for (const ChainEffect &effect : output.dspEffects) {
             if (GetEffectProperty(effect, Property::DeletesSource))
                 changes.push_back({effect.Options,
                                    XListElementValue(effect.Options).Contains(L"recycle")
                                        ? "\"" + toQ(effect.Path) + "\" will move %1 to the trash."
                                        : "\"" + toQ(effect.Path) + "\" will delete %1.",
                                    "Convert and Delete"});
+            else if (GetEffectProperty(effect, Property::MovesFilesAtEnd))
+                changes.push_back(
+                    {effect.Options,
+                     "\"" + toQ(effect.Path) + "\" will move pictures out of the folders of %1.",
+                     "Convert and Move"});
+        }
     }
     return changes;
 }

@@ -182,9 +182,10 @@ void ZKTPreConvertDialog::chooseProfile(const XStr &name)
     saveProfile();
     (void)setup_->config.setActiveProfileName(name);   // only the next preselection is lost
     showProfile();
-    const QXEncoderDesc *const encoder = setup_->output().encoderDesc();
-    if (setup_->config.activeProfile()->isUserProfile() || (encoder && encoder->ignoresEffects))
-        keptSourceChanges_.clear();   // the user has just chosen them by their name
+    // The user has just chosen the task by its name. A profile may have got its effects for an earlier run.
+    if (const QXEncoderDesc *const encoder = setup_->output().encoderDesc();
+        encoder && encoder->ignoresEffects)
+        keptSourceChanges_.clear();
 }
 
 void ZKTPreConvertDialog::createProfile()
@@ -244,9 +245,12 @@ void ZKTPreConvertDialog::confirmSourceChange(std::function<void()> confirmed)
     const auto kept = std::ranges::find_first_of(changes, keptSourceChanges_);
     if (kept == changes.end())
         return confirmed();
-    const QString files = formatCount(static_cast<int64_t>(setup_->checkedCount()), "file");
-    ask(this, kept->statement.arg(files), "These are your original files, not copies.", kept->action,
-        [this, confirmed](bool accepted) {
+    int64_t files = 0;
+    for (const ZKTPreConvertEntry &entry : setup_->entries)
+        if (entry.checked)
+            files += entry.source2.files().Count();
+    ask(this, kept->statement.arg(formatCount(files, "file")), "These are your original files, not copies.",
+        kept->action, [this, confirmed](bool accepted) {
             if (!accepted)
                 return;
             keptSourceChanges_.clear();
