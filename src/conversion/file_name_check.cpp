@@ -112,7 +112,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
                        L" folders, since they have no common album artist.");
     if (!dividedAlbums.empty())
         spec.notes.Add(L"To keep an album together, give all its songs the same \"Album Artist\" in the tag "
-                       L"editor, and convert them again. The files from this run stay where they are.");
+                       L"editor before you convert them. The files from this run stay where they are.");
     const auto isReencoded = [](const ZKTCheckFileNamesEntry &entry) {
         return entry.checked && entry.replacesCopy;
     };
