@@ -4,6 +4,7 @@
 #include "core/clock.h"
 #include "core/files/emptied_folders.h"
 #include "core/files/files.h"
+#include "engine/no_file.h"
 
 #include <algorithm>
 
@@ -32,6 +33,15 @@ static bool KeepsEarlierResults(const STCDTrack &track)
            std::ranges::none_of(track.lstTrackEncoders, &STTrackEncoder::WasWritten) &&
            (track.EarlierResults.Contains(L"_RipError") || track.EarlierFile.IsEmpty() ||
             FileExists(track.EarlierFile));
+}
+
+// Called before earlier results are restored, since those can be about another format.
+static void FindMissingOutputs(STCDTrack &track)
+{
+    const bool hasFailed = track.Status == TrackStatus::Error;
+    for (STTrackEncoder &output : track.lstTrackEncoders)
+        output.IsMissing = WritesFile(output.OutputName) && !output.IsComplete && !output.KeepsEarlierFile &&
+                           (hasFailed || (track.WasSkipped() && !output.HasEarlierFile()));
 }
 
 // Lists the old files of a track that was skipped or cancelled: they still belong to the ripped ones.
@@ -83,6 +93,7 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
         for (STCDTrack *track : queue) {
             if (Interrupt(*track, TrackStatus::Idle))
                 track->RemoveRipResults();
+            FindMissingOutputs(*track);
             AddKeptOutputs(*track);
             if (KeepsEarlierResults(*track))
                 track->RestoreRipResults(track->EarlierResults);

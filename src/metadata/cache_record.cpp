@@ -10,7 +10,7 @@
 // A record consists of little-endian 32-bit numbers and of blocks that start with their size. It contains the
 // key, the pictures, the source, the track number offset, the found cover and its album, the tags of the
 // disc, and the tags from each provider. Tags refer to pictures by their index. Newer records also tell
-// what the disc lacks, and which files were ripped.
+// what the disc lacks, and which files were ripped or are missing.
 
 namespace
 {
@@ -127,11 +127,10 @@ public:
         return tracks;
     }
 
-    std::vector<RippedFile> Files()
+    void Files(DiscMetadata &metadata)
     {
-        std::vector<RippedFile> files;
         while (!IsAtEnd()) {
-            RippedFile &file = files.emplace_back();
+            RippedFile file;
             file.TrackNumber = static_cast<int32_t>(Number());
             file.Path = PathFromOS(String());
             const XStr timeAndResult = Text();   // older records have no result
@@ -139,9 +138,11 @@ public:
             if (const int64_t blank = timeAndResult.FindChar(L' '))
                 file.Result = timeAndResult.Mid(blank + 1);
             file.Fields = Text();
+            if (file.Time != 0)
+                metadata.RippedFiles.push_back(std::move(file));
+            else if (file.Result)   // older records have entries without a time and a result
+                metadata.MissingFiles.push_back(std::move(file));
         }
-        std::erase_if(files, [](const RippedFile &file) { return file.Time == 0; });   // of older records
-        return files;
     }
 
 private:
@@ -197,7 +198,7 @@ DiscMetadata ReadMetadata(RecordReader &reader)
     metadata.LacksCover = (lacking & CoverBit) != 0;
     metadata.LacksBestTitles = (lacking & BestTitlesBit) != 0;
     metadata.LacksLookup = (lacking & LookupBit) != 0;
-    metadata.RippedFiles = reader.Files();
+    reader.Files(metadata);
     return metadata;
 }
 
@@ -227,6 +228,7 @@ XMem EncodeCacheRecord(const DiscRecord &disc, const DiscMetadata &metadata)
         writer.Tracks(metadata.Candidates.*list);
     writer.Number((metadata.LacksCover ? CoverBit : 0) | (metadata.LacksBestTitles ? BestTitlesBit : 0) |
                   (metadata.LacksLookup ? LookupBit : 0));
+    writer.Files(metadata.MissingFiles);   // older versions ignore them
     writer.Files(metadata.RippedFiles);
     return writer.Finish();
 }

@@ -41,6 +41,9 @@ struct DiscMetadata {
     bool LacksBestTitles = false;               // a better provider than those of the source did not answer
     bool LacksLookup = false;                   // no provider has answered yet, for example without a network
     std::vector<RippedFile> RippedFiles = {};   // the last one for each folder and format, the newest first
+    // Those that the last rip to their folder and format has not written, since the track failed or was
+    // skipped. They have no time, and their result is that of the field "_RipError".
+    std::vector<RippedFile> MissingFiles = {};
 };
 
 bool IsDefaultTitle(std::wstring_view title);    // true for an empty title and "Track 3"

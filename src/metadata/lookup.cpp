@@ -93,8 +93,10 @@ bool ContainsOnlyCDText(const DiscMetadata &cached, const XStr &profileKey)
 bool ApplyCached(const DiscRecord &disc, const MetaLookupSpec &spec, DiscMetadata &metadata)
 {
     std::optional<DiscMetadata> cached = LoadCachedMetadata(disc);
-    if (cached && spec.Instant)   // later, a rip may have replaced them
+    if (cached && spec.Instant) {   // later, a rip may have replaced them
         metadata.RippedFiles = std::move(cached->RippedFiles);
+        metadata.MissingFiles = std::move(cached->MissingFiles);
+    }
     // Without titles, the entry holds what the user typed for an unknown disc, which may be known by now. Its
     // cover may be available by now, too, and so may better titles.
     const auto isIncomplete = [&] {

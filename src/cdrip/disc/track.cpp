@@ -36,6 +36,22 @@ bool STCDTrack::WasSkipped() const
     return MetaData.GetValue(L"_RipError") == L"Skipped";
 }
 
+void STCDTrack::SetRipError(const XStr &error)
+{
+    MetaData.Edit([&](NTag &tags) {
+        tags.RemoveByName(L"CorrivexResult");
+        tags.RemoveByName(L"_RipError");
+        if (!error.IsEmpty())
+            tags.Add(L"_RipError", error);
+    });
+    if (error.IsEmpty() && std::ranges::any_of(lstTrackEncoders, &STTrackEncoder::WasWritten))
+        Status = TrackStatus::Complete;
+    else
+        Status = error.IsEmpty() || WasSkipped() ? TrackStatus::Idle : TrackStatus::Error;
+    RippingOrRipped = true;
+    StatusChanged = true;
+}
+
 void STCDTrack::AddStatusToTags()
 {
     if (Status == TrackStatus::Error)

@@ -81,6 +81,7 @@ struct STTrackEncoder {
     bool HasFile = false;           // the worker has written a file, and no effect has removed it
     bool IsComplete = false;
     bool KeepsEarlierFile = false;   // since only this rip may have faults
+    bool IsMissing = false;          // the track has failed or was skipped, until the window has noted that
 
     // Whether an existing file, which this output may replace, is still there.
     bool HasEarlierFile() const { return Replaceable.Contains(OutputName); }
@@ -184,6 +185,8 @@ struct STCDTrack {
     void RemoveRipResults();   // before a new rip, and if one was cancelled and left no file
     void MarkSkipped();
     bool WasSkipped() const;   // by the user, and this profile lacks a file of it
+    // Shows the mark of another output: the value of "_RipError", or an empty text if its file was written.
+    void SetRipError(const XStr &error);
     // The cache stores the tags of a track, but not its record.
     void AddStatusToTags();   // after a rip
     // Does nothing for a good result. The files of the present profile may not exist, so that its mark would

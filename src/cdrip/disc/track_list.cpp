@@ -224,6 +224,7 @@ CDDATrackList::Pointer CDDATrackList::copyForMetaOps() const
     copy->lacksBestTitles = lacksBestTitles;
     copy->lacksLookup = lacksLookup;
     copy->rippedFiles = rippedFiles;
+    copy->missingFiles = missingFiles;
     for (const auto &track : tracks_) {
         const STCDTrack &from = track->theTrack;
         STCDTrack &to =

@@ -99,7 +99,8 @@ public:
     bool lacksCover = false;         // as DiscMetadata::LacksCover
     bool lacksBestTitles = false;    // as DiscMetadata::LacksBestTitles
     bool lacksLookup = true;         // as DiscMetadata::LacksLookup
-    std::vector<RippedFile> rippedFiles;   // as DiscMetadata::RippedFiles
+    std::vector<RippedFile> rippedFiles;    // as DiscMetadata::RippedFiles
+    std::vector<RippedFile> missingFiles;   // as DiscMetadata::MissingFiles
     std::vector<RippedFile> rippedFilesOf(const CDDATrack &track) const;
 
     DiscRecord discRecord() const;

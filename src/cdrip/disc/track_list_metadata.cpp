@@ -43,8 +43,9 @@ DiscRecord CDDATrackList::discRecord() const
 
 DiscMetadata CDDATrackList::metadata() const
 {
-    DiscMetadata metadata{{},         metaSource,      trackNumberOffset, providerResults,
-                          lacksCover, lacksBestTitles, lacksLookup,       rippedFiles};
+    DiscMetadata metadata{{},          metaSource,      trackNumberOffset, providerResults,
+                          lacksCover,  lacksBestTitles, lacksLookup,       rippedFiles,
+                          missingFiles};
     for (const auto &track : tracks_)
         metadata.Tracks.push_back(track->theTrack.MetaData.Get());
     return metadata;
@@ -53,8 +54,9 @@ DiscMetadata CDDATrackList::metadata() const
 DiscMetadata CDDATrackList::takeMetadata()
 {
     STIntelMetas results = std::exchange(providerResults, {});
-    DiscMetadata metadata{{},         metaSource,      trackNumberOffset, std::move(results),
-                          lacksCover, lacksBestTitles, lacksLookup,       rippedFiles};
+    DiscMetadata metadata{{},          metaSource,      trackNumberOffset, std::move(results),
+                          lacksCover,  lacksBestTitles, lacksLookup,       rippedFiles,
+                          missingFiles};
     for (const auto &track : tracks_)
         metadata.Tracks.push_back(
             track->theTrack.MetaData.Edit([](NTag &tags) { return std::exchange(tags, {}); }));
@@ -73,6 +75,8 @@ void CDDATrackList::setMetadata(DiscMetadata metadata)
     lacksLookup = metadata.LacksLookup;
     if (!metadata.RippedFiles.empty())
         rippedFiles = std::move(metadata.RippedFiles);
+    if (!metadata.MissingFiles.empty())
+        missingFiles = std::move(metadata.MissingFiles);
     for (size_t i = 0; i < tracks_.size(); ++i) {
         NTag &next = metadata.Tracks[i];
         std::erase_if(next.Tags, IsMeasured);

@@ -261,6 +261,8 @@ void RipperSession::askCorrivex()
                 if (!inserted || !cached)
                     return;
                 inserted->restoreRipResults(cached->Tracks);
+                if (inserted == disc.trackList())   // the lookup may have been faster
+                    disc.markFaultyFiles();
                 disc.refreshRipState();
             });
             offset = ConfigureNewDrive(copy->driveName());

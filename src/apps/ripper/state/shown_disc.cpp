@@ -235,18 +235,28 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
 {
     for (const auto &track : disc.tracks()) {
         track->theTrack.AddStatusToTags();
-        if (track->theTrack.Status != TrackStatus::Complete)
-            continue;
+        std::vector<STTrackEncoder> &encoders = track->theTrack.lstTrackEncoders;
+        if (track->theTrack.Status != TrackStatus::Complete &&
+            std::ranges::none_of(encoders, &STTrackEncoder::IsMissing))
+            continue;   // the outputs can be those of an earlier rip
         std::vector<RippedFile> files;
-        for (const STTrackEncoder &written : track->theTrack.lstTrackEncoders) {
-            if (!written.WasWritten())
+        for (STTrackEncoder &output : encoders) {
+            const bool isMissing = std::exchange(output.IsMissing, false);
+            if (!isMissing && !output.WasWritten())
                 continue;
-            std::erase_if(disc.rippedFiles, [&](const RippedFile &old) {
+            const auto isReplaced = [&](const RippedFile &old) {
                 return old.TrackNumber == track->number() &&
                        (old.Path.IsEmpty() ||
-                        isOfOutput(old, outputs[written.EncoderIndex], written.OutputName));
-            });
-            files.push_back({track->number(), written.IsCueImage() ? XStr() : written.OutputName,
+                        isOfOutput(old, outputs[output.EncoderIndex], output.OutputName));
+            };
+            std::erase_if(disc.missingFiles, isReplaced);
+            if (isMissing) {   // an earlier file can still be there
+                const XStr error = track->theTrack.MetaData.GetValue(L"_RipError");
+                disc.missingFiles.push_back({track->number(), output.OutputName, 0, {}, error});
+                continue;
+            }
+            std::erase_if(disc.rippedFiles, isReplaced);
+            files.push_back({track->number(), output.IsCueImage() ? XStr() : output.OutputName,
                              GetTimeTicks(), writtenFields(track->theTrack),
                              track->theTrack.MetaData.GetValue(L"CorrivexResult")});
         }
@@ -263,26 +273,45 @@ void ShownDisc::onRipped(const std::vector<ZKTMultiEncEntry> &outputs)
     findOldTags();
 }
 
-// Tracks that have failed or were skipped keep that mark, since their files can be older.
+// Shows the marks of the files in the chosen folders and formats. Where the disc was not ripped to those, it
+// keeps the others.
 void ShownDisc::markFaultyFiles()
 {
-    if (!trackList_ || trackList_->rippedFiles.empty())
+    if (!trackList_ || (trackList_->rippedFiles.empty() && trackList_->missingFiles.empty()))
         return;
     const std::vector<ZKTMultiEncEntry> outputs = settings_.profile().outputs();
     for (const size_t index : audioTracks()) {
         STCDTrack &track = trackList_->tracks()[index]->theTrack;
         const std::vector<RippedFile> files = trackList_->rippedFilesOf(*trackList_->tracks()[index]);
+        std::vector<RippedFile> missing = trackList_->missingFiles;
+        std::erase_if(missing, [&](const RippedFile &file) { return file.TrackNumber != track.TrackNumber; });
+        std::optional<XStr> error;    // if any of the chosen files is missing
         std::optional<XStr> result;   // the worst one
         for (const ZKTMultiEncEntry &output : outputs) {
             const XStr path = pathOf(output.fileNaming, infoForNaming(index));
+            for (const RippedFile &file : missing)
+                if (isOfOutput(file, output, path))
+                    error = file.Result;
             for (const RippedFile &file : files)
                 if (file.Result && isOfOutput(file, output, path) &&
                     !(result && ParseRipResultText(*result).IsUnreliable()))
                     result = file.Result;
         }
-        if (!result || track.Status == TrackStatus::Error || track.WasSkipped() ||
-            ParseRipResultText(*result).IsUnreliable() == track.GetRipResult().IsUnreliable())
+        const XStr shownError = track.MetaData.GetValue(L"_RipError");
+        if (error) {
+            if (*error != shownError)
+                track.SetRipError(*error);
             continue;
+        }
+        if (!result)
+            continue;
+        if (!shownError.IsEmpty()) {
+            if (missing.empty())   // an older version has stored the error, which can be about this file
+                continue;
+            track.SetRipError({});
+        } else if (ParseRipResultText(*result).IsUnreliable() == track.GetRipResult().IsUnreliable()) {
+            continue;
+        }
         track.MetaData.SetValue(L"CorrivexResult", *result);
         track.RippingOrRipped = true;
         track.StatusChanged = true;

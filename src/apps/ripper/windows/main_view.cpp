@@ -112,8 +112,9 @@ static ZKTStatusLogContext makeStatusLog(const CDDATrackList &disc,
     return log;
 }
 
-// Returns an entry for each track that is marked as faulty, but that the log of the last rip does not
-// mention. The marks are kept with the disc, the messages of earlier rips are not.
+// Returns an entry for each track that is marked as faulty, but without a fault in the log of the last rip,
+// which may have been to another format. The marks are kept with the disc, the messages of earlier rips are
+// not.
 static std::vector<STErrorInfo> faultsOfEarlierRips(const std::vector<TrackInfo> &tracks,
                                                     const CDDATrackList &lastRip)
 {
@@ -121,12 +122,15 @@ static std::vector<STErrorInfo> faultsOfEarlierRips(const std::vector<TrackInfo>
     for (const TrackInfo &track : tracks) {
         const XStr name = track.record->theTrack.Name();
         const auto isAboutTrack = [&name](const STErrorInfo &entry) { return entry.Source == name; };
+        const auto isAboutFault = [&](const STErrorInfo &entry) {
+            return isAboutTrack(entry) && (entry.WasSkipped || entry.Kind == STErrorInfo::Inaccurate);
+        };
         if (!track.record->ripInaccurate() || std::ranges::any_of(lastRip.statusErrors, isAboutTrack) ||
-            std::ranges::any_of(lastRip.statusInfos, isAboutTrack))
+            std::ranges::any_of(lastRip.statusInfos, isAboutFault))
             continue;
         STErrorInfo &fault = faults.emplace_back();
         fault.Source = name;
-        fault.Lines.Add(track.status == TrackStatus::Error ? L"The last rip of this track failed."
+        fault.Lines.Add(track.status == TrackStatus::Error ? L"An earlier rip of this track failed."
                                                            : toX(describeTrackStatus(track).description));
     }
     return faults;

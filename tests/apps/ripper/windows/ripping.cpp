@@ -141,6 +141,12 @@ TEST_F(Ripping, TellsWhatAnEjectedDiscLacks)
     session().settings.setEncoderArgs({config.toString(), {}, {}});
     ripAndEject();
     EXPECT_THAT(message(), HasSubstr("Salt Almanac: 3 of 3 tracks were ripped, 3 with missing files."));
+
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    EXPECT_EQ(status(0), "Error");
+    session().settings.setEncoderName(L"Wave");
+    EXPECT_NE(status(0), "Error");
 }
 
 TEST_F(Ripping, ListsNoSongsOfOtherDiscsInThePlaylist)
@@ -259,7 +265,7 @@ TEST_F(Ripping, ListsTheFaultyTracksOfADiscThatReturnsAfterAnother)
     ASSERT_TRUE(waitForRip());
     click(window, "ok");
     reinsertDisc();
-    EXPECT_EQ(shownLog(), "Track 2\n   The last rip of this track failed.");
+    EXPECT_EQ(shownLog(), "Track 2\n   An earlier rip of this track failed.");
 
     // The log of the next rip does not mention the track either.
     drives.Attach(0);
@@ -267,7 +273,7 @@ TEST_F(Ripping, ListsTheFaultyTracksOfADiscThatReturnsAfterAnother)
     click(view, "rip");
     click(waitForSheet(), "accept");
     ASSERT_TRUE(waitForRip());
-    EXPECT_THAT(shownLog(), HasSubstr("Track 2\n   The last rip of this track failed."));
+    EXPECT_THAT(shownLog(), HasSubstr("Track 2\n   An earlier rip of this track failed."));
 }
 
 TEST_F(Ripping, KnowsTheInsecureTracksOfEachFormat)
@@ -298,6 +304,48 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfEachFormat)
     EXPECT_THAT(status(1).toStdString(), HasSubstr(" Insecure:"));
     session().settings.setEncoderName(L"Wave");
     EXPECT_THAT(status(1).toStdString(), testing::Not(HasSubstr("Insecure")));
+}
+
+TEST_F(Ripping, KnowsTheMissingTracksOfEachFormat)
+{
+    const auto expectMissing = [this](const wchar_t *encoder, bool areMissing) {
+        session().settings.setEncoderName(encoder);
+        EXPECT_EQ(status(0) == "Skipped", areMissing) << status(0).toStdString();
+        EXPECT_EQ(status(1) == "Error", areMissing) << status(1).toStdString();
+        EXPECT_NE(status(2), "Error");
+    };
+    openWithDisc();
+    drives.Attach(0, holdOption(1));
+    click(view, "rip");
+    ASSERT_TRUE(waitForStatus(0, "Ripping"));
+    click(view, "skip");
+    drives.Attach(0, "unreadable=200-201");
+    ASSERT_TRUE(waitForRip());
+    click(window, "ok");
+    expectMissing(L"FLAC", true);
+
+    drives.Attach(0);
+    setInProfile(L"RippingMethod", 1);   // its log has an entry for each track
+    session().settings.setEncoderName(L"Wave");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    for (const bool isInsertedAgain : {false, true}) {
+        SCOPED_TRACE(isInsertedAgain);
+        expectMissing(L"Wave", false);
+        if (isInsertedAgain)
+            reinsertDisc();
+        expectMissing(L"FLAC", true);
+        EXPECT_THAT(shownLog(), HasSubstr("Track 2\n   An earlier rip of this track failed."));
+    }
+    reinsertDisc();
+    expectMissing(L"Wave", false);
+
+    session().settings.setEncoderName(L"FLAC");
+    triggerForTrack(0, "Rip Insecure Tracks");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(folder.Run("find home/Music -name '*.flac' | wc -l"), "3\n");
+    reinsertDisc();
+    expectMissing(L"FLAC", false);
 }
 
 TEST_F(Ripping, CountsASkippedTrackAsMissingUntilItIsRipped)
