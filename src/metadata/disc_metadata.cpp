@@ -35,7 +35,8 @@ bool HasOnlyAutomaticFields(const TrackTags &tracks)
 
 bool IsVariousArtists(const XStr &albumArtist)
 {
-    return albumArtist.Equals(L"Various Artists", true) || albumArtist.Equals(L"Various", true);
+    constexpr const wchar_t *names[] = {L"Various Artists", L"Various", L"VA", L"V.A."};
+    return std::ranges::any_of(names, [&](const wchar_t *name) { return albumArtist.Equals(name, true); });
 }
 
 bool LooksLikeCompilation(const TrackTags &tracks)

@@ -526,6 +526,9 @@ Side two
     fields.metaEdit(L"Artist", L"Ann");
     pasteMetadata(disc, L"c - Live\nd - Studio");
     EXPECT_EQ(values(L"Title"), L"c - Live|d - Studio") << "the artist is known";
+    fields.metaEdit(L"Artist", L"VA");
+    pasteMetadata(disc, L"c - Live\nd - Studio");
+    EXPECT_EQ(values(L"Artist"), L"c|d");
     pasteMetadata(disc, L"CD1-1\ta\nCD1-2\tb\nCD2-1\te\nCD2-2\tf");
     EXPECT_EQ(values(L"Title"), L"e|f");
 }

@@ -183,8 +183,7 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
         artists.Add(tags[track].GetValue(L"Artist"));
     // "Night - Live" is a title if the artist was typed before.
     const XStr artist = CommonArtist(artists);
-    const bool isArtistKnown = !artist.IsEmpty() && !disc.isCompilation() && !IsVariousArtists(artist) &&
-                               !text.Contains(artist, true);
+    const bool isArtistKnown = !artist.IsEmpty() && !IsVariousArtists(artist) && !text.Contains(artist, true);
     const QList<PastedTitle> titles =
         findPastedTitles(toQ(text), seconds, disc.tracks()[0].tags.GetValue(L"Disc").ToInt64(),
                          !isForSelected && !isArtistKnown);
