@@ -505,6 +505,15 @@ Side two
         // Numbers of movements
         {L"Sonata\n1. Satz: a\n2. Satz: b\n3. Satz: c\n4. Satz: d\n5. Satz: e",
          L"1. Satz: a|Track 2|2. Satz: b|3. Satz: c|4. Satz: d|5. Satz: e", L"|||||"},
+        // Lists that leave titles out
+        {L"1. a\n2. b\n4. d\n5. e", L"a|Track 2|b|Track 4|d|e", L"|||||"},
+        {L"01 Ann - a 3:18\n03 Bob - c 2:42\n04 Ann - d 3:18\n05 Cy - e 3:22\nTotal: 12:40",
+         L"a|Track 2|Track 3|c|d|e", L"Ann|||Bob|Ann|Cy", true},
+        {L"No.\tTitle\tLength\n1.\ta\t3:20\n2.\tb\t4:00\n3.\tc\t2:40\n5.\te\t3:20\nTotal length:\t13:20",
+         L"a|Track 2|b|c|Track 5|e", L"|||||"},
+        {L"1 a\n2 b\n4 c\n7 d\ne", L"1 a|Track 2|2 b|4 c|7 d|e", L"|||||"},
+        {L"1. Satz: a\n2. Satz: b\n4. Satz: d", L"1. Satz: a|Track 2|2. Satz: b|4. Satz: d|Track 5|Track 6",
+         L"|||||"},
         // Other forms of numbers and lengths
         {L"1、a .... 3:20\n2、b [4'00]", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
     };

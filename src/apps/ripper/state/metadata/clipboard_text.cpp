@@ -191,7 +191,8 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
     for (size_t i = 0;
          const PastedTitle &pasted : titles.first(std::min<qsizetype>(titles.size(), std::ssize(tracks)))) {
         NTag &tag = tags[tracks[i++]];
-        replaceField(tag, L"Title", toX(pasted.title));
+        if (!pasted.title.isEmpty())
+            replaceField(tag, L"Title", toX(pasted.title));
         if (!pasted.artist.isEmpty())
             replaceField(tag, L"Artist", toX(pasted.artist));
     }

@@ -113,6 +113,36 @@ const QRegularExpression &startNumber()
     return number;
 }
 
+const QRegularExpression Movement("^\\d+\\. Sat[sz]\\b");   // "1. Satz: Allegro" is a whole title
+
+// Keeps the titles of a list that skips some numbers, since a title was left out when it was copied. Returns
+// the places of the missing ones. Lines without a number can only be headings or totals if they are outside
+// the list, and a number above that of the tracks belongs to a title or to another list.
+QList<qsizetype> keepTitlesBetweenGaps(QStringList &lines, qsizetype trackCount)
+{
+    QStringList titles;
+    QList<qsizetype> missing;
+    qsizetype lastLine = 0;
+    for (qsizetype i = 0, next = 1; i < lines.size(); ++i) {
+        const QRegularExpressionMatch match = startNumber().match(lines[i]);
+        if (!match.hasMatch())
+            continue;
+        const int number = match.captured(1).toInt();
+        const bool continues = titles.isEmpty() ? number == 1 : number >= next && i == lastLine + 1;
+        if (!continues || number > trackCount || match.captured(2).isEmpty() || lines[i].contains(Movement))
+            return {};
+        for (; next < number; ++next)
+            missing << next - 1;
+        ++next;
+        lastLine = i;
+        titles << match.captured(2);
+    }
+    if (missing.isEmpty() || !areMost(titles.size(), lines.size()))
+        return {};
+    lines = titles;
+    return missing;
+}
+
 // A list of numbered titles, and the lines among them that have no number.
 struct NumberedList {
     QStringList titles;
@@ -149,8 +179,7 @@ void joinWrappedLines(QStringList &lines)
 NumberedList readNumberedList(const QStringList &lines, qsizetype &at)
 {
     static const QRegularExpression total("^(?:\\D*:\\s*)?[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?$"),
-        rowNumber("^(\\d{1,3})[.):]?\\t"),
-        movement("^\\d+\\. Sat[sz]\\b");   // "1. Satz: Allegro" is a whole title
+        rowNumber("^(\\d{1,3})[.):]?\\t");
     const QRegularExpressionMatch firstMatch = startNumber().match(lines[at]);
     const int first = firstMatch.captured(1).toInt();
     NumberedList list;
@@ -167,7 +196,7 @@ NumberedList readNumberedList(const QStringList &lines, qsizetype &at)
         if (!lines[at].contains('\t') && isNumberOfRow(found))
             found = 0;   // a rating between the rows of a table
         if (found == first + list.titles.size() && !match.captured(2).isEmpty()) {
-            list.titles << (lines[at].contains(movement) ? lines[at] : match.captured(2));
+            list.titles << (lines[at].contains(Movement) ? lines[at] : match.captured(2));
         } else if (found == first + list.titles.size() && at + 1 < lines.size()) {
             list.titles << lines[++at];
         } else if (at > start && found == first) {
@@ -373,8 +402,8 @@ QList<PastedTitle> readPlainTitles(const QStringList &lines, bool mayHaveArtists
 
 }   // namespace
 
-QList<PastedTitle> findPastedTitles(const QString &text, const std::vector<int64_t> &trackSeconds,
-                                    int64_t disc, bool mayHaveArtists)
+QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> trackSeconds, int64_t disc,
+                                    bool mayHaveArtists)
 {
     QStringList lines = QString(text).replace(QChar::Nbsp, ' ').split('\n');
     lines.removeIf([](const QString &line) { return line.trimmed().isEmpty(); });
@@ -384,11 +413,19 @@ QList<PastedTitle> findPastedTitles(const QString &text, const std::vector<int64
     for (QString &line : lines)
         line = line.trimmed();
     joinWrappedLines(lines);
-    if (!keepNumberedTitles(lines, std::ssize(trackSeconds), disc))
+    const QList<qsizetype> missing = keepTitlesBetweenGaps(lines, std::ssize(trackSeconds));
+    for (const qsizetype place : missing | std::views::reverse)
+        trackSeconds.erase(trackSeconds.begin() + place);
+    const qsizetype trackCount = std::ssize(trackSeconds);
+    if (missing.isEmpty() && !keepNumberedTitles(lines, trackCount, disc))
         removeSeparateLengths(lines);
-    removeLengths(lines, std::ssize(trackSeconds));
+    removeLengths(lines, trackCount);
     removeLengthsAfterBlank(lines, trackSeconds);
     lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
-    const QList<PastedTitle> quoted = readQuotedTitles(lines, std::ssize(trackSeconds));
-    return quoted.isEmpty() ? readPlainTitles(lines, mayHaveArtists) : quoted;
+    QList<PastedTitle> titles = readQuotedTitles(lines, trackCount);
+    if (titles.isEmpty())
+        titles = readPlainTitles(lines, mayHaveArtists);
+    for (const qsizetype place : missing)
+        titles.insert(place, PastedTitle());
+    return titles;
 }

@@ -5,7 +5,7 @@
 #include <vector>
 
 struct PastedTitle {
-    QString title;
+    QString title;    // empty if a numbered list leaves it out
     QString artist;   // empty if the list doesn't name it
 };
 
@@ -14,5 +14,5 @@ struct PastedTitle {
 // easily what is too much than what is missing.
 // trackSeconds: the lengths of the tracks that get the titles; disc: the number of the disc in its set, or 0;
 // mayHaveArtists: whether "Ann - Night" can be an artist and a title.
-QList<PastedTitle> findPastedTitles(const QString &text, const std::vector<int64_t> &trackSeconds,
-                                    int64_t disc, bool mayHaveArtists);
+QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> trackSeconds, int64_t disc,
+                                    bool mayHaveArtists);
