@@ -514,6 +514,10 @@ Side two
         {L"1 a\n2 b\n4 c\n7 d\ne", L"1 a|Track 2|2 b|4 c|7 d|e", L"|||||"},
         {L"1. Satz: a\n2. Satz: b\n4. Satz: d", L"1. Satz: a|Track 2|2. Satz: b|4. Satz: d|Track 5|Track 6",
          L"|||||"},
+        // Headings of discs without numbers
+        {L"CD 1\na\n3:20\nb\n4:00", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"Disc 1:\nx\ny\nDisc 2:\na\nb\nc\nd\n7 e", L"a|Track 2|b|c|d|7 e", L"|||||"},
+        {L"Disco 2000\nCD 1", L"Disco 2000|Track 2|CD 1|Track 4|Track 5|Track 6", L"|||||"},
         // Other forms of numbers and lengths
         {L"1、a .... 3:20\n2、b [4'00]", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
     };
@@ -532,6 +536,8 @@ Side two
     fields.metaEdit(L"Disc", L"2");
     pasteMetadata(disc, L"CD 1\n1. a\n2. b\nCD 2:\n3. c\n4. d");
     EXPECT_EQ(values(L"Title"), L"c|d") << "the numbers run on";
+    pasteMetadata(disc, L"CD 1\na\nb\nCD 2\ne\nf");
+    EXPECT_EQ(values(L"Title"), L"e|f");
     fields.metaEdit(L"Artist", L"Ann");
     pasteMetadata(disc, L"c - Live\nd - Studio");
     EXPECT_EQ(values(L"Title"), L"c - Live|d - Studio") << "the artist is known";

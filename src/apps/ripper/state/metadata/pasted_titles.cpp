@@ -220,39 +220,65 @@ bool isCredible(const NumberedList &list, qsizetype lineCount, qsizetype trackCo
            ((count > 2 || list.hasSeparateNumbers) && list.otherLines <= count * maxLinesPerTitle);
 }
 
+constexpr char DiscWord[] = "^\\W*(?:CD|Dis[ckq]\\w*|Диск)\\W*";   // begins a heading such as "CD 1"
+
 // In some sets, the second disc begins with a number such as 13.
 void removePreviousDiscs(QStringList &lines, int64_t disc)
 {
-    const QRegularExpression heading(QString("^\\W*(?:CD|Dis[ckq]\\w*|Диск)\\W*%1\\b(?!-\\d)").arg(disc),
+    const QRegularExpression heading(QString("%1%2\\b(?!-\\d)").arg(DiscWord).arg(disc),
                                      QRegularExpression::CaseInsensitiveOption);
     const qsizetype start = lines.indexOf(lines.filter(heading).value(0));
     if (disc > 1 && start >= 0 && startNumber().match(lines.value(start + 1)).captured(1).toInt() > 1)
         lines.remove(0, start + 1);
 }
 
+QStringList chooseDisc(const QList<QStringList> &discs, qsizetype trackCount, int64_t disc)
+{
+    QStringList all;
+    for (const QStringList &titles : discs)
+        all << titles;
+    if (all.size() == trackCount)   // the sides of a record, which are one disc now
+        return all;
+    // The number of an unknown disc is often missing.
+    const auto fitting = std::ranges::find(discs, trackCount, &QStringList::size);
+    return discs.value(disc > 0 ? disc - 1 : fitting - discs.begin(), discs[0]);
+}
+
 bool keepNumberedTitles(QStringList &lines, qsizetype trackCount, int64_t disc)
 {
     removePreviousDiscs(lines, disc);
     QList<QStringList> discs;
-    QStringList all;
     for (qsizetype at = 0; at < lines.size();) {
         qsizetype end = at;
         const NumberedList list = readNumberedList(lines, end);
         // What follows a list begins with the same number.
         const bool isFound = !discs.isEmpty() || isCredible(list, lines.size(), trackCount);
-        if (isFound) {
+        if (isFound)
             discs << list.titles;
-            all << list.titles;
-        }
         at = isFound ? end : at + 1;
     }
     if (discs.isEmpty())
         return false;
-    const bool areSides = all.size() == trackCount;   // those of a record, which are one disc now
-    // The number of an unknown disc is often missing.
-    const auto fitting = std::ranges::find(discs, trackCount, &QStringList::size);
-    lines = areSides ? all : discs.value(disc > 0 ? disc - 1 : fitting - discs.begin(), discs[0]);
+    lines = chooseDisc(discs, trackCount, disc);
     return true;
+}
+
+// Without numbers, the discs of a set are told apart by headings such as "CD 1".
+void removeDiscHeadings(QStringList &lines, qsizetype trackCount, int64_t disc)
+{
+    static const QRegularExpression heading(QString("%1\\d\\d?\\W*$").arg(DiscWord),
+                                            QRegularExpression::CaseInsensitiveOption);
+    if (!lines.value(0).contains(heading))
+        return;
+    QList<QStringList> discs;
+    for (const QString &line : lines) {
+        if (line.contains(heading))
+            discs << QStringList();
+        else
+            discs.last() << line;
+    }
+    if (!discs.contains(QStringList()))   // otherwise they are titles
+        lines = chooseDisc(discs, trackCount, disc);
 }
 
 // Some web pages give the length of each track a line of its own.
@@ -417,8 +443,10 @@ QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> tr
     for (const qsizetype place : missing | std::views::reverse)
         trackSeconds.erase(trackSeconds.begin() + place);
     const qsizetype trackCount = std::ssize(trackSeconds);
-    if (missing.isEmpty() && !keepNumberedTitles(lines, trackCount, disc))
+    if (missing.isEmpty() && !keepNumberedTitles(lines, trackCount, disc)) {
         removeSeparateLengths(lines);
+        removeDiscHeadings(lines, trackCount, disc);
+    }
     removeLengths(lines, trackCount);
     removeLengthsAfterBlank(lines, trackSeconds);
     lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
