@@ -326,13 +326,15 @@ bool HasTrackCountOf(const DiscRecord &disc, int trackCount)
     return !TrackIndexes(disc, static_cast<size_t>(trackCount)).empty();
 }
 
-std::optional<Release> FetchRelease(const DiscRecord &disc, const ReleaseMatch &match)
+std::vector<Release> FetchMedia(const DiscRecord &disc, const XStr &releaseId)
 {
-    const Object release = DownloadRelease(match.Id);
+    const Object release = DownloadRelease(releaseId);
     std::vector<Medium> media;
     AddFittingMedia(media, disc, release);
-    const auto medium = std::ranges::find(media, match.Medium, &Medium::Position);
-    return medium != media.end() ? std::optional(ReadRelease(*medium, disc)) : std::nullopt;
+    std::vector<Release> read;
+    for (const Medium &medium : media)
+        read.push_back(ReadRelease(medium, disc));
+    return read;
 }
 
 XStr SearchPhrase(const wchar_t *field, const XStr &text)

@@ -39,8 +39,8 @@ std::optional<Release> FindReleaseByBarCode(const DiscRecord &disc, const XStr &
 // Returns every medium of the found releases, the best release first. One of the texts may be empty.
 std::vector<ReleaseMatch> SearchReleases(const XStr &artist, const XStr &album);
 bool HasTrackCountOf(const DiscRecord &disc, int trackCount);
-// Returns nothing if the number of tracks differs from that of the disc.
-std::optional<Release> FetchRelease(const DiscRecord &disc, const ReleaseMatch &match);
+// Returns the media of a release that have as many tracks as the disc.
+std::vector<Release> FetchMedia(const DiscRecord &disc, const XStr &releaseId);
 
 // Returns a term of the search query language: `field:"text"`.
 XStr SearchPhrase(const wchar_t *field, const XStr &text);

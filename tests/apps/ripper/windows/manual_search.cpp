@@ -32,6 +32,27 @@ protected:
     }
     int rowsOf(const char *list) const { return find<QTableView>(panel.get(), list)->model()->rowCount(); }
 
+    // What the preview says about the length of the first track.
+    QString lengthNote() const
+    {
+        return find<QTableView>(panel.get(), "tracks")->model()->index(0, 2).data(Qt::ToolTipRole).toString();
+    }
+    // Adds a set of three discs, of which the second is another pressing of the inserted one.
+    std::string addSet()
+    {
+        const std::string other = LookupServer::ReleaseJSON(MakeDisc({0, 30000, 32000, 48000}), {});
+        const std::string fitting = LookupServer::ReleaseJSON(MakeDisc({0, 15000, 30000, 50000}), {});
+        const auto mediumOf = [](const std::string &release) {
+            const size_t start = release.find(R"({"position")");
+            return release.substr(start, release.size() - 2 - start);
+        };
+        std::string set = other;
+        set.insert(set.size() - 2, "," + mediumOf(fitting) + "," + mediumOf(other));
+        server.SetReply("/ws/2/release?", R"({"releases":[)" + set + "]}");
+        server.SetReply("/ws/2/release/", set);
+        return set;
+    }
+
     SettingsFolder folder;
     LookupServer server;
     const DiscRecord disc = MakeDisc({0, 15000, 30000, 48000});
@@ -67,6 +88,40 @@ TEST_F(ManualSearch, ListsReleasesWithTheSameTrackCountAndAppliesOne)
     EXPECT_TRUE(first.FindAlbumArt(1));
 }
 
+TEST_F(ManualSearch, PreselectsTheDiscOfASetWhoseLengthsFit)
+{
+    addSet();
+    search();
+    ASSERT_TRUE(waitUntil([&] { return rowsOf("tracks") == 3; }));
+    auto *const releases = find<QTableView>(panel.get(), "releases");
+    EXPECT_TRUE(releases->selectionModel()->isRowSelected(1));
+    EXPECT_EQ(lengthNote(), "");
+    checkLooks(host, "manual-search-set");
+    releases->selectRow(0);
+    EXPECT_EQ(lengthNote(), "On the disc this track lasts 3:20");
+    EXPECT_EQ(server.Requests("/ws/2/release/").size(), 1);
+}
+
+TEST_F(ManualSearch, KeepsTheDiscOfASetThatIsClickedWhileTheTracksAreLoaded)
+{
+    const std::string set = addSet();
+    std::counting_semaphore<> clicked(0);
+    const HttpServer slow([&](const HttpServerRequest &) {
+        (void)clicked.try_acquire_for(std::chrono::minutes(1));
+        return HttpReply(200, set);
+    });
+    server.SetReply("/ws/2/release/", HttpReply(307, {}, "Location: " + slow.URL("/") + "\r\n"));
+    search();
+    ASSERT_TRUE(waitUntil([&] { return !slow.Requests().empty(); }));
+    auto *const releases = find<QTableView>(panel.get(), "releases");
+    const QPoint first = releases->visualRect(releases->model()->index(0, 0)).center();
+    QTest::mouseClick(releases->viewport(), Qt::LeftButton, {}, first);
+    clicked.release(10);
+    ASSERT_TRUE(waitUntil([&] { return rowsOf("tracks") == 3; }));
+    EXPECT_TRUE(releases->selectionModel()->isRowSelected(0));
+    EXPECT_EQ(lengthNote(), "On the disc this track lasts 3:20");
+}
+
 TEST_F(ManualSearch, LeavesTheFocusWhereTheUserIsTyping)
 {
     server.AddAlbum(disc, {});
@@ -84,9 +139,11 @@ TEST_F(ManualSearch, LeavesTheFocusWhereTheUserIsTyping)
 
 TEST_F(ManualSearch, AppliesAReleaseThatIsDoubleClickedBeforeItsTracksAreLoaded)
 {
-    server.AddAlbum(disc, {.Cover = MakePicture(300, 300)});
-    const std::string release = LookupServer::ReleaseJSON(disc, {});
-    server.SetReply("/ws/2/release?", R"({"releases":[)" + release + "," + release + "]}");
+    const LookupServer::Album album{.Cover = MakePicture(300, 300), .Id = "release-2"};
+    server.AddAlbum(disc, {});
+    server.AddAlbum(disc, album);
+    server.SetReply("/ws/2/release?", R"({"releases":[)" + LookupServer::ReleaseJSON(disc, {}) + "," +
+                                          LookupServer::ReleaseJSON(disc, album) + "]}");
     search();
     ASSERT_TRUE(waitUntil([&] { return rowsOf("tracks") == 3; }));
     auto *const releases = find<QTableView>(panel.get(), "releases");

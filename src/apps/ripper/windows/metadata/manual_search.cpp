@@ -78,6 +78,7 @@ QWidget *CDRipperMetaManualSearch::makeResultList()
     resultList_->setEmptyMessage("search", SearchHint);
     connect(resultList_->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             &CDRipperMetaManualSearch::loadSelectedRelease);
+    connect(resultList_, &ZKTTableView::clicked, this, [this] { isPreselected_ = false; });
     connect(resultList_, &ZKTTableView::returnPressed, this, &CDRipperMetaManualSearch::apply);
     connect(resultList_, &ZKTTableView::doubleClicked, this, [this] {
         applyWhenLoaded_ = true;   // the first click may have selected the release
@@ -198,6 +199,7 @@ void CDRipperMetaManualSearch::search()
     resultList_->clearSelection();
     resultModel_->setRowCount(0);
     matches_.clear();
+    media_.clear();
     resultList_->setEmptyMessage("search", "Searching…");
     startRequest(
         "Searching MusicBrainz…",
@@ -228,6 +230,7 @@ void CDRipperMetaManualSearch::showMatches(const std::vector<ReleaseMatch> &matc
         return;
     summary_ = formatCount(std::ssize(matches_), "release") + " with " + tracks;
     resultList_->selectRow(0);
+    isPreselected_ = true;
 }
 
 void CDRipperMetaManualSearch::loadSelectedRelease()
@@ -235,28 +238,52 @@ void CDRipperMetaManualSearch::loadSelectedRelease()
     endRequest();
     release_.reset();
     cover_.clear();
-    isLoadingCover_ = applyWhenLoaded_ = false;
+    isPreselected_ = isLoadingCover_ = applyWhenLoaded_ = false;
     preview_->clear();
     apply_->setEnabled(false);
     const QList<int> rows = resultList_->selectedRows();
     if (rows.isEmpty())
         return;
+    const ReleaseMatch match = matches_[static_cast<size_t>(rows.first())];
+    if (showLoaded(match))
+        return;
     startRequest(
-        "Loading the tracks…",
-        [disc = disc_, match = matches_[static_cast<size_t>(rows.first())]] {
-            std::optional<Release> release = FetchRelease(disc, match);
-            if (!release)
-                throw KL::network_error("this release no longer fits the disc");
-            return std::move(*release);
-        },
-        [this](const std::optional<Release> &release) { showRelease(release); });
+        "Loading the tracks…", [disc = disc_, id = match.Id] { return FetchMedia(disc, id); },
+        [this, match](const std::optional<std::vector<Release>> &media) {
+            if (!media)
+                return;
+            media_ = *media;
+            mediaId_ = match.Id;
+            if (isPreselected_)
+                selectClosestMedium();
+            if (!release_ && !showLoaded(match))
+                endRequest("this release no longer fits the disc");
+        });
 }
 
-void CDRipperMetaManualSearch::showRelease(const std::optional<Release> &release)
+// The search finds all discs of a set that have as many tracks. Only the lengths tell which one this is.
+void CDRipperMetaManualSearch::selectClosestMedium()
 {
-    release_ = release;
-    if (!release)
-        return;
+    const auto difference = [this](const Release &release) {
+        int64_t sum = 0;
+        for (const size_t index : disc_.AudioTracks())
+            sum += std::abs(release.LengthsMs[index] - disc_.MillisecondsOf(index));
+        return sum;
+    };
+    const auto closest = std::ranges::min_element(media_, {}, difference);
+    const auto match = std::ranges::find_if(matches_, [&](const ReleaseMatch &candidate) {
+        return closest != media_.end() && candidate.Id == mediaId_ && candidate.Medium == closest->Medium;
+    });
+    if (match != matches_.end())
+        resultList_->selectRow(static_cast<int>(match - matches_.begin()));
+}
+
+bool CDRipperMetaManualSearch::showLoaded(const ReleaseMatch &match)
+{
+    const auto release = std::ranges::find(media_, match.Medium, &Release::Medium);
+    if (match.Id != mediaId_ || release == media_.end())
+        return false;
+    release_ = *release;
     preview_->showRelease(disc_, *release);
     apply_->setEnabled(true);
     isLoadingCover_ = release->HasFrontCover;
@@ -275,6 +302,7 @@ void CDRipperMetaManualSearch::showRelease(const std::optional<Release> &release
             });
     if (applyWhenLoaded_)
         apply();
+    return true;
 }
 
 void CDRipperMetaManualSearch::apply()

@@ -45,7 +45,8 @@ private:
     void search();
     void showMatches(const std::vector<ReleaseMatch> &matches);
     void loadSelectedRelease();
-    void showRelease(const std::optional<Release> &release);
+    void selectClosestMedium();
+    bool showLoaded(const ReleaseMatch &match);   // returns false if its tracks are not loaded
     void apply();
     void finish(int result);
 
@@ -62,8 +63,11 @@ private:
     std::function<void(int)> handler_;
 
     std::vector<ReleaseMatch> matches_;   // in the order of the list
+    std::vector<Release> media_;          // the fitting media of the release that was loaded last
+    XStr mediaId_;                        // the id of that release in matches_
     std::optional<Release> release_;      // the release of the selected match
     XMem cover_;
+    bool isPreselected_ = false;   // the selected match was not chosen by the user
     bool isLoadingCover_ = false;
     bool applyWhenLoaded_ = false;
     QString summary_;
