@@ -25,15 +25,16 @@ RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
         Q_EMIT changed();
         startPendingRip();
     });
-    connect(&worker, &CDRipperWorker::rippingChanged, this, [this] {
+    const auto markFaultyFiles = [this] {
+        if (!isRipping() && !isClosed_)   // after closing, a cancelled rip may still be ending
+            disc.markFaultyFiles();
+    };
+    connect(&worker, &CDRipperWorker::rippingChanged, this, [this, markFaultyFiles] {
+        markFaultyFiles();   // another format may have been chosen meanwhile
         drives_.setBusyDrive(isRipping() ? drive()->name() : XStr());
         Q_EMIT changed();
         QMetaObject::invokeMethod(this, &RipperSession::refreshDiscs, Qt::QueuedConnection);
     });
-    const auto markFaultyFiles = [this] {
-        if (!isRipping())
-            disc.markFaultyFiles();
-    };
     connect(&settings, &ProfileSettings::changed, this, markFaultyFiles);
     connect(&disc, &ShownDisc::metaReplaced, this, markFaultyFiles);
     connect(&settings, &ProfileSettings::storingFailed, this,

@@ -324,11 +324,15 @@ TEST_F(Ripping, KnowsTheMissingTracksOfEachFormat)
     click(window, "ok");
     expectMissing(L"FLAC", true);
 
-    drives.Attach(0);
+    drives.Attach(0, holdOption(1));
     setInProfile(L"RippingMethod", 1);   // its log has an entry for each track
     session().settings.setEncoderName(L"Wave");
     click(view, "rip");
+    ASSERT_TRUE(waitForStatus(0, "Ripping"));
+    session().settings.setEncoderName(L"FLAC");   // for the next rip
+    drives.Attach(0);
     ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(status(1), "Error");
     for (const bool isInsertedAgain : {false, true}) {
         SCOPED_TRACE(isInsertedAgain);
         expectMissing(L"Wave", false);
