@@ -4,7 +4,6 @@
 #include "core/clock.h"
 #include "core/files/emptied_folders.h"
 #include "core/files/files.h"
-#include "engine/no_file.h"
 
 #include <algorithm>
 
@@ -40,7 +39,7 @@ static void FindMissingOutputs(STCDTrack &track)
 {
     const bool hasFailed = track.Status == TrackStatus::Error;
     for (STTrackEncoder &output : track.lstTrackEncoders)
-        output.IsMissing = WritesFile(output.OutputName) && !output.IsComplete && !output.KeepsEarlierFile &&
+        output.IsMissing = !output.IsComplete && !output.KeepsEarlierFile &&
                            (hasFailed || (track.WasSkipped() && !output.HasEarlierFile()));
 }
 

@@ -24,7 +24,7 @@ struct STIntelMetas {
 // A file that was ripped from a track. Its tags are old once the metadata of the track differs.
 struct RippedFile {
     int32_t TrackNumber = 0;
-    XStr Path;           // empty for an image of the whole disc
+    XStr Path;           // empty for an image of the whole disc; the encoder's name if it has no folder
     uint64_t Time = 0;   // the end of the rip
     XStr Fields;         // the metadata that was written to it, as a text
     // Of the rip, as in the field "CorrivexResult"; empty if nothing was compared, nothing if unknown.

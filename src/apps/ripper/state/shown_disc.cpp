@@ -165,10 +165,20 @@ static XStr writtenFields(const STCDTrack &track)
     });
 }
 
+// Returns the path of an output as RippedFile stores it. Without a folder, the encoder identifies the output.
+static XStr storedPath(const XStr &encoder, const XStr &path)
+{
+    if (IsCueImageEncoder(encoder))
+        return {};
+    return path.StartsWith(L"/") ? path : encoder;
+}
+
 // Whether the file has the folder and the format of this output, which now has the given path. The output
 // folder may contain another one, such as "Music/Car". The files there are at another depth.
 static bool isOfOutput(const RippedFile &file, const ZKTMultiEncEntry &output, const XStr &path)
 {
+    if (!file.Path.StartsWith(L"/"))
+        return file.Path == storedPath(output.encoder, {});
     const auto &folder = output.fileNaming.destination;
     return folder && file.Path.StartsWith(EnsureTrailingSlash(folder->url())) &&
            std::ranges::count(file.Path, L'/') == std::ranges::count(path, L'/') &&
@@ -242,22 +252,25 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
         std::vector<RippedFile> files;
         for (STTrackEncoder &output : encoders) {
             const bool isMissing = std::exchange(output.IsMissing, false);
-            if (!isMissing && !output.WasWritten())
+            if (!isMissing && !output.IsComplete)
                 continue;
+            const XStr path = storedPath(output.Encoder, output.OutputName);
             const auto isReplaced = [&](const RippedFile &old) {
                 return old.TrackNumber == track->number() &&
-                       (old.Path.IsEmpty() ||
-                        isOfOutput(old, outputs[output.EncoderIndex], output.OutputName));
+                       isOfOutput(old, outputs[output.EncoderIndex], output.OutputName);
             };
             std::erase_if(disc.missingFiles, isReplaced);
             if (isMissing) {   // an earlier file can still be there
                 const XStr error = track->theTrack.MetaData.GetValue(L"_RipError");
-                disc.missingFiles.push_back({track->number(), output.OutputName, 0, {}, error});
+                disc.missingFiles.push_back({track->number(), path, 0, {}, error});
                 continue;
             }
-            std::erase_if(disc.rippedFiles, isReplaced);
-            files.push_back({track->number(), output.IsCueImage() ? XStr() : output.OutputName,
-                             GetTimeTicks(), writtenFields(track->theTrack),
+            if (!output.WasWritten())   // the encoder writes no file, or an effect has removed it
+                continue;
+            std::erase_if(disc.rippedFiles, [&](const RippedFile &old) {
+                return isReplaced(old) || (old.TrackNumber == track->number() && old.Path.IsEmpty());
+            });
+            files.push_back({track->number(), path, GetTimeTicks(), writtenFields(track->theTrack),
                              track->theTrack.MetaData.GetValue(L"CorrivexResult")});
         }
         disc.rippedFiles.insert(disc.rippedFiles.begin(), files.begin(), files.end());

@@ -352,6 +352,40 @@ TEST_F(Ripping, KnowsTheMissingTracksOfEachFormat)
     expectMissing(L"FLAC", false);
 }
 
+TEST_F(Ripping, KnowsTheMissingTracksOfOutputsWithoutAFolder)
+{
+    const XStr image = L"[CUE Single File Image]";
+    const auto rip = [this](const XStr &encoder, const char *driveOptions) {
+        drives.Attach(0, driveOptions);
+        session().settings.setEncoderName(encoder);
+        click(view, "rip");
+        ASSERT_TRUE(waitForRip());
+        if (*driveOptions)
+            click(window, "ok");
+    };
+    const auto expectMissing = [this](const XStr &encoder, bool isMissing) {
+        session().settings.setEncoderName(encoder);
+        EXPECT_EQ(status(1) == "Error", isMissing) << encoder.ToUTF8() << ": " << status(1).toStdString();
+    };
+    const char *const damage = "unreadable=200-201";
+    openWithDisc();
+    rip(image, damage);
+    rip(L"FLAC", "");
+    expectMissing(image, true);
+    expectMissing(L"FLAC", false);
+    reinsertDisc();
+    expectMissing(image, true);
+
+    rip(L"Test Conversion", damage);
+    expectMissing(L"FLAC", false);
+    expectMissing(L"Test Conversion", true);
+    rip(L"Test Conversion", "");
+    expectMissing(L"Test Conversion", false);
+    expectMissing(image, true);
+    reinsertDisc();
+    expectMissing(L"FLAC", false);
+}
+
 TEST_F(Ripping, CountsASkippedTrackAsMissingUntilItIsRipped)
 {
     openWithDisc();
