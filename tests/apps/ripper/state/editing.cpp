@@ -14,6 +14,16 @@
 class Editing : public ShownDiscTest
 {
 protected:
+    void showDiscBy(const wchar_t *artist)
+    {
+        disc.setTrackList(makeDisc({0, 15000, 30000, 45000}));
+        fields.metaEdit(L"Artist", artist);
+    }
+    void setArtist(int row, const char *artist)
+    {
+        list.setData(list.index(row, static_cast<int>(TrackColumn::Artist)), artist, Qt::EditRole);
+    }
+
     MetadataFields fields{disc, settings};
     TrackListModel list{disc};
     QAbstractItemModelTester fieldsTester{&fields, QAbstractItemModelTester::FailureReportingMode::Fatal};
@@ -125,9 +135,6 @@ TEST_F(Editing, NamesTracksWithoutATitleByTheirNumber)
 
 TEST_F(Editing, MarksACompilationWhenTheArtistsDiffer)
 {
-    const auto setArtist = [this](int row, const char *artist) {
-        list.setData(list.index(row, static_cast<int>(TrackColumn::Artist)), artist, Qt::EditRole);
-    };
     setArtist(0, "Alpha");
     setArtist(1, "alpha feat. Beta");
     EXPECT_FALSE(disc.isCompilation());
@@ -153,6 +160,58 @@ TEST_F(Editing, KeepsTheArtistsOfASamplerIfVariousArtistsIsTyped)
     EXPECT_TRUE(fields.metaEdit(L"Artist", L"Various Artists"));
     EXPECT_EQ(values(L"Artist"), L"a|b|c|d|e|f");
     EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Album Artist"), L"Various Artists");
+}
+
+TEST_F(Editing, KeepsVariousArtistsIfTheTracksGetTheirArtistsLater)
+{
+    showDiscBy(L"Various Artists");
+    pasteMetadata(disc, L"A - x\nB - y\nC - z");
+    EXPECT_EQ(values(L"Artist"), L"A|B|C");
+    EXPECT_EQ(values(L"Album Artist"), L"Various Artists|Various Artists|Various Artists");
+    EXPECT_TRUE(disc.isCompilation());
+    EXPECT_EQ(fields.shownValue(L"Artist"), L"<Various Artists>");
+
+    showDiscBy(L"VA");
+    fields.setCompilation(true);
+    setArtist(0, "A");
+    setArtist(1, "B");
+    EXPECT_EQ(values(L"Artist"), L"A|B|VA");
+    EXPECT_EQ(values(L"Album Artist"), L"VA|VA|VA");
+    fields.metaEdit(L"Album Artist", L"");
+    setArtist(2, "C");
+    EXPECT_EQ(values(L"Album Artist"), L"||") << "the user has removed it";
+
+    showDiscBy(L"Various Artists");
+    setValues(L"Title", L"A / x|B / y|C / z");
+    detectArtistsInTitles(disc);
+    EXPECT_EQ(values(L"Album Artist"), L"Various Artists|Various Artists|Various Artists");
+
+    disc.setTrackList(makeDisc({0, 15000, 30000, 45000, 60000}));
+    setValues(L"Artist", L"A|A|VA|VA");
+    disc.setSelectedTracks({1, 2});
+    fields.metaEdit(L"Artist", L"B");
+    EXPECT_EQ(values(L"Album Artist"), L"VA|VA|VA|VA");
+    fields.undoLastEdit();
+    EXPECT_EQ(values(L"Artist"), L"A|A|VA|VA");
+    EXPECT_EQ(values(L"Album Artist"), L"|||");
+}
+
+TEST_F(Editing, GivesAnAlbumByASingleArtistNoVariousArtists)
+{
+    showDiscBy(L"Various Artists");
+    fields.metaEdit(L"Artist", L"Abba");
+    setArtist(2, "Guest");
+    EXPECT_EQ(values(L"Album Artist"), L"||");
+
+    showDiscBy(L"Various Artists");
+    for (const int row : {0, 1, 2})
+        setArtist(row, "Abba");
+    EXPECT_EQ(values(L"Album Artist"), L"||") << "corrected one by one";
+    EXPECT_FALSE(disc.isCompilation());
+
+    setArtist(2, "Various Artists");
+    setArtist(2, "Guest");
+    EXPECT_EQ(values(L"Album Artist"), L"||") << "a single track";
 }
 
 TEST_F(Editing, CorrectsTheAlbumArtistOfALookupWithTheArtist)

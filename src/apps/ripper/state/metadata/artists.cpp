@@ -27,8 +27,35 @@ static void splitTitle(NTag &tag, std::wstring_view separator)
     tag.Add(L"Artist", artist);
 }
 
+static bool haveDifferentArtists(const TrackTags &tracks)
+{
+    XStrList artists;
+    for (const NTag &tag : tracks)
+        if (const XStr artist = tag.GetFirstValue(L"Artist"); !artist.IsEmpty() && !IsVariousArtists(artist))
+            artists.Add(artist);
+    return !artists.IsEmpty() && CommonArtist(artists).IsEmpty();
+}
+
+// "Various Artists" may be typed before the tracks get their own artists. It is meant for the album then,
+// unless only one track had it.
+static void keepVariousArtists(const TrackTags &before, TrackTags &edited)
+{
+    XStrList various;
+    for (const NTag &tag : before)
+        if (const XStr artist = tag.GetValue(L"Artist"); IsVariousArtists(artist))
+            various.Add(artist);
+    const bool hasAlbumArtist =
+        std::ranges::any_of(edited, [](const NTag &tag) { return !tag.GetValue(L"Album Artist").IsEmpty(); });
+    // Until a second artist is typed, the user may be correcting the tracks of a single one.
+    if (various.Count() > 1 && !hasAlbumArtist && !haveDifferentArtists(before) &&
+        haveDifferentArtists(edited))
+        for (NTag &tag : edited)
+            tag.SetValue(L"Album Artist", various[0]);
+}
+
 void updateCompilation(const TrackTags &before, TrackTags &edited)
 {
+    keepVariousArtists(before, edited);
     const bool wasMarked = std::ranges::any_of(before, &NTag::IsCompilation);
     const bool isCompilation = LooksLikeCompilation(edited);
     if (wasMarked == LooksLikeCompilation(before) && wasMarked != isCompilation)
@@ -56,6 +83,7 @@ void detectArtistsInTitles(ShownDisc &disc)
 {
     const std::vector<size_t> audio = disc.withoutExtraTracks(disc.audioTracks());
     disc.editTags([&](TrackTags &tags) {
+        const TrackTags before = tags;
         const auto differ = [&](size_t a, size_t b) {
             const XStr earlier = tags[a].GetFirstValue(L"Artist");
             return !earlier.IsEmpty() && earlier != tags[b].GetFirstValue(L"Artist");
@@ -66,6 +94,7 @@ void detectArtistsInTitles(ShownDisc &disc)
                 continue;
             for (const size_t index : audio)
                 splitTitle(tags[index], separator);
+            keepVariousArtists(before, tags);
             if (std::ranges::adjacent_find(audio, differ) != audio.end())
                 for (const size_t index : audio)
                     tags[index].SetValue(L"Compilation", L"1");

@@ -10,7 +10,8 @@ void swapArtistAndTitle(ShownDisc &disc);
 void detectArtistsInTitles(ShownDisc &disc);
 
 // Call this after artists were edited. Marks the disc as a compilation, or removes the mark, unless the user
-// had decided otherwise before.
+// had decided otherwise before. If "Various Artists" was the artist of the tracks, and they now have their
+// own, it becomes the album artist.
 void updateCompilation(const TrackTags &before, TrackTags &edited);
 
 // Call this after the user edited the artist. An album artist from a lookup has the same misspelling, so it
