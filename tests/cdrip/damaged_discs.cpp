@@ -190,11 +190,16 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         const wchar_t *EarlierResult;   // empty after the method Burst, which compares nothing
         bool IsKept;
     } rips[] = {
-        {PlayerEmulation, "unreadable=200-201", L"", true}, {Secure, "unreadable=200-201", L"", true},
-        {Secure, "hopeless=200-201", L"", false},           {Secure, "cache_kb=8192", L"", false},
+        {PlayerEmulation, "unreadable=200-201", L"", true},
+        {Secure, "unreadable=200-201", L"", true},
+        {Secure, "hopeless=200-201", L"", false},
+        {Secure, "cache_kb=8192", L"", false},
         {Secure, "cache_kb=8192", L"Secure: Yes", true},
+        {Secure, "hopeless=200-201 c2=reports", L"", false},
+        {PlayerEmulation, "hopeless=200-201 c2=reports", L"", false},
     };
     SetProfile(L"DbDInterpolate", 1);
+    SetDrive(L"UseC2", 1);
     for (const auto &rip : rips) {
         Insert(rip.Faults);
         SetMethod(rip.Method);

@@ -22,6 +22,7 @@ void FrameVotes::Add(FrameState state, const uint8_t *audio, uint8_t *best)
         isBest = contents_.empty() && (state == FrameState::Flagged || reads_ == 0);
     }
     ++reads_;
+    wasRead_ |= state != FrameState::Failed;
     if (isBest)
         std::memcpy(best, audio, CDBytesPerFrame);
 }

@@ -14,7 +14,7 @@ public:
     bool IsSettled() const;   // one content has at least five votes more than any other
     bool IsOpen() const { return IsBad() && !IsSettled(); }   // has to be read again
     bool HasOneRepeatedContent() const;                       // exactly one content has more than one vote
-    bool WasNeverRead() const { return contents_.empty(); }   // without an error
+    bool WasNeverRead() const { return !wasRead_; }           // not even with C2 errors
     int Reads() const { return reads_; }
 
 private:
@@ -27,4 +27,5 @@ private:
     std::vector<Content> contents_;   // most votes first
     int reads_ = 0;
     bool hadError_ = false;
+    bool wasRead_ = false;
 };

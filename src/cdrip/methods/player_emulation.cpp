@@ -6,6 +6,7 @@ TrackReadResult clRipperCopyProtected::Rip()
     TrackChecksums checksums = BeginChecksums();
     int32_t lastGoodEnd = shifted_.Frames.Start;   // later frames are interpolated when a good one follows
     int32_t interpolated = 0;
+    bool hasUnreadFrames = false;
     bool hasReadTrack = false;   // frames beyond the end of the disc count as good, too
     const auto interpolateUpTo = [&](int32_t frame) {
         buffer_.Interpolate({lastGoodEnd, frame});
@@ -21,6 +22,7 @@ TrackReadResult clRipperCopyProtected::Rip()
                 hasReadTrack = hasReadTrack || request_.Range.Contains(frame);
             }
         }
+        hasUnreadFrames = hasUnreadFrames || std::ranges::find(states, FrameState::Failed) != states.end();
         Deliver(lastGoodEnd - 1, &checksums);   // an interpolation may start from the last good frame
         listener_.OnProgress(TrackStatus::Ripping, PercentAt(frames.End));
     }
@@ -33,6 +35,6 @@ TrackReadResult clRipperCopyProtected::Rip()
         listener_.OnInformation(XStr::Printf(L"Unreadable frames that were interpolated: %d", interpolated));
     TrackReadResult readResult = Verify(checksums);
     readResult.Result.InterpolatedFrames = interpolated;
-    readResult.HasUnreadFrames = interpolated > 0;
+    readResult.HasUnreadFrames = hasUnreadFrames;
     return readResult;
 }
