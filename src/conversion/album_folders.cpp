@@ -38,27 +38,57 @@ size_t CountFoldersWithCommonArtist(const ZKTFileNaming &naming,
     return folders.size();
 }
 
-// Returns 2 for "02 Abba - Fernando", but 1 for "1-02 Abba - Fernando", which names the disc.
-int64_t FindFirstNumber(const XStr &name)
-{
-    const size_t digit = name.Text().find_first_of(L"0123456789");
-    return digit == std::wstring::npos ? 0 : XStr(name.Text().substr(digit)).ToInt64();
-}
+// The songs of an album that come from one source folder and go to one output folder, by their new names.
+struct Disc {
+    std::map<XStr, const SourceToConvert *> Songs;
+    std::set<XStr> Artists;
+    bool HasNewSong = false;
 
-// Returns the folders of songs that are listed by title. Of "One" and "One (Remastered)", only the first
-// counts, since the second is probably from another edition.
-std::set<XStr> FindFoldersOfOtherSongs(const std::map<XStr, XStr> &songs)
-{
-    std::set<XStr> folders;
-    XStr last;
-    for (const auto &[title, folder] : songs) {
-        if (!last.IsEmpty() && title.StartsWith(last + L" "))
-            continue;
-        last = title;
-        folders.insert(folder);
+    // Returns whether players that sort by name play the songs in their order.
+    bool IsInOrder() const
+    {
+        const auto follows = [](const auto &a, const auto &b) {
+            const int64_t first = a.second->info->IDTags.GetValue(L"Track").ToInt64(),
+                          second = b.second->info->IDTags.GetValue(L"Track").ToInt64();
+            return first > 0 && second > 0
+                       ? first < second
+                       : FoldCase(a.second->namingPath()) < FoldCase(b.second->namingPath());
+        };
+        return std::ranges::adjacent_find(Songs, std::not_fn(follows)) == Songs.end();
     }
-    return folders;
-}
+
+    // Samplers have several artists, which are others on each disc.
+    bool MayBeOfSameAlbum(const Disc &other) const
+    {
+        return (Artists.size() > 1 && other.Artists.size() > 1) ||
+               std::ranges::any_of(Artists,
+                                   [&](const XStr &artist) { return other.Artists.contains(artist); });
+    }
+
+    // Returns whether most songs are the same, in another format or edition.
+    bool HasSameSongs(const Disc &other) const
+    {
+        constexpr int64_t maxDifferenceMs = 200;
+        const size_t count = std::min(Songs.size(), other.Songs.size());
+        size_t same = 0;
+        for (auto a = Songs.begin(), b = other.Songs.begin(); a != Songs.end() && b != other.Songs.end();
+             ++a, ++b) {
+            const QXMediaFileInfo &first = *a->second->info, &second = *b->second->info;
+            const XStr title = FoldCase(first.IDTags.GetValue(L"Title")),
+                       otherTitle = FoldCase(second.IDTags.GetValue(L"Title"));
+            same += std::abs(first.lengthMS() - second.lengthMS()) <= maxDifferenceMs &&
+                    (title.StartsWith(otherTitle) || otherTitle.StartsWith(title));
+        }
+        return same * 2 > count;
+    }
+
+    bool IsMixedWith(const Disc &other) const
+    {
+        return Songs.begin()->first < other.Songs.rbegin()->first &&
+               other.Songs.begin()->first < Songs.rbegin()->first && MayBeOfSameAlbum(other) &&
+               !HasSameSongs(other);
+    }
+};
 
 }   // namespace
 
@@ -100,36 +130,36 @@ std::map<XStr, std::set<XStr>> FindDividedAlbums(const ZKTCheckFilenamesState &s
 std::set<XStr> FindMixedDiscs(const ZKTCheckFilenamesState &state,
                               const std::vector<SourceToConvert> &sources)
 {
-    // The second song of each disc is compared, since singles have only a first one.
-    struct Album {
-        std::map<XStr, XStr> SecondSongs;   // their source folders, by title
-        bool HasNewSong = false;
-    };
     const std::map<XStr, XStr> titles = FindAlbumFolders(sources);
-    std::map<std::tuple<size_t, XStr, std::set<XStr>>, Album> albums;   // by encoder, folder and name
+    // By encoder, output folder and title, then by source folder
+    std::map<std::tuple<size_t, XStr, XStr>, std::map<XStr, Disc>> albums;
     for (const ZKTCheckFileNamesEntry &entry : state.entries) {
         KL::checkAbort();
         const SourceToConvert &source = sources[entry.userData];
+        const XStr sourceFolder = GetParentFolder(source.namingPath());
+        const auto title = titles.find(sourceFolder);
         const ZKTFileNaming &naming = state.encoders[entry.encoder].fileNaming;
-        const XStr name = GetFileTitle(entry.destination);
+        // Without the album in its pattern, the user wants all albums in one folder.
         if (naming.fileNamingType != ZKTFileNaming::Dynamic ||
             !naming.dynamicFormat.Contains(L"[album]", true) || source.destinationUser ||
-            FindFirstNumber(name) != 2 || source.info->IDTags.GetValue(L"Disc").ToInt64() > 0)
+            entry.destination.IsEmpty() || title == titles.end())
             continue;
-        const XStr sourceFolder = GetParentFolder(source.namingPath());
-        const auto albumTitle = titles.find(sourceFolder);
-        if (albumTitle == titles.end() || state.dividedAlbums.contains(albumTitle->second))
-            continue;
-        const XStr title = source.info->IDTags.GetValue(L"Title");
-        Album &album = albums[{entry.encoder, GetParentFolder(entry.destination),
-                               source.info->metaFilterValues(L"album")}];
-        album.SecondSongs.emplace(FoldCase(title.IsEmpty() ? name : title), sourceFolder);
-        album.HasNewSong = album.HasNewSong || !state.alreadyExists.contains(entry.destination);
+        Disc &disc = albums[{entry.encoder, GetParentFolder(entry.destination), FoldCase(title->second)}]
+                           [sourceFolder];
+        disc.Songs.emplace(FoldCase(GetFileName(entry.destination)), &source);
+        disc.Artists.merge(source.info->metaFilterValues(L"album artist"));
+        disc.HasNewSong = disc.HasNewSong || !state.alreadyExists.contains(entry.destination);
     }
     std::set<XStr> mixed;
-    for (const auto &[key, album] : albums)
-        if (std::set<XStr> folders = FindFoldersOfOtherSongs(album.SecondSongs);
-            album.HasNewSong && folders.size() > 1)
-            mixed.merge(folders);
+    for (auto &[key, discs] : albums) {
+        std::erase_if(discs, [](const auto &disc) {
+            return disc.second.Songs.size() == 1 || !disc.second.IsInOrder();   // such as singles
+        });
+        for (auto disc = discs.begin(); disc != discs.end(); ++disc)
+            if (const auto next = std::next(disc); next != discs.end() &&
+                                                   disc->second.IsMixedWith(next->second) &&
+                                                   (disc->second.HasNewSong || next->second.HasNewSong))
+                mixed.insert({disc->first, next->first});
+    }
     return mixed;
 }

@@ -8,8 +8,7 @@
 std::map<XStr, std::set<XStr>> FindDividedAlbums(const ZKTCheckFilenamesState &state,
                                                  const std::vector<SourceToConvert> &sources);
 
-// Finds the source folders of discs that would be mixed in one folder, as "01 One", "01 Two", since their
-// tags name the same album and no disc. Call this after FindDividedAlbums, whose albums are left out: they
-// need an album artist first. Discs whose second songs exist already don't count either.
+// Finds the source folders of discs that would be mixed in one folder, as "01 One", "01 Two". Discs whose
+// songs all exist already don't count: the user has agreed before.
 std::set<XStr> FindMixedDiscs(const ZKTCheckFilenamesState &state,
                               const std::vector<SourceToConvert> &sources);

@@ -1166,45 +1166,67 @@ TEST(FileNameCheck, TellsWhenAnAlbumIsDividedForLackOfAnAlbumArtist)
     EXPECT_TRUE(notesFor(byAlbumArtist).IsEmpty());
 }
 
-TEST(FileNameCheck, FindsDiscsWithoutNumbersThatWouldBeMixed)
+TEST(FileNameCheck, FindsDiscsThatWouldBeMixed)
 {
     const SettingsFolder files;
-    files.Run("sox -n -b 16 x.wav synth 0.1 sine; "
-              "song() { mkdir -p \"$1\"; flac -sf x.wav -o \"$1/$2 $3.flac\" --tag=TRACKNUMBER=$2 "
-              "--tag=TITLE=\"$3\" --tag=ARTIST=\"$4\" --tag=ALBUM=\"$5\"; }; "
-              "for disc in 'CD1 One' 'CD2 Two'; do set -- $disc; "
-              "song mixed/$1 01 $2 Abba Hits; song mixed/$1 02 More$2 Abba Hits; done; "
-              "song single/a 01 One Abba Hits; song single/b 02 Two Abba Hits; "
-              "song singles/a 01 One Abba Singles; song singles/b 01 Two Abba Singles; "
-              "song artists/a 02 One Abba Hits; song artists/b 02 Two Queen Hits; "
-              "song editions/a 02 One Abba Hits; song editions/b 02 One Abba Hits; "
-              "song editions/c 02 'One (Live)' Abba Hits; "
-              "song unknown/a 02 One Abba 'Unknown Album'; song unknown/b 02 Two Abba 'Unknown Album'");
-    const auto mixed = [&](const char *folder, const wchar_t *pattern) {
+    const std::string song =
+        "song() { mkdir -p \"$1\"; sox -n -b 16 \"$1/$2.flac\" synth $6 sine; "
+        "metaflac --set-tag=TRACKNUMBER=$2 --set-tag=TITLE=\"$3\" --set-tag=ARTIST=\"$4\" "
+        "--set-tag=ALBUM=\"$5\" \"$1/$2.flac\"; }; ";
+    const struct {
+        const char *Name;
+        const char *Songs;
+        const char *Mixed;
+        const wchar_t *Pattern = L"[album]/[track] [title]";
+    } cases[] = {
+        {"discs",
+         "song 1 01 a Abba Hits 1; song 1 02 b Abba Hits 1; song 2 01 c Abba Hits 1; "
+         "song 2 02 d 'Abba feat. Cher' Hits 1",
+         "1 2 "},
+        {"discs", "", "", L"[origpath]/[track] [title]"},
+        {"discs", "", "", L"[artist]/[track] [title]"},
+        {"disc numbers that the pattern lacks",
+         "cp -r ../discs/* .; metaflac --set-tag=DISCNUMBER=1 1/*; "
+         "metaflac --set-tag=DISCNUMBER=2 2/*",
+         "1 2 "},
+        {"disc numbers that the pattern lacks", "", "", ZKTFileNaming::defaultRipperFormat.data()},
+        {"equal titles", "for i in 1 2; do song $i 01 Track Ann Book $i; song $i 02 Track Ann Book $i; done",
+         "1 2 "},
+        {"sides of a record",
+         "for i in A B; do song $i ${i}1 a$i Abba Hits 1; song $i ${i}2 b$i Abba Hits 1; "
+         "done",
+         ""},
+        {"two formats",
+         "for i in 1 2; do song $i 01 a Abba Hits 1; song $i 02 b Abba Hits 1; "
+         "song $i 03 \"c$i\" Abba Hits 1; done",
+         ""},
+        {"singles", "song 1 01 a Abba Singles 1; song 2 01 b Abba Singles 1", ""},
+        {"artists", "for i in Abba Queen; do song $i 01 a$i $i Hits 1; song $i 02 b$i $i Hits 1; done", ""},
+        {"unknown",
+         "for i in 1 2; do song $i 01 a$i Abba 'Unknown Album' 1; "
+         "song $i 02 b$i Abba 'Unknown Album' 1; done",
+         ""},
+    };
+    for (const auto &[name, songs, mixed, pattern] : cases) {
+        const std::string folder = "'" + std::string(name) + "'";
+        files.Run("mkdir -p " + folder + "; cd " + folder + "; " + song + songs);
         std::vector<SourceToConvert> sources;
-        for (const XStr &path :
-             XStrList(PathFromOS(files.Run("ls -d $PWD/" + std::string(folder) + "/*/*")), L"\n"))
+        for (const XStr &path : XStrList(PathFromOS(files.Run("ls -d $PWD/" + folder + "/*/*")), L"\n"))
             if (!path.IsEmpty())
                 sources.push_back({QXConvertSource::withURL(path)});
-        std::string names;
-        for (const XStr &path :
-             CheckFileNames(sources, {Output(L"Wave", PathFromOS(files / "out"), pattern)}).mixedDiscs)
-            names += PathToOS(GetFileName(RemoveTrailingSlashes(path))) + " ";
-        return names;
-    };
-    const XStr ripperPattern(ZKTFileNaming::defaultRipperFormat);
-    EXPECT_EQ(mixed("mixed", ripperPattern.c_str()), "CD1 CD2 ");
-    EXPECT_EQ(mixed("mixed", L"[album]/[origfilename]"), "CD1 CD2 ");
-    for (const wchar_t *pattern :
-         {L"[origpath]/[origfilename]", L"[artist]/[artist] - [title]", L"[track] [title]"})
-        EXPECT_EQ(mixed("mixed", pattern), "") << PathToOS(pattern);
-    for (const char *folder : {"single", "singles", "artists", "editions", "unknown"})
-        EXPECT_EQ(mixed(folder, L"[album]/[track] [title]"), "") << folder;
-
-    files.Run("mkdir -p out/Abba/Hits; for song in '02 Abba - MoreOne' '02 Abba - MoreTwo'; "
-              "do cp x.wav \"out/Abba/Hits/$song.wav\"; done");
-    EXPECT_EQ(mixed("mixed", ripperPattern.c_str()), "") << "the user has agreed before";
-    files.Run("rm -r out; metaflac --set-tag=DISCNUMBER=1 mixed/CD1/*; metaflac --set-tag=DISCNUMBER=2 "
-              "mixed/CD2/*");
-    EXPECT_EQ(mixed("mixed", ripperPattern.c_str()), "");
+        const auto check = [&] {
+            std::string found;
+            for (const XStr &path :
+                 CheckFileNames(sources, {Output(L"Wave", PathFromOS(files / "out"), pattern)}).mixedDiscs)
+                found += PathToOS(GetFileName(RemoveTrailingSlashes(path))) + " ";
+            return found;
+        };
+        EXPECT_EQ(check(), mixed) << name << PathToOS(pattern);
+        files.Run("mkdir -p out/Hits; for song in '01 a' '01 c' '02 b' '02 d'; do touch "
+                  "\"out/Hits/$song.wav\"; done");
+        if (std::string(name) == "discs") {
+            EXPECT_EQ(check(), "") << "the user has agreed before";
+        }
+        files.Run("rm -r out");
+    }
 }

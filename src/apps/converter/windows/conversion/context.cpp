@@ -149,7 +149,7 @@ static void confirmMixedDiscs(const CheckedFileNames &names, ZKTPanelHostBase *h
     for (const XStr &folder : names->mixedDiscs)
         folders += toQ(HomeRelativeDisplayPath(RemoveTrailingSlashes(folder)));
     ask(host, "Songs from several discs would be mixed in one folder.",
-        "Their tags name the same album, but no disc. Cancel, open each folder with \"Edit tags\" in your "
+        "Their tags name the same album. Cancel, open each folder with \"Edit tags\" in your "
         "file manager, and enter its number in \"Disc\". The naming pattern must contain the number, as "
         "\"Default CD Ripper Naming\" does.\n\n" +
             describeFolders(folders, host),
@@ -180,10 +180,10 @@ void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelP
         });
     };
     const auto onChecked = [host, dialog, onNamed](const CheckedFileNames &names) {
-        confirmNumbers(names, host, [=](bool start) {
+        confirmMixedDiscs(names, host, [=](bool start) {
             if (!start)
                 return host->panelBacktraceTo(dialog);
-            confirmMixedDiscs(names, host, [=](bool start) {
+            confirmNumbers(names, host, [=](bool start) {
                 if (!start)
                     return host->panelBacktraceTo(dialog);
                 onNamed(names);
