@@ -242,9 +242,11 @@ TEST_F(ConverterWindow, AsksBeforeAnEarlierChoiceChangesTheOriginals)
     setDefaultFormat(L"Wave", {{L"Delete Source File", L""}});
     convert();
     cancel("\"Delete Source File\" will delete 2 files.");
-    setDefaultFormat(L"Wave", {{L"Folder.jpg Preserve", L"-move"}});
+    setDefaultFormat(L"Wave", {{L"Folder.jpg Preserve", L"-move"}, {L"Delete Source File", L""}});
     convert();
-    cancel("will move pictures out of the folders of 2 files.");
+    checkLooks(waitForSheet(), "converter-changes-originals-twice");
+    cancel("will move pictures and the like out of the folders of 2 files.\n"
+           "\"Delete Source File\" will delete 2 files.");
 
     XRegistry::SetDWORD(1, L"zKTAllowProfiles");
     ZKTConfig config;
@@ -298,22 +300,25 @@ TEST_F(ConverterWindow, AsksBeforeDiscsWithoutNumbersAreMixed)
     ZKTConfig config;
     config.activeProfile()->output.fileNaming.dynamicFormat = ZKTFileNaming::defaultRipperFormat;
     ASSERT_TRUE(config.saveAll());
-    const std::string tags = "ARTIST=Abba ALBUM=Hits TRACKNUMBER=2 TITLE=";
-    const XStrList discs = {makeSong("in/CD1/2.flac", tags + "One").c_str(),
-                            makeSong("in/CD2/2.flac", tags + "Two").c_str()};
+    XStrList discs;
+    for (const std::string song : {"1/1", "1/2", "2/1", "2/2"})
+        discs.Add(makeSong("in/CD" + song + ".flac", "ARTIST=Abba ALBUM=Hits TRACKNUMBER=" + song.substr(2) +
+                                                         " TITLE=" + (song[0] == '1' ? "One" : "Two"))
+                      .c_str());
     drop(discs);
     press("convert");
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(), AllOf(HasSubstr("/in/CD1"), HasSubstr("/in/CD2")));
     checkLooks(waitForSheet(), "converter-mixed-discs");
     answer("Cancel");
 
-    home.Run("for disc in 1 2; do metaflac --set-tag=DISCNUMBER=$disc in/CD$disc/2.flac; done");
+    home.Run("for disc in 1 2; do metaflac --set-tag=DISCNUMBER=$disc in/CD$disc/*; done");
     press("cancel");
     waitForPanel<ZKTStartupDialog>();
     drop(discs);
     press("convert");
-    ASSERT_TRUE(waitForText("Converted 2 files to Wave"));
-    EXPECT_EQ(filesIn("out"), "Abba/Hits, Disc 2/02 Abba - Two.wav\nAbba/Hits/02 Abba - One.wav\n");
+    ASSERT_TRUE(waitForText("Converted 4 files to Wave"));
+    EXPECT_EQ(filesIn("out"), "Abba/Hits, Disc 2/01 Abba - Two.wav\nAbba/Hits, Disc 2/02 Abba - Two.wav\n"
+                              "Abba/Hits/01 Abba - One.wav\nAbba/Hits/02 Abba - One.wav\n");
 }
 
 // FFmpeg reaches the middle of such a file only some milliseconds too early.

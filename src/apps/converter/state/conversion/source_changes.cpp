@@ -35,10 +35,11 @@ std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile)
                                        ? "\"" + toQ(effect.Path) + "\" will move %1 to the trash."
                                        : "\"" + toQ(effect.Path) + "\" will delete %1.",
                                    "Convert and Delete"});
-            else if (GetEffectProperty(effect, Property::MovesFilesAtEnd))
+            else if (output.fileNaming.fileNamingType != ZKTFileNaming::SameFolder &&
+                     GetEffectProperty(effect, Property::MovesFilesAtEnd))
                 changes.push_back(
                     {effect.Options,
-                     "\"" + toQ(effect.Path) + "\" will move pictures out of the folders of %1.",
+                     "\"" + toQ(effect.Path) + "\" will move pictures and the like out of the folders of %1.",
                      "Convert and Move"});
         }
     }

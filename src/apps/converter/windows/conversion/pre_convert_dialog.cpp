@@ -241,16 +241,22 @@ void ZKTPreConvertDialog::convert()
 // This also holds for batch profiles, since the last one is preselected and keeps what was done with it.
 void ZKTPreConvertDialog::confirmSourceChange(std::function<void()> confirmed)
 {
-    const std::vector<SourceChange> changes = findSourceChanges(*setup_->config.activeProfile());
-    const auto kept = std::ranges::find_first_of(changes, keptSourceChanges_);
-    if (kept == changes.end())
+    std::vector<SourceChange> changes = findSourceChanges(*setup_->config.activeProfile());
+    std::erase_if(changes, [this](const SourceChange &change) {
+        return std::ranges::find(keptSourceChanges_, change) == keptSourceChanges_.end();
+    });
+    if (changes.empty())
         return confirmed();
     int64_t files = 0;
     for (const ZKTPreConvertEntry &entry : setup_->entries)
         if (entry.checked)
             files += entry.source2.files().Count();
-    ask(this, kept->statement.arg(formatCount(files, "file")), "These are your original files, not copies.",
-        kept->action, [this, confirmed](bool accepted) {
+    QStringList statements;
+    for (const SourceChange &change : changes)
+        statements += change.statement.arg(formatCount(files, "file"));
+    statements.removeDuplicates();
+    ask(this, statements.join('\n'), "These are your original files, not copies.",
+        statements.size() == 1 ? changes[0].action : "Convert Anyway", [this, confirmed](bool accepted) {
             if (!accepted)
                 return;
             keptSourceChanges_.clear();
