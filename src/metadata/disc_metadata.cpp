@@ -35,7 +35,7 @@ bool HasOnlyAutomaticFields(const TrackTags &tracks)
 
 bool IsVariousArtists(const XStr &albumArtist)
 {
-    constexpr const wchar_t *names[] = {L"Various Artists", L"Various", L"VA", L"V.A."};
+    constexpr const wchar_t *names[] = {L"Various Artists", L"Various", L"VA", L"V.A.", L"V/A"};
     return std::ranges::any_of(names, [&](const wchar_t *name) { return albumArtist.Equals(name, true); });
 }
 
