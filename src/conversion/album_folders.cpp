@@ -4,6 +4,8 @@
 #include "core/text/letter_case.h"
 #include "core/threads/abort.h"
 
+#include <ranges>
+
 namespace
 {
 
@@ -38,24 +40,20 @@ size_t CountFoldersWithCommonArtist(const ZKTFileNaming &naming,
     return folders.size();
 }
 
-// The songs of an album that come from one source folder and go to one output folder, by their new names.
+int64_t TrackNumberOf(const SourceToConvert *song)
+{
+    return song->info->IDTags.GetValue(L"Track").ToInt64();
+}
+
+// The numbered songs of an album that come from one source folder and go to one output folder, by their new
+// names.
 struct Disc {
     std::map<XStr, const SourceToConvert *> Songs;
     std::set<XStr> Artists;
     bool HasNewSong = false;
 
     // Returns whether players that sort by name play the songs in their order.
-    bool IsInOrder() const
-    {
-        const auto follows = [](const auto &a, const auto &b) {
-            const int64_t first = a.second->info->IDTags.GetValue(L"Track").ToInt64(),
-                          second = b.second->info->IDTags.GetValue(L"Track").ToInt64();
-            return first > 0 && second > 0
-                       ? first < second
-                       : FoldCase(a.second->namingPath()) < FoldCase(b.second->namingPath());
-        };
-        return std::ranges::adjacent_find(Songs, std::not_fn(follows)) == Songs.end();
-    }
+    bool IsInOrder() const { return std::ranges::is_sorted(Songs | std::views::values, {}, TrackNumberOf); }
 
     // Samplers have several artists, which are others on each disc.
     bool MayBeOfSameAlbum(const Disc &other) const
@@ -65,28 +63,39 @@ struct Disc {
                                    [&](const XStr &artist) { return other.Artists.contains(artist); });
     }
 
-    // Returns whether most songs are the same, in another format or edition.
-    bool HasSameSongs(const Disc &other) const
+    // Returns whether the names alternate between both.
+    bool Overlaps(const Disc &other) const
+    {
+        return Songs.begin()->first < other.Songs.rbegin()->first &&
+               other.Songs.begin()->first < Songs.rbegin()->first;
+    }
+
+    // Returns whether most songs with the same number are different ones, and not the same in another format
+    // or edition.
+    bool HasOtherSongs(const Disc &other) const
     {
         constexpr int64_t maxDifferenceMs = 200;
-        const size_t count = std::min(Songs.size(), other.Songs.size());
-        size_t same = 0;
-        for (auto a = Songs.begin(), b = other.Songs.begin(); a != Songs.end() && b != other.Songs.end();
-             ++a, ++b) {
-            const QXMediaFileInfo &first = *a->second->info, &second = *b->second->info;
-            const XStr title = FoldCase(first.IDTags.GetValue(L"Title")),
-                       otherTitle = FoldCase(second.IDTags.GetValue(L"Title"));
-            same += std::abs(first.lengthMS() - second.lengthMS()) <= maxDifferenceMs &&
-                    (title.StartsWith(otherTitle) || otherTitle.StartsWith(title));
+        std::map<int64_t, const QXMediaFileInfo *> numbers;
+        for (const SourceToConvert *const song : other.Songs | std::views::values)
+            numbers[TrackNumberOf(song)] = song->info.get();
+        int different = 0;
+        for (const SourceToConvert *const song : Songs | std::views::values) {
+            const auto found = numbers.find(TrackNumberOf(song));
+            if (found == numbers.end())
+                continue;
+            const QXMediaFileInfo &a = *song->info, &b = *found->second;
+            const XStr title = FoldCase(a.IDTags.GetValue(L"Title")),
+                       otherTitle = FoldCase(b.IDTags.GetValue(L"Title"));
+            const bool isSame = std::abs(a.lengthMS() - b.lengthMS()) <= maxDifferenceMs &&
+                                (title.StartsWith(otherTitle) || otherTitle.StartsWith(title));
+            different += isSame ? -1 : 1;
         }
-        return same * 2 > count;
+        return different > 0;
     }
 
     bool IsMixedWith(const Disc &other) const
     {
-        return Songs.begin()->first < other.Songs.rbegin()->first &&
-               other.Songs.begin()->first < Songs.rbegin()->first && MayBeOfSameAlbum(other) &&
-               !HasSameSongs(other);
+        return Overlaps(other) && MayBeOfSameAlbum(other) && HasOtherSongs(other);
     }
 };
 
@@ -142,7 +151,7 @@ std::set<XStr> FindMixedDiscs(const ZKTCheckFilenamesState &state,
         // Without the album in its pattern, the user wants all albums in one folder.
         if (naming.fileNamingType != ZKTFileNaming::Dynamic ||
             !naming.dynamicFormat.Contains(L"[album]", true) || source.destinationUser ||
-            entry.destination.IsEmpty() || title == titles.end())
+            entry.destination.IsEmpty() || title == titles.end() || TrackNumberOf(&source) <= 0)
             continue;
         Disc &disc = albums[{entry.encoder, GetParentFolder(entry.destination), FoldCase(title->second)}]
                            [sourceFolder];

@@ -1181,7 +1181,7 @@ TEST(FileNameCheck, FindsDiscsThatWouldBeMixed)
     } cases[] = {
         {"discs",
          "song 1 01 a Abba Hits 1; song 1 02 b Abba Hits 1; song 2 01 c Abba Hits 1; "
-         "song 2 02 d 'Abba feat. Cher' Hits 1",
+         "song 2 02 d 'Abba feat. Cher' Hits 1; song 2 bonus e Abba Hits 1",
          "1 2 "},
         {"discs", "", "", L"[origpath]/[track] [title]"},
         {"discs", "", "", L"[artist]/[track] [title]"},
@@ -1200,6 +1200,8 @@ TEST(FileNameCheck, FindsDiscsThatWouldBeMixed)
          "for i in 1 2; do song $i 01 a Abba Hits 1; song $i 02 b Abba Hits 1; "
          "song $i 03 \"c$i\" Abba Hits 1; done",
          ""},
+        {"an album in two places",
+         "for i in 1 3 5; do song 1 0$i a$i Abba Hits 1; song 2 0$((i + 1)) a Abba Hits 1; done", ""},
         {"singles", "song 1 01 a Abba Singles 1; song 2 01 b Abba Singles 1", ""},
         {"artists", "for i in Abba Queen; do song $i 01 a$i $i Hits 1; song $i 02 b$i $i Hits 1; done", ""},
         {"unknown",
