@@ -16,7 +16,7 @@ static const struct {
     {L"[Tag From Filename]", "[Tag From Filename] will change the tags of %1.", "Change Tags"},
 };
 
-std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile)
+std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile, bool inAnyFolder)
 {
     std::vector<SourceChange> changes;
     for (const ZKTMultiEncEntry &output : profile.multiEncoders()) {
@@ -35,7 +35,7 @@ std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile)
                                        ? "\"" + toQ(effect.Path) + "\" will move %1 to the trash."
                                        : "\"" + toQ(effect.Path) + "\" will delete %1.",
                                    "Convert and Delete"});
-            else if (output.fileNaming.fileNamingType != ZKTFileNaming::SameFolder &&
+            else if ((inAnyFolder || !output.fileNaming.isSameFolder()) &&
                      GetEffectProperty(effect, Property::MovesFilesAtEnd))
                 changes.push_back(
                     {effect.Options,

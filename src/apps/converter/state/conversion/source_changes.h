@@ -13,4 +13,5 @@ struct SourceChange {
     bool operator==(const SourceChange &) const = default;
 };
 
-std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile);
+// inAnyFolder: also those that the present output folder prevents.
+std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile, bool inAnyFolder = false);

@@ -135,7 +135,7 @@ void ZKTPreConvertDialog::showProfile()
     output.encoderArgsV2.strArgs = encoderPage_->options();
     effects_->setDspEffects(output.dspEffects);
     effects_->onHostEncoder(output.encoderDesc());
-    keptSourceChanges_ = findSourceChanges(*setup_->config.activeProfile());
+    keptSourceChanges_ = findSourceChanges(*setup_->config.activeProfile(), true);
     onOutputChanged(false);
 }
 
