@@ -322,8 +322,9 @@ void ShownDisc::markFaultyFiles()
             if (missing.empty())   // an older version has stored the error, which can be about this file
                 continue;
             track.SetRipError({});
-        } else if (ParseRipResultText(*result).IsUnreliable() == track.GetRipResult().IsUnreliable()) {
-            continue;
+        } else if (*result == track.MetaData.GetValue(L"CorrivexResult") ||
+                   (!track.RippingOrRipped && !ParseRipResultText(*result).IsUnreliable())) {
+            continue;   // good marks only last until the disc leaves
         }
         track.MetaData.SetValue(L"CorrivexResult", *result);
         track.RippingOrRipped = true;

@@ -336,9 +336,11 @@ TEST_F(Ripping, KnowsTheMissingTracksOfEachFormat)
     for (const bool isInsertedAgain : {false, true}) {
         SCOPED_TRACE(isInsertedAgain);
         expectMissing(L"Wave", false);
+        EXPECT_TRUE(status(2).contains("Secure"));
         if (isInsertedAgain)
             reinsertDisc();
         expectMissing(L"FLAC", true);
+        EXPECT_EQ(status(2).startsWith("Complete"), !isInsertedAgain) << "it was read only once";
         EXPECT_THAT(shownLog(), HasSubstr("Track 2\n   An earlier rip of this track failed."));
     }
     reinsertDisc();
