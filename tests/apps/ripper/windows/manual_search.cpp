@@ -41,7 +41,7 @@ protected:
     std::string addSet()
     {
         const std::string other = LookupServer::ReleaseJSON(MakeDisc({0, 30000, 32000, 48000}), {});
-        const std::string fitting = LookupServer::ReleaseJSON(MakeDisc({0, 15000, 30000, 50000}), {});
+        const std::string fitting = LookupServer::ReleaseJSON(MakeDisc({0, 15000, 30000, 48300}), {});
         const auto mediumOf = [](const std::string &release) {
             const size_t start = release.find(R"({"position")");
             return release.substr(start, release.size() - 2 - start);

@@ -271,8 +271,12 @@ void CDRipperMetaManualSearch::selectClosestMedium()
         return sum;
     };
     const auto closest = std::ranges::min_element(media_, {}, difference);
+    // Some lengths may be missing in the database.
+    const int64_t maxDifference = std::ssize(disc_.AudioTracks()) * TrackLengthToleranceMs;
+    if (closest == media_.end() || difference(*closest) > maxDifference)
+        return;
     const auto match = std::ranges::find_if(matches_, [&](const ReleaseMatch &candidate) {
-        return closest != media_.end() && candidate.Id == mediaId_ && candidate.Medium == closest->Medium;
+        return candidate.Id == mediaId_ && candidate.Medium == closest->Medium;
     });
     if (match != matches_.end())
         resultList_->selectRow(static_cast<int>(match - matches_.begin()));
