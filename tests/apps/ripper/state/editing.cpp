@@ -566,6 +566,8 @@ Side two
          L"1. Satz: a|Track 2|2. Satz: b|3. Satz: c|4. Satz: d|5. Satz: e", L"|||||"},
         // Lists that leave titles out
         {L"1. a\n2. b\n4. d\n5. e", L"a|Track 2|b|Track 4|d|e", L"|||||"},
+        {L"1. a\n2. b\n3.\n4. d\n5. e", L"a|Track 2|b|Track 4|d|e", L"|||||"},
+        {L"Hallo, die Titel:\n1) a\n2) b\n3)\n4) Ü\n5) e\nLiebe Grüße", L"a|Track 2|b|Track 4|Ü|e", L"|||||"},
         {L"01 Ann - a 3:18\n03 Bob - c 2:42\n04 Ann - d 3:18\n05 Cy - e 3:22\nTotal: 12:40",
          L"a|Track 2|Track 3|c|d|e", L"Ann|||Bob|Ann|Cy", true},
         {L"No.\tTitle\tLength\n1.\ta\t3:20\n2.\tb\t4:00\n3.\tc\t2:40\n5.\te\t3:20\nTotal length:\t13:20",
@@ -595,6 +597,8 @@ Side two
     fields.metaEdit(L"Disc", L"2");
     pasteMetadata(disc, L"CD 1\n1. a\n2. b\nCD 2:\n3. c\n4. d");
     EXPECT_EQ(values(L"Title"), L"c|d") << "the numbers run on";
+    pasteMetadata(disc, L"CD 2\ng\nh\nCD 3\ni\nj");
+    EXPECT_EQ(values(L"Title"), L"g|h");
     pasteMetadata(disc, L"CD 1\na\nb\nCD 2\ne\nf");
     EXPECT_EQ(values(L"Title"), L"e|f");
     fields.metaEdit(L"Artist", L"Ann");

@@ -174,7 +174,8 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
 {
     // Who pastes a single title on a track doesn't mean the first one.
     const bool isForSelected = toQ(text).trimmed().count('\n') == 0 && !disc.selectedTracks().empty();
-    const std::vector<size_t> tracks = isForSelected ? disc.selectedTracks() : disc.checkedTracks();
+    const std::vector<size_t> tracks =
+        isForSelected ? disc.selectedTracks() : disc.withoutExtraTracks(disc.checkedTracks());
     std::vector<int64_t> seconds;
     for (const size_t track : tracks)
         seconds.push_back(FramesToMS(disc.tracks()[track].record->frames()) / 1000);

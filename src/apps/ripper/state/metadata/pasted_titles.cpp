@@ -115,9 +115,9 @@ const QRegularExpression &startNumber()
 
 const QRegularExpression Movement("^\\d+\\. Sat[sz]\\b");   // "1. Satz: Allegro" is a whole title
 
-// Keeps the titles of a list that skips some numbers, since a title was left out when it was copied. Returns
-// the places of the missing ones. Lines without a number can only be headings or totals if they are outside
-// the list, and a number above that of the tracks belongs to a title or to another list.
+// Keeps the titles of a list that lacks some: their numbers are missing, or stand alone. Returns the places
+// of the missing ones. Lines without a number can only be headings or totals if they are outside the list,
+// and a number above that of the tracks belongs to a title or to another list.
 QList<qsizetype> keepTitlesBetweenGaps(QStringList &lines, qsizetype trackCount)
 {
     QStringList titles;
@@ -129,15 +129,18 @@ QList<qsizetype> keepTitlesBetweenGaps(QStringList &lines, qsizetype trackCount)
             continue;
         const int number = match.captured(1).toInt();
         const bool continues = titles.isEmpty() ? number == 1 : number >= next && i == lastLine + 1;
-        if (!continues || number > trackCount || match.captured(2).isEmpty() || lines[i].contains(Movement))
+        if (!continues || number > trackCount || lines[i].contains(Movement))
             return {};
         for (; next < number; ++next)
             missing << next - 1;
         ++next;
         lastLine = i;
-        titles << match.captured(2);
+        if (match.captured(2).isEmpty())
+            missing << number - 1;
+        else
+            titles << match.captured(2);
     }
-    if (missing.isEmpty() || !areMost(titles.size(), lines.size()))
+    if (missing.isEmpty() || 2 * titles.size() <= lines.size())
         return {};
     lines = titles;
     return missing;
@@ -266,19 +269,23 @@ bool keepNumberedTitles(QStringList &lines, qsizetype trackCount, int64_t disc)
 // Without numbers, the discs of a set are told apart by headings such as "CD 1".
 void removeDiscHeadings(QStringList &lines, qsizetype trackCount, int64_t disc)
 {
-    static const QRegularExpression heading(QString("%1\\d\\d?\\W*$").arg(DiscWord),
+    static const QRegularExpression heading(QString("%1(\\d\\d?)\\W*$").arg(DiscWord),
                                             QRegularExpression::CaseInsensitiveOption);
-    if (!lines.value(0).contains(heading))
+    if (!lines.value(0).contains(heading) || lines.size() == trackCount)
         return;
     QList<QStringList> discs;
+    QList<int64_t> numbers;
     for (const QString &line : lines) {
-        if (line.contains(heading))
+        if (const QRegularExpressionMatch match = heading.match(line); match.hasMatch()) {
             discs << QStringList();
-        else
+            numbers << match.captured(1).toInt();
+        } else {
             discs.last() << line;
+        }
     }
-    if (!discs.contains(QStringList()))   // otherwise they are titles
-        lines = chooseDisc(discs, trackCount, disc);
+    const qsizetype place = numbers.indexOf(disc);   // the text may begin with another disc than the first
+    if (!discs.contains(QStringList()))              // otherwise they are titles
+        lines = chooseDisc(discs, trackCount, place < 0 ? disc : place + 1);
 }
 
 // Some web pages give the length of each track a line of its own.
