@@ -2,6 +2,7 @@
 
 #include "artwork/tag_artwork.h"
 #include "core/application.h"
+#include "core/threads/threads.h"
 #include "metadata/disc_metadata.h"
 #include "tags/qx_tag.h"
 #include "ui/artwork/cover_search.h"
@@ -79,6 +80,7 @@ CDRipperAlbumArtHandler::CDRipperAlbumArtHandler(std::function<XStr()> profileKe
 void CDRipperAlbumArtHandler::cdRipperTrackListChanged(const NTag *firstTrack)
 {
     ++discNumber_;
+    discardReading();
     hasDisc_ = firstTrack != nullptr;
     control_->setEnabled(hasDisc_);
     cdRipperArtworkChanged(firstTrack ? *firstTrack : NTag());
@@ -152,6 +154,7 @@ void CDRipperAlbumArtHandler::removeCover()
 {
     if (!albumArtCanDropNow() || pictures_.empty())
         return;
+    discardReading();
     ArtworkList pictures = pictures_;
     pictures.erase(pictures.begin() + (findCover(pictures_) - pictures_.data()));
     setPictures(pictures);
@@ -163,20 +166,35 @@ void CDRipperAlbumArtHandler::removeCover()
 std::function<void(XMem)> CDRipperAlbumArtHandler::coverSetter()
 {
     return [this, disc = discNumber_](XMem bytes) {
-        runInBackground(this, [this, disc, bytes = std::move(bytes), profile = profileKey_()] {
-            std::optional<XMem> cover = pictureForTag(bytes);
-            if (cover) {
-                TrackTags shrunk(1);
-                shrunk[0].AddAlbumArt(0, {}, std::move(*cover));
-                ShrinkDiscArtwork(shrunk, profile);
-                cover = std::move(shrunk[0].Tags[0].Data);
-            }
-            return [this, disc, cover] {
-                if (disc == discNumber_ && albumArtCanDropNow())
+        if (disc != discNumber_ || !albumArtCanDropNow())
+            return;
+        Q_EMIT readingChanged(true);
+        runInBackground(
+            this, [this, picture = ++pictureNumber_, bytes = std::move(bytes), profile = profileKey_()] {
+                std::optional<XMem> cover;
+                RunGuarded([&] {
+                    std::optional<XMem> converted = pictureForTag(bytes);
+                    if (!converted)
+                        return;
+                    TrackTags shrunk(1);
+                    shrunk[0].AddAlbumArt(0, {}, std::move(*converted));
+                    ShrinkDiscArtwork(shrunk, profile);
+                    cover = std::move(shrunk[0].Tags[0].Data);
+                });
+                return [this, picture, cover] {
+                    if (picture != pictureNumber_)
+                        return;
                     cover ? replaceCover(*cover) : showImageLoadError(this);
-            };
-        });
+                    Q_EMIT readingChanged(false);
+                };
+            });
     };
+}
+
+void CDRipperAlbumArtHandler::discardReading()
+{
+    ++pictureNumber_;
+    Q_EMIT readingChanged(false);
 }
 
 void CDRipperAlbumArtHandler::replaceCover(const XMem &cover)

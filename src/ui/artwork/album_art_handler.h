@@ -46,12 +46,15 @@ public:
 Q_SIGNALS:
     // The user changed the pictures. Store them in every track with setArtworks.
     void artworkEdited(const ArtworkList &pictures);
+    // A chosen picture is read and shrunk in the background. A rip must wait until it is set.
+    void readingChanged(bool isReading);
 
 private:
     void showMenu();
     void searchOnline();
     void removeCover();
     std::function<void(XMem)> coverSetter();
+    void discardReading();
     void replaceCover(const XMem &cover);
     void setPictures(ArtworkList pictures);
 
@@ -62,4 +65,5 @@ private:
     bool hasDisc_ = false;
     bool editable_ = true;
     int discNumber_ = 0;
+    int pictureNumber_ = 0;   // of the picture that was chosen last
 };

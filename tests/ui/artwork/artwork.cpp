@@ -9,6 +9,7 @@
 #include "ui/artwork/picture_files.h"
 #include "ui/artwork/type_chooser.h"
 #include "ui/artwork/viewer.h"
+#include "ui/models/main_thread.h"
 #include "ui/models/urls.h"
 
 #include <QAction>
@@ -127,6 +128,18 @@ TEST_F(AlbumArt, AcceptsDroppedPicturesByContentAndScalesHugeOnesDown)
 
     command("removeArt");
     EXPECT_EQ(coverSize(), L"");
+}
+
+TEST_F(AlbumArt, KeepsThePictureThatWasChosenLast)
+{
+    folder.Write("large.png", MakePicture(3600, 1800));   // takes longer to read
+    folder.Write("small.png", MakePicture(300, 200));
+    EXPECT_TRUE(drop("large.png"));
+    EXPECT_TRUE(drop("small.png"));
+    EXPECT_TRUE(waitUntil([&] { return coverSize() == L"300 x 200"; }));
+    finishBackgroundWork();
+    processEvents();
+    EXPECT_EQ(coverSize(), L"300 x 200");
 }
 
 // The scans for a pile of discs are in one folder.

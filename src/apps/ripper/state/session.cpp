@@ -330,6 +330,14 @@ void RipperSession::startPendingRip()
     Q_EMIT changed();   // now, since the track list may change the checks then
 }
 
+void RipperSession::setReadingCover(bool isReading)
+{
+    if (std::exchange(isReadingCover_, isReading) == isReading)
+        return;
+    Q_EMIT changed();
+    startPendingRip();
+}
+
 void RipperSession::cancelLookup()
 {
     if (!lookup.isRunning() || lookup.isFindingTitles())

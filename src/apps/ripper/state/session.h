@@ -54,7 +54,12 @@ public:
     // The same condition applies to ripping a range, which would never get a cover that is still missing.
     bool canPlay() const { return canRip() && !isReadingDisc() && !lookup.isRunning(); }
     // Whether something that a rip needs is still being read or looked up.
-    bool isPreparing() const { return lookup.isRunning() || isReadingDisc() || isAskingCorrivex_; }
+    bool isPreparing() const
+    {
+        return lookup.isRunning() || isReadingDisc() || isAskingCorrivex_ || isReadingCover_;
+    }
+    bool isReadingCover() const { return isReadingCover_; }   // one that the user has chosen
+    void setReadingCover(bool isReading);
     // While the disc is being prepared, the rip is pending. It starts afterwards, unless there are no titles.
     // Nothing can be typed until then, since the rip would start in the middle of a word.
     void beginRip();
@@ -91,6 +96,7 @@ private:
     CDDATrackList::Pointer removedDisc_;   // the one that was shown before
     std::weak_ptr<CDDATrackList> discToRip_;
     bool isAskingCorrivex_ = false;
+    bool isReadingCover_ = false;
     bool inSubDialog_ = false;
     bool isClosed_ = false;
 };

@@ -100,7 +100,9 @@ void BottomBar::refresh()
         showPreparation(lookup.progressText().isEmpty() ? "Retrieving metadata..." : lookup.progressText(),
                         lookup.progressPercent());
     } else if (session_.isReadingDisc() || session_.isRipPending()) {
-        showPreparation(session_.isReadingDisc() ? "Reading gaps and indexes..." : "Asking Corrivex...",
+        showPreparation(session_.isReadingDisc()    ? "Reading gaps and indexes..."
+                        : session_.isReadingCover() ? "Reading the album art..."
+                                                    : "Asking Corrivex...",
                         std::nullopt);
     } else {
         setCurrentWidget(player_);

@@ -311,6 +311,7 @@ void CDRipperMainView::connectCommands()
     });
     connect(tracks_, &TrackListView::ripRequested, this, &CDRipperMainView::onBeginRip);
     connect(albumArt_, &CDRipperAlbumArtHandler::artworkEdited, &session_.disc, &ShownDisc::setPictures);
+    connect(albumArt_, &CDRipperAlbumArtHandler::readingChanged, &session_, &RipperSession::setReadingCover);
 
     connect(&session_, &RipperSession::changed, this, &CDRipperMainView::refresh);
     // What another window has changed during a rip is shown only afterwards.

@@ -735,6 +735,40 @@ TEST_F(Ripping, WaitsForTheCoverOfADiscWhoseTitlesAreShown)
     EXPECT_THAT(files(), HasSubstr("Ebb/Folder.jpg\n"));
 }
 
+TEST_F(Ripping, WaitsForThePictureThatTheUserHasJustChosen)
+{
+    openWithDisc();
+    XMem photo = MakePicture(3600, 1800, 40);
+    folder.Write("photo.png", photo);
+    photo.resize(100);
+    folder.Write("damaged.png", photo);
+    const auto chooseAndClickRip = [this](const char *name, const char *albumName) {
+        typeInto(find(view, "Album"), albumName);
+        EXPECT_TRUE(dropOn(find(view, "albumArt"), {PathFromOS(folder / name).c_str()}));
+        click(view, "rip");
+        EXPECT_TRUE(session().isRipPending() && !session().isRipping());
+    };
+    const auto coverSize = [this](const std::string &albumName) {
+        return folder.Run("identify -format '%wx%h' home/Music/*/" + albumName + "/Folder.jpg");
+    };
+    chooseAndClickRip("damaged.png", "Tides");
+    ASSERT_TRUE(waitUntil([this] { return session().isRipping(); }));
+    QDialog *const failure = waitForSheet();
+    EXPECT_THAT(textsOf(failure).toStdString(), HasSubstr("Could not load image"));
+    click(failure, "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(coverSize("Tides"), "300x300");
+
+    reinsertDisc();
+    chooseAndClickRip("photo.png", "Ebb");
+    EXPECT_THAT(textsOf(view).toStdString(), HasSubstr("Reading the album art... The rip follows."));
+    click(view, "cancelLookup");
+    EXPECT_FALSE(session().isRipPending());
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(coverSize("Ebb"), "1000x500");
+}
+
 TEST_F(Ripping, ReportsThatTheCoverIsMissing)
 {
     const MockDesktop desktop;
