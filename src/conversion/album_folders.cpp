@@ -45,8 +45,8 @@ int64_t TrackNumberOf(const SourceToConvert *song)
     return song->info->IDTags.GetValue(L"Track").ToInt64();
 }
 
-// The numbered songs of an album that come from one source folder and go to one output folder, by their new
-// names.
+// The numbered songs of an album that have the same source folder, disc number and output folder, by their
+// new names.
 struct Disc {
     std::map<XStr, const SourceToConvert *> Songs;
     std::set<XStr> Artists;
@@ -74,7 +74,7 @@ struct Disc {
     // or edition.
     bool HasOtherSongs(const Disc &other) const
     {
-        constexpr int64_t maxDifferenceMs = 200;
+        constexpr int64_t maxDifferenceMs = 5000;   // the editions of an album differ by less
         std::map<int64_t, const QXMediaFileInfo *> numbers;
         for (const SourceToConvert *const song : other.Songs | std::views::values)
             numbers[TrackNumberOf(song)] = song->info.get();
@@ -140,8 +140,8 @@ std::set<XStr> FindMixedDiscs(const ZKTCheckFilenamesState &state,
                               const std::vector<SourceToConvert> &sources)
 {
     const std::map<XStr, XStr> titles = FindAlbumFolders(sources);
-    // By encoder, output folder and title, then by source folder
-    std::map<std::tuple<size_t, XStr, XStr>, std::map<XStr, Disc>> albums;
+    // By encoder, output folder and title, then by source folder and disc number
+    std::map<std::tuple<size_t, XStr, XStr>, std::map<std::pair<XStr, int64_t>, Disc>> albums;
     for (const ZKTCheckFileNamesEntry &entry : state.entries) {
         KL::checkAbort();
         const SourceToConvert &source = sources[entry.userData];
@@ -154,7 +154,7 @@ std::set<XStr> FindMixedDiscs(const ZKTCheckFilenamesState &state,
             entry.destination.IsEmpty() || title == titles.end() || TrackNumberOf(&source) <= 0)
             continue;
         Disc &disc = albums[{entry.encoder, GetParentFolder(entry.destination), FoldCase(title->second)}]
-                           [sourceFolder];
+                           [{sourceFolder, source.info->IDTags.GetValue(L"Disc").ToInt64()}];
         disc.Songs.emplace(FoldCase(GetFileName(entry.destination)), &source);
         disc.Artists.merge(source.info->metaFilterValues(L"album artist"));
         disc.HasNewSong = disc.HasNewSong || !state.alreadyExists.contains(entry.destination);
@@ -168,7 +168,7 @@ std::set<XStr> FindMixedDiscs(const ZKTCheckFilenamesState &state,
             if (const auto next = std::next(disc); next != discs.end() &&
                                                    disc->second.IsMixedWith(next->second) &&
                                                    (disc->second.HasNewSong || next->second.HasNewSong))
-                mixed.insert({disc->first, next->first});
+                mixed.insert({disc->first.first, next->first.first});
     }
     return mixed;
 }

@@ -1190,8 +1190,11 @@ TEST(FileNameCheck, FindsDiscsThatWouldBeMixed)
          "metaflac --set-tag=DISCNUMBER=2 2/*",
          "1 2 "},
         {"disc numbers that the pattern lacks", "", "", ZKTFileNaming::defaultRipperFormat.data()},
-        {"equal titles", "for i in 1 2; do song $i 01 Track Ann Book $i; song $i 02 Track Ann Book $i; done",
-         "1 2 "},
+        {"one folder",
+         "cp -r ../disc*lacks/1 x; for song in ../disc*lacks/2/*; do cp \"$song\" x/2-${song##*/}; done",
+         "x "},
+        {"equal titles", "for i in 1 7; do song $i 01 Track Ann Book $i; song $i 02 Track Ann Book $i; done",
+         "1 7 "},
         {"sides of a record",
          "for i in A B; do song $i ${i}1 a$i Abba Hits 1; song $i ${i}2 b$i Abba Hits 1; "
          "done",
