@@ -509,6 +509,7 @@ TEST_F(TagRulesPage, StoresACellThatIsStillBeingEdited)
     checkLooks(waitForSheet(), "tag-words");
     finishSheet("accept");
     auto *const tabs = find<QTabWidget>(host, "sections");
+    EXPECT_EQ(tabs->tabText(3), "Delete (2)") << "otherwise, old rules stay unnoticed";
     tabs->setCurrentIndex(3);
     checkLooks(window.get(), "tag-deletions");
     tabs->setCurrentIndex(1);

@@ -78,9 +78,22 @@ private:
 
     void addList(const QString &title, const wchar_t *id, RuleList *list)
     {
-        connect(list, &RuleList::changed, this, [=, this] { form()->change(id, packRules(list->rules())); });
+        connect(list, &RuleList::changed, this, [=, this] {
+            form()->change(id, packRules(list->rules()));
+            showCounts();
+        });
         lists_.emplace_back(id, list);
         addTab(title, list);
+    }
+
+    // Otherwise, rules from an earlier conversion would stay unnoticed behind the first tab.
+    void showCounts()
+    {
+        for (int tab = 1; const auto &[id, list] : lists_) {
+            const QString title = tabs_->tabText(tab).section(' ', 0, 0);
+            const size_t count = list->rules().size();
+            tabs_->setTabText(tab++, count ? QString("%1 (%2)").arg(title).arg(count) : title);
+        }
     }
 
     void editWords()
@@ -121,6 +134,7 @@ private:
     {
         for (const auto &[id, list] : lists_)
             list->setRules(unpackRules(form()->values()[id]));
+        showCounts();
     }
 
     QTabWidget *tabs_ = new QTabWidget;
