@@ -252,7 +252,7 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
         std::vector<RippedFile> files;
         for (STTrackEncoder &output : encoders) {
             const bool isMissing = std::exchange(output.IsMissing, false);
-            if (!isMissing && !output.IsComplete)
+            if (!isMissing && !output.IsComplete && !output.KeepsEarlierFile)
                 continue;
             const XStr path = storedPath(output.Encoder, output.OutputName);
             const auto isReplaced = [&](const RippedFile &old) {
@@ -265,7 +265,7 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
                 disc.missingFiles.push_back({track->number(), path, 0, {}, error});
                 continue;
             }
-            if (!output.WasWritten())   // the encoder writes no file, or an effect has removed it
+            if (!output.WasWritten())   // it is the earlier file, or there is none
                 continue;
             std::erase_if(disc.rippedFiles, [&](const RippedFile &old) {
                 return isReplaced(old) || (old.TrackNumber == track->number() && old.Path.IsEmpty());

@@ -835,16 +835,22 @@ TEST_F(Ripping, ReplacesNoFileOfABetterRipAndSaysSo)
     click(view, "rip");
     ASSERT_TRUE(waitForRip());
     const std::string second = album + "02 Lantern Ferries - Song 2.flac";
-    const auto ripAgain = [&] {
+    const auto ripAgain = [&](const char *faults = "hopeless=200-201") {   // it has got a scratch
         reinsertDisc();
         folder.Run("cd home; sha1sum '" + second + "' > sum");
-        drives.Attach(0, "hopeless=200-201");   // it has got a scratch
+        drives.Attach(0, faults);
         click(view, "rip");
         click(waitForSheet(), "accept");
         EXPECT_TRUE(waitForRip());
         drives.Attach(0);
         return folder.Run("cd home; sha1sum --status -c sum && echo kept || echo replaced");
     };
+    setInProfile(L"RippingMethod", 0);
+    EXPECT_EQ(ripAgain("unreadable=200-201"), "kept\n");
+    EXPECT_EQ(status(1), "Error");
+    click(window, "ok");
+
+    setInProfile(L"RippingMethod", 1);   // as the log recommends
     EXPECT_EQ(ripAgain(), "kept\n");
     EXPECT_THAT(status(1).toStdString(), HasSubstr("Secure: every reading agreed"));
     EXPECT_TRUE(waitUntil([&] {
