@@ -84,6 +84,7 @@ TEST_F(Editing, PastesAllTitlesIntoAnOpenOne)
         QTest::keySequence(QApplication::focusWidget(), QKeySequence::Paste);
         tracks->commitEdit();
         EXPECT_EQ(cell(0, TrackColumn::Title), text.section('\n', 0, 0));
+        EXPECT_EQ(tracks->selectedRows().isEmpty(), text.contains('\n')) << "then, the artist is typed";
     }
     EXPECT_EQ(cell(1, TrackColumn::Title), "Title 1");
 }

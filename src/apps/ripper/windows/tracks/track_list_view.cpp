@@ -362,8 +362,10 @@ void TrackListView::paste()
     const bool isUnselected = selectedRows().isEmpty() && currentIndex().isValid();
     if (isUnselected)
         selectRows({currentIndex().row()});
-    pasteMetadata(session_.disc, toX(QGuiApplication::clipboard()->text()));
-    if (isUnselected)
+    const QString text = QGuiApplication::clipboard()->text();
+    pasteMetadata(session_.disc, toX(text));
+    // After a list, the artist that is typed next is meant for the disc, not for the row that was clicked.
+    if (isUnselected || text.trimmed().contains('\n'))
         clearSelection();
 }
 
