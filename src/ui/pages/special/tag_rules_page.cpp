@@ -90,7 +90,7 @@ private:
     void showCounts()
     {
         for (int tab = 1; const auto &[id, list] : lists_) {
-            const QString title = tabs_->tabText(tab).section(' ', 0, 0);
+            const QString title = tabs_->tabText(tab).section(" (", 0, 0);
             const size_t count = list->rules().size();
             tabs_->setTabText(tab++, count ? QString("%1 (%2)").arg(title).arg(count) : title);
         }
