@@ -504,12 +504,17 @@ TEST_F(TagRulesPage, TakesATypedPictureSize)
 TEST_F(TagRulesPage, StoresACellThatIsStillBeingEdited)
 {
     auto *const host = show(new EncoderPageHost);
-    host->setEncoder(L"[ID Tag Update]", L"-delsingle0=Comment -delall0 -charreplacement=a{_RET_}b");
+    host->setEncoder(L"[ID Tag Update]", L"-delsingle0=Comment -delall0 -charreplacement=a{_RET_}b "
+                                         L"-rulemap=\"IF a=b{_RET_}SET c=d\"");
     click(host, "words");
     checkLooks(waitForSheet(), "tag-words");
     finishSheet("accept");
     auto *const tabs = find<QTabWidget>(host, "sections");
-    EXPECT_EQ(tabs->tabText(3), "Delete (2)") << "otherwise, old rules stay unnoticed";
+    checkLooks(window.get(), "tag-rules");
+    // Otherwise, old rules stay unnoticed.
+    EXPECT_EQ(tabs->tabText(3), "Delete (2)");
+    EXPECT_EQ(find<QAbstractButton>(host, "words")->text(), "&Word Replacement (1)...");
+    EXPECT_EQ(find<QAbstractButton>(host, "rules")->text(), "&Rule-Based Mapping (1)...");
     tabs->setCurrentIndex(3);
     checkLooks(window.get(), "tag-deletions");
     tabs->setCurrentIndex(1);
@@ -522,7 +527,7 @@ TEST_F(TagRulesPage, StoresACellThatIsStillBeingEdited)
     ASSERT_TRUE(host->validate());
     EXPECT_TRUE(
         host->options().StartsWith(L"-add0=\"Artist=A={qtD}B{qtD}\" -delall0 -delsingle0=\"Comment\""));
-    EXPECT_TRUE(host->options().EndsWith(L"-charreplacement=\"a{_RET_}b\""));
+    EXPECT_TRUE(host->options().Contains(L"-charreplacement=\"a{_RET_}b\""));
 }
 
 TEST_F(SettingsPages, StoreOnlyFullPathsOfFolders)

@@ -25,6 +25,13 @@ Sheet *makeSheet(const QString &title, QWidget *editor, const QString &help)
     return sheet;
 }
 
+// The title may have an older count.
+QString withCount(const QString &title, size_t count)
+{
+    const QString name = title.section(" (", 0, 0);
+    return count ? QString("%1 (%2)").arg(name).arg(count) : name;
+}
+
 class ZKTDSPPageIDTagProcessing : public TablePage
 {
 public:
@@ -86,13 +93,19 @@ private:
         addTab(title, list);
     }
 
-    // Otherwise, rules from an earlier conversion would stay unnoticed behind the first tab.
+    // Otherwise, rules from an earlier conversion would stay unnoticed behind the first tab and the buttons.
     void showCounts()
     {
         for (int tab = 1; const auto &[id, list] : lists_) {
-            const QString title = tabs_->tabText(tab).section(" (", 0, 0);
-            const size_t count = list->rules().size();
-            tabs_->setTabText(tab++, count ? QString("%1 (%2)").arg(title).arg(count) : title);
+            tabs_->setTabText(tab, withCount(tabs_->tabText(tab), list->rules().size()));
+            ++tab;
+        }
+        const Values &values = form()->values();
+        const size_t words = wordsFromLines(values[L"charreplacement"].text()).size();
+        const auto lines = toQ(values[L"rulemap"].text()).split('\n', Qt::SkipEmptyParts).size();
+        for (const auto &[id, count] : {std::pair(L"words", words), {L"rules", (lines + 1) / 2}}) {
+            auto *const button = qobject_cast<QPushButton *>(form()->control(id));
+            button->setText(withCount(button->text().chopped(3), count) + "...");
         }
     }
 
