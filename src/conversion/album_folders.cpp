@@ -2,8 +2,10 @@
 
 #include "core/files/paths.h"
 #include "core/text/letter_case.h"
+#include "core/text/text_tools.h"
 #include "core/threads/abort.h"
 
+#include <cwctype>
 #include <ranges>
 
 namespace
@@ -45,6 +47,17 @@ int64_t TrackNumberOf(const SourceToConvert *song)
     return song->info->IDTags.GetValue(L"Track").ToInt64();
 }
 
+// Removes additions such as "- Remastered 2011" and "(2009 Remaster)". Others, such as "(Instrumental)", name
+// another recording.
+XStr TitleWithoutEdition(const QXMediaFileInfo &song)
+{
+    const XStr title = FoldCase(song.IDTags.GetValue(L"Title"));
+    const std::wstring_view text = title;
+    const size_t edition = text.find(L"remaster");
+    const size_t end = edition == text.npos ? text.npos : text.find_last_of(L"-([", edition);
+    return Trimmed(XStr(text.substr(0, end)));
+}
+
 // The numbered songs of an album that have the same source folder, disc number and output folder, by their
 // new names.
 struct Disc {
@@ -70,11 +83,23 @@ struct Disc {
                other.Songs.begin()->first < Songs.rbegin()->first;
     }
 
+    // Titles such as "Chapter 1", or that of a book for all its tracks, say nothing about the content.
+    bool HasRealTitles() const
+    {
+        std::set<std::wstring> titles;
+        for (const SourceToConvert *const song : Songs | std::views::values) {
+            std::wstring title(song->info->IDTags.GetValue(L"Title"));
+            std::erase_if(title, [](wchar_t c) { return std::iswdigit(c) != 0; });
+            titles.insert(title);
+        }
+        return titles.size() > 1;
+    }
+
     // Returns whether most songs with the same number are different ones, and not the same in another format
     // or edition.
     bool HasOtherSongs(const Disc &other) const
     {
-        constexpr int64_t maxDifferenceMs = 5000;   // the editions of an album differ by less
+        const int64_t maxDifferenceMs = HasRealTitles() ? 5000 : 200;   // of editions or only of formats
         std::map<int64_t, const QXMediaFileInfo *> numbers;
         for (const SourceToConvert *const song : other.Songs | std::views::values)
             numbers[TrackNumberOf(song)] = song->info.get();
@@ -84,10 +109,8 @@ struct Disc {
             if (found == numbers.end())
                 continue;
             const QXMediaFileInfo &a = *song->info, &b = *found->second;
-            const XStr title = FoldCase(a.IDTags.GetValue(L"Title")),
-                       otherTitle = FoldCase(b.IDTags.GetValue(L"Title"));
             const bool isSame = std::abs(a.lengthMS() - b.lengthMS()) <= maxDifferenceMs &&
-                                (title.StartsWith(otherTitle) || otherTitle.StartsWith(title));
+                                TitleWithoutEdition(a) == TitleWithoutEdition(b);
             different += isSame ? -1 : 1;
         }
         return different > 0;
@@ -136,8 +159,7 @@ std::map<XStr, std::set<XStr>> FindDividedAlbums(const ZKTCheckFilenamesState &s
     return divided;
 }
 
-std::set<XStr> FindMixedDiscs(const ZKTCheckFilenamesState &state,
-                              const std::vector<SourceToConvert> &sources)
+MixedDiscs FindMixedDiscs(const ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources)
 {
     const std::map<XStr, XStr> titles = FindAlbumFolders(sources);
     // By encoder, output folder and title, then by source folder and disc number
@@ -159,16 +181,22 @@ std::set<XStr> FindMixedDiscs(const ZKTCheckFilenamesState &state,
         disc.Artists.merge(source.info->metaFilterValues(L"album artist"));
         disc.HasNewSong = disc.HasNewSong || !state.alreadyExists.contains(entry.destination);
     }
-    std::set<XStr> mixed;
+    MixedDiscs mixed;
     for (auto &[key, discs] : albums) {
         std::erase_if(discs, [](const auto &disc) {
             return disc.second.Songs.size() == 1 || !disc.second.IsInOrder();   // such as singles
         });
         for (auto disc = discs.begin(); disc != discs.end(); ++disc)
-            if (const auto next = std::next(disc); next != discs.end() &&
-                                                   disc->second.IsMixedWith(next->second) &&
-                                                   (disc->second.HasNewSong || next->second.HasNewSong))
-                mixed.insert({disc->first.first, next->first.first});
+            for (auto next = std::next(disc); next != discs.end(); ++next) {
+                if (!disc->second.IsMixedWith(next->second) ||
+                    !(disc->second.HasNewSong || next->second.HasNewSong))
+                    continue;
+                const auto &[folder, number] = disc->first;
+                const auto &[nextFolder, nextNumber] = next->first;
+                mixed.SourceFolders.insert({folder, nextFolder});
+                if (number == nextNumber || number <= 0 || nextNumber <= 0)
+                    mixed.HaveNumbers = false;
+            }
     }
     return mixed;
 }

@@ -8,7 +8,6 @@
 std::map<XStr, std::set<XStr>> FindDividedAlbums(const ZKTCheckFilenamesState &state,
                                                  const std::vector<SourceToConvert> &sources);
 
-// Finds the source folders of discs that would be mixed in one folder, as "01 One", "01 Two". Discs whose
+// Finds discs that would be mixed in one folder, as "01 One", "01 Two". Discs whose
 // songs all exist already don't count: the user has agreed before.
-std::set<XStr> FindMixedDiscs(const ZKTCheckFilenamesState &state,
-                              const std::vector<SourceToConvert> &sources);
+MixedDiscs FindMixedDiscs(const ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources);

@@ -57,6 +57,12 @@ struct ZKTSkippedSource {
     bool mayBeTagged = false;   // as in QXSkippedOutput
 };
 
+// Discs of an album that would share a folder.
+struct MixedDiscs {
+    std::set<XStr> SourceFolders;
+    bool HaveNumbers = true;   // in their tags, so that only the naming pattern lacks them
+};
+
 struct ZKTCheckFilenamesState {
     static constexpr const wchar_t *noNamesMessage =
         L"Output file names could not be generated, check output folder settings.";
@@ -82,7 +88,7 @@ struct ZKTCheckFilenamesState {
     XStrList unnamedSources;                // sources without a destination; if there are any, don't convert
     // The folders of albums whose songs have no common album artist, by title.
     std::map<XStr, std::set<XStr>> dividedAlbums;
-    std::set<XStr> mixedDiscs;   // source folders of discs without numbers that would share a folder
+    MixedDiscs mixedDiscs;
 
     std::vector<ZKTCheckFileNamesEntry *> allEntries();   // with skippedFolders
     void updateExistingFiles();   // fills alreadyExists and existingFiles; accesses the disk

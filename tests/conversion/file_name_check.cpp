@@ -1188,13 +1188,28 @@ TEST(FileNameCheck, FindsDiscsThatWouldBeMixed)
         {"disc numbers that the pattern lacks",
          "cp -r ../discs/* .; metaflac --set-tag=DISCNUMBER=1 1/*; "
          "metaflac --set-tag=DISCNUMBER=2 2/*",
-         "1 2 "},
+         "1 2 numbered"},
         {"disc numbers that the pattern lacks", "", "", ZKTFileNaming::defaultRipperFormat.data()},
         {"one folder",
          "cp -r ../disc*lacks/1 x; for song in ../disc*lacks/2/*; do cp \"$song\" x/2-${song##*/}; done",
-         "x "},
+         "x numbered"},
         {"equal titles", "for i in 1 7; do song $i 01 Track Ann Book $i; song $i 02 Track Ann Book $i; done",
          "1 7 "},
+        {"tracks of equal length",
+         "for i in 1 2; do for track in 01 02; do song $i $track \"Chapter $track\" Ann Book 1.$((i * 4)); "
+         "done; done",
+         "1 2 "},
+        {"instrumentals",
+         "for i in 01 02; do song 1 $i a$i Abba Hits 1; song 2 $i \"a$i (Instrumental)\" Abba Hits 1; done",
+         "1 2 "},
+        {"a disc that continues the numbers, and a third one",
+         "for i in 1 2; do song 1 0$i a$i Abba Hits 1; song 2 0$((i + 2)) b$i Abba Hits 1; "
+         "song 3 0$i c$i Abba Hits 1; done",
+         "1 3 "},
+        {"editions",
+         "song 1 01 a Abba Hits 1; song 1 02 b Abba Hits 1; song 2 01 'a - Remastered 2011' Abba Hits 4; "
+         "song 2 02 'b (2011 Remaster)' Abba Hits 4",
+         ""},
         {"sides of a record",
          "for i in A B; do song $i ${i}1 a$i Abba Hits 1; song $i ${i}2 b$i Abba Hits 1; "
          "done",
@@ -1220,11 +1235,12 @@ TEST(FileNameCheck, FindsDiscsThatWouldBeMixed)
             if (!path.IsEmpty())
                 sources.push_back({QXConvertSource::withURL(path)});
         const auto check = [&] {
+            const MixedDiscs discs =
+                CheckFileNames(sources, {Output(L"Wave", PathFromOS(files / "out"), pattern)}).mixedDiscs;
             std::string found;
-            for (const XStr &path :
-                 CheckFileNames(sources, {Output(L"Wave", PathFromOS(files / "out"), pattern)}).mixedDiscs)
+            for (const XStr &path : discs.SourceFolders)
                 found += PathToOS(GetFileName(RemoveTrailingSlashes(path))) + " ";
-            return found;
+            return found.empty() || !discs.HaveNumbers ? found : found + "numbered";
         };
         EXPECT_EQ(check(), mixed) << name << PathToOS(pattern);
         files.Run("mkdir -p out/Hits; for song in '01 a' '01 c' '02 b' '02 d'; do touch "

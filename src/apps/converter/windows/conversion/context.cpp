@@ -143,17 +143,22 @@ static void confirmNumbers(const CheckedFileNames &names, ZKTPanelHostBase *host
 static void confirmMixedDiscs(const CheckedFileNames &names, ZKTPanelHostBase *host,
                               std::function<void(bool start)> done)
 {
-    if (names->mixedDiscs.empty() || !names->unnamedSources.IsEmpty())
+    const MixedDiscs &discs = names->mixedDiscs;
+    if (discs.SourceFolders.empty() || !names->unnamedSources.IsEmpty())
         return done(true);
     QStringList folders;
-    for (const XStr &folder : names->mixedDiscs)
+    for (const XStr &folder : discs.SourceFolders)
         folders += toQ(HomeRelativeDisplayPath(RemoveTrailingSlashes(folder)));
+    const QString advice =
+        discs.HaveNumbers
+            ? "The naming pattern lacks the number of the disc. Cancel, and add [disc], or choose "
+              "\"Default CD Ripper Naming\", which has it."
+            : "Their tags name the same album. Cancel, open each folder with \"Edit tags\" in your "
+              "file manager, and enter its number in \"Disc\". The naming pattern must contain the number, "
+              "as "
+              "\"Default CD Ripper Naming\" does.";
     ask(host, "Songs from several discs would be mixed in one folder.",
-        "Their tags name the same album. Cancel, open each folder with \"Edit tags\" in your "
-        "file manager, and enter its number in \"Disc\". The naming pattern must contain the number, as "
-        "\"Default CD Ripper Naming\" does.\n\n" +
-            describeFolders(folders, host),
-        "Convert Anyway", done);
+        advice + "\n\n" + describeFolders(folders, host), "Convert Anyway", done);
 }
 
 void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelPtr &dialog)
