@@ -29,12 +29,14 @@ bool EffectRendering::Fail(std::wstring_view message) const
 bool EffectRendering::Render(const BlockReader &readBlock, const RunningEffects &effects, const XStr &path)
 {
     channel_.SendStatus(WorkerStatus::Action, L"Rendering For DSPs...");
+    numSteps_ = 1 + std::ssize(effects);
     bool rendered = RenderSource(readBlock, path);
     UpdateLength(path);
     sourceLengthMs_ = conversion_.Info->Lengthmsec;
     for (const auto &effect : effects) {
         if (!rendered || control_.ShouldQuit())
             break;
+        ++step_;
         channel_.SendStatus(WorkerStatus::Action, L"Running DSP Effect " + effect->Path);
         rendered = effect->IsLive && !effect->Module.Has(Property::StaysInBlockLoop, effect->Options)
                        ? PassBlocks(*effect, path)
@@ -42,6 +44,12 @@ bool EffectRendering::Render(const BlockReader &readBlock, const RunningEffects 
         UpdateLength(path);
     }
     return rendered;
+}
+
+void EffectRendering::ShowProgress(int64_t done, int64_t total)
+{
+    const int64_t percent = std::min<int64_t>(done * 100 / std::max<int64_t>(total, 1), 100);
+    showPercent_((step_ * 100 + percent) / numSteps_);
 }
 
 bool EffectRendering::RenderSource(const BlockReader &readBlock, const XStr &path)
@@ -52,6 +60,7 @@ bool EffectRendering::RenderSource(const BlockReader &readBlock, const XStr &pat
     for (STQxAudioBlock block; !block.Last;) {
         if (!readBlock(block))
             return false;
+        ShowProgress(block.PositionMs, conversion_.Info->Lengthmsec);
         if (!WriteBlock(file, block))
             return Fail(L"Error writing to temporary file, disk full?: '" + path + L"' " +
                         GetLastErrorText());
@@ -75,10 +84,13 @@ bool EffectRendering::PassBlocks(RunningEffect &effect, const XStr &path)
         return Fail(L"Error: Reading Temporary Rendered DSP file.");
     if (!output.Create(result))
         return Fail(L"Error: Writing Temporary Rendered DSP file, disk full?.");
+    const int64_t size = GetFileSize(path);
+    int64_t position = 0;
     for (STQxAudioBlock block; !block.Last;) {
         block.Info = source;
         if (!input.ReadBlock(block))
             return Fail(L"Error: Reading Temporary Rendered DSP file.");
+        ShowProgress(position += block.Length, size);
         if (!control_.WaitWhilePaused() || !effect.Module.PassAudioBlock(block))
             return false;
         if (!WriteBlock(output, block))
@@ -98,6 +110,7 @@ bool EffectRendering::PassAll(RunningEffect &effect, const XStr &path)
         if (std::exchange(shown, percent) != percent)
             channel_.SendStatus(WorkerStatus::Action,
                                 XStr::Printf(L"Running DSP Effect %s (%d %%)", effect.Path, percent));
+        ShowProgress(percent, 100);
         if (!control_.WaitWhilePaused())
             throw KL::user_abort();
     };

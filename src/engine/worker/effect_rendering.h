@@ -27,8 +27,9 @@ public:
     using BlockReader = std::function<bool(STQxAudioBlock &)>;
 
     EffectRendering(const WorkerOptions &options, const RunControl &control, ReportChannel &channel,
-                    STQxEncoderFluid &conversion)
-        : options_(options), control_(control), channel_(channel), conversion_(conversion)
+                    STQxEncoderFluid &conversion, std::function<void(int64_t percent)> showPercent)
+        : options_(options), control_(control), channel_(channel), conversion_(conversion),
+          showPercent_(std::move(showPercent))
     {
     }
 
@@ -42,11 +43,15 @@ private:
     bool PassBlocks(RunningEffect &effect, const XStr &path);
     bool PassAll(RunningEffect &effect, const XStr &path);
     void UpdateLength(const XStr &path);
+    void ShowProgress(int64_t done, int64_t total);   // of the step
     bool Fail(std::wstring_view message) const;
 
     const WorkerOptions &options_;
     const RunControl &control_;
     ReportChannel &channel_;
     STQxEncoderFluid &conversion_;
+    std::function<void(int64_t percent)> showPercent_;
     int64_t sourceLengthMs_ = 0;
+    int64_t step_ = 0;   // 0 is decoding, and each effect is a further one
+    int64_t numSteps_ = 1;
 };

@@ -771,11 +771,14 @@ bool clCoreConverterJob::RenderForEffects()
                     "HandleNonLiveDSPs");
     channel_.SendStatus(WorkerStatus::TemporaryFile, path);
     const auto readBlock = [this](STQxAudioBlock &block) { return NextBlock(block); };
-    EffectRendering rendering(options_, control_, channel_, conversion_);
+    constexpr int64_t renderingPercent = 30;   // encoding usually takes longer
+    const auto showPercent = [this](int64_t percent) { ShowPercent(percent * renderingPercent / 100); };
+    EffectRendering rendering(options_, control_, channel_, conversion_, showPercent);
     const bool rendered =
         rendering.Render(readBlock, effects_, path) && source_.OpenRendered(path, *conversion_.Info);
     if (rendered)
         sourceInfo_.Lengthmsec = rendering.SourceLengthMs();   // the stated one may be an estimate
+    renderedPercent_ = renderingPercent;
     channel_.SendStatus(WorkerStatus::Action);
     return rendered;
 }

@@ -39,7 +39,8 @@ private:
     bool EncodeBlock(STQxAudioBlock &block);
     bool CutToFrames(STQxAudioBlock &block);
     void ShowProgress(int64_t positionMs);
-    void ShowPercent(int64_t percent);
+    void ShowEncoded(int64_t percent);
+    void ShowPercent(int64_t percent);   // of the whole conversion
     void ShowAction(WorkerStatus status, const XStr &text, XStr &last);
     void EndModules();
     void FinishOutput();
@@ -101,6 +102,7 @@ private:
     bool writeTags_ = false;
     bool encodedAudio_ = false;   // false if the effects removed all
     int64_t percent_ = 0;
+    int64_t renderedPercent_ = 0;     // the share that was done for effects before the encoding began
     ProgressCallback showEncoding_;   // for encoders with EncodesAtEnd
     bool encodesAtEnd_ = false;
     XStr lastInputText_;

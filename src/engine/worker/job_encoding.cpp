@@ -14,7 +14,7 @@ static constexpr int64_t StoringPercent = 10;
 void clCoreConverterJob::EncodeBlocks()
 {
     showEncoding_ = [this](int percent) {
-        ShowPercent(StoringPercent + percent * (100 - StoringPercent) / 100);
+        ShowEncoded(StoringPercent + percent * (100 - StoringPercent) / 100);
     };
     STModuleValue atEnd;
     atEnd.Data = &showEncoding_;
@@ -106,7 +106,12 @@ void clCoreConverterJob::ShowProgress(int64_t positionMs)
 {
     const int64_t percent =
         std::min<int64_t>(positionMs * 100 / std::max<int64_t>(sourceInfo_.Lengthmsec, 1), 100);
-    ShowPercent(encodesAtEnd_ ? percent * StoringPercent / 100 : percent);
+    ShowEncoded(encodesAtEnd_ ? percent * StoringPercent / 100 : percent);
+}
+
+void clCoreConverterJob::ShowEncoded(int64_t percent)
+{
+    ShowPercent(renderedPercent_ + percent * (100 - renderedPercent_) / 100);
 }
 
 void clCoreConverterJob::ShowPercent(int64_t percent)

@@ -128,6 +128,27 @@ TEST_F(Worker, ReportsProgressToItsParent)
                 testing::AllOf(HasSubstr("title=Song"), HasSubstr("artist=A \"quoted\" one\\")));
 }
 
+TEST_F(Worker, ReportsProgressBeforeAnEffectHasTheWholeAudio)
+{
+    const ZKTProcessEvents events;
+    XWorkerProcess process;
+    XListElementValue options;
+    options.Add(L"dspeffect1", L"Reverse=");
+    Start(process, "in.wav", "out.wav", events, L"Wave", options);
+    std::vector<int64_t> before, after;
+    bool hasWholeAudio = false;
+    for (const XStr &line : ReadLines(process.m_StdOut.fd())) {
+        hasWholeAudio = hasWholeAudio || line.StartsWith(L"MSGTO: zKT: Action: Running DSP Effect Reverse");
+        if (constexpr std::wstring_view percent = L"MSGTO: zKT: PCDone: "; line.StartsWith(percent))
+            (hasWholeAudio ? after : before).push_back(line.Mid(percent.size() + 1).ToInt64());
+    }
+    ASSERT_TRUE(process.Wait(60000));
+    EXPECT_GT(before.size(), 5);
+    EXPECT_GT(after.size(), 5);
+    EXPECT_LT(before.back(), after.front());
+    EXPECT_GT(after.back(), 90);
+}
+
 TEST_F(Worker, TellsItsParentWhyASourceIsDamaged)
 {
     const ZKTProcessEvents events;
