@@ -455,8 +455,8 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         // Several lines for each track
         {L"#\nTitle\n14\na\nAnn\n3:20\n15\n16\nAnn\n4:00\n16.\nc\n17\nd\nAnn\nBob\n18\ne\nAnn",
          L"a|Track 2|16|c|d|e", L"|||||"},
-        {L"Title\n1\na\nAnn\n2\nb\nAnn\n3\nc\nAnn\n4\nd\nAnn\n5\ne\nAnn\n6\nBonus\nAnn", L"a|Track 2|b|c|d|e",
-         L"|||||"},
+        {L"Title\n1\na\nAnn\n2\nb\nAnn\n3\nc\nAnn\n4\nd\nAnn\n5\ne\nAnn\n6\nBonus\nAnn",
+         L"a|Track 2|c|d|e|Bonus", L"|||||"},
         // The headings of other tables
         {L"Title\tLength\n1\ta\t3:20\n2\tb\t4:00", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
         {L"Nr.\tInterpret\tTitel\n1.\tAnn\ta\n2.\tBob\tb", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
@@ -491,7 +491,7 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         {L"1-01\tx\t3:20\n1-02\ty\t4:00\n2-01\ta\t3:20\n2-02\tb\t3:20\n2-03\tc\t3:20\n2-04\td\t3:20\n2-"
          L"05\te\t3:20",
          L"a|Track 2|b|c|d|e", L"|||||"},
-        {L"a\nb\n4 c\n5 d\ne\nf", L"a|Track 2|b|4 c|5 d|e", L"|||||"},
+        {L"a\nb\n4 c\n5 d\ne\nf", L"a|Track 2|4 c|5 d|e|f", L"|||||"},
         // Writers after the lengths
         {L"a \u2013 3:20 (Ann \u2013 Bob)\nb (Live) \u2013 4:00 (Ann)",
          L"a|Track 2|b (Live)|Track 4|Track 5|Track 6", L"|||||"},
@@ -579,6 +579,12 @@ Side two
         {L"CD 1\na\n3:20\nb\n4:00", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
         {L"Disc 1:\nx\ny\nDisc 2:\na\nb\nc\nd\n7 e", L"a|Track 2|b|c|d|7 e", L"|||||"},
         {L"Disco 2000\nCD 1", L"Disco 2000|Track 2|CD 1|Track 4|Track 5|Track 6", L"|||||"},
+        // Lists of all tracks, also of the unchecked one
+        {L"a\nb\nc\nd\ne\nf", L"a|Track 2|c|d|e|f", L"|||||"},
+        {L"Hits:\n1. a\n2. b\n3. c\n4. d\n5. e\n6. f\n7. g", L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"Hits:\n1. Ann - a (3:20)\n2. Bob - b (3:20)\n3. Ann - c (4:00)\n4. Ann - d (2:40)\n"
+         L"5. Ann - e (3:20)\n6. Ann - f (3:20)",
+         L"a|Track 2|c|d|e|f", L"Ann||Ann|Ann|Ann|Ann"},
         // Other forms of numbers and lengths
         {L"1、a .... 3:20\n2、b [4'00]", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
     };

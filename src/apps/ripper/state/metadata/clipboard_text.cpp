@@ -174,28 +174,37 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
 {
     // Who pastes a single title on a track doesn't mean the first one.
     const bool isForSelected = toQ(text).trimmed().count('\n') == 0 && !disc.selectedTracks().empty();
-    const std::vector<size_t> tracks =
+    std::vector<size_t> tracks =
         isForSelected ? disc.selectedTracks() : disc.withoutExtraTracks(disc.checkedTracks());
-    std::vector<int64_t> seconds;
-    for (const size_t track : tracks)
-        seconds.push_back(FramesToMS(disc.tracks()[track].record->frames()) / 1000);
     XStrList artists;
     for (const size_t track : tracks)
         artists.Add(tags[track].GetValue(L"Artist"));
     // "Night - Live" is a title if the artist was typed before.
     const XStr artist = CommonArtist(artists);
     const bool isArtistKnown = !artist.IsEmpty() && !IsVariousArtists(artist) && !text.Contains(artist, true);
-    const QList<PastedTitle> titles =
-        findPastedTitles(toQ(text), seconds, disc.tracks()[0].tags.GetValue(L"Disc").ToInt64(),
-                         !isForSelected && !isArtistKnown);
+    const auto findTitlesFor = [&](const std::vector<size_t> &wanted) {
+        std::vector<int64_t> seconds;
+        for (const size_t track : wanted)
+            seconds.push_back(FramesToMS(disc.tracks()[track].record->frames()) / 1000);
+        return findPastedTitles(toQ(text), seconds, disc.tracks()[0].tags.GetValue(L"Disc").ToInt64(),
+                                !isForSelected && !isArtistKnown);
+    };
+    QList<PastedTitle> titles = findTitlesFor(tracks);
+    const std::vector<size_t> all = disc.withoutExtraTracks(disc.audioTracks());
+    if (!isForSelected && tracks.size() < all.size() && titles.size() == std::ssize(all)) {
+        tracks = all;   // the list of a whole disc also names the unchecked tracks
+        titles = findTitlesFor(all);
+    }
     const TrackTags before = tags;
     for (size_t i = 0;
          const PastedTitle &pasted : titles.first(std::min<qsizetype>(titles.size(), std::ssize(tracks)))) {
-        NTag &tag = tags[tracks[i++]];
+        const size_t track = tracks[i++];
+        if (!isForSelected && !disc.tracks()[track].checked)
+            continue;
         if (!pasted.title.isEmpty())
-            replaceField(tag, L"Title", toX(pasted.title));
+            replaceField(tags[track], L"Title", toX(pasted.title));
         if (!pasted.artist.isEmpty())
-            replaceField(tag, L"Artist", toX(pasted.artist));
+            replaceField(tags[track], L"Artist", toX(pasted.artist));
     }
     updateCompilation(before, tags);
 }
