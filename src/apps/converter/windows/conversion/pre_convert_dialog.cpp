@@ -256,10 +256,13 @@ void ZKTPreConvertDialog::confirmSourceChange(std::function<void()> confirmed)
         statements += change.statement.arg(formatCount(files, "file"));
     statements.removeDuplicates();
     ask(this, statements.join('\n'), "These are your original files, not copies.",
-        statements.size() == 1 ? changes[0].action : "Convert Anyway", [this, confirmed](bool accepted) {
+        statements.size() == 1 ? changes[0].action : "Convert Anyway",
+        [this, confirmed, changes](bool accepted) {
             if (!accepted)
                 return;
-            keptSourceChanges_.clear();
+            std::erase_if(keptSourceChanges_, [&](const SourceChange &kept) {
+                return std::ranges::find(changes, kept) != changes.end();
+            });
             confirmed();
         });
 }
