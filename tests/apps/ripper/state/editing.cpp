@@ -567,6 +567,7 @@ Side two
         // Lists that leave titles out
         {L"1. a\n2. b\n4. d\n5. e", L"a|Track 2|b|Track 4|d|e", L"|||||"},
         {L"1. a\n2. b\n3.\n4. d\n5. e", L"a|Track 2|b|Track 4|d|e", L"|||||"},
+        {L"1.\n2. b\n3. c\n4. d", L"Track 1|Track 2|b|c|d|Track 6", L"|||||"},
         {L"Hallo, die Titel:\n1) a\n2) b\n3)\n4) Ü\n5) e\nLiebe Grüße", L"a|Track 2|b|Track 4|Ü|e", L"|||||"},
         {L"01 Ann - a 3:18\n03 Bob - c 2:42\n04 Ann - d 3:18\n05 Cy - e 3:22\nTotal: 12:40",
          L"a|Track 2|Track 3|c|d|e", L"Ann|||Bob|Ann|Cy", true},
@@ -577,6 +578,7 @@ Side two
          L"|||||"},
         // Headings of discs without numbers
         {L"CD 1\na\n3:20\nb\n4:00", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"CD 2\na\nb\nc\nd", L"a|Track 2|b|c|d|Track 6", L"|||||"},
         {L"Disc 1:\nx\ny\nDisc 2:\na\nb\nc\nd\n7 e", L"a|Track 2|b|c|d|7 e", L"|||||"},
         {L"Disco 2000\nCD 1", L"Disco 2000|Track 2|CD 1|Track 4|Track 5|Track 6", L"|||||"},
         // Lists of all tracks, also of the unchecked one

@@ -128,7 +128,7 @@ QList<qsizetype> keepTitlesBetweenGaps(QStringList &lines, qsizetype trackCount)
         if (!match.hasMatch())
             continue;
         const int number = match.captured(1).toInt();
-        const bool continues = titles.isEmpty() ? number == 1 : number >= next && i == lastLine + 1;
+        const bool continues = next == 1 ? number == 1 : number >= next && i == lastLine + 1;
         if (!continues || number > trackCount || lines[i].contains(Movement))
             return {};
         for (; next < number; ++next)
@@ -271,7 +271,7 @@ void removeDiscHeadings(QStringList &lines, qsizetype trackCount, int64_t disc)
 {
     static const QRegularExpression heading(QString("%1(\\d\\d?)\\W*$").arg(DiscWord),
                                             QRegularExpression::CaseInsensitiveOption);
-    if (!lines.value(0).contains(heading) || lines.size() == trackCount)
+    if (!lines.value(0).contains(heading))
         return;
     QList<QStringList> discs;
     QList<int64_t> numbers;

@@ -376,7 +376,8 @@ void TrackListView::paste()
 bool TrackListView::pasteAllTitles()
 {
     const QStringList lines = QGuiApplication::clipboard()->text().split('\n', Qt::SkipEmptyParts);
-    if (lines.size() < std::max<qsizetype>(std::ssize(session_.disc.checkedTracks()), 2))
+    const ShownDisc &disc = session_.disc;
+    if (lines.size() < std::max<qsizetype>(std::ssize(disc.withoutExtraTracks(disc.checkedTracks())), 2))
         return false;
     commitEdit();
     paste();
