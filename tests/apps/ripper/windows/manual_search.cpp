@@ -41,7 +41,9 @@ protected:
     std::string addSet()
     {
         const std::string other = LookupServer::ReleaseJSON(MakeDisc({0, 30000, 32000, 48000}), {});
-        const std::string fitting = LookupServer::ReleaseJSON(MakeDisc({0, 15000, 30000, 48300}), {});
+        std::string fitting = LookupServer::ReleaseJSON(MakeDisc({0, 15000, 30000, 48600}), {});
+        const std::string length = std::to_string(disc.MillisecondsOf(1));
+        fitting.replace(fitting.rfind(length), length.size(), "null");   // it is unknown
         const auto mediumOf = [](const std::string &release) {
             const size_t start = release.find(R"({"position")");
             return release.substr(start, release.size() - 2 - start);

@@ -20,6 +20,8 @@
 #include <QProgressBar>
 #include <QStandardItemModel>
 
+#include <limits>
+
 static constexpr const char *SearchHint = "Type the artist or the album, then press Search";
 
 static QList<QStandardItem *> resultRow(const ReleaseMatch &match)
@@ -264,16 +266,20 @@ void CDRipperMetaManualSearch::loadSelectedRelease()
 // The search finds all discs of a set that have as many tracks. Only the lengths tell which one this is.
 void CDRipperMetaManualSearch::selectClosestMedium()
 {
-    const auto difference = [this](const Release &release) {
-        int64_t sum = 0;
+    constexpr int64_t unknown = std::numeric_limits<int64_t>::max();
+    const auto averageDifference = [this](const Release &release) {
+        int64_t sum = 0, count = 0;
         for (const size_t index : disc_.AudioTracks())
-            sum += std::abs(release.LengthsMs[index] - disc_.MillisecondsOf(index));
-        return sum;
+            if (const int length = release.LengthsMs[index]; length > 0) {
+                sum += std::abs(length - disc_.MillisecondsOf(index));
+                ++count;
+            }
+        return count ? sum / count : unknown;
     };
-    const auto closest = std::ranges::min_element(media_, {}, difference);
-    // Some lengths may be missing in the database.
-    const int64_t maxDifference = std::ssize(disc_.AudioTracks()) * TrackLengthToleranceMs;
-    if (closest == media_.end() || difference(*closest) > maxDifference)
+    // If the closest one doesn't fit, this may be a disc whose lengths are unknown.
+    constexpr int64_t maxDifference = 2 * TrackLengthToleranceMs;
+    const auto closest = std::ranges::min_element(media_, {}, averageDifference);
+    if (closest == media_.end() || averageDifference(*closest) > maxDifference)
         return;
     const auto match = std::ranges::find_if(matches_, [&](const ReleaseMatch &candidate) {
         return candidate.Id == mediaId_ && candidate.Medium == closest->Medium;
