@@ -2,7 +2,6 @@
 
 #include "core/files/paths.h"
 #include "core/text/letter_case.h"
-#include "core/text/text_tools.h"
 #include "core/threads/abort.h"
 
 #include <cwctype>
@@ -45,17 +44,6 @@ size_t CountFoldersWithCommonArtist(const ZKTFileNaming &naming,
 int64_t TrackNumberOf(const SourceToConvert *song)
 {
     return song->info->IDTags.GetValue(L"Track").ToInt64();
-}
-
-// Removes additions such as "- Remastered 2011" and "(2009 Remaster)". Others, such as "(Instrumental)", name
-// another recording.
-XStr TitleWithoutEdition(const QXMediaFileInfo &song)
-{
-    const XStr title = FoldCase(song.IDTags.GetValue(L"Title"));
-    const std::wstring_view text = title;
-    const size_t edition = text.find(L"remaster");
-    const size_t end = edition == text.npos ? text.npos : text.find_last_of(L"-([", edition);
-    return Trimmed(XStr(text.substr(0, end)));
 }
 
 // The numbered songs of an album that have the same source folder, disc number and output folder, by their
@@ -109,8 +97,9 @@ struct Disc {
             if (found == numbers.end())
                 continue;
             const QXMediaFileInfo &a = *song->info, &b = *found->second;
-            const bool isSame = std::abs(a.lengthMS() - b.lengthMS()) <= maxDifferenceMs &&
-                                TitleWithoutEdition(a) == TitleWithoutEdition(b);
+            const bool isSame =
+                std::abs(a.lengthMS() - b.lengthMS()) <= maxDifferenceMs &&
+                FoldCase(a.IDTags.GetValue(L"Title")) == FoldCase(b.IDTags.GetValue(L"Title"));
             different += isSame ? -1 : 1;
         }
         return different > 0;

@@ -1209,7 +1209,7 @@ TEST(FileNameCheck, FindsDiscsThatWouldBeMixed)
         {"editions",
          "song 1 01 a Abba Hits 1; song 1 02 b Abba Hits 1; song 2 01 'a - Remastered 2011' Abba Hits 4; "
          "song 2 02 'b (2011 Remaster)' Abba Hits 4",
-         ""},
+         "1 2 "},
         {"sides of a record",
          "for i in A B; do song $i ${i}1 a$i Abba Hits 1; song $i ${i}2 b$i Abba Hits 1; "
          "done",
