@@ -617,6 +617,10 @@ Side two
     EXPECT_EQ(values(L"Artist"), L"c|d");
     pasteMetadata(disc, L"CD1-1\ta\nCD1-2\tb\nCD2-1\te\nCD2-2\tf");
     EXPECT_EQ(values(L"Title"), L"e|f");
+
+    disc.setTrackList(makeDisc({0, 15000, 30000, 48000}, {3}));
+    pasteMetadata(disc, L"Ann - a\nAnn - b");
+    EXPECT_EQ(values(L"Artist"), L"Ann|Ann|Ann") << "the list lacks the last track";
 }
 
 TEST_F(Editing, DetectsArtistsInTitlesAndSwapsThem)

@@ -206,6 +206,12 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
         if (!pasted.artist.isEmpty())
             replaceField(tags[track], L"Artist", toX(pasted.artist));
     }
+    XStrList albumArtists;
+    for (const size_t track : all)
+        albumArtists.Add(tags[track].GetValue(L"Artist"));
+    for (size_t track = 0; track < tags.size(); ++track)   // lists lack the hidden track
+        if (std::ranges::count(all, track) == 0 && tags[track].GetValue(L"Artist").IsEmpty())
+            replaceField(tags[track], L"Artist", CommonArtist(albumArtists));
     updateCompilation(before, tags);
 }
 
