@@ -30,6 +30,8 @@ RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
             disc.markFaultyFiles();
     };
     connect(&worker, &CDRipperWorker::rippingChanged, this, [this, markFaultyFiles] {
+        if (!isRipping())
+            rememberUnreliableTracks();
         markFaultyFiles();   // another format may have been chosen meanwhile
         drives_.setBusyDrive(isRipping() ? drive()->name() : XStr());
         Q_EMIT changed();
@@ -91,6 +93,24 @@ QString RipperSession::noDiscMessage() const
                                     : "This disc is no audio CD, or can't be read.";
 }
 
+void RipperSession::rememberUnreliableTracks()
+{
+    unreliableTracks_.clear();
+    if (const CDDATrackList::Pointer ripped = worker.lastRippedDisc())
+        for (const STCDTrack *track : ripped->trackRecords())
+            if (track->GetRipResult().IsUnreliable())
+                unreliableTracks_.insert(track->TrackNumber);
+}
+
+constexpr qsizetype maxNamedTracks = 5;
+
+static QString nameTracks(const QStringList &numbers)
+{
+    if (numbers.size() > maxNamedTracks)
+        return formatCount(numbers.size(), "track");
+    return (numbers.size() == 1 ? "Track " : "Tracks ") + numbers.join(", ");
+}
+
 // With a pile of discs, the user would otherwise not know whether the one that was ejected is done.
 QString RipperSession::lastRipMessage() const
 {
@@ -98,9 +118,10 @@ QString RipperSession::lastRipMessage() const
     if (!ripped || !removedDisc_ || !ripped->isSameDisc(*removedDisc_))
         return {};
     XStr album, disc;
-    int64_t done = 0, incomplete = 0, unreliable = 0, count = 0, otherFiles = 0;
-    QStringList missing;
+    int64_t done = 0, incomplete = 0, count = 0, otherFiles = 0;
+    QStringList missing, unreliable;
     for (const STCDTrack *track : ripped->trackRecords()) {
+        const QString number = QString::number(track->TrackNumber + ripped->trackNumberOffset);
         if (album.IsEmpty()) {
             album = track->MetaData.GetValue(L"Album");
             disc = track->MetaData.GetValue(L"Disc");
@@ -120,11 +141,12 @@ QString RipperSession::lastRipMessage() const
             std::ranges::count(ripped->rippedFiles, track->TrackNumber, &RippedFile::TrackNumber) > 0;
         done += isDone;
         incomplete += isIncomplete;
-        unreliable += isDone && track->GetRipResult().IsUnreliable();
+        if (isDone && unreliableTracks_.contains(track->TrackNumber))
+            unreliable += number;
         count += track->TrackType == STCDTrack::Audio;
         otherFiles += others;
         if (!isDone && !(isUnwanted && hasOtherFile) && track->TrackType == STCDTrack::Audio)
-            missing += QString::number(track->TrackNumber + ripped->trackNumberOffset);
+            missing += number;
     }
     QString text = QString("%1 of %2 tracks were ripped").arg(done).arg(count);
     if (ripped->ripAsOne()) {   // so that nobody forgets the rest of the disc
@@ -135,14 +157,14 @@ QString RipperSession::lastRipMessage() const
                    .arg(format(done ? ripped->lbaMax() - ripped->lbaMin() : 0),
                         format(removedDisc_->lbaMax() - removedDisc_->lbaMin()));
     }
-    constexpr qsizetype maxMissing = 5;   // the user has left out many others
-    if (done && !ripped->ripAsOne() && !missing.isEmpty() && missing.size() <= maxMissing)
+    if (done && !ripped->ripAsOne() && !missing.isEmpty() &&
+        missing.size() <= maxNamedTracks)   // the user has left out many others
         text += ", but not " + missing.join(", ");
     if (incomplete)
         text += QString(", %1 with missing files").arg(incomplete);
-    if (unreliable)
-        text += QString(", %1 may have audible faults").arg(unreliable);
     text += ".\n";
+    if (!unreliable.isEmpty())
+        text += (ripped->ripAsOne() ? "It" : nameTracks(unreliable)) + " may have audible faults.\n";
     if (otherFiles)
         text += QString("Existing files that may hold other songs were kept: %1.\n").arg(otherFiles);
     if (ripped->lacksBestTitles)

@@ -6,6 +6,8 @@
 #include "apps/ripper/state/preview.h"
 #include "apps/ripper/state/rip/worker.h"
 
+#include <set>
+
 // The data and the commands of one main window. The session follows the disc in one drive, and determines
 // which commands are available.
 class RipperSession : public QObject
@@ -76,6 +78,7 @@ Q_SIGNALS:
     void offsetConfigured(const CDDADrive &drive, int32_t offset);   // of a new drive
 
 private:
+    void rememberUnreliableTracks();
     QString lastRipMessage() const;
     bool isAwaitingDisc() const { return chosenDrive_.IsEmpty() && !awaitedNode_.empty(); }
     DiscsByDrive::const_iterator chooseDisc();
@@ -94,6 +97,7 @@ private:
     std::string awaitedNode_;   // the drive to choose when it has a disc, if none is chosen before
     CDDATrackList::Pointer wholeDisc_;
     CDDATrackList::Pointer removedDisc_;   // the one that was shown before
+    std::set<int> unreliableTracks_;       // of the last rip, since the marks change with the chosen format
     std::weak_ptr<CDDATrackList> discToRip_;
     bool isAskingCorrivex_ = false;
     bool isReadingCover_ = false;

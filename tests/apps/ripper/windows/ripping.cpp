@@ -216,7 +216,7 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
     click(view, "rip");
     ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
     click(window, "ok");
-    EXPECT_THAT(message(), HasSubstr("3 of 3 tracks were ripped, 2 may have audible faults."));
+    EXPECT_THAT(message(), HasSubstr("3 of 3 tracks were ripped.\nTracks 2, 3 may have audible faults."));
 
     drives.Attach(0);
     insertAfterNewStart();
@@ -299,7 +299,11 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfEachFormat)
     ASSERT_TRUE(waitForRip());
 
     session().settings.setEncoderName(L"FLAC");
-    reinsertDisc();
+    drives.Remove(0);
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    EXPECT_THAT(message(), HasSubstr("3 of 3 tracks were ripped.")) << "the last rip had no fault";
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
     EXPECT_EQ(status(0), "");
     EXPECT_THAT(status(1).toStdString(), HasSubstr(" Insecure:"));
     session().settings.setEncoderName(L"Wave");
@@ -477,7 +481,7 @@ TEST_F(Ripping, RemembersTheResultsOfFilesThatACancelledRipDidNotReplace)
     EXPECT_TRUE(waitUntil([this] {
         return find(view, "tracks")
             ->accessibleDescription()
-            .contains("3 of 3 tracks were ripped, 2 may have audible faults.");
+            .contains("3 of 3 tracks were ripped.\nTracks 2, 3 may have audible faults.");
     }));
     drives.Insert(0, disc);
     ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
