@@ -564,6 +564,9 @@ Side two
         // Numbers of movements
         {L"Sonata\n1. Satz: a\n2. Satz: b\n3. Satz: c\n4. Satz: d\n5. Satz: e",
          L"1. Satz: a|Track 2|2. Satz: b|3. Satz: c|4. Satz: d|5. Satz: e", L"|||||"},
+        {L"Sonata\nI. Grave – Allegro (3:20)\nII. Adagio (4:00)\nIII. Rondo (2:40)\nSonatina\n"
+         "I. Andante (3:20)\nII. Rondo (3:20)",
+         L"I. Grave – Allegro|Track 2|II. Adagio|III. Rondo|I. Andante|II. Rondo", L"|||||"},
         // Lists that leave titles out
         {L"1. a\n2. b\n4. d\n5. e", L"a|Track 2|b|Track 4|d|e", L"|||||"},
         {L"1. a\n2. b\n3.\n4. d\n5. e", L"a|Track 2|b|Track 4|d|e", L"|||||"},
