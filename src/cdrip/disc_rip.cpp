@@ -54,24 +54,26 @@ STErrorInfo DescribeOutputs(const STCDTrack &track)
     return {encoders.Join(L", "), track.Name(), outputs.size() == 1 ? outputs[0].OutputName : XStr(), {}};
 }
 
-// Returns the existing file of each output if an earlier rip has found no faults in it, otherwise an empty
-// path.
-std::vector<XFileName> FindFilesWithoutFaults(const STCDTrack &track)
+// Returns the existing file of each output if the result of its rip is known, otherwise an empty path.
+std::vector<XFileName> FindRippedFiles(const STCDTrack &track)
 {
     std::vector<XFileName> files;
     for (const STTrackEncoder &output : track.lstTrackEncoders)
-        files.push_back(output.EarlierResult && output.HasEarlierFile() &&
-                                !ParseRipResultText(*output.EarlierResult).IsUnreliable()
-                            ? output.OutputName
-                            : XFileName());
+        files.push_back(output.EarlierResult && output.HasEarlierFile() ? output.OutputName : XFileName());
     return files;
 }
 
-// A rip that read only once can't rule out wrong samples. It is better than one of a disc that has become
-// partly unreadable.
-bool IsBetter(const RipResult &withoutFaults, const TrackReadResult &read)
+// Whether the earlier file is better than a rip that may have faults.
+bool IsBetter(const STTrackEncoder &output, const TrackReadResult &read)
 {
-    return withoutFaults.Secure != SecureStatus::None || withoutFaults.IsVerified() || read.HasUnreadFrames;
+    const RipResult earlier = ParseRipResultText(*output.EarlierResult);
+    // A rip that read only once can't rule out wrong samples. It is better than one of a disc that has become
+    // partly unreadable.
+    if (!earlier.IsUnreliable())
+        return earlier.Secure != SecureStatus::None || earlier.IsVerified() || read.HasUnreadFrames;
+    // A scratch is read a little differently each time, and the user may want the new tags.
+    return earlier.Secure == read.Result.Secure && output.EarlierFaultyFrames > 0 &&
+           read.FaultyFrames >= 2 * output.EarlierFaultyFrames;
 }
 
 STErrorInfo::Kinds KindOf(const RipResult &result)
@@ -141,7 +143,7 @@ void DiscRip::RipTrack(size_t queueIndex)
     queueIndex_ = queueIndex;
     // An encoder may change the name of its output, so these are listed before it starts.
     outputs_ = DescribeOutputs(*rip_.Queue[queueIndex]);
-    filesWithoutFaults_ = FindFilesWithoutFaults(*rip_.Queue[queueIndex]);
+    rippedFiles_ = FindRippedFiles(*rip_.Queue[queueIndex]);
     current_ = &jobs_->Start(queueIndex);
     STCDTrack &track = current_->Record;
     rip_.Debug(XStr::Printf(L"Starting to rip track %i", track.TrackNumber));
@@ -280,31 +282,33 @@ bool DiscRip::Accept(const TrackReadResult &read)
     return true;
 }
 
-// Called if the track may have faults. Existing files of a better rip are not replaced. Returns whether that
-// concerns all outputs of the track.
+// Called if the track may have faults. Existing files of a better rip are not replaced. Returns whether the
+// track therefore has no faults in any output.
 bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
 {
-    constexpr const wchar_t *line = L"This rip may have faults. The earlier one had found none, so its file "
-                                    L"was kept, with its old tags and settings. To replace it anyway, delete "
-                                    L"it and rip the track again.";
     const STCDTrack &track = current_->Record;
-    size_t kept = 0;
+    size_t kept = 0, faultless = 0;
     for (size_t i = 0; clCPUEncoder & job : current_->Jobs) {
-        const XFileName &file = filesWithoutFaults_[i];
+        const XFileName &file = rippedFiles_[i];
         const STTrackEncoder &output = track.lstTrackEncoders[i++];
-        if (file.IsEmpty() || !IsBetter(ParseRipResultText(*output.EarlierResult), read))
+        if (file.IsEmpty() || !IsBetter(output, read))
             continue;
+        const XStr line = (output.EarlierFaultyFrames > 0
+                               ? L"This rip has more faults than the earlier one, so the earlier file "
+                               : L"This rip may have faults. The earlier one had found none, so its file ") +
+                          XStr(L"was kept, with its old tags and settings. To replace it anyway, delete it "
+                               L"and rip the track again.");
         ++kept;
+        faultless += output.EarlierFaultyFrames == 0;
         job.KeepEarlierFile();
-        STErrorInfo information{output.Encoder, track.Name(), file, {line}};
+        STErrorInfo information{output.Encoder, track.Name(), file, {line.c_str()}};
         information.KeptEarlierFile = true;
         rip_.Status.AddErrorInfo({}, std::move(information), queueIndex_, 0);
         log_.Write({(L"\t" + file + L": " + line).c_str()});
     }
-    const bool keepsAll = kept == filesWithoutFaults_.size();
-    if (kept > 0 && !keepsAll)
+    if (kept > 0 && kept < rippedFiles_.size())
         outputs_ = DescribeOutputs(track);
-    return keepsAll;
+    return faultless == rippedFiles_.size();
 }
 
 bool DiscRip::FindHDCD()
@@ -323,6 +327,8 @@ void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
     const bool isVerified = corrivexRecord_ && track.TrackNumber != 0;
     if (readResult.VerifiedTrack != 0)
         checksums_[readResult.VerifiedTrack - 1] = readResult.Checksums;
+    for (STTrackEncoder &output : track.lstTrackEncoders)
+        output.FaultyFrames = readResult.FaultyFrames;
     if (std::ranges::all_of(track.lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile)) {
         track.MetaData.SetValue(L"CorrivexResult", *track.lstTrackEncoders[0].EarlierResult);
         return;   // the window marks the track according to the file that it has

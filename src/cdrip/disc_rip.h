@@ -53,12 +53,12 @@ private:
     std::optional<EncodeJobs> jobs_;
     std::optional<VerificationRecord> corrivexRecord_;   // empty when tracks are not verified
 
-    EncodeJobs::TrackJobs *current_ = nullptr;    // the track that is being read
-    size_t queueIndex_ = 0;                       // of that track
-    std::vector<XFileName> filesWithoutFaults_;   // for each output of the track that is being read
-    STErrorInfo outputs_;                         // of that track, without messages
-    std::optional<HDCDSearch> hdcdSearch_;   // of that track; empty if the profile does not write the tag
-    int64_t missingGapBytes_ = 0;            // greater than 0 while the gap before that track is read
+    EncodeJobs::TrackJobs *current_ = nullptr;   // the track that is being read
+    size_t queueIndex_ = 0;                      // of that track
+    std::vector<XFileName> rippedFiles_;         // for each output of the track that is being read
+    STErrorInfo outputs_;                        // of that track, without messages
+    std::optional<HDCDSearch> hdcdSearch_;       // of that track; empty if the profile does not write the tag
+    int64_t missingGapBytes_ = 0;                // greater than 0 while the gap before that track is read
     bool wereFilesMoved_ = false;
     std::vector<std::optional<RipResult>> results_;    // of each track so far
     std::vector<VerificationRecordEntry> checksums_;   // one for each audio track of the disc

@@ -53,7 +53,10 @@ public:
         for (const RippedFile &file : files) {
             Number(static_cast<size_t>(file.TrackNumber));
             AppendBlock(body_, PathToOS(file.Path));
-            Text(XStr::FromUInt64(file.Time) + (file.Result ? L" " + *file.Result : XStr()));
+            XStr text = XStr::FromUInt64(file.Time);
+            if (file.FaultyFrames > 0)
+                text += L"/" + XStr::FromInt64(file.FaultyFrames);
+            Text(text + (file.Result ? L" " + *file.Result : XStr()));
             Text(file.Fields);
         }
     }
@@ -135,8 +138,11 @@ public:
             file.Path = PathFromOS(String());
             const XStr timeAndResult = Text();   // older records have no result
             file.Time = timeAndResult.ToUInt64();
-            if (const int64_t blank = timeAndResult.FindChar(L' '))
+            const int64_t blank = timeAndResult.FindChar(L' '), slash = timeAndResult.FindChar(L'/');
+            if (blank)
                 file.Result = timeAndResult.Mid(blank + 1);
+            if (slash && slash < blank)
+                file.FaultyFrames = static_cast<int32_t>(timeAndResult.Mid(slash + 1).ToInt64());
             file.Fields = Text();
             if (file.Time != 0)
                 metadata.RippedFiles.push_back(std::move(file));

@@ -29,6 +29,7 @@ struct RippedFile {
     XStr Fields;         // the metadata that was written to it, as a text
     // Of the rip, as in the field "CorrivexResult"; empty if nothing was compared, nothing if unknown.
     std::optional<XStr> Result = {};
+    int32_t FaultyFrames = 0;
 };
 
 // The metadata of a disc. Lookups change it and the cache stores it.

@@ -58,7 +58,7 @@ inline bool IsCueImageEncoder(const XStr &name)
     return name.Equals(L"[CUE Single File Image]", true);
 }
 
-// One output of a track. The window sets the first ten members before a rip; the rip sets the others.
+// One output of a track. The window sets the first eleven members before a rip; the rip sets the others.
 struct STTrackEncoder {
     // Ends with NoFileExtension if the encoder writes no file. After the rip, this is where the file is.
     XFileName OutputName;
@@ -70,9 +70,10 @@ struct STTrackEncoder {
     size_t EncoderIndex = 0;             // in the profile; the outputs of one encoder are a batch
     // The track that the existing file holds. Its own output gets another name.
     const struct STCDTrack *RenamedTrack = nullptr;
-    // The result of the rip that has left the existing file, if it is known and the file is unchanged. If
-    // that rip has found no faults, one with faults does not replace the file.
+    // The result of the rip that has left the existing file, if it is known and the file is unchanged. A rip
+    // with more faults does not replace the file.
     std::optional<XStr> EarlierResult = {};
+    int32_t EarlierFaultyFrames = 0;
     bool IsEarlierFileUnchanged = false;   // since this disc was ripped to it
 
     XStr WorkerEffects = {};        // those that the worker applies, with what the encoder requires
@@ -80,7 +81,8 @@ struct STTrackEncoder {
     uint32_t GapFrames = 0;         // of the audio before track 1 that this output starts with
     bool HasFile = false;           // the worker has written a file, and no effect has removed it
     bool IsComplete = false;
-    bool KeepsEarlierFile = false;   // since only this rip may have faults
+    int32_t FaultyFrames = 0;        // as in TrackReadResult
+    bool KeepsEarlierFile = false;   // since this rip has more faults
     bool IsMissing = false;          // the track has failed or was skipped, until the window has noted that
 
     // Whether an existing file, which this output may replace, is still there.

@@ -34,7 +34,7 @@ TrackReadResult clRipperCopyProtected::Rip()
     if (interpolated > 0)
         listener_.OnInformation(XStr::Printf(L"Unreadable frames that were interpolated: %d", interpolated));
     TrackReadResult readResult = Verify(checksums);
-    readResult.Result.InterpolatedFrames = interpolated;
+    readResult.Result.InterpolatedFrames = readResult.FaultyFrames = interpolated;
     readResult.HasUnreadFrames = hasUnreadFrames;
     return readResult;
 }

@@ -76,6 +76,7 @@ TrackReadResult clRipperSecure::ReadAllPasses()
                                : badFrames_ > 0 ? SecureStatus::SecureAfterReReading
                                                 : SecureStatus::Secure;
     readResult.IsOnlyCacheDoubted = badFrames_ == 0 && cacheNotEmptied_;
+    readResult.FaultyFrames = static_cast<int32_t>(unrecoverable_.size());
     readResult.HasUnreadFrames =
         std::ranges::any_of(unrecoverable_, [this](int32_t frame) { return VotesFor(frame).WasNeverRead(); });
     return readResult;

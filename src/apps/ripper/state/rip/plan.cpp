@@ -327,13 +327,12 @@ void removeOldResults(STCDTrack &track)
     });
 }
 
-// Returns the result of the rip that this file of the track is from, if it is known and the file is
-// unchanged.
-std::optional<XStr> findEarlierResult(const ZKTCheckFilenamesState &state, const XStr &path,
-                                      const std::vector<RippedFile> &rippedFiles)
+// Returns what is known about this file of the track if it is unchanged since it was ripped.
+RippedFile findRippedFile(const ZKTCheckFilenamesState &state, const XStr &path,
+                          const std::vector<RippedFile> &rippedFiles)
 {
     const auto file = std::ranges::find(rippedFiles, path, &RippedFile::Path);
-    return file != rippedFiles.end() && state.ownFiles.contains(path) ? file->Result : std::nullopt;
+    return file != rippedFiles.end() && state.ownFiles.contains(path) ? *file : RippedFile();
 }
 
 void queueTrack(STCDTrack &track)
@@ -444,10 +443,11 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
         const XStr path = entry.destination.IsEmpty()
                               ? XStr::Printf(L"no_filename_specified_%i.ignore", ++unnamed)
                               : entry.destination;
+        const RippedFile earlier = findRippedFile(state, entry.destination, files);
         track.lstTrackEncoders.push_back(
             {path, output.encoder, output.encoderArgsV2.strArgs, WriteDSPChain(effects), entry.existing,
              entry.companions, entry.encoder, entry.renamedSource ? tracks[*entry.renamedSource] : nullptr,
-             findEarlierResult(state, entry.destination, files), state.ownFiles.contains(entry.destination)});
+             earlier.Result, earlier.FaultyFrames, state.ownFiles.contains(entry.destination)});
     }
     const auto isReplaced = [&](const STTrackEncoder &output) {
         return output.IsCueImage() ? writesImage : written.contains(output.OutputName);
