@@ -56,7 +56,8 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
                 "check them.";
     if ((state_->mayMeetOtherFiles || !state_->otherDiscs.empty()) && state_->separatingField == L"Disc" &&
         model_->hasSkippedFiles())
-        note += " For another disc of the same album, cancel and type its number in \"Disc\".";
+        note += " If this is another disc, its songs would join those in the folder: cancel and type its "
+                "number in \"Disc\", or add to its name in \"Album\" if it is a single, for example.";
     body()->addWidget(noteLabel(note));
 
     QPushButton *skip = pushButton("noToAll", "&No To All");

@@ -869,6 +869,11 @@ TEST_F(Ripping, ReplacesNoFileOfABetterRipAndSaysSo)
     EXPECT_EQ(ripAgain(), "replaced\n");
     EXPECT_THAT(status(1).toStdString(), HasSubstr("Insecure"));
     click(window, "ok");
+
+    EXPECT_EQ(ripAgain("hopeless=200-210"), "kept\n") << "its scratch was read better before";
+    EXPECT_THAT(status(1).toStdString(), HasSubstr("Insecure"));
+    EXPECT_EQ(window->windowTitle(), "Ripping Errors & Status Information");
+    click(window, "ok");
 }
 
 // After a long lookup, nobody may be looking.
@@ -1076,7 +1081,7 @@ TEST_F(Ripping, AsksBeforeTwoDiscsOfAnAlbumShareAFolder)
             tag.SetValue(L"Title", L"Other " + tag.GetValue(L"Title"));
     });
     click(view, "rip");
-    EXPECT_TRUE(textsOf(waitForSheet()).contains("another disc of this album"));
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("another disc with this name"));
     checkLooks(waitForSheet(), "ripper-shared-folder");
     click(waitForSheet(), "cancel");
     EXPECT_FALSE(session().isRipping());
