@@ -564,6 +564,7 @@ Side two
         // Numbers of movements
         {L"Sonata\n1. Satz: a\n2. Satz: b\n3. Satz: c\n4. Satz: d\n5. Satz: e",
          L"1. Satz: a|Track 2|2. Satz: b|3. Satz: c|4. Satz: d|5. Satz: e", L"|||||"},
+        {L"Kind of Red\na (3:20)\nb (4:00)\nc (2:40)\nd (3:20)\ne (3:20)", L"a|Track 2|b|c|d|e", L"|||||"},
         {L"Sonata\nI. Grave – Allegro (3:20)\nII. Adagio (4:00)\nIII. Rondo (2:40)\nSonatina\n"
          "I. Andante (3:20)\nII. Rondo (3:20)",
          L"I. Grave – Allegro|Track 2|II. Adagio|III. Rondo|I. Andante|II. Rondo", L"|||||"},
@@ -620,6 +621,10 @@ Side two
     EXPECT_EQ(values(L"Artist"), L"c|d");
     pasteMetadata(disc, L"CD1-1\ta\nCD1-2\tb\nCD2-1\te\nCD2-2\tf");
     EXPECT_EQ(values(L"Title"), L"e|f");
+    pasteMetadata(disc, L"Fu\u0308r Elise\nKlavier\u00ADsonate");
+    EXPECT_EQ(values(L"Title"), L"F\u00FCr Elise|Klaviersonate");
+    fields.metaEdit(L"Artist", L"Dvor\u030Ca\u0301k\u200B");
+    EXPECT_EQ(disc.tracks()[1].tags.GetValue(L"Artist"), L"Dvo\u0159\u00E1k");
 
     disc.setTrackList(makeDisc({0, 15000, 30000, 48000}, {3}));
     pasteMetadata(disc, L"Ann - a\nAnn - b");

@@ -261,8 +261,9 @@ XStr copyMetadata(const ShownDisc &disc, const std::vector<TrackColumn> &columns
     return text;
 }
 
-void pasteMetadata(ShownDisc &disc, const XStr &text)
+void pasteMetadata(ShownDisc &disc, const XStr &pastedText)
 {
+    const XStr text = toX(composeText(toQ(pastedText)));
     XStrList lines;
     SplitTextLines(text, lines);
     const std::vector<XStrList> paragraphs = splitParagraphs(lines);

@@ -42,6 +42,12 @@ bool mayHaveSeveralLines(std::wstring_view field)
     return XStr(field).Contains(L"lyrics", true) || XStr(field).Equals(L"comment", true);
 }
 
+QString composeText(QString text)
+{
+    static const QRegularExpression invisible("[\\x{AD}\\x{200B}\\x{FEFF}]");
+    return text.remove(invisible).normalized(QString::NormalizationForm_C);
+}
+
 XStr tidyInput(std::wstring_view field, const QString &text)
 {
     static const QRegularExpression lineBreak("\\s*[\\r\\n\\x{2028}\\x{2029}]\\s*");
@@ -49,8 +55,8 @@ XStr tidyInput(std::wstring_view field, const QString &text)
     static const QRegularExpression numberOfTotal("^(\\d+)\\s*(?:/|\\p{L}+)\\s*(\\d+)$"),
         word("^\\p{L}[^\\d]*(?=\\d)");
     if (mayHaveSeveralLines(field))
-        return toX(text);
-    QString line = text.trimmed().replace(lineBreak, " ");
+        return toX(composeText(text));
+    QString line = composeText(text).trimmed().replace(lineBreak, " ");
     if (IsOneOfNoCase(field, {L"Disc", L"Track"}))
         line.remove(word).replace(numberOfTotal, "\\1/\\2");
     return toX(line);

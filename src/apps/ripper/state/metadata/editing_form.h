@@ -9,6 +9,9 @@
 XStr toEditingForm(std::wstring_view field, XStr value);
 XStr fromEditingForm(std::wstring_view field, XStr text);
 
+// Text from web pages and PDF files can have accents as separate characters, and invisible ones. It would
+// look like the same name, but be another one.
+QString composeText(QString text);
 bool mayHaveSeveralLines(std::wstring_view field);
 // Removes the blanks and line breaks that come along with pasted text, unless the field may have several
 // lines.

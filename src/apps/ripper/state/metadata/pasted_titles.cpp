@@ -288,12 +288,14 @@ void removeDiscHeadings(QStringList &lines, qsizetype trackCount, int64_t disc)
         lines = chooseDisc(discs, trackCount, place < 0 ? disc : place + 1);
 }
 
-// Movements have Roman numbers, which begin again after the title of each work.
-void removeWorkHeadings(QStringList &lines, qsizetype trackCount)
+// The titles of albums and works have neither a length nor the Roman number of a movement.
+void removeHeadings(QStringList &lines, qsizetype trackCount)
 {
-    static const QRegularExpression movement("^[IVXL]+[.):]\\s");
-    if (const QStringList movements = lines.filter(movement); movements.size() == trackCount)
-        lines = movements;
+    static const QRegularExpression forms[] = {QRegularExpression("^[IVXL]+[.):]\\s"),
+                                               QRegularExpression("\\d:\\d\\d[)\\]]?$")};
+    for (const QRegularExpression &form : forms)
+        if (const QStringList titles = lines.filter(form); titles.size() == trackCount)
+            lines = titles;
 }
 
 // Some web pages give the length of each track a line of its own.
@@ -461,7 +463,7 @@ QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> tr
     if (missing.isEmpty() && !keepNumberedTitles(lines, trackCount, disc)) {
         removeSeparateLengths(lines);
         removeDiscHeadings(lines, trackCount, disc);
-        removeWorkHeadings(lines, trackCount);
+        removeHeadings(lines, trackCount);
     }
     removeLengths(lines, trackCount);
     removeLengthsAfterBlank(lines, trackSeconds);
