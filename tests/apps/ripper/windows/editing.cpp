@@ -297,45 +297,6 @@ TEST_F(Editing, CorrectsTheArtistOfAllTracksAfterTheTitles)
     EXPECT_EQ(artists(), "Beatles Beatles Band");
 }
 
-TEST_F(Editing, WritesToAllTracksAfterTheirTitlesWereOpenedOneByOne)
-{
-    drives.Insert(0, disc);
-    openWindow();
-    ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
-    auto *const tracks = find<ZKTTableView>(view, "tracks");
-    const auto typeTitle = [&](int row) {
-        const QModelIndex title = tracks->model()->index(row, static_cast<int>(TrackColumn::Title));
-        const QPoint place = tracks->visualRect(title).center();
-        QTest::mouseClick(tracks->viewport(), Qt::LeftButton, {}, place);
-        QTest::mouseDClick(tracks->viewport(), Qt::LeftButton, {}, place);
-        QTest::keyClicks(QApplication::focusWidget(), "title");
-    };
-    const auto type = [&](const char *field, const QString &text) {
-        QTest::mouseClick(find(view, field), Qt::LeftButton);
-        typeInto(find(view, field), text);
-        QTest::keyClick(find(view, field), Qt::Key_Return);
-    };
-    type("Artist", "Beatels");
-    for (const int row : {0, 2, 1})
-        typeTitle(row);
-    type("Artist", "Beatles");
-    for (int row = 0; row < 3; ++row)
-        EXPECT_EQ(cell(row, TrackColumn::Artist), "Beatles");
-    typeTitle(1);   // again, for another reason
-    type("Artist", "Guest");
-    EXPECT_EQ(cell(0, TrackColumn::Artist), "Beatles");
-    EXPECT_EQ(cell(1, TrackColumn::Artist), "Guest");
-
-    session().disc.clearMeta();
-    type("Artist", "Pianist");
-    for (int row = 0; row < 3; ++row) {
-        typeTitle(row);
-        type("Composer", QString("Composer %1").arg(row));
-    }
-    for (int row = 0; row < 3; ++row)
-        EXPECT_EQ(cell(row, TrackColumn::Composer), QString("Composer %1").arg(row));
-}
-
 TEST_F(Editing, ShowsANewFieldAlsoWhileAnotherIsAdded)
 {
     openWithDisc();

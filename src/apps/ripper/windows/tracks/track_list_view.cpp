@@ -3,7 +3,6 @@
 #include "apps/ripper/state/metadata/artists.h"
 #include "apps/ripper/state/metadata/clipboard_text.h"
 #include "apps/ripper/windows/tracks/status_delegate.h"
-#include "core/text/text_tools.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/item_delegate.h"
 #include "ui/toolkit/menu_items.h"
@@ -17,9 +16,6 @@
 #include <QMenu>
 #include <QPainter>
 #include <QScopedValueRollback>
-
-#include <map>
-#include <set>
 
 static int sectionOf(TrackColumn column)
 {
@@ -384,45 +380,16 @@ bool TrackListView::pasteAllTitles()
     return true;
 }
 
-static bool lacksTitles(const ShownDisc &disc)
-{
-    return std::ranges::any_of(disc.withoutExtraTracks(disc.audioTracks()), [&](size_t track) {
-        return IsDefaultTitle(disc.tracks()[track].tags.GetValue(L"Title"));
-    });
-}
-
-static bool differOnlyInTitles(const ShownDisc &disc)
-{
-    std::set<std::map<XStr, XStr>> otherFields;
-    for (const size_t track : disc.withoutExtraTracks(disc.audioTracks())) {
-        std::map<XStr, XStr> fields;
-        for (const STInternalTag &tag : disc.tracks()[track].tags.Tags)
-            if (!tag.Name.StartsWith(L"_") && !IsMeasuredField(tag.Name) &&
-                !IsOneOfNoCase(tag.Name, {L"Title", L"Track", L"ISRC", L"Rating"}))
-                fields.emplace(tag.Name.Upper(), tag.Value);
-        otherFields.insert(std::move(fields));
-    }
-    return otherFields.size() == 1;
-}
-
-void TrackListView::commitData(QWidget *editor)
-{
-    const bool lackedTitles = lacksTitles(session_.disc);
-    ZKTTableView::commitData(editor);
-    hasJustGotAllTitles_ = lackedTitles && !lacksTitles(session_.disc) && differOnlyInTitles(session_.disc);
-}
-
-// What is typed into the metadata boxes after the last missing title, such as a corrected artist, is meant
-// for the disc, but would reach only the track whose title was typed. In the same way, Return opens the next
-// title, whose row would stay selected if the user leaves it unchanged. If the tracks have different artists,
-// or other fields of their own, the boxes may well be meant for this track.
+// Return opens the next title. If the user then leaves it unchanged, or has typed the last one, its row would
+// stay selected, and what is typed into the metadata boxes next would reach only that track. On a
+// compilation, it may well be meant for this track.
 void TrackListView::closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHint hint)
 {
     ZKTTableView::closeEditor(editor, hint);
     const int next = currentIndex().row() + 1;
     const bool isLast = !model_->isTrackRow(next) || !session_.disc.tracks()[model_->trackAt(next)].isAudio;
-    const bool isEndOfList = hasEditorMoved() && (isLast || !ItemDelegate::isModified(editor));
-    if (state() != EditingState && (isEndOfList || hasJustGotAllTitles_) && !session_.disc.isCompilation())
+    if (state() != EditingState && hasEditorMoved() && (isLast || !ItemDelegate::isModified(editor)) &&
+        !session_.disc.isCompilation())
         clearSelection();
 }
 

@@ -25,7 +25,6 @@ Q_SIGNALS:
     void ripRequested();
 
 protected:
-    void commitData(QWidget *editor) override;
     void closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHint hint) override;
     void contextMenuEvent(QContextMenuEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
@@ -55,7 +54,6 @@ private:
     std::optional<size_t> rippedTrack_;   // the one that is being read
     // The checked tracks of a disc before a command chose others to rip.
     std::pair<std::weak_ptr<CDDATrackList>, std::vector<size_t>> checksBefore_;
-    bool hasJustGotAllTitles_ = false;   // by the edit that was stored last
     bool hadSeveralArtists_ = false;
     // The column "Artist" is only shown for this disc, and is not stored.
     bool showsArtistForDisc_ = false;
