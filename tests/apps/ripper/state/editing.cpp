@@ -462,7 +462,7 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         {L"Nr.\tInterpret\tTitel\n1.\tAnn\ta\n2.\tBob\tb", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
         {L"1.\tAnn\ta\n2.\tBob\tb", L"Ann a|Track 2|Bob b|Track 4|Track 5|Track 6", L"|||||"},
         // Two discs, of which this is the first
-        {L"CD 1\n1. a\n2. b\n3. c\nCD 2\n1. d\n2. e\n3. f", L"a|Track 2|b|c|Track 5|Track 6", L"|||||"},
+        {L"CD 1\n1. a\n2. b\n3. c\nCD 2\n1. d\n2. e\n3. f", L"a|Track 2|c|d|e|f", L"|||||"},
         // An e-mail with wrapped lines
         {L"1. Sonata No. 14 in C sharp minor, Op. 27 No. 2: I. Adagio\nsostenuto\n"
          L"2. Sonata No. 14 in C sharp minor, Op. 27 No. 2: II.\nAllegretto",
@@ -587,6 +587,8 @@ Side two
         {L"Disco 2000\nCD 1", L"Disco 2000|Track 2|CD 1|Track 4|Track 5|Track 6", L"|||||"},
         // Lists of all tracks, also of the unchecked one
         {L"a\nb\nc\nd\ne\nf", L"a|Track 2|c|d|e|f", L"|||||"},
+        {L"Side A\n1. a\n2. b\n3. c\nSide B\n1. d\n2. e\n3. f", L"a|Track 2|c|d|e|f", L"|||||"},
+        {L"Tracklist:\n\"a\"\n\"b\"\n\"c\"\n\"d\"\n\"e\"\n\"f\"", L"a|Track 2|c|d|e|f", L"|||||"},
         {L"Hits:\n1. a\n2. b\n3. c\n4. d\n5. e\n6. f\n7. g", L"a|Track 2|b|c|d|e", L"|||||"},
         {L"Hits:\n1. Ann - a (3:20)\n2. Bob - b (3:20)\n3. Ann - c (4:00)\n4. Ann - d (2:40)\n"
          L"5. Ann - e (3:20)\n6. Ann - f (3:20)",
@@ -598,7 +600,7 @@ Side two
         disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60000, 75000, 90000}));
         disc.setChecks([](size_t index, const TrackInfo &) { return index != 1; });
         pasteMetadata(disc, text);
-        EXPECT_EQ(values(L"Title"), titles);
+        EXPECT_EQ(values(L"Title"), titles) << PathToOS(text);
         EXPECT_EQ(values(L"Artist"), artists);
         EXPECT_EQ(disc.isCompilation(), isCompilation);
     }

@@ -191,9 +191,12 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
     };
     QList<PastedTitle> titles = findTitlesFor(tracks);
     const std::vector<size_t> all = disc.withoutExtraTracks(disc.audioTracks());
-    if (!isForSelected && tracks.size() < all.size() && titles.size() == std::ssize(all)) {
-        tracks = all;   // the list of a whole disc also names the unchecked tracks
-        titles = findTitlesFor(all);
+    if (!isForSelected && titles.size() != std::ssize(tracks)) {
+        // The list of a whole disc also names the unchecked tracks.
+        if (const QList<PastedTitle> ofAll = findTitlesFor(all); ofAll.size() == std::ssize(all)) {
+            tracks = all;
+            titles = ofAll;
+        }
     }
     const TrackTags before = tags;
     for (size_t i = 0;
