@@ -876,6 +876,28 @@ TEST_F(Ripping, ReplacesNoFileOfABetterRipAndSaysSo)
     click(window, "ok");
 }
 
+TEST_F(Ripping, SaysThatOverwritingReplacesCorrectedTags)
+{
+    openWithDisc();
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    reinsertDisc();
+    const auto question = [this] {
+        click(view, "rip");
+        QDialog *const sheet = waitForSheet();
+        const QString text = textsOf(sheet);
+        if (text.contains("got other tags"))
+            checkLooks(sheet, "ripper-corrected-files");
+        sheet->reject();
+        EXPECT_TRUE(waitForRip());
+        return text.toStdString();
+    };
+    EXPECT_THAT(question(), testing::Not(HasSubstr("got other tags")));
+    folder.Run("cd 'home/" + album +
+               "'; metaflac --remove-tag=TITLE --set-tag=TITLE=Corrected 02*; touch -d '1 hour' *.flac");
+    EXPECT_THAT(question(), HasSubstr("1 file got other tags since the last rip"));
+}
+
 // After a long lookup, nobody may be looking.
 TEST_F(Ripping, KeepsShowingWhyItCouldNotStart)
 {

@@ -10,6 +10,7 @@
 #include "tags/playlists/cue_sheet.h"
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <map>
 
@@ -228,6 +229,13 @@ bool hasTagsOfOtherDisc(const NTag &file, const NTag &track)
            (!album.IsEmpty() && !album.Equals(track.GetValue(L"Album"), true));
 }
 
+bool haveSameTexts(const NTag &file, const NTag &track)
+{
+    return std::ranges::all_of(std::array{L"Title", L"Artist", L"Genre"}, [&](const wchar_t *field) {
+        return file.GetValue(field) == track.GetValue(field);
+    });
+}
+
 // Reads an existing file with the name of a track, and notes whose it is. The tags of the disc's own files
 // may have been corrected since.
 QXMediaFileInfo examineFile(ZKTCheckFilenamesState &state, const XStr &path, const PlannedTrack &track,
@@ -235,11 +243,13 @@ QXMediaFileInfo examineFile(ZKTCheckFilenamesState &state, const XStr &path, con
 {
     QXMediaFileInfo file = QXMediaFileInfo::readLiteInfoFromFile(path);
     const bool isOwn = isOwnFile(path, track);
+    const NTag newTags = writtenTags(track, state.encoders[encoder]);
     const bool isOfOtherDisc =
-        !isOwn && (hasTagsOfOtherDisc(file.IDTags, writtenTags(track, state.encoders[encoder])) ||
-                   otherRips.include(path));
+        !isOwn && (hasTagsOfOtherDisc(file.IDTags, newTags) || otherRips.include(path));
     if (isOwn)
         state.ownFiles.insert(path);
+    else if (findRipTime(path, track) != 0 && !haveSameTexts(file.IDTags, newTags))
+        state.editedFiles.insert(path);
     if (isOfOtherDisc)
         state.otherDiscs.insert(path);
     else if (isOwn || countDifferences(file, track) == 0)
