@@ -82,8 +82,8 @@ struct ZKTCheckFilenamesState {
     std::vector<ZKTCheckFileNamesEntry> skippedFolders;
     bool mayMeetOtherFiles = false;   // the names say little, so existing files are not replaced by default
     XStr separatingField;   // in the ripper: another value would give the disc other names; may be empty
-    // In the ripper, if no song exists: the number of this disc, if the folder holds another one of the album
-    // with the same number. Otherwise 0.
+    // In the ripper, if new songs would join only those of another disc with the same album and number: that
+    // number. Otherwise 0.
     int64_t repeatedDiscNumber = 0;
     std::map<XStr, XStr> repeatedSources;   // left out, each with the same file under another path
     XStrList unnamedSources;                // sources without a destination; if there are any, don't convert

@@ -1083,6 +1083,10 @@ TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithTheSameTitles)
     addToLookupServer(disc, {});
     reinsertDisc();
     click(view, "rip");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("another disc with this name"))
+        << "its last track would join those of the other disc";
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitUntil([this] { return textsOf(waitForSheet()).contains("names are taken"); }));
     click(waitForSheet(), "accept");
     ASSERT_TRUE(waitForRip());
     EXPECT_EQ(overwrittenFiles(), "Overwrite (2)") << "only the last track is its own";
@@ -1109,7 +1113,7 @@ TEST_F(Ripping, AsksBeforeTwoDiscsOfAnAlbumShareAFolder)
     EXPECT_FALSE(session().isRipping());
     session().disc.editTags([](TrackTags &tags) { tags[0].SetValue(L"Title", L"Song 1"); });
     click(view, "rip");
-    EXPECT_TRUE(textsOf(waitForSheet()).contains("type its number in \"Disc\""))
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("another disc with this name"))
         << "the discs begin with the same title";
     click(waitForSheet(), "cancel");
     session().disc.editTags([](TrackTags &tags) { tags[0].SetValue(L"Title", L"Other Song 1"); });

@@ -398,11 +398,15 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
     AddPlaylists(state, planned);
     state.updateExistingFiles();
     keepOtherSongs(state, tracks, hasOtherAudio, otherRips);
-    const auto songExists = [&](const ZKTCheckFileNamesEntry &entry) {
-        return std::ranges::any_of(entry.songs(),
-                                   [&](const XStr &path) { return state.alreadyExists.contains(path); });
+    const auto isNew = [&](const XStr &path) { return !state.alreadyExists.contains(path); };
+    const auto isNewOrOfOtherDisc = [&](const XStr &path) {
+        return isNew(path) || state.otherDiscs.contains(path);
     };
-    if (!state.entries.empty() && std::ranges::none_of(state.entries, songExists))
+    const auto allSongs = [&](const auto &test) {
+        return [&](const ZKTCheckFileNamesEntry &entry) { return std::ranges::all_of(entry.songs(), test); };
+    };
+    if (std::ranges::any_of(state.entries, allSongs(isNew)) &&
+        std::ranges::all_of(state.entries, allSongs(isNewOrOfOtherDisc)))
         state.repeatedDiscNumber = findRepeatedDiscNumber(state, tracks, otherRips);
     return {};
 }
