@@ -874,6 +874,14 @@ TEST_F(Ripping, ReplacesNoFileOfABetterRipAndSaysSo)
     EXPECT_THAT(status(1).toStdString(), HasSubstr("Insecure"));
     EXPECT_EQ(window->windowTitle(), "Ripping Errors & Status Information");
     click(window, "ok");
+
+    session().disc.setChecks([](size_t index, const TrackInfo &) { return index == 0; });
+    click(view, "rip");
+    click(waitForSheet(), "accept");
+    EXPECT_TRUE(waitUntil([&] {
+        return desktop.Calls().find("Ripping completed, but an earlier file may have faults.") !=
+               std::string::npos;
+    }));
 }
 
 TEST_F(Ripping, SaysThatOverwritingReplacesCorrectedTags)

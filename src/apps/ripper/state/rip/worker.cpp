@@ -48,6 +48,13 @@ bool hasKeptFiles(const CDDATrackList &disc)
     return std::ranges::any_of(disc.statusInfos, &STErrorInfo::KeptEarlierFile);
 }
 
+// Errors of this rip are reported as such.
+bool hasFaultyFiles(const CDDATrackList &disc)
+{
+    return std::ranges::any_of(disc.trackRecords(),
+                               [](const STCDTrack *track) { return track->GetRipResult().IsUnreliable(); });
+}
+
 }   // namespace
 
 struct CDRipperWorker::Job {
@@ -279,7 +286,8 @@ void CDRipperWorker::complete(bool aborted)
                                    : !disc->lookupFailure().IsEmpty() ? lacking
                                    : hasOtherNames(*disc)             ? "completed with other file names"
                                    : hasKeptFiles(*disc)              ? "completed, but kept earlier files"
-                                                                      : "completed successfully";
+                                   : hasFaultyFiles(*disc) ? "completed, but an earlier file may have faults"
+                                                           : "completed successfully";
         postNotification(toQ(GetAppName()), QString("Ripping %1.").arg(result));
     }
     endJob();
