@@ -65,6 +65,7 @@ private:
     QWidget *makeDiscPane();
     QWidget *makeNote(const char *name, QWidget *text, QPushButton *button = nullptr);
     QWidget *makeSearchNote();
+    QWidget *makeNewArtistNote();
     QWidget *makeBetterTitlesNote();
     QWidget *makeOldTagsNote();
     QWidget *makeRemainingFilesNote();

@@ -297,6 +297,31 @@ TEST_F(Editing, CorrectsTheArtistOfAllTracksAfterTheTitles)
     EXPECT_EQ(artists(), "Beatles Beatles Band");
 }
 
+TEST_F(Editing, OffersToGiveANewArtistToAllTracks)
+{
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
+    auto *const tracks = find<ZKTTableView>(view, "tracks");
+    QWidget *const note = find(view, "newArtist");
+    const auto typeArtist = [&](const char *artist) {
+        typeInto(find(view, "Artist"), artist);
+        QTest::keyClick(find(view, "Artist"), Qt::Key_Return);
+    };
+    typeArtist("Beatels");
+    EXPECT_FALSE(note->isVisible());
+    tracks->selectRow(2);   // as after its title was typed
+    typeArtist("Beatles");
+    EXPECT_EQ(cell(0, TrackColumn::Artist), "Beatels");
+    EXPECT_TRUE(note->isVisible());
+    checkLooks(window, "ripper-new-artist");
+    click(view, "newArtistForAll");
+    EXPECT_FALSE(note->isVisible());
+    for (int row = 0; row < 3; ++row)
+        EXPECT_EQ(cell(row, TrackColumn::Artist), "Beatles");
+    EXPECT_FALSE(session().disc.isCompilation());
+}
+
 TEST_F(Editing, ShowsANewFieldAlsoWhileAnotherIsAdded)
 {
     openWithDisc();

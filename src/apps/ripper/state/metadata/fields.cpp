@@ -48,6 +48,8 @@ MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
         added_.Clear();
     });
     connect(&disc, &ShownDisc::metaChanged, this, &MetadataFields::refresh);
+    connect(&disc, &ShownDisc::metaChanged, this, [this] { setTrackWithNewArtist({}); });
+    connect(&disc, &ShownDisc::trackListChanged, this, [this] { setTrackWithNewArtist({}); });
     connect(&disc, &ShownDisc::selectionChanged, this, &MetadataFields::refresh);
     connect(&settings, &ProfileSettings::profileChanged, this, &MetadataFields::refresh);
     refresh();
@@ -108,11 +110,27 @@ bool MetadataFields::isFirstValueOfDisc(const XStr &field) const
 bool MetadataFields::metaEdit(const XStr &field, const XStr &text)
 {
     rememberIfEmpty(field);
+    const bool hadCommonArtist =
+        field.Equals(L"Artist", true) && !isEmpty(field) && !isDifferentOnTracks(field);
     const bool differed = shownValue(field) == placeholder(field);
     const bool isWritten = write(field, text, isForWholeDisc(field) || isFirstValueOfDisc(field));
     if (!differed)
         lastEdit_ = {};   // the text box can undo it
+    if (hadCommonArtist && isDifferentOnTracks(field) && disc_.selectedTracks().size() == 1)
+        setTrackWithNewArtist(disc_.selectedTracks()[0]);
     return isWritten;
+}
+
+void MetadataFields::setTrackWithNewArtist(std::optional<size_t> track)
+{
+    if (std::exchange(trackWithNewArtist_, track) != track)
+        Q_EMIT newArtistChanged();
+}
+
+void MetadataFields::giveNewArtistToAllTracks()
+{
+    if (trackWithNewArtist_)
+        write(L"Artist", disc_.tracks()[*trackWithNewArtist_].tags.GetValue(L"Artist"), true);
 }
 
 void MetadataFields::undo(const Edit &edit)
