@@ -584,6 +584,7 @@ Side two
         {L"CD 1\na\n3:20\nb\n4:00", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
         {L"CD 2\na\nb\nc\nd", L"a|Track 2|b|c|d|Track 6", L"|||||"},
         {L"Disc 1:\nx\ny\nDisc 2:\na\nb\nc\nd\n7 e", L"a|Track 2|b|c|d|7 e", L"|||||"},
+        {L"Disco '79\na\nb\nc\nd", L"Disco '79|Track 2|a|b|c|d", L"|||||"},
         {L"Disco 2000\nCD 1", L"Disco 2000|Track 2|CD 1|Track 4|Track 5|Track 6", L"|||||"},
         // Lists of all tracks, also of the unchecked one
         {L"a\nb\nc\nd\ne\nf", L"a|Track 2|c|d|e|f", L"|||||"},

@@ -223,7 +223,8 @@ bool isCredible(const NumberedList &list, qsizetype lineCount, qsizetype trackCo
            ((count > 2 || list.hasSeparateNumbers) && list.otherLines <= count * maxLinesPerTitle);
 }
 
-constexpr char DiscWord[] = "^\\W*(?:CD|Dis[ckq]\\w*|Диск)\\W*";   // begins a heading such as "CD 1"
+// Begins a heading such as "CD 1", but not the title "Disco '79".
+constexpr char DiscWord[] = "^\\W*(?:CD|Dis[ckq]\\w*|Диск)[^\\w'’]*";
 
 // In some sets, the second disc begins with a number such as 13.
 void removePreviousDiscs(QStringList &lines, int64_t disc)
