@@ -153,9 +153,8 @@ static void confirmMixedDiscs(const CheckedFileNames &names, ZKTPanelHostBase *h
         discs.HaveNumbers
             ? "The naming pattern lacks the number of the disc. Cancel, and add [disc], or choose "
               "\"Default CD Ripper Naming\", which has it."
-            : "Their tags name the same album. Cancel, open each folder with \"Edit tags\" in your "
-              "file manager, and enter its number in \"Disc\". The naming pattern must contain the number, "
-              "as "
+            : "Their tags name the same album. Cancel, open each folder with \"Edit tags\" in your file "
+              "manager, and enter its number in \"Disc\". The naming pattern must contain the number, as "
               "\"Default CD Ripper Naming\" does.";
     ask(host, "Songs from several discs would be mixed in one folder.",
         advice + "\n\n" + describeFolders(folders, host), "Convert Anyway", done);

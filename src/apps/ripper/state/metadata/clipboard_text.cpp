@@ -170,6 +170,17 @@ void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraph
     }
 }
 
+// Lists of titles lack the hidden track.
+void giveArtistToExtraTracks(const std::vector<size_t> &regularTracks, TrackTags &tags)
+{
+    XStrList artists;
+    for (const size_t track : regularTracks)
+        artists.Add(tags[track].GetValue(L"Artist"));
+    for (size_t track = 0; track < tags.size(); ++track)
+        if (std::ranges::count(regularTracks, track) == 0 && tags[track].GetValue(L"Artist").IsEmpty())
+            replaceField(tags[track], L"Artist", CommonArtist(artists));
+}
+
 void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
 {
     // Who pastes a single title on a track doesn't mean the first one.
@@ -209,12 +220,7 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
         if (!pasted.artist.isEmpty())
             replaceField(tags[track], L"Artist", toX(pasted.artist));
     }
-    XStrList albumArtists;
-    for (const size_t track : all)
-        albumArtists.Add(tags[track].GetValue(L"Artist"));
-    for (size_t track = 0; track < tags.size(); ++track)   // lists lack the hidden track
-        if (std::ranges::count(all, track) == 0 && tags[track].GetValue(L"Artist").IsEmpty())
-            replaceField(tags[track], L"Artist", CommonArtist(albumArtists));
+    giveArtistToExtraTracks(all, tags);
     updateCompilation(before, tags);
 }
 
