@@ -1170,6 +1170,28 @@ TEST_F(Ripping, AsksAboutAnotherDiscOnlyIfPlayersWouldMixBoth)
     click(waitForSheet(), "cancel");
 }
 
+TEST_F(Ripping, AsksBeforeTwoDiscsWithoutAnAlbumShareAFolder)
+{
+    const auto rip = [this](const wchar_t *title) {
+        session().disc.editTags([&](TrackTags &tracks) {
+            for (NTag &tags : tracks) {
+                tags.SetValue(L"Album", {});
+                tags.SetValue(L"Title", title);
+            }
+        });
+        click(view, "rip");
+    };
+    openWithDisc();
+    rip(L"Fire");
+    ASSERT_TRUE(waitForRip());
+    disc = {.Tracks = {{150}, {225}}, .Seed = 2};
+    addToLookupServer(disc, {});
+    reinsertDisc();
+    rip(L"Snow");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("another disc with this name"));
+    click(waitForSheet(), "cancel");
+}
+
 // Audio books are often cut into tracks of nearly the same length.
 TEST_F(Ripping, KnowsWhichFilesWereRippedFromOtherDiscs)
 {

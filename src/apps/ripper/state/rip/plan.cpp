@@ -205,7 +205,7 @@ int64_t findRepeatedDiscNumber(const ZKTCheckFilenamesState &state, const std::v
     const auto sharesItAlready = [&](const PlannedTrack &track) {
         return std::ranges::any_of(track.rippedFiles, isInFolder);
     };
-    if (folder.IsEmpty() || album.IsEmpty() || folderWith(album) == folderWith(album + L" 2") ||
+    if (folder.IsEmpty() || folderWith(album) == folderWith(album + L" 2") ||
         std::ranges::any_of(tracks, sharesItAlready))
         return 0;
     const auto numbersOf = [](const NTag &tags) {
