@@ -160,7 +160,6 @@ QWidget *CDRipperMainView::makeDiscPane()
     column->addWidget(hairline());
     column->addWidget(tracks_ = new TrackListView(session_), 1);
     column->addWidget(makeSearchNote());
-    column->addWidget(makeNewArtistNote());
     column->addWidget(makeBetterTitlesNote());
     column->addWidget(makeOldTagsNote());
     column->addWidget(makeRemainingFilesNote());
@@ -204,27 +203,6 @@ QWidget *CDRipperMainView::makeSearchNote()
                  noteLabel("No titles were found for this disc. Press Rip to rip it without them."), search);
     connect(&session_.disc, &ShownDisc::metaChanged, this, &CDRipperMainView::refreshSearchNote);
     return searchNote_;
-}
-
-// Otherwise, a corrected artist could reach only the last track, and the album would count as a compilation.
-QWidget *CDRipperMainView::makeNewArtistNote()
-{
-    QPushButton *const changeAll = pushButton("newArtistForAll", "Change All Tracks");
-    Label *const text = noteLabel();
-    QWidget *const note = makeNote("newArtist", text, changeAll);
-    connect(changeAll, &QPushButton::clicked, &session_.fields, &MetadataFields::giveNewArtistToAllTracks);
-    const auto refresh = [this, note, text] {
-        const std::optional<size_t> track = session_.fields.trackWithNewArtist();
-        note->setVisible(track && !session_.isLocked());
-        if (track)
-            text->setText(
-                QString("Only track %1 got this artist, since its row is selected.")
-                    .arg(session_.disc.tracks()[*track].number + session_.disc.trackNumberOffset()));
-    };
-    connect(&session_.fields, &MetadataFields::newArtistChanged, note, refresh);
-    connect(&session_, &RipperSession::changed, note, refresh);
-    refresh();
-    return note;
 }
 
 // Without this note, the user would think that the services know no more.
@@ -498,7 +476,30 @@ void CDRipperMainView::onBeginRip()
     hasTyped_ = false;
     discToSearch_.reset();
     if (!session_.isRipping() && settings_->validate())
-        session_.beginRip();
+        confirmNewArtist([this] { session_.beginRip(); });
+}
+
+// An artist that is corrected after the titles were typed can reach only the last track.
+void CDRipperMainView::confirmNewArtist(std::function<void()> confirmed)
+{
+    const std::optional<size_t> track = session_.fields.trackWithNewArtist();
+    if (!track || session_.isLocked())
+        return confirmed();
+    const TrackInfo &info = session_.disc.tracks()[*track];
+    askChoice(this,
+              QString("Only track %1 has the artist \"%2\".")
+                  .arg(info.number + session_.disc.trackNumberOffset())
+                  .arg(toQ(info.tags.GetValue(L"Artist"))),
+              "All others have another one, so the album counts as a compilation.",
+              {"Rip", "Change All Tracks and Rip", "Cancel"},
+              [this, confirmed = std::move(confirmed), disc = session_.disc.trackList()](int choice) {
+                  if (choice == 2 || disc != session_.disc.trackList())
+                      return;
+                  if (choice == 1)
+                      session_.fields.giveNewArtistToAllTracks();
+                  session_.fields.keepNewArtist();
+                  confirmed();
+              });
 }
 
 void CDRipperMainView::onRipAsOne()

@@ -65,7 +65,6 @@ private:
     QWidget *makeDiscPane();
     QWidget *makeNote(const char *name, QWidget *text, QPushButton *button = nullptr);
     QWidget *makeSearchNote();
-    QWidget *makeNewArtistNote();
     QWidget *makeBetterTitlesNote();
     QWidget *makeOldTagsNote();
     QWidget *makeRemainingFilesNote();
@@ -75,6 +74,7 @@ private:
     void fillMenu(QMenu &menu);
     void addAfterRippingMenu(QMenu &menu);
     void commitEdits();
+    void confirmNewArtist(std::function<void()> confirmed);
     bool isInFront() const;             // whether the window shows this panel, without a sheet on top
     bool isOtherWindowActive() const;   // a sheet of this window would take the keys there
     bool isSearchRequested() const;

@@ -297,29 +297,28 @@ TEST_F(Editing, CorrectsTheArtistOfAllTracksAfterTheTitles)
     EXPECT_EQ(artists(), "Beatles Beatles Band");
 }
 
-TEST_F(Editing, OffersToGiveANewArtistToAllTracks)
+TEST_F(Editing, AsksBeforeRippingWhetherANewArtistIsForAllTracks)
 {
-    drives.Insert(0, disc);
-    openWindow();
-    ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
+    openWithDisc();
+    session().disc.editTags([](TrackTags &tags) {
+        for (NTag &tag : tags) {
+            tag.SetValue(L"Artist", L"Beatels");
+            tag.SetValue(L"Album Artist", {});
+        }
+    });
     auto *const tracks = find<ZKTTableView>(view, "tracks");
-    QWidget *const note = find(view, "newArtist");
     const auto typeArtist = [&](const char *artist) {
+        tracks->selectRow(0);   // as after its title was typed
         typeInto(find(view, "Artist"), artist);
-        QTest::keyClick(find(view, "Artist"), Qt::Key_Return);
+        click(view, "rip");   // without Return
     };
-    typeArtist("Beatels");
-    EXPECT_FALSE(note->isVisible());
-    tracks->selectRow(2);   // as after its title was typed
     typeArtist("Beatles");
-    EXPECT_EQ(cell(0, TrackColumn::Artist), "Beatels");
-    EXPECT_TRUE(note->isVisible());
-    checkLooks(window, "ripper-new-artist");
-    click(view, "newArtistForAll");
-    EXPECT_FALSE(note->isVisible());
-    for (int row = 0; row < 3; ++row)
-        EXPECT_EQ(cell(row, TrackColumn::Artist), "Beatles");
-    EXPECT_FALSE(session().disc.isCompilation());
+    EXPECT_EQ(cell(1, TrackColumn::Artist), "Beatels");
+    checkLooks(waitForSheet(), "ripper-new-artist");
+    click(waitForSheet(), "choice1");
+    ASSERT_TRUE(waitUntil([this] { return !session().isRipping() && !session().isRipPending(); }));
+    EXPECT_THAT(folder.Run("ls home/Music/*"), testing::StartsWith("Salt Almanac\n"));
+    EXPECT_EQ(folder.Run("ls home/Music"), "Beatles\n");
 }
 
 TEST_F(Editing, ShowsANewFieldAlsoWhileAnotherIsAdded)

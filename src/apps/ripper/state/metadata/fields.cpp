@@ -35,6 +35,7 @@ MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
         endResetModel();
         firstFilled_.Clear();
         lastEdit_ = {};
+        newArtistTrack_.reset();
         yearsDifferedAtFirst_ = isDifferentOnTracks(L"Year");
         refresh();
     });
@@ -42,14 +43,13 @@ MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
         yearsDifferedAtFirst_ = isDifferentOnTracks(L"Year");
         firstFilled_.Clear();
         lastEdit_ = {};
+        newArtistTrack_.reset();
     });
     connect(&disc, &ShownDisc::selectionChanged, this, [this] {
         firstFilled_.Clear();
         added_.Clear();
     });
     connect(&disc, &ShownDisc::metaChanged, this, &MetadataFields::refresh);
-    connect(&disc, &ShownDisc::metaChanged, this, [this] { setTrackWithNewArtist({}); });
-    connect(&disc, &ShownDisc::trackListChanged, this, [this] { setTrackWithNewArtist({}); });
     connect(&disc, &ShownDisc::selectionChanged, this, &MetadataFields::refresh);
     connect(&settings, &ProfileSettings::profileChanged, this, &MetadataFields::refresh);
     refresh();
@@ -110,27 +110,34 @@ bool MetadataFields::isFirstValueOfDisc(const XStr &field) const
 bool MetadataFields::metaEdit(const XStr &field, const XStr &text)
 {
     rememberIfEmpty(field);
-    const bool hadCommonArtist =
-        field.Equals(L"Artist", true) && !isEmpty(field) && !isDifferentOnTracks(field);
     const bool differed = shownValue(field) == placeholder(field);
+    const bool wasCompilation = disc_.isCompilation();
     const bool isWritten = write(field, text, isForWholeDisc(field) || isFirstValueOfDisc(field));
     if (!differed)
         lastEdit_ = {};   // the text box can undo it
-    if (hadCommonArtist && isDifferentOnTracks(field) && disc_.selectedTracks().size() == 1)
-        setTrackWithNewArtist(disc_.selectedTracks()[0]);
+    if (!wasCompilation && disc_.isCompilation() && disc_.selectedTracks().size() == 1)
+        newArtistTrack_ = disc_.selectedTracks()[0];
     return isWritten;
 }
 
-void MetadataFields::setTrackWithNewArtist(std::optional<size_t> track)
+std::optional<size_t> MetadataFields::trackWithNewArtist() const
 {
-    if (std::exchange(trackWithNewArtist_, track) != track)
-        Q_EMIT newArtistChanged();
+    std::set<XStr> others;
+    for (const size_t track : disc_.withoutExtraTracks(disc_.allTracks()))
+        if (track != newArtistTrack_)
+            others.insert(disc_.tracks()[track].tags.GetValue(L"Artist"));
+    return disc_.isCompilation() && others.size() == 1 ? newArtistTrack_ : std::nullopt;
 }
 
 void MetadataFields::giveNewArtistToAllTracks()
 {
-    if (trackWithNewArtist_)
-        write(L"Artist", disc_.tracks()[*trackWithNewArtist_].tags.GetValue(L"Artist"), true);
+    const std::optional<size_t> track = trackWithNewArtist();
+    if (!track)
+        return;
+    const XStr artist = disc_.tracks()[*track].tags.GetValue(L"Artist");
+    // The album artist only follows if all tracks had the old one.
+    write(L"Artist", disc_.tracks()[*track == 0 ? 1 : 0].tags.GetValue(L"Artist"), true);
+    write(L"Artist", artist, true);
 }
 
 void MetadataFields::undo(const Edit &edit)

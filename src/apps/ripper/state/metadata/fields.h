@@ -32,9 +32,10 @@ public:
     const Edit &lastEdit() const { return lastEdit_; }
     void undo(const Edit &edit);
     void undoLastEdit();
-    // The track whose artist was just typed, while all others share another one. The user may have meant the
-    // whole disc, since the row of the title that was typed last stays selected.
-    std::optional<size_t> trackWithNewArtist() const { return trackWithNewArtist_; }
+    // Returns the track whose artist was typed last, if the disc counts as a compilation only because of it.
+    // The user may have meant all tracks, since the row of the title that was typed last stays selected.
+    std::optional<size_t> trackWithNewArtist() const;
+    void keepNewArtist() { newArtistTrack_.reset(); }   // for this track only
     void giveNewArtistToAllTracks();
     void setCompilation(bool isCompilation);
     bool shouldShowClassicalTags() const;
@@ -52,7 +53,6 @@ public:
 
 Q_SIGNALS:
     void refreshed();
-    void newArtistChanged();   // trackWithNewArtist
 
 private:
     bool isEditable_ = true;
@@ -64,7 +64,6 @@ private:
     bool isEmpty(const XStr &field) const;
     void rememberIfEmpty(const XStr &field);
     bool isFirstValueOfDisc(const XStr &field) const;
-    void setTrackWithNewArtist(std::optional<size_t> track);
     bool isMultiLine(const XStr &field) const;
     bool write(const XStr &field, const XStr &text, bool toAll);
     void editField(const XStr &field, const std::function<void(TrackTags &)> &edit);
@@ -75,7 +74,7 @@ private:
     XStr added_;             // the row that was added last, until its value is stored
     XStrList firstFilled_;   // were empty on all tracks when first edited with this selection
     Edit lastEdit_;
-    std::optional<size_t> trackWithNewArtist_;
+    std::optional<size_t> newArtistTrack_;
     bool showsOnlyYear_ = false;
     bool yearsDifferedAtFirst_ = false;
 };
