@@ -565,6 +565,9 @@ Side two
         {L"Sonata\n1. Satz: a\n2. Satz: b\n3. Satz: c\n4. Satz: d\n5. Satz: e",
          L"1. Satz: a|Track 2|2. Satz: b|3. Satz: c|4. Satz: d|5. Satz: e", L"|||||"},
         {L"Kind of Red\na (3:20)\nb (4:00)\nc (2:40)\nd (3:20)\ne (3:20)", L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"Kind of Red\na 3:20\nb 4:00\nc 2:40\nd 3:20\ne 3:20\nTotal length: 16:40", L"a|Track 2|b|c|d|e",
+         L"|||||"},
+        {L"Kind of Red\na\n3:20\nb\n4:00\nc\n2:40\nd\n3:20\ne\n3:20", L"a|Track 2|b|c|d|e", L"|||||"},
         {L"Sonata\nI. Grave – Allegro (3:20)\nII. Adagio (4:00)\nIII. Rondo (2:40)\nSonatina\n"
          "I. Andante (3:20)\nII. Rondo (3:20)",
          L"I. Grave – Allegro|Track 2|II. Adagio|III. Rondo|I. Andante|II. Rondo", L"|||||"},

@@ -146,6 +146,9 @@ QList<qsizetype> keepTitlesBetweenGaps(QStringList &lines, qsizetype trackCount)
     return missing;
 }
 
+// The last line of some lists, such as "Total length: 42:10".
+const QRegularExpression Total("^(?:\\D*[:\\t]\\s*)?[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?$");
+
 // A list of numbered titles, and the lines among them that have no number.
 struct NumberedList {
     QStringList titles;
@@ -181,8 +184,7 @@ void joinWrappedLines(QStringList &lines)
 // Reads titles with ascending numbers up to a line with the first number, where the next disc or side begins.
 NumberedList readNumberedList(const QStringList &lines, qsizetype &at)
 {
-    static const QRegularExpression total("^(?:\\D*:\\s*)?[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?$"),
-        rowNumber("^(\\d{1,3})[.):]?\\t");
+    static const QRegularExpression rowNumber("^(\\d{1,3})[.):]?\\t");
     const QRegularExpressionMatch firstMatch = startNumber().match(lines[at]);
     const int first = firstMatch.captured(1).toInt();
     NumberedList list;
@@ -204,7 +206,7 @@ NumberedList readNumberedList(const QStringList &lines, qsizetype &at)
             list.titles << lines[++at];
         } else if (at > start && found == first) {
             break;
-        } else if (at + 1 < lines.size() || !lines[at].contains(total)) {
+        } else if (at + 1 < lines.size() || !lines[at].contains(Total)) {
             ++list.otherLines;
         }
     }
@@ -289,21 +291,29 @@ void removeDiscHeadings(QStringList &lines, qsizetype trackCount, int64_t disc)
         lines = chooseDisc(discs, trackCount, place < 0 ? disc : place + 1);
 }
 
-// The titles of albums and works have neither a length nor the Roman number of a movement.
+// The titles of albums and works have neither a length nor the Roman number of a movement. The total comes
+// last.
 void removeHeadings(QStringList &lines, qsizetype trackCount)
 {
     static const QRegularExpression forms[] = {QRegularExpression("^[IVXL]+[.):]\\s"),
                                                QRegularExpression("\\d:\\d\\d[)\\]]?$")};
     for (const QRegularExpression &form : forms)
-        if (const QStringList titles = lines.filter(form); titles.size() == trackCount)
-            lines = titles;
+        if (const QStringList titles = lines.filter(form);
+            titles.size() == trackCount || (titles.size() == trackCount + 1 && titles.last().contains(Total)))
+            lines = titles.first(trackCount);
 }
 
-// Some web pages give the length of each track a line of its own.
-void removeSeparateLengths(QStringList &lines)
+// Some web pages give the length of each track a line of its own. Headings have none.
+void removeSeparateLengths(QStringList &lines, qsizetype trackCount)
 {
     static const QRegularExpression length("^\\d{1,3}(?::\\d\\d){1,2}$");
-    if (const qsizetype count = lines.filter(length).size(); count > 1 || 2 * count == lines.size())
+    QStringList withLength;
+    for (qsizetype i = 1; i < lines.size(); ++i)
+        if (lines[i].contains(length) && !lines[i - 1].contains(length))
+            withLength << lines[i - 1];
+    if (withLength.size() == trackCount)
+        lines = withLength;
+    else if (const qsizetype count = lines.filter(length).size(); count > 1 || 2 * count == lines.size())
         lines.removeIf([](const QString &line) { return line.contains(length); });
 }
 
@@ -462,7 +472,7 @@ QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> tr
         trackSeconds.erase(trackSeconds.begin() + place);
     const qsizetype trackCount = std::ssize(trackSeconds);
     if (missing.isEmpty() && !keepNumberedTitles(lines, trackCount, disc)) {
-        removeSeparateLengths(lines);
+        removeSeparateLengths(lines, trackCount);
         removeDiscHeadings(lines, trackCount, disc);
         removeHeadings(lines, trackCount);
     }
