@@ -58,10 +58,14 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
         model_->hasSkippedFiles())
         note += " If this is another disc, its songs would join those in the folder: cancel and type its "
                 "number in \"Disc\", or add to its name in \"Album\" if it is a single, for example.";
-    if (const auto count = std::ssize(state_->editedFiles))
-        note += " " + formatCount(count, "file") +
-                " got other tags since the last rip, such as a corrected title. Overwriting replaces them by "
-                "those shown in the ripper.";
+    const auto isChanged = [this](const ZKTCheckFileNamesEntry &entry) {
+        return state_->changedFiles.contains(entry.destination);
+    };
+    if (const auto count = std::ranges::count_if(state_->entries, isChanged))
+        note +=
+            " " + formatCount(count, "file") +
+            " changed after the last rip, perhaps by \"Edit tags\". Overwriting replaces all tags and covers "
+            "by those shown in the ripper.";
     body()->addWidget(noteLabel(note));
 
     QPushButton *skip = pushButton("noToAll", "&No To All");

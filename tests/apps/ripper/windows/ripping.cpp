@@ -884,7 +884,7 @@ TEST_F(Ripping, ReplacesNoFileOfABetterRipAndSaysSo)
     }));
 }
 
-TEST_F(Ripping, SaysThatOverwritingReplacesCorrectedTags)
+TEST_F(Ripping, SaysThatOverwritingReplacesChangedFiles)
 {
     openWithDisc();
     click(view, "rip");
@@ -894,16 +894,18 @@ TEST_F(Ripping, SaysThatOverwritingReplacesCorrectedTags)
         click(view, "rip");
         QDialog *const sheet = waitForSheet();
         const QString text = textsOf(sheet);
-        if (text.contains("got other tags"))
+        if (text.contains("changed after"))
             checkLooks(sheet, "ripper-corrected-files");
         sheet->reject();
         EXPECT_TRUE(waitForRip());
         return text.toStdString();
     };
-    EXPECT_THAT(question(), testing::Not(HasSubstr("got other tags")));
-    folder.Run("cd 'home/" + album +
-               "'; metaflac --remove-tag=TITLE --set-tag=TITLE=Corrected 02*; touch -d '1 hour' *.flac");
-    EXPECT_THAT(question(), HasSubstr("1 file got other tags since the last rip"));
+    EXPECT_THAT(question(), testing::Not(HasSubstr("changed after")));
+    folder.Run("cd 'home/" + album + "'; truncate -s 9999 02*; touch -d '1 hour' 02* 03*");
+    EXPECT_THAT(question(),
+                testing::AllOf(HasSubstr("2 files changed after the last rip"), HasSubstr("Overwrite (3)")));
+    session().disc.setChecks([](size_t index, const TrackInfo &) { return index < 2; });
+    EXPECT_THAT(question(), HasSubstr("1 file changed after the last rip"));
 }
 
 // After a long lookup, nobody may be looking.
@@ -1260,6 +1262,9 @@ TEST_F(Ripping, CountsNoTracksOfAnotherDiscWithoutTitles)
     eject();
 
     rip({.Tracks = {{150}, {150}, {150}, {150}}, .Seed = 3});
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("another disc with this name"));
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitUntil([this] { return textsOf(waitForSheet()).contains("names are taken"); }));
     click(waitForSheet(), "accept");
     eject();
     EXPECT_THAT(

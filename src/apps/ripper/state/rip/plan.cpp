@@ -10,7 +10,6 @@
 #include "tags/playlists/cue_sheet.h"
 
 #include <algorithm>
-#include <array>
 #include <cerrno>
 #include <map>
 
@@ -154,11 +153,11 @@ class OtherRips
 {
 public:
     explicit OtherRips(const DiscRecord &disc) : disc_(disc) {}
-    // Whether a file is as the rip of another disc has left it.
-    bool include(const XStr &path)
+    // Whether a file is from the rip of another disc. If it was changed since, it may have been replaced.
+    bool include(const XStr &path, bool mayBeChanged)
     {
         const auto file = files().find(path);
-        return file != files().end() && isUnchangedSince(path, file->second);
+        return file != files().end() && (mayBeChanged || isUnchangedSince(path, file->second));
     }
 
     XStrList findIn(const XStr &folder)
@@ -229,13 +228,6 @@ bool hasTagsOfOtherDisc(const NTag &file, const NTag &track)
            (!album.IsEmpty() && !album.Equals(track.GetValue(L"Album"), true));
 }
 
-bool haveSameTexts(const NTag &file, const NTag &track)
-{
-    return std::ranges::all_of(std::array{L"Title", L"Artist", L"Genre"}, [&](const wchar_t *field) {
-        return file.GetValue(field) == track.GetValue(field);
-    });
-}
-
 // Reads an existing file with the name of a track, and notes whose it is. The tags of the disc's own files
 // may have been corrected since.
 QXMediaFileInfo examineFile(ZKTCheckFilenamesState &state, const XStr &path, const PlannedTrack &track,
@@ -243,13 +235,14 @@ QXMediaFileInfo examineFile(ZKTCheckFilenamesState &state, const XStr &path, con
 {
     QXMediaFileInfo file = QXMediaFileInfo::readLiteInfoFromFile(path);
     const bool isOwn = isOwnFile(path, track);
-    const NTag newTags = writtenTags(track, state.encoders[encoder]);
+    const bool wasRipped = findRipTime(path, track) != 0;
     const bool isOfOtherDisc =
-        !isOwn && (hasTagsOfOtherDisc(file.IDTags, newTags) || otherRips.include(path));
+        !isOwn && (hasTagsOfOtherDisc(file.IDTags, writtenTags(track, state.encoders[encoder])) ||
+                   otherRips.include(path, !wasRipped));
     if (isOwn)
         state.ownFiles.insert(path);
-    else if (findRipTime(path, track) != 0 && !haveSameTexts(file.IDTags, newTags))
-        state.editedFiles.insert(path);
+    else if (wasRipped)
+        state.changedFiles.insert(path);
     if (isOfOtherDisc)
         state.otherDiscs.insert(path);
     else if (isOwn || countDifferences(file, track) == 0)
@@ -270,10 +263,11 @@ const PlannedTrack &findTrackIn(const QXMediaFileInfo &file, bool isOfOtherDisc,
 }
 
 // The episodes of a series can have the same titles, and several tracks that were ripped as one have the name
-// of the first. Only the length tells them apart, but effects change that, too. A damaged file has none.
+// of the first. Only the length tells them apart, but effects change that, too, and files that were ripped
+// from this track may be cut off.
 bool mayHoldOtherAudio(const XStr &path, const QXMediaFileInfo &file, const PlannedTrack &held)
 {
-    return file.lengthMS() > 0 && hasOtherLength(file.lengthMS(), held) && !isOwnFile(path, held);
+    return file.lengthMS() > 0 && hasOtherLength(file.lengthMS(), held) && findRipTime(path, held) == 0;
 }
 
 // The discs of a set may have songs with the same number and title. By default, none replaces that of another
