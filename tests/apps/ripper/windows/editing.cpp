@@ -195,6 +195,22 @@ TEST_F(Editing, OpensTheNextTitleWithEnter)
     EXPECT_EQ(session().disc.tracks()[1].rating(), 0);
 }
 
+TEST_F(Editing, ReplacesAllOfADefaultTitleThatIsDoubleClickedWhileItIsOpen)
+{
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
+    find<ZKTTableView>(view, "tracks")->beginEdit(0, static_cast<int>(TrackColumn::Title));
+    for (const char *title : {"one", "two"}) {
+        QTest::mouseClick(QApplication::focusWidget(), Qt::LeftButton, {}, {12, 8});
+        QTest::mouseDClick(QApplication::focusWidget(), Qt::LeftButton, {}, {12, 8});
+        QTest::keyClicks(QApplication::focusWidget(), title);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);   // opens the next one
+    }
+    EXPECT_EQ(cell(0, TrackColumn::Title), "one");
+    EXPECT_EQ(cell(1, TrackColumn::Title), "two");
+}
+
 TEST_F(Editing, PastesATitleFromTheMenuIntoTheRowThatWasBeingEdited)
 {
     openWithDisc();

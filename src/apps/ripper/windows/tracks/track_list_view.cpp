@@ -13,6 +13,7 @@
 #include <QContextMenuEvent>
 #include <QGuiApplication>
 #include <QHeaderView>
+#include <QLineEdit>
 #include <QMenu>
 #include <QPainter>
 #include <QScopedValueRollback>
@@ -57,6 +58,12 @@ public:
 protected:
     bool eventFilter(QObject *editor, QEvent *event) override
     {
+        // Return has opened the title already that the user now double-clicks, which would select a word.
+        if (auto *const field = qobject_cast<QLineEdit *>(editor);
+            field && event->type() == QEvent::MouseButtonDblClick && IsDefaultTitle(toX(field->text()))) {
+            field->selectAll();
+            return true;
+        }
         return (event->type() == QEvent::KeyPress &&
                 static_cast<QKeyEvent *>(event)->matches(QKeySequence::Paste) && pasteAll_()) ||
                ItemDelegate::eventFilter(editor, event);
