@@ -63,17 +63,22 @@ std::vector<XFileName> FindRippedFiles(const STCDTrack &track)
     return files;
 }
 
-// Whether the earlier file is better than a rip that may have faults.
+// Whether the earlier file is better than this rip.
 bool IsBetter(const STTrackEncoder &output, const TrackReadResult &read)
 {
     const RipResult earlier = ParseRipResultText(*output.EarlierResult);
+    // Methods that read once find no faults where the drive reads wrongly without an error.
+    if (!read.Result.IsUnreliable())
+        return earlier.IsConfirmed() && read.Result.Secure == SecureStatus::None &&
+               !read.Result.IsVerified() && output.EarlierAudio.CRC != 0 &&
+               read.CRC != output.EarlierAudio.CRC;
     // A rip that read only once can't rule out wrong samples. It is better than one of a disc that has become
     // partly unreadable.
     if (!earlier.IsUnreliable())
         return earlier.Secure != SecureStatus::None || earlier.IsVerified() || read.HasUnreadFrames;
     // A scratch is read a little differently each time, and the user may want the new tags.
-    return earlier.Secure == read.Result.Secure && output.EarlierFaultyFrames > 0 &&
-           read.FaultyFrames >= 2 * output.EarlierFaultyFrames;
+    return earlier.Secure == read.Result.Secure && output.EarlierAudio.FaultyFrames > 0 &&
+           read.FaultyFrames >= 2 * output.EarlierAudio.FaultyFrames;
 }
 
 STErrorInfo::Kinds KindOf(const RipResult &result)
@@ -273,7 +278,7 @@ bool DiscRip::Accept(const TrackReadResult &read)
         AddError(L"The options count this as an error, so the track was not saved.");
         return false;
     }
-    if (result.IsUnreliable() && !KeepBetterFiles(read)) {   // the file is saved, but the user has to know
+    if (!KeepBetterFiles(read) && result.IsUnreliable()) {   // the file is saved, but the user has to know
         const XStr faults = DescribeFaults(read);
         AddError(faults);
         for (const STTrackEncoder &output : current_->Record.lstTrackEncoders)
@@ -282,8 +287,8 @@ bool DiscRip::Accept(const TrackReadResult &read)
     return true;
 }
 
-// Called if the track may have faults. Existing files of a better rip are not replaced. Returns whether the
-// track therefore has no faults in any output.
+// Existing files of a better rip are not replaced. Returns whether the track therefore has no faults in any
+// output.
 bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
 {
     const STCDTrack &track = current_->Record;
@@ -293,13 +298,16 @@ bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
         const STTrackEncoder &output = track.lstTrackEncoders[i++];
         if (file.IsEmpty() || !IsBetter(output, read))
             continue;
-        const XStr line = (output.EarlierFaultyFrames > 0
+        const XStr line = (output.EarlierAudio.FaultyFrames > 0
                                ? L"This rip has more faults than the earlier one, so the earlier file "
-                               : L"This rip may have faults. The earlier one had found none, so its file ") +
+                           : read.Result.IsUnreliable()
+                               ? L"This rip may have faults. The earlier one had found none, so its file "
+                               : L"This rip read the track only once, and other audio than the earlier one, "
+                                 L"whose readings agreed. So the earlier file ") +
                           XStr(L"was kept, with its old tags and settings. To replace it anyway, delete it "
                                L"and rip the track again.");
         ++kept;
-        faultless += output.EarlierFaultyFrames == 0;
+        faultless += output.EarlierAudio.FaultyFrames == 0;
         job.KeepEarlierFile();
         STErrorInfo information{output.Encoder, track.Name(), file, {line.c_str()}};
         information.KeptEarlierFile = true;
@@ -328,7 +336,7 @@ void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
     if (readResult.VerifiedTrack != 0)
         checksums_[readResult.VerifiedTrack - 1] = readResult.Checksums;
     for (STTrackEncoder &output : track.lstTrackEncoders)
-        output.FaultyFrames = readResult.FaultyFrames;
+        output.Audio = {readResult.FaultyFrames, readResult.CRC};
     if (std::ranges::all_of(track.lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile)) {
         track.MetaData.SetValue(L"CorrivexResult", *track.lstTrackEncoders[0].EarlierResult);
         return;   // the window marks the track according to the file that it has

@@ -53,10 +53,8 @@ public:
         for (const RippedFile &file : files) {
             Number(static_cast<size_t>(file.TrackNumber));
             AppendBlock(body_, PathToOS(file.Path));
-            XStr text = XStr::FromUInt64(file.Time);
-            if (file.FaultyFrames > 0)
-                text += L"/" + XStr::FromInt64(file.FaultyFrames);
-            Text(text + (file.Result ? L" " + *file.Result : XStr()));
+            const XStr audio = XStr::Printf(L"/%d/%u", file.Audio.FaultyFrames, file.Audio.CRC);
+            Text(XStr::FromUInt64(file.Time) + (file.Result ? audio + L" " + *file.Result : XStr()));
             Text(file.Fields);
         }
     }
@@ -137,12 +135,14 @@ public:
             file.TrackNumber = static_cast<int32_t>(Number());
             file.Path = PathFromOS(String());
             const XStr timeAndResult = Text();   // older records have no result
-            file.Time = timeAndResult.ToUInt64();
-            const int64_t blank = timeAndResult.FindChar(L' '), slash = timeAndResult.FindChar(L'/');
+            const int64_t blank = timeAndResult.FindChar(L' ');
             if (blank)
                 file.Result = timeAndResult.Mid(blank + 1);
-            if (slash && slash < blank)
-                file.FaultyFrames = static_cast<int32_t>(timeAndResult.Mid(slash + 1).ToInt64());
+            const XStrList numbers(blank ? timeAndResult.Left(blank - 1) : timeAndResult, L"/");
+            file.Time = numbers[0].ToUInt64();
+            if (numbers.Count() == 3)
+                file.Audio = {static_cast<int32_t>(numbers[1].ToInt64()),
+                              static_cast<uint32_t>(numbers[2].ToUInt64())};
             file.Fields = Text();
             if (file.Time != 0)
                 metadata.RippedFiles.push_back(std::move(file));

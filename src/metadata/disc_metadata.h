@@ -21,6 +21,12 @@ struct STIntelMetas {
     XStr FWArtForAlbum;       // the album of that cover
 };
 
+// What a rip found out about the audio of a track, to compare it with later rips.
+struct RippedAudio {
+    int32_t FaultyFrames = 0;   // that may have audible faults; only methods that look for them count them
+    uint32_t CRC = 0;           // 0: unknown
+};
+
 // A file that was ripped from a track. Its tags are old once the metadata of the track differs.
 struct RippedFile {
     int32_t TrackNumber = 0;
@@ -29,7 +35,7 @@ struct RippedFile {
     XStr Fields;         // the metadata that was written to it, as a text
     // Of the rip, as in the field "CorrivexResult"; empty if nothing was compared, nothing if unknown.
     std::optional<XStr> Result = {};
-    int32_t FaultyFrames = 0;
+    RippedAudio Audio = {};
 };
 
 // The metadata of a disc. Lookups change it and the cache stores it.

@@ -189,7 +189,7 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         const char *Faults;
         const wchar_t *EarlierResult;   // empty after the method Burst, which compares nothing
         bool IsKept;
-        int32_t EarlierFaultyFrames = 0;
+        RippedAudio EarlierAudio = {};
     } rips[] = {
         {PlayerEmulation, "unreadable=200-201", L"", true},
         {Secure, "unreadable=200-201", L"", true},
@@ -198,10 +198,14 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         {Secure, "cache_kb=8192", L"Secure: Yes", true},
         {Secure, "hopeless=200-201 c2=reports", L"", false},
         {PlayerEmulation, "hopeless=200-201 c2=reports", L"", false},
-        {Secure, "hopeless=200-204", L"Secure: No", true, 2},
-        {Secure, "hopeless=200-203", L"Secure: No", false, 2},
-        {PlayerEmulation, "unreadable=200-210", L"Interpolated frames: 3", true, 3},
-        {PlayerEmulation, "unreadable=200-210", L"Secure: No", false, 3},
+        {Burst, "", L"Secure: Yes", true, {0, 1}},   // it reads other audio
+        {Burst, "", L"Secure: Yes", false},
+        {Burst, "", L"", false, {0, 1}},
+        {Secure, "", L"Secure: Yes", false, {0, 1}},
+        {Secure, "hopeless=200-204", L"Secure: No", true, {2}},
+        {Secure, "hopeless=200-203", L"Secure: No", false, {2}},
+        {PlayerEmulation, "unreadable=200-210", L"Interpolated frames: 3", true, {3}},
+        {PlayerEmulation, "unreadable=200-210", L"Secure: No", false, {3}},
     };
     SetProfile(L"DbDInterpolate", 1);
     SetDrive(L"UseC2", 1);
@@ -211,7 +215,7 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         folder.Run("mkdir -p out; echo old > out/2.flac");
         Ripper ripper(0, out);
         ripper.Track(1).lstTrackEncoders[0].EarlierResult = rip.EarlierResult;
-        ripper.Track(1).lstTrackEncoders[0].EarlierFaultyFrames = rip.EarlierFaultyFrames;
+        ripper.Track(1).lstTrackEncoders[0].EarlierAudio = rip.EarlierAudio;
         EXPECT_TRUE(ripper.Run());
         EXPECT_EQ(folder.Run("cat out/2.flac") == "old\n", rip.IsKept)
             << rip.Faults << " after " << PathToOS(rip.EarlierResult);

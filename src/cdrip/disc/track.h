@@ -3,6 +3,7 @@
 #include "cdrip/rip_results.h"
 #include "core/files/files.h"
 #include "core/files/placement.h"
+#include "metadata/disc_metadata.h"
 #include "tags/tag.h"
 
 #include <algorithm>
@@ -73,7 +74,7 @@ struct STTrackEncoder {
     // The result of the rip that has left the existing file, if it is known and the file is unchanged. A rip
     // with more faults does not replace the file.
     std::optional<XStr> EarlierResult = {};
-    int32_t EarlierFaultyFrames = 0;
+    RippedAudio EarlierAudio = {};
     bool IsEarlierFileUnchanged = false;   // since this disc was ripped to it
 
     XStr WorkerEffects = {};        // those that the worker applies, with what the encoder requires
@@ -81,7 +82,7 @@ struct STTrackEncoder {
     uint32_t GapFrames = 0;         // of the audio before track 1 that this output starts with
     bool HasFile = false;           // the worker has written a file, and no effect has removed it
     bool IsComplete = false;
-    int32_t FaultyFrames = 0;        // as in TrackReadResult
+    RippedAudio Audio = {};
     bool KeepsEarlierFile = false;   // since this rip has more faults
     bool IsMissing = false;          // the track has failed or was skipped, until the window has noted that
 

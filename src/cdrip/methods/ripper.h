@@ -43,7 +43,7 @@ struct TrackReadResult {
     // The track only counts as insecure because repeated reads may have come from the drive's cache.
     bool IsOnlyCacheDoubted = false;
     bool HasUnreadFrames = false;   // all attempts to read them failed
-    int32_t FaultyFrames = 0;   // that may have audible faults; only methods that look for them count them
+    int32_t FaultyFrames = 0;       // as in RippedAudio
 };
 
 // The base of the ripping methods. An object reads one range of the disc, or throws RipError.

@@ -271,7 +271,7 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
                 return isReplaced(old) || (old.TrackNumber == track->number() && old.Path.IsEmpty());
             });
             files.push_back({track->number(), path, GetTimeTicks(), writtenFields(track->theTrack),
-                             track->theTrack.MetaData.GetValue(L"CorrivexResult"), output.FaultyFrames});
+                             track->theTrack.MetaData.GetValue(L"CorrivexResult"), output.Audio});
         }
         disc.rippedFiles.insert(disc.rippedFiles.begin(), files.begin(), files.end());
     }
