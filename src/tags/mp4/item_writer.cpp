@@ -206,15 +206,23 @@ void ItemListWriter::WriteTexts(const STInternalTag &field)
     if (multiValues_ == MultiValues::SeparateItemsReversed)
         std::reverse(values.begin(), values.end());
 
+    values.RemoveAll(L"");
+
     const TextItem *const item = FindTextItem(field.Name);
-    for (const XStr &value : values) {
-        if (value.IsEmpty())
-            continue;
+    const auto writeValue = [&](const XStr &value) {
+        WriteData(TextData, [&] { out_.WriteText(value.ToUTF8()); });
+    };
+    if (item && multiValues_ == MultiValues::SeparateItems && !values.IsEmpty()) {
+        // With an item for each artist, FFmpeg and the players that use it know only the last one.
+        out_.WriteBox(item->Code, [&] { std::ranges::for_each(values, writeValue); });
+        written_.insert(item->Code);
+        return;
+    }
+    for (const XStr &value : values)
         if (item)
             WriteItem(item->Code, TextData, [&] { out_.WriteText(value.ToUTF8()); });
         else
             WriteFreeform(field.Name, value);
-    }
 }
 
 void ItemListWriter::WriteFreeform(const XStr &name, const XStr &value)

@@ -437,6 +437,9 @@ TEST_F(MP4Items, StoreSeveralValuesAsTheSettingsSay)
         ASSERT_TRUE(WriteTheseTags(tags, path, {.MultiTagHandling = handling}, {}));
         EXPECT_EQ(Python("import mutagen.mp4; print(mutagen.mp4.MP4('file.m4a')['\\xa9ART'])"),
                   std::string(expected[handling]) + "\n");
+        EXPECT_THAT(folder.Run("ffprobe -v error -show_entries format_tags=artist -of csv=p=0 file.m4a"),
+                    testing::StartsWith("One"))
+            << "players that know only one artist have to show the main one";
         const XMem bytes = folder.Read("file.m4a");
         memory_reader reader(bytes);
         EXPECT_EQ(ReadTags(reader, {.MultiTagHandling = handling}).Tags, tags.Tags);
