@@ -81,6 +81,16 @@ bool IsBetter(const STTrackEncoder &output, const TrackReadResult &read)
            read.FaultyFrames >= 2 * output.EarlierAudio.FaultyFrames;
 }
 
+// A single reading can't tell whether places that were read differently before are right now.
+bool HasOpenDoubts(const STCDTrack &track, const RipResult &result)
+{
+    return result.Secure == SecureStatus::None && !result.IsVerified() && !result.IsUnreliable() &&
+           std::ranges::any_of(track.lstTrackEncoders, [](const STTrackEncoder &output) {
+               return output.EarlierResult &&
+                      ParseRipResultText(*output.EarlierResult).Secure == SecureStatus::Insecure;
+           });
+}
+
 STErrorInfo::Kinds KindOf(const RipResult &result)
 {
     if (result.IsAccurate())
@@ -153,7 +163,7 @@ void DiscRip::RipTrack(size_t queueIndex)
     STCDTrack &track = current_->Record;
     rip_.Debug(XStr::Printf(L"Starting to rip track %i", track.TrackNumber));
     track.AdvanceStatus(TrackStatus::Ripping);
-    const std::optional<TrackReadResult> readResult = ReadTrack();
+    std::optional<TrackReadResult> readResult = ReadTrack();
     if (readResult) {
         current_->WasAccepted = Accept(*readResult);
         results_.push_back(readResult->Result);
@@ -256,9 +266,9 @@ void DiscRip::WriteSilentGap()
 
 // Applies the profile's rules for tracks that are insecure or not verified. If one of them cancels the rip,
 // this throws StoppedBySetting.
-bool DiscRip::Accept(const TrackReadResult &read)
+bool DiscRip::Accept(TrackReadResult &read)
 {
-    const RipResult &result = read.Result;
+    RipResult &result = read.Result;
     const RipSettings &settings = rip_.Settings;
     const bool isInsecure = result.Secure == SecureStatus::Insecure && !result.IsVerified();
     if (isInsecure && settings.SecureCancelIfInsecure) {
@@ -278,6 +288,8 @@ bool DiscRip::Accept(const TrackReadResult &read)
         AddError(L"The options count this as an error, so the track was not saved.");
         return false;
     }
+    if (HasOpenDoubts(current_->Record, result))
+        result.Secure = SecureStatus::Insecure;
     if (!KeepBetterFiles(read) && result.IsUnreliable()) {   // the file is saved, but the user has to know
         const XStr faults = DescribeFaults(read);
         AddError(faults);

@@ -27,7 +27,7 @@ private:
     std::optional<TrackReadResult> ReadTrack();
     void ReadGapForImage();
     void WriteSilentGap();
-    bool Accept(const TrackReadResult &read);
+    bool Accept(TrackReadResult &read);
     bool KeepBetterFiles(const TrackReadResult &read);
     bool FindHDCD();
     void StoreResult(const TrackReadResult &readResult, bool accepted);

@@ -220,6 +220,14 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         EXPECT_EQ(folder.Run("cat out/2.flac") == "old\n", rip.IsKept)
             << rip.Faults << " after " << PathToOS(rip.EarlierResult);
     }
+
+    Insert();
+    SetMethod(Burst);
+    Ripper ripper(0, out);
+    ripper.Track(1).lstTrackEncoders[0].EarlierResult = L"Secure: No";
+    EXPECT_TRUE(ripper.Run());
+    EXPECT_EQ(ripper.Result(1), "Secure: No") << "a single reading confirms nothing";
+    EXPECT_EQ(ripper.Result(2), "");
 }
 
 TEST_F(DamagedDisc, IsReportedForAllOutputsOfATrackAndAnEncoderForItsOwn)
