@@ -37,9 +37,13 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
     // They would not be noticed among many files that exist.
     std::ranges::stable_partition(rows_, [](const Row &row) { return row.entry->avoidsOtherSong; });
     findRenamedSongs();
+    const auto mayBeOther = [this](const Row &row) {
+        const XFileName &path = row.entry->destination;
+        return state_->mayMeetOtherFiles && !row.isOfBatch && !state_->ownFiles.contains(path) &&
+               !state_->changedFiles.contains(path);
+    };
     for (Row &row : rows_)
-        if (found(row) && (found(row)->isSource || (state_->mayMeetOtherFiles && !row.isOfBatch &&
-                                                    !state_->ownFiles.contains(row.entry->destination))))
+        if (found(row) && (found(row)->isSource || mayBeOther(row)))
             setChecked(row, false);
     keepOneCheckedForEachFile();
     sourceFolder_ = findCommonFolder();

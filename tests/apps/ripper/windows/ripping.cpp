@@ -1250,7 +1250,7 @@ TEST_F(Ripping, CountsNoTracksOfAnotherDiscWithoutTitles)
     eject();
     folder.Run("cd home/Music/Legends; rm 01*; metaflac --set-tag=MOOD=Calm 03*; touch -d tomorrow 03*");
     rip(disc);
-    EXPECT_EQ(find<QPushButton>(waitForSheet(), "accept")->text(), "Overwrite (1)") << "it is its own";
+    EXPECT_EQ(find<QPushButton>(waitForSheet(), "accept")->text(), "Overwrite (2)") << "they are its own";
     click(waitForSheet(), "noToAll");
     eject();
     EXPECT_THAT(message(), HasSubstr("Legends: 3 of 3 tracks were ripped.\nInsert"));
