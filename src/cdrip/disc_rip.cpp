@@ -67,28 +67,34 @@ std::vector<XFileName> FindRippedFiles(const STCDTrack &track)
 bool IsBetter(const STTrackEncoder &output, const TrackReadResult &read)
 {
     const RipResult earlier = ParseRipResultText(*output.EarlierResult);
-    // Methods that read once find no faults where the drive reads wrongly without an error.
+    // Methods that read once find no faults where the drive reads wrongly without an error. Repeated readings
+    // are better, even if some places remained unclear.
+    const RippedAudio &audio = output.EarlierAudio;
     if (!read.Result.IsUnreliable())
-        return earlier.IsConfirmed() && read.Result.Secure == SecureStatus::None &&
-               !read.Result.IsVerified() && output.EarlierAudio.CRC != 0 &&
-               read.CRC != output.EarlierAudio.CRC;
+        return read.Result.Secure == SecureStatus::None && !read.Result.IsVerified() && audio.CRC != 0 &&
+               audio.CRC != read.CRC && (earlier.IsConfirmed() || audio.FaultyFrames > 0);
     // A rip that read only once can't rule out wrong samples. It is better than one of a disc that has become
     // partly unreadable.
     if (!earlier.IsUnreliable())
         return earlier.Secure != SecureStatus::None || earlier.IsVerified() || read.HasUnreadFrames;
     // A scratch is read a little differently each time, and the user may want the new tags.
-    return earlier.Secure == read.Result.Secure && output.EarlierAudio.FaultyFrames > 0 &&
-           read.FaultyFrames >= 2 * output.EarlierAudio.FaultyFrames;
+    return earlier.Secure == read.Result.Secure && audio.FaultyFrames > 0 &&
+           read.FaultyFrames >= 2 * audio.FaultyFrames;
 }
 
-// A single reading can't tell whether places that were read differently before are right now.
-bool HasOpenDoubts(const STCDTrack &track, const RipResult &result)
+// If an earlier rip with repeated readings got the same audio, a single reading needs no further ones.
+void TakeEarlierStatus(const STCDTrack &track, TrackReadResult &read)
 {
-    return result.Secure == SecureStatus::None && !result.IsVerified() && !result.IsUnreliable() &&
-           std::ranges::any_of(track.lstTrackEncoders, [](const STTrackEncoder &output) {
-               return output.EarlierResult &&
-                      ParseRipResultText(*output.EarlierResult).Secure == SecureStatus::Insecure;
-           });
+    for (const STTrackEncoder &output : track.lstTrackEncoders) {
+        const RippedAudio &audio = output.EarlierAudio;
+        if (!output.EarlierResult || audio.CRC == 0 || audio.CRC != read.CRC)
+            continue;
+        if (const RipResult earlier = ParseRipResultText(*output.EarlierResult);
+            earlier.IsConfirmed() || audio.FaultyFrames > 0) {
+            read.Result.Secure = earlier.Secure;
+            read.FaultyFrames = audio.FaultyFrames;
+        }
+    }
 }
 
 STErrorInfo::Kinds KindOf(const RipResult &result)
@@ -268,7 +274,7 @@ void DiscRip::WriteSilentGap()
 // this throws StoppedBySetting.
 bool DiscRip::Accept(TrackReadResult &read)
 {
-    RipResult &result = read.Result;
+    const RipResult &result = read.Result;
     const RipSettings &settings = rip_.Settings;
     const bool isInsecure = result.Secure == SecureStatus::Insecure && !result.IsVerified();
     if (isInsecure && settings.SecureCancelIfInsecure) {
@@ -288,8 +294,8 @@ bool DiscRip::Accept(TrackReadResult &read)
         AddError(L"The options count this as an error, so the track was not saved.");
         return false;
     }
-    if (HasOpenDoubts(current_->Record, result))
-        result.Secure = SecureStatus::Insecure;
+    if (result.Secure == SecureStatus::None && !result.IsUnreliable())
+        TakeEarlierStatus(current_->Record, read);
     if (!KeepBetterFiles(read) && result.IsUnreliable()) {   // the file is saved, but the user has to know
         const XStr faults = DescribeFaults(read);
         AddError(faults);
@@ -310,14 +316,15 @@ bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
         const STTrackEncoder &output = track.lstTrackEncoders[i++];
         if (file.IsEmpty() || !IsBetter(output, read))
             continue;
-        const XStr line = (output.EarlierAudio.FaultyFrames > 0
-                               ? L"This rip has more faults than the earlier one, so the earlier file "
-                           : read.Result.IsUnreliable()
-                               ? L"This rip may have faults. The earlier one had found none, so its file "
-                               : L"This rip read the track only once, and other audio than the earlier one, "
-                                 L"whose readings agreed. So the earlier file ") +
-                          XStr(L"was kept, with its old tags and settings. To replace it anyway, delete it "
-                               L"and rip the track again.");
+        const XStr line =
+            (!read.Result.IsUnreliable()
+                 ? L"This rip read the track only once, and got other audio than the earlier one, "
+                   L"which compared several readings. So the earlier file "
+             : output.EarlierAudio.FaultyFrames > 0
+                 ? L"This rip has more faults than the earlier one, so the earlier file "
+                 : L"This rip may have faults. The earlier one had found none, so its file ") +
+            XStr(L"was kept, with its old tags and settings. To replace it anyway, delete it "
+                 L"and rip the track again.");
         ++kept;
         faultless += output.EarlierAudio.FaultyFrames == 0;
         job.KeepEarlierFile();

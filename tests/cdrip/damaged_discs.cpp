@@ -201,6 +201,8 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         {Burst, "", L"Secure: Yes", true, {0, 1}},   // it reads other audio
         {Burst, "", L"Secure: Yes", false},
         {Burst, "", L"", false, {0, 1}},
+        {Burst, "", L"Secure: No", true, {2, 1}},
+        {Burst, "", L"Secure: No", false, {0, 1}},   // the drive's cache could not be emptied
         {Secure, "", L"Secure: Yes", false, {0, 1}},
         {Secure, "hopeless=200-204", L"Secure: No", true, {2}},
         {Secure, "hopeless=200-203", L"Secure: No", false, {2}},
@@ -221,13 +223,18 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
             << rip.Faults << " after " << PathToOS(rip.EarlierResult);
     }
 
+    // A single reading that gets the same audio doesn't need to be confirmed again.
     Insert();
+    SetMethod(Secure);
+    Ripper secure(0, out);
+    EXPECT_TRUE(secure.Run());
     SetMethod(Burst);
-    Ripper ripper(0, out);
-    ripper.Track(1).lstTrackEncoders[0].EarlierResult = L"Secure: No";
-    EXPECT_TRUE(ripper.Run());
-    EXPECT_EQ(ripper.Result(1), "Secure: No") << "a single reading confirms nothing";
-    EXPECT_EQ(ripper.Result(2), "");
+    Ripper burst(0, out);
+    burst.Track(1).lstTrackEncoders[0].EarlierResult = L"Secure: Yes";
+    burst.Track(1).lstTrackEncoders[0].EarlierAudio = secure.Track(1).lstTrackEncoders[0].Audio;
+    EXPECT_TRUE(burst.Run());
+    EXPECT_EQ(burst.Result(1), "Secure: Yes");
+    EXPECT_EQ(burst.Result(2), "");
 }
 
 TEST_F(DamagedDisc, IsReportedForAllOutputsOfATrackAndAnEncoderForItsOwn)
