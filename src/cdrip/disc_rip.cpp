@@ -63,8 +63,17 @@ std::vector<XFileName> FindRippedFiles(const STCDTrack &track)
     return files;
 }
 
+// Without blanks and slashes, as the cache stores it.
+XStr DescribeReader(const RipContext &rip)
+{
+    XStr model = rip.Drive.driveDeviceName();
+    model.Replace(L" ", L"_");
+    model.Replace(L"/", L"_");
+    return model + XStr::Printf(L"%+d", rip.Settings.SampleOffset);
+}
+
 // Whether the earlier file is better than this rip.
-bool IsBetter(const STTrackEncoder &output, const TrackReadResult &read)
+bool IsBetter(const STTrackEncoder &output, const TrackReadResult &read, const XStr &reader)
 {
     const RipResult earlier = ParseRipResultText(*output.EarlierResult);
     // Methods that read once find no faults where the drive reads wrongly without an error. Repeated readings
@@ -72,7 +81,8 @@ bool IsBetter(const STTrackEncoder &output, const TrackReadResult &read)
     const RippedAudio &audio = output.EarlierAudio;
     if (!read.Result.IsUnreliable())
         return read.Result.Secure == SecureStatus::None && !read.Result.IsVerified() && audio.CRC != 0 &&
-               audio.CRC != read.CRC && (earlier.IsConfirmed() || audio.FaultyFrames > 0);
+               audio.CRC != read.CRC && audio.Reader == reader &&
+               (earlier.IsConfirmed() || audio.FaultyFrames > 0);
     // A rip that read only once can't rule out wrong samples. It is better than one of a disc that has become
     // partly unreadable.
     if (!earlier.IsUnreliable())
@@ -314,7 +324,7 @@ bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
     for (size_t i = 0; clCPUEncoder & job : current_->Jobs) {
         const XFileName &file = rippedFiles_[i];
         const STTrackEncoder &output = track.lstTrackEncoders[i++];
-        if (file.IsEmpty() || !IsBetter(output, read))
+        if (file.IsEmpty() || !IsBetter(output, read, DescribeReader(rip_)))
             continue;
         const XStr line =
             (!read.Result.IsUnreliable()
@@ -355,7 +365,7 @@ void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
     if (readResult.VerifiedTrack != 0)
         checksums_[readResult.VerifiedTrack - 1] = readResult.Checksums;
     for (STTrackEncoder &output : track.lstTrackEncoders)
-        output.Audio = {readResult.FaultyFrames, readResult.CRC};
+        output.Audio = {readResult.FaultyFrames, readResult.CRC, DescribeReader(rip_)};
     if (std::ranges::all_of(track.lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile)) {
         track.MetaData.SetValue(L"CorrivexResult", *track.lstTrackEncoders[0].EarlierResult);
         return;   // the window marks the track according to the file that it has

@@ -60,10 +60,14 @@ TEST_F(Cache, KeepsTheRippedFilesOfADiscWithoutTitles)
 {
     disc = MakeDisc({3000, 9000, 20000});
     metadata.Tracks.resize(2);
-    metadata.RippedFiles = {
-        {1, {}, 0, {}},   // as in older records
-        {2, L"/Music/Track 2.flac", uint64_t{1} << 40, L"TITLE=Track 2", L"Secure: No", {12, 0xFEDCBA98}},
-        {2, L"/Stick/Track 2.mp3", 1, L"TITLE=Old"}};
+    metadata.RippedFiles = {{1, {}, 0, {}},   // as in older records
+                            {2,
+                             L"/Music/Track 2.flac",
+                             uint64_t{1} << 40,
+                             L"TITLE=Track 2",
+                             L"Secure: No",
+                             {12, 0xFEDCBA98, L"A_-_B+6"}},
+                            {2, L"/Stick/Track 2.mp3", 1, L"TITLE=Old"}};
     EXPECT_TRUE(SaveCachedMetadata(disc, metadata));
     const DiscMetadata cached = LoadCachedMetadata(disc).value();
     EXPECT_FALSE(cached.LacksCover);
@@ -75,6 +79,7 @@ TEST_F(Cache, KeepsTheRippedFilesOfADiscWithoutTitles)
     EXPECT_EQ(cached.RippedFiles[0].Result, L"Secure: No");
     EXPECT_EQ(cached.RippedFiles[0].Audio.FaultyFrames, 12);
     EXPECT_EQ(cached.RippedFiles[0].Audio.CRC, 0xFEDCBA98);
+    EXPECT_EQ(cached.RippedFiles[0].Audio.Reader, L"A_-_B+6");
     EXPECT_EQ(cached.RippedFiles[1].Path, L"/Stick/Track 2.mp3");
 }
 

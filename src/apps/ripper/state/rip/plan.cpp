@@ -263,11 +263,11 @@ const PlannedTrack &findTrackIn(const QXMediaFileInfo &file, bool isOfOtherDisc,
 }
 
 // The episodes of a series can have the same titles, and several tracks that were ripped as one have the name
-// of the first. Only the length tells them apart, but effects change that, too, and files that were ripped
-// from this track may be cut off.
+// of the first. The user may also have cut a song. Only the length tells, but effects change that, too. Most
+// damaged files still state their whole length.
 bool mayHoldOtherAudio(const XStr &path, const QXMediaFileInfo &file, const PlannedTrack &held)
 {
-    return file.lengthMS() > 0 && hasOtherLength(file.lengthMS(), held) && findRipTime(path, held) == 0;
+    return file.lengthMS() > 0 && hasOtherLength(file.lengthMS(), held) && !isOwnFile(path, held);
 }
 
 // The discs of a set may have songs with the same number and title. By default, none replaces that of another
