@@ -154,18 +154,6 @@ TEST_F(Lookups, UseTheCDDBEntryWithMatchingOffsets)
     EXPECT_EQ(Lookup().Failures.Join(L""), L"freedb (archived): 500 Unknown application");
 }
 
-TEST_F(Lookups, DivideTheTitlesOfASamplerAtHyphens)
-{
-    for (const char *artist : {"Various", "Ferries"}) {
-        AddFreedbEntry("DTITLE=" + std::string(artist) +
-                       " / Almanac\nTTITLE0=A - One\nTTITLE1=B - Two\nTTITLE2=C - Three\n");
-        const bool isSampler = artist == std::string("Various");
-        Lookup({.Forced = true});
-        EXPECT_EQ(Field(1, L"Title"), isSampler ? L"Two" : L"B - Two");
-        EXPECT_EQ(Field(1, L"Artist"), isSampler ? L"B" : L"Ferries");
-    }
-}
-
 TEST_F(Lookups, MergeByPriorityOrByMajority)
 {
     server.AddAlbum(disc, {});

@@ -6,7 +6,6 @@
 #include "core/text/text_lines.h"
 #include "core/text/web_text.h"
 #include "metadata/disc_ids.h"
-#include "metadata/disc_metadata.h"
 #include "metadata/lookup.h"
 #include "metadata/providers/candidate.h"
 #include "metadata/web_service.h"
@@ -147,34 +146,26 @@ TrackTags ReadTags(const Entry &entry, const DiscRecord &disc)
         return entry.Value(
             XStr::Printf(L"TTITLE%d", disc.Tracks[index].Number - disc.TOCs.CDTocRawLBA.FirstTrack));
     };
-    // Without a separator, artist and album have the same name.
-    const XStr both = entry.Value(L"DTITLE");
-    XStr albumArtist = both, albumTitle = both;
-    if (both.Contains(ArtistSeparator))
-        both.SplitAt(ArtistSeparator, albumArtist, albumTitle);
-
     const std::vector<size_t> indexes = disc.AudioTracks();
-    const auto dividesTitles = [&](std::wstring_view separator) {
-        return std::ranges::all_of(indexes, [&](size_t index) { return titleAt(index).Contains(separator); });
-    };
-    // In some entries of samplers, a hyphen follows the artists.
-    constexpr std::wstring_view hyphen = L" - ";
-    const std::wstring_view separator = dividesTitles(ArtistSeparator) ? ArtistSeparator
-                                        : IsVariousArtists(albumArtist) && dividesTitles(hyphen)
-                                            ? hyphen
-                                            : std::wstring_view();
+    const bool haveArtists =
+        std::ranges::all_of(indexes, [&](size_t index) { return titleAt(index).Contains(ArtistSeparator); });
     TrackTags tracks(disc.Tracks.size());
     for (const size_t index : indexes) {
         XStr artist, title = titleAt(index);
-        if (!separator.empty())
-            titleAt(index).SplitAt(separator, artist, title);
+        if (haveArtists)
+            titleAt(index).SplitAt(ArtistSeparator, artist, title);
         AddField(tracks[index], L"Title", title);
         AddField(tracks[index], L"Artist", artist);
     }
 
+    // Without a separator, artist and album have the same name.
+    const XStr both = entry.Value(L"DTITLE");
+    XStr artist = both, title = both;
+    if (both.Contains(ArtistSeparator))
+        both.SplitAt(ArtistSeparator, artist, title);
     NTag album;
-    AddField(album, L"Album", albumTitle);
-    AddField(album, L"Album Artist", albumArtist);
+    AddField(album, L"Album", title);
+    AddField(album, L"Album Artist", artist);
     AddField(album, L"Year", YearOf(entry.Value(L"DYEAR")));
     AddField(album, L"Genre", entry.Value(L"DGENRE"));
     AddAlbumFields(tracks, album);
