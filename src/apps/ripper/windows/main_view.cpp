@@ -485,12 +485,12 @@ void CDRipperMainView::confirmNewArtist(std::function<void()> confirmed)
     const std::optional<size_t> track = session_.fields.trackWithNewArtist();
     if (!track || session_.isLocked())
         return confirmed();
-    const TrackInfo &info = session_.disc.tracks()[*track];
+    const TrackInfo &info = session_.disc.tracks()[*track], &other = session_.disc.tracks()[*track ? 0 : 1];
     askChoice(this,
               QString("Only track %1 has the artist \"%2\".")
                   .arg(info.number + session_.disc.trackNumberOffset())
                   .arg(toQ(info.tags.GetValue(L"Artist"))),
-              "All others have another one, so the album counts as a compilation.",
+              "All others have \"" + toQ(other.tags.GetValue(L"Artist")) + "\".",
               {"Rip", "Change All Tracks and Rip", "Cancel"},
               [this, confirmed = std::move(confirmed), disc = session_.disc.trackList()](int choice) {
                   if (choice == 2 || disc != session_.disc.trackList())

@@ -319,7 +319,7 @@ TEST_F(Editing, AsksBeforeRippingWhetherANewArtistIsForAllTracks)
     session().disc.editTags([](TrackTags &tags) {
         for (NTag &tag : tags) {
             tag.SetValue(L"Artist", L"Beatels");
-            tag.SetValue(L"Album Artist", {});
+            tag.SetValue(L"Album Artist", L"Beatels");   // as from a lookup
         }
     });
     auto *const tracks = find<ZKTTableView>(view, "tracks");

@@ -111,22 +111,26 @@ bool MetadataFields::metaEdit(const XStr &field, const XStr &text)
 {
     rememberIfEmpty(field);
     const bool differed = shownValue(field) == placeholder(field);
-    const bool wasCompilation = disc_.isCompilation();
+    const bool hadCommonArtist = !isEmpty(L"Artist") && !isDifferentOnTracks(L"Artist");
     const bool isWritten = write(field, text, isForWholeDisc(field) || isFirstValueOfDisc(field));
     if (!differed)
         lastEdit_ = {};   // the text box can undo it
-    if (!wasCompilation && disc_.isCompilation() && disc_.selectedTracks().size() == 1)
+    if (hadCommonArtist && isDifferentOnTracks(L"Artist") && disc_.selectedTracks().size() == 1)
         newArtistTrack_ = disc_.selectedTracks()[0];
     return isWritten;
 }
 
 std::optional<size_t> MetadataFields::trackWithNewArtist() const
 {
-    std::set<XStr> others;
+    if (!newArtistTrack_)
+        return {};
+    const auto artistOf = [this](size_t track) { return disc_.tracks()[track].tags.GetValue(L"Artist"); };
+    XStrList artists = {artistOf(*newArtistTrack_).c_str()};
     for (const size_t track : disc_.withoutExtraTracks(disc_.allTracks()))
         if (track != newArtistTrack_)
-            others.insert(disc_.tracks()[track].tags.GetValue(L"Artist"));
-    return disc_.isCompilation() && others.size() == 1 ? newArtistTrack_ : std::nullopt;
+            artists.Append({artistOf(track).c_str()}, false);
+    const bool isGuest = !CommonArtist(artists).IsEmpty();   // as in "Ann feat. Bob"
+    return artists.Count() == 2 && !isGuest ? newArtistTrack_ : std::nullopt;
 }
 
 void MetadataFields::giveNewArtistToAllTracks()

@@ -32,8 +32,8 @@ public:
     const Edit &lastEdit() const { return lastEdit_; }
     void undo(const Edit &edit);
     void undoLastEdit();
-    // Returns the track whose artist was typed last, if the disc counts as a compilation only because of it.
-    // The user may have meant all tracks, since the row of the title that was typed last stays selected.
+    // Returns the track whose artist was typed last, if all others share another one. The user may have meant
+    // all tracks, since the row of the title that was typed last stays selected.
     std::optional<size_t> trackWithNewArtist() const;
     void keepNewArtist() { newArtistTrack_.reset(); }   // for this track only
     void giveNewArtistToAllTracks();
