@@ -309,7 +309,8 @@ void CDRipperMainView::connectCommands()
         fillMenu(*menu);
         popUpMenu(menu, below);
     });
-    connect(tracks_, &TrackListView::ripRequested, this, &CDRipperMainView::onBeginRip);
+    // Without a question: the track list changes the check marks only for the moment.
+    connect(tracks_, &TrackListView::ripRequested, this, &CDRipperMainView::beginRip);
     connect(albumArt_, &CDRipperAlbumArtHandler::artworkEdited, &session_.disc, &ShownDisc::setPictures);
     connect(albumArt_, &CDRipperAlbumArtHandler::readingChanged, &session_, &RipperSession::setReadingCover);
 
@@ -473,10 +474,16 @@ void CDRipperMainView::onTrackListChanged()
 void CDRipperMainView::onBeginRip()
 {
     commitEdits();
+    confirmNewArtist([this] { beginRip(); });
+}
+
+void CDRipperMainView::beginRip()
+{
+    commitEdits();
     hasTyped_ = false;
     discToSearch_.reset();
     if (!session_.isRipping() && settings_->validate())
-        confirmNewArtist([this] { session_.beginRip(); });
+        session_.beginRip();
 }
 
 // An artist that is corrected after the titles were typed can reach only the last track.

@@ -74,6 +74,7 @@ private:
     void fillMenu(QMenu &menu);
     void addAfterRippingMenu(QMenu &menu);
     void commitEdits();
+    void beginRip();
     void confirmNewArtist(std::function<void()> confirmed);
     bool isInFront() const;             // whether the window shows this panel, without a sheet on top
     bool isOtherWindowActive() const;   // a sheet of this window would take the keys there

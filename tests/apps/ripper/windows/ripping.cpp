@@ -1172,6 +1172,16 @@ TEST_F(Ripping, AsksAboutAnotherDiscOnlyIfPlayersWouldMixBoth)
     click(waitForSheet(), "cancel");
 }
 
+TEST_F(Ripping, RipsOnlyTheChosenTrackAfterItsArtistWasTyped)
+{
+    openWithDisc();
+    find<QTableView>(view, "tracks")->selectRow(1);
+    typeInto(find(view, "Artist"), "Guest");
+    triggerForTrack(1, "Rip This Track");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(folder.Run("find home/Music -name '*.flac' -printf '%f\\n'"), "02 Guest - Song 2.flac\n");
+}
+
 TEST_F(Ripping, AsksBeforeTwoDiscsWithoutAnAlbumShareAFolder)
 {
     const auto rip = [this](const wchar_t *title) {
