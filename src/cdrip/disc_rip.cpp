@@ -63,13 +63,16 @@ std::vector<XFileName> FindRippedFiles(const STCDTrack &track)
     return files;
 }
 
-// Without blanks and slashes, as the cache stores it.
+// Drives with a read offset get the same audio. Others shift it. Without blanks and slashes, as the cache
+// stores it.
 XStr DescribeReader(const RipContext &rip)
 {
+    if (rip.Settings.SampleOffset != 0)
+        return {};
     XStr model = rip.Drive.driveDeviceName();
     model.Replace(L" ", L"_");
     model.Replace(L"/", L"_");
-    return model + XStr::Printf(L"%+d", rip.Settings.SampleOffset);
+    return model;
 }
 
 // Whether the earlier file is better than this rip.

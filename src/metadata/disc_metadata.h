@@ -25,8 +25,8 @@ struct STIntelMetas {
 struct RippedAudio {
     int32_t FaultyFrames = 0;   // that may have audible faults; only methods that look for them count them
     uint32_t CRC = 0;           // 0: unknown
-    XStr Reader =
-        {};   // the model of the drive and its read offset, since others shift the audio; no blank or "/"
+    // The model of the drive if its read offset is unknown, which shifts the audio. No blanks or slashes.
+    XStr Reader = {};
 };
 
 // A file that was ripped from a track. Its tags are old once the metadata of the track differs.

@@ -190,7 +190,7 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         const wchar_t *EarlierResult;   // empty after the method Burst, which compares nothing
         bool IsKept;
         RippedAudio EarlierAudio = {};
-        const wchar_t *Reader = L"SIMULATE_-_CD-ROM+0";
+        const wchar_t *Reader = L"SIMULATE_-_CD-ROM";
     } rips[] = {
         {PlayerEmulation, "unreadable=200-201", L"", true},
         {Secure, "unreadable=200-201", L"", true},
@@ -200,7 +200,7 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         {Secure, "hopeless=200-201 c2=reports", L"", false},
         {PlayerEmulation, "hopeless=200-201 c2=reports", L"", false},
         {Burst, "", L"Secure: Yes", true, {0, 1}},   // it reads other audio
-        {Burst, "", L"Secure: Yes", false, {0, 1}, L"SIMULATE_-_CD-ROM+6"},
+        {Burst, "", L"Secure: Yes", false, {0, 1}, L""},
         {Burst, "", L"Secure: Yes", false},
         {Burst, "", L"", false, {0, 1}},
         {Burst, "", L"Secure: No", true, {2, 1}},

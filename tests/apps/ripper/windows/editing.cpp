@@ -328,6 +328,8 @@ TEST_F(Editing, AsksBeforeRippingWhetherANewArtistIsForAllTracks)
         typeInto(find(view, "Artist"), artist);
         click(view, "rip");   // without Return
     };
+    typeArtist("BEATELS");
+    click(waitForSheet(), "cancel");
     typeArtist("Beatles");
     EXPECT_EQ(cell(1, TrackColumn::Artist), "Beatels");
     checkLooks(waitForSheet(), "ripper-new-artist");

@@ -125,12 +125,17 @@ std::optional<size_t> MetadataFields::trackWithNewArtist() const
     if (!newArtistTrack_)
         return {};
     const auto artistOf = [this](size_t track) { return disc_.tracks()[track].tags.GetValue(L"Artist"); };
-    XStrList artists = {artistOf(*newArtistTrack_).c_str()};
+    const XStr artist = artistOf(*newArtistTrack_);
+    std::set<XStr> others;
     for (const size_t track : disc_.withoutExtraTracks(disc_.allTracks()))
         if (track != newArtistTrack_)
-            artists.Append({artistOf(track).c_str()}, false);
-    const bool isGuest = !CommonArtist(artists).IsEmpty();   // as in "Ann feat. Bob"
-    return artists.Count() == 2 && !isGuest ? newArtistTrack_ : std::nullopt;
+            others.insert(artistOf(track));
+    if (others.size() != 1 || others.contains(artist))
+        return {};
+    const XStr &other = *others.begin();
+    const bool hasGuest = artist.Length() > other.Length() &&   // as in "Ann feat. Bob"
+                          !CommonArtist({artist.c_str(), other.c_str()}).IsEmpty();
+    return hasGuest ? std::nullopt : newArtistTrack_;
 }
 
 void MetadataFields::giveNewArtistToAllTracks()
