@@ -79,22 +79,22 @@ XStr DescribeReader(const RipContext &rip)
 bool IsBetter(const STTrackEncoder &output, const TrackReadResult &read, const XStr &reader)
 {
     const RipResult earlier = ParseRipResultText(*output.EarlierResult);
+    const RippedAudio &audio = output.EarlierAudio;
     // Methods that read once find no faults where the drive reads wrongly without an error. Repeated readings
     // are better, even if some places remained unclear.
-    const RippedAudio &audio = output.EarlierAudio;
+    if (read.Result.Secure == SecureStatus::None && !read.Result.IsVerified() && audio.CRC != 0 &&
+        audio.CRC != read.CRC && audio.Reader == reader &&
+        (earlier.IsConfirmed() || (earlier.Secure == SecureStatus::Insecure && audio.FaultyFrames > 0)))
+        return true;
     if (!read.Result.IsUnreliable())
-        return read.Result.Secure == SecureStatus::None && !read.Result.IsVerified() && audio.CRC != 0 &&
-               audio.CRC != read.CRC && audio.Reader == reader &&
-               (earlier.IsConfirmed() || audio.FaultyFrames > 0);
+        return false;
     // A rip that read only once can't rule out wrong samples. It is better than one of a disc that has become
     // partly unreadable.
     if (!earlier.IsUnreliable())
         return earlier.Secure != SecureStatus::None || earlier.IsVerified() || read.HasUnreadFrames;
-    // A scratch is read a little differently each time, and the user may want the new tags. Repeated readings
-    // find more faults than single ones, which can't be compared with them.
-    const bool isComparable =
-        earlier.Secure != SecureStatus::None || read.Result.Secure == SecureStatus::None;
-    return isComparable && audio.FaultyFrames > 0 && read.FaultyFrames >= 2 * audio.FaultyFrames;
+    // A scratch is read a little differently each time, and the user may want the new tags.
+    return earlier.Secure == read.Result.Secure && audio.FaultyFrames > 0 &&
+           read.FaultyFrames >= 2 * audio.FaultyFrames;
 }
 
 // If an earlier rip with repeated readings got the same audio, a single reading needs no further ones.
@@ -332,7 +332,8 @@ bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
         if (file.IsEmpty() || !IsBetter(output, read, DescribeReader(rip_)))
             continue;
         const XStr line =
-            (!read.Result.IsUnreliable()
+            (read.Result.Secure == SecureStatus::None &&
+                     ParseRipResultText(*output.EarlierResult).Secure != SecureStatus::None
                  ? L"This rip read the track only once, and got other audio than the earlier one, "
                    L"which compared several readings. So the earlier file "
              : output.EarlierAudio.FaultyFrames > 0

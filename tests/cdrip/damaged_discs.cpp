@@ -209,8 +209,8 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         {Secure, "hopeless=200-204", L"Secure: No", true, {2}},
         {Secure, "hopeless=200-203", L"Secure: No", false, {2}},
         {PlayerEmulation, "unreadable=200-210", L"Interpolated frames: 3", true, {3}},
-        {PlayerEmulation, "unreadable=200-210", L"Secure: No", true, {3}},
-        {PlayerEmulation, "unreadable=200-210", L"Secure: No", false, {6}},
+        {PlayerEmulation, "unreadable=200-210", L"Secure: No", true, {6, 1}},
+        {PlayerEmulation, "unreadable=200-210", L"Secure: No", false, {6, 1}, L""},
         {Secure, "hopeless=200-210", L"Interpolated frames: 3", false, {3}},
     };
     SetProfile(L"DbDInterpolate", 1);
