@@ -83,7 +83,7 @@ struct STTrackEncoder {
     bool HasFile = false;           // the worker has written a file, and no effect has removed it
     bool IsComplete = false;
     RippedAudio Audio = {};
-    bool KeepsEarlierFile = false;   // since this rip has more faults
+    bool KeepsEarlierFile = false;   // since it is better than this rip
     bool IsMissing = false;          // the track has failed or was skipped, until the window has noted that
 
     // Whether an existing file, which this output may replace, is still there.

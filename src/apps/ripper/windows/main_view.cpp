@@ -489,15 +489,14 @@ void CDRipperMainView::beginRip()
 // An artist that is corrected after the titles were typed can reach only the last track.
 void CDRipperMainView::confirmNewArtist(std::function<void()> confirmed)
 {
-    const std::optional<size_t> track = session_.fields.trackWithNewArtist();
-    if (!track || session_.isLocked())
+    const std::optional<MetadataFields::NewArtist> found = session_.fields.newArtist();
+    if (!found || session_.isLocked())
         return confirmed();
-    const TrackInfo &info = session_.disc.tracks()[*track], &other = session_.disc.tracks()[*track ? 0 : 1];
     askChoice(this,
               QString("Only track %1 has the artist \"%2\".")
-                  .arg(info.number + session_.disc.trackNumberOffset())
-                  .arg(toQ(info.tags.GetValue(L"Artist"))),
-              "All others have \"" + toQ(other.tags.GetValue(L"Artist")) + "\".",
+                  .arg(session_.disc.tracks()[found->track].number + session_.disc.trackNumberOffset())
+                  .arg(toQ(found->artist)),
+              "All others have \"" + toQ(found->others) + "\".",
               {"Rip", "Change All Tracks and Rip", "Cancel"},
               [this, confirmed = std::move(confirmed), disc = session_.disc.trackList()](int choice) {
                   if (choice == 2 || disc != session_.disc.trackList())

@@ -120,7 +120,7 @@ bool MetadataFields::metaEdit(const XStr &field, const XStr &text)
     return isWritten;
 }
 
-std::optional<size_t> MetadataFields::trackWithNewArtist() const
+std::optional<MetadataFields::NewArtist> MetadataFields::newArtist() const
 {
     if (!newArtistTrack_)
         return {};
@@ -135,18 +135,18 @@ std::optional<size_t> MetadataFields::trackWithNewArtist() const
     const XStr &other = *others.begin();
     const bool hasGuest = artist.Length() > other.Length() &&   // as in "Ann feat. Bob"
                           !CommonArtist({artist.c_str(), other.c_str()}).IsEmpty();
-    return hasGuest ? std::nullopt : newArtistTrack_;
+    if (hasGuest)
+        return {};
+    return NewArtist{*newArtistTrack_, artist, other};
 }
 
 void MetadataFields::giveNewArtistToAllTracks()
 {
-    const std::optional<size_t> track = trackWithNewArtist();
-    if (!track)
+    const std::optional<NewArtist> found = newArtist();
+    if (!found)
         return;
-    const XStr artist = disc_.tracks()[*track].tags.GetValue(L"Artist");
-    // The album artist only follows if all tracks had the old one.
-    write(L"Artist", disc_.tracks()[*track == 0 ? 1 : 0].tags.GetValue(L"Artist"), true);
-    write(L"Artist", artist, true);
+    write(L"Artist", found->others, true);   // the album artist only follows if all tracks had the old one
+    write(L"Artist", found->artist, true);
 }
 
 void MetadataFields::undo(const Edit &edit)

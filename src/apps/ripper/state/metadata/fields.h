@@ -32,9 +32,13 @@ public:
     const Edit &lastEdit() const { return lastEdit_; }
     void undo(const Edit &edit);
     void undoLastEdit();
-    // Returns the track whose artist was typed last, if all others share another one. The user may have meant
-    // all tracks, since the row of the title that was typed last stays selected.
-    std::optional<size_t> trackWithNewArtist() const;
+    struct NewArtist {
+        size_t track;
+        XStr artist, others;   // of this track, and of all others
+    };
+    // Returns the artist that was typed last, if it reached one track and all others share another one. The
+    // user may have meant all tracks, since the row of the title that was typed last stays selected.
+    std::optional<NewArtist> newArtist() const;
     void keepNewArtist() { newArtistTrack_.reset(); }   // for this track only
     void giveNewArtistToAllTracks();
     void setCompilation(bool isCompilation);
