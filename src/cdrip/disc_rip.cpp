@@ -331,16 +331,19 @@ bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
         const STTrackEncoder &output = track.lstTrackEncoders[i++];
         if (file.IsEmpty() || !IsBetter(output, read, DescribeReader(rip_)))
             continue;
+        const bool onlyEarlierCompared =
+            read.Result.Secure == SecureStatus::None &&
+            ParseRipResultText(*output.EarlierResult).Secure != SecureStatus::None;
         const XStr line =
-            (read.Result.Secure == SecureStatus::None &&
-                     ParseRipResultText(*output.EarlierResult).Secure != SecureStatus::None
+            (onlyEarlierCompared
                  ? L"This rip read the track only once, and got other audio than the earlier one, "
                    L"which compared several readings. So the earlier file "
              : output.EarlierAudio.FaultyFrames > 0
                  ? L"This rip has more faults than the earlier one, so the earlier file "
                  : L"This rip may have faults. The earlier one had found none, so its file ") +
-            XStr(L"was kept, with its old tags and settings. To replace it anyway, delete it "
-                 L"and rip the track again.");
+            XStr(L"was kept, with its old tags and settings. To replace it anyway, ") +
+            (onlyEarlierCompared ? L"rip the track with the method Secure, or delete the file first."
+                                 : L"delete it and rip the track again.");
         ++kept;
         faultless += output.EarlierAudio.FaultyFrames == 0;
         job.KeepEarlierFile();
