@@ -16,6 +16,8 @@
 #include <QSocketNotifier>
 #include <QUrl>
 
+#include <ranges>
+
 static CDRipperMainView *asMainView(const std::shared_ptr<ZKTPanel> &panel)
 {
     return dynamic_cast<CDRipperMainView *>(panel.get());
@@ -157,6 +159,12 @@ static void showDrive(const std::string &drive)
     window->bringToFront();
 }
 
+static bool canRip(const ZKTPanelHostBase *window)
+{
+    return asMainView(window->rootPanel()) ||
+           dynamic_cast<CDRipperMultiRip *>(window->rootPanel().get()) != nullptr;
+}
+
 void CDRipperAppDelegate::open(const std::vector<std::string> &arguments)
 {
     for (const std::string &argument : arguments)
@@ -164,9 +172,11 @@ void CDRipperAppDelegate::open(const std::vector<std::string> &arguments)
             return showDrive(drive);
     if (std::ranges::count(arguments, "--multirip") > 0)
         onMultiRip();
-    else if (ZKTPanelHostBase::allInstances().isEmpty())
-        onNewWindow();
-    ZKTPanelHostBase::allInstances().last()->bringToFront();
+    else if (std::ranges::none_of(ZKTPanelHostBase::allInstances(), canRip))
+        onNewWindow();   // there is none, or only the log of an interrupted rip
+    for (ZKTPanelHostBase *window : ZKTPanelHostBase::allInstances() | std::views::reverse)
+        if (canRip(window))
+            return window->bringToFront();
 }
 
 void CDRipperAppDelegate::onNewWindow()

@@ -1334,6 +1334,8 @@ TEST_F(Ripping, StoresTheErrorsIfTheWindowIsClosed)
     ZKTPanelHostBase *const log = ZKTPanelHostBase::allInstances()[0];
     click(log, "copy");
     EXPECT_THAT(QApplication::clipboard()->text().toStdString(), HasSubstr("Salt Almanac/Track 12'"));
+    CDRipperAppDelegate::open({});
+    EXPECT_EQ(ZKTPanelHostBase::allInstances().size(), 2);   // the log alone can't rip
     click(log, "ok");
 }
 
