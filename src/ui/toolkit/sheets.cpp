@@ -65,12 +65,19 @@ void runSheet(QDialog *sheet, QWidget *parent, std::function<void(int)> done)
 
 void tell(QWidget *parent, const QString &message, const QString &detail, std::function<void()> done)
 {
+    openMessage(parent, message, detail, std::move(done));
+}
+
+QDialog *openMessage(QWidget *parent, const QString &message, const QString &detail,
+                     std::function<void()> done)
+{
     Sheet *const sheet = messageSheet(message, detail);
     sheet->addAcceptButton();
     runSheet(sheet, parent, [done = std::move(done)](int) {
         if (done)
             done();
     });
+    return sheet;
 }
 
 QDialog *ask(QWidget *parent, const QString &question, const QString &detail, const QString &acceptText,

@@ -18,6 +18,9 @@ void runSheet(QDialog *sheet, QWidget *parent, std::function<void(int result)> d
 
 void tell(QWidget *parent, const QString &message, const QString &detail = {},
           std::function<void()> done = {});
+// As tell(), but returns the sheet, so that it can be closed when the message no longer applies.
+QDialog *openMessage(QWidget *parent, const QString &message, const QString &detail = {},
+                     std::function<void()> done = {});
 // Shows "Cancel" and a button whose text names the action.
 QDialog *ask(QWidget *parent, const QString &question, const QString &detail, const QString &acceptText,
              std::function<void(bool accepted)> done);

@@ -16,6 +16,8 @@ public:
 
     // The message closes after the given number of seconds. With 0, it stays until the user closes it.
     virtual void showMessage(const QString &message, int autoDismissSeconds) = 0;
+    // The message is about the shown disc. It also closes when that disc leaves.
+    virtual void showDiscMessage(const QString &message) = 0;
     // The user can uncheck or rename entries whose destinations exist, and learns whether players would mix
     // the disc with another one in the folder.
     virtual void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,

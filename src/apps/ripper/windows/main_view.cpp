@@ -463,6 +463,8 @@ bool CDRipperMainView::isDiscPanelOpen() const
 void CDRipperMainView::onTrackListChanged()
 {
     hasTyped_ = false;
+    if (std::exchange(isMessageAboutDisc_, false))
+        message_->parentWidget()->hide();
     if (review_)
         review_->reject();
     if (isDiscPanelOpen())
@@ -636,12 +638,32 @@ void CDRipperMainView::addAfterRippingMenu(QMenu &menu)
                                       [&chosen, choice](bool) { chosen = choice.action; }));
 }
 
-void CDRipperMainView::showMessage(const QString &message, int autoDismissSeconds)
+bool CDRipperMainView::wouldSheetTakeKeys() const
 {
-    if (!isOtherWindowActive() && !(hasTyped_ && isTextField(window()->focusWidget())))
-        return showRipperMessage(host(), message, autoDismissSeconds);
+    return isOtherWindowActive() || (hasTyped_ && isTextField(window()->focusWidget()));
+}
+
+void CDRipperMainView::showNote(const QString &message, bool isAboutDisc)
+{
     message_->setText(message);
     message_->parentWidget()->show();
+    isMessageAboutDisc_ = isAboutDisc;
+}
+
+void CDRipperMainView::showMessage(const QString &message, int autoDismissSeconds)
+{
+    if (wouldSheetTakeKeys())
+        showNote(message, false);
+    else
+        showRipperMessage(host(), message, autoDismissSeconds);
+}
+
+void CDRipperMainView::showDiscMessage(const QString &message)
+{
+    if (wouldSheetTakeKeys())
+        return showNote(message, true);
+    QDialog *const sheet = openMessage(host(), message);
+    connect(&session_.disc, &ShownDisc::trackListChanged, sheet, &QDialog::reject);
 }
 
 void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,

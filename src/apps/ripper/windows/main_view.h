@@ -56,6 +56,7 @@ protected:
 
 private:
     void showMessage(const QString &message, int autoDismissSeconds) override;
+    void showDiscMessage(const QString &message) override;
     void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
                                std::function<void(bool)> done) override;
     void showStatusLog(const CDDATrackList &disc) override;
@@ -78,6 +79,8 @@ private:
     void confirmNewArtist(std::function<void()> confirmed);
     bool isInFront() const;             // whether the window shows this panel, without a sheet on top
     bool isOtherWindowActive() const;   // a sheet of this window would take the keys there
+    bool wouldSheetTakeKeys() const;    // there, or from a user who is typing here
+    void showNote(const QString &message, bool isAboutDisc);
     bool isSearchRequested() const;
     void openRequestedSearch();
     void refreshSearchNote();
@@ -100,6 +103,7 @@ private:
     QString searchFailures_;
     QWidget *searchNote_;
     QLabel *message_;
+    bool isMessageAboutDisc_ = false;
     bool hasTyped_ = false;   // since the disc was inserted, or since a rip or a lookup was requested
 };
 

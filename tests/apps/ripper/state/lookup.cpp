@@ -12,6 +12,7 @@ class Lookups : public ShownDiscTest, public RipperPrompts
 {
 protected:
     void showMessage(const QString &message, int) override { messages << message; }
+    void showDiscMessage(const QString &message) override { messages << message; }
     void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &,
                                std::function<void(bool)>) override
     {

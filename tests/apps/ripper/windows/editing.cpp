@@ -670,6 +670,19 @@ TEST_F(Editing, ShowsTheResultOfALookupBesideWhatTheUserIsTyping)
     first.lookup.getMetaRefresh();
     EXPECT_TRUE(waitUntil([&] { return note->isVisible(); }));
     EXPECT_TRUE(window->isActiveWindow());
+    drives.Remove(0);   // the next disc has another result
+    EXPECT_TRUE(waitUntil([&] { return !note->isVisible(); }));
+}
+
+TEST_F(Editing, ClosesTheResultOfALookupWhenTheDiscLeaves)
+{
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    click(view, "refresh");
+    const QPointer<QDialog> result = waitForSheet();
+    drives.Remove(0);
+    EXPECT_TRUE(waitUntil([&] { return !result; }));
 }
 
 // As with an audio book.

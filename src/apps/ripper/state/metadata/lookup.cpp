@@ -222,7 +222,7 @@ void MetadataLookup::followUp(const MetaLookupSpec &spec, const MetaLookupResult
 {
     const QString failures = toQ(result.Failures.Join(L"\n"));
     const auto showResult = [&](const QString &text) {
-        prompts_.showMessage(failures.isEmpty() ? text : text + ("\n\n" + failures), 0);
+        prompts_.showDiscMessage(failures.isEmpty() ? text : text + ("\n\n" + failures));
     };
     const bool isRefresh = spec.Forced && spec.Provider.IsEmpty();
     if (!spec.Forced) {
