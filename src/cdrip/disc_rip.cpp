@@ -63,16 +63,24 @@ std::vector<XFileName> FindRippedFiles(const STCDTrack &track)
     return files;
 }
 
-// Drives with a read offset get the same audio. Others shift it. Without blanks and slashes, as the cache
-// stores it.
+// Returns the model of the drive and its read offset, without blanks and slashes, as the cache stores it.
 XStr DescribeReader(const RipContext &rip)
 {
-    if (rip.Settings.SampleOffset != 0)
-        return {};
     XStr model = rip.Drive.driveDeviceName();
     model.Replace(L" ", L"_");
     model.Replace(L"/", L"_");
-    return model;
+    return model + XStr::Printf(L"%+d", rip.Settings.SampleOffset);
+}
+
+// Whether two readers get the same audio from an undamaged disc. Those without a read offset shift it, and so
+// did a drive whose offset was corrected since.
+bool ReadAlike(const XStr &first, const XStr &second)
+{
+    const auto modelOf = [](const XStr &reader) {
+        return reader.Text().substr(0, reader.Text().find_last_of(L"+-"));
+    };
+    const auto hasOffset = [](const XStr &reader) { return !reader.EndsWith(L"+0"); };
+    return first == second || (hasOffset(first) && hasOffset(second) && modelOf(first) != modelOf(second));
 }
 
 // Whether the earlier file is better than this rip.
@@ -83,7 +91,7 @@ bool IsBetter(const STTrackEncoder &output, const TrackReadResult &read, const X
     // Methods that read once find no faults where the drive reads wrongly without an error. Repeated readings
     // are better, even if some places remained unclear.
     if (read.Result.Secure == SecureStatus::None && !read.Result.IsVerified() && audio.CRC != 0 &&
-        audio.CRC != read.CRC && audio.Reader == reader &&
+        audio.CRC != read.CRC && ReadAlike(audio.Reader, reader) &&
         (earlier.IsConfirmed() || (earlier.Secure == SecureStatus::Insecure && audio.FaultyFrames > 0)))
         return true;
     if (!read.Result.IsUnreliable())

@@ -25,8 +25,7 @@ struct STIntelMetas {
 struct RippedAudio {
     int32_t FaultyFrames = 0;   // that may have audible faults; only methods that look for them count them
     uint32_t CRC = 0;           // 0: unknown
-    // The model of the drive if its read offset is unknown, which shifts the audio. No blanks or slashes.
-    XStr Reader = {};
+    XStr Reader = {};           // the model of the drive and its read offset, without blanks and slashes
 };
 
 // A file that was ripped from a track. Its tags are old once the metadata of the track differs.

@@ -190,7 +190,8 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         const wchar_t *EarlierResult;   // empty after the method Burst, which compares nothing
         bool IsKept;
         RippedAudio EarlierAudio = {};
-        const wchar_t *Reader = L"SIMULATE_-_CD-ROM";
+        const wchar_t *Reader = L"SIMULATE_-_CD-ROM+0";
+        int Offset = 0;   // of the drive now
     } rips[] = {
         {PlayerEmulation, "unreadable=200-201", L"", true},
         {Secure, "unreadable=200-201", L"", true},
@@ -200,7 +201,9 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         {Secure, "hopeless=200-201 c2=reports", L"", false},
         {PlayerEmulation, "hopeless=200-201 c2=reports", L"", false},
         {Burst, "", L"Secure: Yes", true, {0, 1}},   // it reads other audio
-        {Burst, "", L"Secure: Yes", false, {0, 1}, L""},
+        {Burst, "", L"Secure: Yes", false, {0, 1}, L"Other+0"},
+        {Burst, "", L"Secure: Yes", true, {0, 1}, L"Other+6", 667},
+        {Burst, "", L"Secure: Yes", false, {0, 1}, L"SIMULATE_-_CD-ROM+102", 667},   // which was wrong
         {Burst, "", L"Secure: Yes", false},
         {Burst, "", L"", false, {0, 1}},
         {Burst, "", L"Secure: No", true, {2, 1}},
@@ -210,7 +213,7 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         {Secure, "hopeless=200-203", L"Secure: No", false, {2}},
         {PlayerEmulation, "unreadable=200-210", L"Interpolated frames: 3", true, {3}},
         {PlayerEmulation, "unreadable=200-210", L"Secure: No", true, {6, 1}},
-        {PlayerEmulation, "unreadable=200-210", L"Secure: No", false, {6, 1}, L""},
+        {PlayerEmulation, "unreadable=200-210", L"Secure: No", false, {6, 1}, L"Other+0"},
         {Secure, "hopeless=200-210", L"Interpolated frames: 3", false, {3}},
     };
     SetProfile(L"DbDInterpolate", 1);
@@ -218,6 +221,7 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
     for (const auto &rip : rips) {
         Insert(rip.Faults);
         SetMethod(rip.Method);
+        StoreDriveOffset(SimulatedDrives::Name(0), rip.Offset);
         folder.Run("mkdir -p out; echo old > out/2.flac");
         Ripper ripper(0, out);
         ripper.Track(1).lstTrackEncoders[0].EarlierResult = rip.EarlierResult;
