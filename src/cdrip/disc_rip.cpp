@@ -105,6 +105,28 @@ bool IsBetter(const STTrackEncoder &output, const TrackReadResult &read, const X
            read.FaultyFrames >= 2 * audio.FaultyFrames;
 }
 
+// Says why the earlier file was kept, and how to replace it.
+XStr ExplainKeptFile(const STTrackEncoder &output, const TrackReadResult &read)
+{
+    const int32_t faultyFrames = output.EarlierAudio.FaultyFrames;
+    const bool onlyEarlierCompared = read.Result.Secure == SecureStatus::None &&
+                                     ParseRipResultText(*output.EarlierResult).Secure != SecureStatus::None;
+    XStr text;
+    if (onlyEarlierCompared) {
+        text = L"This rip read the track only once, and got other audio than the earlier one, which compared "
+               L"several readings";
+        text += (faultyFrames > 0 ? XStr::Printf(L" (unclear frames: %d)", faultyFrames) : XStr()) +
+                L". So the earlier file ";
+    } else {
+        text = faultyFrames > 0 ? L"This rip has more faults than the earlier one, so the earlier file "
+                                : L"This rip may have faults. The earlier one had found none, so its file ";
+    }
+    text += L"was kept, with its old tags and settings. To replace it anyway, ";
+    text += onlyEarlierCompared ? L"rip the track with the method Secure, or delete the file first."
+                                : L"delete it and rip the track again.";
+    return text;
+}
+
 // If an earlier rip with repeated readings got the same audio, a single reading needs no further ones.
 void TakeEarlierStatus(const STCDTrack &track, TrackReadResult &read)
 {
@@ -339,19 +361,7 @@ bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
         const STTrackEncoder &output = track.lstTrackEncoders[i++];
         if (file.IsEmpty() || !IsBetter(output, read, DescribeReader(rip_)))
             continue;
-        const bool onlyEarlierCompared =
-            read.Result.Secure == SecureStatus::None &&
-            ParseRipResultText(*output.EarlierResult).Secure != SecureStatus::None;
-        const XStr line =
-            (onlyEarlierCompared
-                 ? L"This rip read the track only once, and got other audio than the earlier one, "
-                   L"which compared several readings. So the earlier file "
-             : output.EarlierAudio.FaultyFrames > 0
-                 ? L"This rip has more faults than the earlier one, so the earlier file "
-                 : L"This rip may have faults. The earlier one had found none, so its file ") +
-            XStr(L"was kept, with its old tags and settings. To replace it anyway, ") +
-            (onlyEarlierCompared ? L"rip the track with the method Secure, or delete the file first."
-                                 : L"delete it and rip the track again.");
+        const XStr line = ExplainKeptFile(output, read);
         ++kept;
         faultless += output.EarlierAudio.FaultyFrames == 0;
         job.KeepEarlierFile();

@@ -230,6 +230,9 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         EXPECT_TRUE(ripper.Run());
         EXPECT_EQ(folder.Run("cat out/2.flac") == "old\n", rip.IsKept)
             << rip.Faults << " after " << PathToOS(rip.EarlierResult);
+        if (rip.IsKept && rip.Method == Burst && rip.EarlierAudio.FaultyFrames > 0) {
+            EXPECT_THAT(ripper.Information(), HasSubstr("several readings (unclear frames: 2)"));
+        }
     }
 
     // A single reading that gets the same audio doesn't need to be confirmed again.
