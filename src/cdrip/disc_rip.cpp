@@ -90,9 +90,11 @@ bool IsBetter(const STTrackEncoder &output, const TrackReadResult &read, const X
     const RippedAudio &audio = output.EarlierAudio;
     // Methods that read once find no faults where the drive reads wrongly without an error. Repeated readings
     // are better, even if some places remained unclear.
+    const bool hasFewerFaults =
+        earlier.IsConfirmed() || (earlier.Secure == SecureStatus::Insecure && audio.FaultyFrames > 0 &&
+                                  !(audio.HasOnlyReportedFaults && read.FaultyFrames <= audio.FaultyFrames));
     if (read.Result.Secure == SecureStatus::None && !read.Result.IsVerified() && audio.CRC != 0 &&
-        audio.CRC != read.CRC && ReadAlike(audio.Reader, reader) &&
-        (earlier.IsConfirmed() || (earlier.Secure == SecureStatus::Insecure && audio.FaultyFrames > 0)))
+        audio.CRC != read.CRC && ReadAlike(audio.Reader, reader) && hasFewerFaults)
         return true;
     if (!read.Result.IsUnreliable())
         return false;
@@ -342,7 +344,10 @@ bool DiscRip::Accept(TrackReadResult &read)
     if (result.Secure == SecureStatus::None && !result.IsUnreliable())
         TakeEarlierStatus(current_->Record, read);
     if (!KeepBetterFiles(read) && result.IsUnreliable()) {   // the file is saved, but the user has to know
-        const XStr faults = DescribeFaults(read);
+        const XStr faults =
+            std::ranges::all_of(current_->Record.lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile)
+                ? XStr(L"The earlier file was kept. It may have audible faults, too.")
+                : DescribeFaults(read);
         AddError(faults);
         for (const STTrackEncoder &output : current_->Record.lstTrackEncoders)
             rip_.Journal.AddFault(output, faults);
@@ -392,7 +397,8 @@ void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
     if (readResult.VerifiedTrack != 0)
         checksums_[readResult.VerifiedTrack - 1] = readResult.Checksums;
     for (STTrackEncoder &output : track.lstTrackEncoders)
-        output.Audio = {readResult.FaultyFrames, readResult.CRC, DescribeReader(rip_)};
+        output.Audio = {readResult.FaultyFrames, readResult.CRC, DescribeReader(rip_),
+                        readResult.HasOnlyReportedFaults};
     if (std::ranges::all_of(track.lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile)) {
         track.MetaData.SetValue(L"CorrivexResult", *track.lstTrackEncoders[0].EarlierResult);
         return;   // the window marks the track according to the file that it has

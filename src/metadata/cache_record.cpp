@@ -53,8 +53,8 @@ public:
         for (const RippedFile &file : files) {
             Number(static_cast<size_t>(file.TrackNumber));
             AppendBlock(body_, PathToOS(file.Path));
-            const XStr audio =
-                XStr::Printf(L"/%d/%u/%s", file.Audio.FaultyFrames, file.Audio.CRC, file.Audio.Reader);
+            const XStr audio = XStr::Printf(L"/%d/%u/%s/%d", file.Audio.FaultyFrames, file.Audio.CRC,
+                                            file.Audio.Reader, file.Audio.HasOnlyReportedFaults);
             Text(XStr::FromUInt64(file.Time) + (file.Result ? audio + L" " + *file.Result : XStr()));
             Text(file.Fields);
         }
@@ -141,9 +141,9 @@ public:
                 file.Result = timeAndResult.Mid(blank + 1);
             const XStrList numbers(blank ? timeAndResult.Left(blank - 1) : timeAndResult, L"/");
             file.Time = numbers[0].ToUInt64();
-            if (numbers.Count() == 4)
+            if (numbers.Count() == 5)
                 file.Audio = {static_cast<int32_t>(numbers[1].ToInt64()),
-                              static_cast<uint32_t>(numbers[2].ToUInt64()), numbers[3]};
+                              static_cast<uint32_t>(numbers[2].ToUInt64()), numbers[3], numbers[4] == L"1"};
             file.Fields = Text();
             if (file.Time != 0)
                 metadata.RippedFiles.push_back(std::move(file));

@@ -249,6 +249,31 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
     EXPECT_EQ(burst.Result(2), "");
 }
 
+// Secure leaves silence where the drive reads nothing, and DbD bridges it. But DbD doesn't notice wrong
+// audio.
+TEST_F(DamagedDisc, IsOnlyReadAgainWithDbDIfTheDriveReportsAllFaults)
+{
+    SetProfile(L"DbDInterpolate", 1);
+    SetDrive(L"UseC2", 1);
+    for (const auto &[faults, isReplaced] :
+         {std::pair("unreadable=200-203", true), {"unreadable=200-203 hopeless=220-221", false}}) {
+        Insert(faults);
+        SetMethod(Secure);
+        Ripper secure(0, out);
+        EXPECT_TRUE(secure.Run());
+        EXPECT_EQ(secure.Result(1), "Secure: No");
+        folder.Run("sha1sum out/2.flac > sum");
+        SetMethod(PlayerEmulation);
+        Ripper again(0, out);
+        again.Track(1).lstTrackEncoders[0].EarlierResult = L"Secure: No";
+        again.Track(1).lstTrackEncoders[0].EarlierAudio = secure.Track(1).lstTrackEncoders[0].Audio;
+        EXPECT_TRUE(again.Run());
+        EXPECT_EQ(again.Result(1), isReplaced ? "Interpolated frames: 3" : "Secure: No");
+        EXPECT_THAT(again.Errors(), HasSubstr(isReplaced ? "were bridged: 3" : "The earlier file was kept."));
+        EXPECT_EQ(folder.Run("sha1sum --status -c sum || echo new"), isReplaced ? "new\n" : "") << faults;
+    }
+}
+
 TEST_F(DamagedDisc, IsReportedForAllOutputsOfATrackAndAnEncoderForItsOwn)
 {
     Insert("unreadable=200-210");

@@ -66,7 +66,7 @@ TEST_F(Cache, KeepsTheRippedFilesOfADiscWithoutTitles)
                              uint64_t{1} << 40,
                              L"TITLE=Track 2",
                              L"Secure: No",
-                             {12, 0xFEDCBA98, L"A_-_B"}},
+                             {12, 0xFEDCBA98, L"A_-_B+6", true}},
                             {2, L"/Stick/Track 2.mp3", 1, L"TITLE=Old"}};
     EXPECT_TRUE(SaveCachedMetadata(disc, metadata));
     const DiscMetadata cached = LoadCachedMetadata(disc).value();
@@ -79,7 +79,8 @@ TEST_F(Cache, KeepsTheRippedFilesOfADiscWithoutTitles)
     EXPECT_EQ(cached.RippedFiles[0].Result, L"Secure: No");
     EXPECT_EQ(cached.RippedFiles[0].Audio.FaultyFrames, 12);
     EXPECT_EQ(cached.RippedFiles[0].Audio.CRC, 0xFEDCBA98);
-    EXPECT_EQ(cached.RippedFiles[0].Audio.Reader, L"A_-_B");
+    EXPECT_EQ(cached.RippedFiles[0].Audio.Reader, L"A_-_B+6");
+    EXPECT_TRUE(cached.RippedFiles[0].Audio.HasOnlyReportedFaults);
     EXPECT_EQ(cached.RippedFiles[1].Path, L"/Stick/Track 2.mp3");
 }
 

@@ -77,8 +77,10 @@ TrackReadResult clRipperSecure::ReadAllPasses()
                                                 : SecureStatus::Secure;
     readResult.IsOnlyCacheDoubted = badFrames_ == 0 && cacheNotEmptied_;
     readResult.FaultyFrames = static_cast<int32_t>(unrecoverable_.size());
-    readResult.HasUnreadFrames =
-        std::ranges::any_of(unrecoverable_, [this](int32_t frame) { return VotesFor(frame).WasNeverRead(); });
+    const auto neverRead = std::ranges::count_if(
+        unrecoverable_, [this](int32_t frame) { return VotesFor(frame).WasNeverRead(); });
+    readResult.HasUnreadFrames = neverRead > 0;
+    readResult.HasOnlyReportedFaults = neverRead == badFrames_;
     return readResult;
 }
 
