@@ -446,7 +446,11 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
          "e\"\tAnn\t3:20\n"
          "Total length:\t16:40",
          L"a|Track 2|b|c|d|7 e", L"|||||"},
-        {L"\tArtist\tTitle\n1\tAnn\ta\n2\tBob\tb", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"\tArtist\tTitle\n1\tAnn\ta\n2\tBob\tb", L"a|Track 2|b|Track 4|Track 5|Track 6", L"Ann||Bob|||",
+         true},
+        {L"No.\tTitle\tWriter(s)\tArtist(s)\tLength\n1.\t\"a\" (live)\tEve\tAnn\t3:20\n"
+         L"2.\t\"The \"In\" b\"\tEve\tBob\t4:00\n3.\tc\tEve\tCy\t4:00\nTotal length:\t11:20",
+         L"a (live)|Track 2|The \"In\" b|c|Track 5|Track 6", L"Ann||Bob|Cy||", true},
         {L"A1\tAnn\tTitle\t3:20\tPop\nA2\tAnn\tb\t\tPop\nBonus", L"Title|Track 2|b|Bonus|Track 5|Track 6",
          L"|||||"},
         {L"Side one\nNo.\tTitle\tLength\n1.\ta\t3:20\n2.\tb\t4:00\n3.\tc\t2:40\nSide two\n"
@@ -459,7 +463,12 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
          L"a|Track 2|c|d|e|Bonus", L"|||||"},
         // The headings of other tables
         {L"Title\tLength\n1\ta\t3:20\n2\tb\t4:00", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
-        {L"Nr.\tInterpret\tTitel\n1.\tAnn\ta\n2.\tBob\tb", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"Title\tArtist\n1\ta\tAnn\t3:20\n2\tb\tBob\t4:00", L"a|Track 2|b|Track 4|Track 5|Track 6",
+         L"Ann||Bob|||", true},
+        {L"Artist\tTitle\n1\tAnn\ta\n2\tBob\tb", L"a|Track 2|b|Track 4|Track 5|Track 6", L"Ann||Bob|||",
+         true},
+        {L"Nr.\tInterpret\tTitel\n1.\tAnn\ta\n2.\tBob\tb", L"a|Track 2|b|Track 4|Track 5|Track 6",
+         L"Ann||Bob|||", true},
         {L"1.\tAnn\ta\n2.\tBob\tb", L"Ann a|Track 2|Bob b|Track 4|Track 5|Track 6", L"|||||"},
         // Two discs, of which this is the first
         {L"CD 1\n1. a\n2. b\n3. c\nCD 2\n1. d\n2. e\n3. f", L"a|Track 2|c|d|e|f", L"|||||"},

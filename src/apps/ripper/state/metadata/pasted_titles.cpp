@@ -64,26 +64,39 @@ QList<qsizetype> findTextColumns(const QStringList &rows)
     return columns;
 }
 
-// Returns the column of a heading for titles, or -1. A heading can span the numbers, too.
-qsizetype findHeading(const QString &row)
+// Returns the column whose heading has one of the names, or -1.
+qsizetype findHeading(const QString &row, const char *names)
 {
-    static const QRegularExpression digit("\\d"),
-        title("^(?:(?:track |song )?title|song|name|titel|titre|t[íi]tulo|titolo)s?$",
-              QRegularExpression::CaseInsensitiveOption);
-    return row.contains(digit) ? -1 : row.split('\t').replaceInStrings(title, "\n").indexOf("\n");
+    static const QRegularExpression digit("\\d");
+    const QRegularExpression heading(QString("^(?:%1)(?:s|\\(s\\))?$").arg(names),
+                                     QRegularExpression::CaseInsensitiveOption);
+    return row.contains(digit) ? -1 : row.split('\t').replaceInStrings(heading, "\n").indexOf("\n");
 }
 
-// Keeps the numbers and titles of a table with tabs between its columns. Several columns with texts are
-// joined, unless the heading or quotation marks tell which one holds the titles.
+// Keeps the numbers and titles of a table with tabs between its columns, and the artists if the heading names
+// them. Several other columns with texts are joined, unless the heading or quotation marks tell which one
+// holds the titles.
 void removeFurtherColumns(QStringList &lines)
 {
     const QStringList rows = lines.filter("\t");
     if (2 * rows.size() <= lines.size())
         return;
     QList<qsizetype> columns = findTextColumns(rows);
-    const qsizetype heading = rows.size() > 1 ? findHeading(rows[0]) : -1;
+    const auto findColumn = [&](const char *names) {
+        return rows.size() > 1 ? findHeading(rows[0], names) : -1;
+    };
+    qsizetype heading = findColumn("(?:track |song )?title|song|name|titel|titre|t[íi]tulo|titolo");
+    qsizetype artists =
+        heading < 0 ? -1
+                    : findColumn("artiste?|artista|performer|interpret(?:en)?|k[üu]nstler|int[eé]rpr[eè]te");
+    if (heading == 0 || artists == 0) {   // the first heading can span the numbers, too
+        const bool spansNumbers =
+            rows[1].count('\t') > rows[0].count('\t') && !cellOf(rows[1], 0).contains(Letter);
+        heading += spansNumbers;
+        artists += spansNumbers && artists >= 0;
+    }
+    static const QRegularExpression quoted("^[\"“”„«»「].*[\"“”«»」]");
     const auto isTitle = [&](qsizetype column) {
-        static const QRegularExpression quoted("^[\"“”„«»「].*[\"“”«»」]");
         const auto isQuoted = [&](const QString &row) { return cellOf(row, column).contains(quoted); };
         return heading >= 0 ? column >= heading : 2 * std::ranges::count_if(rows, isQuoted) > rows.size();
     };
@@ -100,6 +113,9 @@ void removeFurtherColumns(QStringList &lines)
         for (const qsizetype column : columns)
             if (QString text = cellOf(line, column); !text.isEmpty())
                 texts << text.replace(artistEnd, " –");
+        if (const QString artist = cellOf(line, artists);
+            artists >= 0 && !artist.isEmpty() && !texts.isEmpty())
+            texts = {artist, "–", texts[0].contains(quoted) ? texts[0] : '"' + texts[0] + '"'};
         if (!texts.isEmpty())
             line = line.split('\t').first(columns[0]).filter(number).value(0) + '\t' + texts.join(' ');
     }
