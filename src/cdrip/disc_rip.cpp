@@ -102,9 +102,11 @@ bool IsBetter(const STTrackEncoder &output, const TrackReadResult &read, const X
     // partly unreadable.
     if (!earlier.IsUnreliable())
         return earlier.Secure != SecureStatus::None || earlier.IsVerified() || read.HasUnreadFrames;
-    // A scratch is read a little differently each time, and the user may want the new tags.
-    return earlier.Secure == read.Result.Secure && audio.FaultyFrames > 0 &&
-           read.FaultyFrames >= 2 * audio.FaultyFrames;
+    // A scratch is read a little differently each time, and the user may want the new tags. Repeated readings
+    // find more faults than single ones, which can't be compared with them.
+    const bool isComparable =
+        earlier.Secure != SecureStatus::None || read.Result.Secure == SecureStatus::None;
+    return isComparable && audio.FaultyFrames > 0 && read.FaultyFrames >= 2 * audio.FaultyFrames;
 }
 
 // Says why the earlier file was kept, and how to replace it.

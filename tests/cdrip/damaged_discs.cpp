@@ -214,6 +214,7 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
         {PlayerEmulation, "unreadable=200-210", L"Interpolated frames: 3", true, {3}},
         {PlayerEmulation, "unreadable=200-210", L"Secure: No", true, {6, 1}},
         {PlayerEmulation, "unreadable=200-210", L"Secure: No", false, {6, 1}, L"Other+0"},
+        {PlayerEmulation, "unreadable=200-210", L"Secure: No", true, {5, 1}, L"Other+0"},
         {Secure, "hopeless=200-210", L"Interpolated frames: 3", false, {3}},
     };
     SetProfile(L"DbDInterpolate", 1);
