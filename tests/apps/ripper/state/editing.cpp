@@ -470,6 +470,7 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
         {L"Nr.\tInterpret\tTitel\n1.\tAnn\ta\n2.\tBob\tb", L"a|Track 2|b|Track 4|Track 5|Track 6",
          L"Ann||Bob|||", true},
         {L"1.\tAnn\ta\n2.\tBob\tb", L"Ann a|Track 2|Bob b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"Side one\na\nb\nc\nSide two:\nd\ne", L"a|Track 2|b|c|d|e", L"|||||"},
         // Two discs, of which this is the first
         {L"CD 1\n1. a\n2. b\n3. c\nCD 2\n1. d\n2. e\n3. f", L"a|Track 2|c|d|e|f", L"|||||"},
         // An e-mail with wrapped lines

@@ -130,7 +130,7 @@ std::optional<MetadataFields::NewArtist> MetadataFields::newArtist() const
     for (const size_t track : disc_.withoutExtraTracks(disc_.allTracks()))
         if (track != newArtistTrack_)
             others.insert(artistOf(track));
-    if (others.size() != 1 || others.contains(artist))
+    if (artist.IsEmpty() || others.size() != 1 || others.contains(artist))
         return {};
     const XStr &other = *others.begin();
     const bool hasGuest = artist.Length() > other.Length() &&   // as in "Ann feat. Bob"

@@ -311,6 +311,10 @@ void removeDiscHeadings(QStringList &lines, qsizetype trackCount, int64_t disc)
 // last.
 void removeHeadings(QStringList &lines, qsizetype trackCount)
 {
+    static const QRegularExpression side("^\\W*(?:Side|Seite|Face|Lado|Lato|Kant) \\w+\\W*$",
+                                         QRegularExpression::CaseInsensitiveOption);
+    if (lines.size() - lines.filter(side).size() == trackCount)
+        lines.removeIf([](const QString &line) { return line.contains(side); });
     static const QRegularExpression forms[] = {QRegularExpression("^[IVXL]+[.):]\\s"),
                                                QRegularExpression("\\d:\\d\\d[)\\]]?$")};
     for (const QRegularExpression &form : forms)
