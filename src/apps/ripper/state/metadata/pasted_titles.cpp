@@ -64,60 +64,84 @@ QList<qsizetype> findTextColumns(const QStringList &rows)
     return columns;
 }
 
-// Returns the column whose heading has one of the names, or -1.
-qsizetype findHeading(const QString &row, const char *names)
+// The columns of a table, or -1. Its headings tell them.
+struct Headings {
+    qsizetype titles = -1, artists = -1;
+};
+
+Headings findHeadings(const QStringList &rows)
 {
-    static const QRegularExpression digit("\\d");
-    const QRegularExpression heading(QString("^(?:%1)(?:s|\\(s\\))?$").arg(names),
-                                     QRegularExpression::CaseInsensitiveOption);
-    return row.contains(digit) ? -1 : row.split('\t').replaceInStrings(heading, "\n").indexOf("\n");
+    static const QRegularExpression digit("\\d"),
+        titles("^(?:(?:track |song )?title|song|name|titel|titre|t[íi]tulo|titolo)s?$",
+               QRegularExpression::CaseInsensitiveOption),
+        artists(
+            "^(?:artiste?|artista|performer|interpret(?:en)?|k[üu]nstler|int[eé]rpr[eè]te)(?:s|\\(s\\))?$",
+            QRegularExpression::CaseInsensitiveOption);
+    if (rows.size() < 2 || rows[0].contains(digit))
+        return {};
+    const QStringList cells = rows[0].split('\t');
+    Headings found{cells.indexOf(titles), cells.indexOf(artists)};
+    // The first heading can span the numbers, too.
+    if ((found.titles == 0 || found.artists == 0) && rows[1].count('\t') > rows[0].count('\t') &&
+        !cellOf(rows[1], 0).contains(Letter)) {
+        found.titles += found.titles >= 0;
+        found.artists += found.artists >= 0;
+    }
+    return found;
 }
 
-// Keeps the numbers and titles of a table with tabs between its columns, and the artists if the heading names
-// them. Several other columns with texts are joined, unless the heading or quotation marks tell which one
-// holds the titles.
-void removeFurtherColumns(QStringList &lines)
+// Keeps the numbers and titles of a table with tabs between its columns. Several columns with texts are
+// joined, unless the heading or quotation marks tell which one holds the titles. Returns the titles with
+// their artists if the heading names a column for them.
+QList<PastedTitle> removeFurtherColumns(QStringList &lines)
 {
     const QStringList rows = lines.filter("\t");
     if (2 * rows.size() <= lines.size())
-        return;
+        return {};
     QList<qsizetype> columns = findTextColumns(rows);
-    const auto findColumn = [&](const char *names) {
-        return rows.size() > 1 ? findHeading(rows[0], names) : -1;
-    };
-    qsizetype heading = findColumn("(?:track |song )?title|song|name|titel|titre|t[íi]tulo|titolo");
-    qsizetype artists =
-        heading < 0 ? -1
-                    : findColumn("artiste?|artista|performer|interpret(?:en)?|k[üu]nstler|int[eé]rpr[eè]te");
-    if (heading == 0 || artists == 0) {   // the first heading can span the numbers, too
-        const bool spansNumbers =
-            rows[1].count('\t') > rows[0].count('\t') && !cellOf(rows[1], 0).contains(Letter);
-        heading += spansNumbers;
-        artists += spansNumbers && artists >= 0;
-    }
-    static const QRegularExpression quoted("^[\"“”„«»「].*[\"“”«»」]");
+    const Headings headings = findHeadings(rows);
     const auto isTitle = [&](qsizetype column) {
+        static const QRegularExpression quoted("^[\"“”„«»「].*[\"“”«»」]");
         const auto isQuoted = [&](const QString &row) { return cellOf(row, column).contains(quoted); };
-        return heading >= 0 ? column >= heading : 2 * std::ranges::count_if(rows, isQuoted) > rows.size();
+        return headings.titles >= 0 ? column >= headings.titles
+                                    : 2 * std::ranges::count_if(rows, isQuoted) > rows.size();
     };
     if (const auto title = std::ranges::find_if(columns, isTitle); title != columns.end())
         columns = {*title};
     if (columns.isEmpty())
-        return;
-    if (heading >= 0)
+        return {};
+    if (headings.titles >= 0)
         lines.remove(0, lines.indexOf(rows[0]) + 1);
+    QList<PastedTitle> titles;
     for (QString &line : lines) {
         static const QRegularExpression number("^\\s*(?:(?:CD)?[1-9]-)?\\d{1,3}[.):]?\\s*$"),
             artistEnd("(?<=\\S)[-–—]$");
+        if (headings.titles >= 0 && headings.artists >= 0)
+            titles << PastedTitle{cellOf(line, columns[0]), cellOf(line, headings.artists)};
         QStringList texts;
         for (const qsizetype column : columns)
             if (QString text = cellOf(line, column); !text.isEmpty())
                 texts << text.replace(artistEnd, " –");
-        if (const QString artist = cellOf(line, artists);
-            artists >= 0 && !artist.isEmpty() && !texts.isEmpty())
-            texts = {artist, "–", texts[0].contains(quoted) ? texts[0] : '"' + texts[0] + '"'};
         if (!texts.isEmpty())
             line = line.split('\t').first(columns[0]).filter(number).value(0) + '\t' + texts.join(' ');
+    }
+    return titles;
+}
+
+// Gives the titles the artists of the rows that they were read from.
+void addArtists(QList<PastedTitle> &titles, const QList<PastedTitle> &rows)
+{
+    static const QRegularExpression mark("[^\\w]", QRegularExpression::UseUnicodePropertiesOption);
+    const auto wordsOf = [](QString text) { return text.remove(mark); };
+    for (auto row = rows.begin(); PastedTitle & title : titles) {
+        const QString words = wordsOf(title.title);
+        const auto found = std::find_if(
+            row, rows.end(), [&](const PastedTitle &other) { return wordsOf(other.title).contains(words); });
+        if (words.isEmpty() || found == rows.end())
+            continue;
+        if (!wordsOf(found->artist).isEmpty())   // some tables have a dash there
+            title.artist = found->artist;
+        row = found + 1;
     }
 }
 
@@ -483,7 +507,7 @@ QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> tr
     lines.removeIf([](const QString &line) { return line.trimmed().isEmpty(); });
     constexpr qsizetype maxLines = 1000;   // more are no track list, and would take long
     lines.resize(std::min(lines.size(), maxLines));
-    removeFurtherColumns(lines);
+    const QList<PastedTitle> rows = removeFurtherColumns(lines);
     for (QString &line : lines)
         line = line.trimmed();
     joinWrappedLines(lines);
@@ -501,7 +525,9 @@ QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> tr
     lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
     QList<PastedTitle> titles = readQuotedTitles(lines, trackCount);
     if (titles.isEmpty())
-        titles = readPlainTitles(lines, mayHaveArtists);
+        titles = readPlainTitles(lines, mayHaveArtists && rows.isEmpty());
+    if (mayHaveArtists)
+        addArtists(titles, rows);
     for (const qsizetype place : missing)
         titles.insert(place, PastedTitle());
     return titles;
