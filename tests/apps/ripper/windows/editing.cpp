@@ -89,6 +89,27 @@ TEST_F(Editing, PastesAllTitlesIntoAnOpenOne)
     EXPECT_EQ(cell(1, TrackColumn::Title), "Title 1");
 }
 
+TEST_F(Editing, PastesIntoTheClickedColumn)
+{
+    openWithDisc();
+    auto *const tracks = find<ZKTTableView>(view, "tracks");
+    const auto paste = [&](int row, TrackColumn column, const char *text) {
+        QApplication::clipboard()->setText(text);
+        tracks->setCurrentIndex(tracks->model()->index(row, static_cast<int>(column)));
+        QTest::keySequence(tracks, QKeySequence::Paste);
+    };
+    const QString title = cell(0, TrackColumn::Title);
+    paste(0, TrackColumn::Composer, "Ann\n\nBob");
+    EXPECT_EQ(cell(0, TrackColumn::Composer), "Ann");
+    EXPECT_EQ(cell(2, TrackColumn::Composer), "Bob");
+    paste(1, TrackColumn::Composer, "Eve\n");
+    EXPECT_EQ(cell(1, TrackColumn::Composer), "Eve");
+    EXPECT_EQ(cell(0, TrackColumn::Title), title);
+    session().disc.clearMeta();
+    paste(0, TrackColumn::Composer, "First\nSecond");
+    EXPECT_EQ(cell(1, TrackColumn::Title), "Second") << "the titles are missing";
+}
+
 TEST_F(Editing, UndoBringsBackTheArtistsOfASampler)
 {
     openWithDisc();

@@ -62,8 +62,10 @@ XStr copiedValue(const TrackInfo &track, TrackColumn column, int numberOffset)
 }
 
 // One or two empty lines separate paragraphs. A third empty line ends the text.
-std::vector<XStrList> splitParagraphs(const XStrList &lines)
+std::vector<XStrList> splitParagraphs(const XStr &text)
 {
+    XStrList lines;
+    SplitTextLines(text, lines);
     std::vector<XStrList> paragraphs;
     int emptyLines = 1;
     for (const XStr &line : lines) {
@@ -270,16 +272,20 @@ XStr copyMetadata(const ShownDisc &disc, const std::vector<TrackColumn> &columns
     return text;
 }
 
+bool isCopiedMetadata(const XStr &text)
+{
+    const std::vector<XStrList> paragraphs = splitParagraphs(text);
+    return !paragraphs.empty() && std::ranges::any_of(paragraphs[0], isLabelled);
+}
+
 void pasteMetadata(ShownDisc &disc, const XStr &pastedText)
 {
     const XStr text = toX(composeText(toQ(pastedText)));
-    XStrList lines;
-    SplitTextLines(text, lines);
-    const std::vector<XStrList> paragraphs = splitParagraphs(lines);
+    const std::vector<XStrList> paragraphs = splitParagraphs(text);
     if (disc.checkedTracks().empty() || paragraphs.empty())
         return;
     disc.replaceTags([&](TrackTags &tags) {
-        if (std::ranges::any_of(paragraphs[0], isLabelled))
+        if (isCopiedMetadata(text))
             pasteLabelled(disc, paragraphs, tags);
         else
             pasteSimple(disc, text, tags);

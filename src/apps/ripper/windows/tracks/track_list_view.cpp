@@ -403,11 +403,36 @@ void TrackListView::closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditH
 void TrackListView::keyPressEvent(QKeyEvent *event)
 {
     if (event->matches(QKeySequence::Copy))
-        copy();
-    else if (event->matches(QKeySequence::Paste))
-        paste();
-    else if (!rateSelectedTracks(event))
+        return copy();
+    if (event->matches(QKeySequence::Paste))
+        return pasteIntoColumn() ? void() : paste();
+    if (!rateSelectedTracks(event))
         ZKTTableView::keyPressEvent(event);
+}
+
+// Pastes into the clicked column if it is another one than the titles, such as "Composer". As long as these
+// are missing, a list holds them, wherever the user has clicked.
+bool TrackListView::pasteIntoColumn()
+{
+    const QModelIndex first = currentIndex();
+    const QString text = QGuiApplication::clipboard()->text().trimmed();
+    if (!(first.flags() & Qt::ItemIsEditable) || first.column() == sectionOf(TrackColumn::Title) ||
+        first.column() == sectionOf(TrackColumn::Rating) || text.isEmpty() || isCopiedMetadata(toX(text)))
+        return false;
+    const QStringList lines = text.split('\n');
+    if (lines.size() == 1) {
+        for (const int row : selectedRows())
+            model_->setData(first.siblingAtRow(row), text, Qt::EditRole);
+        return true;
+    }
+    if (std::ranges::all_of(session_.disc.tracks(), [](const TrackInfo &track) {
+            return IsDefaultTitle(track.tags.GetValue(L"Title"));
+        }))
+        return false;
+    for (int row = first.row(); const QString &line : lines)
+        if (!model_->setData(first.siblingAtRow(row++), line, Qt::EditRole))
+            break;   // there are more lines than tracks
+    return true;
 }
 
 // The keyboard selects whole rows, so the rating keys work in every column.

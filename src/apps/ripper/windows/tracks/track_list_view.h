@@ -45,6 +45,7 @@ private:
     void fitTitleColumn();
     void followRip(size_t track);
     bool rateSelectedTracks(QKeyEvent *event);
+    bool pasteIntoColumn();
     void addRipCommand(QMenu &menu, const QString &title, const TrackTest &isRipped);
     void restoreChecks();
     void refresh();
