@@ -126,9 +126,10 @@ XStr ExplainKeptFile(const STTrackEncoder &output, const TrackReadResult &read)
                                 : L"This rip may have faults. The earlier one had found none, so its file ";
     }
     text += L"was kept, with its old tags and settings. To replace it anyway, ";
-    text += onlyEarlierCompared ? L"rip the track with the method Secure, or delete the file first."
-                                : L"delete it and rip the track again.";
-    return text;
+    if (!onlyEarlierCompared)
+        return text + L"delete it and rip the track again.";
+    text += faultyFrames > 0 ? L"clean the disc and " : L"";
+    return text + L"rip the track with the method Secure, or delete the file first.";
 }
 
 // If an earlier rip with repeated readings got the same audio, a single reading needs no further ones.
