@@ -467,6 +467,9 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
          L"Ann||Bob|||", true},
         {L"Artist\tTitle\n1\tAnn\ta\n2\tBob\tb", L"a|Track 2|b|Track 4|Track 5|Track 6", L"Ann||Bob|||",
          true},
+        {L"Disc\tTrack\tTitle\tArtist Name\n1\t1\ta\tAnn\n1\t2\tb\tBob",
+         L"a|Track 2|b|Track 4|Track 5|Track 6", L"Ann||Bob|||", true},
+        {L"Lied\tInterpret(en)\na\tAnn\t3:21\nb\t3:21", L"a|Track 2|b|Track 4|Track 5|Track 6", L"Ann|||||"},
         {L"Title\tArtist\na\tLittle Mix\nb\tLittle Mix", L"a|Track 2|b|Track 4|Track 5|Track 6",
          L"Little Mix||Little Mix|||"},
         {L"Title\tArtist\tTime\na\tdeadmau5\t3:00\nb - x\t\t3:00\nb\t-\t3:00\n\"a\"\talt-J\t3:00",
@@ -623,9 +626,13 @@ Side two
         EXPECT_EQ(disc.isCompilation(), isCompilation);
     }
     disc.setTrackList(makeDisc({0, 15000, 30000}));
+    pasteMetadata(disc, L"Nr.\tTitel\tKomponist\tDauer\n1\ta\tBach\t3:20\n2\tb\tHolst\t4:00");
+    EXPECT_EQ(values(L"Title") + L"|" + values(L"Composer"), L"a|b|Bach|Holst");
+    pasteMetadata(disc, L"Title\tWriter\na\tEve\nb\tEve");
+    EXPECT_EQ(values(L"Composer"), L"Bach|Holst");
     disc.setSelectedTracks({1});
     pasteMetadata(disc, L"x - Live\n");
-    EXPECT_EQ(values(L"Title"), L"Track 1|x - Live");
+    EXPECT_EQ(values(L"Title"), L"a|x - Live");
     fields.metaEdit(L"Disc", L"2");
     pasteMetadata(disc, L"CD 1\n1. a\n2. b\nCD 2:\n3. c\n4. d");
     EXPECT_EQ(values(L"Title"), L"c|d") << "the numbers run on";

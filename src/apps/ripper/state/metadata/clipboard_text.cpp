@@ -221,6 +221,8 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
             replaceField(tags[track], L"Title", toX(pasted.title));
         if (!pasted.artist.isEmpty())
             replaceField(tags[track], L"Artist", toX(pasted.artist));
+        if (!pasted.composer.isEmpty())
+            replaceField(tags[track], L"Composer", toX(pasted.composer));
     }
     giveArtistToExtraTracks(all, tags);
     updateCompilation(before, tags);

@@ -42,7 +42,7 @@ bool areNumbered(const QStringList &texts)
 
 QString cellOf(const QString &row, qsizetype column)
 {
-    return row.section('\t', column, column).trimmed();
+    return column < 0 ? QString() : row.section('\t', column, column).trimmed();
 }
 
 // Returns the columns that hold texts. That of an artist or an album has the same one everywhere, and doesn't
@@ -66,33 +66,35 @@ QList<qsizetype> findTextColumns(const QStringList &rows)
 
 // The columns of a table, or -1. Its headings tell them.
 struct Headings {
-    qsizetype titles = -1, artists = -1;
+    qsizetype titles = -1, artists = -1, composers = -1;
 };
 
 Headings findHeadings(const QStringList &rows)
 {
+    const auto heading = [](const char *names) {
+        return QRegularExpression(QString("^(?:%1)(?:s|\\(s\\)|\\(en\\))?$").arg(names),
+                                  QRegularExpression::CaseInsensitiveOption);
+    };
     static const QRegularExpression digit("\\d"),
-        titles("^(?:(?:track |song )?title|song|name|titel|titre|t[íi]tulo|titolo)s?$",
-               QRegularExpression::CaseInsensitiveOption),
-        artists(
-            "^(?:artiste?|artista|performer|interpret(?:en)?|k[üu]nstler|int[eé]rpr[eè]te)(?:s|\\(s\\))?$",
-            QRegularExpression::CaseInsensitiveOption);
+        titles = heading("(?:track |song )?title|song|name|titel|titre|t[íi]tulo|titolo"),
+        songs = heading("track|lied|chanson|canci[óo]n|brano|werk|work"),   // or the number of a track
+        artists = heading("(?:artist|performer)(?: name)?|interpret(?:en)?|k[üu]nstler|artiste|artista|"
+                          "int[eé]rpr[eè]te"),
+        composers = heading("composer|komponist|compositeur|compositore?");
     if (rows.size() < 2 || rows[0].contains(digit))
         return {};
-    const QStringList cells = rows[0].split('\t');
-    Headings found{cells.indexOf(titles), cells.indexOf(artists)};
+    QStringList cells = rows[0].split('\t');
     // The first heading can span the numbers, too.
-    if ((found.titles == 0 || found.artists == 0) && rows[1].count('\t') > rows[0].count('\t') &&
-        !cellOf(rows[1], 0).contains(Letter)) {
-        found.titles += found.titles >= 0;
-        found.artists += found.artists >= 0;
-    }
-    return found;
+    if ((cells[0].contains(titles) || cells[0].contains(artists)) &&
+        rows[1].count('\t') > rows[0].count('\t') && !cellOf(rows[1], 0).contains(Letter))
+        cells.prepend("");
+    const qsizetype title = cells.indexOf(titles);
+    return {title < 0 ? cells.indexOf(songs) : title, cells.indexOf(artists), cells.indexOf(composers)};
 }
 
 // Keeps the numbers and titles of a table with tabs between its columns. Several columns with texts are
 // joined, unless the heading or quotation marks tell which one holds the titles. Returns the titles with
-// their artists if the heading names a column for them.
+// their artists and composers if the heading names columns for them.
 QList<PastedTitle> removeFurtherColumns(QStringList &lines)
 {
     const QStringList rows = lines.filter("\t");
@@ -116,33 +118,19 @@ QList<PastedTitle> removeFurtherColumns(QStringList &lines)
     for (QString &line : lines) {
         static const QRegularExpression number("^\\s*(?:(?:CD)?[1-9]-)?\\d{1,3}[.):]?\\s*$"),
             artistEnd("(?<=\\S)[-–—]$");
-        if (headings.titles >= 0 && headings.artists >= 0)
-            titles << PastedTitle{cellOf(line, columns[0]), cellOf(line, headings.artists)};
+        if (headings.titles >= 0)
+            titles << PastedTitle{cellOf(line, columns[0]), cellOf(line, headings.artists),
+                                  cellOf(line, headings.composers)};
         QStringList texts;
         for (const qsizetype column : columns)
             if (QString text = cellOf(line, column); !text.isEmpty())
                 texts << text.replace(artistEnd, " –");
-        if (!texts.isEmpty())
-            line = line.split('\t').first(columns[0]).filter(number).value(0) + '\t' + texts.join(' ');
+        if (texts.isEmpty())
+            continue;
+        const QStringList numbers = line.split('\t').first(columns[0]).filter(number);
+        line = numbers.value(numbers.size() - 1) + '\t' + texts.join(' ');   // the first can be the disc's
     }
     return titles;
-}
-
-// Gives the titles the artists of the rows that they were read from.
-void addArtists(QList<PastedTitle> &titles, const QList<PastedTitle> &rows)
-{
-    static const QRegularExpression mark("[^\\w]", QRegularExpression::UseUnicodePropertiesOption);
-    const auto wordsOf = [](QString text) { return text.remove(mark); };
-    for (auto row = rows.begin(); PastedTitle & title : titles) {
-        const QString words = wordsOf(title.title);
-        const auto found = std::find_if(
-            row, rows.end(), [&](const PastedTitle &other) { return wordsOf(other.title).contains(words); });
-        if (words.isEmpty() || found == rows.end())
-            continue;
-        if (!wordsOf(found->artist).isEmpty())   // some tables have a dash there
-            title.artist = found->artist;
-        row = found + 1;
-    }
 }
 
 // The number of a track, which may follow that of its disc, and the rest of its line.
@@ -498,6 +486,29 @@ QList<PastedTitle> readPlainTitles(const QStringList &lines, bool mayHaveArtists
     return titles;
 }
 
+// Gives the titles the artists and composers of the rows that they were read from.
+void addNames(QList<PastedTitle> &titles, const QList<PastedTitle> &rows, bool mayHaveArtists)
+{
+    static const QRegularExpression mark("[^\\w]", QRegularExpression::UseUnicodePropertiesOption);
+    const auto wordsOf = [](QString text) { return text.remove(mark); };
+    // Some tables have a dash there, or no cell before the length.
+    const auto isName = [&](const QString &cell) {
+        return !wordsOf(cell).isEmpty() && !cell.contains(Total);
+    };
+    for (auto row = rows.begin(); PastedTitle & title : titles) {
+        const QString words = wordsOf(title.title);
+        const auto found = std::find_if(
+            row, rows.end(), [&](const PastedTitle &other) { return wordsOf(other.title).contains(words); });
+        if (words.isEmpty() || found == rows.end())
+            continue;
+        if (mayHaveArtists && isName(found->artist))
+            title.artist = found->artist;
+        if (isName(found->composer))
+            title.composer = found->composer;
+        row = found + 1;
+    }
+}
+
 }   // namespace
 
 QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> trackSeconds, int64_t disc,
@@ -525,9 +536,9 @@ QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> tr
     lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
     QList<PastedTitle> titles = readQuotedTitles(lines, trackCount);
     if (titles.isEmpty())
-        titles = readPlainTitles(lines, mayHaveArtists && rows.isEmpty());
-    if (mayHaveArtists)
-        addArtists(titles, rows);
+        titles = readPlainTitles(
+            lines, mayHaveArtists && std::ranges::all_of(rows, &QString::isEmpty, &PastedTitle::artist));
+    addNames(titles, rows, mayHaveArtists);
     for (const qsizetype place : missing)
         titles.insert(place, PastedTitle());
     return titles;

@@ -7,6 +7,7 @@
 struct PastedTitle {
     QString title;    // empty if a numbered list leaves it out
     QString artist;   // empty if the list doesn't name it
+    QString composer = {};
 };
 
 // Finds the titles in a track list that was copied from a web page, a player or an e-mail: without numbers,
