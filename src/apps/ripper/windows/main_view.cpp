@@ -495,10 +495,11 @@ void CDRipperMainView::confirmNewArtist(std::function<void()> confirmed)
     if (!found || session_.isLocked())
         return confirmed();
     askChoice(this,
-              QString("Only track %1 has the artist \"%2\".")
-                  .arg(session_.disc.tracks()[found->track].number + session_.disc.trackNumberOffset())
-                  .arg(toQ(found->artist)),
-              "All others have \"" + toQ(found->others) + "\".",
+              QString(found->tracks.contains(' ') ? "Only tracks %1 have the artist \"%2\"."
+                                                  : "Only track %1 has the artist \"%2\".")
+                  .arg(found->tracks, toQ(found->artist)),
+              found->others.IsEmpty() ? QString("All others have none.")
+                                      : "All others have \"" + toQ(found->others) + "\".",
               {"Rip", "Change All Tracks and Rip", "Cancel"},
               [this, confirmed = std::move(confirmed), disc = session_.disc.trackList()](int choice) {
                   if (choice == 2 || disc != session_.disc.trackList())

@@ -153,6 +153,24 @@ TEST_F(Editing, MarksACompilationWhenTheArtistsDiffer)
     EXPECT_EQ(disc.tracks()[3].tags.GetValue(L"Album Artist"), L"Alpha");
 }
 
+TEST_F(Editing, KnowsWhetherANewArtistIsForTheAlbum)
+{
+    disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60000}));
+    disc.setSelectedTracks({1, 2});   // whose composer was typed
+    fields.metaEdit(L"Artist", L"Choir");
+    ASSERT_TRUE(fields.newArtist());
+    EXPECT_EQ(fields.newArtist()->tracks, "2 to 3");
+    fields.giveNewArtistToAllTracks();
+    EXPECT_EQ(values(L"Artist"), L"Choir|Choir|Choir|Choir");
+    disc.setSelectedTracks({3});
+    fields.metaEdit(L"Artist", L"Soloist");
+    EXPECT_TRUE(disc.isCompilation());
+    EXPECT_EQ(fields.newArtist()->others, L"Choir");
+    fields.keepNewArtist();
+    EXPECT_EQ(values(L"Album Artist"), L"Choir|Choir|Choir|Choir");
+    EXPECT_FALSE(disc.isCompilation() || fields.newArtist());
+}
+
 TEST_F(Editing, KeepsTheArtistsOfASamplerIfVariousArtistsIsTyped)
 {
     setValues(L"Artist", L"a|b|c|d|e|f");

@@ -35,7 +35,7 @@ MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
         endResetModel();
         firstFilled_.Clear();
         lastEdit_ = {};
-        newArtistTrack_.reset();
+        newArtistTracks_.clear();
         yearsDifferedAtFirst_ = isDifferentOnTracks(L"Year");
         refresh();
     });
@@ -43,7 +43,7 @@ MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
         yearsDifferedAtFirst_ = isDifferentOnTracks(L"Year");
         firstFilled_.Clear();
         lastEdit_ = {};
-        newArtistTrack_.reset();
+        newArtistTracks_.clear();
     });
     connect(&disc, &ShownDisc::selectionChanged, this, [this] {
         firstFilled_.Clear();
@@ -111,33 +111,39 @@ bool MetadataFields::metaEdit(const XStr &field, const XStr &text)
 {
     rememberIfEmpty(field);
     const bool differed = shownValue(field) == placeholder(field);
-    const bool hadCommonArtist = !isEmpty(L"Artist") && !isDifferentOnTracks(L"Artist");
+    const bool hadArtist = !isEmpty(L"Artist"), haveDiffered = isDifferentOnTracks(L"Artist");
     const bool isWritten = write(field, text, isForWholeDisc(field) || isFirstValueOfDisc(field));
     if (!differed)
         lastEdit_ = {};   // the text box can undo it
-    if (hadCommonArtist && isDifferentOnTracks(L"Artist") && disc_.selectedTracks().size() == 1)
-        newArtistTrack_ = disc_.selectedTracks()[0];
+    const bool mayBeForAll = hadArtist ? disc_.selectedTracks().size() == 1 : !disc_.isCompilation();
+    if (mayBeForAll && !haveDiffered && isDifferentOnTracks(L"Artist"))
+        newArtistTracks_ = disc_.selectedTracks();
     return isWritten;
 }
 
 std::optional<MetadataFields::NewArtist> MetadataFields::newArtist() const
 {
-    if (!newArtistTrack_)
-        return {};
-    const auto artistOf = [this](size_t track) { return disc_.tracks()[track].tags.GetValue(L"Artist"); };
-    const XStr artist = artistOf(*newArtistTrack_);
-    std::set<XStr> others;
+    std::set<XStr> artists, others;
     for (const size_t track : disc_.withoutExtraTracks(disc_.allTracks()))
-        if (track != newArtistTrack_)
-            others.insert(artistOf(track));
-    if (artist.IsEmpty() || others.size() != 1 || others.contains(artist))
+        (std::ranges::count(newArtistTracks_, track) > 0 ? artists : others)
+            .insert(disc_.tracks()[track].tags.GetValue(L"Artist"));
+    if (artists.size() != 1 || others.size() != 1 || artists == others)
         return {};
-    const XStr &other = *others.begin();
-    const bool hasGuest = artist.Length() > other.Length() &&   // as in "Ann feat. Bob"
+    const XStr &artist = *artists.begin(), &other = *others.begin();
+    const bool hasGuest = !other.IsEmpty() && artist.Length() > other.Length() &&   // as in "Ann feat. Bob"
                           !CommonArtist({artist.c_str(), other.c_str()}).IsEmpty();
-    if (hasGuest)
+    if (artist.IsEmpty() || hasGuest)
         return {};
-    return NewArtist{*newArtistTrack_, artist, other};
+    return NewArtist{listNumbers(newArtistTracks_), artist, other};
+}
+
+void MetadataFields::keepNewArtist()
+{
+    constexpr size_t minTracks = 4;   // on which a single guest doesn't make a sampler
+    if (const std::optional<NewArtist> found = newArtist();
+        found && newArtistTracks_.size() == 1 && disc_.tracks().size() >= minTracks)
+        fillIfEmpty(L"Album Artist", found->others);
+    newArtistTracks_.clear();
 }
 
 void MetadataFields::giveNewArtistToAllTracks()
@@ -224,25 +230,29 @@ bool MetadataFields::shouldShowClassicalTags() const
     });
 }
 
-QString MetadataFields::heading() const
+// Returns numbers such as "1, 3 to 5".
+QString MetadataFields::listNumbers(const std::vector<size_t> &tracks) const
 {
-    const std::vector<size_t> selected = disc_.selectedOrAll();
     const auto number = [&](size_t at) {
-        return QString::number(disc_.tracks()[selected[at]].number + disc_.trackNumberOffset());
+        return QString::number(disc_.tracks()[tracks[at]].number + disc_.trackNumberOffset());
     };
-    if (selected.empty())
-        return "No disc";
-    if (selected.size() == 1)
-        return "Meta Data for Track " + number(0);
-    if (selected.size() == disc_.tracks().size())
-        return "Meta Data for All Tracks";
     QStringList runs;
-    for (size_t first = 0, last = 0; first < selected.size(); first = ++last) {
-        while (last + 1 < selected.size() && selected[last + 1] == selected[last] + 1)
+    for (size_t first = 0, last = 0; first < tracks.size(); first = ++last) {
+        while (last + 1 < tracks.size() && tracks[last + 1] == tracks[last] + 1)
             ++last;
         runs << (last == first ? number(first) : number(first) + " to " + number(last));
     }
-    return "Meta Data for Tracks " + runs.join(", ");
+    return runs.join(", ");
+}
+
+QString MetadataFields::heading() const
+{
+    const std::vector<size_t> selected = disc_.selectedOrAll();
+    if (selected.empty())
+        return "No disc";
+    if (selected.size() == disc_.tracks().size() && selected.size() > 1)
+        return "Meta Data for All Tracks";
+    return (selected.size() == 1 ? "Meta Data for Track " : "Meta Data for Tracks ") + listNumbers(selected);
 }
 
 XStrList MetadataFields::listedNames() const

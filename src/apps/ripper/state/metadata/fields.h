@@ -33,13 +33,13 @@ public:
     void undo(const Edit &edit);
     void undoLastEdit();
     struct NewArtist {
-        size_t track;
-        XStr artist, others;   // of this track, and of all others
+        QString tracks;        // their numbers
+        XStr artist, others;   // of these tracks, and of all others, which may have none
     };
-    // Returns the artist that was typed last, if it reached one track and all others share another one. The
-    // user may have meant all tracks, since the row of the title that was typed last stays selected.
+    // Returns the artist that was typed last, if it reached some tracks and all others share another one. The
+    // user may have meant all tracks, since the rows that were edited last stay selected.
     std::optional<NewArtist> newArtist() const;
-    void keepNewArtist() { newArtistTrack_.reset(); }   // for this track only
+    void keepNewArtist();   // for these tracks only. The others have that of the album.
     void giveNewArtistToAllTracks();
     void setCompilation(bool isCompilation);
     bool shouldShowClassicalTags() const;
@@ -63,6 +63,7 @@ private:
     void refresh();
     XStrList listedNames() const;
     QStringList suggestions(const QModelIndex &index) const;
+    QString listNumbers(const std::vector<size_t> &tracks) const;
     bool isDifferentOnTracks(const XStr &field) const;
     bool isForWholeDisc(const XStr &field) const;
     bool isEmpty(const XStr &field) const;
@@ -78,7 +79,7 @@ private:
     XStr added_;             // the row that was added last, until its value is stored
     XStrList firstFilled_;   // were empty on all tracks when first edited with this selection
     Edit lastEdit_;
-    std::optional<size_t> newArtistTrack_;
+    std::vector<size_t> newArtistTracks_;
     bool showsOnlyYear_ = false;
     bool yearsDifferedAtFirst_ = false;
 };
