@@ -593,6 +593,17 @@ TEST_F(Conversion, WarnsAboutCopiesWhoseEndIsMissing)
     EXPECT_EQ(files.Run("cd out; for i in song.*; do cmp $i cut.$i; done"), "");
 }
 
+TEST_F(Conversion, SaysWhatACopiedFileContainsInsteadOfAudio)
+{
+    files.Run("rm in/*; echo '<html>Not found</html>' > in/page.mp3; mkdir out");
+    QXConversionSpec spec = SpecForAllFiles(L"FLAC");
+    spec.entries[0].justCopy = true;
+    spec.entries[0].urlTo = PathOf("out/page.mp3");
+    ConversionRun run(spec);
+    run.Wait();
+    EXPECT_THAT(PathToOS(run.GetLogs()[0].Damage.Join(L"")), HasSubstr("text instead of audio"));
+}
+
 TEST_F(Conversion, ReportsAFullDiskBeforeItsConsequences)
 {
     const SmallDisk disk;

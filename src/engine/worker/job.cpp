@@ -304,8 +304,13 @@ void clCoreConverterJob::CheckEndOfCopiedSource()
     for (STQxAudioBlock block; isRead && !block.Last;)
         isRead = source.NextBlock(block);
     (void)source.Close(nullptr);
-    if (!isRead && !channel_.IsSourceDamaged())
-        StdReportDamage(L"Warning: the end of the file can't be read, so it may be missing.", report);
+    if (isRead || channel_.IsSourceDamaged())
+        return;
+    const XStr reason = ExplainWrongExtension(options_.Source, source.Decoder.GetName());
+    StdReportDamage(reason.IsEmpty()
+                        ? XStr(L"Warning: the end of the file can't be read, so it may be missing.")
+                        : L"Warning: the file can't be read." + reason,
+                    report);
 }
 
 // Also copies files that can't be decoded. Then the effects get no tags.
