@@ -169,6 +169,13 @@ TEST_F(Editing, KnowsWhetherANewArtistIsForTheAlbum)
     fields.keepNewArtist();
     EXPECT_EQ(values(L"Album Artist"), L"Choir|Choir|Choir|Choir");
     EXPECT_FALSE(disc.isCompilation() || fields.newArtist());
+
+    disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60001}));
+    disc.setSelectedTracks({0, 1});
+    fields.metaEdit(L"Artist", L"Ann");
+    disc.setSelectedTracks({2, 3});
+    fields.metaEdit(L"Artist", L"Bob");
+    EXPECT_FALSE(fields.newArtist());
 }
 
 TEST_F(Editing, KeepsTheArtistsOfASamplerIfVariousArtistsIsTyped)
@@ -487,7 +494,7 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
          true},
         {L"Disc\tTrack\tTitle\tArtist Name\n1\t1\ta\tAnn\n1\t2\tb\tBob",
          L"a|Track 2|b|Track 4|Track 5|Track 6", L"Ann||Bob|||", true},
-        {L"Lied\tInterpret(en)\na\tAnn\t3:21\nb\t3:21", L"a|Track 2|b|Track 4|Track 5|Track 6", L"Ann|||||"},
+        {L"Title\tInterpret(en)\na\tAnn\t3:21\nb\t3:21", L"a|Track 2|b|Track 4|Track 5|Track 6", L"Ann|||||"},
         {L"Title\tArtist\na\tLittle Mix\nb\tLittle Mix", L"a|Track 2|b|Track 4|Track 5|Track 6",
          L"Little Mix||Little Mix|||"},
         {L"Title\tArtist\tTime\na\tdeadmau5\t3:00\nb - x\t\t3:00\nb\t-\t3:00\n\"a\"\talt-J\t3:00",
@@ -652,6 +659,9 @@ Side two
     pasteMetadata(disc, L"x - Live\n");
     EXPECT_EQ(values(L"Title"), L"a|x - Live");
     fields.metaEdit(L"Disc", L"2");
+    pasteMetadata(disc, L"Nr.\tTitel\tKomponist\n1\tAllegro\tMozart\n2\tAllegro\tMozart\n"
+                        L"1\tAllegro\tHaydn\n2\tAllegro\tHaydn");
+    EXPECT_EQ(values(L"Title") + L"|" + values(L"Composer"), L"Allegro|Allegro|Haydn|Haydn");
     pasteMetadata(disc, L"CD 1\n1. a\n2. b\nCD 2:\n3. c\n4. d");
     EXPECT_EQ(values(L"Title"), L"c|d") << "the numbers run on";
     pasteMetadata(disc, L"CD 2\ng\nh\nCD 3\ni\nj");

@@ -42,7 +42,7 @@ bool areNumbered(const QStringList &texts)
 
 QString cellOf(const QString &row, qsizetype column)
 {
-    return column < 0 ? QString() : row.section('\t', column, column).trimmed();
+    return row.section('\t', column, column).trimmed();
 }
 
 // Returns the columns that hold texts. That of an artist or an album has the same one everywhere, and doesn't
@@ -64,7 +64,7 @@ QList<qsizetype> findTextColumns(const QStringList &rows)
     return columns;
 }
 
-// The columns of a table, or -1. Its headings tell them.
+// The columns that the heading of a table names, or -1.
 struct Headings {
     qsizetype titles = -1, artists = -1, composers = -1;
 };
@@ -77,8 +77,7 @@ Headings findHeadings(const QStringList &rows)
     };
     static const QRegularExpression digit("\\d"),
         titles = heading("(?:track |song )?title|song|name|titel|titre|t[íi]tulo|titolo"),
-        songs = heading("track|lied|chanson|canci[óo]n|brano|werk|work"),   // or the number of a track
-        artists = heading("(?:artist|performer)(?: name)?|interpret(?:en)?|k[üu]nstler|artiste|artista|"
+        artists = heading("(?:artist|performer)(?: name)?|interpret|k[üu]nstler|artiste|artista|"
                           "int[eé]rpr[eè]te"),
         composers = heading("composer|komponist|compositeur|compositore?");
     if (rows.size() < 2 || rows[0].contains(digit))
@@ -88,39 +87,34 @@ Headings findHeadings(const QStringList &rows)
     if ((cells[0].contains(titles) || cells[0].contains(artists)) &&
         rows[1].count('\t') > rows[0].count('\t') && !cellOf(rows[1], 0).contains(Letter))
         cells.prepend("");
-    const qsizetype title = cells.indexOf(titles);
-    return {title < 0 ? cells.indexOf(songs) : title, cells.indexOf(artists), cells.indexOf(composers)};
+    return {cells.indexOf(titles), cells.indexOf(artists), cells.indexOf(composers)};
 }
 
 // Keeps the numbers and titles of a table with tabs between its columns. Several columns with texts are
-// joined, unless the heading or quotation marks tell which one holds the titles. Returns the titles with
-// their artists and composers if the heading names columns for them.
-QList<PastedTitle> removeFurtherColumns(QStringList &lines)
+// joined, unless the heading or quotation marks tell which one holds the titles.
+void removeFurtherColumns(QStringList &lines)
 {
     const QStringList rows = lines.filter("\t");
     if (2 * rows.size() <= lines.size())
-        return {};
+        return;
+    const qsizetype heading = findHeadings(rows).titles;
     QList<qsizetype> columns = findTextColumns(rows);
-    const Headings headings = findHeadings(rows);
+    if (heading >= 0 && cellOf(rows[1], heading).contains(Letter))
+        columns = {heading};   // titles such as "Allegro" can repeat
     const auto isTitle = [&](qsizetype column) {
         static const QRegularExpression quoted("^[\"“”„«»「].*[\"“”«»」]");
         const auto isQuoted = [&](const QString &row) { return cellOf(row, column).contains(quoted); };
-        return headings.titles >= 0 ? column >= headings.titles
-                                    : 2 * std::ranges::count_if(rows, isQuoted) > rows.size();
+        return heading >= 0 ? column >= heading : 2 * std::ranges::count_if(rows, isQuoted) > rows.size();
     };
     if (const auto title = std::ranges::find_if(columns, isTitle); title != columns.end())
         columns = {*title};
     if (columns.isEmpty())
-        return {};
-    if (headings.titles >= 0)
+        return;
+    if (heading >= 0)
         lines.remove(0, lines.indexOf(rows[0]) + 1);
-    QList<PastedTitle> titles;
     for (QString &line : lines) {
         static const QRegularExpression number("^\\s*(?:(?:CD)?[1-9]-)?\\d{1,3}[.):]?\\s*$"),
             artistEnd("(?<=\\S)[-–—]$");
-        if (headings.titles >= 0)
-            titles << PastedTitle{cellOf(line, columns[0]), cellOf(line, headings.artists),
-                                  cellOf(line, headings.composers)};
         QStringList texts;
         for (const qsizetype column : columns)
             if (QString text = cellOf(line, column); !text.isEmpty())
@@ -130,7 +124,6 @@ QList<PastedTitle> removeFurtherColumns(QStringList &lines)
         const QStringList numbers = line.split('\t').first(columns[0]).filter(number);
         line = numbers.value(numbers.size() - 1) + '\t' + texts.join(' ');   // the first can be the disc's
     }
-    return titles;
 }
 
 // The number of a track, which may follow that of its disc, and the rest of its line.
@@ -266,15 +259,16 @@ void removePreviousDiscs(QStringList &lines, int64_t disc)
         lines.remove(0, start + 1);
 }
 
-QStringList chooseDisc(const QList<QStringList> &discs, qsizetype trackCount, int64_t disc)
+template <class Titles>
+Titles chooseDisc(const QList<Titles> &discs, qsizetype trackCount, int64_t disc)
 {
-    QStringList all;
-    for (const QStringList &titles : discs)
+    Titles all;
+    for (const Titles &titles : discs)
         all << titles;
     if (all.size() == trackCount)   // the sides of a record, which are one disc now
         return all;
     // The number of an unknown disc is often missing.
-    const auto fitting = std::ranges::find(discs, trackCount, &QStringList::size);
+    const auto fitting = std::ranges::find(discs, trackCount, &Titles::size);
     return discs.value(disc > 0 ? disc - 1 : fitting - discs.begin(), discs[0]);
 }
 
@@ -486,27 +480,48 @@ QList<PastedTitle> readPlainTitles(const QStringList &lines, bool mayHaveArtists
     return titles;
 }
 
-// Gives the titles the artists and composers of the rows that they were read from.
-void addNames(QList<PastedTitle> &titles, const QList<PastedTitle> &rows, bool mayHaveArtists)
+// Reads the titles of a table whose heading also names columns for the artists or composers, by discs. The
+// numbers begin again on each of them.
+QList<QList<PastedTitle>> readTable(const QStringList &lines)
 {
-    static const QRegularExpression mark("[^\\w]", QRegularExpression::UseUnicodePropertiesOption);
-    const auto wordsOf = [](QString text) { return text.remove(mark); };
-    // Some tables have a dash there, or no cell before the length.
-    const auto isName = [&](const QString &cell) {
-        return !wordsOf(cell).isEmpty() && !cell.contains(Total);
+    const QStringList rows = lines.filter("\t");
+    const Headings headings = findHeadings(rows);
+    if (headings.titles < 0 || std::max(headings.artists, headings.composers) < 0)
+        return {};
+    const auto nameIn = [](const QString &row, qsizetype column) {
+        static const QRegularExpression sign("\\w", QRegularExpression::UseUnicodePropertiesOption);
+        const QString name = column < 0 ? QString() : cellOf(row, column);
+        // Some tables have a dash there, or no cell before the length.
+        return name.contains(sign) && !name.contains(Total) ? name : QString();
     };
-    for (auto row = rows.begin(); PastedTitle & title : titles) {
-        const QString words = wordsOf(title.title);
-        const auto found = std::find_if(
-            row, rows.end(), [&](const PastedTitle &other) { return wordsOf(other.title).contains(words); });
-        if (words.isEmpty() || found == rows.end())
+    QList<QList<PastedTitle>> discs = {{}};
+    int last = 0;
+    for (const QString &row : rows) {
+        const QString title = nameIn(row, headings.titles);
+        if (title.isEmpty() || title == cellOf(rows[0], headings.titles))
             continue;
-        if (mayHaveArtists && isName(found->artist))
-            title.artist = found->artist;
-        if (isName(found->composer))
-            title.composer = found->composer;
-        row = found + 1;
+        int number = 0;
+        for (const QString &cell : row.split('\t').first(headings.titles))
+            if (const QRegularExpressionMatch match = startNumber().match(cell.trimmed()); match.hasMatch())
+                number = match.captured(1).toInt();
+        if (number > 0 && number <= last)
+            discs << QList<PastedTitle>();
+        last = number;
+        discs.last() << PastedTitle{title, nameIn(row, headings.artists), nameIn(row, headings.composers)};
     }
+    return discs;
+}
+
+// Adds the artists and composers of a table if it has the same titles.
+void addNames(QList<PastedTitle> &titles, const QList<PastedTitle> &table)
+{
+    const auto isSame = [](const PastedTitle &title, const PastedTitle &row) {
+        static const QRegularExpression mark("\\W", QRegularExpression::UseUnicodePropertiesOption);
+        return QString(row.title).remove(mark).startsWith(QString(title.title).remove(mark));
+    };
+    if (std::ranges::equal(titles, table, isSame))
+        for (qsizetype i = 0; i < titles.size(); ++i)
+            titles[i] = {titles[i].title, table[i].artist, table[i].composer};
 }
 
 }   // namespace
@@ -518,7 +533,8 @@ QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> tr
     lines.removeIf([](const QString &line) { return line.trimmed().isEmpty(); });
     constexpr qsizetype maxLines = 1000;   // more are no track list, and would take long
     lines.resize(std::min(lines.size(), maxLines));
-    const QList<PastedTitle> rows = removeFurtherColumns(lines);
+    const QList<QList<PastedTitle>> table = readTable(lines);
+    removeFurtherColumns(lines);
     for (QString &line : lines)
         line = line.trimmed();
     joinWrappedLines(lines);
@@ -534,11 +550,13 @@ QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> tr
     removeLengths(lines, trackCount);
     removeLengthsAfterBlank(lines, trackSeconds);
     lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
+    const QList<PastedTitle> names =
+        table.isEmpty() ? QList<PastedTitle>() : chooseDisc(table, trackCount, disc);
     QList<PastedTitle> titles = readQuotedTitles(lines, trackCount);
     if (titles.isEmpty())
         titles = readPlainTitles(
-            lines, mayHaveArtists && std::ranges::all_of(rows, &QString::isEmpty, &PastedTitle::artist));
-    addNames(titles, rows, mayHaveArtists);
+            lines, mayHaveArtists && std::ranges::all_of(names, &QString::isEmpty, &PastedTitle::artist));
+    addNames(titles, names);
     for (const qsizetype place : missing)
         titles.insert(place, PastedTitle());
     return titles;
