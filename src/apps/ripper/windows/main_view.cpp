@@ -615,7 +615,7 @@ void CDRipperMainView::fillMenu(QMenu &menu)
     menu.addSeparator();
     add("&Copy Metadata", hasChecked, [this] { tracks_->copy(); });
     add("P&aste Metadata", hasChecked && !session_.isLocked() && !QApplication::clipboard()->text().isEmpty(),
-        [this] { tracks_->paste(); });
+        [this] { tracks_->pasteDisc(); });
     add("C&lear Metadata", disc && !session_.isLocked(), [this] {
         session_.lookup.discard();
         session_.disc.clearMeta();

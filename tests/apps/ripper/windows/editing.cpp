@@ -98,13 +98,21 @@ TEST_F(Editing, PastesIntoTheClickedColumn)
         tracks->setCurrentIndex(tracks->model()->index(row, static_cast<int>(column)));
         QTest::keySequence(tracks, QKeySequence::Paste);
     };
-    const QString title = cell(0, TrackColumn::Title);
+    session().disc.editTags([](TrackTags &tags) { tags[0].SetValue(L"Title", L"First"); });
     paste(0, TrackColumn::Composer, "Ann\n\nBob");
-    EXPECT_EQ(cell(0, TrackColumn::Composer), "Ann");
-    EXPECT_EQ(cell(2, TrackColumn::Composer), "Bob");
-    paste(1, TrackColumn::Composer, "Eve\n");
-    EXPECT_EQ(cell(1, TrackColumn::Composer), "Eve");
-    EXPECT_EQ(cell(0, TrackColumn::Title), title);
+    EXPECT_EQ(cell(0, TrackColumn::Composer) + cell(2, TrackColumn::Composer), "AnnBob");
+    paste(0, TrackColumn::Composer, "Cy\n\nDi\n\nEve");
+    EXPECT_EQ(cell(1, TrackColumn::Composer), "Di");
+    paste(1, TrackColumn::Artist, "Guest\n");
+    EXPECT_EQ(cell(1, TrackColumn::Artist), "Guest");
+    EXPECT_EQ(cell(0, TrackColumn::Title), "First");
+    for (const TrackColumn column : {TrackColumn::Genre, TrackColumn::Artist}) {
+        paste(0, column, "1. One\n2. Two\n3. Three");
+        EXPECT_EQ(cell(0, TrackColumn::Title), "One") << "the click has only selected the track";
+        session().disc.clearMeta();
+        paste(1, column, "Two");
+        EXPECT_EQ(cell(1, TrackColumn::Title), "Two");
+    }
     session().disc.clearMeta();
     paste(0, TrackColumn::Composer, "First\nSecond");
     EXPECT_EQ(cell(1, TrackColumn::Title), "Second") << "the titles are missing";

@@ -118,6 +118,8 @@ bool MetadataFields::metaEdit(const XStr &field, const XStr &text)
     const bool mayBeForAll = hadArtist ? disc_.selectedTracks().size() == 1 : !disc_.isCompilation();
     if (mayBeForAll && !haveDiffered && isDifferentOnTracks(L"Artist"))
         newArtistTracks_ = disc_.selectedTracks();
+    else if (field.Equals(L"Artist", true) && newArtistTracks_ != disc_.selectedTracks())
+        newArtistTracks_.clear();   // the others got an artist of their own
     return isWritten;
 }
 

@@ -362,6 +362,12 @@ void TrackListView::copy()
 
 void TrackListView::paste()
 {
+    if (!pasteIntoColumn())
+        pasteDisc();
+}
+
+void TrackListView::pasteDisc()
+{
     if (session_.isLocked())
         return;
     // A menu closes the editor of a title, and its row may not stay selected. A single copied title is
@@ -383,7 +389,7 @@ bool TrackListView::pasteAllTitles()
     if (lines.size() < std::max<qsizetype>(std::ssize(disc.withoutExtraTracks(disc.checkedTracks())), 2))
         return false;
     commitEdit();
-    paste();
+    pasteDisc();
     return true;
 }
 
@@ -405,30 +411,41 @@ void TrackListView::keyPressEvent(QKeyEvent *event)
     if (event->matches(QKeySequence::Copy))
         return copy();
     if (event->matches(QKeySequence::Paste))
-        return pasteIntoColumn() ? void() : paste();
+        return paste();
     if (!rateSelectedTracks(event))
         ZKTTableView::keyPressEvent(event);
 }
 
-// Pastes into the clicked column if it is another one than the titles, such as "Composer". As long as these
-// are missing, a list holds them, wherever the user has clicked.
+// Pastes into the clicked column if the user means it. A list only goes to columns that the user has added,
+// since a click in the others may just have selected the track.
 bool TrackListView::pasteIntoColumn()
 {
-    const QModelIndex first = currentIndex();
+    QList<int> rows = selectedRows();
+    if (rows.isEmpty())
+        rows << currentIndex().row();
+    const QModelIndex first = currentIndex().siblingAtRow(rows[0]);
+    const auto isColumn = [&](TrackColumn column) { return first.column() == sectionOf(column); };
+    const bool isAdded =
+        isColumn(TrackColumn::Composer) || isColumn(TrackColumn::Label) || isColumn(TrackColumn::Comment);
     const QString text = QGuiApplication::clipboard()->text().trimmed();
-    if (!(first.flags() & Qt::ItemIsEditable) || first.column() == sectionOf(TrackColumn::Title) ||
-        first.column() == sectionOf(TrackColumn::Rating) || text.isEmpty() || isCopiedMetadata(toX(text)))
+    if (!(first.flags() & Qt::ItemIsEditable) || !(isAdded || isColumn(TrackColumn::Artist)) ||
+        text.isEmpty() || isCopiedMetadata(toX(text)))
         return false;
-    const QStringList lines = text.split('\n');
+    const auto lacksTitle = [](const TrackInfo &track) {
+        return IsDefaultTitle(track.tags.GetValue(L"Title"));
+    };
+    QStringList lines = text.split('\n');
     if (lines.size() == 1) {
-        for (const int row : selectedRows())
+        if (!isAdded && lacksTitle(session_.disc.tracks()[model_->trackAt(first.row())]))
+            return false;
+        for (const int row : rows)
             model_->setData(first.siblingAtRow(row), text, Qt::EditRole);
         return true;
     }
-    if (std::ranges::all_of(session_.disc.tracks(), [](const TrackInfo &track) {
-            return IsDefaultTitle(track.tags.GetValue(L"Title"));
-        }))
+    if (!isAdded || std::ranges::all_of(session_.disc.tracks(), lacksTitle))
         return false;
+    if (lines.size() > model_->separatorRow() - first.row())
+        lines.removeAll("");   // between paragraphs, as opposed to an empty cell of a table
     for (int row = first.row(); const QString &line : lines)
         if (!model_->setData(first.siblingAtRow(row++), line, Qt::EditRole))
             break;   // there are more lines than tracks

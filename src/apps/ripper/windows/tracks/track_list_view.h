@@ -18,7 +18,8 @@ public:
 public Q_SLOTS:
     // Copy and paste the metadata of the checked tracks as text. The Edit menu calls these slots by name.
     void copy();
-    void paste();
+    void paste();   // into the clicked column, if the user means it
+    void pasteDisc();
     bool pasteAllTitles();   // returns false if the clipboard has fewer lines than there are checked tracks
 
 Q_SIGNALS:
