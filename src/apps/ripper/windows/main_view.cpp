@@ -476,7 +476,7 @@ void CDRipperMainView::onTrackListChanged()
 void CDRipperMainView::onBeginRip()
 {
     commitEdits();
-    confirmNewArtist([this] { beginRip(); });
+    confirmPartialValues([this] { beginRip(); });
 }
 
 void CDRipperMainView::beginRip()
@@ -488,26 +488,27 @@ void CDRipperMainView::beginRip()
         session_.beginRip();
 }
 
-// An artist that is corrected after the titles were typed can reach only the last track.
-void CDRipperMainView::confirmNewArtist(std::function<void()> confirmed)
+// A composer that is typed after the titles, for example, can reach only the last track.
+void CDRipperMainView::confirmPartialValues(std::function<void()> confirmed)
 {
-    const std::optional<MetadataFields::NewArtist> found = session_.fields.newArtist();
+    const std::optional<MetadataFields::PartialValue> found = session_.fields.findPartialValue();
     if (!found || session_.isLocked())
         return confirmed();
+    const bool isSingle = !found->tracks.contains(' ');
     askChoice(this,
-              QString(found->tracks.contains(' ') ? "Only tracks %1 have the artist \"%2\"."
-                                                  : "Only track %1 has the artist \"%2\".")
-                  .arg(found->tracks, toQ(found->artist)),
+              QString(isSingle ? "Only track %1 has the %2 \"%3\"." : "Only tracks %1 have the %2 \"%3\".")
+                  .arg(found->tracks, toQ(found->field).toLower(), toQ(found->value)),
               found->others.IsEmpty() ? QString("All others have none.")
                                       : "All others have \"" + toQ(found->others) + "\".",
               {"Rip", "Change All Tracks and Rip", "Cancel"},
-              [this, confirmed = std::move(confirmed), disc = session_.disc.trackList()](int choice) {
+              [this, found, confirmed = std::move(confirmed), disc = session_.disc.trackList()](int choice) {
                   if (choice == 2 || disc != session_.disc.trackList())
                       return;
                   if (choice == 1)
-                      session_.fields.giveNewArtistToAllTracks();
-                  session_.fields.keepNewArtist();
-                  confirmed();
+                      session_.fields.giveToAllTracks(*found);
+                  else
+                      session_.fields.keepPartialValue(*found);
+                  confirmPartialValues(confirmed);
               });
 }
 

@@ -153,29 +153,48 @@ TEST_F(Editing, MarksACompilationWhenTheArtistsDiffer)
     EXPECT_EQ(disc.tracks()[3].tags.GetValue(L"Album Artist"), L"Alpha");
 }
 
-TEST_F(Editing, KnowsWhetherANewArtistIsForTheAlbum)
+TEST_F(Editing, FindsValuesThatReachedOnlySomeTracks)
 {
     disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60000}));
     disc.setSelectedTracks({1, 2});   // whose composer was typed
     fields.metaEdit(L"Artist", L"Choir");
-    ASSERT_TRUE(fields.newArtist());
-    EXPECT_EQ(fields.newArtist()->tracks, "2 to 3");
-    fields.giveNewArtistToAllTracks();
+    ASSERT_TRUE(fields.findPartialValue());
+    EXPECT_EQ(fields.findPartialValue()->tracks, "2 to 3");
+    fields.giveToAllTracks(*fields.findPartialValue());
     EXPECT_EQ(values(L"Artist"), L"Choir|Choir|Choir|Choir");
     disc.setSelectedTracks({3});
     fields.metaEdit(L"Artist", L"Soloist");
     EXPECT_TRUE(disc.isCompilation());
-    EXPECT_EQ(fields.newArtist()->others, L"Choir");
-    fields.keepNewArtist();
+    EXPECT_EQ(fields.findPartialValue()->others, L"Choir");
+    fields.keepPartialValue(*fields.findPartialValue());
     EXPECT_EQ(values(L"Album Artist"), L"Choir|Choir|Choir|Choir");
-    EXPECT_FALSE(disc.isCompilation() || fields.newArtist());
+    EXPECT_FALSE(disc.isCompilation() || fields.findPartialValue());
+
+    fields.metaEdit(L"Composer", L"Bach; Busoni");
+    ASSERT_TRUE(fields.findPartialValue());
+    EXPECT_EQ(fields.findPartialValue()->value, L"Bach; Busoni");
+    fields.giveToAllTracks(*fields.findPartialValue());
+    EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Composer"), disc.tracks()[3].tags.GetValue(L"Composer"));
+    fields.metaEdit(L"Composer", L"Holst");
+    EXPECT_FALSE(fields.findPartialValue()) << "composers differ";
+
+    disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60002}));
+    disc.editTags([](TrackTags &tags) {   // as from a lookup
+        for (NTag &tag : tags)
+            for (const wchar_t *field : {L"Artist", L"Album Artist"})
+                tag.SetValue(field, L"Bach; Vauquelin");
+    });
+    disc.setSelectedTracks({1});
+    fields.metaEdit(L"Artist", L"Vauquelin");
+    fields.giveToAllTracks(fields.findPartialValue().value());
+    EXPECT_EQ(values(L"Album Artist"), L"Vauquelin|Vauquelin|Vauquelin|Vauquelin");
 
     disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60001}));
     disc.setSelectedTracks({0, 1});
     fields.metaEdit(L"Artist", L"Ann");
     disc.setSelectedTracks({2, 3});
     fields.metaEdit(L"Artist", L"Bob");
-    EXPECT_FALSE(fields.newArtist());
+    EXPECT_FALSE(fields.findPartialValue());
 }
 
 TEST_F(Editing, KeepsTheArtistsOfASamplerIfVariousArtistsIsTyped)
@@ -503,6 +522,11 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
          L"Ann||Bob|||", true},
         {L"1.\tAnn\ta\n2.\tBob\tb", L"Ann a|Track 2|Bob b|Track 4|Track 5|Track 6", L"|||||"},
         {L"Side one\na\nb\nc\nSide two:\nd\ne", L"a|Track 2|b|c|d|e", L"|||||"},
+        // Slips in the numbers
+        {L"a\n2. b\n3. c\n4. d\n5. e", L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"1. a\n2. b\n3. c\n3. d\n4. e", L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"0. a\n1. b\n2. c\n3. d\n4. e", L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"Programme\n1. a\n2. b\n3. c\n4. d", L"a|Track 2|b|c|d|Track 6", L"|||||"},
         // Two discs, of which this is the first
         {L"CD 1\n1. a\n2. b\n3. c\nCD 2\n1. d\n2. e\n3. f", L"a|Track 2|c|d|e|f", L"|||||"},
         // An e-mail with wrapped lines

@@ -35,7 +35,7 @@ MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
         endResetModel();
         firstFilled_.Clear();
         lastEdit_ = {};
-        newArtistTracks_.clear();
+        partlyEdited_.clear();
         yearsDifferedAtFirst_ = isDifferentOnTracks(L"Year");
         refresh();
     });
@@ -43,7 +43,7 @@ MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
         yearsDifferedAtFirst_ = isDifferentOnTracks(L"Year");
         firstFilled_.Clear();
         lastEdit_ = {};
-        newArtistTracks_.clear();
+        partlyEdited_.clear();
     });
     connect(&disc, &ShownDisc::selectionChanged, this, [this] {
         firstFilled_.Clear();
@@ -111,50 +111,59 @@ bool MetadataFields::metaEdit(const XStr &field, const XStr &text)
 {
     rememberIfEmpty(field);
     const bool differed = shownValue(field) == placeholder(field);
-    const bool hadArtist = !isEmpty(L"Artist"), haveDiffered = isDifferentOnTracks(L"Artist");
+    const bool wasEmpty = isEmpty(field), haveDiffered = isDifferentOnTracks(field);
     const bool isWritten = write(field, text, isForWholeDisc(field) || isFirstValueOfDisc(field));
     if (!differed)
         lastEdit_ = {};   // the text box can undo it
-    const bool mayBeForAll = hadArtist ? disc_.selectedTracks().size() == 1 : !disc_.isCompilation();
-    if (mayBeForAll && !haveDiffered && isDifferentOnTracks(L"Artist"))
-        newArtistTracks_ = disc_.selectedTracks();
-    else if (field.Equals(L"Artist", true) && newArtistTracks_ != disc_.selectedTracks())
-        newArtistTracks_.clear();   // the others got an artist of their own
+    const std::vector<size_t> &selected = disc_.selectedTracks();
+    const bool isSampler = field.Equals(L"Artist", true) && disc_.isCompilation() && wasEmpty;
+    const bool mayBeForAll = wasEmpty || (selected.size() == 1 && isUsuallyCommon(field, false));
+    if (mayBeForAll && !isSampler && !haveDiffered && isDifferentOnTracks(field))
+        partlyEdited_[field] = selected;
+    else if (const auto edited = partlyEdited_.find(field);
+             edited != partlyEdited_.end() && edited->second != selected)
+        partlyEdited_.erase(edited);   // the others got a value of their own
     return isWritten;
 }
 
-std::optional<MetadataFields::NewArtist> MetadataFields::newArtist() const
+std::optional<MetadataFields::PartialValue> MetadataFields::findPartialValue() const
 {
-    std::set<XStr> artists, others;
-    for (const size_t track : disc_.withoutExtraTracks(disc_.allTracks()))
-        (std::ranges::count(newArtistTracks_, track) > 0 ? artists : others)
-            .insert(disc_.tracks()[track].tags.GetValue(L"Artist"));
-    if (artists.size() != 1 || others.size() != 1 || artists == others)
-        return {};
-    const XStr &artist = *artists.begin(), &other = *others.begin();
-    const bool hasGuest = !other.IsEmpty() && artist.Length() > other.Length() &&   // as in "Ann feat. Bob"
-                          !CommonArtist({artist.c_str(), other.c_str()}).IsEmpty();
-    if (artist.IsEmpty() || hasGuest)
-        return {};
-    return NewArtist{listNumbers(newArtistTracks_), artist, other};
+    for (const XStr field : {L"Artist", L"Composer", L"Genre"}) {
+        const auto edited = partlyEdited_.find(field);
+        if (edited == partlyEdited_.end())
+            continue;
+        std::set<XStr> values, others;
+        for (const size_t track : disc_.withoutExtraTracks(disc_.allTracks()))
+            (std::ranges::count(edited->second, track) > 0 ? values : others)
+                .insert(disc_.tracks()[track].tags.GetValue(field));
+        if (values.size() != 1 || others.size() != 1 || values == others || values.begin()->IsEmpty())
+            continue;
+        const XStr &value = *values.begin(), &other = *others.begin();
+        const bool hasGuest = field == L"Artist" && !other.IsEmpty() &&   // as in "Ann feat. Bob"
+                              value.Length() > other.Length() &&
+                              !CommonArtist({value.c_str(), other.c_str()}).IsEmpty();
+        if (!hasGuest)
+            return PartialValue{field, listNumbers(edited->second), toEditingForm(field, value),
+                                toEditingForm(field, other)};
+    }
+    return {};
 }
 
-void MetadataFields::keepNewArtist()
+void MetadataFields::keepPartialValue(const PartialValue &partial)
 {
     constexpr size_t minTracks = 4;   // on which a single guest doesn't make a sampler
-    if (const std::optional<NewArtist> found = newArtist();
-        found && newArtistTracks_.size() == 1 && disc_.tracks().size() >= minTracks)
-        fillIfEmpty(L"Album Artist", found->others);
-    newArtistTracks_.clear();
+    if (partial.field == L"Artist" && partlyEdited_[partial.field].size() == 1 &&
+        disc_.tracks().size() >= minTracks)
+        fillIfEmpty(L"Album Artist", partial.others);
+    partlyEdited_.erase(partial.field);
 }
 
-void MetadataFields::giveNewArtistToAllTracks()
+void MetadataFields::giveToAllTracks(const PartialValue &partial)
 {
-    const std::optional<NewArtist> found = newArtist();
-    if (!found)
-        return;
-    write(L"Artist", found->others, true);   // the album artist only follows if all tracks had the old one
-    write(L"Artist", found->artist, true);
+    write(partial.field, partial.others,
+          true);   // the album artist only follows if all tracks had the old one
+    write(partial.field, partial.value, true);
+    partlyEdited_.erase(partial.field);
 }
 
 void MetadataFields::undo(const Edit &edit)

@@ -32,15 +32,17 @@ public:
     const Edit &lastEdit() const { return lastEdit_; }
     void undo(const Edit &edit);
     void undoLastEdit();
-    struct NewArtist {
-        QString tracks;        // their numbers
-        XStr artist, others;   // of these tracks, and of all others, which may have none
+    struct PartialValue {
+        XStr field;
+        QString tracks;       // their numbers
+        XStr value, others;   // of these tracks, and of all others, which may have none
     };
-    // Returns the artist that was typed last, if it reached some tracks and all others share another one. The
-    // user may have meant all tracks, since the rows that were edited last stay selected.
-    std::optional<NewArtist> newArtist() const;
-    void keepNewArtist();   // for these tracks only. The others have that of the album.
-    void giveNewArtistToAllTracks();
+    // Returns a typed artist, composer or genre that reached only some tracks, while all others share another
+    // one or have none. The user may have meant all tracks, since the rows that were edited last stay
+    // selected. Call one of the functions below then.
+    std::optional<PartialValue> findPartialValue() const;
+    void keepPartialValue(const PartialValue &partial);   // the other artist is that of the album then
+    void giveToAllTracks(const PartialValue &partial);
     void setCompilation(bool isCompilation);
     bool shouldShowClassicalTags() const;
 
@@ -79,7 +81,7 @@ private:
     XStr added_;             // the row that was added last, until its value is stored
     XStrList firstFilled_;   // were empty on all tracks when first edited with this selection
     Edit lastEdit_;
-    std::vector<size_t> newArtistTracks_;
+    std::map<XStr, std::vector<size_t>> partlyEdited_;   // by field: the tracks that got its last value
     bool showsOnlyYear_ = false;
     bool yearsDifferedAtFirst_ = false;
 };

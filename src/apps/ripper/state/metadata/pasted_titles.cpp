@@ -272,8 +272,37 @@ Titles chooseDisc(const QList<Titles> &discs, qsizetype trackCount, int64_t disc
     return discs.value(disc > 0 ? disc - 1 : fitting - discs.begin(), discs[0]);
 }
 
+// Removes the numbers of a list with one line for each track, also if the first one was not copied, or if the
+// writer has miscounted.
+bool removeNumbersOfWholeDisc(QStringList &lines, qsizetype trackCount)
+{
+    if (lines.size() != trackCount || trackCount < 4 || !lines.filter(Movement).isEmpty())
+        return false;
+    QStringList titles;
+    int last = 0;
+    qsizetype mistakes = 0;
+    for (const QString &line : lines) {
+        const QRegularExpressionMatch match = startNumber().match(line);
+        const bool isNumbered = match.hasMatch() && !match.captured(2).isEmpty();
+        if (!isNumbered && !titles.isEmpty())
+            return false;
+        const int number = isNumbered ? match.captured(1).toInt() : 1;
+        if (number == 1 && last == 1)
+            return false;   // the first line is a heading
+        mistakes += number != last + 1;
+        last = number;
+        titles << (isNumbered ? match.captured(2) : line);
+    }
+    if (mistakes > 1)
+        return false;
+    lines = titles;
+    return true;
+}
+
 bool keepNumberedTitles(QStringList &lines, qsizetype trackCount, int64_t disc)
 {
+    if (removeNumbersOfWholeDisc(lines, trackCount))
+        return true;
     removePreviousDiscs(lines, disc);
     QList<QStringList> discs;
     for (qsizetype at = 0; at < lines.size();) {
