@@ -709,7 +709,7 @@ TEST_F(Conversion, ContinuesOnAFullDiskAfterDeletingSources)
 // Sources are deleted only after their outputs have been synced, so these count.
 TEST_F(Conversion, WritesNothingToAnUnmountedFolder)
 {
-    for (const bool deletesSources : {false, true}) {
+    for (const auto &[deletesSources, isCopied] : {std::pair(false, false), {false, true}, {true, false}}) {
         files.Run("mkdir -p out");
         if (mount("none", (files / "out").c_str(), "tmpfs", 0, "size=64m") != 0)
             GTEST_SKIP() << "Only the administrator can mount a disk.";
@@ -724,6 +724,8 @@ TEST_F(Conversion, WritesNothingToAnUnmountedFolder)
             SpecForAllFiles(L"Wave", deletesSources ? DSPChain{{L"Delete Source File", L""}} : DSPChain());
         files.Run("ln -sf out/linked.wav link.wav");
         spec.entries.back().urlTo = PathOf("link.wav");
+        for (QXConversionEntry &entry : spec.entries)
+            entry.justCopy = isCopied;
         ConversionRun run(std::move(spec), 1, onChange);
         created.set_value(&run);
         EXPECT_FALSE(run.Wait());

@@ -313,6 +313,15 @@ void clCoreConverterJob::CheckEndOfCopiedSource()
                     report);
 }
 
+// Copies keep the time of their source. Another file of this name is none.
+void clCoreConverterJob::RemoveCopy()
+{
+    const XStr &copy = options_.Destination;
+    if (GetFileSize(copy) == GetFileSize(options_.Source) &&
+        GetFileModificationTime(copy) == GetFileModificationTime(options_.Source))
+        DeleteFile(copy);
+}
+
 // Also copies files that can't be decoded. Then the effects get no tags.
 bool clCoreConverterJob::CopySource()
 {
@@ -337,8 +346,10 @@ bool clCoreConverterJob::CopySource()
     if (channel_.IsSourceDamaged() && GetFileSize(options_.Destination) > GetFileSize(options_.Source))
         return Fail(L"Error: '" + options_.Destination +
                     L"' is not replaced, since it is larger than the source, which is damaged.");
-    if (!IsSameFile(options_.Source, options_.Destination) &&
-        !CopyUnchanged(options_.Source, options_.Destination, options_.Replaceable)) {
+    const bool needsCopy = !IsSameFile(options_.Source, options_.Destination);
+    if (!output_.IsVolumeMounted())   // the disk may have disappeared while the source was checked
+        return false;
+    if (needsCopy && !CopyUnchanged(options_.Source, options_.Destination, options_.Replaceable)) {
         const bool isDiskFull = errno == ENOSPC;
         Fail(errno == EEXIST ? FormatPlacingError(options_.Destination)
                              : XStr::Printf(L"Could not copy to '%s': %s", options_.Destination,
@@ -346,6 +357,9 @@ bool clCoreConverterJob::CopySource()
         if (isDiskFull)
             output_.ReportFullDisk();
         conversion_.Destination.Clear();   // an older file may have that name
+    } else if (needsCopy && !output_.IsVolumeMounted()) {
+        RemoveCopy();   // otherwise its empty mount point keeps it, and the file counts
+        return false;
     }
     AfterConversion();
     return !conversion_.Error;

@@ -28,6 +28,7 @@ private:
     bool Convert();
     bool ConvertUndecoded();
     void CheckEndOfCopiedSource();
+    void RemoveCopy();
     bool CopySource();
     void FillConversion(STDecoderOpenRequest &request);
     bool BeginModules();
