@@ -20,8 +20,10 @@ RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
     connect(&disc, &ShownDisc::trackListChanged, this, &RipperSession::changed);
     connect(&lookup, &MetadataLookup::runningChanged, this, [this] {
         // Without titles, the search opens instead, so that no disc gets the name "Track 1" unseen.
-        if (!lookup.isRunning() && isRipPending() && lookup.shouldSearchManually())
+        if (!lookup.isRunning() && isRipPending() && lookup.shouldSearchManually()) {
             discToRip_.reset();
+            prompts_.notifyIfAway("The disc is not ripped yet, since no titles were found.");
+        }
         Q_EMIT changed();
         startPendingRip();
     });

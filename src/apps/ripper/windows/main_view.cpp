@@ -15,8 +15,10 @@
 #include "apps/ripper/windows/settings_pane.h"
 #include "apps/ripper/windows/tracks/track_list_view.h"
 #include "core/app_log.h"
+#include "core/application.h"
 #include "core/settings/global_options.h"
 #include "ui/artwork/album_art_handler.h"
+#include "ui/models/desktop_services.h"
 #include "ui/models/formatters.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/power_choices.h"
@@ -668,9 +670,16 @@ void CDRipperMainView::showDiscMessage(const QString &message)
     connect(&session_.disc, &ShownDisc::trackListChanged, sheet, &QDialog::reject);
 }
 
+void CDRipperMainView::notifyIfAway(const QString &message)
+{
+    if (!QApplication::activeWindow())
+        postNotification(toQ(GetAppName()), message);
+}
+
 void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
                                              std::function<void(bool)> done)
 {
+    notifyIfAway("The disc is not ripped yet. There is a question.");
     if (state->repeatedDiscNumber == 0)
         return confirmFileNames(state, this, std::move(done));
     const QString advice = "Both count as disc %1, so players would mix their tracks. If they belong to one "

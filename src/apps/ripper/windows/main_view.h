@@ -57,6 +57,7 @@ protected:
 private:
     void showMessage(const QString &message, int autoDismissSeconds) override;
     void showDiscMessage(const QString &message) override;
+    void notifyIfAway(const QString &message) override;
     void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
                                std::function<void(bool)> done) override;
     void showStatusLog(const CDDATrackList &disc) override;
