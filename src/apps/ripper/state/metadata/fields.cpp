@@ -160,8 +160,8 @@ void MetadataFields::keepPartialValue(const PartialValue &partial)
 
 void MetadataFields::giveToAllTracks(const PartialValue &partial)
 {
-    write(partial.field, partial.others,
-          true);   // the album artist only follows if all tracks had the old one
+    // The album artist only follows if all tracks had the old one.
+    write(partial.field, partial.others, true);
     write(partial.field, partial.value, true);
     partlyEdited_.erase(partial.field);
 }
