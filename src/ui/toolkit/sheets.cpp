@@ -9,7 +9,6 @@
 #include "ui/toolkit/theme.h"
 #include "ui/toolkit/window_placement.h"
 
-#include <QApplication>
 #include <QDialogButtonBox>
 #include <QKeyEvent>
 #include <QTimer>
@@ -56,11 +55,6 @@ void runSheet(QDialog *sheet, QWidget *parent, std::function<void(int)> done)
                 done(result);
         },
         Qt::SingleShotConnection);
-    if (window && !QApplication::activeWindow()) {
-        // The user is typing in another program, and must not answer unseen.
-        sheet->setAttribute(Qt::WA_ShowWithoutActivating);
-        QApplication::alert(window);
-    }
     if (window) {
         sheet->open();
     } else {

@@ -324,7 +324,8 @@ void RipperSession::beginRip()
         return;
     if (!settings.wereShown())
         return prompts_.showMessage("Another window has changed the settings. Check them, then rip.", 0);
-    if (!isPreparing())
+    hasWaited_ = isPreparing();
+    if (!hasWaited_)
         return startRip();
     discToRip_ = disc.trackList();
     Q_EMIT changed();

@@ -66,6 +66,7 @@ public:
     // Nothing can be typed until then, since the rip would start in the middle of a word.
     void beginRip();
     bool isRipPending() const { return disc.trackList() && discToRip_.lock() == disc.trackList(); }
+    bool hasRipWaited() const { return hasWaited_; }   // the user may do something else since then
     void cancelLookup();   // also cancels a pending rip, unless only the cover is missing
     // Shows the range as a single track until the disc is removed or showTracks is called.
     void showRange(uint32_t startLBA, uint32_t endLBA);
@@ -99,6 +100,7 @@ private:
     CDDATrackList::Pointer removedDisc_;   // the one that was shown before
     std::set<int> unreliableTracks_;       // of the last rip, since the marks change with the chosen format
     std::weak_ptr<CDDATrackList> discToRip_;
+    bool hasWaited_ = false;   // the last rip was pending first
     bool isAskingCorrivex_ = false;
     bool isReadingCover_ = false;
     bool inSubDialog_ = false;

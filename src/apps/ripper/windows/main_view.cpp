@@ -486,8 +486,11 @@ void CDRipperMainView::beginRip()
     commitEdits();
     hasTyped_ = false;
     discToSearch_.reset();
-    if (!session_.isRipping() && settings_->validate())
-        session_.beginRip();
+    if (session_.isRipping() || !settings_->validate())
+        return;
+    if (session_.canRip())
+        session_.fields.completeAlbumArtist();
+    session_.beginRip();
 }
 
 // A composer that is typed after the titles, for example, can reach only the last track.
@@ -670,16 +673,32 @@ void CDRipperMainView::showDiscMessage(const QString &message)
     connect(&session_.disc, &ShownDisc::trackListChanged, sheet, &QDialog::reject);
 }
 
+static bool isAway()
+{
+    return QGuiApplication::applicationState() != Qt::ApplicationActive;
+}
+
 void CDRipperMainView::notifyIfAway(const QString &message)
 {
-    if (!QApplication::activeWindow())
+    if (isAway())
         postNotification(toQ(GetAppName()), message);
 }
 
 void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
                                              std::function<void(bool)> done)
 {
-    notifyIfAway("The disc is not ripped yet. There is a question.");
+    if (session_.hasRipWaited() && isAway()) {
+        notifyIfAway("The disc is not ripped yet. There is a question.");
+        // Now it would take the keys from another program, and a typed blank would answer it.
+        auto *const waiting = new QObject(this);
+        connect(qApp, &QGuiApplication::applicationStateChanged, waiting, [=, this] {
+            if (isAway())
+                return;
+            waiting->deleteLater();
+            askAboutExistingFiles(state, done);
+        });
+        return;
+    }
     if (state->repeatedDiscNumber == 0)
         return confirmFileNames(state, this, std::move(done));
     const QString advice = "Both count as disc %1, so players would mix their tracks. If they belong to one "

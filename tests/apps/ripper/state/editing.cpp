@@ -167,6 +167,7 @@ TEST_F(Editing, FindsValuesThatReachedOnlySomeTracks)
     EXPECT_TRUE(disc.isCompilation());
     EXPECT_EQ(fields.findPartialValue()->others, L"Choir");
     fields.keepPartialValue(*fields.findPartialValue());
+    fields.completeAlbumArtist();
     EXPECT_EQ(values(L"Album Artist"), L"Choir|Choir|Choir|Choir");
     EXPECT_FALSE(disc.isCompilation() || fields.findPartialValue());
 
@@ -679,9 +680,16 @@ Side two
     EXPECT_EQ(values(L"Title") + L"|" + values(L"Composer"), L"a|b|Bach|Holst");
     pasteMetadata(disc, L"Title\tWriter\na\tEve\nb\tEve");
     EXPECT_EQ(values(L"Composer"), L"Bach|Holst");
+    pasteMetadata(disc, L"Name\tInstrument\tTitel\tKomponist\nAnn\tFlute\ta\t\nBob\tHorn\tb\tMozart");
+    EXPECT_EQ(values(L"Title") + L"|" + values(L"Artist"), L"a|b|Ann|Bob");
+    EXPECT_EQ(values(L"Composer"), L"|Mozart");
+    pasteMetadata(disc, L"Track\tComposer\tWork\tSoloist(s)\n1\tBach\tAir\tAnn\n2\tHolst\tMars\tBob");
+    EXPECT_EQ(values(L"Title") + L"|" + values(L"Composer"), L"Air|Mars|Bach|Holst");
+    pasteMetadata(disc, L"#\tTitle\tComposer\n\tSonata\t\n1\tAllegro\tMozart\n2\tAdagio\tMozart");
+    EXPECT_EQ(values(L"Title") + L"|" + values(L"Composer"), L"Allegro|Adagio|Mozart|Mozart");
     disc.setSelectedTracks({1});
     pasteMetadata(disc, L"x - Live\n");
-    EXPECT_EQ(values(L"Title"), L"a|x - Live");
+    EXPECT_EQ(values(L"Title"), L"Allegro|x - Live");
     fields.metaEdit(L"Disc", L"2");
     pasteMetadata(disc, L"Nr.\tTitel\tKomponist\n1\tAllegro\tMozart\n2\tAllegro\tMozart\n"
                         L"1\tAllegro\tHaydn\n2\tAllegro\tHaydn");

@@ -99,6 +99,8 @@ TEST_F(Editing, PastesIntoTheClickedColumn)
         QTest::keySequence(tracks, QKeySequence::Paste);
     };
     session().disc.editTags([](TrackTags &tags) { tags[0].SetValue(L"Title", L"First"); });
+    paste(0, TrackColumn::Composer, "\nAnn\n");
+    EXPECT_EQ(cell(0, TrackColumn::Composer) + "|" + cell(1, TrackColumn::Composer), "|Ann");
     paste(0, TrackColumn::Composer, "Ann\n\nBob");
     EXPECT_EQ(cell(0, TrackColumn::Composer) + cell(2, TrackColumn::Composer), "AnnBob");
     paste(0, TrackColumn::Composer, "Cy\n\nDi\n\nEve");

@@ -219,10 +219,16 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
             continue;
         if (!pasted.title.isEmpty())
             replaceField(tags[track], L"Title", toX(pasted.title));
-        if (!pasted.artist.isEmpty())
-            replaceField(tags[track], L"Artist", toX(pasted.artist));
-        if (!pasted.composer.isEmpty())
-            replaceField(tags[track], L"Composer", toX(pasted.composer));
+        // An empty cell removes the name from an earlier table, but not one that all tracks share.
+        const auto replaceName = [&](const wchar_t *field, const QString &name) {
+            const auto hasSame = [&](const NTag &tag) {
+                return tag.GetValue(field) == before[0].GetValue(field);
+            };
+            if (!name.isEmpty() || (!name.isNull() && !std::ranges::all_of(before, hasSame)))
+                replaceField(tags[track], field, toX(name));
+        };
+        replaceName(L"Artist", pasted.artist);
+        replaceName(L"Composer", pasted.composer);
     }
     giveArtistToExtraTracks(all, tags);
     updateCompilation(before, tags);

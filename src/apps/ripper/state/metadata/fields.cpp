@@ -151,10 +151,6 @@ std::optional<MetadataFields::PartialValue> MetadataFields::findPartialValue() c
 
 void MetadataFields::keepPartialValue(const PartialValue &partial)
 {
-    constexpr size_t minTracks = 4;   // on which a single guest doesn't make a sampler
-    if (partial.field == L"Artist" && partlyEdited_[partial.field].size() == 1 &&
-        disc_.tracks().size() >= minTracks)
-        fillIfEmpty(L"Album Artist", partial.others);
     partlyEdited_.erase(partial.field);
 }
 
@@ -164,6 +160,21 @@ void MetadataFields::giveToAllTracks(const PartialValue &partial)
     write(partial.field, partial.others, true);
     write(partial.field, partial.value, true);
     partlyEdited_.erase(partial.field);
+}
+
+void MetadataFields::completeAlbumArtist()
+{
+    XStrList artists;
+    std::map<XStr, size_t> counts;
+    for (const size_t track : disc_.withoutExtraTracks(disc_.allTracks())) {
+        const XStr artist = disc_.tracks()[track].tags.GetValue(L"Artist");
+        artists.Add(artist);
+        ++counts[artist];
+    }
+    const auto &[main, count] = *std::ranges::max_element(counts, {}, &std::pair<const XStr, size_t>::second);
+    const bool isMost = count * 10 >= artists.Count() * 7;   // as for the artists of a lookup
+    if (isMost && !main.IsEmpty() && CommonArtist(artists).IsEmpty())
+        fillIfEmpty(L"Album Artist", toEditingForm(L"Album Artist", main));
 }
 
 void MetadataFields::undo(const Edit &edit)

@@ -41,8 +41,10 @@ public:
     // one or have none. The user may have meant all tracks, since the rows that were edited last stay
     // selected. Call one of the functions below then.
     std::optional<PartialValue> findPartialValue() const;
-    void keepPartialValue(const PartialValue &partial);   // the other artist is that of the album then
+    void keepPartialValue(const PartialValue &partial);
     void giveToAllTracks(const PartialValue &partial);
+    // An album with some guests belongs to the artist of most tracks, instead of "Various Artists".
+    void completeAlbumArtist();
     void setCompilation(bool isCompilation);
     bool shouldShowClassicalTags() const;
 

@@ -72,13 +72,15 @@ struct Headings {
 Headings findHeadings(const QStringList &rows)
 {
     const auto heading = [](const char *names) {
-        return QRegularExpression(QString("^(?:%1)(?:s|\\(s\\)|\\(en\\))?$").arg(names),
+        return QRegularExpression(QString("^(?:%1)(?:s|en|/?in|\\((?:s|en|in)\\))?$").arg(names),
                                   QRegularExpression::CaseInsensitiveOption);
     };
     static const QRegularExpression digit("\\d"),
-        titles = heading("(?:track |song )?title|song|name|titel|titre|t[íi]tulo|titolo"),
-        artists = heading("(?:artist|performer)(?: name)?|interpret|k[üu]nstler|artiste|artista|"
-                          "int[eé]rpr[eè]te"),
+        titles = heading("(?:track |song )?title|song|titel|titre|t[íi]tulo|titolo"),
+        works = heading("piece|work|st[üu]ck|werk|lied|chanson"), names = heading("name"),
+        movements = heading("satz|movement|mouvement"),
+        artists = heading("(?:artist|performer)(?: name)?|interpret|k[üu]nstler|soloist|solist|student|"
+                          "pupil|sch[üu]ler|artiste|artista|int[eé]rpr[eè]te"),
         composers = heading("composer|komponist|compositeur|compositore?");
     if (rows.size() < 2 || rows[0].contains(digit))
         return {};
@@ -87,7 +89,16 @@ Headings findHeadings(const QStringList &rows)
     if ((cells[0].contains(titles) || cells[0].contains(artists)) &&
         rows[1].count('\t') > rows[0].count('\t') && !cellOf(rows[1], 0).contains(Letter))
         cells.prepend("");
-    return {cells.indexOf(titles), cells.indexOf(artists), cells.indexOf(composers)};
+    Headings found{cells.indexOf(titles), cells.indexOf(artists), cells.indexOf(composers)};
+    const qsizetype work = cells.indexOf(movements) < 0 ? cells.indexOf(works) : -1;
+    if (found.titles < 0 && cellOf(rows[1], work).contains(Letter))   // players export empty columns, too
+        found.titles = work;
+    // "Name" can be that of the song or of the player.
+    if (found.titles < 0)
+        found.titles = cells.indexOf(names);
+    else if (found.artists < 0)
+        found.artists = cells.indexOf(names);
+    return found;
 }
 
 // Keeps the numbers and titles of a table with tabs between its columns. Several columns with texts are
@@ -519,24 +530,37 @@ QList<QList<PastedTitle>> readTable(const QStringList &lines)
         return {};
     const auto nameIn = [](const QString &row, qsizetype column) {
         static const QRegularExpression sign("\\w", QRegularExpression::UseUnicodePropertiesOption);
-        const QString name = column < 0 ? QString() : cellOf(row, column);
+        if (column < 0)
+            return QString();
+        const QString name = cellOf(row, column);
         // Some tables have a dash there, or no cell before the length.
-        return name.contains(sign) && !name.contains(Total) ? name : QString();
+        return name.contains(sign) && !name.contains(Total) ? name : QString("");
     };
-    QList<QList<PastedTitle>> discs = {{}};
-    int last = 0;
-    for (const QString &row : rows) {
-        const QString title = nameIn(row, headings.titles);
-        if (title.isEmpty() || title == cellOf(rows[0], headings.titles))
-            continue;
-        int number = 0;
+    const auto numberOf = [&](const QString &row) {
+        int number = 0;   // the last one, since that of the disc can precede it
         for (const QString &cell : row.split('\t').first(headings.titles))
             if (const QRegularExpressionMatch match = startNumber().match(cell.trimmed()); match.hasMatch())
                 number = match.captured(1).toInt();
+        return number;
+    };
+    QStringList titled;
+    for (const QString &row : rows)
+        if (const QString title = nameIn(row, headings.titles);
+            !title.isEmpty() && title != cellOf(rows[0], headings.titles))
+            titled << row;
+    // Without a number, a row can be the heading of a work.
+    const bool areNumbered = 2 * std::ranges::count_if(titled, numberOf) > titled.size();
+    QList<QList<PastedTitle>> discs = {{}};
+    int last = 0;
+    for (const QString &row : titled) {
+        const int number = numberOf(row);
+        if (areNumbered && number == 0)
+            continue;
         if (number > 0 && number <= last)
             discs << QList<PastedTitle>();
         last = number;
-        discs.last() << PastedTitle{title, nameIn(row, headings.artists), nameIn(row, headings.composers)};
+        discs.last() << PastedTitle{nameIn(row, headings.titles), nameIn(row, headings.artists),
+                                    nameIn(row, headings.composers)};
     }
     return discs;
 }

@@ -6,7 +6,7 @@
 
 struct PastedTitle {
     QString title;    // empty if a numbered list leaves it out
-    QString artist;   // empty if the list doesn't name it
+    QString artist;   // null if the list doesn't name any, and empty if only this one is missing
     QString composer = {};
 };
 

@@ -427,9 +427,11 @@ bool TrackListView::pasteIntoColumn()
     const auto isColumn = [&](TrackColumn column) { return first.column() == sectionOf(column); };
     const bool isAdded =
         isColumn(TrackColumn::Composer) || isColumn(TrackColumn::Label) || isColumn(TrackColumn::Comment);
-    const QString text = QGuiApplication::clipboard()->text().trimmed();
+    QString text = QGuiApplication::clipboard()->text();
+    if (text.endsWith('\n'))
+        text.chop(1);   // an empty first line is an empty cell
     if (!(first.flags() & Qt::ItemIsEditable) || !(isAdded || isColumn(TrackColumn::Artist)) ||
-        text.isEmpty() || isCopiedMetadata(toX(text)))
+        text.trimmed().isEmpty() || isCopiedMetadata(toX(text)))
         return false;
     const auto lacksTitle = [](const TrackInfo &track) {
         return IsDefaultTitle(track.tags.GetValue(L"Title"));
@@ -448,7 +450,8 @@ bool TrackListView::pasteIntoColumn()
         lines.removeAll("");   // between paragraphs, as opposed to an empty cell of a table
     for (int row = first.row(); const QString &line : lines)
         if (!model_->setData(first.siblingAtRow(row++), line, Qt::EditRole))
-            break;   // there are more lines than tracks
+            break;      // there are more lines than tracks
+    clearSelection();   // a click into the next column would open its cell
     return true;
 }
 
