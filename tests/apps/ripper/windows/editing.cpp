@@ -107,6 +107,8 @@ TEST_F(Editing, PastesIntoTheClickedColumn)
     EXPECT_EQ(cell(1, TrackColumn::Composer), "Di");
     paste(1, TrackColumn::Artist, "Guest\n");
     EXPECT_EQ(cell(1, TrackColumn::Artist), "Guest");
+    paste(0, TrackColumn::Year, "1987\n1988");
+    EXPECT_EQ(cell(1, TrackColumn::Year), "1988");
     EXPECT_EQ(cell(0, TrackColumn::Title), "First");
     for (const TrackColumn column : {TrackColumn::Genre, TrackColumn::Artist}) {
         paste(0, column, "1. One\n2. Two\n3. Three");

@@ -425,13 +425,14 @@ bool TrackListView::pasteIntoColumn()
         rows << currentIndex().row();
     const QModelIndex first = currentIndex().siblingAtRow(rows[0]);
     const auto isColumn = [&](TrackColumn column) { return first.column() == sectionOf(column); };
-    const bool isAdded =
-        isColumn(TrackColumn::Composer) || isColumn(TrackColumn::Label) || isColumn(TrackColumn::Comment);
+    const bool isAdded = isColumn(TrackColumn::Composer) || isColumn(TrackColumn::Label) ||
+                         isColumn(TrackColumn::Comment) || isColumn(TrackColumn::Year);
+    const bool isShownAnyway = isColumn(TrackColumn::Artist) || isColumn(TrackColumn::Genre);
     QString text = QGuiApplication::clipboard()->text();
     if (text.endsWith('\n'))
         text.chop(1);   // an empty first line is an empty cell
-    if (!(first.flags() & Qt::ItemIsEditable) || !(isAdded || isColumn(TrackColumn::Artist)) ||
-        text.trimmed().isEmpty() || isCopiedMetadata(toX(text)))
+    if (!(first.flags() & Qt::ItemIsEditable) || !(isAdded || isShownAnyway) || text.trimmed().isEmpty() ||
+        isCopiedMetadata(toX(text)))
         return false;
     const auto lacksTitle = [](const TrackInfo &track) {
         return IsDefaultTitle(track.tags.GetValue(L"Title"));
