@@ -690,6 +690,7 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
     if (session_.hasRipWaited() && isAway()) {
         notifyIfAway("The disc is not ripped yet. There is a question.");
         // Now it would take the keys from another program, and a typed blank would answer it.
+        QApplication::alert(window());
         auto *const waiting = new QObject(this);
         connect(qApp, &QGuiApplication::applicationStateChanged, waiting, [=, this] {
             if (isAway())

@@ -107,6 +107,10 @@ TEST_F(Editing, PastesIntoTheClickedColumn)
     EXPECT_EQ(cell(1, TrackColumn::Composer), "Di");
     paste(1, TrackColumn::Artist, "Guest\n");
     EXPECT_EQ(cell(1, TrackColumn::Artist), "Guest");
+    QApplication::clipboard()->setText("Eve\nCy");
+    tracks->beginEdit(1, static_cast<int>(TrackColumn::Artist));
+    QTest::keySequence(QApplication::focusWidget(), QKeySequence::Paste);
+    EXPECT_EQ(cell(1, TrackColumn::Artist) + cell(2, TrackColumn::Artist), "EveCy");
     paste(0, TrackColumn::Year, "1987\n1988");
     EXPECT_EQ(cell(1, TrackColumn::Year), "1988");
     EXPECT_EQ(cell(0, TrackColumn::Title), "First");

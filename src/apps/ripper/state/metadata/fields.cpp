@@ -133,7 +133,7 @@ std::optional<MetadataFields::PartialValue> MetadataFields::findPartialValue() c
         if (edited == partlyEdited_.end())
             continue;
         std::set<XStr> values, others;
-        for (const size_t track : disc_.withoutExtraTracks(disc_.allTracks()))
+        for (const size_t track : disc_.withoutExtraTracks(disc_.checkedTracks()))
             (std::ranges::count(edited->second, track) > 0 ? values : others)
                 .insert(disc_.tracks()[track].tags.GetValue(field));
         if (values.size() != 1 || others.size() != 1 || values == others || values.begin()->IsEmpty())

@@ -46,11 +46,11 @@ protected:
     }
 };
 
-// Lets the user paste the titles of all tracks into an open one.
-class TitleDelegate : public ItemDelegate
+// Lets the user paste the titles of all tracks, for example, into an open one.
+class TextDelegate : public ItemDelegate
 {
 public:
-    TitleDelegate(QObject *parent, std::function<bool()> pasteAll)
+    TextDelegate(QObject *parent, std::function<bool()> pasteAll)
         : ItemDelegate(parent), pasteAll_(std::move(pasteAll))
     {
     }
@@ -84,7 +84,10 @@ TrackListView::TrackListView(RipperSession &session)
     editEnterToNextRow = true;   // what is typed after Enter would otherwise be taken as rating keys
     setItemDelegateForColumn(sectionOf(TrackColumn::Check), new CheckDelegate(this));
     setItemDelegateForColumn(sectionOf(TrackColumn::Title),
-                             new TitleDelegate(this, [this] { return pasteAllTitles(); }));
+                             new TextDelegate(this, [this] { return pasteAllTitles(); }));
+    for (const TrackColumn column : {TrackColumn::Artist, TrackColumn::Composer, TrackColumn::Label,
+                                     TrackColumn::Comment, TrackColumn::Year})
+        setItemDelegateForColumn(sectionOf(column), new TextDelegate(this, [this] { return pasteColumn(); }));
     setItemDelegateForColumn(sectionOf(TrackColumn::RipState), new RipStatusDelegate(this));
     setItemDelegateForColumn(sectionOf(TrackColumn::Rating), new RatingDelegate(this));
     setUpHeader();
@@ -360,9 +363,18 @@ void TrackListView::copy()
         QGuiApplication::clipboard()->setText(toQ(text));
 }
 
+bool TrackListView::pasteColumn()
+{
+    const QString text = QGuiApplication::clipboard()->text();
+    if (!text.trimmed().contains('\n') || text.contains('\t'))
+        return false;
+    commitEdit();
+    return pasteIntoColumn(true);
+}
+
 void TrackListView::paste()
 {
-    if (!pasteIntoColumn())
+    if (!pasteIntoColumn(false))
         pasteDisc();
 }
 
@@ -417,8 +429,8 @@ void TrackListView::keyPressEvent(QKeyEvent *event)
 }
 
 // Pastes into the clicked column if the user means it. A list only goes to columns that the user has added,
-// since a click in the others may just have selected the track.
-bool TrackListView::pasteIntoColumn()
+// since a click in the others may just have selected the track, unless one of their cells is open.
+bool TrackListView::pasteIntoColumn(bool isOpen)
 {
     QList<int> rows = selectedRows();
     if (rows.isEmpty())
@@ -432,7 +444,7 @@ bool TrackListView::pasteIntoColumn()
     if (text.endsWith('\n'))
         text.chop(1);   // an empty first line is an empty cell
     if (!(first.flags() & Qt::ItemIsEditable) || !(isAdded || isShownAnyway) || text.trimmed().isEmpty() ||
-        isCopiedMetadata(toX(text)))
+        text.contains('\t') || isCopiedMetadata(toX(text)))
         return false;
     const auto lacksTitle = [](const TrackInfo &track) {
         return IsDefaultTitle(track.tags.GetValue(L"Title"));
@@ -445,7 +457,7 @@ bool TrackListView::pasteIntoColumn()
             model_->setData(first.siblingAtRow(row), text, Qt::EditRole);
         return true;
     }
-    if (!isAdded || std::ranges::all_of(session_.disc.tracks(), lacksTitle))
+    if (!isOpen && (!isAdded || std::ranges::all_of(session_.disc.tracks(), lacksTitle)))
         return false;
     if (lines.size() > model_->separatorRow() - first.row())
         lines.removeAll("");   // between paragraphs, as opposed to an empty cell of a table

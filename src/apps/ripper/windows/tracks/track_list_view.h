@@ -46,7 +46,8 @@ private:
     void fitTitleColumn();
     void followRip(size_t track);
     bool rateSelectedTracks(QKeyEvent *event);
-    bool pasteIntoColumn();
+    bool pasteColumn();
+    bool pasteIntoColumn(bool isOpen);
     void addRipCommand(QMenu &menu, const QString &title, const TrackTest &isRipped);
     void restoreChecks();
     void refresh();
