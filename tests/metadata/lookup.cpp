@@ -88,7 +88,12 @@ TEST_F(Lookups, ChooseTheMediumByIdLengthsAndBarCode)
                std::to_string(length) + "}]}]}";
     };
     const std::string id = R"({"id":"@"})", code = R"("barcode":"12345",)";
+    const std::string cover = R"("cover-art-archive":{"front":true},)";
+    std::string box = release("box", 240000, cover);
+    box.insert(box.find("[{") + 1, R"({"tracks":[{}]},)");
     const std::pair<std::string, const wchar_t *> cases[] = {
+        {box + "," + release("album", 240000), L"album"},
+        {release("bare", 240000) + "," + release("covered", 240000, cover), L"covered"},
         {release("far", 246000), L""},
         {release("near", 244000) + "," + release("nearer", 241000), L"nearer"},
         {release("first", 240000) + "," + release("second", 240000), L"first"},

@@ -187,18 +187,22 @@ XStr WithoutLeadingZeros(const XStr &code)
     return code.Text().substr(std::min(code.Text().find_first_not_of(L'0'), code.Text().size()));
 }
 
+// Many discs were also sold in a box. Most people have the album itself.
 const Medium *ClosestMedium(const std::vector<Medium> &media, const DiscRecord &disc)
 {
     const XStr discId = ComputeMusicBrainzDiscId(disc.TOCs), barCode = WithoutLeadingZeros(disc.UPC);
     const Medium *best = nullptr;
-    std::pair<int64_t, bool> bestRank;
+    std::tuple<int64_t, bool, size_t, bool> bestRank;
     for (const Medium &medium : media) {
         const std::optional<int64_t> distance = Distance(medium, disc, discId);
         if (!distance)
             continue;
         const bool sameCode =
             !barCode.IsEmpty() && WithoutLeadingZeros(TextOf(*medium.Owner, L"barcode")) == barCode;
-        if (const std::pair rank(*distance, !sameCode); !best || rank < bestRank) {
+        const Object &release = *medium.Owner;
+        const bool hasCover = release.Get(L"cover-art-archive").AsObject().Get(L"front").AsBoolean();
+        const std::tuple rank(*distance, !sameCode, release.Get(L"media").AsArray().Count(), !hasCover);
+        if (!best || rank < bestRank) {
             best = &medium;
             bestRank = rank;
         }
