@@ -232,6 +232,26 @@ TEST_F(Editing, OpensTheNextTitleWithEnter)
     EXPECT_EQ(session().disc.tracks()[1].rating(), 0);
 }
 
+TEST_F(Editing, ChangesAllTitlesFromTheMenuUnlessTracksAreSelected)
+{
+    openWithDisc();
+    session().disc.editTags([](TrackTags &tags) {
+        for (size_t track = 0; track < tags.size(); ++track)
+            tags[track].SetValue(L"Title", XStr::Printf(L"Singer %u / Song %u", track, track));
+    });
+    const auto titles = [this] {
+        return cell(0, TrackColumn::Title) + '|' + cell(1, TrackColumn::Title) + '|' +
+               cell(2, TrackColumn::Title);
+    };
+    triggerForTrack(1, "Detect Artists in Titles");
+    EXPECT_EQ(titles(), "Singer 0|Singer 1|Singer 2");
+    triggerForTrack(1, "Swap Artist and Title");
+    EXPECT_EQ(titles(), "Song 0|Song 1|Song 2");
+    find<QTableView>(view, "tracks")->selectRow(1);
+    triggerForTrack(1, "Swap Artist and Title");
+    EXPECT_EQ(titles(), "Song 0|Singer 1|Song 2");
+}
+
 TEST_F(Editing, ReplacesAllOfADefaultTitleThatIsDoubleClickedWhileItIsOpen)
 {
     drives.Insert(0, disc);

@@ -13,6 +13,7 @@
 #include <gmock/gmock.h>
 
 #include <QApplication>
+#include <QContextMenuEvent>
 #include <QLineEdit>
 #include <QMenu>
 #include <QTableView>
@@ -94,6 +95,20 @@ protected:
     [[nodiscard]] bool waitForRip() const
     {
         return waitUntil([this] { return !session().isRipping() && !session().isRipPending(); });
+    }
+    // Chooses a command from the context menu of the track list.
+    void triggerForTrack(int row, const QString &title) const
+    {
+        auto *const tracks = find<QTableView>(view, "tracks");
+        const QPoint place = tracks->visualRect(tracks->model()->index(row, 0)).center();
+        QTest::mouseClick(tracks->viewport(), Qt::RightButton, {}, place);
+        QContextMenuEvent event(QContextMenuEvent::Mouse, place, tracks->viewport()->mapToGlobal(place));
+        QApplication::sendEvent(tracks->viewport(), &event);
+        auto *const menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+        for (QAction *const action : menu->actions())
+            if (action->text().remove('&') == title && action->isEnabled())
+                return QTest::mouseClick(menu, Qt::LeftButton, {}, menu->actionGeometry(action).center());
+        menu->close();
     }
     static void typeInto(QWidget *field, const QString &text)
     {

@@ -12,7 +12,6 @@
 
 #include <QClipboard>
 #include <QComboBox>
-#include <QContextMenuEvent>
 #include <QPushButton>
 #include <QSpinBox>
 
@@ -49,19 +48,6 @@ protected:
         click(window, "copy");
         click(window, "ok");
         return QApplication::clipboard()->text().toStdString();
-    }
-    // Chooses a command from the context menu of the track list.
-    void triggerForTrack(int row, const QString &title) const
-    {
-        auto *const tracks = find<QTableView>(view, "tracks");
-        const QPoint place = tracks->visualRect(tracks->model()->index(row, 0)).center();
-        QContextMenuEvent event(QContextMenuEvent::Mouse, place, tracks->viewport()->mapToGlobal(place));
-        QApplication::sendEvent(tracks->viewport(), &event);
-        QWidget *const menu = QApplication::activePopupWidget();
-        for (QAction *const action : menu->actions())
-            if (action->text().remove('&') == title && action->isEnabled())
-                action->trigger();
-        menu->close();
     }
 };
 

@@ -348,11 +348,24 @@ void TrackListView::fillContextMenu(QMenu &menu, int clickedRow)
     fillHeaderMenu(*menu.addMenu("&Columns"));
 }
 
+void TrackListView::mousePressEvent(QMouseEvent *event)
+{
+    commitEdit();
+    selectionBeforeClick_ = selectionModel()->selection();
+    ZKTTableView::mousePressEvent(event);
+}
+
 void TrackListView::contextMenuEvent(QContextMenuEvent *event)
 {
     QMenu *const menu = newContextMenu(this);
     const bool byKey = event->reason() == QContextMenuEvent::Keyboard;
     fillContextMenu(*menu, byKey ? currentIndex().row() : rowAt(event->pos().y()));
+    // The click selects a row to show which one the menu is for. If it stayed selected, it alone would get
+    // what the chosen command, or an entry in the metadata boxes, changes in all tracks.
+    if (!byKey)
+        connect(menu, &QMenu::aboutToHide, this, [this, before = selectionBeforeClick_] {
+            selectionModel()->select(before, QItemSelectionModel::ClearAndSelect);
+        });
     connect(&session_.disc, &ShownDisc::trackListChanged, menu, &QMenu::close);
     menu->popup(event->globalPos());
 }

@@ -29,6 +29,7 @@ protected:
     void closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHint hint) override;
     void contextMenuEvent(QContextMenuEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
+    void mousePressEvent(QMouseEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
 
@@ -54,6 +55,7 @@ private:
 
     RipperSession &session_;
     TrackListModel *model_;
+    QItemSelection selectionBeforeClick_;
     std::optional<size_t> rippedTrack_;   // the one that is being read
     // The checked tracks of a disc before a command chose others to rip.
     std::pair<std::weak_ptr<CDDATrackList>, std::vector<size_t>> checksBefore_;
