@@ -92,7 +92,7 @@ TEST_F(Lookups, ChooseTheMediumByIdLengthsAndBarCode)
     std::string box = release("box", 240000, cover);
     box.insert(box.find("[{") + 1, R"({"tracks":[{}]},)");
     const std::pair<std::string, const wchar_t *> cases[] = {
-        {box + "," + release("album", 240000), L"album"},
+        {box + "," + release("album", 240800), L"album"},
         {release("bare", 240000) + "," + release("covered", 240000, cover), L"covered"},
         {release("far", 246000), L""},
         {release("near", 244000) + "," + release("nearer", 241000), L"nearer"},

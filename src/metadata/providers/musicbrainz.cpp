@@ -187,12 +187,13 @@ XStr WithoutLeadingZeros(const XStr &code)
     return code.Text().substr(std::min(code.Text().find_first_not_of(L'0'), code.Text().size()));
 }
 
-// Many discs were also sold in a box. Most people have the album itself.
+// Many discs were also sold in a box. Most people have the album itself. The lengths of other pressings
+// differ by fractions of a second, which don't tell them apart.
 const Medium *ClosestMedium(const std::vector<Medium> &media, const DiscRecord &disc)
 {
     const XStr discId = ComputeMusicBrainzDiscId(disc.TOCs), barCode = WithoutLeadingZeros(disc.UPC);
     const Medium *best = nullptr;
-    std::tuple<int64_t, bool, size_t, bool> bestRank;
+    std::tuple<int64_t, bool, size_t, bool, int64_t> bestRank;
     for (const Medium &medium : media) {
         const std::optional<int64_t> distance = Distance(medium, disc, discId);
         if (!distance)
@@ -201,7 +202,10 @@ const Medium *ClosestMedium(const std::vector<Medium> &media, const DiscRecord &
             !barCode.IsEmpty() && WithoutLeadingZeros(TextOf(*medium.Owner, L"barcode")) == barCode;
         const Object &release = *medium.Owner;
         const bool hasCover = release.Get(L"cover-art-archive").AsObject().Get(L"front").AsBoolean();
-        const std::tuple rank(*distance, !sameCode, release.Get(L"media").AsArray().Count(), !hasCover);
+        const int64_t secondsPerTrack =
+            *distance < 0 ? -1 : *distance / (1000 * static_cast<int64_t>(medium.Indexes.size()));
+        const std::tuple rank(secondsPerTrack, !sameCode, release.Get(L"media").AsArray().Count(), !hasCover,
+                              *distance);
         if (!best || rank < bestRank) {
             best = &medium;
             bestRank = rank;
