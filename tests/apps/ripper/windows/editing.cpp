@@ -78,15 +78,20 @@ TEST_F(Editing, PastesAllTitlesIntoAnOpenOne)
     QStringList titles;
     for (size_t track = 0; track < disc.Tracks.size(); ++track)
         titles << QString("Title %1").arg(track);
-    for (const QString &text : {QString("One"), titles.join('\n')}) {
+    const auto paste = [&](const QString &text) {
         QApplication::clipboard()->setText(text);
         tracks->beginEdit(0, static_cast<int>(TrackColumn::Title));
         QTest::keySequence(QApplication::focusWidget(), QKeySequence::Paste);
         tracks->commitEdit();
+    };
+    for (const QString &text : {QString("One"), titles.join('\n')}) {
+        paste(text);
         EXPECT_EQ(cell(0, TrackColumn::Title), text.section('\n', 0, 0));
         EXPECT_EQ(tracks->selectedRows().isEmpty(), text.contains('\n')) << "then, the artist is typed";
     }
     EXPECT_EQ(cell(1, TrackColumn::Title), "Title 1");
+    paste("1. One\n2. Two");
+    EXPECT_EQ(cell(1, TrackColumn::Title), "Two") << "the list lacks the last one";
 }
 
 TEST_F(Editing, PastesIntoTheClickedColumn)
@@ -111,6 +116,9 @@ TEST_F(Editing, PastesIntoTheClickedColumn)
     tracks->beginEdit(1, static_cast<int>(TrackColumn::Artist));
     QTest::keySequence(QApplication::focusWidget(), QKeySequence::Paste);
     EXPECT_EQ(cell(1, TrackColumn::Artist) + cell(2, TrackColumn::Artist), "EveCy");
+    paste(0, TrackColumn::Artist, "Ann\nBob");
+    EXPECT_EQ(cell(0, TrackColumn::Artist) + cell(1, TrackColumn::Artist), "AnnBob")
+        << "the titles are known";
     paste(0, TrackColumn::Year, "1987\n1988");
     EXPECT_EQ(cell(1, TrackColumn::Year), "1988");
     EXPECT_EQ(cell(0, TrackColumn::Title), "First");

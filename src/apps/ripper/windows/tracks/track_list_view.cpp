@@ -16,6 +16,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QPainter>
+#include <QRegularExpression>
 #include <QScopedValueRollback>
 
 static int sectionOf(TrackColumn column)
@@ -407,11 +408,19 @@ void TrackListView::pasteDisc()
         clearSelection();
 }
 
+static bool isNumberedList(const QString &text)
+{
+    static const QRegularExpression numbers("^\\s*0?1[.)\\s].*\\n\\s*0?2[.)\\s]");
+    return text.contains(numbers);
+}
+
 bool TrackListView::pasteAllTitles()
 {
-    const QStringList lines = QGuiApplication::clipboard()->text().split('\n', Qt::SkipEmptyParts);
+    const QString text = QGuiApplication::clipboard()->text();
+    const qsizetype lines = text.split('\n', Qt::SkipEmptyParts).size();
     const ShownDisc &disc = session_.disc;
-    if (lines.size() < std::max<qsizetype>(std::ssize(disc.withoutExtraTracks(disc.checkedTracks())), 2))
+    if (lines < std::max<qsizetype>(std::ssize(disc.withoutExtraTracks(disc.checkedTracks())), 2) &&
+        !isNumberedList(text))
         return false;
     commitEdit();
     pasteDisc();
@@ -442,7 +451,8 @@ void TrackListView::keyPressEvent(QKeyEvent *event)
 }
 
 // Pastes into the clicked column if the user means it. A list only goes to columns that the user has added,
-// since a click in the others may just have selected the track, unless one of their cells is open.
+// since a click in the others may just have selected the track, unless one of their cells is open. Artists
+// are often pasted after the titles.
 bool TrackListView::pasteIntoColumn(bool isOpen)
 {
     QList<int> rows = selectedRows();
@@ -470,7 +480,11 @@ bool TrackListView::pasteIntoColumn(bool isOpen)
             model_->setData(first.siblingAtRow(row), text, Qt::EditRole);
         return true;
     }
-    if (!isOpen && (!isAdded || std::ranges::all_of(session_.disc.tracks(), lacksTitle)))
+    const std::vector<TrackInfo> &tracks = session_.disc.tracks();
+    const bool isMeant = isAdded ? !std::ranges::all_of(tracks, lacksTitle)
+                                 : isColumn(TrackColumn::Artist) &&
+                                       std::ranges::none_of(tracks, lacksTitle) && !isNumberedList(text);
+    if (!isOpen && !isMeant)
         return false;
     if (lines.size() > model_->separatorRow() - first.row())
         lines.removeAll("");   // between paragraphs, as opposed to an empty cell of a table

@@ -20,7 +20,7 @@ public Q_SLOTS:
     void copy();
     void paste();   // into the clicked column, if the user means it
     void pasteDisc();
-    bool pasteAllTitles();   // returns false if the clipboard has fewer lines than there are checked tracks
+    bool pasteAllTitles();   // returns false if the clipboard may hold a single title
 
 Q_SIGNALS:
     void ripRequested();
