@@ -458,6 +458,9 @@ TEST_F(Editing, PastesLabelsThatWereTyped)
                   (std::vector<XStr>{title, album, genre}));
         EXPECT_FALSE(tags.Contains(L"Price"));
     }
+    fields.metaEdit(L"Genre", L"Rock");
+    pasteMetadata(disc, L"Album : Y\n\n1. New");
+    EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Genre"), L"Rock") << "French has a blank there, too";
 }
 
 TEST_F(Editing, PastesOneLineForEachCheckedTrack)
@@ -540,6 +543,18 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
          L"Sonata No. 14 in C sharp minor, Op. 27 No. 2: III. Presto",
          L"Sonata No. 14 in C sharp minor, Op. 27 No. 2: I. Adagio|Track 2|"
          L"Sonata No. 14 in C sharp minor, Op. 27 No. 2: III. Presto|Track 4|Track 5|Track 6",
+         L"|||||"},
+        // Long titles without numbers, of which one begins with such, and the performers of others
+        {L"24 Preludes, Op. 28: No. 15 in D flat major \"Raindrop\"\nNocturne in E flat major\n"
+         L"Waltz in D flat major, Op. 64 No. 1 \"Minute\"",
+         L"24 Preludes, Op. 28: No. 15 in D flat major \"Raindrop\"|Track 2|Nocturne in E flat major|"
+         L"Waltz in D flat major, Op. 64 No. 1 \"Minute\"|Track 5|Track 6",
+         L"|||||"},
+        {L"1. Symphony No. 5 in C minor, Op. 67: I. Allegro con brio\nThe Band\n"
+         L"2. Symphony No. 5 in C minor, Op. 67: II. Andante con moto\nThe Band\n3. a\nThe Band\n4. b\nThe "
+         L"Band",
+         L"Symphony No. 5 in C minor, Op. 67: I. Allegro con brio|Track 2|"
+         L"Symphony No. 5 in C minor, Op. 67: II. Andante con moto|a|b|Track 6",
          L"|||||"},
         // Lengths after a single blank, which nearly are those of the tracks
         {L"1. a 3:18\n2. At 5:15 4:03\n3. c 9:59", L"a|Track 2|At 5:15|c|Track 5|Track 6", L"|||||"},
@@ -664,8 +679,27 @@ Side two
         {L"Hits:\n1. Ann - a (3:20)\n2. Bob - b (3:20)\n3. Ann - c (4:00)\n4. Ann - d (2:40)\n"
          L"5. Ann - e (3:20)\n6. Ann - f (3:20)",
          L"a|Track 2|c|d|e|f", L"Ann||Ann|Ann|Ann|Ann"},
-        // Other forms of numbers and lengths
+        // Other forms of numbers, lengths and writers
         {L"1、a .... 3:20\n2、b [4'00]", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"1.- a: 3:20\n2.- b: 4:00", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"(1) a - 3:20 Min.\n(2) b - 4:00 Min.", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"Track 1: a \u2013 3 min 20 s\nTrack 2: b \u2013 4 min 5 s", L"a|Track 2|b|Track 4|Track 5|Track 6",
+         L"|||||"},
+        {L"\u2022 a (3'20'')\n\u2022 b (4'00'')", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"1. a \u2013 3:20 (testo: Ann \u2013 musica: Bob)\n2. b \u2013 4:00 (testo: Ann \u2013 musica: Cy)",
+         L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"1. Kapitel\n2. Kapitel", L"1. Kapitel|Track 2|2. Kapitel|Track 4|Track 5|Track 6", L"|||||"},
+        // Other headings
+        {L"Titel\na\nb\nc\nd\ne", L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"Album : x\nListe des titres :\na\nb\nc\nd\ne", L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"Cara A\na\nb\nc\nCara B\nd\ne", L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"Track\tArtist\na\tAnn\nb\tBob", L"a|Track 2|b|Track 4|Track 5|Track 6", L"Ann||Bob|||", true},
+        {L"Name\tAge\tPiece\nAnn\t9\ta\nBob\t10\tb\nCy\t9\tc", L"a|Track 2|b|c|Track 5|Track 6",
+         L"Ann||Bob|Cy||", true},
+        // Versions of a song, and a sampler with an intro
+        {L"a - Radio Edit\na - Instrumental\na - Remastered 2009",
+         L"a - Radio Edit|Track 2|a - Instrumental|a - Remastered 2009|Track 5|Track 6", L"|||||"},
+        {L"Intro\nAnn - a\nBob - b\nCy - c\nDi - d", L"Intro|Track 2|a|b|c|d", L"||Ann|Bob|Cy|Di", true},
     };
     for (const auto &[text, titles, artists, isCompilation] : cases) {
         disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60000, 75000, 90000}));

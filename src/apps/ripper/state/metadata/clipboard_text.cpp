@@ -280,10 +280,19 @@ XStr copyMetadata(const ShownDisc &disc, const std::vector<TrackColumn> &columns
     return text;
 }
 
+// In French, a label such as "Album :" can also stand above a plain list of titles.
 bool isCopiedMetadata(const XStr &text)
 {
     const std::vector<XStrList> paragraphs = splitParagraphs(text);
-    return !paragraphs.empty() && std::ranges::any_of(paragraphs[0], isLabelled);
+    if (paragraphs.empty() || !std::ranges::any_of(paragraphs[0], isLabelled))
+        return false;
+    const auto hasTitle = [](const XStrList &paragraph) {
+        return pastedValue(paragraph, L"Title").has_value();
+    };
+    const auto hasOnlyLabels = [](const XStrList &paragraph) {
+        return std::ranges::all_of(paragraph, [](const XStr &line) { return line.Contains(L" :"); });
+    };
+    return std::ranges::any_of(paragraphs, hasTitle) || std::ranges::all_of(paragraphs, hasOnlyLabels);
 }
 
 void pasteMetadata(ShownDisc &disc, const XStr &pastedText)

@@ -1,5 +1,7 @@
 #include "apps/ripper/state/metadata/pasted_titles.h"
 
+#include "apps/ripper/state/metadata/pasted_table.h"
+
 #include <QRegularExpression>
 #include <QSet>
 
@@ -9,13 +11,12 @@
 namespace
 {
 
-const QRegularExpression Letter("\\p{L}(?!\\d)");   // not that of "A1"
-
 // Parts of a line that can follow the title. An addition belongs to it; other texts in brackets are writers.
 constexpr char Brackets[] = "\\((?:[^()]|\\([^()]*\\))*\\)";
 constexpr char Footnote[] = "(?:\\[(?:\\w\\w?|note \\d+)\\]|[*†‡])*";
 constexpr char Addition[] =
-    "(?:\\p{Ll}|Feat|Ft\\b|With\\b|[^()]*\\b(?i:live|vivo|\\w*versi[oó]n|\\w*mix|edit|demo|bonus|"
+    "(?:(?!(?:testo|musica|text|musik|letra|paroles|musique|lyrics|words|music)\\b)\\p{Ll}|Feat|Ft\\b|"
+    "With\\b|[^()]*\\b(?i:live|vivo|\\w*versi[oó]n|\\w*mix|edit|demo|bonus|"
     "instrumental|acoustic|remaster(?:ed)?|reprise|medley|cover|part|pt)\\b)";
 
 QString writersAfter(const char *before)
@@ -40,112 +41,17 @@ bool areNumbered(const QStringList &texts)
     return countDifferent(texts) > 1 && countDifferent(QStringList(texts).replaceInStrings(number, "")) == 1;
 }
 
-QString cellOf(const QString &row, qsizetype column)
-{
-    return row.section('\t', column, column).trimmed();
-}
-
-// Returns the columns that hold texts. That of an artist or an album has the same one everywhere, and doesn't
-// count.
-QList<qsizetype> findTextColumns(const QStringList &rows)
-{
-    QList<qsizetype> columns;
-    qsizetype count = 0;
-    for (const QString &row : rows)
-        count = std::max(count, row.count('\t') + 1);
-    for (qsizetype column = 0; column < count; ++column) {
-        QSet<QString> texts;
-        for (const QString &row : rows)
-            if (const QString text = cellOf(row, column); text.contains(Letter))
-                texts.insert(text);
-        if (2 * texts.size() > rows.size())
-            columns << column;
-    }
-    return columns;
-}
-
-// The columns that the heading of a table names, or -1.
-struct Headings {
-    qsizetype titles = -1, artists = -1, composers = -1;
-};
-
-Headings findHeadings(const QStringList &rows)
-{
-    const auto heading = [](const char *names) {
-        return QRegularExpression(QString("^(?:%1)(?:s|en|/?in|\\((?:s|en|in)\\))?$").arg(names),
-                                  QRegularExpression::CaseInsensitiveOption);
-    };
-    static const QRegularExpression digit("\\d"),
-        titles = heading("(?:track |song )?title|song|titel|titre|t[íi]tulo|titolo"),
-        works = heading("piece|work|st[üu]ck|werk|lied|chanson"), names = heading("name"),
-        movements = heading("satz|movement|mouvement"),
-        artists = heading("(?:artist|performer)(?: name)?|interpret|k[üu]nstler|soloist|solist|student|"
-                          "pupil|sch[üu]ler|artiste|artista|int[eé]rpr[eè]te"),
-        composers = heading("composer|komponist|compositeur|compositore?");
-    if (rows.size() < 2 || rows[0].contains(digit))
-        return {};
-    QStringList cells = rows[0].split('\t');
-    // The first heading can span the numbers, too.
-    if ((cells[0].contains(titles) || cells[0].contains(artists)) &&
-        rows[1].count('\t') > rows[0].count('\t') && !cellOf(rows[1], 0).contains(Letter))
-        cells.prepend("");
-    Headings found{cells.indexOf(titles), cells.indexOf(artists), cells.indexOf(composers)};
-    const qsizetype work = cells.indexOf(movements) < 0 ? cells.indexOf(works) : -1;
-    if (found.titles < 0 && cellOf(rows[1], work).contains(Letter))   // players export empty columns, too
-        found.titles = work;
-    // "Name" can be that of the song or of the player.
-    if (found.titles < 0)
-        found.titles = cells.indexOf(names);
-    else if (found.artists < 0)
-        found.artists = cells.indexOf(names);
-    return found;
-}
-
-// Keeps the numbers and titles of a table with tabs between its columns. Several columns with texts are
-// joined, unless the heading or quotation marks tell which one holds the titles.
-void removeFurtherColumns(QStringList &lines)
-{
-    const QStringList rows = lines.filter("\t");
-    if (2 * rows.size() <= lines.size())
-        return;
-    const qsizetype heading = findHeadings(rows).titles;
-    QList<qsizetype> columns = findTextColumns(rows);
-    if (heading >= 0 && cellOf(rows[1], heading).contains(Letter))
-        columns = {heading};   // titles such as "Allegro" can repeat
-    const auto isTitle = [&](qsizetype column) {
-        static const QRegularExpression quoted("^[\"“”„«»「].*[\"“”«»」]");
-        const auto isQuoted = [&](const QString &row) { return cellOf(row, column).contains(quoted); };
-        return heading >= 0 ? column >= heading : 2 * std::ranges::count_if(rows, isQuoted) > rows.size();
-    };
-    if (const auto title = std::ranges::find_if(columns, isTitle); title != columns.end())
-        columns = {*title};
-    if (columns.isEmpty())
-        return;
-    if (heading >= 0)
-        lines.remove(0, lines.indexOf(rows[0]) + 1);
-    for (QString &line : lines) {
-        static const QRegularExpression number("^\\s*(?:(?:CD)?[1-9]-)?\\d{1,3}[.):]?\\s*$"),
-            artistEnd("(?<=\\S)[-–—]$");
-        QStringList texts;
-        for (const qsizetype column : columns)
-            if (QString text = cellOf(line, column); !text.isEmpty())
-                texts << text.replace(artistEnd, " –");
-        if (texts.isEmpty())
-            continue;
-        const QStringList numbers = line.split('\t').first(columns[0]).filter(number);
-        line = numbers.value(numbers.size() - 1) + '\t' + texts.join(' ');   // the first can be the disc's
-    }
-}
-
 // The number of a track, which may follow that of its disc, and the rest of its line.
 const QRegularExpression &startNumber()
 {
     static const QRegularExpression number(
-        "^(?!\\d+:\\d\\d)(?:(?:CD)?[1-9]-)?(\\d{1,3})(?:\\s*[.):、]\\s*|\\s+[-–—]\\s+|\\s+|$)(.*)$");
+        "^(?!\\d+:\\d\\d)(?:(?:CD)?[1-9]-)?\\(?(\\d{1,3})"
+        "(?:\\s*[.):、](?:[-–—]\\s)?\\s*|[-–—/]\\s+|\\s+[-–—]\\s+|\\s+|$)(.*)$");
     return number;
 }
 
-const QRegularExpression Movement("^\\d+\\. Sat[sz]\\b");   // "1. Satz: Allegro" is a whole title
+// "1. Satz: Allegro" and "1. Kapitel" are whole titles.
+const QRegularExpression Movement("^\\d+\\. (?:Sat[sz]|Kapitel|Teil|Akt)\\b(?! \\d)");
 
 // Keeps the titles of a list that lacks some: their numbers are missing, or stand alone. Returns the places
 // of the missing ones. Lines without a number can only be headings or totals if they are outside the list,
@@ -178,8 +84,15 @@ QList<qsizetype> keepTitlesBetweenGaps(QStringList &lines, qsizetype trackCount)
     return missing;
 }
 
-// The last line of some lists, such as "Total length: 42:10".
-const QRegularExpression Total("^(?:\\D*[:\\t]\\s*)?[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?$");
+// Removes what precedes the titles or their numbers in most lines, as in "• Night" or "Track 1: Night".
+void removeMarks(QStringList &lines)
+{
+    static const QRegularExpression mark(
+        "^(?:[-–—•*·►>]\\s+|(?:Track|Titel|Titre|Piste|Pista|Traccia) (?=\\d+ ?[-–:.)]))",
+        QRegularExpression::CaseInsensitiveOption);
+    if (lines.size() > 1 && areMost(lines.filter(mark).size(), lines.size()))
+        lines.replaceInStrings(mark, "");
+}
 
 // A list of numbered titles, and the lines among them that have no number.
 struct NumberedList {
@@ -196,18 +109,31 @@ void joinWrappedLines(QStringList &lines)
     qsizetype width = 0;
     for (const QString &line : lines)
         width = std::max(width, line.size());
-    QList<qsizetype> wrapped;
-    const auto isWrapped = [&](qsizetype next) {
-        const bool isOfNumbered =
-            lines[next - 1].contains(startNumber()) || (!wrapped.isEmpty() && wrapped.last() == next - 1);
-        return isOfNumbered && !lines[next].contains(startNumber()) && !lines[next].contains('\t') &&
-               lines[next - 1].size() + 1 + lines[next].section(' ', 0, 0).size() > width;
-    };
-    for (qsizetype i = 1; i < lines.size(); ++i)
-        if (isWrapped(i))
+    const auto numberOf = [&](qsizetype i) { return startNumber().match(lines[i]).captured(1).toInt(); };
+    QList<qsizetype> wrapped, numbered;
+    bool isList = false;   // as opposed to titles that begin with numbers
+    for (qsizetype i = 0; i < lines.size(); ++i) {
+        const bool mayContinue = !numbered.isEmpty() && (numbered.last() == i - 1 ||
+                                                         (!wrapped.isEmpty() && wrapped.last() == i - 1));
+        if (const int number = numberOf(i); number > 0) {
+            isList = isList || (!numbered.isEmpty() && number == numberOf(numbered.last()) + 1);
+            numbered << i;
+        } else if (mayContinue && !lines[i].contains('\t') &&
+                   lines[i - 1].size() + 1 + lines[i].section(' ', 0, 0).size() > width) {
             wrapped << i;
-    // What follows the longest line may also be a heading or a total.
-    if (width < minWidth || (wrapped.size() == 1 && !lines[wrapped[0]].at(0).isLower()))
+        }
+    }
+    // What follows the longest line may also be a heading or a total. If there are other lines without a
+    // number, each title has one for its performers.
+    const auto isOther = [&](qsizetype i) {
+        return numberOf(i) == 0 && !wrapped.contains(i) && numberOf(i + 1) != 1;
+    };
+    const bool areSame = wrapped.size() > 1 && std::ranges::all_of(wrapped, [&](qsizetype i) {
+                             return lines[i] == lines[wrapped[0]];
+                         });
+    if (!isList || wrapped.isEmpty() || areSame || width < minWidth ||
+        (wrapped.size() == 1 && !lines[wrapped[0]].at(0).isLower()) ||
+        std::ranges::any_of(std::views::iota(numbered[0], numbered.last()), isOther))
         return;
     for (const qsizetype i : wrapped | std::views::reverse)
         lines[i - 1] += ' ' + lines.takeAt(i);
@@ -238,7 +164,7 @@ NumberedList readNumberedList(const QStringList &lines, qsizetype &at)
             list.titles << lines[++at];
         } else if (at > start && found == first) {
             break;
-        } else if (at + 1 < lines.size() || !lines[at].contains(Total)) {
+        } else if (at + 1 < lines.size() || !isLengthOrTotal(lines[at])) {
             ++list.otherLines;
         }
     }
@@ -357,15 +283,23 @@ void removeDiscHeadings(QStringList &lines, qsizetype trackCount, int64_t disc)
 // last.
 void removeHeadings(QStringList &lines, qsizetype trackCount)
 {
-    static const QRegularExpression side("^\\W*(?:Side|Seite|Face|Lado|Lato|Kant) \\w+\\W*$",
-                                         QRegularExpression::CaseInsensitiveOption);
+    // Such as "Album: Help!" or "Track list:"
+    static const QRegularExpression label("^[\\p{L} ]{1,20}:(?: |$)");
+    const auto title = std::ranges::find_if(
+        lines, [](const QString &line) { return !line.contains(label) && !isTitleHeading(line); });
+    if (lines.end() - title == trackCount)
+        lines.erase(lines.begin(), title);
+    static const QRegularExpression side(
+        "^\\W*(?:(?:Side|Seite|Face|Lado|Lato|Kant|Cara) \\w+|\\w-Seite)\\W*$",
+        QRegularExpression::CaseInsensitiveOption);
     if (lines.size() - lines.filter(side).size() == trackCount)
         lines.removeIf([](const QString &line) { return line.contains(side); });
     static const QRegularExpression forms[] = {QRegularExpression("^[IVXL]+[.):]\\s"),
                                                QRegularExpression("\\d:\\d\\d[)\\]]?$")};
     for (const QRegularExpression &form : forms)
         if (const QStringList titles = lines.filter(form);
-            titles.size() == trackCount || (titles.size() == trackCount + 1 && titles.last().contains(Total)))
+            titles.size() == trackCount ||
+            (titles.size() == trackCount + 1 && isLengthOrTotal(titles.last())))
             lines = titles.first(trackCount);
 }
 
@@ -383,13 +317,26 @@ void removeSeparateLengths(QStringList &lines, qsizetype trackCount)
         lines.removeIf([](const QString &line) { return line.contains(length); });
 }
 
+// Writes lengths such as "3:43 min", "3 min 43 s" and 3'43" as "3:43".
+void removeUnits(QStringList &lines)
+{
+    static const QRegularExpression length(
+        "(?<![\\d:])(\\d{1,3})(?:(?: ?min\\.? ?|['’′])(\\d\\d)(?: ?s\\w*|[\"”″]|''|’’)?|:(\\d\\d) ?min\\w*)"
+        "\\.?(?=[)\\]\\t]| \\(|$)",
+        QRegularExpression::CaseInsensitiveOption),
+        singleDigit("(?<=\\d min )(?=\\d s)");
+    lines.replaceInStrings(singleDigit, "0");
+    if (areMost(lines.filter(length).size(), lines.size()))
+        lines.replaceInStrings(length, "\\1:\\2\\3");
+}
+
 // Removes lengths or starting times. Titles such as "Train at 5:15" keep their times, because only those
 // count that stand apart in most lines. Writers may follow the lengths.
 void removeLengths(QStringList &lines, qsizetype trackCount)
 {
     static const QRegularExpression length(
-        QString("(?<=\\S)(?:\\t|\\s{2,}|\\s+[-–—]\\s+|\\s*\\.{4,}\\s*|(?<=[\"“”«»」])\\s|\\s*[(\\[])"
-                "\\d{1,3}(?:[:'’]\\d\\d){1,2}[\"”]?[)\\]]?%1(?=\\s\\(|$)")
+        QString("(?<=\\S)(?:\\t|\\s{2,}|:?\\s+[-–—]\\s+| ?:\\s|\\s*\\.{4,}\\s*|(?<=[\"“”«»」])\\s|\\s*[(\\[])"
+                "\\d{1,3}(?:[:.'’]\\d\\d){1,2}(?:[\"”]|''|’’)?[)\\]]?%1(?=\\s\\(|$)")
             .arg(Footnote)),
         writers(writersAfter("(?<=:\\d\\d)")),
         start("^[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?\\s+(?:[-–—]\\s+)?(?=\\S)");
@@ -492,8 +439,9 @@ QList<PastedTitle> readQuotedTitles(QStringList lines, qsizetype trackCount)
     return titles;
 }
 
-// Without quotation marks, a dash separates the artists only if all lines have one, with different texts
-// after it. Otherwise it belongs to a title, as in "Song - Live", which may be all of them.
+// Without quotation marks, a dash separates the artists only if all lines have one, perhaps but an intro,
+// with different texts after it. Otherwise it belongs to a title, as in "Song - Live", which may be all of
+// them.
 QList<PastedTitle> readPlainTitles(const QStringList &lines, bool mayHaveArtists)
 {
     static const QRegularExpression dash(" [-–—] ");
@@ -503,9 +451,17 @@ QList<PastedTitle> readPlainTitles(const QStringList &lines, bool mayHaveArtists
         beginnings << line.section(dash, 0, 0);
         endings << (line + ' ').section(dash, 1);
     }
+    static const QRegularExpression version("(?:\\b(?:live|vivo|\\w*version|versión|\\w*mix|edit|demo|"
+                                            "instrumental|acoustic|remaster(?:ed)?|reprise|"
+                                            "karaoke|playback)(?: \\d{4})?|^Remaster.*) *$",
+                                            QRegularExpression::CaseInsensitiveOption);
+    constexpr qsizetype minLinesWithIntro = 5;
+    const auto withDash =
+        std::ranges::count_if(lines, [](const QString &line) { return (line + ' ').contains(dash); });
     const bool haveArtists =
         mayHaveArtists && 2 * endings.size() > lines.size() && !areNumbered(beginnings) &&
-        std::ranges::all_of(lines, [](const QString &line) { return (line + ' ').contains(dash); });
+        2 * QStringList(endings.begin(), endings.end()).filter(version).size() <= endings.size() &&
+        withDash + (lines.size() >= minLinesWithIntro) >= lines.size();
     QList<PastedTitle> titles;
     for (const QString &line : lines) {
         const QString artist = (line + ' ').section(dash, 0, 0).trimmed();
@@ -518,51 +474,6 @@ QList<PastedTitle> readPlainTitles(const QStringList &lines, bool mayHaveArtists
             titles << PastedTitle{title, artist};
     }
     return titles;
-}
-
-// Reads the titles of a table whose heading also names columns for the artists or composers, by discs. The
-// numbers begin again on each of them.
-QList<QList<PastedTitle>> readTable(const QStringList &lines)
-{
-    const QStringList rows = lines.filter("\t");
-    const Headings headings = findHeadings(rows);
-    if (headings.titles < 0 || std::max(headings.artists, headings.composers) < 0)
-        return {};
-    const auto nameIn = [](const QString &row, qsizetype column) {
-        static const QRegularExpression sign("\\w", QRegularExpression::UseUnicodePropertiesOption);
-        if (column < 0)
-            return QString();
-        const QString name = cellOf(row, column);
-        // Some tables have a dash there, or no cell before the length.
-        return name.contains(sign) && !name.contains(Total) ? name : QString("");
-    };
-    const auto numberOf = [&](const QString &row) {
-        int number = 0;   // the last one, since that of the disc can precede it
-        for (const QString &cell : row.split('\t').first(headings.titles))
-            if (const QRegularExpressionMatch match = startNumber().match(cell.trimmed()); match.hasMatch())
-                number = match.captured(1).toInt();
-        return number;
-    };
-    QStringList titled;
-    for (const QString &row : rows)
-        if (const QString title = nameIn(row, headings.titles);
-            !title.isEmpty() && title != cellOf(rows[0], headings.titles))
-            titled << row;
-    // Without a number, a row can be the heading of a work.
-    const bool areNumbered = 2 * std::ranges::count_if(titled, numberOf) > titled.size();
-    QList<QList<PastedTitle>> discs = {{}};
-    int last = 0;
-    for (const QString &row : titled) {
-        const int number = numberOf(row);
-        if (areNumbered && number == 0)
-            continue;
-        if (number > 0 && number <= last)
-            discs << QList<PastedTitle>();
-        last = number;
-        discs.last() << PastedTitle{nameIn(row, headings.titles), nameIn(row, headings.artists),
-                                    nameIn(row, headings.composers)};
-    }
-    return discs;
 }
 
 // Adds the artists and composers of a table if it has the same titles.
@@ -590,6 +501,7 @@ QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> tr
     removeFurtherColumns(lines);
     for (QString &line : lines)
         line = line.trimmed();
+    removeMarks(lines);
     joinWrappedLines(lines);
     const QList<qsizetype> missing = keepTitlesBetweenGaps(lines, std::ssize(trackSeconds));
     for (const qsizetype place : missing | std::views::reverse)
@@ -600,6 +512,7 @@ QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> tr
         removeDiscHeadings(lines, trackCount, disc);
         removeHeadings(lines, trackCount);
     }
+    removeUnits(lines);
     removeLengths(lines, trackCount);
     removeLengthsAfterBlank(lines, trackSeconds);
     lines.replaceInStrings(QRegularExpression("\\s*\\t\\s*"), " ");
