@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 
 using XJSON::AnyType;
 using XJSON::Array;
@@ -97,13 +98,18 @@ const Array &CreditOfTrack(const Object &track, const Object &release)
     return CreditOf(CreditOf(track).Count() ? track : CreditOf(recording).Count() ? recording : release);
 }
 
+XStr TitleOf(const Object &track)
+{
+    const XStr title = TextOf(track, L"title");
+    return title.IsEmpty() ? TextOf(track.Get(L"recording").AsObject(), L"title") : title;
+}
+
 NTag TrackFields(const Object &track, const Object &release)
 {
     const Object &recording = track.Get(L"recording").AsObject();
     const Array &credit = CreditOfTrack(track, release);
-    const XStr title = TextOf(track, L"title");
     NTag tag;
-    AddField(tag, L"Title", title.IsEmpty() ? TextOf(recording, L"title") : title);
+    AddField(tag, L"Title", TitleOf(track));
     AddField(tag, L"Artist", JoinCredit(credit));
     AddField(tag, L"Artist Sort", JoinCredit(credit, L"sort-name"));
     AddField(tag, L"ISRC", recording.Get(L"isrcs").AsArray().At(0).AsString());
@@ -187,31 +193,40 @@ XStr WithoutLeadingZeros(const XStr &code)
     return code.Text().substr(std::min(code.Text().find_first_not_of(L'0'), code.Text().size()));
 }
 
-// Many discs were also sold in a box. Most people have the album itself. The lengths of other pressings
-// differ by fractions of a second, which don't tell them apart.
+bool HaveSameTitles(const Medium &a, const Medium &b)
+{
+    const auto isSame = [&](size_t index) {
+        return TitleOf(a.Track(index)).Equals(TitleOf(b.Track(index)), true);
+    };
+    return std::ranges::all_of(std::views::iota(size_t(0), std::min(a.Indexes.size(), b.Indexes.size())),
+                               isSame);
+}
+
+// Chooses the nearest medium or an equivalent one. Many discs were also sold in a box, and most people have
+// the album itself. The lengths of other pressings differ by fractions of a second, which don't tell them
+// apart.
 const Medium *ClosestMedium(const std::vector<Medium> &media, const DiscRecord &disc)
 {
     const XStr discId = ComputeMusicBrainzDiscId(disc.TOCs), barCode = WithoutLeadingZeros(disc.UPC);
-    const Medium *best = nullptr;
-    std::tuple<int64_t, bool, size_t, bool, int64_t> bestRank;
-    for (const Medium &medium : media) {
-        const std::optional<int64_t> distance = Distance(medium, disc, discId);
-        if (!distance)
-            continue;
+    std::vector<std::pair<int64_t, const Medium *>> found;
+    for (const Medium &medium : media)
+        if (const std::optional<int64_t> distance = Distance(medium, disc, discId))
+            found.emplace_back(*distance, &medium);
+    if (found.empty())
+        return nullptr;
+    const auto [shortest, nearest] =
+        *std::ranges::min_element(found, {}, [](const auto &match) { return match.first; });
+    std::erase_if(found, [&](const auto &match) {
+        return match.first != shortest && (shortest < 0 || !HaveSameTitles(*match.second, *nearest));
+    });
+    const auto rank = [&](const auto &match) {
+        const Object &release = *match.second->Owner;
         const bool sameCode =
-            !barCode.IsEmpty() && WithoutLeadingZeros(TextOf(*medium.Owner, L"barcode")) == barCode;
-        const Object &release = *medium.Owner;
+            !barCode.IsEmpty() && WithoutLeadingZeros(TextOf(release, L"barcode")) == barCode;
         const bool hasCover = release.Get(L"cover-art-archive").AsObject().Get(L"front").AsBoolean();
-        const int64_t secondsPerTrack =
-            *distance < 0 ? -1 : *distance / (1000 * static_cast<int64_t>(medium.Indexes.size()));
-        const std::tuple rank(secondsPerTrack, !sameCode, release.Get(L"media").AsArray().Count(), !hasCover,
-                              *distance);
-        if (!best || rank < bestRank) {
-            best = &medium;
-            bestRank = rank;
-        }
-    }
-    return best;
+        return std::tuple(!sameCode, release.Get(L"media").AsArray().Count(), !hasCover, match.first);
+    };
+    return std::ranges::min_element(found, {}, rank)->second;
 }
 
 Release ReadRelease(const Medium &medium, const DiscRecord &disc)
