@@ -122,6 +122,8 @@ TEST_F(Editing, PastesIntoTheClickedColumn)
     paste(0, TrackColumn::Year, "1987\n1988");
     EXPECT_EQ(cell(1, TrackColumn::Year), "1988");
     EXPECT_EQ(cell(0, TrackColumn::Title), "First");
+    paste(0, TrackColumn::Artist, "Night \u2013 3:20\nDay \u2013 4:00");
+    EXPECT_EQ(cell(1, TrackColumn::Title), "Day") << "these are no artists";
     for (const TrackColumn column : {TrackColumn::Genre, TrackColumn::Artist}) {
         paste(0, column, "1. One\n2. Two\n3. Three");
         EXPECT_EQ(cell(0, TrackColumn::Title), "One") << "the click has only selected the track";

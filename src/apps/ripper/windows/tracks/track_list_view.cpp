@@ -410,7 +410,7 @@ void TrackListView::pasteDisc()
 
 static bool isNumberedList(const QString &text)
 {
-    static const QRegularExpression numbers("^\\s*0?1[.)\\s].*\\n\\s*0?2[.)\\s]");
+    static const QRegularExpression numbers("(?:^|\\n)\\s*0?1[.)\\s].*\\n\\s*0?2[.)\\s]");
     return text.contains(numbers);
 }
 
@@ -450,6 +450,13 @@ void TrackListView::keyPressEvent(QKeyEvent *event)
         ZKTTableView::keyPressEvent(event);
 }
 
+// Whether a list has numbers, lengths or artists beside the titles.
+static bool looksLikeTrackList(const QString &text)
+{
+    static const QRegularExpression lengthOrArtist("\\d:\\d\\d|\\s[-–—]\\s");
+    return isNumberedList(text) || text.contains(lengthOrArtist);
+}
+
 // Pastes into the clicked column if the user means it. A list only goes to columns that the user has added,
 // since a click in the others may just have selected the track, unless one of their cells is open. Artists
 // are often pasted after the titles.
@@ -481,9 +488,10 @@ bool TrackListView::pasteIntoColumn(bool isOpen)
         return true;
     }
     const std::vector<TrackInfo> &tracks = session_.disc.tracks();
-    const bool isMeant = isAdded ? !std::ranges::all_of(tracks, lacksTitle)
-                                 : isColumn(TrackColumn::Artist) &&
-                                       std::ranges::none_of(tracks, lacksTitle) && !isNumberedList(text);
+    const bool areNames = !looksLikeTrackList(text) && lines.size() <= model_->separatorRow() - first.row();
+    const bool isMeant =
+        isAdded ? !std::ranges::all_of(tracks, lacksTitle)
+                : isColumn(TrackColumn::Artist) && std::ranges::none_of(tracks, lacksTitle) && areNames;
     if (!isOpen && !isMeant)
         return false;
     if (lines.size() > model_->separatorRow() - first.row())
