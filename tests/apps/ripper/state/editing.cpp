@@ -688,17 +688,26 @@ Side two
         {L"\u2022 a (3'20'')\n\u2022 b (4'00'')", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
         {L"1. a \u2013 3:20 (testo: Ann \u2013 musica: Bob)\n2. b \u2013 4:00 (testo: Ann \u2013 musica: Cy)",
          L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"a (12.06.42)\nb (13.06.42)", L"a (12.06.42)|Track 2|b (13.06.42)|Track 4|Track 5|Track 6",
+         L"|||||"},
         {L"1. Kapitel\n2. Kapitel", L"1. Kapitel|Track 2|2. Kapitel|Track 4|Track 5|Track 6", L"|||||"},
         // Other headings
         {L"Titel\na\nb\nc\nd\ne", L"a|Track 2|b|c|d|e", L"|||||"},
         {L"Album : x\nListe des titres :\na\nb\nc\nd\ne", L"a|Track 2|b|c|d|e", L"|||||"},
         {L"Cara A\na\nb\nc\nCara B\nd\ne", L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"Spring: a\nSpring: b\nc\nd\ne\nf\ng", L"Spring: a|Track 2|Spring: b|c|d|e", L"|||||"},
         {L"Track\tArtist\na\tAnn\nb\tBob", L"a|Track 2|b|Track 4|Track 5|Track 6", L"Ann||Bob|||", true},
         {L"Name\tAge\tPiece\nAnn\t9\ta\nBob\t10\tb\nCy\t9\tc", L"a|Track 2|b|c|Track 5|Track 6",
          L"Ann||Bob|Cy||", true},
-        // Versions of a song, and a sampler with an intro
+        // Versions of a song, movements of a work, and samplers
         {L"a - Radio Edit\na - Instrumental\na - Remastered 2009",
          L"a - Radio Edit|Track 2|a - Instrumental|a - Remastered 2009|Track 5|Track 6", L"|||||"},
+        {L"Suite No. 1 - a\nSuite No. 1 - b",
+         L"Suite No. 1 - a|Track 2|Suite No. 1 - b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"Title song\nPart 1 - b\nPart 2 - c\nPart 3 - d\nPart 4 - e",
+         L"Title song|Track 2|Part 1 - b|Part 2 - c|Part 3 - d|Part 4 - e", L"|||||"},
+        {L"Ann - a Radio Edit\nBob - b Club Mix\nCy - c Live",
+         L"a Radio Edit|Track 2|b Club Mix|c Live|Track 5|Track 6", L"Ann||Bob|Cy||", true},
         {L"Intro\nAnn - a\nBob - b\nCy - c\nDi - d", L"Intro|Track 2|a|b|c|d", L"||Ann|Bob|Cy|Di", true},
     };
     for (const auto &[text, titles, artists, isCompilation] : cases) {

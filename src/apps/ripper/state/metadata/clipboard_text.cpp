@@ -290,7 +290,10 @@ bool isCopiedMetadata(const XStr &text)
         return pastedValue(paragraph, L"Title").has_value();
     };
     const auto hasOnlyLabels = [](const XStrList &paragraph) {
-        return std::ranges::all_of(paragraph, [](const XStr &line) { return line.Contains(L" :"); });
+        return std::ranges::all_of(paragraph, [](const XStr &line) {
+            const size_t label = line.Text().find(L" :");   // not that of "Part 1 : Night"
+            return label != std::wstring::npos && line.Text().find_first_of(L"0123456789") > label;
+        });
     };
     return std::ranges::any_of(paragraphs, hasTitle) || std::ranges::all_of(paragraphs, hasOnlyLabels);
 }

@@ -23,22 +23,25 @@ int numberInCell(const QString &cell)
 }
 
 // Returns the column before the titles that numbers the tracks, or -1. Others can hold the number of the
-// disc, the age of a pupil or the last place in a chart, which don't ascend.
+// disc, the age of a pupil or the last place in a chart, which hardly ascend.
 qsizetype findNumberColumn(const QStringList &rows, qsizetype titleColumn)
 {
-    for (qsizetype column = titleColumn - 1; column >= 0; --column) {
+    qsizetype best = -1, most = 0;
+    for (qsizetype column = 0; column < titleColumn; ++column) {
         qsizetype count = 0, ascending = 0;
         for (int last = 0; const QString &row : rows) {
             if (const int number = numberInCell(cellOf(row, column)); number > 0) {
+                ascending += count == 0 || number == last + 1 || (number == 1 && last > 1);
                 ++count;
-                ascending += number == 1 || number == last + 1;
                 last = number;
             }
         }
-        if (2 * ascending > count)
-            return column;
+        if (3 * ascending > 2 * count && ascending > most) {
+            best = column;
+            most = ascending;
+        }
     }
-    return -1;
+    return best;
 }
 
 // Returns the columns that hold texts. That of an artist or an album has the same one everywhere, and doesn't
@@ -81,17 +84,26 @@ Headings findHeadings(const QStringList &rows)
         works = headingOf("piece|work|st[üu]ck|werk|lied|chanson"), names = headingOf("name"),
         movements = headingOf("satz|movement|mouvement"),
         artists = headingOf("(?:artist|performer)(?: name(?:\\(s\\))?)?|interpret|k[üu]nstler|soloist|solist|"
-                            "student|pupil|sch[üu]ler|artiste|artista|int[eé]rpr[eè]te|band|singer|s[äa]nger|"
-                            "gruppe|groupe|gruppo|grupo|chanteur|cantante|[eé]l[eè]ve"),
+                            "student|pupil|sch[üu]ler|artiste|artiest|artista|int[eé]rpr[eè]te|[eé]l[eè]ve"),
+        groups = headingOf("band|singer|s[äa]nger|gruppe|groupe|gruppo|grupo|chanteur|cantante"),
         composers = headingOf("composer|komponist|compositeur|compositore?");
     if (rows.size() < 2 || rows[0].contains(digit))
         return {};
     QStringList cells = rows[0].split('\t');
     // The first heading can span the numbers, too.
-    if ((cells[0].contains(TitleHeading) || cells[0].contains(artists)) &&
+    if ((cells[0].contains(TitleHeading) || cells[0].contains(artists) || cells[0].contains(groups)) &&
         rows[1].count('\t') > rows[0].count('\t') && !cellOf(rows[1], 0).contains(Letter))
         cells.prepend("");
     Headings found{cells.indexOf(TitleHeading), cells.indexOf(artists), cells.indexOf(composers)};
+    // "Song" can be the number before "Title".
+    for (qsizetype column = found.titles; column >= 0; column = cells.indexOf(TitleHeading, column + 1))
+        if (cellOf(rows[1], column).contains(Letter)) {
+            found.titles = column;
+            break;
+        }
+    if (const qsizetype group = cells.indexOf(groups);
+        found.artists < 0 && group >= 0 && cellOf(rows[1], group).contains(Letter))
+        found.artists = group;
     const auto useIfText = [&](qsizetype column) {
         // Players export empty columns, too, and "Track" can be the number.
         if (found.titles < 0 && cellOf(rows[1], column).contains(Letter))

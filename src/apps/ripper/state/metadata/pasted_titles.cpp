@@ -51,7 +51,8 @@ const QRegularExpression &startNumber()
 }
 
 // "1. Satz: Allegro" and "1. Kapitel" are whole titles.
-const QRegularExpression Movement("^\\d+\\. (?:Sat[sz]|Kapitel|Teil|Akt)\\b(?! \\d)");
+const QRegularExpression
+    Movement("^\\d+\\. (?:Sat[sz]\\b(?! \\d)|(?:Kapitel|Teil|Akt)(?=\\s*(?:$|[-–—:(\\[.]|\\d+:\\d\\d)))");
 
 // Keeps the titles of a list that lacks some: their numbers are missing, or stand alone. Returns the places
 // of the missing ones. Lines without a number can only be headings or totals if they are outside the list,
@@ -123,17 +124,16 @@ void joinWrappedLines(QStringList &lines)
             wrapped << i;
         }
     }
-    // What follows the longest line may also be a heading or a total. If there are other lines without a
-    // number, each title has one for its performers.
-    const auto isOther = [&](qsizetype i) {
-        return numberOf(i) == 0 && !wrapped.contains(i) && numberOf(i + 1) != 1;
-    };
+    // What follows the longest line may also be a heading or a total, or each title has a second line for its
+    // performers.
+    const auto isFollowed = [&](qsizetype i) { return numberOf(i + 1) == 0; };
     const bool areSame = wrapped.size() > 1 && std::ranges::all_of(wrapped, [&](qsizetype i) {
                              return lines[i] == lines[wrapped[0]];
                          });
     if (!isList || wrapped.isEmpty() || areSame || width < minWidth ||
         (wrapped.size() == 1 && !lines[wrapped[0]].at(0).isLower()) ||
-        std::ranges::any_of(std::views::iota(numbered[0], numbered.last()), isOther))
+        (wrapped.size() < numbered.size() - 1 &&
+         std::ranges::all_of(numbered | std::views::take(numbered.size() - 1), isFollowed)))
         return;
     for (const qsizetype i : wrapped | std::views::reverse)
         lines[i - 1] += ' ' + lines.takeAt(i);
@@ -283,12 +283,22 @@ void removeDiscHeadings(QStringList &lines, qsizetype trackCount, int64_t disc)
 // last.
 void removeHeadings(QStringList &lines, qsizetype trackCount)
 {
-    // Such as "Album: Help!" or "Track list:"
-    static const QRegularExpression label("^[\\p{L} ]{1,20}:(?: |$)");
-    const auto title = std::ranges::find_if(
-        lines, [](const QString &line) { return !line.contains(label) && !isTitleHeading(line); });
-    if (lines.end() - title == trackCount)
-        lines.erase(lines.begin(), title);
+    // Such as "Album: Help!" or "Track list:". Titles can have the form of a label, too, as in "Spring:
+    // Largo". Then the next ones also have it, or it is the same label.
+    static const QRegularExpression label("^([\\p{L} ]{1,20}):(?: |$)"),
+        heading("^(?:[\\p{L} ]{1,30}:$|(?:album|artist|interpret|sprecher) ?: )",
+                QRegularExpression::CaseInsensitiveOption);
+    const qsizetype surplus = lines.size() - trackCount;
+    if (surplus > 0) {
+        QSet<QString> labels;
+        const bool areHeadings = std::ranges::all_of(lines.first(surplus), [&](const QString &line) {
+            labels.insert(label.match(line).captured(1));
+            return line.contains(heading) || isTitleHeading(line) ||
+                   (line.contains(label) && !lines[surplus].contains(label));
+        });
+        if (areHeadings && labels.size() == surplus)
+            lines.remove(0, surplus);
+    }
     static const QRegularExpression side(
         "^\\W*(?:(?:Side|Seite|Face|Lado|Lato|Kant|Cara) \\w+|\\w-Seite)\\W*$",
         QRegularExpression::CaseInsensitiveOption);
@@ -335,8 +345,8 @@ void removeUnits(QStringList &lines)
 void removeLengths(QStringList &lines, qsizetype trackCount)
 {
     static const QRegularExpression length(
-        QString("(?<=\\S)(?:\\t|\\s{2,}|:?\\s+[-–—]\\s+| ?:\\s|\\s*\\.{4,}\\s*|(?<=[\"“”«»」])\\s|\\s*[(\\[])"
-                "\\d{1,3}(?:[:.'’]\\d\\d){1,2}(?:[\"”]|''|’’)?[)\\]]?%1(?=\\s\\(|$)")
+        QString("(?<=\\S)(?:\\t|\\s{2,}|:?\\s+[-–—]\\s+| :\\s|\\s*\\.{4,}\\s*|(?<=[\"“”«»」])\\s|\\s*[(\\[])"
+                "(?:\\d{1,3}(?:[:'’]\\d\\d){1,2}|\\d\\d?\\.\\d\\d)(?:[\"”]|''|’’)?[)\\]]?%1(?=\\s\\(|$)")
             .arg(Footnote)),
         writers(writersAfter("(?<=:\\d\\d)")),
         start("^[(\\[]?\\d{1,3}(?::\\d\\d){1,2}[)\\]]?\\s+(?:[-–—]\\s+)?(?=\\S)");
@@ -358,7 +368,7 @@ void removeLengths(QStringList &lines, qsizetype trackCount)
 // have that of their track. Listed lengths may differ from it, most of all before a hidden song.
 void removeLengthsAfterBlank(QStringList &lines, const std::vector<int64_t> &trackSeconds)
 {
-    static const QRegularExpression length("(?<=\\S)\\s(\\d{1,3}(?::\\d\\d){1,2})$");
+    static const QRegularExpression length("(?<=\\S):?\\s(\\d{1,3}(?:[:.]\\d\\d){1,2})$");
     constexpr int64_t tolerance = 10;   // seconds
     const bool allHaveOne = lines.filter(length).size() == lines.size();
     QStringList titles = lines;
@@ -367,7 +377,7 @@ void removeLengthsAfterBlank(QStringList &lines, const std::vector<int64_t> &tra
     for (qsizetype i = 0; i < count; ++i) {
         const QRegularExpressionMatch listed = length.match(lines[i]);
         int64_t seconds = 0;
-        for (const QString &part : listed.captured(1).split(':'))
+        for (const QString &part : listed.captured(1).replace('.', ':').split(':'))
             seconds = 60 * seconds + part.toInt();
         const int64_t difference = seconds - trackSeconds[static_cast<size_t>(i)];
         const bool fits = listed.hasMatch() && std::abs(difference) <= tolerance;
@@ -439,9 +449,8 @@ QList<PastedTitle> readQuotedTitles(QStringList lines, qsizetype trackCount)
     return titles;
 }
 
-// Without quotation marks, a dash separates the artists only if all lines have one, perhaps but an intro,
-// with different texts after it. Otherwise it belongs to a title, as in "Song - Live", which may be all of
-// them.
+// Without quotation marks, a dash separates the artists only if all lines but an intro have one, with
+// different texts after it. Otherwise it belongs to a title, as in "Song - Live", which may be all of them.
 QList<PastedTitle> readPlainTitles(const QStringList &lines, bool mayHaveArtists)
 {
     static const QRegularExpression dash(" [-–—] ");
@@ -451,17 +460,29 @@ QList<PastedTitle> readPlainTitles(const QStringList &lines, bool mayHaveArtists
         beginnings << line.section(dash, 0, 0);
         endings << (line + ' ').section(dash, 1);
     }
-    static const QRegularExpression version("(?:\\b(?:live|vivo|\\w*version|versión|\\w*mix|edit|demo|"
-                                            "instrumental|acoustic|remaster(?:ed)?|reprise|"
-                                            "karaoke|playback)(?: \\d{4})?|^Remaster.*) *$",
-                                            QRegularExpression::CaseInsensitiveOption);
-    constexpr qsizetype minLinesWithIntro = 5;
-    const auto withDash =
-        std::ranges::count_if(lines, [](const QString &line) { return (line + ' ').contains(dash); });
-    const bool haveArtists =
-        mayHaveArtists && 2 * endings.size() > lines.size() && !areNumbered(beginnings) &&
-        2 * QStringList(endings.begin(), endings.end()).filter(version).size() <= endings.size() &&
-        withDash + (lines.size() >= minLinesWithIntro) >= lines.size();
+    // An ending that only names a version, as in "Night - Radio Edit", is no title. On a single, that can
+    // also be "Paul's Mix".
+    constexpr auto ignoreCase = QRegularExpression::CaseInsensitiveOption;
+    static const QRegularExpression version(
+        "^(?:(?:radio|single|album|extended|original|club|dance|full|long|short|studio|video|mono|stereo|dub|"
+        "live|karaoke|instrumental|acoustic|\\d+[\"”]?) )*(?:live|vivo|\\w*versi[oó]n|\\w*mix|edit|demo|"
+        "instrumental|acoustic|remaster(?:ed)?|reprise|karaoke|playback)(?: \\d{4})? *$",
+        ignoreCase),
+        mix("\\b(?:\\w*mix|edit|\\w*version|dub) *$", ignoreCase),
+        intro("^(?:intro|outro|interlude|skit|hidden track)\\b", ignoreCase);
+    // "Suite No. 1 in G major, BWV 1007" is no artist either.
+    static const QRegularExpression work(
+        "\\b(?:Op|Nr?o?|n°|BWV|HWV|RV|KV?|Hob|Acte?|Akt|Atto)\\.? ?(?:\\d|[IVX]+\\b)");
+    const bool areWorks = areMost(beginnings.filter(work).size(), beginnings.size());
+    const bool isSingle = QSet<QString>(beginnings.begin(), beginnings.end()).size() == 1;
+    const auto versions = std::ranges::count_if(endings, [&](const QString &ending) {
+        return ending.contains(version) || (isSingle && ending.contains(mix));
+    });
+    const bool haveArtists = mayHaveArtists && 2 * endings.size() > lines.size() &&
+                             !areNumbered(beginnings) && !areWorks && 2 * versions <= endings.size() &&
+                             std::ranges::all_of(lines, [](const QString &line) {
+                                 return (line + ' ').contains(dash) || line.contains(intro);
+                             });
     QList<PastedTitle> titles;
     for (const QString &line : lines) {
         const QString artist = (line + ' ').section(dash, 0, 0).trimmed();
