@@ -60,14 +60,15 @@ XStrList SplitArtist(const XStr &artist, const XStrList &separators, const XStrL
     for (XStr rest = artist; !rest.IsEmpty();) {
         XStr &name = names[names.Count() - 1];
         const XStr separator = FindPrefix(rest, separators), next = rest.Mid(separator.Length() + 1);
-        const int64_t known = name.IsEmpty() ? FindPrefix(rest, knownNames).Length() : 0;
+        const bool isStartOfWord = name.IsEmpty() || name.EndsWith(L" ");
+        const int64_t known = isStartOfWord ? FindPrefix(rest, knownNames).Length() : 0;
         if (known == 0 && !separator.IsEmpty() && !IsFollowedByArticle(separator, next, knownNames)) {
             names.Add(L"");
             // The blank may also begin the next separator, as in "A, B, & C".
             rest = separator.Length() > 1 && separator.EndsWith(L" ") ? L" " + next : next;
         } else {
             name += rest.Left(std::max<int64_t>(known, 1));
-            name.TrimLeft();   // known names are only looked for at the start
+            name.TrimLeft();   // a known name can follow
             rest = rest.Mid(std::max<int64_t>(known, 1) + 1);
         }
     }
@@ -126,7 +127,10 @@ void PutLeadArtistFirst(TrackTags &tracks, bool addIfMissing)
         return;
     for (NTag &tag : tracks) {
         XStrList artists = ArtistsOf(tag);
-        if (artists.RemoveAll(lead, true) == 0 && !addIfMissing)
+        // A credit such as "Ann und Bob", which no separator has split, already names the artist.
+        const bool isNamed = std::ranges::any_of(
+            artists, [&](const XStr &artist) { return artist.StartsWith(lead + L" ", true); });
+        if (artists.RemoveAll(lead, true) == 0 && (isNamed || !addIfMissing))
             continue;
         artists.InsertAt(0, lead);
         tag.SetValue(L"Artist", artists.Join(ValueSeparator));

@@ -12,6 +12,7 @@ TEST_F(Rules, CleanUpArtists)
         {L"GlossorbNoDetectMultiArtists", L"A, B|C, D & E|F ft. G", L"A\rB|C, D & E|F ft. G"},
         {L"GlossorbNoReplaceTheInArtists", L"The A|B", L"The A|B"},
         {L"", L"A|B & A|A|C", L"A|A\rB|A|A\rC"},
+        {L"", L"A|A und B|A|A", L"A|A und B|A|A"},
         {L"GlossorbNoArtistsTo70PC", L"A|B & A|A|C", L"A|A\rB|A|C"},
         {L"", L"A|B & A|C", L"A|B\rA|C"},
         {L"", L"10,000 Maniacs|The The|Tyler, The Creator", L"10,000 Maniacs|The The|Tyler, The Creator"},
@@ -40,6 +41,9 @@ TEST_F(Rules, KeepTheNamesOfBandsWhole)
     EXPECT_EQ(Field(0, L"Artist"), L"Simon & Garfunkel\rX");
     EXPECT_EQ(Field(1, L"Artist"), L"Z\rtyler, the creator\rY");
     EXPECT_EQ(Field(1, L"Album Artist"), L"Simon & Garfunkel");
+    metadata.Tracks[0].SetValue(L"Artist", L"X / Dick & His Band");
+    DoMetaDataRules(metadata.Tracks, profile, {L"X", L"Dick & His Band"});
+    EXPECT_EQ(Field(0, L"Artist"), L"X / Dick & His Band");
 }
 
 TEST_F(Rules, MoveTheArticleOfTheFirstArtistOnly)
