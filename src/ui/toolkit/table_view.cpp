@@ -85,7 +85,8 @@ void paintEmptyState(QPainter &painter, const QRect &area, const QPalette &palet
 
 bool TypedSearch::isBlankWithin(const QKeyEvent &event)
 {
-    const int pauseMs = QApplication::keyboardInputInterval();   // after it, Qt starts a new search
+    // After its interval, Qt starts a new search, but not all users type that fast.
+    const int pauseMs = std::max(QApplication::keyboardInputInterval(), 2000);
     const QString text = event.text();
     const bool isBlank =
         event.key() == Qt::Key_Space && sinceLast_.isValid() && !sinceLast_.hasExpired(pauseMs);
