@@ -619,7 +619,7 @@ void CDRipperMainView::fillMenu(QMenu &menu)
     add("&Manual Search...", session_.canLookUp(), [this] { onManualSearch(); });
     addProviderMenus(menu, session_, this);
     menu.addSeparator();
-    add("&Copy Metadata", hasChecked, [this] { tracks_->copy(); });
+    add("&Copy Metadata", hasChecked, [this] { tracks_->copyDisc(); });
     add("P&aste Metadata", hasChecked && !session_.isLocked() && !QApplication::clipboard()->text().isEmpty(),
         [this] { tracks_->pasteDisc(); });
     add("C&lear Metadata", disc && !session_.isLocked(), [this] {

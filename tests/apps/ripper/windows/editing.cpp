@@ -110,6 +110,12 @@ TEST_F(Editing, PastesIntoTheClickedColumn)
     EXPECT_EQ(cell(0, TrackColumn::Composer) + cell(2, TrackColumn::Composer), "AnnBob");
     paste(0, TrackColumn::Composer, "Cy\n\nDi\n\nEve");
     EXPECT_EQ(cell(1, TrackColumn::Composer), "Di");
+    tracks->selectRow(1);
+    tracks->selectionModel()->setCurrentIndex(
+        tracks->model()->index(1, static_cast<int>(TrackColumn::Composer)), QItemSelectionModel::NoUpdate);
+    QTest::keySequence(tracks, QKeySequence::Copy);
+    EXPECT_EQ(QApplication::clipboard()->text(), "Di") << "not the whole disc";
+    tracks->clearSelection();
     paste(1, TrackColumn::Artist, "Guest\n");
     EXPECT_EQ(cell(1, TrackColumn::Artist), "Guest");
     QApplication::clipboard()->setText("Eve\nCy");

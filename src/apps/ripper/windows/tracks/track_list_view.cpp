@@ -373,6 +373,17 @@ void TrackListView::contextMenuEvent(QContextMenuEvent *event)
 
 void TrackListView::copy()
 {
+    const QList<int> rows = selectedRows();
+    const QModelIndex cell = rows.size() == 1 ? currentIndex().siblingAtRow(rows[0]) : QModelIndex();
+    const QVariant text = cell.data(Qt::EditRole);
+    if (!cell.flags().testFlag(Qt::ItemIsEditable) || text.typeId() != QMetaType::QString)
+        copyDisc();
+    else if (!text.toString().isEmpty())
+        QGuiApplication::clipboard()->setText(text.toString());
+}
+
+void TrackListView::copyDisc()
+{
     if (const XStr text = copyMetadata(session_.disc, shownColumns()); !text.IsEmpty())
         QGuiApplication::clipboard()->setText(toQ(text));
 }

@@ -16,9 +16,11 @@ public:
     QSize minimumSizeHint() const override;
 
 public Q_SLOTS:
-    // Copy and paste the metadata of the checked tracks as text. The Edit menu calls these slots by name.
-    void copy();
+    // The Edit menu calls these slots by name.
+    void copy();    // the clicked text, if only its track is selected, or the disc
     void paste();   // into the clicked column, if the user means it
+    // Copy and paste the metadata of the checked tracks as text.
+    void copyDisc();
     void pasteDisc();
     bool pasteAllTitles();   // returns false if the clipboard may hold a single title
 
