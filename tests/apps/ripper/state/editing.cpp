@@ -681,6 +681,7 @@ Side two
          L"a|Track 2|c|d|e|f", L"Ann||Ann|Ann|Ann|Ann"},
         // Other forms of numbers, lengths and writers
         {L"1、a .... 3:20\n2、b [4'00]", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
+        {L"1.) a\n2.) b", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
         {L"1.- a: 3:20\n2.- b: 4:00", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
         {L"(1) a - 3:20 Min.\n(2) b - 4:00 Min.", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
         {L"Track 1: a \u2013 3 min 20 s\nTrack 2: b \u2013 4 min 5 s", L"a|Track 2|b|Track 4|Track 5|Track 6",

@@ -46,7 +46,7 @@ const QRegularExpression &startNumber()
 {
     static const QRegularExpression number(
         "^(?!\\d+:\\d\\d)(?:(?:CD)?[1-9]-)?\\(?(\\d{1,3})"
-        "(?:\\s*[.):、](?:[-–—]\\s)?\\s*|[-–—/]\\s+|\\s+[-–—]\\s+|\\s+|$)(.*)$");
+        "(?:\\s*[.):、]\\)?(?:[-–—]\\s)?\\s*|[-–—/]\\s+|\\s+[-–—]\\s+|\\s+|$)(.*)$");
     return number;
 }
 
