@@ -91,10 +91,14 @@ TEST_F(Lookups, ChooseTheMediumByIdLengthsAndBarCode)
     const std::string cover = R"("cover-art-archive":{"front":true},)";
     std::string box = release("box", 240000, cover);
     box.insert(box.find("[{") + 1, R"({"tracks":[{}]},)");
-    std::string other = release("other", 240800, cover);
-    other.insert(other.find("{\"length") + 1, R"("title":"x",)");
+    const auto withOtherTitles = [](std::string text) {
+        return text.insert(text.find("{\"length") + 1, R"("title":"x",)");
+    };
     const std::pair<std::string, const wchar_t *> cases[] = {
-        {other + "," + release("exact", 240000), L"exact"},
+        {withOtherTitles(release("translated", 240000)) + "," + release("usual", 240000) + "," +
+             release("usual", 240000),
+         L"usual"},
+        {withOtherTitles(release("other", 240800, cover)) + "," + release("exact", 240000), L"exact"},
         {box + "," + release("album", 240800), L"album"},
         {release("bare", 240000) + "," + release("covered", 240000, cover), L"covered"},
         {release("far", 246000), L""},

@@ -224,7 +224,10 @@ const Medium *ClosestMedium(const std::vector<Medium> &media, const DiscRecord &
         const bool sameCode =
             !barCode.IsEmpty() && WithoutLeadingZeros(TextOf(release, L"barcode")) == barCode;
         const bool hasCover = release.Get(L"cover-art-archive").AsObject().Get(L"front").AsBoolean();
-        return std::tuple(!sameCode, release.Get(L"media").AsArray().Count(), !hasCover, match.first);
+        // Some editions have translated titles.
+        const auto others = std::ranges::count_if(
+            found, [&](const auto &other) { return !HaveSameTitles(*match.second, *other.second); });
+        return std::tuple(!sameCode, others, release.Get(L"media").AsArray().Count(), !hasCover, match.first);
     };
     return std::ranges::min_element(found, {}, rank)->second;
 }
