@@ -93,6 +93,25 @@ TEST_F(DamagedDisc, ReportsAnIncompleteLogOnce)
                                    "log.txt' (No space left on device (errno:28)).\n");
 }
 
+// The drive would need long for the damaged end, which is farthest from the track.
+TEST_F(DamagedDisc, IsNotReadMoreThanOnceToEmptyTheCache)
+{
+    disc.Tracks = {{400}, {4000}};
+    constexpr int cached = 2 * 256 * 1024 / CDBytesPerFrame + 1;
+    const int end = disc.End(2), damaged = end - cached;
+    const std::string faults = "cache_kb=256 unstable=100-110 unreadable=" + std::to_string(damaged) + '-' +
+                               std::to_string(damaged + 1);
+    Insert(faults);
+    SetDrive(L"DriveCacheKB", 256);
+    Ripper ripper(0, out);
+    drives.Attach(0, faults + " hold=" + std::to_string(damaged + clCDDA::FramesPerCommand) + '-' +
+                         std::to_string(end));
+    ripper.Disc->setTrackChecked(1, false);
+    ASSERT_TRUE(ripper.Run());
+    EXPECT_TRUE(HoldsTrack("1.flac", 1));
+    EXPECT_EQ(ripper.Result(0), "Secure: Yes (warn)");
+}
+
 TEST_F(DamagedDisc, IsNotSecureWhenReadsComeFromTheCache)
 {
     Insert("cache_kb=8192 hopeless=20-21");   // the cache is larger than the disc
@@ -295,11 +314,14 @@ TEST_F(DamagedDisc, LeavesNoFileOfATrackThatCannotBeRead)
 {
     StoreDriveOffset(SimulatedDrives::Name(0), 667);
     Insert("offset=667 unreadable=300-450");
-    SetMethod(PlayerEmulation);
-    Ripper ripper(0, out);
-    ripper.Run();
-    EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete, Complete, Error));
-    EXPECT_THAT(ripper.Errors(), HasSubstr("No frame could be read"));
+    for (const RippingMethod method : {PlayerEmulation, Secure}) {
+        SetMethod(method);
+        Ripper ripper(0, out);
+        ripper.Run();
+        EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete, Complete, Error));
+        EXPECT_THAT(ripper.Errors(), HasSubstr("No frame could be read"));
+        EXPECT_THAT(List(), Not(HasSubstr("3.flac")));
+    }
 }
 
 TEST_F(DamagedDisc, IsReportedWhenTheGapBeforeTrack1IsUnreadable)

@@ -17,7 +17,8 @@ constexpr int32_t FramesIn(int32_t kilobytes)
 }   // namespace
 
 DriveCache::DriveCache(ShiftedReader &reader, FrameRange track, int32_t kilobytes)
-    : reader_(reader), track_(track), frames_(FramesIn(2 * std::min(kilobytes, MaxConfiguredKB)))
+    : reader_(reader), track_(track), readable_(reader.Audio()),
+      frames_(FramesIn(2 * std::min(kilobytes, MaxConfiguredKB)))
 {
 }
 
@@ -27,9 +28,8 @@ bool DriveCache::Evict(const std::vector<FrameRange> &toReRead, int32_t lastRead
         return true;
     if (frames_ == 0)   // the setting says that there is no cache, but there is
         frames_ = FramesIn(2 * DefaultCacheKB);
-    const std::vector<FrameRange> others = FindOtherAudio(toReRead);
     for (;;) {
-        const bool hasMoreAudio = ReadOtherAudio(others);
+        const bool hasMoreAudio = Fill(toReRead);
         if (!reader_.Drive().IsCached(lastRead))
             return true;
         if (!hasMoreAudio || frames_ >= FramesIn(MaxSearchedKB))
@@ -43,9 +43,9 @@ bool DriveCache::Evict(const std::vector<FrameRange> &toReRead, int32_t lastRead
 
 // Returns the audio that may be read to fill the cache: first the longer part of the disc outside the track,
 // then the shorter one, then the rest of the track, which is only needed on discs with little other audio.
-std::vector<FrameRange> DriveCache::FindOtherAudio(const std::vector<FrameRange> &toReRead) const
+std::vector<FrameRange> DriveCache::FindOtherAudio(FrameRange disc,
+                                                   const std::vector<FrameRange> &toReRead) const
 {
-    const FrameRange disc = reader_.Audio();
     std::vector<FrameRange> others = {{disc.Start, track_.Start}, {track_.End, disc.End}};
     if (others[1].Count() > others[0].Count())
         std::swap(others[0], others[1]);
@@ -58,19 +58,41 @@ std::vector<FrameRange> DriveCache::FindOtherAudio(const std::vector<FrameRange>
     return others;
 }
 
-// Reads frames_ frames of other audio, and ignores errors. Returns false when no more is left. It reads as
-// far from the track as possible, because drives also cache the frames that follow.
-bool DriveCache::ReadOtherAudio(const std::vector<FrameRange> &others)
+// Reads frames_ frames of other audio. Returns false when no more is left. A drive can need seconds for each
+// frame that it can't read. So damaged parts of the disc are avoided as long as the others are enough.
+bool DriveCache::Fill(const std::vector<FrameRange> &toReRead)
+{
+    for (;;) {
+        std::optional<int32_t> damaged;
+        if (ReadOtherAudio(FindOtherAudio(readable_, toReRead), &damaged))
+            return true;
+        if (!damaged)
+            break;
+        if (*damaged < track_.Start)
+            readable_.Start = track_.Start - (track_.Start - *damaged) / 2;
+        else
+            readable_.End = track_.End + (*damaged - track_.End) / 2;
+    }
+    return readable_ != reader_.Audio() && ReadOtherAudio(FindOtherAudio(reader_.Audio(), toReRead));
+}
+
+// Ends at the first failure outside the track if `damaged` is to receive that frame, and otherwise ignores
+// errors. It reads as far from the track as possible, because drives also cache the frames that follow.
+bool DriveCache::ReadOtherAudio(const std::vector<FrameRange> &others, std::optional<int32_t> *damaged)
 {
     XMem audio(clCDDA::FramesPerCommand * CDBytesPerFrame);
     int32_t left = frames_;
     for (const FrameRange &other : others) {
         const int32_t count = std::min(left, other.Count());
-        const int32_t start = other.Start >= track_.End ? other.End - count : other.Start;
-        for (int32_t done = 0; done < count; done += clCDDA::FramesPerCommand) {
+        const int32_t first = other.Start >= track_.End ? other.End - count : other.Start;
+        for (int32_t start = first; start < first + count; start += clCDDA::FramesPerCommand) {
             reader_.OnPoll();
-            reader_.Drive().ReadFrames(
-                {start + done, start + std::min(done + clCDDA::FramesPerCommand, count)}, audio.data());
+            const clCDDA::ReadStatus status = reader_.Drive().ReadFrames(
+                {start, std::min(start + clCDDA::FramesPerCommand, first + count)}, audio.data());
+            if (status == clCDDA::ReadStatus::Failed && damaged && !track_.Contains(start)) {
+                *damaged = start;
+                return false;
+            }
         }
         left -= count;
         if (count < other.Count())

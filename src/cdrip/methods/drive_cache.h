@@ -2,6 +2,8 @@
 
 #include "cdrip/methods/shifted_reader.h"
 
+#include <optional>
+
 // Removes frames from the drive's cache. A repeated read that comes from the cache returns the same
 // errors again and so confirms nothing. There is no command that empties the cache of every drive, but
 // reading enough other audio does.
@@ -16,10 +18,12 @@ public:
     bool Evict(const std::vector<FrameRange> &toReRead, int32_t lastRead);
 
 private:
-    std::vector<FrameRange> FindOtherAudio(const std::vector<FrameRange> &toReRead) const;
-    bool ReadOtherAudio(const std::vector<FrameRange> &others);
+    std::vector<FrameRange> FindOtherAudio(FrameRange disc, const std::vector<FrameRange> &toReRead) const;
+    bool Fill(const std::vector<FrameRange> &toReRead);
+    bool ReadOtherAudio(const std::vector<FrameRange> &others, std::optional<int32_t> *damaged = nullptr);
 
     ShiftedReader &reader_;
     const FrameRange track_;
+    FrameRange readable_;   // the audio around the track, without damaged parts that were found
     int32_t frames_;   // how many to read: twice the cache size; 0 while the drive seems to have no cache
 };

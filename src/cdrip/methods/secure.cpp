@@ -63,6 +63,8 @@ TrackReadResult clRipperSecure::ReadAllPasses()
     ReadPass(TrackStatus::SecondPass);
     if (settings_.UltraEnabled)
         ReadUltraPasses();
+    if (!HasReadTrack())
+        throw RipError(L"No frame could be read");
     if (badFrames_ > 0) {
         ReReadBadFrames();
         readResult = VerifyBuffer();
@@ -129,6 +131,15 @@ void clRipperSecure::ReadUltraPasses()
             reader_.Drive().SetSpeed(VariedSpeeds[(passes_ - 2) % std::ssize(VariedSpeeds)]);
         ReadPass(TrackStatus::UltraPasses);
     }
+}
+
+// Frames beyond the end of the disc, which an offset includes, count as good, too.
+bool clRipperSecure::HasReadTrack()
+{
+    for (int32_t frame = shifted_.Frames.Start; frame < shifted_.Frames.End; ++frame)
+        if (request_.Range.Contains(frame) && !VotesFor(frame).WasNeverRead())
+            return true;
+    return false;
 }
 
 void clRipperSecure::ReReadBadFrames()

@@ -23,6 +23,7 @@ private:
     void SpinUp();
     void ReadPass(TrackStatus stage);
     void ReadUltraPasses();
+    bool HasReadTrack();
     void ReReadBadFrames();
     void SetUnrecoverable(std::vector<int32_t> frames);
     void ReadAndVote(FrameRange frames, Voting voting);
