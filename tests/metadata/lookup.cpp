@@ -189,17 +189,6 @@ TEST_F(Lookups, MergeByPriorityOrByMajority)
     EXPECT_FALSE(metadata.Tracks[0].Contains(L"Compilation")) << "MusicBrainz knows its artist";
 }
 
-TEST_F(Lookups, FindTheArtistsOfASamplerInItsCDDBEntry)
-{
-    const std::string titles = "TTITLE0=Ann - Night\nTTITLE1=Bob - Day - Live\nTTITLE2=Cy - Noon\n";
-    AddFreedbEntry("DTITLE=Various / Almanac\n" + titles);
-    Lookup();
-    EXPECT_EQ(Field(1, L"Artist") + L"|" + Field(1, L"Title"), L"Bob|Day - Live");
-    AddFreedbEntry("DTITLE=Ferries / Almanac\n" + titles);
-    Lookup({.Forced = true});
-    EXPECT_EQ(Field(1, L"Title"), L"Bob - Day - Live");
-}
-
 TEST_F(Lookups, ReturnOtherResultsWhenAProviderFails)
 {
     const std::string endless = "HTTP/1.1 200 OK\r\nConnection: close\r\n\r\n";

@@ -139,41 +139,33 @@ private:
 };
 
 constexpr std::wstring_view ArtistSeparator = L" / ";
-constexpr std::wstring_view SamplerSeparator = L" - ";   // in the entries of many users
 
 TrackTags ReadTags(const Entry &entry, const DiscRecord &disc)
 {
-    // Without a separator, artist and album have the same name.
-    const XStr both = entry.Value(L"DTITLE");
-    XStr albumArtist = both, albumTitle = both;
-    if (both.Contains(ArtistSeparator))
-        both.SplitAt(ArtistSeparator, albumArtist, albumTitle);
-
     const auto titleAt = [&](size_t index) {
         return entry.Value(
             XStr::Printf(L"TTITLE%d", disc.Tracks[index].Number - disc.TOCs.CDTocRawLBA.FirstTrack));
     };
     const std::vector<size_t> indexes = disc.AudioTracks();
-    const auto haveAll = [&](std::wstring_view separator) {
-        return std::ranges::all_of(indexes, [&](size_t index) { return titleAt(index).Contains(separator); });
-    };
-    std::wstring_view separator;   // of the artists, if the titles contain them
-    if (haveAll(ArtistSeparator))
-        separator = ArtistSeparator;
-    else if (IsVariousArtists(albumArtist) && haveAll(SamplerSeparator))
-        separator = SamplerSeparator;
+    const bool haveArtists =
+        std::ranges::all_of(indexes, [&](size_t index) { return titleAt(index).Contains(ArtistSeparator); });
     TrackTags tracks(disc.Tracks.size());
     for (const size_t index : indexes) {
         XStr artist, title = titleAt(index);
-        if (!separator.empty())
-            titleAt(index).SplitAt(separator, artist, title);
+        if (haveArtists)
+            titleAt(index).SplitAt(ArtistSeparator, artist, title);
         AddField(tracks[index], L"Title", title);
         AddField(tracks[index], L"Artist", artist);
     }
 
+    // Without a separator, artist and album have the same name.
+    const XStr both = entry.Value(L"DTITLE");
+    XStr artist = both, title = both;
+    if (both.Contains(ArtistSeparator))
+        both.SplitAt(ArtistSeparator, artist, title);
     NTag album;
-    AddField(album, L"Album", albumTitle);
-    AddField(album, L"Album Artist", albumArtist);
+    AddField(album, L"Album", title);
+    AddField(album, L"Album Artist", artist);
     AddField(album, L"Year", YearOf(entry.Value(L"DYEAR")));
     AddField(album, L"Genre", entry.Value(L"DGENRE"));
     AddAlbumFields(tracks, album);
