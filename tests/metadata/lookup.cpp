@@ -91,15 +91,19 @@ TEST_F(Lookups, ChooseTheMediumByIdLengthsAndBarCode)
     const std::string cover = R"("cover-art-archive":{"front":true},)";
     std::string box = release("box", 240000, cover);
     box.insert(box.find("[{") + 1, R"({"tracks":[{}]},)");
-    const auto withOtherTitles = [](std::string text) {
-        return text.insert(text.find("{\"length") + 1, R"("title":"x",)");
+    const auto withOtherTitles = [](std::string text, int count = 3) {
+        for (size_t at = 0; count > 0 && (at = text.find("{\"length", at)) != text.npos; ++at, --count)
+            text.insert(at + 1, R"("title":"x",)");
+        return text;
     };
     const std::pair<std::string, const wchar_t *> cases[] = {
         {withOtherTitles(release("translated", 240000)) + "," + release("usual", 240000) + "," +
              release("usual", 240000),
          L"usual"},
         {withOtherTitles(release("other", 240800, cover)) + "," + release("exact", 240000), L"exact"},
+        {release("remaster", 242600, cover) + "," + release("exact", 240000), L"exact"},
         {box + "," + release("album", 240800), L"album"},
+        {box + "," + box + "," + withOtherTitles(release("album", 240000), 1), L"album"},
         {release("bare", 240000) + "," + release("covered", 240000, cover), L"covered"},
         {release("far", 246000), L""},
         {release("near", 244000) + "," + release("nearer", 241000), L"nearer"},

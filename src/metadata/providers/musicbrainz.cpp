@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <map>
-#include <ranges>
 
 using XJSON::AnyType;
 using XJSON::Array;
@@ -193,13 +192,14 @@ XStr WithoutLeadingZeros(const XStr &code)
     return code.Text().substr(std::min(code.Text().find_first_not_of(L'0'), code.Text().size()));
 }
 
-bool HaveSameTitles(const Medium &a, const Medium &b)
+// Some titles may be spelled differently, but those of other songs and translated ones all differ.
+bool HaveSimilarTitles(const Medium &a, const Medium &b)
 {
-    const auto isSame = [&](size_t index) {
-        return TitleOf(a.Track(index)).Equals(TitleOf(b.Track(index)), true);
-    };
-    return std::ranges::all_of(std::views::iota(size_t(0), std::min(a.Indexes.size(), b.Indexes.size())),
-                               isSame);
+    const size_t count = std::min(a.Indexes.size(), b.Indexes.size());
+    size_t same = 0;
+    for (size_t index = 0; index < count; ++index)
+        same += TitleOf(a.Track(index)).Equals(TitleOf(b.Track(index)), true);
+    return 2 * same >= count;
 }
 
 // Chooses the nearest medium or an equivalent one. Many discs were also sold in a box, and most people have
@@ -216,8 +216,14 @@ const Medium *ClosestMedium(const std::vector<Medium> &media, const DiscRecord &
         return nullptr;
     const auto [shortest, nearest] =
         *std::ranges::min_element(found, {}, [](const auto &match) { return match.first; });
+    // A remaster differs more, and often in its name.
+    constexpr int64_t tolerancePerTrackMs = 500;
+    const int64_t longest =
+        shortest < 0 ? shortest
+                     : shortest + tolerancePerTrackMs * static_cast<int64_t>(nearest->Indexes.size());
     std::erase_if(found, [&](const auto &match) {
-        return match.first != shortest && (shortest < 0 || !HaveSameTitles(*match.second, *nearest));
+        return match.first > longest ||
+               (match.first != shortest && !HaveSimilarTitles(*match.second, *nearest));
     });
     const auto rank = [&](const auto &match) {
         const Object &release = *match.second->Owner;
@@ -226,7 +232,7 @@ const Medium *ClosestMedium(const std::vector<Medium> &media, const DiscRecord &
         const bool hasCover = release.Get(L"cover-art-archive").AsObject().Get(L"front").AsBoolean();
         // Some editions have translated titles.
         const auto others = std::ranges::count_if(
-            found, [&](const auto &other) { return !HaveSameTitles(*match.second, *other.second); });
+            found, [&](const auto &other) { return !HaveSimilarTitles(*match.second, *other.second); });
         return std::tuple(!sameCode, others, release.Get(L"media").AsArray().Count(), !hasCover, match.first);
     };
     return std::ranges::min_element(found, {}, rank)->second;
