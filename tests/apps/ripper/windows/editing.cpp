@@ -266,6 +266,8 @@ TEST_F(Editing, ChangesAllTitlesFromTheMenuUnlessTracksAreSelected)
     find<QTableView>(view, "tracks")->selectRow(1);
     triggerForTrack(1, "Swap Artist and Title");
     EXPECT_EQ(titles(), "Song 0|Singer 1|Song 2");
+    triggerForTrack(2, "Swap Artist and Title");
+    EXPECT_EQ(titles(), "Song 0|Singer 1|Singer 2") << "the click selects another track";
 }
 
 TEST_F(Editing, ReplacesAllOfADefaultTitleThatIsDoubleClickedWhileItIsOpen)

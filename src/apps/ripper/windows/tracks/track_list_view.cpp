@@ -352,7 +352,7 @@ void TrackListView::fillContextMenu(QMenu &menu, int clickedRow)
 void TrackListView::mousePressEvent(QMouseEvent *event)
 {
     commitEdit();
-    selectionBeforeClick_ = selectionModel()->selection();
+    wasUnselected_ = selectedRows().isEmpty();
     ZKTTableView::mousePressEvent(event);
 }
 
@@ -361,12 +361,11 @@ void TrackListView::contextMenuEvent(QContextMenuEvent *event)
     QMenu *const menu = newContextMenu(this);
     const bool byKey = event->reason() == QContextMenuEvent::Keyboard;
     fillContextMenu(*menu, byKey ? currentIndex().row() : rowAt(event->pos().y()));
-    // The click selects a row to show which one the menu is for. If it stayed selected, it alone would get
-    // what the chosen command, or an entry in the metadata boxes, changes in all tracks.
-    if (!byKey)
-        connect(menu, &QMenu::aboutToHide, this, [this, before = selectionBeforeClick_] {
-            selectionModel()->select(before, QItemSelectionModel::ClearAndSelect);
-        });
+    // If no track was selected, the click has selected one only to show what the menu is for. If it stayed
+    // selected, it alone would get what the chosen command, or an entry in the metadata boxes, changes in all
+    // tracks.
+    if (!byKey && wasUnselected_)
+        connect(menu, &QMenu::aboutToHide, this, &TrackListView::clearSelection);
     connect(&session_.disc, &ShownDisc::trackListChanged, menu, &QMenu::close);
     menu->popup(event->globalPos());
 }

@@ -57,7 +57,7 @@ private:
 
     RipperSession &session_;
     TrackListModel *model_;
-    QItemSelection selectionBeforeClick_;
+    bool wasUnselected_ = true;           // before the last click
     std::optional<size_t> rippedTrack_;   // the one that is being read
     // The checked tracks of a disc before a command chose others to rip.
     std::pair<std::weak_ptr<CDDATrackList>, std::vector<size_t>> checksBefore_;
