@@ -1170,22 +1170,28 @@ TEST_F(Ripping, RipsOnlyTheChosenTrackAfterItsArtistWasTyped)
 
 TEST_F(Ripping, AsksBeforeTwoDiscsWithoutAnAlbumShareAFolder)
 {
-    const auto rip = [this](const wchar_t *title) {
+    const auto rip = [this](const wchar_t *title, const wchar_t *album) {
         session().disc.editTags([&](TrackTags &tracks) {
             for (NTag &tags : tracks) {
-                tags.SetValue(L"Album", {});
+                tags.SetValue(L"Album", album);
                 tags.SetValue(L"Title", title);
             }
         });
         click(view, "rip");
     };
+    const auto insertOther = [this](int length) {
+        disc = {.Tracks = {{150}, {length}}, .Seed = 2};
+        addToLookupServer(disc, {});
+        reinsertDisc();
+    };
     openWithDisc();
-    rip(L"Fire");
+    rip(L"Fire", L"Elements");
     ASSERT_TRUE(waitForRip());
-    disc = {.Tracks = {{150}, {225}}, .Seed = 2};
-    addToLookupServer(disc, {});
-    reinsertDisc();
-    rip(L"Snow");
+    insertOther(225);
+    rip(L"Rain", L"");
+    ASSERT_TRUE(waitForRip()) << "the album has a folder of its own";
+    insertOther(300);
+    rip(L"Snow", L"");
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("another disc with this name"));
     click(waitForSheet(), "cancel");
 }

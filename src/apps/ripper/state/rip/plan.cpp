@@ -164,7 +164,7 @@ public:
     {
         XStrList found;
         for (const auto &[path, time] : files())
-            if (path.StartsWith(folder) && FileExists(path))
+            if (GetParentFolder(path) == folder && FileExists(path))
                 found.Add(path);
         return found;
     }
@@ -199,7 +199,7 @@ int64_t findRepeatedDiscNumber(const ZKTCheckFilenamesState &state, const std::v
     };
     const XStr folder = GetParentFolder(state.entries[0].destination);
     const auto isInFolder = [&](const RippedFile &file) {
-        return file.Path.StartsWith(folder) && FileExists(file.Path);
+        return GetParentFolder(file.Path) == folder && FileExists(file.Path);
     };
     const auto sharesItAlready = [&](const PlannedTrack &track) {
         return std::ranges::any_of(track.rippedFiles, isInFolder);
