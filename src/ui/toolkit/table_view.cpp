@@ -85,16 +85,22 @@ void paintEmptyState(QPainter &painter, const QRect &area, const QPalette &palet
 
 bool TypedSearch::isBlankWithin(const QKeyEvent &event)
 {
-    // After its interval, Qt starts a new search, but not all users type that fast.
-    const int pauseMs = std::max(QApplication::keyboardInputInterval(), 2000);
+    // Qt starts a new search after its interval. But who types whole words expects to change the clicked
+    // text, and may need longer.
+    constexpr int lettersOfWord = 3, slowIntervalMs = 2000;
+    const int64_t pauseMs = letters_ > 0 ? sinceLast_.elapsed() : 0;
+    const int maxPauseMs =
+        std::max(QApplication::keyboardInputInterval(), letters_ < lettersOfWord ? 0 : slowIntervalMs);
     const QString text = event.text();
-    const bool isBlank =
-        event.key() == Qt::Key_Space && sinceLast_.isValid() && !sinceLast_.hasExpired(pauseMs);
-    if (!text.isEmpty() && text[0].isPrint() && !text[0].isSpace())
-        sinceLast_.start();
-    else
-        sinceLast_.invalidate();
-    return isBlank;
+    const bool isBlank = event.key() == Qt::Key_Space;
+    const bool isBlankWithin = isBlank && !wasBlank_ && letters_ > 0 && pauseMs < maxPauseMs;
+    if (!text.isEmpty() && text[0].isPrint() && !isBlank)
+        letters_ = pauseMs < slowIntervalMs ? letters_ + 1 : 1;
+    else if (!isBlankWithin)
+        letters_ = 0;
+    wasBlank_ = isBlank;
+    sinceLast_.start();
+    return isBlankWithin;
 }
 
 ZKTTableView::ZKTTableView(const char *name, const QString &accessibleName, QWidget *parent)

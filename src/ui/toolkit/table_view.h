@@ -18,6 +18,8 @@ public:
 
 private:
     QElapsedTimer sinceLast_;
+    int letters_ = 0;   // since the last key that isn't typed
+    bool wasBlank_ = false;
 };
 
 // The table that both applications use, which selects whole rows, has no grid, and uses an ItemDelegate.

@@ -233,6 +233,9 @@ TEST_F(TableView, SpaceTogglesSelectedRowsAndDigitsSetTheRating)
     QApplication::setKeyboardInputInterval(60'000);
     type("c d");   // finds a row
     EXPECT_EQ(cell(2, Check).checkState(), Qt::Unchecked);
+    press(Qt::Key_Space);
+    press(Qt::Key_Space);
+    EXPECT_EQ(cell(2, Check).checkState(), Qt::Checked) << "the first one may belong to the text";
     table->setCurrentIndex(model.index(0, Rating));
     type("4");
     EXPECT_EQ(cell(0, Rating).data(Qt::EditRole).toDouble(), 8);
