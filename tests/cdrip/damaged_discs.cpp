@@ -322,6 +322,11 @@ TEST_F(DamagedDisc, LeavesNoFileOfATrackThatCannotBeRead)
         EXPECT_THAT(ripper.Errors(), HasSubstr("No frame could be read"));
         EXPECT_THAT(List(), Not(HasSubstr("3.flac")));
     }
+    SetProfile(L"SecureCancelIfInsecure", 1);
+    Insert("offset=667 unreadable=0-152");
+    Ripper ripper(0, out);
+    ripper.Run();
+    EXPECT_THAT(ripper.Errors(), HasSubstr("Cancelling Rip"));
 }
 
 TEST_F(DamagedDisc, IsReportedWhenTheGapBeforeTrack1IsUnreadable)

@@ -63,7 +63,7 @@ TrackReadResult clRipperSecure::ReadAllPasses()
     ReadPass(TrackStatus::SecondPass);
     if (settings_.UltraEnabled)
         ReadUltraPasses();
-    if (!HasReadTrack())
+    if (!HasReadTrack() && !settings_.SecureCancelIfInsecure)   // otherwise, it also cancels the disc
         throw RipError(L"No frame could be read");
     if (badFrames_ > 0) {
         ReReadBadFrames();
