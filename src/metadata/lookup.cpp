@@ -2,6 +2,7 @@
 
 #include "core/settings/global_options.h"
 #include "core/settings/settings.h"
+#include "core/text/letter_case.h"
 #include "metadata/cache.h"
 #include "metadata/merge.h"
 #include "metadata/online_lookup.h"
@@ -12,6 +13,8 @@
 
 #include <algorithm>
 #include <array>
+#include <cwctype>
+#include <set>
 
 namespace
 {
@@ -67,6 +70,67 @@ void RemoveFoundText(DiscMetadata &metadata, const XStr &profileKey, const DiscR
                        !(disc && IsNeverReplaced(element.Name, *disc, index));
             });
     }
+}
+
+// Removes what the last lookup found, since another release may lack some of its fields. Returns whether the
+// disc has a cover that the user has chosen. That one stays.
+bool RemoveFoundRelease(const DiscRecord &disc, const XStr &profileKey, DiscMetadata &metadata)
+{
+    RemoveFoundText(metadata, profileKey, &disc);
+    bool hasOwnCover = false;
+    for (NTag &tag : metadata.Tracks) {
+        tag.RemoveByName(L"Compilation");   // other releases have no such field that would replace it
+        const STInternalTag *const shown = FindCover(tag);
+        if (shown && shown->Data == metadata.Candidates.FablewickAlbumArt)
+            tag.RemoveByName(XStr(shown->Name));
+        else
+            hasOwnCover = hasOwnCover || shown;
+    }
+    metadata.LacksCover = false;
+    return hasOwnCover;
+}
+
+// Providers often spell the same text differently.
+bool IsSimilar(const XStr &a, const XStr &b)
+{
+    constexpr size_t minLetters = 4;
+    const auto words = [](const XStr &text) {
+        std::set<std::wstring> found;
+        std::wstring word;
+        for (const wchar_t c : FoldCase(text) + L" ") {
+            if (std::iswalnum(static_cast<wint_t>(c)))
+                word += c;
+            else if (const std::wstring complete = std::exchange(word, {}); complete.size() >= minLetters)
+                found.insert(complete);
+        }
+        return found;
+    };
+    return a.Equals(b, true) || std::ranges::any_of(words(a), [other = words(b)](const std::wstring &word) {
+               return other.contains(word);
+           });
+}
+
+// Titles in other scripts can't be compared.
+bool HasLatinTitle(const TrackTags &tracks)
+{
+    return std::ranges::any_of(tracks, [](const NTag &tag) {
+        const XStr title = FoldCase(tag.GetValue(L"Title"));
+        return !IsDefaultTitle(title) &&
+               std::ranges::any_of(title.Text(), [](wchar_t c) { return c >= L'a' && c <= L'z'; });
+    });
+}
+
+// Returns whether the found titles belong to another release than the shown ones.
+bool IsOtherRelease(const TrackTags &found, const TrackTags &shown)
+{
+    const auto isSimilar = [&](size_t index, const wchar_t *field) {
+        return IsSimilar(found[index].GetValue(field), shown[index].GetValue(field));
+    };
+    size_t similar = 0;
+    for (size_t index = 0; index < std::min(found.size(), shown.size()); ++index)
+        similar += isSimilar(index, L"Title");
+    return HasLatinTitle(found) && HasLatinTitle(shown) && 4 * similar < found.size() &&
+           !isSimilar(0, L"Album") && !isSimilar(0, L"Artist");
 }
 
 // Makes room for better sources if the text is from CD-Text, or from other providers while a better one did
@@ -227,7 +291,7 @@ MetaLookupResult ApplyResponses(const DiscRecord &disc, const MetaLookupSpec &sp
     result.Failures = responses.Failures;
     // Only MusicBrainz says whether there is a cover.
     const bool hasRelease = !responses.Candidates.MusicBrainzMeta.empty() || !responses.BarCodeMeta.empty();
-    const bool lacksCover = hasRelease ? responses.Unavailable.Find(CoverRequest) : metadata.LacksCover;
+    const bool hasCoverFailed = responses.Unavailable.Find(CoverRequest);
     const bool hasBestFailed = HasBestProviderFailed(responses);
     DiscMetadata found = MergeResponses(std::move(responses), spec.ProfileKey, byMajority);
     // ISRC and UPC alone only count as a result if that provider was requested by name, and then they do not
@@ -249,9 +313,12 @@ MetaLookupResult ApplyResponses(const DiscRecord &disc, const MetaLookupSpec &sp
         metadata.LacksLookup = false;
     const ExistingText existing = hasBestFailed ? ExistingText::Kept : ExistingTextFor(spec);
     result.OnlyFilledGaps = existing != ExistingTextFor(spec);
+    if (existing == ExistingText::Replaced && IsOtherRelease(found.Tracks, metadata.Tracks))
+        RemoveFoundRelease(disc, spec.ProfileKey, metadata);
     ApplyFound(disc, std::move(found), hasNames ? existing : std::max(existing, ExistingText::Replaced),
                metadata);
-    metadata.LacksCover = lacksCover && !FindCover(metadata.Tracks.front());
+    metadata.LacksCover =
+        (hasRelease ? hasCoverFailed : metadata.LacksCover) && !FindCover(metadata.Tracks.front());
     result.Found = true;
     return result;
 }
@@ -343,19 +410,10 @@ void clMetaData::ApplyChosenRelease(const DiscRecord &disc, const TrackTags &tra
     responses.ArtistNames = artistNames;
     responses.Candidates.FablewickAlbumArt = cover;
     responses.Candidates.FWArtForAlbum = tracks.front().GetValue(L"Album");
-    RemoveFoundText(metadata, profileKey, &disc);   // the release may lack a genre or label
-    const XMem oldCover = metadata.Candidates.FablewickAlbumArt;
-    for (NTag &tag : metadata.Tracks) {
-        tag.RemoveByName(L"Compilation");   // other releases have no such field that would replace it
-        // The cover that a lookup found belongs to that release. One that the user has chosen stays.
-        if (const STInternalTag *shown = FindCover(tag); shown && shown->Data == oldCover)
-            tag.RemoveByName(XStr(shown->Name));
-        else if (shown)
-            responses.Candidates.FablewickAlbumArt.clear();
-    }
+    if (RemoveFoundRelease(disc, profileKey, metadata))
+        responses.Candidates.FablewickAlbumArt.clear();
     ApplyFound(disc, MergeResponses(std::move(responses), profileKey, false), ExistingText::Replaced,
                metadata);
-    metadata.LacksCover = false;   // that of another release
     metadata.LacksBestTitles = false;
     metadata.LacksLookup = false;
 }

@@ -390,6 +390,25 @@ TEST_F(Lookups, LeaveOnlyTypedFieldsToAnotherRelease)
     EXPECT_EQ(Field(0, L"Label"), L"Typed");
 }
 
+// If the disc has another one than it seemed, the user asks a provider that knows it.
+TEST_F(Lookups, LeaveNothingOfAnotherReleaseToTheTitlesOfAProvider)
+{
+    AddCDText();
+    server.AddAlbum(disc, {.Cover = MakePicture(40, 40)});
+    for (const bool isSame : {false, true}) {
+        metadata = {};
+        ASSERT_TRUE(Lookup({.Forced = true}).Found);
+        metadata.Tracks[0].SetValue(L"Comment", L"Gift");
+        if (isSame)
+            metadata.Tracks[1].SetValue(L"Title", L"Two");
+        EXPECT_TRUE(Lookup({.Provider = MetaProvider::CDText, .MergeMeta = true, .Forced = true}).Found);
+        EXPECT_EQ(Field(1, L"Title"), L"TWO");
+        EXPECT_EQ(Field(0, L"Comment"), L"Gift");
+        EXPECT_EQ(Field(0, L"Label").IsEmpty(), !isSame);
+        EXPECT_EQ(FindCover(metadata.Tracks[0]) != nullptr, isSame);
+    }
+}
+
 TEST_F(Lookups, LeaveOnlyTheUsersOwnCoverToAnotherRelease)
 {
     const XMem own = MakePicture(50, 50), other = MakePicture(60, 60);
