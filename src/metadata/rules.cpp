@@ -78,7 +78,7 @@ XStrList SplitArtist(const XStr &artist, const XStrList &separators, const XStrL
     return names;
 }
 
-// The artist of the album is one name, whether or not the album says so.
+// The artist of the album is one name, whether or not the album says so, and so is each of several.
 XStrList ArtistsOfAlbum(const TrackTags &tracks)
 {
     XStrList albumArtists, artists;
@@ -91,7 +91,7 @@ XStrList ArtistsOfAlbum(const TrackTags &tracks)
                               return artist.Equals(artists[0], true);
                           });
     if (isCommon)
-        albumArtists.Add(artists[0]);
+        albumArtists.Append(XStrList(artists[0], ValueSeparator));
     return albumArtists;
 }
 
@@ -200,6 +200,10 @@ void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey, const XStrList &
     if (isOn(L"GlossorbNoAllGenresSame"))
         ApplyFirstGenreToAll(tracks);
 
+    const bool detectsArtists = isOn(L"GlossorbNoDetectMultiArtists");
+    if (detectsArtists)   // also if all tracks have the same credit, as in classical music
+        RewriteValues(tracks, L"Artist", [](const XStr &credit) { return XStrList(credit, L"; "); });
+
     // The order matters: artists are split before they are counted, and ", The" is appended last, because
     // commas separate artists before.
     XStrList unsplitNames = artistNames;
@@ -208,7 +212,7 @@ void DoMetaDataRules(TrackTags &tracks, const XStr &profileKey, const XStrList &
         RewriteValues(tracks, L"Artist", [&](const XStr &artist) {
             return SplitArtist(artist, artist.Contains(L"&") ? XStrList() : XStrList{L", "}, unsplitNames);
         });
-    if (isOn(L"GlossorbNoDetectMultiArtists")) {
+    if (detectsArtists) {
         const XStr stored = text(L"GlossorbMultiArtists");
         const XStrList separators(stored.IsEmpty() ? DefaultMultiArtistSeparators : stored.c_str(), L"\r\n");
         RewriteValues(tracks, L"Artist",

@@ -44,6 +44,13 @@ TEST_F(Rules, KeepTheNamesOfBandsWhole)
     metadata.Tracks[0].SetValue(L"Artist", L"X / Dick & His Band");
     DoMetaDataRules(metadata.Tracks, profile, {L"X", L"Dick & His Band"});
     EXPECT_EQ(Field(0, L"Artist"), L"X / Dick & His Band");
+
+    for (NTag &tag : metadata.Tracks)
+        for (const wchar_t *const field : {L"Artist", L"Album Artist"})
+            tag.SetValue(field, L"Beethoven, Ludwig van; Smith & Son; Ann Lee");
+    DoMetaDataRules(metadata.Tracks, profile);
+    EXPECT_EQ(Field(0, L"Artist"), L"Beethoven, Ludwig van\rSmith & Son\rAnn Lee");
+    EXPECT_EQ(Field(0, L"Album Artist"), L"Beethoven, Ludwig van; Smith & Son; Ann Lee");
 }
 
 TEST_F(Rules, MoveTheArticleOfTheFirstArtistOnly)
