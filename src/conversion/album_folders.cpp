@@ -64,13 +64,6 @@ struct Disc {
                                    [&](const XStr &artist) { return other.Artists.contains(artist); });
     }
 
-    // Returns whether the names alternate between both.
-    bool Overlaps(const Disc &other) const
-    {
-        return Songs.begin()->first < other.Songs.rbegin()->first &&
-               other.Songs.begin()->first < Songs.rbegin()->first;
-    }
-
     // Titles such as "Chapter 1", or that of a book for all its tracks, say nothing about the content.
     bool HasRealTitles() const
     {
@@ -107,7 +100,7 @@ struct Disc {
 
     bool IsMixedWith(const Disc &other) const
     {
-        return Overlaps(other) && MayBeOfSameAlbum(other) && HasOtherSongs(other);
+        return DoNamesAlternate(Songs, other.Songs) && MayBeOfSameAlbum(other) && HasOtherSongs(other);
     }
 };
 

@@ -11,3 +11,10 @@ std::map<XStr, std::set<XStr>> FindDividedAlbums(const ZKTCheckFilenamesState &s
 // Finds discs that would be mixed in one folder, as "01 One", "01 Two". Discs whose songs all exist already
 // don't count: the user has agreed before.
 MixedDiscs FindMixedDiscs(const ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources);
+
+// Returns whether the names, by which both maps are sorted, alternate between them.
+template <class Songs>
+bool DoNamesAlternate(const Songs &a, const Songs &b)
+{
+    return a.begin()->first < b.rbegin()->first && b.begin()->first < a.rbegin()->first;
+}

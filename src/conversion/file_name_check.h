@@ -85,6 +85,7 @@ struct ZKTCheckFilenamesState {
     // In the ripper, if new songs would join only those of another disc with the same album and number: that
     // number. Otherwise 0.
     int64_t repeatedDiscNumber = 0;
+    bool mixesDiscNames = false;   // in the ripper: the new names alternate with those of another disc
     std::map<XStr, XStr> repeatedSources;   // left out, each with the same file under another path
     XStrList unnamedSources;                // sources without a destination; if there are any, don't convert
     // The folders of albums whose songs have no common album artist, by title.

@@ -30,6 +30,11 @@ private:
     BackgroundTask check_;
 };
 
+// For questions about songs that would be mixed with those of another disc.
+constexpr const char *missingDiscNumberAdvice =
+    "The naming pattern lacks the number of the disc. Cancel, and add [disc], or choose \"Default CD Ripper "
+    "Naming\", which has it.";
+
 // Reports sources without a name, or asks about destinations that exist, which the user can uncheck or
 // rename. Calls `done` with whether to start, immediately if there is nothing to ask.
 void confirmFileNames(const CheckedFileNames &state, QWidget *parent, std::function<void(bool start)> done);

@@ -700,18 +700,24 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
         });
         return;
     }
+    const auto confirmNames = [this, state, done](bool start) {
+        if (!start)
+            return done(false);
+        confirmFileNames(state, this, done);   // a playlist or a cover may exist
+    };
+    if (state->mixesDiscNames) {
+        ask(this, "Songs from several discs would be mixed in one folder.", missingDiscNumberAdvice, "Rip",
+            confirmNames);
+        return;
+    }
     if (state->repeatedDiscNumber == 0)
-        return confirmFileNames(state, this, std::move(done));
+        return confirmNames(true);
     const QString advice = "Both count as disc %1, so players would mix their tracks. If they belong to one "
                            "album, cancel and type the number of this disc in \"Disc\". If it really is %1, "
                            "correct the number in the tags of the other disc.\n\nIf they don't, such as a "
                            "single and its album, cancel and add to the name of this disc in \"Album\".";
     ask(this, "The folder already holds another disc with this name.", advice.arg(state->repeatedDiscNumber),
-        "Rip", [this, state, done = std::move(done)](bool start) {
-            if (!start)
-                return done(false);
-            confirmFileNames(state, this, done);   // a playlist or a cover may exist
-        });
+        "Rip", confirmNames);
 }
 
 // The action after the last rip may have been chosen in another window.

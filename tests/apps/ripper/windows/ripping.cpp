@@ -1150,8 +1150,14 @@ TEST_F(Ripping, AsksAboutAnotherDiscOnlyIfPlayersWouldMixBoth)
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Both count as disc 2"));
     click(waitForSheet(), "cancel");
     rip(L"1/2", L"Snow");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("naming pattern lacks the number"))
+        << "some players sort by name";
+    click(waitForSheet(), "cancel");
+    session().settings.setNaming(L"[album]/[disc]-[track] [title]");
+    rip(L"1/2", L"Snow");
     ASSERT_TRUE(waitForRip());
 
+    session().settings.setNaming(L"[album]/[track] [title]");
     folder.Run("cd home/Music/*; rm *Snow*; metaflac --remove-tag=DISCNUMBER *Fire*");
     rip(L"1/2", L"Snow");
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Both count as disc 1"));

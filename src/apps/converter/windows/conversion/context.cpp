@@ -151,8 +151,7 @@ static void confirmMixedDiscs(const CheckedFileNames &names, ZKTPanelHostBase *h
         folders += toQ(HomeRelativeDisplayPath(RemoveTrailingSlashes(folder)));
     const QString advice =
         discs.HaveNumbers
-            ? "The naming pattern lacks the number of the disc. Cancel, and add [disc], or choose "
-              "\"Default CD Ripper Naming\", which has it."
+            ? missingDiscNumberAdvice
             : "Their tags name the same album. Cancel, open each folder with \"Edit tags\" in your file "
               "manager, and enter its number in \"Disc\". The naming pattern must contain the number, as "
               "\"Default CD Ripper Naming\" does.";

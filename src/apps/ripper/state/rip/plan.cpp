@@ -1,5 +1,6 @@
 #include "apps/ripper/state/rip/plan.h"
 
+#include "conversion/album_folders.h"
 #include "conversion/planned_outputs.h"
 #include "core/files/files.h"
 #include "core/files/paths.h"
@@ -12,6 +13,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <map>
+#include <ranges>
 
 namespace
 {
@@ -187,10 +189,10 @@ int64_t discNumberOf(const NTag &tags)
     return std::max<int64_t>(tags.GetValue(L"Disc").ToInt64(), 1);
 }
 
-// Players sort the songs of an album by the numbers of disc and track. Returns the number of this disc if
-// they would mix it with another one that was ripped to the album's folder, otherwise 0.
-int64_t findRepeatedDiscNumber(const ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
-                               OtherRips &otherRips)
+// Many players sort the songs of an album by the numbers of disc and track, and others by their file names.
+// Finds out whether they would mix this disc with another one that was ripped to the album's folder.
+void findMixedDisc(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
+                   OtherRips &otherRips)
 {
     const ZKTMultiEncEntry &output = state.encoders[0];
     const XStr album = tracks[0].info.IDTags.GetValue(L"Album");
@@ -206,18 +208,44 @@ int64_t findRepeatedDiscNumber(const ZKTCheckFilenamesState &state, const std::v
     };
     if (folder.IsEmpty() || folderWith(album) == folderWith(album + L" 2") ||
         std::ranges::any_of(tracks, sharesItAlready))
-        return 0;
-    const auto numbersOf = [](const NTag &tags) {
-        return std::pair(discNumberOf(tags), tags.GetValue(L"Track").ToInt64());
+        return;
+    struct Disc {
+        std::set<int64_t> Numbers;           // of its tracks
+        std::map<XStr, int64_t> Positions;   // by file names
+
+        // Returns whether players that sort by name play the songs in their order.
+        bool IsInOrder() const
+        {
+            return Positions.size() > 1 && std::ranges::is_sorted(Positions | std::views::values);
+        }
     };
-    std::set<std::pair<int64_t, int64_t>> numbers;
+    const auto nameOf = [](const XStr &path) { return FoldCase(GetFileName(path)); };
+    Disc ripped;
+    const int64_t number = discNumberOf(writtenTags(tracks[0], output));
     for (const PlannedTrack &track : tracks)
-        numbers.insert(numbersOf(writtenTags(track, output)));
-    for (const XStr &path : otherRips.findIn(folder))
-        if (const auto used = numbersOf(QXMediaFileInfo::readLiteInfoFromFile(path).IDTags);
-            numbers.contains(used))
-            return used.first;
-    return 0;
+        ripped.Numbers.insert(writtenTags(track, output).GetValue(L"Track").ToInt64());
+    for (const ZKTCheckFileNamesEntry &entry : state.entries)
+        if (entry.encoder == 0)
+            ripped.Positions[nameOf(entry.destination)] = static_cast<int64_t>(entry.userData);
+    std::map<int64_t, Disc> others;   // by their numbers
+    for (const XStr &path : otherRips.findIn(folder)) {
+        const NTag tags = QXMediaFileInfo::readLiteInfoFromFile(path).IDTags;
+        Disc &other = others[discNumberOf(tags)];
+        const int64_t track = tags.GetValue(L"Track").ToInt64();
+        other.Numbers.insert(track);
+        other.Positions[nameOf(path)] = track;
+    }
+    const auto isUsed = [&](int64_t track) { return others[number].Numbers.contains(track); };
+    const bool lacksDisc =
+        nameWith(output, tracks[0], L"Disc", L"8") == nameWith(output, tracks[0], L"Disc", L"9");
+    const auto isMixed = [&](const Disc &other) {
+        return lacksDisc && ripped.IsInOrder() && other.IsInOrder() &&
+               DoNamesAlternate(ripped.Positions, other.Positions);
+    };
+    if (std::ranges::any_of(ripped.Numbers, isUsed))
+        state.repeatedDiscNumber = number;
+    else
+        state.mixesDiscNames = std::ranges::any_of(others | std::views::values, isMixed);
 }
 
 bool hasTagsOfOtherDisc(const NTag &file, const NTag &track)
@@ -401,7 +429,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
     };
     if (std::ranges::any_of(state.entries, allSongs(isNew)) &&
         std::ranges::all_of(state.entries, allSongs(isNewOrOfOtherDisc)))
-        state.repeatedDiscNumber = findRepeatedDiscNumber(state, tracks, otherRips);
+        findMixedDisc(state, tracks, otherRips);
     return {};
 }
 

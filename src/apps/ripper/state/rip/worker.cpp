@@ -128,7 +128,8 @@ void CDRipperWorker::runCheck(std::function<XStr()> findProblem, Step next)
 
 void CDRipperWorker::askAboutExistingFiles()
 {
-    if (job_->names->alreadyExists.empty() && job_->names->repeatedDiscNumber == 0)
+    const ZKTCheckFilenamesState &names = *job_->names;
+    if (names.alreadyExists.empty() && names.repeatedDiscNumber == 0 && !names.mixesDiscNames)
         return checkDisc();
     // The worker destroys its job. If the job has expired, the worker may not exist any more.
     prompts_.askAboutExistingFiles(job_->names, [this, job = std::weak_ptr(job_)](bool start) {
