@@ -107,12 +107,6 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
     spec.encoders = encoders;
     for (const auto &[path, other] : repeatedSources)
         spec.notes.Add(L"'" + path + L"' was left out, since it is the same file as '" + other + L"'.");
-    for (const auto &[title, folders] : dividedAlbums)
-        spec.notes.Add(L"The songs of \"" + title + L"\" go to " + XStr::Printf(L"%zu", folders.size()) +
-                       L" folders, since they have no common album artist.");
-    if (!dividedAlbums.empty())
-        spec.notes.Add(L"To keep an album together, give all its songs the same \"Album Artist\" in the tag "
-                       L"editor before you convert them. The files from this run stay where they are.");
     const auto isReencoded = [](const ZKTCheckFileNamesEntry &entry) {
         return entry.checked && entry.replacesCopy;
     };

@@ -1130,7 +1130,7 @@ TEST(FormatFilter, AcceptsOnlyEnabledFormats)
     EXPECT_NE(filter.fileTypeOf(L"b.wav").value_or(L""), L"");
 }
 
-TEST(FileNameCheck, TellsWhenAnAlbumIsDividedForLackOfAnAlbumArtist)
+TEST(FileNameCheck, FindsAlbumsThatAreDividedForLackOfAnAlbumArtist)
 {
     const SettingsFolder files;
     files.Run("mkdir hits loose unknown; sox -n -b 16 x.wav synth 0.1 sine; "
@@ -1143,27 +1143,25 @@ TEST(FileNameCheck, TellsWhenAnAlbumIsDividedForLackOfAnAlbumArtist)
     for (const char *name :
          {"hits/1", "hits/2", "hits/3", "loose/4", "loose/5", "loose/6", "unknown/7", "unknown/8"})
         sources.push_back({QXConvertSource::withURL(PathFromOS(files / name) + L".flac")});
-    const auto notesFor = [&](const wchar_t *pattern) {
-        return CheckFileNames(sources, {Output(L"Wave", PathFromOS(files / "out"), pattern)})
-            .takeSpec()
-            .notes;
+    const auto dividedWith = [&](const wchar_t *pattern) {
+        return CheckFileNames(sources, {Output(L"Wave", PathFromOS(files / "out"), pattern)}).dividedAlbums;
     };
     constexpr const wchar_t *byAlbumArtist =
         L"[IFVALUE]album artist,[album artist],[artist][]/[album]/[origfilename]";
-    const XStrList notes = notesFor(byAlbumArtist);
-    ASSERT_EQ(notes.Count(), 2u);
-    EXPECT_EQ(notes[0], L"The songs of \"Hits\" go to 2 folders, since they have no common album artist.");
+    const std::map<XStr, std::set<XStr>> divided = dividedWith(byAlbumArtist);
+    ASSERT_EQ(divided.size(), 1u);
+    EXPECT_EQ(divided.at(L"Hits").size(), 2u);
 
     for (const wchar_t *pattern : {L"[IFVALUE]album artist,[album artist],[artist][]/[title]",
                                    L"[genre]/[album]/[title]", L"[album]/[title]", L"[origfilename]"})
-        EXPECT_TRUE(notesFor(pattern).IsEmpty()) << PathToOS(pattern);
+        EXPECT_TRUE(dividedWith(pattern).empty()) << PathToOS(pattern);
 
     files.Run("mkdir -p out/Clueso/Hits out/Mia/Hits; "
               "for song in Clueso/Hits/1 Mia/Hits/2; do sox x.wav out/$song.wav; done");
-    EXPECT_TRUE(notesFor(byAlbumArtist).IsEmpty()) << "only one song is new";
+    EXPECT_TRUE(dividedWith(byAlbumArtist).empty()) << "only one song is new";
 
     files.Run("rm -r out; metaflac --set-tag='ALBUMARTIST=Various Artists' hits/*.flac");
-    EXPECT_TRUE(notesFor(byAlbumArtist).IsEmpty());
+    EXPECT_TRUE(dividedWith(byAlbumArtist).empty());
 }
 
 TEST(FileNameCheck, FindsDiscsThatWouldBeMixed)

@@ -294,7 +294,7 @@ TEST_F(ConverterWindow, AsksBeforeSongsGetNumbers)
     EXPECT_EQ(filesIn("out"), "song (2).wav\nsong.wav\n");
 }
 
-TEST_F(ConverterWindow, AsksBeforeDiscsWithoutNumbersAreMixed)
+TEST_F(ConverterWindow, AsksBeforeDiscsAreMixedOrAlbumsDivided)
 {
     setDefaultFormat(L"Wave");
     ZKTConfig config;
@@ -319,6 +319,16 @@ TEST_F(ConverterWindow, AsksBeforeDiscsWithoutNumbersAreMixed)
     ASSERT_TRUE(waitForText("Converted 4 files to Wave"));
     EXPECT_EQ(filesIn("out"), "Abba/Hits, Disc 2/01 Abba - Two.wav\nAbba/Hits, Disc 2/02 Abba - Two.wav\n"
                               "Abba/Hits/01 Abba - One.wav\nAbba/Hits/02 Abba - One.wav\n");
+
+    press("finish");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    host = ZKTPanelHostBase::findLauncher();
+    drop({makeSong("in/Top/1.flac", "ARTIST=Abba ALBUM=Top").c_str(),
+          makeSong("in/Top/2.flac", "ARTIST=Mia ALBUM=Top").c_str()});
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Top: 2 folders"));
+    checkLooks(waitForSheet(), "converter-divided-album");
+    answer("Cancel");
 }
 
 // FFmpeg reaches the middle of such a file only some milliseconds too early.

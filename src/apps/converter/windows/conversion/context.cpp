@@ -159,6 +159,24 @@ static void confirmMixedDiscs(const CheckedFileNames &names, ZKTPanelHostBase *h
         advice + "\n\n" + describeFolders(folders, host), "Convert Anyway", done);
 }
 
+// Without an album artist, most patterns give each singer of a sampler a folder.
+static void confirmDividedAlbums(const CheckedFileNames &names, ZKTPanelHostBase *host,
+                                 std::function<void(bool start)> done)
+{
+    if (names->dividedAlbums.empty() || !names->unnamedSources.IsEmpty())
+        return done(true);
+    QStringList albums;
+    for (const auto &[title, folders] : names->dividedAlbums)
+        albums += QString("%1: %2 folders").arg(toQ(title)).arg(folders.size());
+    ask(host, "The songs of an album would go to several folders.",
+        "They have no common album artist. To keep them together, cancel, open the album with \"Edit tags\" "
+        "in "
+        "your file manager, and give all its songs the same \"Album Artist\", such as \"Various "
+        "Artists\".\n\n" +
+            describeFolders(albums, host),
+        "Convert Anyway", done);
+}
+
 void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelPtr &dialog)
 {
     ZKTPanelHostBase *const host = dialog->host();
@@ -186,10 +204,14 @@ void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelP
         confirmMixedDiscs(names, host, [=](bool start) {
             if (!start)
                 return host->panelBacktraceTo(dialog);
-            confirmNumbers(names, host, [=](bool start) {
+            confirmDividedAlbums(names, host, [=](bool start) {
                 if (!start)
                     return host->panelBacktraceTo(dialog);
-                onNamed(names);
+                confirmNumbers(names, host, [=](bool start) {
+                    if (!start)
+                        return host->panelBacktraceTo(dialog);
+                    onNamed(names);
+                });
             });
         });
     };
