@@ -95,9 +95,28 @@ TrackTags MergeCandidates(const std::vector<const TrackTags *> &candidates, bool
     return merged;
 }
 
+void RemoveIncompleteNames(TrackTags &tracks, const TrackTags &found)
+{
+    const bool areUntitled = IsMetadataBlank(tracks);
+    for (const wchar_t *const field : {L"Album", L"Artist", L"Album Artist"}) {
+        const XStr typed = tracks.empty() ? XStr() : tracks[0].GetValue(field);
+        const auto isSame = [&](const NTag &tag) { return tag.GetValue(field) == typed; };
+        const auto isPart = [&](const NTag &tag) {
+            const XStr name = tag.GetValue(field);
+            return (areUntitled && name.Contains(typed, true)) ||
+                   (!name.IsEmpty() && XStr(field) == L"Artist" && IsVariousArtists(typed));
+        };
+        if (!typed.IsEmpty() && std::ranges::all_of(tracks, isSame) && std::ranges::any_of(found, isPart))
+            for (NTag &tag : tracks)
+                tag.RemoveByName(field);
+    }
+}
+
 void ApplyFoundTags(TrackTags &tracks, TrackTags found, const DiscRecord &disc, ExistingText existing)
 {
     tracks.resize(disc.Tracks.size());
+    if (existing == ExistingText::Kept)
+        RemoveIncompleteNames(tracks, found);
     for (size_t index = 0; index < std::min(tracks.size(), found.size()); ++index) {
         NTag &tag = tracks[index];
         if (existing == ExistingText::Removed)

@@ -12,6 +12,10 @@ enum class ExistingText {
     Kept,       // only missing fields and default titles are replaced
 };
 
+// Removes names that are typed for a whole disc before its titles are known, if the found ones contain them:
+// words for a search, the part that was typed until the answer came, and "Various Artists" as the artist.
+void RemoveIncompleteNames(TrackTags &tracks, const TrackTags &found);
+
 // Writes found tags and pictures to the tracks of a disc. Ratings, measured fields, codes that were read from
 // the disc and pictures of other types are always kept.
 void ApplyFoundTags(TrackTags &tracks, TrackTags found, const DiscRecord &disc, ExistingText existing);

@@ -320,6 +320,31 @@ TEST_F(Lookups, KeepOrReplaceExistingValuesAsRequested)
     EXPECT_EQ(metadata.Tracks[0].Tags, existing.Tags);
 }
 
+// Without a network, the user searches in vain, or types what the sleeve says about the whole disc.
+TEST_F(Lookups, CompleteNamesThatWereTypedForADiscWithoutTitles)
+{
+    server.AddAlbum(disc, {});
+    const struct {
+        const wchar_t *Album, *Artist, *Title, *FoundAlbum, *FoundArtist;
+    } cases[] = {
+        {L"almanac", L"ferries", L"", L"Salt Almanac", L"Lantern Ferries"},
+        {L"Mine", L"Various Artists", L"", L"Mine", L"Lantern Ferries"},
+        {L"Almanac", L"Ferries", L"Typed", L"Almanac", L"Ferries"},
+    };
+    for (const auto &[album, artist, title, foundAlbum, foundArtist] : cases) {
+        metadata = {};
+        metadata.Tracks.resize(disc.Tracks.size());
+        for (NTag &tag : metadata.Tracks) {
+            tag.SetValue(L"Album", album);
+            tag.SetValue(L"Artist", artist);
+        }
+        metadata.Tracks[1].SetValue(L"Title", title);
+        EXPECT_TRUE(Lookup().Found);
+        EXPECT_EQ(Field(0, L"Album"), foundAlbum);
+        EXPECT_EQ(Field(0, L"Artist"), foundArtist);
+    }
+}
+
 TEST_F(Lookups, ReplaceCDTextButNotEditedFields)
 {
     AddCDText();

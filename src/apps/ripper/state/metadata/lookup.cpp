@@ -194,8 +194,9 @@ void MetadataLookup::finish(Run &run)
         XStrList &failure = disc_.trackList()->coverFailure = result.Failures;
         failure.InsertAt(0, L"The cover could not be fetched.");
     }
-    if (!result.Found && !result.Failures.IsEmpty() && hasAsked &&
-        (disc_.trackList()->lacksLookup || disc_.trackList()->isMetaBlank())) {
+    // If no service has answered, there may still be CD-Text.
+    if (!result.Failures.IsEmpty() && hasAsked &&
+        (disc_.trackList()->lacksLookup || (!result.Found && disc_.trackList()->isMetaBlank()))) {
         disc_.trackList()->lacksLookup = true;   // also if no service knew the disc at an earlier time
         XStrList &failure = disc_.trackList()->titlesFailure = result.Failures;
         failure.InsertAt(0, L"The titles could not be looked up.");
