@@ -238,7 +238,7 @@ void DiscRip::RipTrack(size_t queueIndex)
         information.WasSkipped = true;
         rip_.Status.AddErrorInfo({}, std::move(information), queueIndex_, 0);
         if (!std::ranges::all_of(track.lstTrackEncoders, &STTrackEncoder::HasEarlierFile))
-            track.MarkSkipped();
+            track.MarkLeftOut(STCDTrack::Skipped);
     }
     track.AdvanceStatus(current_->WasAccepted ? TrackStatus::Encoding
                         : wasSkipped          ? TrackStatus::Idle

@@ -40,7 +40,7 @@ static void FindMissingOutputs(STCDTrack &track)
     const bool hasFailed = track.Status == TrackStatus::Error;
     for (STTrackEncoder &output : track.lstTrackEncoders)
         output.IsMissing = !output.IsComplete && !output.KeepsEarlierFile &&
-                           (hasFailed || (track.WasSkipped() && !output.HasEarlierFile()));
+                           (hasFailed || (track.WasLeftOut() && !output.HasEarlierFile()));
 }
 
 // Lists the old files of a track that was skipped or cancelled: they still belong to the ripped ones.
@@ -89,9 +89,16 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
                 RemoveUnusedFolders(rip.NewFolders);
             }
         });
+        const bool hasFiles = std::ranges::any_of(
+            queue, [](const STCDTrack *track) { return track->Status == TrackStatus::Complete; });
         for (STCDTrack *track : queue) {
-            if (Interrupt(*track, TrackStatus::Idle))
+            if (Interrupt(*track, TrackStatus::Idle)) {
                 track->RemoveRipResults();
+                // Otherwise, the disc would seem to be complete when it returns.
+                if (hasFiles &&
+                    !std::ranges::all_of(track->lstTrackEncoders, &STTrackEncoder::HasEarlierFile))
+                    track->MarkLeftOut(STCDTrack::Cancelled);
+            }
             FindMissingOutputs(*track);
             AddKeptOutputs(*track);
             if (KeepsEarlierResults(*track))

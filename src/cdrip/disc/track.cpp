@@ -26,14 +26,15 @@ void STCDTrack::RemoveRipResults()
     });
 }
 
-void STCDTrack::MarkSkipped()
+void STCDTrack::MarkLeftOut(const wchar_t *reason)
 {
-    MetaData.SetValue(L"_RipError", L"Skipped");
+    MetaData.SetValue(L"_RipError", reason);
 }
 
-bool STCDTrack::WasSkipped() const
+bool STCDTrack::WasLeftOut() const
 {
-    return MetaData.GetValue(L"_RipError") == L"Skipped";
+    const XStr error = MetaData.GetValue(L"_RipError");
+    return error == Skipped || error == Cancelled;
 }
 
 void STCDTrack::SetRipError(const XStr &error)
@@ -47,7 +48,7 @@ void STCDTrack::SetRipError(const XStr &error)
     if (error.IsEmpty() && std::ranges::any_of(lstTrackEncoders, &STTrackEncoder::WasWritten))
         Status = TrackStatus::Complete;
     else
-        Status = error.IsEmpty() || WasSkipped() ? TrackStatus::Idle : TrackStatus::Error;
+        Status = error.IsEmpty() || WasLeftOut() ? TrackStatus::Idle : TrackStatus::Error;
     RippingOrRipped = true;
     StatusChanged = true;
 }
@@ -70,7 +71,7 @@ void STCDTrack::RestoreRipResults(const NTag &cached)
             if (IsRipResult(element.Name))
                 tags.Put(element);
     });
-    if (hadError && !WasSkipped())
+    if (hadError && !WasLeftOut())
         Status = TrackStatus::Error;
     RippingOrRipped = true;
     LastRipCRC = static_cast<uint32_t>(cached.GetValue(L"_LastRipCRC").HexToUInt64());

@@ -186,8 +186,10 @@ struct STCDTrack {
             StatusChanged = true;
     }
     void RemoveRipResults();   // before a new rip, and if one was cancelled and left no file
-    void MarkSkipped();
-    bool WasSkipped() const;   // by the user, and this profile lacks a file of it
+    // The user has skipped the track, or cancelled the rip before it, and this profile lacks a file of it.
+    static constexpr const wchar_t *Skipped = L"Skipped", *Cancelled = L"Cancelled";
+    void MarkLeftOut(const wchar_t *reason);
+    bool WasLeftOut() const;
     // Shows the mark of another output: the value of "_RipError", or an empty text if its file was written.
     void SetRipError(const XStr &error);
     // The cache stores the tags of a track, but not its record.

@@ -136,7 +136,7 @@ QString RipperSession::lastRipMessage() const
         // The other tracks are idle. They may have files of the same profile from an earlier rip.
         const bool isDone = track->Status == TrackStatus::Complete || isIncomplete ||
                             (track->Status == TrackStatus::Idle && others < std::ssize(earlier));
-        const bool isUnwanted = !isDone && track->Status == TrackStatus::Idle && !track->WasSkipped();
+        const bool isUnwanted = !isDone && track->Status == TrackStatus::Idle && !track->WasLeftOut();
         if (track->TrackNumber == 0 && isUnwanted)   // mostly silence
             continue;
         const bool hasOtherFile =   // in another folder or format

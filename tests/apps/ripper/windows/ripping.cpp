@@ -398,7 +398,7 @@ TEST_F(Ripping, CountsASkippedTrackAsMissingUntilItIsRipped)
 
     reinsertDisc();
     EXPECT_EQ(status(0), "Skipped");
-    EXPECT_EQ(status(2), "") << "it was only cancelled";
+    EXPECT_EQ(status(2), "Cancelled");
     session().disc.setChecks([](size_t index, const TrackInfo &) { return index == 2; });
     click(view, "rip");
     ASSERT_TRUE(waitForRip());
@@ -1307,7 +1307,7 @@ TEST_F(Ripping, TellsWhichInsecureTrackHasStoppedIt)
     click(view, "rip");
     ASSERT_TRUE(waitForRip());
     EXPECT_THAT(status(1).toStdString(), HasSubstr("Insecure"));
-    EXPECT_EQ(status(2), "");
+    EXPECT_EQ(status(2), "Cancelled");
     EXPECT_TRUE(waitUntil(
         [&] { return desktop.Calls().find("Ripping was stopped by an error.") != std::string::npos; }));
 }
@@ -1356,7 +1356,7 @@ TEST_F(Ripping, RemembersTheInsecureTracksIfTheWindowIsClosed)
     openWindow();
     ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
     EXPECT_THAT(status(0).toStdString(), HasSubstr("Insecure"));
-    EXPECT_EQ(status(1), "");
+    EXPECT_EQ(status(1), "Cancelled");
 }
 
 TEST_F(Ripping, SaysThatCorrectionsDoNotReachTheRippedFiles)

@@ -490,7 +490,7 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
     };
     for (STCDTrack *track : tracks) {
         // Other tracks get the files that this one was ripped to.
-        if (track->Status == TrackStatus::Idle && !track->WasSkipped() &&
+        if (track->Status == TrackStatus::Idle && !track->WasLeftOut() &&
             std::erase_if(track->lstTrackEncoders, isReplaced) > 0 && track->lstTrackEncoders.empty())
             track->RemoveRipResults();
         track->StatusChanged = true;

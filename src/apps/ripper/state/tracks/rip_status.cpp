@@ -1,6 +1,7 @@
 #include "apps/ripper/state/tracks/rip_status.h"
 
 #include "ui/models/formatters.h"
+#include "ui/models/text.h"
 
 #include <QStringList>
 
@@ -63,7 +64,8 @@ RipStatus describeResult(const RipResult &result)
     else if (result.Secure == SecureStatus::SecureAfterReReading)
         add({Icon::Warning, "Secure"}, " Secure, after some frames were read again.");
     else if (result.Secure == SecureStatus::Insecure)
-        add({Icon::Insecure, "Insecure", Tone::Bad}, " Insecure: some frames could not be read reliably.");
+        add({Icon::Insecure, "Insecure", Tone::Bad},
+            " Insecure: some frames could not be read reliably, or only from the drive's cache.");
     return status;
 }
 
@@ -123,7 +125,8 @@ constexpr ResultGroup ResultGroups[] = {
      " (Warning)"},
 };
 
-RipStatus describeTotals(const std::vector<RipResult> &completed, ptrdiff_t failed, ptrdiff_t skipped)
+RipStatus describeTotals(const std::vector<RipResult> &completed, ptrdiff_t failed, ptrdiff_t skipped,
+                         ptrdiff_t cancelled)
 {
     RipStatus status;
     QStringList descriptions;
@@ -133,7 +136,7 @@ RipStatus describeTotals(const std::vector<RipResult> &completed, ptrdiff_t fail
         if (count == 0)
             continue;
         const QString text = QString("%1 %2").arg(count).arg(group.word);
-        const bool isAll = failed + skipped == 0 && count == std::ssize(completed);
+        const bool isAll = failed + skipped + cancelled == 0 && count == std::ssize(completed);
         status.marks.push_back({group.icon, isAll ? text : QString::number(count), Tone::Normal, !isAll});
         descriptions << text + group.remark;
     }
@@ -145,6 +148,7 @@ RipStatus describeTotals(const std::vector<RipResult> &completed, ptrdiff_t fail
     };
     addMissing(failed, failed == 1 ? "%1 Error" : "%1 Errors");
     addMissing(skipped, "%1 Skipped");
+    addMissing(cancelled, "%1 Cancelled");
     status.description = descriptions.join(", ");
     return status;
 }
@@ -157,8 +161,8 @@ RipStatus describeTrackStatus(const TrackInfo &track)
         return singleMark(Icon::None, "Data", Tone::Secondary);
     switch (track.status) {
     case TrackStatus::Idle:
-        if (track.record->theTrack.WasSkipped())
-            return singleMark(Icon::Error, "Skipped", Tone::Bad);
+        if (track.record->theTrack.WasLeftOut())
+            return singleMark(Icon::Error, toQ(track.tags.GetValue(L"_RipError")), Tone::Bad);
         // An earlier rip has left its checksum, even if there was nothing to compare it with.
         if (track.result == RipResult() && track.tags.GetValue(L"_CRC").IsEmpty())
             return {};
@@ -201,7 +205,10 @@ RipStatus describeDiscStatus(const std::vector<TrackInfo> &tracks, CVStatus inDa
         return singleMark(Icon::Accurate, "CD in Corrivex");
     if (inDatabase == CVStatus::NotInDatabase)
         return singleMark(Icon::Unknown, "Not in Corrivex");
-    const auto wasSkipped = [](const TrackInfo &track) { return track.record->theTrack.WasSkipped(); };
+    const auto countLeftOut = [&](const wchar_t *reason) {
+        return std::ranges::count_if(
+            tracks, [&](const TrackInfo &track) { return track.tags.GetValue(L"_RipError") == reason; });
+    };
     return describeTotals(completed, std::ranges::count(tracks, TrackStatus::Error, &TrackInfo::status),
-                          std::ranges::count_if(tracks, wasSkipped));
+                          countLeftOut(STCDTrack::Skipped), countLeftOut(STCDTrack::Cancelled));
 }
