@@ -1,5 +1,6 @@
 #include "conversion/album_folders.h"
 
+#include "core/files/files.h"
 #include "core/files/paths.h"
 #include "core/text/letter_case.h"
 #include "core/threads/abort.h"
@@ -144,6 +145,10 @@ std::map<XStr, std::set<XStr>> FindDividedAlbums(const ZKTCheckFilenamesState &s
 MixedDiscs FindMixedDiscs(const ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources)
 {
     const std::map<XStr, XStr> titles = FindAlbumFolders(sources);
+    // Without the album in its pattern, the user wants all albums in one folder.
+    std::vector<bool> separatesAlbums;
+    for (const ZKTMultiEncEntry &output : state.encoders)
+        separatesAlbums.push_back(output.namingPattern().Contains(L"[album]", true));
     // By encoder, output folder and title, then by source folder and disc number
     std::map<std::tuple<size_t, XStr, XStr>, std::map<std::pair<XStr, int64_t>, Disc>> albums;
     for (const ZKTCheckFileNamesEntry &entry : state.entries) {
@@ -151,17 +156,17 @@ MixedDiscs FindMixedDiscs(const ZKTCheckFilenamesState &state, const std::vector
         const SourceToConvert &source = sources[entry.userData];
         const XStr sourceFolder = GetParentFolder(source.namingPath());
         const auto title = titles.find(sourceFolder);
-        const ZKTFileNaming &naming = state.encoders[entry.encoder].fileNaming;
-        // Without the album in its pattern, the user wants all albums in one folder.
-        if (naming.fileNamingType != ZKTFileNaming::Dynamic ||
-            !naming.dynamicFormat.Contains(L"[album]", true) || source.destinationUser ||
-            entry.destination.IsEmpty() || title == titles.end() || TrackNumberOf(&source) <= 0)
+        const bool isMoved = !entry.newPath.IsEmpty();
+        const XStr &path = isMoved ? entry.newPath : entry.destination;
+        if (!separatesAlbums[entry.encoder] || source.destinationUser || path.IsEmpty() ||
+            title == titles.end() || TrackNumberOf(&source) <= 0)
             continue;
-        Disc &disc = albums[{entry.encoder, GetParentFolder(entry.destination), FoldCase(title->second)}]
+        Disc &disc = albums[{entry.encoder, GetParentFolder(path), FoldCase(title->second)}]
                            [{sourceFolder, source.info->IDTags.GetValue(L"Disc").ToInt64()}];
-        disc.Songs.emplace(FoldCase(GetFileName(entry.destination)), &source);
+        disc.Songs.emplace(FoldCase(GetFileName(path)), &source);
         disc.Artists.merge(source.info->metaFilterValues(L"album artist"));
-        disc.HasNewSong = disc.HasNewSong || !state.alreadyExists.contains(entry.destination);
+        disc.HasNewSong =
+            disc.HasNewSong || !(isMoved ? FileExists(path) : state.alreadyExists.contains(path));
     }
     MixedDiscs mixed;
     for (auto &[key, discs] : albums) {

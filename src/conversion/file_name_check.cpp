@@ -11,6 +11,7 @@
 #include "engine/no_file.h"
 #include "naming/common_spelling.h"
 #include "naming/friendly_names.h"
+#include "naming/vocabulary.h"
 
 #include <algorithm>
 #include <utility>
@@ -184,11 +185,6 @@ std::shared_ptr<const QXMediaFileInfo> SourceToConvert::readInfo() const
 namespace
 {
 
-bool WritesIntoFolder(const ZKTMultiEncEntry &output)
-{
-    return !output.encoderDesc() || !output.encoderDesc()->disableConvertToFolder;
-}
-
 // Returns the destination for a name that the user typed instead of the generated one. If the generated name
 // is an absolute path, a relative name refers to its folder. Absolute paths and those that start with "~/"
 // are always used as they are.
@@ -209,7 +205,7 @@ std::optional<XFileName> ResolveTypedName(ZKTFileNaming &naming, const XStr &typ
 std::optional<XFileName> FindDestination(ZKTMultiEncEntry &output, const SourceToConvert &source,
                                          const XStr &path, const QXMediaFileInfo *info)
 {
-    if (!WritesIntoFolder(output))
+    if (!output.writesIntoFolder())
         return XFileName();
     if (source.destinationUser)
         return ResolveTypedName(output.fileNaming, *source.destinationUser, path, info,
@@ -446,7 +442,7 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     for (ZKTMultiEncEntry &output : state.encoders) {
         output.updateNamingVariables();
         needsInfo |= rules.emplace_back(output).needMetaFromFiles();
-        needsInfo |= WritesIntoFolder(output) && output.fileNaming.needsMetaFromFiles();
+        needsInfo |= NamingPatternUsesTags(output.namingPattern());
     }
     state.entries.reserve(sources.size() * state.encoders.size());
     FileNumbers numbers;

@@ -21,6 +21,7 @@ struct ZKTCheckFileNamesEntry {
     QXConvertSource source2;
     XStr trackName = {};              // in the ripper, whose sources are no files: "Track 3"
     XFileName destination;            // empty: the encoder writes no file
+    XFileName newPath = {};           // of the source, if the encoder moves it
     ReplaceableFiles existing = {};   // the existing file that this entry may replace
     uint64_t sourceSizeBytes = 0;
     int64_t sourceLengthMs = 0;   // 0: unknown

@@ -81,6 +81,17 @@ void ZKTMultiEncEntry::updateNamingVariables()
     fileNaming.dspEffectsString = WriteDSPChain(dspEffects);
 }
 
+XStr ZKTMultiEncEntry::namingPattern() const
+{
+    if (writesIntoFolder())
+        return fileNaming.fileNamingType == ZKTFileNaming::Dynamic ? fileNaming.dynamicFormat : XStr();
+    clQxEncoder module;
+    STModuleValue value;
+    value.Text1 = encoderArgsV2.strArgs;
+    return LoadEncoder(encoder, module, {}) && module.Get(Property::NewPathPattern, value) ? value.Text2
+                                                                                           : XStr();
+}
+
 // Pictures can be larger than the audio. Tag rules may remove them or make them smaller, so that they are
 // counted only without such rules.
 int64_t ZKTMultiEncEntry::estimateSize(QXEncoderInstance &instance, const QXMediaFileInfo &info) const

@@ -13,8 +13,11 @@ struct ZKTMultiEncEntry {
 
     // Null for an encoder that this program does not have.
     const QXEncoderDesc *encoderDesc() const { return QXEncoderDesc::findEncoder(encoder); }
+    bool writesIntoFolder() const { return !encoderDesc() || !encoderDesc()->disableConvertToFolder; }
     XStr outputExtension() const;   // with its dot
     void updateNamingVariables();   // copies the values that naming patterns can use
+    // Returns the pattern that names the written files, or those that a task moves. Empty if none does.
+    XStr namingPattern() const;
     // Returns the size of the file with its pictures; 0: unknown.
     int64_t estimateSize(QXEncoderInstance &instance, const QXMediaFileInfo &info) const;
 };

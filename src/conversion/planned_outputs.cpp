@@ -101,6 +101,8 @@ XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const X
     if (!module.Get(Property::PlannedOutputs, value))
         return {};
     entry.originals.merge(planned.Originals);
+    if (!planned.NewPath.IsEmpty())
+        entry.newPath = planned.NewPath;
     return planned.Files;
 }
 

@@ -85,6 +85,7 @@ struct STPlannedOutputs {
     STQxEncoderFluid Conversion;      // as far as it is known: Info may be null, tags and lengths missing
     XStrList Files;                   // the module adds its files here
     std::map<XStr, XStr> Originals;   // for those that are copies of other files than the source
+    XStr NewPath;                     // of the source, if the module moves it
     // An encoder is asked again about its own files when it was asked about all sources.
     bool KnowsAllSources = false;
 };

@@ -68,6 +68,9 @@ constexpr Name GetEstimatedFileSize = L"GetEstimatedFileSize";
 // that set or measure the level.
 constexpr Name EncodedChannels = L"EncodedChannels";
 constexpr Name RequiresDSP = L"RequiresDSP";   // Text2: "effect=options"
+// Of tasks that move the source file: Text2 returns the naming pattern of its new path. PlannedOutputs tells
+// that path.
+constexpr Name NewPathPattern = L"NewPathPattern";
 constexpr Name IsLossless = L"IsLossless";     // flag
 constexpr Name NeedHQAudio = L"NeedHQAudio";   // flag: the decoder gets DecodeAs
 constexpr Name NoMultiCPU = L"NoMultiCPU";     // flag: should run alone; the engine doesn't ask for it

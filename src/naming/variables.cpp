@@ -159,10 +159,10 @@ static XStr HarmlessTagOptions(const XStr &options)
 }
 
 NTag NamingVariablesToMoveFile(const XStr &path, const XStr &sourcePath, const NTag &tags,
-                               const NTag &properties, const STQxAudioInfo &info)
+                               const NTag &properties, const STQxAudioInfo &info, bool usesUpNumber)
 {
     NTag set = NamingVariablesFromTags(tags);
-    NamingAddUniqueVariable(set);
+    NamingAddUniqueVariable(set, usesUpNumber);
     NamingAddLengthVariables(set, info.Lengthmsec);
     set.Add(L"extension", GetFileExtension(path).Mid(2));
     NamingAddSourceFileVariables(set, path);

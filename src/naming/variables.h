@@ -25,9 +25,10 @@ void NamingAddLengthVariables(NTag &set, int64_t lengthMs);
 // From the media properties of the source.
 void NamingAddEncoderVariables(NTag &set, const NTag &properties);
 
-// Returns all values to name a file that is moved: the source itself, or an output file.
+// Returns all values to name a file that is moved: the source itself, or an output file. For a
+// mere plan, don't use up the unique number: storing it takes long.
 NTag NamingVariablesToMoveFile(const XStr &path, const XStr &sourcePath, const NTag &tags,
-                               const NTag &properties, const STQxAudioInfo &info);
+                               const NTag &properties, const STQxAudioInfo &info, bool usesUpNumber = true);
 
 // Changes the tags as the effect chain will change them in the output. To save time, it runs no scripts and
 // reads no pictures. Fields that will be deleted are kept, because they can still be used in the name.

@@ -70,20 +70,26 @@ bool HasPlace(const XStr &pattern, const NTag &variables)
     return HasNamingValues(pattern, NamingPatternUsesTags(others) ? otherVariables : variables);
 }
 
+XStr FindPattern(const XListElementValue &options)
+{
+    return options.Value(L"naming", DefaultArrangement);
+}
+
 // Returns an empty path if the file lacks the tags that the pattern uses.
-XStr MakeTargetPath(const XListElementValue &options, const XStr &root, const STQxEncoderFluid &conversion)
+XStr MakeTargetPath(const XListElementValue &options, const XStr &root, const STQxEncoderFluid &conversion,
+                    bool isPlan = false)
 {
     const XStr title = GetFileTitle(conversion.Source), extension = GetFileExtension(conversion.Source);
     NTag tags, properties;
     tags.FromRaw(conversion.TagData);
     properties.FromRaw(conversion.PropsData);
     NTag variables = NamingVariablesToMoveFile(conversion.Source, conversion.Source, tags, properties,
-                                               conversion.Info ? *conversion.Info : STQxAudioInfo());
+                                               conversion.Info ? *conversion.Info : STQxAudioInfo(), !isPlan);
     NTag known = variables;
     const bool hasTitle = !tags.GetValue(L"title").IsEmpty();
     if (!hasTitle)
         known.RemoveByName(L"title");
-    const XStr pattern = options.Value(L"naming", DefaultArrangement);
+    const XStr pattern = FindPattern(options);
     if (!HasPlace(pattern, known))
         return {};
 
@@ -414,17 +420,25 @@ const EncoderDescription &clEncoder_ArrangeAudio::Describe() const
     return about;
 }
 
+bool clEncoder_ArrangeAudio::Get(std::wstring_view name, STModuleValue &value)
+{
+    if (name != Property::NewPathPattern)
+        return clEncoder_TagOnly::Get(name, value);
+    value.Text2 = FindPattern(XListElementValue(value.Text1));
+    return true;
+}
+
 void clEncoder_ArrangeAudio::PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned)
 {
     const XStr root = FindRoot(options);
-    if (root.IsEmpty() || !options.Contains(L"overwrite"))
+    if (root.IsEmpty())
         return;
     if (!planned.Conversion.Info)
         return planned.Files.Add(root);   // so that the tags are read for the real answer
-    const XStr target =
-        SpellTarget(planned.Conversion.Source, MakeTargetPath(options, root, planned.Conversion), spelling_);
-    if (!target.IsEmpty() && !IsSameFile(target, planned.Conversion.Source))
-        planned.Files.Append(ListReplaceableTargets(options, target));
+    const XStr &source = planned.Conversion.Source;
+    planned.NewPath = SpellTarget(source, MakeTargetPath(options, root, planned.Conversion, true), spelling_);
+    if (!planned.NewPath.IsEmpty() && !IsSameFile(planned.NewPath, source))
+        planned.Files.Append(ListReplaceableTargets(options, planned.NewPath));
 }
 
 bool clEncoder_ArrangeAudio::Begin(STQxEncoderFluid &conversion)

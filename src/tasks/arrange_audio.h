@@ -14,6 +14,9 @@ inline constexpr wchar_t DefaultArrangement[] =
 // ("rmvemptyfolders").
 class clEncoder_ArrangeAudio : public clEncoder_TagOnly
 {
+public:
+    bool Get(std::wstring_view name, STModuleValue &value) override;
+
 protected:
     const EncoderDescription &Describe() const override;
     void PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) override;

@@ -3,6 +3,7 @@
 #include "conversion/run.h"
 #include "core/files/files.h"
 #include "core/files/paths.h"
+#include "core/settings/settings.h"
 #include "engine/queries/media_format_filter.h"
 #include "engine/unchanged_copy.h"
 #include "support/case_insensitive_disk.h"
@@ -1248,4 +1249,35 @@ TEST(FileNameCheck, FindsDiscsThatWouldBeMixed)
         }
         files.Run("rm -r out");
     }
+}
+
+// It moves the originals, so that nobody could tell the discs apart afterwards.
+TEST(FileNameCheck, FindsDiscsThatArrangeAudioWouldMix)
+{
+    const SettingsFolder files;
+    files.Run("sox -n -b 16 x.wav synth 1 sine; "
+              "song() { mkdir -p \"in/Disc $1\"; flac -s x.wav -o \"in/Disc $1/$2 $3.flac\" --tag=TITLE=$3 "
+              "--tag=ARTIST=Kari --tag=ALBUM=Sanger --tag=DISCNUMBER=$1 --tag=TRACKNUMBER=$2; }; "
+              "song 1 01 Fjellet; song 1 02 Sommerkveld; song 2 01 Vinter; song 2 02 Regn");
+    const auto check = [&](const std::string &pattern) {
+        std::vector<SourceToConvert> sources;
+        for (const XStr &path : XStrList(PathFromOS(files.Run("find $PWD -name '*.flac' | sort")), L"\n"))
+            if (!path.IsEmpty())
+                sources.push_back({QXConvertSource::withURL(path)});
+        ZKTMultiEncEntry output = Output(L"[Arrange Audio]", L"", L"");
+        output.encoderArgsV2.strArgs =
+            PathFromOS("-naming=\"" + pattern + "\" -root=\"" + files / "Music" + "\"");
+        const ZKTCheckFilenamesState state = CheckFileNames(sources, {output});
+        EXPECT_TRUE(state.alreadyExists.empty()) << "without \"overwrite\", nothing is replaced";
+        return state.mixedDiscs.SourceFolders.size();
+    };
+    EXPECT_EQ(check("[artist]/[album]/[track] [title]"), 2u);
+    EXPECT_EQ(check("[artist]/[album]/[disc]-[track] [title]"), 0u);
+    EXPECT_EQ(check("[artist]/[track] [title]"), 0u) << "the user wants all albums in one folder";
+
+    files.Run("mkdir -p Music/Kari; mv 'in/Disc 1' Music/Kari/Sanger");
+    EXPECT_EQ(check("[artist]/[album]/[track] [title]"), 2u) << "the second disc would join the first one";
+    files.Run("mv 'in/Disc 2/'* Music/Kari/Sanger");
+    EXPECT_EQ(check("[artist]/[album]/[track] [title]"), 0u) << "no file would move";
+    EXPECT_EQ(XRegistry::GetDWORD(L"Unique"), 0u) << "storing a number for each file would take long";
 }
