@@ -716,13 +716,13 @@ void ConversionRun::SetSlotCount(size_t count)
 // Paused workers have to continue before they can end.
 void ConversionRun::Cancel()
 {
-    events_.setBEvtQuit(true);
-    events_.setBPause(false);
-    abort_.set();
-    {
+    {   // first, so that workers which end because of the events don't count as failed
         const std::lock_guard lock(mutex_);
         cancelled_ = cancelled_ || progress_.CurrentStage != Stage::Done;
     }
+    events_.setBEvtQuit(true);
+    events_.setBPause(false);
+    abort_.set();
     changed_.notify_all();
 }
 
