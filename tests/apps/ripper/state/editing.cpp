@@ -526,6 +526,10 @@ TEST_F(Editing, PastesOneLineForEachCheckedTrack)
          L"Ann||Bob|||", true},
         {L"1.\tAnn\ta\n2.\tBob\tb", L"Ann a|Track 2|Bob b|Track 4|Track 5|Track 6", L"|||||"},
         {L"Side one\na\nb\nc\nSide two:\nd\ne", L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"Ann, 70\n \na\nb\nc\nd\ne\n\nBob", L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"Dear Ann, this is on it:\na\nb\nc\nd\ne", L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"CD 1\n\na\nb\nc\nd\ne\n\n1999\nBob", L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"a\n\nb\n\nc\n\nd\n\ne\n\nf", L"a|Track 2|c|d|e|f", L"|||||"},
         // Slips in the numbers
         {L"a\n2. b\n3. c\n4. d\n5. e", L"a|Track 2|b|c|d|e", L"|||||"},
         {L"1. a\n2. b\n3. c\n3. d\n4. e", L"a|Track 2|b|c|d|e", L"|||||"},

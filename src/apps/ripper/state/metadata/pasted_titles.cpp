@@ -286,7 +286,7 @@ void removeHeadings(QStringList &lines, qsizetype trackCount)
     // Such as "Album: Help!" or "Track list:". Titles can have the form of a label, too, as in "Spring:
     // Largo". Then the next ones also have it, or it is the same label.
     static const QRegularExpression label("^([\\p{L} ]{1,20}):(?: |$)"),
-        heading("^(?:[\\p{L} ]{1,30}:$|(?:album|artist|interpret|sprecher) ?: )",
+        heading("^(?:.*:$|(?:album|artist|interpret|sprecher) ?: )",
                 QRegularExpression::CaseInsensitiveOption);
     const qsizetype surplus = lines.size() - trackCount;
     if (surplus > 0) {
@@ -311,6 +311,17 @@ void removeHeadings(QStringList &lines, qsizetype trackCount)
             titles.size() == trackCount ||
             (titles.size() == trackCount + 1 && isLengthOrTotal(titles.last())))
             lines = titles.first(trackCount);
+}
+
+// Keeps the titles if a line above them, such as the name of the album, is set apart by a blank line.
+void removeFirstParagraph(QStringList &lines, qsizetype trackCount, const QString &text)
+{
+    static const QRegularExpression blankLines("\\n\\s*\\n");
+    const QStringList paragraphs = text.trimmed().split(blankLines);
+    const auto countLines = [&](qsizetype paragraph) { return paragraphs.value(paragraph).count('\n') + 1; };
+    if (paragraphs.size() > 1 && trackCount > 1 && countLines(0) == 1 && countLines(1) == trackCount &&
+        lines.size() > trackCount && lines[0] == paragraphs[0].trimmed())   // it may be removed already
+        lines = lines.mid(1, trackCount);
 }
 
 // Some web pages give the length of each track a line of its own. Headings have none.
@@ -531,6 +542,7 @@ QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> tr
     if (missing.isEmpty() && !keepNumberedTitles(lines, trackCount, disc)) {
         removeSeparateLengths(lines, trackCount);
         removeDiscHeadings(lines, trackCount, disc);
+        removeFirstParagraph(lines, trackCount, text);
         removeHeadings(lines, trackCount);
     }
     removeUnits(lines);
