@@ -7,6 +7,7 @@
 #include "ui/toolkit/sheets.h"
 
 #include <QApplication>
+#include <QKeyEvent>
 #include <QMenuBar>
 
 namespace
@@ -38,9 +39,14 @@ void addTextCommands(QMenu *menu)
         };
         const QString text =
             QString(command.text) + '\t' + QKeySequence(command.keys).toString(QKeySequence::NativeText);
-        QAction *const action = addCommand(menu, command.slot, text, {}, [target, slot = command.slot] {
-            if (QWidget *const field = target())
-                QMetaObject::invokeMethod(field, slot);
+        QAction *const action = addCommand(menu, command.slot, text, {}, [target, command] {
+            QWidget *const field = target();
+            if (!field)
+                return;
+            // As the keys do, since some tables handle those of their open cells.
+            const QKeyCombination keys = QKeySequence(command.keys)[0];
+            QKeyEvent press(QEvent::KeyPress, keys.key(), keys.keyboardModifiers());
+            QApplication::sendEvent(field, &press);
         });
         QObject::connect(menu, &QMenu::aboutToShow, action, [=] { action->setEnabled(target()); });
     }

@@ -152,6 +152,20 @@ TEST_F(TagEditorSession, WritesOnlyChangedFields)
     EXPECT_EQ(rows().entryAt(rows().findEntry(L"Lyrics"))->displayValue(), L"one; two\n\nthree");
 }
 
+TEST_F(TagEditorSession, GivesEachSongItsTitleOfAPastedList)
+{
+    makeFlac("music/a.flac", "-T TRACKNUMBER=10");
+    makeFlac("music/b.flac", "-T TRACKNUMBER=2");
+    makeFlac("music/c.flac", "-T TRACKNUMBER=1");
+    open();
+    type(L"Title", "1. One\n2. Two\n\n3. Ten");
+    type(L"Comment", "a\nb\nc");
+    EXPECT_TRUE(apply().isComplete());
+    EXPECT_EQ(comments("music/a.flac", "TITLE"), "Ten\n");
+    EXPECT_EQ(comments("music/b.flac", "TITLE"), "Two\n");
+    EXPECT_EQ(comments("music/b.flac", "COMMENT"), "a\nb\nc\n");
+}
+
 TEST_F(TagEditorSession, KeepsLinesAndValuesThatWereNotEdited)
 {
     const std::map<std::string, std::vector<std::string>> fields = {

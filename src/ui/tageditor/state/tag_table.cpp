@@ -10,9 +10,12 @@
 #include "ui/models/item_roles.h"
 #include "ui/models/text.h"
 
+#include <QRegularExpression>
+
 #include <algorithm>
 #include <functional>
 #include <iterator>
+#include <map>
 
 namespace
 {
@@ -60,6 +63,30 @@ bool nameNewEntry(ZKTEditTagsEntry &entry, const XStr &name)
     return true;
 }
 
+// Returns a title for each file if the entry holds a list of as many lines, which was pasted for an album.
+// The files need different track numbers, since their names may sort otherwise.
+XStrList findTitles(const ZKTEditTagsEntry &entry, EditStates files)
+{
+    if (files.size() < 2 || !entry.name.Equals(L"title", true))
+        return {};
+    static const QRegularExpression lineBreaks("[\r\n]+"), number("^\\d{1,3}[.)]\\s+");
+    QStringList titles = toQ(entry.value).split(lineBreaks, Qt::SkipEmptyParts);
+    std::map<std::pair<int64_t, int64_t>, size_t> places;   // by disc and track
+    for (size_t i = 0; i < files.size(); ++i)
+        places[{files[i].metadata.GetValue(L"Disc").ToInt64(),
+                files[i].metadata.GetValue(L"Track").ToInt64()}] = i;
+    if (titles.size() != std::ssize(files) || places.size() < files.size())
+        return {};
+    if (titles.filter(number).size() == titles.size())
+        titles.replaceInStrings(number, "");
+    XStrList found;
+    for (size_t i = 0; i < files.size(); ++i)
+        found.Add(L"");
+    for (qsizetype line = 0; const auto &[track, place] : places)
+        found[place] = toX(titles[line++].trimmed());
+    return found;
+}
+
 }   // namespace
 
 void TagTableModel::importState(EditStates files)
@@ -94,14 +121,22 @@ void TagTableModel::mergeState(EditStates files) const
     std::erase_if(shared, std::mem_fn(&QXArtworkElem::isDifferentArtworks));
     std::ranges::remove_copy_if(shared, std::back_inserter(withoutCover),
                                 std::mem_fn(&QXArtworkElem::isFrontCover));
-    for (ZKTEditTagsIntermediate &file : files) {
+    XStrList titles;
+    for (const ZKTEditTagsEntry &entry : entries_)
+        if (entry.shouldWrite() && titles.IsEmpty())
+            titles = findTitles(entry, files);
+    for (size_t i = 0; ZKTEditTagsIntermediate & file : files) {
         if (deletedAll_)
             file.deleteAll();
         for (const XStr &name : removedNames_)
             file.metadata.RemoveByName(name);
-        for (const ZKTEditTagsEntry &entry : entries_)
-            if (entry.shouldWrite())
-                file.setValue(entry.name, entry.value, entry.hasSeveralValues);
+        for (const ZKTEditTagsEntry &entry : entries_) {
+            if (!entry.shouldWrite())
+                continue;
+            const bool isOwn = !titles.IsEmpty() && entry.name.Equals(L"title", true);
+            file.setValue(entry.name, isOwn ? titles[i] : entry.value, entry.hasSeveralValues);
+        }
+        ++i;
         if (pictures_ == importedPictures_)
             continue;   // a file without picture types must not get those of others, and count as edited
         if (!keepsOwnPictures())

@@ -286,6 +286,30 @@ TEST_F(Editing, ReplacesAllOfADefaultTitleThatIsDoubleClickedWhileItIsOpen)
     EXPECT_EQ(cell(1, TrackColumn::Title), "two");
 }
 
+TEST_F(Editing, PastesAllTitlesFromTheMenusOfAnOpenOne)
+{
+    openWithDisc();
+    for (const bool isMainMenu : {false, true}) {
+        const QString last = isMainMenu ? "six" : "three";
+        find<ZKTTableView>(view, "tracks")->beginEdit(0, static_cast<int>(TrackColumn::Title));
+        QApplication::clipboard()->setText("one\ntwo\n" + last);
+        if (isMainMenu) {
+            find<QAction>(window, "paste")->trigger();
+        } else {
+            QWidget *const field = QApplication::focusWidget();
+            QContextMenuEvent event(QContextMenuEvent::Mouse, {5, 5}, field->mapToGlobal(QPoint(5, 5)));
+            QApplication::sendEvent(field, &event);
+            auto *const menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+            ASSERT_TRUE(menu);
+            for (QAction *const action : menu->actions())
+                if (action->text().startsWith("&Paste"))
+                    action->trigger();
+            menu->close();
+        }
+        EXPECT_EQ(cell(2, TrackColumn::Title), last);
+    }
+}
+
 TEST_F(Editing, PastesATitleFromTheMenuIntoTheRowThatWasBeingEdited)
 {
     openWithDisc();

@@ -60,9 +60,13 @@ protected:
     bool eventFilter(QObject *editor, QEvent *event) override
     {
         // Return has opened the title already that the user now double-clicks, which would select a word.
-        if (auto *const field = qobject_cast<QLineEdit *>(editor);
-            field && event->type() == QEvent::MouseButtonDblClick && IsDefaultTitle(toX(field->text()))) {
+        auto *const field = qobject_cast<QLineEdit *>(editor);
+        if (field && event->type() == QEvent::MouseButtonDblClick && IsDefaultTitle(toX(field->text()))) {
             field->selectAll();
+            return true;
+        }
+        if (field && event->type() == QEvent::ContextMenu) {
+            showMenu(field, static_cast<QContextMenuEvent *>(event)->globalPos());
             return true;
         }
         return (event->type() == QEvent::KeyPress &&
@@ -71,6 +75,26 @@ protected:
     }
 
 private:
+    void showMenu(QLineEdit *field, const QPoint &position)
+    {
+        QMenu *const menu = field->createStandardContextMenu();
+        menu->setAttribute(Qt::WA_DeleteOnClose);
+        const QString keys = QKeySequence(QKeySequence::Paste).toString(QKeySequence::NativeText);
+        for (QAction *const action : menu->actions()) {
+            if (!action->text().endsWith('\t' + keys))
+                continue;
+            auto *const paste = new QAction(action->icon(), action->text(), menu);
+            paste->setEnabled(action->isEnabled());
+            connect(paste, &QAction::triggered, field, [this, field] {
+                if (!pasteAll_())
+                    field->paste();
+            });
+            menu->insertAction(action, paste);
+            menu->removeAction(action);
+        }
+        menu->popup(position);
+    }
+
     std::function<bool()> pasteAll_;
 };
 
