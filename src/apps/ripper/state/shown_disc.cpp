@@ -54,6 +54,7 @@ void ShownDisc::setTrackList(CDDATrackList::Pointer trackList)
     saveMeta();
     Q_EMIT trackListAboutToChange();
     trackList_ = std::move(trackList);
+    hasOldNames_ = false;
     wasEdited_ = false;
     tracks_.clear();
     selected_.clear();
@@ -279,8 +280,9 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
     disc.rippedFiles.resize(std::min(disc.rippedFiles.size(), maxFilesPerTrack * disc.tracks().size()));
 }
 
-void ShownDisc::onRipped(const std::vector<ZKTMultiEncEntry> &outputs)
+void ShownDisc::onRipped(const std::vector<ZKTMultiEncEntry> &outputs, bool hasOldNames)
 {
+    hasOldNames_ = hasOldNames;
     hasUnsavedMetadata_ = true;
     addRipResults(*trackList_, outputs);
     findOldTags();

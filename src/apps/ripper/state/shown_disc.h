@@ -46,7 +46,7 @@ public:
     bool isNewerThanFiles() const { return isNewerThanFiles_; }
     void findOldTags();   // updates it; call it when the user may have changed the files
     // Call it after each rip, even if it was cancelled.
-    void onRipped(const std::vector<ZKTMultiEncEntry> &outputs);
+    void onRipped(const std::vector<ZKTMultiEncEntry> &outputs, bool hasOldNames = false);
     // Updates the marks of faulty tracks, which are those of the files in the chosen folders and formats if
     // there are any. Don't call it during a rip.
     void markFaultyFiles();
@@ -85,7 +85,7 @@ public:
     bool hasAlbumOrArtist() const;
     void refreshOutputs();   // updates file names and estimated sizes
     // Files of an earlier rip beside which new ones would be written, since their names differ.
-    bool hasRemainingFiles() const { return hasRemainingFiles_; }
+    bool hasRemainingFiles() const { return hasRemainingFiles_ || hasOldNames_; }
 
     CVStatus corrivexStatus() const
     {
@@ -130,4 +130,5 @@ private:
     unsigned oldTagsGeneration_ = 0;   // and for files with old tags
     bool isNewerThanFiles_ = false;
     bool hasRemainingFiles_ = false;
+    bool hasOldNames_ = false;   // of files that the last rip has left beside the new ones
 };

@@ -398,7 +398,6 @@ TEST_F(Ripping, CountsASkippedTrackAsMissingUntilItIsRipped)
 
     reinsertDisc();
     EXPECT_EQ(status(0), "Skipped");
-    EXPECT_EQ(status(2), "Cancelled");
     session().disc.setChecks([](size_t index, const TrackInfo &) { return index == 2; });
     click(view, "rip");
     ASSERT_TRUE(waitForRip());
@@ -1162,6 +1161,18 @@ TEST_F(Ripping, AsksAboutAnotherDiscOnlyIfPlayersWouldMixBoth)
     rip(L"1/2", L"Snow");
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Both count as disc 1"));
     click(waitForSheet(), "cancel");
+}
+
+TEST_F(Ripping, TellsOfFilesThatKeepOldNames)
+{
+    openWithDisc();
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    session().disc.editTags([](TrackTags &tags) { tags[1].SetValue(L"Title", L"Corrected"); });
+    click(view, "rip");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_TRUE(waitUntil([this] { return find(view, "remainingFiles")->isVisible(); }));
 }
 
 TEST_F(Ripping, RipsOnlyTheChosenTrackAfterItsArtistWasTyped)

@@ -99,7 +99,8 @@ static void confirmEarlierOutputs(std::vector<SourceToConvert> sources,
 }
 
 // Returns a text with a line for each of the first folders.
-static QString describeFolders(QStringList folders, const ZKTPanelHostBase *host)
+static QString describeFolders(QStringList folders, const ZKTPanelHostBase *host,
+                               const char *noun = "more folder")
 {
     constexpr qsizetype maxFolders = 10;
     const qsizetype further = folders.size() - maxFolders;
@@ -108,7 +109,7 @@ static QString describeFolders(QStringList folders, const ZKTPanelHostBase *host
     for (QString &line : folders)
         line = host->fontMetrics().elidedText(line, Qt::ElideMiddle, scaled(380));
     if (further > 0)
-        folders += "... and " + formatCount(further, "more folder");
+        folders += "... and " + formatCount(further, noun);
     return folders.join('\n');
 }
 
@@ -173,7 +174,7 @@ static void confirmDividedAlbums(const CheckedFileNames &names, ZKTPanelHostBase
         "in "
         "your file manager, and give all its songs the same \"Album Artist\", such as \"Various "
         "Artists\".\n\n" +
-            describeFolders(albums, host),
+            describeFolders(albums, host, "more album"),
         "Convert Anyway", done);
 }
 

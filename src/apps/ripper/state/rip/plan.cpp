@@ -2,6 +2,7 @@
 
 #include "conversion/album_folders.h"
 #include "conversion/planned_outputs.h"
+#include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/files/paths.h"
 #include "core/text/letter_case.h"
@@ -506,6 +507,30 @@ bool lacksTrack(const CDDATrackList &disc)
     });
 }
 
+bool leavesOldNames(const CDDATrackList &disc, const std::vector<ZKTMultiEncEntry> &outputs)
+{
+    FileNumbers numbers;   // some disks ignore case, so that a corrected name still is the same file
+    std::set<size_t> written;
+    for (const STCDTrack *track : disc.trackRecords())
+        for (const STTrackEncoder &output : track->lstTrackEncoders)
+            if (output.WasWritten() && !output.IsCueImage())
+                written.insert(numbers.Of(output.OutputName));
+    const auto isOldName = [&](const STCDTrack &track, const STTrackEncoder &output, const RippedFile &old) {
+        const auto &folder = outputs[output.EncoderIndex].fileNaming.destination;
+        return old.TrackNumber == track.TrackNumber && folder &&
+               old.Path.StartsWith(EnsureTrailingSlash(folder->url())) &&
+               GetFileExtension(old.Path) == GetFileExtension(output.OutputName) && FileExists(old.Path) &&
+               !written.contains(numbers.Of(old.Path));
+    };
+    return std::ranges::any_of(disc.trackRecords(), [&](const STCDTrack *track) {
+        return std::ranges::any_of(track->lstTrackEncoders, [&](const STTrackEncoder &output) {
+            return output.WasWritten() && !output.IsCueImage() &&
+                   std::ranges::any_of(disc.rippedFiles,
+                                       [&](const RippedFile &old) { return isOldName(*track, output, old); });
+        });
+    });
+}
+
 bool shouldEject(uint32_t ejectAfterRip, const CDDATrackList &disc)
 {
     enum { Never = 0, WhenSecure = 2, WhenAccurate = 3 };
@@ -513,7 +538,7 @@ bool shouldEject(uint32_t ejectAfterRip, const CDDATrackList &disc)
         return ejectAfterRip != Never;
     return !lacksTrack(disc) && std::ranges::all_of(disc.trackRecords(), [&](const STCDTrack *track) {
         const RipResult result = track->GetRipResult();
-        return !track->RippingOrRipped ||
+        return (!track->RippingOrRipped && !track->WasLeftOut()) ||
                (track->Status != TrackStatus::Error &&
                 (result.IsAccurate() || (ejectAfterRip == WhenSecure && result.IsConfirmed())));
     });

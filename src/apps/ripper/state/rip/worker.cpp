@@ -267,7 +267,8 @@ void CDRipperWorker::complete(bool aborted)
     const std::optional<PowerAction> action = std::exchange(optAfterRipping, std::nullopt);
     disc_.refreshRipState();
     disc_.updateFixedMetaValues();
-    disc_.onRipped(job_->names->encoders);
+    const std::vector<ZKTMultiEncEntry> &outputs = job_->names->encoders;
+    disc_.onRipped(outputs, leavesOldNames(*disc, outputs));
     disc_.saveMeta();
     if (!aborted) {
         if (shouldEject(job_->profile.queryUInt(L"EjectAfterRip"), *disc)) {
