@@ -622,15 +622,28 @@ void CDRipperMainView::fillMenu(QMenu &menu)
     add("&Copy Metadata", hasChecked, [this] { tracks_->copyDisc(); });
     add("P&aste Metadata", hasChecked && !session_.isLocked() && !QApplication::clipboard()->text().isEmpty(),
         [this] { tracks_->pasteDisc(); });
-    add("C&lear Metadata", disc && !session_.isLocked(), [this] {
-        session_.lookup.discard();
-        session_.disc.clearMeta();
-    });
+    add("C&lear Metadata", disc && !session_.isLocked(), [this] { onClearMetadata(); });
     menu.addSeparator();
     add("&Show Errors and Information", (disc || session_.worker.lastRippedDisc()) && !session_.isRipping(),
         [this] { onShowErrorsInfo(); });
     addAfterRippingMenu(*menu.addMenu("A&fter Ripping"));
     connect(&session_.disc, &ShownDisc::trackListChanged, &menu, &QMenu::close);
+}
+
+void CDRipperMainView::onClearMetadata()
+{
+    commitEdits();
+    const CDDATrackList::Pointer disc = session_.disc.trackList();
+    const auto clear = [this, disc](bool isWanted) {
+        if (!isWanted || disc != session_.disc.trackList())
+            return;
+        session_.lookup.discard();
+        session_.disc.clearMeta();
+    };
+    if (disc->metaSource != L"User" || disc->isMetaBlank())
+        return clear(true);
+    ask(this, "Clear what was typed for this disc?",
+        "No service has its titles, so \"Refresh Metadata\" won't bring them back.", "Clear", clear);
 }
 
 void CDRipperMainView::addAfterRippingMenu(QMenu &menu)
@@ -745,8 +758,10 @@ void CDRipperMainView::showStatusLog(const CDDATrackList &disc)
 
 void CDRipperMainView::showStatusLog(const CDDATrackList &disc, ZKTStatusLogContext context)
 {
-    if ((CDRipperWorker::isActionRequested() || hasActionAfterRipping()) &&
-        !(context.errors.empty() && disc.lookupFailure().IsEmpty() && context.summary.isEmpty()))
+    // The next start shows it if the user has not seen it.
+    const bool hasNews = !disc.lookupFailure().IsEmpty() || !context.summary.isEmpty();
+    const bool mayShutDown = CDRipperWorker::isActionRequested() || hasActionAfterRipping();
+    if (!context.errors.empty() || (hasNews && mayShutDown))
         storeStatusLog(context);
     // The disc may have been exchanged since then.
     context.ejectDisc = [this, ripped = disc.copyForMetaOps()] {

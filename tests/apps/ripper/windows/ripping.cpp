@@ -1303,7 +1303,10 @@ TEST_F(Ripping, ShowsTheLogAfterAFailure)
     click(window, "copy");
     EXPECT_TRUE(QApplication::clipboard()->text().startsWith(
         "Error converting to FLAC, 'Salt Almanac/Track 2' to '"));
+    const XStr stored = GetAppFolderPath(L"UnreadLog.json");
+    EXPECT_TRUE(FileExists(stored)) << "the session could end now";
     click(window, "closeAndEject");
+    EXPECT_FALSE(FileExists(stored));
     EXPECT_TRUE(waitUntil([this] { return !drives.HasDisc(0); }));
     EXPECT_EQ(window->currentPanel().get(), view);
 }
