@@ -114,9 +114,9 @@ bool IsSimilar(const XStr &a, const XStr &b)
 bool HasLatinTitle(const TrackTags &tracks)
 {
     return std::ranges::any_of(tracks, [](const NTag &tag) {
-        const XStr title = FoldCase(tag.GetValue(L"Title"));
+        const XStr title = tag.GetValue(L"Title");
         return !IsDefaultTitle(title) &&
-               std::ranges::any_of(title.Text(), [](wchar_t c) { return c >= L'a' && c <= L'z'; });
+               std::ranges::any_of(FoldCase(title).Text(), [](wchar_t c) { return c >= L'a' && c <= L'z'; });
     });
 }
 

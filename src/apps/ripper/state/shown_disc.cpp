@@ -7,6 +7,7 @@
 #include "cdrip/rip_settings.h"
 #include "core/application.h"
 #include "core/clock.h"
+#include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/settings/global_options.h"
 #include "tags/dates.h"
@@ -280,10 +281,45 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
     disc.rippedFiles.resize(std::min(disc.rippedFiles.size(), maxFilesPerTrack * disc.tracks().size()));
 }
 
-void ShownDisc::onRipped(const std::vector<ZKTMultiEncEntry> &outputs, bool hasOldNames)
+// Looks for earlier files that the ripped tracks have under another name.
+void ShownDisc::findOldNames(const std::vector<ZKTMultiEncEntry> &outputs)
 {
-    hasOldNames_ = hasOldNames;
+    hasOldNames_ = false;
+    XStrList written, earlier;
+    for (const auto &track : trackList_->tracks()) {
+        if (track->theTrack.Status != TrackStatus::Complete)
+            continue;   // the outputs can be those of an earlier rip
+        for (const STTrackEncoder &output : track->theTrack.lstTrackEncoders) {
+            const auto &folder = outputs[output.EncoderIndex].fileNaming.destination;
+            if (!output.WasWritten() || output.IsCueImage() || !folder)
+                continue;
+            written.Add(output.OutputName);
+            for (const RippedFile &old : trackList_->rippedFilesOf(*track))
+                if (old.Path.StartsWith(EnsureTrailingSlash(folder->url())) &&
+                    GetFileExtension(old.Path) == GetFileExtension(output.OutputName))
+                    earlier.Add(old.Path);
+        }
+    }
+    runInBackground(this, [this, disc = trackList_, written, earlier] {
+        FileNumbers numbers;   // on disks that ignore case, a corrected name can be that of the same file
+        std::set<size_t> files;
+        for (const XStr &path : written)
+            files.insert(numbers.Of(path));
+        const bool found = std::ranges::any_of(
+            earlier, [&](const XStr &path) { return FileExists(path) && !files.contains(numbers.Of(path)); });
+        return [this, disc, found] {
+            if (disc != trackList_ || !found)
+                return;
+            hasOldNames_ = true;
+            Q_EMIT oldTagsFound();
+        };
+    });
+}
+
+void ShownDisc::onRipped(const std::vector<ZKTMultiEncEntry> &outputs)
+{
     hasUnsavedMetadata_ = true;
+    findOldNames(outputs);
     addRipResults(*trackList_, outputs);
     findOldTags();
 }

@@ -46,7 +46,7 @@ public:
     bool isNewerThanFiles() const { return isNewerThanFiles_; }
     void findOldTags();   // updates it; call it when the user may have changed the files
     // Call it after each rip, even if it was cancelled.
-    void onRipped(const std::vector<ZKTMultiEncEntry> &outputs, bool hasOldNames = false);
+    void onRipped(const std::vector<ZKTMultiEncEntry> &outputs);
     // Updates the marks of faulty tracks, which are those of the files in the chosen folders and formats if
     // there are any. Don't call it during a rip.
     void markFaultyFiles();
@@ -105,7 +105,7 @@ Q_SIGNALS:
     void selectionAboutToChange();
     void selectionChanged();
     void outputsChanged();
-    void oldTagsFound();   // isNewerThanFiles has changed
+    void oldTagsFound();   // isNewerThanFiles or hasRemainingFiles has changed
     void ripStateChanged(size_t index);
 
 private:
@@ -114,6 +114,7 @@ private:
     void reloadTags();
     bool hasCurrentCustomTags() const;
     XStr artistForNaming() const;
+    void findOldNames(const std::vector<ZKTMultiEncEntry> &outputs);
     void updateFileNames(ZKTMultiEncEntry output, const std::vector<QXMediaFileInfo> &infos);
 
     const ProfileSettings &settings_;
@@ -130,5 +131,5 @@ private:
     unsigned oldTagsGeneration_ = 0;   // and for files with old tags
     bool isNewerThanFiles_ = false;
     bool hasRemainingFiles_ = false;
-    bool hasOldNames_ = false;   // of files that the last rip has left beside the new ones
+    bool hasOldNames_ = false;   // the last rip has left earlier files beside the new ones
 };

@@ -16,6 +16,7 @@
 #include <functional>
 #include <iterator>
 #include <map>
+#include <ranges>
 
 namespace
 {
@@ -63,26 +64,23 @@ bool nameNewEntry(ZKTEditTagsEntry &entry, const XStr &name)
     return true;
 }
 
-// Returns a title for each file if the entry holds a list of as many lines, which was pasted for an album.
-// The files need different track numbers, since their names may sort otherwise.
-XStrList findTitles(const ZKTEditTagsEntry &entry, EditStates files)
+// Returns a title for each file if the text is a list of as many lines, which was pasted for an album. The
+// files need different track numbers, since their names may sort otherwise.
+std::vector<XStr> splitTitles(const XStr &text, EditStates files)
 {
-    if (files.size() < 2 || !entry.name.Equals(L"title", true))
-        return {};
     static const QRegularExpression lineBreaks("[\r\n]+"), number("^\\d{1,3}[.)]\\s+");
-    QStringList titles = toQ(entry.value).split(lineBreaks, Qt::SkipEmptyParts);
+    QStringList titles = toQ(text).split(lineBreaks, Qt::SkipEmptyParts);
+    if (titles.size() < 2 || titles.size() != std::ssize(files))
+        return {};
     std::map<std::pair<int64_t, int64_t>, size_t> places;   // by disc and track
-    for (size_t i = 0; i < files.size(); ++i)
-        places[{files[i].metadata.GetValue(L"Disc").ToInt64(),
-                files[i].metadata.GetValue(L"Track").ToInt64()}] = i;
-    if (titles.size() != std::ssize(files) || places.size() < files.size())
+    for (size_t i = 0; const ZKTEditTagsIntermediate &file : files)
+        places[{file.metadata.GetValue(L"Disc").ToInt64(), file.metadata.GetValue(L"Track").ToInt64()}] = i++;
+    if (places.size() < files.size())
         return {};
     if (titles.filter(number).size() == titles.size())
         titles.replaceInStrings(number, "");
-    XStrList found;
-    for (size_t i = 0; i < files.size(); ++i)
-        found.Add(L"");
-    for (qsizetype line = 0; const auto &[track, place] : places)
+    std::vector<XStr> found(files.size());
+    for (qsizetype line = 0; const size_t place : places | std::views::values)
         found[place] = toX(titles[line++].trimmed());
     return found;
 }
@@ -121,22 +119,19 @@ void TagTableModel::mergeState(EditStates files) const
     std::erase_if(shared, std::mem_fn(&QXArtworkElem::isDifferentArtworks));
     std::ranges::remove_copy_if(shared, std::back_inserter(withoutCover),
                                 std::mem_fn(&QXArtworkElem::isFrontCover));
-    XStrList titles;
-    for (const ZKTEditTagsEntry &entry : entries_)
-        if (entry.shouldWrite() && titles.IsEmpty())
-            titles = findTitles(entry, files);
-    for (size_t i = 0; ZKTEditTagsIntermediate & file : files) {
+    const ZKTEditTagsEntry *const title = entryAt(findEntry(L"Title"));
+    const std::vector<XStr> titles =
+        title && title->shouldWrite() ? splitTitles(title->value, files) : std::vector<XStr>();
+    for (ZKTEditTagsIntermediate &file : files) {
         if (deletedAll_)
             file.deleteAll();
         for (const XStr &name : removedNames_)
             file.metadata.RemoveByName(name);
-        for (const ZKTEditTagsEntry &entry : entries_) {
-            if (!entry.shouldWrite())
-                continue;
-            const bool isOwn = !titles.IsEmpty() && entry.name.Equals(L"title", true);
-            file.setValue(entry.name, isOwn ? titles[i] : entry.value, entry.hasSeveralValues);
-        }
-        ++i;
+        for (const ZKTEditTagsEntry &entry : entries_)
+            if (entry.shouldWrite())
+                file.setValue(entry.name, entry.value, entry.hasSeveralValues);
+        if (!titles.empty())
+            file.setValue(title->name, titles[&file - files.data()], title->hasSeveralValues);
         if (pictures_ == importedPictures_)
             continue;   // a file without picture types must not get those of others, and count as edited
         if (!keepsOwnPictures())

@@ -310,6 +310,29 @@ TEST_F(Editing, PastesAllTitlesFromTheMenusOfAnOpenOne)
     }
 }
 
+TEST_F(Editing, AsksBeforeTypedTitlesAreCleared)
+{
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return session().canRip(); }));
+    find<QTableView>(view, "tracks")
+        ->model()
+        ->setData(find<QTableView>(view, "tracks")->model()->index(0, static_cast<int>(TrackColumn::Title)),
+                  "Typed");
+    for (const char *const answer : {"cancel", "accept"}) {
+        EXPECT_EQ(cell(0, TrackColumn::Title), "Typed");
+        click(view, "menu");
+        auto *const menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+        ASSERT_TRUE(menu);
+        for (QAction *const action : menu->actions())
+            if (action->text().remove('&') == "Clear Metadata")
+                QTest::mouseClick(menu, Qt::LeftButton, {}, menu->actionGeometry(action).center());
+        checkLooks(waitForSheet(), "ripper-clear-metadata");
+        click(waitForSheet(), answer);
+    }
+    EXPECT_EQ(cell(0, TrackColumn::Title), "Track 1");
+}
+
 TEST_F(Editing, PastesATitleFromTheMenuIntoTheRowThatWasBeingEdited)
 {
     openWithDisc();

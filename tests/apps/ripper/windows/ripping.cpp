@@ -1151,6 +1151,7 @@ TEST_F(Ripping, AsksAboutAnotherDiscOnlyIfPlayersWouldMixBoth)
     rip(L"1/2", L"Snow");
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("naming pattern lacks the number"))
         << "some players sort by name";
+    checkLooks(waitForSheet(), "ripper-mixed-discs");
     click(waitForSheet(), "cancel");
     session().settings.setNaming(L"[album]/[disc]-[track] [title]");
     rip(L"1/2", L"Snow");
@@ -1632,6 +1633,11 @@ TEST_F(Ripping, WritesEveryOutputOfTheMultiEncoder)
     EXPECT_TRUE(audioOf(third + ".wav") == disc.TrackAudio(3));
     EXPECT_THAT(folder.Run("ffprobe 'home/" + third + ".mp3' | tr A-Z a-z"),
                 HasSubstr("replaygain_track_gain"));
+
+    session().settings.setEncoderName(L"FLAC");   // the other tracks keep their two outputs
+    triggerForTrack(0, "Rip This Track");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT(files(), HasSubstr("Song 1.flac"));
 }
 
 TEST_F(Ripping, WritesAnImageIntoTheChosenFolder)

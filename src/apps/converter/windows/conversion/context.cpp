@@ -171,8 +171,7 @@ static void confirmDividedAlbums(const CheckedFileNames &names, ZKTPanelHostBase
         albums += QString("%1: %2 folders").arg(toQ(title)).arg(folders.size());
     ask(host, "The songs of an album would go to several folders.",
         "They have no common album artist. To keep them together, cancel, open the album with \"Edit tags\" "
-        "in "
-        "your file manager, and give all its songs the same \"Album Artist\", such as \"Various "
+        "in your file manager, and give all its songs the same \"Album Artist\", such as \"Various "
         "Artists\".\n\n" +
             describeFolders(albums, host, "more album"),
         "Convert Anyway", done);
@@ -202,19 +201,12 @@ void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelP
         });
     };
     const auto onChecked = [host, dialog, onNamed](const CheckedFileNames &names) {
-        confirmMixedDiscs(names, host, [=](bool start) {
-            if (!start)
-                return host->panelBacktraceTo(dialog);
-            confirmDividedAlbums(names, host, [=](bool start) {
-                if (!start)
-                    return host->panelBacktraceTo(dialog);
-                confirmNumbers(names, host, [=](bool start) {
-                    if (!start)
-                        return host->panelBacktraceTo(dialog);
-                    onNamed(names);
-                });
-            });
-        });
+        const auto ifWanted = [=](std::function<void()> next) {
+            return [=](bool start) { start ? next() : host->panelBacktraceTo(dialog); };
+        };
+        const auto askAboutNumbers = [=] { confirmNumbers(names, host, ifWanted([=] { onNamed(names); })); };
+        const auto askAboutAlbums = [=] { confirmDividedAlbums(names, host, ifWanted(askAboutNumbers)); };
+        confirmMixedDiscs(names, host, ifWanted(askAboutAlbums));
     };
     confirmEarlierOutputs(setup.checkedSources(), encoders, host, [=](std::vector<SourceToConvert> sources) {
         host->setCurrentPanel(std::make_shared<ZKTCheckingFilenamesProgress>(

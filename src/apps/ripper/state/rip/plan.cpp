@@ -2,7 +2,6 @@
 
 #include "conversion/album_folders.h"
 #include "conversion/planned_outputs.h"
-#include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/files/paths.h"
 #include "core/text/letter_case.h"
@@ -210,43 +209,35 @@ void findMixedDisc(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack
     if (folder.IsEmpty() || folderWith(album) == folderWith(album + L" 2") ||
         std::ranges::any_of(tracks, sharesItAlready))
         return;
-    struct Disc {
-        std::set<int64_t> Numbers;           // of its tracks
-        std::map<XStr, int64_t> Positions;   // by file names
-
-        // Returns whether players that sort by name play the songs in their order.
-        bool IsInOrder() const
-        {
-            return Positions.size() > 1 && std::ranges::is_sorted(Positions | std::views::values);
-        }
-    };
+    using Names = std::map<XStr, int64_t>;   // of files, with the places of their tracks on the disc
     const auto nameOf = [](const XStr &path) { return FoldCase(GetFileName(path)); };
-    Disc ripped;
-    const int64_t number = discNumberOf(writtenTags(tracks[0], output));
+    std::set<int64_t> numbers;
     for (const PlannedTrack &track : tracks)
-        ripped.Numbers.insert(writtenTags(track, output).GetValue(L"Track").ToInt64());
+        numbers.insert(writtenTags(track, output).GetValue(L"Track").ToInt64());
+    Names names;
     for (const ZKTCheckFileNamesEntry &entry : state.entries)
         if (entry.encoder == 0)
-            ripped.Positions[nameOf(entry.destination)] = static_cast<int64_t>(entry.userData);
-    std::map<int64_t, Disc> others;   // by their numbers
+            names[nameOf(entry.destination)] = static_cast<int64_t>(entry.userData);
+    std::map<int64_t, Names> others;   // by the numbers of their discs
     for (const XStr &path : otherRips.findIn(folder)) {
         const NTag tags = QXMediaFileInfo::readLiteInfoFromFile(path).IDTags;
-        Disc &other = others[discNumberOf(tags)];
-        const int64_t track = tags.GetValue(L"Track").ToInt64();
-        other.Numbers.insert(track);
-        other.Positions[nameOf(path)] = track;
+        others[discNumberOf(tags)][nameOf(path)] = tags.GetValue(L"Track").ToInt64();
     }
-    const auto isUsed = [&](int64_t track) { return others[number].Numbers.contains(track); };
+    const int64_t disc = discNumberOf(writtenTags(tracks[0], output));
+    if (std::ranges::any_of(others[disc] | std::views::values,
+                            [&](int64_t track) { return numbers.contains(track); })) {
+        state.repeatedDiscNumber = disc;
+        return;
+    }
+    const auto isInOrder = [](const Names &songs) {
+        return songs.size() > 1 && std::ranges::is_sorted(songs | std::views::values);
+    };
     const bool lacksDisc =
         nameWith(output, tracks[0], L"Disc", L"8") == nameWith(output, tracks[0], L"Disc", L"9");
-    const auto isMixed = [&](const Disc &other) {
-        return lacksDisc && ripped.IsInOrder() && other.IsInOrder() &&
-               DoNamesAlternate(ripped.Positions, other.Positions);
-    };
-    if (std::ranges::any_of(ripped.Numbers, isUsed))
-        state.repeatedDiscNumber = number;
-    else
-        state.mixesDiscNames = std::ranges::any_of(others | std::views::values, isMixed);
+    state.mixesDiscNames = lacksDisc && isInOrder(names) &&
+                           std::ranges::any_of(others | std::views::values, [&](const Names &other) {
+                               return isInOrder(other) && DoNamesAlternate(names, other);
+                           });
 }
 
 bool hasTagsOfOtherDisc(const NTag &file, const NTag &track)
@@ -504,30 +495,6 @@ bool lacksTrack(const CDDATrackList &disc)
         return track->checked &&
                std::ranges::any_of(track->theTrack.lstEarlierOutputs,
                                    [&](const STEarlierOutput &file) { return disc.isOtherTrack(file); });
-    });
-}
-
-bool leavesOldNames(const CDDATrackList &disc, const std::vector<ZKTMultiEncEntry> &outputs)
-{
-    FileNumbers numbers;   // some disks ignore case, so that a corrected name still is the same file
-    std::set<size_t> written;
-    for (const STCDTrack *track : disc.trackRecords())
-        for (const STTrackEncoder &output : track->lstTrackEncoders)
-            if (output.WasWritten() && !output.IsCueImage())
-                written.insert(numbers.Of(output.OutputName));
-    const auto isOldName = [&](const STCDTrack &track, const STTrackEncoder &output, const RippedFile &old) {
-        const auto &folder = outputs[output.EncoderIndex].fileNaming.destination;
-        return old.TrackNumber == track.TrackNumber && folder &&
-               old.Path.StartsWith(EnsureTrailingSlash(folder->url())) &&
-               GetFileExtension(old.Path) == GetFileExtension(output.OutputName) && FileExists(old.Path) &&
-               !written.contains(numbers.Of(old.Path));
-    };
-    return std::ranges::any_of(disc.trackRecords(), [&](const STCDTrack *track) {
-        return std::ranges::any_of(track->lstTrackEncoders, [&](const STTrackEncoder &output) {
-            return output.WasWritten() && !output.IsCueImage() &&
-                   std::ranges::any_of(disc.rippedFiles,
-                                       [&](const RippedFile &old) { return isOldName(*track, output, old); });
-        });
     });
 }
 

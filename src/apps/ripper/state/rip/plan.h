@@ -29,10 +29,6 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc);
 // Whether the user wanted a track that was not ripped, because a file of another disc has its name.
 bool lacksTrack(const CDDATrackList &disc);
 
-// Whether earlier files of the ripped tracks stay beside the new ones, since they have another name. Call
-// this before the new files are added to the disc.
-bool leavesOldNames(const CDDATrackList &disc, const std::vector<ZKTMultiEncEntry> &outputs);
-
 // Whether to eject the disc after a rip that was not cancelled, according to the value "EjectAfterRip" of the
 // profile.
 bool shouldEject(uint32_t ejectAfterRip, const CDDATrackList &disc);

@@ -267,8 +267,7 @@ void CDRipperWorker::complete(bool aborted)
     const std::optional<PowerAction> action = std::exchange(optAfterRipping, std::nullopt);
     disc_.refreshRipState();
     disc_.updateFixedMetaValues();
-    const std::vector<ZKTMultiEncEntry> &outputs = job_->names->encoders;
-    disc_.onRipped(outputs, leavesOldNames(*disc, outputs));
+    disc_.onRipped(job_->names->encoders);
     disc_.saveMeta();
     if (!aborted) {
         if (shouldEject(job_->profile.queryUInt(L"EjectAfterRip"), *disc)) {
