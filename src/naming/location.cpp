@@ -143,6 +143,19 @@ bool ZKTLocationDescriptor::isOnOtherDisk()
     return !found.Volume.empty() && found.Volume != expected.Volume && found.Folder == expected.Folder;
 }
 
+XStr ZKTLocationDescriptor::missingDiskAdvice()
+{
+    if (isOnOtherDisk())
+        return L"Another disk is mounted there, or it was formatted. To use it, choose the folder again.";
+    const XStr reason = L"Its disk or share is not mounted.";
+    const MountedVolumes volumes;
+    const std::string path = PathToOS(url_);
+    // The desktop removes the mount points of sticks.
+    return volumes.IsOnFixedPoint(path) || !FileExists(PathFromOS(volumes.FindPoint(path)))
+               ? reason
+               : reason + L" To use the folder without it, choose it again in the file dialog.";
+}
+
 void ZKTLocationDescriptor::acceptOtherDisk()
 {
     if (isOnOtherDisk())

@@ -34,8 +34,8 @@ public:
     // Returns whether the disk is missing, and another one is mounted in its place: for example, the same
     // memory card after it was formatted again.
     bool isOnOtherDisk();
-    static constexpr std::wstring_view OtherDiskAdvice =
-        L"Another disk is mounted there, or it was formatted. To use it, choose the folder again.";
+    // Explains why a folder that is not reachable can't be used, and what to do.
+    XStr missingDiskAdvice();
     // Call it when the user has chosen the folder by its path: the disk that is mounted there now is meant.
     void acceptOtherDisk();
     // Creates the folder and checks that files can be written to it. Returns false with errno on failure.

@@ -1,6 +1,7 @@
 #include "platform/volumes.h"
 
 #include "platform/descriptor_owners.h"
+#include "platform/folders.h"
 #include "platform/process.h"
 
 #include <algorithm>
@@ -8,6 +9,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <mutex>
 #include <set>
 #include <sstream>
@@ -30,6 +32,9 @@ namespace
 
 const fs::path DevicesByUuid = "/dev/disk/by-uuid";
 constexpr std::string_view FileManagerMount = "fuse.gvfsd-fuse";
+
+std::mutex KnownPointsMutex;
+std::set<std::string> KnownPoints, EarlierPoints;
 
 const std::string &UserName()
 {
@@ -92,6 +97,11 @@ std::vector<Mount> ReadMounts(bool withoutDevice = false)
     return mounts;
 }
 
+fs::path WithoutLastSlash(const fs::path &folder)
+{
+    return folder.has_filename() ? folder : folder.parent_path();
+}
+
 // Includes volumes that are only mounted when the user wants it. The table also lists swap space, which has
 // no mount point.
 std::vector<std::string> ReadFixedMountPoints(const char *table)
@@ -104,7 +114,7 @@ std::vector<std::string> ReadFixedMountPoints(const char *table)
     char buffer[4096];
     while (getmntent_r(file, &entry, buffer, sizeof buffer))
         if (const fs::path point = entry.mnt_dir; point.is_absolute())
-            points.push_back(point.has_filename() ? point : point.parent_path());   // without a last "/"
+            points.push_back(WithoutLastSlash(point));
     endmntent(file);
     return points;
 }
@@ -132,6 +142,33 @@ bool IsKnownByMountPoint(const Mount &mount)
     constexpr std::string_view others[] = {"ceph", "9p", "davfs"};
     return !mount.Device && (IsNetworkType(mount.Type) || mount.Type.starts_with("fuse") ||
                              std::ranges::find(others, mount.Type) != std::end(others));
+}
+
+// Hidden files, such as those of file managers, don't count. The folder may be missing.
+bool IsEmptyFolder(const std::string &folder)
+{
+    std::error_code error;
+    const fs::directory_iterator entries(folder, error);
+    return std::all_of(begin(entries), end(entries), [](const fs::directory_entry &entry) {
+        return entry.path().filename().native().starts_with('.');
+    });
+}
+
+bool IsDisk(const Mount &mount)
+{
+    return mount.Device || mount.Type == "zfs";
+}
+
+// Whether users store no music there.
+bool IsOfSystem(const Mount &mount)
+{
+    constexpr const char *folders[] = {"/boot", "/efi", "/etc", "/nix", "/opt",       "/root",
+                                       "/snap", "/tmp", "/usr", "/var", "/.snapshots"};
+    return mount.Point == "/" || mount.Point == "/home" ||
+           std::ranges::any_of(folders, [&](const char *folder) {
+               std::string rest;
+               return IsInFolder(folder, mount.Point, rest);
+           });
 }
 
 // Returns the mount that contains the path and the relative path, or null for the system's root file system.
@@ -226,19 +263,31 @@ bool IsMountParent(std::string_view folder)
 
 std::vector<std::string> ListMountedVolumes()
 {
-    constexpr const char *systemFolders[] = {"/boot", "/efi", "/etc", "/nix", "/opt",       "/root",
-                                             "/snap", "/tmp", "/usr", "/var", "/.snapshots"};
     std::set<std::string> points;
-    for (const Mount &mount : ReadMounts(true)) {
+    for (const Mount &mount : ReadMounts(true))
+        if (IsDisk(mount) && !IsOfSystem(mount))
+            points.insert(mount.Point);
+    return {points.begin(), points.end()};
+}
+
+std::set<std::string> ListLastingMountPoints()
+{
+    // May be among the system's folders.
+    const fs::path home = WithoutLastSlash(ResolvePath(HomeFolder()));
+    const std::vector<Mount> mounts = ReadMounts(true);
+    std::set<std::string> points;
+    for (const Mount &mount : mounts) {
         std::string rest;
-        const bool isSystem = mount.Point == "/" || mount.Point == "/home" ||
-                              std::ranges::any_of(systemFolders, [&](const char *folder) {
-                                  return IsInFolder(folder, mount.Point, rest);
-                              });
-        if ((mount.Device || mount.Type == "zfs") && !isSystem)
+        const bool isOfUser =
+            IsInFolder(home, mount.Point, rest) || (!IsOfSystem(mount) && !mount.Point.starts_with("/run/"));
+        // Whoever accesses the folder has to wait for the volume then.
+        const bool isAutomatic = std::ranges::any_of(mounts, [&](const Mount &other) {
+            return other.Type == "autofs" && IsInFolder(other.Point, mount.Point, rest);
+        });
+        if (isOfUser && !isAutomatic && (IsDisk(mount) || IsKnownByMountPoint(mount)))
             points.insert(mount.Point);
     }
-    return {points.begin(), points.end()};
+    return points;
 }
 
 std::vector<std::string> ListNetworkMounts()
@@ -360,13 +409,29 @@ bool UnmountDevice(const std::string &device)
 
 std::set<std::string> RememberMountPoints(const std::vector<std::string> &others)
 {
-    static std::mutex mutex;
-    static std::set<std::string> known;
-    const std::lock_guard lock(mutex);
-    known.insert(others.begin(), others.end());
+    const std::lock_guard lock(KnownPointsMutex);
+    KnownPoints.insert(others.begin(), others.end());
     for (const Mount &mount : ReadMounts(true))
-        known.insert(mount.Point);
-    return known;
+        KnownPoints.insert(mount.Point);
+    std::set<std::string> points = KnownPoints;
+    for (const std::string &point : EarlierPoints)
+        if (!KnownPoints.contains(point) &&
+            IsEmptyFolder(point))   // a server that is mounted may not respond
+            points.insert(point);
+    return points;
+}
+
+void AddEarlierMountPoints(const std::set<std::string> &points)
+{
+    const std::lock_guard lock(KnownPointsMutex);
+    EarlierPoints.insert(points.begin(), points.end());
+}
+
+void ForgetMountPoint(const std::string &point)
+{
+    const std::lock_guard lock(KnownPointsMutex);
+    KnownPoints.erase(point);
+    EarlierPoints.erase(point);
 }
 
 std::vector<std::string> ListRemovedVolumes()
@@ -398,6 +463,13 @@ std::string MountedVolumes::FindPoint(const std::string &path) const
         if (points_.contains(folder))
             return folder;
     return {};
+}
+
+bool MountedVolumes::IsOnFixedPoint(const std::string &path) const
+{
+    const std::string point = FindPoint(path);
+    return std::ranges::any_of(ReadFixedMountPoints("/etc/fstab"),
+                               [&](const std::string &fixed) { return ResolvePath(fixed) == point; });
 }
 
 bool MountedVolumes::IsStillMounted(const std::string &path) const

@@ -17,6 +17,8 @@ std::vector<std::string> ListRemovableVolumes();   // returns their mount points
 // and those of network shares, including shares that the desktop has mounted.
 std::vector<std::string> ListMountedVolumes();
 std::vector<std::string> ListNetworkMounts();
+// Returns the mount points of the user's disks and shares that later starts of the program should know, too.
+std::set<std::string> ListLastingMountPoints();
 
 // On the network or provided by another program; doesn't access the server.
 bool IsOnShare(const std::string &path);
@@ -33,6 +35,9 @@ bool SyncVolume(const std::string &path);
 // Notes which volumes are mounted now, for all objects of MountedVolumes that are created later. A worker
 // also gets those that the program has seen before. Returns all mount points that are known.
 std::set<std::string> RememberMountPoints(const std::vector<std::string> &others = {});
+// Adds those of earlier starts. They only count while they are empty: a folder with files is in ordinary use.
+void AddEarlierMountPoints(const std::set<std::string> &points);
+void ForgetMountPoint(const std::string &point);   // has no effect while a volume is mounted there
 // Returns the known mount points without a volume.
 std::vector<std::string> ListRemovedVolumes();
 
@@ -48,6 +53,7 @@ public:
     // unknown.
     std::string FindPoint(const std::string &path) const;
     bool IsStillMounted(const std::string &path) const;
+    bool IsOnFixedPoint(const std::string &path) const;   // whether the system's table lists its mount point
     void Add(const std::string &point) { points_.insert(point); }   // was mounted before
 
 private:

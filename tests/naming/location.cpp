@@ -1,15 +1,21 @@
 #include "naming/location.h"
 
+#include "core/application.h"
 #include "core/files/files.h"
+#include "core/files/mount_points.h"
 #include "naming/friendly_names.h"
 #include "platform/volumes.h"
 #include "support/environment.h"
 #include "support/loop_disk.h"
+#include "support/network_folder.h"
 #include "support/print_text.h"
 #include "support/scratch_folder.h"
+#include "support/settings_folder.h"
 
 #include <atomic>
+#include <chrono>
 #include <cstdlib>
+#include <future>
 #include <thread>
 #include <vector>
 
@@ -124,6 +130,50 @@ TEST(Location, IsNotCreatedBelowAMissingDisk)
     folder.Run("umount disk");
     EXPECT_FALSE(ZKTLocationDescriptor::withURL(music).prepareFolder());
     EXPECT_EQ(folder.Run("ls -A disk"), "");
+}
+
+TEST(Location, IsNotCreatedBelowADiskThatIsMissingSinceTheLastStart)
+{
+    const SettingsFolder folder;
+    SetAppFolder(L"Settings", true);
+    const EnvironmentChange home("HOME", (folder / "home").c_str());
+    const LoopDisk disk;
+    folder.Run("mkdir -p home/Music");
+    const auto isUsable = [&] { return ZKTLocationDescriptor::withDefaultFolder().prepareFolder(); };
+    const auto startAgain = [&] {
+        ForgetMountPoint(folder / "home/Music");
+        StoreMountPoints();
+    };
+    if (!disk.Mount(folder / "home/Music"))
+        GTEST_SKIP() << "no volume can be mounted here";
+    startAgain();
+    EXPECT_TRUE(isUsable());
+    folder.Run("umount home/Music");
+    startAgain();
+    EXPECT_FALSE(isUsable());
+    EXPECT_EQ(folder.Run("ls -A home/Music"), "");
+    folder.Run("touch home/Music/1.flac");
+    EXPECT_TRUE(isUsable()) << "the user has used the folder itself";
+    folder.Run("rm home/Music/1.flac");
+
+    AcceptWithoutVolume(PathFromOS(folder / "home/Music"));
+    EXPECT_TRUE(isUsable()) << "the user has chosen the folder again";
+    startAgain();
+    EXPECT_TRUE(isUsable());
+}
+
+TEST(Location, IsNotLookedForOnASilentShareAtTheStart)
+{
+    const SettingsFolder folder;
+    SetAppFolder(L"Settings", true);
+    const NetworkFolder share;
+    if (!share.IsMounted())
+        GTEST_SKIP() << "nothing can be mounted here";
+    AddEarlierMountPoints({share.Path()});
+    share.Stop();
+    std::future<void> start = std::async(std::launch::async, StoreMountPoints);
+    EXPECT_EQ(start.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    share.Continue();
 }
 
 TEST(MountedVolumes, IncludeThoseThatTheSystemShouldHaveMounted)

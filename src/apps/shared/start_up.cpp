@@ -6,6 +6,7 @@
 #include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "core/files/mount_points.h"
 #include "core/process/executable.h"
 #include "core/process/helper_program.h"
 #include "core/self_test.h"
@@ -13,7 +14,6 @@
 #include "core/settings/settings.h"
 #include "engine/worker/job.h"
 #include "naming/replacement.h"
-#include "platform/volumes.h"
 
 #include <algorithm>
 #include <csignal>
@@ -199,8 +199,6 @@ void PrepareWindowProcess(const ApplicationIdentity &identity)
     signal(SIGPIPE, SIG_IGN);
     signal(SIGXFSZ, SIG_IGN);
     RaiseOpenFileLimit();
-    // A disk may be removed before the first conversion or rip, which must then not write to its mount point.
-    (void)RememberMountPoints();
     SetAppName(identity.DisplayName);
     SetFileNameReplacementSetting(identity.FileNameReplacementSetting);
     const bool isNew = !FileExists(GetAppDataSubfolder(identity.Folder));
@@ -213,4 +211,7 @@ void PrepareWindowProcess(const ApplicationIdentity &identity)
     // The ripper must use its own settings file, even if the converter started it.
     OpenSettings(true);
     (void)InstallFirstRunDefaults();   // the next start tries again
+    // A disk may be missing, or removed before the first conversion or rip, which must then not write to its
+    // mount point.
+    StoreMountPoints();
 }

@@ -23,9 +23,10 @@ constexpr const wchar_t *NotExtracted = L"Could not extract configuration archiv
 constexpr const wchar_t *NotValid = L"Archive did not contain valid configuration data.";
 constexpr const wchar_t *NotInstalled = L"Could not replace the configuration. The present one stays.";
 constexpr const wchar_t *SettingsName = L"XRegistry";
-// The titles of known discs with the user's edits, and lists of unfinished files that a later start or run
-// moves or deletes. They are neither exported nor taken from an archive.
-constexpr const wchar_t *LocalNames[] = {L"CDRipperCache.bin", L"UnfinishedRips", L"DisconnectedDisks"};
+// The titles of known discs with the user's edits, lists of unfinished files that a later start or run moves
+// or deletes, and the mount points of this computer. They are neither exported nor taken from an archive.
+constexpr const wchar_t *LocalNames[] = {L"CDRipperCache.bin", L"UnfinishedRips", L"DisconnectedDisks",
+                                         L"MountPoints.json"};
 // Old settings files contain the password as plain text until it has been moved to the credential store.
 constexpr const wchar_t *PasswordName = L"CD-CDDBProxyPass";
 constexpr const wchar_t *BatchProfiles = L"BatchProfiles/";   // JSON files with the folders to convert

@@ -13,8 +13,8 @@ struct ConfigurationFailure {
     XStr Reason = {};
 };
 
-// Leaves out the titles of known discs, interrupted rips, downloaded updates and the proxy password. On
-// failure, an existing archive stays unchanged.
+// Leaves out the titles of known discs, interrupted rips, mount points, downloaded updates and the proxy
+// password. On failure, an existing archive stays unchanged.
 [[nodiscard]] std::optional<ConfigurationFailure> ExportConfiguration(const XStr &archive);
 
 // Checks an archive and extracts it beside the support folder. Only Install changes the support folder.

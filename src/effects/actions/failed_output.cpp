@@ -1,11 +1,13 @@
 #include "effects/actions/failed_output.h"
 
+#include "core/files/creation_error.h"
 #include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "effects/bases/output_files.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
 #include "naming/variables.h"
+#include "platform/volumes.h"
 
 // An output that has replaced its source is the only copy of the music, so it is not touched.
 static bool HasFailedOutput(const STQxEncoderFluid &conversion)
@@ -48,6 +50,8 @@ bool clDSP_MoveDestOnError::AfterConversion(STQxEncoderFluid &conversion)
     const XStr target = BuildErrorDestinationPath(conversion, output);
     if (IsSameFile(target, output) || IsSameFile(target, conversion.Source))
         return true;
+    if (!MountedVolumes().IsStillMounted(PathToOS(target)))
+        return Fail(FormatUnmountedError(target));
     return (CreateFolderPath(GetParentFolder(target)) &&
             !PlaceFileUnderFreeName(conversion.Destination, target).IsEmpty()) ||
            Fail(L"Error moving the failed file to '" + target + L"' : " + GetLastErrorText());

@@ -10,8 +10,10 @@
 #include "engine/properties.h"
 #include "engine/trace.h"
 #include "net/media_file.h"
+#include "platform/volumes.h"
 
 #include <algorithm>
+#include <cerrno>
 
 namespace
 {
@@ -100,7 +102,9 @@ XStr WorkerOptions::CreateTemporaryFile(const wchar_t *prefix, const STNStdRepor
                    : XStr();
     };
     if (!TemporaryFolder.IsEmpty()) {
-        const XStr path = CreateFolderPath(TemporaryFolder) ? createIn(TemporaryFolder) : XStr();
+        const bool isMounted = MountedVolumes().IsStillMounted(PathToOS(TemporaryFolder));
+        errno = ENODEV;
+        const XStr path = isMounted && CreateFolderPath(TemporaryFolder) ? createIn(TemporaryFolder) : XStr();
         if (!path.IsEmpty())
             return path;
         StdReportInfo(L"The temporary folder '" + TemporaryFolder + L"' can't be used: " + GetLastErrorText(),

@@ -6,6 +6,7 @@
 #include "naming/pattern.h"
 #include "naming/replacement.h"
 #include "naming/variables.h"
+#include "platform/volumes.h"
 #include "tasks/chosen_encoder.h"
 
 NTag MakeCueImageTags(NTag trackTags)
@@ -22,7 +23,8 @@ static XStr GetOption(const XListElementValue &options, const wchar_t *name)
 
 XStr GetCueImageFolder(const XListElementValue &options)
 {
-    return FindChosenFolder(GetOption(options, L"path"), options, L"pathbookmark");
+    const XStr folder = FindChosenFolder(GetOption(options, L"path"), options, L"pathbookmark");
+    return MountedVolumes().IsStillMounted(PathToOS(folder)) ? folder : XStr();
 }
 
 XStr FormatMissingImageFolder(const XListElementValue &options)

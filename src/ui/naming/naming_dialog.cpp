@@ -88,7 +88,7 @@ QWidget *ZKTDynamicNamingDialogV2::makeFolderGroup()
         isBasePicked_ = true;
     });
     connect(choose, &QPushButton::clicked, this, [this] {
-        chooseFolder(this, {"Base Folder", baseLocation()}, [this](const XStr &folder) {
+        chooseOutputFolder(this, {"Base Folder", baseLocation()}, [this](const XStr &folder) {
             if (folder.IsEmpty())
                 return;
             setBaseLocation(folder);

@@ -140,7 +140,7 @@ void ZKTOutputLocationPickerV2::chooseDestination(std::function<ZKTFileNaming(co
 {
     const XStr start =
         naming_.isSameFolder() ? ZKTLocationDescriptor::withDefaultFolder().url() : currentFolder();
-    chooseFolder(this, {"Output Folder", start}, [this, makeNaming](const XStr &folder) {
+    chooseOutputFolder(this, {"Output Folder", start}, [this, makeNaming](const XStr &folder) {
         if (!folder.IsEmpty())
             applyNaming(makeNaming(folder));
     });

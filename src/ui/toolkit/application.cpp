@@ -2,11 +2,11 @@
 
 #include "core/app_log.h"
 #include "core/application.h"
+#include "core/files/mount_points.h"
 #include "core/settings/settings_file.h"
 #include "core/threads/events.h"
 #include "platform/color_scheme.h"
 #include "platform/descriptor_owners.h"
-#include "platform/volumes.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/accessible_views.h"
@@ -290,8 +290,7 @@ void noticeMountedDisks()
 {
     static const clFD table(open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC));
     auto *const notifier = new QSocketNotifier(table.fd(), QSocketNotifier::Exception, qApp);   // on a change
-    QObject::connect(notifier, &QSocketNotifier::activated, qApp,
-                     [] { runInBackground([] { (void)RememberMountPoints(); }); });
+    QObject::connect(notifier, &QSocketNotifier::activated, qApp, [] { runInBackground(StoreMountPoints); });
 }
 
 bool canCloseAllHosts()

@@ -1,6 +1,7 @@
 #include "ui/toolkit/file_dialogs.h"
 
 #include "core/files/files.h"
+#include "core/files/mount_points.h"
 #include "ui/models/text.h"
 #include "ui/models/urls.h"
 #include "ui/toolkit/sheets.h"
@@ -62,6 +63,15 @@ void chooseFiles(QWidget *parent, const FileDialogOptions &options, std::functio
 void chooseFolder(QWidget *parent, const FileDialogOptions &options, std::function<void(XStr)> done)
 {
     runFileDialog(makeFileDialog(options, QFileDialog::Directory), parent, withFirstPath(std::move(done)));
+}
+
+void chooseOutputFolder(QWidget *parent, const FileDialogOptions &options, std::function<void(XStr)> done)
+{
+    chooseFolder(parent, options, [done = std::move(done)](const XStr &folder) {
+        if (!folder.IsEmpty())
+            AcceptWithoutVolume(folder);
+        done(folder);
+    });
 }
 
 void chooseFolders(QWidget *parent, const FileDialogOptions &options, std::function<void(XStrList)> done)

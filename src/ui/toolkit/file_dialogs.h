@@ -20,5 +20,7 @@ struct FileDialogOptions {
 void chooseFile(QWidget *parent, const FileDialogOptions &options, std::function<void(XStr)> done);
 void chooseFiles(QWidget *parent, const FileDialogOptions &options, std::function<void(XStrList)> done);
 void chooseFolder(QWidget *parent, const FileDialogOptions &options, std::function<void(XStr)> done);
+// For a folder in which the program will create files.
+void chooseOutputFolder(QWidget *parent, const FileDialogOptions &options, std::function<void(XStr)> done);
 void chooseFolders(QWidget *parent, const FileDialogOptions &options, std::function<void(XStrList)> done);
 void chooseSaveFile(QWidget *parent, const FileDialogOptions &options, std::function<void(XStr)> done);

@@ -129,13 +129,13 @@ void SettingsPane::commitFolder()
 
 void SettingsPane::chooseOutputFolder()
 {
-    chooseFolder(this, {"Choose output folder", settings_.profile().targetPathURLPreview()},
-                 [this](const XStr &folder) {
-                     if (folder.IsEmpty())
-                         return;
-                     settings_.setTargetPath(folder);
-                     settings_.rememberTargetPath();
-                 });
+    ::chooseOutputFolder(this, {"Choose output folder", settings_.profile().targetPathURLPreview()},
+                         [this](const XStr &folder) {
+                             if (folder.IsEmpty())
+                                 return;
+                             settings_.setTargetPath(folder);
+                             settings_.rememberTargetPath();
+                         });
 }
 
 void SettingsPane::editNaming()

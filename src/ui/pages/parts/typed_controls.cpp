@@ -189,11 +189,11 @@ void choosePath(const Field &field, Form *form)
         field.dialogTitle.IsEmpty() ? removeMnemonics(toQ(field.label)) : toQ(field.dialogTitle);
     const FileDialogOptions options = {title, path.StartsWith(L"/") ? path : XStr(),
                                        field.kind == FieldKind::AudioFile ? audioFilters() : QStringList()};
-    (field.kind == FieldKind::Folder ? chooseFolder : chooseFile)(form, options,
-                                                                  [form, &field](const XStr &chosen) {
-                                                                      if (!chosen.IsEmpty())
-                                                                          form->pick(field.id, chosen);
-                                                                  });
+    (field.kind == FieldKind::Folder ? chooseOutputFolder : chooseFile)(form, options,
+                                                                        [form, &field](const XStr &chosen) {
+                                                                            if (!chosen.IsEmpty())
+                                                                                form->pick(field.id, chosen);
+                                                                        });
 }
 
 // Shows an icon in the field while it names an existing folder. The check runs in the background, since

@@ -282,17 +282,14 @@ void ZKTPreConvertDialog::checkDestinations()
     slowDisk_.start();
     destinationCheck_.start([this, destinations](const BackgroundTask::Post &post) mutable {
         const auto missing = std::ranges::find_if_not(destinations, &ZKTLocationDescriptor::isReachable);
-        const auto name =
-            missing == destinations.end() ? std::nullopt : std::optional(missing->friendlyName());
-        const bool isOnOtherDisk = name && missing->isOnOtherDisk();
-        post([this, name, isOnOtherDisk] {
+        const bool isMissing = missing != destinations.end();
+        const QString name = isMissing ? toQ(missing->friendlyName()) : QString();
+        const QString advice = isMissing ? toQ(missing->missingDiskAdvice()) : QString();
+        post([this, isMissing, name, advice] {
             resetConvertButton();
-            if (!name)
+            if (!isMissing)
                 return QXConvertContext::preConvertDone(*setup_, shared_from_this());
-            tell(this, "Could not access destination folder:\n" + toQ(*name),
-                 isOnOtherDisk ? toQ(ZKTLocationDescriptor::OtherDiskAdvice)
-                               : "Its disk or share is not mounted. If it is a network share, please make "
-                                 "sure it is accessible.");
+            tell(this, "Could not access destination folder:\n" + name, advice);
         });
     });
 }

@@ -9,6 +9,7 @@
 #include "naming/common_spelling.h"
 #include "naming/variables.h"
 #include "tags/playlists/cue_sheet.h"
+#include "tasks/cue/cue_image_path.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -20,18 +21,23 @@ namespace
 
 XStr prepareFolder(ZKTMultiEncEntry &output)
 {
+    if (IsCueImageEncoder(output.encoder)) {
+        const XListElementValue options(output.encoderArgsV2.strArgs);
+        return GetCueImageFolder(options).IsEmpty() ? FormatMissingImageFolder(options) : XStr();
+    }
     errno = 0;
     if (output.encoderDesc()->disableConvertToFolder || output.fileNaming.prepareFolder())
         return {};
     const bool isReadOnly = errno == EROFS || errno == EACCES || errno == EPERM;
+    const bool isMissing = errno == ENODEV;
     auto &folder = output.fileNaming.destination;
     if (!folder || folder->friendlyName().IsEmpty())
         return L"Please select a valid output folder.";
     XStr problem = (isReadOnly ? L"The chosen destination folder cannot be written to:\n"
                                : L"The chosen destination folder is inaccessible:\n") +
                    folder->friendlyName();
-    if (folder->isOnOtherDisk())
-        problem += XStr(L"\n") + ZKTLocationDescriptor::OtherDiskAdvice;
+    if (isMissing)
+        problem += L"\n" + folder->missingDiskAdvice();
     return problem;
 }
 
