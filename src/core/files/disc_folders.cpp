@@ -1,5 +1,6 @@
 #include "core/files/disc_folders.h"
 
+#include "core/files/emptied_folders.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/files/free_names.h"
@@ -43,6 +44,13 @@ bool IsAlbumPictureName(std::wstring_view name)
     return FindPictureTitle(name) != std::end(PictureTitles) && IsPicture(name);
 }
 
+// In such a folder, a photo is not the cover of the songs beside it.
+static bool HoldsLooseFiles(const XStr &folder)
+{
+    const XStr path = RemoveTrailingSlashes(folder);
+    return IsOneOfNoCase(GetFileName(path), {L"Download", L"Downloads"}) || IsStandardFolder(path);
+}
+
 std::vector<XStr> ListAlbumPictures(const XStr &folder)
 {
     std::vector<XStr> files, pictures;
@@ -58,6 +66,8 @@ std::vector<XStr> ListAlbumPictures(const XStr &folder)
         });
         return pictures;
     }
+    if (HoldsLooseFiles(folder))
+        return {};
     std::erase_if(pictures, ShowsOtherPart);
     const auto isOfSong = [&](const XStr &picture) {
         return std::ranges::any_of(files, [&](const XStr &file) {

@@ -11,7 +11,7 @@ bool IsAlbumPictureName(std::wstring_view name);
 
 // Returns the pictures with such names, the preferred ones first. If there are none, the only picture of the
 // folder is returned, which may be called "Artist - Album.jpg", unless it has the name of a song. One called
-// "back.jpg" or the like doesn't count.
+// "back.jpg" or the like doesn't count, nor does one among downloads.
 std::vector<XStr> ListAlbumPictures(const XStr &folder);
 
 // Returns the folder above that of a disc: "Album/" for "Album/CD 2/". For other folders, it returns nothing.

@@ -8,7 +8,7 @@
 
 #include <algorithm>
 
-static bool IsProtected(const XStr &folder)
+bool IsStandardFolder(const XStr &folder)
 {
     const auto isSame = [&folder](const std::string &known) {
         return !known.empty() && IsSameFile(folder, PathFromOS(known));
@@ -41,7 +41,7 @@ static bool RemoveIfEmpty(const XStr &folder)
 
 void RemoveEmptiedFolders(XStr folder)
 {
-    for (folder = RemoveTrailingSlashes(folder); !IsProtected(folder) && RemoveIfEmpty(folder);)
+    for (folder = RemoveTrailingSlashes(folder); !IsStandardFolder(folder) && RemoveIfEmpty(folder);)
         folder = RemoveTrailingSlashes(GetParentFolder(folder));
 }
 

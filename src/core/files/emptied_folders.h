@@ -4,9 +4,12 @@
 
 #include <set>
 
+// Returns whether this is the home folder, one of the user's folders for music, downloads and so on, or one
+// of the system.
+bool IsStandardFolder(const XStr &folder);
+
 // Removes a folder after its last file was moved or deleted, and its parent folders as long as they are
-// empty, too. The home folder, the user's folders for music, downloads and so on, and those of the system
-// always stay.
+// empty, too. Standard folders always stay.
 void RemoveEmptiedFolders(XStr folder);
 
 // Returns the folders that have to be created before these files can be written.
