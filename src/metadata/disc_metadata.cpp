@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <cwctype>
 
+constexpr const wchar_t *EditedPrefix = L"_Edited ", *TypedTextPrefix = L"_Edited text of ";
+
 bool IsDefaultTitle(std::wstring_view title)
 {
     constexpr std::wstring_view prefix = L"Track ";
@@ -24,7 +26,7 @@ bool IsMetadataBlank(const TrackTags &tracks)
 bool HasOnlyAutomaticFields(const TrackTags &tracks)
 {
     const auto isAutomatic = [](const STInternalTag &tag) {
-        return IsMeasuredField(tag.Name) ||
+        return IsMeasuredField(tag.Name) || tag.Name.StartsWith(TypedTextPrefix) ||
                IsOneOfNoCase(tag.Name, {L"Track", L"Profile", L"ISRC", L"UPC"}) ||
                (tag.Name.Equals(L"Title", true) && IsDefaultTitle(tag.Value)) ||
                (tag.Value.IsEmpty() && tag.Data.empty());
@@ -74,11 +76,14 @@ void SetCompilation(TrackTags &tracks, bool isCompilation)
     }
 }
 
-constexpr const wchar_t *EditedPrefix = L"_Edited ";
-
 XStr EditedMark(const XStr &field)
 {
     return EditedPrefix + field;
+}
+
+XStr TypedTextMark(const XStr &field)
+{
+    return TypedTextPrefix + field;
 }
 
 bool IsMeasuredField(std::wstring_view name)

@@ -73,6 +73,9 @@ bool IsRipResult(std::wstring_view name);   // the measured fields that are cach
 // The name of a field which says that the user edited the given one for this disc. A profile's custom tags
 // leave it alone then, even if it was emptied.
 XStr EditedMark(const XStr &field);
+// The name of a field that holds what the user typed into the given one. Once that has another text, the
+// typed one is lost.
+XStr TypedTextMark(const XStr &field);
 
 // Reduces pictures that are too large to be kept for each track, unless the ripper profile with this settings
 // key allows them. The smaller limits of a profile only apply to what a rip writes, so that the next one can

@@ -436,11 +436,13 @@ void RipperSession::leaveRange()
     };
     if (!typed.IsEmpty())
         disc.editTags([&](TrackTags &tags) {
+            const TrackTags beforeRange = tags;
             for (const XStr &field : typed)
                 for (size_t index = 0; index < tags.size(); ++index)
                     if (tags[index].GetValue(field) == before.GetValue(field) &&
                         (albumFields.Find(field, true) || isInRange(*disc.tracks()[index].record)))
                         tags[index].SetValue(field, after.GetValue(field));
+            markTypedTexts(beforeRange, tags);
         });
     // As with the texts, what was only removed stays on the disc.
     if (after.IsCompilation() && !before.IsCompilation())

@@ -398,8 +398,10 @@ void ShownDisc::editTags(const std::function<void(TrackTags &)> &edit)
 {
     if (!trackList_)
         return;
-    TrackTags edited = tags();
+    const TrackTags before = tags();
+    TrackTags edited = before;
     edit(edited);
+    followTypedTexts(before, edited);
     const TextPairs customTags = parseCustomTags(trackList_->stampedTags);
     for (size_t i = 0; i < edited.size(); ++i) {
         RemoveOtherSortNames(tracks_[i].tags, edited[i]);

@@ -302,8 +302,11 @@ void CDRipperMainView::connectCommands()
     });
     connect(toolbar_, &MainToolbar::refreshRequested, this, [this] {
         commitEdits();
-        hasTyped_ = false;
-        session_.lookup.getMetaRefresh();
+        confirmLookup(session_.disc, this, [this] {
+            hasTyped_ = false;
+            if (session_.canLookUp())
+                session_.lookup.getMetaRefresh();
+        });
     });
     connect(toolbar_, &MainToolbar::menuRequested, this, [this](QWidget *below) {
         commitEdits();
@@ -585,8 +588,16 @@ void CDRipperMainView::onManualSearch(const std::optional<QString> &failures)
             return keepTypedNames();
         if (disc != session_.disc.trackList())
             return;
-        session_.lookup.discard();
-        session_.disc.setEditedMetadata(search->metadata());
+        const DiscMetadata &chosen = search->metadata();
+        confirmLossOfTypedTexts(
+            session_.disc, this, "Replace",
+            "The chosen release has other titles or names. No service brings back yours.",
+            [this, chosen] {
+                session_.lookup.discard();
+                session_.disc.setEditedMetadata(chosen);
+            },
+            chosen.Tracks);
+        keepTypedNames();   // for the case that the question is cancelled
     });
 }
 
@@ -633,17 +644,14 @@ void CDRipperMainView::fillMenu(QMenu &menu)
 void CDRipperMainView::onClearMetadata()
 {
     commitEdits();
-    const CDDATrackList::Pointer disc = session_.disc.trackList();
-    const auto clear = [this, disc](bool isWanted) {
-        if (!isWanted || disc != session_.disc.trackList())
-            return;
-        session_.lookup.discard();
-        session_.disc.clearMeta();
-    };
-    if (disc->metaSource != L"User" || disc->isMetaBlank())
-        return clear(true);
-    ask(this, "Clear what was typed for this disc?",
-        "No service has its titles, so \"Refresh Metadata\" won't bring them back.", "Clear", clear);
+    confirmLossOfTypedTexts(
+        session_.disc, this, "Clear",
+        "No service knows what you typed, so \"Refresh Metadata\" won't bring it back.",
+        [this] {
+            session_.lookup.discard();
+            session_.disc.clearMeta();
+        },
+        TrackTags(session_.disc.tracks().size()));
 }
 
 void CDRipperMainView::addAfterRippingMenu(QMenu &menu)

@@ -1,5 +1,7 @@
 #include "apps/ripper/windows/message.h"
 
+#include "apps/ripper/state/metadata/tag_changes.h"
+#include "apps/ripper/state/shown_disc.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/icons.h"
 #include "ui/toolkit/layouts.h"
@@ -19,4 +21,27 @@ void showRipperMessage(QWidget *parent, const QString &message, int autoDismissS
     row->addWidget(new Label(message), 1);
     QTimer::singleShot(autoDismissSeconds * 1000, sheet, &QDialog::reject);
     runSheet(sheet, parent);
+}
+
+void confirmLossOfTypedTexts(const ShownDisc &disc, QWidget *parent, const QString &command,
+                             const QString &detail, std::function<void()> confirmed, const TrackTags &next)
+{
+    const CDDATrackList::Pointer shown = disc.trackList();
+    if (!shown || !wouldLoseTypedTexts(shown->metadata(), next))
+        return confirmed();
+    QDialog *const sheet = ask(parent, command + " what was typed for this disc?", detail, command,
+                               [confirmed = std::move(confirmed)](bool isConfirmed) {
+                                   if (isConfirmed)
+                                       confirmed();
+                               });
+    QObject::connect(&disc, &ShownDisc::trackListChanged, sheet, &QDialog::reject);
+}
+
+void confirmLookup(const ShownDisc &disc, QWidget *parent, std::function<void()> confirmed)
+{
+    confirmLossOfTypedTexts(
+        disc, parent, "Replace",
+        "If the disc is found, its titles and names take the place of yours. To keep yours, "
+        "hold Shift while you choose a service from \"Retrieve Metadata From\".",
+        std::move(confirmed));
 }

@@ -1,3 +1,5 @@
+#include "apps/ripper/state/metadata/artists.h"
+#include "apps/ripper/state/metadata/tag_changes.h"
 #include "apps/ripper/windows/metadata/provider_menus.h"
 
 #include "fixture.h"
@@ -333,6 +335,100 @@ TEST_F(Editing, AsksBeforeTypedTitlesAreCleared)
     EXPECT_EQ(cell(0, TrackColumn::Title), "Track 1");
 }
 
+static void retrieveFrom(const QString &provider, CDRipperMainView *view)
+{
+    QMenu menu;
+    addProviderMenus(menu, view->session(), view);
+    for (QAction *const action : menu.actions()[0]->menu()->actions())
+        if (action->text() == provider)
+            action->trigger();
+}
+
+TEST_F(Editing, AsksBeforeRatingsAreCleared)
+{
+    openWithDisc();
+    QAbstractItemModel *const tracks = find<QTableView>(view, "tracks")->model();
+    tracks->setData(tracks->index(1, static_cast<int>(TrackColumn::Rating)), 4);
+    EXPECT_FALSE(wouldLoseTypedTexts(session().disc.trackList()->metadata())) << "a lookup keeps them";
+    view->onClearMetadata();
+    click(waitForSheet(), "accept");
+    EXPECT_EQ(cell(1, TrackColumn::Title), "Track 2");
+}
+
+TEST_F(Editing, KeepsTheNamesOfASearchWhoseReleaseIsDeclined)
+{
+    openWithDisc();
+    view->onClearMetadata();
+    QAbstractItemModel *const tracks = find<QTableView>(view, "tracks")->model();
+    tracks->setData(tracks->index(1, static_cast<int>(TrackColumn::Title)), "Typed");
+    view->onManualSearch();
+    typeInto(find(window, "artist"), "Band");
+    typeInto(find(window, "album"), "Tides\r");
+    ASSERT_TRUE(waitUntil([this] { return find(window, "apply")->isEnabled(); }));
+    click(window, "apply");
+    click(waitForSheet(), "cancel");
+    EXPECT_EQ(find<QLineEdit>(view, "Artist")->text(), "Band");
+    EXPECT_EQ(find<QLineEdit>(view, "Album")->text(), "Tides");
+    EXPECT_EQ(cell(1, TrackColumn::Title), "Typed");
+}
+
+TEST_F(Editing, AsksBeforeTypedTitlesAreReplacedByOthers)
+{
+    openWithDisc();
+    const auto type = [this] {
+        QAbstractItemModel *const tracks = find<QTableView>(view, "tracks")->model();
+        tracks->setData(tracks->index(1, static_cast<int>(TrackColumn::Title)), "Typed");
+    };
+    const auto paste = [this] {
+        QApplication::clipboard()->setText("One\nTyped\nThree");
+        QMetaObject::invokeMethod(find(view, "tracks"), "paste");
+    };
+    const auto detect = [this] {
+        QAbstractItemModel *const tracks = find<QTableView>(view, "tracks")->model();
+        for (int row = 0; row < 3; ++row)
+            tracks->setData(tracks->index(row, static_cast<int>(TrackColumn::Title)), "Typed / Ann");
+        detectArtistsInTitles(session().disc);
+    };
+    const auto search = [this] {
+        view->onManualSearch();
+        ASSERT_TRUE(waitUntil([this] { return find(window, "apply")->isEnabled(); }));
+        click(window, "apply");
+        ASSERT_TRUE(waitUntil([this] { return window->currentPanel().get() == view; }));
+    };
+    const struct {
+        const char *name;
+        std::function<void()> edit, replace;
+        QString title;   // afterwards
+    } cases[] = {
+        {"search", type, search, "Song 2"},
+        {"refresh", paste, [this] { click(view, "refresh"); }, "Song 2"},
+        {"retrieve", type, [this] { retrieveFrom("MusicBrainz", view); }, "Song 2"},
+        {"clear", paste, [this] { view->onClearMetadata(); }, "Track 2"},
+        {"detected", detect, [this] { view->onClearMetadata(); }, "Track 2"},
+    };
+    for (const auto &[name, edit, replace, title] : cases) {
+        SCOPED_TRACE(name);
+        const auto isReplaced = [&] { return isDiscReady() && cell(1, TrackColumn::Title) == title; };
+        // Without typed titles, these words can only be for a search.
+        typeInto(find(view, "Artist"), "Ferries\r");
+        typeInto(find(view, "Album"), "Salt\r");
+        replace();
+        EXPECT_FALSE(QApplication::activeModalWidget());
+        EXPECT_TRUE(waitUntil(isReplaced));
+        edit();
+        if (name == cases[0].name)
+            reinsertDisc();   // the titles then come from the cache
+        replace();
+        checkLooks(waitForSheet(), QString("ripper-typed-titles-") + name);
+        click(waitForSheet(), "cancel");
+        processEvents();
+        EXPECT_EQ(cell(1, TrackColumn::Title), "Typed");
+        replace();
+        click(waitForSheet(), "accept");
+        EXPECT_TRUE(waitUntil(isReplaced));
+    }
+}
+
 TEST_F(Editing, PastesATitleFromTheMenuIntoTheRowThatWasBeingEdited)
 {
     openWithDisc();
@@ -626,15 +722,6 @@ TEST_F(Editing, ShowsTheManualSearchUntilAnUnknownDiscIsRemoved)
     checkLooks(window, "manual-search-unknown");
     drives.Remove(0);
     EXPECT_TRUE(waitUntil([this] { return window->currentPanel().get() == view; }));
-}
-
-static void retrieveFrom(const QString &provider, CDRipperMainView *view)
-{
-    QMenu menu;
-    addProviderMenus(menu, view->session(), view);
-    for (QAction *const action : menu.actions()[0]->menu()->actions())
-        if (action->text() == provider)
-            action->trigger();
 }
 
 TEST_F(Editing, SaysHowToUseTheTitlesOnAnUnknownDisc)

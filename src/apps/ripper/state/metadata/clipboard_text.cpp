@@ -3,6 +3,7 @@
 #include "apps/ripper/state/metadata/artists.h"
 #include "apps/ripper/state/metadata/editing_form.h"
 #include "apps/ripper/state/metadata/pasted_titles.h"
+#include "apps/ripper/state/metadata/tag_changes.h"
 #include "metadata/disc_metadata.h"
 #include "metadata/merge.h"
 #include "ui/models/text.h"
@@ -305,9 +306,11 @@ void pasteMetadata(ShownDisc &disc, const XStr &pastedText)
     if (disc.checkedTracks().empty() || paragraphs.empty())
         return;
     disc.replaceTags([&](TrackTags &tags) {
+        const TrackTags before = tags;
         if (isCopiedMetadata(text))
             pasteLabelled(disc, paragraphs, tags);
         else
             pasteSimple(disc, text, tags);
+        markTypedTexts(before, tags);
     });
 }

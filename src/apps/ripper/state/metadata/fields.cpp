@@ -225,6 +225,7 @@ bool MetadataFields::write(const XStr &field, const XStr &text, bool toAll)
             const TrackTags before = tags;
             for (const size_t index : tracks)
                 tags[index].SetValue(field, value);
+            markTypedTexts(before, tags);
             if (field.Equals(L"Artist", true))
                 updateAlbumArtist(disc_, tags);
             if (field.Equals(L"Album Artist", true))   // from now on, it doesn't follow the artist

@@ -228,8 +228,10 @@ int ReviewModel::rowOfNextTrack(int row) const
 
 void ReviewModel::changeEveryTag(const std::function<void(NTag &)> &change)
 {
+    const TrackTags before = tracks_;
     for (NTag &tag : tracks_)
         change(tag);
+    followTypedTexts(before, tracks_);
     emitAllChanged();
 }
 
@@ -286,7 +288,9 @@ bool ReviewModel::setData(const QModelIndex &index, const QVariant &value, int r
     // the user has only opened and closed the editor.
     if (index.column() != MainColumn || text == valueAt(row, MainColumn))
         return false;
+    const TrackTags before = tracks_;
     write(row, text);
+    markTypedTexts(before, tracks_);
     return true;
 }
 

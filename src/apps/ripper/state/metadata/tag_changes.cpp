@@ -1,5 +1,8 @@
 #include "apps/ripper/state/metadata/tag_changes.h"
 
+#include "core/text/text_tools.h"
+#include "metadata/merge.h"
+
 #include <algorithm>
 
 static std::vector<const STInternalTag *> elementsNamed(const NTag &tag, const XStr &name)
@@ -29,4 +32,58 @@ void applyTagChanges(const NTag &before, const NTag &after, NTag &target)
         for (const STInternalTag *element : elements)
             target.Tags.insert(target.Tags.begin() + position++, *element);
     }
+}
+
+static bool isTyped(const NTag &tag, const XStr &field, const XStr &text)
+{
+    return !text.IsEmpty() && tag.GetValue(TypedTextMark(field)) == text;
+}
+
+static bool hasTypedText(const NTag &tag)
+{
+    return std::ranges::any_of(
+        tag.Tags, [&](const STInternalTag &element) { return isTyped(tag, element.Name, element.Value); });
+}
+
+static void markChangedTexts(const NTag &before, NTag &tag, const TrackTags &edited)
+{
+    for (size_t i = 0, count = tag.Tags.size(); i < count; ++i) {
+        const XStr name = tag.Tags[i].Name, text = tag.Tags[i].Value;
+        if (name.StartsWith(L"_") || IsKeptByLookups(name) || text == before.GetValue(name))
+            continue;
+        const auto isSame = [&](const NTag &other) { return other.GetValue(name) == text; };
+        const bool counts =
+            IsOneOfNoCase(name, {L"Title", L"Composer", L"Comment"}) || !std::ranges::all_of(edited, isSame);
+        tag.SetValue(TypedTextMark(name), counts ? text : XStr());
+    }
+}
+
+void markTypedTexts(const TrackTags &before, TrackTags &edited)
+{
+    for (size_t track = 0; track < edited.size(); ++track)
+        markChangedTexts(before[track], edited[track], edited);
+}
+
+void followTypedTexts(const TrackTags &before, TrackTags &edited)
+{
+    for (size_t track = 0; track < edited.size(); ++track)
+        if (hasTypedText(before[track]))
+            markChangedTexts(before[track], edited[track], edited);
+}
+
+bool wouldLoseTypedTexts(const DiscMetadata &disc, const TrackTags &next)
+{
+    const auto isLost = [&](size_t track, const STInternalTag &element) {
+        const XStr &name = element.Name, &text = element.Value;
+        // No service has ratings, and a lookup keeps them.
+        const bool isRating = name.Equals(L"Rating", true) && text.ToInt64() > 0 && !next.empty();
+        return (isTyped(disc.Tracks[track], name, text) || isRating ||
+                (disc.Source == L"User" && name.Equals(L"Title", true))) &&
+               !IsDefaultTitle(text) && (next.empty() || !next[track].GetValue(name).Equals(text, true));
+    };
+    for (size_t track = 0; track < disc.Tracks.size(); ++track)
+        for (const STInternalTag &element : disc.Tracks[track].Tags)
+            if (isLost(track, element))
+                return true;
+    return false;
 }

@@ -1,7 +1,17 @@
 #pragma once
 
-#include "tags/tag.h"
+#include "metadata/disc_metadata.h"
 
 // Applies the differences between two versions of a tag to the target. All other fields of the target stay
 // unchanged.
 void applyTagChanges(const NTag &before, const NTag &after, NTag &target);
+
+// Call this after the user has typed or pasted texts. The tags then tell them from those of a lookup. An
+// artist, an album or the like that all tracks share doesn't count: it is quickly typed again, and may only
+// have been meant for a search.
+void markTypedTexts(const TrackTags &before, TrackTags &edited);
+// Call this after a command has changed texts, such as "Swap Artist and Title". Typed ones stay typed ones.
+void followTypedTexts(const TrackTags &before, TrackTags &edited);
+// Returns whether the disc has typed texts or ratings that the next tags lack. If there are none yet, since a
+// lookup is to bring them, all typed texts would be lost.
+bool wouldLoseTypedTexts(const DiscMetadata &disc, const TrackTags &next = {});

@@ -2,6 +2,7 @@
 
 #include "apps/ripper/state/metadata/artists.h"
 #include "apps/ripper/state/metadata/editing_form.h"
+#include "apps/ripper/state/metadata/tag_changes.h"
 #include "apps/ripper/state/tracks/rip_status.h"
 #include "ui/models/formatters.h"
 #include "ui/models/text.h"
@@ -189,6 +190,7 @@ bool TrackListModel::setData(const QModelIndex &index, const QVariant &value, in
         const TrackTags before = tags;
         for (const size_t track : tracks)
             tags[track].SetValue(field, text);
+        markTypedTexts(before, tags);
         updateCompilation(before, tags);
     });
     return true;

@@ -1,5 +1,6 @@
 #include "apps/ripper/windows/metadata/provider_menus.h"
 
+#include "apps/ripper/windows/message.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/icons.h"
@@ -59,9 +60,15 @@ void addProviderMenus(QMenu &menu, RipperSession &session, QWidget *parent)
     for (const XStr &provider : lists.Providers) {
         retrieve->addAction(providerIcon(provider), toQ(provider), &session, [&session, provider, parent] {
             const bool preferExisting = QGuiApplication::keyboardModifiers() & Qt::ShiftModifier;
-            const auto retrieveWith = [&session, provider, preferExisting](const XStr &barCode) {
-                if (session.canRip())
-                    session.lookup.retrieveFrom(provider, preferExisting, barCode);
+            const auto retrieveWith = [&session, provider, preferExisting, parent](const XStr &barCode) {
+                const auto retrieve = [&session, provider, preferExisting, barCode] {
+                    if (session.canRip())
+                        session.lookup.retrieveFrom(provider, preferExisting, barCode);
+                };
+                const bool hasTitles = provider != MetaProvider::ISRC && clMetaData::CanAsk(provider);
+                if (preferExisting || !hasTitles)
+                    return retrieve();
+                confirmLookup(session.disc, parent, retrieve);
             };
             if (provider != MetaProvider::BarCode)
                 retrieveWith({});
