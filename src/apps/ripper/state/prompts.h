@@ -24,7 +24,8 @@ public:
     // the disc with another one in the folder.
     virtual void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
                                        std::function<void(bool start)> done) = 0;
-    virtual void showStatusLog(const CDDATrackList &disc) = 0;
+    // Reports on a rip that has just ended, after which the disc may have been ejected.
+    virtual void showStatusLog(const CDDATrackList &disc, bool isEjected) = 0;
     // Whether the user is editing or searching the metadata of the shown disc.
     virtual bool isEditing() const = 0;
 };

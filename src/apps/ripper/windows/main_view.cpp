@@ -756,31 +756,33 @@ void CDRipperMainView::onShowErrorsInfo()
     // A disc that was taken out and inserted again has a new model, without a log.
     const bool wasRippedLast = ripped && (!disc || ripped->isSameDisc(*disc));
     if (const CDDATrackList::Pointer shown = wasRippedLast ? ripped : disc)
-        showStatusLog(*shown, makeStatusLog(*shown, faultsOfEarlierRips(session_.disc.tracks(), *shown)));
+        openStatusLog(*shown, makeStatusLog(*shown, faultsOfEarlierRips(session_.disc.tracks(), *shown)),
+                      !disc);
 }
 
-void CDRipperMainView::showStatusLog(const CDDATrackList &disc)
+void CDRipperMainView::showStatusLog(const CDDATrackList &disc, bool isEjected)
 {
-    showStatusLog(disc, makeStatusLog(disc));
-}
-
-void CDRipperMainView::showStatusLog(const CDDATrackList &disc, ZKTStatusLogContext context)
-{
+    ZKTStatusLogContext context = makeStatusLog(disc);
     // The next start shows it if the user has not seen it.
     const bool hasNews = !disc.lookupFailure().IsEmpty() || !context.summary.isEmpty();
     const bool mayShutDown = CDRipperWorker::isActionRequested() || hasActionAfterRipping();
     if (!context.errors.empty() || (hasNews && mayShutDown))
         storeStatusLog(context);
-    // The disc may have been exchanged since then.
-    context.ejectDisc = [this, ripped = disc.copyForMetaOps()] {
-        AppLogWrite("Disc eject requested from rip log\n");
-        runInBackground(this, [this, ripped] {
-            return [this, ripped, isPresent = ripped->isStillPresent()] {
-                if (isPresent)
-                    session_.eject(ripped->driveName());
-            };
-        });
-    };
+    openStatusLog(disc, std::move(context), isEjected);
+}
+
+void CDRipperMainView::openStatusLog(const CDDATrackList &disc, ZKTStatusLogContext context, bool isEjected)
+{
+    if (!isEjected)
+        context.ejectDisc = [this, ripped = disc.copyForMetaOps()] {
+            AppLogWrite("Disc eject requested from rip log\n");
+            runInBackground(this, [this, ripped] {   // the disc may have been exchanged since then
+                return [this, ripped, isPresent = ripped->isStillPresent()] {
+                    if (isPresent)
+                        session_.eject(ripped->driveName());
+                };
+            });
+        };
     host()->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(context)));
 }
 

@@ -61,10 +61,10 @@ private:
     void notifyIfAway(const QString &message) override;
     void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
                                std::function<void(bool)> done) override;
-    void showStatusLog(const CDDATrackList &disc) override;
+    void showStatusLog(const CDDATrackList &disc, bool isEjected) override;
     bool isEditing() const override;
 
-    void showStatusLog(const CDDATrackList &disc, ZKTStatusLogContext context);
+    void openStatusLog(const CDDATrackList &disc, ZKTStatusLogContext context, bool isEjected);
     QWidget *makeDiscPane();
     QWidget *makeNote(const char *name, QWidget *text, QPushButton *button = nullptr);
     QWidget *makeSearchNote();

@@ -18,7 +18,7 @@ protected:
                                std::function<void(bool)>) override
     {
     }
-    void showStatusLog(const CDDATrackList &) override {}
+    void showStatusLog(const CDDATrackList &, bool) override {}
     bool isEditing() const override { return false; }
     bool finish()
     {

@@ -201,6 +201,7 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
     setInProfile(L"EjectAfterRip", 1);
     click(view, "rip");
     ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    EXPECT_FALSE(window->findChild<QWidget *>("closeAndEject"));
     click(window, "ok");
     EXPECT_THAT(message(), HasSubstr("3 of 3 tracks were ripped.\nTracks 2, 3 may have audible faults."));
 
@@ -1306,10 +1307,16 @@ TEST_F(Ripping, ShowsTheLogAfterAFailure)
         "Error converting to FLAC, 'Salt Almanac/Track 2' to '"));
     const XStr stored = GetAppFolderPath(L"UnreadLog.json");
     EXPECT_TRUE(FileExists(stored)) << "the session could end now";
-    click(window, "closeAndEject");
+    click(window, "ok");
     EXPECT_FALSE(FileExists(stored));
-    EXPECT_TRUE(waitUntil([this] { return !drives.HasDisc(0); }));
+    view->onShowErrorsInfo();
+    EXPECT_FALSE(FileExists(stored)) << "the user has confirmed the errors";
+    click(window, "closeAndEject");
+    EXPECT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    EXPECT_FALSE(drives.HasDisc(0));
     EXPECT_EQ(window->currentPanel().get(), view);
+    view->onShowErrorsInfo();
+    EXPECT_FALSE(window->findChild<QWidget *>("closeAndEject"));
 }
 
 TEST_F(Ripping, TellsWhichInsecureTrackHasStoppedIt)

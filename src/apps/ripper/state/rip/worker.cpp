@@ -269,14 +269,13 @@ void CDRipperWorker::complete(bool aborted)
     disc_.updateFixedMetaValues();
     disc_.onRipped(job_->names->encoders);
     disc_.saveMeta();
-    if (!aborted) {
-        if (shouldEject(job_->profile.queryUInt(L"EjectAfterRip"), *disc)) {
-            AppLogWrite("Ejecting disc after ripping\n");
-            ZKTDriveListWatcher2::sharedInstance()->eject(disc->driveName());
-        }
-        if (action)
-            pendingPowerAction = action;
+    const bool isEjected = !aborted && shouldEject(job_->profile.queryUInt(L"EjectAfterRip"), *disc);
+    if (isEjected) {
+        AppLogWrite("Ejecting disc after ripping\n");
+        ZKTDriveListWatcher2::sharedInstance()->eject(disc->driveName());
     }
+    if (!aborted && action)
+        pendingPowerAction = action;
     if (!aborted || !job_->isCancelled) {
         const char *const lacking =
             disc->isMetaBlank() ? "completed without titles" : "completed without the cover";
@@ -292,7 +291,7 @@ void CDRipperWorker::complete(bool aborted)
         postNotification(toQ(GetAppName()), QString("Ripping %1.").arg(result));
     }
     endJob();
-    showStatusReport(*disc, aborted);
+    showStatusReport(*disc, aborted, isEjected);
 }
 
 void CDRipperWorker::runAfterRipAction()
@@ -309,7 +308,7 @@ void CDRipperWorker::runAfterRipAction()
         });
 }
 
-void CDRipperWorker::showStatusReport(const CDDATrackList &disc, bool aborted)
+void CDRipperWorker::showStatusReport(const CDDATrackList &disc, bool aborted, bool isEjected)
 {
     const bool lacksMetadata = !aborted && !disc.lookupFailure().IsEmpty();
     // The user may have skipped a track long ago, and has to know which one is missing.
@@ -317,5 +316,5 @@ void CDRipperWorker::showStatusReport(const CDDATrackList &disc, bool aborted)
                              hasKeptFiles(disc) || (!aborted && hasSkippedTracks(disc));
     if ((isImportant && !XRegistry::GetDWORD(noErrorLogSetting)) ||
         (!disc.statusInfos.empty() && XRegistry::GetDWORD(infoLogSetting)))
-        prompts_.showStatusLog(disc);
+        prompts_.showStatusLog(disc, isEjected);
 }

@@ -60,7 +60,7 @@ private:
     void complete(bool aborted);
     void endJob();
     void runAfterRipAction();
-    void showStatusReport(const CDDATrackList &disc, bool aborted);
+    void showStatusReport(const CDDATrackList &disc, bool aborted, bool isEjected);
 
     ShownDisc &disc_;
     RipperPrompts &prompts_;
