@@ -25,7 +25,7 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     table_->setTextElideMode(Qt::ElideMiddle);
     table_->setStretchColumn(ExistingFilesModel::Destination);
     table_->resizeColumnToContents(ExistingFilesModel::Extension);
-    table_->setColumnWidth(ExistingFilesModel::Source, scaled(model_->hasSourceFiles() ? 230 : 100));
+    table_->setColumnWidth(ExistingFilesModel::Source, scaled(model_->isConversion() ? 230 : 100));
     table_->setColumnHidden(ExistingFilesModel::Source, !model_->showsSources());
     table_->setColumnWidth(ExistingFilesModel::Status, scaled(124));
     table_->setMinimumSize(scaled(520), scaled(5 * Metrics::rowHeight));
@@ -34,8 +34,10 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     group->addButton(makeMenuButton());
     group->body()->addWidget(table_);
     body()->addWidget(group, 1);
-    QString note = "Checked files are overwritten. Uncheck a file to skip it";
-    note += model_->canRename() ? ", or edit a song's name to keep both." : ".";
+    const bool hasExistingFiles = !model_->existingFiles().empty();   // otherwise, all are new and numbered
+    QString note = hasExistingFiles ? "Checked files are overwritten. " : "";
+    note += "Uncheck a file to skip it";
+    note += hasExistingFiles && model_->canRename() ? ", or edit a song's name to keep both." : ".";
     if (const size_t count = model_->unlistedCount())
         note += count == 1 ? " 1 other file is new and will be written."
                            : QString(" %1 other files are new and will be written.").arg(count);
@@ -51,7 +53,7 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
                     : " A new image has a number if another one has its name.";
     if (model_->hasSourceFiles())
         note += " Source files of this conversion are only overwritten when you check them.";
-    else if (model_->hasSkippedFiles())
+    else if (!model_->isConversion() && model_->hasSkippedFiles())
         note += " Files that may be from another disc, or hold other tracks, are only overwritten when you "
                 "check them.";
     if ((state_->mayMeetOtherFiles || !state_->otherDiscs.empty()) && state_->separatingField == L"Disc" &&
@@ -146,7 +148,7 @@ void ZKTFileAlreadyExistsDialog::skipAll()
                      : state_->separatingField == L"Album" ? "add to the name of this one in \"Album\""
                                                            : "choose names that contain the album"));
     tell(parentWidget(),
-         model_->hasSourceFiles() ? "There is nothing left to convert." : "There is nothing left to rip.",
+         model_->isConversion() ? "There is nothing left to convert." : "There is nothing left to rip.",
          "The existing files are kept.");
 }
 
@@ -161,9 +163,9 @@ void ZKTFileAlreadyExistsDialog::accept()
 void ZKTFileAlreadyExistsDialog::refresh()
 {
     const size_t count = model_->overwriteCount();
-    acceptButton_->setText(count > 0                  ? QString("Overwrite (%1)").arg(count)
-                           : model_->hasSourceFiles() ? "Convert"
-                                                      : "Rip");
+    acceptButton_->setText(count > 0                ? QString("Overwrite (%1)").arg(count)
+                           : model_->isConversion() ? "Convert"
+                                                    : "Rip");
     enableAcceptButton();
     if (!isConfirmed_ || model_->isCheckingFiles())
         return seeingTimer_.start();

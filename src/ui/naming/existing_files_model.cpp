@@ -198,10 +198,10 @@ bool ExistingFilesModel::isEntryChecked(const Row &row) const
                                   }));
     };
     return isWrittenFor(row.entry) || std::ranges::any_of(row.sharedWith, isWrittenFor) ||
-           (row.isOfBatch && (hasSourceFiles() ||
-                              std::ranges::any_of(state_->entries, [&](const ZKTCheckFileNamesEntry &entry) {
-                                  return entry.checked && entry.encoder == row.entry->encoder;
-                              })));
+           (row.isOfBatch &&
+            (isConversion() || std::ranges::any_of(state_->entries, [&](const ZKTCheckFileNamesEntry &entry) {
+                 return entry.checked && entry.encoder == row.entry->encoder;
+             })));
 }
 
 // All tracks of a CD are in one image, so they are checked together.
@@ -325,7 +325,7 @@ bool ExistingFilesModel::canRename() const
 
 bool ExistingFilesModel::showsSources() const
 {
-    return hasSourceFiles() || std::ranges::any_of(rows_, isOfOneTrack);
+    return isConversion() || std::ranges::any_of(rows_, isOfOneTrack);
 }
 
 size_t ExistingFilesModel::unlistedCount() const
@@ -353,16 +353,21 @@ bool ExistingFilesModel::hasSkippedFiles() const
         rows_, [this](const Row &row) { return found(row) && !row.isOfBatch && !isChecked(row); });
 }
 
-bool ExistingFilesModel::hasSourceFiles() const
+bool ExistingFilesModel::isConversion() const
 {
     return std::ranges::any_of(rows_,
                                [](const Row &row) { return !row.entry->source2.urlPerceived().IsEmpty(); });
 }
 
+bool ExistingFilesModel::hasSourceFiles() const
+{
+    return std::ranges::any_of(rows_, [this](const Row &row) { return found(row) && found(row)->isSource; });
+}
+
 // The ripper writes no playlist without a new track.
 bool ExistingFilesModel::writesPlaylist() const
 {
-    return hasSourceFiles() &&
+    return isConversion() &&
            (std::ranges::any_of(rows_, [](const Row &row) { return row.isOfBatch && row.isReplaced; }) ||
             std::ranges::any_of(state_->entries, [this](const ZKTCheckFileNamesEntry &entry) {
                 return std::ranges::any_of(

@@ -35,7 +35,8 @@ public:
     bool hasSkippedFiles() const;                // which exist and are not replaced
     std::set<XFileName> existingFiles() const;   // those that are listed
     bool canRename() const;        // any of the files; encoders choose the names of images and pieces
-    bool hasSourceFiles() const;   // false in the ripper, whose tracks are not files
+    bool isConversion() const;     // false in the ripper, whose tracks are not files
+    bool hasSourceFiles() const;   // a row's existing file is also a source
     bool showsSources() const;     // false if there are only images of a disc, or playlists
     // Even if all songs are skipped, a missing playlist is written, and a checked one completed.
     bool writesPlaylist() const;

@@ -268,6 +268,7 @@ TEST_F(NamingDialogs, LetASongReplaceTheOneThatHasItsName)
     QDialog *dialog = waitForSheet();
     EXPECT_TRUE(waitForButton(dialog, "Convert"));
     checkLooks(dialog, "existing-files-numbered");
+    EXPECT_FALSE(textsOf(dialog).contains("overwritten")) << "it would get a name of its own";
     QAbstractItemModel *const model = find<ZKTTableView>(dialog, "existingFiles")->model();
     EXPECT_EQ(model->index(0, 3).data().toString(), "New");
     model->setData(model->index(0, 0), "Rehearsal");
@@ -479,6 +480,7 @@ TEST_F(NamingDialogs, ExistingFilesAreListedWithWhatTheyAreMadeFrom)
         shown.append(rows->index(row, ExistingFilesModel::Extension).data().toString() + " < " +
                      rows->index(row, ExistingFilesModel::Source).data().toString());
     EXPECT_EQ(shown, (QStringList{".flac < 1.wav", ".jpg < folder.jpg", ".m3u < ", ".flac < 2.wav"}));
+    EXPECT_FALSE(textsOf(waitForSheet()).contains("Source files")) << "none would be overwritten";
 }
 
 // Otherwise nobody would learn that the playlist is missing.
