@@ -248,7 +248,11 @@ TEST_F(BatchConverterWindow, ConvertsSeveralChosenFolders)
                                           QItemSelectionModel::Select | QItemSelectionModel::Rows);
     EXPECT_EQ(folders->selectionMode(), QAbstractItemView::ExtendedSelection);
     answer("Choose");
-    waitForPanel<ZKTBatchConvertDialog>();
+    auto *const panel = waitForPanel<ZKTBatchConvertDialog>();
+    EXPECT_TRUE(waitUntil([&] {
+        return find<QAbstractItemView>(panel, "files")->accessibleDescription() ==
+               "Choose a subfolder to see its files, or press Convert";
+    }));
     convertAndReturn("Converted 2 files");
     EXPECT_EQ(filesIn("out"), "a.wav\nc.wav\n");
 }

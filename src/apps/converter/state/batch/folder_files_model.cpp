@@ -94,6 +94,12 @@ void FolderFilesModel::setAllCheckStates(const std::function<bool(int)> &newStat
     });
 }
 
+bool FolderFilesModel::hasCheckedSubfolders() const
+{
+    const FolderState state = session_.selection().folderState(folder_);
+    return hasSubfolders_ && (state == FolderState::Recursive || state == FolderState::SubSelected);
+}
+
 QString FolderFilesModel::statusText() const
 {
     if (folder_.IsEmpty()) {

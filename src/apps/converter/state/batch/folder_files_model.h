@@ -18,6 +18,7 @@ public:
     void refresh();
     bool isWorking() const { return isWorking_; }
     bool isFiltered() const { return isFiltered_; }
+    bool hasCheckedSubfolders() const;
     int error() const { return error_; }   // errno, if the folder could not be read
     QString statusText() const;
     // If some files are unchecked, those that are added to the folder later are unchecked, too. If all are

@@ -198,15 +198,16 @@ void ZKTBatchConvertDialog::refreshStatus()
 {
     status_->setText(files_.statusText());
     const bool isUnreadable = files_.error() && !files_.isWorking();
-    table_->setEmptyMessage(isUnreadable ? "shield-lock" : "music-note-beamed",
-                            files_.folder().IsEmpty()
-                                ? (session_.selection().isEmpty()
-                                       ? "Check the folders to convert, or drop some here"
-                                       : "Choose a folder to see its files, or press Convert")
-                            : files_.isWorking() ? "Looking for audio files..."
-                            : isUnreadable ? "This folder can't be read: " + toQ(GetErrnoText(files_.error()))
-                            : files_.isFiltered() ? "No audio file in this folder passes the filters"
-                                                  : "No audio files in this folder itself");
+    table_->setEmptyMessage(
+        isUnreadable ? "shield-lock" : "music-note-beamed",
+        files_.folder().IsEmpty()
+            ? (session_.selection().isEmpty() ? "Check the folders to convert, or drop some here"
+                                              : "Choose a folder to see its files, or press Convert")
+        : files_.isWorking()            ? "Looking for audio files..."
+        : isUnreadable                  ? "This folder can't be read: " + toQ(GetErrnoText(files_.error()))
+        : files_.isFiltered()           ? "No audio file in this folder passes the filters"
+        : files_.hasCheckedSubfolders() ? "Choose a subfolder to see its files, or press Convert"
+                                        : "No audio files in this folder itself");
 }
 
 void ZKTBatchConvertDialog::refresh()
