@@ -199,28 +199,46 @@ void RipperSession::refreshDiscs()
 }
 
 // Returns the disc in the drive that the window has used. While that is empty, it is one in a drive that no
-// other window shows. As soon as the user works on that one, the window stays with it.
+// other window uses. As soon as the user works on that one, the window stays with it. If there is only a disc
+// of another window, both show it until there is one more.
 DiscsByDrive::const_iterator RipperSession::chooseDisc()
 {
     if (wholeDisc_ &&
-        (disc.wasEdited() || prompts_.isEditing() || isRipPending() || disc.trackList() != wholeDisc_))
+        (disc.wasEdited() || prompts_.isEditing() || isRipPending() || disc.trackList() != wholeDisc_)) {
         chosenDrive_ = wholeDisc_->driveName();
+        isWorkedOn_ = true;
+    }
     if (isAwaitingDisc())
         for (const XStr &name : driveNames())
             if (CDDADrive(name).node() == awaitedNode_)
                 chosenDrive_ = name;
-    auto found = discs_.find(chosenDrive_);
-    if (found == discs_.end() && wholeDisc_)
-        found = discs_.find(wholeDisc_->driveName());
-    if (found == discs_.end() && !(isAwaitingDisc() && isLookingForDisc()))
-        found = std::ranges::find_if(discs_, [this](const auto &entry) {
-            return std::ranges::none_of(shownDrives, [&](const auto &shown) {
-                return shown.first != this && shown.second == entry.first;
-            });
+    const auto isAnyWindow = [this](const auto &test) {
+        return std::ranges::any_of(shownDrives, [&](const auto &other) {
+            return other.first != this && test(other.first->chosenDrive_, other.second);
         });
-    if (found == discs_.end() && chosenDrive_.IsEmpty() && !isAwaitingDisc())
+    };
+    const auto isFree = [&](const auto &entry) {
+        return !isAnyWindow([&](const XStr &chosen, const XStr &shown) {
+            return chosen == entry.first || shown == entry.first;
+        });
+    };
+    const auto none = discs_.end(), chosen = discs_.find(chosenDrive_),
+               shown = wholeDisc_ ? discs_.find(wholeDisc_->driveName()) : none;
+    const bool stays = isWorkedOn_ || std::ranges::any_of(disc.tracks(), [](const TrackInfo &track) {
+                           return track.isAudio && track.number != 0 && !track.checked;
+                       });
+    const bool isShared = isAnyWindow([&](const XStr &other, const XStr &) { return other == chosenDrive_; });
+    auto found = chosen != none && (!isShared || (chosen == shown && stays)) ? chosen : none;
+    if (found == none && shown != none && (stays || isFree(*shown)))
+        found = shown;
+    if (found == none && !(isAwaitingDisc() && isLookingForDisc()))
+        found = std::ranges::find_if(discs_, isFree);
+    if (found == none)
+        found = chosen != none ? chosen : shown;
+    if (found == none && chosenDrive_.IsEmpty() && !isAwaitingDisc())
         found = discs_.begin();
-    if (found != discs_.end() && chosenDrive_.IsEmpty() && !isAwaitingDisc())
+    // With its own disc present, the window has left that one to another window.
+    if (found != none && (chosenDrive_.IsEmpty() || chosen != none) && !isAwaitingDisc() && isFree(*found))
         chosenDrive_ = found->first;
     return found;
 }
@@ -231,6 +249,7 @@ void RipperSession::selectDrive(const XStr &name)
         return;
     chosenDrive_ = name;
     show(discs_[name].get());
+    isWorkedOn_ = true;
 }
 
 void RipperSession::awaitDisc(const std::string &node)
@@ -258,6 +277,7 @@ void RipperSession::show(const CDDATrackList *found)
         }
         return;
     }
+    isWorkedOn_ = false;
     leaveRange();
     if (wholeDisc_)
         removedDisc_ = wholeDisc_;
@@ -338,6 +358,7 @@ void RipperSession::startRip()
     preview.stop();
     if (wholeDisc_)
         chosenDrive_ = wholeDisc_->driveName();
+    isWorkedOn_ = true;
     settings.rememberTargetPath();
     disc.updateFixedMetaValues();
     disc.saveMeta();

@@ -95,6 +95,7 @@ private:
     WatchedDrives drives_;
     DiscsByDrive discs_;
     XStr chosenDrive_;          // the window returns to it when it has a disc again
+    bool isWorkedOn_ = false;   // the user has edited, chosen or ripped the disc in this window
     std::string awaitedNode_;   // the drive to choose when it has a disc, if none is chosen before
     CDDATrackList::Pointer wholeDisc_;
     CDDATrackList::Pointer removedDisc_;   // the one that was shown before

@@ -1820,6 +1820,32 @@ TEST_F(Ripping, ReturnsToItsDriveWithTheNextDisc)
     EXPECT_TRUE(waitForDrive(0));
 }
 
+TEST_F(Ripping, ShowsTheDiscOfEachDriveInItsOwnWindow)
+{
+    openWindow();
+    const RipperSession &first = session();
+    openWindow();
+    const SimulatedDisc otherDisc = {.Tracks = {{200}}, .Seed = 2};
+    const auto isShown = [](const RipperSession &window, int drive) {
+        return window.drive() && window.drive()->name() == XStr(SimulatedDrives::Name(drive));
+    };
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([&] { return isShown(first, 0) && isShown(session(), 0); }));
+    session().selectDrive(XStr(SimulatedDrives::Name(0)));
+    drives.Insert(1, otherDisc);
+    EXPECT_TRUE(waitUntil([&] { return isShown(first, 1); }));
+    EXPECT_TRUE(isShown(session(), 0)) << "the user has chosen it";
+
+    drives.Remove(0);
+    drives.Remove(1);
+    ASSERT_TRUE(waitUntil([&] { return !first.drive() && !session().drive(); }));
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([&] { return isShown(session(), 0); }));
+    EXPECT_FALSE(first.drive()) << "it would be one disc in two windows";
+    drives.Insert(1, otherDisc);
+    EXPECT_TRUE(waitUntil([&] { return isShown(first, 1); }));
+}
+
 TEST_F(Ripping, StaysWithTheDiscWhoseTitleIsBeingTyped)
 {
     openWithDisc();
