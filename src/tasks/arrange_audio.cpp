@@ -36,6 +36,18 @@ XStr FindRoot(const XListElementValue &options)
     return FindChosenFolder(options.Value(L"root"), options, L"rootbookmark");
 }
 
+// Missing tags leave no " - " behind.
+XStr ExpandArrangement(const XStr &pattern, const NTag &variables)
+{
+    XStrList names(ExpandNamingPattern(pattern, variables, {}, true), L"/");
+    for (XStr &name : names) {
+        XStrList parts(name, L" - ");
+        parts.RemoveAll(L"");
+        name = parts.Join(L" - ");
+    }
+    return names.Join(L"/");
+}
+
 // Files without a title are named after themselves. If such a file was arranged before, this returns its name
 // without what the pattern adds to it, so that this is not added again.
 XStr FindOwnName(const XStr &title, const XStr &root, const XStr &pattern, NTag variables)
@@ -45,13 +57,18 @@ XStr FindOwnName(const XStr &title, const XStr &root, const XStr &pattern, NTag 
     variables.SetValue(L"origfilename", marked);
     if (variables.GetValue(L"title") == title)
         variables.SetValue(L"title", marked);
-    const XStr name = GetFileTitle(AppendGeneratedPath(
-        root, ExpandNamingPattern(pattern, variables, {}, true), L"." + variables.GetValue(L"extension")));
-    const int64_t place = name.FindChar(mark);
-    const XStr before = name.Left(place - 1), after = name.Mid(place + 1);
-    const bool isArranged = place && !after.Contains(marked) && title.StartsWith(before) &&
-                            title.EndsWith(after) && title.Length() > before.Length() + after.Length();
-    return isArranged ? title.SubStr(place, title.Length() - after.Length()) : title;
+    // Earlier versions kept the hyphens of missing tags.
+    for (const XStr &expanded :
+         {ExpandArrangement(pattern, variables), ExpandNamingPattern(pattern, variables, {}, true)}) {
+        const XStr name =
+            GetFileTitle(AppendGeneratedPath(root, expanded, L"." + variables.GetValue(L"extension")));
+        const int64_t place = name.FindChar(mark);
+        const XStr before = name.Left(place - 1), after = name.Mid(place + 1);
+        if (place && !after.Contains(marked) && title.StartsWith(before) && title.EndsWith(after) &&
+            title.Length() > before.Length() + after.Length())
+            return title.SubStr(place, title.Length() - after.Length());
+    }
+    return title;
 }
 
 // Returns whether the tags say where a file belongs. Its title and number don't, unless the pattern uses
@@ -97,7 +114,7 @@ XStr MakeTargetPath(const XListElementValue &options, const XStr &root, const ST
     variables.SetValue(L"origfilename", ownName);
     if (!hasTitle)
         variables.SetValue(L"title", ownName);
-    XStr name = ExpandNamingPattern(pattern, variables, {}, true);
+    XStr name = ExpandArrangement(pattern, variables);
     if (name.IsEmpty() || name.EndsWith(L"/"))   // the pattern gives no file name
         name += title;
     return AppendGeneratedPath(root, name, extension);

@@ -49,6 +49,27 @@ TEST_F(ArrangeAudio, MovesFilesToPathsFromTheirTags)
     folder_.Run("cmp song sorted/Live/again.flac; ! test -e in");
 }
 
+TEST_F(ArrangeAudio, LeavesNoHyphensForMissingTags)
+{
+    const std::pair<const char *, const char *> cases[] = {
+        {"--remove-tag=album --remove-tag=tracknumber", "AC-DC/AC-DC - What\uFF1F.flac\n"},
+        {"--remove-tag=artist --remove-tag=title", "Live - 03 - song.flac\n"},
+    };
+    for (const auto &[removed, file] : cases) {
+        folder_.Run("rm -rf sorted/*; cp song in/album/song.flac; metaflac " + std::string(removed) +
+                    " in/album/song.flac");
+        EXPECT_EQ(Arrange("in/album/song.flac", ""), "");
+        EXPECT_EQ(folder_.Run("cd sorted && find * -type f"), file);
+        const std::string arranged = "sorted/" + std::string(file, strlen(file) - 1);
+        EXPECT_EQ(Arrange(arranged, ""), "") << "it has its place";
+        EXPECT_EQ(folder_.Run("cd sorted && find * -type f"), file);
+    }
+    // Earlier versions have left them.
+    folder_.Run("cd sorted && mv *.flac './- .Live - 03 - song.flac'");
+    EXPECT_EQ(Arrange("sorted/- .Live - 03 - song.flac", ""), "");
+    EXPECT_EQ(folder_.Run("ls sorted"), "Live - 03 - song.flac\n");
+}
+
 TEST_F(ArrangeAudio, MovesNothingBelowAMissingDisk)
 {
     if (folder_.Run("mount -t tmpfs none sorted 2>/dev/null && echo mounted || true").empty())

@@ -229,7 +229,7 @@ TEST_F(BatchEnd, ArrangesACollectionOnce)
         "music/CD$i/1.flac; done; flac -s in.wav -o \"music/Oma 1987/Lied 1.flac\";"
         "flac -s -T artist=B -T album=C in.wav -o music/x/untitled.flac");
     const std::string arranged = "A/A - Book - 1-01 - One.flac\nA/A - Book - 2-01 - One.flac\n"
-                                 "B/B - C -  - untitled.flac\nOma 1987/Lied 1.flac\n";
+                                 "B/B - C - untitled.flac\nOma 1987/Lied 1.flac\n";
     EXPECT_EQ(arrange(), arranged);
     EXPECT_EQ(arrange(), arranged);
 }
@@ -256,7 +256,7 @@ TEST_F(BatchEnd, KeepsAlbumsTogetherThatCannotBeArranged)
                 testing::AllOf(HasSubstr("others of their album do: '" + folder_ / "in/2/2.flac'"),
                                HasSubstr("4 of 5 files stay where they are.")));
     EXPECT_EQ(folder_.Run("find in music -name '*.flac' | LC_ALL=C sort"),
-              "in/1/1.flac\nin/2/1.flac\nin/2/2.flac\nin/3/song.flac\nmusic/A/A - Other -  - T1.flac\n");
+              "in/1/1.flac\nin/2/1.flac\nin/2/2.flac\nin/3/song.flac\nmusic/A/A - Other - T1.flac\n");
 
     // The discs are arranged one after the other.
     EXPECT_EQ(arrange({"1/1"}), "");
