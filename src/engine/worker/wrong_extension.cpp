@@ -2,6 +2,7 @@
 
 #include "core/files/file.h"
 #include "core/files/paths.h"
+#include "core/text/text_tools.h"
 #include "engine/join_list.h"
 #include "engine/module_lookup.h"
 
@@ -44,13 +45,6 @@ bool CanDecodeAs(const wchar_t *extension, const XStr &path, const XStr &refusin
            decoder.Open(request);
 }
 
-bool IsText(std::string_view bytes)
-{
-    return std::ranges::none_of(bytes, [](char c) {
-        return (static_cast<unsigned char>(c) < ' ' && c != '\t' && c != '\n' && c != '\r') || c == '\x7F';
-    });
-}
-
 }   // namespace
 
 XStr ExplainWrongExtension(const XStr &path, const XStr &decoder)
@@ -70,5 +64,5 @@ XStr ExplainWrongExtension(const XStr &path, const XStr &decoder)
                    ? L" Its extension is wrong: it is a file of the type '" + XStr(extension) +
                          L"'. Rename it to '" + GetFileTitle(path) + extension + L"', then choose it again."
                    : XStr();
-    return IsText(head) ? XStr(L" It contains text instead of audio, for example a web page.") : XStr();
+    return IsPlainText(head) ? XStr(L" It contains text instead of audio, for example a web page.") : XStr();
 }

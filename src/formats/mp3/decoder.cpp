@@ -1,5 +1,6 @@
 #include "formats/mp3/decoder.h"
 
+#include "core/text/text_tools.h"
 #include "formats/mp3/playlist_redirects.h"
 #include "formats/mp3/properties.h"
 #include "formats/mp3/tags.h"
@@ -276,14 +277,21 @@ void clDecoder_MP3::CloseStream()
     audio_.reset();
 }
 
-// Files of other formats are sometimes named ".mp3". They would become unreadable with an ID3v2 tag before
-// their signature.
+// Files of other formats are sometimes named ".mp3", as are web pages and failed downloads, which are empty.
+// They would become unreadable with an ID3v2 tag before their signature.
 static bool IsOtherFormat(XFile &file)
 {
-    char bytes[8] = {};
-    if (file.GetSize() >= std::ssize(bytes) && !file.ReadAt(0, bytes, sizeof bytes))
-        throw std::runtime_error("Error reading data from file.");
-    const std::string_view head(bytes, sizeof bytes);
+    char bytes[4096];
+    const auto read = [&](int64_t offset) {
+        const int64_t size = std::min(file.GetSize() - offset, int64_t{sizeof bytes});
+        if (size < 0 || !file.ReadAt(offset, bytes, size))
+            throw std::runtime_error("Error reading data from file.");
+        return std::string_view(bytes, size);
+    };
+    // A recorded stream may begin with text.
+    if (IsPlainText(read(std::max<int64_t>(0, file.GetSize() - std::ssize(bytes)))) && IsPlainText(read(0)))
+        return true;
+    const std::string_view head = read(0).substr(0, 8);
     constexpr std::string_view signatures[] = {
         "RIFF", "RF64", "FORM", "OggS", "fLaC", "caff", "wvpk", "\x1A\x45\xDF\xA3", "\x30\x26\xB2\x75"};
     return head.ends_with("ftyp") || std::ranges::count(signatures, head.substr(0, 4)) > 0;

@@ -425,11 +425,12 @@ TEST(MP3Tags, ReportFailedWrites)
 TEST(MP3Tags, AreNotWrittenToOtherFormats)
 {
     ModuleFolder folder;
-    folder.Run("ffmpeg -v error -f lavfi -i sine=d=1 -f ipod song.mp3; cp song.mp3 before");
-    NTag tags;
-    tags.Add(L"Title", L"Song");
-    EXPECT_FALSE(folder.WriteTags("song.mp3", tags));
-    folder.Run("cmp song.mp3 before");
+    for (const char *const others : {"ffmpeg -v error -f lavfi -i sine=d=1 -y -f ipod song.mp3",
+                                     ": > song.mp3", "echo '<html>Not found</html>' > song.mp3"}) {
+        folder.Run(std::string(others) + "; cp song.mp3 before");
+        EXPECT_FALSE(folder.WriteTags("song.mp3", MakeTag({{L"Title", L"Song"}}))) << others;
+        folder.Run("cmp song.mp3 before");
+    }
 }
 
 TEST(MP3Tags, FollowTheSettingsForFrames)
