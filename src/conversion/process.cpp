@@ -181,6 +181,8 @@ void Conversion::HandleStatusLine(const XStr &line)
         return callback_.onIncompleteOutput();
     case WorkerStatus::LostContents:
         return callback_.onLostContents();
+    case WorkerStatus::FolderCover:
+        return callback_.onFolderCover(text);
     case WorkerStatus::KeptSource:
         return callback_.onKeptSource();
     case WorkerStatus::WriteError:

@@ -3,6 +3,7 @@
 #include "conversion/disconnected_disks.h"
 #include "core/files/companions.h"
 #include "core/files/creation_error.h"
+#include "core/files/disc_folders.h"
 #include "core/files/emptied_folders.h"
 #include "core/files/file_numbers.h"
 #include "core/files/sync.h"
@@ -164,6 +165,19 @@ public:
     void onLostContents() override
     {
         run_.UpdateState([&] { EntryLog().HasLostContents = true; });
+    }
+    // An album has many songs, but one cover.
+    void onFolderCover(const XStr &cover) override
+    {
+        bool isNew = false;
+        run_.UpdateState([&] { isNew = run_.folderCovers_.insert(cover).second; });
+        if (!isNew || !ListAlbumPictures(GetParentFolder(entry_.urlTo)).empty())
+            return;
+        run_.UpdateState([&] {
+            EntryLog().LeavesCover = true;
+            EntryLog().Infos.Add(L"The cover '" + cover +
+                                 L"' stays in its folder. The effect \"Folder.jpg Preserve\" copies it.");
+        });
     }
     void onKeptSource() override
     {

@@ -57,6 +57,7 @@ public:
         XStrList Damage;                // why some of the source may be missing in the output
         bool IsSourceKept = false;      // although the user wanted it deleted
         bool HasLostContents = false;   // the output lacks something that the source has, and Infos say what
+        bool LeavesCover = false;       // which is a picture in the source's folder; Infos say how to copy it
     };
 
     // Starts at once. If slots is 0, there is one for each processor. onChange is
@@ -133,6 +134,7 @@ private:
     // Contains only logs with messages. The keys follow the order of the passes and their entries.
     std::map<size_t, Log> logs_;
     size_t nextLog_ = 0;
+    std::set<XStr> folderCovers_;         // that have been looked at
     std::set<size_t> unconverted_;        // entries of the first pass
     std::map<std::string, Disk> disks_;   // by mount point
     size_t slotCount_;

@@ -22,6 +22,7 @@ constexpr struct {
     {WorkerStatus::DamagedSource, L"DamagedSource: "},
     {WorkerStatus::IncompleteOutput, L"IncompleteOutput: "},
     {WorkerStatus::LostContents, L"LostContents: "},
+    {WorkerStatus::FolderCover, L"FolderCover: "},
     {WorkerStatus::KeptSource, L"KeptSource: "},
     {WorkerStatus::WriteError, L"WriteError: "},
     {WorkerStatus::EncoderFlag, L"EncoderFlag: "},

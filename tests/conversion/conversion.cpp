@@ -393,6 +393,29 @@ TEST_F(Conversion, DoesNotWarnAboutSourcesConvertedInPlace)
     EXPECT_EQ(files.Run("ls in"), "song.wav\n");
 }
 
+TEST_F(Conversion, TellsOnceOfTheCoverOfAnAlbumThatIsNotCopied)
+{
+    CreateAlbums();
+    files.Run("cp in/A/song.flac in/A/other.flac; convert -size 9x9 xc:red in/B/folder.jpg; metaflac "
+              "--import-picture-from=in/B/folder.jpg in/B/song.flac");
+    const auto convert = [this](const DSPChain &effects) {
+        files.Run("rm -f $(find out -name *.mp3 2>/dev/null)");
+        QXConversionSpec spec = SpecForAlbums(L"mp3 (Lame)", effects);
+        AddEntry(spec, 0, PathOf("in/A/other.flac"));
+        ConversionRun run(std::move(spec));
+        EXPECT_TRUE(run.Wait());
+        XStrList covers;
+        for (const ConversionRun::Log &log : run.GetLogs())
+            covers.Append(log.LeavesCover ? log.Infos : XStrList());
+        return covers;
+    };
+    const XStrList covers = convert({});
+    ASSERT_EQ(covers.Count(), 1);
+    EXPECT_TRUE(covers[0].Contains(PathOf("in/A/folder.jpg")));
+    EXPECT_TRUE(convert({{L"Folder.jpg Preserve", L""}}).IsEmpty());
+    EXPECT_TRUE(convert({}).IsEmpty()) << "it is there now";
+}
+
 TEST_F(Conversion, KeepsSourcesWhoseOutputsHaveTheSamePath)
 {
     files.Run("cd in && rm *.aif *.wv *.flac && cp song.wav again.wav");

@@ -2,6 +2,7 @@
 
 #include "core/application.h"
 #include "core/files/creation_error.h"
+#include "core/files/disc_folders.h"
 #include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/process/executable.h"
@@ -831,6 +832,28 @@ void clCoreConverterJob::AfterConversion()
     for (const XStr &file : files)
         if (!conversion_.Error && !effects_.empty() && !FileExists(file))
             channel_.SendStatus(WorkerStatus::RemovedOutput, file);
+    if (!conversion_.Error && WritesFile(files[0]))
+        CheckFolderCover(files[0]);
+}
+
+// Players show the picture of a folder as the cover of its songs, but it doesn't come along by itself.
+void clCoreConverterJob::CheckFolderCover(const XStr &output)
+{
+    const XStr folder = GetParentFolder(options_.Source);
+    const bool isInFolder =
+        !options_.FromStandardInput && !XMediaFile::IsURL(options_.Source) && !IsJoinList(options_.Source);
+    const bool comesAlong = std::ranges::any_of(effects_, [](const auto &effect) {
+        return effect->Path == std::wstring_view(L"Folder.jpg Preserve");
+    });
+    if (!isInFolder || comesAlong || options_.WithoutTags || folder == GetParentFolder(output))
+        return;
+    const XStr cover = FindFolderCover(folder);
+    if (cover.IsEmpty())
+        return;
+    NTag tags;
+    tags.FromRaw(conversion_.TagData);
+    if (std::ranges::none_of(tags.Tags, IsAlbumArtName, &STInternalTag::Name))
+        channel_.SendStatus(WorkerStatus::FolderCover, cover);
 }
 
 // Encoders that write several files list them as "FileName1", "FileName2", … in the properties.

@@ -61,6 +61,7 @@ private:
     void SetWhySourceIsKept();
     void ReportIncompleteSource();
     void AfterConversion();
+    void CheckFolderCover(const XStr &output);
     XStrList ListNamedOutputs() const;
 
     bool RenderForEffects();

@@ -299,6 +299,7 @@ void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
     for (const ConversionRun::Log &log : logs) {
         hasKeptSources = hasKeptSources || log.IsSourceKept;
         lossyOutputs += log.HasLostContents && log.Errors.IsEmpty();
+        leftCovers += log.LeavesCover;
         if (!log.Errors.IsEmpty())
             errors.push_back({log.Source, log.Destination, log.EncoderName, log.Errors});
         else if (!log.Damage.IsEmpty())

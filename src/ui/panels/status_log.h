@@ -38,6 +38,7 @@ struct ZKTStatusLogContext {
     bool hidesInfos = false;       // unless there are no errors
     bool hasKeptSources = false;   // that the user wanted deleted
     size_t lossyOutputs = 0;       // that lack something that their sources have, such as chapters
+    size_t leftCovers = 0;         // pictures in folders of sources that were not copied
     // All files that were not converted, without messages: those that the run never started have none.
     std::vector<ZKTStatusLogEntry> unconverted = {};
 

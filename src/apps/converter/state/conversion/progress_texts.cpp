@@ -67,8 +67,13 @@ QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteF
     return text;
 }
 
-QString lostContentsText(size_t files)
+QString lostContentsText(size_t files, size_t covers)
 {
+    if (files == 0)
+        return covers == 1
+                   ? "The cover of 1 album stays behind. The conversion log says how to copy it."
+                   : QString("The covers of %1 albums stay behind. The conversion log says how to copy them.")
+                         .arg(covers);
     return (files == 1 ? "1 file lacks something that its source has."
                        : QString("%1 files lack something that their sources have.").arg(files)) +
            " The conversion log lists it.";

@@ -22,5 +22,5 @@ QString formatTimeSeconds(int64_t seconds);   // "1 minute 59 seconds"; never in
 QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteFiles,
                             bool writesFiles = true);
 // For a link to the log.
-QString lostContentsText(size_t files);
+QString lostContentsText(size_t files, size_t covers);
 QString completionText(size_t files, size_t filesWithErrors);

@@ -241,8 +241,8 @@ void ZKTProgressDialog::onAllDone()
     finish_->setFocus();
     cancel_->hide();
     pause_->setEnabled(false);
-    if (log_.lossyOutputs > 0) {
-        lostContents_->setText(lostContentsText(log_.lossyOutputs));
+    if (log_.lossyOutputs + log_.leftCovers > 0) {
+        lostContents_->setText(lostContentsText(log_.lossyOutputs, log_.leftCovers));
         lostContents_->show();
         growTo(scaled(heightForEncoders(encoderCount_) + Metrics::groupGap) +
                lostContents_->sizeHint().height());
