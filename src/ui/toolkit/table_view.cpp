@@ -6,6 +6,7 @@
 #include "ui/toolkit/shapes.h"
 #include "ui/toolkit/theme.h"
 
+#include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QHeaderView>
 #include <QKeyEvent>
@@ -212,9 +213,28 @@ void ZKTTableView::beginEdit(int row, int column)
 bool ZKTTableView::edit(const QModelIndex &index, EditTrigger trigger, QEvent *event)
 {
     const bool isHandled = QTableView::edit(index, trigger, event);
+    waitsForDoubleClick_ = isHandled && trigger == SelectedClicked && state() != EditingState;
     if (state() == EditingState && selectedRows().size() > 1)
         selectRows({index.row()});
     return isHandled;
+}
+
+// After a click on a selected cell, Qt opens the editor only when there can be no double-click any more. What
+// is typed meanwhile would be lost, or select another row.
+bool ZKTTableView::typeIntoClickedCell(QKeyEvent &event)
+{
+    const bool isText = !event.text().isEmpty() && event.text()[0].isPrint() &&
+                        !(event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
+    if (!waitsForDoubleClick_ || !isText || state() == EditingState)
+        return false;
+    waitsForDoubleClick_ = false;
+    for (const auto &timer : QAbstractEventDispatcher::instance()->registeredTimers(this))
+        if (timer.interval == QApplication::doubleClickInterval()) {
+            QTimerEvent elapsed(timer.timerId);
+            timerEvent(&elapsed);
+        }
+    QWidget *const editor = state() == EditingState ? indexWidget(currentIndex()) : nullptr;
+    return editor && QApplication::sendEvent(editor, &event);
 }
 
 void ZKTTableView::commitEdit()
@@ -388,6 +408,8 @@ bool ZKTTableView::event(QEvent *event)
     }
     if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut)
         viewport()->update();
+    if (event->type() == QEvent::KeyPress && typeIntoClickedCell(*static_cast<QKeyEvent *>(event)))
+        return true;
     if (event->type() == QEvent::KeyPress && state() != EditingState)
         if (const auto *const key = static_cast<QKeyEvent *>(event); search_.isBlankWithin(*key)) {
             keyboardSearch(key->text());

@@ -93,6 +93,7 @@ private:
     using KeySignal = void (ZKTTableView::*)();
     KeySignal signalForKey(const QKeyEvent *event) const;
     bool toggleCheckboxes();
+    bool typeIntoClickedCell(QKeyEvent &event);
     bool handleKey(const QKeyEvent *event);
     bool moveEditor(int key, bool isAllSelected);
     void moveEditorTo(const QModelIndex &cell);
@@ -108,6 +109,7 @@ private:
     // An editor was open in the selected row. Backspace is then meant for the text, and must not delete the
     // row.
     bool wasEdited_ = false;
+    bool waitsForDoubleClick_ = false;   // before it opens the editor of the clicked cell
     QPersistentModelIndex closedCell_;   // whose editor was closed by the event that is being handled
     bool isPressOnClosedCell_ = false;
     TypedSearch search_;

@@ -273,6 +273,19 @@ TEST_F(TableView, KeysActOnTheRowThatTabHasReached)
     EXPECT_EQ(log.join(", "), "return 0, delete 0");
 }
 
+TEST_F(TableView, TakesWhatIsTypedRightAfterAClick)
+{
+    table->selectRows({0});
+    table->setCurrentIndex(model.index(0, Title));
+    QTest::mouseClick(table->viewport(), Qt::LeftButton, {},
+                      table->visualRect(model.index(0, Title)).center());
+    ASSERT_FALSE(table->isEditing()) << "it may become a double-click";
+    for (const char letter : std::string("drip"))   // rows begin with these letters, too
+        QTest::keyClick(QApplication::focusWidget(), letter);
+    press(Qt::Key_Return);
+    EXPECT_EQ(titles(), "dripbcd");
+}
+
 TEST_F(TableView, AClickOnACheckBoxAlsoClosesTheEditorBesideIt)
 {
     cell(1, Title).setCheckable(true);
