@@ -18,9 +18,11 @@ bool predictiveTyping()
     return XRegistry::GetDWORD(L"Tag-NoPredictive") == 0;
 }
 
-bool predictiveTypingAutoComplete()
+bool predictiveTypingAutoComplete(bool isDefault)
 {
-    return XRegistry::GetDWORD(L"Tag-NoPredictiveAutoComplete") == 0;
+    bool isUnset = false;
+    const bool isOff = XRegistry::GetDWORD(L"Tag-NoPredictiveAutoComplete", nullptr, nullptr, &isUnset) != 0;
+    return isUnset ? isDefault : !isOff;
 }
 
 unsigned numThreads()

@@ -8,7 +8,8 @@ namespace QXGlobalOptions
 
 bool allowInternetAccess();
 bool predictiveTyping();
-bool predictiveTypingAutoComplete();
+// By default, names found online are not completed: "Otto" would become a longer name.
+bool predictiveTypingAutoComplete(bool isDefault = false);
 unsigned numThreads();           // how many workers run in parallel: one for each processor
 XStr temporaryFolder();          // the one that the user chose for large temporary files; empty by default
 XStrList standardMetaFields();   // sorted by name

@@ -18,6 +18,12 @@ namespace
 
 enum TypingMode { Off, Suggest, Complete };
 
+TypingMode storedTypingMode()
+{
+    using namespace QXGlobalOptions;
+    return !predictiveTyping() ? Off : predictiveTypingAutoComplete() ? Complete : Suggest;
+}
+
 TextEdit *listEditor(const char *name, void (*load)(XStrList &))
 {
     XStrList names;
@@ -95,18 +101,16 @@ QWidget *ZKTConfigPanelTagging::makeTypingGroup()
         typingMode_->addButton(button, choice.mode);
         group->body()->addWidget(button);
     }
-    using namespace QXGlobalOptions;
-    typingMode_->button(!predictiveTyping()              ? Off
-                        : predictiveTypingAutoComplete() ? Complete
-                                                         : Suggest)
-        ->setChecked(true);
+    typingMode_->button(storedTypingMode())->setChecked(true);
     return group;
 }
 
 void ZKTConfigPanelTagging::panelCommit()
 {
-    XRegistry::SetDWORD(typingMode_->checkedId() == Off, L"Tag-NoPredictive");
-    XRegistry::SetDWORD(typingMode_->checkedId() != Complete, L"Tag-NoPredictiveAutoComplete");
+    if (const int mode = typingMode_->checkedId(); mode != storedTypingMode()) {
+        XRegistry::SetDWORD(mode == Off, L"Tag-NoPredictive");
+        XRegistry::SetDWORD(mode != Complete, L"Tag-NoPredictiveAutoComplete");
+    }
     saveList(genres_, storedGenres_, SaveGenreList);
     saveList(fields_, storedFields_, SaveDefaultTagEditFields);
 }

@@ -84,8 +84,9 @@ QWidget *TagDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem &
 
 void TagDelegate::setUpCompletion(fooAutoCompleteField *field, const QModelIndex &index) const
 {
-    field->autoCompletes = QXGlobalOptions::predictiveTypingAutoComplete();
-    if (const QStringList choices = index.data(SuggestionsRole).toStringList(); !choices.isEmpty())
+    const QStringList choices = index.data(SuggestionsRole).toStringList();
+    field->autoCompletes = QXGlobalOptions::predictiveTypingAutoComplete(!choices.isEmpty());
+    if (!choices.isEmpty())
         return addListButton(field, choices);
     if (!OnlineSuggestions::areOfferedFor(index.siblingAtColumn(TagTableModel::NameColumn).data().toString()))
         return;

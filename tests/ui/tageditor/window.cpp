@@ -3,6 +3,7 @@
 #include "ui/artwork/images.h"
 #include "ui/models/text.h"
 #include "ui/tageditor/edit_tags.h"
+#include "ui/toolkit/auto_complete_field.h"
 #include "ui/toolkit/panel_host.h"
 #include "ui/toolkit/table_view.h"
 
@@ -568,8 +569,16 @@ TEST_F(TagEditorWindow, FindsSuggestionsAndCoversOnline)
     open();
     edit(L"Artist");
     write("La");
+    ASSERT_TRUE(waitUntil([this] { return qobject_cast<fooAutoCompleteField *>(focused())->isListShown(); }));
+    press(Qt::Key_Return);
+    EXPECT_EQ(rows().index(rows().findEntry(L"Artist"), 1).data(), "La") << "the other name was not chosen";
+    press(Qt::Key_Escape);   // the next field is open
+
+    XRegistry::SetDWORD(0, L"Tag-NoPredictiveAutoComplete");
+    edit(L"Artist");
+    write("La");
     auto *const field = qobject_cast<QLineEdit *>(focused());
-    ASSERT_TRUE(waitUntil([&] { return field->text() == "Lantern Ferries"; }));
+    EXPECT_EQ(field->text(), "Lantern Ferries");
     field->selectAll();
     write("La");
     EXPECT_EQ(field->text(), "Lantern Ferries");
