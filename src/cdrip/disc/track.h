@@ -91,6 +91,8 @@ struct STTrackEncoder {
     bool IsCueImage() const { return IsCueImageEncoder(Encoder); }
     // Whether the rip has left a file with this track. That of an image is written for all tracks together.
     bool WasWritten() const { return IsComplete && (HasFile || IsCueImage()); }
+    // Whether the encoder only reads the audio, as "Test Conversion" does.
+    bool IsTest() const { return !IsCueImage() && !OutputName.StartsWith(L"/"); }
     bool IsDeemphasized() const { return DSPEffects.Contains(DeemphasisEffect); }
 };
 
@@ -172,6 +174,12 @@ struct STCDTrack {
 
     uint32_t Frames() const { return EndLBAAddress > StartLBAAddress ? EndLBAAddress - StartLBAAddress : 0; }
     XStr Name() const { return XStr::Printf(L"Track %d", TrackNumber); }
+    // Whether the last rip of the track has succeeded without being meant to leave a file.
+    bool WasOnlyTested() const
+    {
+        return Status == TrackStatus::Complete && lstEarlierOutputs.empty() &&
+               std::ranges::all_of(lstTrackEncoders, &STTrackEncoder::IsTest);
+    }
     bool IsDeemphasized() const
     {
         return std::ranges::any_of(lstTrackEncoders, &STTrackEncoder::IsDeemphasized);

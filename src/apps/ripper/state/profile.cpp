@@ -261,3 +261,10 @@ void CDRipperProfile::startupSanity() const
     if (!transaction.Commit())
         AppLogWriteF(L"The effects of the profile could not be moved: %s\n", GetLastErrorText());
 }
+
+bool savesFiles(const std::vector<ZKTMultiEncEntry> &outputs)
+{
+    return std::ranges::any_of(outputs, [](const ZKTMultiEncEntry &output) {
+        return output.writesIntoFolder() || IsCueImageEncoder(output.encoder);
+    });
+}

@@ -63,3 +63,6 @@ private:
 
     XStr name_;
 };
+
+// Returns false if all outputs only read the audio, as "Test Conversion" does.
+bool savesFiles(const std::vector<ZKTMultiEncEntry> &outputs);

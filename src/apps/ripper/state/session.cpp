@@ -120,7 +120,7 @@ QString RipperSession::lastRipMessage() const
     if (!ripped || !removedDisc_ || !ripped->isSameDisc(*removedDisc_))
         return {};
     XStr album, disc;
-    int64_t done = 0, incomplete = 0, count = 0, otherFiles = 0;
+    int64_t done = 0, tested = 0, incomplete = 0, count = 0, otherFiles = 0;
     QStringList missing, unreliable;
     for (const STCDTrack *track : ripped->trackRecords()) {
         const QString number = QString::number(track->TrackNumber + ripped->trackNumberOffset);
@@ -142,6 +142,7 @@ QString RipperSession::lastRipMessage() const
         const bool hasOtherFile =   // in another folder or format
             std::ranges::count(ripped->rippedFiles, track->TrackNumber, &RippedFile::TrackNumber) > 0;
         done += isDone;
+        tested += track->WasOnlyTested();
         incomplete += isIncomplete;
         if (isDone && unreliableTracks_.contains(track->TrackNumber))
             unreliable += number;
@@ -150,21 +151,26 @@ QString RipperSession::lastRipMessage() const
         if (!isDone && !(isUnwanted && hasOtherFile) && track->TrackType == STCDTrack::Audio)
             missing += number;
     }
-    QString text = QString("%1 of %2 tracks were ripped").arg(done).arg(count);
+    const bool isTest = tested > 0 && tested == done;
+    const char *const action = isTest ? "tested" : "ripped";
+    QString text =
+        QString("%1 of %2 tracks were %3").arg(isTest ? done : done - tested).arg(count).arg(action);
     if (ripped->ripAsOne()) {   // so that nobody forgets the rest of the disc
         const auto format = [](uint32_t frames) {
             return CDTimeFormatter::format(frames / CDFramesPerSecond);
         };
-        text = QString("%1 of %2 were ripped as one track")
+        text = QString("%1 of %2 were %3 as one track")
                    .arg(format(done ? ripped->lbaMax() - ripped->lbaMin() : 0),
-                        format(removedDisc_->lbaMax() - removedDisc_->lbaMin()));
+                        format(removedDisc_->lbaMax() - removedDisc_->lbaMin()), action);
     }
     if (done && !ripped->ripAsOne() && !missing.isEmpty() &&
         missing.size() <= maxNamedTracks)   // the user has left out many others
         text += ", but not " + missing.join(", ");
     if (incomplete)
         text += QString(", %1 with missing files").arg(incomplete);
-    text += ".\n";
+    if (tested && !isTest)
+        text += QString(", %1 only tested").arg(tested);
+    text += isTest ? ". Nothing was saved.\n" : ".\n";
     if (!unreliable.isEmpty())
         text += (ripped->ripAsOne() ? "It" : nameTracks(unreliable)) + " may have audible faults.\n";
     if (otherFiles)

@@ -325,12 +325,13 @@ void ShownDisc::onRipped(const std::vector<ZKTMultiEncEntry> &outputs)
 }
 
 // Shows the marks of the files in the chosen folders and formats. Where the disc was not ripped to those, it
-// keeps the others.
+// keeps the others. A test doesn't make up for missing files, so their marks return with the disc.
 void ShownDisc::markFaultyFiles()
 {
     if (!trackList_ || (trackList_->rippedFiles.empty() && trackList_->missingFiles.empty()))
         return;
     const std::vector<ZKTMultiEncEntry> outputs = settings_.profile().outputs();
+    const bool isTest = !savesFiles(outputs);
     for (const size_t index : audioTracks()) {
         STCDTrack &track = trackList_->tracks()[index]->theTrack;
         const std::vector<RippedFile> files = trackList_->rippedFilesOf(*trackList_->tracks()[index]);
@@ -341,7 +342,7 @@ void ShownDisc::markFaultyFiles()
         for (const ZKTMultiEncEntry &output : outputs) {
             const XStr path = pathOf(output.fileNaming, infoForNaming(index));
             for (const RippedFile &file : missing)
-                if (isOfOutput(file, output, path))
+                if (isOfOutput(file, output, path) || (isTest && files.empty() && !track.WasOnlyTested()))
                     error = file.Result;
             for (const RippedFile &file : files)
                 if (file.Result && isOfOutput(file, output, path) &&

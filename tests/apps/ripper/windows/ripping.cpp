@@ -379,6 +379,34 @@ TEST_F(Ripping, KnowsTheMissingTracksOfOutputsWithoutAFolder)
     expectMissing(L"FLAC", false);
 }
 
+TEST_F(Ripping, TellsThatATestHasSavedNothing)
+{
+    openWithDisc();
+    drives.Attach(0, "unreadable=200-201");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    click(window, "ok");
+    drives.Attach(0);
+    for (const wchar_t *test : {L"Test Conversion", L"[Calculate Audio CRC]"}) {
+        session().settings.setEncoderName(test);
+        EXPECT_EQ(status(1), "Error") << "a file is missing";
+        click(view, "rip");
+        ASSERT_TRUE(waitForRip());
+        EXPECT_NE(status(1), "Error");
+        drives.Remove(0);
+        ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+        EXPECT_THAT(message(), HasSubstr("Salt Almanac: 3 of 3 tracks were tested. Nothing was saved."));
+        drives.Insert(0, disc);
+        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+        EXPECT_EQ(status(1), "Error");
+    }
+    session().settings.setEncoderName(L"Wave");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    session().settings.setEncoderName(L"Test Conversion");
+    EXPECT_NE(status(1), "Error") << "it has a file now";
+}
+
 TEST_F(Ripping, CountsASkippedTrackAsMissingUntilItIsRipped)
 {
     openWithDisc();

@@ -283,9 +283,10 @@ void CDRipperWorker::complete(bool aborted)
                                    : !disc->statusErrors.empty() ? "completed with errors"
                                    : hasSkippedTracks(*disc) || lacksTrack(*disc)
                                        ? "completed with skipped tracks"
-                                   : !disc->lookupFailure().IsEmpty() ? lacking
-                                   : hasOtherNames(*disc)             ? "completed with other file names"
-                                   : hasKeptFiles(*disc)              ? "completed, but kept earlier files"
+                                   : !savesFiles(job_->names->encoders) ? "completed, but nothing was saved"
+                                   : !disc->lookupFailure().IsEmpty()   ? lacking
+                                   : hasOtherNames(*disc)               ? "completed with other file names"
+                                   : hasKeptFiles(*disc)                ? "completed, but kept earlier files"
                                    : hasFaultyFiles(*disc) ? "completed, but an earlier file may have faults"
                                                            : "completed successfully";
         postNotification(toQ(GetAppName()), QString("Ripping %1.").arg(result));
