@@ -125,6 +125,14 @@ bool RenameFile(std::wstring_view source, std::wstring_view target)
     return Move(source, target, true);
 }
 
+bool SwapWithOld(std::wstring_view source, std::wstring_view target)
+{
+    // File managers see two moves, in the order of these arguments. If the old file moved last, they would
+    // take the target's name from their windows.
+    return renameat2(AT_FDCWD, PathToOS(target).c_str(), AT_FDCWD, PathToOS(source).c_str(),
+                     RENAME_EXCHANGE) == 0;
+}
+
 bool MoveFileWithRetry(std::wstring_view source, std::wstring_view target, bool replace, uint32_t timeoutMs,
                        XEvent *abort)
 {

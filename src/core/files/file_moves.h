@@ -17,6 +17,9 @@ class XFile;
 // Both also move files to other volumes. MoveFile fails if the target exists, RenameFile replaces it.
 [[nodiscard]] bool MoveFile(std::wstring_view source, std::wstring_view target);
 [[nodiscard]] bool RenameFile(std::wstring_view source, std::wstring_view target);
+// Swaps the names of a new file or folder and the one that it replaces, in a single step. Some file systems
+// can't do that.
+[[nodiscard]] bool SwapWithOld(std::wstring_view source, std::wstring_view target);
 // Tries again while the target exists or access is denied. errno is ETIMEDOUT after the timeout, and
 // ECANCELED if the event was set.
 [[nodiscard]] bool MoveFileWithRetry(std::wstring_view source, std::wstring_view target, bool replace,

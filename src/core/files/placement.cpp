@@ -342,17 +342,13 @@ static bool RenameOverReplaceable(std::wstring_view finished, const XStr &file,
 {
     if (!replaceable.Contains(file))
         return Fail(EEXIST);
-    const std::string from = PathToOS(finished), to = PathToOS(file);
-    const auto exchange = [&] {
-        return renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_EXCHANGE) == 0;
-    };
-    if (!exchange())
-        return IsUnsupported() && rename(from.c_str(), to.c_str()) == 0;
+    if (!SwapWithOld(finished, file))
+        return IsUnsupported() && rename(PathToOS(finished).c_str(), PathToOS(file).c_str()) == 0;
     if (replaceable.Contains(finished))
         return DeleteFile(finished);
     // Another program has saved a new file in the meantime. Swap back. If our file has been deleted there
     // since, the swap fails, and a plain rename restores theirs.
-    if (exchange() || RenameAsNew(finished, file))
+    if (SwapWithOld(finished, file) || RenameAsNew(finished, file))
         errno = EEXIST;
     return false;
 }

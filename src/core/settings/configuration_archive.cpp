@@ -13,7 +13,7 @@
 #include <cstdio>
 #include <filesystem>
 
-#include <fcntl.h>
+#include <sys/stat.h>
 
 namespace
 {
@@ -203,9 +203,9 @@ bool AdoptHomePaths(XJSON::AnyType &settings, const XStr &folder)
     return true;
 }
 
-bool Rename(const XStr &from, const XStr &to, unsigned flags = 0)
+bool Rename(const XStr &from, const XStr &to)
 {
-    return renameat2(AT_FDCWD, PathToOS(from).c_str(), AT_FDCWD, PathToOS(to).c_str(), flags) == 0;
+    return rename(PathToOS(from).c_str(), PathToOS(to).c_str()) == 0;
 }
 
 }   // namespace
@@ -289,7 +289,7 @@ std::optional<ConfigurationFailure> ConfigurationImport::Install()
     const XStr extracted = staging_ + SupportFolderName(), old = extracted + L".old";
     if (failure_)
         return failure_;
-    if (Rename(extracted, target_, RENAME_EXCHANGE)) {
+    if (SwapWithOld(extracted, target_)) {
         KeepLocalFiles(extracted);   // now the old folder
         return std::nullopt;
     }

@@ -4,6 +4,7 @@
 #include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "support/folder_view.h"
 #include "support/network_folder.h"
 #include "support/small_disk.h"
 
@@ -110,6 +111,20 @@ TEST(ReplaceFile, FailsIfTheFileHasChangedMeanwhile)
     EXPECT_EQ(errno, EEXIST);
     EXPECT_EQ(folder.Read("song"), Text("saved\n"));
     EXPECT_EQ(Names(folder).size(), 1u);
+}
+
+TEST(PlaceFile, KeepsReplacedFilesVisibleInFileManagers)
+{
+    const ScratchFolder folder, other;
+    folder.Write("song", Text("old"));
+    FolderView view(folder / "");
+    for (const ScratchFolder *const source : {&folder, &other}) {
+        source->Write("finished", Text("new"));
+        ReplaceableFiles agreed;
+        agreed.Add(PathFromOS(folder / "song"));
+        EXPECT_TRUE(PlaceFile(PathFromOS(*source / "finished"), PathFromOS(folder / "song"), agreed));
+        EXPECT_THAT(view.Names(), UnorderedElementsAre("song"));
+    }
 }
 
 // These network folders don't support most operations of a local disk.

@@ -3,6 +3,7 @@
 #include "core/application.h"
 #include "core/settings/settings.h"
 #include "support/environment.h"
+#include "support/folder_view.h"
 #include "support/print_text.h"
 #include "support/small_disk.h"
 
@@ -43,7 +44,9 @@ TEST_F(ConfigurationArchive, RestoresAllButLocalFilesAndPassword)
 
     XRegistry::SetString(L"new", L"Value");
     files.Run("touch data/Vellumsong/later");
+    FolderView view(files / "data");
     EXPECT_EQ(Import(archive), L"");
+    EXPECT_THAT(view.Names(), testing::ElementsAre("Vellumsong"));
     EXPECT_EQ(XRegistry::GetString(L"Value"), L"old");
     EXPECT_EQ(files.Run("cd data && find . -type f | sort"),
               "./Vellumsong/CDRipperCache.bin\n./Vellumsong/XRegistry\n./Vellumsong/lists/-é \\n.txt\n");
