@@ -240,14 +240,15 @@ QWidget *ZKTEditTags::makeFooter()
     connect(add_, &QAbstractButton::clicked, this, &ZKTEditTags::addField);
     connect(remove_, &QAbstractButton::clicked, this, [this] { removeRow(selectedRow()); });
     connect(cancel_, &QAbstractButton::clicked, this, &ZKTEditTags::panelCancel);
-    connect(apply_, &QAbstractButton::clicked, this, [this] { beginUpdate(false); });
-    connect(ok, &QAbstractButton::clicked, this, [this] { beginUpdate(true); });
+    connect(apply_, &QAbstractButton::clicked, this, [this] { beginUpdate(); });
+    connect(ok, &QAbstractButton::clicked, this,
+            [this] { beginUpdate([this] { host()->closeWithoutAsking(); }); });
     return footer;
 }
 
 void ZKTEditTags::addShortcuts()
 {
-    new QShortcut(QKeySequence::Save, this, this, [this] { beginUpdate(false); });
+    new QShortcut(QKeySequence::Save, this, this, [this] { beginUpdate(); });
     new QShortcut(QKeySequence::Undo, mainTable_, this, &ZKTEditTags::undoEdit,
                   Qt::WidgetWithChildrenShortcut);
     new QShortcut(
@@ -436,10 +437,10 @@ void ZKTEditTags::askToDeleteAll()
         });
 }
 
-void ZKTEditTags::beginUpdate(bool closeWhenDone)
+void ZKTEditTags::beginUpdate(const std::function<void()> &close)
 {
     mainTable_->commitEdit();
-    const auto finish = [this, closeWhenDone](const TagWriteResult &result) {
+    const auto finish = [this, close](const TagWriteResult &result) {
         lastUpdate_ = result;
         const auto listFailures = [this, result] {
             if (!result.failures.empty())
@@ -450,8 +451,8 @@ void ZKTEditTags::beginUpdate(bool closeWhenDone)
                  "The others still have their old tags. To change them too, choose Apply.", listFailures);
         else
             listFailures();
-        if (result.isComplete() && closeWhenDone && host())
-            host()->closeWithoutAsking();
+        if (result.isComplete() && close && host())
+            close();
     };
     if (context_.edited())
         context_.beginUpdate(finish);
@@ -464,26 +465,30 @@ bool ZKTEditTags::panelIsWorking() const
     return context_.phase() == Phase::Writing || context_.phase() == Phase::Working;
 }
 
-bool ZKTEditTags::panelShouldClose()
+bool ZKTEditTags::panelShouldClose(const std::function<void()> &close)
 {
     if (context_.phase() == Phase::Writing)
         return true;   // the host asks whether to stop
-    if (isAskingToSave_ || panelIsWorking())
+    if (panelIsWorking())
         return false;
+    if (closeAfterAnswer_) {
+        closeAfterAnswer_ = close;
+        return false;
+    }
     mainTable_->commitEdit();
     if (!context_.edited())
         return true;
-    isAskingToSave_ = true;
+    closeAfterAnswer_ = close;
     const bool isPartlySaved = lastUpdate_.changed > 0 && lastUpdate_.changed < lastUpdate_.files;
     const QString detail = isPartlySaved ? "The last update changed " + changedFilesText(lastUpdate_) +
                                                ". Choosing No does not undo that."
                                          : QString();
     askChoice(this, "Save changes?", detail, {"Yes", "No", "Cancel"}, [this](int choice) {
-        isAskingToSave_ = false;
+        const std::function<void()> close = std::exchange(closeAfterAnswer_, {});
         if (choice == 0)
-            beginUpdate(true);
+            beginUpdate(close);
         else if (choice == 1)
-            host()->closeWithoutAsking();
+            close();
     });
     return false;
 }

@@ -33,7 +33,7 @@ public:
     QSize panelPreferredSize() const override { return {640, 600}; }
     bool panelHasMenuBar() const override { return false; }
     bool panelIsWorking() const override;
-    bool panelShouldClose() override;
+    bool panelShouldClose(const std::function<void()> &close) override;
     void panelCancel() override;
 
 private:
@@ -56,7 +56,7 @@ private:
     void fillActionsMenu(QMenu *menu);
     void askToClearMeta();
     void askToDeleteAll();
-    void beginUpdate(bool closeWhenDone);
+    void beginUpdate(const std::function<void()> &close = {});   // called when everything is saved
 
     ZKTEditTagsCtx context_;
     QStackedWidget *pages_, *tabs_;
@@ -67,7 +67,7 @@ private:
     ZKTEditArtworkHandler *artworkHandler_;
     QComboBox *multiItemPicker_;
     QAbstractButton *tagsTab_, *infoTab_, *add_, *remove_, *actions_, *apply_, *cancel_;
-    XStr lastEditedField_;   // empty if something else was changed since
-    bool isAskingToSave_ = false;
+    XStr lastEditedField_;                     // empty if something else was changed since
+    std::function<void()> closeAfterAnswer_;   // set while the user is asked whether to save
     TagWriteResult lastUpdate_;
 };

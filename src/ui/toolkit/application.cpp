@@ -293,26 +293,32 @@ void noticeMountedDisks()
     QObject::connect(notifier, &QSocketNotifier::activated, qApp, [] { runInBackground(StoreMountPoints); });
 }
 
-bool canCloseAllHosts()
+bool canCloseAllHosts(const std::function<void()> &tryAgain)
 {
-    for (ZKTPanelHostBase *const host : QList(ZKTPanelHostBase::allInstances()))
+    for (ZKTPanelHostBase *const host : QList(ZKTPanelHostBase::allInstances())) {
+        const auto close = [host, tryAgain] {
+            host->closeWithoutAsking();
+            if (tryAgain)
+                tryAgain();
+        };
         if (const PanelPtr panel = host->currentPanel();
-            panel && !panel->panelIsWorking() && !panel->panelShouldClose()) {
+            panel && !panel->panelIsWorking() && !panel->panelShouldClose(close)) {
             host->bringToFront();
             return false;
         }
+    }
     return true;
 }
 
 void quitApplication()
 {
-    if (!canCloseAllHosts())
+    if (!canCloseAllHosts(quitApplication))
         return;
     if (!ZKTPanelHostBase::isAnyWorking())
         return closeAllHosts();
     QDialog *const question = ask(QApplication::activeWindow(), "Stop and quit?", "Work is still going on.",
                                   "Stop and Quit", [](bool accepted) {
-                                      if (accepted && canCloseAllHosts())
+                                      if (accepted && canCloseAllHosts(quitApplication))
                                           closeAllHosts();
                                   });
     // When the work has ended, the program quits, unless a window now shows something new, such as a log of

@@ -47,8 +47,9 @@ void applyTheme();
 // points after they were removed; runApplication calls it.
 void noticeMountedDisks();
 // Returns false if a panel refuses to close, for example because of unsaved changes. Its window is then in
-// front, with the panel's question. Panels that are working are not asked.
-bool canCloseAllHosts();
+// front, with the panel's question, and tryAgain is called if it closes after that. Panels that are working
+// are not asked.
+bool canCloseAllHosts(const std::function<void()> &tryAgain = {});
 // Closes every window. If one of them is working or has unsaved changes, the user is asked first.
 void quitApplication();
 

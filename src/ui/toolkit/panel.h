@@ -5,6 +5,7 @@
 #include <QPointer>
 #include <QWidget>
 
+#include <functional>
 #include <memory>
 
 class ZKTPanelHostBase;
@@ -39,8 +40,8 @@ public:
     virtual void panelAttachedToHost(ZKTPanelHostBase *) {}
     virtual void panelBeforeBacktraceFrom(ZKTPanel *) {}
     // Called when the user closes the window or quits. A panel that returns false can ask the user, and call
-    // closeWithoutAsking later.
-    virtual bool panelShouldClose() { return true; }
+    // the function later, which closes the window and continues to quit.
+    virtual bool panelShouldClose(const std::function<void()> &) { return true; }
     virtual void panelWillClose() {}   // before another panel replaces it, or the window closes
     virtual void panelCancel() {}      // Escape
     virtual void panelWindowDidBecomeKey() {}

@@ -296,7 +296,7 @@ void ZKTPanelHostBase::keyPressEvent(QKeyEvent *event)
 void ZKTPanelHostBase::closeEvent(QCloseEvent *event)
 {
     event->ignore();
-    if (current_ && !PanelPtr(current_)->panelShouldClose())
+    if (current_ && !PanelPtr(current_)->panelShouldClose([this] { closeWithoutAsking(); }))
         return;
     // Such a panel looks like a window of its own, so closing it returns to what it was opened from.
     if (root_ && current_ != root_ && !isCurrentPanelWorking())

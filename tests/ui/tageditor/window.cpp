@@ -439,6 +439,30 @@ TEST_F(TagEditorWindow, AsksBeforeQuittingWithUnsavedChanges)
     EXPECT_EQ(comments("music/1.flac", "ALBUM"), "New\n");
 }
 
+TEST_F(TagEditorWindow, QuitsOnceTheChangesAreSaved)
+{
+    makeFlac("music/1.flac", "--no-padding");   // so that an edit must write a new file
+    files.Run("truncate -s 300000 music/1.flac");
+    open();   // a second window, which only quitting closes
+    open();
+    edit(L"Album");
+    write("New Album");
+    {
+        const FullDisk disk(200'000);
+        press(Qt::Key_Q, Qt::ControlModifier);
+        answer("Yes");
+        EXPECT_TRUE(textsOf(waitForSheet()).contains("could not be updated"));
+        answer("OK");
+        EXPECT_EQ(ZKTPanelHostBase::allInstances().size(), 2);
+    }
+    editor->activateWindow();
+    ASSERT_TRUE(waitUntil([&] { return editor->isActiveWindow(); }));
+    press(Qt::Key_Q, Qt::ControlModifier);
+    answer("Yes");
+    EXPECT_TRUE(waitUntil([] { return ZKTPanelHostBase::allInstances().isEmpty(); }));
+    EXPECT_EQ(comments("music/1.flac", "ALBUM"), "New Album\n");
+}
+
 TEST_F(TagEditorWindow, ShowsAMessageIfThereAreNoFiles)
 {
     open();
