@@ -22,7 +22,9 @@
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QHeaderView>
+#include <QKeyEvent>
 #include <QMenu>
+#include <QMimeData>
 #include <QPushButton>
 #include <QShortcut>
 #include <QStackedWidget>
@@ -65,6 +67,14 @@ private:
 QString fileCountText(size_t count)
 {
     return formatCount(static_cast<int64_t>(count), "file");
+}
+
+// Copied files also have their paths as text, and a browser's picture can have its address.
+bool clipboardHasText()
+{
+    const QMimeData *const data = QApplication::clipboard()->mimeData();
+    return data && data->hasText() && !data->hasUrls() &&
+           !(data->hasImage() && QUrl(data->text().trimmed()).scheme().startsWith("http"));
 }
 
 QString changedFilesText(const TagWriteResult &result)
@@ -252,8 +262,15 @@ void ZKTEditTags::addShortcuts()
     new QShortcut(QKeySequence::Undo, mainTable_, this, &ZKTEditTags::undoEdit,
                   Qt::WidgetWithChildrenShortcut);
     new QShortcut(
+        QKeySequence::Copy, mainTable_, this, [this] { copyField(selectedRow()); }, Qt::WidgetShortcut);
+    new QShortcut(
         QKeySequence::Paste, mainTable_, this,
-        [this] { artworkHandler_->pasteArtworkFrom(QApplication::clipboard()->mimeData()); },
+        [this] {
+            if (context_.tags().entryAt(selectedRow()) && clipboardHasText())
+                pasteIntoField(selectedRow());
+            else
+                artworkHandler_->pasteArtworkFrom(QApplication::clipboard()->mimeData());
+        },
         Qt::WidgetShortcut);
 }
 
@@ -390,15 +407,38 @@ void ZKTEditTags::openRow(int row)
         artworkHandler_->showItemFullSize(row);
 }
 
+// Copies the whole value, of which the table may show only a part.
+void ZKTEditTags::copyField(int row)
+{
+    const ZKTEditTagsEntry *const entry = context_.tags().entryAt(row);
+    if (entry && !entry->hasDifferentValues())
+        QApplication::clipboard()->setText(toQ(entry->displayValue()));
+}
+
+// As typing does, opens the field and replaces its value.
+void ZKTEditTags::pasteIntoField(int row)
+{
+    mainTable_->beginEdit(row, TagTableModel::ValueColumn);
+    QKeyEvent press(QEvent::KeyPress, Qt::Key_V, Qt::ControlModifier);
+    if (QWidget *const editor = mainTable_->indexWidget(mainTable_->currentIndex()))
+        QApplication::sendEvent(editor, &press);
+}
+
 void ZKTEditTags::showContextMenu(const QPoint &position)
 {
     const int row = mainTable_->rowsForContextMenu(position).value(0, -1);
     if (row < 0)
         return;
     QMenu *const menu = newContextMenu(this);
-    const bool isField = context_.tags().entryAt(row) != nullptr;
-    menu->addAction(icon(isField ? "pencil" : "eye"), isField ? "Edit" : "Show", this,
+    const ZKTEditTagsEntry *const field = context_.tags().entryAt(row);
+    menu->addAction(icon(field ? "pencil" : "eye"), field ? "Edit" : "Show", this,
                     [this, row] { openRow(row); });
+    if (field) {
+        menu->addAction(icon("files"), "Copy", this, [this, row] { copyField(row); })
+            ->setEnabled(!field->hasDifferentValues());
+        menu->addAction(icon("clipboard"), "Paste", this, [this, row] { pasteIntoField(row); })
+            ->setEnabled(clipboardHasText());
+    }
     menu->addAction(icon("dash-lg"), "Remove", this, [this, row] { removeRow(row); });
     menu->popup(mainTable_->viewport()->mapToGlobal(position));
 }

@@ -52,6 +52,8 @@ private:
     void removeRow(int row);
     void undoEdit();
     void openRow(int row);
+    void copyField(int row);
+    void pasteIntoField(int row);
     void showContextMenu(const QPoint &position);
     void fillActionsMenu(QMenu *menu);
     void askToClearMeta();

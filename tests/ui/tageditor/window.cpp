@@ -9,11 +9,13 @@
 
 #include <QAbstractItemView>
 #include <QApplication>
+#include <QClipboard>
 #include <QComboBox>
 #include <QDialog>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMenu>
+#include <QMimeData>
 #include <QMouseEvent>
 #include <QPlainTextEdit>
 #include <QPushButton>
@@ -461,6 +463,43 @@ TEST_F(TagEditorWindow, QuitsOnceTheChangesAreSaved)
     answer("Yes");
     EXPECT_TRUE(waitUntil([] { return ZKTPanelHostBase::allInstances().isEmpty(); }));
     EXPECT_EQ(comments("music/1.flac", "ALBUM"), "New Album\n");
+}
+
+TEST_F(TagEditorWindow, CopiesAndPastesTheSelectedField)
+{
+    makeFlac("music/1.flac", "-T COMMENT=Old");
+    open();
+    const auto select = [&](const wchar_t *field) { table->selectRows({rows().findEntry(field)}); };
+    const auto pressKeys = [&](QKeySequence::StandardKey keys) { QTest::keySequence(focused(), keys); };
+    select(L"Artist");
+    pressKeys(QKeySequence::Copy);
+    for (const wchar_t *field : {L"Composer", L"Comment"}) {
+        select(field);
+        pressKeys(QKeySequence::Paste);
+        press(Qt::Key_Return);
+        table->commitEdit();
+        EXPECT_EQ(rows().entryAt(rows().findEntry(field))->displayValue(), L"A; B");
+    }
+    select(L"Genre");
+    pressKeys(QKeySequence::Paste);
+    press(Qt::Key_Escape);
+    EXPECT_EQ(rows().findValue(L"Genre"), L"");
+
+    QApplication::clipboard()->setText("Night Boat\n");
+    select(L"Album");
+    pressKeys(QKeySequence::Paste);
+    press(Qt::Key_Escape);
+    QApplication::clipboard()->setText("Copied Line\n");
+    pressKeys(QKeySequence::Paste);
+    table->commitEdit();
+    EXPECT_EQ(rows().findValue(L"Album"), L"Copied Line");
+
+    auto *const picture = new QMimeData;
+    picture->setText("https://example.org/cover.jpg");
+    picture->setImageData(QImage(8, 8, QImage::Format_RGB32));
+    QApplication::clipboard()->setMimeData(picture);
+    pressKeys(QKeySequence::Paste);
+    EXPECT_NO_THROW(waitForSheet()) << "asks for the type of the picture";
 }
 
 TEST_F(TagEditorWindow, ShowsAMessageIfThereAreNoFiles)

@@ -400,7 +400,9 @@ Qt::ItemFlags TagTableModel::flags(const QModelIndex &index) const
 
 bool TagTableModel::setValue(int row, const QVariant &value)
 {
-    const XStr text = toX(value.toString());
+    XStr text = toX(value.toString());
+    if (!entries_[row].displayValue().EndsWith(L"\n"))   // that of a copied line
+        text.TrimRightChar(L'\n');
     if (isRating(row))
         return entries_[row].setDisplayValue(value.toDouble() == 0 ? XStr() : text);
     return entries_[row].setDisplayValue(isNamedRating(entries_[row]) ? RatingFromStars(text) : text);
