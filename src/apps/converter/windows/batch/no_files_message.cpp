@@ -18,5 +18,5 @@ QXNoFilesSelectedMsg::QXNoFilesSelectedMsg(const QString &message)
     QHBoxLayout *const row = rowLayout(this, Metrics::pageMargin, 12);
     row->addWidget(new IconLabel(icon("info-circle", Tone::Link), 24));
     row->addWidget(headingLabel(message));
-    QTimer::singleShot(1000, this, &QDialog::accept);
+    QTimer::singleShot(4000, this, &QDialog::accept);
 }

@@ -2,12 +2,15 @@
 
 #include "ui/toolkit/sheets.h"
 
-// Shows for one second that there are no files to process.
+// Says for some seconds, or until the user clicks it, that there are no files to process.
 class QXNoFilesSelectedMsg : public QDialog
 {
 public:
     static void runWithWindow(QWidget *window,
                               const QString &message = "No audio files selected for conversion!");
+
+protected:
+    void mousePressEvent(QMouseEvent *) override { accept(); }
 
 private:
     explicit QXNoFilesSelectedMsg(const QString &message);
