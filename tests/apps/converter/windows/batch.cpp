@@ -85,6 +85,8 @@ TEST_F(BatchConverterWindow, ConvertsFilesAddedToTheFoldersOfAProfile)
     EXPECT_EQ(loadWindowState("FileSelectorLocation").toList().last().toByteArray(), "CD1");
     toggle("files", waitForItem(modelOf("files"), "unticked.flac", FileListModel::NameColumn));
     checkLooks(host, "converter-batch");
+    toggle("folders", openFolder("Music"));
+    answer("Cancel");
     press("filters");
     find<QTabBar>(waitForPanel<ZKTBatchConverterFiltersDialog>(), "fields")->setCurrentIndex(7);
     toggle("Genre", waitForItem(modelOf("Genre"), "Jazz", 0));
@@ -103,6 +105,9 @@ TEST_F(BatchConverterWindow, ConvertsFilesAddedToTheFoldersOfAProfile)
     convertAndReturn("Converted 4 files");
     EXPECT_EQ(filesIn("out"), "a.wav\nb.wav\nnew.wav\nnewer.wav\n");
 
+    toggle("folders", openFolder("Music"));
+    answer("Check All");
+    EXPECT_EQ(openFolder("Music/B/Sub").data(Qt::CheckStateRole), Qt::Checked);
     press("reset");
     answer("Yes");
     EXPECT_EQ(openFolder("Music/A/One/CD1/Bonus").data(Qt::CheckStateRole), Qt::Unchecked);

@@ -39,7 +39,7 @@ struct FolderTreeModel::Node {
 namespace
 {
 
-constexpr const char *StateTexts[] = {"checked with its subfolders", "its own files checked",
+constexpr const char *StateTexts[] = {"checked with its subfolders", "checked without its subfolders",
                                       "some subfolders checked", "some files checked", "not checked"};
 constexpr const char *RootIcons[] = {"star", "music-note-beamed", "house", "hdd", "hdd-network", "folder2"};
 
@@ -117,6 +117,8 @@ void FolderTreeModel::setState(const QModelIndex &index, FolderState state)
 void FolderTreeModel::cycleState(const QModelIndex &index)
 {
     const FolderState state = stateOf(index);
+    if (state == FolderState::SubSelected || state == FolderState::IndivSelected)
+        return Q_EMIT partialStateClicked(index);
     const Node &node = nodeOf(index);
     // Without subfolders, one click leaves the folder out.
     const bool hasSubfolders = node.isListed ? !node.children.empty() : !node.isLeaf;
@@ -130,7 +132,7 @@ void FolderTreeModel::emitStatesChanged(const Node &parent)
     if (parent.children.empty())
         return;
     Q_EMIT dataChanged(indexOf(*parent.children.front()), indexOf(*parent.children.back()),
-                       {Qt::CheckStateRole, FolderStateRole, Qt::AccessibleTextRole});
+                       {Qt::CheckStateRole, FolderStateRole, Qt::AccessibleTextRole, DetailRole});
     for (const NodePtr &child : parent.children)
         emitStatesChanged(*child);
 }
@@ -337,6 +339,8 @@ QVariant FolderTreeModel::data(const QModelIndex &index, int role) const
     case Qt::ToolTipRole:
         return (node.path.IsEmpty() ? QString() : toQ(node.path) + "\n") +
                (node.error ? toQ(GetErrnoText(node.error)) : QString(stateText()));
+    case DetailRole:
+        return stateOf(index) == FolderState::NonRecursive ? "own files only" : QVariant();
     case FolderStateRole:
         return static_cast<int>(stateOf(index));
     case Qt::CheckStateRole: {

@@ -18,7 +18,8 @@ public:
     XStr pathOf(const QModelIndex &index) const;   // empty for a group of volumes
     FolderState stateOf(const QModelIndex &index) const;
     void setState(const QModelIndex &index, FolderState state);
-    void cycleState(const QModelIndex &index);   // like a click on the check box
+    // Like a click on the check box. If only a part of the folder is checked, the user must decide.
+    void cycleState(const QModelIndex &index);
     bool hasCheckedItems() const { return !session_.selection().isEmpty(); }
 
     void refresh(const QModelIndex &index);
@@ -43,6 +44,7 @@ public:
 Q_SIGNALS:
     void located(const QModelIndex &folder);
     void accessDenied();
+    void partialStateClicked(const QPersistentModelIndex &folder);
 
 private:
     struct Node;

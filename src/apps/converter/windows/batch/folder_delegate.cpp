@@ -9,7 +9,7 @@
 static void paintState(QPainter &painter, FolderState state, const QPalette &palette)
 {
     const QColor highlight = palette.color(QPalette::Active, QPalette::Highlight);
-    const bool isFilled = state == FolderState::Recursive || state == FolderState::NonRecursive;
+    const bool isFilled = state == FolderState::Recursive;
     painter.setPen(QPen(highlight, 1.5));
     painter.setBrush(isFilled ? highlight : palette.color(QPalette::Base));
     painter.drawRoundedRect(QRectF(0.75, 0.75, 14.5, 14.5), 3.5, 3.5);

@@ -2,8 +2,9 @@
 
 #include "ui/toolkit/item_delegate.h"
 
-// Paints the check box of a folder: two ticks if subfolders are included, one tick for its own files only, a
-// dash for some subfolders, a dot for some files.
+// Paints the check box of a folder. It is filled, with two ticks, if everything in the folder is included.
+// Otherwise it has one tick for the folder's own files only, a dash for some subfolders, a dot for some
+// files.
 class FolderDelegate : public ItemDelegate
 {
 public:

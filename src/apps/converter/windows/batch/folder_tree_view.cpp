@@ -6,6 +6,7 @@
 #include "ui/models/window_state.h"
 #include "ui/tageditor/edit_tags.h"
 #include "ui/toolkit/menu_items.h"
+#include "ui/toolkit/sheets.h"
 
 #include <QContextMenuEvent>
 #include <QHeaderView>
@@ -32,6 +33,7 @@ FolderTreeView::FolderTreeView(FolderTreeModel &model) : ZKTOutlineView("folders
         for (const QModelIndex &folder : folders)
             model_.cycleState(folder);
     });
+    connect(&model, &FolderTreeModel::partialStateClicked, this, &FolderTreeView::askForState);
 }
 
 void FolderTreeView::showRememberedFolder()
@@ -84,6 +86,17 @@ void FolderTreeView::selectionChanged(const QItemSelection &selected, const QIte
     model_.refresh(folder);
     rememberFolder();
     Q_EMIT folderChosen(model_.pathOf(folder));
+}
+
+// A single click must not lose what was chosen one by one.
+void FolderTreeView::askForState(const QPersistentModelIndex &folder)
+{
+    askChoice(this, QString("Check or uncheck everything in \"%1\"?").arg(folder.data().toString()),
+              "This replaces what you have chosen in it.", {"Check All", "Uncheck All", "Cancel"},
+              [this, folder](int choice) {
+                  if (choice < 2)
+                      model_.setState(folder, choice == 0 ? FolderState::Recursive : FolderState::Unchecked);
+              });
 }
 
 void FolderTreeView::mousePressEvent(QMouseEvent *event)

@@ -29,6 +29,7 @@ protected:
 private:
     void rememberFolder() const;
     void reveal(const QModelIndex &folder);
+    void askForState(const QPersistentModelIndex &folder);
     bool showsChosenFolder() const;
 
     FolderTreeModel &model_;
