@@ -196,7 +196,7 @@ PageTable speedTable()
     for (int step = -50; step <= 50; ++step)
         ratios.push_back({{}, XStr::FromDouble(std::pow(4, step / 50.0), 2)});
     return {.name = L"Speed",
-            .fields = {noteField(L"Changes the tempo and keeps the pitch."),
+            .fields = {noteField(L"Changes the tempo and keeps the pitch. The output has 16 bits."),
                        {L"ratio", FieldKind::Slider, StoredAs::Number, L"Speed", 1, ratios},
                        noteField([](const Values &values) { return L"Speed: " + speedOf(values); })},
             .summary = speedOf,
@@ -224,7 +224,11 @@ std::vector<PageTable> timeEffectTables()
         fadeTable(),
         {L"Grabber",
          {noteField(L"Keeps one section of the audio."), millisecondsField(L"lengthms", L"&Length", 10000),
-          millisecondsField(L"position", L"&Position", 0), startOrEndField(L"Counted &from")}},
+          millisecondsField(L"position", L"&Position", 0), startOrEndField(L"Counted &from"),
+          noteField(
+              L"Position 0 is the very end, where no audio is left. To keep the last seconds, enter the "
+              L"same number as length and position.")
+              .shownWhen(L"end")}},
         {L"Insert Audio",
          {noteField(L"Joins the audio of another file to every track."),
           {L"insertfile", FieldKind::AudioFile, StoredAs::Text, L"&File"},
