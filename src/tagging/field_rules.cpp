@@ -128,10 +128,9 @@ void MoveArtistsFromTitle(NTag &tags)
 
 void CutYear(NTag &tags)
 {
-    const XStr year = tags.GetValue(L"year");
-    // Other forms, such as "05/03/2001", stay as they are.
-    if (year.ToInt64() != 0 && year.Length() > 4 && MatchesPattern(year.Left(4), L"####"))
-        ReplaceField(tags, L"Year", year.Left(4));
+    const XStr date = tags.GetValue(L"year"), year = YearWithoutDate(date);
+    if (year != date)
+        ReplaceField(tags, L"Year", year);
 }
 
 void DropTotal(NTag &tags, const wchar_t *name)

@@ -316,10 +316,10 @@ bool KeepFullerValue(const XStr &field, XStr &value, const XStr &other)
     }
     if (IsDateField(field)) {
         const XStr date = ToTimestamp(value), otherDate = ToTimestamp(other);
-        const bool isFuller = otherDate.StartsWith(date);
+        const bool isFuller = otherDate.StartsWith(date) || YearWithoutDate(otherDate) == date;
         if (isFuller)
             value = other;
-        return isFuller || date.StartsWith(otherDate);
+        return isFuller || date.StartsWith(otherDate) || YearWithoutDate(date) == otherDate;
     }
     if (IsTempoField(field)) {
         const double tempo = ParseDouble(value), otherTempo = ParseDouble(other);

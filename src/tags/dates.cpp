@@ -34,6 +34,15 @@ XStr ToTimestamp(const XStr &text)
 
 XStr YearWithoutDate(const XStr &year)
 {
-    const int64_t number = year.ToInt64();
-    return number ? XStr::FromInt64(number) : year;
+    constexpr std::wstring_view digits = L"0123456789", lastMonth = L"12";
+    std::wstring_view rest = MatchesPattern(year.Left(1), L"#") ? year.Text() : std::wstring_view();
+    while (!rest.empty()) {
+        const std::wstring_view number = rest.substr(0, rest.find_first_not_of(digits));
+        const bool isWithMonth = number.size() >= 6 && number.substr(4, 2) <= lastMonth;   // "20040323"
+        if ((number.size() == 4 || isWithMonth) && !number.starts_with(L"0000"))
+            return number.substr(0, 4);
+        rest.remove_prefix(number.size());
+        rest.remove_prefix(std::min(rest.find_first_of(digits), rest.size()));
+    }
+    return year;
 }

@@ -8,6 +8,7 @@ bool IsTimestamp(std::wstring_view text);
 // texts that are no complete date unchanged.
 XStr ToTimestamp(const XStr &text);
 
-// Returns "2004" for "2004 03 23". A text that doesn't start with a number stays as it is.
+// Returns "2004" for "2004 03 23" and "23.03.2004". A text that doesn't start with a number, or contains no
+// year of four digits, stays as it is.
 XStr YearWithoutDate(const XStr &year);
 bool MatchesPattern(std::wstring_view text, std::wstring_view pattern);   // "#" matches a digit

@@ -81,7 +81,8 @@ TEST(TagRules, ChangeTexts)
         {L"-removemonthdayfromyear", L"year=20010503", L"Year=2001"},
         {L"-removemonthdayfromyear", L"year=0000-01-01", L"year=0000-01-01"},
         {L"-removemonthdayfromyear", L"year=2001", L"year=2001"},
-        {L"-removemonthdayfromyear", L"year=05/03/2001", L"year=05/03/2001"},
+        {L"-removemonthdayfromyear", L"year=05/03/2001", L"Year=2001"},
+        {L"-removemonthdayfromyear", L"year=05/03/01", L"year=05/03/01"},
         {L"-droptrackcount -dropdisccount", L"track=3 /12|disc=1", L"disc=1|Track=3"},
 
         {L"-case=1", L"title=LoUD ČÁST", L"title=loud část"},

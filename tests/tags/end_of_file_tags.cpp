@@ -29,6 +29,7 @@ TEST(TagID3v1, TruncatesLongValues)
         {L"Artist", L"A\rЖ", L"A\r_"},
         {L"Year", L"1990s", L"1990"},
         {L"DATE", L"1990-02-03", L"1990"},
+        {L"Year", L"3.2.1990", L"1990"},
         {L"Track", L"7/12", L"7"},
         {L"Track", L"300", L""},
         {L"Genre", L"rock\rPop", L"Rock"},

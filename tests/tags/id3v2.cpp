@@ -493,6 +493,11 @@ TEST(ID3v2, WritesFieldsAsFrames)
         {L"", L"Year", L"2004-00-00",
          Frame("TYER", "\0"
                        "2004\0"s)},
+        {L"", L"Year", L"12.5.2004",
+         Frame("TYER", "\0"
+                       "2004\0"s) +
+             Frame("TXXX", "\0Year\0"
+                           "12.5.2004\0"s)},
         {L"", L"Year", L"circa 1990", Frame("TYER", "\0circa 1990\0"s)},
         {L"WriteFullDateInYearTag", L"Year", L"2004-05-12",
          Frame("TYER", "\0"

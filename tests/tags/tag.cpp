@@ -2,6 +2,7 @@
 
 #include "support/print_text.h"
 #include "tags/common_names.h"
+#include "tags/dates.h"
 
 #include <gtest/gtest.h>
 
@@ -128,6 +129,18 @@ TEST(NTag, KeepsTheFullerOfTwoTrackNumbers)
     EXPECT_EQ(join(L"3/12", L"3b/12"), L"3b/12");
     EXPECT_EQ(join(L"0", L"3"), L"3");
     EXPECT_EQ(join(L"0/12", L"3"), L"3/12");
+}
+
+TEST(NTag, FindsTheYearOfADate)
+{
+    for (const wchar_t *date : {L"2004 03 23", L"23.03.2004", L"3/23/2004", L"23 March 2004", L"20040323"}) {
+        EXPECT_EQ(YearWithoutDate(date), L"2004");
+        NTag tags = Tag({{L"Year", L"2004"}}), further = Tag({{L"Year", date}});
+        AddReadTag(tags, further);
+        EXPECT_EQ(tags.GetValue(L"Year"), date);
+    }
+    for (const wchar_t *other : {L"23.03.04", L"23032004", L"0000-01-01", L"circa 1990", L"99", L""})
+        EXPECT_EQ(YearWithoutDate(other), other);
 }
 
 TEST(NTag, IgnoresATempoOf0)

@@ -1,6 +1,7 @@
 #include "tags/id3/id3v1.h"
 
 #include "tags/common_names.h"
+#include "tags/dates.h"
 #include "tags/genres.h"
 #include "tags/tag_text.h"
 
@@ -68,7 +69,8 @@ XMem ChangeBlock(XMem block, const NTag &tag, bool write10)
         const STInternalTag *const element = tag.Find(field.Field);
         if (!element || element->Value == stored.GetValue(field.Field))
             continue;
-        std::string text = JoinFieldValues(*element).ToAnsi();
+        const XStr value = JoinFieldValues(*element);
+        std::string text = (field.Offset == YearAt ? YearWithoutDate(value) : value).ToAnsi();
         text.resize(field.Width);
         std::ranges::copy(text, &block[field.Offset]);
     }

@@ -141,7 +141,7 @@ bool FrameWriter::WriteField(const Rule &rule, const Values &values)
     case Date:
         return single && WriteDate(id, ToTimestamp(values[0]));
     case OriginalYear: {
-        const XStr year = values[0].Left(4);
+        const XStr year = YearWithoutDate(values[0]);
         if (!single || !MatchesPattern(year, L"####"))
             return false;
         Add(id, {year}, textEncoding::Latin1);
@@ -174,10 +174,10 @@ bool FrameWriter::WriteField(const Rule &rule, const Values &values)
     return false;
 }
 
-// For a text that is no date but starts with a year, the frame contains only that, so that players show it.
+// For a text that is no date but contains a year, the frame contains only that, so that players show it.
 bool FrameWriter::WriteDate(uint32_t id, const XStr &date)
 {
-    const XStr year = date.Left(4);
+    const XStr year = YearWithoutDate(date);
     const bool isDate = IsDate(date);
     if (isDate || IsTimestamp(year))
         Add(id, {isDate ? date : year}, textEncoding::Latin1);
@@ -191,7 +191,7 @@ bool FrameWriter::WriteYear(const XStr &text)
     constexpr uint32_t year = frameId("TYER"), day = frameId("TDAT"), time = frameId("TIME");
     constexpr int64_t onlyMonth = 7;
     XStr date = ToTimestamp(text);
-    if (!IsTimestamp(date) && (options_.StrictYear || IsTimestamp(date.Left(4))))
+    if (!IsTimestamp(date) && (options_.StrictYear || IsTimestamp(YearWithoutDate(date))))
         return WriteDate(year, date);
     if (!IsTimestamp(date) || (options_.WholeDateInYear && !options_.StrictYear)) {
         Add(year, {text}, textEncoding::Latin1);
