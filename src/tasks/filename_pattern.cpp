@@ -1,6 +1,8 @@
 #include "tasks/filename_pattern.h"
 
 #include "core/files/paths.h"
+#include "core/text/letter_case.h"
+#include "tags/dates.h"
 
 #include <algorithm>
 #include <cwctype>
@@ -67,10 +69,15 @@ XStr MergeNumberAndTotal(const XStr &text, const XStr &old)
 
 constexpr wchar_t Digits[] = L"0123456789";
 
+constexpr bool IsLatinLetter(wchar_t c)
+{
+    return (c >= L'A' && c <= L'Z') || (c >= L'a' && c <= L'z');
+}
+
 // The sides of records have "A1".
 bool IsSideNumber(const XStr &text)
 {
-    return text.Length() >= 2 && std::iswalpha(text[0]) &&
+    return text.Length() >= 2 && IsLatinLetter(text[0]) &&
            text.Text().find_first_not_of(Digits, 1) == std::wstring::npos;
 }
 
@@ -85,7 +92,7 @@ void SetParsedTagValue(NTag &tags, XStr name, XStr value)
         name = part->Field;
     const bool isTrack = name.Equals(L"track", true) && !IsSideNumber(value);
     if (isTotal || isTrack || name.Equals(L"year", true)) {
-        const int64_t number = value.ToInt64();
+        const int64_t number = (isNumberPart ? value : YearWithoutDate(value)).ToInt64();
         const bool isHiddenTrack =
             isTrack && !isTotal && value.StartsWith(L"0");   // the audio before track 1
         value = number || isHiddenTrack ? XStr::FromInt64(number) : XStr();
@@ -120,6 +127,22 @@ size_t FindLiteral(std::wstring_view text, XStr &literal, size_t from, bool isAt
     return position;
 }
 
+// A literal text without its blanks may be part of a name or date: "Ave-Maria", "2024-05-12". In "07a-Song",
+// it ends a number.
+bool IsHyphenWithinWord(std::wstring_view text, size_t position, std::wstring_view literal)
+{
+    const XStr before = StripCombiningMarks(text.substr(0, position));
+    if (literal != L"-" || before.IsEmpty() || position + 1 == text.size())
+        return false;
+    const bool isAfterNumber = before.Length() > 1 && std::iswdigit(before.Text().end()[-2]);
+    if (IsLetter(before.Text().back()) && IsLetter(text[position + 1]))
+        return !isAfterNumber;
+    constexpr std::wstring_view ofDates = L"0123456789-";
+    const size_t start = text.find_last_not_of(ofDates, position) + 1;
+    const std::wstring_view date = text.substr(start, text.find_first_not_of(ofDates, start) - start);
+    return MatchesPattern(date, L"####-##-##") || MatchesPattern(date, L"##-##-####");
+}
+
 bool IsBlank(std::wstring_view text)
 {
     return text.find_first_not_of(L' ') == text.npos;
@@ -133,7 +156,7 @@ bool IsNumberField(const XStr &name)
 }
 
 // Only the number is stored, so the text may contain nothing else that matters: "02.", "07a" and "2 of 12"
-// are fine. A year is recognised anyway, as in "1999-05-12" and "1999 live".
+// are fine. A year is recognised anyway, as in "1999-05-12", "12.05.1999" and "1999 live".
 bool IsNumber(const XStr &field, XStr text, bool ignoresTitle)
 {
     constexpr wchar_t separators[] = L" .,:)-_";
@@ -146,7 +169,9 @@ bool IsNumber(const XStr &field, XStr text, bool ignoresTitle)
     };
     const size_t digits = skipDigits();
     if (field.Equals(L"year", true))
-        return digits > 0 && (rest.empty() || (digits == 4 && !std::iswalnum(rest[0])));
+        return digits > 0 && (rest.empty() || (digits == 4 && !IsLetter(rest[0])) ||
+                              (text.Text().find_first_not_of(L"0123456789.-") == std::wstring::npos &&
+                               YearWithoutDate(text) != text));
     if (digits == 0)
         return IsSideNumber(text);
     // In "1-05 - Song", the first number is that of the disc.
@@ -157,7 +182,7 @@ bool IsNumber(const XStr &field, XStr text, bool ignoresTitle)
         rest.remove_prefix(4);
         return skipDigits() > 0 && rest.empty();
     }
-    return rest.find_first_not_of(separators) == rest.npos || (rest.size() == 1 && std::iswalpha(rest[0]));
+    return rest.find_first_not_of(separators) == rest.npos || (rest.size() == 1 && IsLatinLetter(rest[0]));
 }
 
 // Divides a name among the fields of a pattern: each gets the text up to the next literal text.
@@ -196,7 +221,10 @@ private:
             if (position == rest.npos)
                 return false;
             const std::wstring_view text = rest.substr(0, position);
-            if (Fits(field, text) && MatchFrom(piece + 1, {}, rest.substr(position + literal.Text().size())))
+            const bool isSeparator =
+                literal == pieces_[piece].Text || !IsHyphenWithinWord(rest, position, literal);
+            if (isSeparator && Fits(field, text) &&
+                MatchFrom(piece + 1, {}, rest.substr(position + literal.Text().size())))
                 return Take(field, text);
             ++position;
         } while (!isAtStart && !isAtEnd);

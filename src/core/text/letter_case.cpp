@@ -31,12 +31,12 @@ wchar_t Lower(wchar_t c)
     return static_cast<wchar_t>(towlower_l(static_cast<wint_t>(c), Unicode()));
 }
 
+}   // namespace
+
 bool IsLetter(wchar_t c)
 {
     return iswalpha_l(static_cast<wint_t>(c), Unicode());
 }
-
-}   // namespace
 
 XStr ToUpperCase(std::wstring_view text)
 {

@@ -8,6 +8,7 @@
 XStr ToUpperCase(std::wstring_view text);   // can be longer than the text: "ß" becomes "SS"
 XStr ToLowerCase(std::wstring_view text);
 wchar_t ToCapital(wchar_t c);   // the form of a letter at the start of a word
+bool IsLetter(wchar_t c);
 
 // Texts that differ only in case have the same result. A letter beyond ASCII never becomes an ASCII letter,
 // so that no other text equals an identifier.
