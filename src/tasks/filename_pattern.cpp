@@ -322,6 +322,11 @@ void GetTagFieldPlaceholders(XStrList &names, XStrList &placeholders)
     }
 }
 
+XStr FilenamePattern(const XListElementValue &options)
+{
+    return options.Value(L"naming", L"[artist] - [title]");
+}
+
 // The folders are read first, so that a field in the file's name replaces the same field of a folder: tracks
 // of a compilation have their own artists.
 std::optional<NTag> ReadTagsFromPath(const XStr &path, const XStr &pattern)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/text/options.h"
 #include "tags/tag.h"
 
 #include <optional>
@@ -8,6 +9,8 @@
 
 // Lists the fields that a pattern can contain: their display names and their placeholders.
 void GetTagFieldPlaceholders(XStrList &names, XStrList &placeholders);
+
+XStr FilenamePattern(const XListElementValue &options);   // of [Tag From Filename]
 
 // Returns the tags that the pattern finds in a path, or nothing if the path does not match.
 std::optional<NTag> ReadTagsFromPath(const XStr &path, const XStr &pattern);

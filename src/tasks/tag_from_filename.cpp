@@ -6,7 +6,7 @@
 
 bool clEncoder_TagFromFilename::Begin(STQxEncoderFluid &conversion)
 {
-    const XStr pattern = options_.Value(L"naming", L"[artist] - [title]");
+    const XStr pattern = FilenamePattern(options_);
     std::optional<NTag> tags = ReadTagsFromPath(conversion.Source, pattern);
     if (!tags)
         return Fail(L"The name of the file does not fit the pattern '" + pattern +

@@ -1,6 +1,7 @@
 #include "../home_folder.h"
 #include "apps/converter/state/conversion/progress_texts.h"
 #include "apps/converter/state/conversion/rename_list_model.h"
+#include "apps/converter/state/conversion/source_changes.h"
 #include "apps/converter/state/ripper_program.h"
 #include "apps/converter/state/update_check.h"
 #include "core/files/files.h"
@@ -10,6 +11,7 @@
 
 using RenameList = EmptyHomeTest;
 using RipperProgram = EmptyHomeTest;
+using FileNameTags = EmptyHomeTest;
 using testing::StartsWith;
 
 TEST(ProgressTexts, ShowTimeAndSpeed)
@@ -125,6 +127,31 @@ TEST_F(RenameList, EstimatesIncludePicturesAndCopies)
         EXPECT_TRUE(waitUntil([&] { return !list.estimatedTotalText().isEmpty(); }));
         EXPECT_EQ(list.estimatedTotalText(), "Estimated Total: " + QXStringTools::formatFileSize(size));
     }
+}
+
+TEST_F(FileNameTags, AreDescribedByASongThatLosesOthers)
+{
+    const std::string longTitle = "A Title That Is Too Long to Be Read in a Question";
+    XStrList files;
+    for (const auto &[name, tags] : {std::pair<std::string, std::string>{"Song", "TITLE=Song"},
+                                     {"Eve - New", ""},
+                                     {"Eve - Old", "ARTIST=Eve TITLE=Old"},
+                                     {"Kyrie - " + longTitle, "ARTIST=Haydn"},
+                                     {"Gloria - Allegro", "ARTIST=Haydn"}})
+        files.Add(makeSong(name + ".flac", tags).c_str());
+    ConversionSetup setup(sourcesFromLocations(files));
+    ASSERT_TRUE(waitUntil([&] { return setup.infoCache().countLoaded() == files.Count(); }));
+    const auto describe = [&](const wchar_t *options) {
+        return findTagsFromNames(setup, options).example.toStdString();
+    };
+    EXPECT_EQ(
+        describe(L"-naming=\"[artist] - [title]\""),
+        "For example, \"Kyrie - A Title That Is Too …uestion.flac\" gets the artist \"Kyrie\" and the title "
+        "\"A Title That Is Too Long to …n a Question\". 2 of the files have other tags now.");
+    setup.entries[3].checked = setup.entries[4].checked = false;
+    EXPECT_EQ(describe(L""),
+              "For example, \"Eve - New.flac\" gets the artist \"Eve\" and the title \"New\".");
+    EXPECT_EQ(findTagsFromNames(setup, L"-naming=\"[track] [title]\"").count, 0);
 }
 
 // The log of a run lists the files that failed after those that were not started.

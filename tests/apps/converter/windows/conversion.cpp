@@ -268,8 +268,16 @@ TEST_F(ConverterWindow, AsksBeforeAnEarlierChoiceChangesTheOriginals)
     cancel("[Tag From Filename] will change the tags of 2 files.");
     EXPECT_EQ(home.Run("metaflac --export-tags-to=- in/*.flac"), "");
     convert();
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(),
+                HasSubstr("For example, \"A - 1.flac\" gets the artist \"A\" and the title \"1\"."));
     answer("Change Tags");
     finish("Processed 2 files");
+
+    // The pattern that was just chosen would replace these tags.
+    home.Run("metaflac --remove-all-tags --set-tag=TITLE=Other in/*.flac");
+    setDefaultFormat(L"Wave");
+    convert("[Tag From Filename]");
+    cancel("[Tag From Filename] will change the tags of 2 files.");
 }
 
 TEST_F(ConverterWindow, AsksBeforeSongsGetNumbers)

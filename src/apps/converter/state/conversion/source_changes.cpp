@@ -1,19 +1,26 @@
 #include "apps/converter/state/conversion/source_changes.h"
 
+#include "core/files/paths.h"
 #include "core/text/options.h"
 #include "engine/module_lookup.h"
 #include "engine/properties.h"
+#include "tasks/filename_pattern.h"
 #include "ui/models/text.h"
+
+#include <QStringList>
+
+#include <algorithm>
 
 // The tasks that change or move the files themselves.
 static const struct {
     std::wstring_view encoder;
     const char *statement;
     const char *action;
+    bool readsNames = false;
 } Tasks[] = {
     {L"[Arrange Audio]", "[Arrange Audio] will move %1.", "Move Files"},
     {L"[ID Tag Update]", "[ID Tag Update] will change the tags of %1.", "Change Tags"},
-    {L"[Tag From Filename]", "[Tag From Filename] will change the tags of %1.", "Change Tags"},
+    {L"[Tag From Filename]", "[Tag From Filename] will change the tags of %1.", "Change Tags", true},
 };
 
 std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile, bool inAnyFolder)
@@ -25,7 +32,8 @@ std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile, bool inAn
             continue;
         for (const auto &task : Tasks)
             if (encoder->name == task.encoder)
-                changes.push_back({output.encoderArgsV2.strArgs, task.statement, task.action});
+                changes.push_back(
+                    {output.encoderArgsV2.strArgs, task.statement, task.action, task.readsNames});
         if (encoder->ignoresEffects)
             continue;
         for (const ChainEffect &effect : output.dspEffects) {
@@ -44,4 +52,61 @@ std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile, bool inAn
         }
     }
     return changes;
+}
+
+static constexpr std::pair<const wchar_t *, const char *> ShownFields[] = {
+    {L"Artist", "the artist "}, {L"Album", "the album "}, {L"Title", "the title "}};
+
+static QString quoted(const XStr &text)
+{
+    constexpr int64_t maxLength = 40, end = 12;
+    const bool isLong = text.Length() > maxLength;
+    return '"' + toQ(isLong ? text.Left(maxLength - end) + L"…" + text.Right(end) : text) + '"';
+}
+
+static QString describeTags(const XStr &path, const NTag &tags)
+{
+    QStringList values;
+    for (const auto &[field, name] : ShownFields)
+        if (const XStr value = tags.GetValue(field); !value.IsEmpty())
+            values += name + quoted(value);
+    if (values.isEmpty())
+        return {};
+    const QString last = values.takeLast();
+    return "For example, " + quoted(GetFileName(path)) + " gets " +
+           (values.isEmpty() ? last : values.join(", ") + " and " + last) + ".";
+}
+
+static bool replacesTags(const NTag &old, const NTag &tags)
+{
+    return std::ranges::any_of(ShownFields, [&](const auto &field) {
+        const XStr before = old.GetValue(field.first), value = tags.GetValue(field.first);
+        return !before.IsEmpty() && !value.IsEmpty() && value != before;
+    });
+}
+
+TagsFromNames findTagsFromNames(const ConversionSetup &setup, const XStr &options)
+{
+    const XStr pattern = FilenamePattern(XListElementValue(options));
+    TagsFromNames found;
+    for (size_t i = 0; i < setup.entries.size(); ++i) {
+        const XStr &path = setup.entries[i].source2.urlPerceived();
+        const std::optional<NTag> tags =
+            setup.entries[i].checked ? ReadTagsFromPath(path, pattern) : std::nullopt;
+        if (!tags)
+            continue;
+        const QXMediaFileInfo *const info = setup.infoCache().infoForIndex(i);
+        const bool isReplaced = info && replacesTags(info->IDTags, *tags);
+        if (found.count == 0 || (isReplaced && found.replaced == 0))
+            found.example = describeTags(path, *tags);
+        ++found.count;
+        found.replaced += isReplaced;
+        found.unread += info == nullptr;
+    }
+    if (found.replaced > 0) {
+        found.example += QString(found.unread == 0 ? " %1" : " At least %1").arg(found.replaced) +
+                         (found.replaced == 1 ? " of the files has other tags now."
+                                              : " of the files have other tags now.");
+    }
+    return found;
 }

@@ -238,12 +238,22 @@ void ZKTPreConvertDialog::convert()
 }
 
 // Otherwise, who once tagged or deleted a few files would do the same to a whole collection the next time.
-// This also holds for batch profiles, since the last one is preselected and keeps what was done with it.
+// This also holds for batch profiles, since the last one is preselected and keeps what was done with it. A
+// task that was just chosen needs no question, unless names fit its pattern by chance and good tags are lost.
 void ZKTPreConvertDialog::confirmSourceChange(std::function<void()> confirmed)
 {
     std::vector<SourceChange> changes = findSourceChanges(*setup_->config.activeProfile());
-    std::erase_if(changes, [this](const SourceChange &change) {
-        return std::ranges::find(keptSourceChanges_, change) == keptSourceChanges_.end();
+    QStringList details = {"These are your original files, not copies."};
+    std::erase_if(changes, [&](const SourceChange &change) {
+        const bool isKept = std::ranges::find(keptSourceChanges_, change) != keptSourceChanges_.end();
+        if (!change.readsNames)
+            return !isKept;
+        const TagsFromNames found = findTagsFromNames(*setup_, change.options);
+        // If no name fits, nothing will change, and the log will say why.
+        const bool isAsked = isKept ? found.count > 0 : found.replaced + found.unread > 0;
+        if (isAsked && !found.example.isEmpty())
+            details += found.example;
+        return !isAsked;
     });
     if (changes.empty())
         return confirmed();
@@ -255,7 +265,7 @@ void ZKTPreConvertDialog::confirmSourceChange(std::function<void()> confirmed)
     for (const SourceChange &change : changes)
         statements += change.statement.arg(formatCount(files, "file"));
     statements.removeDuplicates();
-    ask(this, statements.join('\n'), "These are your original files, not copies.",
+    ask(this, statements.join('\n'), details.join("\n\n"),
         statements.size() == 1 ? changes[0].action : "Convert Anyway",
         [this, confirmed, changes](bool accepted) {
             if (!accepted)
