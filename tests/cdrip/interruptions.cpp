@@ -223,7 +223,7 @@ TEST_F(Interruption, NoImageIsWrittenBelowAnUnmountedDisk)
     EXPECT_EQ(umount2((folder / "out").c_str(), MNT_DETACH), 0);
     Release();
     ripper.Finish();
-    EXPECT_THAT(ripper.Errors(), HasSubstr("no longer connected"));
+    EXPECT_THAT(ripper.Errors(), HasSubstr("choose it again"));
     EXPECT_EQ(List(), "");
 }
 

@@ -771,7 +771,7 @@ TEST_F(Conversion, ArrangesNothingBelowARemovedDisk)
     ConversionRun run(std::move(spec));
     EXPECT_FALSE(run.Wait());
     ASSERT_EQ(run.GetLogs().size(), 1u);
-    EXPECT_THAT(PathToOS(run.GetLogs()[0].Errors.Join(L" ")), HasSubstr("no longer connected"));
+    EXPECT_THAT(PathToOS(run.GetLogs()[0].Errors.Join(L" ")), HasSubstr("choose it again"));
     EXPECT_EQ(files.Run("ls in disk"), "disk:\n\nin:\nsong.flac\n");
 }
 

@@ -86,7 +86,7 @@ TEST_F(ArrangeAudio, DoesNotUseTheLastPathOfAMissingDisk)
     const std::string bookmark =
         folder_.Run("printf -- '-volume=/missing/share -folder=/Music' | base64 --wrap=0");
     EXPECT_THAT(Arrange("in/album/song.flac", "-rootfriendly=Music -rootbookmark=" + bookmark),
-                testing::HasSubstr(folder_ / "sorted/': its disk or share is no longer connected."));
+                testing::HasSubstr(folder_ / "sorted/'. Its disk or share is not mounted."));
     EXPECT_EQ(Files(), "in/album\nin/album/song.flac\n");
 }
 

@@ -6,7 +6,6 @@
 #include "naming/pattern.h"
 #include "naming/replacement.h"
 #include "naming/variables.h"
-#include "platform/volumes.h"
 #include "tasks/chosen_encoder.h"
 
 NTag MakeCueImageTags(NTag trackTags)
@@ -23,8 +22,7 @@ static XStr GetOption(const XListElementValue &options, const wchar_t *name)
 
 XStr GetCueImageFolder(const XListElementValue &options)
 {
-    const XStr folder = FindChosenFolder(GetOption(options, L"path"), options, L"pathbookmark");
-    return MountedVolumes().IsStillMounted(PathToOS(folder)) ? folder : XStr();
+    return FindChosenFolder(GetOption(options, L"path"), options, L"pathbookmark");
 }
 
 XStr FormatMissingImageFolder(const XListElementValue &options)

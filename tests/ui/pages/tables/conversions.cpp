@@ -3,6 +3,7 @@
 #include "conversion/run.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
+#include "platform/volumes.h"
 #include "support/loop_disk.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"
@@ -247,7 +248,7 @@ TEST_F(PageConversion, IsTestedForEveryPage)
     EXPECT_EQ(std::size(Cases), allTables().size());
 }
 
-// The disk was mounted by hand when the user chose the folder, and is missing since the program was started.
+// The disk was mounted by hand when the user chose the folder.
 TEST_F(PageConversion, WritesNothingBelowAMissingDisk)
 {
     const LoopDisk disk, other;
@@ -261,15 +262,17 @@ TEST_F(PageConversion, WritesNothingBelowAMissingDisk)
         Values values = readOptions(table, L"-writeto");
         table.change(values, folder, at("disk/Music"));
         const ZKTMultiEncEntry output = makeOutput(table, values);
+        RememberMountPoints();
         files.Run("umount disk");
         makeSource(false);
-        EXPECT_TRUE(convert(output).Contains(L"disk/Music/': its disk or share is no longer connected."));
+        EXPECT_TRUE(convert(output).Contains(L"disk/Music/'. Its disk or share is not mounted. To use the "
+                                             L"folder without it, choose it again in the file dialog."));
         EXPECT_EQ(files.Run("ls disk"), "");
 
         ASSERT_TRUE(other.Mount(files / "disk"));
         makeSource(false);
         EXPECT_TRUE(
-            convert(output).Contains(L"disk/Music/': another disk is mounted there, or it was formatted."));
+            convert(output).Contains(L"disk/Music/'. Another disk is mounted there, or it was formatted."));
         EXPECT_EQ(files.Run("ls disk; umount disk"), "lost+found\n");
     }
 }
