@@ -1,6 +1,11 @@
 #include "naming/vocabulary.h"
 
+#include "core/text/letter_case.h"
+#include "tags/common_names.h"
+
 #include <algorithm>
+#include <numeric>
+#include <vector>
 
 namespace
 {
@@ -134,6 +139,41 @@ const Form *Find(const Form (&forms)[Count], std::wstring_view pattern, size_t p
     return found == std::end(forms) ? nullptr : found;
 }
 
+// Returns how many characters must be inserted, deleted or replaced to turn one text into the other.
+size_t CountTypingErrors(std::wstring_view typed, std::wstring_view meant)
+{
+    std::vector<size_t> errors(meant.size() + 1);   // for the typed text so far, and each start of the other
+    std::iota(errors.begin(), errors.end(), 0);
+    for (const wchar_t c : typed) {
+        size_t before = errors[0]++;
+        for (size_t i = 0; i < meant.size(); ++i) {
+            const size_t replaced = before + (FoldCase(c) == FoldCase(meant[i]) ? 0 : 1);
+            before = errors[i + 1];
+            errors[i + 1] = std::min({replaced, errors[i] + 1, before + 1});
+        }
+    }
+    return errors.back();
+}
+
+XStr FindSimilar(const XStr &text)
+{
+    const XStr field = L"[" + FieldOfCommonName(text.SubStr(2, text.Length() - 1)) + L"]";
+    if (const NamingVariable *const variable = FindNamingVariable(field, 0))
+        return variable->Text;
+    XStr similar;
+    size_t fewest = static_cast<size_t>(text.Length()) / 4 + 1;
+    const auto compare = [&](const auto &form) {
+        const size_t errors = CountTypingErrors(text, form.Text);
+        if (errors < fewest) {
+            fewest = errors;
+            similar = form.Text;
+        }
+    };
+    std::ranges::for_each(Variables, compare);
+    std::ranges::for_each(Functions, compare);
+    return similar;
+}
+
 }   // namespace
 
 const NamingVariable *FindNamingVariable(std::wstring_view pattern, size_t place)
@@ -150,6 +190,23 @@ bool NamingPatternUsesTags(std::wstring_view pattern)
             return true;
     }
     return false;
+}
+
+std::optional<UnknownVariable> FindUnknownVariable(std::wstring_view pattern)
+{
+    for (size_t place = pattern.find(L'['); place != pattern.npos; place = pattern.find(L'[', place + 1)) {
+        const size_t end = pattern.find_first_of(L"[]", place + 1);
+        if (end == pattern.npos || pattern[end] == L'[' || Find(Variables, pattern, place) ||
+            Find(Functions, pattern, place))
+            continue;
+        // These take the name of any tag, also in brackets.
+        const XStr before = pattern.substr(0, place);
+        if (before.EndsWith(L"[IFVALUE]", true) || before.EndsWith(L"EQUALS]", true))
+            continue;
+        const XStr text = pattern.substr(place, end + 1 - place);
+        return UnknownVariable{text, FindSimilar(text)};
+    }
+    return std::nullopt;
 }
 
 XStr ColouriseNamingPattern(std::wstring_view pattern)

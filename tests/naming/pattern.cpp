@@ -150,6 +150,29 @@ TEST(Pattern, ReportsWhetherItNeedsTags)
         EXPECT_TRUE(NamingPatternUsesTags(pattern)) << XStr(pattern).ToUTF8();
 }
 
+TEST(Pattern, MayHoldATextInBracketsThatIsNoVariable)
+{
+    const struct {
+        const wchar_t *Pattern, *Unknown, *Similar;
+    } cases[] = {
+        {L"[artist]/[albumartist]", L"[albumartist]", L"[album artist]"},
+        {L"[UPPER][tracknumber][]", L"[tracknumber]", L"[track]"},
+        {L"[composr]", L"[composr]", L"[composer]"},
+        {L"[MAXLENGHT]80,[title][]", L"[MAXLENGHT]", L"[MAXLENGTH]"},
+        {L"[title] [Live]", L"[Live]", L""},
+        {L"[[Title] (]", nullptr, nullptr},
+        {L"[tag]mine[][IFVALUE][mine],[ifvalue]mine,a,b[],[]", nullptr, nullptr},
+    };
+    for (const auto &[pattern, text, similar] : cases) {
+        const std::optional<UnknownVariable> unknown = FindUnknownVariable(pattern);
+        ASSERT_EQ(unknown.has_value(), text != nullptr) << XStr(pattern).ToUTF8();
+        if (unknown) {
+            EXPECT_EQ(unknown->Text, text);
+            EXPECT_EQ(unknown->Similar, similar);
+        }
+    }
+}
+
 TEST(Pattern, IsHighlighted)
 {
     EXPECT_EQ(ColouriseNamingPattern(L"[artist] - [title]"),

@@ -4,6 +4,7 @@
 #include "core/files/paths.h"
 #include "naming/file_naming.h"
 #include "naming/replacement.h"
+#include "naming/vocabulary.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/naming/pattern_controls.h"
@@ -61,6 +62,7 @@ ZKTDynamicNamingDialogV2::ZKTDynamicNamingDialogV2(ZKTDynamicNamingDialogV2_Cont
     setPreferredSize(680);
 
     connect(pattern_, &QPlainTextEdit::textChanged, this, &ZKTDynamicNamingDialogV2::refreshExample);
+    connect(pattern_, &QPlainTextEdit::textChanged, this, &ZKTDynamicNamingDialogV2::refreshHint);
     connect(pattern_, &QPlainTextEdit::textChanged, this, &ZKTDynamicNamingDialogV2::updateBaseLocation);
     if (baseLocation_)
         connect(baseLocation_, &QLineEdit::textChanged, this, &ZKTDynamicNamingDialogV2::refreshExample);
@@ -112,6 +114,10 @@ QWidget *ZKTDynamicNamingDialogV2::makePatternGroup()
     pattern_ = new PatternEdit("pattern", 4);
     pattern_->setAccessibleName("Naming pattern");
     group->body()->addWidget(pattern_, 1);
+    hint_ = noteLabel();
+    hint_->setObjectName("hint");
+    hint_->hide();
+    group->body()->addWidget(hint_);
 
     const bool hasPath = context_.allowSameFolder;
     QHBoxLayout *row = rowLayout();
@@ -186,6 +192,20 @@ void ZKTDynamicNamingDialogV2::refreshExample()
     if (path.StartsWith(L"/"))   // the source's folders are repeated in the base folder
         path = RemoveTrailingSlashes(baseLocation()) + path;
     example_->setText(toQ(path));
+}
+
+// Such a text may be intended: "[Live]".
+void ZKTDynamicNamingDialogV2::refreshHint()
+{
+    const std::optional<UnknownVariable> unknown = FindUnknownVariable(curPattern());
+    hint_->setVisible(unknown.has_value());
+    if (!unknown)
+        return;
+    const QString text = toQ(unknown->Text);
+    hint_->setText(text + " is no variable, so names will contain it as it is. " +
+                   (unknown->Similar.IsEmpty()
+                        ? "A tag of your own is written [tag]" + text.mid(1, text.size() - 2) + "[]."
+                        : "Did you mean " + toQ(unknown->Similar) + "?"));
 }
 
 void ZKTDynamicNamingDialogV2::setCurPattern(const XStr &pattern)

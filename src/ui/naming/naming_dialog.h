@@ -45,6 +45,7 @@ private:
     void loadExampleSource();
     void enableExampleSource();
     void refreshExample();
+    void refreshHint();
     void updateBaseLocation();
 
     ZKTDynamicNamingDialogV2_Context context_;
@@ -52,6 +53,6 @@ private:
     bool isBaseImplied_ = false;   // it is "/" because of [origpath], and the user has not chosen it
     bool isBasePicked_ = false;
     PatternEdit *pattern_ = nullptr;
-    Label *example_ = nullptr;
+    Label *hint_ = nullptr, *example_ = nullptr;
     QCheckBox *useSource_ = nullptr, *compilation_ = nullptr, *multiDisc_ = nullptr;
 };

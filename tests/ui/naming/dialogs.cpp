@@ -108,6 +108,11 @@ TEST_F(NamingDialogs, EditorShowsAnExampleNameForThePattern)
               (QStringList{"Album Artist", "Album Artist Sort", "Album Sort"}));
     EXPECT_EQ(menuTitles(dialog, "addTag").last(), "User defined tags");
 
+    const QLabel *hint = find<QLabel>(dialog, "hint");
+    EXPECT_TRUE(hint->isHidden());
+    dialog->setCurPattern(L"[albumartist]/[title]");
+    EXPECT_TRUE(hint->isVisible() && hint->text().endsWith("Did you mean [album artist]?"));
+
     dialog->setBaseLocation(L"Music/Rips");
     EXPECT_EQ(dialog->baseLocation(), PathFromOS(getenv("HOME")) + L"/Music/Rips");
     checkLooks(dialog, "naming-editor");
