@@ -13,6 +13,7 @@
 #include "naming/vocabulary.h"
 #include "net/media_file.h"
 #include "net/url.h"
+#include "platform/volumes.h"
 
 #include <algorithm>
 #include <array>
@@ -22,7 +23,8 @@ namespace
 
 // The start of patterns that keep the folder structure of the sources. These names are only changed if the
 // disk refuses them.
-constexpr std::wstring_view SourcePrefixes[] = {L"[origpath]/[origfilename]", L"[origpath]"};
+constexpr std::wstring_view SourcePrefixes[] = {L"[origpath]/[origfilename]", L"[origpath]",
+                                                L"[subpath]/[origfilename]"};
 
 // Returns whether the pattern names files after their last folder.
 bool EndsWithFolder(const XStr &pattern)
@@ -50,18 +52,36 @@ XStr NameOfURL(const XStr &url)
     return text;
 }
 
+// Returns both paths of a folder that may be a link, each with a trailing "/".
+std::array<XStr, 2> PathsOf(const XStr &folder)
+{
+    return {EnsureTrailingSlash(folder), EnsureTrailingSlash(MakeAbsolutePath(folder))};
+}
+
+// Returns the folder in which the user collects albums: the one for music, his home folder, or a whole disk.
+XStr FindCollection(const XStr &path)
+{
+    for (const XStr &folder : {GetKnownFolder(KnownFolder::Music), GetKnownFolder(KnownFolder::Home),
+                               PathFromOS(MountedVolumes().FindPoint(PathToOS(path)))})
+        for (const XStr &collection : PathsOf(folder))
+            if (path.StartsWith(collection))
+                return collection;
+    return L"/";
+}
+
 // Returns a pattern that keeps the source's name and up to two of its folders: as many as the given pattern
 // creates, so that "Album 1" of two artists stays apart. The user's own folders, such as "Music", are left
 // out.
 XStr PatternForUntagged(const XStr &pattern, const XStr &sourceFolder)
 {
-    const XStr above = GetParentFolder(RemoveTrailingSlashes(sourceFolder));
-    const bool isUsersFolder = std::ranges::any_of(
-        std::array{KnownFolder::Home, KnownFolder::Music, KnownFolder::Movies}, [&](KnownFolder folder) {
-            const XStr path = GetKnownFolder(folder);
-            return EnsureTrailingSlash(path) == above || EnsureTrailingSlash(MakeAbsolutePath(path)) == above;
-        });
-    const bool keepsTwo = std::ranges::count(pattern.Text(), L'/') > 1 && !isUsersFolder;
+    const auto isUsersFolder = [](const XStr &folder) {
+        return FindCollection(folder) == folder ||
+               std::ranges::count(PathsOf(GetKnownFolder(KnownFolder::Movies)), folder) > 0;
+    };
+    if (isUsersFolder(sourceFolder))
+        return L"/[origfilename]";
+    const bool keepsTwo = std::ranges::count(pattern.Text(), L'/') > 1 &&
+                          !isUsersFolder(GetParentFolder(RemoveTrailingSlashes(sourceFolder)));
     return XStr(keepsTwo ? L"[BACKFOLDER]3[]/" : L"") + L"[BACKFOLDER]2[]/[origfilename]";
 }
 
@@ -127,6 +147,13 @@ ZKTFileNaming ZKTFileNaming::namingPreservePath(std::wstring_view folder)
 {
     ZKTFileNaming naming = namingSameFolder();
     naming.destination = ZKTLocationDescriptor::withURL(folder);
+    return naming;
+}
+
+ZKTFileNaming ZKTFileNaming::namingPreserveSubfolders(std::wstring_view folder)
+{
+    ZKTFileNaming naming = namingPreservePath(folder);
+    naming.dynamicFormat = SourcePrefixes[2];
     return naming;
 }
 
@@ -249,7 +276,10 @@ NTag ZKTFileNaming::variablesFor(const XStr &source, const QXMediaFileInfo *info
     addEncoderVariables(variables, info);
 
     if (!source.IsEmpty()) {
-        variables.SetValue(L"origpath", GetParentFolder(source));
+        const XStr folder = GetParentFolder(source);
+        variables.SetValue(L"origpath", folder);
+        if (dynamicFormat.Contains(L"[subpath]", true))
+            variables.SetValue(L"subpath", folder.Mid(FindCollection(folder).Length() + 1));
         variables.SetValue(L"origfilename", GetFileTitle(source));
         variables.SetValue(L"origext", GetFileExtension(source).Mid(2));
     } else if (info && !usesExampleTags) {
@@ -302,8 +332,10 @@ std::optional<XStr> ZKTFileNaming::fullPathForSubPath(const XStr &subPath, const
         return std::nullopt;
     // The names of the source's folders are kept, even if they contain unusual characters that the disk
     // allows.
-    const XStr shared = GetSharedFolder(name, DirectPath(localSource(source)));
-    const XStr folder = shared.Contains(L"/../") ? XStr() : shared;
+    const XStr direct = DirectPath(localSource(source)), folders = name.Left(name.ReverseFindChar(L'/'));
+    const XStr shared =
+        GetParentFolder(direct).EndsWith(L"/" + folders) ? folders : GetSharedFolder(name, direct);
+    const XStr folder = (L"/" + shared).Contains(L"/../") ? XStr() : shared;
     const XStr path =
         AppendSafePath(AppendPathComponent(destination->url(), folder), name.Mid(folder.Length() + 1));
     if (path == RemoveFileExtension(source) + extension)   // the disk allows the name of the source

@@ -42,6 +42,8 @@ public:
     static ZKTFileNaming namingSameFolder();
     static ZKTFileNaming namingSingleFolderLoc(const ZKTLocationDescriptor &location);
     static ZKTFileNaming namingPreservePath(std::wstring_view folder);   // keeps the source folders below it
+    // The same, but without the folders that lead to the user's music folder, his home folder or the disk.
+    static ZKTFileNaming namingPreserveSubfolders(std::wstring_view folder);
 
     // Each object has its own settings key. Old formats are converted to patterns when they are read.
     static ZKTFileNaming fromRegKey(const XStr &key);

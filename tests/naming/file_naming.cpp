@@ -1,5 +1,6 @@
 #include "naming/file_naming.h"
 
+#include "core/application.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "naming/ascii_names.h"
@@ -78,6 +79,28 @@ TEST_F(FileNaming, FindsTheOutputFolder)
     EXPECT_EQ(edited.fullPathForSubPath(L"x/", source, L".mp3"), L"/srv/x/_.mp3");
     EXPECT_EQ(ZKTFileNaming::namingSameFolder().fullPathForSource(L"/m/a\rb/c\rd.flac", nullptr, L".mp3"),
               L"/m/a\rb/c_d.mp3");
+}
+
+TEST_F(FileNaming, KeepsTheSourceFoldersBelowTheMusicFolder)
+{
+    const XStr music = GetKnownFolder(KnownFolder::Music), home = GetKnownFolder(KnownFolder::Home);
+    const auto path = [](const XStr &source) {
+        return ZKTFileNaming::namingPreserveSubfolders(L"/srv").fullPathForSource(source, nullptr, L".mp3");
+    };
+    const XStr longName(std::wstring(255, L'x'));
+    for (const XStr &name : {XStr(L"Choir/Easter/1"), XStr(L"1"), XStr(L"a:b, [c]/ Vol. /.x/R.E.M./Why?"),
+                             longName + L"/" + longName + L"/1"})
+        EXPECT_EQ(path(music + L"/" + name + L".flac"), L"/srv/" + name + L".mp3");
+    EXPECT_EQ(path(home + L"/x/1.flac"), L"/srv/x/1.mp3");
+    EXPECT_EQ(path(L"/x/y/1.flac"), L"/srv/x/y/1.mp3");
+
+    const ScratchFolder folder;
+    const LoopDisk disk;
+    folder.Run("mkdir disk");
+    if (!disk.Mount(folder / "disk"))
+        GTEST_SKIP() << "nothing can be mounted here";
+    EXPECT_EQ(path(PathFromOS(folder / "disk/Live/1.flac")), L"/srv/Live/1.mp3");
+    folder.Run("umount disk");
 }
 
 // Otherwise no album in such a folder could be converted to a stick.

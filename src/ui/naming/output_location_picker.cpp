@@ -1,5 +1,7 @@
 #include "ui/naming/output_location_picker.h"
 
+#include "naming/friendly_names.h"
+#include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/file_dialogs.h"
 #include "ui/toolkit/icons.h"
@@ -76,12 +78,13 @@ void ZKTOutputLocationPickerV2::updateItems()
                    [this] { applyNaming(ZKTFileNaming::namingSameFolder()); });
     }
     addCommand("folder2", "Single Folder", [this] {
-        chooseDestination(
-            [this](const XStr &folder) { return singleNaming(ZKTLocationDescriptor::withURL(folder)); });
+        chooseDestination([this](const XStr &folder) {
+            applyNaming(singleNaming(ZKTLocationDescriptor::withURL(folder)));
+        });
     });
     if (context_.allowSameFolder)
         addCommand("diagram-2", "Preserve Source Path",
-                   [this] { chooseDestination(ZKTFileNaming::namingPreservePath); });
+                   [this] { chooseDestination([this](const XStr &folder) { preservePath(folder); }); });
     insertSeparator(count());
     commands_.emplace_back();
 
@@ -136,13 +139,38 @@ XStr ZKTOutputLocationPickerV2::currentFolder() const
     return folder.url();
 }
 
-void ZKTOutputLocationPickerV2::chooseDestination(std::function<ZKTFileNaming(const XStr &)> makeNaming)
+void ZKTOutputLocationPickerV2::chooseDestination(std::function<void(const XStr &)> choose)
 {
     const XStr start =
         naming_.isSameFolder() ? ZKTLocationDescriptor::withDefaultFolder().url() : currentFolder();
-    chooseOutputFolder(this, {"Output Folder", start}, [this, makeNaming](const XStr &folder) {
+    chooseOutputFolder(this, {"Output Folder", start}, [choose](const XStr &folder) {
         if (!folder.IsEmpty())
-            applyNaming(makeNaming(folder));
+            choose(folder);
+    });
+}
+
+// Few users expect the whole path, which starts with "home", below the folder.
+void ZKTOutputLocationPickerV2::preservePath(const XStr &folder)
+{
+    if (context_.exampleURL.IsEmpty())
+        return applyNaming(ZKTFileNaming::namingPreservePath(folder));
+    runInBackground(this, [=, this, source = context_.exampleURL, extension = context_.encoderExtension] {
+        std::vector<ZKTFileNaming> namings = {ZKTFileNaming::namingPreserveSubfolders(folder),
+                                              ZKTFileNaming::namingPreservePath(folder)};
+        QStringList outputs;
+        for (ZKTFileNaming &naming : namings)
+            outputs.append(
+                toQ(friendlyNameExt(naming.fullPathForSource(source, nullptr, extension).value_or(XStr()))));
+        return [=, this] {
+            if (outputs[0] == outputs[1])
+                return applyNaming(namings[1]);
+            askChoice(this, "How much of the source path shall be preserved?",
+                      "Short path:\n" + outputs[0] + "\n\nWhole path:\n" + outputs[1],
+                      {"Short Path", "Whole Path", "Cancel"}, [=, this](int choice) {
+                          if (choice < 2)
+                              applyNaming(namings[static_cast<size_t>(choice)]);
+                      });
+        };
     });
 }
 

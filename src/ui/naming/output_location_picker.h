@@ -30,7 +30,8 @@ private:
     void updateItems();
     void addCommand(const char *iconName, const QString &title, std::function<void()> command);
     void addNaming(const ZKTFileNaming &naming);
-    void chooseDestination(std::function<ZKTFileNaming(const XStr &folder)> makeNaming);
+    void chooseDestination(std::function<void(const XStr &folder)> choose);
+    void preservePath(const XStr &folder);
     void editDynamicNaming();
     void applyNaming(const ZKTFileNaming &naming);
     ZKTFileNaming singleNaming(const ZKTLocationDescriptor &folder) const;

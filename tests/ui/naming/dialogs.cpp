@@ -173,6 +173,49 @@ TEST_F(NamingDialogs, PickerAppliesAndStoresTheNaming)
     EXPECT_EQ(picker->count(), 7);
 }
 
+TEST_F(NamingDialogs, PickerPreservesTheSourcePathFromTheMusicFolderOrWhole)
+{
+    QWidget window;
+    auto *picker = new ZKTOutputLocationPickerV2;
+    columnLayout(&window, 24)->addWidget(picker);
+    window.resize(700, 0);
+    window.show();
+    files.Run("mkdir M4A");
+    const ZKTFileNaming before =
+        ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathFromOS(files / "M4A")));
+    const XStr song = GetKnownFolder(KnownFolder::Music) + L"/Choir/Easter/1.flac";
+    const auto choose = [&](const XStr &example) {
+        picker->setFileNaming(before);
+        picker->setNamingDialogContext({.encoderExtension = L".m4a", .exampleURL = example});
+        Q_EMIT picker->activated(picker->findText("Preserve Source Path"));
+        waitForSheet()->accept();
+        processEvents();
+    };
+    const auto output = [&] {
+        const ZKTFileNaming &naming = picker->fileNaming();
+        return naming.shownSubPath(naming.subPathForSource(song, nullptr).value());
+    };
+    const XStr whole = RemoveFileExtension(song).Mid(2);
+    for (const auto &[button, expected] :
+         {std::pair("cancel", XStr(L"1")), {"choice1", whole}, {"accept", XStr(L"Choir/Easter/1")}}) {
+        choose(song);
+        QDialog *const question = waitForSheet();
+        EXPECT_TRUE(textsOf(question).contains("/M4A/Choir/Easter/1.m4a\n"));
+        EXPECT_TRUE(textsOf(question).contains("/M4A/" + toQ(whole) + ".m4a"));
+        if (button == std::string("accept"))
+            checkLooks(question, "preserved-path");
+        click(question, button);
+        processEvents();
+        EXPECT_EQ(output(), expected) << button;
+    }
+    EXPECT_TRUE(picker->currentText().endsWith("/M4A/[subpath]/[origfilename]"));
+    checkLooks(&window, "location-picker-shortened");
+    for (const wchar_t *example : {L"", L"/srv/1.flac"}) {
+        choose(example);
+        EXPECT_TRUE(waitUntil([&] { return output() == whole; })) << "there is nothing to ask";
+    }
+}
+
 // A memory card was formatted again, or replaced by one of the same name.
 TEST_F(NamingDialogs, PickerTakesTheDiskThatIsThereWhenItsFolderIsChosenAgain)
 {
