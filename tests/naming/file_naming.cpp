@@ -238,6 +238,18 @@ TEST_F(FileNaming, KeepsTheFolderOfFilesWithoutArtistAndAlbum)
                   XStr(expected));
 }
 
+TEST_F(FileNaming, LeavesOutFoldersWithoutAnyTag)
+{
+    const QXMediaFileInfo song = Song({{L"artist", L"Art"}, {L"genre", L"-"}, {L"title", L"Song"}});
+    for (const auto &[pattern, expected] :
+         {std::pair(L"[artist]/[year] - [album]/[title]", L"/srv/Art/Song.mp3"),
+          {L"[artist]/([MAXLENGTH]4,[year][]) [album]/[title]", L"/srv/Art/Song.mp3"},
+          {L"[year] - [album]/[artist]/[title]", L"/srv/Art/Song.mp3"},
+          {L"[artist]/[genre]/[title]", L"/srv/Art/-/Song.mp3"},
+          {L"-/[title]", L"/srv/-/Song.mp3"}})
+        EXPECT_EQ(Below(L"/srv", pattern).fullPathForSource(L"/m/x.flac", &song, L".mp3"), XStr(expected));
+}
+
 TEST_F(FileNaming, LeavesOutTheMissingArtistOfADisc)
 {
     const QXMediaFileInfo unknown = Song({{L"album", L"Alb"}, {L"track", L"1/9"}, {L"title", L"Track 1"}});
