@@ -22,7 +22,7 @@ public:
     virtual void onKeptSource() {}                  // it should have been deleted, but was kept
     virtual void onIncompleteOutput() {}            // the output may lack something that the source has
     virtual void onLostContents() {}                // the user should know that it does
-    virtual void onFolderCover(const XStr &) {}     // the song's only cover, which stays in its folder
+    virtual void onFolderCover(const XStr &) {}     // where a picture would be the song's only cover
     virtual void onWriteError() {}                  // the disk may have been full meanwhile
     virtual void onOutput(const XStr &) {}          // each file that a successful conversion has written
 };

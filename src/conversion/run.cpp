@@ -166,12 +166,16 @@ public:
     {
         run_.UpdateState([&] { EntryLog().HasLostContents = true; });
     }
-    // An album has many songs, but one cover.
-    void onFolderCover(const XStr &cover) override
+    // An album has many songs and perhaps a folder for each disc, but one cover.
+    void onFolderCover(const XStr &folder) override
     {
-        bool isNew = false;
-        run_.UpdateState([&] { isNew = run_.folderCovers_.insert(cover).second; });
-        if (!isNew || !ListAlbumPictures(GetParentFolder(entry_.urlTo)).empty())
+        const auto isNew = [this](const XStr &path) {
+            bool isInserted = false;
+            run_.UpdateState([&] { isInserted = run_.searchedForCovers_.insert(path).second; });
+            return isInserted;
+        };
+        const XStr cover = isNew(folder) ? FindAlbumPicture(folder) : XStr();
+        if (!FileExists(cover) || !isNew(cover) || !ListAlbumPictures(GetParentFolder(entry_.urlTo)).empty())
             return;
         run_.UpdateState([&] {
             EntryLog().LeavesCover = true;

@@ -134,7 +134,7 @@ private:
     // Contains only logs with messages. The keys follow the order of the passes and their entries.
     std::map<size_t, Log> logs_;
     size_t nextLog_ = 0;
-    std::set<XStr> folderCovers_;         // that have been looked at
+    std::set<XStr> searchedForCovers_;    // folders, and the covers that were found
     std::set<size_t> unconverted_;        // entries of the first pass
     std::map<std::string, Disk> disks_;   // by mount point
     size_t slotCount_;

@@ -19,7 +19,7 @@ enum class WorkerStatus {
     IncompleteOutput,   // the output may lack something that the source has, so the source must not be
                         // deleted
     LostContents,       // the user should know that the output lacks something; an information line says what
-    FolderCover,        // the path of a picture in the source's folder, which is the only cover of the song
+    FolderCover,        // the source's folder, where a picture would be the only cover of the song
     KeptSource,         // the source should have been deleted, but was kept
     WriteError,         // the output could not be written, although its disk now has space
     EncoderFlag,   // a property of the encoder that says what the audio has lost, for a task that uses it

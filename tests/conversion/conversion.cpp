@@ -396,12 +396,14 @@ TEST_F(Conversion, DoesNotWarnAboutSourcesConvertedInPlace)
 TEST_F(Conversion, TellsOnceOfTheCoverOfAnAlbumThatIsNotCopied)
 {
     CreateAlbums();
-    files.Run("cp in/A/song.flac in/A/other.flac; convert -size 9x9 xc:red in/B/folder.jpg; metaflac "
+    files.Run("mkdir in/A/CD1 in/A/CD2; cp in/A/song.flac in/A/CD1; cp in/A/song.flac in/A/CD2; convert "
+              "-size 9x9 xc:red in/B/folder.jpg; metaflac "
               "--import-picture-from=in/B/folder.jpg in/B/song.flac");
     const auto convert = [this](const DSPChain &effects) {
         files.Run("rm -f $(find out -name *.mp3 2>/dev/null)");
         QXConversionSpec spec = SpecForAlbums(L"mp3 (Lame)", effects);
-        AddEntry(spec, 0, PathOf("in/A/other.flac"));
+        for (const char *disc : {"in/A/CD1/song.flac", "in/A/CD2/song.flac"})
+            AddEntry(spec, 0, PathOf(disc));
         ConversionRun run(std::move(spec));
         EXPECT_TRUE(run.Wait());
         XStrList covers;

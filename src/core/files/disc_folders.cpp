@@ -77,15 +77,6 @@ std::vector<XStr> ListAlbumPictures(const XStr &folder)
     return pictures.size() == 1 && !isOfSong(pictures[0]) ? pictures : std::vector<XStr>();
 }
 
-XStr FindFolderCover(const XStr &folder)
-{
-    for (const wchar_t *const title : {L"folder", L"Folder", L"cover", L"Cover", L"front", L"Front"})
-        for (const wchar_t *const extension : {L".jpg", L".jpeg", L".png"})
-            if (const XStr path = folder + title + extension; FileExists(path))
-                return path;
-    return {};
-}
-
 XStr GetAlbumFolderOfDisc(std::wstring_view folder)
 {
     const XStr path = RemoveTrailingSlashes(folder), name = GetFileName(path);

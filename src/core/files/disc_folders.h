@@ -14,10 +14,6 @@ bool IsAlbumPictureName(std::wstring_view name);
 // "back.jpg" or the like doesn't count, nor does one among downloads.
 std::vector<XStr> ListAlbumPictures(const XStr &folder);
 
-// Returns the album's picture if it has one of the most common names. Unlike the list, this is fast in large
-// folders.
-XStr FindFolderCover(const XStr &folder);
-
 // Returns the folder above that of a disc: "Album/" for "Album/CD 2/". For other folders, it returns nothing.
 XStr GetAlbumFolderOfDisc(std::wstring_view folder);
 

@@ -2,7 +2,6 @@
 
 #include "core/application.h"
 #include "core/files/creation_error.h"
-#include "core/files/disc_folders.h"
 #include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/process/executable.h"
@@ -836,7 +835,9 @@ void clCoreConverterJob::AfterConversion()
         CheckFolderCover(files[0]);
 }
 
-// Players show the picture of a folder as the cover of its songs, but it doesn't come along by itself.
+// Players show the picture of a folder as the cover of its songs, but it doesn't come along by itself. Who
+// runs the workers looks for it, since once is enough for all songs of a folder, which may be on a slow
+// share.
 void clCoreConverterJob::CheckFolderCover(const XStr &output)
 {
     const XStr folder = GetParentFolder(options_.Source);
@@ -847,13 +848,10 @@ void clCoreConverterJob::CheckFolderCover(const XStr &output)
     });
     if (!isInFolder || comesAlong || options_.WithoutTags || folder == GetParentFolder(output))
         return;
-    const XStr cover = FindFolderCover(folder);
-    if (cover.IsEmpty())
-        return;
     NTag tags;
     tags.FromRaw(conversion_.TagData);
     if (std::ranges::none_of(tags.Tags, IsAlbumArtName, &STInternalTag::Name))
-        channel_.SendStatus(WorkerStatus::FolderCover, cover);
+        channel_.SendStatus(WorkerStatus::FolderCover, folder);
 }
 
 // Encoders that write several files list them as "FileName1", "FileName2", … in the properties.
