@@ -108,12 +108,14 @@ bool ZKTDriveListWatcher2::isDriveBusy(const XStr &driveName) const
                                [&](ZKTDriveListClient2 *client) { return client->isDriveBusy(driveName); });
 }
 
-void ZKTDriveListWatcher2::eject(const XStr &driveName)
+void ZKTDriveListWatcher2::eject(const XStr &driveName, const std::shared_ptr<const CDDATrackList> &disc)
 {
     AppLogWriteF(L"Ejecting disc: %s\n", driveName);
     const XMutexLock lock(mutex_);
     std::erase_if(ejecting_, [](const XThread &thread) { return thread.IsFinished(); });
-    ejecting_.emplace_back().Start([this, driveName](XEvent &) {
+    ejecting_.emplace_back().Start([this, driveName, disc](XEvent &) {
+        if (disc && !disc->isStillPresent())
+            return AppLogWriteF(L"Not ejected, since the disc was removed: %s\n", driveName);
         AppLogWriteF(L"EJECTING: %s\n", driveName);
         if (!EjectOpticalDrive(CDDADrive(driveName).node()))
             AppLogWriteF(L"Could not eject: %s\n", driveName);

@@ -48,7 +48,8 @@ public:
     bool isAccessDenied() const { return accessDenied_; }
     bool hasDrive() const { return hasDrive_; }   // even without a disc; announced in the same way
 
-    void eject(const XStr &driveName);   // returns at once
+    // Returns at once. If a disc is given, any other one stays in the drive.
+    void eject(const XStr &driveName, const std::shared_ptr<const CDDATrackList> &disc = nullptr);
 
 private:
     struct Node;

@@ -963,6 +963,20 @@ TEST_F(Ripping, RejectsADiscThatWasInsertedDuringTheOverwriteQuestion)
     EXPECT_EQ(folder.Read("home/" + old).size(), 4u);
 }
 
+TEST_F(Ripping, EjectsNoDiscThatWasInsertedMeanwhile)
+{
+    openWithDisc();
+    setInProfile(L"EjectAfterRip", 1);
+    drives.Attach(0, holdOption(2));
+    click(view, "rip");
+    ASSERT_TRUE(waitForStatus(1, "Ripping"));
+    drives.Insert(0, {.Tracks = {{200}}, .Seed = 2});
+    drives.Attach(0);
+    ASSERT_TRUE(waitForRip());
+    EXPECT_TRUE(waitUntil([this] { return isDiscReady() && session().disc.tracks().size() == 1; }));
+    EXPECT_TRUE(drives.HasDisc(0));
+}
+
 // The titles were corrected since the tracks were ripped, so each file has the name of another track now.
 class RippingAgain : public Ripping
 {

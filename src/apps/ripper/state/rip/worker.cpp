@@ -272,7 +272,7 @@ void CDRipperWorker::complete(bool aborted)
     const bool isEjected = !aborted && shouldEject(job_->profile.queryUInt(L"EjectAfterRip"), *disc);
     if (isEjected) {
         AppLogWrite("Ejecting disc after ripping\n");
-        ZKTDriveListWatcher2::sharedInstance()->eject(disc->driveName());
+        ZKTDriveListWatcher2::sharedInstance()->eject(disc->driveName(), disc);
     }
     if (!aborted && action)
         pendingPowerAction = action;
