@@ -207,7 +207,24 @@ void RipperSession::refreshDiscs()
 // Returns the disc in the drive that the window has used. While that is empty, it is one in a drive that no
 // other window uses. As soon as the user works on that one, the window stays with it. If there is only a disc
 // of another window, both show it until there is one more.
-DiscsByDrive::const_iterator RipperSession::chooseDisc()
+RipperSession::FoundDisc RipperSession::chooseDisc()
+{
+    updateChosenDrive();
+    const FoundDisc none = discs_.end();
+    FoundDisc found = findOwnDisc();
+    if (found == none && !(isAwaitingDisc() && isLookingForDisc()))
+        found = std::ranges::find_if(discs_, [this](const auto &entry) { return isUnused(entry.first); });
+    if (found == none)
+        found = findSharedDisc();
+    // With its own disc present, the window has left that one to another window.
+    const bool mayChoose = chosenDrive_.IsEmpty() ? !isAwaitingDisc() : findChosenDisc() != none;
+    if (found != none && mayChoose && isUnused(found->first))
+        chosenDrive_ = found->first;
+    return found;
+}
+
+// Chooses the drive of a disc that the user works on, or else the awaited one as soon as it has a disc.
+void RipperSession::updateChosenDrive()
 {
     if (wholeDisc_ &&
         (disc.wasEdited() || prompts_.isEditing() || isRipPending() || disc.trackList() != wholeDisc_)) {
@@ -218,35 +235,53 @@ DiscsByDrive::const_iterator RipperSession::chooseDisc()
         for (const XStr &name : driveNames())
             if (CDDADrive(name).node() == awaitedNode_)
                 chosenDrive_ = name;
-    const auto isAnyWindow = [this](const auto &test) {
-        return std::ranges::any_of(shownDrives, [&](const auto &other) {
-            return other.first != this && test(other.first->chosenDrive_, other.second);
-        });
-    };
-    const auto isFree = [&](const auto &entry) {
-        return !isAnyWindow([&](const XStr &chosen, const XStr &shown) {
-            return chosen == entry.first || shown == entry.first;
-        });
-    };
-    const auto none = discs_.end(), chosen = discs_.find(chosenDrive_),
-               shown = wholeDisc_ ? discs_.find(wholeDisc_->driveName()) : none;
+}
+
+// Returns the disc in the chosen drive, or else the one that is shown, unless another window has a better
+// claim to it.
+RipperSession::FoundDisc RipperSession::findOwnDisc() const
+{
+    const FoundDisc none = discs_.end(), chosen = findChosenDisc(), shown = findShownDisc();
     const bool stays = isWorkedOn_ || std::ranges::any_of(disc.tracks(), [](const TrackInfo &track) {
                            return track.isAudio && track.number != 0 && !track.checked;
                        });
-    const bool isShared = isAnyWindow([&](const XStr &other, const XStr &) { return other == chosenDrive_; });
-    auto found = chosen != none && (!isShared || (chosen == shown && stays)) ? chosen : none;
-    if (found == none && shown != none && (stays || isFree(*shown)))
-        found = shown;
-    if (found == none && !(isAwaitingDisc() && isLookingForDisc()))
-        found = std::ranges::find_if(discs_, isFree);
-    if (found == none)
-        found = chosen != none ? chosen : shown;
-    if (found == none && chosenDrive_.IsEmpty() && !isAwaitingDisc())
-        found = discs_.begin();
-    // With its own disc present, the window has left that one to another window.
-    if (found != none && (chosenDrive_.IsEmpty() || chosen != none) && !isAwaitingDisc() && isFree(*found))
-        chosenDrive_ = found->first;
-    return found;
+    if (chosen != none && (!isChosenElsewhere(chosenDrive_) || (chosen == shown && stays)))
+        return chosen;
+    return shown != none && (stays || isUnused(shown->first)) ? shown : none;
+}
+
+// Returns a disc that another window shows, too.
+RipperSession::FoundDisc RipperSession::findSharedDisc() const
+{
+    if (const FoundDisc chosen = findChosenDisc(); chosen != discs_.end())
+        return chosen;
+    const FoundDisc shown = findShownDisc();
+    return shown == discs_.end() && chosenDrive_.IsEmpty() && !isAwaitingDisc() ? discs_.begin() : shown;
+}
+
+RipperSession::FoundDisc RipperSession::findChosenDisc() const
+{
+    return discs_.find(chosenDrive_);
+}
+
+RipperSession::FoundDisc RipperSession::findShownDisc() const
+{
+    return wholeDisc_ ? discs_.find(wholeDisc_->driveName()) : discs_.end();
+}
+
+bool RipperSession::isChosenElsewhere(const XStr &driveName) const
+{
+    return std::ranges::any_of(shownDrives, [&](const auto &window) {
+        return window.first != this && window.first->chosenDrive_ == driveName;
+    });
+}
+
+// Whether no other window has chosen the drive or shows its disc.
+bool RipperSession::isUnused(const XStr &driveName) const
+{
+    return !isChosenElsewhere(driveName) && std::ranges::none_of(shownDrives, [&](const auto &window) {
+        return window.first != this && window.second == driveName;
+    });
 }
 
 void RipperSession::selectDrive(const XStr &name)

@@ -79,10 +79,19 @@ Q_SIGNALS:
     void offsetConfigured(const CDDADrive &drive, int32_t offset);   // of a new drive
 
 private:
+    using FoundDisc = DiscsByDrive::const_iterator;   // the end of discs_ if there is none
+
     void rememberUnreliableTracks();
     QString lastRipMessage() const;
     bool isAwaitingDisc() const { return chosenDrive_.IsEmpty() && !awaitedNode_.empty(); }
-    DiscsByDrive::const_iterator chooseDisc();
+    FoundDisc chooseDisc();
+    void updateChosenDrive();
+    FoundDisc findOwnDisc() const;
+    FoundDisc findSharedDisc() const;
+    FoundDisc findChosenDisc() const;
+    FoundDisc findShownDisc() const;
+    bool isChosenElsewhere(const XStr &driveName) const;
+    bool isUnused(const XStr &driveName) const;
     void show(const CDDATrackList *found);
     void askCorrivex();
     void startRip();
