@@ -496,6 +496,12 @@ void CDRipperMainView::beginRip()
     session_.beginRip();
 }
 
+static QString firstLetters(const XStr &text)
+{
+    constexpr int64_t maxLength = 80;   // a comment can be long
+    return toQ(text.Length() > maxLength ? text.Left(maxLength) + L"…" : text);
+}
+
 // A composer that is typed after the titles, for example, can reach only the last track.
 void CDRipperMainView::confirmPartialValues(std::function<void()> confirmed)
 {
@@ -505,9 +511,9 @@ void CDRipperMainView::confirmPartialValues(std::function<void()> confirmed)
     const bool isSingle = !found->tracks.contains(' ');
     askChoice(this,
               QString(isSingle ? "Only track %1 has the %2 \"%3\"." : "Only tracks %1 have the %2 \"%3\".")
-                  .arg(found->tracks, toQ(found->field).toLower(), toQ(found->value)),
+                  .arg(found->tracks, toQ(found->field).toLower(), firstLetters(found->value)),
               found->others.IsEmpty() ? QString("All others have none.")
-                                      : "All others have \"" + toQ(found->others) + "\".",
+                                      : "All others have \"" + firstLetters(found->others) + "\".",
               {"Rip", "Change All Tracks and Rip", "Cancel"},
               [this, found, confirmed = std::move(confirmed), disc = session_.disc.trackList()](int choice) {
                   if (choice == 2 || disc != session_.disc.trackList())

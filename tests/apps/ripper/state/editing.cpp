@@ -8,6 +8,7 @@
 #include "metadata/cache.h"
 #include "metadata/rules.h"
 #include "ui/models/item_roles.h"
+#include "ui/models/text.h"
 
 #include <QAbstractItemModelTester>
 
@@ -196,6 +197,36 @@ TEST_F(Editing, FindsValuesThatReachedOnlySomeTracks)
     disc.setSelectedTracks({2, 3});
     fields.metaEdit(L"Artist", L"Bob");
     EXPECT_FALSE(fields.findPartialValue());
+}
+
+TEST_F(Editing, FindsYearsAndCommentsThatReachedOnlySomeTracks)
+{
+    const auto found = [this] {
+        const auto partial = fields.findPartialValue();
+        return partial ? partial->tracks + ": " + toQ(partial->value) + ", not " + toQ(partial->others) : "";
+    };
+    setValues(L"Compilation", L"1|1|1|1|1|1");
+    setValues(L"Year", L"2001-05-03|2001-05-03|2001-05-03|2001-05-03|2001-05-03|2001-05-03");
+    setValues(L"Comment", L"Live||||Demo|");   // as from a lookup
+    EXPECT_EQ(found(), "");
+    disc.setSelectedTracks({5});
+    fields.metaEdit(L"Comment", L"Last song");
+    EXPECT_EQ(found(), "") << "comments differ";
+    fields.metaEdit(L"Year", L"1999");
+    EXPECT_EQ(found(), "6: 1999, not 2001-05-03");
+    fields.giveToAllTracks(fields.findPartialValue().value());
+    EXPECT_EQ(values(L"Year"), L"1999|1999|1999|1999|1999|1999");
+
+    setValues(L"Year", L"1965|1970|1970|1970|1970|1970");
+    fields.metaEdit(L"Year", L"1971");
+    EXPECT_EQ(found(), "") << "years differ";
+
+    setValues(L"Comment", L"|||||");
+    fields.metaEdit(L"Comment", L"For Ann");
+    EXPECT_EQ(found(), "6: For Ann, not ");
+    fields.giveToAllTracks(fields.findPartialValue().value());
+    EXPECT_EQ(values(L"Comment"), L"For Ann|For Ann|For Ann|For Ann|For Ann|For Ann");
+    EXPECT_EQ(found(), "");
 }
 
 TEST_F(Editing, KeepsTheArtistsOfASamplerIfVariousArtistsIsTyped)

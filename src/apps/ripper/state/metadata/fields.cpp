@@ -68,13 +68,17 @@ XStr MetadataFields::placeholder(const XStr &field)
     return isYear(field) ? XStr(L"<Various>") : L"<Various " + field.Left(1).Upper() + field.Mid(2) + L"s>";
 }
 
+XStr MetadataFields::valueOfTrack(size_t index, const XStr &field) const
+{
+    const XStr value = disc_.tracks()[index].tags.GetValue(field);
+    return showsOnlyYear_ && isYear(field) ? YearWithoutDate(value) : value;
+}
+
 XStr MetadataFields::shownValue(const XStr &field) const
 {
     std::optional<XStr> shown;
     for (const size_t index : disc_.withoutExtraTracks(disc_.selectedOrAll())) {
-        XStr value = disc_.tracks()[index].tags.GetValue(field);
-        if (showsOnlyYear_ && isYear(field))
-            value = YearWithoutDate(value);
+        const XStr value = valueOfTrack(index, field);
         if (shown && value != *shown && !isAlbumField(field))
             return placeholder(field);
         shown = value;
@@ -128,14 +132,14 @@ bool MetadataFields::metaEdit(const XStr &field, const XStr &text)
 
 std::optional<MetadataFields::PartialValue> MetadataFields::findPartialValue() const
 {
-    for (const XStr field : {L"Artist", L"Composer", L"Genre"}) {
+    for (const XStr field : {L"Artist", L"Composer", L"Genre", L"Year", L"Comment"}) {
         const auto edited = partlyEdited_.find(field);
         if (edited == partlyEdited_.end())
             continue;
         std::set<XStr> values, others;
         for (const size_t track : disc_.withoutExtraTracks(disc_.checkedTracks()))
             (std::ranges::count(edited->second, track) > 0 ? values : others)
-                .insert(disc_.tracks()[track].tags.GetValue(field));
+                .insert(valueOfTrack(track, field));
         if (values.size() != 1 || others.size() != 1 || values == others || values.begin()->IsEmpty())
             continue;
         const XStr &value = *values.begin(), &other = *others.begin();

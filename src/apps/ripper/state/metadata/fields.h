@@ -37,9 +37,9 @@ public:
         QString tracks;       // their numbers
         XStr value, others;   // of these tracks, and of all others, which may have none
     };
-    // Returns a typed artist, composer or genre that reached only some tracks, while all others share another
-    // one or have none. The user may have meant all tracks, since the rows that were edited last stay
-    // selected. Call one of the functions below then.
+    // Returns an artist, composer, genre, year or comment that was typed into its box and reached only some
+    // tracks, while all others share another one or have none. The user may have meant all tracks, since the
+    // rows that were edited last stay selected. Call one of the functions below then.
     std::optional<PartialValue> findPartialValue() const;
     void keepPartialValue(const PartialValue &partial);
     void giveToAllTracks(const PartialValue &partial);
@@ -68,6 +68,7 @@ private:
     XStrList listedNames() const;
     QStringList suggestions(const QModelIndex &index) const;
     QString listNumbers(const std::vector<size_t> &tracks) const;
+    XStr valueOfTrack(size_t index, const XStr &field) const;   // in the year's box, maybe without the date
     bool isDifferentOnTracks(const XStr &field) const;
     bool isForWholeDisc(const XStr &field) const;
     bool isEmpty(const XStr &field) const;
