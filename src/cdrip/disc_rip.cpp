@@ -403,8 +403,12 @@ void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
         output.Audio = {readResult.FaultyFrames, readResult.CRC, DescribeReader(rip_),
                         readResult.HasOnlyReportedFaults};
     if (std::ranges::all_of(track.lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile)) {
-        track.MetaData.SetValue(L"CorrivexResult", *track.lstTrackEncoders[0].EarlierResult);
-        return;   // the window marks the track according to the file that it has
+        // The window marks the track according to the file that it has.
+        const STTrackEncoder &kept = track.lstTrackEncoders[0];
+        track.MetaData.SetValue(L"CorrivexResult", *kept.EarlierResult);
+        if (kept.EarlierAudio.CRC != 0)
+            track.MetaData.SetValue(L"_CRC", XStr::Hex32(kept.EarlierAudio.CRC));
+        return;
     }
     const XStr text = MakeRipResultText(readResult.Result, readResult.MatchedChecksum);
     const bool isHDCD = accepted && FindHDCD();

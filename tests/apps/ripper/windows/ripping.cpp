@@ -852,6 +852,7 @@ TEST_F(Ripping, ReplacesNoFileOfABetterRipAndSaysSo)
     setInProfile(L"RippingMethod", 1);
     click(view, "rip");
     ASSERT_TRUE(waitForRip());
+    const QString crc = cell(1, TrackColumn::CRC);
     const std::string second = album + "02 Lantern Ferries - Song 2.flac";
     const auto ripAgain = [&](const char *faults = "hopeless=200-201") {   // it has got a scratch
         reinsertDisc();
@@ -871,6 +872,7 @@ TEST_F(Ripping, ReplacesNoFileOfABetterRipAndSaysSo)
     setInProfile(L"RippingMethod", 1);   // as the log recommends
     EXPECT_EQ(ripAgain(), "kept\n");
     EXPECT_THAT(status(1).toStdString(), HasSubstr("Secure: every reading agreed"));
+    EXPECT_EQ(cell(1, TrackColumn::CRC), crc) << "that of the file";
     EXPECT_TRUE(waitUntil([&] {
         return desktop.Calls().find("Ripping completed, but kept earlier files.") != std::string::npos;
     }));
