@@ -15,6 +15,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <mutex>
 #include <zlib.h>
 
 // The file holds a header (magic, version, number of entries, CRC-32 of the index), the index, and the
@@ -162,6 +163,22 @@ bool WriteCache(XFile &out, CacheFile &old, const std::vector<Entry> &entries, c
     return out.Write(newRecord.data(), newRecord.size());
 }
 
+std::mutex pendingMutex;
+std::vector<std::pair<uint64_t, std::shared_ptr<clSignal>>> pendingSaves;   // with the hashes of their keys
+
+void WaitForPendingSaves(uint64_t keyHash)
+{
+    std::unique_lock lock(pendingMutex);
+    const auto saves = pendingSaves;
+    lock.unlock();
+    for (const auto &[savedKey, done] : saves)
+        if (savedKey == keyHash)
+            done->wait();
+    // The program may have been closed and started again while it still writes.
+    XProcessMutex mutex(MutexName);
+    const XProcessMutex::Guard untilWritten(mutex);
+}
+
 }   // namespace
 
 XStr GetMetaCachePath()
@@ -169,8 +186,22 @@ XStr GetMetaCachePath()
     return GetAppFolderPath(L"CDRipperCache.bin");
 }
 
+PendingCacheSave::PendingCacheSave(const DiscRecord &disc)
+{
+    const std::lock_guard lock(pendingMutex);
+    pendingSaves.emplace_back(HashOfKey(disc), done_);
+}
+
+PendingCacheSave::~PendingCacheSave()
+{
+    done_->setState(true);
+    const std::lock_guard lock(pendingMutex);
+    std::erase_if(pendingSaves, [this](const auto &save) { return save.second == done_; });
+}
+
 std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc)
 {
+    WaitForPendingSaves(HashOfKey(disc));
     CacheFile cache;
     if (cache.Open() == CacheFile::State::Damaged) {
         // Another process may have replaced the file in the meantime, so it is checked again under the mutex.

@@ -1,8 +1,10 @@
 #pragma once
 
+#include "core/threads/events.h"
 #include "metadata/disc_metadata.h"
 
 #include <map>
+#include <memory>
 #include <optional>
 
 // The metadata cache "CDRipperCache.bin" contains the metadata of known discs, including the user's edits.
@@ -10,6 +12,20 @@
 // "CDRipperCache.bin.damaged".
 
 XStr GetMetaCachePath();
+
+// Announces that another thread will save the disc. Until this object is destroyed, who loads the disc waits.
+// Otherwise, a disc that is soon inserted again would get its old metadata, and then replace the new ones.
+class PendingCacheSave
+{
+public:
+    explicit PendingCacheSave(const DiscRecord &disc);
+    ~PendingCacheSave();
+    PendingCacheSave(const PendingCacheSave &) = delete;
+    PendingCacheSave &operator=(const PendingCacheSave &) = delete;
+
+private:
+    const std::shared_ptr<clSignal> done_ = std::make_shared<clSignal>();
+};
 
 std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc);
 

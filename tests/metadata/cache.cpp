@@ -4,6 +4,10 @@
 #include "metadata/fixture.h"
 #include "support/main.h"
 
+#include <future>
+
+using namespace std::chrono_literals;
+
 namespace
 {
 
@@ -82,6 +86,17 @@ TEST_F(Cache, KeepsTheRippedFilesOfADiscWithoutTitles)
     EXPECT_EQ(cached.RippedFiles[0].Audio.Reader, L"A_-_B+6");
     EXPECT_TRUE(cached.RippedFiles[0].Audio.HasOnlyReportedFaults);
     EXPECT_EQ(cached.RippedFiles[1].Path, L"/Stick/Track 2.mp3");
+}
+
+TEST_F(Cache, IsReadAfterPendingSavesOfTheDisc)
+{
+    auto pending = std::make_unique<PendingCacheSave>(NumberedDisc(1));
+    EXPECT_FALSE(IsCached(2)) << "doesn't wait for other discs";
+    std::future<bool> isFound = std::async(std::launch::async, [] { return IsCached(1); });
+    EXPECT_EQ(isFound.wait_for(50ms), std::future_status::timeout);
+    ASSERT_TRUE(Save(1));
+    pending.reset();
+    EXPECT_TRUE(isFound.get());
 }
 
 TEST_F(Cache, RemovesTheOldestEntriesAtTheSizeLimit)

@@ -10,6 +10,7 @@
 #include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/settings/global_options.h"
+#include "metadata/cache.h"
 #include "tags/dates.h"
 #include "ui/models/main_thread.h"
 
@@ -558,7 +559,8 @@ void ShownDisc::saveMeta(bool isStillTyping)
         if (track.Status == TrackStatus::Queued || IsBeingRead(track.Status))   // it still has its old file
             copy->tracks()[i]->theTrack.RestoreRipResults(track.EarlierResults);
     }
-    runInBackground([copy, isStillTyping, killSwitch = lastSaveKillSwitch_] {
+    runInBackground([copy, isStillTyping, killSwitch = lastSaveKillSwitch_,
+                     pending = std::make_shared<PendingCacheSave>(copy->discRecord())] {
         writeToCache(*copy, *killSwitch, isStillTyping);
     });
 }
