@@ -120,7 +120,7 @@ QString RipperSession::lastRipMessage() const
     if (!ripped || !removedDisc_ || !ripped->isSameDisc(*removedDisc_))
         return {};
     XStr album, disc;
-    int64_t done = 0, tested = 0, incomplete = 0, count = 0, otherFiles = 0;
+    int64_t done = 0, tested = 0, incomplete = 0, count = 0, keptFiles = 0, otherFiles = 0;
     QStringList missing, unreliable;
     for (const STCDTrack *track : ripped->trackRecords()) {
         const QString number = QString::number(track->TrackNumber + ripped->trackNumberOffset);
@@ -147,6 +147,7 @@ QString RipperSession::lastRipMessage() const
         if (isDone && unreliableTracks_.contains(track->TrackNumber))
             unreliable += number;
         count += track->TrackType == STCDTrack::Audio;
+        keptFiles += std::ranges::count_if(track->lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile);
         otherFiles += others;
         if (!isDone && !(isUnwanted && hasOtherFile) && track->TrackType == STCDTrack::Audio)
             missing += number;
@@ -173,6 +174,8 @@ QString RipperSession::lastRipMessage() const
     text += isTest ? ". Nothing was saved.\n" : ".\n";
     if (!unreliable.isEmpty())
         text += (ripped->ripAsOne() ? "It" : nameTracks(unreliable)) + " may have audible faults.\n";
+    if (keptFiles)
+        text += QString("Better files of earlier rips were kept: %1.\n").arg(keptFiles);
     if (otherFiles)
         text += QString("Existing files that may hold other songs were kept: %1.\n").arg(otherFiles);
     if (ripped->lacksBestTitles)

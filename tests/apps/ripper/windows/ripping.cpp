@@ -880,6 +880,10 @@ TEST_F(Ripping, ReplacesNoFileOfABetterRipAndSaysSo)
     EXPECT_THAT(textsOf(window).toStdString(), HasSubstr("1 earlier file kept"));
     checkLooks(window, "ripper-kept-file");
     click(window, "ok");
+    drives.Remove(0);
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    EXPECT_THAT(message(),
+                HasSubstr("3 of 3 tracks were ripped.\nBetter files of earlier rips were kept: 1."));
 
     folder.Run("cd home; touch -d '1 hour' '" + second + "'");   // another program has changed it
     EXPECT_EQ(ripAgain(), "replaced\n");
