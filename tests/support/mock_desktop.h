@@ -16,7 +16,11 @@ public:
         const std::string address = "unix:path=" + folder_ / "bus";
         for (const char *name : Variables)
             setenv(name, address.c_str(), true);
-        Start("dbus-daemon --session --nosyslog --address=" + address);
+        // The system's own configuration would start its desktop services.
+        folder_.Run("echo '<busconfig><type>session</type><listen>" + address +
+                    "</listen><policy context=\"default\"><allow send_destination=\"*\" eavesdrop=\"true\"/>"
+                    "<allow eavesdrop=\"true\"/><allow own=\"*\"/></policy></busconfig>' > bus.conf");
+        Start("dbus-daemon --config-file=bus.conf --nosyslog");
         folder_.Run(WaitCommand("test -S bus"));
         Start("/usr/bin/python3 -m dbusmock --template logind --logfile logind");
         Start("/usr/bin/python3 -m dbusmock --template notification_daemon --logfile notifications");
