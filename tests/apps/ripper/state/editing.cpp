@@ -447,6 +447,21 @@ TEST_F(Editing, RestoresWhatWasCopied)
     }
 }
 
+TEST_F(Editing, RestoresFieldsThatOnlyAnUncheckedOrTheHiddenTrackHas)
+{
+    const STMetaCDTOCs tocs = MakeDisc({3000, 15000, 30000, 45000}).TOCs;
+    disc.setTrackList(std::make_shared<CDDATrackList>(CDDADrive(L"sr0 [A - B]"), tocs, true));
+    ASSERT_EQ(disc.tracks()[0].number, 0);
+    disc.setChecks([](size_t index, const TrackInfo &) { return index != 2; });
+    for (const auto &[composer, comment] : {std::pair(L"Own|A|A|A", L"||Live|"), {L"|A|A|A", L"Hidden|||"}}) {
+        setValues(L"Composer", composer);
+        setValues(L"Comment", comment);
+        pasteMetadata(disc, copyMetadata(disc, {TrackColumn::Check, TrackColumn::Title}));
+        EXPECT_EQ(values(L"Composer"), composer);
+        EXPECT_EQ(values(L"Comment"), comment);
+    }
+}
+
 // MusicBrainz joins some artists that way, and their album has one folder.
 TEST_F(Editing, KeepsSemicolonsWithinAnArtist)
 {

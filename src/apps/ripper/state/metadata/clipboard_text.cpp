@@ -36,11 +36,11 @@ void addFurtherField(XStrList &fields, const XStr &name)
 
 // Line breaks are replaced: an empty line would end the paragraph, and a second line would be read as another
 // field.
-XStr labelledLine(std::wstring_view label, const XStr &value)
+XStr labelledLine(std::wstring_view label, const XStr &value, bool evenIfEmpty = false)
 {
     XStr line = XStr(label) + L" : " + value;
     line.Replace(L"\n", L"{LF}");
-    return value.IsEmpty() ? XStr() : L"\n" + line;
+    return value.IsEmpty() && !evenIfEmpty ? XStr() : L"\n" + line;
 }
 
 XStr copiedValue(const TrackInfo &track, TrackColumn column, int numberOffset)
@@ -152,6 +152,7 @@ void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraph
         addFieldsOf(paragraph);
         artists.Add(pastedValue(paragraph, L"Artist").value_or(XStr()));
     }
+    const TrackTags before = tags;
     for (size_t index = 0; index < tags.size(); ++index) {
         const auto own = byTrack.find(index);
         const auto ownValue = [&](const XStr &field) {
@@ -161,7 +162,12 @@ void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraph
             const std::optional<XStr> value = ownValue(field) ? ownValue(field) : pastedValue(album, field);
             const bool differs = std::ranges::any_of(
                 byTrack, [&](const auto &track) { return pastedValue(track.second, field).has_value(); });
-            const bool isKnown = differs ? own != byTrack.end() : startsWithAlbum;
+            // An unchecked track may have a value of its own, which was not copied.
+            const bool isShared = std::ranges::all_of(before, [&](const NTag &track) {
+                return track.GetValue(field) == before[index].GetValue(field);
+            });
+            const bool isKnown =
+                own != byTrack.end() ? differs || startsWithAlbum : !differs && startsWithAlbum && isShared;
             if (value || isKnown)
                 replaceField(tags[index], field, value.value_or(XStr()));
         }
@@ -249,7 +255,7 @@ XStr copyMetadata(const ShownDisc &disc, const std::vector<TrackColumn> &columns
     const auto valueOf = [&](size_t index, const XStr &field) {
         return disc.tracks()[index].tags.GetValue(field);
     };
-    XStrList fields = AlbumFields;
+    XStrList fields = AlbumFields, sharedFields;
     for (const size_t index : regular)
         for (const STInternalTag &element : disc.tracks()[index].tags.Tags)
             addFurtherField(fields, element.Name);
@@ -257,10 +263,12 @@ XStr copyMetadata(const ShownDisc &disc, const std::vector<TrackColumn> &columns
         const XStr value = valueOf(regular[0], field);
         // A text that starts with a further field would be taken for a plain list of titles.
         if ((AlbumFields.Find(field) || !text.IsEmpty()) &&
-            std::ranges::all_of(regular, [&](size_t index) { return valueOf(index, field) == value; }))
+            std::ranges::all_of(regular, [&](size_t index) { return valueOf(index, field) == value; })) {
             text += labelledLine(field, toEditingForm(field, value));
-        else
+            sharedFields.Add(field);
+        } else {
             trackFields.Add(field);
+        }
     }
     for (const TrackColumn column : columns)
         trackFields.RemoveAll(CDRipperColumns::describe(column).title);
@@ -277,6 +285,9 @@ XStr copyMetadata(const ShownDisc &disc, const std::vector<TrackColumn> &columns
             text +=
                 labelledLine(field, field == L"Rating" ? copiedValue(track, TrackColumn::Rating, 0)
                                                        : toEditingForm(field, track.tags.GetValue(field)));
+        for (const XStr &field : sharedFields)   // the hidden track may differ
+            if (const XStr value = track.tags.GetValue(field); value != valueOf(regular[0], field))
+                text += labelledLine(field, toEditingForm(field, value), true);
     }
     return text;
 }
