@@ -66,6 +66,12 @@ protected:
         ASSERT_TRUE(waitUntil([&] { return !home.Read("encoders").empty(); }));
     }
 
+    bool haveEncodersEnded() const
+    {
+        return home.Run("for p in $(cat encoders); do grep -qs lame /proc/$p/cmdline && echo $p; done; :")
+            .empty();
+    }
+
 private:
     std::optional<EnvironmentChange> path_;
 };
@@ -561,10 +567,7 @@ TEST_F(ConverterWindow, RemovesAllOutputsWhenCancelledWhilePaused)
     finishBackgroundWork();
     EXPECT_EQ(filesIn("out"), "");
     EXPECT_EQ(home.Run("ls -A tmp"), "song.wav\n");
-    EXPECT_TRUE(waitUntil([&] {
-        return home.Run("for p in $(cat encoders); do grep -qs lame /proc/$p/cmdline && echo $p; done; :")
-            .empty();
-    }));
+    EXPECT_TRUE(waitUntil([&] { return haveEncodersEnded(); }));
 }
 
 TEST_F(ConverterWindow, ShowsTheFailuresOfAConversionThatIsCancelled)
@@ -675,7 +678,8 @@ TEST_F(ConverterWindow, CompletesAlbumsAndPlaylistsAfterARestart)
         ASSERT_TRUE(waitForText(status));
         host->close();
         answer("Stop and Close");
-        ASSERT_TRUE(waitUntil([&] { return !host; }));
+        ASSERT_TRUE(waitUntil([&] { return !host && haveEncodersEnded(); }))
+            << "they would take the next turn";
         delegate.applicationDidFinishLaunching({});
         host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
         ASSERT_TRUE(host);
