@@ -3,16 +3,15 @@
 #include "core/application.h"
 #include "core/files/files.h"
 #include "core/settings/global_options.h"
-#include "core/text/web_text.h"
 #include "engine/queries/encoder_descriptor.h"
 #include "naming/ascii_names.h"
 #include "naming/example_tags.h"
+#include "naming/friendly_names.h"
 #include "naming/pattern.h"
 #include "naming/replacement.h"
 #include "naming/variables.h"
 #include "naming/vocabulary.h"
 #include "net/media_file.h"
-#include "net/url.h"
 #include "platform/volumes.h"
 
 #include <algorithm>
@@ -36,20 +35,6 @@ bool EndsWithFolder(const XStr &pattern)
 XStr DirectPath(const XStr &path)
 {
     return path.Contains(L"/../") ? MakeAbsolutePath(path) : path;
-}
-
-// Returns the name that a download would get: "My Song.mp3" for "http://host/My%20Song.mp3?id=1". It may hold
-// any characters.
-XStr NameOfURL(const XStr &url)
-{
-    KL::urlParts parts;
-    if (!KL::parseURL(parts, url.ToUTF8()))
-        return {};
-    const std::string path = KL::splitPathQuery(parts).first;
-    const std::string name = KL::percentDecode(std::string_view(path).substr(path.rfind('/') + 1));
-    XStr text = XStr::FromUTF8(name.empty() ? parts.host : name);
-    text.Replace(L"/", L"-");
-    return text;
 }
 
 // Returns both paths of a folder that may be a link, each with a trailing "/".

@@ -2,7 +2,10 @@
 
 #include "core/clock.h"
 #include "core/files/paths.h"
+#include "core/text/web_text.h"
 #include "naming/replacement.h"
+#include "net/media_file.h"
+#include "net/url.h"
 #include "platform/folders.h"
 #include "platform/volumes.h"
 
@@ -105,4 +108,24 @@ XStr friendlyFolderName(std::wstring_view path)
         return inside + L" on " + GetFileName(volume);
     const bool isShare = std::ranges::count(ListNetworkMounts(), PathToOS(volume)) > 0;
     return (isShare ? L"Network: " : L"Volume: ") + GetFileName(volume);
+}
+
+XStr NameOfURL(const XStr &url)
+{
+    KL::urlParts parts;
+    if (!KL::parseURL(parts, url.ToUTF8()))
+        return {};
+    const std::string path = KL::splitPathQuery(parts).first;
+    const std::string name = KL::percentDecode(std::string_view(path).substr(path.rfind('/') + 1));
+    XStr text = XStr::FromUTF8(name.empty() ? parts.host : name);
+    text.Replace(L"/", L"-");
+    return text;
+}
+
+XStr ShownSource(const XStr &source)
+{
+    if (!XMediaFile::IsURL(source))
+        return source;
+    const std::wstring_view address = source;
+    return GetParentFolder(address.substr(0, address.find_first_of(L"?#"))) + NameOfURL(source);
 }

@@ -236,6 +236,16 @@ TEST(Location, HasADisplayName)
     EXPECT_FALSE(ZKTLocationDescriptor::withURL(L"/mnt/Backup").canStoreAsURL());
 }
 
+TEST(ShownSource, IsAPathOrAnAddressWithoutItsQuery)
+{
+    for (const auto &[source, shown] :
+         {std::pair(L"/Music/a?b/c#d.mp3", L"/Music/a?b/c#d.mp3"),
+          {L"http://host/live/my%20song.mp3?token=a/b.c&x=1", L"http://host/live/my song.mp3"},
+          {L"http://host/get?file=a/b.mp3", L"http://host/get"},
+          {L"http://host/AC%2FDC.mp3", L"http://host/AC-DC.mp3"}})
+        EXPECT_EQ(ShownSource(source), shown);
+}
+
 TEST(Location, IsFoundByItsEditedDisplayName)
 {
     const ScratchFolder files;

@@ -71,8 +71,8 @@ void ExistingFilesModel::findRenamedSongs()
 XStr ExistingFilesModel::sourceOf(const Row &row) const
 {
     if (const auto original = row.entry->originals.find(row.path); original != row.entry->originals.end())
-        return original->second;
-    return isOfOneTrack(row) ? row.entry->source2.urlPerceived() : XStr();
+        return ShownSource(original->second);
+    return isOfOneTrack(row) ? ShownSource(row.entry->source2.urlPerceived()) : XStr();
 }
 
 // Returns the folder that contains the sources of all rows.

@@ -3,6 +3,7 @@
 #include "core/files/paths.h"
 #include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
+#include "naming/friendly_names.h"
 #include "tasks/length_split.h"
 #include "ui/models/text.h"
 #include "ui/panels/stored_log.h"
@@ -40,14 +41,14 @@ bool hasOutput(const ZKTStatusLogEntry &entry)
 QString headerText(const ZKTStatusLogEntry &entry, bool isError)
 {
     const size_t files = entry.source2.files().Count();   // more than one if they are joined
-    if (const XFileName &source = entry.source2.urlPerceived(); !source.IsEmpty())
+    if (const XStr source = ShownSource(entry.source2.urlPerceived()); !source.IsEmpty())
         return toQ(GetFileName(source)) + (files > 1 ? QString(" and %1 more").arg(files - 1) : QString());
     return isError ? "Errors of the whole batch" : "Information about the whole batch";
 }
 
 QString headerDetail(const ZKTStatusLogEntry &entry)
 {
-    const XFileName &source = entry.source2.urlPerceived();
+    const XStr source = ShownSource(entry.source2.urlPerceived());
     QStringList details;
     if (source.Contains(L"/"))   // a track of a disc has no folder
         details << "in " + toQ(HomeRelativeDisplayPath(RemoveTrailingSlashes(GetParentFolder(source))));

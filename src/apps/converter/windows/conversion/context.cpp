@@ -7,6 +7,7 @@
 #include "conversion/free_space.h"
 #include "core/application.h"
 #include "core/files/paths.h"
+#include "naming/friendly_names.h"
 #include "ui/models/formatters.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
@@ -126,7 +127,7 @@ static void confirmNumbers(const CheckedFileNames &names, ZKTPanelHostBase *host
             continue;
         example = &entry;
         ++total;
-        ++counts[RemoveTrailingSlashes(GetParentFolder(entry.source2.urlPerceived()))];
+        ++counts[RemoveTrailingSlashes(GetParentFolder(ShownSource(entry.source2.urlPerceived())))];
     }
     if (!example || !names->unnamedSources.IsEmpty())
         return done(true);
