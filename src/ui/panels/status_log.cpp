@@ -459,7 +459,7 @@ void ZKTStatusLogDialog::panelDidBecomeVisible()
 {
     if (!std::exchange(isExpanded_, true))
         for (QTreeView *list : lists_->findChildren<QTreeView *>())
-            list->expandAll();
+            list->expandToDepth(0);   // after expandAll(), each new width takes a second for 20,000 errors
 }
 
 QWidget *ZKTStatusLogDialog::panelInitialFirstResponder()

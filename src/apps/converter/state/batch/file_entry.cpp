@@ -24,7 +24,8 @@ QString clFileListEntry::text(const XStr &column) const
         return toQ(formatName);
     if (const int64_t time = column.StartsWith(L"Date ") ? number(column).value_or(0) : 0)
         return QLocale().toString(QDateTime::fromSecsSinceEpoch(time), QLocale::ShortFormat);
-    return columns ? toQ(columns->getValue(column)) : QString();
+    constexpr int64_t maxLength = 1000;   // a text from a file can have millions of letters
+    return columns ? toQ(columns->getValue(column).Left(maxLength)) : QString();
 }
 
 std::optional<int64_t> clFileListEntry::number(const XStr &column) const
