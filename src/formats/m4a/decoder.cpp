@@ -18,6 +18,8 @@
 
 using namespace lib4pm;
 
+static constexpr wchar_t IsCorrupt[] = L"Error m4a audio file is corrupt.";
+
 const DecoderDescription &clDecoder_M4A::Describe() const
 {
     static constexpr FileType decodes[] = {{L".m4a", L"m4a Audio"},
@@ -161,6 +163,18 @@ bool clDecoder_M4A::BeginPackets(std::unique_ptr<PacketSource> packets, FrameCod
     }
 }
 
+// Returns how many packets shall be decoded. If errors are ignored, silence replaces missing packets, but
+// only where audio follows: the output of a cut file ends where the file does.
+uint64_t clDecoder_M4A::CountPackets(const mp4track &track)
+{
+    if (!ignoreErrors_ || !WillDecode())
+        return track.SampleCount;
+    const uint64_t count = track.CountSamplesWithin(reader_->size());
+    if (count < track.SampleCount)
+        notices_.Add(IsCorrupt);
+    return count;
+}
+
 bool clDecoder_M4A::OpenAACTrack(const mp4track &track)
 {
     StdReportDebug(L"AAC Track Found", report_);
@@ -177,8 +191,9 @@ bool clDecoder_M4A::OpenAACTrack(const mp4track &track)
         return HandOverMP4();
     track_ = &track;
     const FrameFormat claimed = decoder->Format();
+    const uint64_t count = CountPackets(track);
     try {
-        packets_.emplace(std::make_unique<TrackPackets>(track, *reader_), std::move(decoder));
+        packets_.emplace(std::make_unique<TrackPackets>(track, count, *reader_), std::move(decoder));
     } catch (const std::runtime_error &error) {
         if (WillDecode()) {
             Fail(XStr::FromUTF8(error.what()), "Open");
@@ -193,7 +208,7 @@ bool clDecoder_M4A::OpenAACTrack(const mp4track &track)
         return true;
     }
     SetAACFormat(L"CodecOptions\\M4aDecodeTo");
-    const auto decoded = static_cast<int64_t>(track.SampleCount) * packets_->PacketFrames();
+    const auto decoded = static_cast<int64_t>(count) * packets_->PacketFrames();
     const auto [start, frames] =
         file_.SubTrackRange(track, stream_.Format->nSamplesPerSec, packets_->Kind().Delay);
     start_ = std::min<int64_t>(start, decoded);
@@ -238,7 +253,8 @@ bool clDecoder_M4A::OpenLosslessTrack(const mp4track &track)
     // The configuration is preceded by the version and flags of its box.
     const XMem configuration(track.Setup.begin() + std::min<std::ptrdiff_t>(4, std::ssize(track.Setup)),
                              track.Setup.end());
-    if (!BeginPackets(std::make_unique<TrackPackets>(track, *reader_), FrameCodec::AppleLossless,
+    const uint64_t count = CountPackets(track);
+    if (!BeginPackets(std::make_unique<TrackPackets>(track, count, *reader_), FrameCodec::AppleLossless,
                       configuration))
         return Fail(DescribeLosslessError(configuration), "Open");
     const FrameFormat format = packets_->Format();
@@ -249,9 +265,8 @@ bool clDecoder_M4A::OpenLosslessTrack(const mp4track &track)
     StateSpeakers(stream_.Format, LosslessSpeakers(channels));
     // In files that were joined, any packet may be shorter than the configuration states.
     const uint64_t maxPacketFrames = stream_reader_mem(configuration).ReadU32BE();
-    const auto total =
-        static_cast<int64_t>(std::min(ConvertTime(track.Duration, track.TimeScale, format.SampleRate),
-                                      track.SampleCount * maxPacketFrames));
+    const auto total = static_cast<int64_t>(
+        std::min(ConvertTime(track.Duration, track.TimeScale, format.SampleRate), count * maxPacketFrames));
     const auto [start, frames] = file_.EditedRange(track, format.SampleRate);
     start_ = std::min<int64_t>(start, total);
     stream_.Frames = std::min<int64_t>(frames, total - start_);
@@ -345,7 +360,7 @@ bool clDecoder_M4A::AcceptPacketError(PacketDecoder::Result result)
     const XStr text = isRaw_ ? L"Error aac audio file is corrupt."
                       : result == PacketDecoder::Result::Damaged && !packets_->Format().IsFloat
                           ? L"Error in ALAC data, file is corrupted."
-                          : L"Error m4a audio file is corrupt.";
+                          : IsCorrupt;
     if (!ignoreErrors_)
         return Fail(text, "DecodeBlock");
     notices_.Add(text);

@@ -37,6 +37,7 @@ private:
     bool HandOverMP4();
     bool OpenAACTrack(const lib4pm::mp4track &track);
     bool OpenLosslessTrack(const lib4pm::mp4track &track);
+    uint64_t CountPackets(const lib4pm::mp4track &track);
     bool OpenRawAAC();
     bool BeginRawAAC(std::unique_ptr<PacketSource> packets, const XMem &configuration, uint64_t count);
     bool BeginPackets(std::unique_ptr<PacketSource> packets, FrameCodec codec, const XMem &configuration);

@@ -16,16 +16,17 @@ public:
     virtual uint64_t SyncPacketBefore(uint64_t packet) const { return packet; }
 };
 
-// Reads the packets of a track in an MP4 file.
+// Reads the first packets of a track in an MP4 file.
 class TrackPackets final : public PacketSource
 {
 public:
-    TrackPackets(const lib4pm::mp4track &track, lib4pm::file_reader &reader) : track_(track), reader_(reader)
+    TrackPackets(const lib4pm::mp4track &track, uint64_t count, lib4pm::file_reader &reader)
+        : track_(track), count_(count), reader_(reader)
     {
     }
     bool Next(XMem &packet) override
     {
-        if (next_ >= track_.SampleCount)
+        if (next_ >= count_)
             return false;
         track_.ReadSample(next_++, reader_, packet);
         return true;
@@ -35,6 +36,7 @@ public:
 
 private:
     const lib4pm::mp4track &track_;
+    uint64_t count_;
     lib4pm::file_reader &reader_;
     uint64_t next_ = 0;
 };

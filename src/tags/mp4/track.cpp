@@ -85,13 +85,26 @@ uint64_t mp4track::SyncSampleBefore(uint64_t sample) const
 
 void mp4track::ReadSample(uint64_t sample, file_reader &reader, XMem &bytes) const
 {
-    const uint32_t size = SampleSize(sample);
-    const uint64_t offset = SampleOffset(sample);
-    const uint64_t all = reader.size();
-    if (offset > all || size > all - offset)
+    if (!IsWithin(reader.size(), sample))
         throw exception("frame data incomplete");
-    bytes.resize(size);
-    reader.read_exact(offset, bytes.data(), bytes.size());
+    bytes.resize(SampleSize(sample));
+    reader.read_exact(SampleOffset(sample), bytes.data(), bytes.size());
+}
+
+bool mp4track::IsWithin(uint64_t fileSize, uint64_t sample) const
+try {
+    const uint64_t offset = SampleOffset(sample);
+    return offset <= fileSize && SampleSize(sample) <= fileSize - offset;
+} catch (const exception_out_of_range &) {   // damaged tables don't tell where it is
+    return false;
+}
+
+uint64_t mp4track::CountSamplesWithin(uint64_t fileSize) const
+{
+    uint64_t count = SampleCount;
+    while (count > 0 && !IsWithin(fileSize, count - 1))
+        --count;
+    return count;
 }
 
 }   // namespace lib4pm

@@ -73,6 +73,8 @@ public:
     // Returns the last sample up to this one at which decoding can start.
     uint64_t SyncSampleBefore(uint64_t sample) const;
     void ReadSample(uint64_t sample, file_reader &reader, XMem &bytes) const;
+    // Returns the number of samples up to the last one that a file of this size holds.
+    uint64_t CountSamplesWithin(uint64_t fileSize) const;
 
     // Read the sample tables. Each of them occurs at most once.
     void ParseStts(stream_reader_mem fields);
@@ -104,6 +106,7 @@ private:
         uint32_t SamplesPerChunk;
     };
 
+    bool IsWithin(uint64_t fileSize, uint64_t sample) const;
     void SetSampleSizes(const std::vector<uint32_t> &sizes);
     void AppendSizes(uint32_t count, uint32_t size);
     void AppendTimes(uint32_t count, uint32_t duration);

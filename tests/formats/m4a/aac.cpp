@@ -4,6 +4,8 @@
 #include "support/folders.h"
 #include "support/module_folder.h"
 
+#include <gmock/gmock.h>
+
 #include <algorithm>
 #include <cmath>
 #include <cstring>
@@ -185,6 +187,27 @@ TEST(AACFiles, KeepTheirLengthWhenDamaged)
         EXPECT_NEAR(folder.Decode(damaged).size(), length, damaged.ends_with(".aac") ? 20000 : 0);
         folder.SetModuleOption(L"CodecOptions\\m4aIgnoreErrors", 0);
         folder.SetModuleOption(L"CodecOptions\\aacIgnoreErrors", 0);
+    }
+}
+
+// What follows the place where a file was cut is no silence, even if its index still lists it.
+TEST(AACFiles, EndWhereTheyWereCut)
+{
+    ModuleFolder folder;
+    folder.Run("sox -R -n -r 44100 -c 2 -b 16 in.wav synth 4 pinknoise");
+    folder.SetModuleOption(L"CodecOptions\\m4aIgnoreErrors", 1);
+    for (const std::string codec : {"aac -aac_pns 0", "alac"}) {
+        SCOPED_TRACE(codec);
+        folder.Run("ffmpeg -v error -y -i in.wav -c:a " + codec + " -movflags +faststart in.m4a");
+        const XMem whole = folder.Decode("in.m4a");
+        const XMem file = folder.Read("in.m4a");
+        folder.Write("cut.m4a", XMem(file.begin(), file.begin() + std::ssize(file) / 2));
+        folder.TakeInformation();
+        const XMem rest = folder.Decode("cut.m4a");
+        EXPECT_THAT(folder.TakeInformation(), testing::HasSubstr("Error m4a audio file is corrupt."));
+        EXPECT_NEAR(rest.size(), whole.size() / 2, whole.size() / 10);
+        EXPECT_TRUE(std::ranges::equal(rest, std::span(whole).first(std::min(rest.size(), whole.size()))));
+        EXPECT_TRUE(folder.Decode("cut.m4a", 0, -1, 30001) == XMem(rest.begin() + 30001 * 4, rest.end()));
     }
 }
 
