@@ -117,6 +117,7 @@ TEST(AppleLossless, ContinuesAfterADamagedPacket)
     packets.List[1].resize(10);
     EXPECT_TRUE(decoder->Decode(packets.List[0], part));
     EXPECT_FALSE(decoder->Decode(packets.List[1], part));
+    EXPECT_FALSE(decoder->Decode(XMem(1000, 0xFF), part)) << "it begins with an end element";
     EXPECT_TRUE(decoder->Decode(packets.List[2], part));
     EXPECT_TRUE(std::equal(part.begin(), part.end(), &samples[2 * 4096 * 4]));
 

@@ -26,9 +26,10 @@ LosslessDecoder::LosslessDecoder(const XMem &configuration)
 {
 }
 
+// The library also accepts a damaged packet that begins with an end element, and returns no samples.
 bool LosslessDecoder::Decode(std::span<const uint8_t> packet, XMem &samples)
 {
-    if (LibraryDecoder::Decode(packet, samples) || IsEmptyPacket(packet))
+    if ((LibraryDecoder::Decode(packet, samples) && !samples.empty()) || IsEmptyPacket(packet))
         return true;
     const XMem completed = WithEndElement(packet, Format(), blocksPerPacket_);
     return !completed.empty() && LibraryDecoder::Decode(completed, samples);
