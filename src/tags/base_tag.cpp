@@ -76,9 +76,10 @@ int64_t BaseTag::GetLyrics3Size(int64_t end)
     return found == bytes.npos ? 0 : static_cast<int64_t>(bytes.size() - found);
 }
 
-bool BaseTag::Replace(int64_t offset, int64_t length, const XMem &bytes)
+bool BaseTag::Replace(int64_t offset, int64_t length, XMem bytes)
 {
-    return pending_ ? pending_->Replace(offset, length, bytes) : ReplaceBytes(file_, offset, length, bytes);
+    return pending_ ? pending_->Replace(offset, length, std::move(bytes))
+                    : ReplaceBytes(file_, offset, length, std::move(bytes));
 }
 
 bool BaseTag::Change(const NTag &tag, const XStrList &removed)

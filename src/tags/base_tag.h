@@ -37,7 +37,7 @@ protected:
     int64_t FileSize() const;
     bool ReadAt(int64_t offset, void *buffer, size_t length);
     // Every change of the file uses this function.
-    bool Replace(int64_t offset, int64_t length, const XMem &bytes);
+    bool Replace(int64_t offset, int64_t length, XMem bytes);
     // Reads the 128 bytes of the ID3v1 tag at the end of the file; none if there is no such tag. Then,
     // isTruncated is set if the file seems to end within one.
     bool ReadID3v1Block(XMem &block, bool *isTruncated = nullptr);

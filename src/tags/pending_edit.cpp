@@ -36,9 +36,11 @@ bool PendingEdit::ReadAt(int64_t offset, void *buffer, size_t length) const
 }
 
 // Earlier replacements that overlap with the new one are combined with it.
-bool PendingEdit::Replace(int64_t offset, int64_t length, const XMem &bytes)
+bool PendingEdit::Replace(int64_t offset, int64_t length, XMem bytes)
 {
     int64_t begin = offset, end = offset + length, shiftBefore = 0;
+    if (begin < 0 || end > GetSize())
+        return false;
     auto first = replacements_.begin();
     for (; first != replacements_.end() && first->End() + shiftBefore + first->Growth() < begin; ++first)
         shiftBefore += first->Growth();
@@ -49,13 +51,16 @@ bool PendingEdit::Replace(int64_t offset, int64_t length, const XMem &bytes)
         shift += last->Growth();
         end = std::max(end, last->End() + shift);
     }
-    XMem joined(end - begin);
-    if (!ReadAt(begin, joined.data(), joined.size()))
-        return false;
-    const auto replaced = joined.begin() + (offset - begin);
-    joined.insert(joined.erase(replaced, replaced + length), bytes.begin(), bytes.end());
+    if (first != last) {
+        XMem joined(end - begin);
+        if (!ReadAt(begin, joined.data(), joined.size()))
+            return false;
+        const auto replaced = joined.begin() + (offset - begin);
+        joined.insert(joined.erase(replaced, replaced + length), bytes.begin(), bytes.end());
+        bytes = std::move(joined);
+    }
     replacements_.insert(replacements_.erase(first, last),
-                         {begin - shiftBefore, end - shift - (begin - shiftBefore), std::move(joined)});
+                         {begin - shiftBefore, end - shift - (begin - shiftBefore), std::move(bytes)});
     return true;
 }
 

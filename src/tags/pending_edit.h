@@ -14,7 +14,7 @@ public:
 
     int64_t GetSize() const;
     [[nodiscard]] bool ReadAt(int64_t offset, void *buffer, size_t length) const;
-    [[nodiscard]] bool Replace(int64_t offset, int64_t length, const XMem &bytes);
+    [[nodiscard]] bool Replace(int64_t offset, int64_t length, XMem bytes);
     // Makes the replacements. If one of them has failed, succeeded is false, or the file can't be written, it
     // throws a runtime_error with the reason, and the file stays unchanged.
     void Commit(bool succeeded = true);

@@ -111,9 +111,9 @@ static bool ChangeOlderApe(PendingEdit &edit, TagAPEv2 &ape, const NTag &written
 // Changes only those fields that the tag has already.
 static bool ChangeExisting(BaseTag &tag, const NTag &tags, const XStrList &removed)
 {
-    NTag stored, written = tags;
     if (!tag.IsPresent())
         return true;
+    NTag stored, written = tags;
     tag.Read(stored, false);   // if that fails because the tag has a wrong size, so does Change
     XStrList names;
     for (const STInternalTag &element : stored.Tags)
@@ -147,7 +147,8 @@ void TagsAround::Change(Kinds kinds, const NTag &tags, const XStrList &removed)
     const Kinds present = Present();
     const bool addsKind = !tags.Tags.empty() && !present.ID3v2 && (kinds.ID3v2 || !present.Ape);
     const NTag others = addsKind ? UnchangedOldFields(edit_, tags, removed) : none;
-    NTag forApe = tags, forID3v2 = kinds.ID3v2 ? tags : none, forID3v1 = tags;
+    NTag forApe = kinds.Ape ? tags : none, forID3v2 = kinds.ID3v2 ? tags : none,
+         forID3v1 = kinds.ID3v1 ? tags : none;
     if (!present.Ape)
         forApe.MergeFrom(WithoutUnknownEncodings(others), false);
     else if (addsKind)
@@ -162,7 +163,7 @@ void TagsAround::Change(Kinds kinds, const NTag &tags, const XStrList &removed)
                  ChangeID3v2AtEnd(edit_, Ape.TrailingTagSize(), tags, removed) &&
                  (kinds.Ape ? Ape.Change(forApe, removed) : ChangeExisting(Ape, tags, removed)) &&
                  ChangeOlderApe(edit_, Ape, tags, removed) && Lyrics3.Change(tags, removed) &&
-                 ID3v1.Change(kinds.ID3v1 ? forID3v1 : none, removed));
+                 ID3v1.Change(forID3v1, removed));
 }
 
 void TagsAround::ChangeApe(const NTag &tags, const XStrList &removed)

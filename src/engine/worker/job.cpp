@@ -477,8 +477,7 @@ void clCoreConverterJob::DropMovedMarkers()
     const bool keepsSheet = keepsTimes && !IsJoinList(options_.Source);
     if (keepsFrames && keepsSheet)
         return;
-    NTag tags;
-    tags.FromRaw(conversion_.TagData);
+    NTag tags = OutputTags();
     if (!keepsTimes)   // a ripper states the length of the track before the effects
         tags.RemoveByName(L"Length");
     if (conversion_.MovesAudio && RemoveCuePoints(tags))
@@ -622,13 +621,18 @@ bool clCoreConverterJob::ReplacesLongerFile() const
                source_.DecodedMs() + toleranceMs;
 }
 
+NTag clCoreConverterJob::OutputTags() const
+{
+    NTag tags;
+    tags.FromRaw(conversion_.TagData);
+    return tags;
+}
+
 void clCoreConverterJob::FinishOutput()
 {
     if (UpdateError())
         return;
-    NTag tags;
-    tags.FromRaw(conversion_.TagData);
-    const XStrList carried = ListCarriedContents(tags);
+    const XStrList carried = ListCarriedContents(OutputTags());
     missingContents_.Append(carried, false);
     if (HasClippedSource())
         missingContents_.Add(L"peaks above full scale");
@@ -673,8 +677,7 @@ void clCoreConverterJob::CheckFields()
     const XStr output = pieces.IsEmpty() ? options_.Destination : pieces[0];
     if (options_.WithoutTags || !WritesFile(output))
         return;
-    NTag tags;
-    tags.FromRaw(conversion_.TagData);
+    NTag tags = OutputTags();
     if (WillDeleteSource()) {
         missingContents_.Append(ReportLostFields(output, std::move(tags), LostFields::All));
         CheckFieldsOfJoinedFiles(output);
@@ -848,9 +851,7 @@ void clCoreConverterJob::CheckFolderCover(const XStr &output)
     });
     if (!isInFolder || comesAlong || options_.WithoutTags || folder == GetParentFolder(output))
         return;
-    NTag tags;
-    tags.FromRaw(conversion_.TagData);
-    if (std::ranges::none_of(tags.Tags, IsAlbumArtName, &STInternalTag::Name))
+    if (std::ranges::none_of(OutputTags().Tags, IsAlbumArtName, &STInternalTag::Name))
         channel_.SendStatus(WorkerStatus::FolderCover, folder);
 }
 

@@ -44,6 +44,7 @@ private:
     void ShowPercent(int64_t percent);   // of the whole conversion
     void ShowAction(WorkerStatus status, const XStr &text, XStr &last);
     void EndModules();
+    NTag OutputTags() const;
     void FinishOutput();
     bool HasClipped();
     bool HasClippedSource();

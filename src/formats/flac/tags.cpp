@@ -144,9 +144,9 @@ void ChangeFlacTags(XFile &file, const NTag &changed, const XStrList &removed)
         else
             emptied.Add(name);
     }
-    for (const STInternalTag &element : tag.Tags) {
+    for (STInternalTag &element : tag.Tags) {
         if (IsAlbumArt(element) && !element.Data.empty())
-            pictures.Tags.push_back(element);
+            pictures.Tags.push_back({element.Name, element.Value, std::move(element.Data)});
         else if (element.Value.IsEmpty() && element.Data.empty())
             emptied.Add(element.Name);
     }

@@ -334,11 +334,11 @@ void TagAPEv2::NoteCovers(const Stored &stored)
             oldCovers_.push_back(item.Value);
 }
 
-bool TagAPEv2::Store(const Stored &stored)
+bool TagAPEv2::Store(Stored &stored)
 {
-    XMem tail = stored.Tag.ToBytes();
+    XMem tail = stored.Tag.TakeBytes();
     tail.insert(tail.end(), stored.Following.begin(), stored.Following.end());
-    return Replace(stored.Start, FileSize() - stored.Start, tail);
+    return Replace(stored.Start, FileSize() - stored.Start, std::move(tail));
 }
 
 bool TagAPEv2::IsPresent()

@@ -35,7 +35,7 @@ private:
     bool LoadElsewhere(int64_t position, int64_t end, Stored &stored);
     bool LoadToChange(Stored &stored);
     void NoteCovers(const Stored &stored);
-    bool Store(const Stored &stored);
+    bool Store(Stored &stored);
 
     bool writeVersion1_ = false;
     // With their file names. Change removes all pictures before it adds the new ones.

@@ -67,7 +67,7 @@ void ApeTag::ReadItems(std::span<const uint8_t> bytes, uint32_t count)
     ItemsInRest = count;
 }
 
-XMem ApeTag::ToBytes() const
+XMem ApeTag::TakeBytes()
 {
     if (Items.empty() && Rest.empty())
         return {};
@@ -83,11 +83,12 @@ XMem ApeTag::ToBytes() const
     bytes.reserve(itemBytes + 2 * ApeFooter::Size);
     if (Version == Version2)
         AppendFooter(bytes, Version, size, count, HasHeaderFlag | IsHeaderFlag);
-    for (const ApeItem &item : Items) {
+    for (ApeItem &item : Items) {
         AppendLittleEndian(bytes, item.Value.size());
         AppendLittleEndian(bytes, item.Flags);
         bytes.insert(bytes.end(), item.Key.c_str(), item.Key.c_str() + item.Key.size() + 1);
         bytes.insert(bytes.end(), item.Value.begin(), item.Value.end());
+        item.Value = XMem();
     }
     bytes.insert(bytes.end(), Rest.begin(), Rest.end());
     AppendFooter(bytes, Version, size, count, Version == Version2 ? HasHeaderFlag : 0);

@@ -44,7 +44,8 @@ struct ApeTag {
     uint32_t ItemsInRest = 0;
 
     void ReadItems(std::span<const uint8_t> bytes, uint32_t count);
-    XMem ToBytes() const;   // returns nothing for an empty tag
+    // Returns nothing for an empty tag. Empties the items meanwhile, since pictures can need much memory.
+    XMem TakeBytes();
     // Several values of a text are separated by zeros in the item, and by carriage returns in XStr.
     XStr GetText(const ApeItem &item) const;
     void SetText(ApeItem &item, const XStr &text, bool severalValues);

@@ -451,6 +451,11 @@ XMem writeTag(const tag &parsed, const space &room)
             return item.isNew ? MayLookLikeAudio(item.data) : (item.flags & Unsynchronised24) != 0;
         });
     XMem out = {'I', 'D', '3', static_cast<uint8_t>(parsed.version), 0, 0, 0, 0, 0, 0};
+    size_t size = out.size() + parsed.rest.size();
+    for (const frame &item : parsed.frames)
+        size += HeaderSize + item.data.size();
+    // A buffer that grows would need the memory of large pictures several times.
+    out.reserve(std::max(room.available, size + room.padding) + room.alignment);
     if (unsynchronises)
         out[5] = UnsynchronisedTag;
     for (const frame &item : parsed.frames)

@@ -306,16 +306,19 @@ bool TagID3v2::Change(const NTag &changes, const XStrList &removed)
         if (!LoadTagToChange(bytes))
             return false;
         const int64_t oldSize = std::ssize(bytes);
-        NTag written = changes, stored;
-        if (count > 0) {
+        if (count == 0) {
+            ChangeIn(bytes, changes, removed);
+        } else {
+            NTag written = changes, stored;
             ReadFrom(bytes, stored, false);
             std::erase_if(written.Tags, [&stored](const STInternalTag &element) {
                 return !stored.Find(element.Name, true);
             });
+            ChangeIn(bytes, written, removed);
         }
-        ChangeIn(bytes, written, removed);
-        isChanged = Replace(position_, oldSize, bytes);
-        position_ += std::ssize(bytes);
+        const int64_t newSize = std::ssize(bytes);
+        isChanged = Replace(position_, oldSize, std::move(bytes));
+        position_ += newSize;
     }
     position_ = start;
     return isChanged;

@@ -10,8 +10,6 @@
 namespace lib4pm
 {
 
-constexpr uint64_t HeaderSize = 8;
-
 namespace
 {
 
@@ -180,13 +178,14 @@ void UpdateUdtaWithRelocation(XFile &file, ByteView udta, uint64_t minimumPaddin
     const Padding padding = ChoosePadding(reader.size(), minimumPadding);
     const Gap gap = FindLargestGap(boxes);
 
-    XMem moov = MakeMoovBox(payload);
-    const bool fits = gap.Size == moov.size() || gap.Size >= moov.size() + HeaderSize;
-    const bool wastes = FreeSpaceBeforeMedia(boxes) > moov.size() + padding.Maximum;
+    const uint64_t moovSize = HeaderSize + payload.size();
+    const bool fits = gap.Size == moovSize || gap.Size >= moovSize + HeaderSize;
+    const bool wastes = FreeSpaceBeforeMedia(boxes) > moovSize + padding.Maximum;
     if (!fits || wastes)
         return RewriteFile(file, reader, boxes, gap.NextBox, payload, padding.Minimum);
 
-    const XMem rest = MakeFreeBox(gap.Size - moov.size());
+    XMem moov = MakeMoovBox(payload);
+    const XMem rest = MakeFreeBox(gap.Size - moovSize);
     moov.insert(moov.end(), rest.begin(), rest.end());
     const auto last = std::find_if_not(boxes.rbegin(), boxes.rend(), HasRoomForMoov);
     PlaceMoov(file, old, gap.Start, std::move(moov), last->End(), nullptr);

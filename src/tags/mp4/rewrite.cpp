@@ -127,13 +127,13 @@ void RewriteFile(const XFile &file, file_reader &reader, const std::vector<Box> 
     RequireKnownOffsets(reader, boxes, moovPayload);
     const NewOrder order = OrderBoxes(boxes, boxAfterMoov);
     const XMem free = MakeFreeBox(padding);
-    XMem moov = MakeMoovBox(moovPayload);
+    XMem moov;
     Relocation relocation;
     // Larger offsets can enlarge the "moov" box, which in turn moves the media. Repeat until the size is
     // stable.
-    for (size_t size = 0; size != moov.size();) {
-        size = moov.size();
-        relocation = Arrange(order, moov.size() + free.size());
+    for (size_t size = 0, next = HeaderSize + moovPayload.size(); size != next; next = moov.size()) {
+        size = next;
+        relocation = Arrange(order, size + free.size());
         moov = MakeMoovBox(relocation.RelocateMoov(moovPayload));
     }
 

@@ -19,6 +19,7 @@ inline bool IsMedia(const Box &box)
     return box.Type == "mdat"_box || box.Type == "moof"_box || box.Type == "sidx"_box;
 }
 
+constexpr uint64_t HeaderSize = 8;   // of the boxes that these functions make
 XMem MakeMoovBox(ByteView payload);
 XMem MakeFreeBox(uint64_t size);   // returns nothing for 0
 

@@ -66,7 +66,9 @@ static bool ChangeTags(std::wstring_view path, const MP4TagOptions &options, con
         for (const XStr &field : old.FieldsInPlace)
             if (edit.Keeps(field))
                 tags.RemoveByName(field);
-        UpdateUdta(file, BuildUdta(tags, old, others, MultiValuesOf(options)), options);
+        const XMem changed = BuildUdta(tags, old, others, MultiValuesOf(options));
+        tags = {};   // pictures can need much memory
+        UpdateUdta(file, changed, options);
         return true;
     } catch (const std::exception &error) {
         StdReportError(L"Tag write failure: " + XStr::FromUTF8(error.what()), report, "WriteTheseTags");
@@ -101,7 +103,7 @@ static NTag TakePictures(NTag &tags)
 
 // Another program may have added pictures since the user's program read the file. Then the removed numbers
 // are no longer right, so pictures that stay are recognised by their contents.
-static NTag MergePictures(const NTag &old, const NTag &changed, const XStrList &removed)
+static NTag MergePictures(const NTag &old, NTag changed, const XStrList &removed)
 {
     XStrList replaced;
     for (const XStr &name : removed)
@@ -128,8 +130,8 @@ static NTag MergePictures(const NTag &old, const NTag &changed, const XStrList &
         else if (!place)
             place = std::ssize(merged.Tags);
     }
-    merged.Tags.insert(merged.Tags.begin() + place.value_or(std::ssize(merged.Tags)), changed.Tags.begin(),
-                       changed.Tags.end());
+    merged.Tags.insert(merged.Tags.begin() + place.value_or(std::ssize(merged.Tags)),
+                       std::move_iterator(changed.Tags.begin()), std::move_iterator(changed.Tags.end()));
     return merged;
 }
 
@@ -144,11 +146,11 @@ bool MergeFileTags(std::wstring_view path, NTag changes, const MP4TagOptions &op
     if (changes.Tags.empty() && pictures.Tags.empty() && removed.IsEmpty())
         return true;
     return ChangeTags(path, options, report, false, [&](NTag tags) {
-        const NTag merged = MergePictures(TakePictures(tags), pictures, removed);
+        NTag merged = MergePictures(TakePictures(tags), std::move(pictures), removed);
         for (const XStr &name : removed)
             tags.TakeValue(FieldOfCommonName(name, CommonNames::Synonyms));
         tags.MergeMoveFrom(changes, true);
-        std::ranges::copy(merged.Tags, std::back_inserter(tags.Tags));
+        std::ranges::move(merged.Tags, std::back_inserter(tags.Tags));
         return tags;
     });
 }
