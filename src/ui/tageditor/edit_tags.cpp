@@ -187,7 +187,10 @@ QWidget *ZKTEditTags::makeTables()
     mainTable_->setEmptyMessage("images", "Drop a picture here to add it.");
     mainTable_->setContextMenuPolicy(Qt::CustomContextMenu);
     artworkHandler_ = new ZKTEditArtworkHandler(context_, mainTable_);
-    connect(mainTable_, &ZKTTableView::deleteRequested, this, [this] { removeRow(selectedRow()); });
+    connect(mainTable_, &ZKTTableView::deleteRequested, this, [this] {
+        // If the row disappeared, the next field would get what the user types for this one.
+        context_.tags().clearRow(selectedRow());
+    });
     connect(mainTable_, &ZKTTableView::newRequested, this, &ZKTEditTags::addField);
     connect(mainTable_, &ZKTTableView::returnPressed, this, [this] { openRow(selectedRow()); });
     connect(mainTable_, &ZKTTableView::doubleClicked, this, [this](const QModelIndex &cell) {

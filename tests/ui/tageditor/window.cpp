@@ -217,7 +217,7 @@ TEST_F(TagEditorWindow, UndoesRemovals)
     const int conductor = rows().findEntry(L"Conductor"), picture = rows().rowArtworkBase();
     for (const int row : {picture, conductor}) {
         table->selectRows({row});
-        press(Qt::Key_Delete);
+        click(editor, "remove");
     }
     EXPECT_EQ(rows().findEntry(L"Conductor"), -1);
     press(Qt::Key_Z, Qt::ControlModifier);
@@ -228,6 +228,31 @@ TEST_F(TagEditorWindow, UndoesRemovals)
     apply();
     EXPECT_EQ(comments("music/1.flac", "CONDUCTOR") + comments("music/1.flac", "COPYRIGHT"), "Me\nNew\n");
     EXPECT_EQ(pictures("music/1.flac"), "3:600");
+}
+
+TEST_F(TagEditorWindow, ReplacesAFieldThatWasClearedBefore)
+{
+    makeFlac("music/1.flac", "-T CONDUCTOR=Me -T COPYRIGHT=Old");
+    open();
+    table->selectRows({rows().findEntry(L"Conductor")});
+    press(Qt::Key_Backspace);
+    press(Qt::Key_Backspace);
+    write("Y");   // opens the field
+    write("ou");
+    apply();
+    EXPECT_EQ(comments("music/1.flac", "CONDUCTOR") + comments("music/1.flac", "COPYRIGHT"), "You\nOld\n");
+    table->selectRows({rows().findEntry(L"Copyright")});
+    press(Qt::Key_Delete);
+    apply();
+    EXPECT_EQ(files.Run("metaflac --export-tags-to=- music/1.flac | grep -ic copyright; :"), "0\n");
+
+    for (const wchar_t *field : {L"Conductor", L"Album"}) {
+        table->selectRows({rows().findEntry(field)});
+        press(Qt::Key_Delete);
+    }
+    press(Qt::Key_Z, Qt::ControlModifier);
+    press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(rows().findValue(L"Conductor") + rows().findValue(L"Album"), L"YouOld");
 }
 
 TEST_F(TagEditorWindow, RestoresSingleFieldsAfterAllTagsWereRemoved)

@@ -258,14 +258,24 @@ void TagTableModel::clearPictures()
         tryRemoveRow(rowCount() - 1);
 }
 
+void TagTableModel::clearRow(int row)
+{
+    const ZKTEditTagsEntry *const entry = entryAt(row);
+    if (!entry || entry->name.IsEmpty())
+        return tryRemoveRow(row);
+    const ZKTEditTagsEntry before = *entry;
+    if (!entries_[row].setDisplayValue({}))
+        return;
+    removedRows_.push_back({row, before, {}, true});
+    Q_EMIT dataChanged(index(row, NameColumn), index(row, ValueColumn));
+    Q_EMIT edited();
+}
+
 void TagTableModel::tryRemoveRow(int row)
 {
     const ZKTEditTagsEntry *const entry = entryAt(row);
-    if (entry && entry->isFixedField) {
-        if (entries_[row].setDisplayValue({}))
-            emitRowEdited(row);
-        return;
-    }
+    if (entry && entry->isFixedField)
+        return clearRow(row);
     if (!entry && !pictureAt(row))
         return;
     beginRemoveRows({}, row, row);
@@ -287,8 +297,14 @@ int TagTableModel::restoreRow()
 {
     if (removedRows_.empty())
         return -1;
-    const auto [row, entry, picture] = std::move(removedRows_.back());
+    const auto [row, entry, picture, isCleared] = std::move(removedRows_.back());
     removedRows_.pop_back();
+    if (isCleared) {
+        entries_[row] = *entry;
+        Q_EMIT dataChanged(index(row, NameColumn), index(row, ValueColumn));
+        Q_EMIT edited();
+        return row;
+    }
     beginInsertRows({}, row, row);
     if (entry) {
         if (findEntry(entry->name) < 0)

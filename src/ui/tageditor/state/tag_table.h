@@ -39,6 +39,7 @@ public:
     void setPictureType(int row, const XStr &type);
     void clearPictures();
 
+    void clearRow(int row);       // keeps a field without its value; removes a picture
     void tryRemoveRow(int row);   // a fixed field is cleared instead
     bool canRestoreRow() const { return !removedRows_.empty(); }
     int restoreRow();   // the one removed last; returns its number, or -1
@@ -68,7 +69,8 @@ private:
     struct RemovedRow {
         int row;
         std::optional<ZKTEditTagsEntry> entry;
-        QXArtworkElem picture;   // if there is no entry
+        QXArtworkElem picture;    // if there is no entry
+        bool isCleared = false;   // the entry is still there, without its value
     };
 
     const bool albumArtOnly_;
