@@ -346,9 +346,13 @@ std::optional<NTag> ReadTagsFromPath(const XStr &path, const XStr &pattern)
     return tags;
 }
 
-void AddMissingNumbersAndTotals(NTag &tags, const NTag &old)
+void KeepFullerValues(NTag &tags, const NTag &old)
 {
-    for (STInternalTag &element : tags.Tags)
+    for (STInternalTag &element : tags.Tags) {
+        const XStr before = old.GetValue(element.Name);
         if (element.Name.Equals(L"track", true) || element.Name.Equals(L"disc", true))
-            element.Value = MergeNumberAndTotal(element.Value, old.GetValue(element.Name));
+            element.Value = MergeNumberAndTotal(element.Value, before);
+        else if (element.Name.Equals(L"year", true) && YearWithoutDate(before) == element.Value)
+            element.Value = before;
+    }
 }

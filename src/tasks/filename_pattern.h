@@ -16,5 +16,5 @@ XStr FilenamePattern(const XListElementValue &options);   // of [Tag From Filena
 std::optional<NTag> ReadTagsFromPath(const XStr &path, const XStr &pattern);
 
 // If the path contains only the number or only the total of a track or disc, takes the other one from the old
-// tags.
-void AddMissingNumbersAndTotals(NTag &tags, const NTag &old);
+// tags. The date of the same year is kept, too.
+void KeepFullerValues(NTag &tags, const NTag &old);

@@ -17,7 +17,7 @@ bool clEncoder_TagFromFilename::Begin(STQxEncoderFluid &conversion)
     NTag before;
     if (!replacesAll)
         before.FromRaw(conversion.TagData);
-    AddMissingNumbersAndTotals(*tags, before);
+    KeepFullerValues(*tags, before);
     clQxDecoder format;
     const bool written = replacesAll ? ReplaceFileTags(conversion.Source, *tags, report_)
                                      : LoadDecoderForFile(conversion.Source, format, report_) &&

@@ -279,6 +279,15 @@ TEST_F(TagTasks, ReadTagsFromPaths)
     EXPECT_EQ(folder_.Convert("12 songs.flac", "[Tag From Filename]", "'-naming=[track_total] songs'"), "");
     EXPECT_EQ(folder_.Run("metaflac --show-tag=TRACKNUMBER --show-tag=TRACKTOTAL '12 songs.flac'"),
               "TRACKNUMBER=4\nTRACKTOTAL=12\n");
+    folder_.Run("metaflac --remove-tag=DATE --set-tag=DATE=2024-05-12 in.flac; cp in.flac '2024 Gloria.flac';"
+                "cp in.flac '2023 Gloria.flac'");
+    for (const auto &[year, date] :
+         {std::pair<std::string, std::string>{"2024", "2024-05-12"}, {"2023", "2023"}}) {
+        const std::string song = "'" + year + " Gloria.flac'";
+        EXPECT_EQ(folder_.Convert(year + " Gloria.flac", "[Tag From Filename]", "'-naming=[year] [title]'"),
+                  "");
+        EXPECT_EQ(folder_.Run("metaflac --show-tag=DATE " + song), "Date=" + date + "\n");
+    }
     EXPECT_THAT(folder_.Convert("in.flac", "[Tag From Filename]"),
                 testing::AllOf(HasSubstr("does not fit the pattern"), EndsWith("failed")));
 }
