@@ -151,6 +151,7 @@ TEST_F(FileNameTags, AreDescribedByASongThatLosesOthers)
     setup.entries[3].checked = setup.entries[4].checked = false;
     EXPECT_EQ(describe(L""),
               "For example, \"Eve - New.flac\" gets the artist \"Eve\" and the title \"New\".");
+    EXPECT_THAT(describe(L"-dropidtags"), testing::EndsWith("other tags and their covers will be removed."));
     EXPECT_EQ(findTagsFromNames(setup, L"-naming=\"[track] [title]\"").count, 0);
 }
 

@@ -87,7 +87,8 @@ static bool replacesTags(const NTag &old, const NTag &tags)
 
 TagsFromNames findTagsFromNames(const ConversionSetup &setup, const XStr &options)
 {
-    const XStr pattern = FilenamePattern(XListElementValue(options));
+    const XListElementValue chosen(options);
+    const XStr pattern = FilenamePattern(chosen);
     TagsFromNames found;
     for (size_t i = 0; i < setup.entries.size(); ++i) {
         const XStr &path = setup.entries[i].source2.urlPerceived();
@@ -108,5 +109,8 @@ TagsFromNames findTagsFromNames(const ConversionSetup &setup, const XStr &option
                          (found.replaced == 1 ? " of the files has other tags now."
                                               : " of the files have other tags now.");
     }
+    found.removesOthers = chosen.Contains(L"dropidtags");
+    if (found.removesOthers)
+        found.example += "\n\nAll their other tags and their covers will be removed.";
     return found;
 }

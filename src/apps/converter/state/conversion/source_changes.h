@@ -18,10 +18,11 @@ struct SourceChange {
 std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile, bool inAnyFolder = false);
 
 struct TagsFromNames {
-    int64_t count = 0;      // of the files whose names fit the pattern
-    int64_t replaced = 0;   // of those that have another artist, album or title now
-    int64_t unread = 0;     // of those whose tags are not known yet
-    QString example;        // for the user, with the number of replaced tags
+    int64_t count = 0;            // of the files whose names fit the pattern
+    int64_t replaced = 0;         // of those that have another artist, album or title now
+    int64_t unread = 0;           // of those whose tags are not known yet
+    bool removesOthers = false;   // all tags that the names don't contain
+    QString example;              // for the user, with the number of replaced tags
 };
 
 TagsFromNames findTagsFromNames(const ConversionSetup &setup, const XStr &options);

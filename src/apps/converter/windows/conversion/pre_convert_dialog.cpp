@@ -250,7 +250,8 @@ void ZKTPreConvertDialog::confirmSourceChange(std::function<void()> confirmed)
             return !isKept;
         const TagsFromNames found = findTagsFromNames(*setup_, change.options);
         // If no name fits, nothing will change, and the log will say why.
-        const bool isAsked = isKept ? found.count > 0 : found.replaced + found.unread > 0;
+        const bool isAsked =
+            isKept || found.removesOthers ? found.count > 0 : found.replaced + found.unread > 0;
         if (isAsked && !found.example.isEmpty())
             details += found.example;
         return !isAsked;
