@@ -285,9 +285,10 @@ void ZKTProgressDialog::showResult()
         return;
     // Only the log shows the path of a batch's report, and why a source was not deleted.
     const bool showsInfos = XRegistry::GetDWORD(ShowInfoLogSetting) != 0 || log_.hasImportantInfos();
+    const bool lacksContents = log_.lossyOutputs + log_.leftCovers > 0;
     if (!log_.errors.empty() || (showsInfos && !log_.infos.empty()))
-        showLog(showsInfos || log_.lossyOutputs > 0);
-    else if (XRegistry::GetDWORD(SkipFinishedSetting) && log_.lossyOutputs == 0)   // this page names those
+        showLog(showsInfos || lacksContents);
+    else if (XRegistry::GetDWORD(SkipFinishedSetting) && !lacksContents)   // this page names them
         host()->conversionAllDone();
 }
 
