@@ -229,6 +229,16 @@ TEST_F(Editing, FindsYearsAndCommentsThatReachedOnlySomeTracks)
     EXPECT_EQ(found(), "");
 }
 
+TEST_F(Editing, KeepsACompilationThatTheUserHasChosen)
+{
+    fields.setCompilation(true);
+    setValues(L"Artist", L"a|b|c|d|e|");
+    disc.setSelectedTracks({5});
+    fields.metaEdit(L"Artist", L"f");
+    fields.metaEdit(L"Album Artist", L"Family");
+    EXPECT_TRUE(disc.isCompilation());
+}
+
 TEST_F(Editing, KeepsTheArtistsOfASamplerIfVariousArtistsIsTyped)
 {
     setValues(L"Artist", L"a|b|c|d|e|f");

@@ -56,6 +56,8 @@ static void keepVariousArtists(const TrackTags &before, TrackTags &edited)
 void updateCompilation(const TrackTags &before, TrackTags &edited)
 {
     keepVariousArtists(before, edited);
+    if (std::ranges::any_of(before, [](const NTag &tag) { return tag.Contains(EditedMark(L"Compilation")); }))
+        return;   // the user has decided
     const bool wasMarked = std::ranges::any_of(before, &NTag::IsCompilation);
     const bool isCompilation = LooksLikeCompilation(edited);
     if (wasMarked == LooksLikeCompilation(before) && wasMarked != isCompilation)

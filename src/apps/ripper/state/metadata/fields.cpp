@@ -247,7 +247,11 @@ bool MetadataFields::isMultiLine(const XStr &field) const
 
 void MetadataFields::setCompilation(bool isCompilation)
 {
-    disc_.editTags([&](TrackTags &tags) { SetCompilation(tags, isCompilation); });
+    disc_.editTags([&](TrackTags &tags) {
+        SetCompilation(tags, isCompilation);
+        for (NTag &tag : tags)
+            tag.SetValue(EditedMark(L"Compilation"), L"1");
+    });
 }
 
 bool MetadataFields::shouldShowClassicalTags() const
