@@ -1,5 +1,6 @@
 #include "apps/ripper/windows/main_view.h"
 
+#include "apps/ripper/state/metadata/clipboard_text.h"
 #include "apps/ripper/state/tracks/rip_status.h"
 #include "apps/ripper/windows/bottom_bar.h"
 #include "apps/ripper/windows/drive_offset_sheets.h"
@@ -638,13 +639,25 @@ void CDRipperMainView::fillMenu(QMenu &menu)
     menu.addSeparator();
     add("&Copy Metadata", hasChecked, [this] { tracks_->copyDisc(); });
     add("P&aste Metadata", hasChecked && !session_.isLocked() && !QApplication::clipboard()->text().isEmpty(),
-        [this] { tracks_->pasteDisc(); });
+        [this] { onPasteMetadata(); });
     add("C&lear Metadata", disc && !session_.isLocked(), [this] { onClearMetadata(); });
     menu.addSeparator();
     add("&Show Errors and Information", (disc || session_.worker.lastRippedDisc()) && !session_.isRipping(),
         [this] { onShowErrorsInfo(); });
     addAfterRippingMenu(*menu.addMenu("A&fter Ripping"));
     connect(&session_.disc, &ShownDisc::trackListChanged, &menu, &QMenu::close);
+}
+
+// The clipboard may still hold something else. A single line is only for the selected title.
+void CDRipperMainView::onPasteMetadata()
+{
+    commitEdits();
+    const QString text = QApplication::clipboard()->text().trimmed();
+    if (!text.contains('\n'))
+        return tracks_->pasteDisc();
+    confirmLossOfTypedTexts(
+        session_.disc, this, "Replace", "The text on the clipboard takes its place.",
+        [this] { tracks_->pasteDisc(); }, tagsAfterPaste(session_.disc, toX(text)));
 }
 
 void CDRipperMainView::onClearMetadata()

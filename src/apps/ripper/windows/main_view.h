@@ -32,6 +32,7 @@ public:
     // The failures are those of the lookup that has found nothing, if the search follows one.
     void onManualSearch(const std::optional<QString> &failures = std::nullopt);
     void onShowErrorsInfo();
+    void onPasteMetadata();
     void onClearMetadata();
     bool isTyping() const;
 

@@ -61,6 +61,11 @@ TEST_F(Editing, ChangesTheSelectedTrackOfASortedList)
     drives.Insert(0, {.Tracks = {{}, {}, {}, {}}});
     ASSERT_TRUE(waitUntil([this] { return session().disc.tracks().size() == 4; }));
     EXPECT_EQ(cell(0, TrackColumn::Title), "Track 1");
+
+    session().fields.metaEdit(L"Album", L"Typed");
+    view->onClearMetadata();
+    click(waitForSheet(), "accept");
+    EXPECT_EQ(session().fields.shownValue(L"Album"), L"");
 }
 
 TEST_F(Editing, KeepsTheCheckMarksWhileNamesAreTyped)
@@ -296,7 +301,8 @@ TEST_F(Editing, PastesAllTitlesFromTheMenusOfAnOpenOne)
         find<ZKTTableView>(view, "tracks")->beginEdit(0, static_cast<int>(TrackColumn::Title));
         QApplication::clipboard()->setText("one\ntwo\n" + last);
         if (isMainMenu) {
-            find<QAction>(window, "paste")->trigger();
+            find<QAction>(window, "paste")
+                ->trigger();   // the edit command, which replaces without a question
         } else {
             QWidget *const field = QApplication::focusWidget();
             QContextMenuEvent event(QContextMenuEvent::Mouse, {5, 5}, field->mapToGlobal(QPoint(5, 5)));
@@ -310,6 +316,25 @@ TEST_F(Editing, PastesAllTitlesFromTheMenusOfAnOpenOne)
         }
         EXPECT_EQ(cell(2, TrackColumn::Title), last);
     }
+}
+
+TEST_F(Editing, AsksBeforeATextFromTheClipboardReplacesTypedTitles)
+{
+    openWithDisc();
+    const auto paste = [this] {
+        QApplication::clipboard()->setText("Dear Ann,\nsee you\ntomorrow");
+        view->onPasteMetadata();
+    };
+    paste();
+    EXPECT_EQ(cell(0, TrackColumn::Title), "Dear Ann,") << "nothing was typed";
+    QAbstractItemModel *const tracks = find<QTableView>(view, "tracks")->model();
+    tracks->setData(tracks->index(0, static_cast<int>(TrackColumn::Title)), "Typed");
+    paste();
+    click(waitForSheet(), "cancel");
+    EXPECT_EQ(cell(0, TrackColumn::Title), "Typed");
+    paste();
+    click(waitForSheet(), "accept");
+    EXPECT_EQ(cell(0, TrackColumn::Title), "Dear Ann,");
 }
 
 TEST_F(Editing, AsksBeforeTypedTitlesAreCleared)

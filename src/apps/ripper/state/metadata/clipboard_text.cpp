@@ -310,18 +310,24 @@ bool isCopiedMetadata(const XStr &text)
     return std::ranges::any_of(paragraphs, hasTitle) || std::ranges::all_of(paragraphs, hasOnlyLabels);
 }
 
-void pasteMetadata(ShownDisc &disc, const XStr &pastedText)
+TrackTags tagsAfterPaste(const ShownDisc &disc, const XStr &pastedText)
 {
     const XStr text = toX(composeText(toQ(pastedText)));
     const std::vector<XStrList> paragraphs = splitParagraphs(text);
+    const TrackTags before = disc.tags();
+    TrackTags tags = before;
     if (disc.checkedTracks().empty() || paragraphs.empty())
-        return;
-    disc.replaceTags([&](TrackTags &tags) {
-        const TrackTags before = tags;
-        if (isCopiedMetadata(text))
-            pasteLabelled(disc, paragraphs, tags);
-        else
-            pasteSimple(disc, text, tags);
-        markTypedTexts(before, tags);
-    });
+        return tags;
+    if (isCopiedMetadata(text))
+        pasteLabelled(disc, paragraphs, tags);
+    else
+        pasteSimple(disc, text, tags);
+    markTypedTexts(before, tags);
+    return tags;
+}
+
+void pasteMetadata(ShownDisc &disc, const XStr &text)
+{
+    if (!disc.checkedTracks().empty() && !splitParagraphs(text).empty())
+        disc.replaceTags([&](TrackTags &tags) { tags = tagsAfterPaste(disc, text); });
 }

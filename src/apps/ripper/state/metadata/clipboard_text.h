@@ -11,3 +11,4 @@ XStr copyMetadata(const ShownDisc &disc, const std::vector<TrackColumn> &columns
 bool isCopiedMetadata(const XStr &text);   // whether the text has that format
 // Accepts the same format, or one line "artist - title" for each track.
 void pasteMetadata(ShownDisc &disc, const XStr &text);
+TrackTags tagsAfterPaste(const ShownDisc &disc, const XStr &text);   // changes nothing

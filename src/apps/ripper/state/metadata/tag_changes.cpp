@@ -77,8 +77,13 @@ bool wouldLoseTypedTexts(const DiscMetadata &disc, const TrackTags &next)
         const XStr &name = element.Name, &text = element.Value;
         // No service has ratings, and a lookup keeps them.
         const bool isRating = name.Equals(L"Rating", true) && text.ToInt64() > 0 && !next.empty();
-        return (isTyped(disc.Tracks[track], name, text) || isRating ||
-                (disc.Source == L"User" && name.Equals(L"Title", true))) &&
+        // Later titles may complete the album and the artist of an unknown disc.
+        const bool disappears = !next.empty() && next[track].GetValue(name).IsEmpty();
+        const bool isOfUnknownDisc =
+            disc.Source == L"User" &&
+            (name.Equals(L"Title", true) ||
+             (disappears && IsOneOfNoCase(name, {L"Album", L"Artist", L"Album Artist", L"Year"})));
+        return (isTyped(disc.Tracks[track], name, text) || isRating || isOfUnknownDisc) &&
                !IsDefaultTitle(text) && (next.empty() || !next[track].GetValue(name).Equals(text, true));
     };
     for (size_t track = 0; track < disc.Tracks.size(); ++track)
