@@ -101,7 +101,7 @@ try {
 
 uint64_t mp4track::CountSamplesWithin(uint64_t fileSize) const
 {
-    uint64_t count = SampleCount;
+    uint64_t count = std::min(SampleCount, fileSize);   // damaged tables can list billions
     while (count > 0 && !IsWithin(fileSize, count - 1))
         --count;
     return count;

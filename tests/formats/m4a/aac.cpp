@@ -211,6 +211,23 @@ TEST(AACFiles, EndWhereTheyWereCut)
     }
 }
 
+TEST(AACFiles, FailSoonIfTheirIndexListsAbsurdlyManyPackets)
+{
+    ModuleFolder folder;
+    folder.Run("sox -R -n -r 44100 -c 2 -b 16 in.wav synth 1 pinknoise; ffmpeg -v error -i in.wav in.m4a");
+    folder.SetModuleOption(L"CodecOptions\\m4aIgnoreErrors", 1);
+    XMem file = folder.Read("in.m4a");
+    const auto write = [&file](std::string_view box, size_t at, std::initializer_list<uint8_t> bytes) {
+        std::ranges::copy(bytes, std::ranges::search(file, box).begin() + static_cast<std::ptrdiff_t>(at));
+    };
+    write("stsz", 8, {0, 0, 1, 0, 255, 255, 255, 255});    // that many packets of 256 bytes
+    write("stts", 12, {255, 255, 255, 255, 0, 0, 4, 0});   // of 1024 frames
+    folder.Write("absurd.m4a", file);
+    clQxDecoder decoder;
+    STDecoderOpenRequest request;
+    EXPECT_FALSE(folder.Open(decoder, "absurd.m4a", request));
+}
+
 // Raw AAC states no length, so that missing packets at its ends can only be told by what is left of them.
 TEST(AACFiles, TellThatPacketsAreMissing)
 {
