@@ -46,12 +46,19 @@ std::array<XStr, 2> PathsOf(const XStr &folder)
 // Returns the folder in which the user collects albums: the one for music, his home folder, or a whole disk.
 XStr FindCollection(const XStr &path)
 {
-    for (const XStr &folder : {GetKnownFolder(KnownFolder::Music), GetKnownFolder(KnownFolder::Home),
-                               PathFromOS(MountedVolumes().FindPoint(PathToOS(path)))})
-        for (const XStr &collection : PathsOf(folder))
-            if (path.StartsWith(collection))
-                return collection;
-    return L"/";
+    const auto findIn = [&path](const XStr &folder) {
+        const std::array<XStr, 2> paths = PathsOf(folder);
+        const auto found =
+            std::ranges::find_if(paths, [&](const XStr &start) { return path.StartsWith(start); });
+        return found == paths.end() ? XStr() : *found;
+    };
+    for (const KnownFolder folder : {KnownFolder::Music, KnownFolder::Home})
+        if (XStr collection = findIn(GetKnownFolder(folder)); !collection.IsEmpty())
+            return collection;
+    // Most songs don't get here, so that the list of disks is not read for each of them.
+    const XStr disk = PathFromOS(MountedVolumes().FindPoint(PathToOS(path)));
+    const XStr collection = disk.IsEmpty() ? XStr() : findIn(disk);
+    return collection.IsEmpty() ? XStr(L"/") : collection;
 }
 
 // Returns a pattern that keeps the source's name and up to two of its folders: as many as the given pattern
