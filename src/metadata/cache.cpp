@@ -20,7 +20,7 @@
 
 // The file holds a header (magic, version, number of entries, CRC-32 of the index), the index, and the
 // records in the order of the index, oldest first. Numbers are little-endian. The file is always replaced as
-// a whole, so readers need no lock.
+// a whole, so readers need no lock. They only wait for a pending save.
 
 namespace
 {
