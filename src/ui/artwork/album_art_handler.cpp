@@ -161,6 +161,22 @@ void CDRipperAlbumArtHandler::removeCover()
     Q_EMIT artworkEdited(pictures);
 }
 
+// Returns nothing if the picture can't be used.
+static std::optional<XMem> makeCover(const XMem &picture, const XStr &profile)
+{
+    std::optional<XMem> cover;
+    RunGuarded([&] {
+        std::optional<XMem> converted = pictureForTag(picture);
+        if (!converted)
+            return;
+        TrackTags shrunk(1);
+        shrunk[0].AddAlbumArt(0, {}, std::move(*converted));
+        ShrinkDiscArtwork(shrunk, profile);
+        cover = std::move(shrunk[0].Tags[0].Data);
+    });
+    return cover;
+}
+
 // Returns a function that sets the cover only if the disc is still the same, since a dialog can stay open
 // after the disc was changed.
 std::function<void(XMem)> CDRipperAlbumArtHandler::coverSetter()
@@ -169,31 +185,36 @@ std::function<void(XMem)> CDRipperAlbumArtHandler::coverSetter()
         if (disc != discNumber_ || !albumArtCanDropNow())
             return;
         Q_EMIT readingChanged(true);
-        runInBackground(
-            this, [this, picture = ++pictureNumber_, bytes = std::move(bytes), profile = profileKey_()] {
-                std::optional<XMem> cover;
-                RunGuarded([&] {
-                    std::optional<XMem> converted = pictureForTag(bytes);
-                    if (!converted)
-                        return;
-                    TrackTags shrunk(1);
-                    shrunk[0].AddAlbumArt(0, {}, std::move(*converted));
-                    ShrinkDiscArtwork(shrunk, profile);
-                    cover = std::move(shrunk[0].Tags[0].Data);
-                });
-                return [this, picture, cover] {
-                    if (picture != pictureNumber_)
-                        return;
-                    cover ? replaceCover(*cover) : showImageLoadError(this);
-                    Q_EMIT readingChanged(false);
-                };
-            });
+        const auto cover = std::make_shared<std::promise<std::optional<XMem>>>();
+        reading_ = cover->get_future();
+        runInBackground(this, [this, picture = ++pictureNumber_, cover, bytes = std::move(bytes),
+                               profile = profileKey_()] {
+            cover->set_value(makeCover(bytes, profile));
+            return [this, picture] {
+                if (picture != pictureNumber_)
+                    return;
+                if (!finishReading())
+                    showImageLoadError(this);
+                Q_EMIT readingChanged(false);
+            };
+        });
     };
+}
+
+bool CDRipperAlbumArtHandler::finishReading()
+{
+    if (!reading_.valid())
+        return true;
+    const std::optional<XMem> cover = reading_.get();
+    if (cover)
+        replaceCover(*cover);
+    return cover.has_value();
 }
 
 void CDRipperAlbumArtHandler::discardReading()
 {
     ++pictureNumber_;
+    reading_ = {};
     Q_EMIT readingChanged(false);
 }
 

@@ -6,6 +6,8 @@
 #include <QAbstractButton>
 
 #include <functional>
+#include <future>
+#include <optional>
 
 class QMimeData;
 
@@ -39,6 +41,9 @@ public:
     void cdRipperArtworkChanged(const NTag &firstTrack);   // also when other metadata changed
     // False during a rip or while the titles are looked up, when the cover can only be viewed and saved.
     void setEditable(bool editable);
+    // Sets a chosen picture that is still being read, for which it waits. Call it before the disc disappears.
+    // Returns false if the picture can't be used.
+    bool finishReading();
 
     bool albumArtCanDropNow() const { return hasDisc_ && editable_; }
     bool albumArtImageDropped(const QMimeData *data);
@@ -65,5 +70,6 @@ private:
     bool hasDisc_ = false;
     bool editable_ = true;
     int discNumber_ = 0;
-    int pictureNumber_ = 0;   // of the picture that was chosen last
+    int pictureNumber_ = 0;                      // of the picture that was chosen last
+    std::future<std::optional<XMem>> reading_;   // its cover, until that is set
 };

@@ -142,6 +142,7 @@ static std::vector<STErrorInfo> faultsOfEarlierRips(const std::vector<TrackInfo>
 CDRipperMainView::~CDRipperMainView()
 {
     const bool wasRipping = session_.isRipping();
+    albumArt_->finishReading();
     session_.close();
     // The next start shows the errors of a rip that ended with the window.
     if (const CDDATrackList::Pointer ripped = session_.worker.lastRippedDisc();
@@ -319,6 +320,7 @@ void CDRipperMainView::connectCommands()
     connect(tracks_, &TrackListView::ripRequested, this, &CDRipperMainView::beginRip);
     connect(albumArt_, &CDRipperAlbumArtHandler::artworkEdited, &session_.disc, &ShownDisc::setPictures);
     connect(albumArt_, &CDRipperAlbumArtHandler::readingChanged, &session_, &RipperSession::setReadingCover);
+    connect(&session_.disc, &ShownDisc::commitRequested, albumArt_, &CDRipperAlbumArtHandler::finishReading);
 
     connect(&session_, &RipperSession::changed, this, &CDRipperMainView::refresh);
     // What another window has changed during a rip is shown only afterwards.

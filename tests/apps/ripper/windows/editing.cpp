@@ -1,6 +1,7 @@
 #include "apps/ripper/state/metadata/artists.h"
 #include "apps/ripper/state/metadata/tag_changes.h"
 #include "apps/ripper/windows/metadata/provider_menus.h"
+#include "artwork/tag_artwork.h"
 
 #include "fixture.h"
 #include "ui/models/text.h"
@@ -452,6 +453,29 @@ TEST_F(Editing, AsksBeforeTypedTitlesAreReplacedByOthers)
         click(waitForSheet(), "accept");
         EXPECT_TRUE(waitUntil(isReplaced));
     }
+}
+
+TEST_F(Editing, KeepsACoverThatWasJustChosen)
+{
+    openWithDisc();
+    folder.Write("photo.png", MakePicture(3600, 1800, 40));   // is shrunk in the background
+    const auto choose = [this] {
+        EXPECT_TRUE(dropOn(find(view, "albumArt"), {PathFromOS(folder / "photo.png").c_str()}));
+    };
+    const auto coverSize = [](const CDDATrackList &shown) {
+        return artWorkElems(shown.trackRecords()[2]->MetaData.Get()).at(0).artworkInfoLines()[0];
+    };
+    choose();
+    closeAllWindows();
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    EXPECT_EQ(coverSize(*session().disc.trackList()), L"3000 x 1500");
+
+    session().disc.setPictures({});
+    const CDDATrackList::Pointer shown = session().disc.trackList();
+    choose();
+    session().disc.setTrackList(nullptr);
+    EXPECT_EQ(coverSize(*shown), L"3000 x 1500");
 }
 
 TEST_F(Editing, PastesATitleFromTheMenuIntoTheRowThatWasBeingEdited)
