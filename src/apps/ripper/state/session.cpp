@@ -404,6 +404,7 @@ void RipperSession::startRip()
         chosenDrive_ = wholeDisc_->driveName();
     isWorkedOn_ = true;
     settings.rememberTargetPath();
+    fields.completeArtists();
     disc.updateFixedMetaValues();
     disc.saveMeta();
     worker.beginRipping(settings.profile());

@@ -494,8 +494,6 @@ void CDRipperMainView::beginRip()
     discToSearch_.reset();
     if (session_.isRipping() || !settings_->validate())
         return;
-    if (session_.canRip())
-        session_.fields.completeAlbumArtist();
     session_.beginRip();
 }
 

@@ -154,6 +154,24 @@ TEST_F(Editing, MarksACompilationWhenTheArtistsDiffer)
     EXPECT_EQ(disc.tracks()[3].tags.GetValue(L"Album Artist"), L"Alpha");
 }
 
+TEST_F(Editing, GivesTheSongsTheOnlyArtistThatWasTypedForTheirAlbum)
+{
+    const struct {
+        const wchar_t *albumArtist, *artist;
+        XStr artists;
+    } cases[] = {
+        {L"Ann; Bob", L"", L"Ann\rBob|Ann\rBob|Ann\rBob"},
+        {L"Ann", L"Choir", L"Choir|Choir|Choir"},
+        {L"Various Artists", L"", L"||"},
+    };
+    for (const auto &[albumArtist, artist, artists] : cases) {
+        showDiscBy(artist);
+        fields.metaEdit(L"Album Artist", albumArtist);
+        fields.completeArtists();
+        EXPECT_EQ(values(L"Artist"), artists);
+    }
+}
+
 TEST_F(Editing, FindsValuesThatReachedOnlySomeTracks)
 {
     disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60000}));
@@ -168,7 +186,7 @@ TEST_F(Editing, FindsValuesThatReachedOnlySomeTracks)
     EXPECT_TRUE(disc.isCompilation());
     EXPECT_EQ(fields.findPartialValue()->others, L"Choir");
     fields.keepPartialValue(*fields.findPartialValue());
-    fields.completeAlbumArtist();
+    fields.completeArtists();
     EXPECT_EQ(values(L"Album Artist"), L"Choir|Choir|Choir|Choir");
     EXPECT_FALSE(disc.isCompilation() || fields.findPartialValue());
 

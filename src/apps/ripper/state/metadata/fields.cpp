@@ -166,8 +166,11 @@ void MetadataFields::giveToAllTracks(const PartialValue &partial)
     partlyEdited_.erase(partial.field);
 }
 
-void MetadataFields::completeAlbumArtist()
+void MetadataFields::completeArtists()
 {
+    const XStr albumArtist = shownValue(L"Album Artist");
+    if (!disc_.isCompilation() && !IsVariousArtists(albumArtist))
+        fillIfEmpty(L"Artist", albumArtist);
     XStrList artists;
     std::map<XStr, size_t> counts;
     for (const size_t track : disc_.withoutExtraTracks(disc_.allTracks())) {
