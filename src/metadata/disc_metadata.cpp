@@ -4,6 +4,7 @@
 #include "core/settings/settings.h"
 #include "core/text/text_tools.h"
 #include "images/image_bytes.h"
+#include "tags/artwork.h"
 
 #include <algorithm>
 #include <cwctype>
@@ -33,6 +34,14 @@ bool HasOnlyAutomaticFields(const TrackTags &tracks)
     };
     return std::ranges::all_of(tracks,
                                [&](const NTag &tag) { return std::ranges::all_of(tag.Tags, isAutomatic); });
+}
+
+bool HasChosenCover(const DiscMetadata &disc)
+{
+    return std::ranges::any_of(disc.Tracks, [&](const NTag &tag) {
+        const STInternalTag *const cover = FindCover(tag);
+        return cover && cover->Data != disc.Candidates.FablewickAlbumArt;
+    });
 }
 
 bool IsVariousArtists(const XStr &albumArtist)

@@ -59,6 +59,8 @@ bool IsDefaultTitle(std::wstring_view title);    // true for an empty title and 
 bool IsMetadataBlank(const TrackTags &tracks);   // all titles are default titles
 // Returns whether there is neither text nor a picture from a lookup or from the user.
 bool HasOnlyAutomaticFields(const TrackTags &tracks);
+// Returns whether the cover is the user's choice, and not the one that a lookup has found.
+bool HasChosenCover(const DiscMetadata &disc);
 // Returns whether the album artist says so, or, without one, whether the tracks have different artists.
 // Guests, as in "Artist feat. Guest", make no difference.
 bool LooksLikeCompilation(const TrackTags &tracks);

@@ -77,17 +77,14 @@ void RemoveFoundText(DiscMetadata &metadata, const XStr &profileKey, const DiscR
 bool RemoveFoundRelease(const DiscRecord &disc, const XStr &profileKey, DiscMetadata &metadata)
 {
     RemoveFoundText(metadata, profileKey, &disc);
-    bool hasOwnCover = false;
+    const bool hasChosenCover = HasChosenCover(metadata);
     for (NTag &tag : metadata.Tracks) {
         tag.RemoveByName(L"Compilation");   // other releases have no such field that would replace it
-        const STInternalTag *const shown = FindCover(tag);
-        if (shown && shown->Data == metadata.Candidates.FablewickAlbumArt)
-            tag.RemoveByName(XStr(shown->Name));
-        else
-            hasOwnCover = hasOwnCover || shown;
+        if (const STInternalTag *const cover = FindCover(tag); cover && !hasChosenCover)
+            tag.RemoveByName(XStr(cover->Name));
     }
     metadata.LacksCover = false;
-    return hasOwnCover;
+    return hasChosenCover;
 }
 
 // Providers often spell the same text differently.

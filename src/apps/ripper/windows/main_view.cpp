@@ -596,7 +596,7 @@ void CDRipperMainView::onManualSearch(const std::optional<QString> &failures)
         if (disc != session_.disc.trackList())
             return;
         const DiscMetadata &chosen = search->metadata();
-        confirmLossOfTypedTexts(
+        confirmLossOfEdits(
             session_.disc, this, "Replace",
             "The chosen release has other titles or names. No service brings back yours.",
             [this, chosen] {
@@ -655,7 +655,7 @@ void CDRipperMainView::onPasteMetadata()
     const QString text = QApplication::clipboard()->text().trimmed();
     if (!text.contains('\n'))
         return tracks_->pasteDisc();
-    confirmLossOfTypedTexts(
+    confirmLossOfEdits(
         session_.disc, this, "Replace", "The text on the clipboard takes its place.",
         [this] { tracks_->pasteDisc(); }, tagsAfterPaste(session_.disc, toX(text)));
 }
@@ -663,9 +663,8 @@ void CDRipperMainView::onPasteMetadata()
 void CDRipperMainView::onClearMetadata()
 {
     commitEdits();
-    confirmLossOfTypedTexts(
-        session_.disc, this, "Clear",
-        "No service knows what you typed, so \"Refresh Metadata\" won't bring it back.",
+    confirmLossOfEdits(
+        session_.disc, this, "Clear", "No service knows it, so \"Refresh Metadata\" won't bring it back.",
         [this] {
             session_.lookup.discard();
             session_.disc.clearMeta();

@@ -23,13 +23,13 @@ void showRipperMessage(QWidget *parent, const QString &message, int autoDismissS
     runSheet(sheet, parent);
 }
 
-void confirmLossOfTypedTexts(const ShownDisc &disc, QWidget *parent, const QString &command,
-                             const QString &detail, std::function<void()> confirmed, const TrackTags &next)
+void confirmLossOfEdits(const ShownDisc &disc, QWidget *parent, const QString &command, const QString &detail,
+                        std::function<void()> confirmed, const TrackTags &next)
 {
     const CDDATrackList::Pointer shown = disc.trackList();
-    if (!shown || !wouldLoseTypedTexts(shown->metadata(), next))
+    if (!shown || !wouldLoseEdits(shown->metadata(), next))
         return confirmed();
-    QDialog *const sheet = ask(parent, command + " what was typed for this disc?", detail, command,
+    QDialog *const sheet = ask(parent, command + " what you typed or chose for this disc?", detail, command,
                                [confirmed = std::move(confirmed)](bool isConfirmed) {
                                    if (isConfirmed)
                                        confirmed();
@@ -39,9 +39,9 @@ void confirmLossOfTypedTexts(const ShownDisc &disc, QWidget *parent, const QStri
 
 void confirmLookup(const ShownDisc &disc, QWidget *parent, std::function<void()> confirmed)
 {
-    confirmLossOfTypedTexts(
+    confirmLossOfEdits(
         disc, parent, "Replace",
-        "If the disc is found, its titles and names take the place of yours. To keep yours, "
+        "If the disc is found, its titles, names and cover take the place of yours. To keep yours, "
         "hold Shift while you choose a service from \"Retrieve Metadata From\".",
         std::move(confirmed));
 }

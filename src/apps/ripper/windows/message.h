@@ -13,10 +13,9 @@ class ShownDisc;
 // itself.
 void showRipperMessage(QWidget *parent, const QString &message, int autoDismissSeconds = 0);
 
-// Calls the function, but asks before if the disc would lose what the user has typed. The command is "Clear",
-// for example. See wouldLoseTypedTexts.
-void confirmLossOfTypedTexts(const ShownDisc &disc, QWidget *parent, const QString &command,
-                             const QString &detail, std::function<void()> confirmed,
-                             const TrackTags &next = {});
+// Calls the function, but asks before if the disc would lose what the user has edited. The command is
+// "Clear", for example. See wouldLoseEdits.
+void confirmLossOfEdits(const ShownDisc &disc, QWidget *parent, const QString &command, const QString &detail,
+                        std::function<void()> confirmed, const TrackTags &next = {});
 // The same for a lookup that the user has requested.
 void confirmLookup(const ShownDisc &disc, QWidget *parent, std::function<void()> confirmed);

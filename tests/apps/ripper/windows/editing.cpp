@@ -375,7 +375,7 @@ TEST_F(Editing, AsksBeforeRatingsAreCleared)
     openWithDisc();
     QAbstractItemModel *const tracks = find<QTableView>(view, "tracks")->model();
     tracks->setData(tracks->index(1, static_cast<int>(TrackColumn::Rating)), 4);
-    EXPECT_FALSE(wouldLoseTypedTexts(session().disc.trackList()->metadata())) << "a lookup keeps them";
+    EXPECT_FALSE(wouldLoseEdits(session().disc.trackList()->metadata())) << "a lookup keeps them";
     view->onClearMetadata();
     click(waitForSheet(), "accept");
     EXPECT_EQ(cell(1, TrackColumn::Title), "Track 2");
@@ -453,6 +453,28 @@ TEST_F(Editing, AsksBeforeTypedTitlesAreReplacedByOthers)
         click(waitForSheet(), "accept");
         EXPECT_TRUE(waitUntil(isReplaced));
     }
+}
+
+TEST_F(Editing, AsksBeforeAChosenCoverIsReplaced)
+{
+    openWithDisc();
+    const auto pictures = [this] { return artWorkElems(session().disc.firstTrackTags()); };
+    const ArtworkList found = pictures(), chosen = {{FrontCoverType, {}, MakePicture(200, 200, 90)}};
+    const auto clear = [this] { view->onClearMetadata(); };
+    const auto refresh = [this] { click(view, "refresh"); };
+    const std::pair<std::function<void()>, ArtworkList> cases[] = {{clear, {}}, {refresh, found}};
+    for (const auto &[replace, next] : cases) {
+        session().disc.setPictures(chosen);
+        reinsertDisc();
+        replace();
+        click(waitForSheet(), "cancel");
+        EXPECT_TRUE(pictures() == chosen);
+        replace();
+        click(waitForSheet(), "accept");
+        EXPECT_TRUE(waitUntil([&] { return isDiscReady() && pictures() == next; }));
+    }
+    refresh();
+    EXPECT_FALSE(QApplication::activeModalWidget());
 }
 
 TEST_F(Editing, KeepsACoverThatWasJustChosen)

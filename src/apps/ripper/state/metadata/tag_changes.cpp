@@ -71,8 +71,11 @@ void followTypedTexts(const TrackTags &before, TrackTags &edited)
             markChangedTexts(before[track], edited[track], edited);
 }
 
-bool wouldLoseTypedTexts(const DiscMetadata &disc, const TrackTags &next)
+bool wouldLoseEdits(const DiscMetadata &disc, const TrackTags &next)
 {
+    const bool keepsCover = std::ranges::any_of(next, [](const NTag &tag) { return !tag.Tags.empty(); });
+    if (!keepsCover && HasChosenCover(disc))
+        return true;
     const auto isLost = [&](size_t track, const STInternalTag &element) {
         const XStr &name = element.Name, &text = element.Value;
         // No service has ratings, and a lookup keeps them.
