@@ -213,7 +213,6 @@ TEST_F(TagEditorWindow, UndoesRemovals)
     edit(L"Copyright");
     write("New");
     press(Qt::Key_Return);
-    press(Qt::Key_Escape);
     const int conductor = rows().findEntry(L"Conductor"), picture = rows().rowArtworkBase();
     for (const int row : {picture, conductor}) {
         table->selectRows({row});
@@ -228,6 +227,15 @@ TEST_F(TagEditorWindow, UndoesRemovals)
     apply();
     EXPECT_EQ(comments("music/1.flac", "CONDUCTOR") + comments("music/1.flac", "COPYRIGHT"), "Me\nNew\n");
     EXPECT_EQ(pictures("music/1.flac"), "3:600");
+
+    for (const int row : {picture, conductor, rows().findEntry(L"Album")}) {
+        table->selectRows({row});
+        click(editor, "remove");
+        EXPECT_TRUE(editor->context().edited());
+        press(Qt::Key_Z, Qt::ControlModifier);
+        EXPECT_FALSE(editor->context().edited());
+    }
+    EXPECT_TRUE(editor->window()->close()) << "there is nothing to save";
 }
 
 TEST_F(TagEditorWindow, ReplacesAFieldThatWasClearedBefore)

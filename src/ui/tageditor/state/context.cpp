@@ -12,10 +12,7 @@ ZKTEditTagsCtx::ZKTEditTagsCtx(XStrList filesOrFolders, std::shared_ptr<ZKTEditT
     : delegate_(delegate ? std::move(delegate) : std::make_shared<ZKTEditTagsDelegateStd>()),
       tags_(delegate_->albumArtOnly())
 {
-    connect(&tags_, &TagTableModel::edited, this, [this] {
-        edited_ = true;
-        Q_EMIT changed();
-    });
+    connect(&tags_, &TagTableModel::edited, this, &ZKTEditTagsCtx::changed);
     reader_.start(
         [this, session = delegate_, paths = std::move(filesOrFolders)](const BackgroundTask::Post &post) {
             const auto gathered = std::make_shared<States>();
@@ -54,6 +51,11 @@ EditStates ZKTEditTagsCtx::shownFiles()
     return singleEdit_ == allFiles ? EditStates(files_) : EditStates(files_).subspan(singleEdit_, 1);
 }
 
+bool ZKTEditTagsCtx::isShown(const ZKTEditTagsIntermediate &file) const
+{
+    return singleEdit_ == allFiles || &file == &files_[singleEdit_];
+}
+
 void ZKTEditTagsCtx::setPhase(Phase phase)
 {
     phase_ = phase;
@@ -89,6 +91,19 @@ ZKTEditTagsIntermediate ZKTEditTagsCtx::firstShownFile()
     return file;
 }
 
+// An edit may have been undone, or the old value typed again.
+bool ZKTEditTagsCtx::edited() const
+{
+    const auto isEdited = [this](const ZKTEditTagsIntermediate &file) {
+        ZKTEditTagsIntermediate merged = file;   // a copy, since removed rows can still be restored
+        if (isShown(file))
+            tags_.mergeState({&merged, 1});
+        return merged.isEdited();
+    };
+    const bool hasUnnamedValue = !tags_.findValue({}).IsEmpty();
+    return hasUnnamedValue || std::ranges::any_of(files_, isEdited);
+}
+
 bool ZKTEditTagsCtx::isFieldEdited(const XStr &name)
 {
     if (phase_ != Phase::Editing)
@@ -107,7 +122,6 @@ void ZKTEditTagsCtx::restoreField(const XStr &name)
     tags_.mergeState(shownFiles());
     for (ZKTEditTagsIntermediate &file : shownFiles())
         file.restoreValue(name);
-    edited_ = std::ranges::any_of(files_, &ZKTEditTagsIntermediate::isEdited);
     refreshTables();
 }
 
@@ -127,7 +141,6 @@ void ZKTEditTagsCtx::clearMeta()
     tags_.mergeState(shownFiles());
     for (ZKTEditTagsIntermediate &file : files_)
         file.clearMeta();
-    edited_ = true;
     refreshTables();
 }
 
@@ -144,7 +157,6 @@ void ZKTEditTagsCtx::workOnShownFiles(std::function<bool(EditStates)> work, std:
         return [this, copy, done, isChanged] {
             if (isChanged) {
                 std::ranges::move(*copy, shownFiles().begin());
-                edited_ = true;
                 refreshTables();
             } else {
                 setPhase(Phase::Editing);
@@ -169,14 +181,9 @@ void ZKTEditTagsCtx::beginUpdate(std::function<void(const TagWriteResult &)> don
         const KL::noAbortScope wholeFiles;
         TagWriteResult result;
         result.wasCancelled = true;   // unless the update completes, the window stays open with its edits
-        bool isEdited = true;
-        RunGuarded([&] {
-            result = writeEditedFiles(*states, *session, *killSwitch, *progress);
-            isEdited = result.changed < result.files;
-        });
-        return [this, states, done, result, isEdited] {
+        RunGuarded([&] { result = writeEditedFiles(*states, *session, *killSwitch, *progress); });
+        return [this, states, done, result] {
             files_ = std::move(*states);
-            edited_ = isEdited;
             refreshTables();
             done(result);
         };

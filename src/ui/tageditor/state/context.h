@@ -24,7 +24,7 @@ public:
     ~ZKTEditTagsCtx() override;
 
     Phase phase() const { return phase_; }
-    bool edited() const { return edited_; }
+    bool edited() const;   // whether an update would change any file
     bool albumArtOnly() const { return delegate_->albumArtOnly(); }
     bool IDTagsReadOnly() const;
     bool canWriteTags() const { return canWriteTags_; }                            // to any of the files
@@ -52,10 +52,11 @@ public:
 
 Q_SIGNALS:
     void filesLoaded();
-    void changed();   // the phase, the file shown or `edited`
+    void changed();   // the phase, the file shown or the tags
 
 private:
     EditStates shownFiles();
+    bool isShown(const ZKTEditTagsIntermediate &file) const;
     void setPhase(Phase phase);
     void refreshTables();
 
@@ -67,7 +68,6 @@ private:
     InfoTableModel info_;
     Phase phase_ = Phase::Reading;
     int singleEdit_ = allFiles;
-    bool edited_ = false;
     std::shared_ptr<KillSwitch> killSwitch_ = std::make_shared<KillSwitch>();   // of the update
     std::shared_ptr<TagWriteProgress> progress_ = std::make_shared<TagWriteProgress>();
     BackgroundTask reader_;
