@@ -253,15 +253,15 @@ QWidget *ZKTEditTags::makeFooter()
     connect(add_, &QAbstractButton::clicked, this, &ZKTEditTags::addField);
     connect(remove_, &QAbstractButton::clicked, this, [this] { removeRow(selectedRow()); });
     connect(cancel_, &QAbstractButton::clicked, this, &ZKTEditTags::panelCancel);
-    connect(apply_, &QAbstractButton::clicked, this, [this] { beginUpdate(); });
+    connect(apply_, &QAbstractButton::clicked, this, [this] { askAndUpdate(); });
     connect(ok, &QAbstractButton::clicked, this,
-            [this] { beginUpdate([this] { host()->closeWithoutAsking(); }); });
+            [this] { askAndUpdate([this] { host()->closeWithoutAsking(); }); });
     return footer;
 }
 
 void ZKTEditTags::addShortcuts()
 {
-    new QShortcut(QKeySequence::Save, this, this, [this] { beginUpdate(); });
+    new QShortcut(QKeySequence::Save, this, this, [this] { askAndUpdate(); });
     new QShortcut(QKeySequence::Undo, mainTable_, this, &ZKTEditTags::undoEdit,
                   Qt::WidgetWithChildrenShortcut);
     new QShortcut(
@@ -480,9 +480,21 @@ void ZKTEditTags::askToDeleteAll()
         });
 }
 
-void ZKTEditTags::beginUpdate(const std::function<void()> &close)
+void ZKTEditTags::askAndUpdate(const std::function<void()> &close)
 {
     mainTable_->commitEdit();
+    const XStrList years = context_.mistypedYears();
+    if (years.IsEmpty())
+        return beginUpdate(close);
+    ask(this, "The year may be mistyped. Write it anyway?", firstLines(years), "Write",
+        [this, close](bool accepted) {
+            if (accepted)
+                beginUpdate(close);
+        });
+}
+
+void ZKTEditTags::beginUpdate(const std::function<void()> &close)
+{
     const auto finish = [this, close](const TagWriteResult &result) {
         lastUpdate_ = result;
         const auto listFailures = [this, result] {
@@ -529,7 +541,7 @@ bool ZKTEditTags::panelShouldClose(const std::function<void()> &close)
     askChoice(this, "Save changes?", detail, {"Yes", "No", "Cancel"}, [this](int choice) {
         const std::function<void()> close = std::exchange(closeAfterAnswer_, {});
         if (choice == 0)
-            beginUpdate(close);
+            askAndUpdate(close);
         else if (choice == 1)
             close();
     });

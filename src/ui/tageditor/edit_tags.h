@@ -58,7 +58,9 @@ private:
     void fillActionsMenu(QMenu *menu);
     void askToClearMeta();
     void askToDeleteAll();
-    void beginUpdate(const std::function<void()> &close = {});   // called when everything is saved
+    // Calls `close` when everything is saved.
+    void askAndUpdate(const std::function<void()> &close = {});   // asks if a year seems mistyped
+    void beginUpdate(const std::function<void()> &close);
 
     ZKTEditTagsCtx context_;
     QStackedWidget *pages_, *tabs_;

@@ -238,6 +238,39 @@ TEST_F(TagEditorWindow, UndoesRemovals)
     EXPECT_TRUE(editor->window()->close()) << "there is nothing to save";
 }
 
+TEST_F(TagEditorWindow, AsksBeforeWritingAMistypedYear)
+{
+    makeFlac("music/1.flac");
+    makeFlac("music/2.flac");
+    files.Run("metaflac --remove-tag=DATE --set-tag=DATE=20199 music/2.flac");
+    open();
+    click(editor, "next");
+    edit(L"Year");
+    write("20001");
+    click(editor, "next");
+    edit(L"Album");
+    write("New");
+    click(editor, "apply");
+    checkLooks(waitForSheet(), "tag-editor-year");
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("20001"));
+    EXPECT_FALSE(textsOf(waitForSheet()).contains("20199")) << "another program wrote it";
+    answer("Cancel");
+    EXPECT_EQ(comments("music/*.flac --no-filename", "ALBUM"), "Old\nOld\n");
+    click(editor, "apply");
+    answer("Write");
+    waitUntilEditable();
+    EXPECT_EQ(comments("music/*.flac --no-filename", "DATE"), "20001\n20199\n");
+
+    for (const char *date : {"2024", "2024-05-12", "12.05.2024", "1999/2000", ""}) {
+        edit(L"Year");
+        write("x");
+        press(Qt::Key_Backspace);
+        write(date);
+        apply();
+        EXPECT_EQ(comments("music/2.flac", "DATE"), *date ? std::string(date) + '\n' : "");
+    }
+}
+
 TEST_F(TagEditorWindow, ReplacesAFieldThatWasClearedBefore)
 {
     makeFlac("music/1.flac", "-T CONDUCTOR=Me -T COPYRIGHT=Old");

@@ -2,6 +2,7 @@
 
 #include "core/threads/abort.h"
 #include "core/threads/threads.h"
+#include "tags/dates.h"
 #include "ui/models/main_thread.h"
 
 #include <algorithm>
@@ -102,6 +103,21 @@ bool ZKTEditTagsCtx::edited() const
     };
     const bool hasUnnamedValue = !tags_.findValue({}).IsEmpty();
     return hasUnnamedValue || std::ranges::any_of(files_, isEdited);
+}
+
+XStrList ZKTEditTagsCtx::mistypedYears() const
+{
+    constexpr const wchar_t *field = L"Year";
+    const ZKTEditTagsEntry *const row = tags_.entryAt(tags_.findEntry(field));
+    XStrList years;
+    for (const ZKTEditTagsIntermediate &file : files_) {
+        const bool isInRow = row && row->shouldWrite() && isShown(file);
+        const XStr year = isInRow ? row->value : file.metadata.GetValue(field);
+        if (!year.IsEmpty() && year != file.textInFile.GetValue(field) &&
+            !MatchesPattern(YearWithoutDate(year), L"####") && !years.Find(year))
+            years.Add(year);
+    }
+    return years;
 }
 
 bool ZKTEditTagsCtx::isFieldEdited(const XStr &name)

@@ -39,6 +39,7 @@ public:
     size_t shownCount() { return shownFiles().size(); }
     ZKTEditTagsIntermediate firstShownFile();   // with the edits in the rows
 
+    XStrList mistypedYears() const;         // edits of "Year" that hold none, such as "20001"
     bool isFieldEdited(const XStr &name);   // in any of the shown files
     void restoreField(const XStr &name);    // discards these edits
     void deleteAllTags();                   // of the shown files
