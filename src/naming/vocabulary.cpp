@@ -4,7 +4,9 @@
 #include "tags/common_names.h"
 
 #include <algorithm>
+#include <map>
 #include <numeric>
+#include <utility>
 #include <vector>
 
 namespace
@@ -139,17 +141,21 @@ const Form *Find(const Form (&forms)[Count], std::wstring_view pattern, size_t p
     return found == std::end(forms) ? nullptr : found;
 }
 
-// Returns how many characters must be inserted, deleted or replaced to turn one text into the other.
+// Returns how many characters must be inserted, deleted, replaced or swapped with the next one to turn one
+// text into the other.
 size_t CountTypingErrors(std::wstring_view typed, std::wstring_view meant)
 {
+    const auto isSame = [&](size_t i, size_t j) { return FoldCase(typed[i]) == FoldCase(meant[j]); };
     std::vector<size_t> errors(meant.size() + 1);   // for the typed text so far, and each start of the other
+    std::vector<size_t> before, twoBefore;          // for one and two typed characters less
     std::iota(errors.begin(), errors.end(), 0);
-    for (const wchar_t c : typed) {
-        size_t before = errors[0]++;
-        for (size_t i = 0; i < meant.size(); ++i) {
-            const size_t replaced = before + (FoldCase(c) == FoldCase(meant[i]) ? 0 : 1);
-            before = errors[i + 1];
-            errors[i + 1] = std::min({replaced, errors[i] + 1, before + 1});
+    for (size_t i = 0; i < typed.size(); ++i) {
+        twoBefore = std::exchange(before, errors);
+        errors[0] = i + 1;
+        for (size_t j = 0; j < meant.size(); ++j) {
+            errors[j + 1] = std::min({before[j] + (isSame(i, j) ? 0 : 1), errors[j] + 1, before[j + 1] + 1});
+            if (i > 0 && j > 0 && isSame(i, j - 1) && isSame(i - 1, j))
+                errors[j + 1] = std::min(errors[j + 1], twoBefore[j - 1] + 1);
         }
     }
     return errors.back();
@@ -174,6 +180,27 @@ XStr FindSimilar(const XStr &text)
     return similar;
 }
 
+// These functions take it as their first argument, also in brackets.
+bool IsNameOfAnyTag(std::wstring_view pattern, size_t place)
+{
+    const XStr before = pattern.substr(0, place);
+    return before.EndsWith(L"[IFVALUE]", true) || before.EndsWith(L"EQUALS]", true);
+}
+
+// Takes the text at the bracket for a variable: "track" in "[track - [title]".
+PatternMistake DescribeSingleBracket(std::wstring_view pattern, size_t place)
+{
+    constexpr std::wstring_view ends = L"[]/,", separators = L" -_.";
+    const bool opens = pattern[place] == L'[';
+    std::wstring_view word = opens ? pattern.substr(place + 1) : pattern.substr(0, place);
+    word = opens ? word.substr(0, word.find_first_of(ends)) : word.substr(word.find_last_of(ends) + 1);
+    word.remove_prefix(std::min(word.find_first_not_of(separators), word.size()));
+    word = word.substr(0, word.find_last_not_of(separators) + 1);
+    const XStr variable = L"[" + XStr(word) + L"]";
+    return {PatternMistake::SingleBracket, opens ? variable.Left(variable.Length() - 1) : variable.Mid(2),
+            word.empty() ? XStr() : FindSimilar(variable)};
+}
+
 }   // namespace
 
 const NamingVariable *FindNamingVariable(std::wstring_view pattern, size_t place)
@@ -192,21 +219,45 @@ bool NamingPatternUsesTags(std::wstring_view pattern)
     return false;
 }
 
-std::optional<UnknownVariable> FindUnknownVariable(std::wstring_view pattern)
+std::optional<PatternMistake> FindPatternMistake(std::wstring_view pattern)
 {
-    for (size_t place = pattern.find(L'['); place != pattern.npos; place = pattern.find(L'[', place + 1)) {
-        const size_t end = pattern.find_first_of(L"[]", place + 1);
-        if (end == pattern.npos || pattern[end] == L'[' || Find(Variables, pattern, place) ||
-            Find(Functions, pattern, place))
-            continue;
-        // These take the name of any tag, also in brackets.
-        const XStr before = pattern.substr(0, place);
-        if (before.EndsWith(L"[IFVALUE]", true) || before.EndsWith(L"EQUALS]", true))
-            continue;
-        const XStr text = pattern.substr(place, end + 1 - place);
-        return UnknownVariable{text, FindSimilar(text)};
+    constexpr std::wstring_view brackets = L"[]";
+    std::map<size_t, PatternMistake::Kind> mistakes;   // by their places
+    std::vector<size_t> openBrackets, openFunctions;
+    for (size_t place = 0; (place = pattern.find_first_of(brackets, place)) != pattern.npos;) {
+        const NamingVariable *const variable = Find(Variables, pattern, place);
+        const Function *const function = Find(Functions, pattern, place);
+        if (function && function->Text != brackets)
+            openFunctions.push_back(place);
+        else if (function && openFunctions.empty())
+            mistakes[place] = PatternMistake::EndWithoutFunction;
+        else if (function)
+            openFunctions.pop_back();
+        else if (!variable && pattern[place] == L'[')
+            openBrackets.push_back(place);
+        else if (!variable && openBrackets.empty())
+            mistakes[place] = PatternMistake::SingleBracket;
+        else if (!variable) {
+            const size_t start = openBrackets.back();
+            openBrackets.pop_back();
+            // Around a variable, brackets are for the name: "[[year]]".
+            if (pattern.find_first_of(brackets, start + 1) == place && !IsNameOfAnyTag(pattern, start))
+                mistakes[start] = PatternMistake::UnknownVariable;
+        }
+        place += variable ? variable->Text.size() : function ? function->Text.size() : 1;
     }
-    return std::nullopt;
+    for (const size_t place : openBrackets)
+        mistakes[place] = PatternMistake::SingleBracket;
+    for (const size_t place : openFunctions)
+        mistakes[place] = PatternMistake::FunctionWithoutEnd;
+    if (mistakes.empty())
+        return std::nullopt;
+
+    const auto [place, kind] = *mistakes.begin();
+    if (kind == PatternMistake::SingleBracket)
+        return DescribeSingleBracket(pattern, place);
+    const XStr text = pattern.substr(place, pattern.find(L']', place) + 1 - place);
+    return PatternMistake{kind, text, kind == PatternMistake::UnknownVariable ? FindSimilar(text) : XStr()};
 }
 
 XStr ColouriseNamingPattern(std::wstring_view pattern)

@@ -17,12 +17,14 @@ const NamingVariable *FindNamingVariable(std::wstring_view pattern, size_t place
 // Returns whether the source file must be read to expand the pattern.
 bool NamingPatternUsesTags(std::wstring_view pattern);
 
-// A text in brackets that is neither a variable nor a function, and becomes a part of the name.
-struct UnknownVariable {
-    XStr Text;      // "[albumartist]"
+// A part with brackets that means nothing, and becomes a part of the name.
+struct PatternMistake {
+    enum Kind { UnknownVariable, SingleBracket, FunctionWithoutEnd, EndWithoutFunction };
+    Kind Is;
+    XStr Text;      // "[albumartist]" or "[album"
     XStr Similar;   // "[album artist]"; empty if no variable or function is similar
 };
-std::optional<UnknownVariable> FindUnknownVariable(std::wstring_view pattern);   // the first one
+std::optional<PatternMistake> FindPatternMistake(std::wstring_view pattern);   // the first one
 
 // Formats a pattern for the editor, with colours for variables and functions. Each coloured part starts with
 // "_RGB_-RGB-" and three numbers.

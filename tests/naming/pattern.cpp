@@ -150,25 +150,32 @@ TEST(Pattern, ReportsWhetherItNeedsTags)
         EXPECT_TRUE(NamingPatternUsesTags(pattern)) << XStr(pattern).ToUTF8();
 }
 
-TEST(Pattern, MayHoldATextInBracketsThatIsNoVariable)
+TEST(Pattern, MayHoldBracketsThatMeanNothing)
 {
     const struct {
-        const wchar_t *Pattern, *Unknown, *Similar;
+        const wchar_t *Pattern, *Text, *Similar;
     } cases[] = {
         {L"[artist]/[albumartist]", L"[albumartist]", L"[album artist]"},
         {L"[UPPER][tracknumber][]", L"[tracknumber]", L"[track]"},
         {L"[composr]", L"[composr]", L"[composer]"},
         {L"[MAXLENGHT]80,[title][]", L"[MAXLENGHT]", L"[MAXLENGTH]"},
         {L"[title] [Live]", L"[Live]", L""},
+        {L"[track [title]", L"[track", L"[track]"},
+        {L"[artist]/[titel - [Live]", L"[titel", L"[title]"},
+        {L"[track] - title]", L"title]", L"[title]"},
+        {L"[UPPER[title][]", L"[UPPER", L"[UPPER]"},
+        {L"[title] [", L"[", L""},
+        {L"[UPPER][LOWER][title][]", L"[UPPER]", L""},
+        {L"[title][]", L"[]", L""},
         {L"[[Title] (]", nullptr, nullptr},
         {L"[tag]mine[][IFVALUE][mine],[ifvalue]mine,a,b[],[]", nullptr, nullptr},
     };
     for (const auto &[pattern, text, similar] : cases) {
-        const std::optional<UnknownVariable> unknown = FindUnknownVariable(pattern);
-        ASSERT_EQ(unknown.has_value(), text != nullptr) << XStr(pattern).ToUTF8();
-        if (unknown) {
-            EXPECT_EQ(unknown->Text, text);
-            EXPECT_EQ(unknown->Similar, similar);
+        const std::optional<PatternMistake> mistake = FindPatternMistake(pattern);
+        ASSERT_EQ(mistake.has_value(), text != nullptr) << XStr(pattern).ToUTF8();
+        if (mistake) {
+            EXPECT_EQ(mistake->Text, text);
+            EXPECT_EQ(mistake->Similar, similar);
         }
     }
 }

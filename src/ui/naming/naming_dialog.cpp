@@ -16,6 +16,7 @@
 #include <QCheckBox>
 #include <QLineEdit>
 #include <QMenu>
+#include <QTimer>
 
 namespace
 {
@@ -62,7 +63,11 @@ ZKTDynamicNamingDialogV2::ZKTDynamicNamingDialogV2(ZKTDynamicNamingDialogV2_Cont
     setPreferredSize(680);
 
     connect(pattern_, &QPlainTextEdit::textChanged, this, &ZKTDynamicNamingDialogV2::refreshExample);
-    connect(pattern_, &QPlainTextEdit::textChanged, this, &ZKTDynamicNamingDialogV2::refreshHint);
+    auto *const pause = new QTimer(this);   // while a variable is typed, it lacks its bracket
+    pause->setSingleShot(true);
+    pause->setInterval(700);
+    connect(pattern_, &QPlainTextEdit::textChanged, pause, qOverload<>(&QTimer::start));
+    connect(pause, &QTimer::timeout, this, &ZKTDynamicNamingDialogV2::refreshHint);
     connect(pattern_, &QPlainTextEdit::textChanged, this, &ZKTDynamicNamingDialogV2::updateBaseLocation);
     if (baseLocation_)
         connect(baseLocation_, &QLineEdit::textChanged, this, &ZKTDynamicNamingDialogV2::refreshExample);
@@ -197,15 +202,19 @@ void ZKTDynamicNamingDialogV2::refreshExample()
 // Such a text may be intended: "[Live]".
 void ZKTDynamicNamingDialogV2::refreshHint()
 {
-    const std::optional<UnknownVariable> unknown = FindUnknownVariable(curPattern());
-    hint_->setVisible(unknown.has_value());
-    if (!unknown)
+    const std::optional<PatternMistake> mistake = FindPatternMistake(curPattern());
+    hint_->setVisible(mistake.has_value());
+    if (!mistake)
         return;
-    const QString text = toQ(unknown->Text);
-    hint_->setText(text + " is no variable, so names will contain it as it is. " +
-                   (unknown->Similar.IsEmpty()
-                        ? "A tag of your own is written [tag]" + text.mid(1, text.size() - 2) + "[]."
-                        : "Did you mean " + toQ(unknown->Similar) + "?"));
+    constexpr const char *reasons[] = {"is no variable", "lacks a bracket", "has no [] at its end",
+                                       "ends no function"};
+    const QString text = toQ(mistake->Text);
+    QString advice;
+    if (!mistake->Similar.IsEmpty())
+        advice = " Did you mean " + toQ(mistake->Similar) + "?";
+    else if (mistake->Is == PatternMistake::UnknownVariable)
+        advice = " A tag of your own is written [tag]" + text.mid(1, text.size() - 2) + "[].";
+    hint_->setText(text + ' ' + reasons[mistake->Is] + ", so names will contain it as it is." + advice);
 }
 
 void ZKTDynamicNamingDialogV2::setCurPattern(const XStr &pattern)

@@ -110,8 +110,13 @@ TEST_F(NamingDialogs, EditorShowsAnExampleNameForThePattern)
 
     const QLabel *hint = find<QLabel>(dialog, "hint");
     EXPECT_TRUE(hint->isHidden());
+    const auto waitForHint = [&](const char *end) {
+        return waitUntil([&] { return hint->isVisible() && hint->text().endsWith(end); });
+    };
+    dialog->setCurPattern(L"[track [title]");
+    EXPECT_TRUE(waitForHint("Did you mean [track]?"));
     dialog->setCurPattern(L"[albumartist]/[title]");
-    EXPECT_TRUE(hint->isVisible() && hint->text().endsWith("Did you mean [album artist]?"));
+    EXPECT_TRUE(waitForHint("Did you mean [album artist]?"));
 
     dialog->setBaseLocation(L"Music/Rips");
     EXPECT_EQ(dialog->baseLocation(), PathFromOS(getenv("HOME")) + L"/Music/Rips");
