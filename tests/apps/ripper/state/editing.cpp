@@ -743,6 +743,13 @@ Side two
         {L"1 a\n2 b\n4 c\n7 d\ne", L"1 a|Track 2|2 b|4 c|7 d|e", L"|||||"},
         {L"1. Satz: a\n2. Satz: b\n4. Satz: d", L"1. Satz: a|Track 2|2. Satz: b|4. Satz: d|Track 5|Track 6",
          L"|||||"},
+        // Both sides of a record
+        {L"Kind of Red\nA1. a\nA2. b\nSide B\nB1. c\nB2. d\nB3. e", L"a|Track 2|b|c|d|e", L"|||||"},
+        {L"Kind of Red\nA1 a\nA2 b\nB1 c", L"a|Track 2|b|c|Track 5|Track 6", L"|||||"},
+        {L"Kind of Red\nPos\tTitle\tArtist\nA1\ta\tAnn\nB1\tb\tBob", L"a|Track 2|b|Track 4|Track 5|Track 6",
+         L"Ann||Bob|||", true},
+        {L"Kind of Red\nA1\na\n3:20\nA2\nb\n4:00\nB1\nc\n2:40", L"a|Track 2|b|c|Track 5|Track 6", L"|||||"},
+        {L"B1 Bomber\nA1", L"B1 Bomber|Track 2|A1|Track 4|Track 5|Track 6", L"|||||"},
         // Headings of discs without numbers
         {L"CD 1\na\n3:20\nb\n4:00", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
         {L"CD 2\na\nb\nc\nd", L"a|Track 2|b|c|d|Track 6", L"|||||"},

@@ -85,6 +85,38 @@ QList<qsizetype> keepTitlesBetweenGaps(QStringList &lines, qsizetype trackCount)
     return missing;
 }
 
+// Removes the numbers of a record's sides, as in "A1 Night" and "B3 Day", and the headings above them. If the
+// numbers have their own lines, they become those of a disc.
+void removeSideNumbers(QStringList &lines)
+{
+    static const QRegularExpression form("^\\s*([A-Z])(\\d\\d?)[.):]?(?:\\s*$|(?=\\s))");
+    QStringList numbered = lines, tableHeading, titles;
+    qsizetype end = 0;
+    int side = 0, last = 0;
+    for (qsizetype i = 0; i < lines.size(); ++i) {
+        const QRegularExpressionMatch match = form.match(lines[i]);
+        if (!match.hasMatch()) {
+            if (titles.isEmpty() && lines[i].contains('\t'))
+                tableHeading = {lines[i]};   // it names the columns
+            continue;
+        }
+        const int letter = match.captured(1)[0].unicode(), number = match.captured(2).toInt();
+        const bool startsSide = number == 1 && (titles.isEmpty() || letter == side + 1);
+        if (!startsSide && (letter != side || number != last + 1))
+            return;
+        side = letter;
+        last = number;
+        titles << lines[i].mid(match.capturedLength());
+        numbered[i] = QString::number(titles.size());
+        end = i + 1;
+    }
+    const qsizetype separate = titles.count(QString());
+    if (titles.size() > 1 && separate == 0)
+        lines = tableHeading + titles + lines.mid(end);
+    else if (titles.size() > 1 && separate == titles.size())
+        lines = numbered;
+}
+
 // Removes what precedes the titles or their numbers in most lines, as in "• Night" or "Track 1: Night".
 void removeMarks(QStringList &lines)
 {
@@ -529,6 +561,7 @@ QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> tr
     lines.removeIf([](const QString &line) { return line.trimmed().isEmpty(); });
     constexpr qsizetype maxLines = 1000;   // more are no track list, and would take long
     lines.resize(std::min(lines.size(), maxLines));
+    removeSideNumbers(lines);
     const QList<QList<PastedTitle>> table = readTable(lines);
     removeFurtherColumns(lines);
     for (QString &line : lines)
