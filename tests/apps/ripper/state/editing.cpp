@@ -825,6 +825,10 @@ Side two
     EXPECT_EQ(values(L"Title") + L"|" + values(L"Composer"), L"Allegro|Allegro|Haydn|Haydn");
     pasteMetadata(disc, L"CD 1\n1. a\n2. b\nCD 2:\n3. c\n4. d");
     EXPECT_EQ(values(L"Title"), L"c|d") << "the numbers run on";
+    pasteMetadata(disc, L"CD 2: Live\n1. a\n2. b\nCD 3\n1. c\n2. d");
+    EXPECT_EQ(values(L"Title"), L"a|b") << "the text begins with another disc than the first";
+    pasteMetadata(disc, L"1. a\n2. b\nCD 2\n1. c\n2. d");
+    EXPECT_EQ(values(L"Title"), L"c|d");
     pasteMetadata(disc, L"CD 2\ng\nh\nCD 3\ni\nj");
     EXPECT_EQ(values(L"Title"), L"g|h");
     pasteMetadata(disc, L"CD 1\na\nb\nCD 2\ne\nf");

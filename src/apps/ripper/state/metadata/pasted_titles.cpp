@@ -218,14 +218,28 @@ bool isCredible(const NumberedList &list, qsizetype lineCount, qsizetype trackCo
 // Begins a heading such as "CD 1", but not the title "Disco '79".
 constexpr char DiscWord[] = "^\\W*(?:CD|Dis[ckq]\\w*|Диск)[^\\w'’]*";
 
+// Returns the number of a heading such as "CD 2: Live", or 0.
+int64_t discOfHeading(const QString &line)
+{
+    static const QRegularExpression heading(QString("%1(\\d\\d?)\\b(?!-\\d)").arg(DiscWord),
+                                            QRegularExpression::CaseInsensitiveOption);
+    return heading.match(line).captured(1).toInt();
+}
+
 // In some sets, the second disc begins with a number such as 13.
 void removePreviousDiscs(QStringList &lines, int64_t disc)
 {
-    const QRegularExpression heading(QString("%1%2\\b(?!-\\d)").arg(DiscWord).arg(disc),
-                                     QRegularExpression::CaseInsensitiveOption);
-    const qsizetype start = lines.indexOf(lines.filter(heading).value(0));
-    if (disc > 1 && start >= 0 && startNumber().match(lines.value(start + 1)).captured(1).toInt() > 1)
-        lines.remove(0, start + 1);
+    const auto heading = std::ranges::find(lines, disc, discOfHeading);
+    const qsizetype start = heading - lines.begin() + 1;
+    if (disc > 1 && startNumber().match(lines.value(start)).captured(1).toInt() > 1)
+        lines.remove(0, start);
+}
+
+// Returns the place of a disc in the text, which may begin with another one than the first.
+int64_t placeOfDisc(int64_t disc, const QList<int64_t> &headings)
+{
+    const qsizetype place = headings.indexOf(disc);
+    return disc == 0 || place < 0 ? disc : place + 1;
 }
 
 template <class Titles>
@@ -268,23 +282,31 @@ bool removeNumbersOfWholeDisc(QStringList &lines, qsizetype trackCount)
     return true;
 }
 
-bool keepNumberedTitles(QStringList &lines, qsizetype trackCount, int64_t disc)
+// Changes the number of the disc to its place in the text.
+bool keepNumberedTitles(QStringList &lines, qsizetype trackCount, int64_t &disc)
 {
     if (removeNumbersOfWholeDisc(lines, trackCount))
         return true;
     removePreviousDiscs(lines, disc);
     QList<QStringList> discs;
+    QList<int64_t> headings;
+    int64_t heading = 0;
     for (qsizetype at = 0; at < lines.size();) {
         qsizetype end = at;
         const NumberedList list = readNumberedList(lines, end);
         // What follows a list begins with the same number.
         const bool isFound = !discs.isEmpty() || isCredible(list, lines.size(), trackCount);
-        if (isFound)
+        if (isFound) {
             discs << list.titles;
-        at = isFound ? end : at + 1;
+            headings << heading;
+        }
+        for (const qsizetype next = isFound ? end : at + 1; at < next; ++at)
+            if (const int64_t number = discOfHeading(lines[at]); number > 0)
+                heading = number;
     }
     if (discs.isEmpty())
         return false;
+    disc = placeOfDisc(disc, headings);
     lines = chooseDisc(discs, trackCount, disc);
     return true;
 }
@@ -306,9 +328,8 @@ void removeDiscHeadings(QStringList &lines, qsizetype trackCount, int64_t disc)
             discs.last() << line;
         }
     }
-    const qsizetype place = numbers.indexOf(disc);   // the text may begin with another disc than the first
-    if (!discs.contains(QStringList()))              // otherwise they are titles
-        lines = chooseDisc(discs, trackCount, place < 0 ? disc : place + 1);
+    if (!discs.contains(QStringList()))   // otherwise they are titles
+        lines = chooseDisc(discs, trackCount, placeOfDisc(disc, numbers));
 }
 
 // The titles of albums and works have neither a length nor the Roman number of a movement. The total comes
