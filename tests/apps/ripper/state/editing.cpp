@@ -743,6 +743,10 @@ Side two
         {L"1 a\n2 b\n4 c\n7 d\ne", L"1 a|Track 2|2 b|4 c|7 d|e", L"|||||"},
         {L"1. Satz: a\n2. Satz: b\n4. Satz: d", L"1. Satz: a|Track 2|2. Satz: b|4. Satz: d|Track 5|Track 6",
          L"|||||"},
+        // Parts of lists that begin with a later track
+        {L"5. x\n6. y", L"Track 1|Track 2|Track 3|Track 4|x|y", L"|||||"},
+        {L"03 x 4:03\n04 y 2:42", L"Track 1|Track 2|x|y|Track 5|Track 6", L"|||||"},
+        {L"3\nx\nAnn\n4\ny\nAnn", L"Track 1|Track 2|x|y|Track 5|Track 6", L"|||||"},
         // Both sides of a record
         {L"Kind of Red\nA1. a\nA2. b\nSide B\nB1. c\nB2. d\nB3. e", L"a|Track 2|b|c|d|e", L"|||||"},
         {L"Kind of Red\nA1 a\nA2 b\nB1 c", L"a|Track 2|b|c|Track 5|Track 6", L"|||||"},

@@ -209,15 +209,18 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
         return findPastedTitles(toQ(text), seconds, disc.tracks()[0].tags.GetValue(L"Disc").ToInt64(),
                                 !isForSelected && !isArtistKnown);
     };
-    QList<PastedTitle> titles = findTitlesFor(tracks);
+    auto [titles, firstTrack] = findTitlesFor(tracks);
     const std::vector<size_t> all = disc.withoutExtraTracks(disc.audioTracks());
     if (!isForSelected && titles.size() != std::ssize(tracks)) {
-        // The list of a whole disc also names the unchecked tracks.
-        if (const QList<PastedTitle> ofAll = findTitlesFor(all); ofAll.size() == std::ssize(all)) {
+        // The list of a whole disc also names the unchecked tracks, and numbers such as 5 count them.
+        const PastedList ofAll = findTitlesFor(all);
+        if (ofAll.titles.size() == std::ssize(all) || ofAll.firstTrack > 0) {
             tracks = all;
-            titles = ofAll;
+            titles = ofAll.titles;
+            firstTrack = ofAll.firstTrack;
         }
     }
+    tracks.erase(tracks.begin(), tracks.begin() + firstTrack);
     const TrackTags before = tags;
     for (size_t i = 0;
          const PastedTitle &pasted : titles.first(std::min<qsizetype>(titles.size(), std::ssize(tracks)))) {

@@ -129,6 +129,7 @@ void removeMarks(QStringList &lines)
 
 // A list of numbered titles, and the lines among them that have no number.
 struct NumberedList {
+    int first = 0;   // the first number
     QStringList titles;
     qsizetype otherLines = 0;
     bool hasSeparateNumbers = false;   // these lines then belong to the titles: the artist and the length
@@ -177,7 +178,7 @@ NumberedList readNumberedList(const QStringList &lines, qsizetype &at)
     static const QRegularExpression rowNumber("^(\\d{1,3})[.):]?\\t");
     const QRegularExpressionMatch firstMatch = startNumber().match(lines[at]);
     const int first = firstMatch.captured(1).toInt();
-    NumberedList list;
+    NumberedList list{first, {}};
     list.hasSeparateNumbers = firstMatch.captured(2).isEmpty();
     const auto isNumberOfRow = [&](int number) {
         return std::ranges::any_of(
@@ -283,7 +284,7 @@ bool removeNumbersOfWholeDisc(QStringList &lines, qsizetype trackCount)
 }
 
 // Changes the number of the disc to its place in the text.
-bool keepNumberedTitles(QStringList &lines, qsizetype trackCount, int64_t &disc)
+bool keepNumberedTitles(QStringList &lines, qsizetype trackCount, int64_t &disc, qsizetype &firstTrack)
 {
     if (removeNumbersOfWholeDisc(lines, trackCount))
         return true;
@@ -299,6 +300,7 @@ bool keepNumberedTitles(QStringList &lines, qsizetype trackCount, int64_t &disc)
         if (isFound) {
             discs << list.titles;
             headings << heading;
+            firstTrack = list.first - 1;
         }
         for (const qsizetype next = isFound ? end : at + 1; at < next; ++at)
             if (const int64_t number = discOfHeading(lines[at]); number > 0)
@@ -308,6 +310,8 @@ bool keepNumberedTitles(QStringList &lines, qsizetype trackCount, int64_t &disc)
         return false;
     disc = placeOfDisc(disc, headings);
     lines = chooseDisc(discs, trackCount, disc);
+    if (discs.size() > 1 || firstTrack + lines.size() > trackCount)   // the numbers of a set can run on
+        firstTrack = 0;
     return true;
 }
 
@@ -575,8 +579,8 @@ void addNames(QList<PastedTitle> &titles, const QList<PastedTitle> &table)
 
 }   // namespace
 
-QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> trackSeconds, int64_t disc,
-                                    bool mayHaveArtists)
+PastedList findPastedTitles(const QString &text, std::vector<int64_t> trackSeconds, int64_t disc,
+                            bool mayHaveArtists)
 {
     QStringList lines = QString(text).replace(QChar::Nbsp, ' ').split('\n');
     lines.removeIf([](const QString &line) { return line.trimmed().isEmpty(); });
@@ -593,12 +597,14 @@ QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> tr
     for (const qsizetype place : missing | std::views::reverse)
         trackSeconds.erase(trackSeconds.begin() + place);
     const qsizetype trackCount = std::ssize(trackSeconds);
-    if (missing.isEmpty() && !keepNumberedTitles(lines, trackCount, disc)) {
+    qsizetype firstTrack = 0;
+    if (missing.isEmpty() && !keepNumberedTitles(lines, trackCount, disc, firstTrack)) {
         removeSeparateLengths(lines, trackCount);
         removeDiscHeadings(lines, trackCount, disc);
         removeFirstParagraph(lines, trackCount, text);
         removeHeadings(lines, trackCount);
     }
+    trackSeconds.erase(trackSeconds.begin(), trackSeconds.begin() + firstTrack);
     removeUnits(lines);
     removeLengths(lines, trackCount);
     removeLengthsAfterBlank(lines, trackSeconds);
@@ -612,5 +618,5 @@ QList<PastedTitle> findPastedTitles(const QString &text, std::vector<int64_t> tr
     addNames(titles, names);
     for (const qsizetype place : missing)
         titles.insert(place, PastedTitle());
-    return titles;
+    return {titles, firstTrack};
 }
