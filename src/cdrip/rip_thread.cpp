@@ -43,11 +43,12 @@ static void FindMissingOutputs(STCDTrack &track)
                            (hasFailed || (track.WasLeftOut() && !output.HasEarlierFile()));
 }
 
-// Lists the old files of a track that was skipped or cancelled: they still belong to the ripped ones.
+// Lists the old files of a track that has failed, or was skipped or cancelled: they still belong to the
+// ripped ones.
 static void AddKeptOutputs(STCDTrack &track)
 {
     for (const STTrackEncoder &output : track.lstTrackEncoders)
-        if (track.Status == TrackStatus::Idle && !output.WasWritten() && FileExists(output.OutputName))
+        if (track.Status != TrackStatus::Complete && !output.WasWritten() && output.HasEarlierFile())
             track.lstEarlierOutputs.push_back({output.OutputName, output.EncoderIndex});
 }
 

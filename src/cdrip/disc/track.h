@@ -88,6 +88,10 @@ struct STTrackEncoder {
 
     // Whether an existing file, which this output may replace, is still there.
     bool HasEarlierFile() const { return Replaceable.Contains(OutputName); }
+    bool IsEarlierFileFaulty() const
+    {
+        return EarlierResult && ParseRipResultText(*EarlierResult).IsUnreliable();
+    }
     bool IsCueImage() const { return IsCueImageEncoder(Encoder); }
     // Whether the rip has left a file with this track. That of an image is written for all tracks together.
     bool WasWritten() const { return IsComplete && (HasFile || IsCueImage()); }

@@ -31,9 +31,8 @@ RipperSession::RipperSession(RipperPrompts &prompts, XStr fixedDrive)
         if (!isRipping() && !isClosed_)   // after closing, a cancelled rip may still be ending
             disc.markFaultyFiles();
     };
+    connect(&worker, &CDRipperWorker::ripped, this, [this] { lastRip_ = describeLastRip(); });
     connect(&worker, &CDRipperWorker::rippingChanged, this, [this, markFaultyFiles] {
-        if (!isRipping())
-            rememberUnreliableTracks();
         markFaultyFiles();   // another format may have been chosen meanwhile
         drives_.setBusyDrive(isRipping() ? drive()->name() : XStr());
         Q_EMIT changed();
@@ -95,15 +94,6 @@ QString RipperSession::noDiscMessage() const
                                     : "This disc is no audio CD, or can't be read.";
 }
 
-void RipperSession::rememberUnreliableTracks()
-{
-    unreliableTracks_.clear();
-    if (const CDDATrackList::Pointer ripped = worker.lastRippedDisc())
-        for (const STCDTrack *track : ripped->trackRecords())
-            if (track->GetRipResult().IsUnreliable())
-                unreliableTracks_.insert(track->TrackNumber);
-}
-
 constexpr qsizetype maxNamedTracks = 5;
 
 static QString nameTracks(const QStringList &numbers)
@@ -120,22 +110,36 @@ QString RipperSession::lastRipMessage() const
     if (!ripped || !removedDisc_ || !ripped->isSameDisc(*removedDisc_))
         return {};
     XStr album, disc;
-    int64_t done = 0, tested = 0, incomplete = 0, count = 0, keptFiles = 0, otherFiles = 0;
-    QStringList missing, unreliable;
-    for (const STCDTrack *track : ripped->trackRecords()) {
-        const QString number = QString::number(track->TrackNumber + ripped->trackNumberOffset);
+    for (const STCDTrack *track : ripped->trackRecords())
         if (album.IsEmpty()) {
             album = track->MetaData.GetValue(L"Album");
             disc = track->MetaData.GetValue(L"Disc");
         }
+    QString name = album.IsEmpty() ? "The last disc" : toQ(album);
+    int64_t number = 0, total = 0;
+    ParseNumberAndTotal(disc, number, total);
+    if (!album.IsEmpty() && number > 0 && std::max(number, total) > 1)
+        name += QString(", disc %1").arg(number);
+    return name + ": " + lastRip_;
+}
+
+// Call it at the end of the rip, since the marks of the tracks change with the chosen format.
+QString RipperSession::describeLastRip() const
+{
+    const CDDATrackList::Pointer ripped = worker.lastRippedDisc();
+    int64_t done = 0, tested = 0, incomplete = 0, count = 0, keptFiles = 0, otherFiles = 0;
+    QStringList missing, unreliable, failedAgain;
+    for (const STCDTrack *track : ripped->trackRecords()) {
+        const QString number = QString::number(track->TrackNumber + ripped->trackNumberOffset);
         const auto &earlier = track->lstEarlierOutputs;
         const int64_t others = std::ranges::count_if(
             earlier, [&](const STEarlierOutput &file) { return ripped->isOtherTrack(file); });
         const bool isIncomplete = track->Status == TrackStatus::Error &&
                                   std::ranges::any_of(track->lstTrackEncoders, &STTrackEncoder::WasWritten);
-        // The other tracks are idle. They may have files of the same profile from an earlier rip.
-        const bool isDone = track->Status == TrackStatus::Complete || isIncomplete ||
-                            (track->Status == TrackStatus::Idle && others < std::ssize(earlier));
+        const bool isWritten = track->Status == TrackStatus::Complete || isIncomplete;
+        // The other tracks may have files of the same profile from an earlier rip.
+        const bool isDone = isWritten || others < std::ssize(earlier);
+        const bool hasFailedAgain = isDone && !isWritten && track->Status == TrackStatus::Error;
         const bool isUnwanted = !isDone && track->Status == TrackStatus::Idle && !track->WasLeftOut();
         if (track->TrackNumber == 0 && isUnwanted)   // mostly silence
             continue;
@@ -144,7 +148,11 @@ QString RipperSession::lastRipMessage() const
         done += isDone;
         tested += track->WasOnlyTested();
         incomplete += isIncomplete;
-        if (isDone && unreliableTracks_.contains(track->TrackNumber))
+        if (hasFailedAgain)
+            failedAgain += number;
+        if (hasFailedAgain
+                ? std::ranges::any_of(track->lstTrackEncoders, &STTrackEncoder::IsEarlierFileFaulty)
+                : isDone && track->GetRipResult().IsUnreliable())
             unreliable += number;
         count += track->TrackType == STCDTrack::Audio;
         keptFiles += std::ranges::count_if(track->lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile);
@@ -162,7 +170,7 @@ QString RipperSession::lastRipMessage() const
         };
         text = QString("%1 of %2 were %3 as one track")
                    .arg(format(done ? ripped->lbaMax() - ripped->lbaMin() : 0),
-                        format(removedDisc_->lbaMax() - removedDisc_->lbaMin()), action);
+                        format(wholeDisc_->lbaMax() - wholeDisc_->lbaMin()), action);
     }
     if (done && !ripped->ripAsOne() && !missing.isEmpty() &&
         missing.size() <= maxNamedTracks)   // the user has left out many others
@@ -172,6 +180,10 @@ QString RipperSession::lastRipMessage() const
     if (tested && !isTest)
         text += QString(", %1 only tested").arg(tested);
     text += isTest ? ". Nothing was saved.\n" : ".\n";
+    if (!failedAgain.isEmpty())
+        text +=
+            (ripped->ripAsOne() ? "It" : nameTracks(failedAgain)) + " failed this time. " +
+            (failedAgain.size() == 1 ? "Its earlier file was kept.\n" : "Their earlier files were kept.\n");
     if (!unreliable.isEmpty())
         text += (ripped->ripAsOne() ? "It" : nameTracks(unreliable)) + " may have audible faults.\n";
     if (keptFiles)
@@ -180,12 +192,7 @@ QString RipperSession::lastRipMessage() const
         text += QString("Existing files that may hold other songs were kept: %1.\n").arg(otherFiles);
     if (ripped->lacksBestTitles)
         text += "A service did not answer, so the titles may be incomplete.\n";
-    QString name = album.IsEmpty() ? "The last disc" : toQ(album);
-    int64_t number = 0, total = 0;
-    ParseNumberAndTotal(disc, number, total);
-    if (!album.IsEmpty() && number > 0 && std::max(number, total) > 1)
-        name += QString(", disc %1").arg(number);
-    return name + ": " + text;
+    return text;
 }
 
 void RipperSession::setInSubDialog(bool open)

@@ -6,8 +6,6 @@
 #include "apps/ripper/state/preview.h"
 #include "apps/ripper/state/rip/worker.h"
 
-#include <set>
-
 // The data and the commands of one main window. The session follows the disc in one drive, and determines
 // which commands are available.
 class RipperSession : public QObject
@@ -81,8 +79,8 @@ Q_SIGNALS:
 private:
     using FoundDisc = DiscsByDrive::const_iterator;   // the end of discs_ if there is none
 
-    void rememberUnreliableTracks();
     QString lastRipMessage() const;
+    QString describeLastRip() const;
     bool isAwaitingDisc() const { return chosenDrive_.IsEmpty() && !awaitedNode_.empty(); }
     FoundDisc chooseDisc();
     void updateChosenDrive();
@@ -108,7 +106,7 @@ private:
     std::string awaitedNode_;   // the drive to choose when it has a disc, if none is chosen before
     CDDATrackList::Pointer wholeDisc_;
     CDDATrackList::Pointer removedDisc_;   // the one that was shown before
-    std::set<int> unreliableTracks_;       // of the last rip, since the marks change with the chosen format
+    QString lastRip_;                      // what it has left, as a text
     std::weak_ptr<CDDATrackList> discToRip_;
     bool hasWaited_ = false;   // the last rip was pending first
     bool isAskingCorrivex_ = false;

@@ -135,6 +135,26 @@ TEST_F(Ripping, TellsWhatAnEjectedDiscLacks)
     EXPECT_NE(status(0), "Error");
 }
 
+TEST_F(Ripping, MissesNoTracksIfTheDiscIsTakenOutWhileItIsRippedAgain)
+{
+    openWithDisc();
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    folder.Run("rm 'home/" + album + "03 Lantern Ferries - Song 3.flac'");
+    click(view, "rip");
+    QDialog *const question = waitForSheet();
+    drives.Attach(0, holdOption(1));
+    click(question, "accept");
+    ASSERT_TRUE(waitForStatus(0, "Ripping"));
+    drives.Remove(0);
+    drives.Attach(0);
+    ASSERT_TRUE(waitForRip());
+    click(window, "ok");
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    EXPECT_THAT(message(), HasSubstr("Salt Almanac: 2 of 3 tracks were ripped, but not 3.\n"
+                                     "Tracks 1, 2 failed this time. Their earlier files were kept."));
+}
+
 TEST_F(Ripping, ListsNoSongsOfOtherDiscsInThePlaylist)
 {
     openWithDisc();
@@ -217,7 +237,8 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)
     triggerForTrack(0, "Rip Insecure Tracks");
     click(waitForSheet(), "accept");
     ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
-    EXPECT_THAT(message(), HasSubstr("2 of 3 tracks were ripped, but not 2."));
+    EXPECT_THAT(message(), HasSubstr("3 of 3 tracks were ripped.\nTrack 2 failed this time. Its earlier file "
+                                     "was kept.\nTrack 2 may have audible faults."));
     insertAfterNewStart();
     EXPECT_EQ(status(1), "Error");
     EXPECT_EQ(status(2), "");

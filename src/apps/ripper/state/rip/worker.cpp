@@ -269,6 +269,7 @@ void CDRipperWorker::complete(bool aborted)
     disc_.updateFixedMetaValues();
     disc_.onRipped(job_->names->encoders);
     disc_.saveMeta();
+    Q_EMIT ripped();
     const bool isEjected = !aborted && shouldEject(job_->profile.queryUInt(L"EjectAfterRip"), *disc);
     if (isEjected) {
         AppLogWrite("Ejecting disc after ripping\n");

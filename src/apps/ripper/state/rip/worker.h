@@ -45,6 +45,7 @@ public:
 
 Q_SIGNALS:
     void rippingChanged();
+    void ripped();   // a rip has ended, maybe because it was cancelled; emitted before rippingChanged
     void progressChanged();
 
 private:
