@@ -20,7 +20,7 @@ void STCDTrack::AdvanceStatus(TrackStatus status)
 
 void STCDTrack::RemoveRipResults()
 {
-    RippingOrRipped = false;
+    RippingOrRipped = IsMarkHidden = false;
     MetaData.Edit([](NTag &tags) {
         std::erase_if(tags.Tags, [](const STInternalTag &element) { return IsRipResult(element.Name); });
     });
@@ -37,20 +37,39 @@ bool STCDTrack::WasLeftOut() const
     return error == Skipped || error == Cancelled;
 }
 
-void STCDTrack::SetRipError(const XStr &error)
+static void SetMark(STCDTrack &track, const XStr &error, const XStr &result, const XStr &crc)
 {
-    MetaData.Edit([&](NTag &tags) {
-        tags.RemoveByName(L"CorrivexResult");
-        tags.RemoveByName(L"_RipError");
-        if (!error.IsEmpty())
-            tags.Add(L"_RipError", error);
+    track.MetaData.Edit([&](NTag &tags) {
+        for (const auto &[name, value] :
+             {std::pair(L"_RipError", error), {L"CorrivexResult", result}, {L"_CRC", crc}}) {
+            tags.RemoveByName(name);
+            if (!value.IsEmpty())
+                tags.Add(name, value);
+        }
     });
-    if (error.IsEmpty() && std::ranges::any_of(lstTrackEncoders, &STTrackEncoder::WasWritten))
-        Status = TrackStatus::Complete;
-    else
-        Status = error.IsEmpty() || WasLeftOut() ? TrackStatus::Idle : TrackStatus::Error;
-    RippingOrRipped = true;
-    StatusChanged = true;
+    track.RippingOrRipped = true;
+    track.IsMarkHidden = false;
+    track.StatusChanged = true;
+}
+
+void STCDTrack::ShowMissing(const XStr &error)
+{
+    SetMark(*this, error, {}, {});
+    Status = WasLeftOut() ? TrackStatus::Idle : TrackStatus::Error;
+}
+
+void STCDTrack::ShowFile(const RippedFile &file)
+{
+    SetMark(*this, {}, file.Result.value_or(XStr()), file.Audio.CRC ? XStr::Hex32(file.Audio.CRC) : XStr());
+    Status = TrackStatus::Complete;
+}
+
+void STCDTrack::HideMark()
+{
+    SetMark(*this, {}, {}, {});
+    Status = TrackStatus::Idle;
+    RippingOrRipped = false;
+    IsMarkHidden = true;
 }
 
 void STCDTrack::AddStatusToTags()

@@ -168,6 +168,7 @@ struct STCDTrack {
 
     std::atomic<TrackStatus> Status = TrackStatus::Idle;
     std::atomic<bool> RippingOrRipped = false;          // set when the track is queued
+    bool IsMarkHidden = false;                          // by HideMark
     std::atomic<bool> ThisTrackUserCancelled = false;   // makes the rip skip the track
     std::atomic<uint32_t> LastRipCRC = 0;               // the checksum of the previous rip; 0: none
     // The CPU slot, counted from 1. 0: not shown. Negative: the number of encoders that share the track.
@@ -202,8 +203,10 @@ struct STCDTrack {
     static constexpr const wchar_t *Skipped = L"Skipped", *Cancelled = L"Cancelled";
     void MarkLeftOut(const wchar_t *reason);
     bool WasLeftOut() const;
-    // Shows the mark of another output: the value of "_RipError", or an empty text if its file was written.
-    void SetRipError(const XStr &error);
+    // Shows the mark of another output.
+    void ShowMissing(const XStr &error);   // the value of "_RipError"
+    void ShowFile(const RippedFile &file);
+    void HideMark();   // the track was not ripped to that format
     // The cache stores the tags of a track, but not its record.
     void AddStatusToTags();   // after a rip
     // Does nothing for a good result. The files of the present profile may not exist, so that its mark would

@@ -325,8 +325,9 @@ void ShownDisc::onRipped(const std::vector<ZKTMultiEncEntry> &outputs)
     findOldTags();
 }
 
-// Shows the marks of the files in the chosen folders and formats. Where the disc was not ripped to those, it
-// keeps the others. A test doesn't make up for missing files, so their marks return with the disc.
+// Shows the marks of the files in the chosen folders and formats, but none of other formats. Those of another
+// folder stay if this one has no file: the tracks that are missing there can then be ripped to it. A test
+// doesn't make up for missing files, so their marks return with the disc.
 void ShownDisc::markFaultyFiles()
 {
     if (!trackList_ || (trackList_->rippedFiles.empty() && trackList_->missingFiles.empty()))
@@ -338,8 +339,10 @@ void ShownDisc::markFaultyFiles()
         const std::vector<RippedFile> files = trackList_->rippedFilesOf(*trackList_->tracks()[index]);
         std::vector<RippedFile> missing = trackList_->missingFiles;
         std::erase_if(missing, [&](const RippedFile &file) { return file.TrackNumber != track.TrackNumber; });
-        std::optional<XStr> error;    // if any of the chosen files is missing
-        std::optional<XStr> result;   // the worst one
+        std::optional<XStr> error;         // if any of the chosen files is missing
+        std::optional<RippedFile> worst;   // of the others
+        // Whether the mark is that of another format, and can return with it.
+        bool isOfOtherFormat = !isTest && !(files.empty() && missing.empty());
         for (const ZKTMultiEncEntry &output : outputs) {
             const XStr path = pathOf(output.fileNaming, infoForNaming(index));
             for (const RippedFile &file : missing)
@@ -347,28 +350,27 @@ void ShownDisc::markFaultyFiles()
                     error = file.Result;
             for (const RippedFile &file : files)
                 if (file.Result && isOfOutput(file, output, path) &&
-                    !(result && ParseRipResultText(*result).IsUnreliable()))
-                    result = file.Result;
+                    !(worst && ParseRipResultText(*worst->Result).IsUnreliable()))
+                    worst = file;
+            const auto hasFormat = [&](const RippedFile &file) {
+                return GetFileExtension(file.Path) == output.outputExtension();
+            };
+            isOfOtherFormat = isOfOtherFormat && std::ranges::none_of(files, hasFormat) &&
+                              std::ranges::none_of(missing, hasFormat);
         }
         const XStr shownError = track.MetaData.GetValue(L"_RipError");
         if (error) {
             if (*error != shownError)
-                track.SetRipError(*error);
-            continue;
+                track.ShowMissing(*error);
+        } else if (!shownError.IsEmpty() && missing.empty()) {
+            continue;   // an older version has stored the error, which can be about this file
+        } else if (!worst) {
+            if (isOfOtherFormat && track.RippingOrRipped)
+                track.HideMark();
+        } else if (track.RippingOrRipped || track.IsMarkHidden ||
+                   ParseRipResultText(*worst->Result).IsUnreliable()) {
+            track.ShowFile(*worst);   // good marks only last until the disc leaves
         }
-        if (!result)
-            continue;
-        if (!shownError.IsEmpty()) {
-            if (missing.empty())   // an older version has stored the error, which can be about this file
-                continue;
-            track.SetRipError({});
-        } else if (*result == track.MetaData.GetValue(L"CorrivexResult") ||
-                   (!track.RippingOrRipped && !ParseRipResultText(*result).IsUnreliable())) {
-            continue;   // good marks only last until the disc leaves
-        }
-        track.MetaData.SetValue(L"CorrivexResult", *result);
-        track.RippingOrRipped = true;
-        track.StatusChanged = true;
     }
     refreshRipState();
 }

@@ -366,6 +366,30 @@ TEST_F(Ripping, KnowsTheMissingTracksOfEachFormat)
     expectMissing(L"FLAC", false);
 }
 
+TEST_F(Ripping, MarksOnlyTheFilesOfTheChosenFormat)
+{
+    openWithDisc();
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    session().settings.setEncoderName(L"Wave");
+    session().disc.setChecks([](size_t index, const TrackInfo &) { return index < 2; });
+    drives.Attach(0, "unreadable=200-201");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    click(window, "ok");
+    for (const auto &[encoder, marks] : {std::pair(L"Wave", std::vector{"Complete", "Error", ""}),
+                                         {L"FLAC", {"Complete", "Complete", "Complete"}},
+                                         {L"AIFF", {"", "", ""}},
+                                         {L"FLAC", {"Complete", "Complete", "Complete"}},
+                                         {L"Wave", {"Complete", "Error", ""}}}) {
+        session().settings.setEncoderName(encoder);
+        for (int row = 0; const std::string mark : marks) {
+            EXPECT_EQ(status(row).section(':', 0, 0).toStdString(), mark) << XStr(encoder).ToUTF8() << row;
+            EXPECT_EQ(cell(row++, TrackColumn::CRC).isEmpty(), mark != "Complete");
+        }
+    }
+}
+
 TEST_F(Ripping, KnowsTheMissingTracksOfOutputsWithoutAFolder)
 {
     const XStr image = L"[CUE Single File Image]";
