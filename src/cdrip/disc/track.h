@@ -59,7 +59,7 @@ inline bool IsCueImageEncoder(const XStr &name)
     return name.Equals(L"[CUE Single File Image]", true);
 }
 
-// One output of a track. The window sets the first eleven members before a rip; the rip sets the others.
+// One output of a track. The window sets the first twelve members before a rip; the rip sets the others.
 struct STTrackEncoder {
     // Ends with NoFileExtension if the encoder writes no file. After the rip, this is where the file is.
     XFileName OutputName;
@@ -76,6 +76,7 @@ struct STTrackEncoder {
     std::optional<XStr> EarlierResult = {};
     RippedAudio EarlierAudio = {};
     bool IsEarlierFileUnchanged = false;   // since this disc was ripped to it
+    XStr Folder = {};                      // the chosen one; the file can be elsewhere if its name was typed
 
     XStr WorkerEffects = {};        // those that the worker applies, with what the encoder requires
     XFileName TemporaryName = {};   // where the worker writes; empty when it writes to OutputName

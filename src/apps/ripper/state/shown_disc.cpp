@@ -325,6 +325,24 @@ void ShownDisc::onRipped(const std::vector<ZKTMultiEncEntry> &outputs)
     findOldTags();
 }
 
+// Returns the files that the track has in the folder and the format of this output, which now has the given
+// path. If that is where the last rip went, its file counts, even if the user has typed another folder.
+static std::vector<RippedFile> findFiles(const STCDTrack &track, std::vector<RippedFile> files,
+                                         const ZKTMultiEncEntry &output, const XStr &path)
+{
+    const auto &folder = output.fileNaming.destination;
+    const auto last = std::ranges::find_if(track.lstTrackEncoders, [&](const STTrackEncoder &ripped) {
+        return ripped.WasWritten() && ripped.Encoder == output.encoder && folder &&
+               ripped.Folder == folder->url();
+    });
+    std::erase_if(files, [&](const RippedFile &file) {
+        return last == track.lstTrackEncoders.end()
+                   ? !isOfOutput(file, output, path)
+                   : file.Path != storedPath(last->Encoder, last->OutputName);
+    });
+    return files;
+}
+
 // Shows the marks of the files in the chosen folders and formats, but none of other formats. Those of another
 // folder stay if this one has no file: the tracks that are missing there can then be ripped to it. A test
 // doesn't make up for missing files, so their marks return with the disc.
@@ -348,9 +366,8 @@ void ShownDisc::markFaultyFiles()
             for (const RippedFile &file : missing)
                 if (isOfOutput(file, output, path) || (isTest && files.empty() && !track.WasOnlyTested()))
                     error = file.Result;
-            for (const RippedFile &file : files)
-                if (file.Result && isOfOutput(file, output, path) &&
-                    !(worst && ParseRipResultText(*worst->Result).IsUnreliable()))
+            for (const RippedFile &file : findFiles(track, files, output, path))
+                if (file.Result && !(worst && ParseRipResultText(*worst->Result).IsUnreliable()))
                     worst = file;
             const auto hasFormat = [&](const RippedFile &file) {
                 return GetFileExtension(file.Path) == output.outputExtension();

@@ -390,6 +390,30 @@ TEST_F(Ripping, MarksOnlyTheFilesOfTheChosenFormat)
     }
 }
 
+TEST_F(Ripping, MarksTheNewFileInATypedFolder)
+{
+    openWithDisc();
+    setInProfile(L"RippingMethod", 1);
+    drives.Attach(0, "hopeless=200-201");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    click(window, "ok");
+    drives.Attach(0);
+    session().disc.setChecks([](size_t index, const TrackInfo &) { return index == 1; });
+    click(view, "rip");
+    QDialog *const question = waitForSheet();
+    QAbstractItemModel *const rows = find<QTableView>(question, "existingFiles")->model();
+    rows->setData(rows->index(0, 0), "Music/New/Song", Qt::EditRole);
+    click(question, "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT(files(), HasSubstr("Music/New/Song.flac"));
+    for (const wchar_t *encoder : {L"FLAC", L"Wave", L"FLAC"}) {
+        session().settings.setEncoderName(encoder);
+        EXPECT_EQ(status(1).contains(" Secure:"), encoder == std::wstring(L"FLAC"))
+            << status(1).toStdString();
+    }
+}
+
 TEST_F(Ripping, KnowsTheMissingTracksOfOutputsWithoutAFolder)
 {
     const XStr image = L"[CUE Single File Image]";

@@ -481,7 +481,8 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
         track.lstTrackEncoders.push_back(
             {path, output.encoder, output.encoderArgsV2.strArgs, WriteDSPChain(effects), entry.existing,
              entry.companions, entry.encoder, entry.renamedSource ? tracks[*entry.renamedSource] : nullptr,
-             earlier.Result, earlier.Audio, state.ownFiles.contains(entry.destination)});
+             earlier.Result, earlier.Audio, state.ownFiles.contains(entry.destination),
+             output.fileNaming.destination ? output.fileNaming.destination->url() : XStr()});
     }
     const auto isReplaced = [&](const STTrackEncoder &output) {
         return output.IsCueImage() ? writesImage : written.contains(output.OutputName);
