@@ -77,11 +77,6 @@ bool clipboardHasText()
            !(data->hasImage() && QUrl(data->text().trimmed()).scheme().startsWith("http"));
 }
 
-QString changedFilesText(const TagWriteResult &result)
-{
-    return QString("%1 of %2").arg(result.changed).arg(fileCountText(result.files));
-}
-
 // Makes a table of names and values. The first column is as wide as a picture, or wider if the names need it.
 ZKTTableView *makeTable(const char *name, const QString &accessibleName, QAbstractItemModel *model)
 {
@@ -496,13 +491,17 @@ void ZKTEditTags::askAndUpdate(const std::function<void()> &close)
 void ZKTEditTags::beginUpdate(const std::function<void()> &close)
 {
     const auto finish = [this, close](const TagWriteResult &result) {
-        lastUpdate_ = result;
-        const auto listFailures = [this, result] {
+        const QString changedFiles =
+            QString("%1 of %2 were changed.").arg(result.changed).arg(fileCountText(result.files));
+        const auto listFailures = [this, result, changedFiles] {
             if (!result.failures.empty())
-                tellList(this, "Some of the files could not be updated:", toQ(result.describeFailures()));
+                tellList(this,
+                         (result.changed > 0 ? changedFiles + ' ' : QString()) +
+                             "Some of the files could not be updated:",
+                         toQ(result.describeFailures()));
         };
         if (result.wasCancelled && result.files > 0)
-            tell(this, changedFilesText(result) + " were changed.",
+            tell(this, changedFiles,
                  "The others still have their old tags. To change them too, choose Apply.", listFailures);
         else
             listFailures();
@@ -534,10 +533,11 @@ bool ZKTEditTags::panelShouldClose(const std::function<void()> &close)
     if (!context_.edited())
         return true;
     closeAfterAnswer_ = close;
-    const bool isPartlySaved = lastUpdate_.changed > 0 && lastUpdate_.changed < lastUpdate_.files;
-    const QString detail = isPartlySaved ? "The last update changed " + changedFilesText(lastUpdate_) +
-                                               ". Choosing No does not undo that."
-                                         : QString();
+    // Others may be saved already, if some could not be updated.
+    const size_t unsaved = context_.editedCount(), files = context_.files().size();
+    const QString detail = unsaved < files
+                               ? QString("Not saved yet: %1 of %2.").arg(unsaved).arg(fileCountText(files))
+                               : QString();
     askChoice(this, "Save changes?", detail, {"Yes", "No", "Cancel"}, [this](int choice) {
         const std::function<void()> close = std::exchange(closeAfterAnswer_, {});
         if (choice == 0)

@@ -467,7 +467,7 @@ TEST_F(TagEditorWindow, SaysHowManyFilesWereChangedWhenCancelled)
     answer("OK");
     EXPECT_FALSE(editor->window()->close());
     checkLooks(waitForSheet(), "tag-editor-partly-saved");
-    EXPECT_TRUE(textsOf(waitForSheet()).contains("changed 2 of 3 files"));
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("Not saved yet: 1 of 3 files"));
     answer("No");
     ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::allInstances().isEmpty(); }));
     EXPECT_EQ(comments("music/*.flac --no-filename", "ALBUM"), "New\nNew\nOld\n");
@@ -529,6 +529,28 @@ TEST_F(TagEditorWindow, QuitsOnceTheChangesAreSaved)
     answer("Yes");
     EXPECT_TRUE(waitUntil([] { return ZKTPanelHostBase::allInstances().isEmpty(); }));
     EXPECT_EQ(comments("music/1.flac", "ALBUM"), "New Album\n");
+}
+
+TEST_F(TagEditorWindow, TellsHowManyFilesAreNotSavedIfSomeAreBroken)
+{
+    makeFlac("music/1.flac");
+    makeFlac("music/2.flac");
+    files.Run("touch music/3.mp3");
+    open();
+    edit(L"Album");
+    write("New");
+    click(editor, "ok");
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("2 of 3 files were changed. Some of the files could not"));
+    answer("OK");
+    for (const char *choice : {"Yes", "No"}) {
+        click(editor, "close");
+        EXPECT_TRUE(textsOf(waitForSheet()).contains("Not saved yet: 1 of 3 files."));
+        answer(choice);
+        if (choice == std::string_view("Yes"))
+            answer("OK");
+    }
+    EXPECT_TRUE(waitUntil([] { return ZKTPanelHostBase::allInstances().isEmpty(); }));
+    EXPECT_EQ(comments("music/*.flac --no-filename", "ALBUM"), "New\nNew\n");
 }
 
 TEST_F(TagEditorWindow, CopiesAndPastesTheSelectedField)

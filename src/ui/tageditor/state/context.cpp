@@ -93,16 +93,15 @@ ZKTEditTagsIntermediate ZKTEditTagsCtx::firstShownFile()
 }
 
 // An edit may have been undone, or the old value typed again.
-bool ZKTEditTagsCtx::edited() const
+size_t ZKTEditTagsCtx::editedCount() const
 {
-    const auto isEdited = [this](const ZKTEditTagsIntermediate &file) {
+    const bool hasUnnamedValue = !tags_.findValue({}).IsEmpty();
+    return std::ranges::count_if(files_, [&](const ZKTEditTagsIntermediate &file) {
         ZKTEditTagsIntermediate merged = file;   // a copy, since removed rows can still be restored
         if (isShown(file))
             tags_.mergeState({&merged, 1});
-        return merged.isEdited();
-    };
-    const bool hasUnnamedValue = !tags_.findValue({}).IsEmpty();
-    return hasUnnamedValue || std::ranges::any_of(files_, isEdited);
+        return merged.isEdited() || (isShown(file) && hasUnnamedValue);
+    });
 }
 
 XStrList ZKTEditTagsCtx::mistypedYears() const

@@ -24,7 +24,8 @@ public:
     ~ZKTEditTagsCtx() override;
 
     Phase phase() const { return phase_; }
-    bool edited() const;   // whether an update would change any file
+    size_t editedCount() const;   // of the files that an update would change
+    bool edited() const { return editedCount() > 0; }
     bool albumArtOnly() const { return delegate_->albumArtOnly(); }
     bool IDTagsReadOnly() const;
     bool canWriteTags() const { return canWriteTags_; }                            // to any of the files
