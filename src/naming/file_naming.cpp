@@ -83,19 +83,6 @@ XStr FoldersForUntagged(const XStr &pattern, const NTag &variables)
                                                variables, {}, true));
 }
 
-// Leaves out the folders of which only separators remain: " - " of "[year] - [album]".
-XStr RemoveUntaggedFolders(const XStr &path, std::wstring_view pattern)
-{
-    constexpr std::wstring_view separators = L" -\u2013\u2014_.,;:+&~|\u00B7\u2022()[]{}";
-    const XStrList typed(pattern, L"/"), untagged(ExpandNamingPattern(pattern, {}, {}, true), L"/");
-    XStrList names(path, L"/");
-    for (size_t i = 0; i + 1 < names.Count(); ++i)
-        if (names[i].Text().find_first_not_of(separators) == std::wstring::npos && untagged.Find(names[i]) &&
-            !typed.Find(names[i]))
-            names[i] = L"";
-    return names.Join(L"/");
-}
-
 // Returns whether the tags have no value for any folder of the pattern. Albums would then be mixed.
 bool HasOnlyEmptyFolders(const XStr &path)
 {
@@ -196,7 +183,7 @@ std::optional<XStr> ZKTFileNaming::subPathForSource(const XStr &source, const QX
         // The remaining text continues a name. Leading blanks and dots are therefore not at the start of a
         // name, and must be kept.
         const XStr begun = path.IsEmpty() || path.EndsWith(L"/") ? L"" : L"x";
-        XStr text = begun + RemoveUntaggedFolders(ExpandNamingPattern(rest, variables, {}, true), rest);
+        XStr text = begun + ExpandNamingPath(rest, variables);
         if (!direct.IsEmpty() && path.IsEmpty() && !rest.starts_with(L'/') && HasOnlyEmptyFolders(text) &&
             variables.GetValue(L"artist").IsEmpty())
             text = FoldersForUntagged(pattern, variables) + GetFileName(text);

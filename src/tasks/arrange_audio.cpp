@@ -39,7 +39,7 @@ XStr FindRoot(const XListElementValue &options)
 // Missing tags leave no " - " behind.
 XStr ExpandArrangement(const XStr &pattern, const NTag &variables)
 {
-    XStrList names(ExpandNamingPattern(pattern, variables, {}, true), L"/");
+    XStrList names(ExpandNamingPath(pattern, variables), L"/");
     for (XStr &name : names) {
         XStrList parts(name, L" - ");
         parts.RemoveAll(L"");

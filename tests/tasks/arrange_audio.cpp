@@ -70,6 +70,13 @@ TEST_F(ArrangeAudio, LeavesNoHyphensForMissingTags)
     EXPECT_EQ(folder_.Run("ls sorted"), "Live - 03 - song.flac\n");
 }
 
+TEST_F(ArrangeAudio, LeavesOutFoldersWithoutAnyTag)
+{
+    folder_.Run("metaflac --remove-tag=album --remove-tag=date in/album/song.flac");
+    EXPECT_EQ(Arrange("in/album/song.flac", "'-naming=[artist]/[album] ([year])/[title]'"), "");
+    EXPECT_EQ(folder_.Run("cd sorted && find * -type f"), "AC-DC/What\uFF1F.flac\n");
+}
+
 TEST_F(ArrangeAudio, MovesNothingBelowAMissingDisk)
 {
     if (folder_.Run("mount -t tmpfs none sorted 2>/dev/null && echo mounted || true").empty())

@@ -67,7 +67,7 @@ XStr clDSP_MoveDestOnError::BuildErrorDestinationPath(const STQxEncoderFluid &co
         NamingVariablesToMoveFile(output, conversion.Source, tags, properties, *conversion.Info);
     XStr root = EnsureTrailingSlash(root_);
     const XStr folder = ExtractFixedFolder(root, output);
-    XStr name = ExpandNamingPattern(root + naming_, variables, {}, true);
+    XStr name = ExpandNamingPath(root + naming_, variables);
     if (name.IsEmpty() || name.EndsWith(L"/"))   // the pattern gives no file name
         name += GetFileTitle(output);
     return AppendGeneratedPath(folder, name, GetFileExtension(output));

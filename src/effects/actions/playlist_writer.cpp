@@ -53,7 +53,7 @@ XStr MakePlaylistPath(const XListElementValue &options, const XStr &folder, NTag
         pattern.Replace(L"[artist] - ", L"", true);
     if (tags.GetValue(L"album").IsEmpty())
         pattern.Replace(L" - [album]", L"", true);
-    XStr name = ExpandNamingPattern(pattern, tags, {}, true);
+    XStr name = ExpandNamingPath(pattern, tags);
     if (!HasNamingValues(pattern, tags))
         name = name.Left(name.ReverseFindChar(L'/'));   // keeps the folders that the user has typed
     if (name.IsEmpty() || name.EndsWith(L"/"))

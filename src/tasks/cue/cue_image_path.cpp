@@ -50,7 +50,7 @@ XStr GetCueImagePath(const XListElementValue &options, const NTag &trackTags, co
     variables.Add(L"extension", extension.Mid(2));
     NamingAddDateVariables(variables, L"-");
     NamingAddAudioInfoVariables(variables, info);
-    XStr name = ExpandNamingPattern(pattern, variables, {}, true);
+    XStr name = ExpandNamingPath(pattern, variables);
     if (name.IsEmpty() || name.EndsWith(L"/"))
         name += L"CDImage";
     name.Replace(L"\"", L"'");   // names in a CUE sheet can't contain double quotes
