@@ -246,6 +246,16 @@ bool AskUDisks(const char *action, const fs::path &device)
     return child > 0 && waitpid(child, &status, 0) == child && status == 0;
 }
 
+// Returns whether a volume is or was mounted in this folder. The desktop has one for each user.
+bool HoldsKnownPoint(std::string_view folder)
+{
+    const std::lock_guard lock(KnownPointsMutex);
+    const std::string start = std::string(folder) + '/';
+    const auto point = KnownPoints.lower_bound(start);
+    return point != KnownPoints.end() && point->starts_with(start) &&
+           !KnownPoints.contains(std::string(folder));
+}
+
 }   // namespace
 
 bool IsMountParent(std::string_view folder)
@@ -256,8 +266,10 @@ bool IsMountParent(std::string_view folder)
     if (folder == "/mnt" || folder == "/media" || folder == std::string(runtime ? runtime : "") + "/gvfs")
         return true;
     for (const std::string_view parent : {"/media/", "/run/media/"})
-        if (folder.starts_with(parent))
-            return folder.substr(parent.size()) == UserName();
+        if (folder.starts_with(parent)) {
+            const std::string_view name = folder.substr(parent.size());
+            return name == UserName() || (name.find('/') == name.npos && HoldsKnownPoint(folder));
+        }
     return false;
 }
 

@@ -233,6 +233,10 @@ TEST(Location, HasADisplayName)
     EXPECT_EQ(friendlyFolderName(L"/mnt/Backup/"), L"Volume: Backup");
     EXPECT_EQ(friendlyFolderName(L"/mnt/Backup/Music/Rock"), L"Music/Rock on Backup");
     EXPECT_EQ(friendlyFolderName(L"/srv/music"), L"/srv/music");
+    (void)RememberMountPoints({"/media/kath/PHONE"});   // of another user
+    EXPECT_EQ(friendlyFolderName(L"/media/kath/PHONE"), L"Volume: PHONE");
+    EXPECT_EQ(friendlyFolderName(L"/media/kath/PHONE/Music"), L"Music on PHONE");
+    ForgetMountPoint("/media/kath/PHONE");
     EXPECT_FALSE(ZKTLocationDescriptor::withURL(L"/mnt/Backup").canStoreAsURL());
 }
 
