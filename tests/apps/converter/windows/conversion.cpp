@@ -15,6 +15,7 @@
 #include <QPushButton>
 
 using testing::HasSubstr;
+using testing::Not;
 
 namespace
 {
@@ -284,6 +285,46 @@ TEST_F(ConverterWindow, AsksBeforeAnEarlierChoiceChangesTheOriginals)
     setDefaultFormat(L"Wave");
     convert("[Tag From Filename]");
     cancel("[Tag From Filename] will change the tags of 2 files.");
+}
+
+// Who once named an album may now only want smaller covers for others.
+TEST_F(ConverterWindow, AsksAboutEarlierRulesAlthoughOthersWereEdited)
+{
+    const XStr song = makeSong("in/song.flac");
+    const auto shrinkCovers = [&](const wchar_t *earlierRules, const char *chosenTask = nullptr) {
+        ZKTConfig config;
+        config.profileNamed(L"[ID Tag Update]")->output.encoderArgsV2.strArgs = earlierRules;
+        ASSERT_TRUE(config.saveAll());
+        setDefaultFormat(chosenTask ? L"Wave" : L"[ID Tag Update]");
+        host = ZKTPanelHostBase::findLauncher();
+        drop({song.c_str()});
+        if (chosenTask)
+            chooseItem(host, "encoder", chosenTask);
+        find<QComboBox>(host, "maxart")->setEditText("600");
+        press("convert");
+    };
+    for (const char *const chosenTask : {static_cast<const char *>(nullptr), "[ID Tag Update]"}) {
+        shrinkCovers(L"-add0=\"Album=Night Ferry\" -droptrackcount", chosenTask);
+        checkLooks(waitForSheet(), "converter-changes-originals-by-rules");
+        const std::string question = textsOf(waitForSheet()).toStdString();
+        EXPECT_THAT(question, HasSubstr("\nAdd Album: Night Ferry\nDrop the track count"));
+        EXPECT_THAT(question, Not(HasSubstr("Largest size")));
+        answer("Cancel");
+        press("cancel");
+        waitForPanel<ZKTStartupDialog>();
+    }
+    setDefaultFormat(L"[Arrange Audio]");
+    host = ZKTPanelHostBase::findLauncher();
+    drop({song.c_str()});
+    click(host, "rmvemptyfolders");
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("\nRoot folder: /"));
+    answer("Cancel");
+    press("cancel");
+    waitForPanel<ZKTStartupDialog>();
+
+    shrinkCovers(L"-preservefiletime");
+    EXPECT_TRUE(waitForText("Processed 1 file"));
 }
 
 TEST_F(ConverterWindow, AsksBeforeSongsGetNumbers)

@@ -233,6 +233,19 @@ TEST_F(PageTables, ListTheOptionsOfModules)
     EXPECT_EQ(values[L"Tagging\\Wave64LISTPos"].integer(), 1);
 }
 
+TEST_F(PageTables, DescribeTheTagRules)
+{
+    const XStr options = quoted(
+        L"-add0='Album=Night Ferry' -map0='Artist=Composer' -delall0 -delsingle0=Comment -delexcept0=Title "
+        L"-exportart='(none)' -importart='Cover.jpg' -maxart='600' -maxartkb='(any)' -case=2 -droptrackcount "
+        L"-preservefiletime -charreplacement=a{_RET_}b -rulemap='IF genre={_RET_}SET genre=Unknown'");
+    EXPECT_EQ(describeTagRules(options).Join(L"\n"),
+              L"Add Album: Night Ferry\nCopy Artist to Composer\nRemove all tags\nRemove Comment\n"
+              L"Remove all tags except Title\nReplace \"a\" with \"b\"\nIF genre= SET genre=Unknown\n"
+              L"Import from: Cover.jpg\nLargest size in pixels: 600\nCapitalization: UPPER CASE\n"
+              L"Drop the track count");
+}
+
 TEST_F(ChannelMap, DescribesTheSourcesOfAChannel)
 {
     const auto describe = [](const wchar_t *text) {

@@ -6,21 +6,44 @@
 #include "engine/properties.h"
 #include "tasks/filename_pattern.h"
 #include "ui/models/text.h"
+#include "ui/pages/tables/effects/tag_rules.h"
 
 #include <QStringList>
 
 #include <algorithm>
+
+static XStrList arrangementRules(const XStr &options)
+{
+    const XListElementValue chosen(options);
+    XStrList rules;
+    rules.Add(L"Root folder: " + chosen.Value(L"root"));
+    rules.Add(L"Arrangement: " + chosen.Value(L"naming"));
+    if (chosen.Contains(L"overwrite"))
+        rules.Add(L"Overwrite existing files");
+    return rules;
+}
+
+static XStrList filenameRules(const XStr &options)
+{
+    XStrList rules;
+    rules.Add(FilenamePattern(XListElementValue(options)));
+    return rules;
+}
 
 // The tasks that change or move the files themselves.
 static const struct {
     std::wstring_view encoder;
     const char *statement;
     const char *action;
+    XStrList (*rules)(const XStr &options);
     bool readsNames = false;
+    bool hidesRules = false;
 } Tasks[] = {
-    {L"[Arrange Audio]", "[Arrange Audio] will move %1.", "Move Files"},
-    {L"[ID Tag Update]", "[ID Tag Update] will change the tags of %1.", "Change Tags"},
-    {L"[Tag From Filename]", "[Tag From Filename] will change the tags of %1.", "Change Tags", true},
+    {L"[Arrange Audio]", "[Arrange Audio] will move %1.", "Move Files", arrangementRules},
+    {L"[ID Tag Update]", "[ID Tag Update] will change the tags of %1.", "Change Tags", describeTagRules,
+     false, true},
+    {L"[Tag From Filename]", "[Tag From Filename] will change the tags of %1.", "Change Tags", filenameRules,
+     true},
 };
 
 std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile, bool inAnyFolder)
@@ -32,22 +55,21 @@ std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile, bool inAn
             continue;
         for (const auto &task : Tasks)
             if (encoder->name == task.encoder)
-                changes.push_back(
-                    {output.encoderArgsV2.strArgs, task.statement, task.action, task.readsNames});
+                for (const XStr &rule : task.rules(output.encoderArgsV2.strArgs))
+                    changes.push_back({task.statement, task.action, rule, output.encoderArgsV2.strArgs,
+                                       task.readsNames, task.hidesRules});
         if (encoder->ignoresEffects)
             continue;
         for (const ChainEffect &effect : output.dspEffects) {
             if (GetEffectProperty(effect, Property::DeletesSource))
-                changes.push_back({effect.Options,
-                                   XListElementValue(effect.Options).Contains(L"recycle")
+                changes.push_back({XListElementValue(effect.Options).Contains(L"recycle")
                                        ? "\"" + toQ(effect.Path) + "\" will move %1 to the trash."
                                        : "\"" + toQ(effect.Path) + "\" will delete %1.",
                                    "Convert and Delete"});
             else if ((inAnyFolder || !output.fileNaming.isSameFolder()) &&
                      GetEffectProperty(effect, Property::MovesFilesAtEnd))
                 changes.push_back(
-                    {effect.Options,
-                     "\"" + toQ(effect.Path) + "\" will move pictures and the like out of the folders of %1.",
+                    {"\"" + toQ(effect.Path) + "\" will move pictures and the like out of the folders of %1.",
                      "Convert and Move"});
         }
     }
@@ -57,11 +79,17 @@ std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile, bool inAn
 static constexpr std::pair<const wchar_t *, const char *> ShownFields[] = {
     {L"Artist", "the artist "}, {L"Album", "the album "}, {L"Title", "the title "}};
 
+XStr shortLine(XStr text, int64_t maxLength)
+{
+    text.Replace(L"\r", L" ");
+    text.Replace(L"\n", L" ");
+    constexpr int64_t end = 12;
+    return text.Length() > maxLength ? text.Left(maxLength - end) + L"…" + text.Right(end) : text;
+}
+
 static QString quoted(const XStr &text)
 {
-    constexpr int64_t maxLength = 40, end = 12;
-    const bool isLong = text.Length() > maxLength;
-    return '"' + toQ(isLong ? text.Left(maxLength - end) + L"…" + text.Right(end) : text) + '"';
+    return '"' + toQ(shortLine(text, 40)) + '"';
 }
 
 static QString describeTags(const XStr &path, const NTag &tags)

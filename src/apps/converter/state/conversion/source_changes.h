@@ -4,18 +4,27 @@
 
 #include <QString>
 
-// An encoder or effect that changes, moves or deletes the original files.
+// What changes, moves or deletes the original files: an effect, or one of the rules of a task.
 struct SourceChange {
-    XStr options;              // of the encoder or effect
     QString statement;         // "%1" stands for the files, such as "3 files"
     QString action;            // for the button that confirms it
+    XStr rule = {};            // as the user knows it: "Add Album: Night Ferry"
+    XStr options = {};         // of the task
     bool readsNames = false;   // takes the tags from the names of the files
+    bool isHidden = false;     // behind a tab of the task's page, where it is easily overlooked
 
-    bool operator==(const SourceChange &) const = default;
+    // Each rule counts by itself, whatever else was changed in the options.
+    bool operator==(const SourceChange &other) const
+    {
+        return statement == other.statement && rule == other.rule;
+    }
 };
 
 // inAnyFolder: also those that the present output folder prevents.
 std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile, bool inAnyFolder = false);
+
+// A text for a question: a single line that lacks its middle if it is too long.
+XStr shortLine(XStr text, int64_t maxLength);
 
 struct TagsFromNames {
     int64_t count = 0;            // of the files whose names fit the pattern

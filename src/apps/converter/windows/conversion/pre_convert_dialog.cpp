@@ -182,10 +182,13 @@ void ZKTPreConvertDialog::chooseProfile(const XStr &name)
     saveProfile();
     (void)setup_->config.setActiveProfileName(name);   // only the next preselection is lost
     showProfile();
-    // The user has just chosen the task by its name. A profile may have got its effects for an earlier run.
+    // The user has just chosen the task by its name, but not the hidden rules that it kept from an earlier
+    // run, unless a profile was made for them. The effects of a profile may always be from an earlier run.
+    const bool isOwnProfile = setup_->config.activeProfile()->isUserProfile();
     if (const QXEncoderDesc *const encoder = setup_->output().encoderDesc();
         encoder && encoder->ignoresEffects)
-        keptSourceChanges_.clear();
+        std::erase_if(keptSourceChanges_,
+                      [&](const SourceChange &change) { return isOwnProfile || !change.isHidden; });
 }
 
 void ZKTPreConvertDialog::createProfile()
@@ -239,15 +242,20 @@ void ZKTPreConvertDialog::convert()
 
 // Otherwise, who once tagged or deleted a few files would do the same to a whole collection the next time.
 // This also holds for batch profiles, since the last one is preselected and keeps what was done with it. A
-// task that was just chosen needs no question, unless names fit its pattern by chance and good tags are lost.
+// task that was just chosen needs no question, unless it has hidden rules from an earlier run, or names fit
+// its pattern by chance and good tags are lost.
 void ZKTPreConvertDialog::confirmSourceChange(std::function<void()> confirmed)
 {
     std::vector<SourceChange> changes = findSourceChanges(*setup_->config.activeProfile());
     QStringList details = {"These are your original files, not copies."};
+    XStrList keptRules;
     std::erase_if(changes, [&](const SourceChange &change) {
         const bool isKept = std::ranges::find(keptSourceChanges_, change) != keptSourceChanges_.end();
-        if (!change.readsNames)
+        if (!change.readsNames) {
+            if (isKept && !change.rule.IsEmpty())
+                keptRules.Add(shortLine(change.rule, 80));
             return !isKept;
+        }
         const TagsFromNames found = findTagsFromNames(*setup_, change.options);
         // If no name fits, nothing will change, and the log will say why.
         const bool isAsked =
@@ -258,6 +266,8 @@ void ZKTPreConvertDialog::confirmSourceChange(std::function<void()> confirmed)
     });
     if (changes.empty())
         return confirmed();
+    if (!keptRules.IsEmpty())
+        details += "Kept from an earlier conversion:\n" + firstLines(keptRules);
     int64_t files = 0;
     for (const ZKTPreConvertEntry &entry : setup_->entries)
         if (entry.checked)

@@ -1,5 +1,7 @@
 #include "ui/pages/tables/effects/tag_rules.h"
 
+#include "ui/pages/tables/option_strings.h"
+
 #include <cwctype>
 #include <map>
 
@@ -151,6 +153,42 @@ PageTable tagRulesTable(XStr name)
                             L"case", L"nomultiart", L"fromcolonart", L"mularttotitle", L"mulartfromtitle",
                             L"removemonthdayfromyear", L"droptrackcount", L"dropdisccount",
                             L"preservefiletime", L"charreplacement", L"rulemap"}};
+}
+
+XStrList describeTagRules(const XStr &options)
+{
+    const PageTable table = tagRulesTable({});
+    const Values values = readOptions(table, options);
+    XStrList texts;
+    for (const auto &[name, value] : unpackRules(values[TagAdditions]))
+        texts.Add(L"Add " + name + L": " + value);
+    for (const auto &[from, to] : unpackRules(values[TagMappings]))
+        texts.Add(L"Copy " + from + L" to " + to);
+    for (const auto &[kind, name] : unpackRules(values[TagDeletions]))
+        texts.Add(kind == DeleteAllTags  ? L"Remove all tags"
+                  : kind == DeleteOneTag ? L"Remove " + name
+                                         : L"Remove all tags except " + name);
+    for (const auto &[word, replacement] : wordsFromLines(values[L"charreplacement"].text()))
+        texts.Add(L"Replace \"" + word + L"\" with \"" + replacement + L"\"");
+    XStrList lines;
+    SplitTextLines(values[L"rulemap"].text(), lines);
+    for (size_t i = 0; i + 1 < lines.Count(); ++i)
+        if (!lines[i].IsEmpty()) {
+            texts.Add(lines[i] + L" " + lines[i + 1]);
+            ++i;
+        }
+    for (const Field &field : table.fields) {
+        const Value &value = values[field.id];
+        const bool isCheck = field.kind == FieldKind::Check;
+        const bool isSet = isCheck ? value.isOn() : !value.text().IsEmpty() && value != field.initial;
+        if (!isSet || field.label.IsEmpty() || field.id == L"preservefiletime")
+            continue;
+        XStr text = field.label;
+        text.Replace(L"&", L"");
+        const Choice *const choice = field.findChoice(value);
+        texts.Add(isCheck ? text : text + L": " + (choice ? choice->title : value.text()));
+    }
+    return texts;
 }
 
 TagRuleList unpackRules(const Value &value)

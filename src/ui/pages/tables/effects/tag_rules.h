@@ -23,6 +23,9 @@ constexpr const wchar_t *DeleteOtherTags = L"delexcept";
 // The value of a new addition until the user has typed one. It can't be empty, since an empty value is valid.
 constexpr const wchar_t *TagValuePlaceholder = L"[type tag value]";
 
+// Returns a text for each rule and each setting that changes tags, such as "Add Album: Night Ferry".
+XStrList describeTagRules(const XStr &options);
+
 // Incomplete rules stay in the list, but are not written to the option string.
 TagRuleList unpackRules(const Value &value);
 Value packRules(const TagRuleList &rules);
