@@ -129,7 +129,8 @@ XStr ExplainKeptFile(const STTrackEncoder &output, const TrackReadResult &read)
     if (!onlyEarlierCompared)
         return text + L"delete it and rip the track again.";
     text += faultyFrames > 0 ? L"clean the disc and " : L"";
-    return text + L"rip the track with the method Secure, or delete the file first.";
+    return text +
+           L"rip the track with the method Secure (Options > Ripping Method), or delete the file first.";
 }
 
 // If an earlier rip with repeated readings got the same audio, a single reading needs no further ones.

@@ -16,7 +16,7 @@ TrackReadResult clRipperBurst::Rip()
             const CDTime time = LBAToMSF(std::max(frame - request_.Range.Start, 0), false);
             throw RipError(
                 XStr::Printf(L"The disc can't be read at %d:%02d of the track (LBA %d). The methods "
-                             L"Secure and DbD may help.",
+                             L"Secure and DbD (Options > Ripping Method) may help.",
                              time.Minutes, time.Seconds, frame));
         }
         Deliver(frames.End, &checksums);

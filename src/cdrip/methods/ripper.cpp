@@ -116,7 +116,7 @@ TrackReadResult clRipperBASE::VerifyOnePass(TrackChecksums &checksums)
     // The frames that the checksum does not include are unreliable, so the track does not count as accurate.
     readResult.Result.Confidence *= -1;
     listener_.OnInformation(L"Corrivex does not check the outermost frames of a disc, and here they read "
-                            L"differently each time. The method Secure may help.");
+                            L"differently each time. The method Secure (Options > Ripping Method) may help.");
     return readResult;
 }
 
