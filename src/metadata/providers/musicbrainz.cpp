@@ -167,13 +167,19 @@ void AddFittingMedia(std::vector<Medium> &media, const DiscRecord &disc, const O
     }
 }
 
+bool HasDiscId(const Medium &medium, const XStr &discId)
+{
+    return std::ranges::any_of(medium.Content->Get(L"discs").AsArray(), [&](const AnyType &known) {
+        return known.AsObject().Get(L"id").AsString() == discId;
+    });
+}
+
 // Returns -1 if the medium has the id of the disc, otherwise the sum of the differences in track length in
 // milliseconds. Returns nothing if the length of a track differs by more than five seconds.
 std::optional<int64_t> Distance(const Medium &medium, const DiscRecord &disc, const XStr &discId)
 {
-    for (const AnyType &known : medium.Content->Get(L"discs").AsArray())
-        if (known.AsObject().Get(L"id").AsString() == discId)
-            return -1;
+    if (HasDiscId(medium, discId))
+        return -1;
     int64_t sum = 0;
     for (size_t i = 0; i < medium.Indexes.size(); ++i) {
         if (disc.Tracks[medium.Indexes[i]].IsData)
@@ -271,29 +277,53 @@ Object DownloadRelease(const XStr &id)
     return QueryMusicBrainz("release/" + EscapeURLPart(id) + "?" + Includes);
 }
 
+// Returns the releases with the id of the disc, or those of similar discs if there are none.
+Object QueryDisc(const DiscRecord &disc)
+{
+    const DiscOffsets offsets = MusicBrainzOffsets(disc.TOCs);
+    XStr toc = XStr::Printf(L"%d+%d+%u", offsets.FirstTrack, offsets.FirstTrack + offsets.Tracks.size() - 1,
+                            offsets.LeadOut);
+    for (const uint32_t offset : offsets.Tracks)
+        toc += XStr::Printf(L"+%u", offset);
+    return QueryMusicBrainz("discid/" + ComputeMusicBrainzDiscId(disc.TOCs).ToUTF8() +
+                            "?toc=" + toc.ToUTF8() + "&cdstubs=no&" + Includes);
+}
+
+// `found` must outlive the media.
+std::vector<Medium> FittingMedia(const DiscRecord &disc, const Object &found)
+{
+    std::vector<Medium> media;
+    for (const AnyType &release : found.Get(L"releases").AsArray())
+        AddFittingMedia(media, disc, release.AsObject());
+    return media;
+}
+
+ReleaseMatch ReadMatch(const Object &release, const Object &medium, int position)
+{
+    return {TextOf(release, L"id"),
+            JoinCredit(CreditOf(release)),
+            TextOf(release, L"title"),
+            TextOf(release, L"date"),
+            TextOf(release, L"country"),
+            LabelOf(release),
+            TextOf(medium, L"format"),
+            position,
+            static_cast<int>(release.Get(L"media").AsArray().Count()),
+            NumberOf(medium, L"track-count")};
+}
+
 std::vector<ReleaseMatch> Search(const XStr &query)
 {
     const Object response = QueryMusicBrainz("release?fmt=json&limit=25&query=" + EscapeURLPart(query));
     std::vector<ReleaseMatch> matches;
     for (const AnyType &entry : response.Get(L"releases").AsArray()) {
         const Object &release = entry.AsObject();
-        const Array &media = release.Get(L"media").AsArray();
-        ReleaseMatch match{TextOf(release, L"id"),
-                           JoinCredit(CreditOf(release)),
-                           TextOf(release, L"title"),
-                           TextOf(release, L"date"),
-                           TextOf(release, L"country"),
-                           LabelOf(release),
-                           {},
-                           0,
-                           static_cast<int>(media.Count())};
-        for (const AnyType &medium : media) {
+        int position = 0;
+        for (const AnyType &medium : release.Get(L"media").AsArray()) {
             constexpr size_t maxMatches = 5000;
-            match.Format = TextOf(medium.AsObject(), L"format");
-            match.TrackCount = NumberOf(medium.AsObject(), L"track-count");
-            ++match.Medium;
-            if (!match.Id.IsEmpty() && matches.size() < maxMatches)
-                matches.push_back(match);
+            ++position;
+            if (!TextOf(release, L"id").IsEmpty() && matches.size() < maxMatches)
+                matches.push_back(ReadMatch(release, medium.AsObject(), position));
         }
     }
     return matches;
@@ -303,19 +333,21 @@ std::vector<ReleaseMatch> Search(const XStr &query)
 
 std::optional<Release> FindReleaseOfDisc(const DiscRecord &disc)
 {
-    const DiscOffsets offsets = MusicBrainzOffsets(disc.TOCs);
-    XStr toc = XStr::Printf(L"%d+%d+%u", offsets.FirstTrack, offsets.FirstTrack + offsets.Tracks.size() - 1,
-                            offsets.LeadOut);
-    for (const uint32_t offset : offsets.Tracks)
-        toc += XStr::Printf(L"+%u", offset);
-    const Object response = QueryMusicBrainz("discid/" + ComputeMusicBrainzDiscId(disc.TOCs).ToUTF8() +
-                                             "?toc=" + toc.ToUTF8() + "&cdstubs=no&" + Includes);
-
-    std::vector<Medium> media;
-    for (const AnyType &release : response.Get(L"releases").AsArray())
-        AddFittingMedia(media, disc, release.AsObject());
+    const Object found = QueryDisc(disc);
+    const std::vector<Medium> media = FittingMedia(disc, found);
     const Medium *closest = ClosestMedium(media, disc);
     return closest ? std::optional(ReadRelease(*closest, disc)) : std::nullopt;
+}
+
+std::vector<ReleaseMatch> FindEditionsOfDisc(const DiscRecord &disc)
+{
+    const Object found = QueryDisc(disc);
+    const XStr discId = ComputeMusicBrainzDiscId(disc.TOCs);
+    std::vector<ReleaseMatch> editions;
+    for (const Medium &medium : FittingMedia(disc, found))
+        if (HasDiscId(medium, discId))
+            editions.push_back(ReadMatch(*medium.Owner, *medium.Content, medium.Position));
+    return editions;
 }
 
 std::optional<Release> FindReleaseByBarCode(const DiscRecord &disc, const XStr &barCode)

@@ -19,7 +19,7 @@ struct Release {
     XStr DiscogsId;   // empty if the release has no link to Discogs
 };
 
-// A medium that was found by a search.
+// A medium that was found by a search, or by the id of a disc.
 struct ReleaseMatch {
     XStr Id;
     XStr Artist;
@@ -34,6 +34,8 @@ struct ReleaseMatch {
 };
 
 std::optional<Release> FindReleaseOfDisc(const DiscRecord &disc);
+// Returns the media that the service knows for exactly this disc, such as those of other countries.
+std::vector<ReleaseMatch> FindEditionsOfDisc(const DiscRecord &disc);
 std::optional<Release> FindReleaseByBarCode(const DiscRecord &disc, const XStr &barCode);
 
 // Returns every medium of the found releases, the best release first. One of the texts may be empty.

@@ -47,6 +47,11 @@ XStr AlbumSearchBar::album() const
     return toX(album_->text().trimmed());
 }
 
+bool AlbumSearchBar::isEdited() const
+{
+    return artist_->isModified() || album_->isModified();
+}
+
 // Handles Return here, so that it doesn't press the window's default button.
 void AlbumSearchBar::keyPressEvent(QKeyEvent *event)
 {

@@ -19,6 +19,7 @@ public:
     XStr artist() const;
     XStr album() const;
     bool isEmpty() const { return artist().IsEmpty() && album().IsEmpty(); }
+    bool isEdited() const;   // by the user, since setFromTag()
 
 Q_SIGNALS:
     void searchRequested();   // by the button, or Return in a field; never while both fields are empty

@@ -1,4 +1,5 @@
 #include "apps/ripper/windows/metadata/manual_search.h"
+#include "metadata/disc_ids.h"
 #include "support/lookup_server.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"
@@ -88,6 +89,33 @@ TEST_F(ManualSearch, ListsReleasesWithTheSameTrackCountAndAppliesOne)
     EXPECT_EQ(first.GetValue(L"Title"), L"Song 1");
     EXPECT_EQ(first.GetValue(L"Comment"), L"Gift");
     EXPECT_TRUE(first.FindAlbumArt(1));
+}
+
+TEST_F(ManualSearch, ListsOtherEditionsOfTheDiscUntilTheUserTypesASearch)
+{
+    const auto release = [this](const std::string &title, const std::string &id) {
+        return LookupServer::ReleaseJSON(disc, {.Title = title, .Id = id});
+    };
+    const std::string discs =
+        R"("discs":[{"id":")" + ComputeMusicBrainzDiscId(disc.TOCs).ToUTF8() + R"("}],)";
+    const auto known = [&](std::string text) { return text.insert(text.find(R"("position")"), discs); };
+    server.SetReply("/ws/2/discid/", R"({"releases":[)" + known(release("Salz", "2")) + "," +
+                                         known(release("Salt", "1")) + "," + release("Similar", "3") + "]}");
+    server.SetReply("/ws/2/release?",
+                    R"({"releases":[)" + release("Salt Live", "4") + "," + release("Salt", "1") + "]}");
+    const auto titles = [this] {
+        const QAbstractItemModel *const releases = find<QTableView>(panel.get(), "releases")->model();
+        QStringList texts;
+        for (int row = 0; row < releases->rowCount(); ++row)
+            texts << releases->index(row, 0).data().toString();
+        return texts.join(", ");
+    };
+    search();
+    EXPECT_TRUE(waitUntil([&] { return titles() == "Salt, Salz, Salt Live"; })) << titles().toStdString();
+    auto *const album = find<QLineEdit>(panel.get(), "album");
+    QTest::keyClicks(album, " Live");
+    QTest::keyClick(album, Qt::Key_Return);
+    EXPECT_TRUE(waitUntil([&] { return titles() == "Salt Live, Salt"; })) << titles().toStdString();
 }
 
 TEST_F(ManualSearch, PreselectsTheDiscOfASetWhoseLengthsFit)

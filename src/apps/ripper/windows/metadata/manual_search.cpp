@@ -195,6 +195,25 @@ static auto stateOfFocus(const QWidget &panel)
                  : std::tuple(focus, QString(), 0, QString());
 }
 
+// Also returns the other editions of the disc, whose titles may be translated. The edition that the search
+// finds comes first, since the user may have chosen it before.
+static std::vector<ReleaseMatch> searchWithEditions(const DiscRecord &disc, const XStr &artist,
+                                                    const XStr &album)
+{
+    std::vector<ReleaseMatch> editions = FindEditionsOfDisc(disc), found = SearchReleases(artist, album);
+    const auto isIn = [](const std::vector<ReleaseMatch> &list) {
+        return [&list](const ReleaseMatch &match) {
+            return std::ranges::any_of(list, [&](const ReleaseMatch &other) {
+                return other.Id == match.Id && other.Medium == match.Medium;
+            });
+        };
+    };
+    std::ranges::stable_partition(editions, isIn(found));
+    std::erase_if(found, isIn(editions));
+    editions.insert(editions.end(), found.begin(), found.end());
+    return editions;
+}
+
 void CDRipperMetaManualSearch::search()
 {
     summary_.clear();
@@ -205,7 +224,9 @@ void CDRipperMetaManualSearch::search()
     resultList_->setEmptyMessage("search", "Searching…");
     startRequest(
         "Searching MusicBrainz…",
-        [artist = bar_->artist(), album = bar_->album()] { return SearchReleases(artist, album); },
+        [disc = disc_, artist = bar_->artist(), album = bar_->album(), isEdited = bar_->isEdited()] {
+            return isEdited ? SearchReleases(artist, album) : searchWithEditions(disc, artist, album);
+        },
         [this, before = stateOfFocus(*this)](const std::optional<std::vector<ReleaseMatch>> &matches) {
             if (!matches)
                 return resultList_->setEmptyMessage("x-octagon-fill", "MusicBrainz could not be searched");
