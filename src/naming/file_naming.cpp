@@ -222,6 +222,20 @@ XStr ZKTFileNaming::patternWithoutMissingArtist(const NTag &variables) const
     return pattern;
 }
 
+// Leaves out what the pattern puts before the title, or a file that it has named would get that twice.
+XStr ZKTFileNaming::titleFromFileName(NTag variables) const
+{
+    constexpr std::wstring_view anyTitle = L"x";
+    variables.SetValue(L"title", anyTitle);
+    const XStr path = ExpandNamingPattern(patternWithoutMissingArtist(variables), variables, {}, true);
+    XStr start = makeSafe(GetFileName(path)), title = variables.GetValue(L"origfilename");
+    if (start.EndsWith(anyTitle, true)) {
+        start.RemoveRight(anyTitle.size());
+        title.ReplacePrefix(start, L"");
+    }
+    return title;
+}
+
 // Without tags, a pattern would give all files names such as " - ". A file that has none of the tags in the
 // pattern keeps its name and that of its folder, and one without a title gets its name as the title.
 XStr ZKTFileNaming::patternFor(NTag &variables) const
@@ -238,7 +252,7 @@ XStr ZKTFileNaming::patternFor(NTag &variables) const
     XStr title = variables.GetValue(L"title");
     title.Trim();
     if (title.IsEmpty() || makeSafe(title) == L"_")   // it would make no name
-        variables.SetValue(L"title", replacesMissingTitle ? XStr() : variables.GetValue(L"origfilename"));
+        variables.SetValue(L"title", replacesMissingTitle ? XStr() : titleFromFileName(variables));
     return patternWithoutMissingArtist(variables);
 }
 

@@ -80,6 +80,7 @@ private:
 
     XStr patternFor(NTag &variables) const;
     XStr patternWithoutMissingArtist(const NTag &variables) const;
+    XStr titleFromFileName(NTag variables) const;
     NTag variablesFor(const XStr &source, const QXMediaFileInfo *info) const;
     XStr localSource(const XStr &source) const;
     void addEncoderVariables(NTag &variables, const QXMediaFileInfo *info) const;

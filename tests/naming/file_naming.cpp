@@ -224,6 +224,17 @@ TEST_F(FileNaming, KeepsTheNamesOfFilesWithoutTags)
     }
 }
 
+TEST_F(FileNaming, KeepsTheNameThatItGaveToAFileWithoutTitle)
+{
+    const QXMediaFileInfo untitled = Song({{L"artist", L"AC/DC"}, {L"album", L"Alb"}, {L"track", L"1"}});
+    for (const std::wstring_view pattern :
+         {ZKTFileNaming::defaultRipperFormat, std::wstring_view(L"[origpath]/[track]. [UPPER][title][]")}) {
+        ZKTFileNaming naming = Below(L"/srv", pattern);
+        const XStr once = naming.fullPathForSource(L"/m/Side A.flac", &untitled, L".mp3").value();
+        EXPECT_EQ(GetFileName(naming.fullPathForSource(once, &untitled, L".mp3").value()), GetFileName(once));
+    }
+}
+
 // Two albums would otherwise be mixed in one folder.
 TEST_F(FileNaming, KeepsTheFolderOfFilesWithoutArtistAndAlbum)
 {
