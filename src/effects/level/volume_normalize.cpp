@@ -42,7 +42,7 @@ bool clDSP_VolumeNormalize::SetLevel(RenderedAudio &audio, const XListElementVal
         factor = DecibelsToFactor(options.DoubleValue(L"fixed"));
     } else {
         const std::optional<double> measured = mode == L"rg"    ? ReplayGainFactor(audio)
-                                               : mode == L"ebu" ? LoudnessFactor(audio, settings.Reference)
+                                               : mode == L"ebu" ? LoudnessFactor(audio, settings)
                                                                 : PeakFactor(audio);
         if (!measured)
             return false;
@@ -92,14 +92,18 @@ std::optional<double> clDSP_VolumeNormalize::ReplayGainFactor(RenderedAudio &aud
     return DecibelsToFactor(gain);
 }
 
-double clDSP_VolumeNormalize::LoudnessFactor(RenderedAudio &audio, double reference) const
+double clDSP_VolumeNormalize::LoudnessFactor(RenderedAudio &audio, const NormalizeSettings &settings) const
 {
     LevelMeter meter(audio.Format());
     audio.ForEachPiece(audio.Frames(),
                        [&](int64_t first, int64_t count) { meter.Add(audio.ReadSamples(first, count)); });
-    const double gain = meter.GainTo(reference);
+    const double gain = meter.GainTo(settings.Reference);
     StdReportDebug(XStr::Printf(L"Loudness=%.2fLUFS, TruePeak=%.2fdBFS, dBGain=%.2f", meter.Loudness(),
                                 FactorToDecibels(meter.Peak()), gain),
                    report_);
-    return DecibelsToFactor(gain);
+    constexpr double audibleDecibels = 1;
+    const double factor = DecibelsToFactor(gain), missing = settings.Reference - meter.Loudness() - gain;
+    if (missing >= audibleDecibels && factor < settings.MaxFactor)
+        StdReportInfo(StaysQuieterMessage + XStr::FromDouble(missing, 1) + L" dB.", report_);
+    return factor;
 }

@@ -4,6 +4,12 @@
 
 #include <optional>
 
+struct NormalizeSettings;
+
+// The start of an information line, which the user should see.
+constexpr std::wstring_view StaysQuieterMessage =
+    L"Its peaks would clip at the target loudness, so it stays quieter by ";
+
 // "Volume Normalize": adjusts the level of a whole track by its peak, its ReplayGain or its EBU R128
 // loudness, by a fixed gain, or by a variable gain.
 class clDSP_VolumeNormalize : public FileEffect
@@ -23,5 +29,5 @@ private:
     // Return the factor that brings the audio to the target level of a mode.
     double PeakFactor(RenderedAudio &audio) const;
     std::optional<double> ReplayGainFactor(RenderedAudio &audio) const;
-    double LoudnessFactor(RenderedAudio &audio, double reference) const;
+    double LoudnessFactor(RenderedAudio &audio, const NormalizeSettings &settings) const;
 };

@@ -1,6 +1,7 @@
 #include "ui/panels/status_log.h"
 
 #include "core/files/paths.h"
+#include "effects/level/volume_normalize.h"
 #include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
 #include "naming/friendly_names.h"
@@ -301,6 +302,9 @@ void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
         hasKeptSources = hasKeptSources || log.IsSourceKept;
         lossyOutputs += log.HasLostContents && log.Errors.IsEmpty();
         leftCovers += log.LeavesCover;
+        quietOutputs += log.Errors.IsEmpty() && std::ranges::any_of(log.Infos, [](const XStr &line) {
+                            return line.StartsWith(StaysQuieterMessage);
+                        });
         if (!log.Errors.IsEmpty())
             errors.push_back({log.Source, log.Destination, log.EncoderName, log.Errors});
         else if (!log.Damage.IsEmpty())

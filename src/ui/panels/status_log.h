@@ -39,6 +39,7 @@ struct ZKTStatusLogContext {
     bool hasKeptSources = false;   // that the user wanted deleted
     size_t lossyOutputs = 0;       // that lack something that their sources have, such as chapters
     size_t leftCovers = 0;         // pictures in folders of sources that were not copied
+    size_t quietOutputs = 0;       // that don't reach their target loudness
     // All files that were not converted, without messages: those that the run never started have none.
     std::vector<ZKTStatusLogEntry> unconverted = {};
 

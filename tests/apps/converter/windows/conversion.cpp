@@ -167,13 +167,42 @@ TEST_F(ConverterWindow, MentionsLostChapters)
     drop({song.c_str(), at("in/book.m4a").c_str()});
     press("convert");
     ASSERT_TRUE(waitForText("Converted 2 files to FLAC"));
-    EXPECT_EQ(find<QPushButton>(host, "lostContents")->text(),
+    EXPECT_EQ(find<QPushButton>(host, "notes")->text(),
               "1 file lacks something that its source has. The conversion log lists it.");
     checkLooks(host, "converter-finished-with-losses");
-    press("lostContents");
+    press("notes");
     waitForPanel<ZKTStatusLogDialog>();
     const QAbstractItemModel &log = modelOf("information");
     EXPECT_THAT(log.index(0, 0, log.index(0, 0)).data().toString().toStdString(), HasSubstr("chapters"));
+}
+
+TEST_F(ConverterWindow, TellsWhichSongsStayQuieterThanTheTarget)
+{
+    home.Run("mkdir in && cd in && sox -R -n -b 16 song.wav synth 4 pinknoise vol 0.1; "
+             "sox -n -b 16 click.wav synth 0.001 square vol 0.9; sox song.wav click.wav clicks.wav");
+    const auto normalize = [&](const wchar_t *options) {
+        setDefaultFormat(L"Wave", {{L"Volume Normalize", options}});
+        host = ZKTPanelHostBase::findLauncher();
+        drop({at("in/song.wav").c_str(), at("in/clicks.wav").c_str()});
+        press("convert");
+    };
+    normalize(L"-mode=peak");
+    ASSERT_TRUE(waitForText("Converted 2 files to Wave"));
+    EXPECT_EQ(find<QPushButton>(host, "notes")->text(), "");
+    press("finish");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+
+    home.Run("rm out/*");
+    normalize(L"-mode=ebu -eburefdb=-23");
+    ASSERT_TRUE(waitForText("Converted 2 files to Wave"));
+    EXPECT_THAT(find<QPushButton>(host, "notes")->text().toStdString(),
+                testing::StartsWith("1 file stayed quieter than the target"));
+    checkLooks(host, "converter-finished-with-quiet-songs");
+    press("notes");
+    waitForPanel<ZKTStatusLogDialog>();
+    const QAbstractItemModel &log = modelOf("information");
+    EXPECT_EQ(log.rowCount(), 1);
+    EXPECT_THAT(log.index(0, 0).data().toString().toStdString(), HasSubstr("clicks"));
 }
 
 // Old pieces among the new ones repeat parts of a book.

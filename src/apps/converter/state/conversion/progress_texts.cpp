@@ -67,7 +67,7 @@ QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteF
     return text;
 }
 
-QString lostContentsText(size_t files, size_t covers)
+static QString lostContentsText(size_t files, size_t covers)
 {
     if (files == 0)
         return covers == 1
@@ -77,6 +77,18 @@ QString lostContentsText(size_t files, size_t covers)
     return (files == 1 ? "1 file lacks something that its source has."
                        : QString("%1 files lack something that their sources have.").arg(files)) +
            " The conversion log lists it.";
+}
+
+QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles)
+{
+    QStringList notes;
+    if (lossyFiles + leftCovers > 0)
+        notes << lostContentsText(lossyFiles, leftCovers);
+    if (quietFiles > 0)
+        notes
+            << formatCount(static_cast<int64_t>(quietFiles), "file") +
+                   " stayed quieter than the target, to avoid clipping. The conversion log says by how much.";
+    return notes.join('\n');
 }
 
 QString completionText(size_t files, size_t filesWithErrors)

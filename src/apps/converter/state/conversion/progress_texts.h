@@ -21,6 +21,6 @@ QString formatTimeSeconds(int64_t seconds);   // "1 minute 59 seconds"; never in
 // theirs are "processed".
 QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteFiles,
                             bool writesFiles = true);
-// For a link to the log.
-QString lostContentsText(size_t files, size_t covers);
+// For a link to the log. Empty if there is nothing to mention.
+QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles);
 QString completionText(size_t files, size_t filesWithErrors);

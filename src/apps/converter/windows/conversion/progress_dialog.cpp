@@ -59,9 +59,9 @@ ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec, XStr batchProfile)
     page->setContentsMargins(page->contentsMargins() - QMargins(0, scaled(Metrics::gap), 0, 0));
     page->addLayout(makeSummary());
     page->addWidget(encoders_ = new EncoderList(maxEncoders_), 1);
-    page->addWidget(lostContents_ = linkButton("lostContents", {}));
-    lostContents_->hide();
-    connect(lostContents_, &QPushButton::clicked, this, [this] { showLog(true); });
+    page->addWidget(notes_ = linkButton("notes", {}));
+    notes_->hide();
+    connect(notes_, &QPushButton::clicked, this, [this] { showLog(true); });
     QVBoxLayout *const all = columnLayout(this, 0, 0);
     all->addLayout(page, 1);
     all->addWidget(makeFooter());
@@ -241,11 +241,11 @@ void ZKTProgressDialog::onAllDone()
     finish_->setFocus();
     cancel_->hide();
     pause_->setEnabled(false);
-    if (log_.lossyOutputs + log_.leftCovers > 0) {
-        lostContents_->setText(lostContentsText(log_.lossyOutputs, log_.leftCovers));
-        lostContents_->show();
-        growTo(scaled(heightForEncoders(encoderCount_) + Metrics::groupGap) +
-               lostContents_->sizeHint().height());
+    if (const QString notes = notesText(log_.lossyOutputs, log_.leftCovers, log_.quietOutputs);
+        !notes.isEmpty()) {
+        notes_->setText(notes);
+        notes_->show();
+        growTo(scaled(heightForEncoders(encoderCount_) + Metrics::groupGap) + notes_->sizeHint().height());
     }
     host()->panelNameChanged();
     if (afterConversion_)
@@ -285,10 +285,10 @@ void ZKTProgressDialog::showResult()
         return;
     // Only the log shows the path of a batch's report, and why a source was not deleted.
     const bool showsInfos = XRegistry::GetDWORD(ShowInfoLogSetting) != 0 || log_.hasImportantInfos();
-    const bool lacksContents = log_.lossyOutputs + log_.leftCovers > 0;
+    const bool hasNotes = !notes_->text().isEmpty();
     if (!log_.errors.empty() || (showsInfos && !log_.infos.empty()))
-        showLog(showsInfos || lacksContents);
-    else if (XRegistry::GetDWORD(SkipFinishedSetting) && !lacksContents)   // this page names them
+        showLog(showsInfos || hasNotes);
+    else if (XRegistry::GetDWORD(SkipFinishedSetting) && !hasNotes)   // this page names them
         host()->conversionAllDone();
 }
 

@@ -82,6 +82,6 @@ private:
     XStrList shownLogos_;
     QProgressBar *bar_ = nullptr;
     EncoderList *encoders_ = nullptr;
-    QPushButton *lostContents_ = nullptr;   // opens the log
+    QPushButton *notes_ = nullptr;   // opens the log
     QPushButton *pause_ = nullptr, *cancel_ = nullptr, *finish_ = nullptr;
 };
