@@ -339,7 +339,8 @@ void ZKTEditTags::selectTab(bool info)
 // Shows other files, and selects the same field as before.
 void ZKTEditTags::switchFiles(const std::function<void()> &choose)
 {
-    mainTable_->commitEdit();
+    if (!checkNames())
+        return refresh();
     const TagTableModel &rows = context_.tags();
     const XStr field = rows.entryAt(selectedRow()) ? rows.entryAt(selectedRow())->name : XStr();
     choose();
@@ -475,9 +476,25 @@ void ZKTEditTags::askToDeleteAll()
         });
 }
 
-void ZKTEditTags::askAndUpdate(const std::function<void()> &close)
+// Returns whether all fields have names. Otherwise asks for one, since the value would be lost.
+bool ZKTEditTags::checkNames()
 {
     mainTable_->commitEdit();
+    const QPersistentModelIndex unnamed =
+        context_.tags().index(context_.tags().findUnnamedValue(), TagTableModel::NameColumn);
+    if (!unnamed.isValid())
+        return true;
+    tell(this, "A field has no name yet.", "Choose its name, or remove the field.", [this, unnamed] {
+        if (unnamed.isValid())
+            mainTable_->beginEdit(unnamed.row(), unnamed.column());
+    });
+    return false;
+}
+
+void ZKTEditTags::askAndUpdate(const std::function<void()> &close)
+{
+    if (!checkNames())
+        return;
     const XStrList years = context_.mistypedYears();
     if (years.IsEmpty())
         return beginUpdate(close);

@@ -58,6 +58,7 @@ private:
     void fillActionsMenu(QMenu *menu);
     void askToClearMeta();
     void askToDeleteAll();
+    bool checkNames();
     // Calls `close` when everything is saved.
     void askAndUpdate(const std::function<void()> &close = {});   // asks if a year seems mistyped
     void beginUpdate(const std::function<void()> &close);

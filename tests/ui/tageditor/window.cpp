@@ -310,6 +310,28 @@ TEST_F(TagEditorWindow, RestoresSingleFieldsAfterAllTagsWereRemoved)
     EXPECT_EQ(rows().findValue(L"Title"), L"1.flac");
 }
 
+TEST_F(TagEditorWindow, AsksForTheNameOfAFieldBeforeItsValueIsLost)
+{
+    makeFlac("music/1.flac");
+    makeFlac("music/2.flac");
+    open();
+    (void)rows().addNewEntry();
+    const int row = rows().addNewEntry();
+    table->beginEdit(row, TagTableModel::ValueColumn);
+    write("Cosy");
+    for (const char *button : {"next", "ok"}) {
+        click(editor, button);
+        EXPECT_TRUE(textsOf(waitForSheet()).contains("no name"));
+        answer("OK");
+        EXPECT_EQ(find<QComboBox>(editor, "picker")->currentIndex(), 0);
+    }
+    write("Mood");
+    press(Qt::Key_Return);
+    click(editor, "ok");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::allInstances().isEmpty(); }));
+    EXPECT_EQ(comments("music/*.flac --no-filename", "MOOD"), "Cosy\nCosy\n");
+}
+
 // A second row of the same field would overwrite the first one in the files.
 TEST_F(TagEditorWindow, OpensTheExistingFieldIfItIsAddedAgain)
 {

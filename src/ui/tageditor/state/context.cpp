@@ -95,7 +95,7 @@ ZKTEditTagsIntermediate ZKTEditTagsCtx::firstShownFile()
 // An edit may have been undone, or the old value typed again.
 size_t ZKTEditTagsCtx::editedCount() const
 {
-    const bool hasUnnamedValue = !tags_.findValue({}).IsEmpty();
+    const bool hasUnnamedValue = tags_.findUnnamedValue() >= 0;
     return std::ranges::count_if(files_, [&](const ZKTEditTagsIntermediate &file) {
         ZKTEditTagsIntermediate merged = file;   // a copy, since removed rows can still be restored
         if (isShown(file))

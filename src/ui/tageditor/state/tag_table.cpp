@@ -165,6 +165,14 @@ int TagTableModel::findSameField(const XStr &name) const
     return found == entries_.end() ? -1 : static_cast<int>(found - entries_.begin());
 }
 
+int TagTableModel::findUnnamedValue() const
+{
+    const auto found = std::ranges::find_if(entries_, [](const ZKTEditTagsEntry &entry) {
+        return entry.name.IsEmpty() && !entry.value.IsEmpty();
+    });
+    return found == entries_.end() ? -1 : static_cast<int>(found - entries_.begin());
+}
+
 XStr TagTableModel::findValue(const XStr &name) const
 {
     const ZKTEditTagsEntry *const entry = entryAt(findEntry(name));

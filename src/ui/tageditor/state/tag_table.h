@@ -22,6 +22,7 @@ public:
 
     const ZKTEditTagsEntry *entryAt(int row) const;   // null for any other row
     int findEntry(const XStr &name) const;            // its row, or -1
+    int findUnnamedValue() const;                     // the row of a value that can't be written, or -1
     XStr findValue(const XStr &name) const;
     bool isRating(int row) const;   // shown as stars; its EditRole is a number
     int addNewEntry();
