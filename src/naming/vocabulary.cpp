@@ -227,12 +227,17 @@ std::optional<PatternMistake> FindPatternMistake(std::wstring_view pattern)
     for (size_t place = 0; (place = pattern.find_first_of(brackets, place)) != pattern.npos;) {
         const NamingVariable *const variable = Find(Variables, pattern, place);
         const Function *const function = Find(Functions, pattern, place);
+        const bool isEndOfWord = pattern[place] == L']' && !openBrackets.empty();
+        const bool isArgument =   // as in "[REPLACE][,(,[title][]"
+            !openFunctions.empty() && !isEndOfWord && pattern.substr(place + 1).starts_with(L',');
         if (function && function->Text != brackets)
             openFunctions.push_back(place);
         else if (function && openFunctions.empty())
             mistakes[place] = PatternMistake::EndWithoutFunction;
         else if (function)
             openFunctions.pop_back();
+        else if (!variable && isArgument)
+            ;
         else if (!variable && pattern[place] == L'[')
             openBrackets.push_back(place);
         else if (!variable && openBrackets.empty())

@@ -168,6 +168,7 @@ TEST(Pattern, MayHoldBracketsThatMeanNothing)
         {L"[UPPER][LOWER][title][]", L"[UPPER]", L""},
         {L"[title][]", L"[]", L""},
         {L"[[Title] (]", nullptr, nullptr},
+        {L"[SPLIT] [,[title],1[] [REPLACE],],),[title][]", nullptr, nullptr},
         {L"[tag]mine[][IFVALUE][mine],[ifvalue]mine,a,b[],[]", nullptr, nullptr},
     };
     for (const auto &[pattern, text, similar] : cases) {
