@@ -342,6 +342,18 @@ TEST_F(ConverterWindow, AsksAboutEarlierRulesAlthoughOthersWereEdited)
         press("cancel");
         waitForPanel<ZKTStartupDialog>();
     }
+    XRegistry::SetDWORD(1, L"zKTAllowProfiles");
+    shrinkCovers(L"-add0=\"Album=Night Ferry\"");
+    answer("Cancel");
+    chooseItem(host, "encoder", "[Create New Profile]");
+    QTest::keyClicks(find(waitForSheet(), "profileName"), "Small Covers");
+    answer("Create");
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Add Album: Night Ferry"));
+    answer("Cancel");
+    press("cancel");
+    waitForPanel<ZKTStartupDialog>();
+
     setDefaultFormat(L"[Arrange Audio]");
     host = ZKTPanelHostBase::findLauncher();
     drop({song.c_str()});

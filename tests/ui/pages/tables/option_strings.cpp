@@ -237,7 +237,8 @@ TEST_F(PageTables, DescribeTheTagRules)
 {
     const XStr options = quoted(
         L"-add0='Album=Night Ferry' -map0='Artist=Composer' -delall0 -delsingle0=Comment -delexcept0=Title "
-        L"-exportart='(none)' -importart='Cover.jpg' -maxart='600' -maxartkb='(any)' -case=2 -droptrackcount "
+        L"-exportart='Folder.jpg' -importart='Cover.jpg' -maxart='600' -maxartkb='(any)' -case=2 "
+        L"-droptrackcount "
         L"-preservefiletime -charreplacement=a{_RET_}b -rulemap='IF genre={_RET_}SET genre=Unknown'");
     EXPECT_EQ(describeTagRules(options).Join(L"\n"),
               L"Add Album: Night Ferry\nCopy Artist to Composer\nRemove all tags\nRemove Comment\n"

@@ -183,12 +183,10 @@ void ZKTPreConvertDialog::chooseProfile(const XStr &name)
     (void)setup_->config.setActiveProfileName(name);   // only the next preselection is lost
     showProfile();
     // The user has just chosen the task by its name, but not the hidden rules that it kept from an earlier
-    // run, unless a profile was made for them. The effects of a profile may always be from an earlier run.
-    const bool isOwnProfile = setup_->config.activeProfile()->isUserProfile();
+    // run. The effects of a profile may also be from an earlier run.
     if (const QXEncoderDesc *const encoder = setup_->output().encoderDesc();
         encoder && encoder->ignoresEffects)
-        std::erase_if(keptSourceChanges_,
-                      [&](const SourceChange &change) { return isOwnProfile || !change.isHidden; });
+        std::erase_if(keptSourceChanges_, [](const SourceChange &change) { return !change.isHidden; });
 }
 
 void ZKTPreConvertDialog::createProfile()
@@ -208,7 +206,9 @@ void ZKTPreConvertDialog::createProfile()
         const ZKTProfile *const profile = setup_->config.newUserProfile(sheet->profileName(), encoder);
         if (!profile)   // some characters are replaced, so the sheet may not have noticed an equal name
             return tell(this, "Please choose another profile name.");
+        const std::vector<SourceChange> kept = keptSourceChanges_;
         chooseProfile(profile->profileName);
+        keptSourceChanges_ = kept;   // the new profile has a copy of them
         saveProfile();
         picker_->refresh();
     });

@@ -181,7 +181,7 @@ XStrList describeTagRules(const XStr &options)
         const Value &value = values[field.id];
         const bool isCheck = field.kind == FieldKind::Check;
         const bool isSet = isCheck ? value.isOn() : !value.text().IsEmpty() && value != field.initial;
-        if (!isSet || field.label.IsEmpty() || field.id == L"preservefiletime")
+        if (!isSet || field.label.IsEmpty() || field.id == L"preservefiletime" || field.id == L"exportart")
             continue;
         XStr text = field.label;
         text.Replace(L"&", L"");
