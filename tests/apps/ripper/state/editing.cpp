@@ -154,7 +154,7 @@ TEST_F(Editing, MarksACompilationWhenTheArtistsDiffer)
     EXPECT_EQ(disc.tracks()[3].tags.GetValue(L"Album Artist"), L"Alpha");
 }
 
-TEST_F(Editing, GivesTheSongsTheOnlyArtistThatWasTypedForTheirAlbum)
+TEST_F(Editing, GivesSongsWithoutAnArtistThatOfTheirAlbum)
 {
     const struct {
         const wchar_t *albumArtist, *artist;
@@ -170,6 +170,11 @@ TEST_F(Editing, GivesTheSongsTheOnlyArtistThatWasTypedForTheirAlbum)
         fields.completeArtists();
         EXPECT_EQ(values(L"Artist"), artists);
     }
+    showDiscBy(L"");
+    fields.metaEdit(L"Album Artist", L"Ann");
+    setArtist(1, "Guest");
+    fields.completeArtists();
+    EXPECT_EQ(values(L"Artist"), L"Ann|Guest|Ann");
 }
 
 TEST_F(Editing, FindsValuesThatReachedOnlySomeTracks)
@@ -754,6 +759,9 @@ Side two
          L"Ann||Bob|||", true},
         {L"Kind of Red\nA1\na\n3:20\nA2\nb\n4:00\nB1\nc\n2:40", L"a|Track 2|b|c|Track 5|Track 6", L"|||||"},
         {L"B1 Bomber\nA1", L"B1 Bomber|Track 2|A1|Track 4|Track 5|Track 6", L"|||||"},
+        {L"A Long Night\nB1 b\nB2 c\nC1 d\nC2 e", L"A Long Night|Track 2|B1 b|B2 c|C1 d|C2 e", L"|||||"},
+        {L"A1 a\nA2 b\nInterlude\nB1 d\nB2 e", L"A1 a|Track 2|A2 b|Interlude|B1 d|B2 e", L"|||||"},
+        {L"A1\nA2\nB1\nB2\nB3", L"A1|Track 2|A2|B1|B2|B3", L"|||||"},
         // Headings of discs without numbers
         {L"CD 1\na\n3:20\nb\n4:00", L"a|Track 2|b|Track 4|Track 5|Track 6", L"|||||"},
         {L"CD 2\na\nb\nc\nd", L"a|Track 2|b|c|d|Track 6", L"|||||"},
@@ -832,6 +840,8 @@ Side two
     pasteMetadata(disc, L"CD 2: Live\n1. a\n2. b\nCD 3\n1. c\n2. d");
     EXPECT_EQ(values(L"Title"), L"a|b") << "the text begins with another disc than the first";
     pasteMetadata(disc, L"1. a\n2. b\nCD 2\n1. c\n2. d");
+    EXPECT_EQ(values(L"Title"), L"c|d");
+    pasteMetadata(disc, L"1. a\n2. b\nDisc 1 total length: 40:00\n1. c\n2. d\nDisc 2 total length: 41:00");
     EXPECT_EQ(values(L"Title"), L"c|d");
     pasteMetadata(disc, L"CD 2\ng\nh\nCD 3\ni\nj");
     EXPECT_EQ(values(L"Title"), L"g|h");

@@ -168,9 +168,12 @@ void MetadataFields::giveToAllTracks(const PartialValue &partial)
 
 void MetadataFields::completeArtists()
 {
-    const XStr albumArtist = shownValue(L"Album Artist");
-    if (!disc_.isCompilation() && !IsVariousArtists(albumArtist))
-        fillIfEmpty(L"Artist", albumArtist);
+    disc_.editTags([](TrackTags &tags) {
+        for (NTag &tag : tags)
+            if (const XStr albumArtist = tag.GetValue(L"Album Artist");
+                tag.GetValue(L"Artist").IsEmpty() && !albumArtist.IsEmpty() && !IsVariousArtists(albumArtist))
+                tag.SetValue(L"Artist", albumArtist);
+    });
     XStrList artists;
     std::map<XStr, size_t> counts;
     for (const size_t track : disc_.withoutExtraTracks(disc_.allTracks())) {

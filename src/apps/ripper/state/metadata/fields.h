@@ -43,8 +43,8 @@ public:
     std::optional<PartialValue> findPartialValue() const;
     void keepPartialValue(const PartialValue &partial);
     void giveToAllTracks(const PartialValue &partial);
-    // An album with some guests belongs to the artist of most tracks, instead of "Various Artists". If only
-    // the album has an artist, its songs get the same one.
+    // Songs without an artist get that of the album. An album with some guests belongs to the artist of most
+    // tracks, instead of "Various Artists".
     void completeArtists();
     void setCompilation(bool isCompilation);
     bool shouldShowClassicalTags() const;

@@ -86,24 +86,31 @@ QList<qsizetype> keepTitlesBetweenGaps(QStringList &lines, qsizetype trackCount)
 }
 
 // Removes the numbers of a record's sides, as in "A1 Night" and "B3 Day", and the headings above them. If the
-// numbers have their own lines, they become those of a disc.
-void removeSideNumbers(QStringList &lines)
+// numbers have their own lines, they become those of a disc. A line without a number that may be a title
+// keeps the list as it is.
+void removeSideNumbers(QStringList &lines, qsizetype trackCount)
 {
     static const QRegularExpression form("^\\s*([A-Z])(\\d\\d?)[.):]?(?:\\s*$|(?=\\s))");
     QStringList numbered = lines, tableHeading, titles;
-    qsizetype end = 0;
+    qsizetype end = 0, others = 0;   // others: the lines without a number before this one
     int side = 0, last = 0;
     for (qsizetype i = 0; i < lines.size(); ++i) {
         const QRegularExpressionMatch match = form.match(lines[i]);
         if (!match.hasMatch()) {
             if (titles.isEmpty() && lines[i].contains('\t'))
                 tableHeading = {lines[i]};   // it names the columns
+            ++others;
             continue;
         }
         const int letter = match.captured(1)[0].unicode(), number = match.captured(2).toInt();
         const bool startsSide = number == 1 && (titles.isEmpty() || letter == side + 1);
         if (!startsSide && (letter != side || number != last + 1))
             return;
+        const bool hasTitle = match.capturedLength() < lines[i].size();
+        const bool isBelowHeading = titles.isEmpty() ? letter == 'A' : startsSide && others == 1;
+        if (hasTitle && others > 0 && !isBelowHeading)
+            return;
+        others = 0;
         side = letter;
         last = number;
         titles << lines[i].mid(match.capturedLength());
@@ -111,6 +118,9 @@ void removeSideNumbers(QStringList &lines)
         end = i + 1;
     }
     const qsizetype separate = titles.count(QString());
+    const bool areAllTitles = lines.size() - tableHeading.size() == trackCount;
+    if (areAllTitles && (titles.size() < trackCount || separate > 0))
+        return;
     if (titles.size() > 1 && separate == 0)
         lines = tableHeading + titles + lines.mid(end);
     else if (titles.size() > 1 && separate == titles.size())
@@ -292,6 +302,8 @@ bool keepNumberedTitles(QStringList &lines, qsizetype trackCount, int64_t &disc,
     QList<QStringList> discs;
     QList<int64_t> headings;
     int64_t heading = 0;
+    // Below the titles, as in "Disc 1 total length: 40:00".
+    static const QRegularExpression total("\\d:\\d\\d");
     for (qsizetype at = 0; at < lines.size();) {
         qsizetype end = at;
         const NumberedList list = readNumberedList(lines, end);
@@ -303,7 +315,7 @@ bool keepNumberedTitles(QStringList &lines, qsizetype trackCount, int64_t &disc,
             firstTrack = list.first - 1;
         }
         for (const qsizetype next = isFound ? end : at + 1; at < next; ++at)
-            if (const int64_t number = discOfHeading(lines[at]); number > 0)
+            if (const int64_t number = discOfHeading(lines[at]); number > 0 && !lines[at].contains(total))
                 heading = number;
     }
     if (discs.isEmpty())
@@ -586,7 +598,7 @@ PastedList findPastedTitles(const QString &text, std::vector<int64_t> trackSecon
     lines.removeIf([](const QString &line) { return line.trimmed().isEmpty(); });
     constexpr qsizetype maxLines = 1000;   // more are no track list, and would take long
     lines.resize(std::min(lines.size(), maxLines));
-    removeSideNumbers(lines);
+    removeSideNumbers(lines, std::ssize(trackSeconds));
     const QList<QList<PastedTitle>> table = readTable(lines);
     removeFurtherColumns(lines);
     for (QString &line : lines)
