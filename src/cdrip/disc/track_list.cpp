@@ -242,6 +242,7 @@ CDDATrackList::Pointer CDDATrackList::initRipAsOne(uint32_t startLBA, uint32_t e
     Pointer copy = copyWithoutTracks();
     copy->ripAsOne_ = true;
     copy->isrc_.clear();
+    copy->providerResults.FablewickAlbumArt = providerResults.FablewickAlbumArt;
     XStrList artists;
     for (const auto &track : tracks_)
         artists.Add(track->theTrack.MetaData.GetValue(L"Artist"));

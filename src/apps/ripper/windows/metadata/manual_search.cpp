@@ -200,7 +200,11 @@ static auto stateOfFocus(const QWidget &panel)
 static std::vector<ReleaseMatch> searchWithEditions(const DiscRecord &disc, const XStr &artist,
                                                     const XStr &album)
 {
-    std::vector<ReleaseMatch> editions = FindEditionsOfDisc(disc), found = SearchReleases(artist, album);
+    std::vector<ReleaseMatch> editions, found = SearchReleases(artist, album);
+    try {
+        editions = FindEditionsOfDisc(disc);
+    } catch (const KL::network_error &) {   // the results of the search are still useful
+    }
     const auto isIn = [](const std::vector<ReleaseMatch> &list) {
         return [&list](const ReleaseMatch &match) {
             return std::ranges::any_of(list, [&](const ReleaseMatch &other) {
