@@ -24,6 +24,7 @@ public:
     // Saves only what was changed since the profile was read or saved, because another window may have
     // changed the rest.
     bool saveProfile();
+    bool isStored() const;   // whether it was ever saved
     // Also deletes the copies in all batch profiles.
     void deleteFromRegistry(XRegistryTransaction &transaction) const;
     static void deleteBatchData(const XStr &profileName, const XStr &batchProfileName,
@@ -38,7 +39,6 @@ public:
 private:
     XStr regPath() const;
     void fetchFrontendData();
-    bool isStored() const;
     void rememberStored();
 
     XStr storedKey_;

@@ -594,6 +594,20 @@ TEST_F(ConverterWindow, KeepsTheFinishedOutputsOfSongsThatAreConvertedAgain)
     EXPECT_EQ(filesIn("out"), "1.mp3\n1.wav\n");
 }
 
+TEST_F(ConverterWindow, KeepsTheOutputFolderIfAnotherFormatIsChosen)
+{
+    ZKTConfig config;
+    config.setActiveProfileName(L"Wave");
+    config.activeProfile()->output.fileNaming =
+        ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(at("out")));
+    ASSERT_TRUE(config.activeProfile()->saveProfile());
+    drop({makeSong("in/1.flac").c_str()});
+    chooseItem(host, "encoder", "AIFF");
+    press("convert");
+    ASSERT_TRUE(waitForText("Converted 1 file to AIFF"));
+    EXPECT_EQ(filesIn("out"), "1.aiff\n");
+}
+
 TEST_F(ConverterWindow, CreatesAndDeletesProfiles)
 {
     XRegistry::SetDWORD(1, L"zKTAllowProfiles");

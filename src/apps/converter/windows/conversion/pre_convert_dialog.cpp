@@ -180,7 +180,12 @@ void ZKTPreConvertDialog::saveProfile()
 void ZKTPreConvertDialog::chooseProfile(const XStr &name)
 {
     saveProfile();
+    const ZKTMultiEncEntry shown = setup_->output();
     (void)setup_->config.setActiveProfileName(name);   // only the next preselection is lost
+    // Who has chosen a folder before the format wants the files there.
+    if (const QXEncoderDesc *const encoder = shown.encoderDesc();
+        encoder && encoder->outputsFiles && !setup_->config.activeProfile()->isStored())
+        setup_->output().fileNaming = shown.fileNaming;
     showProfile();
     // The user has just chosen the task by its name, but not the hidden rules that it kept from an earlier
     // run. The effects of a profile may also be from an earlier run.
