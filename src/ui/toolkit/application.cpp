@@ -293,9 +293,9 @@ void noticeMountedDisks()
     QObject::connect(notifier, &QSocketNotifier::activated, qApp, [] { runInBackground(StoreMountPoints); });
 }
 
-bool canCloseAllHosts(const std::function<void()> &tryAgain)
+bool canCloseHosts(const QList<ZKTPanelHostBase *> &hosts, const std::function<void()> &tryAgain)
 {
-    for (ZKTPanelHostBase *const host : QList(ZKTPanelHostBase::allInstances())) {
+    for (ZKTPanelHostBase *const host : hosts) {
         const auto close = [host, tryAgain] {
             host->closeWithoutAsking();
             if (tryAgain)
@@ -308,6 +308,11 @@ bool canCloseAllHosts(const std::function<void()> &tryAgain)
         }
     }
     return true;
+}
+
+bool canCloseAllHosts(const std::function<void()> &tryAgain)
+{
+    return canCloseHosts(QList(ZKTPanelHostBase::allInstances()), tryAgain);
 }
 
 void quitApplication()

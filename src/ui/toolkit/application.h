@@ -49,6 +49,7 @@ void noticeMountedDisks();
 // Returns false if a panel refuses to close, for example because of unsaved changes. Its window is then in
 // front, with the panel's question, and tryAgain is called if it closes after that. Panels that are working
 // are not asked.
+bool canCloseHosts(const QList<ZKTPanelHostBase *> &hosts, const std::function<void()> &tryAgain);
 bool canCloseAllHosts(const std::function<void()> &tryAgain = {});
 // Closes every window. If one of them is working or has unsaved changes, the user is asked first.
 void quitApplication();

@@ -9,6 +9,8 @@
 #include "support/small_disk.h"
 #include "ui/models/main_thread.h"
 #include "ui/panels/stored_log.h"
+#include "ui/tageditor/edit_tags.h"
+#include "ui/toolkit/table_view.h"
 
 #include <QLineEdit>
 #include <QMenu>
@@ -248,6 +250,35 @@ TEST_F(ConverterWindow, AsksAboutSourcesInTheOutputFolder)
     drop({songs[1].c_str()});
     press("convert");
     EXPECT_TRUE(waitForText("Converted 1 file to Wave"));
+}
+
+TEST_F(ConverterWindow, AsksToSaveTypedTagsOfItsSongs)
+{
+    const XStr song = makeSong("in/song.flac"), other = makeSong("in/other.flac");
+    const auto openEditor = [](const XStr &file) {
+        ZKTEditTags *const editor = ZKTEditTags::beginWithFiles({file.c_str()});
+        EXPECT_TRUE(waitUntil([&] { return editor->context().phase() == ZKTEditTagsCtx::Phase::Editing; }));
+        return editor;
+    };
+    const auto typeAlbum = [](ZKTEditTags *editor) {
+        find<ZKTTableView>(editor, "mainTable")
+            ->beginEdit(editor->context().tags().findEntry(L"Album"), TagTableModel::ValueColumn);
+        QTest::keyClicks(editor->window()->focusWidget(), "Ferry");
+    };
+    setDefaultFormat(L"mp3 (Lame)");
+    drop({song.c_str()});
+    openEditor(song);   // without changes, it stays open
+    typeAlbum(openEditor(other));
+    typeAlbum(openEditor(song));
+    for (const char *choice : {"Cancel", "Yes"}) {
+        press("convert");
+        EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Save changes?"));
+        waitForPanel<ZKTPreConvertDialog>();
+        answer(choice);
+    }
+    ASSERT_TRUE(waitForText("Converted 1 file"));
+    EXPECT_THAT(home.Run("ffprobe out/song.mp3"), HasSubstr(": Ferry"));
+    EXPECT_EQ(ZKTPanelHostBase::allInstances().size(), 3);
 }
 
 // Who tagged two loose songs last month may now convert a whole collection.

@@ -13,6 +13,8 @@
 #include "ui/pages/effect_list_pane.h"
 #include "ui/pages/encoder_page_host.h"
 #include "ui/panels/profile_sheets.h"
+#include "ui/tageditor/edit_tags.h"
+#include "ui/toolkit/application.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/panel_host.h"
@@ -20,6 +22,7 @@
 
 #include <QScrollArea>
 
+#include <set>
 #include <utility>
 
 constexpr const char *ConvertText = "&Convert";
@@ -241,8 +244,29 @@ void ZKTPreConvertDialog::convert()
 {
     convert_->setFocus();   // completes pending text input
     const QXEncoderDesc *const encoder = setup_->output().encoderDesc();
-    if (encoder && encoderPage_->validate())
+    if (encoder && encoderPage_->validate() && areTagsSaved())
         confirmSourceChange([this] { checkDestinations(); });
+}
+
+// Otherwise, the songs would be converted without the tags that the user has just typed. If a tag editor asks
+// whether to save them, the conversion continues after the answer.
+bool ZKTPreConvertDialog::areTagsSaved()
+{
+    std::set<XStr> sources;
+    for (const ZKTPreConvertEntry &entry : setup_->entries)
+        if (entry.checked)
+            for (const XStr &path : entry.source2.files())
+                sources.insert(path);
+    QList<ZKTPanelHostBase *> editors;
+    for (ZKTPanelHostBase *const window : ZKTPanelHostBase::allInstances())
+        if (auto *const editor = dynamic_cast<ZKTEditTags *>(window->currentPanel().get());
+            editor && std::ranges::any_of(editor->context().files(),
+                                          [&](const auto &file) { return sources.contains(file.url); }))
+            editors << window;
+    return canCloseHosts(editors, [self = QPointer(this)] {
+        if (self && self->host() && self->host()->currentPanel().get() == self)
+            self->convert();
+    });
 }
 
 // Otherwise, who once tagged or deleted a few files would do the same to a whole collection the next time.

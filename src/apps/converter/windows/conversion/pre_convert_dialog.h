@@ -48,6 +48,7 @@ private:
     void onOutputChanged(bool changesNames);
     void refreshFileCount();
     void convert();
+    bool areTagsSaved();
     void confirmSourceChange(std::function<void()> confirmed);
     void checkDestinations();
     void resetConvertButton();
