@@ -161,25 +161,6 @@ size_t CountTypingErrors(std::wstring_view typed, std::wstring_view meant)
     return errors.back();
 }
 
-XStr FindSimilar(const XStr &text)
-{
-    const XStr field = L"[" + FieldOfCommonName(text.SubStr(2, text.Length() - 1)) + L"]";
-    if (const NamingVariable *const variable = FindNamingVariable(field, 0))
-        return variable->Text;
-    XStr similar;
-    size_t fewest = static_cast<size_t>(text.Length()) / 4 + 1;
-    const auto compare = [&](const auto &form) {
-        const size_t errors = CountTypingErrors(text, form.Text);
-        if (errors < fewest) {
-            fewest = errors;
-            similar = form.Text;
-        }
-    };
-    std::ranges::for_each(Variables, compare);
-    std::ranges::for_each(Functions, compare);
-    return similar;
-}
-
 // These functions take it as their first argument, also in brackets.
 bool IsNameOfAnyTag(std::wstring_view pattern, size_t place)
 {
@@ -206,6 +187,25 @@ PatternMistake DescribeSingleBracket(std::wstring_view pattern, size_t place)
 const NamingVariable *FindNamingVariable(std::wstring_view pattern, size_t place)
 {
     return Find(Variables, pattern, place);
+}
+
+XStr FindSimilar(const XStr &text)
+{
+    const XStr field = L"[" + FieldOfCommonName(text.SubStr(2, text.Length() - 1)) + L"]";
+    if (const NamingVariable *const variable = FindNamingVariable(field, 0))
+        return variable->Text;
+    XStr similar;
+    size_t fewest = static_cast<size_t>(text.Length()) / 4 + 1;
+    const auto compare = [&](const auto &form) {
+        const size_t errors = CountTypingErrors(text, form.Text);
+        if (errors < fewest) {
+            fewest = errors;
+            similar = form.Text;
+        }
+    };
+    std::ranges::for_each(Variables, compare);
+    std::ranges::for_each(Functions, compare);
+    return similar;
 }
 
 bool NamingPatternUsesTags(std::wstring_view pattern)

@@ -14,6 +14,9 @@ struct NamingVariable {
 // Returns the variable at this position of the pattern (0-based), ignoring case, or null.
 const NamingVariable *FindNamingVariable(std::wstring_view pattern, size_t place);
 
+// Returns the variable or function that was probably meant, or an empty text: "[title]" for "[titel]".
+XStr FindSimilar(const XStr &text);
+
 // Returns whether the source file must be read to expand the pattern.
 bool NamingPatternUsesTags(std::wstring_view pattern);
 

@@ -152,7 +152,19 @@ TEST_F(FileNameTags, AreDescribedByASongThatLosesOthers)
     EXPECT_EQ(describe(L""),
               "For example, \"Eve - New.flac\" gets the artist \"Eve\" and the title \"New\".");
     EXPECT_THAT(describe(L"-dropidtags"), testing::EndsWith("other tags and their covers will be removed."));
+    EXPECT_THAT(describe(L"-dropidtags -naming=\"[genre] - [mood]\""),
+                testing::StartsWith("All their other"));
     EXPECT_EQ(findTagsFromNames(setup, L"-naming=\"[track] [title]\"").count, 0);
+
+    const std::pair<const wchar_t *, const char *> ownTags[] = {
+        {L"[jahr] - [titel]", "[jahr] becomes a tag of your own.\n"
+                              "[titel] becomes a tag of your own. Did you mean [title]?"},
+        {L"[unique] - [grup]", "[unique] becomes a tag of your own.\n[grup] becomes a tag of your own."},
+        {L"[AlbumArtist] - [soloistssort]", ""},
+    };
+    for (const auto &[pattern, text] : ownTags)
+        EXPECT_EQ(findTagsFromNames(setup, L"-naming=\"" + XStr(pattern) + L"\"").ownTags.toStdString(),
+                  text);
 }
 
 // The log of a run lists the files that failed after those that were not started.

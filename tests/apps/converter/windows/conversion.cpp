@@ -345,6 +345,15 @@ TEST_F(ConverterWindow, AsksBeforeAnEarlierChoiceChangesTheOriginals)
     setDefaultFormat(L"Wave");
     convert("[Tag From Filename]");
     cancel("[Tag From Filename] will change the tags of 2 files.");
+
+    home.Run("metaflac --remove-all-tags in/*.flac");
+    ZKTConfig misspelt;
+    misspelt.profileNamed(L"[Tag From Filename]")->output.encoderArgsV2.strArgs =
+        L"-naming=\"[artist] - [titel]\"";
+    ASSERT_TRUE(misspelt.saveAll());
+    setDefaultFormat(L"Wave");
+    convert("[Tag From Filename]");
+    cancel("[titel] becomes a tag of your own. Did you mean [title]?");
 }
 
 // Who once named an album may now only want smaller covers for others.

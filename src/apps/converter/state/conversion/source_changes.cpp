@@ -4,6 +4,8 @@
 #include "core/text/options.h"
 #include "engine/module_lookup.h"
 #include "engine/properties.h"
+#include "naming/vocabulary.h"
+#include "tags/common_names.h"
 #include "tasks/filename_pattern.h"
 #include "ui/models/text.h"
 #include "ui/pages/tables/effects/tag_rules.h"
@@ -105,6 +107,26 @@ static QString describeTags(const XStr &path, const NTag &tags)
            (values.isEmpty() ? last : values.join(", ") + " and " + last) + ".";
 }
 
+static bool isTagVariable(const XStr &text)
+{
+    const NamingVariable *const variable = FindNamingVariable(text, 0);
+    return variable && variable->NeedsTags;
+}
+
+static QString describeOwnTags(const NTag &tags)
+{
+    QStringList lines;
+    for (const STInternalTag &element : tags.Tags) {
+        const XStr text = L"[" + element.Name + L"]";
+        if (isTagVariable(text) || IsCommonField(element.Name))
+            continue;
+        const XStr similar = FindSimilar(text);
+        lines += toQ(shortLine(text, 40)) + " becomes a tag of your own." +
+                 (isTagVariable(similar) ? " Did you mean " + toQ(similar) + "?" : QString());
+    }
+    return lines.join('\n');
+}
+
 static bool replacesTags(const NTag &old, const NTag &tags)
 {
     return std::ranges::any_of(ShownFields, [&](const auto &field) {
@@ -126,6 +148,8 @@ TagsFromNames findTagsFromNames(const ConversionSetup &setup, const XStr &option
             continue;
         const QXMediaFileInfo *const info = setup.infoCache().infoForIndex(i);
         const bool isReplaced = info && replacesTags(info->IDTags, *tags);
+        if (found.count == 0)
+            found.ownTags = describeOwnTags(*tags);
         if (found.count == 0 || (isReplaced && found.replaced == 0))
             found.example = describeTags(path, *tags);
         ++found.count;
@@ -139,6 +163,7 @@ TagsFromNames findTagsFromNames(const ConversionSetup &setup, const XStr &option
     }
     found.removesOthers = chosen.Contains(L"dropidtags");
     if (found.removesOthers)
-        found.example += "\n\nAll their other tags and their covers will be removed.";
+        found.example += QString(found.example.isEmpty() ? "" : "\n\n") +
+                         "All their other tags and their covers will be removed.";
     return found;
 }

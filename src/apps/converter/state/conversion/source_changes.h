@@ -32,6 +32,7 @@ struct TagsFromNames {
     int64_t unread = 0;           // of those whose tags are not known yet
     bool removesOthers = false;   // all tags that the names don't contain
     QString example;              // for the user, with the number of replaced tags
+    QString ownTags;              // for the user: the tags that have no usual name, which may be misspelt
 };
 
 TagsFromNames findTagsFromNames(const ConversionSetup &setup, const XStr &options);

@@ -271,8 +271,8 @@ bool ZKTPreConvertDialog::areTagsSaved()
 
 // Otherwise, who once tagged or deleted a few files would do the same to a whole collection the next time.
 // This also holds for batch profiles, since the last one is preselected and keeps what was done with it. A
-// task that was just chosen needs no question, unless it has hidden rules from an earlier run, or names fit
-// its pattern by chance and good tags are lost.
+// task that was just chosen needs no question, unless it has hidden rules from an earlier run, names fit its
+// pattern by chance and good tags are lost, or the pattern may have misspelt tags.
 void ZKTPreConvertDialog::confirmSourceChange(std::function<void()> confirmed)
 {
     std::vector<SourceChange> changes = findSourceChanges(*setup_->config.activeProfile());
@@ -287,10 +287,12 @@ void ZKTPreConvertDialog::confirmSourceChange(std::function<void()> confirmed)
         }
         const TagsFromNames found = findTagsFromNames(*setup_, change.options);
         // If no name fits, nothing will change, and the log will say why.
-        const bool isAsked =
-            isKept || found.removesOthers ? found.count > 0 : found.replaced + found.unread > 0;
-        if (isAsked && !found.example.isEmpty())
-            details += found.example;
+        const bool isAsked = isKept || found.removesOthers || !found.ownTags.isEmpty()
+                                 ? found.count > 0
+                                 : found.replaced + found.unread > 0;
+        for (const QString &text : {found.ownTags, found.example})
+            if (isAsked && !text.isEmpty())
+                details += text;
         return !isAsked;
     });
     if (changes.empty())
