@@ -41,6 +41,17 @@ protected:
         ASSERT_TRUE(
             waitUntil([this] { return cell(1, TrackColumn::Title) == "Song 2" && session().canRip(); }));
     }
+    // Leaves the second track insecure. The disc is clean afterwards.
+    void ripWithInsecureTrack()
+    {
+        openWithDisc();
+        setInProfile(L"RippingMethod", 1);
+        drives.Attach(0, "hopeless=200-201");
+        click(view, "rip");
+        ASSERT_TRUE(waitForRip());
+        click(window, "ok");
+        drives.Attach(0);
+    }
     std::string message() const { return find(view, "tracks")->accessibleDescription().toStdString(); }
     std::string shownLog() const
     {
@@ -286,13 +297,7 @@ TEST_F(Ripping, ListsTheFaultyTracksOfADiscThatReturnsAfterAnother)
 
 TEST_F(Ripping, KnowsTheInsecureTracksOfEachFormat)
 {
-    openWithDisc();
-    setInProfile(L"RippingMethod", 1);
-    drives.Attach(0, "hopeless=200-201");
-    click(view, "rip");
-    ASSERT_TRUE(waitForRip());
-    click(window, "ok");
-    drives.Attach(0);
+    ripWithInsecureTrack();
     session().settings.setEncoderName(L"Wave");
     click(view, "rip");
     ASSERT_TRUE(waitForRip());
@@ -392,13 +397,7 @@ TEST_F(Ripping, MarksOnlyTheFilesOfTheChosenFormat)
 
 TEST_F(Ripping, MarksTheNewFileInATypedFolder)
 {
-    openWithDisc();
-    setInProfile(L"RippingMethod", 1);
-    drives.Attach(0, "hopeless=200-201");
-    click(view, "rip");
-    ASSERT_TRUE(waitForRip());
-    click(window, "ok");
-    drives.Attach(0);
+    ripWithInsecureTrack();
     session().disc.setChecks([](size_t index, const TrackInfo &) { return index == 1; });
     click(view, "rip");
     QDialog *const question = waitForSheet();
