@@ -230,19 +230,18 @@ std::optional<PatternMistake> FindPatternMistake(std::wstring_view pattern)
         const bool isEndOfWord = pattern[place] == L']' && !openBrackets.empty();
         const bool isArgument =   // as in "[REPLACE][,(,[title][]"
             !openFunctions.empty() && !isEndOfWord && pattern.substr(place + 1).starts_with(L',');
+        const bool isPlainBracket = !variable && !function && !isArgument;
         if (function && function->Text != brackets)
             openFunctions.push_back(place);
         else if (function && openFunctions.empty())
             mistakes[place] = PatternMistake::EndWithoutFunction;
         else if (function)
             openFunctions.pop_back();
-        else if (!variable && isArgument)
-            ;
-        else if (!variable && pattern[place] == L'[')
+        else if (isPlainBracket && pattern[place] == L'[')
             openBrackets.push_back(place);
-        else if (!variable && openBrackets.empty())
+        else if (isPlainBracket && openBrackets.empty())
             mistakes[place] = PatternMistake::SingleBracket;
-        else if (!variable) {
+        else if (isPlainBracket) {
             const size_t start = openBrackets.back();
             openBrackets.pop_back();
             // Around a variable, brackets are for the name: "[[year]]".
