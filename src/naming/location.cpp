@@ -135,6 +135,11 @@ bool ZKTLocationDescriptor::isReachable()
     return resolveAndMount() && MountedVolumes().IsStillMounted(PathToOS(url_));
 }
 
+bool ZKTLocationDescriptor::isWriteProtected() const
+{
+    return MountedVolumes().IsWriteProtected(PathToOS(url_));
+}
+
 bool ZKTLocationDescriptor::isOnOtherDisk()
 {
     if (resolve())

@@ -31,6 +31,7 @@ public:
     bool resolveAndMount() { return resolve(true); }
     // Returns false also while the disk that belongs there is not mounted.
     bool isReachable();
+    bool isWriteProtected() const;   // its disk, as by the switch of a memory card
     // Returns whether the disk is missing, and another one is mounted in its place: for example, the same
     // memory card after it was formatted again.
     bool isOnOtherDisk();

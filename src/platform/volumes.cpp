@@ -19,6 +19,7 @@
 #include <mntent.h>
 #include <pwd.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <sys/vfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -475,6 +476,12 @@ std::string MountedVolumes::FindPoint(const std::string &path) const
         if (points_.contains(folder))
             return folder;
     return {};
+}
+
+bool MountedVolumes::IsWriteProtected(const std::string &path) const
+{
+    struct statvfs volume = {};
+    return statvfs(FindPoint(path).c_str(), &volume) == 0 && (volume.f_flag & ST_RDONLY) != 0;
 }
 
 bool MountedVolumes::IsOnFixedPoint(const std::string &path) const

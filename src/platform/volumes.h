@@ -53,6 +53,7 @@ public:
     // unknown.
     std::string FindPoint(const std::string &path) const;
     bool IsStillMounted(const std::string &path) const;
+    bool IsWriteProtected(const std::string &path) const;
     bool IsOnFixedPoint(const std::string &path) const;   // whether the system's table lists its mount point
     void Add(const std::string &point) { points_.insert(point); }   // was mounted before
 

@@ -569,6 +569,11 @@ TEST_F(ConverterWindow, WritesEachOutputOfTheMultiEncoder)
         EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Could not access destination folder"));
         waitForSheet()->accept();
         ASSERT_TRUE(disk.Mount(home / "stick"));
+        home.Run("mount -o remount,ro stick");
+        press("convert");
+        EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Its disk is write-protected."));
+        waitForSheet()->accept();
+        home.Run("mount -o remount,rw stick");
     }
     press("convert");
     ASSERT_TRUE(waitForText("Converted 2 files to Wave, WavPack"));

@@ -333,15 +333,20 @@ void ZKTPreConvertDialog::checkDestinations()
 
     slowDisk_.start();
     destinationCheck_.start([this, destinations](const BackgroundTask::Post &post) mutable {
-        const auto missing = std::ranges::find_if_not(destinations, &ZKTLocationDescriptor::isReachable);
-        const bool isMissing = missing != destinations.end();
-        const QString name = isMissing ? toQ(missing->friendlyName()) : QString();
-        const QString advice = isMissing ? toQ(missing->missingDiskAdvice()) : QString();
-        post([this, isMissing, name, advice] {
+        QString problem, advice;
+        for (ZKTLocationDescriptor &folder : destinations) {
+            const bool isMissing = !folder.isReachable();
+            if (!isMissing && !folder.isWriteProtected())
+                continue;
+            problem = "Could not access destination folder:\n" + toQ(folder.friendlyName());
+            advice = isMissing ? toQ(folder.missingDiskAdvice()) : "Its disk is write-protected.";
+            break;
+        }
+        post([this, problem, advice] {
             resetConvertButton();
-            if (!isMissing)
+            if (problem.isEmpty())
                 return QXConvertContext::preConvertDone(*setup_, shared_from_this());
-            tell(this, "Could not access destination folder:\n" + name, advice);
+            tell(this, problem, advice);
         });
     });
 }
