@@ -4,12 +4,20 @@
 
 #include <atomic>
 #include <map>
+#include <optional>
 #include <set>
 
 class FileNumbers;
 
 // Runs before each conversion and each rip: chooses the path of each output and finds existing files, so that
 // the user can be asked whether to replace them.
+
+// An existing file because of which an output got a number.
+struct OtherSong {
+    XFileName path;
+    int64_t lengthMs;
+    int64_t sourceLengthMs;   // of the output's source
+};
 
 // One planned output.
 struct ZKTCheckFileNamesEntry {
@@ -18,6 +26,7 @@ struct ZKTCheckFileNamesEntry {
     bool replacesCopy = false;      // the user wanted a copy, but the encoder or the effects change the file
     bool avoidsOtherSong = false;   // the destination has a number, since another song has the name
     bool isNumbered = false;        // the same, for the sake of another output of this conversion
+    std::optional<OtherSong> replaceableSong = {};   // which this output may replace if the user wants it
     QXConvertSource source2;
     XStr trackName = {};              // in the ripper, whose sources are no files: "Track 3"
     XFileName destination;            // empty: the encoder writes no file

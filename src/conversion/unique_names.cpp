@@ -324,6 +324,7 @@ public:
     void AssignNames(PathTable &names)
     {
         int last = 0;
+        auto next = files_.begin();
         for (NumberedOutput &output : outputs_) {
             while (!output.Number) {
                 ++last;
@@ -336,6 +337,15 @@ public:
             const bool isNew = !std::ranges::count(files_, output.Number, &NumberedFile::Number);
             output.Entry->avoidsOtherSong = isNew && WritesFile(output.Entry->destination) &&
                                             std::ranges::count(files_, false, &NumberedFile::IsTaken) > 0;
+            if (output.Entry->avoidsOtherSong && output.Number > 1) {
+                next = std::find_if(next, files_.end(),
+                                    [](const NumberedFile &file) { return !file.IsTaken && !file.IsSource; });
+                if (next != files_.end()) {
+                    output.Entry->replaceableSong = {MakeNumberedPath(name_, next->Number),
+                                                     next->Contents.LengthMs, output.Source.LengthMs};
+                    ++next;
+                }
+            }
             output.Entry->isNumbered =
                 isNew && output.Number > 1 && !output.Entry->avoidsOtherSong &&
                 std::ranges::any_of(outputs_, [&](const NumberedOutput &other) {

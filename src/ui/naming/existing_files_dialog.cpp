@@ -27,7 +27,7 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     table_->resizeColumnToContents(ExistingFilesModel::Extension);
     table_->setColumnWidth(ExistingFilesModel::Source, scaled(model_->isConversion() ? 230 : 100));
     table_->setColumnHidden(ExistingFilesModel::Source, !model_->showsSources());
-    table_->setColumnWidth(ExistingFilesModel::Status, scaled(124));
+    table_->setColumnWidth(ExistingFilesModel::Status, scaled(140));
     table_->setMinimumSize(scaled(520), scaled(5 * Metrics::rowHeight));
 
     auto *group = new Group("Some of the output names are taken", 4);
@@ -51,6 +51,8 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
         note += model_->canRename()
                     ? " A new file has a number if another song has its name; remove it to replace that song."
                     : " A new image has a number if another one has its name.";
+    if (replaceSongs_)
+        note += " The menu above the list does so for all checked files.";
     if (model_->hasSourceFiles())
         note += " Source files of this conversion are only overwritten when you check them.";
     else if (!model_->isConversion() && model_->hasSkippedFiles())
@@ -102,6 +104,11 @@ QWidget *ZKTFileAlreadyExistsDialog::makeMenuButton()
         QString now = QLocale().toString(QDateTime::currentDateTime(), QLocale::ShortFormat);
         model_->appendToNames(" - " + now.replace('/', '-'));
     });
+    if (model_->replaceableSongCount() > 0)
+        replaceSongs_ = menu->addAction("", this, [this] {
+            table_->commitEdit();
+            model_->replaceOtherSongs();
+        });
     return menuButton("more", "More", menu);
 }
 
@@ -166,6 +173,11 @@ void ZKTFileAlreadyExistsDialog::refresh()
     acceptButton_->setText(count > 0                ? QString("Overwrite (%1)").arg(count)
                            : model_->isConversion() ? "Convert"
                                                     : "Rip");
+    if (replaceSongs_) {
+        const size_t songs = model_->replaceableSongCount();
+        replaceSongs_->setText(QString("&Overwrite Instead of Numbering (%1)").arg(songs));
+        replaceSongs_->setEnabled(songs > 0);
+    }
     enableAcceptButton();
     if (!isConfirmed_ || model_->isCheckingFiles())
         return seeingTimer_.start();

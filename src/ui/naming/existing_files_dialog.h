@@ -29,6 +29,7 @@ private:
     ExistingFilesModel *model_;
     ZKTTableView *table_;
     QPushButton *acceptButton_;
+    QAction *replaceSongs_ = nullptr;
     bool isConfirmed_ = false;        // while accept() waits for a check
     std::set<XFileName> seenFiles_;   // which the user had the time to see in the list
     QTimer seeingTimer_;

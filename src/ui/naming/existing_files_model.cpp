@@ -2,12 +2,19 @@
 
 #include "core/files/files.h"
 #include "core/text/letter_case.h"
+#include "core/text/number_format.h"
 #include "core/threads/abort.h"
 #include "naming/common_spelling.h"
 #include "naming/friendly_names.h"
 #include "ui/models/item_roles.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
+
+// Tells songs with equal names apart.
+static QString withLength(const QString &text, int64_t lengthMs)
+{
+    return lengthMs > 0 ? text + " (" + toQ(FormatDuration(lengthMs, 1)) + ")" : text;
+}
 
 ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> state, QObject *parent)
     : QAbstractTableModel(parent), state_(std::move(state)), existingFiles_(state_->existingFiles)
@@ -123,13 +130,18 @@ QVariant ExistingFilesModel::data(const QModelIndex &index, int role) const
     const XStr source = sourceOf(row);
     if (source.IsEmpty() && index.column() == Source)
         return role == Qt::DisplayRole && isOfOneTrack(row) ? toQ(row.entry->trackName) : QVariant();
+    const auto shownSource = [&] {
+        const QString name = toQ(sourceFolder_.Length() > 1 ? source.Mid(sourceFolder_.Length() + 1)
+                                                            : friendlyNameExt(source));
+        const auto &song = row.entry->replaceableSong;
+        return song ? withLength(name, song->sourceLengthMs) : name;
+    };
     switch (role) {
     case Qt::DisplayRole:
     case Qt::EditRole:
-        return toQ(isName                        ? friendlyName(row.path)
-                   : index.column() == Extension ? GetFileExtension(row.path)
-                   : sourceFolder_.Length() > 1  ? source.Mid(sourceFolder_.Length() + 1)
-                                                 : friendlyNameExt(source));
+        return isName                        ? toQ(friendlyName(row.path))
+               : index.column() == Extension ? toQ(GetFileExtension(row.path))
+                                             : shownSource();
     case Qt::ToolTipRole:
         return index.column() == Source ? QVariant("<qt>" + toQ(friendlyNameExt(source)).toHtmlEscaped())
                                         : QVariant();
@@ -160,9 +172,10 @@ QVariant ExistingFilesModel::statusData(const Row &row, int role) const
         : row.isOfBatch   // the older songs of a playlist stay in it
             ? Appearance{"Extended", "check-circle-fill", Tone::Good}
             : Appearance{"Exists", "exclamation-triangle-fill", Tone::Warning};
+    const auto &song = row.entry->replaceableSong;
     switch (role) {
     case Qt::DisplayRole:
-        return appearance.text;
+        return song && song->path == row.path ? withLength(appearance.text, song->lengthMs) : appearance.text;
     case IconNameRole:
         return appearance.iconName;
     case IconToneRole:
@@ -297,6 +310,32 @@ void ExistingFilesModel::appendToNames(const QString &suffix)
             continue;
         rename(row, friendlyName(row.path) + toX(suffix), neededNames);
         renamed.push_back(row.entry);
+    }
+    checkRenamedFiles(std::move(renamed));
+    emitChanges();
+}
+
+// The outputs of other sources are kept, also if this run skips those.
+std::vector<ExistingFilesModel::Row *> ExistingFilesModel::findReplaceableSongs()
+{
+    std::multiset<XStr> keptNames = listNeededNames();
+    for (const ZKTSkippedSource &skipped : state_->skipped)
+        keptNames.insert(FoldCase(skipped.existingOutput));
+    std::vector<Row *> rows;
+    for (Row &row : rows_)
+        if (const auto &song = row.entry->replaceableSong; song && row.path == row.entry->destination &&
+                                                           row.entry->checked &&
+                                                           !keptNames.contains(FoldCase(song->path)))
+            rows.push_back(&row);
+    return rows;
+}
+
+void ExistingFilesModel::replaceOtherSongs()
+{
+    std::vector<ZKTCheckFileNamesEntry *> renamed;
+    for (Row *const row : findReplaceableSongs()) {
+        setDestination(*row, row->entry->replaceableSong->path);
+        renamed.push_back(row->entry);
     }
     checkRenamedFiles(std::move(renamed));
     emitChanges();

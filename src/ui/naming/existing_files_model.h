@@ -29,6 +29,8 @@ public:
     void uncheckExisting();
     void checkRows(const QList<int> &rows, bool checked);
     void appendToNames(const QString &suffix);
+    void replaceOtherSongs();   // by the checked songs that got a number because of them
+    size_t replaceableSongCount() { return findReplaceableSongs().size(); }
     size_t overwriteCount() const;
     size_t unlistedCount() const;                // of the outputs with names that are free
     bool hasNumberedSongs() const;               // because others have their names
@@ -56,6 +58,7 @@ private:
         bool isUndecided = false;   // neither replaced nor refused
         std::vector<ZKTCheckFileNamesEntry *> sharedWith = {};   // other entries that write the file
     };
+    std::vector<Row *> findReplaceableSongs();
     static bool isOfOneTrack(const Row &row) { return !row.isOfBatch && row.sharedWith.empty(); }
     void findRenamedSongs();
     XStr sourceOf(const Row &row) const;
