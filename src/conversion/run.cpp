@@ -719,6 +719,14 @@ std::vector<QXFinishedSource> ConversionRun::GetSources() const
     return sources;
 }
 
+XStrList ConversionRun::GetDestinations() const
+{
+    XStrList destinations;
+    for (const QXConversionEntry &entry : spec_.entries)
+        destinations.Add(entry.urlTo);
+    return destinations;
+}
+
 void ConversionRun::SetPause(bool pause)
 {
     UpdateState([&] { paused_ = pause; });

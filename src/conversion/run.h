@@ -70,6 +70,7 @@ public:
     Progress GetProgress() const;
     std::vector<Log> GetLogs() const;   // in the order of the entries, pass by pass
     std::vector<QXFinishedSource> GetSources() const;
+    XStrList GetDestinations() const;   // of all entries, as planned
     // The files that were not converted, in the order of the entries. Those that had not been started when
     // the run was cancelled, or a disk was full, have no messages, so these logs are without any.
     std::vector<Log> GetUnconverted() const;

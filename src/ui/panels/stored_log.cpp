@@ -348,25 +348,23 @@ void deleteFromStoredStatusLog(const ZKTStatusLogContext &seen)
     writeLogs(logs);
 }
 
-void deleteOutdatedStatusLogs(const std::vector<QXFinishedSource> &run, const XStr &batchProfile)
+void deleteOutdatedStatusLogs(const std::vector<QXFinishedSource> &run, const XStrList &destinations)
 {
-    std::set<XStr> sources, written;
+    std::set<XStr> wanted(destinations.begin(), destinations.end()), written;
     bool skippedSome = false;
     for (const QXFinishedSource &source : run) {
-        sources.insert(source.source.urlPerceived());
         for (const QXFinishedSource::Output &output : source.outputs) {
             skippedSome = skippedSome || !output.isNew;
-            if (output.isNew)
-                written.insert(output.path);
+            (output.isNew ? written : wanted).insert(output.path);
         }
     }
+    wanted.erase(XStr());   // messages about a whole batch have no output
     const ChangeLock lock;
     Logs logs = readLogs();
     for (ZKTStatusLogContext &log : logs) {
         // What has failed again is in the log of this run.
         const auto isOutdated = [&](const ZKTStatusLogEntry &entry) {
-            return written.contains(entry.fnTo) || (!entry.isIncomplete && log.batchProfile == batchProfile &&
-                                                    sources.contains(entry.source2.urlPerceived()));
+            return written.contains(entry.fnTo) || (!entry.isIncomplete && wanted.contains(entry.fnTo));
         };
         if (std::erase_if(log.errors, isOutdated) + std::erase_if(log.unconverted, isOutdated) == 0)
             continue;

@@ -18,6 +18,7 @@ using StoredReconvertCommand =
 // Opens a new window for each stored log. Runs with different batch profiles have different logs.
 void showStoredStatusLog(StoredReconvertCommand reconvert = {});
 void deleteFromStoredStatusLog(const ZKTStatusLogContext &seen);
-// Call it after a conversion, with all its sources: deletes what isn't true any more, since the files were
-// written now, or the same sources were chosen again.
-void deleteOutdatedStatusLogs(const std::vector<QXFinishedSource> &run, const XStr &batchProfile);
+// Call it after a conversion, with all its sources and planned outputs: deletes what isn't true any more,
+// since the same outputs were written now, or have failed again. The same sources may also have been
+// converted for another device.
+void deleteOutdatedStatusLogs(const std::vector<QXFinishedSource> &run, const XStrList &destinations);

@@ -286,17 +286,22 @@ TEST_F(Panels, StoredStatusLogsForgetWhatWasConvertedLater)
         ZKTStatusLogContext log;
         QXFinishedSource later;
         bool isLeft;
+        XStrList destinations = {};
     } cases[] = {
         {"other song", {.unconverted = {song}}, runOf(L"/2.flac", L"/2.mp3", true), true},
-        {"same song in another format", {.unconverted = {song}}, runOf(L"/1.flac", L"/1.ogg", true), false},
+        {"other format", {.unconverted = {song}}, runOf(L"/1.flac", L"/1.ogg", true), true, {L"/1.ogg"}},
+        {"other folder", {.errors = {song}}, runOf(L"/1.flac", L"/2/1.mp3", true), true, {L"/2/1.mp3"}},
+        {"failed in another folder", {.unconverted = {song}}, {song.source2, {}}, true, {L"/2/1.mp3"}},
+        {"in pieces", {.unconverted = {song}}, runOf(L"/1.flac", L"/1 a.mp3", true), false, {L"/1.mp3"}},
         {"same output", {.errors = {song}}, runOf(L"/2.flac", L"/1.mp3", true), false},
-        {"failed again", {.errors = {song}}, {song.source2, {}}, false},
+        {"failed again", {.errors = {song}, .batchProfile = L"Car"}, {song.source2, {}}, false, {L"/1.mp3"}},
+        {"whole batch", {.errors = {gains}}, runOf(L"/1.flac", L"", false), true, {L""}},
         {"all new", {.infos = {gains}, .unconverted = {song}}, runOf(L"/1.flac", L"/1.mp3", true), false},
         {"skipped", {.infos = {gains}, .unconverted = {song}}, runOf(L"/1.flac", L"/1.mp3", false), true},
     };
-    for (const auto &[what, log, later, isLeft] : cases) {
+    for (const auto &[what, log, later, isLeft, destinations] : cases) {
         storeStatusLog(log);
-        deleteOutdatedStatusLogs({later}, {});
+        deleteOutdatedStatusLogs({later}, destinations);
         EXPECT_EQ(FileExists(GetAppFolderPath(L"UnreadLog.json")), isLeft) << what;
         (void)DeleteFile(GetAppFolderPath(L"UnreadLog.json"));
     }

@@ -911,15 +911,13 @@ TEST_F(ConverterWindow, OffersToContinueAfterItsWindowWasClosed)
         EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "1 file");
     }
 
-    // The offer ends when the user converts the songs in another way.
-    const XStr stored = GetAppFolderPath(L"UnreadLog.json");
-    EXPECT_TRUE(FileExists(stored));
+    // The user may also want the songs for another device.
     setDefaultFormat(L"Wave");
     host = ZKTPanelHostBase::findLauncher();
     drop({at("in/0.flac").c_str(), at("in/1.flac").c_str()});
     press("convert");
     ASSERT_TRUE(waitForText("Converted 2 files to Wave"));
-    EXPECT_FALSE(FileExists(stored));
+    EXPECT_TRUE(FileExists(GetAppFolderPath(L"UnreadLog.json")));
 }
 
 TEST_F(ConverterWindow, KeepsTheBatchProfilesOfStoredLogs)

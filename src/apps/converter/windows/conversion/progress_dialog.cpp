@@ -234,9 +234,10 @@ void ZKTProgressDialog::onAllDone()
             return entry.source2.urlPerceived().IsEmpty();
         }))
         log_.summary += ", but the batch ended with errors";
+    const XStrList destinations = run_->GetDestinations();
     endRun();
     if (writesFiles_)
-        deleteOutdatedStatusLogs(sources_, batchProfile_);
+        deleteOutdatedStatusLogs(sources_, destinations);
     finish_->show();
     finish_->setFocus();
     cancel_->hide();
