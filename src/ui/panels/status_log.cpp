@@ -322,8 +322,9 @@ void ZKTStatusLogContext::addUnconverted(const std::vector<ConversionRun::Log> &
 
 void ZKTStatusLogContext::explainReconvert()
 {
-    if (!reconvert || unconverted.empty() || !errors.empty())
+    if (!reconvert || unconverted.empty() || (!errors.empty() && !isStopped))
         return;
+    hidesInfos = false;
     const auto isAboutBatch = [](const ZKTStatusLogEntry &entry) {
         return entry.source2.urlPerceived().IsEmpty();
     };

@@ -40,12 +40,13 @@ struct ZKTStatusLogContext {
     size_t lossyOutputs = 0;       // that lack something that their sources have, such as chapters
     size_t leftCovers = 0;         // pictures in folders of sources that were not copied
     size_t quietOutputs = 0;       // that don't reach their target loudness
+    bool isStopped = false;        // before its end, so that more than the failed files may be missing
     // All files that were not converted, without messages: those that the run never started have none.
     std::vector<ZKTStatusLogEntry> unconverted = {};
 
     void addLogs(const std::vector<ConversionRun::Log> &logs);
     void addUnconverted(const std::vector<ConversionRun::Log> &logs);
-    void explainReconvert();   // if no error does
+    void explainReconvert();   // unless only the listed errors are left to mend
     size_t countFailedFiles() const;
     size_t countIncompleteFiles() const;
     // About a whole batch, a source that was not deleted, or older pieces beside those of a split source.

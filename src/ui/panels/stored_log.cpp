@@ -77,6 +77,7 @@ ZKTStatusLogContext readLog(const XJSON::Object &members)
     log.titleActionOverride = toQ(members.Get(L"action").AsString());
     log.summary = toQ(members.Get(L"summary").AsString());
     log.batchProfile = members.Get(L"batchProfile").AsString();
+    log.isStopped = members.Get(L"isStopped").AsBoolean();
     log.errors = readEntries(members.Get(L"errors"));
     log.infos = readEntries(members.Get(L"information"));
     log.unconverted = readEntries(members.Get(L"unconverted"));
@@ -117,6 +118,7 @@ void writeLogs(const Logs &logs)
         members.Add(L"action", toX(log.titleActionOverride));
         members.Add(L"summary", toX(log.summary));
         members.Add(L"batchProfile", log.batchProfile);
+        members.Add(L"isStopped", log.isStopped);
         writeEntries(members.AddArray(L"errors"), log.errors);
         writeEntries(members.AddArray(L"information"), log.infos);
         writeEntries(members.AddArray(L"unconverted"), log.unconverted);
@@ -256,6 +258,7 @@ void addMessages(ZKTStatusLogContext &log, const ZKTStatusLogContext &added)
     append(log.errors, added.errors);
     append(log.infos, added.infos);
     append(log.unconverted, added.unconverted);
+    log.isStopped = log.isStopped || added.isStopped;
 }
 
 // Held while the files are changed, since a logout ends several processes at once. A window that is closing

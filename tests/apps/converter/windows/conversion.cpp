@@ -720,6 +720,10 @@ TEST_F(ConverterWindow, ShowsTheFailuresOfAConversionThatIsCancelled)
     waitForPanel<ZKTStatusLogDialog>();
     EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Stopped: 0 of 21 files converted"));
     EXPECT_EQ(modelOf("errors").rowCount(), 1);
+    const QAbstractItemModel &infos = modelOf("information");
+    EXPECT_THAT(infos.index(0, 0, infos.index(0, 0)).data().toString().toStdString(),
+                HasSubstr("adds missing ReplayGain"));
+    checkLooks(host, "converter-log-stopped");
     press("reconvert");
     waitForPanel<ZKTPreConvertDialog>();
     EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "21 files");

@@ -401,6 +401,7 @@ ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun(const ConversionRun &run,
     if (std::ranges::any_of(sources, findFinishedOutput) && !missing.IsEmpty() &&
         progress.CurrentStage != ConversionRun::Stage::Done)
         log.infos.push_back({.source2 = {}, .entries = missing});
+    log.isStopped = true;
     log.summary = "Stopped";
     if (numFiles > 0)   // otherwise, the run only completed an earlier one
         log.summary += ": " + conversionCountText(numFiles, numFiles - converted, log.countIncompleteFiles(),
