@@ -52,6 +52,8 @@ TEST(ProgressTexts, ShowTimeAndSpeed)
     EXPECT_EQ(conversionCountText(10, 3, 2), "7 of 10 files converted, 2 of them incomplete");
     EXPECT_EQ(conversionCountText(1, 0, 1), "1 file converted, but incomplete");
     EXPECT_EQ(conversionCountText(6, 0, 0, false), "6 files processed");
+    EXPECT_EQ(conversionCountText(9, 9, 0, true, 4),
+              "0 of 9 files converted; 4 other files may be incomplete");
     EXPECT_EQ(completionText(0, 0), "No songs had to be converted.");
     EXPECT_EQ(completionText(10, 2), "Conversion of 10 tracks completed, 2 errors recorded.");
 }

@@ -55,7 +55,8 @@ QString formatTimeSeconds(int64_t seconds)
     return parts.join(' ');
 }
 
-QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteFiles, bool writesFiles)
+QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteFiles, bool writesFiles,
+                            size_t unsafeFiles)
 {
     const size_t converted = files - std::min(failedFiles, files);
     QString text =
@@ -64,6 +65,8 @@ QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteF
         text = QString::number(converted) + " of " + text;
     if (incompleteFiles)
         text += converted == 1 ? ", but incomplete" : QString(", %1 of them incomplete").arg(incompleteFiles);
+    if (unsafeFiles)
+        text += "; " + formatCount(static_cast<int64_t>(unsafeFiles), "other file") + " may be incomplete";
     return text;
 }
 

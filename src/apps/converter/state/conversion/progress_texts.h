@@ -18,9 +18,9 @@ struct ProgressTexts {
 
 QString formatTimeSeconds(int64_t seconds);   // "1 minute 59 seconds"; never in hours
 // "7 of 10 files converted, 2 of them incomplete". Tasks that write no files may leave some as they are, so
-// theirs are "processed".
-QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteFiles,
-                            bool writesFiles = true);
+// theirs are "processed". Unsafe files count as failed, but the user may find them on a removed disk.
+QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteFiles, bool writesFiles = true,
+                            size_t unsafeFiles = 0);
 // For a link to the log. Empty if there is nothing to mention.
 QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles);
 QString completionText(size_t files, size_t filesWithErrors);

@@ -223,19 +223,27 @@ void ZKTProgressDialog::showLogos(const XStrList &encoderNames)
             logos_->addWidget(new IconLabel(logo, 28));
 }
 
+static size_t countUnsafeFiles(const std::vector<QXFinishedSource> &sources)
+{
+    size_t count = 0;
+    for (const QXFinishedSource &source : sources)
+        count += source.unsafeOutputs.Count();
+    return count;
+}
+
 void ZKTProgressDialog::onAllDone()
 {
     log_.addLogs(run_->GetLogs());
     log_.addUnconverted(run_->GetUnconverted());
-    log_.summary =
-        conversionCountText(numFiles_, log_.countFailedFiles(), log_.countIncompleteFiles(), writesFiles_);
+    const XStrList destinations = run_->GetDestinations();
+    endRun();
+    log_.summary = conversionCountText(numFiles_, log_.countFailedFiles(), log_.countIncompleteFiles(),
+                                       writesFiles_, countUnsafeFiles(sources_));
     // A task that processes all files at the end reports its errors together, so they can't be counted.
     if (std::ranges::any_of(log_.errors, [](const ZKTStatusLogEntry &entry) {
             return entry.source2.urlPerceived().IsEmpty();
         }))
         log_.summary += ", but the batch ended with errors";
-    const XStrList destinations = run_->GetDestinations();
-    endRun();
     if (writesFiles_)
         deleteOutdatedStatusLogs(sources_, destinations);
     finish_->show();
@@ -405,7 +413,7 @@ ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun(const ConversionRun &run,
     log.summary = "Stopped";
     if (numFiles > 0)   // otherwise, the run only completed an earlier one
         log.summary += ": " + conversionCountText(numFiles, numFiles - converted, log.countIncompleteFiles(),
-                                                  writesFiles);
+                                                  writesFiles, countUnsafeFiles(sources));
     // "Re-Convert" then finds that all files are converted, and only adds what they lack.
     if (failed == 0 && progress.CanBeCompletedLater)
         for (const QXFinishedSource &source : sources)
