@@ -319,9 +319,11 @@ void replaceStoredStatusLog(const ZKTStatusLogContext &stored, const ZKTStatusLo
     for (QXFinishedSource &source : sources)
         current.emplace(source.source.urlPerceived(), std::move(source));
     SourcesByProfile allSources = readSources();
-    for (QXFinishedSource &source : allSources[stored.batchProfile])
-        if (auto same = current.extract(source.source.urlPerceived()))
-            source = std::move(same.mapped());
+    std::vector<QXFinishedSource> &ofProfile = allSources[stored.batchProfile];
+    // An earlier run can have had the same sources.
+    for (auto source = ofProfile.rbegin(); source != ofProfile.rend(); ++source)
+        if (auto same = current.extract(source->source.urlPerceived()))
+            *source = std::move(same.mapped());
     writeSources(allSources);
     writeLogs(logs);
 }

@@ -250,7 +250,7 @@ TEST_F(Panels, StoredStatusLogIsReplacedUntilConfirmed)
         return QXFinishedSource{QXConvertSource::withURL(file), {}, unsafe};
     };
     const ZKTStatusLogContext first = logOf({L"/1.flac", L"/2.flac"}), last = logOf({L"/2.flac"});
-    storeStatusLog(logOf({L"/0.flac"}), {sourceOf(L"/0.flac", {})});
+    storeStatusLog(logOf({L"/0.flac"}), {sourceOf(L"/1.flac", {L"/earlier/1.mp3"})});
     storeStatusLog(first, {sourceOf(L"/1.flac", {}), sourceOf(L"/2.flac", {})});
     replaceStoredStatusLog(first, last, {sourceOf(L"/1.flac", {L"/1.mp3"}), sourceOf(L"/2.flac", {})});
     XStrList offered;
@@ -259,6 +259,7 @@ TEST_F(Panels, StoredStatusLogIsReplacedUntilConfirmed)
         for (const QXConvertSource &source : failed)
             offered.Add(source.urlPerceived());
         ASSERT_EQ(sources.size(), 3);
+        EXPECT_EQ(sources[0].unsafeOutputs, XStrList{L"/earlier/1.mp3"});
         EXPECT_EQ(sources[1].unsafeOutputs, XStrList{L"/1.mp3"});
     });
     ZKTPanelHostBase *const host = ZKTPanelHostBase::allInstances().first();
