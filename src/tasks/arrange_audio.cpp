@@ -280,10 +280,9 @@ public:
         MoveAlbumPictures();
     }
 
-    // Playlists belong to the user, so they are not changed.
-    void ReportOutdatedPlaylists() const
+    void UpdatePlaylists() const
     {
-        for (const OutdatedPlaylist &playlist : FindOutdatedPlaylists(oldPaths_, FindRoot(options_)))
+        for (const OutdatedPlaylist &playlist : ::UpdatePlaylists(newPaths_, FindRoot(options_)))
             StdReportInfo(XStr::Printf(L"'%s' still names %u of the moved files by their old paths.",
                                        playlist.Path, playlist.MissingFiles),
                           report_);
@@ -329,7 +328,7 @@ private:
 
     void NoteMove(const ArrangedFile &file)
     {
-        oldPaths_.Add(file.Source());
+        newPaths_.emplace(file.Source(), file.Target);
         newFolders_[GetParentFolder(file.Source())].insert(GetParentFolder(file.Target));
     }
 
@@ -414,7 +413,7 @@ private:
     const STNStdReport &report_;
     std::vector<ArrangedFile> files_;             // that have not been moved yet
     std::set<FileIdentity> batchFiles_;           // all files of the batch
-    XStrList oldPaths_;                           // of the moved files
+    std::map<XStr, XStr> newPaths_;               // of the moved files, by their old path
     std::map<XStr, std::set<XStr>> albums_;       // of all files, by their old folder
     std::map<XStr, std::set<XStr>> newFolders_;   // of the moved files, by their old folder
     size_t count_ = 0;                            // of all files
@@ -529,6 +528,6 @@ bool clDSP_ArrangeAudio::Set(std::wstring_view name, STModuleValue &value)
     if (isCancelled)
         files.MovePicturesOfMovedFiles();
     const bool moved = isCancelled || files.Move(batch.Replaceable);
-    files.ReportOutdatedPlaylists();
+    files.UpdatePlaylists();
     return moved;
 }

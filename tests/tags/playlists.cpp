@@ -2,6 +2,7 @@
 #include "support/print_text.h"
 #include "support/scratch_folder.h"
 #include "tags/playlists/m3u.h"
+#include "tags/playlists/outdated_playlists.h"
 #include "tags/playlists/pls.h"
 
 namespace
@@ -73,6 +74,34 @@ TEST(Playlists, NameFilesOfOtherFoldersRelatively)
         ASSERT_TRUE(WriteM3UPlaylist(entries, PathFromOS(folder / list), false, false, false));
     EXPECT_EQ(folder.Run("cat music/A/list.m3u"), "\r\n../B/1.mp3");
     EXPECT_EQ(folder.Run("cat elsewhere/list.m3u"), "\r\n" + (folder / "music/B/1.mp3"));
+}
+
+// Everything but the paths of the moved files stays: line ends, blanks, comments, encoding and other entries.
+TEST(Playlists, NameMovedFilesByTheirNewPaths)
+{
+    const struct {
+        const char *Name, *Before, *After;
+    } cases[] = {
+        {"a.m3u", "#EXTM3U\r\n#EXTINF:1,Caf\xE9\r\n \xE9.mp3 \r\n\r\n# 1.mp3\r\nother.mp3",
+         "#EXTM3U\r\n#EXTINF:1,Caf\xE9\r\n ../n\xE9w/\xE9.mp3 \r\n\r\n# 1.mp3\r\nother.mp3"},
+        {"b.m3u8", "\xEF\xBB\xBF.\\é.mp3\n\n\xFF.mp3\n1.mp3\n1.mp3\n",
+         "\xEF\xBB\xBF../néw/é.mp3\n\n\xFF.mp3\n桜.mp3\n桜.mp3\n"},
+        {"c.pls", "[Playlist]\nfile2=1.mp3\nTitle2=1.mp3\nFile\nLength2=1",
+         "[Playlist]\nfile2=桜.mp3\nTitle2=1.mp3\nFile\nLength2=1"},
+        {"d.m3u", "#EXTINF:1,Caf\xE9\n1.mp3\n\xE9.mp3", nullptr},   // Windows-1252 has no 桜
+    };
+    const ScratchFolder folder;
+    folder.Run("mkdir old néw; touch néw/é.mp3 old/桜.mp3");
+    for (const auto &[name, before, after] : cases)
+        folder.Write(std::string("old/") + name, Bytes(before));
+    const auto at = [&](const char *name) { return PathFromOS(folder / name); };
+    const auto kept =
+        UpdatePlaylists({{at("old/é.mp3"), at("néw/é.mp3")}, {at("old/1.mp3"), at("old/桜.mp3")}});
+    for (const auto &[name, before, after] : cases)
+        EXPECT_EQ(folder.Run(std::string("cat old/") + name), after ? after : before) << name;
+    ASSERT_EQ(kept.size(), 1u);
+    EXPECT_EQ(kept[0].Path, at("old/d.m3u"));
+    EXPECT_EQ(kept[0].MissingFiles, 2u);
 }
 
 TEST(Playlists, ReadM3U)

@@ -348,16 +348,18 @@ TEST_F(BatchEnd, MovesThePictureAboveTheFoldersOfDiscs)
     }
 }
 
-// The task leaves them as they are, since they belong to the user.
-TEST_F(BatchEnd, NamesPlaylistsOfArrangedFiles)
+// A CUE sheet may describe another file of that name, so it is only named.
+TEST_F(BatchEnd, UpdatesPlaylistsOfArrangedFiles)
 {
     folder_.Run(R"(sox -n -r 44100 -b 16 in.wav synth 0.1 sine; mkdir -p music/new music/lists music/A inbox
         for i in 1 2 3; do flac -s -T artist=A -T title=T$i in.wav -o music/new/$i.flac; done
         mv music/new/3.flac inbox; flac -s in.wav -o music/A/stays.flac
         printf '#EXTM3U\n../new/1.flac\n../new/./2.flac\n../A/stays.flac\n' > music/lists/both.m3u8
+        printf '1.flac\r\n2.flac' > music/new/album.m3u
         printf 'FILE "1.wav" WAVE\r\n  TRACK 01 AUDIO\r\n' > music/new/image.cue
         printf "[playlist]\nNumberOfEntries=1\nFile1=$PWD/inbox/3.flac\n" > all.pls
-        echo ../A/stays.flac > music/lists/other.m3u; md5sum all.pls music/*/*.[mc]* > sums)");
+        echo ../A/stays.flac > music/lists/other.m3u; md5sum music/new/image.cue > sums
+        ls -i music/lists/other.m3u > inode)");
     clsBatchConversion batch;
     const std::string options =
         "-naming=[artist]/[title] -rmvemptyfolders -root=\"" + folder_ / "music" + "\"";
@@ -366,17 +368,16 @@ TEST_F(BatchEnd, NamesPlaylistsOfArrangedFiles)
         Convert(batch, "'-infile=" + folder_ / file + ".flac'");
     StdReportRecorder recorder;
     batch.End({}, recorder.Report());
-    folder_.Run("ls music/A/T1.flac music/A/T2.flac music/A/T3.flac; md5sum -c sums");
-    std::vector<std::string> playlists;
-    for (const XStr &info : recorder.GetInfos())
-        if (info.Contains(L"old path"))
-            playlists.push_back(PathToOS(info));
-    const auto line = [&](const char *path, const char *count) {
-        return "'" + folder_ / path + "' still names " + count + " of the moved files by their old paths.";
-    };
-    EXPECT_THAT(playlists,
-                testing::UnorderedElementsAre(line("music/lists/both.m3u8", "2"),
-                                              line("music/new/image.cue", "1"), line("all.pls", "1")));
+    folder_.Run("ls music/A/T1.flac music/A/T2.flac music/A/T3.flac; md5sum -c sums;"
+                "ls -i music/lists/other.m3u | cmp - inode");
+    EXPECT_EQ(folder_.Run("cat music/lists/both.m3u8"),
+              "#EXTM3U\n../A/T1.flac\n../A/T2.flac\n../A/stays.flac\n");
+    EXPECT_EQ(folder_.Run("cat music/new/album.m3u"), "../A/T1.flac\r\n../A/T2.flac");
+    EXPECT_EQ(folder_.Run("cat all.pls"),
+              "[playlist]\nNumberOfEntries=1\nFile1=" + folder_ / "music/A/T3.flac" + "\n");
+    EXPECT_THAT(PathToOS(recorder.GetInfos().Join(L"\n")),
+                testing::EndsWith("1 of 4 files stay where they are.\n'" + folder_ / "music/new/image.cue" +
+                                  "' still names 1 of the moved files by their old paths."));
 }
 
 // The workers list their files for the end of the batch. Here, a folder has the name of that list.

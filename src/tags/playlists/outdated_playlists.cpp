@@ -2,6 +2,7 @@
 
 #include "core/files/file.h"
 #include "core/files/files.h"
+#include "core/files/placement.h"
 #include "core/text/text_tools.h"
 #include "tags/playlists/cue_sheet.h"
 #include "tags/playlists/m3u.h"
@@ -9,6 +10,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <set>
 
 namespace fs = std::filesystem;
@@ -97,6 +99,73 @@ private:
     std::vector<OutdatedPlaylist> found_;
 };
 
+// Returns the part of a playlist's line that names a file, or nothing.
+std::string_view FindEntry(std::string_view line, bool isPLS)
+{
+    for (const std::string_view ignored : {"\xEF\xBB\xBF", " "})
+        while (line.starts_with(ignored))
+            line.remove_prefix(ignored.size());
+    line = line.substr(0, line.find_last_not_of(' ') + 1);
+    if (!isPLS)
+        return line.starts_with('#') ? std::string_view() : line;
+    const bool isFile = XStr::FromAnsi(line.substr(0, 4)).Equals(L"file", true);
+    return isFile ? line.substr(std::min(line.find('='), line.size() - 1) + 1) : std::string_view();
+}
+
+// Returns the text of a playlist with what rename returns for each entry.
+std::string RenameEntries(std::string_view text, bool isPLS,
+                          const std::function<std::string(std::string_view)> &rename)
+{
+    std::string renamed;
+    size_t copied = 0;
+    for (size_t start = 0, end = 0; end < text.size(); start = end + 1) {
+        end = std::min(text.find_first_of("\r\n", start), text.size());
+        const std::string_view entry = FindEntry(text.substr(start, end - start), isPLS);
+        if (entry.empty())
+            continue;
+        const auto place = static_cast<size_t>(entry.data() - text.data());
+        renamed += text.substr(copied, place - copied);
+        renamed += rename(entry);
+        copied = place + entry.size();
+    }
+    return renamed.append(text.substr(copied));
+}
+
+XStr MakeNewEntry(const XStr &old, const XStr &newPath, const XStr &folder)
+{
+    if (old.StartsWith(L"/") || old.StartsWith(L"~"))
+        return newPath;
+    NTag entry;
+    entry.Add(L"filename", PlainPath(newPath));
+    return EntryPath(entry, EnsureTrailingSlash(PlainPath(folder)), false);   // must not lead through links
+}
+
+// Returns false if not all of the moved files could get their new paths. Then the playlist stays as it is.
+bool UpdatePlaylist(const OutdatedPlaylist &playlist, const std::map<XStr, XStr> &newPaths)
+{
+    const XStr folder = GetParentFolder(playlist.Path), extension = GetFileExtension(playlist.Path);
+    return !IsCueSheet(playlist.Path) && ReplaceFile(playlist.Path, [&](XFile &file) {
+        XMem bytes;
+        if (!XFile::LoadFile(playlist.Path, bytes))
+            return false;
+        const std::string_view text = AsText(bytes);
+        const bool isAnsi = !extension.Equals(L".m3u8", true) && XStr::FromUTF8(text).ToUTF8() != text;
+        size_t count = 0;
+        const auto rename = [&](std::string_view entry) {
+            const XStr old = isAnsi ? XStr::FromAnsi(entry) : PathFromOS(entry);
+            const auto moved = newPaths.find(PlainPath(ResolveEntry(old, folder)));
+            if (moved == newPaths.end())
+                return std::string(entry);
+            const XStr path = MakeNewEntry(old, moved->second, folder);
+            const std::string renamed = isAnsi ? path.ToAnsi() : PathToOS(path);
+            count += !isAnsi || XStr::FromAnsi(renamed) == path;
+            return renamed;
+        };
+        const std::string updated = RenameEntries(text, extension.Equals(L".pls", true), rename);
+        return count == playlist.MissingFiles && file.Write(updated.data(), updated.size());
+    });
+}
+
 }   // namespace
 
 std::vector<OutdatedPlaylist> FindOutdatedPlaylists(const XStrList &oldPaths, const XStr &musicFolder)
@@ -112,4 +181,18 @@ std::vector<OutdatedPlaylist> FindOutdatedPlaylists(const XStrList &oldPaths, co
     for (const XStr &folder : folders)
         search.SearchFolder(folder);
     return search.TakeFound();
+}
+
+std::vector<OutdatedPlaylist> UpdatePlaylists(const std::map<XStr, XStr> &newPaths, const XStr &musicFolder)
+{
+    XStrList oldPaths;
+    std::map<XStr, XStr> plainPaths;
+    for (const auto &[oldPath, newPath] : newPaths) {
+        oldPaths.Add(oldPath);
+        plainPaths.emplace(PlainPath(oldPath), newPath);
+    }
+    std::vector<OutdatedPlaylist> playlists = FindOutdatedPlaylists(oldPaths, musicFolder);
+    std::erase_if(playlists,
+                  [&](const OutdatedPlaylist &playlist) { return UpdatePlaylist(playlist, plainPaths); });
+    return playlists;
 }

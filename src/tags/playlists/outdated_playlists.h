@@ -2,6 +2,7 @@
 
 #include "core/text/string_list.h"
 
+#include <map>
 #include <vector>
 
 struct OutdatedPlaylist {
@@ -13,3 +14,8 @@ struct OutdatedPlaylist {
 // old folders and those above them, and below the music folder, if one is given, when it contained such
 // files.
 std::vector<OutdatedPlaylist> FindOutdatedPlaylists(const XStrList &oldPaths, const XStr &musicFolder = {});
+
+// Gives the entries of moved files their new paths in the playlists that FindOutdatedPlaylists finds. The
+// rest of a playlist stays as it is. Returns those that could not be changed, such as CUE sheets.
+std::vector<OutdatedPlaylist> UpdatePlaylists(const std::map<XStr, XStr> &newPaths,
+                                              const XStr &musicFolder = {});
