@@ -4,6 +4,7 @@
 #include "core/files/files.h"
 #include "core/files/paths.h"
 #include "core/settings/settings.h"
+#include "naming/ascii_names.h"
 #include "naming/file_naming.h"
 #include "platform/volumes.h"
 
@@ -44,6 +45,16 @@ XStr FileNameReplacement()
         if (XStr pairs = XRegistry::GetString(name); !pairs.IsEmpty())
             return pairs;
     return ZKTFileNaming::defaultReplacement;
+}
+
+XStr FoldIfOnlyAscii(const XStr &path)
+{
+    XStr setting = settingOfApplication;
+    setting.Replace(L"ChrReplace", L"ANSIFilenameOnly");
+    if (!XRegistry::GetDWORD(setting))
+        return path;
+    // The replacement characters may be non-ASCII as well.
+    return FoldToAnsiFileName(MakeSafeFilePath(path, false, FileNameReplacement(), true, false));
 }
 
 XStr MakeValidOnDisk(const XStr &path, const std::function<XStr(const XStr &)> &makeSafe)

@@ -7,7 +7,9 @@
 // Returns the characters that the user doesn't want in file names, each followed by its replacement ("*"
 // deletes it).
 XStr FileNameReplacement();
-// Each application has its own setting for this. Call this before other threads start.
+// Returns a generated path in ASCII if the user wants nothing else in file names.
+XStr FoldIfOnlyAscii(const XStr &path);
+// Each application has its own settings for both. Call this before other threads start.
 void SetFileNameReplacementSetting(const wchar_t *name);
 
 // Disks made for Windows refuse some names. Returns the path with valid ones in their place. Files and

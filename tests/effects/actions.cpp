@@ -623,6 +623,15 @@ TEST_F(Actions, NameAPlaylistAfterAnArtistWithASlash)
     EXPECT_EQ(folder.Run("cd out; ls *.m3u; grep -v '^#' *.m3u"), "Foo-Bar - B.m3u\n1.mp3\r\n2.mp3\n");
 }
 
+TEST_F(Actions, NameAPlaylistInAsciiIfTheUserWantsThat)
+{
+    XRegistry::SetDWORD(1, L"zKTFileNameANSIFilenameOnly");
+    folder.Run("flac -s -T artist=Zoë -T album=Why? -T title=Café in.wav -o in/1.flac");
+    EXPECT_TRUE(RunBatch({"1.flac"}, L"Wave", {{L"Playlist Writer", L""}}));
+    EXPECT_EQ(folder.Run("cd out; ls *.m3u; iconv -f WINDOWS-1252 -t UTF-8 *.m3u"),
+              "Zoe - Why_.m3u\n#EXTM3U\r\n#EXTINF:2,Zoë - Café\r\n1.wav");
+}
+
 TEST_F(Actions, KeepASilentFileThatIsConvertedInPlace)
 {
     folder.Run("sox -D in.wav silent.wav vol 0; cp silent.wav copy");

@@ -59,7 +59,8 @@ XStr MakePlaylistPath(const XListElementValue &options, const XStr &folder, NTag
     if (name.IsEmpty() || name.EndsWith(L"/"))
         name += L"Playlist";
     const XStr type = options.Value(L"type");
-    return AppendGeneratedPath(folder, name, type == L"m3u8" || type == L"pls" ? L"." + type : L".m3u");
+    return AppendGeneratedPath(folder, FoldIfOnlyAscii(name),
+                               type == L"m3u8" || type == L"pls" ? L"." + type : L".m3u");
 }
 
 NTag MakeEntry(const XListElementValue &options, const XStr &output, const NTag &tags)
