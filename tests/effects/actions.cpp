@@ -11,6 +11,8 @@
 #include "support/folders.h"
 #include "support/windows_disk.h"
 
+#include <gmock/gmock.h>
+
 namespace
 {
 
@@ -630,6 +632,23 @@ TEST_F(Actions, NameAPlaylistInAsciiIfTheUserWantsThat)
     EXPECT_TRUE(RunBatch({"1.flac"}, L"Wave", {{L"Playlist Writer", L""}}));
     EXPECT_EQ(folder.Run("cd out; ls *.m3u; iconv -f WINDOWS-1252 -t UTF-8 *.m3u"),
               "Zoe - Why_.m3u\n#EXTM3U\r\n#EXTINF:2,Zoë - Café\r\n1.wav");
+}
+
+TEST_F(Actions, TellWhatATaskLeavesOut)
+{
+    folder.Run("for i in 1 2 3; do flac -s -T title=T$i in.wav -o in/$i.flac; done;"
+               "metaflac --set-tag=album=B in/1.flac");
+    QXConversionSpec spec =
+        MakeSpec({"1.flac", "2.flac", "3.flac"}, L"[ReplayGain]", {{L"Playlist Writer", L""}});
+    spec.encoders[0].encoderArgsV2.strArgs = L"-albummode=0";
+    ConversionRun run(std::move(spec));
+    EXPECT_TRUE(run.Wait());
+    std::string infos;
+    for (const ConversionRun::Log &log : run.GetLogs())
+        infos += PathToOS(log.Infos.Join(L"\n"));
+    EXPECT_THAT(infos, testing::AllOf(testing::HasSubstr("No playlist was written"),
+                                      testing::HasSubstr("its tags name no album")));
+    EXPECT_EQ(folder.Run("metaflac --show-tag=replaygain_album_gain in/*.flac | grep -c ="), "1\n");
 }
 
 TEST_F(Actions, KeepASilentFileThatIsConvertedInPlace)

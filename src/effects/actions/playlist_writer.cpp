@@ -358,8 +358,16 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
         }
         entries.push_back(MakeEntry(batch.Options, file.out, tags));
     }
-    if (entries.empty())
+    if (entries.empty()) {
+        // For the tracks of a CD, the list of effects tells it.
+        const auto isOfTask = [](const STPassDSPListFiles &file) {
+            return !file.in.IsEmpty() && IsNoFileExtension(file.out);
+        };
+        if (std::ranges::any_of(batch.AllFiles, isOfTask))
+            StdReportInfo(L"No playlist was written, since this task creates no new file for each song.",
+                          report_);
         return hasAllFiles;
+    }
     if (!MountedVolumes().IsStillMounted(PathToOS(path)))
         return Fail(FormatUnmountedError(path));
     // Two rips into one folder may complete the same playlist.

@@ -207,8 +207,11 @@ bool clDSP_ReplayGain::AfterConversion(STQxEncoderFluid &conversion)
     if (!std::exchange(awaitsAlbum_, false) || conversion.Error)
         return true;
     const XStr key = AlbumKey(conversion);
-    if (key.IsEmpty())
+    if (key.IsEmpty()) {
+        if (settings_.InputIsOutput)
+            StdReportInfo(L"The song got no album gain, since its tags name no album.", report_);
         return true;
+    }
     const AlbumLoudness album(batchId_, key);
     NTag record;
     record.Add(L"album", key);
