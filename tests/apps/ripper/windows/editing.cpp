@@ -12,6 +12,7 @@
 #include <QClipboard>
 #include <QComboBox>
 #include <QHeaderView>
+#include <QSignalSpy>
 
 using Editing = RipperTest;
 
@@ -269,8 +270,11 @@ TEST_F(Editing, ChangesAllTitlesFromTheMenuUnlessTracksAreSelected)
     };
     triggerForTrack(1, "Detect Artists in Titles");
     EXPECT_EQ(titles(), "Singer 0|Singer 1|Singer 2");
+    const QSignalSpy highlights(find<QTableView>(view, "tracks")->selectionModel(),
+                                &QItemSelectionModel::selectionChanged);
     triggerForTrack(1, "Swap Artist and Title");
     EXPECT_EQ(titles(), "Song 0|Song 1|Song 2");
+    EXPECT_TRUE(highlights.isEmpty()) << "as if the menu were for one track";
     find<QTableView>(view, "tracks")->selectRow(1);
     triggerForTrack(1, "Swap Artist and Title");
     EXPECT_EQ(titles(), "Song 0|Singer 1|Song 2");

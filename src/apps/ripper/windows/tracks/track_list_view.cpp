@@ -373,11 +373,15 @@ void TrackListView::fillContextMenu(QMenu &menu, int clickedRow)
     fillHeaderMenu(*menu.addMenu("&Columns"));
 }
 
-void TrackListView::mousePressEvent(QMouseEvent *event)
+// Without a selection, most commands of the context menu and the metadata boxes change all tracks. A right
+// click that selected the row would make them look, and act, as if they were for this one only.
+QItemSelectionModel::SelectionFlags TrackListView::selectionCommand(const QModelIndex &index,
+                                                                    const QEvent *event) const
 {
-    commitEdit();
-    wasUnselected_ = selectedRows().isEmpty();
-    ZKTTableView::mousePressEvent(event);
+    const bool isRightClick = event && event->type() == QEvent::MouseButtonPress &&
+                              static_cast<const QMouseEvent *>(event)->button() == Qt::RightButton;
+    return isRightClick && selectedRows().isEmpty() ? QItemSelectionModel::NoUpdate
+                                                    : ZKTTableView::selectionCommand(index, event);
 }
 
 void TrackListView::contextMenuEvent(QContextMenuEvent *event)
@@ -385,11 +389,6 @@ void TrackListView::contextMenuEvent(QContextMenuEvent *event)
     QMenu *const menu = newContextMenu(this);
     const bool byKey = event->reason() == QContextMenuEvent::Keyboard;
     fillContextMenu(*menu, byKey ? currentIndex().row() : rowAt(event->pos().y()));
-    // If no track was selected, the click has selected one only to show what the menu is for. If it stayed
-    // selected, it alone would get what the chosen command, or an entry in the metadata boxes, changes in all
-    // tracks.
-    if (!byKey && wasUnselected_)
-        connect(menu, &QMenu::aboutToHide, this, &TrackListView::clearSelection);
     connect(&session_.disc, &ShownDisc::trackListChanged, menu, &QMenu::close);
     menu->popup(event->globalPos());
 }

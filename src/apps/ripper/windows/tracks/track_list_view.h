@@ -31,9 +31,10 @@ protected:
     void closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHint hint) override;
     void contextMenuEvent(QContextMenuEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
-    void mousePressEvent(QMouseEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
+    QItemSelectionModel::SelectionFlags selectionCommand(const QModelIndex &index,
+                                                         const QEvent *event) const override;
 
 private:
     using TrackTest = std::function<bool(size_t, const TrackInfo &)>;
@@ -57,7 +58,6 @@ private:
 
     RipperSession &session_;
     TrackListModel *model_;
-    bool wasUnselected_ = true;           // before the last click
     std::optional<size_t> rippedTrack_;   // the one that is being read
     // The checked tracks of a disc before a command chose others to rip.
     std::pair<std::weak_ptr<CDDATrackList>, std::vector<size_t>> checksBefore_;
