@@ -243,6 +243,37 @@ TEST_F(Editing, TakesTheTotalOfDiscsInWords)
     }
 }
 
+TEST_F(Editing, TogglesTheCompilationAsItWasShown)
+{
+    openWithDisc();
+    auto *const compilation = find<QCheckBox>(view, "compilation");
+    const QPoint mark(8, compilation->height() / 2);
+    const auto typeVariousArtists = [&] {   // which ticks the box when the field is left
+        session().disc.clearMeta();
+        find(view, "Album Artist")->setFocus();
+        processEvents();
+        ASSERT_FALSE(compilation->isChecked());
+        typeInto(find(view, "Album Artist"), "Various Artists");
+    };
+    typeVariousArtists();
+    QTest::mouseClick(compilation, Qt::LeftButton, {}, mark);
+    EXPECT_TRUE(session().disc.isCompilation());
+
+    typeVariousArtists();
+    QTest::mousePress(compilation, Qt::LeftButton, {}, mark);
+    processEvents();
+    QTest::mouseRelease(compilation, Qt::LeftButton, {}, mark);
+    EXPECT_TRUE(session().disc.isCompilation());
+
+    typeVariousArtists();
+    while (!compilation->hasFocus())
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Tab);
+    processEvents();
+    EXPECT_TRUE(compilation->isChecked());
+    QTest::keyClick(compilation, Qt::Key_Space);
+    EXPECT_FALSE(session().disc.isCompilation());
+}
+
 TEST_F(Editing, OpensTheNextTitleWithEnter)
 {
     openWithDisc();

@@ -86,6 +86,7 @@ MetadataBoxes::MetadataBoxes(ShownDisc &disc, MetadataFields &fields, QWidget *c
         grid->narrow.setColumnStretch(column, 1);
 
     connect(compilation_, &QCheckBox::clicked, &fields, &MetadataFields::setCompilation);
+    connect(compilation_, &QCheckBox::released, this, &MetadataBoxes::showCompilation, Qt::QueuedConnection);
     connect(&fields, &MetadataFields::refreshed, this, &MetadataBoxes::refresh);
     connect(&disc, &ShownDisc::selectionAboutToChange, this, &MetadataBoxes::commitEdit);
     connect(&disc, &ShownDisc::commitRequested, this, &MetadataBoxes::commitEdit);
@@ -236,7 +237,15 @@ void MetadataBoxes::refresh()
         control->setEnabled(isEditable);
         box.label->setEnabled(isEditable);
     }
-    compilation_->setChecked(disc_.isCompilation());
+    QMetaObject::invokeMethod(this, &MetadataBoxes::showCompilation, Qt::QueuedConnection);
     compilation_->setEnabled(isEditable);
     classical_->setVisible(fields_.shouldShowClassicalTags());
+}
+
+// A click on the box may first finish a text that changes it, such as "Various Artists". The click is meant
+// for what the box showed before, so it stays as it is until the click has ended.
+void MetadataBoxes::showCompilation()
+{
+    if (!compilation_->isDown())
+        compilation_->setChecked(disc_.isCompilation());
 }

@@ -44,6 +44,7 @@ private:
     void onEdited(Box &box);
     void commit(Box &box);
     void refresh();
+    void showCompilation();
 
     ShownDisc &disc_;
     MetadataFields &fields_;
