@@ -274,6 +274,22 @@ TEST_F(Editing, TogglesTheCompilationAsItWasShown)
     EXPECT_FALSE(session().disc.isCompilation());
 }
 
+TEST_F(Editing, UnticksTheTrackThatIsClickedAfterTheGenreWasTyped)
+{
+    openWithDisc();
+    find(view, "Genre")->setFocus();
+    typeInto(QApplication::focusWidget(), "Classical");
+    auto *const tracks = find<QTableView>(view, "tracks");
+    const QRect cell = tracks->visualRect(tracks->model()->index(1, static_cast<int>(TrackColumn::Check)));
+    const QPoint mark(cell.left() + scaled(Metrics::tableMargin + 6), cell.center().y());
+    const QPoint place = tracks->viewport()->mapTo(window, mark);
+    QTest::mousePress(window->windowHandle(), Qt::LeftButton, {}, place);
+    processEvents();   // further boxes for classical music would move the tracks
+    QTest::mouseRelease(window->windowHandle(), Qt::LeftButton, {}, place);
+    EXPECT_FALSE(session().disc.tracks()[1].checked);
+    EXPECT_TRUE(waitUntil([this] { return find(view, "classical")->isVisible(); }));
+}
+
 TEST_F(Editing, OpensTheNextTitleWithEnter)
 {
     openWithDisc();

@@ -8,9 +8,11 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QGuiApplication>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QShortcut>
+#include <QTimer>
 
 constexpr int NumberWidth = 48;
 
@@ -239,7 +241,16 @@ void MetadataBoxes::refresh()
     }
     QMetaObject::invokeMethod(this, &MetadataBoxes::showCompilation, Qt::QueuedConnection);
     compilation_->setEnabled(isEditable);
-    classical_->setVisible(fields_.shouldShowClassicalTags());
+    showClassicalBoxes();
+}
+
+// A click may have finished the genre. The tracks below the boxes must not move before it has ended.
+void MetadataBoxes::showClassicalBoxes()
+{
+    if (QGuiApplication::mouseButtons() != Qt::NoButton)
+        QTimer::singleShot(20, this, &MetadataBoxes::showClassicalBoxes);
+    else
+        classical_->setVisible(fields_.shouldShowClassicalTags());
 }
 
 // A click on the box may first finish a text that changes it, such as "Various Artists". The click is meant

@@ -44,6 +44,7 @@ private:
     void onEdited(Box &box);
     void commit(Box &box);
     void refresh();
+    void showClassicalBoxes();
     void showCompilation();
 
     ShownDisc &disc_;
