@@ -58,8 +58,10 @@ ZKTProfile *ZKTConfig::newUserProfile(const XStr &userName, const XStr &encoder)
         return nullptr;
     userProfiles_.push_back(std::make_unique<ZKTProfile>(ZKTProfile::withDefaults(name, batchProfile_)));
     ZKTProfile &profile = *userProfiles_.back();
-    if (const ZKTProfile *const active = activeProfile(); active && active->output.encoder == encoder)
+    if (const ZKTProfile *const active = activeProfile(); active && active->output.encoder == encoder) {
         profile.output = active->output;
+        profile.hasOwnLocation = true;
+    }
     return &profile;
 }
 

@@ -2,6 +2,9 @@
 
 #include "core/settings/global_options.h"
 
+// Earlier versions didn't store this, so that their profiles keep their locations.
+constexpr const wchar_t *LocationTakenOver = L"ZKTUserFolderTakenOver";
+
 static XStr RootPath()
 {
     return BuildSettingsKeyPath(L"\\zKTCodec");
@@ -57,8 +60,10 @@ ZKTProfile ZKTProfile::fetchFromRegistry(const XStr &profileName, const XStr &ba
     profile.output.dspEffects = ParseDSPChain(text(L"ZKTDSPEffects"));
     profile.output.fileNaming = ZKTFileNaming::fromRegKey(key);
     profile.output.updateNamingVariables();
-    profile.rememberStored();
     profile.wasStored_ = profile.isStored();
+    profile.hasOwnLocation =
+        profile.wasStored_ && XRegistry::GetDWORD(LocationTakenOver, SettingsHive, key.c_str()) == 0;
+    profile.rememberStored();
     return profile;
 }
 
@@ -100,6 +105,10 @@ void ZKTProfile::saveToRegistry(XRegistryTransaction &transaction) const
         transaction.SetString(value, name, SettingsHive, frontendKey.c_str());
     transaction.SetString(WriteDSPChain(output.dspEffects), L"ZKTDSPEffects", SettingsHive, key.c_str());
     output.fileNaming.serializeToRegKey(key, transaction);
+    if (hasOwnLocation)
+        transaction.DeleteValue(LocationTakenOver, SettingsHive, key.c_str());
+    else
+        transaction.SetDWORD(1, LocationTakenOver, SettingsHive, key.c_str());
 }
 
 void ZKTProfile::rememberStored()

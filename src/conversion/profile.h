@@ -12,6 +12,7 @@ public:
     XStr profileName;
     XStr batchProfileName;   // empty: none
     ZKTMultiEncEntry output;
+    bool hasOwnLocation = false;   // whether its output location was chosen by the user, or used
 
     static XStr userProfileNameFor(const XStr &userName, const XStr &encoder);
     // Replaces backslashes, which separate the keys of the settings, and double quotes.
@@ -24,7 +25,6 @@ public:
     // Saves only what was changed since the profile was read or saved, because another window may have
     // changed the rest.
     bool saveProfile();
-    bool isStored() const;   // whether it was ever saved
     // Also deletes the copies in all batch profiles.
     void deleteFromRegistry(XRegistryTransaction &transaction) const;
     static void deleteBatchData(const XStr &profileName, const XStr &batchProfileName,
@@ -39,6 +39,7 @@ public:
 private:
     XStr regPath() const;
     void fetchFrontendData();
+    bool isStored() const;
     void rememberStored();
 
     XStr storedKey_;

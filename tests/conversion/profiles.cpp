@@ -66,6 +66,16 @@ TEST_F(Profiles, KeepTheFirstFolderThatIsChosen)
     EXPECT_TRUE(ZKTProfile::fetchFromRegistry(L"FLAC", {}).output.fileNaming == phone);
 }
 
+TEST_F(Profiles, KeepTheLocationsOfEarlierVersions)
+{
+    const auto read = [] { return ZKTProfile::fetchFromRegistry(L"FLAC", {}); };
+    ASSERT_TRUE(read().saveProfile());
+    EXPECT_FALSE(read().hasOwnLocation);
+    ASSERT_TRUE(XRegistry::DeleteValue(L"ZKTUserFolderTakenOver", SettingsHive,
+                                       BuildSettingsKeyPath(L"\\zKTCodec\\FLAC").c_str()));
+    EXPECT_TRUE(read().hasOwnLocation);
+}
+
 TEST_F(Profiles, HaveUniqueNames)
 {
     ZKTConfig config;

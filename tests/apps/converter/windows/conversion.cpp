@@ -537,11 +537,14 @@ TEST_F(ConverterWindow, SkipsUncheckedFilesAndUsesTypedNames)
 TEST_F(ConverterWindow, DiscardsTypedNamesWhenTheOutputLocationChanges)
 {
     setDefaultFormat(L"Wave");
+    ZKTConfig config;
+    config.profileNamed(L"AIFF")->hasOwnLocation = true;   // the folder of the sources
+    ASSERT_TRUE(config.saveAll());
     drop({makeSong("in/1.flac").c_str()});
     typeDestination("sub/first");
     press("accept");
     waitForPanel<ZKTPreConvertDialog>();
-    chooseItem(host, "encoder", "AIFF");   // writes into the folder of the sources
+    chooseItem(host, "encoder", "AIFF");
     press("convert");
     ASSERT_TRUE(waitForText("Converted 1 file"));
     EXPECT_EQ(filesIn("in"), "1.aiff\n1.flac\n");
@@ -639,18 +642,40 @@ TEST_F(ConverterWindow, KeepsTheFinishedOutputsOfSongsThatAreConvertedAgain)
     EXPECT_EQ(filesIn("out"), "1.mp3\n1.wav\n");
 }
 
+// Choosing a format stores its settings, so that the formats that were only looked at are stored, too.
 TEST_F(ConverterWindow, KeepsTheOutputFolderIfAnotherFormatIsChosen)
 {
-    ZKTConfig config;
-    config.setActiveProfileName(L"Wave");
-    config.activeProfile()->output.fileNaming =
-        ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(at("out")));
-    ASSERT_TRUE(config.activeProfile()->saveProfile());
-    drop({makeSong("in/1.flac").c_str()});
-    chooseItem(host, "encoder", "AIFF");
+    const auto inFolder = [&](const char *name) {
+        return ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(at(name)));
+    };
+    ASSERT_TRUE(ZKTFileNaming::saveRecentList({inFolder("out"), inFolder("phone")}));
+    const XStr song = makeSong("in/1.flac");
+    const auto chooseFormat = [&](const char *format) {
+        chooseItem(host, "encoder", format);
+        return find<QComboBox>(host, "outputLocation")->currentText().toStdString();
+    };
+    const auto chooseFolder = [&](const QString &name) {
+        auto *const picker = find<QComboBox>(host, "outputLocation");
+        chooseItem(host, "outputLocation", picker->itemText(picker->findText(name, Qt::MatchContains)));
+    };
+    drop({song.c_str()});
+    for (const char *format : {"FLAC", "Opus", "[Multi Encoder]", "Wave"})
+        EXPECT_THAT(chooseFormat(format), Not(HasSubstr("out")));
+    chooseFolder("out");
+    EXPECT_THAT(chooseFormat("FLAC"), HasSubstr("out"));
+    chooseFormat("[Multi Encoder]");
+    press("cancel");
+    waitForPanel<ZKTStartupDialog>();
+
+    drop({song.c_str()});
+    EXPECT_THAT(chooseFormat("Opus"), HasSubstr("out"));
+    chooseFolder("phone");
+    EXPECT_THAT(chooseFormat("FLAC"), HasSubstr("phone"));
+    EXPECT_THAT(chooseFormat("Wave"), HasSubstr("out"));   // was chosen for it
+    chooseFormat("FLAC");
     press("convert");
-    ASSERT_TRUE(waitForText("Converted 1 file to AIFF"));
-    EXPECT_EQ(filesIn("out"), "1.aiff\n");
+    ASSERT_TRUE(waitForText("Converted 1 file to FLAC"));
+    EXPECT_EQ(filesIn("out"), "1.flac\n");
 }
 
 TEST_F(ConverterWindow, CreatesAndDeletesProfiles)

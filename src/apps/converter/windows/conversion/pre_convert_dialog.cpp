@@ -53,6 +53,7 @@ ZKTPreConvertDialog::ZKTPreConvertDialog(std::unique_ptr<ConversionSetup> setup,
     all->addLayout(destination);
     connect(location_, &ZKTOutputLocationPickerV2::changed, this, [this] {
         setup_->output().fileNaming = location_->fileNaming();
+        setup_->config.activeProfile()->hasOwnLocation = true;
         onOutputChanged(true);
     });
 
@@ -183,12 +184,12 @@ void ZKTPreConvertDialog::saveProfile()
 void ZKTPreConvertDialog::chooseProfile(const XStr &name)
 {
     saveProfile();
-    const ZKTMultiEncEntry shown = setup_->output();
+    const ZKTFileNaming shown = setup_->output().fileNaming;
     (void)setup_->config.setActiveProfileName(name);   // only the next preselection is lost
-    // Who has chosen a folder before the format wants the files there.
-    if (const QXEncoderDesc *const encoder = shown.encoderDesc();
-        encoder && encoder->outputsFiles && !setup_->config.activeProfile()->isStored())
-        setup_->output().fileNaming = shown.fileNaming;
+    // Who has chosen a folder before the format wants the files there. Tasks without a folder hand it on.
+    if (ZKTProfile &chosen = *setup_->config.activeProfile();
+        !chosen.hasOwnLocation || !chosen.output.writesIntoFolder())
+        chosen.output.fileNaming = shown;
     showProfile();
     // The user has just chosen the task by its name, but not the hidden rules that it kept from an earlier
     // run. The effects of a profile may also be from an earlier run.
@@ -244,8 +245,10 @@ void ZKTPreConvertDialog::convert()
 {
     convert_->setFocus();   // completes pending text input
     const QXEncoderDesc *const encoder = setup_->output().encoderDesc();
-    if (encoder && encoderPage_->validate() && areTagsSaved())
-        confirmSourceChange([this] { checkDestinations(); });
+    if (!encoder || !encoderPage_->validate() || !areTagsSaved())
+        return;
+    setup_->config.activeProfile()->hasOwnLocation = true;
+    confirmSourceChange([this] { checkDestinations(); });
 }
 
 // Otherwise, the songs would be converted without the tags that the user has just typed. If a tag editor asks
