@@ -97,6 +97,18 @@ void checkWhileOpen(QDialog *sheet, std::function<void()> check)
     timer->start(200);
 }
 
+void waitWithSheet(QWidget *parent, const QString &message, const QString &detail,
+                   std::function<bool()> condition, std::function<void(bool)> done)
+{
+    Sheet *const sheet = messageSheet(message, detail);
+    sheet->addCancelButton()->setFocus();
+    checkWhileOpen(sheet, [sheet, condition = std::move(condition)] {
+        if (condition())
+            sheet->accept();
+    });
+    runSheet(sheet, parent, [done = std::move(done)](int result) { done(result == QDialog::Accepted); });
+}
+
 void askChoice(QWidget *parent, const QString &question, const QString &detail, const QStringList &choices,
                std::function<void(int)> done)
 {

@@ -27,6 +27,9 @@ QDialog *ask(QWidget *parent, const QString &question, const QString &detail, co
 // Calls the function several times a second while the sheet exists. It can close a question that no longer
 // applies.
 void checkWhileOpen(QDialog *sheet, std::function<void()> check);
+// Shows "Cancel" until the condition is met.
+void waitWithSheet(QWidget *parent, const QString &message, const QString &detail,
+                   std::function<bool()> condition, std::function<void(bool isMet)> done);
 // The first choice is the default. The callback gets the index of the choice; Escape selects the last one.
 void askChoice(QWidget *parent, const QString &question, const QString &detail, const QStringList &choices,
                std::function<void(int choice)> done);

@@ -27,6 +27,8 @@ ZKTEditTagsCtx::ZKTEditTagsCtx(XStrList filesOrFolders, std::shared_ptr<ZKTEditT
             });
             post([this, gathered, leftOut, canWrite] {
                 files_ = std::move(*gathered);
+                for (const ZKTEditTagsIntermediate &file : files_)
+                    paths_.Add(file.url);
                 canWriteTags_ = canWrite;
                 leftOut_ = leftOut;
                 if (files_.empty())

@@ -30,6 +30,7 @@ public:
     bool IDTagsReadOnly() const;
     bool canWriteTags() const { return canWriteTags_; }                            // to any of the files
     const std::vector<ZKTEditTagsIntermediate> &files() const { return files_; }   // empty while writing
+    const XStrList &paths() const { return paths_; }                               // also while writing
     const LeftOutFiles &leftOutFiles() const { return leftOut_; }
     TagTableModel &tags() { return tags_; }
     InfoTableModel &info() { return info_; }
@@ -64,6 +65,7 @@ private:
 
     const std::shared_ptr<ZKTEditTagsDelegate> delegate_;
     std::vector<ZKTEditTagsIntermediate> files_;
+    XStrList paths_;
     LeftOutFiles leftOut_;
     bool canWriteTags_ = false;
     TagTableModel tags_;

@@ -51,6 +51,18 @@ protected:
                 return action->trigger();
         FAIL() << title.toStdString();
     }
+    static ZKTEditTags *openEditor(const XStr &file, std::shared_ptr<ZKTEditTagsDelegate> delegate = {})
+    {
+        ZKTEditTags *const editor = ZKTEditTags::beginWithFiles({file.c_str()}, std::move(delegate));
+        EXPECT_TRUE(waitUntil([&] { return editor->context().phase() == ZKTEditTagsCtx::Phase::Editing; }));
+        return editor;
+    }
+    static void typeAlbum(ZKTEditTags *editor)
+    {
+        find<ZKTTableView>(editor, "mainTable")
+            ->beginEdit(editor->context().tags().findEntry(L"Album"), TagTableModel::ValueColumn);
+        QTest::keyClicks(editor->window()->focusWidget(), "Ferry");
+    }
     // Starts a conversion to MP3 with an encoder that waits until the file "go" exists, or takes "next".
     void startBlockedConversion(int files, XStrList sources = {}, const char *confirmation = nullptr)
     {
@@ -255,16 +267,6 @@ TEST_F(ConverterWindow, AsksAboutSourcesInTheOutputFolder)
 TEST_F(ConverterWindow, AsksToSaveTypedTagsOfItsSongs)
 {
     const XStr song = makeSong("in/song.flac"), other = makeSong("in/other.flac");
-    const auto openEditor = [](const XStr &file) {
-        ZKTEditTags *const editor = ZKTEditTags::beginWithFiles({file.c_str()});
-        EXPECT_TRUE(waitUntil([&] { return editor->context().phase() == ZKTEditTagsCtx::Phase::Editing; }));
-        return editor;
-    };
-    const auto typeAlbum = [](ZKTEditTags *editor) {
-        find<ZKTTableView>(editor, "mainTable")
-            ->beginEdit(editor->context().tags().findEntry(L"Album"), TagTableModel::ValueColumn);
-        QTest::keyClicks(editor->window()->focusWidget(), "Ferry");
-    };
     setDefaultFormat(L"mp3 (Lame)");
     drop({song.c_str()});
     openEditor(song);   // without changes, it stays open
@@ -279,6 +281,34 @@ TEST_F(ConverterWindow, AsksToSaveTypedTagsOfItsSongs)
     ASSERT_TRUE(waitForText("Converted 1 file"));
     EXPECT_THAT(home.Run("ffprobe out/song.mp3"), HasSubstr(": Ferry"));
     EXPECT_EQ(ZKTPanelHostBase::allInstances().size(), 3);
+}
+
+TEST_F(ConverterWindow, WaitsUntilTheTagsOfItsSongsAreSaved)
+{
+    struct SlowDisk : ZKTEditTagsDelegateStd {
+        std::unique_ptr<ZKTEditTagsSession> beginUpdate(const XStr &path) override
+        {
+            mayContinue.wait(false);
+            return ZKTEditTagsDelegateStd::beginUpdate(path);
+        }
+        std::atomic<bool> mayContinue = false;
+    };
+    const XStr song = makeSong("in/song.flac");
+    setDefaultFormat(L"mp3 (Lame)");
+    drop({song.c_str()});
+    const auto disk = std::make_shared<SlowDisk>();
+    ZKTEditTags *const editor = openEditor(song, disk);
+    typeAlbum(editor);
+    click(editor, "ok");
+    press("convert");
+    checkLooks(waitForSheet(), "converter-waits-for-tags");
+    answer("Cancel");
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("A tag editor is still working"));
+    disk->mayContinue = true;
+    disk->mayContinue.notify_all();
+    ASSERT_TRUE(waitForText("Converted 1 file"));
+    EXPECT_THAT(home.Run("ffprobe out/song.mp3"), HasSubstr(": Ferry"));
 }
 
 // Who tagged two loose songs last month may now convert a whole collection.

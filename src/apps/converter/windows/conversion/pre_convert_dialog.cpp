@@ -243,6 +243,8 @@ void ZKTPreConvertDialog::deleteProfile()
 
 void ZKTPreConvertDialog::convert()
 {
+    if (isWaitingForTags_)
+        return;
     convert_->setFocus();   // completes pending text input
     const QXEncoderDesc *const encoder = setup_->output().encoderDesc();
     if (!encoder || !encoderPage_->validate() || !areTagsSaved())
@@ -251,8 +253,8 @@ void ZKTPreConvertDialog::convert()
     confirmSourceChange([this] { checkDestinations(); });
 }
 
-// Otherwise, the songs would be converted without the tags that the user has just typed. If a tag editor asks
-// whether to save them, the conversion continues after the answer.
+// Otherwise, the songs would be converted without the tags that the user has just typed. If a tag editor is
+// still saving them, or asks whether to do so, the conversion continues after that.
 bool ZKTPreConvertDialog::areTagsSaved()
 {
     std::set<XStr> sources;
@@ -263,9 +265,23 @@ bool ZKTPreConvertDialog::areTagsSaved()
     QList<ZKTPanelHostBase *> editors;
     for (ZKTPanelHostBase *const window : ZKTPanelHostBase::allInstances())
         if (auto *const editor = dynamic_cast<ZKTEditTags *>(window->currentPanel().get());
-            editor && std::ranges::any_of(editor->context().files(),
-                                          [&](const auto &file) { return sources.contains(file.url); }))
+            editor && std::ranges::any_of(editor->context().paths(),
+                                          [&](const XStr &path) { return sources.contains(path); }))
             editors << window;
+    const auto working = std::ranges::find_if(editors, &ZKTPanelHostBase::isCurrentPanelWorking);
+    if (working != editors.end()) {
+        isWaitingForTags_ = true;
+        waitWithSheet(
+            this, "A tag editor is still working on these songs.",
+            "The conversion starts when it has finished.",
+            [editor = QPointer(*working)] { return !editor || !editor->isCurrentPanelWorking(); },
+            [this](bool isSaved) {
+                isWaitingForTags_ = false;
+                if (isSaved)
+                    convert();
+            });
+        return false;
+    }
     return canCloseHosts(editors, [self = QPointer(this)] {
         if (self && self->host() && self->host()->currentPanel().get() == self)
             self->convert();

@@ -63,6 +63,7 @@ private:
     QPushButton *convert_ = nullptr;
     std::optional<ZKTFileNaming> naming_;           // the naming for which the user typed destinations
     std::vector<SourceChange> keptSourceChanges_;   // were not chosen here, but for an earlier conversion
+    bool isWaitingForTags_ = false;                 // while a tag editor saves them
     BackgroundTask destinationCheck_;
     QTimer slowDisk_;   // runs out if the disk has to wake up during the check
 };
