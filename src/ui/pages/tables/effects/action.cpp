@@ -37,7 +37,9 @@ PageTable playlistTable()
     const XStr music = ZKTLocationDescriptor::withDefaultFolder().url() + L"/";
     return {
         .name = L"Playlist Writer",
-        .fields = {noteField(L"Lists the converted files in a playlist when the batch has ended."),
+        .fields = {noteField(
+                       L"Lists all files of a run in one playlist, which is named after the first of them. "
+                       L"Albums that are converted one by one get their own playlists."),
                    {L"type", FieldKind::Popup, StoredAs::Text, L"&Type", L"m3u", types},
                    {L"titles", FieldKind::Pattern, StoredAs::Text, L"&Entry titles", L"[title]"},
                    {L"writeto", FieldKind::Radio, StoredAs::Flag, L"&Place", 0,
