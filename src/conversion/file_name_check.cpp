@@ -66,6 +66,8 @@ void ZKTCheckFilenamesState::updateExistingFiles()
     for (const ZKTSkippedSource &source : skipped)
         for (const XStr &path : source.source2.files())
             sources_.Add(path);
+    // They were converted in place, and another conversion would change them again.
+    std::erase_if(unsafeFiles, [this](const auto &file) { return sources_.Contains(file.first); });
     alreadyExists.clear();
     existingFiles.clear();
     for (ZKTCheckFileNamesEntry *const entry : allEntries()) {

@@ -90,6 +90,11 @@ TEST(FileNameCheck, ReplacesUnsafeOutputsOfTheLastRunWithoutAQuestion)
     EXPECT_EQ(state.alreadyExists, (std::set<XStr>{PathFromOS(files / "out/b.flac")}));
     EXPECT_TRUE(state.entries.at(0).existing.Contains(PathFromOS(files / "out/a.flac")));
 
+    SourceToConvert replaced = {QXConvertSource::withURL(PathFromOS(files / "out/a.flac"))};
+    replaced.unsafeOutputs.Add(PathFromOS(files / "out/a.flac"));
+    state = CheckFileNames({replaced}, {output});
+    EXPECT_EQ(state.alreadyExists, (std::set<XStr>{PathFromOS(files / "out/a.flac")}));
+
     output.dspEffects = {{L"Conditional Encoding", L"-action=1 -gen=6"}};   // skips if the output is newer
     files.Run("touch -d yesterday *.wav");
     state = CheckFileNames(sources, {output});

@@ -64,7 +64,7 @@ protected:
         QTest::keyClicks(editor->window()->focusWidget(), "Ferry");
     }
     // Starts a conversion to MP3 with an encoder that waits until the file "go" exists, or takes "next".
-    void startBlockedConversion(int files, XStrList sources = {}, const char *confirmation = nullptr)
+    void startBlockedConversion(int files, XStrList sources = {}, const std::function<void()> &confirm = {})
     {
         home.Run("mkdir bin && printf '#!/bin/sh\\n[ $# -lt 3 ] || { echo $$ >> ~/encoders; "
                  "until [ -e ~/go ] || rm ~/next 2>/dev/null; do sleep 0.05; done; }\\nexec %s \"$@\"\\n' "
@@ -75,8 +75,8 @@ protected:
         setDefaultFormat(L"mp3 (Lame)");
         drop(sources);
         press("convert");
-        if (confirmation)
-            answer(confirmation);
+        if (confirm)
+            confirm();
         waitForPanel<ZKTProgressDialog>();
         ASSERT_TRUE(waitUntil([&] { return !home.Read("encoders").empty(); }));
     }
@@ -801,7 +801,7 @@ TEST_F(ConverterWindow, ShowsThatACancelledConversionIsStillFinishing)
 TEST_F(ConverterWindow, TellsWhatACancelledConversionHasLeftOut)
 {
     setDefaultFormat(L"mp3 (Lame)", {{L"Verify Output Integrity", L""}, {L"Delete Source File", L""}});
-    startBlockedConversion(2, {}, "Convert and Delete");
+    startBlockedConversion(2, {}, [] { answer("Convert and Delete"); });
     home.Run("touch next");   // one encoder continues
     ASSERT_TRUE(waitForText("2 out of 2 files"));
     press("cancel");
@@ -816,12 +816,32 @@ TEST_F(ConverterWindow, TellsWhatACancelledConversionHasLeftOut)
     EXPECT_EQ(home.Run("ls in"), "0.flac\n1.flac\n");
 }
 
+TEST_F(ConverterWindow, WarnsOfConvertingReplacedOriginalsAgain)
+{
+    home.Run("mkdir out && sox -n -r 8000 -b 16 1.wav synth 1 sine && lame --quiet 1.wav out/1.mp3 && "
+             "cp out/1.mp3 out/2.mp3");
+    startBlockedConversion(0, {at("out/1.mp3").c_str(), at("out/2.mp3").c_str()}, [] {
+        QDialog *const dialog = waitForSheet();
+        QAbstractItemModel *const files = find<ZKTTableView>(dialog, "existingFiles")->model();
+        for (int row = 0; row < files->rowCount(); ++row)
+            files->setData(files->index(row, 0), Qt::Checked, Qt::CheckStateRole);
+        answer("Overwrite (2)");
+    });
+    home.Run("touch next");   // one encoder continues
+    ASSERT_TRUE(waitForText("2 out of 2 files"));
+    press("cancel");
+    waitForPanel<ZKTStatusLogDialog>();
+    const QAbstractItemModel &log = modelOf("information");
+    EXPECT_THAT(log.index(0, 0, log.index(0, 0)).data().toString().toStdString(),
+                HasSubstr("have replaced their originals"));
+}
+
 // When the conversion is started again, its finished songs are skipped, and so are their pictures.
 TEST_F(ConverterWindow, OffersToMoveThePicturesThatACancelledConversionHasLeft)
 {
     setDefaultFormat(L"mp3 (Lame)", {{L"Folder.jpg Preserve", L"-move"}});
     home.Run("mkdir -p in other && touch in/cover.jpg other/folder.jpg");
-    startBlockedConversion(1, {makeSong("other/1.flac").c_str()}, "Convert and Move");
+    startBlockedConversion(1, {makeSong("other/1.flac").c_str()}, [] { answer("Convert and Move"); });
     home.Run("touch next");   // one encoder continues
     ASSERT_TRUE(waitForText("2 out of 2 files"));
     press("cancel");

@@ -383,6 +383,13 @@ static const QXFinishedSource::Output *findFinishedOutput(const QXFinishedSource
     return output == source.outputs.end() ? nullptr : &*output;
 }
 
+static bool hasReplacedSource(const QXFinishedSource &source)
+{
+    return std::ranges::any_of(source.outputs, [&](const QXFinishedSource::Output &output) {
+        return output.isNew && output.path == source.source.urlPerceived();
+    });
+}
+
 ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun(const ConversionRun &run,
                                                        const std::vector<QXFinishedSource> &sources,
                                                        size_t numFiles, bool writesFiles)
@@ -406,6 +413,10 @@ ZKTStatusLogContext ZKTProgressDialog::logOfStoppedRun(const ConversionRun &run,
     if (progress.MovesFilesAtEnd)
         missing.Add(L"Pictures and other files beside the sources may not have been moved yet, since that is "
                     L"done at the end.");
+    if (std::ranges::any_of(sources, hasReplacedSource))
+        missing.Add(
+            L"The finished files have replaced their originals. \"Re-Convert\" leaves them out, while "
+            L"a new conversion would change them again.");
     if (std::ranges::any_of(sources, findFinishedOutput) && !missing.IsEmpty() &&
         progress.CurrentStage != ConversionRun::Stage::Done)
         log.infos.push_back({.source2 = {}, .entries = missing});
