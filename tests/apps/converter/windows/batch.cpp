@@ -75,7 +75,6 @@ TEST_F(BatchConverterWindow, ConvertsFilesAddedToTheFoldersOfAProfile)
     EXPECT_EQ(QApplication::activeModalWidget(), nullptr) << "A key has chosen a command.";
     chooseItem(host, "profile", "Create Profile");
     QTest::keyClicks(find(waitForSheet(), "name"), "For the car");
-    click(waitForSheet(), "copyCurrent");
     checkLooks(waitForSheet(), "converter-batch-profile");
     answer("Create");
 

@@ -26,6 +26,7 @@ public:
         name_->setObjectName("name");
         name_->setPlaceholderText("<profile name here>");
         copyCurrent->setObjectName("copyCurrent");
+        copyCurrent->setChecked(true);   // else the songs would go to the folders of their sources, as AIFF
         saveSelection->setChecked(true);
         body()->setSpacing(scaled(Metrics::gap));
         body()->addWidget(buddyLabel("&Name", name_));
