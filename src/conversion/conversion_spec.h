@@ -81,14 +81,15 @@ struct QXConversionSpec {
             return WritesFile(entry.urlTo) || !entry.ownFiles.IsEmpty();
         });
     }
-    XStrList encoderNames() const   // of those that have an entry
+    XStrList encoderNames() const   // of those that have an entry, each name once
     {
         std::set<size_t> used;
         for (const QXConversionEntry &entry : entries)
             used.insert(entry.encoder);
         XStrList names;
         for (const size_t encoder : used)
-            names.Add(encoders[encoder].encoder);
+            if (!names.Find(encoders[encoder].encoder))
+                names.Add(encoders[encoder].encoder);
         return names;
     }
     XStr encoderName() const
