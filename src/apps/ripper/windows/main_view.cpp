@@ -591,7 +591,9 @@ void CDRipperMainView::onManualSearch(const std::optional<QString> &failures)
     };
     connect(&session_.disc, &ShownDisc::commitRequested, search.get(), keepTypedNames);
     search->beginIn(host(), [this, disc, keepTypedNames, search = search.get()](int result) {
-        if (result != 1)
+        if (result == CDRipperMetaManualSearch::DiscTitlesWanted)
+            return session_.lookup.retrieveFrom(MetaProvider::CDText, true);
+        if (result != CDRipperMetaManualSearch::ReleaseApplied)
             return keepTypedNames();
         if (disc != session_.disc.trackList())
             return;

@@ -846,7 +846,7 @@ TEST_F(Editing, ShowsTheManualSearchUntilAnUnknownDiscIsRemoved)
     EXPECT_TRUE(waitUntil([this] { return window->currentPanel().get() == view; }));
 }
 
-TEST_F(Editing, SaysHowToUseTheTitlesOnAnUnknownDisc)
+TEST_F(Editing, OffersTheTitlesOnAnUnknownDisc)
 {
     XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
     disc.Title = "Garden Tapes";
@@ -854,13 +854,13 @@ TEST_F(Editing, SaysHowToUseTheTitlesOnAnUnknownDisc)
     drives.Insert(0, disc);
     openWindow();
     ASSERT_TRUE(waitUntil([this] { return window->currentPanel().get() != view; }));
-    const QString command = "Retrieve Metadata From > CD-Text";
-    EXPECT_TRUE(find(window, "releases")->accessibleDescription().contains(command));
     checkLooks(window, "manual-search-cd-text");
+    click(window, "useDiscTitles");
+    EXPECT_TRUE(waitUntil([this] { return cell(0, TrackColumn::Title) == "Gate"; }));
 
-    click(window, "cancel");
+    session().disc.clearMeta();
     click(view, "refresh");
-    EXPECT_TRUE(textsOf(waitForSheet()).contains(command));
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("Retrieve Metadata From > CD-Text"));
     checkLooks(waitForSheet(), "nothing-found-cd-text");
     waitForSheet()->reject();
     retrieveFrom("CD-Text", view);

@@ -101,9 +101,12 @@ QWidget *CDRipperMetaManualSearch::makeFooter()
     status_->setObjectName("status");
     status_->setElideMode(Qt::ElideRight);
     QPushButton *cancel = pushButton("cancel", "Cancel");
+    useDiscTitles_ = pushButton("useDiscTitles", "Use Titles on the &Disc");
+    useDiscTitles_->hide();
     apply_ = primaryButton("apply", "&Use This Release");
     apply_->setEnabled(false);
     connect(cancel, &QPushButton::clicked, this, &CDRipperMetaManualSearch::panelCancel);
+    connect(useDiscTitles_, &QPushButton::clicked, this, [this] { finish(DiscTitlesWanted); });
     connect(apply_, &QPushButton::clicked, this, &CDRipperMetaManualSearch::apply);
 
     auto *footer = new Footer(Metrics::tableMargin);
@@ -112,6 +115,7 @@ QWidget *CDRipperMetaManualSearch::makeFooter()
     footer->addLeading(status_, 1);
     footer->buttons()->addButton(cancel, QDialogButtonBox::RejectRole);
     footer->buttons()->addButton(apply_, QDialogButtonBox::AcceptRole);
+    footer->buttons()->addButton(useDiscTitles_, QDialogButtonBox::AcceptRole);
     progress_->hide();
     return footer;
 }
@@ -121,9 +125,9 @@ void CDRipperMetaManualSearch::showLookupResult(const QString &failures)
     const QString result = failures.isEmpty()
                                ? "No service knows the titles of this disc."
                                : "The titles of this disc could not be looked up:\n" + failures;
-    if (!IsMetadataBlank(ReadCDTextTags(disc_)))
-        nextSteps_ = QString("\n\nTo use the titles on the disc itself, press Cancel, then choose\n%1.")
-                         .arg(MetadataLookup::cdTextCommand);
+    const bool hasTitles = !IsMetadataBlank(ReadCDTextTags(disc_));
+    useDiscTitles_->setVisible(hasTitles);
+    nextSteps_ = hasTitles ? "\n\nThe disc itself has titles: press Use Titles on the Disc." : "";
     nextSteps_ += "\n\nPress Cancel to type the titles yourself, or to go on without them."
                   "\nAfterwards, press Rip to rip the disc.";
     resultList_->setEmptyMessage(failures.isEmpty() ? "search" : "exclamation-triangle-fill",
@@ -351,7 +355,7 @@ void CDRipperMetaManualSearch::apply()
     }
     clMetaData::ApplyChosenRelease(disc_, release_->Tracks, release_->ArtistNames, cover_, profileKey_,
                                    metadata_);
-    finish(1);
+    finish(ReleaseApplied);
 }
 
 void CDRipperMetaManualSearch::finish(int result)
@@ -369,5 +373,5 @@ void CDRipperMetaManualSearch::panelWillClose()
     endRequest();
     // Keeps the panel alive, since the handler may use it.
     const PanelPtr previous = std::move(previousPanel_);
-    finish(0);
+    finish(Cancelled);
 }

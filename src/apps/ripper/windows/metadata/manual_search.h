@@ -21,9 +21,10 @@ public:
     // profileKey is the settings key of the ripper profile, whose options for metadata apply.
     CDRipperMetaManualSearch(DiscRecord disc, DiscMetadata metadata, XStr profileKey);
 
-    // Replaces the current panel of the host, and restores it before calling the handler. The handler is
-    // called exactly once, even if the window closes. The result is 1 if a release was applied to the
-    // metadata.
+    enum Result { Cancelled, ReleaseApplied, DiscTitlesWanted };   // applied to the metadata
+
+    // Replaces the current panel of the host, and restores it before calling the handler with a Result. The
+    // handler is called exactly once, even if the window closes.
     void beginIn(ZKTPanelHostBase *host, std::function<void(int result)> handler);
     // Says why the search was opened after a lookup; shown until the first search.
     void showLookupResult(const QString &failures);
@@ -36,7 +37,7 @@ public:
     QSize panelMinSize() const override { return {860, 480}; }
     bool panelSizeToHost() const override { return true; }
     QWidget *panelInitialFirstResponder() override;
-    void panelCancel() override { finish(0); }
+    void panelCancel() override { finish(Cancelled); }
     void panelWillClose() override;
 
 private:
@@ -79,7 +80,7 @@ private:
     ReleasePreview *preview_;
     QProgressBar *progress_;
     Label *status_;
-    QPushButton *apply_;
+    QPushButton *useDiscTitles_, *apply_;
 
     int requestNumber_ = 0;
     KL::thread thread_{"Release search", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
