@@ -12,7 +12,7 @@ class FileNumbers;
 // Runs before each conversion and each rip: chooses the path of each output and finds existing files, so that
 // the user can be asked whether to replace them.
 
-// An existing file because of which an output got a number.
+// An existing file with the name and the tags of an output, which got a number since their audio differs.
 struct OtherSong {
     XFileName path;
     int64_t lengthMs;

@@ -110,9 +110,12 @@ struct Song {
     // title with the artist.
     bool IsSameTrackOrSong(const Song &other) const
     {
-        return (HasSameTags(other) &&
-                (HaveAlbumAndTrack(other) || (HasArtistAndTitle() && other.HasArtistAndTitle()))) ||
-               IsProbablySameSong(other);
+        return IsSameSongByTags(other) || IsProbablySameSong(other);
+    }
+    bool IsSameSongByTags(const Song &other) const
+    {
+        return HasSameTags(other) &&
+               (HaveAlbumAndTrack(other) || (HasArtistAndTitle() && other.HasArtistAndTitle()));
     }
     // An existing file is only taken for another song if that is certain. The user may have edited its tags.
     bool IsOtherSong(const Song &other) const
@@ -228,6 +231,7 @@ struct NumberedFile {
     bool IsSource;   // of this conversion
     Song Contents;
     bool IsTaken = false;
+    bool IsOffered = false;   // to an output that may replace it
 };
 
 struct NumberedOutput {
@@ -324,7 +328,6 @@ public:
     void AssignNames(PathTable &names)
     {
         int last = 0;
-        auto next = files_.begin();
         for (NumberedOutput &output : outputs_) {
             while (!output.Number) {
                 ++last;
@@ -337,15 +340,8 @@ public:
             const bool isNew = !std::ranges::count(files_, output.Number, &NumberedFile::Number);
             output.Entry->avoidsOtherSong = isNew && WritesFile(output.Entry->destination) &&
                                             std::ranges::count(files_, false, &NumberedFile::IsTaken) > 0;
-            if (output.Entry->avoidsOtherSong && output.Number > 1) {
-                next = std::find_if(next, files_.end(),
-                                    [](const NumberedFile &file) { return !file.IsTaken && !file.IsSource; });
-                if (next != files_.end()) {
-                    output.Entry->replaceableSong = {MakeNumberedPath(name_, next->Number),
-                                                     next->Contents.LengthMs, output.Source.LengthMs};
-                    ++next;
-                }
-            }
+            if (output.Entry->avoidsOtherSong && output.Number > 1)
+                OfferReplaceableSong(output);
             output.Entry->isNumbered =
                 isNew && output.Number > 1 && !output.Entry->avoidsOtherSong &&
                 std::ranges::any_of(outputs_, [&](const NumberedOutput &other) {
@@ -364,6 +360,20 @@ private:
             FindEarlier(output, files_, isSame, ++number);
         for (NumberedOutput &output : outputs_)
             FindEarlier(output, files_, isSame);
+    }
+
+    // An effect may have cut the song in an earlier run.
+    void OfferReplaceableSong(const NumberedOutput &output)
+    {
+        const auto file = std::ranges::find_if(files_, [&](const NumberedFile &existing) {
+            return !existing.IsTaken && !existing.IsSource && !existing.IsOffered &&
+                   output.Source.IsSameSongByTags(existing.Contents);
+        });
+        if (file == files_.end())
+            return;
+        file->IsOffered = true;
+        output.Entry->replaceableSong = {MakeNumberedPath(name_, file->Number), file->Contents.LengthMs,
+                                         output.Source.LengthMs};
     }
 
     XStr name_;

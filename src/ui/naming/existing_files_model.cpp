@@ -440,6 +440,7 @@ void ExistingFilesModel::rename(Row &row, const XStr &name, std::multiset<XStr> 
     for (int number = 2; neededNames.contains(FoldCase(path)); ++number)
         path = MakeNumberedPath(requested, number);
     neededNames.insert(FoldCase(path));
+    row.entry->replaceableSong.reset();   // the user wants this name
     setDestination(row, path);
 }
 

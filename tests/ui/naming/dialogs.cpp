@@ -334,25 +334,27 @@ TEST_F(NamingDialogs, LetASongReplaceTheOneThatHasItsName)
     EXPECT_TRUE(entry.existing.Contains(PathFromOS(files / "Rehearsal.flac")));
 }
 
-// An effect has cut the songs in an earlier run. "Live.flac" is another song, and a source of this run.
+// An effect has cut the songs in an earlier run. "Live.flac" is a source of this run, and "Other.flac" has
+// only the name of its song.
 TEST_F(NamingDialogs, LetAllSongsReplaceThoseThatHaveTheirNames)
 {
-    files.Run(
-        "mkdir a b out; sox -n -r 44100 -b 16 all.wav synth 20 pinknoise; "
-        "sox all.wav a/Song.wav trim 0 6; sox all.wav b/Song.wav trim 6 6; sox all.wav a/Live.wav trim 12 4; "
-        "sox a/Song.wav out/Song.flac trim 2; sox b/Song.wav 'out/Song (2).flac' trim 3; "
-        "sox all.wav out/Live.flac trim 16 2; cp b/Song.wav a/Kept.wav; cp out/Live.flac out/Kept.flac; "
-        "cp a/Song.wav a/Done.wav; cp out/Live.flac out/Done.flac");
+    files.Run(R"(mkdir a b out; sox -n -r 44100 -b 16 all.wav synth 20 pinknoise
+        make() { sox all.wav part.wav trim $4 $5; flac -s -T artist=$2 -T title=$3 part.wav -o "$1.flac"; }
+        make a/Song Ann Song 0 6; make out/Song Ann Song 2 4; make b/Song Bea Song 6 6
+        make 'out/Song (2)' Bea Song 9 3; make a/Kept Ann Kept 6 6; make out/Kept Ann Kept 16 2
+        make a/Live Ann Live 12 4; make out/Live Ann Live 16 2; make a/Done Ann Done 0 6
+        make out/Done Ann Done 16 2; make a/Other Ann Other 0 6; make out/Other Bea Other 16 2
+        make a/Named Ann Named 0 6; make out/Named Ann Named 16 2)");
     ZKTMultiEncEntry output;
     output.encoder = L"FLAC";
     output.fileNaming =
         ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathFromOS(files / "out")));
     std::vector<SourceToConvert> sources;
-    for (const char *name :
-         {"a/Song.wav", "b/Song.wav", "a/Kept.wav", "a/Live.wav", "out/Live.flac", "a/Done.wav"})
+    for (const char *name : {"a/Song.flac", "b/Song.flac", "a/Kept.flac", "a/Named.flac", "a/Live.flac",
+                             "out/Live.flac", "a/Done.flac", "a/Other.flac"})
         sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
     // This run repeats one that has converted another "Done".
-    sources.push_back({QXConvertSource::withURL(PathFromOS(files / "b/Done.wav"))});
+    sources.push_back({QXConvertSource::withURL(PathFromOS(files / "b/Done.flac"))});
     sources.back().finished = {
         {PathFromOS(files / "out/Done.flac"), 0, std::make_shared<ZKTMultiEncEntry>(output), true}};
     *state = CheckFileNames(sources, {output});
@@ -361,10 +363,11 @@ TEST_F(NamingDialogs, LetAllSongsReplaceThoseThatHaveTheirNames)
     QAbstractItemModel *const rows = find<ZKTTableView>(dialog, "existingFiles")->model();
     EXPECT_TRUE(waitForButton(dialog, "Convert")) << "nothing is replaced by default";
     rows->setData(rows->index(2, 0), Qt::Unchecked, Qt::CheckStateRole);
+    rows->setData(rows->index(3, 0), "Long");
     trigger(dialog, "Overwrite Instead of Numbering (2)");
     EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
     rows->setData(rows->index(2, 0), Qt::Checked, Qt::CheckStateRole);
-    EXPECT_EQ(rows->index(0, ExistingFilesModel::Source).data(), "a/Song.wav (0:06)");
+    EXPECT_EQ(rows->index(0, ExistingFilesModel::Source).data(), "a/Song.flac (0:06)");
     EXPECT_EQ(rows->index(0, ExistingFilesModel::Status).data(), "Exists (0:04)");
     checkLooks(dialog, "existing-files-replaced");
     EXPECT_TRUE(waitUntil([&] {   // they must have been visible for a while
@@ -372,15 +375,16 @@ TEST_F(NamingDialogs, LetAllSongsReplaceThoseThatHaveTheirNames)
             click(dialog, "accept");
         return starts == true;
     }));
-    const char *const names[] = {"Song", "Song (2)", "Kept (2)", "Live (2)"};
+    const char *const names[] = {"Song", "Song (2)", "Kept (2)", "Long", "Live (2)"};
     for (size_t i = 0; i < std::size(names); ++i) {
         const ZKTCheckFileNamesEntry &entry = state->entries[i];
         EXPECT_EQ(entry.destination, PathFromOS(files / ("out/" + std::string(names[i]) + ".flac")));
         EXPECT_TRUE(entry.checked);
         EXPECT_EQ(entry.existing.Contains(entry.destination), i < 2);
     }
-    EXPECT_FALSE(state->entries[4].checked);
-    EXPECT_EQ(state->entries[5].destination, PathFromOS(files / "out/Done (2).flac"));
+    EXPECT_FALSE(state->entries[5].checked);
+    EXPECT_EQ(state->entries[6].destination, PathFromOS(files / "out/Done (2).flac"));
+    EXPECT_EQ(state->entries[7].destination, PathFromOS(files / "out/Other (2).flac"));
 }
 
 // "Intro.flac" and another song, "Intro.mp3", are converted to MP3 in their folder.
