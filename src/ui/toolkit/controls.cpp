@@ -16,6 +16,7 @@
 #include <QPainter>
 #include <QProgressBar>
 #include <QTextDocument>
+#include <QTimer>
 #include <QToolTip>
 
 namespace
@@ -248,6 +249,14 @@ QProgressBar *progressBar(const char *name, const QString &accessibleName, bool 
     bar->setProperty(QuietProperty, quiet);
     bar->setFixedHeight(scaled(quiet ? 4 : 8));
     return bar;
+}
+
+void afterClick(QObject *context, std::function<void()> function)
+{
+    if (QGuiApplication::mouseButtons() == Qt::NoButton)
+        return function();
+    QTimer::singleShot(QApplication::doubleClickInterval(), context,
+                       [context, function = std::move(function)] { afterClick(context, function); });
 }
 
 void popUpMenu(QMenu *menu, QWidget *below)

@@ -6,6 +6,8 @@
 #include <QPushButton>
 #include <QToolButton>
 
+#include <functional>
+
 class QCheckBox;
 class QLineEdit;
 class QMenu;
@@ -70,6 +72,9 @@ QProgressBar *progressBar(const char *name, const QString &accessibleName, bool 
 
 // Opens the menu below the control, and deletes it when it closes.
 void popUpMenu(QMenu *menu, QWidget *below);
+// Calls the function at once, or when a click that is under way has ended, with a second one that may follow.
+// Otherwise, a function that moves controls would let the click hit another one.
+void afterClick(QObject *context, std::function<void()> function);
 bool isTextField(const QWidget *control);   // of one line; false if there is no control
 // Inserts the text after the selection, and gives the field the focus.
 void insertText(QLineEdit *field, const QString &text);

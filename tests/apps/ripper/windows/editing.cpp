@@ -274,19 +274,28 @@ TEST_F(Editing, TogglesTheCompilationAsItWasShown)
     EXPECT_FALSE(session().disc.isCompilation());
 }
 
-TEST_F(Editing, UnticksTheTrackThatIsClickedAfterTheGenreWasTyped)
+// They show further boxes or columns, which would move the tracks.
+TEST_F(Editing, UnticksTheTrackThatIsClickedAfterATextWasTyped)
 {
     openWithDisc();
-    find(view, "Genre")->setFocus();
-    typeInto(QApplication::focusWidget(), "Classical");
     auto *const tracks = find<QTableView>(view, "tracks");
+    const auto areArtistsShown = [&] {
+        return !tracks->isColumnHidden(static_cast<int>(TrackColumn::Artist));
+    };
     const QRect cell = tracks->visualRect(tracks->model()->index(1, static_cast<int>(TrackColumn::Check)));
     const QPoint mark(cell.left() + scaled(Metrics::tableMargin + 6), cell.center().y());
     const QPoint place = tracks->viewport()->mapTo(window, mark);
-    QTest::mousePress(window->windowHandle(), Qt::LeftButton, {}, place);
-    processEvents();   // further boxes for classical music would move the tracks
-    QTest::mouseRelease(window->windowHandle(), Qt::LeftButton, {}, place);
-    EXPECT_FALSE(session().disc.tracks()[1].checked);
+    for (const auto &[field, text] : {std::pair("Album Artist", "Various Artists"), {"Genre", "Classical"}}) {
+        const bool wasChecked = session().disc.tracks()[1].checked;
+        find(view, field)->setFocus();
+        typeInto(QApplication::focusWidget(), text);
+        QTest::mousePress(window->windowHandle(), Qt::LeftButton, {}, place);
+        processEvents();
+        EXPECT_FALSE(areArtistsShown() && field == std::string("Album Artist"));
+        QTest::mouseRelease(window->windowHandle(), Qt::LeftButton, {}, place);
+        EXPECT_NE(session().disc.tracks()[1].checked, wasChecked) << field;
+        EXPECT_TRUE(waitUntil(areArtistsShown));
+    }
     EXPECT_TRUE(waitUntil([this] { return find(view, "classical")->isVisible(); }));
 }
 

@@ -8,11 +8,9 @@
 
 #include <QCheckBox>
 #include <QComboBox>
-#include <QGuiApplication>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QShortcut>
-#include <QTimer>
 
 constexpr int NumberWidth = 48;
 
@@ -241,16 +239,7 @@ void MetadataBoxes::refresh()
     }
     QMetaObject::invokeMethod(this, &MetadataBoxes::showCompilation, Qt::QueuedConnection);
     compilation_->setEnabled(isEditable);
-    showClassicalBoxes();
-}
-
-// A click may have finished the genre. The tracks below the boxes must not move before it has ended.
-void MetadataBoxes::showClassicalBoxes()
-{
-    if (QGuiApplication::mouseButtons() != Qt::NoButton)
-        QTimer::singleShot(20, this, &MetadataBoxes::showClassicalBoxes);
-    else
-        classical_->setVisible(fields_.shouldShowClassicalTags());
+    afterClick(this, [this] { classical_->setVisible(fields_.shouldShowClassicalTags()); });
 }
 
 // A click on the box may first finish a text that changes it, such as "Various Artists". The click is meant

@@ -44,7 +44,6 @@ private:
     void onEdited(Box &box);
     void commit(Box &box);
     void refresh();
-    void showClassicalBoxes();
     void showCompilation();
 
     ShownDisc &disc_;

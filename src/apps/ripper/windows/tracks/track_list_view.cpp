@@ -4,6 +4,7 @@
 #include "apps/ripper/state/metadata/clipboard_text.h"
 #include "apps/ripper/windows/tracks/status_delegate.h"
 #include "ui/models/text.h"
+#include "ui/toolkit/controls.h"
 #include "ui/toolkit/item_delegate.h"
 #include "ui/toolkit/menu_items.h"
 #include "ui/toolkit/rating_stars.h"
@@ -127,8 +128,9 @@ TrackListView::TrackListView(RipperSession &session)
     connect(&session.disc, &ShownDisc::commitRequested, this, &TrackListView::commitEdit);
     connect(&session.disc, &ShownDisc::checksChanged, viewport(), qOverload<>(&QWidget::update));
     connect(&session.disc, &ShownDisc::ripStateChanged, this, &TrackListView::followRip);
-    connect(&session.disc, &ShownDisc::metaChanged, this, &TrackListView::showDifferentArtists);
-    connect(&session.disc, &ShownDisc::trackListChanged, this, &TrackListView::showDifferentArtists);
+    const auto onChanged = [this] { afterClick(this, [this] { showDifferentArtists(); }); };
+    connect(&session.disc, &ShownDisc::metaChanged, this, onChanged);
+    connect(&session.disc, &ShownDisc::trackListChanged, this, onChanged);
     connect(model_, &TrackListModel::modelReset, this, &TrackListView::refresh);
     connect(model_, &TrackListModel::modelReset, this,
             [this] { horizontalHeader()->setSortIndicator(-1, Qt::AscendingOrder); });
