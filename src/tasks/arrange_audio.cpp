@@ -1,5 +1,6 @@
 #include "tasks/arrange_audio.h"
 
+#include "core/application.h"
 #include "core/files/companions.h"
 #include "core/files/creation_error.h"
 #include "core/files/disc_folders.h"
@@ -282,7 +283,9 @@ public:
 
     void UpdatePlaylists() const
     {
-        for (const OutdatedPlaylist &playlist : ::UpdatePlaylists(newPaths_, FindRoot(options_)))
+        const XStrList musicFolders = {FindRoot(options_).c_str(),
+                                       GetKnownFolder(KnownFolder::Music).c_str()};
+        for (const OutdatedPlaylist &playlist : ::UpdatePlaylists(newPaths_, musicFolders))
             StdReportInfo(XStr::Printf(L"'%s' still names %u of the moved files by their old paths.",
                                        playlist.Path, playlist.MissingFiles),
                           report_);

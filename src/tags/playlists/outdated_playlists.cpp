@@ -168,7 +168,7 @@ bool UpdatePlaylist(const OutdatedPlaylist &playlist, const std::map<XStr, XStr>
 
 }   // namespace
 
-std::vector<OutdatedPlaylist> FindOutdatedPlaylists(const XStrList &oldPaths, const XStr &musicFolder)
+std::vector<OutdatedPlaylist> FindOutdatedPlaylists(const XStrList &oldPaths, const XStrList &musicFolders)
 {
     std::set<XStr> folders;
     for (const XStr &path : oldPaths)
@@ -176,14 +176,16 @@ std::vector<OutdatedPlaylist> FindOutdatedPlaylists(const XStrList &oldPaths, co
             folder = GetParentFolder(RemoveTrailingSlashes(folder));
     PlaylistSearch search(oldPaths);
     // The old paths have no links.
-    if (!musicFolder.IsEmpty() && folders.contains(EnsureTrailingSlash(PlainPath(musicFolder))))
-        search.SearchTree(musicFolder);
+    for (const XStr &musicFolder : musicFolders)
+        if (folders.contains(EnsureTrailingSlash(PlainPath(musicFolder))))
+            search.SearchTree(musicFolder);
     for (const XStr &folder : folders)
         search.SearchFolder(folder);
     return search.TakeFound();
 }
 
-std::vector<OutdatedPlaylist> UpdatePlaylists(const std::map<XStr, XStr> &newPaths, const XStr &musicFolder)
+std::vector<OutdatedPlaylist> UpdatePlaylists(const std::map<XStr, XStr> &newPaths,
+                                              const XStrList &musicFolders)
 {
     XStrList oldPaths;
     std::map<XStr, XStr> plainPaths;
@@ -191,7 +193,7 @@ std::vector<OutdatedPlaylist> UpdatePlaylists(const std::map<XStr, XStr> &newPat
         oldPaths.Add(oldPath);
         plainPaths.emplace(PlainPath(oldPath), newPath);
     }
-    std::vector<OutdatedPlaylist> playlists = FindOutdatedPlaylists(oldPaths, musicFolder);
+    std::vector<OutdatedPlaylist> playlists = FindOutdatedPlaylists(oldPaths, musicFolders);
     std::erase_if(playlists,
                   [&](const OutdatedPlaylist &playlist) { return UpdatePlaylist(playlist, plainPaths); });
     return playlists;

@@ -13,9 +13,10 @@ struct OutdatedPlaylist {
 // Finds the playlists and CUE sheets that name files which were moved or deleted. They are searched in the
 // old folders and those above them, and below the music folder, if one is given, when it contained such
 // files.
-std::vector<OutdatedPlaylist> FindOutdatedPlaylists(const XStrList &oldPaths, const XStr &musicFolder = {});
+std::vector<OutdatedPlaylist> FindOutdatedPlaylists(const XStrList &oldPaths,
+                                                    const XStrList &musicFolders = {});
 
 // Gives the entries of moved files their new paths in the playlists that FindOutdatedPlaylists finds. The
 // rest of a playlist stays as it is. Returns those that could not be changed, such as CUE sheets.
 std::vector<OutdatedPlaylist> UpdatePlaylists(const std::map<XStr, XStr> &newPaths,
-                                              const XStr &musicFolder = {});
+                                              const XStrList &musicFolders = {});
