@@ -67,6 +67,15 @@ ZKTProfile ZKTProfile::fetchFromRegistry(const XStr &profileName, const XStr &ba
     return profile;
 }
 
+void ZKTProfile::fetchOwnLocation()
+{
+    const ZKTProfile stored = fetchFromRegistry(profileName, batchProfileName);
+    if (!stored.hasOwnLocation)
+        return;
+    output.fileNaming = stored.output.fileNaming;
+    hasOwnLocation = true;
+}
+
 ZKTProfile ZKTProfile::withDefaults(const XStr &profileName, const XStr &batchProfileName)
 {
     ZKTProfile profile = fetchFromRegistry(profileName, batchProfileName);

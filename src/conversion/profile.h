@@ -22,6 +22,7 @@ public:
     // Returns a profile with the default values, all of which will be saved.
     static ZKTProfile withDefaults(const XStr &profileName, const XStr &batchProfileName);
     void saveToRegistry(XRegistryTransaction &transaction) const;
+    void fetchOwnLocation();   // if the stored profile has one
     // Saves only what was changed since the profile was read or saved, because another window may have
     // changed the rest.
     bool saveProfile();

@@ -187,8 +187,10 @@ void ZKTPreConvertDialog::chooseProfile(const XStr &name)
     const ZKTFileNaming shown = setup_->output().fileNaming;
     (void)setup_->config.setActiveProfileName(name);   // only the next preselection is lost
     // Who has chosen a folder before the format wants the files there. Tasks without a folder hand it on.
-    if (ZKTProfile &chosen = *setup_->config.activeProfile();
-        !chosen.hasOwnLocation || !chosen.output.writesIntoFolder())
+    ZKTProfile &chosen = *setup_->config.activeProfile();
+    if (!chosen.hasOwnLocation)
+        chosen.fetchOwnLocation();   // another window may have stored one
+    if (!chosen.hasOwnLocation || !chosen.output.writesIntoFolder())
         chosen.output.fileNaming = shown;
     showProfile();
     // The user has just chosen the task by its name, but not the hidden rules that it kept from an earlier
@@ -247,10 +249,8 @@ void ZKTPreConvertDialog::convert()
         return;
     convert_->setFocus();   // completes pending text input
     const QXEncoderDesc *const encoder = setup_->output().encoderDesc();
-    if (!encoder || !encoderPage_->validate() || !areTagsSaved())
-        return;
-    setup_->config.activeProfile()->hasOwnLocation = true;
-    confirmSourceChange([this] { checkDestinations(); });
+    if (encoder && encoderPage_->validate() && areTagsSaved())
+        confirmSourceChange([this] { checkDestinations(); });
 }
 
 // Otherwise, the songs would be converted without the tags that the user has just typed. If a tag editor is
@@ -347,11 +347,15 @@ void ZKTPreConvertDialog::checkDestinations()
             output.encoderDesc() && output.encoderDesc()->outputsFiles &&
             naming.fileNamingType != ZKTFileNaming::SameFolder && naming.destination)
             destinations.push_back(*naming.destination);
+    const auto start = [this] {
+        setup_->config.activeProfile()->hasOwnLocation = true;
+        QXConvertContext::preConvertDone(*setup_, shared_from_this());
+    };
     if (destinations.empty())
-        return QXConvertContext::preConvertDone(*setup_, shared_from_this());
+        return start();
 
     slowDisk_.start();
-    destinationCheck_.start([this, destinations](const BackgroundTask::Post &post) mutable {
+    destinationCheck_.start([this, start, destinations](const BackgroundTask::Post &post) mutable {
         QString problem, advice;
         for (ZKTLocationDescriptor &folder : destinations) {
             const bool isMissing = !folder.isReachable();
@@ -361,10 +365,10 @@ void ZKTPreConvertDialog::checkDestinations()
             advice = isMissing ? toQ(folder.missingDiskAdvice()) : "Its disk is write-protected.";
             break;
         }
-        post([this, problem, advice] {
+        post([this, start, problem, advice] {
             resetConvertButton();
             if (problem.isEmpty())
-                return QXConvertContext::preConvertDone(*setup_, shared_from_this());
+                return start();
             tell(this, problem, advice);
         });
     });
