@@ -66,8 +66,12 @@ void ZKTCheckFilenamesState::updateExistingFiles()
     for (const ZKTSkippedSource &source : skipped)
         for (const XStr &path : source.source2.files())
             sources_.Add(path);
-    // They were converted in place, and another conversion would change them again.
-    std::erase_if(unsafeFiles, [this](const auto &file) { return sources_.Contains(file.first); });
+    // Another conversion would change them again, so the user is asked.
+    for (const auto &[path, file] : unsafeFiles)
+        if (sources_.Contains(path))
+            convertedSources.insert(path);
+    for (const XStr &path : convertedSources)
+        unsafeFiles.erase(path);
     alreadyExists.clear();
     existingFiles.clear();
     for (ZKTCheckFileNamesEntry *const entry : allEntries()) {
@@ -96,6 +100,7 @@ std::optional<ZKTExistingFile> ZKTCheckFilenamesState::findExistingFile(const XS
     if (found.file.IsEmpty())
         return std::nullopt;
     found.isSource = sources_.Contains(path);
+    found.wasConverted = convertedSources.contains(path);
     return found;
 }
 

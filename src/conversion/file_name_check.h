@@ -54,8 +54,9 @@ struct ZKTCheckFileNamesEntry {
 
 // An existing file with the path of an output.
 struct ZKTExistingFile {
-    ReplaceableFiles file;   // in the state in which it was found
-    bool isSource = false;   // it is also a source of this conversion
+    ReplaceableFiles file;       // in the state in which it was found
+    bool isSource = false;       // it is also a source of this conversion
+    bool wasConverted = false;   // the same, and the last run has already converted it in place
 };
 
 // A source that an encoder skips.
@@ -82,7 +83,8 @@ struct ZKTCheckFilenamesState {
     std::set<XFileName> alreadyExists;                    // existing files among all that the entries write
     std::map<XFileName, ZKTExistingFile> existingFiles;   // with the same paths
     std::map<XFileName, ReplaceableFiles>
-        unsafeFiles;                    // existing files that are replaced without a question
+        unsafeFiles;                        // existing files that are replaced without a question
+    std::set<XFileName> convertedSources;   // sources that the last run has converted in place
     std::set<XFileName> sameTracks;     // in the ripper: existing files that hold the track with their name
     std::set<XFileName> otherDiscs;     // in the ripper: existing files with songs of other discs
     std::set<XFileName> ownFiles;       // in the ripper: those that this disc's last rip has written

@@ -165,10 +165,11 @@ QVariant ExistingFilesModel::statusData(const Row &row, int role) const
     const ZKTExistingFile *const file = found(row);
     const bool isSource = file && file->isSource, isWritten = isEntryChecked(row) && isChecked(row);
     const Appearance appearance =
-        isSource && isWritten ? Appearance{"Source file", "x-octagon-fill", Tone::Bad}
-        : isSource            ? Appearance{"Source file", "dash-circle", Tone::Secondary}
-        : !isWritten          ? Appearance{row.isOfBatch ? "Kept" : "Skipped", "dash-circle", Tone::Secondary}
-        : !file               ? Appearance{"New", "check-circle-fill", Tone::Good}
+        isSource ? Appearance{file->wasConverted ? "Done before" : "Source file",
+                              isWritten ? "x-octagon-fill" : "dash-circle",
+                              isWritten ? Tone::Bad : Tone::Secondary}
+        : !isWritten ? Appearance{row.isOfBatch ? "Kept" : "Skipped", "dash-circle", Tone::Secondary}
+        : !file      ? Appearance{"New", "check-circle-fill", Tone::Good}
         : row.isOfBatch   // the older songs of a playlist stay in it
             ? Appearance{"Extended", "check-circle-fill", Tone::Good}
             : Appearance{"Exists", "exclamation-triangle-fill", Tone::Warning};
@@ -274,8 +275,12 @@ void ExistingFilesModel::keepOneCheckedForEachFile(const ZKTCheckFileNamesEntry 
 
 void ExistingFilesModel::toggleAll(bool checked)
 {
+    const auto isLeftOut = [&](const Row &row) {
+        return checked ? found(row) && found(row)->wasConverted
+                       : row.isOfBatch;   // a playlist loses nothing when new songs are added
+    };
     for (Row &row : rows_)
-        if (checked || !row.isOfBatch)   // a playlist loses nothing when new songs are added
+        if (!isLeftOut(row))
             setChecked(row, checked);
     keepOneCheckedForEachFile();
     emitChanges();

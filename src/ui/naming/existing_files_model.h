@@ -25,7 +25,8 @@ public:
     QVariant data(const QModelIndex &index, int role) const override;
     bool setData(const QModelIndex &index, const QVariant &value, int role) override;
 
-    void toggleAll(bool checked);   // playlists are only unchecked one by one
+    // Playlists are only unchecked one by one, and sources that the last run has converted only checked so.
+    void toggleAll(bool checked);
     void uncheckExisting();
     void checkRows(const QList<int> &rows, bool checked);
     void appendToNames(const QString &suffix);

@@ -440,6 +440,26 @@ TEST_F(NamingDialogs, NoSongLosesItsOldFileWithoutGettingANewOne)
     EXPECT_EQ(state->numItemsChecked(), 0u) << "it would replace the second song again";
 }
 
+// Their card was removed during a conversion in place, whose effects would act on them again.
+TEST_F(NamingDialogs, CheckAllLeavesOutSourcesThatWereConvertedBefore)
+{
+    files.Run("for i in 1 2; do sox -n -r 8000 -b 16 $i.flac synth 1 sine; done");
+    const XStr done = PathFromOS(files / "1.flac");
+    ZKTMultiEncEntry output;
+    output.encoder = L"FLAC";
+    output.fileNaming =
+        ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathFromOS(files / "")));
+    *state = CheckFileNames({{.source2 = QXConvertSource::withURL(done), .unsafeOutputs = {done.c_str()}},
+                             {QXConvertSource::withURL(PathFromOS(files / "2.flac"))}},
+                            {output});
+    confirmFileNames(state, nullptr, [](bool) {});
+    trigger(waitForSheet(), "Check All");
+    EXPECT_FALSE(state->entries[0].checked);
+    EXPECT_TRUE(state->entries[1].checked);
+    const QAbstractItemModel *const rows = find<ZKTTableView>(waitForSheet(), "existingFiles")->model();
+    EXPECT_EQ(rows->index(0, ExistingFilesModel::Status).data(), "Done before");
+}
+
 TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
 {
     enum { LowWater, Playlist, NineBells, Harbour };
