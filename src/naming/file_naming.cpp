@@ -269,7 +269,7 @@ NTag ZKTFileNaming::variablesFor(const XStr &source, const QXMediaFileInfo *info
         NamingAddEncoderVariables(variables, info->MediaProps);
     }
     if (!dspEffectsString.IsEmpty())
-        NamingApplyTagEffects(variables, dspEffectsString);
+        NamingApplyTagEffects(variables, dspEffectsString, source);
     NamingAddDateVariables(variables, source);
     if (info)
         NamingAddLengthVariables(variables, info->lengthMS());

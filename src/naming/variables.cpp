@@ -174,7 +174,7 @@ NTag NamingVariablesToMoveFile(const XStr &path, const XStr &sourcePath, const N
     return set;
 }
 
-void NamingApplyTagEffects(NTag &set, const XStr &effectChain)
+void NamingApplyTagEffects(NTag &set, const XStr &effectChain, const XStr &source)
 {
     // Asking each effect for Property::ChangesOnlyTags would load plug-ins, which takes long.
     constexpr std::wstring_view tagProcessing = L"ID Tag Processing";
@@ -185,6 +185,7 @@ void NamingApplyTagEffects(NTag &set, const XStr &effectChain)
         STQxAudioInfo info;
         STQxEncoderFluid conversion;
         conversion.Info = &info;
+        conversion.Source = source;
         conversion.TagData = set.ToRaw();
         if (module.BeginConversion(conversion, HarmlessTagOptions(effect.Options)) &&
             !conversion.TagData.empty())

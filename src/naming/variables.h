@@ -32,4 +32,4 @@ NTag NamingVariablesToMoveFile(const XStr &path, const XStr &sourcePath, const N
 
 // Changes the tags as the effect chain will change them in the output. To save time, it runs no scripts and
 // reads no pictures. Fields that will be deleted are kept, because they can still be used in the name.
-void NamingApplyTagEffects(NTag &set, const XStr &effectChain);
+void NamingApplyTagEffects(NTag &set, const XStr &effectChain, const XStr &source = {});

@@ -35,11 +35,13 @@ bool Holds(const Statement &condition, const NTag &tags)
     return condition.Is(L"if") ? value.Equals(condition.Value, true) : value.Contains(condition.Value, true);
 }
 
-void Perform(const Statement &action, NTag &tags)
+void Perform(const Statement &action, NTag &tags, const XStr &source)
 {
     if (!action.Is(L"SET"))
         return;
-    const XStr value = ExpandNamingPattern(action.Value, NamingVariablesFromTags(tags));
+    NTag variables = NamingVariablesFromTags(tags);
+    NamingAddSourceFileVariables(variables, source);
+    const XStr value = ExpandNamingPattern(action.Value, variables);
     if (value.IsEmpty())
         DeleteFields(tags, {action.Field.c_str()});
     else
@@ -48,7 +50,7 @@ void Perform(const Statement &action, NTag &tags)
 
 }   // namespace
 
-void ApplyConditionalRules(NTag &tags, const XStr &rules)
+void ApplyConditionalRules(NTag &tags, const XStr &rules, const XStr &source)
 {
     XStrList lines;
     SplitTextLines(rules, lines);
@@ -57,6 +59,6 @@ void ApplyConditionalRules(NTag &tags, const XStr &rules)
             continue;
         const Statement condition(lines[i]), action(lines[++i]);
         if (condition.IsComplete() && action.IsComplete() && Holds(condition, tags))
-            Perform(action, tags);
+            Perform(action, tags, source);
     }
 }

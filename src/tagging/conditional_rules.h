@@ -6,5 +6,6 @@
 //     if genre=
 //     SET genre=Unknown
 // IFCONTAINS looks for a part of the value; [anyvalue] stands for every text but the empty one. What SET
-// gives to a field is a naming pattern; an empty result deletes the field.
-void ApplyConditionalRules(NTag &tags, const XStr &rules);
+// gives to a field is a naming pattern; an empty result deletes the field. The source is for patterns such
+// as [origfilename].
+void ApplyConditionalRules(NTag &tags, const XStr &rules, const XStr &source);

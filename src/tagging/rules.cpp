@@ -94,7 +94,7 @@ bool ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &sou
     if (!kept.IsEmpty() || options.Contains(L"delall0"))
         KeepOnlyFields(tags, kept);
     ChangeLetterCase(tags, static_cast<LetterCase>(options.IntValue(L"case")));
-    ApplyConditionalRules(tags, ReadLines(options, L"rulemap"));
+    ApplyConditionalRules(tags, ReadLines(options, L"rulemap"), source);
     AddFields(tags, ReadFamily(options, L"add"));
     const bool succeeded = RunTagScript(tags, ReadLines(options, L"scripttags"), report);
     tags.MergeMoveFrom(unexported, false);

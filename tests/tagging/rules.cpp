@@ -38,7 +38,7 @@ XStr Text(const NTag &tags)
 XStr Apply(const wchar_t *before, const wchar_t *options)
 {
     NTag tags = Tags(before);
-    EXPECT_TRUE(ApplyTagRules(tags, XListElementValue(options), {}, {}, {}));
+    EXPECT_TRUE(ApplyTagRules(tags, XListElementValue(options), L"/in/03 Kyrie.wav", {}, {}));
     return Text(tags);
 }
 
@@ -145,6 +145,7 @@ TEST(TagRules, FollowConditions)
         {L"if title=x{_RET_}{_RET_}if title=x{_RET_}SET a=1", L"title=x", L"title=x|a=1"},
         {L"unless title=x{_RET_}SET a=1{_RET_}if title{_RET_}SET a=1{_RET_}if title=x", L"title=x",
          L"title=x"},
+        {L"if title=[anyvalue]{_RET_}SET title=[origfilename]", L"title=x", L"title=03 Kyrie"},
     };
     for (const auto &[rules, before, after] : cases)
         EXPECT_EQ(Apply(before, (L"-rulemap=\"" + XStr(rules) + L"\"").c_str()), after)
