@@ -91,7 +91,7 @@ XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const X
             audio.Lengthmsec = 0;   // that of the output is not known
         conversion.Info = &audio;
         NTag tags = info->IDTags;
-        NamingApplyTagEffects(tags, effectChain);
+        NamingApplyTagEffects(tags, effectChain, conversion.Source);
         conversion.TagData = tags.ToRaw();
         conversion.PropsData = info->MediaProps.ToRaw();
     }

@@ -207,7 +207,7 @@ bool KeepsSound(const ZKTMultiEncEntry &encoder)
 Song ReadSong(const SourceToConvert &source, const ZKTMultiEncEntry &encoder)
 {
     QXMediaFileInfo info = *source.readInfo();
-    NamingApplyTagEffects(info.IDTags, WriteDSPChain(encoder.dspEffects));
+    NamingApplyTagEffects(info.IDTags, WriteDSPChain(encoder.dspEffects), info.url);
     int64_t joinedLengthMs = 0;
     if (!source.source2.concatURLs().IsEmpty())
         for (const XStr &path : source.source2.files())
@@ -278,7 +278,8 @@ public:
     // The names of all other outputs are in the table.
     void FindFiles(const std::vector<ZKTCheckFileNamesEntry *> &entries,
                    const std::vector<SourceToConvert> &sources, const std::vector<ZKTMultiEncEntry> &encoders,
-                   const std::set<size_t> &sourceFiles, FileNumbers &numbers, PathTable &names)
+                   const std::set<size_t> &sourceFiles, const std::set<size_t> &finishedFiles,
+                   FileNumbers &numbers, PathTable &names)
     {
         const ZKTCheckFileNamesEntry &first = *entries[0];
         name_ = first.destination;
@@ -290,7 +291,8 @@ public:
                 break;
             if (exists && (number == 1 || names.Add(path)))
                 files_.push_back({number, sourceFiles.contains(numbers.Of(file)),
-                                  Song(QXMediaFileInfo::readLiteInfoFromFile(file))});
+                                  Song(QXMediaFileInfo::readLiteInfoFromFile(file)),
+                                  finishedFiles.contains(numbers.Of(file))});
         }
     }
 
@@ -446,10 +448,17 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
     for (const ZKTMultiEncEntry &encoder : encoders)
         keepsSound.push_back(KeepsSound(encoder));
     PathTable names(numbers);
-    std::set<size_t> sourceFiles;
+    std::set<size_t> sourceFiles, convertedFiles, finishedFiles;   // the last were made from other sources
     for (const SourceToConvert &source : sources)
-        for (const XStr &path : source.source2.files())
+        for (const XStr &path : source.source2.files()) {
             sourceFiles.insert(numbers.Of(path));
+            if (source.finished.empty())
+                convertedFiles.insert(numbers.Of(path));
+        }
+    for (const SourceToConvert &source : sources)
+        if (!convertedFiles.contains(numbers.Of(source.source2.urlForConversion())))
+            for (const QXFinishedSource::Output &output : source.finished)
+                finishedFiles.insert(numbers.Of(output.path));
     std::vector<std::vector<ZKTCheckFileNamesEntry *>> outputsByName;
     std::set<size_t> replacedSources;
     // Only one output can replace a source. Others with its name get numbers.
@@ -466,6 +475,11 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
             outputsByName.emplace_back();
         outputsByName[*names.Find(entry.destination)].push_back(&entry);
     }
+    std::vector<bool> needsNumber;
+    for (const auto &outputs : outputsByName)
+        needsNumber.push_back(outputs.size() > 1 ||
+                              (!sources[outputs[0]->userData].destinationUser &&
+                               finishedFiles.contains(numbers.Of(outputs[0]->destination))));
     // Audio is decoded, which takes a while. Each name is counted after its last comparison.
     progress.NamesToCompare = outputsByName.size();
     std::vector<Found> found(outputsByName.size(), Found::SeveralNumbers);
@@ -473,7 +487,7 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
         const ZKTCheckFileNamesEntry &first = *outputsByName[i][0];
         const SourceToConvert &source = sources[first.userData];
         const ZKTMultiEncEntry &encoder = encoders[first.encoder];
-        if (outputsByName[i].size() > 1)
+        if (needsNumber[i])
             return;
         if (source.destinationUser)
             found[i] = Found::SameSong;   // with a typed name, the user decides what it replaces
@@ -493,7 +507,8 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
     std::vector<NumberedOutputs> numbered(outputsByName.size());
     for (size_t i = 0; i < numbered.size(); ++i)
         if (needsNumbers(i))
-            numbered[i].FindFiles(outputsByName[i], sources, encoders, sourceFiles, numbers, names);
+            numbered[i].FindFiles(outputsByName[i], sources, encoders, sourceFiles, finishedFiles, numbers,
+                                  names);
     ForEachInParallel(numbered.size(), [&](size_t i) {
         const bool allKeepSound = std::ranges::all_of(
             outputsByName[i], [&](const auto *output) { return keepsSound[output->encoder]; });

@@ -103,6 +103,26 @@ TEST(FileNameCheck, ReplacesUnsafeOutputsOfTheLastRunWithoutAQuestion)
     EXPECT_EQ(state.entries[0].destination, PathFromOS(files / "out/a.flac"));
 }
 
+// The failed source can be a damaged copy of a song whose output has the name.
+TEST(FileNameCheck, KeepsTheFinishedOutputsOfARepeatedRun)
+{
+    const SettingsFolder files;
+    files.Run("mkdir a b out; sox -n -b 16 a/song.wav synth 2 sine; cp a/song.wav b; cp a/song.wav out");
+    const ZKTMultiEncEntry output = Output(L"Wave", PathFromOS(files / "out"), L"[origfilename]");
+    const SourceToConvert copy = {QXConvertSource::withURL(PathFromOS(files / "b/song.wav"))},
+                          finished = {.source2 = QXConvertSource::withURL(PathFromOS(files / "a/song.wav")),
+                                      .finished = {{PathFromOS(files / "out/song.wav"), 0,
+                                                    std::make_shared<const ZKTMultiEncEntry>(output), true}}};
+    ZKTCheckFilenamesState state = CheckFileNames({finished, copy}, {output});
+    ASSERT_EQ(state.entries.size(), 1u);
+    EXPECT_EQ(state.entries[0].destination, PathFromOS(files / "out/song (2).wav"));
+
+    // Two stopped runs had the same source, and only the second one has finished it.
+    state = CheckFileNames({finished, {finished.source2}}, {output});
+    ASSERT_EQ(state.entries.size(), 1u);
+    EXPECT_EQ(state.entries[0].destination, PathFromOS(files / "out/song.wav"));
+}
+
 TEST(FileNameCheck, MakesOnlyTheMissingOutputsOfASourceAgain)
 {
     const SettingsFolder files;
