@@ -63,6 +63,21 @@ TEST_F(Outputs, HaveATagForHDCD)
     EXPECT_EQ(BuildResultTags({0, {{L"_HDCD", L"Yes", {}}}}, settings).GetValue(L"HDCD"), L"Yes");
 }
 
+TEST_F(Outputs, TellWhatAVerifiedFileProves)
+{
+    disc.Tracks = {{}};
+    Insert();
+    for (const RippingMethod method : {Burst, Secure}) {
+        SetMethod(method);
+        folder.Run("rm -rf out");
+        Ripper ripper(0, out);
+        ripper.Track(0).lstTrackEncoders[0].EncoderArgs = L"-verify";
+        EXPECT_TRUE(ripper.Run());
+        EXPECT_THAT(ripper.Information(), HasSubstr("Audio File Passed Verification"));
+        EXPECT_EQ(ripper.Information().find("Burst doesn't check") != std::string::npos, method == Burst);
+    }
+}
+
 TEST_F(Outputs, ReplaceOnlyTheCoverOfAnEarlierRip)
 {
     disc.Tracks = {{}};

@@ -3,6 +3,7 @@
 #include "cdrip/encoding/output_files.h"
 #include "cdrip/encoding/rip_tags.h"
 #include "core/files/creation_error.h"
+#include "engine/bases/encoder.h"
 #include "engine/module_lookup.h"
 #include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
@@ -176,6 +177,16 @@ void clCPUEncoder::onOutput(const XStr &path)
                                   .HasOtherName = true},
                                  queueIndex_, outputIndex_);
     output_.OutputName = path;
+}
+
+void clCPUEncoder::onInfoLine(const XStr &line)
+{
+    AddInformation(line);
+    // Encoders compare the file with the audio that they got.
+    if (line == PassedVerificationMessage && rip_.Settings.Method == RippingMethod::Burst)
+        AddInformation(
+            L"The file holds what the drive has read. Burst doesn't check whether that is what is on "
+            L"the disc; Secure does.");
 }
 
 // A worker that was stopped or made to fail reports errors that only follow from that.

@@ -42,7 +42,7 @@ private:
     const XStr &WrittenFile() const;
 
     void onPercentDone(int percent) override;
-    void onInfoLine(const XStr &line) override { AddInformation(line); }
+    void onInfoLine(const XStr &line) override;
     void onErrorLine(const XStr &line) override;
     void onOutput(const XStr &path) override;
     void onDebug(const XStr &line) override { rip_.Debug(line); }

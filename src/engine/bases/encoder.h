@@ -9,6 +9,9 @@
 
 #include <optional>
 
+// The information line of encoders that have decoded and compared their file.
+constexpr std::wstring_view PassedVerificationMessage = L"Audio File Passed Verification";
+
 // The constant properties of an encoder.
 struct EncoderDescription {
     const wchar_t *Extension;   // or NoFileExtension

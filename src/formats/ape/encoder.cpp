@@ -88,7 +88,7 @@ bool clEncoder_APE::End(STQxEncoderFluid &conversion)
         return true;
     if (!Verify())
         return Fail(L"Error audio file failed verification '" + file_.Path() + L"'.", "EndConversion");
-    StdReportInfo(L"Audio File Passed Verification", report_);
+    StdReportInfo(PassedVerificationMessage, report_);
     return true;
 }
 

@@ -277,7 +277,7 @@ bool clEncoder_FLAC::End(STQxEncoderFluid &conversion)
         return true;
     if (!VerifyFLACFile(file_.Path()))
         return Fail(L"Error audio file failed verification '" + file_.Path() + L"'.");
-    StdReportInfo(L"Audio File Passed Verification", report_);
+    StdReportInfo(PassedVerificationMessage, report_);
     return true;
 }
 

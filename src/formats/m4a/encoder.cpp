@@ -94,7 +94,7 @@ bool clEncoder_ALAC::End(STQxEncoderFluid &conversion)
         return true;
     if (!Verify())
         return Fail(L"Error audio file failed verification '" + conversion.Destination + L"'.");
-    StdReportInfo(L"Audio File Passed Verification", report_);
+    StdReportInfo(PassedVerificationMessage, report_);
     return true;
 }
 

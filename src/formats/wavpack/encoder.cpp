@@ -248,7 +248,7 @@ bool clEncoder_WavPack::End(STQxEncoderFluid &conversion)
     if (options_.Contains(L"verify")) {
         if (!TestWavPackFile(file_.File.Path(), correctionFile_))
             return Fail(L"Error audio file failed verification '" + file_.File.Path() + L"'.");
-        StdReportInfo(L"Audio File Passed Verification", report_);
+        StdReportInfo(PassedVerificationMessage, report_);
     }
     // Without a new correction file, this removes an old one, which does not fit the new audio.
     conversion.Companions.push_back({correctionFile_, GetCorrectionPath(conversion.FinalDestination)});

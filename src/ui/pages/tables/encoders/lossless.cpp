@@ -9,7 +9,7 @@ namespace
 
 Field verifyField(XStr id)
 {
-    return {std::move(id), FieldKind::Check, StoredAs::Flag, L"&Verify the written audio"};
+    return {std::move(id), FieldKind::Check, StoredAs::Flag, L"&Verify the written file"};
 }
 
 PageTable pcmTable(XStr name, bool isAIFF)
