@@ -52,7 +52,7 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
                     ? " A new file has a number if another song has its name; remove it to replace that song."
                     : " A new image has a number if another one has its name.";
     if (replaceSongs_)
-        note += " The menu above the list does so for all checked files.";
+        note += " The menu above the list does so for all checked songs with the same tags.";
     if (model_->hasSourceFiles())
         note += " Source files of this conversion are only overwritten when you check them.";
     else if (!model_->isConversion() && model_->hasSkippedFiles())
