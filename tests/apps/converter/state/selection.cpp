@@ -34,6 +34,35 @@ TEST(BatchSelection, UpdatesTheStatesOfParentFolders)
     EXPECT_TRUE(selection.isEmpty());
 }
 
+TEST(BatchSelection, TellsWhetherMostOfItWasLost)
+{
+    const auto select = [](std::initializer_list<const wchar_t *> folders, int files = 0) {
+        BatchSelection selection;
+        for (const wchar_t *folder : folders)
+            selection.setFolderState(folder, Recursive);
+        for (int i = 0; i < files; ++i)
+            selection.setFileChecked(L"/songs/" + XStr(std::to_wstring(i)), true);
+        return selection;
+    };
+    struct {
+        BatchSelection before, after;
+        bool isLost;
+    } cases[] = {
+        {select({L"/m/a", L"/m/b", L"/m/c"}), {}, true},
+        {select({L"/m/a", L"/m/b", L"/m/c"}), select({L"/m/c", L"/m/d", L"/m/e"}), true},
+        {select({L"/m/a", L"/m/b", L"/m/c"}), select({L"/m/a", L"/m/b"}), false},
+        {select({L"/m/a", L"/m/b", L"/m/c"}), select({L"/m"}), false},
+        {select({L"/m"}), select({L"/m/a"}), true},
+        {select({L"/m"}, 9), select({}, 9), true},
+        {select({L"/m"}, 9), select({L"/m"}, 2), true},
+        {select({L"/m"}, 9), select({L"/m"}, 8), false},
+        {{}, select({L"/m"}), false},
+    };
+    cases[3].after.setFolderState(L"/m/a/live", Unchecked);
+    for (const auto &[before, after, isLost] : cases)
+        EXPECT_EQ(after.losesMostOf(before), isLost) << &before - &cases[0].before;
+}
+
 // Compares the selection after random changes with a simple list of all files, in a folder tree of three
 // levels.
 TEST(BatchSelection, KeepsEveryCheckMarkAlsoWhenStored)

@@ -1,5 +1,6 @@
 #include "apps/converter/windows/batch/batch_window.h"
 #include "apps/converter/windows/batch/file_list_dialog.h"
+#include "apps/converter/windows/batch/file_table.h"
 #include "apps/converter/windows/batch/filters_dialog.h"
 #include "apps/converter/windows/batch/permissions_panel.h"
 #include "apps/converter/windows/conversion/join_order_dialog.h"
@@ -289,6 +290,66 @@ TEST_F(BatchConverterWindow, AsksBeforeOtherFoldersOrAProfileReplaceTheCheckedOn
     chooseItem(host, "profile", "Car");
     answer("Replace");
     EXPECT_EQ(checked(), XStrList{a.c_str()});
+}
+
+TEST_F(BatchConverterWindow, AsksBeforeAProfileLosesMostOfItsFolders)
+{
+    for (const char *name : {"A/a", "B/b", "C/c"})
+        makeSong(std::string("Music/") + name + ".flac");
+    setDefaultFormat(L"Wave");
+    const auto open = [&] {
+        host = ZKTPanelHostBase::findLauncher();
+        press("batchConverter");
+        waitForPanel<ZKTBatchConvertDialog>();
+    };
+    const auto close = [&] {
+        host->close();
+        return waitUntil([] { return ZKTPanelHostBase::findLauncher(); });
+    };
+    const auto stored = [] {
+        return ZKTBatchConverterProfile::profileByName(L"Car")->selection.topmostCheckedFolders();
+    };
+    const XStrList all = {at("Music/A").c_str(), at("Music/B").c_str(), at("Music/C").c_str()};
+    open();
+    for (const char *folder : {"Music/A", "Music/B", "Music/C"})
+        toggle("folders", openFolder(folder));
+    chooseItem(host, "profile", "Create Profile");
+    QTest::keyClicks(find(waitForSheet(), "name"), "Car");
+    answer("Create");
+
+    press("reset");
+    answer("Yes");
+    toggle("folders", openFolder("Music/B"));
+    press("convert");
+    checkLooks(waitForSheet(), "converter-batch-change-profile");
+    answer("Cancel");
+    press("convert");
+    answer("Keep It");
+    waitForPanel<ZKTPreConvertDialog>();
+    press("convert");
+    ASSERT_TRUE(waitForText("Converted 1 file"));
+    press("finish");
+    waitForPanel<ZKTBatchConvertDialog>();
+    chooseItem(host, "profile", "Car");
+    EXPECT_EQ(waitForPanel<ZKTBatchConvertDialog>()->session().selection().topmostCheckedFolders(), all);
+    toggle("folders", openFolder("Music/B"));
+    ASSERT_TRUE(close()) << "It has asked after a small change.";
+    EXPECT_EQ(stored(), (XStrList{all[0].c_str(), all[2].c_str()}));
+
+    open();
+    press("list");
+    waitForPanel<ZKTBatchFileListDialog>();
+    auto *const files = find<FileTable>(host, "files");
+    static_cast<CheckListModel *>(files->model())->setAllCheckStates([](int row) { return row == 0; });
+    press("convert");
+    answer("Cancel");
+    press("back");
+    waitForPanel<ZKTBatchConvertDialog>();
+    EXPECT_EQ(stored(), (XStrList{all[0].c_str(), all[2].c_str()}));
+    host->close();
+    answer("Change It");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    EXPECT_EQ(stored(), XStrList{all[0].c_str()});
 }
 
 TEST_F(BatchConverterWindow, RemembersTheWidthOfTheFoldersAndTheSorting)

@@ -187,6 +187,20 @@ BatchSelection BatchSelection::fromMarks(const Marks &marks)
     return result;
 }
 
+bool BatchSelection::losesMostOf(const BatchSelection &earlier) const
+{
+    int folders = 0, files = 0;   // how many more were kept than lost
+    for (const auto &[path, mark] : earlier.marks_) {
+        if (mark == Mark::UncheckedFolder || mark == Mark::UncheckedFile)
+            continue;
+        const bool isKept = mark == Mark::CheckedFile    ? isFileChecked(path)
+                            : mark == Mark::NonRecursive ? checksNewFiles(path)
+                                                         : checksNewFolders(path);
+        (mark == Mark::CheckedFile ? files : folders) += isKept ? 1 : -1;
+    }
+    return folders < 0 || folders + files < 0;
+}
+
 void BatchSelection::repeatChanges(const BatchSelection &before, const BatchSelection &after)
 {
     Marks marks = marks_;

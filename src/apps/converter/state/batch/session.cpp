@@ -176,34 +176,43 @@ try {
     Q_EMIT profileChanged();   // makes the list show the current profile again
 }
 
+bool BatchSession::losesStoredSelection() const
+{
+    return !profileName().IsEmpty() && profile_.saveSelection && selection().losesMostOf(storedSelection_);
+}
+
 // Only changes are written, since another window may have changed other things, or deleted the profile.
-bool BatchSession::saveProfile()
+bool BatchSession::saveProfile(bool mayLoseSelection)
 try {
-    const bool isSelectionSaved = !profile_.saveSelection || selection() == storedSelection_;
+    const bool keepsStored = !mayLoseSelection && losesStoredSelection();
+    keepsStoredSelection_ = keepsStoredSelection_ && keepsStored;
+    const BatchSelection saved = keepsStored ? storedSelection_ : selection();
+    const bool isSelectionSaved = !profile_.saveSelection || saved == storedSelection_;
     if (profileName().IsEmpty() || (isStored_ && isSelectionSaved && filter() == storedFilter_))
         return true;
     ZKTBatchConverterProfile merged = profile_;
+    merged.selection = saved;
     if (std::optional<ZKTBatchConverterProfile> stored =
             ZKTBatchConverterProfile::profileByName(profileName())) {
         merged.selection = std::move(stored->selection);
-        merged.selection.repeatChanges(storedSelection_, selection());
+        merged.selection.repeatChanges(storedSelection_, saved);
         for (const XStr &field : ZKTFileFilter::filterNames())
             if (filter().filterForMeta(field) == storedFilter_.filterForMeta(field))
                 merged.filter.setFilterMeta(field, stored->filter.filterForMeta(field));
     }
     if (!merged.save(rootFolders()))
         return false;
-    rememberStored();
+    rememberStored(saved);
     return true;
 } catch (const KL::file_access_error &) {
     errno = EIO;
     return false;
 }
 
-void BatchSession::rememberStored()
+void BatchSession::rememberStored(BatchSelection selection)
 {
     if (profile_.saveSelection)
-        storedSelection_ = selection();
+        storedSelection_ = std::move(selection);
     storedFilter_ = filter();
     isStored_ = true;
 }
@@ -242,7 +251,8 @@ void BatchSession::applyProfile(ZKTBatchConverterProfile profile)
         Q_EMIT selectionChanged();
     }
     setFilter(std::move(profile.filter));
-    rememberStored();
+    rememberStored(selection());
+    keepsStoredSelection_ = false;
     Q_EMIT profileChanged();
 }
 

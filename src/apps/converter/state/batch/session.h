@@ -48,9 +48,14 @@ public:
     // Whether the profile has a selection that would replace one which no profile keeps.
     bool losesSelectionTo(const XStr &profile) const;
     void chooseProfile(const XStr &name);   // empty: none. Does not save the current profile
+    // Whether saving would lose most of the profile's selection. saveProfile then keeps that, unless told
+    // otherwise.
+    bool losesStoredSelection() const;
+    bool mustAskBeforeSaving() const { return losesStoredSelection() && !keepsStoredSelection_; }
+    void keepStoredSelection() { keepsStoredSelection_ = true; }   // the user's answer
     // If one of these fails, it returns false, errno holds the reason, and the session is unchanged. Copied
     // converter settings may remain stored.
-    [[nodiscard]] bool saveProfile();
+    [[nodiscard]] bool saveProfile(bool mayLoseSelection = false);
     [[nodiscard]] bool createProfile(const XStr &name, bool copyCurrent, bool saveSelection);
     [[nodiscard]] bool deleteProfile();
 
@@ -64,7 +69,7 @@ private:
     void addRootsForCheckedFolders();
     void applyProfile(ZKTBatchConverterProfile profile);
     void rememberProfile() const;
-    void rememberStored();
+    void rememberStored(BatchSelection selection);
 
     std::vector<FolderRoot> roots_;
     std::shared_ptr<const FolderReader> reader_;
@@ -74,4 +79,5 @@ private:
     BatchSelection storedSelection_, convertedSelection_;
     ZKTFileFilter storedFilter_;
     bool isStored_ = false;
+    bool keepsStoredSelection_ = false;
 };

@@ -240,11 +240,14 @@ void ZKTBatchConvertDialog::gather(Purpose purpose)
 {
     if (session_.selection().isEmpty())
         return QXNoFilesSelectedMsg::runWithWindow(this);
-    host()->setCurrentPanel(std::make_shared<ZKTBatchFileListGrabberDialog>(
-        session_, purpose != Purpose::List, shared_from_this(),
-        [this, purpose](const GatheredFiles &found, const FileEntries &entries) {
-            onGathered(purpose, found, entries);
-        }));
+    const auto start = [this, purpose] {
+        host()->setCurrentPanel(std::make_shared<ZKTBatchFileListGrabberDialog>(
+            session_, purpose != Purpose::List, shared_from_this(),
+            [this, purpose](const GatheredFiles &found, const FileEntries &entries) {
+                onGathered(purpose, found, entries);
+            }));
+    };
+    purpose == Purpose::List ? start() : saveProfileAndThen(this, start);
 }
 
 // Whether conversions with these settings leave their sources where they are.
@@ -320,11 +323,12 @@ void ZKTBatchConvertDialog::tellOfMissing(const XStrList &folders)
 
 void ZKTBatchConvertDialog::uncheckMissing(const XStrList &paths)
 {
+    const bool keepsStoredSelection = session_.losesStoredSelection();
     session_.changeSelection([&](BatchSelection &selection) {
         for (const XStr &path : paths)
             selection.removeMissing(path);
     });
-    saveProfile();
+    profiles_->saveProfile(!keepsStoredSelection);
 }
 
 void ZKTBatchConvertDialog::join(const XStrList &files)
@@ -335,6 +339,11 @@ void ZKTBatchConvertDialog::join(const XStrList &files)
 void ZKTBatchConvertDialog::saveProfile()
 {
     profiles_->saveProfile();
+}
+
+void ZKTBatchConvertDialog::saveProfileAndThen(QWidget *parent, const std::function<void()> &next)
+{
+    profiles_->saveProfileAndThen(parent, next);
 }
 
 QWidget *ZKTBatchConvertDialog::panelInitialFirstResponder()
@@ -348,6 +357,14 @@ void ZKTBatchConvertDialog::panelBeforeBacktraceFrom(ZKTPanel *from)
         saveProfile();
     files_.setWatching(true);
     refresh();
+}
+
+bool ZKTBatchConvertDialog::panelShouldClose(const std::function<void()> &close)
+{
+    const bool mustAsk = session_.mustAskBeforeSaving();
+    if (mustAsk)
+        saveProfileAndThen(this, close);
+    return !mustAsk;
 }
 
 void ZKTBatchConvertDialog::panelWillClose()

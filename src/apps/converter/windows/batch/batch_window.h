@@ -34,6 +34,7 @@ public:
     BatchSession &session() { return session_; }
     const XStr &profileName() const { return session_.profileName(); }
     void saveProfile();
+    void saveProfileAndThen(QWidget *parent, const std::function<void()> &next);   // may ask first
 
     QString panelName() const override { return "Batch Converter"; }
     QString panelHelpURL() const override { return "batches"; }
@@ -44,6 +45,7 @@ public:
     bool panelAllowsOpenFileMenu() const override { return true; }
     QWidget *panelInitialFirstResponder() override;
     void panelBeforeBacktraceFrom(ZKTPanel *) override;
+    bool panelShouldClose(const std::function<void()> &close) override;
     void panelWillClose() override;
     bool panelCanConfigure() const override { return true; }
     void panelConfigure() override;

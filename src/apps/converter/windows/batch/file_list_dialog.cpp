@@ -59,7 +59,9 @@ void ZKTBatchFileListDialog::convert()
     for (int row = 0; row < model_.rowCount(); ++row)
         if (model_.isChecked(row))
             sources.push_back(QXConvertSource::withURL(model_.pathAt(row)));
-    QXConvertContext::preConvertFrom(std::move(sources), host(), shared_from_this());
+    owner_->saveProfileAndThen(this, [this, sources = std::move(sources)] {
+        QXConvertContext::preConvertFrom(sources, host(), shared_from_this());
+    });
 }
 
 QWidget *ZKTBatchFileListDialog::panelInitialFirstResponder()

@@ -87,12 +87,36 @@ void BatchProfileBox::refresh()
     setCurrentText(toQ(shown));
 }
 
-void BatchProfileBox::saveProfile()
+void BatchProfileBox::saveProfile(bool mayLoseSelection)
 {
-    if (session_.saveProfile())
+    if (session_.saveProfile(mayLoseSelection))
         hasReportedFailure_ = false;
     else if (const XStr reason = GetLastErrorText(); !std::exchange(hasReportedFailure_, true))
         AlertUser(L"The profile '" + session_.profileName() + L"' could not be saved: " + reason);
+}
+
+void BatchProfileBox::saveProfileAndThen(QWidget *parent, const std::function<void()> &next)
+{
+    if (!session_.mustAskBeforeSaving()) {
+        saveProfile();
+        return next();
+    }
+    refresh();
+    if (std::exchange(afterAnswer_, next))
+        return;
+    askChoice(
+        parent, "Change the selection in the profile '" + toQ(session_.profileName()) + "'?",
+        "Most of its folders and files are no longer checked. If you keep it, they return when you choose "
+        "the profile again.",
+        {"Keep It", "Change It", "Cancel"}, [this](int choice) {
+            const std::function<void()> next = std::exchange(afterAnswer_, {});
+            if (choice == 2)
+                return;
+            if (choice == 0)
+                session_.keepStoredSelection();
+            saveProfile(choice == 1);
+            next();
+        });
 }
 
 void BatchProfileBox::onActivated(int item)
@@ -103,9 +127,14 @@ void BatchProfileBox::onActivated(int item)
     if (title == DeleteTitle)
         return deleteProfile();
     const XStr name = title == Profile::NoneSelected ? XStr() : title;
-    if (name == session_.profileName())
-        return;
-    saveProfile();
+    if (name != session_.profileName())
+        saveProfileAndThen(this, [this, name] { chooseProfile(name); });
+    else if (session_.losesStoredSelection())
+        chooseProfile(name);
+}
+
+void BatchProfileBox::chooseProfile(const XStr &name)
+{
     if (!session_.losesSelectionTo(name))
         return session_.chooseProfile(name);
     refresh();

@@ -9,14 +9,19 @@ class BatchProfileBox : public CommandComboBox
 public:
     explicit BatchProfileBox(BatchSession &session);
 
-    void saveProfile();   // reports only the first of several failures in a row
+    // Reports only the first of several failures in a row.
+    void saveProfile(bool mayLoseSelection = false);
+    // Asks first if the profile would lose most of its selection. Does not continue after "Cancel".
+    void saveProfileAndThen(QWidget *parent, const std::function<void()> &next);
 
 private:
     void refresh();
     void onActivated(int item);
+    void chooseProfile(const XStr &name);
     void createProfile();
     void deleteProfile();
 
     BatchSession &session_;
     bool hasReportedFailure_ = false;
+    std::function<void()> afterAnswer_;
 };
