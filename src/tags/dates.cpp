@@ -46,3 +46,8 @@ XStr YearWithoutDate(const XStr &year)
     }
     return year;
 }
+
+bool ContainsYear(const XStr &date)
+{
+    return MatchesPattern(YearWithoutDate(date), L"####");
+}

@@ -484,7 +484,7 @@ void CDRipperMainView::onTrackListChanged()
 void CDRipperMainView::onBeginRip()
 {
     commitEdits();
-    confirmPartialValues([this] { beginRip(); });
+    confirmYears([this] { confirmPartialValues([this] { beginRip(); }); });
 }
 
 void CDRipperMainView::beginRip()
@@ -495,6 +495,20 @@ void CDRipperMainView::beginRip()
     if (session_.isRipping() || !settings_->validate())
         return;
     session_.beginRip();
+}
+
+void CDRipperMainView::confirmYears(std::function<void()> confirmed)
+{
+    const XStrList years = session_.fields.mistypedYears();
+    if (years.IsEmpty() || session_.isLocked())
+        return confirmed();
+    ask(this, "The year may be mistyped. Rip anyway?", firstLines(years), "Rip",
+        [this, years, confirmed = std::move(confirmed), disc = session_.disc.trackList()](bool accepted) {
+            if (!accepted || disc != session_.disc.trackList())
+                return;
+            session_.fields.keepYears(years);
+            confirmed();
+        });
 }
 
 static QString firstLetters(const XStr &text)

@@ -79,6 +79,7 @@ private:
     void addAfterRippingMenu(QMenu &menu);
     void commitEdits();
     void beginRip();
+    void confirmYears(std::function<void()> confirmed);
     void confirmPartialValues(std::function<void()> confirmed);
     bool isInFront() const;             // whether the window shows this panel, without a sheet on top
     bool isOtherWindowActive() const;   // a sheet of this window would take the keys there

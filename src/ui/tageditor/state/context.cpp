@@ -114,8 +114,8 @@ XStrList ZKTEditTagsCtx::mistypedYears() const
     for (const ZKTEditTagsIntermediate &file : files_) {
         const bool isInRow = row && row->shouldWrite() && isShown(file);
         const XStr year = isInRow ? row->value : file.metadata.GetValue(field);
-        if (!year.IsEmpty() && year != file.textInFile.GetValue(field) &&
-            !MatchesPattern(YearWithoutDate(year), L"####") && !years.Find(year))
+        if (!year.IsEmpty() && year != file.textInFile.GetValue(field) && !ContainsYear(year) &&
+            !years.Find(year))
             years.Add(year);
     }
     return years;

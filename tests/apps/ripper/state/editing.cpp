@@ -252,6 +252,26 @@ TEST_F(Editing, FindsYearsAndCommentsThatReachedOnlySomeTracks)
     EXPECT_EQ(found(), "");
 }
 
+TEST_F(Editing, FindsTypedYearsThatMayBeMistyped)
+{
+    const auto found = [this] { return fields.mistypedYears().Join(L"|"); };
+    setValues(L"Year", L"20199|20199|20199|20199|20199|20199");   // as from a lookup
+    EXPECT_EQ(found(), L"");
+    for (const wchar_t *year : {L"2003", L"2003-05-12", L"12.05.2003", L""}) {
+        fields.metaEdit(L"Year", year);
+        EXPECT_EQ(found(), L"");
+    }
+    fields.metaEdit(L"Year", L"20003");
+    list.setData(list.index(1, static_cast<int>(TrackColumn::Year)), "203", Qt::EditRole);
+    EXPECT_EQ(found(), L"20003|203");
+    disc.setChecks([](size_t index, const TrackInfo &) { return index != 1; });
+    EXPECT_EQ(found(), L"20003");
+    fields.keepYears(fields.mistypedYears());
+    EXPECT_EQ(found(), L"");
+    fields.metaEdit(L"Year", L"20004");
+    EXPECT_EQ(found(), L"20004");
+}
+
 TEST_F(Editing, KeepsACompilationThatTheUserHasChosen)
 {
     fields.setCompilation(true);

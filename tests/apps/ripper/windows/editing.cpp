@@ -688,6 +688,21 @@ TEST_F(Editing, AsksBeforeRippingWhetherANewArtistIsForAllTracks)
     EXPECT_EQ(folder.Run("ls home/Music"), "Beatles\n");
 }
 
+TEST_F(Editing, AsksBeforeRippingAMistypedYear)
+{
+    openWithDisc();
+    typeInto(find(view, "Year"), "20003");
+    click(view, "rip");   // without Return
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("20003"));
+    click(waitForSheet(), "cancel");
+    EXPECT_FALSE(session().isRipping() || session().isRipPending());
+    click(view, "rip");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT(folder.Run("metaflac --show-tag=DATE 'home/" + album + "01 Lantern Ferries - Song 1.flac'"),
+                testing::HasSubstr("=20003\n"));
+}
+
 TEST_F(Editing, ShowsANewFieldAlsoWhileAnotherIsAdded)
 {
     openWithDisc();

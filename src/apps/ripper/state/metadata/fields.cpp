@@ -166,6 +166,20 @@ void MetadataFields::giveToAllTracks(const PartialValue &partial)
     partlyEdited_.erase(partial.field);
 }
 
+XStrList MetadataFields::mistypedYears() const
+{
+    constexpr const wchar_t *field = L"Year";
+    XStrList years;
+    for (const size_t track : disc_.checkedTracks()) {
+        const NTag &tags = disc_.tracks()[track].tags;
+        const XStr year = tags.GetValue(field);
+        if (isTypedText(tags, field, year) && !ContainsYear(year) && !keptYears_.Find(year) &&
+            !years.Find(year))
+            years.Add(year);
+    }
+    return years;
+}
+
 void MetadataFields::completeArtists()
 {
     disc_.editTags([](TrackTags &tags) {

@@ -43,6 +43,9 @@ public:
     std::optional<PartialValue> findPartialValue() const;
     void keepPartialValue(const PartialValue &partial);
     void giveToAllTracks(const PartialValue &partial);
+    // Typed years of the checked tracks that contain none, such as "20001", unless they were confirmed.
+    XStrList mistypedYears() const;
+    void keepYears(const XStrList &years) { keptYears_.Append(years); }
     // Songs without an artist get that of the album. An album with some guests belongs to the artist of most
     // tracks, instead of "Various Artists".
     void completeArtists();
@@ -86,6 +89,7 @@ private:
     XStrList firstFilled_;   // were empty on all tracks when first edited with this selection
     Edit lastEdit_;
     std::map<XStr, std::vector<size_t>> partlyEdited_;   // by field: the tracks that got its last value
+    XStrList keptYears_;
     bool showsOnlyYear_ = false;
     bool yearsDifferedAtFirst_ = false;
 };

@@ -2,6 +2,7 @@
 
 #include "core/text/text_tools.h"
 #include "metadata/merge.h"
+#include "tags/dates.h"
 
 #include <algorithm>
 
@@ -34,15 +35,16 @@ void applyTagChanges(const NTag &before, const NTag &after, NTag &target)
     }
 }
 
-static bool isTyped(const NTag &tag, const XStr &field, const XStr &text)
+bool isTypedText(const NTag &tag, const XStr &field, const XStr &text)
 {
     return !text.IsEmpty() && tag.GetValue(TypedTextMark(field)) == text;
 }
 
 static bool hasTypedText(const NTag &tag)
 {
-    return std::ranges::any_of(
-        tag.Tags, [&](const STInternalTag &element) { return isTyped(tag, element.Name, element.Value); });
+    return std::ranges::any_of(tag.Tags, [&](const STInternalTag &element) {
+        return isTypedText(tag, element.Name, element.Value);
+    });
 }
 
 static void markChangedTexts(const NTag &before, NTag &tag, const TrackTags &edited)
@@ -52,8 +54,9 @@ static void markChangedTexts(const NTag &before, NTag &tag, const TrackTags &edi
         if (name.StartsWith(L"_") || IsKeptByLookups(name) || text == before.GetValue(name))
             continue;
         const auto isSame = [&](const NTag &other) { return other.GetValue(name) == text; };
-        const bool counts =
-            IsOneOfNoCase(name, {L"Title", L"Composer", L"Comment"}) || !std::ranges::all_of(edited, isSame);
+        const bool counts = IsOneOfNoCase(name, {L"Title", L"Composer", L"Comment"}) ||
+                            (name.Equals(L"Year", true) && !ContainsYear(text)) ||
+                            !std::ranges::all_of(edited, isSame);
         tag.SetValue(TypedTextMark(name), counts ? text : XStr());
     }
 }
@@ -86,7 +89,7 @@ bool wouldLoseEdits(const DiscMetadata &disc, const TrackTags &next)
             disc.Source == L"User" &&
             (name.Equals(L"Title", true) ||
              (disappears && IsOneOfNoCase(name, {L"Album", L"Artist", L"Album Artist", L"Year"})));
-        return (isTyped(disc.Tracks[track], name, text) || isRating || isOfUnknownDisc) &&
+        return (isTypedText(disc.Tracks[track], name, text) || isRating || isOfUnknownDisc) &&
                !IsDefaultTitle(text) && (next.empty() || !next[track].GetValue(name).Equals(text, true));
     };
     for (size_t track = 0; track < disc.Tracks.size(); ++track)
