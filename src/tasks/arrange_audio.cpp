@@ -4,6 +4,7 @@
 #include "core/files/companions.h"
 #include "core/files/creation_error.h"
 #include "core/files/disc_folders.h"
+#include "core/files/emptied_folders.h"
 #include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/process/process_mutex.h"
@@ -285,10 +286,14 @@ public:
     {
         const XStrList musicFolders = {FindRoot(options_).c_str(),
                                        GetKnownFolder(KnownFolder::Music).c_str()};
-        for (const OutdatedPlaylist &playlist : ::UpdatePlaylists(newPaths_, musicFolders))
+        for (const OutdatedPlaylist &playlist :
+             ::UpdatePlaylists(newPaths_, musicFolders, options_.Contains(L"extablumart")))
             StdReportInfo(XStr::Printf(L"'%s' still names %u of the moved files by their old paths.",
                                        playlist.Path, playlist.MissingFiles),
                           report_);
+        if (options_.Contains(L"rmvemptyfolders"))   // a playlist may have been the last file there
+            for (const auto &[oldFolder, folders] : newFolders_)
+                RemoveEmptiedFolders(oldFolder);
     }
 
 private:

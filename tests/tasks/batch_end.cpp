@@ -380,6 +380,36 @@ TEST_F(BatchEnd, UpdatesPlaylistsOfArrangedFiles)
                                   "' still names 1 of the moved files by their old paths."));
 }
 
+// Only the playlists of One lie beside songs that all go to one folder, where their names are free. One song
+// of Mixed belongs to another album, one of Part stays, and Taken has a playlist at its new place already.
+TEST_F(BatchEnd, MovesPlaylistsAlongWithTheirAlbums)
+{
+    const SmallDisk disk;
+    for (const std::string &root : {folder_ / "music", disk.Path()}) {
+        folder_.Run(R"(sox -n -r 44100 -b 16 in.wav synth 0.1 sine; rm -rf in
+            for song in One/1-O One/2-O Mixed/1-M Mixed/2-N Part/1-P Part/2-P Taken/1-T; do
+            mkdir -p in/${song%/*}; file=${song%-*}
+            flac -s -T album=${song#*-} -T title=T${file#*/} in.wav -o in/$file.flac; done
+            for album in in/*; do (cd $album; ls *.flac > list.m3u); done; chmod 640 in/One/list.m3u
+            printf "[playlist]\r\nFile1=$PWD/in/One/2.flac\r\n" > in/One/list.pls
+            ln -s list.m3u in/Taken/link.m3u; echo ../One/1.flac > in/Part/other.m3u8; mkdir -p )" +
+                    root + "/T; echo theirs > " + root + "/T/list.m3u");
+        clsBatchConversion batch;
+        ASSERT_TRUE(batch.Begin(
+            {}, L"[Arrange Audio]",
+            PathFromOS("-naming=[album]/[title] -extablumart -rmvemptyfolders -root=\"" + root + "\"")));
+        for (const char *file : {"One/1", "One/2", "Mixed/1", "Mixed/2", "Part/1", "Taken/1"})
+            Convert(batch, std::string("-infile=in/") + file + ".flac");
+        batch.End({}, {});
+        EXPECT_EQ(folder_.Run("find in | LC_ALL=C sort; cd " + root +
+                              "; ls */list*; stat -c %a O/list.m3u; cat */list* | sed \"s:$PWD:ROOT:\""),
+                  "in\nin/Mixed\nin/Mixed/list.m3u\nin/Part\nin/Part/2.flac\nin/Part/list.m3u\n"
+                  "in/Part/other.m3u8\nin/Taken\nin/Taken/link.m3u\nin/Taken/list.m3u\nO/list.m3u\nO/"
+                  "list.pls\nT/list.m3u\n"
+                  "640\nT1.flac\nT2.flac\n[playlist]\r\nFile1=ROOT/O/T2.flac\r\ntheirs\n");
+    }
+}
+
 // The workers list their files for the end of the batch. Here, a folder has the name of that list.
 TEST_F(BatchEnd, ReportsUnreadableLists)
 {

@@ -2,6 +2,7 @@
 
 #include "core/files/file.h"
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/files/placement.h"
 #include "core/text/text_tools.h"
 #include "tags/playlists/cue_sheet.h"
@@ -140,30 +141,71 @@ XStr MakeNewEntry(const XStr &old, const XStr &newPath, const XStr &folder)
     return EntryPath(entry, EnsureTrailingSlash(PlainPath(folder)), false);   // must not lead through links
 }
 
-// Returns false if not all of the moved files could get their new paths. Then the playlist stays as it is.
+// Returns the text of a playlist with the new paths of the moved files, for a place in the given folder. It
+// is empty if not all of them could get theirs.
+std::string MakeUpdatedText(const OutdatedPlaylist &playlist, const std::map<XStr, XStr> &newPaths,
+                            const XStr &newFolder)
+{
+    XMem bytes;
+    if (!XFile::LoadFile(playlist.Path, bytes))
+        return {};
+    const XStr folder = GetParentFolder(playlist.Path), extension = GetFileExtension(playlist.Path);
+    const std::string_view text = AsText(bytes);
+    const bool isAnsi = !extension.Equals(L".m3u8", true) && XStr::FromUTF8(text).ToUTF8() != text;
+    size_t count = 0;
+    const auto rename = [&](std::string_view entry) {
+        const XStr old = isAnsi ? XStr::FromAnsi(entry) : PathFromOS(entry);
+        const auto moved = newPaths.find(PlainPath(ResolveEntry(old, folder)));
+        if (moved == newPaths.end())
+            return std::string(entry);
+        const XStr path = MakeNewEntry(old, moved->second, newFolder);
+        const std::string renamed = isAnsi ? path.ToAnsi() : PathToOS(path);
+        count += !isAnsi || XStr::FromAnsi(renamed) == path;
+        return renamed;
+    };
+    const std::string updated = RenameEntries(text, extension.Equals(L".pls", true), rename);
+    return count == playlist.MissingFiles ? updated : std::string();
+}
+
+// Returns false if the playlist stays as it is.
 bool UpdatePlaylist(const OutdatedPlaylist &playlist, const std::map<XStr, XStr> &newPaths)
 {
-    const XStr folder = GetParentFolder(playlist.Path), extension = GetFileExtension(playlist.Path);
     return !IsCueSheet(playlist.Path) && ReplaceFile(playlist.Path, [&](XFile &file) {
-        XMem bytes;
-        if (!XFile::LoadFile(playlist.Path, bytes))
-            return false;
-        const std::string_view text = AsText(bytes);
-        const bool isAnsi = !extension.Equals(L".m3u8", true) && XStr::FromUTF8(text).ToUTF8() != text;
-        size_t count = 0;
-        const auto rename = [&](std::string_view entry) {
-            const XStr old = isAnsi ? XStr::FromAnsi(entry) : PathFromOS(entry);
-            const auto moved = newPaths.find(PlainPath(ResolveEntry(old, folder)));
-            if (moved == newPaths.end())
-                return std::string(entry);
-            const XStr path = MakeNewEntry(old, moved->second, folder);
-            const std::string renamed = isAnsi ? path.ToAnsi() : PathToOS(path);
-            count += !isAnsi || XStr::FromAnsi(renamed) == path;
-            return renamed;
-        };
-        const std::string updated = RenameEntries(text, extension.Equals(L".pls", true), rename);
-        return count == playlist.MissingFiles && file.Write(updated.data(), updated.size());
+        const std::string text = MakeUpdatedText(playlist, newPaths, GetParentFolder(playlist.Path));
+        return !text.empty() && file.Write(text.data(), text.size());
     });
+}
+
+// Returns the folder to which all files of a playlist were moved from the playlist's own, or nothing.
+XStr FindNewFolder(const OutdatedPlaylist &playlist, const std::map<XStr, XStr> &newPaths)
+{
+    const XStr oldFolder = GetParentFolder(PlainPath(playlist.Path));
+    std::set<XStr> newFolders;
+    for (const XStr &file : ReadEntries(playlist.Path)) {
+        const auto moved = newPaths.find(PlainPath(file));
+        if (moved == newPaths.end() || GetParentFolder(moved->first) != oldFolder)
+            return {};
+        newFolders.insert(GetParentFolder(moved->second));
+    }
+    return newFolders.size() == 1 ? *newFolders.begin() : XStr();
+}
+
+// Returns false if the playlist stays where it is.
+bool MovePlaylist(const OutdatedPlaylist &playlist, const std::map<XStr, XStr> &newPaths)
+{
+    FileStates old;
+    old.Add(playlist.Path);
+    std::error_code error;
+    const bool isLink = fs::is_symlink(PathToOS(playlist.Path), error);   // the playlist itself must move
+    const XStr newFolder = isLink || IsCueSheet(playlist.Path) ? XStr() : FindNewFolder(playlist, newPaths);
+    const XStr target = newFolder + GetFileName(playlist.Path);
+    if (newFolder.IsEmpty() || FileExists(target))
+        return false;
+    const std::string text = MakeUpdatedText(playlist, newPaths, newFolder);
+    const XTempFileNoCreate finished(text.empty() ? XStr() : CreateFileBeside(target, 0600));
+    return !finished.IsEmpty() && XFile::WriteTemporaryFile(finished, text.data(), text.size()) &&
+           PrepareReplacement(finished, playlist.Path) && old.Contains(playlist.Path) &&
+           PlacePreparedFile(finished, target, {}) && DeleteFile(playlist.Path);
 }
 
 }   // namespace
@@ -185,7 +227,7 @@ std::vector<OutdatedPlaylist> FindOutdatedPlaylists(const XStrList &oldPaths, co
 }
 
 std::vector<OutdatedPlaylist> UpdatePlaylists(const std::map<XStr, XStr> &newPaths,
-                                              const XStrList &musicFolders)
+                                              const XStrList &musicFolders, bool moveAlong)
 {
     XStrList oldPaths;
     std::map<XStr, XStr> plainPaths;
@@ -194,7 +236,8 @@ std::vector<OutdatedPlaylist> UpdatePlaylists(const std::map<XStr, XStr> &newPat
         plainPaths.emplace(PlainPath(oldPath), newPath);
     }
     std::vector<OutdatedPlaylist> playlists = FindOutdatedPlaylists(oldPaths, musicFolders);
-    std::erase_if(playlists,
-                  [&](const OutdatedPlaylist &playlist) { return UpdatePlaylist(playlist, plainPaths); });
+    std::erase_if(playlists, [&](const OutdatedPlaylist &playlist) {
+        return (moveAlong && MovePlaylist(playlist, plainPaths)) || UpdatePlaylist(playlist, plainPaths);
+    });
     return playlists;
 }

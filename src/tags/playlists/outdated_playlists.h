@@ -17,6 +17,7 @@ std::vector<OutdatedPlaylist> FindOutdatedPlaylists(const XStrList &oldPaths,
                                                     const XStrList &musicFolders = {});
 
 // Gives the entries of moved files their new paths in the playlists that FindOutdatedPlaylists finds. The
-// rest of a playlist stays as it is. Returns those that could not be changed, such as CUE sheets.
+// rest of a playlist stays as it is. Returns those that could not be changed, such as CUE sheets. A playlist
+// can be moved along if all its files have left its folder for the same new one, where its name is free.
 std::vector<OutdatedPlaylist> UpdatePlaylists(const std::map<XStr, XStr> &newPaths,
-                                              const XStrList &musicFolders = {});
+                                              const XStrList &musicFolders = {}, bool moveAlong = false);
