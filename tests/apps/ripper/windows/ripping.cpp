@@ -41,15 +41,20 @@ protected:
         ASSERT_TRUE(
             waitUntil([this] { return cell(1, TrackColumn::Title) == "Song 2" && session().canRip(); }));
     }
-    // Leaves the second track insecure. The disc is clean afterwards.
-    void ripWithInsecureTrack()
+    // With the method Secure. The drive has these faults also afterwards.
+    void ripWithFaults(const std::string &faults)
     {
         openWithDisc();
         setInProfile(L"RippingMethod", 1);
-        drives.Attach(0, "hopeless=200-201");
+        drives.Attach(0, faults);
         click(view, "rip");
         ASSERT_TRUE(waitForRip());
         click(window, "ok");
+    }
+    // Leaves the second track insecure. The disc is clean afterwards.
+    void ripWithInsecureTrack()
+    {
+        ripWithFaults("hopeless=200-201");
         drives.Attach(0);
     }
     std::string message() const { return find(view, "tracks")->accessibleDescription().toStdString(); }
@@ -532,12 +537,7 @@ TEST_F(Ripping, ShowsADiscWhileItsCachedResultsAreStillBeingRead)
 
 TEST_F(Ripping, RemembersTheResultsOfFilesThatACancelledRipDidNotReplace)
 {
-    openWithDisc();
-    setInProfile(L"RippingMethod", 1);
-    drives.Attach(0, "hopeless=200-201,350-351");
-    click(view, "rip");
-    ASSERT_TRUE(waitForRip());
-    click(window, "ok");
+    ripWithFaults("hopeless=200-201,350-351");
     const auto expectResults = [this](const std::vector<const char *> &results) {
         for (int row = 0; const char *result : results)
             EXPECT_THAT(status(row++).toStdString(), HasSubstr(result));
