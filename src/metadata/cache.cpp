@@ -166,14 +166,17 @@ bool WriteCache(XFile &out, CacheFile &old, const std::vector<Entry> &entries, c
 std::mutex pendingMutex;
 std::vector<std::pair<uint64_t, std::shared_ptr<clSignal>>> pendingSaves;   // with the hashes of their keys
 
-void WaitForPendingSaves(uint64_t keyHash)
+void WaitForPendingSaves(uint64_t keyHash, const PendingCacheSave *ownSave)
 {
     std::unique_lock lock(pendingMutex);
     const auto saves = pendingSaves;
     lock.unlock();
-    for (const auto &[savedKey, done] : saves)
+    for (const auto &[savedKey, done] : saves) {
+        if (ownSave && done == ownSave->Done())
+            break;
         if (savedKey == keyHash)
             done->wait();
+    }
     // The program may have been closed and started again while it still writes.
     XProcessMutex mutex(MutexName);
     const XProcessMutex::Guard untilWritten(mutex);
@@ -199,9 +202,9 @@ PendingCacheSave::~PendingCacheSave()
     std::erase_if(pendingSaves, [this](const auto &save) { return save.second == done_; });
 }
 
-std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc)
+std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc, const PendingCacheSave *ownSave)
 {
-    WaitForPendingSaves(HashOfKey(disc));
+    WaitForPendingSaves(HashOfKey(disc), ownSave);
     CacheFile cache;
     if (cache.Open() == CacheFile::State::Damaged) {
         // Another process may have replaced the file in the meantime, so it is checked again under the mutex.

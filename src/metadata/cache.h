@@ -23,11 +23,15 @@ public:
     PendingCacheSave(const PendingCacheSave &) = delete;
     PendingCacheSave &operator=(const PendingCacheSave &) = delete;
 
+    const std::shared_ptr<clSignal> &Done() const { return done_; }
+
 private:
     const std::shared_ptr<clSignal> done_ = std::make_shared<clSignal>();
 };
 
-std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc);
+// A save that needs the stored metadata itself waits only for those that were announced before it.
+std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc,
+                                               const PendingCacheSave *ownSave = nullptr);
 
 // Returns the files that were ripped from other discs, each with the end of the last such rip. This reads the
 // whole cache.

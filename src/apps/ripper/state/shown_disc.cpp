@@ -10,6 +10,7 @@
 #include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/settings/global_options.h"
+#include "core/threads/abort.h"
 #include "metadata/cache.h"
 #include "tags/dates.h"
 #include "ui/models/main_thread.h"
@@ -54,6 +55,7 @@ void ShownDisc::setTrackList(CDDATrackList::Pointer trackList)
     if (trackList_)
         Q_EMIT commitRequested();
     saveMeta();
+    endReadingCache();
     Q_EMIT trackListAboutToChange();
     trackList_ = std::move(trackList);
     hasOldNames_ = false;
@@ -552,6 +554,17 @@ void ShownDisc::reloadTags()
     refreshOutputs();
 }
 
+// Completes a disc that was edited before its entry in the cache was read.
+static void addCached(CDDATrackList &copy, const DiscMetadata &beforeCache, const PendingCacheSave &save)
+{
+    std::optional<DiscMetadata> cached = LoadCachedMetadata(copy.discRecord(), &save);
+    if (!cached)
+        return;
+    applyDiscChanges(beforeCache, copy.metadata(), *cached);
+    copy.restoreRipResults(cached->Tracks);
+    copy.setMetadata(std::move(*cached));
+}
+
 static void writeToCache(const CDDATrackList &copy, const KillSwitch &killSwitch, bool isStillTyping)
 {
     removeCustomTags(copy, copy.stampedTags);   // the next rip may use another profile
@@ -578,8 +591,11 @@ void ShownDisc::saveMeta(bool isStillTyping)
         if (track.Status == TrackStatus::Queued || IsBeingRead(track.Status))   // it still has its old file
             copy->tracks()[i]->theTrack.RestoreRipResults(track.EarlierResults);
     }
-    runInBackground([copy, isStillTyping, killSwitch = lastSaveKillSwitch_,
+    runInBackground([copy, isStillTyping, killSwitch = lastSaveKillSwitch_, beforeCache = beforeCache_,
                      pending = std::make_shared<PendingCacheSave>(copy->discRecord())] {
+        const KL::noAbortScope alsoWhenClosing;
+        if (beforeCache)
+            addCached(*copy, *beforeCache, *pending);
         writeToCache(*copy, *killSwitch, isStillTyping);
     });
 }

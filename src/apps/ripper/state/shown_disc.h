@@ -66,6 +66,10 @@ public:
     // Writes to the cache, in the background. Who is still typing isn't told of a failure: it is tried again.
     void saveMeta(bool isStillTyping = false);
     void saveFaults();   // during a rip, so that the faulty tracks are known if it is killed
+    // Until the second call, the window lacks the metadata that the cache has of a new disc. What is saved
+    // meanwhile only adds the differences to those that the disc had first.
+    void beginReadingCache(std::shared_ptr<const DiscMetadata> first) { beforeCache_ = std::move(first); }
+    void endReadingCache() { beforeCache_.reset(); }
     // For a rip that ends after its window was closed. Writes on the calling thread.
     static void saveRipped(CDDATrackList &disc, const std::vector<ZKTMultiEncEntry> &outputs);
 
@@ -123,6 +127,7 @@ private:
     std::vector<size_t> selected_;
     uint64_t discUnique_ = 0;
     bool hasUnsavedMetadata_ = false;
+    std::shared_ptr<const DiscMetadata> beforeCache_;   // null unless the cache is being read
     QTimer saveTimer_;   // runs while there are new edits, which a power cut must not destroy
     bool wasEdited_ = false;
     std::weak_ptr<CDDATrackList> lastSaved_;

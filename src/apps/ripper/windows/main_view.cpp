@@ -656,7 +656,8 @@ void CDRipperMainView::fillMenu(QMenu &menu)
     add("&Copy Metadata", hasChecked, [this] { tracks_->copyDisc(); });
     add("P&aste Metadata", hasChecked && !session_.isLocked() && !QApplication::clipboard()->text().isEmpty(),
         [this] { onPasteMetadata(); });
-    add("C&lear Metadata", disc && !session_.isLocked(), [this] { onClearMetadata(); });
+    add("C&lear Metadata", disc && !session_.isLocked() && !session_.lookup.isReadingCache(),
+        [this] { onClearMetadata(); });
     menu.addSeparator();
     add("&Show Errors and Information", (disc || session_.worker.lastRippedDisc()) && !session_.isRipping(),
         [this] { onShowErrorsInfo(); });

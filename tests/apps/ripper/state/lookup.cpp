@@ -2,11 +2,14 @@
 
 #include "apps/ripper/state/options/tables.h"
 #include "artwork/tag_artwork.h"
+#include "core/process/process_mutex.h"
 #include "fixture.h"
 #include "metadata/disc_ids.h"
 #include "tags/artwork.h"
 
+#include <chrono>
 #include <semaphore>
+#include <thread>
 
 class Lookups : public ShownDiscTest, public RipperPrompts
 {
@@ -55,6 +58,40 @@ TEST_F(Lookups, KeepEditsMadeMeanwhileAndCacheTheResult)
     EXPECT_EQ(server.Requests().size(), requests);
     EXPECT_EQ(disc.trackNumberOffset(), 10);
     EXPECT_EQ(values(L"Title"), L"Mine|Song 2|Song 3|Song 4|Song 5|Song 6");
+}
+
+TEST_F(Lookups, KeepStoredTitlesIfTheDiscIsEditedBeforeTheyAreRead)
+{
+    const CDDATrackList::Pointer blank = disc.trackList()->copyForMetaOps();
+    XProcessMutex cacheMutex(L"CDRipperCache");
+    for (const bool leavesSoon : {false, true}) {
+        setValues(L"Title", L"a|b|c|d|e|f");
+        setValues(L"Comment", L"signed|||||");
+        disc.setTrackList(blank->copyForMetaOps());
+        closeAllWindows();
+        std::binary_semaphore isLocked{0}, isEdited{0};
+        std::jthread slowDisk([&] {
+            const XProcessMutex::Guard guard(cacheMutex);
+            isLocked.release();
+            isEdited.acquire();
+            std::this_thread::sleep_for(std::chrono::milliseconds(leavesSoon ? 700 : 0));
+        });
+        isLocked.acquire();
+        lookup.getMeta();
+        setValues(L"Title", L"Mine|Track 2|Track 3|Track 4|Track 5|Track 6");
+        lookup.cancel();
+        EXPECT_TRUE(lookup.isRunning()) << "A rip would replace what is stored.";
+        if (leavesSoon)
+            disc.setTrackList(nullptr);
+        isEdited.release();
+        if (leavesSoon)
+            closeAllWindows();   // waits for less time than the disk needs
+        if (leavesSoon)
+            insertAndLookUp(*blank);
+        ASSERT_TRUE(finish());
+        EXPECT_EQ(values(L"Title"), L"Mine|b|c|d|e|f") << leavesSoon;
+        EXPECT_EQ(values(L"Comment"), L"signed|||||") << leavesSoon;
+    }
 }
 
 TEST_F(Lookups, KeepCustomFieldsThatWereEditedForTheDisc)

@@ -97,6 +97,8 @@ void MetadataLookup::start(MetaLookupSpec spec)
     run->spec = std::move(spec);
     run->spec.ProfileKey = settings_.profile().registryKey();
     run->initialMetadata = disc_.trackList()->metadata();
+    if (run->spec.Instant)
+        disc_.beginReadingCache({run, &run->initialMetadata});
     run->abort.Open();
     // A disc from the cache can lack only its cover.
     if (!run->spec.Instant && !run->spec.Forced && disc_.trackList()->lacksCover &&
@@ -157,18 +159,8 @@ void MetadataLookup::start(MetaLookupSpec spec)
 // Keeps the changes that the user has made since the lookup started.
 void MetadataLookup::merge(const Run &run, Answer &answer)
 {
-    DiscMetadata &found = answer.found;
-    for (size_t index = 0; const STCDTrack *track : disc_.trackList()->trackRecords()) {
-        track->MetaData.Read([&](const NTag &now) {
-            const NTag original = found.Tracks[index];
-            applyTagChanges(run.initialMetadata.Tracks[index], now, found.Tracks[index]);
-            RemoveOtherSortNames(original, found.Tracks[index]);
-        });
-        ++index;
-    }
-    if (disc_.trackNumberOffset() != run.initialMetadata.TrackNumberOffset)
-        found.TrackNumberOffset = disc_.trackNumberOffset();
-    disc_.replaceMetadata(std::move(found), !run.spec.Instant);
+    applyDiscChanges(run.initialMetadata, disc_.trackList()->metadata(), answer.found);
+    disc_.replaceMetadata(std::move(answer.found), !run.spec.Instant);
 }
 
 void MetadataLookup::showTitles(Run &run, Answer &titles)
@@ -181,6 +173,7 @@ void MetadataLookup::showTitles(Run &run, Answer &titles)
 
 void MetadataLookup::finish(Run &run)
 {
+    disc_.endReadingCache();
     const MetaLookupResult &result = run.answer.result;
     const bool hasShownTitles = run.picturesWithTitles.has_value();
     if (result.Found && !hasShownTitles)
@@ -251,9 +244,14 @@ void MetadataLookup::followUp(const MetaLookupSpec &spec, const MetaLookupResult
     }
 }
 
+bool MetadataLookup::isReadingCache() const
+{
+    return currentRun_ && currentRun_->spec.Instant;
+}
+
 void MetadataLookup::cancel()
 {
-    if (currentRun_ && currentRun_->haveAnyMeta)
+    if (isReadingCache() || (currentRun_ && currentRun_->haveAnyMeta))
         currentRun_->abort.Set();
     else
         endLookup();

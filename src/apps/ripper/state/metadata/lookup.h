@@ -27,7 +27,8 @@ public:
     // The bar code is for the provider that searches for it. If it is empty, that uses the one of the disc.
     void retrieveFrom(const XStr &provider, bool preferExisting, const XStr &barCode = {});
     const XStr &typedBarCode() const { return typedBarCode_; }   // the last one for this disc
-    void cancel();                                               // keeps the metadata that was already found
+    // Keeps the metadata that was already found. Those in the cache are still read: a rip would replace them.
+    void cancel();
     // Ends the lookup without a result. Call it before the shown titles are replaced by others, to which its
     // result, or a missing cover, would not belong.
     void discard();
@@ -37,6 +38,7 @@ public:
     bool shouldSearchManually() const;   // the titles are unknown, and the user wants to search for them
     bool isRunning() const { return currentRun_ != nullptr; }
     bool isFindingTitles() const;   // false while only the cover is missing
+    bool isReadingCache() const;    // of a new disc, which can take some time on a slow disk
     const QString &progressText() const { return progressText_; }
     int progressPercent() const { return progressPercent_; }
 

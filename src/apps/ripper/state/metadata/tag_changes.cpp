@@ -35,6 +35,17 @@ void applyTagChanges(const NTag &before, const NTag &after, NTag &target)
     }
 }
 
+void applyDiscChanges(const DiscMetadata &before, const DiscMetadata &after, DiscMetadata &target)
+{
+    for (size_t track = 0; track < target.Tracks.size(); ++track) {
+        const NTag original = target.Tracks[track];
+        applyTagChanges(before.Tracks[track], after.Tracks[track], target.Tracks[track]);
+        RemoveOtherSortNames(original, target.Tracks[track]);
+    }
+    if (after.TrackNumberOffset != before.TrackNumberOffset)
+        target.TrackNumberOffset = after.TrackNumberOffset;
+}
+
 bool isTypedText(const NTag &tag, const XStr &field, const XStr &text)
 {
     return !text.IsEmpty() && tag.GetValue(TypedTextMark(field)) == text;

@@ -5,6 +5,8 @@
 // Applies the differences between two versions of a tag to the target. All other fields of the target stay
 // unchanged.
 void applyTagChanges(const NTag &before, const NTag &after, NTag &target);
+// The same for the tags and the track numbers of a disc.
+void applyDiscChanges(const DiscMetadata &before, const DiscMetadata &after, DiscMetadata &target);
 
 // Call this after the user has typed or pasted texts. The tags then tell them from those of a lookup. An
 // artist, an album or the like that all tracks share doesn't count: it is quickly typed again, and may only
