@@ -202,7 +202,7 @@ TEST_F(Interruption, NothingIsWrittenBelowAnUnmountedDiskAndItsTracksAreRecovere
         std::map<XStr, XStr> expected;
         if (!ripsAgain)
             expected[PathFromOS(out + "1.flac")] = L"";
-        EXPECT_EQ(RecoverInterruptedRips(), expected);
+        EXPECT_EQ(RecoverInterruptedRips().Files, expected);
         EXPECT_EQ(umount2((folder / "out").c_str(), MNT_DETACH), 0);
         EXPECT_EQ(folder.Run("ls card"),
                   ripsAgain ? "1 corrected.flac\n2.flac\n3.flac\n" : "1.flac\nearlier.flac\n");
@@ -392,11 +392,12 @@ TEST_F(Interruption, PowerFailureKeepsCompleteTracks)
     SetDrive(L"DriveCacheKB", 0);
     folder.Run("mkdir out; echo old > out/1.flac");
     Ripper ripper(0, out);
+    ripper.Track(0).lstTrackEncoders[0].DSPEffects = WriteDSPChain({{L"ReplayGain", L"-albummode=0"}});
     // The worker has to shorten such a name.
     ripper.Track(1).lstTrackEncoders[0].OutputName = Path("out/New/Album/" + std::string(200, '2') + ".flac");
     StartAndHold(ripper, 2, "hopeless=50-51");
     EXPECT_TRUE(IsFirstTrackEncoded(ripper));
-    EXPECT_TRUE(RecoverInterruptedRips().empty()) << "the rip is running";
+    EXPECT_TRUE(RecoverInterruptedRips().Files.empty()) << "the rip is running";
     const std::string journals = PathToOS(GetAppFolderPath(L"UnfinishedRips")),
                       lists = PathToOS(GetAppFolderPath(L"DisconnectedDisks"));
     folder.Run("cp -al out files && cp -a '" + journals + "' journals && cp -a '" + lists + "' lists");
@@ -409,7 +410,9 @@ TEST_F(Interruption, PowerFailureKeepsCompleteTracks)
                "' && cp -a lists/. '" + lists + "'");
     const std::map<XStr, XStr> expected{
         {PathFromOS(out + "1.flac"), L"Ripped insecurely. The track may have audible faults."}};
-    EXPECT_EQ(RecoverInterruptedRips(), expected);
+    const RecoveredRips recovered = RecoverInterruptedRips();
+    EXPECT_EQ(recovered.Files, expected);
+    EXPECT_TRUE(recovered.LackReplayGain);
     EXPECT_EQ(List(), "1.flac");
     EXPECT_EQ(Decode("1.flac").size(), disc.TrackAudio(1).size());
     EXPECT_EQ(folder.Run("ls '" + journals + "'"), "");

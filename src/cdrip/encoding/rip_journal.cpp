@@ -63,7 +63,7 @@ bool WasRippedAgain(const XStr &path, const std::map<XStr, XStr> &recovered)
 
 // Returns false if the entry has to be tried again at the next start, because the disk with the file is
 // missing or full.
-bool Recover(const XListElementValue &entry, const XStr &fault, std::map<XStr, XStr> &recovered)
+bool Recover(const XListElementValue &entry, const XStr &fault, RecoveredRips &recovered)
 {
     STTrackEncoder output{XFileName(entry.Value(L"output")), {}};
     output.TemporaryName = XFileName(entry.Value(L"file"));
@@ -92,11 +92,12 @@ bool Recover(const XListElementValue &entry, const XStr &fault, std::map<XStr, X
                      GetLastErrorText());
         return false;
     }
-    if (WasRippedAgain(output.OutputName, recovered)) {
+    if (WasRippedAgain(output.OutputName, recovered.Files)) {
         output.TemporaryName = output.OutputName;
         DiscardOutput(output);
     } else {
-        recovered.emplace(output.OutputName, fault);
+        recovered.Files.emplace(output.OutputName, fault);
+        recovered.LackReplayGain |= !entry.Value(L"getsgain").IsEmpty();
     }
     return true;
 }
@@ -118,7 +119,7 @@ RipJournal::~RipJournal()
         DeleteFile(file_.Path());
 }
 
-void RipJournal::Add(const STTrackEncoder &output, const std::set<XStr> &newFolders)
+void RipJournal::Add(const STTrackEncoder &output, const std::set<XStr> &newFolders, bool getsGainAtEnd)
 {
     if (output.TemporaryName.IsEmpty() || !file_.IsOpen())
         return;
@@ -132,6 +133,8 @@ void RipJournal::Add(const STTrackEncoder &output, const std::set<XStr> &newFold
         if (output.OutputName.StartsWith(folder))
             entry.Add(L"newfolder", folder);
     entry.Add(L"volume", PathFromOS(volumes_.FindPoint(PathToOS(output.OutputName))));
+    if (getsGainAtEnd)
+        entry.Add(L"getsgain", L"1");
     Write(entry);
     files_.push_back(PathToOS(output.TemporaryName));
 }
@@ -152,10 +155,10 @@ void RipJournal::Write(const XListElementValue &entry)
     (void)(file_.Write(bytes.data(), bytes.size()) && file_.Sync());
 }
 
-std::map<XStr, XStr> RecoverInterruptedRips()
+RecoveredRips RecoverInterruptedRips()
 {
     DeleteFilesOnReconnectedDisks();   // those of the workers
-    std::map<XStr, XStr> recovered;
+    RecoveredRips recovered;
     for (XFindFile journal(L"*", JournalFolder()); journal.FindNext();) {
         XFile file;
         if (!OpenLocked(file, journal, XFile::Disposition::OpenExisting))

@@ -20,8 +20,8 @@ public:
     RipJournal &operator=(const RipJournal &) = delete;
 
     // Does nothing if the output has no temporary file. The new folders are those that did not exist before
-    // the rip.
-    void Add(const STTrackEncoder &output, const std::set<XStr> &newFolders);
+    // the rip. The output may get ReplayGain only when the rip ends.
+    void Add(const STTrackEncoder &output, const std::set<XStr> &newFolders, bool getsGainAtEnd);
     // Notes why the track in this output may have audible faults.
     void AddFault(const STTrackEncoder &output, const XStr &fault);
 
@@ -33,6 +33,11 @@ private:
     std::vector<std::string> files_;
 };
 
+struct RecoveredRips {
+    std::map<XStr, XStr> Files;    // the paths of the finished files, each with its fault or an empty text
+    bool LackReplayGain = false;   // some of them
+};
+
 // Does what a cancelled rip does for each rip that was killed: finished files get their names, and unfinished
-// ones are deleted. Returns the paths of the finished files, each with its fault or an empty text.
-std::map<XStr, XStr> RecoverInterruptedRips();
+// ones are deleted.
+RecoveredRips RecoverInterruptedRips();

@@ -4,6 +4,7 @@
 #include "apps/ripper/windows/multi_rip.h"
 #include "apps/ripper/windows/options/options.h"
 #include "cdrip/encoding/rip_journal.h"
+#include "engine/batch.h"
 #include "platform/single_process.h"
 #include "ui/models/main_thread.h"
 #include "ui/panels/stored_log.h"
@@ -32,17 +33,19 @@ static CDRipperMainView *mainViewOf(const ZKTPanelHostBase *host)
 static void recoverInterruptedRips()
 {
     runInBackground([] {
-        RunOnMainThreadAsync([files = RecoverInterruptedRips()] {
-            if (files.empty())
+        RunOnMainThreadAsync([rips = RecoverInterruptedRips()] {
+            if (rips.Files.empty())
                 return;
             ZKTStatusLogContext log{.titleActionOverride = "Ripping"};
-            for (const auto &[file, fault] : files) {
+            for (const auto &[file, fault] : rips.Files) {
                 XStrList lines{L"The ripper was interrupted during this rip. The finished track was kept."};
                 if (!fault.IsEmpty())
                     lines.InsertAt(0, fault);
                 (fault.IsEmpty() ? log.infos : log.errors)
                     .push_back({QXConvertSource::withURL(file), file, {}, lines});
             }
+            if (auto &shown = log.errors.empty() ? log.infos : log.errors; rips.LackReplayGain)
+                shown.insert(shown.begin(), {{}, {}, {}, {MissingReplayGainMessage}});
             ZKTPanelHostBase::newWindow()->setCurrentPanel(
                 std::make_shared<ZKTStatusLogDialog>(std::move(log)));
         });
