@@ -125,6 +125,18 @@ QString formatCount(int64_t count, const char *noun)
     return QString::number(count) + ' ' + noun + (count == 1 ? "" : "s");
 }
 
+QString formatNumbers(const std::vector<int64_t> &sorted)
+{
+    QStringList runs;
+    for (size_t first = 0, last = 0; first < sorted.size(); first = ++last) {
+        while (last + 1 < sorted.size() && sorted[last + 1] == sorted[last] + 1)
+            ++last;
+        runs << QString::number(sorted[first]) +
+                    (last == first ? "" : " to " + QString::number(sorted[last]));
+    }
+    return runs.join(", ");
+}
+
 QString describeRating(double rating)
 {
     if (!(rating > 0))

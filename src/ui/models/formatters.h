@@ -3,6 +3,7 @@
 #include <QString>
 
 #include <optional>
+#include <vector>
 
 // Formatters convert values to the text of cells and fields, and typed text back to values.
 
@@ -49,7 +50,8 @@ struct ZKTFrequencyFormatter {
     int64_t parse(const QString &text) const;
 };
 
-QString formatCount(int64_t count, const char *noun);   // "1 file", "2 files"
+QString formatCount(int64_t count, const char *noun);        // "1 file", "2 files"
+QString formatNumbers(const std::vector<int64_t> &sorted);   // "1, 3 to 5"
 
 // Ratings are numbers from 0 to 10, shown as five stars.
 QString describeRating(double rating);   // "3.5 stars", "Not Rated"

@@ -18,6 +18,7 @@
 #include "core/app_log.h"
 #include "core/application.h"
 #include "core/settings/global_options.h"
+#include "engine/worker_status.h"
 #include "ui/artwork/album_art_handler.h"
 #include "ui/models/desktop_services.h"
 #include "ui/models/formatters.h"
@@ -72,6 +73,31 @@ CDRipperMainView::CDRipperMainView(XStr fixedDrive) : session_(*this, std::move(
     refresh();
 }
 
+// On a full disk, all further tracks fail. A single entry names them.
+static std::vector<STErrorInfo> joinFullDiskErrors(const CDDATrackList &disc)
+{
+    std::vector<STErrorInfo> joined;
+    for (const STErrorInfo &error : disc.statusErrors) {
+        const auto isSame = [&error](const STErrorInfo &other) {
+            return error.Lines[0].StartsWith(FullDiskMessage) && other.Title == error.Title &&
+                   other.Lines[0] == error.Lines[0];
+        };
+        if (std::ranges::any_of(joined, isSame))
+            continue;
+        std::vector<int64_t> tracks;
+        for (const STCDTrack *track : disc.trackRecords())
+            if (std::ranges::any_of(disc.statusErrors, [&](const STErrorInfo &other) {
+                    return isSame(other) && other.Source == track->Name();
+                }))
+                tracks.push_back(track->TrackNumber + disc.trackNumberOffset);
+        joined.push_back(error);
+        if (tracks.size() > 1)
+            joined.back() = {
+                error.Title, L"Tracks " + toX(formatNumbers(tracks)), {}, {error.Lines[0].c_str()}};
+    }
+    return joined;
+}
+
 static ZKTStatusLogContext makeStatusLog(const CDDATrackList &disc,
                                          const std::vector<STErrorInfo> &furtherErrors = {})
 {
@@ -98,7 +124,8 @@ static ZKTStatusLogContext makeStatusLog(const CDDATrackList &disc,
         }
         return entries;
     };
-    ZKTStatusLogContext log{entriesOf(disc.statusErrors), entriesOf(disc.statusInfos), "Ripping", true};
+    ZKTStatusLogContext log{entriesOf(joinFullDiskErrors(disc)), entriesOf(disc.statusInfos), "Ripping",
+                            true};
     std::ranges::move(entriesOf(furtherErrors), std::back_inserter(log.errors));
     if (!disc.lookupFailure().IsEmpty()) {
         const auto source = QXConvertSource::withURL(album.IsEmpty() ? L"Audio CD" : album);

@@ -6,6 +6,7 @@
 
 #include "fixture.h"
 #include "support/mock_desktop.h"
+#include "support/small_disk.h"
 #include "support/sound_card.h"
 #include "ui/panels/stored_log.h"
 #include "ui/toolkit/table_view.h"
@@ -221,6 +222,22 @@ TEST_F(Ripping, ReportsInsecureTracksAndDoesNotEjectTheirDisc)
     drives.Remove(0);
     ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
     EXPECT_FALSE(session().worker.lastRippedDisc()->statusErrors.empty());
+}
+
+TEST_F(Ripping, ReportsAFullDiskOnceForAllTracks)
+{
+    const SmallDisk disk;
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    openWithDisc();
+    session().disc.setTrackNumberOffset(10);
+    session().settings.setEncoderName(L"Wave");
+    session().settings.setTargetPath(PathFromOS(disk.Path()));
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    click(window, "ok");
+    EXPECT_THAT(shownLog(), testing::MatchesRegex("Error converting to Wave, 'Salt Almanac/Tracks 11 to 13'\n"
+                                                  "   The disk is full: '[^\n]*'"));
 }
 
 TEST_F(Ripping, KnowsTheInsecureTracksOfADiscThatWasTakenOutToCleanIt)

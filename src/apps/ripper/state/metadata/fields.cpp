@@ -5,6 +5,7 @@
 #include "apps/ripper/state/metadata/tag_changes.h"
 #include "core/settings/global_options.h"
 #include "tags/dates.h"
+#include "ui/models/formatters.h"
 #include "ui/models/item_roles.h"
 #include "ui/models/text.h"
 
@@ -281,19 +282,12 @@ bool MetadataFields::shouldShowClassicalTags() const
     });
 }
 
-// Returns numbers such as "1, 3 to 5".
 QString MetadataFields::listNumbers(const std::vector<size_t> &tracks) const
 {
-    const auto number = [&](size_t at) {
-        return QString::number(disc_.tracks()[tracks[at]].number + disc_.trackNumberOffset());
-    };
-    QStringList runs;
-    for (size_t first = 0, last = 0; first < tracks.size(); first = ++last) {
-        while (last + 1 < tracks.size() && tracks[last + 1] == tracks[last] + 1)
-            ++last;
-        runs << (last == first ? number(first) : number(first) + " to " + number(last));
-    }
-    return runs.join(", ");
+    std::vector<int64_t> numbers;
+    for (const size_t track : tracks)
+        numbers.push_back(disc_.tracks()[track].number + disc_.trackNumberOffset());
+    return formatNumbers(numbers);
 }
 
 QString MetadataFields::heading() const
