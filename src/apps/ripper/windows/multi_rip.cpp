@@ -79,6 +79,7 @@ static QPoint positionBeside(const ZKTPanelHostBase *other, const QSize &size)
 void CDRipperMultiRip::onGo()
 {
     ZKTPanelHostBase *own = host(), *previous = nullptr;
+    QList<ZKTPanelHostBase *> opened;
     for (const QString &name : names_.stringList()) {
         ZKTPanelHostBase *window = findWindowOf(toX(name));
         if (window) {
@@ -88,9 +89,12 @@ void CDRipperMultiRip::onGo()
             window->setCurrentPanel(std::make_shared<CDRipperMainView>(toX(name)));
             if (previous)
                 window->move(positionBeside(previous, window->size()));
+            opened << window;
         }
         previous = window;
     }
+    for (ZKTPanelHostBase *const window : opened)   // an older one may be maximised, and would hide them
+        window->bringToFront();
     if (own)
         own->closeWithoutAsking();
 }
