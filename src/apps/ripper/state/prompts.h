@@ -18,6 +18,7 @@ public:
     virtual void showMessage(const QString &message, int autoDismissSeconds) = 0;
     // The message is about the shown disc. It also closes when that disc leaves.
     virtual void showDiscMessage(const QString &message) = 0;
+    virtual void showDiscNote(const QString &message) = 0;   // the same, without taking the keys
     // Shows a notification if the user works with another program, while something needs an answer here.
     virtual void notifyIfAway(const QString &message) = 0;
     // The user can uncheck or rename entries whose destinations exist, and learns whether players would mix

@@ -330,6 +330,9 @@ void RipperSession::show(const CDDATrackList *found)
     }
     isWorkedOn_ = false;
     leaveRange();
+    const auto inOldDrive = findShownDisc();
+    const bool replacesRemoved =
+        wholeDisc_ && (inOldDrive == discs_.end() || !inOldDrive->second->isSameDisc(*wholeDisc_));
     if (wholeDisc_)
         removedDisc_ = wholeDisc_;
     wholeDisc_ = found ? found->copyForMetaOps() : nullptr;
@@ -338,6 +341,9 @@ void RipperSession::show(const CDDATrackList *found)
     disc.setTrackList(wholeDisc_);
     if (!found)
         return;
+    // This disc was already in another drive, so the window was never empty, and could not say it there.
+    if (const QString result = replacesRemoved ? lastRipMessage().trimmed() : QString(); !result.isEmpty())
+        prompts_.showDiscNote(result);
     askCorrivex();   // first, since the lookup may save the disc, which needs its marks by then
     lookup.getMeta();
 }

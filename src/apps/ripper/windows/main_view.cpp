@@ -751,7 +751,7 @@ void CDRipperMainView::showMessage(const QString &message, int autoDismissSecond
 void CDRipperMainView::showDiscMessage(const QString &message)
 {
     if (wouldSheetTakeKeys())
-        return showNote(message, true);
+        return showDiscNote(message);
     QDialog *const sheet = openMessage(host(), message);
     connect(&session_.disc, &ShownDisc::trackListChanged, sheet, &QDialog::reject);
 }

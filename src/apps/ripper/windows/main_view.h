@@ -59,6 +59,7 @@ protected:
 private:
     void showMessage(const QString &message, int autoDismissSeconds) override;
     void showDiscMessage(const QString &message) override;
+    void showDiscNote(const QString &message) override { showNote(message, true); }
     void notifyIfAway(const QString &message) override;
     void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &state,
                                std::function<void(bool)> done) override;

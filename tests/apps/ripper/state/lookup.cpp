@@ -16,6 +16,7 @@ class Lookups : public ShownDiscTest, public RipperPrompts
 protected:
     void showMessage(const QString &message, int) override { messages << message; }
     void showDiscMessage(const QString &message) override { messages << message; }
+    void showDiscNote(const QString &message) override { messages << message; }
     void notifyIfAway(const QString &) override {}
     void askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilenamesState> &,
                                std::function<void(bool)>) override

@@ -1947,10 +1947,14 @@ TEST_F(Ripping, ReturnsToItsDriveWithTheNextDisc)
     };
     drives.Insert(1, {.Tracks = {{200}}, .Seed = 2});
     ASSERT_TRUE(waitUntil([this] { return session().driveNames().Count() == 2; }));
-    drives.Remove(0);
+    setInProfile(L"EjectAfterRip", 1);
+    click(view, "rip");
     ASSERT_TRUE(waitForDrive(1));
+    EXPECT_THAT(textsOf(find(view, "message")).toStdString(),
+                HasSubstr("Salt Almanac: 3 of 3 tracks were ripped."));
     drives.Insert(0, disc);
     EXPECT_TRUE(waitForDrive(0));
+    EXPECT_FALSE(find(view, "message")->isVisible());
 }
 
 TEST_F(Ripping, ShowsTheDiscOfEachDriveInItsOwnWindow)
