@@ -174,6 +174,12 @@ QWidget *ZKTEditTags::makeToolbar()
 
 QWidget *ZKTEditTags::makeTables()
 {
+    // The controls of a removed picture would take the focus with them, and Undo needs it in the table. The
+    // table deletes them on the same signal, so this must be connected first.
+    connect(&context_.tags(), &TagTableModel::rowsAboutToBeRemoved, this, [this] {
+        if (mainTable_->isAncestorOf(QApplication::focusWidget()))
+            mainTable_->setFocus();
+    });
     mainTable_ = makeTable("mainTable", "Tags", &context_.tags());
     mainTable_->setItemDelegate(new TagDelegate(context_.tags(), mainTable_));
     mainTable_->setAutoRowHeight(true);
@@ -377,13 +383,18 @@ void ZKTEditTags::removeRow(int row)
     context_.tags().tryRemoveRow(row);
 }
 
-// Brings back a row that was removed just before. Otherwise restores the selected field. If it is unchanged,
-// the user means the field that was edited just before, since Return opens the next one.
+// Undoes the command for pictures, or the change of a row, that came just before. Otherwise restores the
+// selected field. If it is unchanged, the user means the field that was edited just before, since Return
+// opens the next one.
 void ZKTEditTags::undoEdit()
 {
-    if (context_.tags().canRestoreRow()) {
+    if (context_.canUndoWork()) {
         mainTable_->commitEdit();
-        if (const int row = context_.tags().restoreRow(); row >= 0)
+        return context_.undoWork();
+    }
+    if (context_.tags().canUndoRowChange()) {
+        mainTable_->commitEdit();
+        if (const int row = context_.tags().undoRowChange(); row >= 0)
             mainTable_->setCurrentIndex(context_.tags().index(row, TagTableModel::ValueColumn));
         return;
     }

@@ -238,6 +238,40 @@ TEST_F(TagEditorWindow, UndoesRemovals)
     EXPECT_TRUE(editor->window()->close()) << "there is nothing to save";
 }
 
+TEST_F(TagEditorWindow, UndoesCommandsForPictures)
+{
+    makeFlac("music/1.flac", "--picture=old.png");
+    files.Run("cp new.png music/Folder.jpg");
+    open();
+    const auto undo = [&] {
+        editor->activateWindow();   // the platform doesn't do so after a sheet
+        processEvents();
+        press(Qt::Key_Z, Qt::ControlModifier);
+    };
+    edit(L"Album");
+    write("New");
+    ASSERT_TRUE(dropOn(table->viewport(), {path("new.png").c_str()}));
+    answer("OK");
+    ASSERT_TRUE(waitUntil([&] { return rows().pictures().size() == 2; }));
+    undo();
+    EXPECT_EQ(rows().pictures().size(), 1u);
+
+    for (const char *const command : {"importFolderArt", "300 x 300"}) {
+        const ArtworkList before = rows().pictures();
+        runCommand(command);
+        EXPECT_NE(rows().pictures(), before);
+        undo();
+        EXPECT_EQ(rows().pictures(), before);
+        EXPECT_EQ(rows().findValue(L"Album"), L"New");
+    }
+
+    table->selectRows({rows().rowArtworkBase()});
+    find<QComboBox>(table, "pictureType")->setFocus();
+    click(editor, "remove");
+    undo();
+    EXPECT_EQ(rows().pictures().size(), 1u);
+}
+
 TEST_F(TagEditorWindow, AsksBeforeWritingAMistypedYear)
 {
     makeFlac("music/1.flac");

@@ -13,7 +13,10 @@ ZKTEditTagsCtx::ZKTEditTagsCtx(XStrList filesOrFolders, std::shared_ptr<ZKTEditT
     : delegate_(delegate ? std::move(delegate) : std::make_shared<ZKTEditTagsDelegateStd>()),
       tags_(delegate_->albumArtOnly())
 {
-    connect(&tags_, &TagTableModel::edited, this, &ZKTEditTagsCtx::changed);
+    connect(&tags_, &TagTableModel::edited, this, [this] {
+        beforeWork_.reset();
+        Q_EMIT changed();
+    });
     reader_.start(
         [this, session = delegate_, paths = std::move(filesOrFolders)](const BackgroundTask::Post &post) {
             const auto gathered = std::make_shared<States>();
@@ -67,6 +70,7 @@ void ZKTEditTagsCtx::setPhase(Phase phase)
 
 void ZKTEditTagsCtx::refreshTables()
 {
+    beforeWork_.reset();
     tags_.importState(shownFiles());
     info_.importState(shownFiles());
     setPhase(Phase::Editing);
@@ -173,8 +177,10 @@ void ZKTEditTagsCtx::workOnShownFiles(std::function<bool(EditStates)> work, std:
         RunGuarded([&] { isChanged = work(*copy); });
         return [this, copy, done, isChanged] {
             if (isChanged) {
-                std::ranges::move(*copy, shownFiles().begin());
+                tags_.mergeState(shownFiles());
+                std::ranges::swap_ranges(*copy, shownFiles());
                 refreshTables();
+                beforeWork_ = copy;
             } else {
                 setPhase(Phase::Editing);
             }
@@ -182,6 +188,14 @@ void ZKTEditTagsCtx::workOnShownFiles(std::function<bool(EditStates)> work, std:
                 done(isChanged);
         };
     });
+}
+
+void ZKTEditTagsCtx::undoWork()
+{
+    if (phase_ != Phase::Editing || !beforeWork_)
+        return;
+    std::ranges::move(*beforeWork_, shownFiles().begin());
+    refreshTables();
 }
 
 void ZKTEditTagsCtx::beginUpdate(std::function<void(const TagWriteResult &)> done)

@@ -96,7 +96,7 @@ void TagTableModel::importState(EditStates files)
         entries_ = makeEntries(files, &ZKTEditTagsIntermediate::metadata, fixedFields_);
     }
     removedNames_.Clear();
-    removedRows_.clear();
+    rowChanges_.clear();
     deletedAll_ = false;
     replaceableTypes_.Clear();
     std::vector<ArtworkList> lists;
@@ -246,10 +246,12 @@ bool TagTableModel::addsMissingCovers() const
 
 void TagTableModel::addPicture(QXArtworkElem picture)
 {
-    beginInsertRows({}, rowCount(), rowCount());
+    const int row = rowCount();
+    beginInsertRows({}, row, row);
+    rowChanges_.push_back({RowChange::Added, row});
     pictures_.push_back(std::move(picture));
     endInsertRows();
-    emitEdited();
+    Q_EMIT edited();
 }
 
 void TagTableModel::setPictureType(int row, const XStr &type)
@@ -274,7 +276,7 @@ void TagTableModel::clearRow(int row)
     const ZKTEditTagsEntry before = *entry;
     if (!entries_[row].setDisplayValue({}))
         return;
-    removedRows_.push_back({row, before, {}, true});
+    rowChanges_.push_back({RowChange::Cleared, row, before});
     Q_EMIT dataChanged(index(row, NameColumn), index(row, ValueColumn));
     Q_EMIT edited();
 }
@@ -287,27 +289,34 @@ void TagTableModel::tryRemoveRow(int row)
     if (!entry && !pictureAt(row))
         return;
     beginRemoveRows({}, row, row);
-    removedRows_.push_back(
-        {row, entry ? std::optional(*entry) : std::nullopt, entry ? QXArtworkElem() : *pictureAt(row)});
     if (entry) {
+        rowChanges_.push_back({RowChange::Removed, row, *entry});
         const XStr name = entry->name;
         entries_.erase(entries_.begin() + row);
         if (findEntry(name) < 0)   // unless another row has the same field
             removedNames_.Add(name);
     } else {
+        rowChanges_.push_back({RowChange::Removed, row, {}, *pictureAt(row)});
         pictures_.erase(pictures_.begin() + (row - rowArtworkBase()));
     }
     endRemoveRows();
     Q_EMIT edited();
 }
 
-int TagTableModel::restoreRow()
+int TagTableModel::undoRowChange()
 {
-    if (removedRows_.empty())
+    if (rowChanges_.empty())
         return -1;
-    const auto [row, entry, picture, isCleared] = std::move(removedRows_.back());
-    removedRows_.pop_back();
-    if (isCleared) {
+    const auto [kind, row, entry, picture] = std::move(rowChanges_.back());
+    rowChanges_.pop_back();
+    if (kind == RowChange::Added) {
+        beginRemoveRows({}, row, row);
+        pictures_.erase(pictures_.begin() + (row - rowArtworkBase()));
+        endRemoveRows();
+        Q_EMIT edited();
+        return -1;
+    }
+    if (kind == RowChange::Cleared) {
         entries_[row] = *entry;
         Q_EMIT dataChanged(index(row, NameColumn), index(row, ValueColumn));
         Q_EMIT edited();
@@ -334,7 +343,7 @@ void TagTableModel::emitRowEdited(int row)
 
 void TagTableModel::emitEdited()
 {
-    removedRows_.clear();
+    rowChanges_.clear();
     Q_EMIT edited();
 }
 

@@ -42,8 +42,8 @@ public:
 
     void clearRow(int row);       // keeps a field without its value; removes a picture
     void tryRemoveRow(int row);   // a fixed field is cleared instead
-    bool canRestoreRow() const { return !removedRows_.empty(); }
-    int restoreRow();   // the one removed last; returns its number, or -1
+    bool canUndoRowChange() const { return !rowChanges_.empty(); }
+    int undoRowChange();   // the last one; returns the number of the restored row, or -1
 
     int rowCount(const QModelIndex &parent = {}) const override;
     int columnCount(const QModelIndex & = {}) const override { return 2; }
@@ -65,20 +65,20 @@ private:
     QVariant valueData(int row, int role) const;
     bool setValue(int row, const QVariant &value);
     void emitRowEdited(int row);
-    void emitEdited();   // after any other edit than a removal
+    void emitEdited();   // after any edit that isn't in rowChanges_
 
-    struct RemovedRow {
+    struct RowChange {
+        enum Kind { Removed, Cleared, Added } kind;
         int row;
-        std::optional<ZKTEditTagsEntry> entry;
-        QXArtworkElem picture;    // if there is no entry
-        bool isCleared = false;   // the entry is still there, without its value
+        std::optional<ZKTEditTagsEntry> entry = {};   // as it was
+        QXArtworkElem picture = {};                   // if there is no entry
     };
 
     const bool albumArtOnly_;
     XStrList fixedFields_;
     std::vector<ZKTEditTagsEntry> entries_;
     XStrList removedNames_;
-    std::vector<RemovedRow> removedRows_;   // since the last other edit
+    std::vector<RowChange> rowChanges_;   // since the last other edit
     bool deletedAll_ = false;
     ArtworkList pictures_, importedPictures_;
     XStrList replaceableTypes_;       // of the files' own pictures
