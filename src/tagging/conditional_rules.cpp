@@ -23,6 +23,27 @@ struct Statement {
     XStr Value;
 };
 
+struct Rule {
+    Statement Condition;
+    Statement Action;
+};
+
+std::vector<Rule> ParseRules(const XStr &text)
+{
+    XStrList lines;
+    SplitTextLines(text, lines);
+    std::vector<Rule> rules;
+    for (size_t i = 0; i + 1 < lines.Count(); ++i) {
+        if (lines[i].IsEmpty())
+            continue;
+        Rule rule{Statement(lines[i]), Statement(lines[i + 1])};
+        ++i;
+        if (rule.Condition.IsComplete() && rule.Action.IsComplete())
+            rules.push_back(std::move(rule));
+    }
+    return rules;
+}
+
 bool Holds(const Statement &condition, const NTag &tags)
 {
     const XStr value = GetFieldValue(tags, condition.Field);
@@ -52,13 +73,16 @@ void Perform(const Statement &action, NTag &tags, const XStr &source)
 
 void ApplyConditionalRules(NTag &tags, const XStr &rules, const XStr &source)
 {
-    XStrList lines;
-    SplitTextLines(rules, lines);
-    for (size_t i = 0; i + 1 < lines.Count(); ++i) {
-        if (lines[i].IsEmpty())
-            continue;
-        const Statement condition(lines[i]), action(lines[++i]);
-        if (condition.IsComplete() && action.IsComplete() && Holds(condition, tags))
-            Perform(action, tags, source);
-    }
+    for (const Rule &rule : ParseRules(rules))
+        if (Holds(rule.Condition, tags))
+            Perform(rule.Action, tags, source);
+}
+
+XStrList PatternsInRules(const XStr &rules)
+{
+    XStrList patterns;
+    for (const Rule &rule : ParseRules(rules))
+        if (rule.Action.Is(L"SET"))
+            patterns.Add(rule.Action.Value);
+    return patterns;
 }

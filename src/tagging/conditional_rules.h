@@ -9,3 +9,5 @@
 // gives to a field is a naming pattern; an empty result deletes the field. The source is for patterns such
 // as [origfilename].
 void ApplyConditionalRules(NTag &tags, const XStr &rules, const XStr &source);
+
+XStrList PatternsInRules(const XStr &rules);   // those that SET expands

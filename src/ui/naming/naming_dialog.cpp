@@ -4,7 +4,6 @@
 #include "core/files/paths.h"
 #include "naming/file_naming.h"
 #include "naming/replacement.h"
-#include "naming/vocabulary.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/naming/pattern_controls.h"
@@ -199,22 +198,10 @@ void ZKTDynamicNamingDialogV2::refreshExample()
     example_->setText(toQ(path));
 }
 
-// Such a text may be intended: "[Live]".
 void ZKTDynamicNamingDialogV2::refreshHint()
 {
-    const std::optional<PatternMistake> mistake = FindPatternMistake(curPattern());
-    hint_->setVisible(mistake.has_value());
-    if (!mistake)
-        return;
-    constexpr const char *reasons[] = {"is no variable", "lacks a bracket", "has no [] at its end",
-                                       "ends no function"};
-    const QString text = toQ(mistake->Text);
-    QString advice;
-    if (!mistake->Similar.IsEmpty())
-        advice = " Did you mean " + toQ(mistake->Similar) + "?";
-    else if (mistake->Is == PatternMistake::UnknownVariable)
-        advice = " A tag of your own is written [tag]" + text.mid(1, text.size() - 2) + "[].";
-    hint_->setText(text + ' ' + reasons[mistake->Is] + ", so names will contain it as it is." + advice);
+    hint_->setText(describePatternMistake(curPattern(), "names"));
+    hint_->setVisible(!hint_->text().isEmpty());
 }
 
 void ZKTDynamicNamingDialogV2::setCurPattern(const XStr &pattern)

@@ -13,6 +13,23 @@
 #include <QStylePainter>
 #include <QSyntaxHighlighter>
 
+// Such a text may be intended: "[Live]".
+QString describePatternMistake(const XStr &pattern, const QString &results)
+{
+    const std::optional<PatternMistake> mistake = FindPatternMistake(pattern);
+    if (!mistake)
+        return {};
+    constexpr const char *reasons[] = {"is no variable", "lacks a bracket", "has no [] at its end",
+                                       "ends no function"};
+    const QString text = toQ(mistake->Text);
+    QString advice;
+    if (!mistake->Similar.IsEmpty())
+        advice = " Did you mean " + toQ(mistake->Similar) + "?";
+    else if (mistake->Is == PatternMistake::UnknownVariable)
+        advice = " A tag of your own is written [tag]" + text.mid(1, text.size() - 2) + "[].";
+    return text + ' ' + reasons[mistake->Is] + ", so " + results + " will contain it as it is." + advice;
+}
+
 PatternComboBox::PatternComboBox(const char *name, QWidget *parent) : QComboBox(parent)
 {
     setObjectName(name);

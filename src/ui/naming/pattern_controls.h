@@ -1,9 +1,15 @@
 #pragma once
 
+#include "core/text/text.h"
+
 #include <QComboBox>
 #include <QPlainTextEdit>
 
 // Controls that show the variables and functions of naming patterns in colour.
+
+// Describes a part of the pattern that the user may have misspelt, or returns an empty text. The results are
+// what the pattern is for, such as "names".
+QString describePatternMistake(const XStr &pattern, const QString &results);
 
 // A drop-down list of patterns. Only items that are added with addPattern are coloured.
 class PatternComboBox : public QComboBox

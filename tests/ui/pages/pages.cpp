@@ -530,6 +530,28 @@ TEST_F(TagRulesPage, StoresACellThatIsStillBeingEdited)
     EXPECT_TRUE(host->options().Contains(L"-charreplacement=\"a{_RET_}b\""));
 }
 
+TEST_F(TagRulesPage, AsksBeforeRulesWriteMisspeltVariables)
+{
+    auto *const host = show(new EncoderPageHost);
+    host->setEncoder(L"[ID Tag Update]", {});
+    const auto typeRules = [&](const QString &pattern) {
+        click(host, "rules");
+        find<QPlainTextEdit>(waitForSheet(), "rules")
+            ->setPlainText("IF artist=[anyvalue]\nSET title=" + pattern);
+        finishSheet("accept");
+    };
+    typeRules("[titel]");
+    checkLooks(waitForSheet(), "tag-rules-misspelt");
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("Did you mean [title]?"));
+    answer("Cancel");
+    find<QPlainTextEdit>(waitForSheet(), "rules");
+    finishSheet("accept");
+    answer("Keep");
+    EXPECT_TRUE(host->options().Contains(L"SET title=[titel]"));
+    typeRules("[title]");
+    EXPECT_TRUE(host->options().Contains(L"SET title=[title]"));
+}
+
 TEST_F(SettingsPages, StoreOnlyFullPathsOfFolders)
 {
     auto *const host = show(new EncoderPageHost);

@@ -1,4 +1,6 @@
+#include "tagging/conditional_rules.h"
 #include "ui/models/text.h"
+#include "ui/naming/pattern_controls.h"
 #include "ui/pages/special/rule_list.h"
 #include "ui/pages/special/special_pages.h"
 #include "ui/pages/table_page.h"
@@ -14,9 +16,8 @@ namespace
 
 using Content = RuleList::Content;
 
-Sheet *makeSheet(const QString &title, QWidget *editor, const QString &help)
+Sheet *fillSheet(Sheet *sheet, QWidget *editor, const QString &help)
 {
-    auto *const sheet = new Sheet(title);
     sheet->body()->addWidget(editor, 1);
     sheet->body()->addWidget(noteLabel(help));
     sheet->addCancelButton();
@@ -24,6 +25,30 @@ Sheet *makeSheet(const QString &title, QWidget *editor, const QString &help)
     sheet->setPreferredSize(560, 420);
     return sheet;
 }
+
+class RulesSheet : public Sheet
+{
+public:
+    explicit RulesSheet(const TextEdit *rules) : Sheet("Rule-Based Mapping"), rules_(rules) {}
+
+    // Otherwise, all songs could get the title "[titel]".
+    void accept() override
+    {
+        XStrList mistakes;
+        for (const XStr &pattern : PatternsInRules(toX(rules_->text())))
+            if (const XStr mistake = toX(describePatternMistake(pattern, "tags")); !mistake.IsEmpty())
+                mistakes.Add(mistake);
+        if (mistakes.IsEmpty())
+            return Sheet::accept();
+        ask(this, "Keep these rules?", firstLines(mistakes), "Keep", [this](bool accepted) {
+            if (accepted)
+                Sheet::accept();
+        });
+    }
+
+private:
+    const TextEdit *rules_;
+};
 
 // The title may have an older count.
 QString withCount(const QString &title, size_t count)
@@ -41,9 +66,11 @@ public:
         layout()->removeWidget(form());
         form()->setGroupColumns(2);
         addTab("Manipulate", form());
-        addList("Add", TagAdditions,
-                new RuleList("additions", "Tags to Add", "Gives every file a tag", {"Tag", Content::TagName},
-                             {"Value", Content::Lines}, {{{}, {L"Artist", TagValuePlaceholder}}}));
+        auto *const additions =
+            new RuleList("additions", "Tags to Add", "Gives every file a tag", {"Tag", Content::TagName},
+                         {"Value", Content::Lines}, {{{}, {L"Artist", TagValuePlaceholder}}});
+        additions->setDetail("Written as typed. \"Rule-Based Mapping\" can fill in [artist].");
+        addList("Add", TagAdditions, additions);
         addList("Map", TagMappings,
                 new RuleList("mappings", "Tags to Map", "Copies a tag to another name",
                              {"From", Content::TagName, "[name mapping from]"},
@@ -115,8 +142,8 @@ private:
                                         {"Replace", Content::Text, "[type here]"},
                                         {"With", Content::Text, "[remove]"}, {{}});
         list->setRules(wordsFromLines(form()->values()[L"charreplacement"].text()));
-        Sheet *const sheet = makeSheet(
-            "Word Replacement", list,
+        Sheet *const sheet = fillSheet(
+            new Sheet("Word Replacement"), list,
             "[nocase] behind a text finds it in any letter case. [remove] as its replacement deletes it.");
         runSheet(sheet, this, [this, list](int result) {
             list->commitEdit();
@@ -133,10 +160,11 @@ private:
         edit->setFont(monospacedFont());
         edit->setTabChangesFocus(true);
         edit->setPlaceholderText("IF genre=\nSET genre=Unknown");
-        Sheet *const sheet = makeSheet(
-            "Rule-Based Mapping", edit,
+        Sheet *const sheet = fillSheet(
+            new RulesSheet(edit), edit,
             "Each rule has two lines: IF or IFCONTAINS with a tag and its value, then SET with a tag "
-            "and a naming pattern. [anyvalue] stands for every value that is not empty.");
+            "and a naming pattern. [anyvalue] stands for every value that is not empty. If the pattern gives "
+            "no text, the tag is removed.");
         runSheet(sheet, this, [this, edit](int result) {
             if (result == 1)
                 form()->change(L"rulemap", toX(edit->text()));
