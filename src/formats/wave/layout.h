@@ -11,5 +11,6 @@ constexpr ChunkLayout WaveLayout = {
     .SoundChunk = "data",
     .LargeForm = "RF64",
     .LargeSizesChunk = "ds64",
-    .TooLarge = L"Error 4GB wave limit reached, consider enabling RIFF64 support.",
+    .TooLarge = L"Error 4GB wave limit reached, consider enabling RIFF64 support. The option is under "
+                L"Advanced Settings > Codecs.",
 };
