@@ -81,6 +81,13 @@ struct QXConversionSpec {
             return WritesFile(entry.urlTo) || !entry.ownFiles.IsEmpty();
         });
     }
+    // Whether the run only looks for faults in the whole audio, of which an effect could cut a part.
+    bool onlyTestsFiles() const
+    {
+        return std::ranges::all_of(encoders, [](const ZKTMultiEncEntry &output) {
+            return output.encoder == L"Test Conversion" && output.dspEffects.empty();
+        });
+    }
     XStrList encoderNames() const   // of those that have an entry, each name once
     {
         std::set<size_t> used;

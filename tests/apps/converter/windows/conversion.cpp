@@ -512,6 +512,23 @@ TEST_F(ConverterWindow, RecognisesSongsInFormatsWithoutExactPositions)
     EXPECT_EQ(filesIn("out"), "a.opus\n");
 }
 
+TEST_F(ConverterWindow, SaysThatATestFoundNoFaults)
+{
+    setDefaultFormat(L"Test Conversion");
+    drop({makeSong("in/1.flac").c_str(), makeSong("in/2.flac").c_str()});
+    press("convert");
+    EXPECT_TRUE(waitForText("No faults found in the audio of 2 files"));
+    checkLooks(host, "converter-tested");
+    press("finish");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+
+    host = ZKTPanelHostBase::findLauncher();
+    setDefaultFormat(L"Test Conversion", {{L"Maximum Length", L"-lengthms=10"}});
+    drop({at("in/1.flac").c_str()});
+    press("convert");
+    EXPECT_TRUE(waitForText("Processed 1 file")) << "the rest was not tested";
+}
+
 TEST_F(ConverterWindow, AsksIfTheDiskIsProbablyTooSmall)
 {
     const SmallDisk disk("size=300k");

@@ -6,6 +6,7 @@
 #include "apps/converter/windows/conversion/encoder_list.h"
 #include "core/application.h"
 #include "engine/no_file.h"
+#include "ui/models/formatters.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/power_choices.h"
 #include "ui/models/text.h"
@@ -51,8 +52,8 @@ int heightForEncoders(size_t count)
 ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec, XStr batchProfile)
     : batchProfile_(std::move(batchProfile)), numFiles_(spec.entries.size()), numCopies_(spec.copyCount()),
       encoderNames_(spec.encoderNames()), writesFiles_(spec.writesFiles()),
-      run_(std::make_unique<ConversionRun>(std::move(spec))), maxEncoders_(run_->GetProgress().Slots.size()),
-      encoderCount_(maxEncoders_)
+      onlyTestsFiles_(spec.onlyTestsFiles()), run_(std::make_unique<ConversionRun>(std::move(spec))),
+      maxEncoders_(run_->GetProgress().Slots.size()), encoderCount_(maxEncoders_)
 {
     clock_.start();
     QVBoxLayout *const page = columnLayout(nullptr, Metrics::pageMargin, Metrics::groupGap);
@@ -244,6 +245,9 @@ void ZKTProgressDialog::onAllDone()
             return entry.source2.urlPerceived().IsEmpty();
         }))
         log_.summary += ", but the batch ended with errors";
+    if (onlyTestsFiles_ && numFiles_ > 0 && log_.errors.empty() && log_.unconverted.empty())
+        main_->setText("No faults found in the audio of " +
+                       formatCount(static_cast<int64_t>(numFiles_), "file"));
     if (writesFiles_)
         deleteOutdatedStatusLogs(sources_, destinations);
     finish_->show();

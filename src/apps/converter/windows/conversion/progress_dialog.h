@@ -62,6 +62,7 @@ private:
     const size_t numCopies_;
     const XStrList encoderNames_;
     const bool writesFiles_;
+    const bool onlyTestsFiles_;
     std::unique_ptr<ConversionRun> run_;   // null after the conversion has ended or was cancelled
     const size_t maxEncoders_;
     size_t encoderCount_;
