@@ -529,6 +529,31 @@ TEST_F(ConverterWindow, SaysThatATestFoundNoFaults)
     EXPECT_TRUE(waitForText("Processed 1 file")) << "the rest was not tested";
 }
 
+TEST_F(ConverterWindow, RefusesToWriteBesideSongsOnAWriteProtectedDisk)
+{
+    const LoopDisk disk;
+    home.Run("mkdir card");
+    if (!disk.Mount(home / "card"))
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    setDefaultFormat(L"Wave");
+    ZKTConfig config;
+    config.activeProfile()->output.fileNaming = ZKTFileNaming::namingSameFolder();
+    ASSERT_TRUE(config.saveAll());
+    drop({makeSong("card/1.flac").c_str()});
+    home.Run("mount -o remount,ro card");
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Its disk is write-protected."));
+    answer("OK");
+
+    press("cancel");
+    waitForPanel<ZKTStartupDialog>();
+    drop({at("card/1.flac").c_str(), makeSong("in/2.flac").c_str()});
+    press("convert");
+    waitForPanel<ZKTStatusLogDialog>();
+    EXPECT_EQ(filesIn("in"), "2.flac\n2.wav\n") << "the disk of the other song is no reason to stop";
+    home.Run("umount card");
+}
+
 TEST_F(ConverterWindow, AsksIfTheDiskIsProbablyTooSmall)
 {
     const SmallDisk disk("size=300k");

@@ -7,6 +7,7 @@
 #include "apps/converter/windows/options/config_window.h"
 #include "core/application.h"
 #include "core/files/files.h"
+#include "core/files/paths.h"
 #include "ui/models/formatters.h"
 #include "ui/models/text.h"
 #include "ui/naming/output_location_picker.h"
@@ -342,20 +343,34 @@ void ZKTPreConvertDialog::confirmSourceChange(std::function<void()> confirmed)
 void ZKTPreConvertDialog::checkDestinations()
 {
     std::vector<ZKTLocationDescriptor> destinations;
-    for (const ZKTMultiEncEntry &output : setup_->config.activeProfile()->multiEncoders())
-        if (const ZKTFileNaming &naming = output.fileNaming;
-            output.encoderDesc() && output.encoderDesc()->outputsFiles &&
-            naming.fileNamingType != ZKTFileNaming::SameFolder && naming.destination)
+    std::set<XStr> sourceFolders;
+    for (const ZKTMultiEncEntry &output : setup_->config.activeProfile()->multiEncoders()) {
+        const ZKTFileNaming &naming = output.fileNaming;
+        if (!output.encoderDesc() || !output.encoderDesc()->outputsFiles)
+            continue;
+        if (naming.isSameFolder()) {
+            for (const ZKTPreConvertEntry &entry : setup_->entries)
+                if (entry.checked)
+                    sourceFolders.insert(GetParentFolder(entry.source2.urlPerceived()));
+        } else if (naming.destination) {
             destinations.push_back(*naming.destination);
+        }
+    }
     const auto start = [this] {
         setup_->config.activeProfile()->hasOwnLocation = true;
         QXConvertContext::preConvertDone(*setup_, shared_from_this());
     };
-    if (destinations.empty())
+    if (destinations.empty() && sourceFolders.empty())
         return start();
 
     slowDisk_.start();
-    destinationCheck_.start([this, start, destinations](const BackgroundTask::Post &post) mutable {
+    destinationCheck_.start([=, this](const BackgroundTask::Post &post) mutable {
+        // If only some songs can't have their copies beside them, the others are still converted.
+        const bool canWriteBeside = std::ranges::any_of(sourceFolders, [](const XStr &folder) {
+            return !ZKTLocationDescriptor::withURL(folder).isWriteProtected();
+        });
+        if (!sourceFolders.empty() && !canWriteBeside)
+            destinations.push_back(ZKTLocationDescriptor::withURL(*sourceFolders.begin()));
         QString problem, advice;
         for (ZKTLocationDescriptor &folder : destinations) {
             const bool isMissing = !folder.isReachable();
