@@ -294,7 +294,7 @@ TEST_F(BatchConverterWindow, AsksBeforeOtherFoldersOrAProfileReplaceTheCheckedOn
 
 TEST_F(BatchConverterWindow, AsksBeforeAProfileLosesMostOfItsFolders)
 {
-    for (const char *name : {"A/a", "B/b", "C/c"})
+    for (const char *name : {"A/a", "B/b", "C/c", "D/d"})
         makeSong(std::string("Music/") + name + ".flac");
     setDefaultFormat(L"Wave");
     const auto open = [&] {
@@ -310,27 +310,43 @@ TEST_F(BatchConverterWindow, AsksBeforeAProfileLosesMostOfItsFolders)
         return ZKTBatchConverterProfile::profileByName(L"Car")->selection.topmostCheckedFolders();
     };
     const XStrList all = {at("Music/A").c_str(), at("Music/B").c_str(), at("Music/C").c_str()};
+    const auto convert = [&](const QString &result) {
+        waitForPanel<ZKTPreConvertDialog>();
+        press("convert");
+        ASSERT_TRUE(waitForText(result));
+        press("finish");
+        waitForPanel<ZKTBatchConvertDialog>();
+    };
     open();
-    for (const char *folder : {"Music/A", "Music/B", "Music/C"})
-        toggle("folders", openFolder(folder));
+    toggle("folders", openFolder("Music/D"));
     chooseItem(host, "profile", "Create Profile");
     QTest::keyClicks(find(waitForSheet(), "name"), "Car");
     answer("Create");
+    toggle("folders", openFolder("Music/D"));
+    for (const char *folder : {"Music/A", "Music/B", "Music/C"})
+        toggle("folders", openFolder(folder));
+    press("convert");   // a new profile takes the selection of its first conversion
+    convert("Converted 3 files");
+    EXPECT_EQ(stored(), all);
 
     press("reset");
     answer("Yes");
-    toggle("folders", openFolder("Music/B"));
+    toggle("folders", openFolder("Music/D"));
     press("convert");
     checkLooks(waitForSheet(), "converter-batch-change-profile");
     answer("Cancel");
     press("convert");
-    answer("Keep It");
-    waitForPanel<ZKTPreConvertDialog>();
-    press("convert");
-    ASSERT_TRUE(waitForText("Converted 1 file"));
-    press("finish");
+    answer("Keep Old");
+    convert("Converted 1 file");
+    for (const char *folder : {"Music/B", "Music/C"})
+        toggle("folders", openFolder(folder));
+    press("list");
+    waitForPanel<ZKTBatchFileListDialog>();
+    press("back");
     waitForPanel<ZKTBatchConvertDialog>();
+    EXPECT_EQ(stored(), all) << "The answer holds, though most folders are checked again.";
     chooseItem(host, "profile", "Car");
+    answer("Replace");
     EXPECT_EQ(waitForPanel<ZKTBatchConvertDialog>()->session().selection().topmostCheckedFolders(), all);
     toggle("folders", openFolder("Music/B"));
     ASSERT_TRUE(close()) << "It has asked after a small change.";
@@ -347,7 +363,7 @@ TEST_F(BatchConverterWindow, AsksBeforeAProfileLosesMostOfItsFolders)
     waitForPanel<ZKTBatchConvertDialog>();
     EXPECT_EQ(stored(), (XStrList{all[0].c_str(), all[2].c_str()}));
     host->close();
-    answer("Change It");
+    answer("Save New");
     ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
     EXPECT_EQ(stored(), XStrList{all[0].c_str()});
 }

@@ -145,6 +145,12 @@ bool BatchSession::hasUnsavedSelection() const
     return !selection().isEmpty() && selection() != storedSelection_ && selection() != convertedSelection_;
 }
 
+void BatchSession::onConversionStarted()
+{
+    convertedSelection_ = selection();
+    isNew_ = false;
+}
+
 void BatchSession::startNewSelection()
 {
     if (!profileName().IsEmpty() && profile_.saveSelection)
@@ -178,15 +184,14 @@ try {
 
 bool BatchSession::losesStoredSelection() const
 {
-    return !profileName().IsEmpty() && profile_.saveSelection && selection().losesMostOf(storedSelection_);
+    return !profileName().IsEmpty() && profile_.saveSelection && !isNew_ &&
+           selection().losesMostOf(storedSelection_);
 }
 
 // Only changes are written, since another window may have changed other things, or deleted the profile.
 bool BatchSession::saveProfile(bool mayLoseSelection)
 try {
-    const bool keepsStored = !mayLoseSelection && losesStoredSelection();
-    keepsStoredSelection_ = keepsStoredSelection_ && keepsStored;
-    const BatchSelection saved = keepsStored ? storedSelection_ : selection();
+    const BatchSelection saved = !mayLoseSelection && keepsStoredSelection() ? storedSelection_ : selection();
     const bool isSelectionSaved = !profile_.saveSelection || saved == storedSelection_;
     if (profileName().IsEmpty() || (isStored_ && isSelectionSaved && filter() == storedFilter_))
         return true;
@@ -228,6 +233,7 @@ bool BatchSession::createProfile(const XStr &name, bool copyCurrent, bool saveSe
     if (!profile.save(rootFolders()))
         return false;
     applyProfile(profile);
+    isNew_ = true;
     rememberProfile();
     return true;
 }
@@ -252,7 +258,7 @@ void BatchSession::applyProfile(ZKTBatchConverterProfile profile)
     }
     setFilter(std::move(profile.filter));
     rememberStored(selection());
-    keepsStoredSelection_ = false;
+    keepsStoredSelection_ = isNew_ = false;
     Q_EMIT profileChanged();
 }
 

@@ -42,17 +42,17 @@ public:
     void loadStartingProfile();
     // Whether there is a selection that no profile keeps, and that was not converted yet.
     bool hasUnsavedSelection() const;
-    void onConversionStarted() { convertedSelection_ = selection(); }
+    void onConversionStarted();
     // Unchecks everything. A profile that keeps its selection is no longer the current one; save it before.
     void startNewSelection();
     // Whether the profile has a selection that would replace one which no profile keeps.
     bool losesSelectionTo(const XStr &profile) const;
     void chooseProfile(const XStr &name);   // empty: none. Does not save the current profile
-    // Whether saving would lose most of the profile's selection. saveProfile then keeps that, unless told
-    // otherwise.
-    bool losesStoredSelection() const;
-    bool mustAskBeforeSaving() const { return losesStoredSelection() && !keepsStoredSelection_; }
-    void keepStoredSelection() { keepsStoredSelection_ = true; }   // the user's answer
+    // Whether the user must choose between the profile's selection and the present one, which lacks most of
+    // it. Until then, saveProfile keeps the former.
+    bool mustAskBeforeSaving() const { return !keepsStoredSelection_ && losesStoredSelection(); }
+    void keepStoredSelection() { keepsStoredSelection_ = true; }   // until a profile is chosen
+    bool keepsStoredSelection() const { return keepsStoredSelection_ || losesStoredSelection(); }
     // If one of these fails, it returns false, errno holds the reason, and the session is unchanged. Copied
     // converter settings may remain stored.
     [[nodiscard]] bool saveProfile(bool mayLoseSelection = false);
@@ -67,6 +67,7 @@ Q_SIGNALS:
 
 private:
     void addRootsForCheckedFolders();
+    bool losesStoredSelection() const;
     void applyProfile(ZKTBatchConverterProfile profile);
     void rememberProfile() const;
     void rememberStored(BatchSelection selection);
@@ -79,5 +80,6 @@ private:
     BatchSelection storedSelection_, convertedSelection_;
     ZKTFileFilter storedFilter_;
     bool isStored_ = false;
+    bool isNew_ = false;   // until its first conversion, for which the user may still choose the folders
     bool keepsStoredSelection_ = false;
 };

@@ -105,10 +105,10 @@ void BatchProfileBox::saveProfileAndThen(QWidget *parent, const std::function<vo
     if (std::exchange(afterAnswer_, next))
         return;
     askChoice(
-        parent, "Change the selection in the profile '" + toQ(session_.profileName()) + "'?",
-        "Most of its folders and files are no longer checked. If you keep it, they return when you choose "
-        "the profile again.",
-        {"Keep It", "Change It", "Cancel"}, [this](int choice) {
+        parent, "Replace the selection in the profile '" + toQ(session_.profileName()) + "'?",
+        "Most of its folders and files are no longer checked. If the profile keeps its old selection, that "
+        "returns when you choose it again.",
+        {"Keep Old", "Save New", "Cancel"}, [this](int choice) {
             const std::function<void()> next = std::exchange(afterAnswer_, {});
             if (choice == 2)
                 return;
@@ -129,7 +129,7 @@ void BatchProfileBox::onActivated(int item)
     const XStr name = title == Profile::NoneSelected ? XStr() : title;
     if (name != session_.profileName())
         saveProfileAndThen(this, [this, name] { chooseProfile(name); });
-    else if (session_.losesStoredSelection())
+    else if (session_.keepsStoredSelection())
         chooseProfile(name);
 }
 
