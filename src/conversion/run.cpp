@@ -297,6 +297,7 @@ void ConversionRun::RunAllPasses()
     if (!spec_.notes.IsEmpty()) {
         Log log;
         log.Infos = spec_.notes;
+        log.IsAboutPlan = true;
         UpdateState([&] { logs_[nextLog_++] = std::move(log); });
     }
     Pass first(spec_);

@@ -57,6 +57,7 @@ public:
         XStrList Damage;                // why some of the source may be missing in the output
         bool IsSourceKept = false;      // although the user wanted it deleted
         bool HasLostContents = false;   // the output lacks something that the source has, and Infos say what
+        bool IsAboutPlan = false;       // the messages were known before the run
         bool LeavesCover = false;       // which is a picture in the source's folder; Infos say how to copy it
     };
 

@@ -310,7 +310,8 @@ void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
         else if (!log.Damage.IsEmpty())
             errors.push_back({log.Source, log.Destination, log.EncoderName, log.Damage, true});
         if (!log.Infos.IsEmpty())
-            infos.push_back({log.Source, log.Destination, log.EncoderName, log.Infos});
+            infos.push_back(
+                {log.Source, log.Destination, log.EncoderName, log.Infos, false, log.IsAboutPlan});
     }
 }
 
@@ -358,13 +359,22 @@ size_t ZKTStatusLogContext::countIncompleteFiles() const
     return files.size();
 }
 
-bool ZKTStatusLogContext::hasImportantInfos() const
+static bool isImportant(const ZKTStatusLogEntry &info)
 {
     const auto isAboutOlderPieces = [](const XStr &line) { return line.StartsWith(OlderPiecesMessage); };
-    return hasKeptSources || std::ranges::any_of(infos, [&](const ZKTStatusLogEntry &entry) {
-               return entry.source2.urlPerceived().IsEmpty() ||
-                      std::ranges::any_of(entry.entries, isAboutOlderPieces);
-           });
+    return info.source2.urlPerceived().IsEmpty() || std::ranges::any_of(info.entries, isAboutOlderPieces);
+}
+
+bool ZKTStatusLogContext::hasImportantInfos() const
+{
+    return hasKeptSources || std::ranges::any_of(infos, isImportant);
+}
+
+bool ZKTStatusLogContext::hasNewsForNextStart() const
+{
+    return !errors.empty() || lossyOutputs > 0 || hasKeptSources ||
+           std::ranges::any_of(
+               infos, [](const ZKTStatusLogEntry &info) { return isImportant(info) && !info.isAboutPlan; });
 }
 
 ZKTStatusLogDialog::ZKTStatusLogDialog(ZKTStatusLogContext context)

@@ -15,6 +15,7 @@ struct ZKTStatusLogEntry {
     XStr encoderName = {};
     XStrList entries = {};
     bool isIncomplete = false;   // converted, but the source is damaged
+    bool isAboutPlan = false;    // says what the run was going to do, not what it did
 };
 
 // Gets each source that failed or was not converted once, and the log as the panel to return to.
@@ -52,6 +53,7 @@ struct ZKTStatusLogContext {
     // About a whole batch, a source that was not deleted, or older pieces beside those of a split source.
     bool hasImportantInfos() const;
     bool hasNews() const { return !errors.empty() || hasImportantInfos() || lossyOutputs > 0; }
+    bool hasNewsForNextStart() const;   // what the run was going to do isn't news then
     bool isEmpty() const { return errors.empty() && infos.empty() && unconverted.empty(); }
 };
 

@@ -48,6 +48,7 @@ void writeEntries(XJSON::Array &list, const Entries &entries)
         stored.Add(L"destination", entry.fnTo);
         stored.Add(L"encoder", entry.encoderName);
         stored.Add(L"isIncomplete", entry.isIncomplete);
+        stored.Add(L"isAboutPlan", entry.isAboutPlan);
         writeTexts(stored.AddArray(L"lines"), entry.entries);
     }
 }
@@ -66,6 +67,7 @@ Entries readEntries(const XJSON::AnyType &list)
         entry.fnTo = stored.Get(L"destination").AsString();
         entry.encoderName = stored.Get(L"encoder").AsString();
         entry.isIncomplete = stored.Get(L"isIncomplete").AsBoolean();
+        entry.isAboutPlan = stored.Get(L"isAboutPlan").AsBoolean();
         entry.entries = readTexts(stored.Get(L"lines"));
     }
     return entries;
@@ -377,7 +379,7 @@ void deleteOutdatedStatusLogs(const std::vector<QXFinishedSource> &run, const XS
         if (!log.errors.empty() || !log.unconverted.empty())
             continue;
         // Skipped files may still lack what the stopped run would have added at its end.
-        if (!skippedSome || !log.hasImportantInfos())
+        if (!skippedSome || !log.hasNewsForNextStart())
             log.infos.clear();
     }
     writeLogs(logs);

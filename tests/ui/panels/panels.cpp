@@ -281,7 +281,8 @@ TEST_F(Panels, StoredStatusLogsForgetWhatWasConvertedLater)
         return QXFinishedSource{QXConvertSource::withURL(file), {{output, 0, {}, isNew}}};
     };
     const ZKTStatusLogEntry song = entryOf(L"/1.flac", L"/1.mp3"),
-                            gains = {.source2 = {}, .entries = {L"Files may lack ReplayGain."}};
+                            gains = {.source2 = {}, .entries = {L"Files may lack ReplayGain."}},
+                            plan = {.source2 = {}, .entries = {L"Left out."}, .isAboutPlan = true};
     const struct {
         const char *what;
         ZKTStatusLogContext log;
@@ -299,6 +300,7 @@ TEST_F(Panels, StoredStatusLogsForgetWhatWasConvertedLater)
         {"whole batch", {.errors = {gains}}, runOf(L"/1.flac", L"", false), true, {L""}},
         {"all new", {.infos = {gains}, .unconverted = {song}}, runOf(L"/1.flac", L"/1.mp3", true), false},
         {"skipped", {.infos = {gains}, .unconverted = {song}}, runOf(L"/1.flac", L"/1.mp3", false), true},
+        {"only a plan", {.infos = {plan}, .unconverted = {song}}, runOf(L"/1.flac", L"/1.mp3", false), false},
     };
     for (const auto &[what, log, later, isLeft, destinations] : cases) {
         storeStatusLog(log);

@@ -1041,6 +1041,18 @@ TEST_F(ConverterWindow, OffersToContinueAfterItsWindowWasClosed)
     EXPECT_TRUE(FileExists(GetAppFolderPath(L"UnreadLog.json")));
 }
 
+TEST_F(ConverterWindow, ShowsNoWindowAtTheNextStartOnlyForWhatARunHadPlanned)
+{
+    // The file is encoded instead of copied, as the log says.
+    setDefaultFormat(L"mp3 (Lame)", {{L"Conditional Encoding", L"-ext=flac"}, {L"Trim", L""}});
+    startBlockedConversion(1);
+    host->close();
+    answer("Stop and Close");
+    ASSERT_TRUE(waitUntil([&] { return !host; }));
+    finishBackgroundWork();
+    EXPECT_FALSE(FileExists(GetAppFolderPath(L"UnreadLog.json")));
+}
+
 TEST_F(ConverterWindow, KeepsTheBatchProfilesOfStoredLogs)
 {
     setDefaultFormat(L"mp3 (Lame)");

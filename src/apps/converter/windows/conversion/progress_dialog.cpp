@@ -447,7 +447,8 @@ void ZKTProgressDialog::panelWillClose()
     const auto logToStore = [numFiles = numFiles_, writesFiles = writesFiles_, batchProfile = batchProfile_](
                                 const ConversionRun &run, const std::vector<QXFinishedSource> &sources) {
         ZKTStatusLogContext log = logOfStoppedRun(run, sources, numFiles, writesFiles);
-        if (!log.hasNews() && (log.unconverted.empty() || std::ranges::none_of(sources, findFinishedOutput)))
+        if (!log.hasNewsForNextStart() &&
+            (log.unconverted.empty() || std::ranges::none_of(sources, findFinishedOutput)))
             log = {};
         log.batchProfile = batchProfile;
         return log;
