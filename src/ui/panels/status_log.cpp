@@ -333,6 +333,17 @@ void ZKTStatusLogContext::explainReconvert()
     (entry == infos.end() ? infos.emplace_back() : *entry).entries.Add(ReconvertMessage);
 }
 
+// Errors of a whole batch have no source.
+std::vector<const ZKTStatusLogEntry *> ZKTStatusLogContext::entriesToReconvert() const
+{
+    std::vector<const ZKTStatusLogEntry *> found;
+    for (const auto *const entries : {&unconverted, &errors})
+        for (const ZKTStatusLogEntry &entry : *entries)
+            if (!entry.isIncomplete && !entry.source2.urlPerceived().IsEmpty())
+                found.push_back(&entry);
+    return found;
+}
+
 // Lists outputs, since a source may fail for one encoder and not for another.
 static std::set<XStr> listFiles(const std::vector<ZKTStatusLogEntry> &errors, bool isIncomplete)
 {
@@ -506,17 +517,14 @@ void ZKTStatusLogDialog::refreshCopyButton()
     copy_->setEnabled(currentList()->model()->rowCount() > 0);
 }
 
-// Returns each source once, although it may have failed for several encoders. Errors of a whole batch have no
-// source.
+// Returns each source once, although it may have failed for several encoders.
 std::vector<QXConvertSource> ZKTStatusLogDialog::failedSources() const
 {
     std::vector<QXConvertSource> sources;
     std::set<XFileName> seen;
-    for (const auto *const entries : {&context_->unconverted, &context_->errors})
-        for (const ZKTStatusLogEntry &entry : *entries)
-            if (const XFileName &path = entry.source2.urlForConversion();
-                !entry.isIncomplete && !path.IsEmpty() && seen.insert(path).second)
-                sources.push_back(entry.source2);
+    for (const ZKTStatusLogEntry *const entry : context_->entriesToReconvert())
+        if (seen.insert(entry->source2.urlForConversion()).second)
+            sources.push_back(entry->source2);
     return sources;
 }
 

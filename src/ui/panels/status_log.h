@@ -48,6 +48,7 @@ struct ZKTStatusLogContext {
     void addLogs(const std::vector<ConversionRun::Log> &logs);
     void addUnconverted(const std::vector<ConversionRun::Log> &logs);
     void explainReconvert();   // unless only the listed errors are left to mend
+    std::vector<const ZKTStatusLogEntry *> entriesToReconvert() const;
     size_t countFailedFiles() const;
     size_t countIncompleteFiles() const;
     // About a whole batch, a source that was not deleted, or older pieces beside those of a split source.

@@ -193,10 +193,35 @@ void writeSources(const SourcesByProfile &sources)
         AppLogWriteF(L"The sources of the run could not be stored: %s\n", GetLastErrorText());
 }
 
+// Adds what a later run has made of the source. Files that it skipped keep their state.
+void addOutputs(QXFinishedSource &source, const QXFinishedSource &later)
+{
+    const auto remove = [&](const XStr &path) {
+        std::erase_if(source.outputs, [&](const auto &output) { return output.path == path; });
+        source.unsafeOutputs.RemoveAll(path);
+    };
+    for (const QXFinishedSource::Output &output : later.outputs) {
+        const bool isKnown = source.unsafeOutputs.Find(output.path) ||
+                             std::ranges::find(source.outputs, output.path,
+                                               &QXFinishedSource::Output::path) != source.outputs.end();
+        if (isKnown && !output.isNew)
+            continue;
+        remove(output.path);
+        source.outputs.push_back(output);
+    }
+    for (const XStr &path : later.unsafeOutputs) {
+        remove(path);
+        source.unsafeOutputs.Add(path);
+    }
+}
+
+// Several runs can have had the same source. It is returned once, with the outputs of all of them: what one
+// has finished in place must not be changed again for another.
 SourcesByProfile readSources()
 {
     constexpr bool isUTF16 = false, isUTF8 = true;
     SourcesByProfile sources;
+    std::map<std::pair<XStr, XStr>, size_t> positions;   // by profile and path
     XStr profile;
     std::vector<QXFinishedSource::Output> kinds;
     XFile file;
@@ -212,8 +237,7 @@ SourcesByProfile readSources()
             continue;
         }
         const XJSON::Array &line = value.AsArray();
-        QXFinishedSource &source = sources[profile].emplace_back();
-        source.source = QXConvertSource::withURL(line.At(0).AsString());
+        QXFinishedSource source{QXConvertSource::withURL(line.At(0).AsString()), {}};
         for (int64_t i = 1; i < static_cast<int64_t>(line.Count()); i += 2) {
             const XStr &path = line.At(i).AsString();
             const XJSON::AnyType &kind = line.At(i + 1);
@@ -222,6 +246,13 @@ SourcesByProfile readSources()
             else if (const auto number = static_cast<size_t>(kind.AsNumber()); number < kinds.size())
                 source.outputs.emplace_back(kinds[number]).path = path;
         }
+        std::vector<QXFinishedSource> &ofProfile = sources[profile];
+        const auto [position, isFirst] =
+            positions.try_emplace({profile, source.source.urlPerceived()}, ofProfile.size());
+        if (isFirst)
+            ofProfile.push_back(std::move(source));
+        else
+            addOutputs(ofProfile[position->second], source);
     }
     return sources;
 }
@@ -282,50 +313,109 @@ private:
     const bool isHeld_;
 };
 
+// Deletes what is not left to do any more, since the run has written it. What a complete run tried again or
+// skipped is left to its own log: pass its destinations.
+void removeOutdated(Logs &logs, const std::vector<QXFinishedSource> &run,
+                    const XStrList *destinations = nullptr)
+{
+    std::set<XStr> written, tried;
+    bool skippedSome = false;
+    if (destinations)
+        tried.insert(destinations->begin(), destinations->end());
+    for (const QXFinishedSource &source : run) {
+        for (const QXFinishedSource::Output &output : source.outputs) {
+            skippedSome = skippedSome || !output.isNew;
+            if (output.isNew)
+                written.insert(output.path);
+            else if (destinations)
+                tried.insert(output.path);
+        }
+    }
+    tried.erase(XStr());   // messages about a whole batch have no output
+    const auto isOutdated = [&](const ZKTStatusLogEntry &entry) {
+        return written.contains(entry.fnTo) || (!entry.isIncomplete && tried.contains(entry.fnTo));
+    };
+    for (ZKTStatusLogContext &log : logs) {
+        if (std::erase_if(log.errors, isOutdated) + std::erase_if(log.unconverted, isOutdated) == 0)
+            continue;
+        log.summary.clear();
+        if (!log.errors.empty() || !log.unconverted.empty())
+            continue;
+        // Skipped files may still lack what the stopped run would have added at its end.
+        if (!skippedSome || !log.hasNewsForNextStart())
+            log.infos.clear();
+    }
+}
+
+// Adds the sources to those of the profile, and to the others that have them, too.
+void addSources(SourcesByProfile &all, const std::vector<QXFinishedSource> &run,
+                const std::optional<XStr> &ofProfile = {})
+{
+    if (ofProfile)
+        all.try_emplace(*ofProfile);
+    for (auto &[profile, sources] : all) {
+        std::set<XStr> known;
+        for (const QXFinishedSource &source : sources)
+            known.insert(source.source.urlPerceived());
+        std::ranges::copy_if(run, std::back_inserter(sources), [&](const QXFinishedSource &source) {
+            return profile == ofProfile || known.contains(source.source.urlPerceived());
+        });
+    }
+}
+
+// Another conversion may have finished some of the files while the log was shown.
+void removeConverted(std::vector<QXConvertSource> &failed, const XStr &batchProfile)
+{
+    std::set<XStr> left;
+    for (const ZKTStatusLogContext &log : readLogs())
+        if (log.batchProfile == batchProfile)
+            for (const ZKTStatusLogEntry *const entry : log.entriesToReconvert())
+                left.insert(entry->source2.urlPerceived());
+    std::erase_if(failed,
+                  [&](const QXConvertSource &source) { return !left.contains(source.urlPerceived()); });
+}
+
 }   // namespace
 
-void storeStatusLog(ZKTStatusLogContext log, std::vector<QXFinishedSource> sources)
+void storeStatusLog(ZKTStatusLogContext log, const std::vector<QXFinishedSource> &sources)
 {
-    if (log.errors.empty() && log.unconverted.empty())
-        sources.clear();   // nothing can be converted again
     const ChangeLock lock;
     Logs logs = readLogs();
+    if (logs.empty() && log.isEmpty())
+        return;
     SourcesByProfile allSources = logs.empty() ? SourcesByProfile() : readSources();
-    std::vector<QXFinishedSource> &ofProfile = allSources[log.batchProfile];
+    removeOutdated(logs, sources);
+    std::erase_if(logs, &ZKTStatusLogContext::isEmpty);
     const auto earlier = std::ranges::find(logs, log.batchProfile, &ZKTStatusLogContext::batchProfile);
+    if (earlier == logs.end())
+        allSources.erase(log.batchProfile);
+    const bool canContinue = !log.errors.empty() || !log.unconverted.empty();
+    addSources(allSources, sources, canContinue ? std::optional(log.batchProfile) : std::nullopt);
     if (earlier == logs.end()) {
-        ofProfile = std::move(sources);
         logs.push_back(std::move(log));
-    } else {
+    } else if (!log.isEmpty()) {
         // Appends to the stored log, since several drives can rip at once and each has a log.
         earlier->summary.clear();
         addMessages(*earlier, log);
-        append(ofProfile, sources);
     }
     writeSources(allSources);
     writeLogs(logs);
 }
 
 void replaceStoredStatusLog(const ZKTStatusLogContext &stored, const ZKTStatusLogContext &log,
-                            std::vector<QXFinishedSource> sources)
+                            const std::vector<QXFinishedSource> &sources)
 {
     const ChangeLock lock;
     Logs logs = readLogs();
     const auto changed = std::ranges::find(logs, stored.batchProfile, &ZKTStatusLogContext::batchProfile);
     if (changed == logs.end() || removeSeen(*changed, stored) == 0)
         return;
+    removeOutdated(logs, sources);
     if (changed->summary == stored.summary)
         changed->summary = log.summary;
     addMessages(*changed, log);
-    std::map<XStr, QXFinishedSource> current;
-    for (QXFinishedSource &source : sources)
-        current.emplace(source.source.urlPerceived(), std::move(source));
     SourcesByProfile allSources = readSources();
-    std::vector<QXFinishedSource> &ofProfile = allSources[stored.batchProfile];
-    // An earlier run can have had the same sources.
-    for (auto source = ofProfile.rbegin(); source != ofProfile.rend(); ++source)
-        if (auto same = current.extract(source->source.urlPerceived()))
-            *source = std::move(same.mapped());
+    addSources(allSources, sources, stored.batchProfile);
     writeSources(allSources);
     writeLogs(logs);
 }
@@ -336,6 +426,7 @@ void showStoredStatusLog(StoredReconvertCommand reconvert)
         if (reconvert)
             log.reconvert = [reconvert, profile = log.batchProfile](std::vector<QXConvertSource> failed,
                                                                     const PanelPtr &panel) {
+                removeConverted(failed, profile);
                 reconvert(std::move(failed), panel, readSources()[profile], profile);
             };
         log.explainReconvert();
@@ -357,30 +448,21 @@ void deleteFromStoredStatusLog(const ZKTStatusLogContext &seen)
 
 void deleteOutdatedStatusLogs(const std::vector<QXFinishedSource> &run, const XStrList &destinations)
 {
-    std::set<XStr> wanted(destinations.begin(), destinations.end()), written;
-    bool skippedSome = false;
-    for (const QXFinishedSource &source : run) {
-        for (const QXFinishedSource::Output &output : source.outputs) {
-            skippedSome = skippedSome || !output.isNew;
-            (output.isNew ? written : wanted).insert(output.path);
-        }
-    }
-    wanted.erase(XStr());   // messages about a whole batch have no output
     const ChangeLock lock;
     Logs logs = readLogs();
-    for (ZKTStatusLogContext &log : logs) {
-        // What has failed again is in the log of this run.
-        const auto isOutdated = [&](const ZKTStatusLogEntry &entry) {
-            return written.contains(entry.fnTo) || (!entry.isIncomplete && wanted.contains(entry.fnTo));
-        };
-        if (std::erase_if(log.errors, isOutdated) + std::erase_if(log.unconverted, isOutdated) == 0)
-            continue;
-        log.summary.clear();
-        if (!log.errors.empty() || !log.unconverted.empty())
-            continue;
-        // Skipped files may still lack what the stopped run would have added at its end.
-        if (!skippedSome || !log.hasNewsForNextStart())
-            log.infos.clear();
+    removeOutdated(logs, run, &destinations);
+    std::set<XStr> converted;
+    for (const QXFinishedSource &source : run)
+        converted.insert(source.source.urlPerceived());
+    const bool offersSomeAgain = std::ranges::any_of(logs, [&](const ZKTStatusLogContext &log) {
+        return std::ranges::any_of(log.entriesToReconvert(), [&](const ZKTStatusLogEntry *entry) {
+            return converted.contains(entry->source2.urlPerceived());
+        });
+    });
+    if (offersSomeAgain) {   // for another format or folder
+        SourcesByProfile sources = readSources();
+        addSources(sources, run);
+        writeSources(sources);
     }
     writeLogs(logs);
 }

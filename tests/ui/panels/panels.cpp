@@ -258,9 +258,8 @@ TEST_F(Panels, StoredStatusLogIsReplacedUntilConfirmed)
                             const std::vector<QXFinishedSource> &sources, const XStr &) {
         for (const QXConvertSource &source : failed)
             offered.Add(source.urlPerceived());
-        ASSERT_EQ(sources.size(), 3);
-        EXPECT_EQ(sources[0].unsafeOutputs, XStrList{L"/earlier/1.mp3"});
-        EXPECT_EQ(sources[1].unsafeOutputs, XStrList{L"/1.mp3"});
+        ASSERT_EQ(sources.size(), 2);
+        EXPECT_EQ(sources[0].unsafeOutputs, (XStrList{L"/earlier/1.mp3", L"/1.mp3"}));
     });
     ZKTPanelHostBase *const host = ZKTPanelHostBase::allInstances().first();
     EXPECT_TRUE(textsOf(host).contains("Re-Convert"));
@@ -272,13 +271,59 @@ TEST_F(Panels, StoredStatusLogIsReplacedUntilConfirmed)
     EXPECT_FALSE(FileExists(GetAppFolderPath(L"UnreadLog.json")));
 }
 
+// The effects of a conversion in place would otherwise change the same song twice.
+TEST_F(Panels, StoredStatusLogsOfferNoSongThatALaterRunHasFinished)
+{
+    const auto settings = std::make_shared<ZKTMultiEncEntry>();
+    settings->encoder = L"MP3";
+    const auto stop = [&](const XStrList &finished, const XStrList &left) {
+        ZKTStatusLogContext log;
+        std::vector<QXFinishedSource> sources;
+        for (const XStr &song : finished)
+            sources.push_back({QXConvertSource::withURL(song), {{song, 0, settings, true}}});
+        for (const XStr &song : left) {
+            sources.push_back({QXConvertSource::withURL(song), {}});
+            log.unconverted.push_back({sources.back().source, song, settings->encoder});
+        }
+        storeStatusLog(log, sources);
+    };
+    XStrList offered, finished;
+    const auto show = [&] {
+        showStoredStatusLog([&](const std::vector<QXConvertSource> &failed, const PanelPtr &,
+                                const std::vector<QXFinishedSource> &sources, const XStr &) {
+            for (const QXConvertSource &source : failed)
+                offered.Add(source.urlPerceived());
+            for (const QXFinishedSource &source : sources)
+                for (const QXFinishedSource::Output &output : source.outputs)
+                    finished.Add(output.path);
+        });
+        return ZKTPanelHostBase::allInstances().last();
+    };
+    stop({L"/music/1.mp3"}, {L"/music/2.mp3", L"/music/3.mp3", L"/music/a/4.mp3"});
+    ZKTPanelHostBase *const first = show();
+    stop({L"/music/1.mp3", L"/music/2.mp3"}, {L"/music/3.mp3", L"/music/a/4.mp3"});
+    for (ZKTPanelHostBase *const host : {first, show()}) {
+        click(host, "reconvert");
+        EXPECT_EQ(offered, (XStrList{L"/music/3.mp3", L"/music/a/4.mp3"}));
+        EXPECT_EQ(finished, (XStrList{L"/music/1.mp3", L"/music/2.mp3"}));
+        offered.Clear();
+        finished.Clear();
+    }
+    stop({L"/music/3.mp3", L"/music/a/4.mp3"}, {});
+    EXPECT_FALSE(FileExists(GetAppFolderPath(L"UnreadLog.json")));
+    click(first, "reconvert");
+    EXPECT_TRUE(offered.IsEmpty());
+}
+
 TEST_F(Panels, StoredStatusLogsForgetWhatWasConvertedLater)
 {
+    const auto settings = std::make_shared<ZKTMultiEncEntry>();
+    settings->encoder = L"MP3";
     const auto entryOf = [](const wchar_t *file, const wchar_t *output) {
-        return ZKTStatusLogEntry{.source2 = QXConvertSource::withURL(file), .fnTo = output};
+        return ZKTStatusLogEntry{QXConvertSource::withURL(file), output, L"MP3"};
     };
-    const auto runOf = [](const wchar_t *file, const wchar_t *output, bool isNew) {
-        return QXFinishedSource{QXConvertSource::withURL(file), {{output, 0, {}, isNew}}};
+    const auto runOf = [&](const wchar_t *file, const wchar_t *output, bool isNew) {
+        return QXFinishedSource{QXConvertSource::withURL(file), {{output, 0, settings, isNew}}};
     };
     const ZKTStatusLogEntry song = entryOf(L"/1.flac", L"/1.mp3"),
                             gains = {.source2 = {}, .entries = {L"Files may lack ReplayGain."}},

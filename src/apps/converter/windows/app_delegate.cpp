@@ -140,11 +140,7 @@ void ZKTAppDelegate::applicationDidFinishLaunching(const std::vector<std::string
     } else {
         openLocations(locations, ZKTPanelHostBase::newWindow());
     }
-    showStoredStatusLog([](std::vector<QXConvertSource> failed, const PanelPtr &log,
-                           std::vector<QXFinishedSource> sources, const XStr &batchProfile) {
-        QXConvertContext::preConvertFrom(std::move(failed), log->host(), log, std::move(sources), {},
-                                         batchProfile);
-    });
+    showStoredStatusLog(QXConvertContext::convertAgain);
 }
 
 void ZKTAppDelegate::fillFileMenu(QMenu *menu, ZKTPanelHostBase *host)

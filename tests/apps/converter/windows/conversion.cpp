@@ -862,13 +862,15 @@ TEST_F(ConverterWindow, WarnsOfConvertingReplacedOriginalsAgain)
 {
     home.Run("mkdir out && sox -n -r 8000 -b 16 1.wav synth 1 sine && lame --quiet 1.wav out/1.mp3 && "
              "cp out/1.mp3 out/2.mp3");
-    startBlockedConversion(0, {at("out/1.mp3").c_str(), at("out/2.mp3").c_str()}, [] {
+    const XStrList songs = {at("out/1.mp3").c_str(), at("out/2.mp3").c_str()};
+    const auto overwriteAll = [] {
         QDialog *const dialog = waitForSheet();
         QAbstractItemModel *const files = find<ZKTTableView>(dialog, "existingFiles")->model();
         for (int row = 0; row < files->rowCount(); ++row)
             files->setData(files->index(row, 0), Qt::Checked, Qt::CheckStateRole);
         answer("Overwrite (2)");
-    });
+    };
+    startBlockedConversion(0, songs, overwriteAll);
     home.Run("touch next");   // one encoder continues
     ASSERT_TRUE(waitForText("2 out of 2 files"));
     press("cancel");
@@ -876,6 +878,17 @@ TEST_F(ConverterWindow, WarnsOfConvertingReplacedOriginalsAgain)
     const QAbstractItemModel &log = modelOf("information");
     EXPECT_THAT(log.index(0, 0, log.index(0, 0)).data().toString().toStdString(),
                 HasSubstr("have replaced their originals"));
+
+    const QPointer<ZKTPanelHostBase> stopped = std::exchange(host, ZKTAppDelegate::newLauncher());
+    home.Run("touch go");
+    drop(songs);
+    press("convert");
+    overwriteAll();
+    ASSERT_TRUE(waitForText("Converted 2 files to mp3 (Lame)"));
+    click(stopped, "reconvert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Nothing is left to convert."));
+    answer("OK");
+    EXPECT_TRUE(waitUntil([&] { return !stopped || stopped->isCurrentPanelLauncher(); }));
 }
 
 // When the conversion is started again, its finished songs are skipped, and so are their pictures.
@@ -1039,6 +1052,27 @@ TEST_F(ConverterWindow, OffersToContinueAfterItsWindowWasClosed)
     press("convert");
     ASSERT_TRUE(waitForText("Converted 2 files to Wave"));
     EXPECT_TRUE(FileExists(GetAppFolderPath(L"UnreadLog.json")));
+}
+
+TEST_F(ConverterWindow, OffersNoSongThatACancelledConversionHasFinished)
+{
+    ZKTStatusLogContext earlier;
+    for (const char *const song : {"0", "1"})
+        earlier.unconverted.push_back({QXConvertSource::withURL(at(std::string("in/") + song + ".flac")),
+                                       at(std::string("out/") + song + ".mp3"), L"mp3 (Lame)"});
+    storeStatusLog(earlier);
+    startBlockedConversion(2);
+    home.Run("touch next");   // one encoder continues
+    ASSERT_TRUE(waitForText("2 out of 2 files"));
+    press("cancel");
+    ASSERT_TRUE(waitUntil([&] { return !host || !host->isCurrentPanelWorking(); }));
+    finishBackgroundWork();
+    delegate.applicationDidFinishLaunching({});
+    host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
+    ASSERT_TRUE(host);
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "1 file");
 }
 
 TEST_F(ConverterWindow, ShowsNoWindowAtTheNextStartOnlyForWhatARunHadPlanned)

@@ -51,6 +51,15 @@ void QXConvertContext::preConvertFrom(std::vector<QXConvertSource> sources, ZKTP
     host->setCurrentPanel(std::make_shared<ZKTPreConvertDialog>(std::move(setup), std::move(invoker)));
 }
 
+void QXConvertContext::convertAgain(std::vector<QXConvertSource> failed, const PanelPtr &log,
+                                    std::vector<QXFinishedSource> run, const XStr &batchProfile)
+{
+    if (!failed.empty())
+        return preConvertFrom(std::move(failed), log->host(), log, std::move(run), {}, batchProfile);
+    tell(log.get(), "Nothing is left to convert.", "Another conversion has finished these files.",
+         [log] { log->panelCancel(); });
+}
+
 // Otherwise, who fills a phone would learn only after hours that it is too small.
 static void confirmSpace(const std::shared_ptr<const QXConversionSpec> &spec, ZKTPanelHostBase *host,
                          std::function<void(bool start)> done)

@@ -17,6 +17,9 @@ void startOpenFileDialog(ZKTPanelHostBase *parent);
 void preConvertFrom(std::vector<QXConvertSource> sources, ZKTPanelHostBase *host, PanelPtr invoker,
                     std::vector<QXFinishedSource> repeatedRun = {}, const XStrList &notes = {},
                     const XStr &batchProfile = {});
+// Does the same for files of a run that were not converted, from its log.
+void convertAgain(std::vector<QXConvertSource> failed, const PanelPtr &log, std::vector<QXFinishedSource> run,
+                  const XStr &batchProfile);
 // Determines the names of the output files and asks the user about files that exist already. Then it starts
 // the conversion, or returns to the dialog if the user declines.
 void preConvertDone(const ConversionSetup &setup, const PanelPtr &dialog);

@@ -32,6 +32,10 @@ constexpr int RefreshIntervalMs = 125;
 constexpr const wchar_t *ShowInfoLogSetting = L"dZKTShowInfoLog";
 constexpr const wchar_t *SkipFinishedSetting = L"zKTSkipedFinish";
 
+// The originals that this process has replaced. Logs of earlier conversions can still be open, and must not
+// change them again.
+XStrList replacedOriginals;
+
 void addChoice(QMenu *menu, const QString &title, bool isChosen, QObject *receiver,
                std::function<void()> choose)
 {
@@ -310,9 +314,18 @@ void ZKTProgressDialog::showLog(bool withInfos)
     ZKTStatusLogContext context = log_;
     context.hidesInfos = !withInfos;
     context.batchProfile = batchProfile_;
-    context.reconvert = [all = sources_, profile = batchProfile_](std::vector<QXConvertSource> failed,
-                                                                  const PanelPtr &log) {
-        QXConvertContext::preConvertFrom(std::move(failed), log->host(), log, all, {}, profile);
+    std::set<XStr> inPlace;
+    for (const ZKTStatusLogEntry *const entry : context.entriesToReconvert())
+        if (entry->fnTo == entry->source2.urlPerceived())
+            inPlace.insert(entry->fnTo);
+    context.reconvert = [all = sources_, profile = batchProfile_, before = replacedBefore_,
+                         inPlace](std::vector<QXConvertSource> failed, const PanelPtr &log) {
+        const std::set<XStr> replacedSince(replacedOriginals.begin() + static_cast<ptrdiff_t>(before),
+                                           replacedOriginals.end());
+        std::erase_if(failed, [&](const QXConvertSource &source) {
+            return inPlace.contains(source.urlPerceived()) && replacedSince.contains(source.urlPerceived());
+        });
+        QXConvertContext::convertAgain(std::move(failed), log, all, profile);
     };
     context.explainReconvert();
     host()->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(context)));
@@ -374,7 +387,7 @@ void ZKTProgressDialog::leave()
 void ZKTProgressDialog::showStoppedRun()
 {
     log_ = logOfStoppedRun(*run_, run_->GetSources(), numFiles_, writesFiles_);
-    endRun();
+    endRun([](const ConversionRun &run) { storeStatusLog({}, run.GetSources()); });
     if (!log_.hasNews())
         return host()->conversionAllDone();
     showLog(log_.hasImportantInfos() || log_.lossyOutputs > 0);
@@ -453,17 +466,16 @@ void ZKTProgressDialog::panelWillClose()
         log.batchProfile = batchProfile;
         return log;
     };
-    std::vector<QXFinishedSource> sources = run_->GetSources();   // can be a whole music collection
+    const std::vector<QXFinishedSource> sources = run_->GetSources();
     const ZKTStatusLogContext stored = logToStore(*run_, sources);
-    if (!stored.isEmpty())
-        storeStatusLog(stored, std::move(sources));
+    storeStatusLog(stored, sources);
     endRun([=](const ConversionRun &run) {
-        std::vector<QXFinishedSource> finished = run.GetSources();
+        const std::vector<QXFinishedSource> finished = run.GetSources();
         const ZKTStatusLogContext last = logToStore(run, finished);
-        if (!stored.isEmpty())
-            replaceStoredStatusLog(stored, last, std::move(finished));
-        else if (!last.isEmpty())
-            storeStatusLog(last, std::move(finished));
+        if (stored.isEmpty())
+            storeStatusLog(last, finished);
+        else
+            replaceStoredStatusLog(stored, last, finished);
     });
 }
 
@@ -473,6 +485,10 @@ void ZKTProgressDialog::endRun(std::function<void(const ConversionRun &run)> aft
     if (!run_)
         return;
     sources_ = run_->GetSources();
+    for (const QXFinishedSource &source : sources_)
+        if (hasReplacedSource(source))
+            replacedOriginals.Add(source.source.urlPerceived());
+    replacedBefore_ = replacedOriginals.Count();
     refreshTimer_.stop();
     dockProgress_.invalidate();
     preventSleep_.clear();

@@ -71,6 +71,7 @@ private:
     std::optional<PowerAction> afterConversion_;
     ZKTStatusLogContext log_;
     std::vector<QXFinishedSource> sources_;   // set when the conversion has ended
+    size_t replacedBefore_ = 0;               // originals, by this conversion and those that ended before it
 
     QElapsedTimer clock_;
     int64_t elapsedMs_ = 0, pausedMs_ = 0;   // at the time of the last refresh
