@@ -414,8 +414,11 @@ ZKTStatusLogDialog::ZKTStatusLogDialog(ZKTStatusLogContext context)
     auto *card = new Card(4);
     card->body()->addWidget(lists_);
     QVBoxLayout *content = columnLayout(nullptr, Metrics::tableMargin);
-    if (!context_->summary.isEmpty())
-        content->addWidget(headingLabel(context_->summary));
+    if (!context_->summary.isEmpty()) {
+        Label *const summary = headingLabel(context_->summary);
+        summary->setWordWrap(true);   // it can contain a path
+        content->addWidget(summary);
+    }
     content->addLayout(head);
     content->addWidget(card, 1);
 

@@ -5,8 +5,10 @@
 #include "core/files/file.h"
 #include "core/files/file_moves.h"
 #include "core/files/files.h"
+#include "core/files/paths.h"
 #include "core/json.h"
 #include "core/process/process_mutex.h"
+#include "ui/models/formatters.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/panel_host.h"
 
@@ -313,12 +315,13 @@ private:
     const bool isHeld_;
 };
 
-// Deletes what is not left to do any more, since the run has written it. What a complete run tried again or
-// skipped is left to its own log: pass its destinations.
+// Deletes what is not left to do any more, since the run has written it. After a complete run, that may be
+// under another name, and what it tried again or skipped is left to its own log: pass its destinations.
 void removeOutdated(Logs &logs, const std::vector<QXFinishedSource> &run,
                     const XStrList *destinations = nullptr)
 {
     std::set<XStr> written, tried;
+    std::set<std::tuple<XStr, XStr, XStr>> songs;   // source, encoder and folder
     bool skippedSome = false;
     if (destinations)
         tried.insert(destinations->begin(), destinations->end());
@@ -329,11 +332,15 @@ void removeOutdated(Logs &logs, const std::vector<QXFinishedSource> &run,
                 written.insert(output.path);
             else if (destinations)
                 tried.insert(output.path);
+            if (output.isNew && destinations)
+                songs.emplace(source.source.urlPerceived(), output.settings->encoder,
+                              GetParentFolder(output.path));
         }
     }
     tried.erase(XStr());   // messages about a whole batch have no output
     const auto isOutdated = [&](const ZKTStatusLogEntry &entry) {
-        return written.contains(entry.fnTo) || (!entry.isIncomplete && tried.contains(entry.fnTo));
+        return written.contains(entry.fnTo) || (!entry.isIncomplete && tried.contains(entry.fnTo)) ||
+               songs.contains({entry.source2.urlPerceived(), entry.encoderName, GetParentFolder(entry.fnTo)});
     };
     for (ZKTStatusLogContext &log : logs) {
         if (std::erase_if(log.errors, isOutdated) + std::erase_if(log.unconverted, isOutdated) == 0)
@@ -373,6 +380,32 @@ void removeConverted(std::vector<QXConvertSource> &failed, const XStr &batchProf
                 left.insert(entry->source2.urlPerceived());
     std::erase_if(failed,
                   [&](const QXConvertSource &source) { return !left.contains(source.urlPerceived()); });
+}
+
+// Says what "Re-Convert" is about, since the user may have forgotten the run: "3 songs to FLAC in ~/Music".
+QString describeOffer(const ZKTStatusLogContext &log)
+{
+    struct Songs {
+        std::set<XStr> sources;
+        std::optional<XStr> folder;
+    };
+    std::map<XStr, Songs> byEncoder;
+    for (const ZKTStatusLogEntry *const entry : log.entriesToReconvert()) {
+        Songs &songs = byEncoder[entry->encoderName];
+        songs.sources.insert(entry->source2.urlPerceived());
+        if (WritesFile(entry->fnTo))
+            songs.folder = GetSharedFolder(songs.folder.value_or(GetParentFolder(entry->fnTo)), entry->fnTo);
+    }
+    QStringList offers;
+    for (const auto &[encoder, songs] : byEncoder) {
+        QString offer = formatCount(std::ssize(songs.sources), "song");
+        if (!encoder.IsEmpty())
+            offer += (songs.folder ? " to " : " with ") + toQ(encoder);
+        if (songs.folder)
+            offer += " in " + toQ(HomeRelativeDisplayPath(RemoveTrailingSlashes(*songs.folder)));
+        offers << offer;
+    }
+    return offers.isEmpty() ? QString() : "Left to do: " + offers.join(", ");
 }
 
 }   // namespace
@@ -423,12 +456,14 @@ void replaceStoredStatusLog(const ZKTStatusLogContext &stored, const ZKTStatusLo
 void showStoredStatusLog(StoredReconvertCommand reconvert)
 {
     for (ZKTStatusLogContext &log : readLogs()) {
-        if (reconvert)
+        if (reconvert) {
             log.reconvert = [reconvert, profile = log.batchProfile](std::vector<QXConvertSource> failed,
                                                                     const PanelPtr &panel) {
                 removeConverted(failed, profile);
                 reconvert(std::move(failed), panel, readSources()[profile], profile);
             };
+            log.summary = (log.summary + '\n' + describeOffer(log)).trimmed();
+        }
         log.explainReconvert();
         ZKTPanelHostBase *const window = ZKTPanelHostBase::newWindow();
         window->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(std::move(log)));

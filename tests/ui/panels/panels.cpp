@@ -301,6 +301,7 @@ TEST_F(Panels, StoredStatusLogsOfferNoSongThatALaterRunHasFinished)
     };
     stop({L"/music/1.mp3"}, {L"/music/2.mp3", L"/music/3.mp3", L"/music/a/4.mp3"});
     ZKTPanelHostBase *const first = show();
+    EXPECT_TRUE(textsOf(first).contains("Left to do: 3 songs to MP3 in /music"));
     stop({L"/music/1.mp3", L"/music/2.mp3"}, {L"/music/3.mp3", L"/music/a/4.mp3"});
     for (ZKTPanelHostBase *const host : {first, show()}) {
         click(host, "reconvert");
@@ -336,7 +337,12 @@ TEST_F(Panels, StoredStatusLogsForgetWhatWasConvertedLater)
         XStrList destinations = {};
     } cases[] = {
         {"other song", {.unconverted = {song}}, runOf(L"/2.flac", L"/2.mp3", true), true},
-        {"other format", {.unconverted = {song}}, runOf(L"/1.flac", L"/1.ogg", true), true, {L"/1.ogg"}},
+        {"other format",
+         {.unconverted = {{song.source2, L"/1.ogg", L"Ogg Vorbis"}}},
+         runOf(L"/1.flac", L"/1.mp3", true),
+         true,
+         {L"/1.mp3"}},
+        {"other name", {.unconverted = {song}}, runOf(L"/1.flac", L"/One.mp3", true), false},
         {"other folder", {.errors = {song}}, runOf(L"/1.flac", L"/2/1.mp3", true), true, {L"/2/1.mp3"}},
         {"failed in another folder", {.unconverted = {song}}, {song.source2, {}}, true, {L"/2/1.mp3"}},
         {"in pieces", {.unconverted = {song}}, runOf(L"/1.flac", L"/1 a.mp3", true), false, {L"/1.mp3"}},
