@@ -1,11 +1,13 @@
 #include "ui/panels/status_log.h"
 
+#include "conversion/disconnected_disks.h"
 #include "core/files/paths.h"
 #include "effects/level/volume_normalize.h"
 #include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
 #include "naming/friendly_names.h"
 #include "tasks/length_split.h"
+#include "ui/models/main_thread.h"
 #include "ui/models/text.h"
 #include "ui/panels/stored_log.h"
 #include "ui/toolkit/controls.h"
@@ -504,6 +506,7 @@ void ZKTStatusLogDialog::forgetStored()
 void ZKTStatusLogDialog::panelCancel()
 {
     forgetStored();
+    runInBackground(DeleteFilesOnReconnectedDisks);   // no further conversion may do it
     if (host())
         host()->conversionAllDone();
 }

@@ -5,6 +5,7 @@
 #include "apps/converter/windows/conversion/context.h"
 #include "apps/converter/windows/launcher/launcher.h"
 #include "apps/converter/windows/options/config_window.h"
+#include "conversion/disconnected_disks.h"
 #include "core/application.h"
 #include "core/files/files.h"
 #include "core/files/packages.h"
@@ -140,6 +141,7 @@ void ZKTAppDelegate::applicationDidFinishLaunching(const std::vector<std::string
     } else {
         openLocations(locations, ZKTPanelHostBase::newWindow());
     }
+    runInBackground(DeleteFilesOnReconnectedDisks);
     showStoredStatusLog(QXConvertContext::convertAgain);
 }
 

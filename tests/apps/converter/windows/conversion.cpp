@@ -2,8 +2,10 @@
 #include "apps/converter/windows/conversion/pre_convert_dialog.h"
 #include "apps/converter/windows/conversion/progress_dialog.h"
 #include "apps/converter/windows/launcher/launcher.h"
+#include "conversion/disconnected_disks.h"
 #include "converter_test.h"
 #include "core/files/files.h"
+#include "core/files/paths.h"
 #include "core/process/process_mutex.h"
 #include "support/loop_disk.h"
 #include "support/small_disk.h"
@@ -1085,6 +1087,26 @@ TEST_F(ConverterWindow, ShowsNoWindowAtTheNextStartOnlyForWhatARunHadPlanned)
     ASSERT_TRUE(waitUntil([&] { return !host; }));
     finishBackgroundWork();
     EXPECT_FALSE(FileExists(GetAppFolderPath(L"UnreadLog.json")));
+}
+
+TEST_F(ConverterWindow, DeletesUnfinishedSongsFromAPhoneThatIsBack)
+{
+    const EnvironmentChange runtime("XDG_RUNTIME_DIR", PathToOS(RemoveTrailingSlashes(at(""))).c_str());
+    const std::function<void()> moments[] = {
+        [&] { delegate.applicationDidFinishLaunching({}); },
+        [&] {
+            host->setCurrentPanel(std::make_shared<ZKTStatusLogDialog>(ZKTStatusLogContext()));
+            press("ok");
+        },
+    };
+    const pid_t endedWorker = std::stoi(home.Run("echo $$"));
+    for (const auto &moment : moments) {
+        home.Run("mkdir -p gvfs/phone && touch gvfs/phone/song.mp3.tmp-X.mp3 && mv gvfs/phone .");
+        UnfinishedFiles(at("gvfs/phone/song.mp3"), {}, L"X", endedWorker).Close(false);
+        home.Run("mv phone gvfs");
+        moment();
+        EXPECT_TRUE(waitUntil([&] { return filesIn("gvfs/phone").empty(); }));
+    }
 }
 
 TEST_F(ConverterWindow, KeepsTheBatchProfilesOfStoredLogs)
