@@ -310,7 +310,7 @@ TEST_F(BatchConverter, SavesOnlyWhatWasChangedInItsWindow)
     setChecked(second, "Music/B", Unchecked);
     setChecked(second, "Music/C", Recursive);
     second.setFilter(filter);
-    ASSERT_TRUE(second.saveProfile() && first.saveProfile());
+    ASSERT_TRUE(second.saveProfile(true) && first.saveProfile());
     setChecked(first, "Music/A/Live", Unchecked);
     ASSERT_TRUE(first.saveProfile() && second.saveProfile());
 

@@ -34,7 +34,7 @@ TEST(BatchSelection, UpdatesTheStatesOfParentFolders)
     EXPECT_TRUE(selection.isEmpty());
 }
 
-TEST(BatchSelection, TellsWhetherMostOfItWasLost)
+TEST(BatchSelection, TellsWhetherAFolderOrMostFilesWereLost)
 {
     const auto select = [](std::initializer_list<const wchar_t *> folders, int files = 0) {
         BatchSelection selection;
@@ -50,17 +50,18 @@ TEST(BatchSelection, TellsWhetherMostOfItWasLost)
     } cases[] = {
         {select({L"/m/a", L"/m/b", L"/m/c"}), {}, true},
         {select({L"/m/a", L"/m/b", L"/m/c"}), select({L"/m/c", L"/m/d", L"/m/e"}), true},
-        {select({L"/m/a", L"/m/b", L"/m/c"}), select({L"/m/a", L"/m/b"}), false},
+        {select({L"/m/a", L"/m/b", L"/m/c"}), select({L"/m/a", L"/m/b"}), true},
         {select({L"/m/a", L"/m/b", L"/m/c"}), select({L"/m"}), false},
+        {select({L"/m"}), select({L"/m"}), true},
         {select({L"/m"}), select({L"/m/a"}), true},
         {select({L"/m"}, 9), select({}, 9), true},
         {select({L"/m"}, 9), select({L"/m"}, 2), true},
         {select({L"/m"}, 9), select({L"/m"}, 8), false},
         {{}, select({L"/m"}), false},
     };
-    cases[3].after.setFolderState(L"/m/a/live", Unchecked);
+    cases[4].after.setFolderState(L"/m/a/live", Unchecked);
     for (const auto &[before, after, isLost] : cases)
-        EXPECT_EQ(after.losesMostOf(before), isLost) << &before - &cases[0].before;
+        EXPECT_EQ(after.losesPartOf(before), isLost) << &before - &cases[0].before;
 }
 
 // Compares the selection after random changes with a simple list of all files, in a folder tree of three

@@ -292,7 +292,7 @@ TEST_F(BatchConverterWindow, AsksBeforeOtherFoldersOrAProfileReplaceTheCheckedOn
     EXPECT_EQ(checked(), XStrList{a.c_str()});
 }
 
-TEST_F(BatchConverterWindow, AsksBeforeAProfileLosesMostOfItsFolders)
+TEST_F(BatchConverterWindow, AsksBeforeAProfileLosesFolders)
 {
     for (const char *name : {"A/a", "B/b", "C/c", "D/d"})
         makeSong(std::string("Music/") + name + ".flac");
@@ -301,10 +301,6 @@ TEST_F(BatchConverterWindow, AsksBeforeAProfileLosesMostOfItsFolders)
         host = ZKTPanelHostBase::findLauncher();
         press("batchConverter");
         waitForPanel<ZKTBatchConvertDialog>();
-    };
-    const auto close = [&] {
-        host->close();
-        return waitUntil([] { return ZKTPanelHostBase::findLauncher(); });
     };
     const auto stored = [] {
         return ZKTBatchConverterProfile::profileByName(L"Car")->selection.topmostCheckedFolders();
@@ -344,12 +340,14 @@ TEST_F(BatchConverterWindow, AsksBeforeAProfileLosesMostOfItsFolders)
     waitForPanel<ZKTBatchFileListDialog>();
     press("back");
     waitForPanel<ZKTBatchConvertDialog>();
-    EXPECT_EQ(stored(), all) << "The answer holds, though most folders are checked again.";
+    EXPECT_EQ(stored(), all) << "The answer holds until all are checked again.";
     chooseItem(host, "profile", "Car");
     answer("Replace");
     EXPECT_EQ(waitForPanel<ZKTBatchConvertDialog>()->session().selection().topmostCheckedFolders(), all);
     toggle("folders", openFolder("Music/B"));
-    ASSERT_TRUE(close()) << "It has asked after a small change.";
+    host->close();
+    answer("Save New");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
     EXPECT_EQ(stored(), (XStrList{all[0].c_str(), all[2].c_str()}));
 
     open();

@@ -187,18 +187,19 @@ BatchSelection BatchSelection::fromMarks(const Marks &marks)
     return result;
 }
 
-bool BatchSelection::losesMostOf(const BatchSelection &earlier) const
+bool BatchSelection::losesPartOf(const BatchSelection &earlier) const
 {
-    int folders = 0, files = 0;   // how many more were kept than lost
-    for (const auto &[path, mark] : earlier.marks_) {
-        if (mark == Mark::UncheckedFolder || mark == Mark::UncheckedFile)
-            continue;
-        const bool isKept = mark == Mark::CheckedFile    ? isFileChecked(path)
-                            : mark == Mark::NonRecursive ? checksNewFiles(path)
-                                                         : checksNewFolders(path);
-        (mark == Mark::CheckedFile ? files : folders) += isKept ? 1 : -1;
-    }
-    return folders < 0 || folders + files < 0;
+    int files = 0;   // how many more were kept than lost
+    for (const auto &[path, mark] : earlier.marks_)
+        if (mark == Mark::CheckedFile)
+            files += isFileChecked(path) ? 1 : -1;
+    const auto losesFolder = [&](const auto &entry) {
+        const auto &[path, mark] = entry;
+        return mark < Mark::CheckedFile && ((earlier.checksNewFiles(path) && !checksNewFiles(path)) ||
+                                            (earlier.checksNewFolders(path) && !checksNewFolders(path)));
+    };
+    return files < 0 || std::ranges::any_of(earlier.marks_, losesFolder) ||
+           std::ranges::any_of(marks_, losesFolder);
 }
 
 void BatchSelection::repeatChanges(const BatchSelection &before, const BatchSelection &after)

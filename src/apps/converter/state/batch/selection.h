@@ -44,9 +44,9 @@ public:
     void removeMissing(const XStr &path);   // and everything below it
     void moveFolder(const XStr &from, const XStr &to);
 
-    // Whether more of the folders, or of all checks, of an earlier selection were lost than kept. What was
-    // added makes no difference.
-    bool losesMostOf(const BatchSelection &earlier) const;
+    // Whether a folder of an earlier selection was lost, or more single files than were kept. What was added
+    // makes no difference.
+    bool losesPartOf(const BatchSelection &earlier) const;
     // Repeats the changes that were made between two states of another selection.
     void repeatChanges(const BatchSelection &before, const BatchSelection &after);
 

@@ -185,13 +185,15 @@ try {
 bool BatchSession::losesStoredSelection() const
 {
     return !profileName().IsEmpty() && profile_.saveSelection && !isNew_ &&
-           selection().losesMostOf(storedSelection_);
+           selection().losesPartOf(storedSelection_);
 }
 
 // Only changes are written, since another window may have changed other things, or deleted the profile.
 bool BatchSession::saveProfile(bool mayLoseSelection)
 try {
-    const BatchSelection saved = !mayLoseSelection && keepsStoredSelection() ? storedSelection_ : selection();
+    const bool keepsStored = !mayLoseSelection && losesStoredSelection();
+    keepsStoredSelection_ = keepsStoredSelection_ && keepsStored;
+    const BatchSelection saved = keepsStored ? storedSelection_ : selection();
     const bool isSelectionSaved = !profile_.saveSelection || saved == storedSelection_;
     if (profileName().IsEmpty() || (isStored_ && isSelectionSaved && filter() == storedFilter_))
         return true;

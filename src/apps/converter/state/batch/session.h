@@ -48,11 +48,11 @@ public:
     // Whether the profile has a selection that would replace one which no profile keeps.
     bool losesSelectionTo(const XStr &profile) const;
     void chooseProfile(const XStr &name);   // empty: none. Does not save the current profile
-    // Whether the user must choose between the profile's selection and the present one, which lacks most of
-    // it. Until then, saveProfile keeps the former.
+    // Whether the user must choose between the profile's selection and the present one, which lacks some
+    // of its folders. Until then, saveProfile keeps the former.
     bool mustAskBeforeSaving() const { return !keepsStoredSelection_ && losesStoredSelection(); }
-    void keepStoredSelection() { keepsStoredSelection_ = true; }   // until a profile is chosen
-    bool keepsStoredSelection() const { return keepsStoredSelection_ || losesStoredSelection(); }
+    void keepStoredSelection() { keepsStoredSelection_ = true; }   // the user's answer
+    bool losesStoredSelection() const;
     // If one of these fails, it returns false, errno holds the reason, and the session is unchanged. Copied
     // converter settings may remain stored.
     [[nodiscard]] bool saveProfile(bool mayLoseSelection = false);
@@ -67,7 +67,6 @@ Q_SIGNALS:
 
 private:
     void addRootsForCheckedFolders();
-    bool losesStoredSelection() const;
     void applyProfile(ZKTBatchConverterProfile profile);
     void rememberProfile() const;
     void rememberStored(BatchSelection selection);

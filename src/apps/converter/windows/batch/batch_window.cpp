@@ -323,7 +323,7 @@ void ZKTBatchConvertDialog::tellOfMissing(const XStrList &folders)
 
 void ZKTBatchConvertDialog::uncheckMissing(const XStrList &paths)
 {
-    const bool keepsStoredSelection = session_.keepsStoredSelection();
+    const bool keepsStoredSelection = session_.losesStoredSelection();
     session_.changeSelection([&](BatchSelection &selection) {
         for (const XStr &path : paths)
             selection.removeMissing(path);

@@ -106,7 +106,7 @@ void BatchProfileBox::saveProfileAndThen(QWidget *parent, const std::function<vo
         return;
     askChoice(
         parent, "Replace the selection in the profile '" + toQ(session_.profileName()) + "'?",
-        "Most of its folders and files are no longer checked. If the profile keeps its old selection, that "
+        "Some of its folders or files are no longer checked. If the profile keeps its old selection, that "
         "returns when you choose it again.",
         {"Keep Old", "Save New", "Cancel"}, [this](int choice) {
             const std::function<void()> next = std::exchange(afterAnswer_, {});
@@ -129,7 +129,7 @@ void BatchProfileBox::onActivated(int item)
     const XStr name = title == Profile::NoneSelected ? XStr() : title;
     if (name != session_.profileName())
         saveProfileAndThen(this, [this, name] { chooseProfile(name); });
-    else if (session_.keepsStoredSelection())
+    else if (session_.losesStoredSelection())
         chooseProfile(name);
 }
 
