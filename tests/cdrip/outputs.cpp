@@ -472,7 +472,7 @@ static void ExpectGainOfAllTracks(const SettingsFolder &folder)
 }
 
 // If only some tracks are ripped, the existing files of the others still belong to the album. Those that the
-// user may have changed stay as they are. A playlist that lacks the new file is completed, even if the user
+// user may have changed stay as they are. The playlist of an interrupted rip is completed, even if the user
 // wants to overwrite nothing.
 TEST_F(Outputs, CompleteTheAlbumOfAnEarlierRip)
 {
@@ -480,7 +480,8 @@ TEST_F(Outputs, CompleteTheAlbumOfAnEarlierRip)
     Insert();
     folder.Run("mkdir out; for n in 1 3; do ffmpeg -v error -f lavfi -i sine=1000:duration=4 -ac 2 "
                "-metadata album=A -metadata replaygain_album_gain=-9.50 out/$n.flac; done; "
-               "touch -d 2020-02-20 out/1.flac; sha1sum out/3.flac > sums; echo 1.flac > out/list.m3u8");
+               "sha1sum out/3.flac > sums; echo 1.flac > out/list.m3u8; touch -d 2020-02-20 out/1.flac "
+               "out/list.m3u8");
     ReplaceableFiles playlist;
     playlist.Add(Path("out/list.m3u8"));
     Ripper ripper(0, out);

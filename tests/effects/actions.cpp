@@ -555,6 +555,35 @@ TEST_F(Actions, ListSongsOnceAfterTheCaseOfTheirNamesWasCorrected)
               "low tide.m3u\nlow tide.wv\ntwo.wv\nLow Tide.wv\r\ntwo.wv\n");
 }
 
+TEST_F(Actions, AddNoSongThatTheUserHasLeftOutOfAPlaylist)
+{
+    folder.Run("for i in 1 2 3 4 5; do flac -s -T title=T$i in.wav -o in/$i.flac; done");
+    const struct {
+        const char *change;
+        bool isRepeated, agrees;
+        const char *songs;
+    } cases[] = {
+        {"touch -d 2020-02-20 out/[1-4].wv", false, false, "3 5"},
+        {"touch -d 2020-02-20 out/[1-3].wv", false, false, "3 4 5"},   // interrupted after the fourth
+        {"touch -d 2020-02-22 out/[1-4].wv", false, false, "3 5"},     // all were copied
+        {"touch -d 2020-02-20 out/[1-4].wv", true, false, "1 2 3 4 5"},
+        {"touch -d 2020-02-20 out/[1-4].wv", false, true, "1 2 3 4 5"},
+    };
+    for (const auto &[change, isRepeated, agrees, songs] : cases) {
+        folder.Run("rm -rf out");
+        EXPECT_TRUE(RunBatch({"1.flac", "2.flac", "3.flac", "4.flac"}, L"WavPack", {}));
+        folder.Run(std::string("echo 3.wv > out/Bus.m3u; touch -d 2020-02-21 out/Bus.m3u; ") + change);
+        QXConversionSpec spec = MakeSpec({"5.flac"}, L"WavPack", {{L"Playlist Writer", L"-filename=Bus"}});
+        for (const std::string song : {"1", "2", "3", "4"})
+            spec.skipped.push_back({QXConvertSource::withURL(PathOf("in/" + song + ".flac")),
+                                    PathOf("out/" + song + ".wv"), 0, 0, isRepeated});
+        if (agrees)
+            spec.entries[0].replaceable.Add(PathOf("out/Bus.m3u"));
+        EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+        EXPECT_EQ(folder.Run("echo $(grep -ho '^[0-9]' out/*.m3u)"), songs + std::string("\n")) << change;
+    }
+}
+
 TEST_F(Actions, SortAPlaylistByDiscs)
 {
     folder.Run("for disc in 1 2 3; do for i in 1 2; do flac -s -T album=B -T discnumber=$disc/3 in.wav -o "

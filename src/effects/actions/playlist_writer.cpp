@@ -181,6 +181,24 @@ void AdoptOrder(Playlist &entries, const Playlist &old, FileNumbers &numbers)
         entries[newOrder[i]] = before[oldOrder[i]];
 }
 
+// The user has left those skipped songs out of the playlist that were there when it was last written. Newer
+// ones are from an interrupted run, unless listed ones are newer, too: then something else has changed them.
+void RemoveLeftOut(Playlist &entries, const std::set<XStr> &skipped, const XStr &playlist,
+                   const Playlist &old, FileNumbers &numbers)
+{
+    constexpr uint64_t precision = 20'000'000;   // two seconds, on FAT
+    const uint64_t lastTime = GetFileModificationTime(playlist) + precision;
+    const auto isNewer = [&](const NTag &entry) { return GetFileModificationTime(PathOf(entry)) > lastTime; };
+    const bool canTellNewer = std::ranges::none_of(old, isNewer);
+    std::set<size_t> listed;
+    for (const NTag &entry : old)
+        listed.insert(SongOf(entry, numbers));
+    std::erase_if(entries, [&](const NTag &entry) {
+        return skipped.contains(PathOf(entry)) && !listed.contains(SongOf(entry, numbers)) &&
+               !(canTellNewer && isNewer(entry));
+    });
+}
+
 // Returns whether the playlist lists the files of another encoder: the same songs in another folder, or songs
 // in another format.
 bool IsOfOtherEncoder(const Playlist &entries, const Playlist &playlist, FileNumbers &numbers)
@@ -256,8 +274,8 @@ XStr FindReplaced(const XStr &path, const ReplaceableFiles &replaceable)
 
 // If an earlier run was interrupted, its playlist lacks the later files. Completing it loses nothing, so the
 // user need not agree. Then it also keeps its order, which the names of the sources may no longer have.
-ReplaceableFiles FindReplaceable(const XStr &path, Playlist &entries, ReplaceableFiles agreed,
-                                 FileNumbers &numbers)
+ReplaceableFiles FindReplaceable(const XStr &path, Playlist &entries, const std::set<XStr> &skipped,
+                                 ReplaceableFiles agreed, FileNumbers &numbers)
 {
     for (int number = 1;; ++number) {
         const XStr playlist = MakeNumberedPath(path, number);
@@ -268,6 +286,8 @@ ReplaceableFiles FindReplaceable(const XStr &path, Playlist &entries, Replaceabl
         if (isOfOther)
             agreed.Remove(playlist);   // the user agreed that it is extended
         Playlist completed = entries;
+        if (!agreed.Contains(playlist))
+            RemoveLeftOut(completed, skipped, playlist, old, numbers);
         if (!agreed.Contains(playlist) && !agreed.IsRefused(playlist))
             AdoptOrder(completed, old, numbers);
         if (isOfOther || !IsCompletedBy(completed, old, agreed.IsRefused(playlist), numbers))
@@ -339,6 +359,9 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     BatchRecords records(batch.Id, TagRecords);
     const bool hasAllFiles = records.Load(report_);
     Playlist entries;
+    // The user chooses the songs of a playlist whose name he has typed. Others are for all songs of an album.
+    const bool hasTypedName = !batch.Options.Value(L"filename", L"[album]").Contains(L"[");
+    std::set<XStr> skipped;   // but not by the run that this one repeats
     XStr path;
     bool hasNewFile = false;
     for (const STPassDSPListFiles &file : batch.AllFiles) {
@@ -349,6 +372,8 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
             continue;
         const NTag tags = isEarlier ? ReadVariables(file) : *record;
         hasNewFile = hasNewFile || !isEarlier;
+        if (isEarlier && !file.isOfRepeatedRun && hasTypedName)
+            skipped.insert(file.out);
         if (entries.empty()) {
             const XStr folder = FindPlaylistFolder(batch.Options, file.out);
             if (folder.IsEmpty())
@@ -376,7 +401,7 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     FileNumbers numbers;   // shared, since a large playlist on a slow disk needs many queries
     if (!hasNewFile && IsKept(path, entries, batch.Replaceable, numbers))
         return hasAllFiles;
-    const ReplaceableFiles replaceable = FindReplaceable(path, entries, batch.Replaceable, numbers);
+    const ReplaceableFiles replaceable = FindReplaceable(path, entries, skipped, batch.Replaceable, numbers);
     AddOlderEntries(entries, ReadPlaylist(FindReplaced(path, replaceable)), numbers);
     return (CreateFolderPath(GetParentFolder(path)) &&
             (IsPLS(path) ? PlsWriteFile(entries, path, true, replaceable)
