@@ -10,6 +10,7 @@
 #include "support/loop_disk.h"
 #include "support/small_disk.h"
 #include "ui/models/main_thread.h"
+#include "ui/pages/effect_list_pane.h"
 #include "ui/panels/stored_log.h"
 #include "ui/tageditor/edit_tags.h"
 #include "ui/toolkit/table_view.h"
@@ -386,6 +387,37 @@ TEST_F(ConverterWindow, AsksBeforeAnEarlierChoiceChangesTheOriginals)
     setDefaultFormat(L"Wave");
     convert("[Tag From Filename]");
     cancel("[titel] becomes a tag of your own. Did you mean [title]?");
+}
+
+TEST_F(ConverterWindow, AsksBeforeItAddsSongsToTheLastPlaylist)
+{
+    const XStr options = L"-filename=Bus -type=m3u8";
+    setDefaultFormat(L"Wave", {{L"Playlist Writer", options}});
+    const auto convert = [&](const char *song) {
+        host = ZKTPanelHostBase::findLauncher();
+        drop({makeSong(song).c_str()});
+        press("convert");
+    };
+    const auto finish = [&] {
+        ASSERT_TRUE(waitForText("Converted 1 file"));
+        press("finish");
+        ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    };
+    convert("in/1.flac");
+    finish();
+    convert("in/2.flac");
+    checkLooks(waitForSheet(), "converter-adds-to-playlist");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("New songs will be added to \"Bus.m3u8\"."));
+    answer("Cancel");
+    auto *const effects = waitForPanel<ZKTPreConvertDialog>()->findChild<ZKTDSPListPane *>();
+    effects->setDspEffects({{L"Playlist Writer", options + L" -titles=[artist]"}});
+    Q_EMIT effects->changed();
+    press("convert");
+    finish();
+    convert("in/3.flac");
+    answer("Convert and Add");
+    finish();
+    EXPECT_EQ(home.Run("grep -c wav out/Bus.m3u8"), "3\n");
 }
 
 // Who once named an album may now only want smaller covers for others.

@@ -23,13 +23,15 @@ public:
 
     std::vector<ZKTPreConvertEntry> entries;
     ZKTConfig config;
-    XStrList notes;   // for the log, about files that are no sources
+    XStrList notes;           // for the log, about files that are no sources
+    DSPChain keptPlaylists;   // the effects of findNamedPlaylists that were chosen for an earlier conversion
 
     const XStr &batchProfile() const { return batchProfile_; }
     QXFileInfoCache &infoCache() const { return *infoCache_; }   // in the order of the entries
     ZKTMultiEncEntry &output() const { return config.activeProfile()->output; }
     XStrList inputExtensions() const;   // without duplicates and without the dot
     size_t checkedCount() const;
+    bool repeatsRun() const { return !repeatedRun_.empty(); }
     void reloadConfig() { config = ZKTConfig(batchProfile_); }
     void clearTypedDestinations();
     // Includes the sources of the repeated run that are not converted again.

@@ -78,6 +78,18 @@ std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile, bool inAn
     return changes;
 }
 
+DSPChain findNamedPlaylists(const ZKTProfile &profile)
+{
+    DSPChain playlists;
+    for (const ZKTMultiEncEntry &output : profile.multiEncoders())
+        std::ranges::copy_if(output.dspEffects, std::back_inserter(playlists), [](const ChainEffect &effect) {
+            const XStr name = XListElementValue(effect.Options).Value(L"filename");
+            return GetEffectProperty(effect, Property::WritesForWholeBatch) && !name.IsEmpty() &&
+                   !name.Contains(L"[");
+        });
+    return playlists;
+}
+
 static constexpr std::pair<const wchar_t *, const char *> ShownFields[] = {
     {L"Artist", "the artist "}, {L"Album", "the album "}, {L"Title", "the title "}};
 

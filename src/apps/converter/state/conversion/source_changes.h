@@ -23,6 +23,9 @@ struct SourceChange {
 // inAnyFolder: also those that the present output folder prevents.
 std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile, bool inAnyFolder = false);
 
+// Returns the effects that write a playlist with the same name in each conversion.
+DSPChain findNamedPlaylists(const ZKTProfile &profile);
+
 // A text for a question: a single line that lacks its middle if it is too long.
 XStr shortLine(XStr text, int64_t maxLength);
 

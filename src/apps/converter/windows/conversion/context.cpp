@@ -187,7 +187,38 @@ static void confirmDividedAlbums(const CheckedFileNames &names, ZKTPanelHostBase
         "Convert Anyway", done);
 }
 
-void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelPtr &dialog)
+// Otherwise, a playlist that the user once put together would grow with each conversion. That of a batch
+// profile belongs to it, and a repeated run has asked already. If all songs exist, the question about them
+// also lists the playlist.
+static void confirmKeptPlaylists(ConversionSetup &setup, const CheckedFileNames &names,
+                                 ZKTPanelHostBase *host, std::function<void(bool start)> done)
+{
+    QStringList playlists;
+    for (const ZKTCheckFileNamesEntry &entry : names->entries) {
+        const DSPChain &effects = names->encoders[entry.encoder].dspEffects;
+        if (std::ranges::find_first_of(effects, setup.keptPlaylists) == effects.end())
+            continue;
+        for (const XStr &path : entry.batchFiles)
+            if (names->alreadyExists.contains(path))
+                playlists += '"' + toQ(GetFileName(path)) + '"';
+    }
+    const bool hasNewSong = std::ranges::any_of(names->entries, [&](const ZKTCheckFileNamesEntry &entry) {
+        return !names->alreadyExists.contains(entry.destination);
+    });
+    if (playlists.isEmpty() || !hasNewSong || !setup.batchProfile().IsEmpty() || setup.repeatsRun() ||
+        !names->unnamedSources.IsEmpty())
+        return done(true);
+    ask(host, "New songs will be added to " + playlists.join(" and ") + ".",
+        "That was chosen for an earlier conversion. To change it, cancel and edit the effect \"Playlist "
+        "Writer\".",
+        "Convert and Add", [&setup, done](bool start) {
+            if (start)
+                setup.keptPlaylists.clear();
+            done(start);
+        });
+}
+
+void QXConvertContext::preConvertDone(ConversionSetup &setup, const PanelPtr &dialog)
 {
     ZKTPanelHostBase *const host = dialog->host();
     const std::vector<ZKTMultiEncEntry> encoders = setup.config.activeProfile()->multiEncoders();
@@ -210,13 +241,14 @@ void QXConvertContext::preConvertDone(const ConversionSetup &setup, const PanelP
             });
         });
     };
-    const auto onChecked = [host, dialog, onNamed](const CheckedFileNames &names) {
+    const auto onChecked = [&setup, host, dialog, onNamed](const CheckedFileNames &names) {
         const auto ifWanted = [=](std::function<void()> next) {
             return [=](bool start) { start ? next() : host->panelBacktraceTo(dialog); };
         };
         const auto askAboutNumbers = [=] { confirmNumbers(names, host, ifWanted([=] { onNamed(names); })); };
         const auto askAboutAlbums = [=] { confirmDividedAlbums(names, host, ifWanted(askAboutNumbers)); };
-        confirmMixedDiscs(names, host, ifWanted(askAboutAlbums));
+        const auto askAboutDiscs = [=] { confirmMixedDiscs(names, host, ifWanted(askAboutAlbums)); };
+        confirmKeptPlaylists(setup, names, host, ifWanted(askAboutDiscs));
     };
     confirmEarlierOutputs(setup.checkedSources(), encoders, host, [=](std::vector<SourceToConvert> sources) {
         host->setCurrentPanel(std::make_shared<ZKTCheckingFilenamesProgress>(

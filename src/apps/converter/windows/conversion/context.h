@@ -22,6 +22,6 @@ void convertAgain(std::vector<QXConvertSource> failed, const PanelPtr &log, std:
                   const XStr &batchProfile);
 // Determines the names of the output files and asks the user about files that exist already. Then it starts
 // the conversion, or returns to the dialog if the user declines.
-void preConvertDone(const ConversionSetup &setup, const PanelPtr &dialog);
+void preConvertDone(ConversionSetup &setup, const PanelPtr &dialog);
 
 }   // namespace QXConvertContext

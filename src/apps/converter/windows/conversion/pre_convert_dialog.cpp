@@ -141,6 +141,7 @@ void ZKTPreConvertDialog::showProfile()
     effects_->setDspEffects(output.dspEffects);
     effects_->onHostEncoder(output.encoderDesc());
     keptSourceChanges_ = findSourceChanges(*setup_->config.activeProfile(), true);
+    setup_->keptPlaylists = findNamedPlaylists(*setup_->config.activeProfile());
     onOutputChanged(false);
 }
 
@@ -219,8 +220,10 @@ void ZKTPreConvertDialog::createProfile()
         if (!profile)   // some characters are replaced, so the sheet may not have noticed an equal name
             return tell(this, "Please choose another profile name.");
         const std::vector<SourceChange> kept = keptSourceChanges_;
+        const DSPChain keptPlaylists = setup_->keptPlaylists;
         chooseProfile(profile->profileName);
         keptSourceChanges_ = kept;   // the new profile has a copy of them
+        setup_->keptPlaylists = keptPlaylists;
         saveProfile();
         picker_->refresh();
     });
