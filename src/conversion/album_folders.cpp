@@ -19,7 +19,7 @@ std::map<XStr, XStr> FindAlbumFolders(const std::vector<SourceToConvert> &source
     for (const SourceToConvert &source : sources) {
         const XStr album = source.info ? source.info->IDTags.GetValue(L"Album") : XStr();
         const auto [known, isNew] = albums.emplace(GetParentFolder(source.namingPath()), album);
-        if (!isNew && known->second != album)
+        if (!isNew && FoldCase(known->second) != FoldCase(album))
             known->second.Clear();
     }
     std::erase_if(albums, [](const auto &album) {
@@ -107,6 +107,40 @@ struct Disc {
 
 }   // namespace
 
+// Patterns for moving files often begin with the artist, so that a common album artist doesn't help. Songs of
+// different albums can be together in a folder, and have the same album title by chance.
+static std::map<XStr, std::set<XStr>> FindDiscsDividedByMoving(const ZKTCheckFilenamesState &state,
+                                                               const std::vector<SourceToConvert> &sources,
+                                                               const std::map<XStr, XStr> &albumFolders)
+{
+    struct Disc {
+        XStr Album;
+        std::set<XStr> AlbumArtists;
+        std::set<XStr> Folders;
+    };
+    std::map<std::tuple<XStr, XStr, int64_t>, Disc> discs;   // by source folder, album and number
+    for (const ZKTCheckFileNamesEntry &entry : state.entries) {
+        const SourceToConvert &source = sources[entry.userData];
+        if (entry.newPath.IsEmpty() || !source.info)
+            continue;
+        const NTag &tags = source.info->IDTags;
+        const XStr album = tags.GetValue(L"Album");
+        Disc &disc =
+            discs[{GetParentFolder(source.namingPath()), FoldCase(album), tags.GetValue(L"Disc").ToInt64()}];
+        disc.Album = album;
+        disc.AlbumArtists.insert(FoldCase(tags.GetValue(L"Album Artist")));
+        disc.Folders.insert(RemoveTrailingSlashes(GetParentFolder(entry.newPath)));
+    }
+    std::map<XStr, std::set<XStr>> divided;
+    for (auto &[key, disc] : discs) {
+        const bool isAlbum = albumFolders.contains(std::get<0>(key)) ||
+                             (disc.AlbumArtists.size() == 1 && !disc.AlbumArtists.begin()->IsEmpty());
+        if (disc.Folders.size() > 1 && isAlbum && !disc.Album.IsEmpty())
+            divided[disc.Album].merge(disc.Folders);
+    }
+    return divided;
+}
+
 std::map<XStr, std::set<XStr>> FindDividedAlbums(const ZKTCheckFilenamesState &state,
                                                  const std::vector<SourceToConvert> &sources)
 {
@@ -131,7 +165,7 @@ std::map<XStr, std::set<XStr>> FindDividedAlbums(const ZKTCheckFilenamesState &s
         album.Folders.insert(folder);
         album.FolderNames.insert(GetFileName(folder));
     }
-    std::map<XStr, std::set<XStr>> divided;
+    std::map<XStr, std::set<XStr>> divided = FindDiscsDividedByMoving(state, sources, titles);
     for (auto &[key, album] : albums) {
         const auto &[encoder, sourceFolder] = key;
         if (album.FolderNames.size() < album.Folders.size() &&

@@ -1189,6 +1189,19 @@ TEST(FileNameCheck, FindsAlbumsThatAreDividedForLackOfAnAlbumArtist)
 
     files.Run("rm -r out; metaflac --set-tag='ALBUMARTIST=Various Artists' hits/*.flac");
     EXPECT_TRUE(dividedWith(byAlbumArtist).empty());
+
+    const auto dividedByMoving = [&](const std::wstring &pattern) {
+        ZKTMultiEncEntry output = Output(L"[Arrange Audio]", L"", L"");
+        output.encoderArgsV2.strArgs =
+            L"-root=\"" + PathFromOS(files / "sorted") + L"\" -naming=\"" + pattern + L"\"";
+        return CheckFileNames(sources, {output}).dividedAlbums;
+    };
+    files.Run("mv hits/* loose");   // the songs in "loose" have no common album artist
+    for (size_t i = 0; i < 3; ++i)
+        sources[i].source2 =
+            QXConvertSource::withURL(PathFromOS(files / "loose/") + std::to_wstring(i + 1) + L".flac");
+    EXPECT_EQ(dividedByMoving(L"[artist]/[album] - [title]").size(), 1u);
+    EXPECT_TRUE(dividedByMoving(byAlbumArtist).empty());
 }
 
 TEST(FileNameCheck, FindsDiscsThatWouldBeMixed)

@@ -170,7 +170,8 @@ static void confirmMixedDiscs(const CheckedFileNames &names, ZKTPanelHostBase *h
         advice + "\n\n" + describeFolders(folders, host), "Convert Anyway", done);
 }
 
-// Without an album artist, most patterns give each singer of a sampler a folder.
+// Without an album artist, most patterns give each singer of a sampler a folder. So does the one with which
+// [Arrange Audio] starts.
 static void confirmDividedAlbums(const CheckedFileNames &names, ZKTPanelHostBase *host,
                                  std::function<void(bool start)> done)
 {
@@ -179,12 +180,17 @@ static void confirmDividedAlbums(const CheckedFileNames &names, ZKTPanelHostBase
     QStringList albums;
     for (const auto &[title, folders] : names->dividedAlbums)
         albums += QString("%1: %2 folders").arg(toQ(title)).arg(folders.size());
+    const bool areMoved = std::ranges::any_of(
+        names->entries, [](const ZKTCheckFileNamesEntry &entry) { return !entry.newPath.IsEmpty(); });
+    const QString advice =
+        areMoved
+            ? "To keep them together, cancel and choose the arrangement \"Default CD Ripper Naming\". All "
+              "songs of the album must have the same \"Album Artist\"."
+            : "They have no common album artist. To keep them together, cancel, open the album with "
+              "\"Edit tags\" in your file manager, and give all its songs the same \"Album Artist\", "
+              "such as \"Various Artists\".";
     ask(host, "The songs of an album would go to several folders.",
-        "They have no common album artist. To keep them together, cancel, open the album with \"Edit tags\" "
-        "in your file manager, and give all its songs the same \"Album Artist\", such as \"Various "
-        "Artists\".\n\n" +
-            describeFolders(albums, host, "more album"),
-        "Convert Anyway", done);
+        advice + "\n\n" + describeFolders(albums, host, "more album"), "Convert Anyway", done);
 }
 
 // Otherwise, a playlist that the user once put together would grow with each conversion. That of a batch
