@@ -91,11 +91,12 @@ void TagDelegate::setUpCompletion(fooAutoCompleteField *field, const QModelIndex
     if (!OnlineSuggestions::areOfferedFor(index.siblingAtColumn(TagTableModel::NameColumn).data().toString()))
         return;
     field->liveUpdateMatches = [this, field, cell = QPersistentModelIndex(index)](const QString &typed) {
-        return suggestions_->matches(table_, cell.row(), typed).value_or(field->autoCompleteMatches);
+        return namesWithWords(
+            suggestions_->matches(table_, cell.row(), typed).value_or(field->autoCompleteMatches), typed);
     };
     connect(suggestions_, &OnlineSuggestions::suggestionsReady, field, [field] {
         if (field->isModified())   // late suggestions for another field must not change this one
-            field->complete();
+            field->showLateMatches();
     });
 }
 

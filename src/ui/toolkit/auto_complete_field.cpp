@@ -4,6 +4,8 @@
 #include <QListWidget>
 #include <QScreen>
 
+constexpr int NoticingTime = 700;   // ms
+
 fooAutoCompleteField::fooAutoCompleteField(QWidget *parent) : QLineEdit(parent)
 {
     setMaxLength(std::numeric_limits<int>::max());
@@ -24,6 +26,8 @@ void fooAutoCompleteField::complete()
 {
     if (escapePressed_ || window()->focusWidget() != this)
         return;
+    if (!isListShown())
+        unnoticed_ = {};
     const QString typed = typedText();
     if (liveUpdateMatches)
         autoCompleteMatches = liveUpdateMatches(typed);
@@ -41,6 +45,20 @@ void fooAutoCompleteField::complete()
     if (chosen >= 0)
         insertMatch(autoCompleteMatches[chosen], false);
     showList(chosen);
+}
+
+void fooAutoCompleteField::showLateMatches()
+{
+    const bool wasShown = isListShown();
+    complete();
+    if (!wasShown && isListShown())
+        unnoticed_.setRemainingTime(NoticingTime);
+}
+
+void fooAutoCompleteField::closeUnnoticedList()
+{
+    if (isListShown() && !unnoticed_.hasExpired())
+        list_->hide();
 }
 
 void fooAutoCompleteField::insertMatch(QString match, bool exact)
@@ -74,7 +92,10 @@ void fooAutoCompleteField::showList(int selected)
         list_->setFocusPolicy(Qt::NoFocus);
         list_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
         list_->setUniformItemSizes(true);
-        connect(list_, &QListWidget::itemClicked, this, &fooAutoCompleteField::acceptSelectedMatch);
+        connect(list_, &QListWidget::itemClicked, this, [this] {
+            closeUnnoticedList();
+            acceptSelectedMatch();
+        });
     }
     list_->clear();
     list_->addItems(autoCompleteMatches);

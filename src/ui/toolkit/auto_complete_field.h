@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDeadlineTimer>
 #include <QLineEdit>
 
 #include <functional>
@@ -21,8 +22,11 @@ public:
     // Returns the suggestions for the typed text. If it is not set, autoCompleteMatches are the suggestions.
     std::function<QStringList(const QString &text)> liveUpdateMatches;
 
-    void complete();   // called on typing; call it also when suggestions arrive later
+    void complete();          // called on typing
+    void showLateMatches();   // call it when suggestions arrive later
     bool isListShown() const;
+    // Closes a list that opened by itself just now. What the user does then is meant for what it covers.
+    void closeUnnoticedList();
     void acceptSelectedMatch();   // and closes the list
 
 protected:
@@ -38,5 +42,6 @@ private:
     void showList(int selected);
 
     QListWidget *list_ = nullptr;
+    QDeadlineTimer unnoticed_;
     bool escapePressed_ = false;
 };

@@ -364,6 +364,8 @@ bool ItemDelegate::eventFilter(QObject *object, QEvent *event)
     const bool isReturn = key == Qt::Key_Return || key == Qt::Key_Enter;
     const bool isArrow =
         key >= Qt::Key_Left && key <= Qt::Key_Down && !(press->modifiers() & ~Qt::KeypadModifier);
+    if (field && isArrow)
+        field->closeUnnoticedList();
     if (field && field->isListShown()) {
         if (key == Qt::Key_Escape || isArrow)
             return false;

@@ -20,6 +20,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QtTest/qtestkeyboard.h>
+#include <QtTest/qtestmouse.h>
 
 #include <atomic>
 #include <csignal>
@@ -803,6 +804,43 @@ TEST_F(TagEditorWindow, FindsSuggestionsAndCoversOnline)
     apply();
     EXPECT_EQ(pictures("music/1.flac"), "3:500");
     EXPECT_EQ(comments("music/1.flac", "ARTIST"), "Lantern Ferries\n");
+}
+
+// The list covers the fields below, which the user may be about to click.
+TEST_F(TagEditorWindow, KeepsTheTypedAlbumWhenSuggestionsArriveLate)
+{
+    server.SetReply("/ws/2/release?", R"({"releases":[{"title":"Traversée de nuit"},{"title":"Old"}]})");
+    server.SetReply("/ws/2/artist?", R"({"artists":[{"name":"Lantern Ferries"}]})");
+    makeFlac("music/1.flac", "");
+    open();
+    edit(L"Album");
+    auto *const field = qobject_cast<fooAutoCompleteField *>(focused());
+    const auto clickFirst = [&] {
+        auto *const list = find<QListWidget>(field, "suggestions");
+        QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, list->visualItemRect(list->item(0)).center());
+    };
+    write("Nuit Traversee");
+    ASSERT_TRUE(waitUntil([&] { return field->isListShown(); }));
+    clickFirst();
+    EXPECT_FALSE(field->isListShown());
+    EXPECT_EQ(field->text(), "Nuit Traversee");
+
+    field->selectAll();
+    write("Live in Hull");
+    EXPECT_FALSE(field->isListShown()) << "no name fits";
+    field->selectAll();
+    write("trav");
+    ASSERT_TRUE(field->isListShown());
+    clickFirst();
+    EXPECT_EQ(field->text(), "Traversée de nuit");
+    press(Qt::Key_Escape);
+
+    edit(L"Artist");
+    write("La");
+    ASSERT_TRUE(waitUntil([&] { return qobject_cast<fooAutoCompleteField *>(focused())->isListShown(); }));
+    press(Qt::Key_Down);
+    press(Qt::Key_Return);
+    EXPECT_EQ(rows().findValue(L"Artist"), L"La") << "the key was meant for the table";
 }
 
 TEST_F(TagEditorWindow, ShowsOnlyPicturesIfTheDelegateRequestsIt)

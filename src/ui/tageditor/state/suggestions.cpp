@@ -6,6 +6,10 @@
 #include "ui/models/text.h"
 #include "ui/tageditor/state/tag_table.h"
 
+#include <QRegularExpression>
+
+#include <algorithm>
+
 // Returns the artist by whom albums are looked up.
 static QString albumArtistOf(const TagTableModel &table)
 {
@@ -13,6 +17,23 @@ static QString albumArtistOf(const TagTableModel &table)
     if (artist.IsEmpty())
         artist = table.findValue(L"artist");
     return artist == QXTag::strDifferent ? QString() : toQ(artist);
+}
+
+static QString withoutAccents(const QString &text)
+{
+    static const QRegularExpression accents("\\p{M}+");
+    return text.normalized(QString::NormalizationForm_KD).remove(accents);
+}
+
+QStringList namesWithWords(QStringList names, const QString &text)
+{
+    const QStringList words = withoutAccents(text).split(' ', Qt::SkipEmptyParts);
+    names.removeIf([&](const QString &name) {
+        const QString plainName = withoutAccents(name);
+        return !std::ranges::all_of(
+            words, [&](const QString &word) { return plainName.contains(word, Qt::CaseInsensitive); });
+    });
+    return names;
 }
 
 OnlineSuggestions::~OnlineSuggestions()

@@ -10,6 +10,9 @@
 class TagTableModel;
 class ZKTAutoComplete;
 
+// Returns the names that contain each word of the text, whatever their case and accents.
+QStringList namesWithWords(QStringList names, const QString &text);
+
 // Gets suggestions for artists and albums online. Each list is fetched only once, and only one at a time.
 class OnlineSuggestions : public QObject
 {
