@@ -378,7 +378,8 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
             const XStr folder = FindPlaylistFolder(batch.Options, file.out);
             if (folder.IsEmpty())
                 return Fail(FormatMissingFolderError(batch.Options.Value(L"writepath"), batch.Options,
-                                                     L"writepathbookmark"));
+                                                     L"writepathbookmark") +
+                            L" No playlist was written.");
             path = MakePlaylistPath(batch.Options, folder, tags);
         }
         entries.push_back(MakeEntry(batch.Options, file.out, tags));
