@@ -35,6 +35,23 @@ namespace
 
 using Phase = ZKTEditTagsCtx::Phase;
 
+struct Question {
+    QString text, detail, acceptText;
+};
+
+// Asks one after the other, until the user cancels.
+void askAll(QWidget *parent, std::vector<Question> questions, const std::function<void()> &accepted)
+{
+    if (questions.empty())
+        return accepted();
+    const Question first = questions.front();
+    questions.erase(questions.begin());
+    ask(parent, first.text, first.detail, first.acceptText, [=](bool isAccepted) {
+        if (isAccepted)
+            askAll(parent, questions, accepted);
+    });
+}
+
 class ZKTEditTagsWrite : public QXPleaseWaitDialog
 {
 public:
@@ -506,14 +523,20 @@ void ZKTEditTags::askAndUpdate(const std::function<void()> &close)
 {
     if (!checkNames())
         return;
-    const XStrList years = context_.mistypedYears();
-    if (years.IsEmpty())
-        return beginUpdate(close);
-    ask(this, "The year may be mistyped. Write it anyway?", firstLines(years), "Write",
-        [this, close](bool accepted) {
-            if (accepted)
-                beginUpdate(close);
-        });
+    const auto shortened = [this](const XStr &value) {   // it may be a pasted list
+        return fontMetrics().elidedText(toQ(value).simplified(), Qt::ElideRight, scaled(300));
+    };
+    std::vector<Question> questions;
+    for (const auto &[field, name] : {std::pair(L"Title", "title"), std::pair(L"Track", "track number")})
+        if (const auto shared = context_.findSharedValue(field))
+            questions.push_back({QString("Give %1%2 songs the %3 \"%4\"?")
+                                     .arg(shared->files == context_.files().size() ? "all " : "")
+                                     .arg(shared->files)
+                                     .arg(name, shortened(shared->value)),
+                                 "It replaces:\n" + firstLines(shared->replaced), "Replace"});
+    if (const XStrList years = context_.mistypedYears(); !years.IsEmpty())
+        questions.push_back({"The year may be mistyped. Write it anyway?", firstLines(years), "Write"});
+    askAll(this, std::move(questions), [this, close] { beginUpdate(close); });
 }
 
 void ZKTEditTags::beginUpdate(const std::function<void()> &close)

@@ -59,8 +59,9 @@ private:
     void askToClearMeta();
     void askToDeleteAll();
     bool checkNames();
-    // Calls `close` when everything is saved.
-    void askAndUpdate(const std::function<void()> &close = {});   // asks if a year seems mistyped
+    // Asks if a year seems mistyped, or one title would replace those of the songs. Calls `close` when
+    // everything is saved.
+    void askAndUpdate(const std::function<void()> &close = {});
     void beginUpdate(const std::function<void()> &close);
 
     ZKTEditTagsCtx context_;

@@ -306,6 +306,40 @@ TEST_F(TagEditorWindow, AsksBeforeWritingAMistypedYear)
     }
 }
 
+TEST_F(TagEditorWindow, AsksBeforeOneTitleReplacesThoseOfAllSongs)
+{
+    for (const char *name : {"1", "2", "3"})
+        makeFlac(std::string("music/") + name + ".flac", std::string("-T TRACKNUMBER=") + name);
+    open();
+    edit(L"Title");
+    write("1.flac");         // the user means the first song
+    click(editor, "next");   // also if a single song is shown by then
+    click(editor, "apply");
+    QString texts = textsOf(waitForSheet());
+    EXPECT_TRUE(texts.contains("Give all 3 songs the title \"1.flac\"?")) << texts.toStdString();
+    EXPECT_TRUE(texts.contains("2.flac")) << texts.toStdString();
+    checkLooks(waitForSheet(), "tag-editor-one-title");
+    answer("Cancel");
+    EXPECT_EQ(comments("music/*.flac --no-filename", "TITLE"), "1.flac\n2.flac\n3.flac\n");
+
+    click(editor, "previous");
+    edit(L"Track");
+    write("7");
+    click(editor, "apply");
+    answer("Replace");
+    texts = textsOf(waitForSheet());
+    EXPECT_TRUE(texts.contains("Give all 3 songs the track number \"7\"?")) << texts.toStdString();
+    answer("Replace");
+    waitUntilEditable();
+    EXPECT_EQ(comments("music/*.flac --no-filename", "TITLE"), "1.flac\n1.flac\n1.flac\n");
+    EXPECT_EQ(comments("music/*.flac --no-filename", "TRACKNUMBER"), "7\n7\n7\n");
+
+    edit(L"Title");
+    write("Same");
+    apply();
+    EXPECT_EQ(comments("music/*.flac --no-filename", "TITLE"), "Same\nSame\nSame\n") << "none was lost";
+}
+
 TEST_F(TagEditorWindow, ReplacesAFieldThatWasClearedBefore)
 {
     makeFlac("music/1.flac", "-T CONDUCTOR=Me -T COPYRIGHT=Old");

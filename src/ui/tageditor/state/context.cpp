@@ -6,6 +6,9 @@
 #include "ui/models/main_thread.h"
 
 #include <algorithm>
+#include <map>
+#include <ranges>
+#include <set>
 
 using States = std::vector<ZKTEditTagsIntermediate>;
 
@@ -110,14 +113,46 @@ size_t ZKTEditTagsCtx::editedCount() const
     });
 }
 
+std::optional<ZKTEditTagsCtx::SharedValue> ZKTEditTagsCtx::findSharedValue(const XStr &field)
+{
+    if (field == L"Title" && !tags_.listedTitles(shownFiles()).empty())
+        return std::nullopt;
+    std::map<XStr, SharedValue> edits;
+    std::set<std::pair<XStr, XStr>> replaced;
+    for (const ZKTEditTagsIntermediate &file : files_) {
+        const XStr value = valueToWrite(file, field);
+        if (value.IsEmpty())
+            continue;
+        XStr before = file.metadata.GetValue(field);   // may have been typed for this file alone
+        if (before == value)
+            before = file.textInFile.GetValue(field);
+        SharedValue &edit = edits[value];
+        edit.value = value;
+        ++edit.files;
+        if (!before.IsEmpty() && replaced.emplace(value, before).second)
+            edit.replaced.Add(before);
+    }
+    // A few songs may well have the same title, such as "Interlude", or number, on different discs.
+    for (SharedValue &edit : edits | std::views::values)
+        if (edit.files > files_.size() / 2 && edit.replaced.Count() > 1) {
+            edit.replaced.RemoveAll(edit.value);   // that of a song which had it before
+            return edit;
+        }
+    return std::nullopt;
+}
+
+XStr ZKTEditTagsCtx::valueToWrite(const ZKTEditTagsIntermediate &file, const XStr &field) const
+{
+    const ZKTEditTagsEntry *const row = tags_.entryAt(tags_.findEntry(field));
+    return row && row->shouldWrite() && isShown(file) ? row->value : file.metadata.GetValue(field);
+}
+
 XStrList ZKTEditTagsCtx::mistypedYears() const
 {
     constexpr const wchar_t *field = L"Year";
-    const ZKTEditTagsEntry *const row = tags_.entryAt(tags_.findEntry(field));
     XStrList years;
     for (const ZKTEditTagsIntermediate &file : files_) {
-        const bool isInRow = row && row->shouldWrite() && isShown(file);
-        const XStr year = isInRow ? row->value : file.metadata.GetValue(field);
+        const XStr year = valueToWrite(file, field);
         if (!year.IsEmpty() && year != file.textInFile.GetValue(field) && !ContainsYear(year) &&
             !years.Find(year))
             years.Add(year);

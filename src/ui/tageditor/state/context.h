@@ -8,6 +8,7 @@
 #include "ui/tageditor/state/writer.h"
 
 #include <functional>
+#include <optional>
 
 // One session of the tag editor. It holds the files with their edits and which of them are shown, and reads
 // and writes them in the background. Commands work only in the phase Editing, and do nothing in other phases.
@@ -41,6 +42,13 @@ public:
     size_t shownCount() { return shownFiles().size(); }
     ZKTEditTagsIntermediate firstShownFile();   // with the edits in the rows
 
+    // A value that most of the files get, although they had different ones.
+    struct SharedValue {
+        XStr value;
+        size_t files = 0;
+        XStrList replaced;
+    };
+    std::optional<SharedValue> findSharedValue(const XStr &field);
     XStrList mistypedYears() const;         // edits of "Year" that hold none, such as "20001"
     bool isFieldEdited(const XStr &name);   // in any of the shown files
     void restoreField(const XStr &name);    // discards these edits
@@ -61,6 +69,7 @@ Q_SIGNALS:
 
 private:
     EditStates shownFiles();
+    XStr valueToWrite(const ZKTEditTagsIntermediate &file, const XStr &field) const;   // with the row's edit
     bool isShown(const ZKTEditTagsIntermediate &file) const;
     void setPhase(Phase phase);
     void refreshTables();

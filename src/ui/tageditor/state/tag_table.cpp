@@ -113,6 +113,12 @@ void TagTableModel::importState(EditStates files)
     endResetModel();
 }
 
+std::vector<XStr> TagTableModel::listedTitles(EditStates files) const
+{
+    const ZKTEditTagsEntry *const title = entryAt(findEntry(L"Title"));
+    return title && title->shouldWrite() ? splitTitles(title->value, files) : std::vector<XStr>();
+}
+
 void TagTableModel::mergeState(EditStates files) const
 {
     ArtworkList shared = pictures_, withoutCover;
@@ -120,8 +126,7 @@ void TagTableModel::mergeState(EditStates files) const
     std::ranges::remove_copy_if(shared, std::back_inserter(withoutCover),
                                 std::mem_fn(&QXArtworkElem::isFrontCover));
     const ZKTEditTagsEntry *const title = entryAt(findEntry(L"Title"));
-    const std::vector<XStr> titles =
-        title && title->shouldWrite() ? splitTitles(title->value, files) : std::vector<XStr>();
+    const std::vector<XStr> titles = listedTitles(files);
     for (ZKTEditTagsIntermediate &file : files) {
         if (deletedAll_)
             file.deleteAll();

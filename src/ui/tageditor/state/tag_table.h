@@ -19,6 +19,7 @@ public:
 
     void importState(EditStates files);        // shows the files; edits in the table are lost
     void mergeState(EditStates files) const;   // adds the edits to the states, but writes no file
+    std::vector<XStr> listedTitles(EditStates files) const;   // one for each, if a list of them was pasted
 
     const ZKTEditTagsEntry *entryAt(int row) const;   // null for any other row
     int findEntry(const XStr &name) const;            // its row, or -1
