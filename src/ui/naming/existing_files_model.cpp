@@ -300,8 +300,10 @@ void ExistingFilesModel::uncheckExisting()
 
 void ExistingFilesModel::checkRows(const QList<int> &rows, bool checked)
 {
-    for (const int row : rows)
+    for (const int row : rows) {
         setChecked(rows_[static_cast<size_t>(row)], checked);
+        checkedForFreeNames_.erase(rows_[static_cast<size_t>(row)].entry);
+    }
     keepOneCheckedForEachFile(rows.size() == 1 ? rows_[static_cast<size_t>(rows[0])].entry : nullptr);
     emitChanges();
 }
@@ -495,7 +497,8 @@ void ExistingFilesModel::adoptSpelling(Row &row)
     });
 }
 
-// If no file has the new name, the user wants to keep both, so the entry is checked.
+// If no file has the new name, the user wants to keep both, so the entry is checked. That doesn't hold for
+// another name, which a file has: the user has not agreed to replace that one.
 void ExistingFilesModel::checkRenamedFiles(std::vector<ZKTCheckFileNamesEntry *> renamed)
 {
     XStrList paths;
@@ -516,10 +519,17 @@ void ExistingFilesModel::checkRenamedFiles(std::vector<ZKTCheckFileNamesEntry *>
                 if (file)
                     existingFiles_[path] = *file;
             }
-            for (ZKTCheckFileNamesEntry *const entry : renamed)
-                if (const auto found = results.find(entry->destination);   // it may have been renamed again
-                    found != results.end() && !found->second)
-                    entry->checked = true;
+            for (ZKTCheckFileNamesEntry *const entry : renamed) {
+                const auto found = results.find(entry->destination);
+                if (found == results.end())   // it was renamed again
+                    continue;
+                if (found->second) {
+                    if (checkedForFreeNames_.erase(entry))
+                        setEntryChecked(*entry, false);
+                } else if (!std::exchange(entry->checked, true)) {
+                    checkedForFreeNames_.insert(entry);
+                }
+            }
             --pendingChecks_;
             emitChanges();
         };

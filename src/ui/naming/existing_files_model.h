@@ -4,6 +4,8 @@
 
 #include <QAbstractTableModel>
 
+#include <set>
+
 // Lists the existing files at the destinations of the outputs. Edits change the state directly; whether files
 // with the new names exist is checked in the background.
 class ExistingFilesModel : public QAbstractTableModel
@@ -84,7 +86,8 @@ private:
     std::vector<Row> rows_;
     // The new outputs of songs whose old files have the names of others, by the destinations of these files.
     std::map<XFileName, ZKTCheckFileNamesEntry *> renamedSongs_;
-    XStr sourceFolder_;                                     // contains all sources
-    std::map<XFileName, ZKTExistingFile> &existingFiles_;   // in state_
+    std::set<const ZKTCheckFileNamesEntry *> checkedForFreeNames_;   // not by the user
+    XStr sourceFolder_;                                              // contains all sources
+    std::map<XFileName, ZKTExistingFile> &existingFiles_;            // in state_
     int pendingChecks_ = 0;
 };

@@ -748,6 +748,12 @@ TEST_F(NamingDialogs, ASkippedFileStaysSkippedIfItsLastNameIsTaken)
         rows->setData(rows->index(2, 0), name, Qt::EditRole);
     ASSERT_TRUE(waitUntil([&] { return !rows->isCheckingFiles(); }));
     EXPECT_FALSE(state->entries[1].checked);
+
+    for (const auto &[name, isChecked] : {std::pair("Free", true), {"Precious", false}}) {
+        rows->setData(rows->index(2, 0), name, Qt::EditRole);
+        ASSERT_TRUE(waitUntil([&] { return !rows->isCheckingFiles(); }));
+        EXPECT_EQ(state->entries[1].checked, isChecked) << name;
+    }
 }
 
 TEST_F(NamingDialogs, NoToAllOverwritesNothing)
