@@ -118,6 +118,8 @@ std::optional<int> HandleOptions(int argc, char **argv, const ApplicationIdentit
     const std::string_view usage = identity.Usage;
     for (int i = 1; i < argc; ++i) {
         const std::string_view argument = argv[i];
+        if (argument == "--")
+            break;
         if (!argument.starts_with('-') || argument == identity.WindowOption ||
             FileExists(PathFromOS(argv[i])))
             continue;

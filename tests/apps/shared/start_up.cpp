@@ -35,6 +35,7 @@ TEST_P(ProgramStart, AnswersInTheTerminal)
     EXPECT_THAT(answer("--help"),
                 testing::AllOf(HasSubstr("Usage: vellumsong-" + GetParam()), testing::EndsWith("\n0\n")));
     EXPECT_THAT(answer("--version"), testing::MatchesRegex("Vellumsong [A-Za-z ]+ [0-9.]+\n0\n"));
+    EXPECT_EQ(answer("-- song.flac"), answer("song.flac"));
     EXPECT_EQ(answer("--edit-tag song.flac"), "2\n");
     EXPECT_THAT(folder.Run("cat errors"), testing::StartsWith("Unknown option: --edit-tag\n"));
 }
