@@ -23,10 +23,11 @@ constexpr const wchar_t *NotExtracted = L"Could not extract configuration archiv
 constexpr const wchar_t *NotValid = L"Archive did not contain valid configuration data.";
 constexpr const wchar_t *NotInstalled = L"Could not replace the configuration. The present one stays.";
 constexpr const wchar_t *SettingsName = L"XRegistry";
-// The titles of known discs with the user's edits, lists of unfinished files that a later start or run moves
-// or deletes, and the mount points of this computer. They are neither exported nor taken from an archive.
+// The titles of known discs with the user's edits, lists of unfinished files that a later start or run moves,
+// deletes or replaces, and the mount points of this computer. They are neither exported nor taken from an
+// archive.
 constexpr const wchar_t *LocalNames[] = {L"CDRipperCache.bin", L"UnfinishedRips", L"DisconnectedDisks",
-                                         L"MountPoints.json"};
+                                         L"MountPoints.json",  L"UnreadLog.json", L"UnreadLogSources.jsonl"};
 // Old settings files contain the password as plain text until it has been moved to the credential store.
 constexpr const wchar_t *PasswordName = L"CD-CDDBProxyPass";
 constexpr const wchar_t *BatchProfiles = L"BatchProfiles/";   // JSON files with the folders to convert

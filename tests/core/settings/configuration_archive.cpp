@@ -51,12 +51,15 @@ TEST_F(ConfigurationArchive, RestoresAllButLocalFilesAndPassword)
     EXPECT_EQ(files.Run("cd data && find . -type f | sort"),
               "./Vellumsong/CDRipperCache.bin\n./Vellumsong/XRegistry\n./Vellumsong/lists/-é \\n.txt\n");
 
-    // The next start would obey a list of unfinished rips, which could be a stranger's.
+    // The next start would obey the lists of unfinished rips and conversions, which could be a stranger's.
     files.Run("mkdir -p in/Vellumsong/UnfinishedRips data/Vellumsong/UnfinishedRips; touch "
               "in/Vellumsong/UnfinishedRips/theirs data/Vellumsong/UnfinishedRips/own; cp "
-              "data/Vellumsong/XRegistry in/Vellumsong; tar cf x.tar -C in Vellumsong");
+              "data/Vellumsong/XRegistry in/Vellumsong; touch in/Vellumsong/UnreadLogSources.jsonl; "
+              "echo theirs > in/Vellumsong/UnreadLog.json; echo own > data/Vellumsong/UnreadLog.json; "
+              "tar cf x.tar -C in Vellumsong");
     EXPECT_EQ(Import(PathFromOS(files / "x.tar")), L"");
-    EXPECT_EQ(files.Run("ls data/Vellumsong/UnfinishedRips"), "own\n");
+    EXPECT_EQ(files.Run("cd data/Vellumsong; ls UnfinishedRips; ls Unread*; cat Unread*"),
+              "own\nUnreadLog.json\nown\n");
 }
 
 TEST_F(ConfigurationArchive, MovesPathsToTheHomeOfTheImportingUser)
