@@ -4,6 +4,10 @@
 #include "core/threads/waits.h"
 #include "platform/folder_watch.h"
 
+#include <atomic>
+#include <chrono>
+#include <semaphore>
+
 namespace
 {
 
@@ -57,24 +61,34 @@ void ZKTFileChangeNotify::setRecursive(bool recursive)
 }
 
 // The folders themselves are watched before this returns, so that a caller who lists them afterwards misses
-// no change.
+// no change. If a disk is too slow for that, a change is reported as soon as they are watched.
 void ZKTFileChangeNotify::restart()
 {
-    watcher_.abortAndJoin();
-    const auto watch = std::make_shared<FolderWatch>();
-    XStrList watched;
-    for (const XStr &folder : folders_)
-        if (watch->Add(PathToOS(folder)))
-            watched.Add(folder);
-    if (watched.IsEmpty())
-        return;
-    watcher_.start([this, watch, watched, latency = latency_, recursive = recursive_] {
+    if (folders_.IsEmpty())
+        return watcher_.cancel();
+    constexpr auto patience = std::chrono::milliseconds(100);
+    const auto isWatching = std::make_shared<std::binary_semaphore>(0);
+    const auto isLate = std::make_shared<std::atomic<bool>>(false);
+    watcher_.start([=, this, folders = folders_, latency = latency_,
+                    recursive = recursive_](const BackgroundTask::Post &post) {
+        const auto report = [&] { post([this] { Q_EMIT changed(); }); };
+        FolderWatch watch;
+        XStrList watched;
+        for (const XStr &folder : folders)
+            if (watch.Add(PathToOS(folder)))
+                watched.Add(folder);
+        isWatching->release();
+        if (watched.IsEmpty())
+            return;
+        if (isLate->load())
+            report();
         if (recursive)
             for (const XStr &folder : watched)
-                watchSubfolders(*watch, folder);
+                watchSubfolders(watch, folder);
         for (;;) {
-            waitForChanges(*watch, latency, recursive);
-            QMetaObject::invokeMethod(this, &ZKTFileChangeNotify::changed, Qt::QueuedConnection);
+            waitForChanges(watch, latency, recursive);
+            report();
         }
     });
+    isLate->store(!isWatching->try_acquire_for(patience));
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/text/string_list.h"
-#include "core/threads/threads.h"
+#include "ui/models/background_task.h"
 
 #include <QObject>
 
@@ -29,5 +29,5 @@ private:
     XStrList folders_;
     double latency_ = 1;
     bool recursive_ = false;
-    KL::thread watcher_{"folder watcher", KL::thread::Abortable | KL::thread::AbortWhenDestroyed};
+    BackgroundTask watcher_;
 };

@@ -615,3 +615,25 @@ TEST_F(Panels, FolderWatcherReportsSubfoldersOnlyIfRecursive)
     files.Write("watched/x", {1});
     EXPECT_TRUE(waitUntil([&] { return flatChanges > 0; }));
 }
+
+// Otherwise, a click on a folder of a sleeping share would hold the window.
+TEST_F(Panels, FolderWatcherDoesNotWaitForASlowDisk)
+{
+    const std::string mount = "lowntfs-3g $PWD/image share 2>/dev/null && echo mounted || true";
+    if (files.Run("mkdir share; truncate -s 8M image; mkfs.ntfs -F -q image >/dev/null 2>&1; " + mount)
+            .empty())
+        GTEST_SKIP() << "Nothing can be mounted here.";
+    files.Run("mkdir share/Music; umount share; " + mount +
+              "; pkill -STOP -f $PWD/image; "
+              "(sleep 2; touch awake; pkill -CONT -f $PWD/image) >/dev/null 2>&1 &");
+    ZKTFileChangeNotify watcher;
+    int changes = 0;
+    QObject::connect(&watcher, &ZKTFileChangeNotify::changed, [&] { ++changes; });
+    watcher.setWatchedFolder(PathFromOS(files / "share/Music"));
+    EXPECT_FALSE(FileExists(PathFromOS(files / "awake")));
+    EXPECT_TRUE(waitUntil([&] { return changes > 0; }))
+        << "The folder may have changed before it was watched.";
+    watcher.setWatchedFolder({});
+    EXPECT_TRUE(
+        waitUntil([&] { return files.Run("umount share 2>/dev/null && echo gone || true") == "gone\n"; }));
+}
