@@ -127,7 +127,7 @@ bool ConversionOutput::Finish(bool writeTags)
         file.Written.Clear();
     written_.Clear();
     conversion_.Destination = options_.Destination;
-    return true;
+    return IsVolumeMounted();   // if it was just removed, it may lack the end of the file
 }
 
 // Returns the file name whose extension selects the writer of the tags. The user may have typed any
