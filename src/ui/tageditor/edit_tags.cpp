@@ -527,7 +527,8 @@ void ZKTEditTags::askAndUpdate(const std::function<void()> &close)
         return fontMetrics().elidedText(toQ(value).simplified(), Qt::ElideRight, scaled(300));
     };
     std::vector<Question> questions;
-    for (const auto &[field, name] : {std::pair(L"Title", "title"), std::pair(L"Track", "track number")})
+    for (const auto &[field, name] :
+         {std::pair(L"Title", "title"), {L"Track", "track number"}, {L"Artist", "artist"}})
         if (const auto shared = context_.findSharedValue(field))
             questions.push_back({QString("Give %1%2 songs the %3 \"%4\"?")
                                      .arg(shared->files == context_.files().size() ? "all " : "")

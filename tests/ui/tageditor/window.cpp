@@ -309,7 +309,8 @@ TEST_F(TagEditorWindow, AsksBeforeWritingAMistypedYear)
 TEST_F(TagEditorWindow, AsksBeforeOneTitleReplacesThoseOfAllSongs)
 {
     for (const char *name : {"1", "2", "3"})
-        makeFlac(std::string("music/") + name + ".flac", std::string("-T TRACKNUMBER=") + name);
+        makeFlac(std::string("music/") + name + ".flac",
+                 std::string("-T TRACKNUMBER=") + name + " -T ARTIST=Band" + name);
     open();
     edit(L"Title");
     write("1.flac");         // the user means the first song
@@ -338,6 +339,13 @@ TEST_F(TagEditorWindow, AsksBeforeOneTitleReplacesThoseOfAllSongs)
     write("Same");
     apply();
     EXPECT_EQ(comments("music/*.flac --no-filename", "TITLE"), "Same\nSame\nSame\n") << "none was lost";
+
+    edit(L"Artist");
+    write("Various Artists");   // belongs to "Album Artist"
+    click(editor, "apply");
+    texts = textsOf(waitForSheet());
+    EXPECT_TRUE(texts.contains("Give all 3 songs the artist \"Various Artists\"?")) << texts.toStdString();
+    answer("Cancel");
 }
 
 TEST_F(TagEditorWindow, ReplacesAFieldThatWasClearedBefore)
