@@ -4,8 +4,6 @@
 #include <QListWidget>
 #include <QScreen>
 
-constexpr int NoticingTime = 700;   // ms
-
 fooAutoCompleteField::fooAutoCompleteField(QWidget *parent) : QLineEdit(parent)
 {
     setMaxLength(std::numeric_limits<int>::max());
@@ -52,7 +50,7 @@ void fooAutoCompleteField::showLateMatches()
     const bool wasShown = isListShown();
     complete();
     if (!wasShown && isListShown())
-        unnoticed_.setRemainingTime(NoticingTime);
+        unnoticed_.setRemainingTime(noticingTimeMs);
 }
 
 void fooAutoCompleteField::closeUnnoticedList()

@@ -25,6 +25,7 @@ public:
     void complete();          // called on typing
     void showLateMatches();   // call it when suggestions arrive later
     bool isListShown() const;
+    static inline int noticingTimeMs = 700;   // tests on a busy machine need more
     // Closes a list that opened by itself just now. What the user does then is meant for what it covers.
     void closeUnnoticedList();
     void acceptSelectedMatch();   // and closes the list

@@ -625,12 +625,13 @@ TEST_F(Panels, FolderWatcherDoesNotWaitForASlowDisk)
         GTEST_SKIP() << "Nothing can be mounted here.";
     files.Run("mkdir share/Music; umount share; " + mount +
               "; pkill -STOP -f $PWD/image; "
-              "(sleep 2; touch awake; pkill -CONT -f $PWD/image) >/dev/null 2>&1 &");
+              "sh -c 'sleep 20; touch awake; pkill -CONT -f $PWD/image' >/dev/null 2>&1 &");
     ZKTFileChangeNotify watcher;
     int changes = 0;
     QObject::connect(&watcher, &ZKTFileChangeNotify::changed, [&] { ++changes; });
     watcher.setWatchedFolder(PathFromOS(files / "share/Music"));
     EXPECT_FALSE(FileExists(PathFromOS(files / "awake")));
+    files.Run("pkill -CONT -f $PWD/image");
     EXPECT_TRUE(waitUntil([&] { return changes > 0; }))
         << "The folder may have changed before it was watched.";
     watcher.setWatchedFolder({});

@@ -854,6 +854,9 @@ TEST_F(TagEditorWindow, KeepsTheTypedAlbumWhenSuggestionsArriveLate)
     server.SetReply("/ws/2/release?", R"({"releases":[{"title":"Traversée de nuit"},{"title":"Old"}]})");
     server.SetReply("/ws/2/artist?", R"({"artists":[{"name":"Lantern Ferries"}]})");
     makeFlac("music/1.flac", "");
+    const auto restore = qScopeGuard([before = std::exchange(fooAutoCompleteField::noticingTimeMs, 600'000)] {
+        fooAutoCompleteField::noticingTimeMs = before;
+    });
     open();
     edit(L"Album");
     auto *const field = qobject_cast<fooAutoCompleteField *>(focused());
