@@ -440,6 +440,7 @@ void DiscRip::Finish()
     if (corrivexRecord_)
         RecordVerificationResults(rip_.TOCs.CDTocCDExtraLBA, checksums_, rip_.Drive.name());
     log_.Write({L"", L"--------------", L""});
+    LogMissingFiles();
     LogErrors();
     log_.End(results_);
 }
@@ -457,6 +458,30 @@ void DiscRip::LogErrors()
     log_.Write(lines);
 }
 
+// The section of a track tells how it was read. It may have no file all the same, as on a full disk.
+void DiscRip::LogMissingFiles()
+{
+    XStrList lines;
+    for (size_t i = 0; i < results_.size(); ++i) {
+        const std::vector<STTrackEncoder> &outputs = rip_.Queue[i]->lstTrackEncoders;
+        size_t missing = 0;
+        for (const STTrackEncoder &output : outputs) {
+            // It has its final name, where an older file may have stayed, or still the temporary one.
+            const bool isThere = output.HasFile && WritesFile(output.OutputName) &&
+                                 ((FileExists(output.OutputName) && !output.HasEarlierFile()) ||
+                                  FileExists(output.TemporaryName));
+            if (!results_[i] || output.IsComplete || output.KeepsEarlierFile || isThere)
+                continue;
+            lines.Add(rip_.Queue[i]->Name() + L": no file was kept for " + output.Encoder + L".");
+            ++missing;
+        }
+        if (missing > 0 && missing == outputs.size())
+            rip_.Status.RemoveInformation(i);
+    }
+    if (!lines.IsEmpty())
+        log_.Write(lines);
+}
+
 void DiscRip::Abandon(bool byUser)
 {
     const KL::noAbortScope mustComplete;
@@ -466,18 +491,7 @@ void DiscRip::Abandon(bool byUser)
             MoveRippedFiles(rip_);
         for (const auto &[encoder, batch] : jobs_->Batches())
             AbandonBatch(rip_, encoder, batch);
-        XStrList lines;
-        for (size_t i = 0; i < results_.size(); ++i)
-            for (const STTrackEncoder &output : rip_.Queue[i]->lstTrackEncoders) {
-                // It has its final name, where an older file may have stayed, or still the temporary one.
-                const bool isThere = output.HasFile && WritesFile(output.OutputName) &&
-                                     ((FileExists(output.OutputName) && !output.HasEarlierFile()) ||
-                                      FileExists(output.TemporaryName));
-                if (results_[i] && !output.IsComplete && !output.KeepsEarlierFile && !isThere)
-                    lines.Add(rip_.Queue[i]->Name() + L": no file was kept for " + output.Encoder + L".");
-            }
-        if (!lines.IsEmpty())
-            log_.Write(lines);
+        LogMissingFiles();
     }
     log_.Abandon(byUser);
 }

@@ -33,6 +33,7 @@ private:
     void StoreResult(const TrackReadResult &readResult, bool accepted);
     void Finish();
     void LogErrors();
+    void LogMissingFiles();
     void Abandon(bool byUser);
     // Messages about reading the current track.
     void AddError(const XStr &line);

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+static constexpr uint64_t IndexesPerNumber = 10000;
+
 XStr GetRipperProfileKey(std::wstring_view profileName)
 {
     return BuildSettingsKeyPath(L"\\CDRipper\\Profiles\\") + profileName;
@@ -54,10 +56,17 @@ void frmMain::Add(Entries &entries, uint64_t key, STErrorInfo entry)
 
 void frmMain::AddErrorInfo(STErrorInfo error, STErrorInfo information, uint64_t number, uint64_t index)
 {
-    const uint64_t key = number * 10000 + index;
+    const uint64_t key = number * IndexesPerNumber + index;
     const std::lock_guard lock(AccessErrInfo);
     Add(lstErrors, key, std::move(error));
     Add(lstInfo, key, std::move(information));
+}
+
+void frmMain::RemoveInformation(uint64_t number)
+{
+    const std::lock_guard lock(AccessErrInfo);
+    lstInfo.erase(lstInfo.lower_bound(number * IndexesPerNumber),
+                  lstInfo.lower_bound((number + 1) * IndexesPerNumber));
 }
 
 std::vector<STErrorInfo> frmMain::GetErrors() const

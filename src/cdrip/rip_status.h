@@ -41,6 +41,7 @@ public:
     // Adds the entries to the two lists, ordered by number and index. Entries without lines are ignored. If
     // there is an entry about the same output, it gets the lines.
     void AddErrorInfo(STErrorInfo error, STErrorInfo information, uint64_t number, uint64_t index);
+    void RemoveInformation(uint64_t number);
     std::vector<STErrorInfo> GetErrors() const;
     std::vector<STErrorInfo> GetInformation() const;
 

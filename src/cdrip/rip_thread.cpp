@@ -100,6 +100,10 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
                     !std::ranges::all_of(track->lstTrackEncoders, &STTrackEncoder::HasEarlierFile))
                     track->MarkLeftOut(STCDTrack::Cancelled);
             }
+            // What was read says nothing about a file that does not exist.
+            if (track->Status == TrackStatus::Error &&
+                std::ranges::none_of(track->lstTrackEncoders, &STTrackEncoder::WasWritten))
+                track->ShowMissing(L"1");
             FindMissingOutputs(*track);
             AddKeptOutputs(*track);
             if (KeepsEarlierResults(*track))

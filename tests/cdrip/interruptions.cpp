@@ -315,10 +315,15 @@ TEST_F(Interruption, FailingEncoderAffectsOnlyItsOwnFile)
                                                 HasSubstr("Track 2: Error: Unable to load encoder")));
     EXPECT_EQ(List(), "2.flac 3.flac Secure Ripping Log.txt");
     EXPECT_TRUE(HoldsTrack("2.flac", 2));
-    // All tracks were read securely, but the log must not vouch for files that do not exist.
+    // All tracks were read securely, but nothing may vouch for files that do not exist.
     EXPECT_THAT(ReadLog(),
-                testing::AllOf(HasSubstr("\nTrack 1: The conversion crashed"),
+                testing::AllOf(HasSubstr("\nTrack 1: no file was kept for FLAC.\n"
+                                         "Track 2: no file was kept for No such encoder.\n"),
+                               HasSubstr("\nTrack 1: The conversion crashed"),
                                testing::EndsWith("\n\n3 Tracks Ripped: 1 Secure, 2 Could Not Be Ripped\n")));
+    EXPECT_THAT(ripper.Information(), testing::AllOf(Not(HasSubstr("Track 1:")), HasSubstr("Track 2:")));
+    EXPECT_EQ(ripper.Result(0) + ripper.Disc->tracks()[0]->crc().ToUTF8(), "");
+    EXPECT_EQ(ripper.Result(1), "Secure: Yes");
 }
 
 TEST_F(Interruption, FullDiskKeepsTheOldFile)
