@@ -134,12 +134,24 @@ QString RipperSession::describeLastRip() const
         const auto &earlier = track->lstEarlierOutputs;
         const int64_t others = std::ranges::count_if(
             earlier, [&](const STEarlierOutput &file) { return ripped->isOtherTrack(file); });
-        const bool isIncomplete = track->Status == TrackStatus::Error &&
-                                  std::ranges::any_of(track->lstTrackEncoders, &STTrackEncoder::WasWritten);
-        const bool isWritten = track->Status == TrackStatus::Complete || isIncomplete;
+        const bool hasFailed = track->Status == TrackStatus::Error;
         // The other tracks may have files of the same profile from an earlier rip.
-        const bool isDone = isWritten || others < std::ssize(earlier);
-        const bool hasFailedAgain = isDone && !isWritten && track->Status == TrackStatus::Error;
+        const bool isDone =
+            track->Status == TrackStatus::Complete || others < std::ssize(earlier) ||
+            (hasFailed && std::ranges::any_of(track->lstTrackEncoders, &STTrackEncoder::WasWritten));
+        bool isIncomplete = false, hasFailedAgain = false;
+        bool isUnreliable = isDone && track->GetRipResult().IsUnreliable();
+        for (const STTrackEncoder &output : track->lstTrackEncoders) {
+            if (!isDone || !hasFailed || output.WasWritten())
+                continue;
+            isUnreliable |= output.IsEarlierFileFaulty();
+            if (output.KeepsEarlierFile)
+                continue;
+            const bool hasFile = std::ranges::any_of(earlier, [&](const STEarlierOutput &file) {
+                return file.EncoderIndex == output.EncoderIndex && !ripped->isOtherTrack(file);
+            });
+            (hasFile ? hasFailedAgain : isIncomplete) = true;
+        }
         const bool isUnwanted = !isDone && track->Status == TrackStatus::Idle && !track->WasLeftOut();
         if (track->TrackNumber == 0 && isUnwanted)   // mostly silence
             continue;
@@ -150,9 +162,7 @@ QString RipperSession::describeLastRip() const
         incomplete += isIncomplete;
         if (hasFailedAgain)
             failedAgain += number;
-        if (hasFailedAgain
-                ? std::ranges::any_of(track->lstTrackEncoders, &STTrackEncoder::IsEarlierFileFaulty)
-                : isDone && track->GetRipResult().IsUnreliable())
+        if (isUnreliable)
             unreliable += number;
         count += track->TrackType == STCDTrack::Audio;
         keptFiles += std::ranges::count_if(track->lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile);

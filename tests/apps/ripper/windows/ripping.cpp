@@ -150,6 +150,33 @@ TEST_F(Ripping, TellsWhatAnEjectedDiscLacks)
     EXPECT_EQ(status(0), "Error");
     session().settings.setEncoderName(L"Wave");
     EXPECT_NE(status(0), "Error");
+
+    // Only one of the formats has earlier files.
+    for (const bool isRippedAgain : {false, true}) {
+        session().settings.setEncoderName(QXEncoderDesc::strMultiEncoder);
+        click(view, "rip");
+        QDialog *const question = waitForSheet();
+        QAbstractItemModel *const rows = find<QTableView>(question, "existingFiles")->model();
+        for (int row = 0; row < rows->rowCount(); ++row)
+            rows->setData(rows->index(row, 0), isRippedAgain ? Qt::Checked : Qt::Unchecked,
+                          Qt::CheckStateRole);
+        drives.Attach(0, holdOption(1));
+        click(question, "accept");
+        ASSERT_TRUE(waitForStatus(0, "Ripping"));
+        if (isRippedAgain)
+            drives.Remove(0);
+        drives.Attach(0);
+        ASSERT_TRUE(waitForRip());
+        click(window, "ok");
+        drives.Remove(0);
+        ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+        EXPECT_THAT(message(), HasSubstr("3 of 3 tracks were ripped, 3 with missing files."));
+        EXPECT_EQ(message().find("Tracks 1, 2, 3 failed this time. Their earlier files were kept.") !=
+                      std::string::npos,
+                  isRippedAgain);
+        drives.Insert(0, disc);
+        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    }
 }
 
 TEST_F(Ripping, MissesNoTracksIfTheDiscIsTakenOutWhileItIsRippedAgain)
