@@ -29,8 +29,7 @@ static CDRipperMainView *mainViewOf(const ZKTPanelHostBase *host)
     return asMainView(host->currentPanel());
 }
 
-// Names the finished tracks of a rip during which the ripper was killed, and lists them in a window.
-static void recoverInterruptedRips()
+void CDRipperAppDelegate::recoverInterruptedRips()
 {
     runInBackground([] {
         RunOnMainThreadAsync([rips = RecoverInterruptedRips()] {
@@ -38,7 +37,7 @@ static void recoverInterruptedRips()
                 return;
             ZKTStatusLogContext log{.titleActionOverride = "Ripping"};
             for (const auto &[file, fault] : rips.Files) {
-                XStrList lines{L"The ripper was interrupted during this rip. The finished track was kept."};
+                XStrList lines{L"This rip was interrupted. The finished track was kept."};
                 if (!fault.IsEmpty())
                     lines.InsertAt(0, fault);
                 (fault.IsEmpty() ? log.infos : log.errors)

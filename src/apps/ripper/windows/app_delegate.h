@@ -23,6 +23,9 @@ public:
     // Starts a rip in the given window, or else in the first window that is not assigned to a drive. Opens a
     // window if there is none.
     static void onRipAudioCD(ZKTPanelHostBase *host);
+    // Names the finished tracks of a rip during which the ripper was killed or the disk was disconnected, and
+    // lists them in a window.
+    static void recoverInterruptedRips();
 
 private:
     void acceptFurtherStarts();

@@ -2,6 +2,7 @@
 
 #include "apps/ripper/state/metadata/clipboard_text.h"
 #include "apps/ripper/state/tracks/rip_status.h"
+#include "apps/ripper/windows/app_delegate.h"
 #include "apps/ripper/windows/bottom_bar.h"
 #include "apps/ripper/windows/drive_offset_sheets.h"
 #include "apps/ripper/windows/main_toolbar.h"
@@ -479,6 +480,13 @@ void CDRipperMainView::openRequestedSearch()
 void CDRipperMainView::panelDidBecomeVisible()
 {
     QMetaObject::invokeMethod(this, &CDRipperMainView::panelWindowDidBecomeKey, Qt::QueuedConnection);
+}
+
+// A disk that was removed during the rip may be back by the time the user has read the errors.
+void CDRipperMainView::panelBeforeBacktraceFrom(ZKTPanel *panel)
+{
+    if (dynamic_cast<ZKTStatusLogDialog *>(panel))
+        CDRipperAppDelegate::recoverInterruptedRips();
 }
 
 bool CDRipperMainView::isEditing() const

@@ -47,6 +47,7 @@ public:
     void panelWillClose() override;
     void panelCancel() override { session_.cancelLookup(); }
     void panelDidBecomeVisible() override;
+    void panelBeforeBacktraceFrom(ZKTPanel *panel) override;
     void panelWindowDidBecomeKey() override;
     void panelWindowDidResignKey() override { session_.disc.saveMeta(); }
     bool panelCanConfigure() const override { return true; }

@@ -16,6 +16,8 @@
 #include <QPushButton>
 #include <QSpinBox>
 
+#include <sys/mount.h>
+
 #include <semaphore>
 #include <set>
 
@@ -177,6 +179,31 @@ TEST_F(Ripping, TellsWhatAnEjectedDiscLacks)
         drives.Insert(0, disc);
         ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
     }
+}
+
+TEST_F(Ripping, TidiesTheCardOnceItIsBackAndTheErrorsAreRead)
+{
+    const std::string music = folder / "home/Music", card = folder / "card";
+    folder.Run("mkdir -p card home/Music");
+    const auto connect = [&] { return mount(card.c_str(), music.c_str(), nullptr, MS_BIND, nullptr) == 0; };
+    if (!connect())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    openWithDisc();
+    drives.Attach(0, holdOption(2));
+    click(view, "rip");
+    EXPECT_TRUE(waitForStatus(1, "Ripping"));
+    EXPECT_TRUE(waitUntil([this] {
+        return folder.Run("flac -st home/Music/*/*/01*.tmp 2>/dev/null && echo encoded || true") != "";
+    }));
+    EXPECT_EQ(umount2(music.c_str(), MNT_DETACH), 0);
+    drives.Attach(0);
+    EXPECT_TRUE(waitForRip());
+    ASSERT_TRUE(connect());
+    EXPECT_THAT(files(), HasSubstr(".tmp"));
+    click(window, "ok");
+    EXPECT_TRUE(waitUntil([this] { return files() == album + "01 Lantern Ferries - Song 1.flac\n"; }))
+        << files();
+    EXPECT_EQ(umount2(music.c_str(), MNT_DETACH), 0);
 }
 
 TEST_F(Ripping, MissesNoTracksIfTheDiscIsTakenOutWhileItIsRippedAgain)
