@@ -58,6 +58,9 @@ struct QXFinishedSource {
     // Files that are there, but may be incomplete: their disk was removed too early, or they were not
     // verified.
     XStrList unsafeOutputs = {};
+    // If the run was to replace the source, but didn't: the source in the state in which the user agreed to
+    // that. Another conversion may have replaced it since.
+    ReplaceableFiles replaceable = {};
 };
 
 // A conversion request: all outputs that are created in one run.

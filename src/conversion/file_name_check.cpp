@@ -100,7 +100,7 @@ std::optional<ZKTExistingFile> ZKTCheckFilenamesState::findExistingFile(const XS
     if (found.file.IsEmpty())
         return std::nullopt;
     found.isSource = sources_.Contains(path);
-    found.wasConverted = convertedSources.contains(path);
+    found.mayBeConverted = convertedSources.contains(path);
     return found;
 }
 
@@ -473,9 +473,13 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     AddPlaylists(state, planned);
     AddSkippedFolders(state, planned);
     EstimateSizes(state, sources);
-    for (const SourceToConvert &source : sources)
+    for (const SourceToConvert &source : sources) {
         for (const XStr &path : source.unsafeOutputs)
             state.unsafeFiles[path];
+        const XStr &path = source.source2.urlPerceived();
+        if (!source.replaceable.IsEmpty() && !source.replaceable.ContainsOnAnyDisk(path))
+            state.convertedSources.insert(path);
+    }
     state.updateExistingFiles();
     state.dividedAlbums = FindDividedAlbums(state, sources);
     state.mixedDiscs = FindMixedDiscs(state, sources);

@@ -54,9 +54,9 @@ struct ZKTCheckFileNamesEntry {
 
 // An existing file with the path of an output.
 struct ZKTExistingFile {
-    ReplaceableFiles file;       // in the state in which it was found
-    bool isSource = false;       // it is also a source of this conversion
-    bool wasConverted = false;   // the same, and the last run has already converted it in place
+    ReplaceableFiles file;         // in the state in which it was found
+    bool isSource = false;         // it is also a source of this conversion
+    bool mayBeConverted = false;   // the same, and a conversion in place may have replaced it already
 };
 
 // A source that an encoder skips.
@@ -84,7 +84,7 @@ struct ZKTCheckFilenamesState {
     std::map<XFileName, ZKTExistingFile> existingFiles;   // with the same paths
     std::map<XFileName, ReplaceableFiles>
         unsafeFiles;                        // existing files that are replaced without a question
-    std::set<XFileName> convertedSources;   // sources that the last run has converted in place
+    std::set<XFileName> convertedSources;   // those that may have been converted in place already
     std::set<XFileName> sameTracks;     // in the ripper: existing files that hold the track with their name
     std::set<XFileName> otherDiscs;     // in the ripper: existing files with songs of other discs
     std::set<XFileName> ownFiles;       // in the ripper: those that this disc's last rip has written
@@ -126,7 +126,8 @@ struct SourceToConvert {
     // If the source is converted again, since only some of its conversions succeeded: their files, which are
     // not made again.
     std::vector<QXFinishedSource::Output> keptOutputs = {};
-    XStrList unsafeOutputs = {};   // as in QXFinishedSource; they are replaced without a question
+    XStrList unsafeOutputs = {};         // as in QXFinishedSource; they are replaced without a question
+    ReplaceableFiles replaceable = {};   // as in QXFinishedSource
 
     const XFileName &namingPath() const;
     // Returns info, or what the file contains if that has changed since.

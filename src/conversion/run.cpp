@@ -716,6 +716,8 @@ std::vector<QXFinishedSource> ConversionRun::GetSources() const
         add(entry.convertFrom, entry.isDone ? entry.outputs : XStrList(), entry.encoder, true);
         if (!entry.isDone)
             sources.back().unsafeOutputs.Append(entry.outputs);
+        if (!entry.isDone && entry.outputs.IsEmpty() && entry.urlTo == entry.convertFrom.urlPerceived())
+            sources.back().replaceable.Add(entry.replaceable);
     }
     return sources;
 }

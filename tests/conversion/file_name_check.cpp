@@ -94,7 +94,7 @@ TEST(FileNameCheck, ReplacesUnsafeOutputsOfTheLastRunWithoutAQuestion)
     replaced.unsafeOutputs.Add(PathFromOS(files / "out/a.flac"));
     state = CheckFileNames({replaced}, {output});
     EXPECT_EQ(state.alreadyExists, (std::set<XStr>{PathFromOS(files / "out/a.flac")}));
-    EXPECT_TRUE(state.existingFiles[PathFromOS(files / "out/a.flac")].wasConverted);
+    EXPECT_TRUE(state.existingFiles[PathFromOS(files / "out/a.flac")].mayBeConverted);
 
     output.dspEffects = {{L"Conditional Encoding", L"-action=1 -gen=6"}};   // skips if the output is newer
     files.Run("touch -d yesterday *.wav");

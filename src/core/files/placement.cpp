@@ -243,6 +243,15 @@ bool FileStates::Contains(std::wstring_view path) const
     return GetStamp(path, stamp) && files_.contains(stamp);
 }
 
+bool FileStates::ContainsOnAnyDisk(std::wstring_view path) const
+{
+    Stamp stamp;
+    return GetStamp(path, stamp) && std::ranges::any_of(files_, [&](Stamp file) {
+               std::get<0>(file) = std::get<0>(stamp);
+               return file == stamp;
+           });
+}
+
 void ReplaceableFiles::Add(const ReplaceableFiles &others)
 {
     FileStates::Add(others);

@@ -35,6 +35,7 @@ public:
     void Add(const FileStates &others);
     void Remove(std::wstring_view path);
     bool Contains(std::wstring_view path) const;
+    bool ContainsOnAnyDisk(std::wstring_view path) const;   // disks get other numbers when they reconnect
     bool IsEmpty() const { return files_.empty(); }
 
 private:

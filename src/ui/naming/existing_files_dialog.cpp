@@ -53,6 +53,11 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
                     : " A new image has a number if another one has its name.";
     if (replaceSongs_)
         note += " The menu above the list does so for all checked songs with the same tags.";
+    const auto mayBeConverted = [](const auto &found) { return found.second.mayBeConverted; };
+    if (std::ranges::any_of(state_->existingFiles, mayBeConverted))
+        note +=
+            " \"Maybe done\" means that a file has changed since the stopped conversion began. If another "
+            "conversion did that, effects would now change it twice. \"Check All\" leaves it out.";
     if (model_->hasSourceFiles())
         note += " Source files of this conversion are only overwritten when you check them.";
     else if (!model_->isConversion() && model_->hasSkippedFiles())

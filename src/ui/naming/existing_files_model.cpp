@@ -165,7 +165,7 @@ QVariant ExistingFilesModel::statusData(const Row &row, int role) const
     const ZKTExistingFile *const file = found(row);
     const bool isSource = file && file->isSource, isWritten = isEntryChecked(row) && isChecked(row);
     const Appearance appearance =
-        isSource ? Appearance{file->wasConverted ? "Done before" : "Source file",
+        isSource ? Appearance{file->mayBeConverted ? "Maybe done" : "Source file",
                               isWritten ? "x-octagon-fill" : "dash-circle",
                               isWritten ? Tone::Bad : Tone::Secondary}
         : !isWritten ? Appearance{row.isOfBatch ? "Kept" : "Skipped", "dash-circle", Tone::Secondary}
@@ -276,7 +276,7 @@ void ExistingFilesModel::keepOneCheckedForEachFile(const ZKTCheckFileNamesEntry 
 void ExistingFilesModel::toggleAll(bool checked)
 {
     const auto isLeftOut = [&](const Row &row) {
-        return checked ? found(row) && found(row)->wasConverted
+        return checked ? found(row) && found(row)->mayBeConverted
                        : row.isOfBatch;   // a playlist loses nothing when new songs are added
     };
     for (Row &row : rows_)

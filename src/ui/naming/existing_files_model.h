@@ -27,7 +27,7 @@ public:
     QVariant data(const QModelIndex &index, int role) const override;
     bool setData(const QModelIndex &index, const QVariant &value, int role) override;
 
-    // Playlists are only unchecked one by one, and sources that the last run has converted only checked so.
+    // Playlists are only unchecked one by one, and sources that may be converted already only checked so.
     void toggleAll(bool checked);
     void uncheckExisting();
     void checkRows(const QList<int> &rows, bool checked);

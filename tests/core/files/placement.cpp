@@ -32,6 +32,21 @@ std::vector<std::string> Names(const ScratchFolder &folder)
 
 }   // namespace
 
+TEST(ReplaceableFiles, AreKnownAfterTheirDiskWasConnectedAgain)
+{
+    const ScratchFolder folder;
+    folder.Write("song", Text("old"));
+    const XStr song = PathFromOS(folder / "song");
+    ReplaceableFiles files;
+    files.Add(song);
+    const XStr text = files.ToText();
+    files = ReplaceableFiles::FromText(L"0" + text.Mid(text.Find(L":")));   // the disk's number
+    EXPECT_FALSE(files.Contains(song));
+    EXPECT_TRUE(files.ContainsOnAnyDisk(song));
+    folder.Run("cp -p song x && mv x song");
+    EXPECT_FALSE(files.ContainsOnAnyDisk(song));
+}
+
 TEST(PlaceFile, ReplacesOnlyTheConfirmedFile)
 {
     const SmallDisk otherDisk;

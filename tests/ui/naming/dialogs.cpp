@@ -457,7 +457,7 @@ TEST_F(NamingDialogs, CheckAllLeavesOutSourcesThatWereConvertedBefore)
     EXPECT_FALSE(state->entries[0].checked);
     EXPECT_TRUE(state->entries[1].checked);
     const QAbstractItemModel *const rows = find<ZKTTableView>(waitForSheet(), "existingFiles")->model();
-    EXPECT_EQ(rows->index(0, ExistingFilesModel::Status).data(), "Done before");
+    EXPECT_EQ(rows->index(0, ExistingFilesModel::Status).data(), "Maybe done");
 }
 
 TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)

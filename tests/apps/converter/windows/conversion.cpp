@@ -925,6 +925,55 @@ TEST_F(ConverterWindow, WarnsOfConvertingReplacedOriginalsAgain)
     EXPECT_TRUE(waitUntil([&] { return !stopped || stopped->isCurrentPanelLauncher(); }));
 }
 
+TEST_F(ConverterWindow, LeavesOutOriginalsThatAnotherProcessMayHaveReplaced)
+{
+    home.Run("mkdir out && sox -n -r 8000 -b 16 1.wav synth 1 sine && lame --quiet 1.wav old.mp3 && "
+             "for i in 1 2 3; do cp old.mp3 out/$i.mp3; done");
+    XStrList songs;
+    for (const char *const song : {"out/1.mp3", "out/2.mp3", "out/3.mp3"})
+        songs.Add(at(song));
+    // Returns the states of the songs, and overwrites those that are then checked.
+    const auto checkAll = [](const QString &button) {
+        QDialog *const dialog = waitForSheet();
+        for (QAction *const action : dialog->findChildren<QAction *>())
+            if (action->text() == "&Check All")
+                action->trigger();
+        const QAbstractItemModel *const files = find<ZKTTableView>(dialog, "existingFiles")->model();
+        std::multiset<std::string> states;
+        for (int row = 0; row < files->rowCount(); ++row)
+            states.insert(files->index(row, 3).data().toString().toStdString());
+        answer(button);
+        return states;
+    };
+    const auto replaceOneElsewhere = [&] {
+        home.Run("for i in out/*; do cmp -s old.mp3 $i && cp 1.wav new && mv new $i && break; done");
+    };
+    startBlockedConversion(0, songs, [&] { checkAll("Overwrite (3)"); });
+    home.Run("touch next");   // one encoder continues
+    ASSERT_TRUE(waitForText("2 out of 3 files"));
+    press("cancel");
+    waitForPanel<ZKTStatusLogDialog>();
+
+    replaceOneElsewhere();
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    press("convert");
+    EXPECT_EQ(checkAll("Overwrite (1)"), (std::multiset<std::string>{"Maybe done", "Source file"}));
+    waitForPanel<ZKTProgressDialog>();
+    host->close();
+    answer("Stop and Close");
+    ASSERT_TRUE(waitUntil([&] { return !host; }));
+    finishBackgroundWork();
+    replaceOneElsewhere();
+    delegate.applicationDidFinishLaunching({});
+    host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
+    ASSERT_TRUE(host);
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    press("convert");
+    EXPECT_EQ(checkAll("No To All"), (std::multiset<std::string>{"Maybe done"}));
+}
+
 // When the conversion is started again, its finished songs are skipped, and so are their pictures.
 TEST_F(ConverterWindow, OffersToMoveThePicturesThatACancelledConversionHasLeft)
 {
