@@ -48,9 +48,9 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
         note += " " + formatCount(count, "file") +
                 " will be encoded instead of copied, because of the other effects.";
     if (model_->hasNumberedSongs())
-        note += model_->canRename()
-                    ? " A new file has a number if another song has its name; remove it to replace that song."
-                    : " A new image has a number if another one has its name.";
+        note += model_->canRename() ? " A new file has a number if another song has its name; to replace "
+                                      "that song, remove the number and check the file again."
+                                    : " A new image has a number if another one has its name.";
     if (replaceSongs_)
         note += " The menu above the list does so for all checked songs with the same tags.";
     const auto mayBeConverted = [](const auto &found) { return found.second.mayBeConverted; };
@@ -139,7 +139,7 @@ void ZKTFileAlreadyExistsDialog::enableAcceptButton()
 void ZKTFileAlreadyExistsDialog::skipAll()
 {
     table_->commitEdit();
-    isConfirmed_ = false;
+    confirmedCount_.reset();
     model_->uncheckExisting();
     model_->permitReplacing();
     if (hasWork())
@@ -168,7 +168,7 @@ void ZKTFileAlreadyExistsDialog::skipAll()
 void ZKTFileAlreadyExistsDialog::accept()
 {
     table_->commitEdit();
-    isConfirmed_ = true;
+    confirmedCount_ = state_->numItemsChecked();
     refresh();
 }
 
@@ -184,10 +184,10 @@ void ZKTFileAlreadyExistsDialog::refresh()
         replaceSongs_->setEnabled(songs > 0);
     }
     enableAcceptButton();
-    if (!isConfirmed_ || model_->isCheckingFiles())
+    if (!confirmedCount_ || model_->isCheckingFiles())
         return seeingTimer_.start();
-    isConfirmed_ = false;
-    if (!hasWork() || !std::ranges::includes(seenFiles_, model_->existingFiles())) {
+    const bool wasUnchecked = state_->numItemsChecked() < *std::exchange(confirmedCount_, {});
+    if (!hasWork() || wasUnchecked || !std::ranges::includes(seenFiles_, model_->existingFiles())) {
         // The second click of a double click must not accept them either. After a long check, the timer has
         // ended.
         if (!seeingTimer_.isActive())

@@ -5,6 +5,8 @@
 
 #include <QTimer>
 
+#include <optional>
+
 class ExistingFilesModel;
 class ZKTTableView;
 
@@ -30,7 +32,7 @@ private:
     ZKTTableView *table_;
     QPushButton *acceptButton_;
     QAction *replaceSongs_ = nullptr;
-    bool isConfirmed_ = false;        // while accept() waits for a check
-    std::set<XFileName> seenFiles_;   // which the user had the time to see in the list
+    std::optional<size_t> confirmedCount_;   // of the checked files, while accept() waits for a check
+    std::set<XFileName> seenFiles_;          // which the user had the time to see in the list
     QTimer seeingTimer_;
 };

@@ -300,10 +300,8 @@ void ExistingFilesModel::uncheckExisting()
 
 void ExistingFilesModel::checkRows(const QList<int> &rows, bool checked)
 {
-    for (const int row : rows) {
+    for (const int row : rows)
         setChecked(rows_[static_cast<size_t>(row)], checked);
-        checkedForFreeNames_.erase(rows_[static_cast<size_t>(row)].entry);
-    }
     keepOneCheckedForEachFile(rows.size() == 1 ? rows_[static_cast<size_t>(rows[0])].entry : nullptr);
     emitChanges();
 }
@@ -448,6 +446,8 @@ void ExistingFilesModel::rename(Row &row, const XStr &name, std::multiset<XStr> 
         path = MakeNumberedPath(requested, number);
     neededNames.insert(FoldCase(path));
     row.entry->replaceableSong.reset();   // the user wants this name
+    if (path != row.path)
+        typedNames_.insert(row.entry);
     setDestination(row, path);
 }
 
@@ -497,8 +497,8 @@ void ExistingFilesModel::adoptSpelling(Row &row)
     });
 }
 
-// If no file has the new name, the user wants to keep both, so the entry is checked. That doesn't hold for
-// another name, which a file has: the user has not agreed to replace that one.
+// If no file has a typed name, the user wants to keep both, so the entry is checked. A file that has the name
+// is only replaced if the user then checks the entry.
 void ExistingFilesModel::checkRenamedFiles(std::vector<ZKTCheckFileNamesEntry *> renamed)
 {
     XStrList paths;
@@ -523,12 +523,12 @@ void ExistingFilesModel::checkRenamedFiles(std::vector<ZKTCheckFileNamesEntry *>
                 const auto found = results.find(entry->destination);
                 if (found == results.end())   // it was renamed again
                     continue;
-                if (found->second) {
-                    if (checkedForFreeNames_.erase(entry))
-                        setEntryChecked(*entry, false);
-                } else if (!std::exchange(entry->checked, true)) {
-                    checkedForFreeNames_.insert(entry);
-                }
+                if (!typedNames_.erase(entry))   // the user may have decided since
+                    continue;
+                if (found->second)
+                    setEntryChecked(*entry, false);
+                else
+                    entry->checked = true;
             }
             --pendingChecks_;
             emitChanges();

@@ -86,8 +86,8 @@ private:
     std::vector<Row> rows_;
     // The new outputs of songs whose old files have the names of others, by the destinations of these files.
     std::map<XFileName, ZKTCheckFileNamesEntry *> renamedSongs_;
-    std::set<const ZKTCheckFileNamesEntry *> checkedForFreeNames_;   // not by the user
-    XStr sourceFolder_;                                              // contains all sources
-    std::map<XFileName, ZKTExistingFile> &existingFiles_;            // in state_
+    std::set<const ZKTCheckFileNamesEntry *> typedNames_;   // that were not looked up yet
+    XStr sourceFolder_;                                     // contains all sources
+    std::map<XFileName, ZKTExistingFile> &existingFiles_;   // in state_
     int pendingChecks_ = 0;
 };

@@ -325,6 +325,8 @@ TEST_F(NamingDialogs, LetASongReplaceTheOneThatHasItsName)
     QAbstractItemModel *const model = find<ZKTTableView>(dialog, "existingFiles")->model();
     EXPECT_EQ(model->index(0, 3).data().toString(), "New");
     model->setData(model->index(0, 0), "Rehearsal");
+    EXPECT_TRUE(waitUntil([&] { return !entry.checked; }));
+    model->setData(model->index(0, 0), Qt::Checked, Qt::CheckStateRole);
     EXPECT_TRUE(waitForButton(dialog, "Overwrite (1)"));
     EXPECT_TRUE(waitUntil([&] {   // it must have been visible for a while
         if (!starts)
@@ -405,6 +407,8 @@ TEST_F(NamingDialogs, LetASongReplaceASourceThatIsNotConverted)
         return rows->index(0, 0).data().toString();
     };
     EXPECT_TRUE(rename("Intro").endsWith("Intro"));
+    EXPECT_TRUE(waitUntil([&] { return !state->entries[0].checked; }));
+    rows->setData(rows->index(0, 0), Qt::Checked, Qt::CheckStateRole);
     EXPECT_TRUE(waitForButton(waitForSheet(), "Overwrite (1)"));
     rename("Intro (2)");
     rows->setData(rows->index(1, 0), Qt::Checked, Qt::CheckStateRole);
@@ -700,8 +704,10 @@ TEST_F(NamingDialogs, TypedNamesAreCheckedBeforeConverting)
     ASSERT_TRUE(waitForButton(dialog, "Overwrite (1)"));
     typeInto(table, 2, 0, "Precious");
     dialog->accept();
-    EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
+    EXPECT_TRUE(waitUntil([&] { return !state->entries[1].checked; })) << "the user didn't agree to lose it";
     EXPECT_EQ(starts, std::nullopt);
+    table->model()->setData(table->model()->index(2, 0), Qt::Checked, Qt::CheckStateRole);
+    EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
     const QPointer shown = dialog;
     EXPECT_TRUE(waitUntil([&] {
         if (shown)
@@ -709,6 +715,31 @@ TEST_F(NamingDialogs, TypedNamesAreCheckedBeforeConverting)
         return starts == true;
     }));
     EXPECT_TRUE(state->entries[1].existing.Contains(PathFromOS(files / "Precious.mp3")));
+}
+
+TEST_F(NamingDialogs, StaysOpenIfATypedNameUnchecksAFile)
+{
+    enum { LowWater, Playlist, NineBells };
+    QDialog *dialog = showExistingFiles();
+    auto *table = find<ZKTTableView>(dialog, "existingFiles");
+    const auto check = [&](int row, Qt::CheckState mark) {
+        table->model()->setData(table->model()->index(row, 0), mark, Qt::CheckStateRole);
+    };
+    check(NineBells, Qt::Unchecked);
+    typeInto(table, LowWater, 0, "Nine Bells");
+    dialog->accept();
+    ASSERT_TRUE(waitUntil([&] { return !state->entries[0].checked; }));
+    EXPECT_EQ(starts, std::nullopt);
+
+    check(LowWater, Qt::Checked);
+    typeInto(table, LowWater, 0, "Nine Bells.mp3");   // the same name
+    const QPointer shown = dialog;
+    EXPECT_TRUE(waitUntil([&] {
+        if (shown)
+            shown->accept();
+        return starts == true;
+    }));
+    EXPECT_TRUE(state->entries[0].checked);
 }
 
 // Windows would find only one of two folders.
