@@ -6,8 +6,7 @@
 #include "core/files/placement.h"
 #include "core/text/text_tools.h"
 #include "tags/playlists/cue_sheet.h"
-#include "tags/playlists/m3u.h"
-#include "tags/playlists/pls.h"
+#include "tags/playlists/playlist.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -18,8 +17,6 @@ namespace fs = std::filesystem;
 
 namespace
 {
-
-constexpr int64_t MaxPlaylistSize = 16 << 20;
 
 bool IsCueSheet(const XStr &path)
 {
@@ -36,21 +33,7 @@ XStr PlainPath(const XStr &path)
 
 XStrList ReadEntries(const XStr &path)
 {
-    if (IsCueSheet(path))
-        return ReadCueSheet(path).Files;
-    XMem bytes;
-    if (GetFileSize(path) > MaxPlaylistSize || !XFile::LoadFile(path, bytes))
-        return {};
-    const XStr folder = GetParentFolder(path), extension = GetFileExtension(path);
-    Playlist entries;
-    if (extension.Equals(L".pls", true))
-        PlsReadFromMemory(entries, bytes, folder);
-    else
-        ReadM3UPlaylist(entries, bytes, extension.Equals(L".m3u8", true), folder);
-    XStrList files;
-    for (const NTag &entry : entries)
-        files.Add(entry.GetValue(L"filename"));
-    return files;
+    return IsCueSheet(path) ? ReadCueSheet(path).Files : ReadPlaylistFile(path);
 }
 
 class PlaylistSearch

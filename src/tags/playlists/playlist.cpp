@@ -6,6 +6,8 @@
 #include "core/files/paths.h"
 #include "core/text/text_lines.h"
 #include "core/text/text_tools.h"
+#include "tags/playlists/m3u.h"
+#include "tags/playlists/pls.h"
 
 #include <algorithm>
 
@@ -142,4 +144,22 @@ XStr ResolveEntry(XStr name, XStr base)
     return name.Contains(L"\\") && FileExists(base + name)
                ? base + name
                : ResolveRelative(std::move(name), std::move(base));
+}
+
+XStrList ReadPlaylistFile(const XStr &path)
+{
+    constexpr int64_t maxSize = 16 << 20;
+    XMem bytes;
+    if (GetFileSize(path) > maxSize || !XFile::LoadFile(path, bytes))
+        return {};
+    const XStr folder = GetParentFolder(path), extension = GetFileExtension(path);
+    Playlist entries;
+    if (extension.Equals(L".pls", true))
+        PlsReadFromMemory(entries, bytes, folder);
+    else
+        ReadM3UPlaylist(entries, bytes, extension.Equals(L".m3u8", true), folder);
+    XStrList files;
+    for (const NTag &entry : entries)
+        files.Add(entry.GetValue(L"filename"));
+    return files;
 }

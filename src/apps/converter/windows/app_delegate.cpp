@@ -202,6 +202,7 @@ void openLocations(const XStrList &locations, ZKTPanelHostBase *host)
     });
     waitPanelTimer->start(waitPanelDelayMs);
     runInBackground(host, [=, locations = locations]() mutable -> std::function<void()> {
+        locations = withSongsOfPlaylists(locations);
         const XStrList unreachable = removeUnreachable(locations);
         return [=, hasFolders = containsFolder(locations)] {
             const bool hadToWait = !waitPanelTimer->isActive();

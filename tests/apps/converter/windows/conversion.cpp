@@ -157,6 +157,31 @@ TEST_F(ConverterWindow, RefusesFilesThatNoDecoderReads)
     EXPECT_TRUE(waitForText("1 file"));
 }
 
+TEST_F(ConverterWindow, ConvertsTheSongsOfADroppedPlaylist)
+{
+    const XStr song = makeSong("Café 1.flac");
+    makeSong("in/2.flac");
+    home.Run("mkdir lists; printf '../Caf\\351 1.flac\\r\\n..\\\\in\\\\2.flac' > lists/a.m3u;"
+             "printf '#EXTM3U\\n#EXTINF:1,A - B\\n../Café 1.flac\\n'$HOME/in/2.flac > lists/b.m3u8;"
+             "printf '[playlist]\\nFile1=file://'$HOME'/Caf%%C3%%A9%%201.flac\\nFile2=../in/2.flac' > "
+             "lists/c.pls");
+    for (const char *const list : {"lists/a.m3u", "lists/b.m3u8", "lists/c.pls"}) {
+        SCOPED_TRACE(list);
+        host = ZKTAppDelegate::newLauncher();
+        drop({at(list).c_str()});
+        EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "2 files");
+    }
+    host = ZKTAppDelegate::newLauncher();
+    drop({song.c_str(), at("lists/a.m3u").c_str()});
+    EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "1 file") << "the playlist of an album";
+
+    home.Run("rm in/2.flac");
+    host = ZKTAppDelegate::newLauncher();
+    drop({at("lists/a.m3u").c_str()});
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("in/2.flac: No such file"));
+    answer("OK");
+}
+
 TEST_F(ConverterWindow, NamesFilesAndFoldersThatDoNotExist)
 {
     const XStr song = makeSong("in/song.flac"), misspelt = at("Musci"), gone = at("in/gone.flac");

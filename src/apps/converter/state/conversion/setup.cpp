@@ -1,8 +1,11 @@
 #include "apps/converter/state/conversion/setup.h"
 
 #include "core/files/paths.h"
+#include "core/text/text_tools.h"
 #include "engine/queries/media_format_filter.h"
+#include "tags/playlists/playlist.h"
 #include "ui/models/main_thread.h"
+#include "ui/models/urls.h"
 
 #include <algorithm>
 #include <map>
@@ -108,6 +111,25 @@ XStrList withoutAccompanyingFiles(const XStrList &locations)
             }))
             kept.Add(location);
     return kept;
+}
+
+XStrList withSongsOfPlaylists(const XStrList &locations)
+{
+    const QXMediaFormatFilter formats;
+    if (std::ranges::any_of(locations, [&](const XStr &location) { return formats.isMediaFile(location); }))
+        return locations;
+    XStrList songs;
+    for (const XStr &location : locations) {
+        const bool isPlaylist = IsOneOfNoCase(GetFileExtension(location), {L".m3u", L".m3u8", L".pls"});
+        const XStrList listed = isPlaylist ? ReadPlaylistFile(location) : XStrList();
+        if (listed.IsEmpty())
+            songs.Add(location);
+        for (const XStr &song : listed)
+            songs.Add(song.StartsWith(L"file://", true)
+                          ? locationFromUrl(QUrl::fromEncoded(PathToOS(song).c_str()))
+                          : song);
+    }
+    return songs;
 }
 
 std::vector<QXConvertSource> sourcesFromLocations(const XStrList &locations)
