@@ -57,28 +57,21 @@ TEST_F(Editing, WritesAlbumFieldsToAllTracksAndOthersToTheSelectedOnes)
     EXPECT_FALSE(fields.metaEdit(L"Artist", L"<Various Artists>"));
 }
 
-// A track is often still selected because its title was edited.
-TEST_F(Editing, WritesTheFirstArtistToTheWholeDisc)
+// The artist may be meant for the disc, since a track often stays selected after its title was edited. The
+// next rip asks.
+TEST_F(Editing, WritesTheFirstArtistOnlyToTheSelectedTrack)
 {
     disc.setSelectedTracks({5});
     fields.metaEdit(L"Artist", L"Beatels");
     fields.metaEdit(L"Artist", L"Beatles");
-    fields.metaEdit(L"Work", L"Symphony");
-    EXPECT_EQ(values(L"Artist"), L"Beatles|Beatles|Beatles|Beatles|Beatles|Beatles");
-    EXPECT_EQ(values(L"Work"), L"|||||Symphony");
+    EXPECT_EQ(values(L"Artist"), L"|||||Beatles");
     EXPECT_FALSE(disc.isCompilation());
-
-    disc.setSelectedTracks({1});
-    fields.metaEdit(L"Artist", L"Guest");
-    EXPECT_EQ(values(L"Artist"), L"Beatles|Guest|Beatles|Beatles|Beatles|Beatles");
-}
-
-TEST_F(Editing, WritesTheFirstYearToTheWholeCompilation)
-{
-    setValues(L"Compilation", L"1|1|1|1|1|1");
-    disc.setSelectedTracks({5});
-    fields.metaEdit(L"Year", L"1990");
-    EXPECT_EQ(values(L"Year"), L"1990|1990|1990|1990|1990|1990");
+    const auto partial = fields.findPartialValue();
+    ASSERT_TRUE(partial);
+    EXPECT_EQ(partial->tracks + toQ(partial->others), "6");
+    fields.giveToAllTracks(*partial);
+    EXPECT_EQ(values(L"Artist"), L"Beatles|Beatles|Beatles|Beatles|Beatles|Beatles");
+    EXPECT_FALSE(disc.isCompilation());
 }
 
 TEST_F(Editing, RemovesTheSortNameOfAnEditedName)

@@ -20,9 +20,9 @@ static bool isYear(const XStr &field)
 }
 
 // Most discs have one value of these for all tracks. Other fields, such as the composer, differ.
-static bool isUsuallyCommon(const XStr &field, bool isCompilation)
+static bool isUsuallyCommon(const XStr &field)
 {
-    return field.Equals(L"Genre", true) || isYear(field) || (field.Equals(L"Artist", true) && !isCompilation);
+    return field.Equals(L"Genre", true) || isYear(field) || field.Equals(L"Artist", true);
 }
 
 MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
@@ -34,7 +34,6 @@ MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
         names_.Clear();
         added_.Clear();
         endResetModel();
-        firstFilled_.Clear();
         lastEdit_ = {};
         partlyEdited_.clear();
         yearsDifferedAtFirst_ = isDifferentOnTracks(L"Year");
@@ -42,14 +41,10 @@ MetadataFields::MetadataFields(ShownDisc &disc, const ProfileSettings &settings)
     });
     connect(&disc, &ShownDisc::metaReplaced, this, [this] {
         yearsDifferedAtFirst_ = isDifferentOnTracks(L"Year");
-        firstFilled_.Clear();
         lastEdit_ = {};
         partlyEdited_.clear();
     });
-    connect(&disc, &ShownDisc::selectionChanged, this, [this] {
-        firstFilled_.Clear();
-        added_.Clear();
-    });
+    connect(&disc, &ShownDisc::selectionChanged, this, [this] { added_.Clear(); });
     connect(&disc, &ShownDisc::metaChanged, this, &MetadataFields::refresh);
     connect(&disc, &ShownDisc::selectionChanged, this, &MetadataFields::refresh);
     connect(&settings, &ProfileSettings::profileChanged, this, &MetadataFields::refresh);
@@ -98,31 +93,16 @@ bool MetadataFields::isEmpty(const XStr &field) const
                                [&](const TrackInfo &track) { return track.tags.GetValue(field).IsEmpty(); });
 }
 
-void MetadataFields::rememberIfEmpty(const XStr &field)
-{
-    if (isEmpty(field) && !firstFilled_.Find(field, true))
-        firstFilled_.Add(field);
-}
-
-// A track is often still selected because its title was edited. The first artist that is typed into the boxes
-// then is meant for the disc, and so is a correction of it.
-bool MetadataFields::isFirstValueOfDisc(const XStr &field) const
-{
-    return disc_.selectedTracks().size() == 1 && isUsuallyCommon(field, disc_.isCompilation()) &&
-           firstFilled_.Find(field, true);
-}
-
 bool MetadataFields::metaEdit(const XStr &field, const XStr &text)
 {
-    rememberIfEmpty(field);
     const bool differed = shownValue(field) == placeholder(field);
     const bool wasEmpty = isEmpty(field), haveDiffered = isDifferentOnTracks(field);
-    const bool isWritten = write(field, text, isForWholeDisc(field) || isFirstValueOfDisc(field));
+    const bool isWritten = write(field, text, isForWholeDisc(field));
     if (!differed)
         lastEdit_ = {};   // the text box can undo it
     const std::vector<size_t> &selected = disc_.selectedTracks();
     const bool isSampler = field.Equals(L"Artist", true) && disc_.isCompilation() && wasEmpty;
-    const bool mayBeForAll = wasEmpty || (selected.size() == 1 && isUsuallyCommon(field, false));
+    const bool mayBeForAll = wasEmpty || (selected.size() == 1 && isUsuallyCommon(field));
     if (mayBeForAll && !isSampler && !haveDiffered && isDifferentOnTracks(field))
         partlyEdited_[field] = selected;
     else if (const auto edited = partlyEdited_.find(field);

@@ -20,8 +20,7 @@ public:
     // artist and disc, it returns the value of the last track instead.
     XStr shownValue(const XStr &field) const;
     static XStr placeholder(const XStr &field);
-    // Fields that apply to the whole album are written to all tracks, and so is the first value that any
-    // track gets while only one is selected. Returns whether any track has changed.
+    // Fields that apply to the whole album are written to all tracks. Returns whether any track has changed.
     bool metaEdit(const XStr &field, const XStr &text);
     void fillIfEmpty(const XStr &field, const XStr &text);   // on all tracks, if none has a value
     struct Edit {
@@ -76,8 +75,6 @@ private:
     bool isDifferentOnTracks(const XStr &field) const;
     bool isForWholeDisc(const XStr &field) const;
     bool isEmpty(const XStr &field) const;
-    void rememberIfEmpty(const XStr &field);
-    bool isFirstValueOfDisc(const XStr &field) const;
     bool isMultiLine(const XStr &field) const;
     bool write(const XStr &field, const XStr &text, bool toAll);
     void editField(const XStr &field, const std::function<void(TrackTags &)> &edit);
@@ -85,8 +82,7 @@ private:
     ShownDisc &disc_;
     const ProfileSettings &settings_;
     XStrList names_;
-    XStr added_;             // the row that was added last, until its value is stored
-    XStrList firstFilled_;   // were empty on all tracks when first edited with this selection
+    XStr added_;   // the row that was added last, until its value is stored
     Edit lastEdit_;
     std::map<XStr, std::vector<size_t>> partlyEdited_;   // by field: the tracks that got its last value
     XStrList keptYears_;
