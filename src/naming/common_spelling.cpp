@@ -1,6 +1,5 @@
 #include "naming/common_spelling.h"
 
-#include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/files/paths.h"
 #include "core/text/accents.h"
@@ -26,7 +25,9 @@ XStr CommonSpelling::Find(const XStr &path)
     const auto [names, isNewFolder] = namesByFolder_.try_emplace(folder);
     if (isNewFolder)
         for (XFindFile entry(L"*.*", folder); entry.FindNext();)
-            names->second.emplace(FoldSpelling(GetFileName(entry)), GetFileName(entry));
-    return folder +
-           (FileExists(folder + name) ? name : names->second.emplace(FoldSpelling(name), name).first->second);
+            names->second[FoldSpelling(GetFileName(entry))].insert(GetFileName(entry));
+    std::set<XStr> &spellings = names->second[FoldSpelling(name)];
+    if (spellings.empty())
+        spellings.insert(name);
+    return folder + (spellings.contains(name) ? name : *spellings.begin());
 }

@@ -3,6 +3,7 @@
 #include "core/text/text.h"
 
 #include <map>
+#include <set>
 
 // Gives names that differ only in case the same spelling on disks that were made for Windows. Linux can
 // distinguish them there, but Windows and most players would find only one of "Björn" and "björn". The same
@@ -16,6 +17,6 @@ public:
     XStr Find(const XStr &path);
 
 private:
-    std::map<XStr, bool> isOnWindowsDisk_;                 // by folder
-    std::map<XStr, std::map<XStr, XStr>> namesByFolder_;   // then by the folded name
+    std::map<XStr, bool> isOnWindowsDisk_;                           // by folder
+    std::map<XStr, std::map<XStr, std::set<XStr>>> namesByFolder_;   // then by the folded name
 };

@@ -880,6 +880,20 @@ TEST(FileNameCheck, UsesOneSpellingOnWindowsDisks)
     files.Run("umount disk");
 }
 
+// Otherwise, nobody would know that "SONG.WAV" is replaced when its output is "SONG.wav".
+TEST(FileNameCheck, KeepsTheNameOfASourceThatIsConvertedInPlace)
+{
+    const SettingsFolder files;
+    const CaseInsensitiveDisk disk(true);
+    if (!disk.IsMounted())
+        GTEST_SKIP() << "It can't be mounted.";
+    const XStr song = disk / "SONG.WAV";
+    files.Run("sox -n -b 16 x.wav synth 0.1 sine && cp x.wav '" + song.ToUTF8() + "'");
+    ZKTMultiEncEntry output = Output(L"Wave", {}, {});
+    output.fileNaming = ZKTFileNaming::namingSameFolder();
+    EXPECT_EQ(CheckFileNames({{QXConvertSource::withURL(song)}}, {output}).entries.at(0).destination, song);
+}
+
 TEST(FileNameCheck, ResolvesTypedNames)
 {
     const SettingsFolder files;

@@ -10,10 +10,11 @@
 class CaseInsensitiveDisk
 {
 public:
-    CaseInsensitiveDisk()
+    explicit CaseInsensitiveDisk(bool isForWindows = false)
     {
-        folder_.Run("mkdir store disk && /usr/bin/python3 '" SOURCE_FOLDER
-                    "/tests/support/case_insensitive_disk.py' \"$PWD/store\" disk || true");
+        folder_.Run("mkdir store disk && touch image && /usr/bin/python3 '" SOURCE_FOLDER
+                    "/tests/support/case_insensitive_disk.py' \"$PWD/store\" disk " +
+                    std::string(isForWindows ? "\"$PWD/image\"" : "") + " || true");
     }
     ~CaseInsensitiveDisk() { umount2((folder_ / "disk").c_str(), MNT_DETACH); }
     bool IsMounted() const { return folder_.Run("mountpoint -q disk && printf yes || true") == "yes"; }

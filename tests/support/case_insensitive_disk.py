@@ -1,6 +1,8 @@
 """Serves a folder as a case-insensitive disk until it is unmounted.
 
-    case_insensitive_disk.py SERVED-FOLDER MOUNT-POINT
+    case_insensitive_disk.py SERVED-FOLDER MOUNT-POINT [IMAGE]
+
+With an image, the disk looks as if ntfs-3g had mounted it.
 """
 import errno
 import os
@@ -56,4 +58,5 @@ class CaseInsensitiveDisk(fusepy.Operations):
     utimens = staticmethod(lambda path, times=None: os.utime(path, times))
 
 
-fusepy.FUSE(CaseInsensitiveDisk(), sys.argv[2], big_writes=True, entry_timeout=0, negative_timeout=0)
+fusepy.FUSE(CaseInsensitiveDisk(), sys.argv[2], big_writes=True, entry_timeout=0, negative_timeout=0,
+            fsname=(sys.argv + ["folder"])[3])
