@@ -290,6 +290,17 @@ TEST_F(ConverterWindow, AsksAboutSourcesInTheOutputFolder)
     drop({songs[1].c_str()});
     press("convert");
     EXPECT_TRUE(waitForText("Converted 1 file to Wave"));
+
+    // Without an output folder, an address has none either, while all songs lie somewhere below "/".
+    ZKTConfig config;
+    config.activeProfile()->output.fileNaming = ZKTFileNaming::namingSameFolder();
+    ASSERT_TRUE(config.saveAll());
+    press("finish");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    host = ZKTPanelHostBase::findLauncher();
+    drop({songs[0].c_str(), L"http://127.0.0.1:9/live.mp3"});
+    press("convert");
+    EXPECT_TRUE(waitUntil([this] { return filesIn("in") == "1.flac\n1.wav\n"; }));
 }
 
 TEST_F(ConverterWindow, AsksToSaveTypedTagsOfItsSongs)

@@ -88,6 +88,7 @@ static void confirmEarlierOutputs(std::vector<SourceToConvert> sources,
         return std::ranges::any_of(encoders, [&](const ZKTMultiEncEntry &encoder) {
             const ZKTFileNaming &naming = encoder.fileNaming;
             return encoder.encoderDesc() && encoder.encoderDesc()->outputsFiles && naming.destination &&
+                   !naming.isSameFolder() &&
                    (naming.fileNamingType == ZKTFileNaming::SingleFolder ||
                     naming.fileNamingType == ZKTFileNaming::Dynamic) &&
                    isAtOrBelow(source.source2.urlPerceived(), naming.destination->url());
