@@ -621,9 +621,25 @@ bool ShownDisc::hasAlbumOrArtist() const
     });
 }
 
+// Whether an artist was typed for some tracks only, and none for the album.
+bool ShownDisc::lacksArtists() const
+{
+    size_t missing = 0;
+    const std::vector<size_t> tracks = withoutExtraTracks(allTracks());
+    for (const size_t index : tracks) {
+        const NTag &tags = tracks_[index].tags;
+        if (!tags.GetValue(L"Album Artist").IsEmpty())
+            return false;
+        missing += tags.GetValue(L"Artist").IsEmpty();
+    }
+    return missing > 0 && missing < tracks.size();
+}
+
 // Returns the artist whose folder the album belongs to if no track has an album artist.
 XStr ShownDisc::artistForNaming() const
 {
+    if (lacksArtists())
+        return L"Various Artists";
     XStrList artists;
     for (const TrackInfo &track : tracks_) {
         if (track.tags.IsCompilation() || !track.tags.GetValue(L"Album Artist").IsEmpty())
@@ -649,7 +665,9 @@ QXMediaFileInfo ShownDisc::infoForNaming(size_t index, bool isForName) const
     if (trackList_) {
         const XStr id = XStr::Hex32(ComputeCDDBDiscId(trackList_->metaCDTOCs().CDTocRawLBA));
         tags.Add(L"cddb_id", id);
-        if (isForName && !hasAlbumOrArtist())
+        const bool hasAlbum = std::ranges::any_of(
+            tracks_, [](const TrackInfo &other) { return !other.tags.GetValue(L"Album").IsEmpty(); });
+        if (isForName && !hasAlbum && (!hasAlbumOrArtist() || lacksArtists()))
             tags.SetValue(L"Album", L"Unknown Disc " + id);
         if (const XStr artist = isForName ? artistForNaming() : XStr(); !artist.IsEmpty())
             tags.SetValue(L"Album Artist", artist);

@@ -117,6 +117,7 @@ private:
     void onUserEdited();
     void reloadTags();
     bool hasCurrentCustomTags() const;
+    bool lacksArtists() const;
     XStr artistForNaming() const;
     void findOldNames(const std::vector<ZKTMultiEncEntry> &outputs);
     void updateFileNames(ZKTMultiEncEntry output, const std::vector<QXMediaFileInfo> &infos);

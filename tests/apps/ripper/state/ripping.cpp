@@ -99,7 +99,12 @@ TEST_F(Ripping, KeepsFilesOfUnknownDiscsApart)
     EXPECT_EQ(folderName, L"Unknown Disc " + disc.infoForNaming(0).IDTags.GetValue(L"cddb_id"));
     EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Album"), L"") << "the name is not a tag";
 
-    setValues(L"Artist", L"A|||||");
+    setValues(L"Artist", L"A|||||");   // the others may be by anybody
+    ASSERT_EQ(plan(), L"");
+    EXPECT_TRUE(names.entries[0].destination.Contains(L"/Various Artists/" + folderName + L"/"));
+    EXPECT_TRUE(names.entries[1].destination.Contains(L"/Various Artists/" + folderName + L"/"));
+
+    setValues(L"Artist", L"A|A|A|A|A|A");
     ASSERT_EQ(plan(), L"");
     EXPECT_FALSE(names.entries[0].destination.Contains(L"Unknown Disc"));
 }
