@@ -273,7 +273,8 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
             if (!output.WasWritten())   // it is the earlier file, or there is none
                 continue;
             std::erase_if(disc.rippedFiles, [&](const RippedFile &old) {
-                return isReplaced(old) || (old.TrackNumber == track->number() && old.Path.IsEmpty());
+                return isReplaced(old) || (old.TrackNumber == track->number() && old.Path.IsEmpty()) ||
+                       (old.Path == path && path.StartsWith(L"/"));   // it was that of another track
             });
             files.push_back({track->number(), path, GetTimeTicks(), writtenFields(track->theTrack),
                              track->theTrack.MetaData.GetValue(L"CorrivexResult"), output.Audio});

@@ -1202,6 +1202,9 @@ TEST_F(RippingAgain, ReplacesNoTrackThatIsNotRippedUnlessTheUserWantsIt)
     EXPECT_EQ(trackIn("Song 2.flac"), 1u);
     EXPECT_EQ(status(1), "") << "no file holds the second track any more";
     EXPECT_NE(status(2), "");
+    drives.Remove(0);
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    EXPECT_THAT(message(), HasSubstr("2 of 3 tracks were ripped, but not 2."));
 }
 
 // The discs of an audio book often have the same album, and no titles.
@@ -1362,6 +1365,24 @@ TEST_F(Ripping, TellsOfFilesThatKeepOldNames)
     click(waitForSheet(), "accept");
     ASSERT_TRUE(waitForRip());
     EXPECT_TRUE(waitUntil([this] { return find(view, "remainingFiles")->isVisible(); }));
+}
+
+TEST_F(Ripping, CountsTheFilesOfTracksWhoseTitlesWereCorrected)
+{
+    openWithDisc();
+    session().settings.setDspArgs(WriteDSPChain({{L"Playlist Writer", L"-filename=\"[album]\" -type=m3u8"}}));
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    reinsertDisc();
+    session().disc.editTags([](TrackTags &tags) { tags[1].SetValue(L"Title", L"Corrected"); });
+    folder.Run("rm 'home/" + album + "Salt Almanac.m3u8'");
+    triggerForTrack(2, "Rip This Track");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(folder.Run("grep -c flac 'home/" + album + "Salt Almanac.m3u8'"), "3\n");
+    drives.Remove(0);
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    EXPECT_THAT(message(), HasSubstr("Salt Almanac: 3 of 3 tracks were ripped.\nInsert"));
 }
 
 TEST_F(Ripping, RipsOnlyTheChosenTrackAfterItsArtistWasTyped)

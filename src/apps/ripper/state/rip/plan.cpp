@@ -156,6 +156,26 @@ bool isOwnFile(const XStr &path, const PlannedTrack &track)
     return isUnchangedSince(path, findRipTime(path, track));
 }
 
+// Returns the file of a track that no rip has replaced yet, or an empty path. If the title was corrected
+// since, it still has its old name, and the new one can be that of another track's file.
+XStr findExistingFile(const XStr &path, const PlannedTrack &track, const std::vector<PlannedTrack> &tracks,
+                      const std::set<XStr> &newPaths)
+{
+    const auto hasOldName = [&](const RippedFile &file) {
+        return GetParentFolder(file.Path) == GetParentFolder(path) &&
+               GetFileExtension(file.Path) == GetFileExtension(path) && !newPaths.contains(file.Path) &&
+               FileExists(file.Path);
+    };
+    const auto wasRippedTo = [&](const PlannedTrack &other) { return findRipTime(path, other) != 0; };
+    const bool exists = !path.IsEmpty() && FileExists(path);
+    if (path.IsEmpty() || (exists && wasRippedTo(track)))
+        return path;
+    const auto old = std::ranges::find_if(track.rippedFiles, hasOldName);
+    if (old != track.rippedFiles.end())
+        return old->Path;
+    return exists && std::ranges::none_of(tracks, wasRippedTo) ? path : XStr();
+}
+
 // Knows the files that were ripped from other discs.
 class OtherRips
 {
@@ -388,18 +408,27 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
     std::set<XStr> usedPaths;
     CommonSpelling spelling;
     OtherRips otherRips(disc);
+    std::vector<std::optional<XStr>> paths;   // as many for each track as there are encoders
+    std::set<XStr> newPaths;
+    for (const PlannedTrack &track : tracks)
+        for (ZKTMultiEncEntry &output : state.encoders) {
+            paths.push_back(findPath(output, track, usedPaths, spelling));
+            if (track.isChecked && paths.back())
+                newPaths.insert(*paths.back());
+        }
     bool hasOtherAudio = false;
-    for (const PlannedTrack &track : tracks) {
+    for (auto next = paths.begin(); const PlannedTrack &track : tracks) {
         for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
-            const std::optional<XStr> path = findPath(state.encoders[encoder], track, usedPaths, spelling);
+            const std::optional<XStr> &path = *next++;
             if (!track.isChecked) {
-                if (!path || !FileExists(*path))
+                const XStr existing = path ? findExistingFile(*path, track, tracks, newPaths) : XStr();
+                if (existing.IsEmpty())
                     continue;
-                state.skipped.push_back({{}, *path, encoder, track.index});
-                const QXMediaFileInfo file = examineFile(state, *path, track, encoder, otherRips);
-                const bool isOther = state.otherDiscs.contains(*path);
+                state.skipped.push_back({{}, existing, encoder, track.index});
+                const QXMediaFileInfo file = examineFile(state, existing, track, encoder, otherRips);
+                const bool isOther = state.otherDiscs.contains(existing);
                 const PlannedTrack &held = findTrackIn(file, isOther, track, tracks);
-                hasOtherAudio = hasOtherAudio || (!isOther && mayHoldOtherAudio(*path, file, held));
+                hasOtherAudio = hasOtherAudio || (!isOther && mayHoldOtherAudio(existing, file, held));
                 continue;
             }
             if (!path)
