@@ -238,7 +238,7 @@ void DiscRip::RipTrack(size_t queueIndex)
         information.Lines.Add(L"Skipped, so this rip has not saved the track.");
         information.WasSkipped = true;
         rip_.Status.AddErrorInfo({}, std::move(information), queueIndex_, 0);
-        if (!std::ranges::all_of(track.lstTrackEncoders, &STTrackEncoder::HasEarlierFile))
+        if (!std::ranges::all_of(track.lstTrackEncoders, &STTrackEncoder::HasRemainingFile))
             track.MarkLeftOut(STCDTrack::Skipped);
     }
     track.AdvanceStatus(current_->WasAccepted ? TrackStatus::Encoding

@@ -90,9 +90,9 @@ STPassDSPListFiles ListFile(const STEarlierOutput &output)
 
 STPassDSPListFiles ListFile(const STTrackEncoder &output)
 {
-    if (!output.IsComplete && output.HasEarlierFile())   // a better or the only one
-        return ListFile(
-            STEarlierOutput{output.OutputName, output.EncoderIndex, false, output.IsEarlierFileUnchanged});
+    if (!output.IsComplete && output.HasRemainingFile())   // a better or the only one
+        return ListFile(STEarlierOutput{output.RemainingFile(), output.EncoderIndex, false,
+                                        output.IsEarlierFileUnchanged});
     STPassDSPListFiles file;
     file.outtmp = output.TemporaryName;
     // An older file may have the name of an output that an effect has removed.

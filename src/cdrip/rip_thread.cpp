@@ -40,7 +40,7 @@ static void FindMissingOutputs(STCDTrack &track)
     const bool hasFailed = track.Status == TrackStatus::Error;
     for (STTrackEncoder &output : track.lstTrackEncoders)
         output.IsMissing = !output.IsComplete && !output.KeepsEarlierFile &&
-                           (hasFailed || (track.WasLeftOut() && !output.HasEarlierFile()));
+                           (hasFailed || (track.WasLeftOut() && !output.HasRemainingFile()));
 }
 
 // Lists the old files of a track that has failed, or was skipped or cancelled: they still belong to the
@@ -48,8 +48,8 @@ static void FindMissingOutputs(STCDTrack &track)
 static void AddKeptOutputs(STCDTrack &track)
 {
     for (const STTrackEncoder &output : track.lstTrackEncoders)
-        if (track.Status != TrackStatus::Complete && !output.WasWritten() && output.HasEarlierFile())
-            track.lstEarlierOutputs.push_back({output.OutputName, output.EncoderIndex});
+        if (track.Status != TrackStatus::Complete && !output.WasWritten() && output.HasRemainingFile())
+            track.lstEarlierOutputs.push_back({output.RemainingFile(), output.EncoderIndex});
 }
 
 static XStrList ListOutputs(const std::vector<STCDTrack *> &tracks)
@@ -97,7 +97,7 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
                 track->RemoveRipResults();
                 // Otherwise, the disc would seem to be complete when it returns.
                 if (hasFiles &&
-                    !std::ranges::all_of(track->lstTrackEncoders, &STTrackEncoder::HasEarlierFile))
+                    !std::ranges::all_of(track->lstTrackEncoders, &STTrackEncoder::HasRemainingFile))
                     track->MarkLeftOut(STCDTrack::Cancelled);
             }
             // What was read says nothing about a file that does not exist.

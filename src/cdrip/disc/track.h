@@ -59,7 +59,7 @@ inline bool IsCueImageEncoder(const XStr &name)
     return name.Equals(L"[CUE Single File Image]", true);
 }
 
-// One output of a track. The window sets the first twelve members before a rip; the rip sets the others.
+// One output of a track. The window sets the first 13 members before a rip; the rip sets the others.
 struct STTrackEncoder {
     // Ends with NoFileExtension if the encoder writes no file. After the rip, this is where the file is.
     XFileName OutputName;
@@ -77,6 +77,7 @@ struct STTrackEncoder {
     RippedAudio EarlierAudio = {};
     bool IsEarlierFileUnchanged = false;   // since this disc was ripped to it
     XStr Folder = {};                      // the chosen one; the file can be elsewhere if its name was typed
+    XFileName OlderFile = {};              // of the track, with the name from before its title was corrected
 
     XStr WorkerEffects = {};        // those that the worker applies, with what the encoder requires
     XFileName TemporaryName = {};   // where the worker writes; empty when it writes to OutputName
@@ -89,6 +90,12 @@ struct STTrackEncoder {
 
     // Whether an existing file, which this output may replace, is still there.
     bool HasEarlierFile() const { return Replaceable.Contains(OutputName); }
+    // The file that the track has if this rip writes none. May be empty.
+    XFileName RemainingFile() const
+    {
+        return OlderFile.IsEmpty() && HasEarlierFile() ? OutputName : OlderFile;
+    }
+    bool HasRemainingFile() const { return !RemainingFile().IsEmpty(); }
     bool IsEarlierFileFaulty() const
     {
         return EarlierResult && ParseRipResultText(*EarlierResult).IsUnreliable();

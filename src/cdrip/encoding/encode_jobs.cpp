@@ -30,7 +30,7 @@ static bool MayHaveEarlierFiles(const RipContext &rip, size_t encoderIndex)
                                }) ||
            std::ranges::any_of(rip.Queue, [=](const STCDTrack *track) {
                return std::ranges::any_of(track->lstTrackEncoders, [=](const STTrackEncoder &output) {
-                   return output.EncoderIndex == encoderIndex && output.HasEarlierFile();
+                   return output.EncoderIndex == encoderIndex && output.HasRemainingFile();
                });
            });
 }

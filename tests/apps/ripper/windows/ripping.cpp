@@ -1385,6 +1385,34 @@ TEST_F(Ripping, CountsTheFilesOfTracksWhoseTitlesWereCorrected)
     EXPECT_THAT(message(), HasSubstr("Salt Almanac: 3 of 3 tracks were ripped.\nInsert"));
 }
 
+TEST_F(Ripping, KnowsTheOldFilesOfCorrectedTracksThatItCouldNotRipAgain)
+{
+    openWithDisc();
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    session().disc.editTags([](TrackTags &tags) {
+        tags[0].SetValue(L"Title", L"Corrected");
+        tags[1].SetValue(L"Title", L"Unreadable");
+    });
+    click(view, "rip");
+    QDialog *const question = waitForSheet();
+    const int frame = disc.Start(2) + 50;
+    const std::string fault = "unreadable=" + std::to_string(frame) + "-" + std::to_string(frame + 10);
+    drives.Attach(0, holdOption(1));
+    click(question, "accept");
+    ASSERT_TRUE(waitForStatus(0, "Ripping"));
+    click(view, "skip");
+    drives.Attach(0, fault);
+    ASSERT_TRUE(waitForRip());
+    click(window, "ok");
+    EXPECT_THAT(status(0).toStdString(), HasSubstr("Complete")) << "not \"Skipped\"";
+    EXPECT_EQ(status(1), "Error");
+    drives.Remove(0);
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    EXPECT_THAT(message(), HasSubstr("Salt Almanac: 3 of 3 tracks were ripped.\n"
+                                     "Track 2 failed this time. Its earlier file was kept.\nInsert"));
+}
+
 TEST_F(Ripping, RipsOnlyTheChosenTrackAfterItsArtistWasTyped)
 {
     openWithDisc();

@@ -420,8 +420,8 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
     for (auto next = paths.begin(); const PlannedTrack &track : tracks) {
         for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
             const std::optional<XStr> &path = *next++;
+            const XStr existing = path ? findExistingFile(*path, track, tracks, newPaths) : XStr();
             if (!track.isChecked) {
-                const XStr existing = path ? findExistingFile(*path, track, tracks, newPaths) : XStr();
                 if (existing.IsEmpty())
                     continue;
                 state.skipped.push_back({{}, existing, encoder, track.index});
@@ -439,6 +439,10 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
             entry.destination = *path;
             entry.encoder = encoder;
             entry.userData = track.index;
+            if (existing != *path && !existing.IsEmpty()) {
+                entry.olderFile = existing;
+                examineFile(state, existing, track, encoder, otherRips);
+            }
             planned[encoder].AddFilesTo(entry, [&] { return &track.writtenInfo; });
         }
     }
@@ -510,8 +514,9 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
         track.lstTrackEncoders.push_back(
             {path, output.encoder, output.encoderArgsV2.strArgs, WriteDSPChain(effects), entry.existing,
              entry.companions, entry.encoder, entry.renamedSource ? tracks[*entry.renamedSource] : nullptr,
-             earlier.Result, earlier.Audio, state.ownFiles.contains(entry.destination),
-             output.fileNaming.destination ? output.fileNaming.destination->url() : XStr()});
+             earlier.Result, earlier.Audio,
+             state.ownFiles.contains(entry.olderFile.IsEmpty() ? entry.destination : entry.olderFile),
+             output.fileNaming.destination ? output.fileNaming.destination->url() : XStr(), entry.olderFile});
     }
     const auto isReplaced = [&](const STTrackEncoder &output) {
         return output.IsCueImage() ? writesImage : written.contains(output.OutputName);
