@@ -113,6 +113,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
 {
     QXConversionSpec spec;
     spec.encoders = encoders;
+    spec.notes = notes;
     for (const auto &[path, other] : repeatedSources)
         spec.notes.Add(L"'" + path + L"' was left out, since it is the same file as '" + other + L"'.");
     const auto isReencoded = [](const ZKTCheckFileNamesEntry &entry) {

@@ -104,6 +104,7 @@ struct ZKTCheckFilenamesState {
     // The folders of albums whose songs have no common album artist, by title.
     std::map<XStr, std::set<XStr>> dividedAlbums;
     MixedDiscs mixedDiscs;
+    XStrList notes;   // for the log
 
     std::vector<ZKTCheckFileNamesEntry *> allEntries();   // with skippedFolders
     void updateExistingFiles();   // fills alreadyExists and existingFiles; accesses the disk

@@ -8,7 +8,6 @@
 #include "naming/variables.h"
 
 #include <algorithm>
-#include <map>
 #include <set>
 
 PlannedOutputs::PlannedOutputs(const ZKTMultiEncEntry &output)
@@ -116,19 +115,44 @@ XStrList PlannedOutputs::QueryFiles(Handle &module, const XStr &options, const X
     return files.IsEmpty() ? files : QueryFiles(module, options, effectChain, entry, getInfo());
 }
 
-// Each encoder writes its own playlist. If several want the same name, the later ones get numbers.
-static void NumberPlaylists(ZKTCheckFilenamesState &state)
+void PlannedOutputs::FindBatchFileName(STBatchFileName &file)
 {
-    std::map<XStr, std::set<size_t>> encoders;   // by the path of their playlists
-    for (const ZKTCheckFileNamesEntry &entry : state.entries)
-        for (const XStr &path : entry.batchFiles)
-            encoders[path].insert(entry.encoder);
-    for (ZKTCheckFileNamesEntry &entry : state.entries) {
-        for (XStr &path : entry.batchFiles) {
-            const std::set<size_t> &all = encoders[path];
-            const auto number = std::distance(all.begin(), all.find(entry.encoder)) + 1;
-            path = MakeNumberedPath(path, static_cast<int>(number));
+    STModuleValue value;
+    value.Data = &file;
+    for (Effect &effect : effects_)
+        if (effect.Module.Get(Property::BatchFileName, value))
+            return;
+}
+
+// An existing playlist may list other files, and each encoder writes its own. Then they get numbers.
+static void NumberPlaylists(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs> &planned)
+{
+    STBatchFileName file;
+    for (size_t encoder = 0; encoder < planned.size(); ++encoder) {
+        file.Outputs.Clear();
+        for (const ZKTCheckFileNamesEntry &entry : state.entries)
+            if (entry.encoder == encoder && WritesFile(entry.destination))
+                file.Outputs.Add(entry.destination);
+        for (const ZKTSkippedSource &source : state.skipped)
+            if (source.encoder == encoder && !source.existingOutput.IsEmpty())
+                file.Outputs.Add(source.existingOutput);
+        std::set<XStr> own;
+        for (ZKTCheckFileNamesEntry &entry : state.entries) {
+            if (entry.encoder != encoder)
+                continue;
+            if (file.Outputs.IsEmpty())   // a task that writes no song
+                entry.batchFiles.Clear();
+            for (XStr &path : entry.batchFiles) {
+                file.Path = path;
+                planned[encoder].FindBatchFileName(file);
+                if (file.Path != path && FileExists(path) && !FileExists(file.Path))
+                    state.notes.Add(L"'" + path + L"' lists other files, so the new playlist is '" +
+                                    GetFileName(file.Path) + L"'.");
+                path = file.Path;
+                own.insert(path);
+            }
         }
+        file.Taken.merge(own);
     }
 }
 
@@ -153,7 +177,7 @@ void AddPlaylists(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs> &pl
         planned[entry.encoder].AddFilesTo(existing, [&] { return &info; });
         entry.batchFiles = existing.batchFiles;
     }
-    NumberPlaylists(state);
+    NumberPlaylists(state, planned);
     for (ZKTCheckFileNamesEntry &entry : state.entries)
         entry.furtherFiles.Append(entry.batchFiles);
 }

@@ -20,6 +20,9 @@ public:
     // For a skipped source with an existing output: adds what the effects write beside it.
     void AddFolderFilesTo(ZKTCheckFileNamesEntry &entry);
 
+    // For one of the batchFiles.
+    void FindBatchFileName(STBatchFileName &file);
+
 private:
     XStrList &ListOfEncoder(ZKTCheckFileNamesEntry &entry);
     // These also add to the originals of the entry.
@@ -45,6 +48,6 @@ private:
 };
 
 // Call this when all entries are known. The playlist of an encoder is named after its first file, which may
-// be an existing one that is skipped. It is kept in the first entry only. If several encoders want the same
-// name, the later ones get numbers.
+// be an existing one that is skipped. It is kept in the first entry only, with the name that it will have.
+// This reads existing playlists.
 void AddPlaylists(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs> &planned);

@@ -9,6 +9,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 
 // The contract between the engine and its modules: decoders, encoders and effects. The engine reaches a
 // module only through these classes and finds it only in the tables of module_tables.h.
@@ -88,6 +89,13 @@ struct STPlannedOutputs {
     XStr NewPath;                     // of the source, if the module moves it
     // An encoder is asked again about its own files when it was asked about all sources.
     bool KnowsAllSources = false;
+};
+
+// The argument of Property::BatchFileName.
+struct STBatchFileName {
+    XStr Path;              // as in PlannedOutputs; the effect adds the number
+    XStrList Outputs;       // of the batch
+    std::set<XStr> Taken;   // by other batches of the run
 };
 
 // The properties that every module has. Names are case-sensitive. Get returns false for an unknown property;

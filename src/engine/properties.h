@@ -140,6 +140,9 @@ constexpr Name DeletesSource = L"DeletesSource";   // flag: a batch may delay it
 constexpr Name NeedsFinalName = L"NeedsFinalName";
 // Flag: at the end of a batch, the effect also writes the PlannedOutputs of files that were skipped.
 constexpr Name WritesForWholeBatch = L"WritesForWholeBatch";
+// Of such effects: whether a planned file will be "List.m3u", "List (2).m3u" and so on, which depends on the
+// existing files. Data points to an STBatchFileName.
+constexpr Name BatchFileName = L"BatchFileName";
 // Flag: at the end of a batch, the effect also writes the PlannedOutputs of each skipped file whose output
 // exists. These don't depend on tags.
 constexpr Name WritesBesideSkipped = L"WritesBesideSkipped";

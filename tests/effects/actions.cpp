@@ -618,6 +618,66 @@ TEST_F(Actions, WriteAPlaylistOfTheirOwnForAnotherFormatWithOtherNames)
               "1.wv\r\n2.wv\nx1.flac\r\nx2.flac\n");
 }
 
+// The user is asked about the planned playlists, if they exist.
+TEST_F(Actions, WriteThePlaylistsThatWerePlanned)
+{
+    folder.Run("for i in 1 2 3; do flac -s -T title=T$i in.wav -o in/$i.flac; done");
+    const struct {
+        const char *change;
+        std::vector<const wchar_t *> encoders;
+        std::string songs, planned, written;
+        size_t notes;
+    } cases[] = {
+        {":", {L"Wave"}, "12", "Bus.m3u", "Bus.m3u:1.wav 2.wav", 0},
+        {":", {L"FLAC"}, "12", "Bus (2).m3u", "Bus (2).m3u:1.flac 2.flac Bus.m3u:1.wav 2.wav", 1},
+        {":", {L"FLAC"}, "3", "Bus (2).m3u", "Bus (2).m3u:1.flac 2.flac 3.flac Bus.m3u:1.wav 2.wav", 0},
+        {"rm out/*.wav",
+         {L"WavPack"},
+         "12",
+         "Bus.m3u",
+         "Bus (2).m3u:1.flac 2.flac 3.flac Bus.m3u:1.wv 2.wv",
+         0},
+        {"rm out/*.flac 'out/Bus (2).m3u'",
+         {L"Wave", L"FLAC"},
+         "1",
+         "Bus (2).m3u Bus (3).m3u",
+         "Bus (2).m3u:1.wav Bus (3).m3u:1.flac Bus.m3u:1.wv 2.wv",
+         2},
+        // The songs may be on a disk that is missing.
+        {"rm out/*.wv out/*.wav out/*.flac out/Bus?*?.m3u",
+         {L"Wave"},
+         "3",
+         "Bus (2).m3u",
+         "Bus (2).m3u:3.wav Bus.m3u:1.wv 2.wv",
+         1},
+    };
+    for (const auto &[change, encoders, songs, planned, written, notes] : cases) {
+        folder.Run(change);
+        std::vector<ZKTMultiEncEntry> outputs(encoders.size());
+        for (size_t i = 0; i < encoders.size(); ++i) {
+            outputs[i].encoder = encoders[i];
+            outputs[i].dspEffects = {{L"Playlist Writer", L"-filename=Bus"}};
+            outputs[i].fileNaming =
+                ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+        }
+        std::vector<SourceToConvert> sources;
+        for (const char song : songs)
+            sources.push_back({QXConvertSource::withURL(PathOf(std::string("in/") + song + ".flac"))});
+        ZKTCheckFilenamesState names = CheckFileNames(sources, outputs);
+        std::string files;
+        for (const ZKTCheckFileNamesEntry &entry : names.entries)
+            for (const XStr &path : entry.batchFiles)
+                files += (files.empty() ? "" : " ") + GetFileName(path).ToUTF8();
+        EXPECT_EQ(files, planned);
+        QXConversionSpec spec = names.takeSpec();
+        EXPECT_EQ(spec.notes.Count(), notes) << planned;
+        EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+        EXPECT_EQ(folder.Run("cd out; for list in *.m3u; do echo \"$list:\"$(grep -v '^#' \"$list\" | tr -d "
+                             "'\\r'); done | paste -sd ' '"),
+                  written + "\n");
+    }
+}
+
 TEST_F(Actions, NameTheArtistOfAnUntitledSongOnceInAPlaylist)
 {
     folder.Run("for name in 'A-Z - 1' '02 - a-z - 2' 'To A-Z - 3' 4; do flac -s -T artist=A-Z in.wav -o "

@@ -199,30 +199,36 @@ void RemoveLeftOut(Playlist &entries, const std::set<XStr> &skipped, const XStr 
     });
 }
 
-// Returns whether the playlist lists the files of another encoder: the same songs in another folder, or songs
-// in another format.
-bool IsOfOtherEncoder(const Playlist &entries, const Playlist &playlist, FileNumbers &numbers)
+// Returns whether the playlist has nothing to do with these entries: it lists the same songs in another
+// folder, songs in another format, or only songs that can't be found, for example because their disk is
+// missing.
+bool ListsOtherFiles(const Playlist &entries, const XStr &path, const Playlist &playlist,
+                     FileNumbers &numbers)
 {
-    std::set<size_t> files;
+    std::set<size_t> files, songs;
     std::set<XStr> titles, extensions;
     for (const NTag &entry : entries) {
         const XStr name = PathOf(entry);
         files.insert(numbers.Of(name));
+        songs.insert(SongOf(entry, numbers));
         titles.insert(GetFileTitle(name));
         extensions.insert(FoldCase(GetFileExtension(name)));
     }
     bool sharesTitle = false, sharesFormat = false, hasFile = false;
+    bool isLost = GetFileSize(path) != 0;   // an empty file can be filled
     for (const NTag &entry : playlist) {
         const XStr name = PathOf(entry);
         if (files.contains(numbers.Of(name)))
             return false;
+        // The new songs replace those that were deleted in another format.
+        isLost = isLost && !songs.contains(SongOf(entry, numbers)) && !name.Contains(L"://");
         if (!FileExists(name))
             continue;
         hasFile = true;
         sharesTitle = sharesTitle || titles.contains(GetFileTitle(name));
         sharesFormat = sharesFormat || extensions.contains(FoldCase(GetFileExtension(name)));
     }
-    return hasFile && (sharesTitle || !sharesFormat);
+    return hasFile ? sharesTitle || !sharesFormat : isLost;
 }
 
 // Returns whether the playlist loses no song if these entries are added to it, and keeps its order. If the
@@ -239,7 +245,7 @@ bool IsCompletedBy(Playlist entries, Playlist old, bool isRefused, FileNumbers &
     for (const NTag &entry : entries)
         if (found < old.size() && numbers.Of(PathOf(old[found])) == numbers.Of(PathOf(entry)))
             ++found;
-    return found > 0 && found == old.size();
+    return found == old.size() && (found > 0 || !isRefused);
 }
 
 // For runs without a new song. The user may have shortened or sorted the existing playlist, which can't be
@@ -251,7 +257,7 @@ bool IsKept(const XStr &path, const Playlist &entries, const ReplaceableFiles &a
         if (!FileExists(playlist))
             return false;
         const Playlist old = ReadPlaylist(playlist);
-        if (IsOfOtherEncoder(entries, old, numbers))
+        if (ListsOtherFiles(entries, playlist, old, numbers))
             continue;
         std::set<size_t> listed;
         for (const NTag &entry : old)
@@ -264,33 +270,38 @@ bool IsKept(const XStr &path, const Playlist &entries, const ReplaceableFiles &a
 
 // Returns the playlist that will be replaced, or a free name. If several encoders write to one folder, the
 // playlists of the later ones have numbers.
-XStr FindReplaced(const XStr &path, const ReplaceableFiles &replaceable)
+XStr FindReplaced(const XStr &path, const ReplaceableFiles &replaceable, const std::set<XStr> &taken = {})
 {
     for (int number = 1;; ++number)
         if (const XStr playlist = MakeNumberedPath(path, number);
-            !FileExists(playlist) || replaceable.Contains(playlist))
+            !taken.contains(playlist) && (!FileExists(playlist) || replaceable.Contains(playlist)))
             return playlist;
 }
 
 // If an earlier run was interrupted, its playlist lacks the later files. Completing it loses nothing, so the
 // user need not agree. Then it also keeps its order, which the names of the sources may no longer have.
 ReplaceableFiles FindReplaceable(const XStr &path, Playlist &entries, const std::set<XStr> &skipped,
-                                 ReplaceableFiles agreed, FileNumbers &numbers)
+                                 ReplaceableFiles agreed, FileNumbers &numbers,
+                                 const std::set<XStr> &taken = {})
 {
     for (int number = 1;; ++number) {
         const XStr playlist = MakeNumberedPath(path, number);
+        if (taken.contains(playlist))
+            continue;
         if (!FileExists(playlist))
             return agreed;
         const Playlist old = ReadPlaylist(playlist);
-        const bool isOfOther = IsOfOtherEncoder(entries, old, numbers);
-        if (isOfOther)
+        if (ListsOtherFiles(entries, playlist, old, numbers)) {
             agreed.Remove(playlist);   // the user agreed that it is extended
+            continue;
+        }
+        if (agreed.Contains(playlist))
+            return agreed;
         Playlist completed = entries;
-        if (!agreed.Contains(playlist))
-            RemoveLeftOut(completed, skipped, playlist, old, numbers);
-        if (!agreed.Contains(playlist) && !agreed.IsRefused(playlist))
+        RemoveLeftOut(completed, skipped, playlist, old, numbers);
+        if (!agreed.IsRefused(playlist))
             AdoptOrder(completed, old, numbers);
-        if (isOfOther || !IsCompletedBy(completed, old, agreed.IsRefused(playlist), numbers))
+        if (!IsCompletedBy(completed, old, agreed.IsRefused(playlist), numbers))
             continue;
         entries = std::move(completed);
         ReplaceableFiles incomplete;
@@ -315,6 +326,16 @@ void clDSP_PlaylistWriter::PlanOutputs(const XListElementValue &options, STPlann
 
 bool clDSP_PlaylistWriter::Get(std::wstring_view name, STModuleValue &value)
 {
+    if (name == Property::BatchFileName && value.Data) {
+        STBatchFileName &file = *static_cast<STBatchFileName *>(value.Data);
+        Playlist entries;
+        for (const XStr &output : file.Outputs)
+            entries.emplace_back().Add(L"filename", output);
+        FileNumbers numbers;
+        const ReplaceableFiles replaceable = FindReplaceable(file.Path, entries, {}, {}, numbers, file.Taken);
+        file.Path = FindReplaced(file.Path, replaceable, file.Taken);
+        return true;
+    }
     return name == Property::WritesForWholeBatch || FileAction::Get(name, value);
 }
 

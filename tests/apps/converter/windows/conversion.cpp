@@ -456,6 +456,34 @@ TEST_F(ConverterWindow, AsksBeforeItAddsSongsToTheLastPlaylist)
     EXPECT_EQ(home.Run("grep -c wav out/Bus.m3u8"), "3\n");
 }
 
+TEST_F(ConverterWindow, NamesThePlaylistThatGetsTheSongsOfAnotherFormat)
+{
+    const DSPChain effects = {{L"Playlist Writer", L"-filename=Bus -type=m3u8"}};
+    const auto convert = [&](const wchar_t *encoder, const char *song) {
+        setDefaultFormat(encoder, effects);
+        host = ZKTPanelHostBase::findLauncher();
+        drop({makeSong(song).c_str()});
+        press("convert");
+    };
+    convert(L"Wave", "in/1.flac");
+    ASSERT_TRUE(waitForText("Converted 1 file"));
+    press("finish");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    convert(L"FLAC", "in/1.flac");
+    auto *const log = waitForPanel<ZKTStatusLogDialog>();
+    const QAbstractItemModel &infos = modelOf("information");
+    EXPECT_THAT(infos.index(0, 0, infos.index(0, 0)).data().toString().toStdString(),
+                HasSubstr("the new playlist is 'Bus (2).m3u8'"));
+    log->panelCancel();
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    convert(L"FLAC", "in/2.flac");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(),
+                HasSubstr("New songs will be added to \"Bus (2).m3u8\"."));
+    answer("Convert and Add");
+    ASSERT_TRUE(waitForText("Converted 1 file"));
+    EXPECT_EQ(home.Run("cd out; grep -c '^[0-9]' *.m3u8"), "Bus (2).m3u8:2\nBus.m3u8:1\n");
+}
+
 // Who once named an album may now only want smaller covers for others.
 TEST_F(ConverterWindow, AsksAboutEarlierRulesAlthoughOthersWereEdited)
 {
