@@ -646,7 +646,9 @@ void CDRipperMainView::onManualSearch(const std::optional<QString> &failures)
             return keepTypedNames();
         if (disc != session_.disc.trackList())
             return;
-        const DiscMetadata &chosen = search->metadata();
+        DiscMetadata chosen = search->metadata();
+        for (NTag &tag : chosen.Tracks)
+            tag.SetValue(EditedMark(L"Release"), L"1");
         confirmLossOfEdits(
             session_.disc, this, "Replace",
             "The chosen release has other titles or names. No service brings back yours.",

@@ -486,11 +486,11 @@ TEST_F(Editing, AsksBeforeTypedTitlesAreReplacedByOthers)
         std::function<void()> edit, replace;
         QString title;   // afterwards
     } cases[] = {
-        {"search", type, search, "Song 2"},
         {"refresh", paste, [this] { click(view, "refresh"); }, "Song 2"},
         {"retrieve", type, [this] { retrieveFrom("MusicBrainz", view); }, "Song 2"},
         {"clear", paste, [this] { view->onClearMetadata(); }, "Track 2"},
         {"detected", detect, [this] { view->onClearMetadata(); }, "Track 2"},
+        {"search", type, search, "Song 2"},
     };
     for (const auto &[name, edit, replace, title] : cases) {
         SCOPED_TRACE(name);
@@ -502,7 +502,7 @@ TEST_F(Editing, AsksBeforeTypedTitlesAreReplacedByOthers)
         EXPECT_FALSE(QApplication::activeModalWidget());
         EXPECT_TRUE(waitUntil(isReplaced));
         edit();
-        if (name == cases[0].name)
+        if (name == std::string("search"))
             reinsertDisc();   // the titles then come from the cache
         replace();
         checkLooks(waitForSheet(), QString("ripper-typed-titles-") + name);
@@ -513,6 +513,12 @@ TEST_F(Editing, AsksBeforeTypedTitlesAreReplacedByOthers)
         click(waitForSheet(), "accept");
         EXPECT_TRUE(waitUntil(isReplaced));
     }
+
+    click(view, "refresh");   // a lookup may find another edition than the one that was just chosen
+    click(waitForSheet(), "accept");
+    EXPECT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    click(view, "refresh");
+    EXPECT_FALSE(QApplication::activeModalWidget());
 }
 
 TEST_F(Editing, AsksBeforeAChosenCoverIsReplaced)

@@ -90,6 +90,9 @@ bool wouldLoseEdits(const DiscMetadata &disc, const TrackTags &next)
     const bool keepsCover = std::ranges::any_of(next, [](const NTag &tag) { return !tag.Tags.empty(); });
     if (!keepsCover && HasChosenCover(disc))
         return true;
+    const auto isOfChosenRelease = [](const NTag &tag) { return tag.Contains(EditedMark(L"Release")); };
+    if (next.empty() && std::ranges::any_of(disc.Tracks, isOfChosenRelease))
+        return true;
     const auto isLost = [&](size_t track, const STInternalTag &element) {
         const XStr &name = element.Name, &text = element.Value;
         // No service has ratings, and a lookup keeps them.

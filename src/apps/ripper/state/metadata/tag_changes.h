@@ -16,6 +16,7 @@ bool isTypedText(const NTag &tag, const XStr &field, const XStr &text);
 // Call this after a command has changed texts, such as "Swap Artist and Title". Typed ones stay typed ones.
 void followTypedTexts(const TrackTags &before, TrackTags &edited);
 // Returns whether the disc has typed texts or ratings that the next tags lack. If there are none yet, since a
-// lookup is to bring them, all typed texts would be lost. A cover that the user has chosen only counts if the
-// next tags are missing or empty, since others leave it alone.
+// lookup is to bring them, all typed texts would be lost, and so would a release that the user has chosen. A
+// cover that the user has chosen only counts if the next tags are missing or empty, since others leave it
+// alone.
 bool wouldLoseEdits(const DiscMetadata &disc, const TrackTags &next = {});
