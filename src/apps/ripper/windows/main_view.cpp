@@ -702,16 +702,10 @@ void CDRipperMainView::fillMenu(QMenu &menu)
     connect(&session_.disc, &ShownDisc::trackListChanged, &menu, &QMenu::close);
 }
 
-// The clipboard may still hold something else. A single line is only for the selected title.
 void CDRipperMainView::onPasteMetadata()
 {
     commitEdits();
-    const QString text = QApplication::clipboard()->text().trimmed();
-    if (!text.contains('\n'))
-        return tracks_->pasteDisc();
-    confirmLossOfEdits(
-        session_.disc, this, "Replace", "The text on the clipboard takes its place.",
-        [this] { tracks_->pasteDisc(); }, tagsAfterPaste(session_.disc, toX(text)));
+    tracks_->pasteDisc();
 }
 
 void CDRipperMainView::onClearMetadata()

@@ -304,8 +304,10 @@ TEST_F(Editing, KeepsVariousArtistsIfTheTracksGetTheirArtistsLater)
     EXPECT_EQ(values(L"Album Artist"), L"||") << "the user has removed it";
 
     showDiscBy(L"Various Artists");
+    setValues(L"Title", L"A / x|???|C / z");
+    EXPECT_FALSE(detectArtistsInTitles(disc)) << "so that the user is told";
     setValues(L"Title", L"A / x|B / y|C / z");
-    detectArtistsInTitles(disc);
+    EXPECT_TRUE(detectArtistsInTitles(disc));
     EXPECT_EQ(values(L"Album Artist"), L"Various Artists|Various Artists|Various Artists");
 
     disc.setTrackList(makeDisc({0, 15000, 30000, 45000, 60000}));

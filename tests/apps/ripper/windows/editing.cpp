@@ -80,6 +80,13 @@ TEST_F(Editing, KeepsTheCheckMarksWhileNamesAreTyped)
     EXPECT_EQ(session().disc.checkedTracks().size(), session().disc.tracks().size());
 }
 
+// Answers the question that comes if the clipboard would replace typed texts.
+void replaceTyped()
+{
+    if (QWidget *const question = QApplication::activeModalWidget())
+        click(question, "accept");
+}
+
 TEST_F(Editing, PastesAllTitlesIntoAnOpenOne)
 {
     openWithDisc();
@@ -92,6 +99,7 @@ TEST_F(Editing, PastesAllTitlesIntoAnOpenOne)
         tracks->beginEdit(0, static_cast<int>(TrackColumn::Title));
         QTest::keySequence(QApplication::focusWidget(), QKeySequence::Paste);
         tracks->commitEdit();
+        replaceTyped();
     };
     for (const QString &text : {QString("One"), titles.join('\n')}) {
         paste(text);
@@ -111,6 +119,7 @@ TEST_F(Editing, PastesIntoTheClickedColumn)
         QApplication::clipboard()->setText(text);
         tracks->setCurrentIndex(tracks->model()->index(row, static_cast<int>(column)));
         QTest::keySequence(tracks, QKeySequence::Paste);
+        replaceTyped();
     };
     session().disc.editTags([](TrackTags &tags) { tags[0].SetValue(L"Title", L"First"); });
     paste(0, TrackColumn::Composer, "\nAnn\n");
@@ -362,8 +371,7 @@ TEST_F(Editing, PastesAllTitlesFromTheMenusOfAnOpenOne)
         find<ZKTTableView>(view, "tracks")->beginEdit(0, static_cast<int>(TrackColumn::Title));
         QApplication::clipboard()->setText("one\ntwo\n" + last);
         if (isMainMenu) {
-            find<QAction>(window, "paste")
-                ->trigger();   // the edit command, which replaces without a question
+            find<QAction>(window, "paste")->trigger();
         } else {
             QWidget *const field = QApplication::focusWidget();
             QContextMenuEvent event(QContextMenuEvent::Mouse, {5, 5}, field->mapToGlobal(QPoint(5, 5)));
@@ -375,6 +383,7 @@ TEST_F(Editing, PastesAllTitlesFromTheMenusOfAnOpenOne)
                     action->trigger();
             menu->close();
         }
+        replaceTyped();
         EXPECT_EQ(cell(2, TrackColumn::Title), last);
     }
 }
@@ -382,20 +391,21 @@ TEST_F(Editing, PastesAllTitlesFromTheMenusOfAnOpenOne)
 TEST_F(Editing, AsksBeforeATextFromTheClipboardReplacesTypedTitles)
 {
     openWithDisc();
-    const auto paste = [this] {
-        QApplication::clipboard()->setText("Dear Ann,\nsee you\ntomorrow");
-        view->onPasteMetadata();
-    };
-    paste();
+    auto *const tracks = find<QTableView>(view, "tracks");
+    const std::function<void()> commands[] = {[this] { view->onPasteMetadata(); },
+                                              [=] { QTest::keySequence(tracks, QKeySequence::Paste); }};
+    QApplication::clipboard()->setText("Dear Ann,\nsee you\ntomorrow");
+    commands[0]();
     EXPECT_EQ(cell(0, TrackColumn::Title), "Dear Ann,") << "nothing was typed";
-    QAbstractItemModel *const tracks = find<QTableView>(view, "tracks")->model();
-    tracks->setData(tracks->index(0, static_cast<int>(TrackColumn::Title)), "Typed");
-    paste();
-    click(waitForSheet(), "cancel");
-    EXPECT_EQ(cell(0, TrackColumn::Title), "Typed");
-    paste();
-    click(waitForSheet(), "accept");
-    EXPECT_EQ(cell(0, TrackColumn::Title), "Dear Ann,");
+    for (const auto &paste : commands) {
+        tracks->model()->setData(tracks->model()->index(0, static_cast<int>(TrackColumn::Title)), "Typed");
+        paste();
+        click(waitForSheet(), "cancel");
+        EXPECT_EQ(cell(0, TrackColumn::Title), "Typed");
+        paste();
+        click(waitForSheet(), "accept");
+        EXPECT_EQ(cell(0, TrackColumn::Title), "Dear Ann,");
+    }
 }
 
 TEST_F(Editing, AsksBeforeTypedTitlesAreCleared)

@@ -81,8 +81,9 @@ void updateAlbumArtist(const ShownDisc &disc, TrackTags &edited)
             tag.SetValue(L"Album Artist", artist);
 }
 
-void detectArtistsInTitles(ShownDisc &disc)
+bool detectArtistsInTitles(ShownDisc &disc)
 {
+    bool isFound = false;
     const std::vector<size_t> audio = disc.withoutExtraTracks(disc.audioTracks());
     disc.editTags([&](TrackTags &tags) {
         const TrackTags before = tags;
@@ -100,7 +101,9 @@ void detectArtistsInTitles(ShownDisc &disc)
             if (std::ranges::adjacent_find(audio, differ) != audio.end())
                 for (const size_t index : audio)
                     tags[index].SetValue(L"Compilation", L"1");
+            isFound = true;
             return;   // what is left of the titles may contain the next separator, as in "Song - Live"
         }
     });
+    return isFound;
 }

@@ -6,8 +6,8 @@
 
 // Changes the selected audio tracks, or all audio tracks if none is selected.
 void swapArtistAndTitle(ShownDisc &disc);
-// Splits titles such as "title / artist" if the titles of all audio tracks contain the same separator.
-void detectArtistsInTitles(ShownDisc &disc);
+// Splits titles such as "title / artist". Returns false if no separator is in the titles of all audio tracks.
+bool detectArtistsInTitles(ShownDisc &disc);
 
 // Call this after artists were edited. Marks the disc as a compilation, or removes the mark, unless the user
 // had decided otherwise before. If "Various Artists" was the artist of the tracks, and they now have their

@@ -2,12 +2,14 @@
 
 #include "apps/ripper/state/metadata/artists.h"
 #include "apps/ripper/state/metadata/clipboard_text.h"
+#include "apps/ripper/windows/message.h"
 #include "apps/ripper/windows/tracks/status_delegate.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/controls.h"
 #include "ui/toolkit/item_delegate.h"
 #include "ui/toolkit/menu_items.h"
 #include "ui/toolkit/rating_stars.h"
+#include "ui/toolkit/sheets.h"
 #include "ui/toolkit/theme.h"
 
 #include <QClipboard>
@@ -364,7 +366,12 @@ void TrackListView::fillContextMenu(QMenu &menu, int clickedRow)
     menu.addSeparator();
     menu.addAction("S&wap Artist and Title", this, [&disc] { swapArtistAndTitle(disc); })
         ->setEnabled(disc.isCompilation());
-    menu.addAction("&Detect Artists in Titles", this, [&disc] { detectArtistsInTitles(disc); });
+    menu.addAction("&Detect Artists in Titles", this, [this, &disc] {
+        if (!detectArtistsInTitles(disc))
+            tell(this, "The titles have no separator in common.",
+                 "Each of them must contain the same one, such as \" - \" or \" / \". Add it where it is "
+                 "missing.");
+    });
     QMenu *const offsets = menu.addMenu("Track Number &Offset");
     for (const int delta : {10, 5, 1, -1, -5, -10})
         offsets->addAction(QString::asprintf("%+d", delta), this,
@@ -427,20 +434,29 @@ void TrackListView::paste()
         pasteDisc();
 }
 
+// The clipboard may still hold something else. A single line is only for the selected title.
 void TrackListView::pasteDisc()
 {
     if (session_.isLocked())
         return;
-    // A menu closes the editor of a title, and its row may not stay selected. A single copied title is
-    // nevertheless meant for that row.
-    const bool isUnselected = selectedRows().isEmpty() && currentIndex().isValid();
-    if (isUnselected)
-        selectRows({currentIndex().row()});
     const QString text = QGuiApplication::clipboard()->text();
-    pasteMetadata(session_.disc, toX(text));
-    // After a list, the artist that is typed next is meant for the disc, not for the row that was clicked.
-    if (isUnselected || text.trimmed().contains('\n'))
-        clearSelection();
+    const bool isList = text.trimmed().contains('\n');
+    const auto paste = [this, text, isList] {
+        // A menu closes the editor of a title, and its row may not stay selected. A single copied title is
+        // nevertheless meant for that row.
+        const bool isUnselected = selectedRows().isEmpty() && currentIndex().isValid();
+        if (isUnselected)
+            selectRows({currentIndex().row()});
+        pasteMetadata(session_.disc, toX(text));
+        // After a list, the artist that is typed next is meant for the disc, not for the row that was
+        // clicked.
+        if (isUnselected || isList)
+            clearSelection();
+    };
+    if (!isList)
+        return paste();
+    confirmLossOfEdits(session_.disc, this, "Replace", "The text on the clipboard takes its place.", paste,
+                       tagsAfterPaste(session_.disc, toX(text)));
 }
 
 static bool isNumberedList(const QString &text)
