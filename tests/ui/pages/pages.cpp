@@ -13,6 +13,7 @@
 #include "ui/pages/page_sheet.h"
 #include "ui/pages/tables/chain_file.h"
 #include "ui/pages/tables/index.h"
+#include "ui/pages/tables/option_strings.h"
 #include "ui/toolkit/layouts.h"
 #include "ui/toolkit/table_view.h"
 #include "ui/toolkit/theme.h"
@@ -443,7 +444,8 @@ TEST_F(SettingsPages, TakeTheDiskThatIsThereWhenTheSameFolderIsChosenAgain)
     if (!old.Mount(files / "card"))
         GTEST_SKIP() << "no volume can be mounted here";
     const XStr folder = PathFromOS(files / "card");
-    const XMem bookmark = ZKTLocationDescriptor::withURL(folder).bookmark();
+    const XMem bookmark = ZKTLocationDescriptor::withURL(folder).bookmark(),
+               listsBookmark = ZKTLocationDescriptor::withURL(folder + L"/Lists").bookmark();
     files.Run("umount card");
     ASSERT_TRUE(card.Mount(files / "card"));
 
@@ -460,6 +462,17 @@ TEST_F(SettingsPages, TakeTheDiskThatIsThereWhenTheSameFolderIsChosenAgain)
     click(host, "rootButton");
     waitForSheet()->accept();
     EXPECT_TRUE(waitUntil([&] { return find() == folder; }));
+
+    // Below the card, a folder dialog can't choose the folder again while it doesn't exist there.
+    stored = XListElementValue(L"-writeto");
+    stored.Add(L"writepath", folder + L"/Lists");
+    stored.AddBinary(L"writepathbookmark", listsBookmark);
+    const std::vector<PageTable> pages = effectTables();
+    const PageTable &page = *std::ranges::find(pages, L"Playlist Writer", &PageTable::name);
+    const XListElementValue confirmed(writeOptions(page, readOptions(page, stored.ToCommandLine())));
+    EXPECT_EQ(FindChosenFolder(stored.Value(L"writepath"), stored, L"writepathbookmark"), L"");
+    EXPECT_EQ(FindChosenFolder(stored.Value(L"writepath"), confirmed, L"writepathbookmark"),
+              folder + L"/Lists");
     files.Run("umount card");
     EXPECT_EQ(find(), L"") << "the new disk is known now";
 }

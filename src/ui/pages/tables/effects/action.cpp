@@ -59,7 +59,12 @@ PageTable playlistTable()
             },
         .read =
             [](const XListElementValue &options, Values &values) {
-                if (!options.Contains(L"writepathbookmark"))
+                // The page shows the path. Who confirms it means the disk that is mounted there now, for
+                // example after a card was formatted.
+                XMem bookmark;
+                if (!options.BinaryValue(L"writepathbookmark", bookmark) ||
+                    ZKTLocationDescriptor::withBookmark(bookmark, {}, values[L"writepath"].text())
+                        .isOnOtherDisk())
                     storeBookmark(values, L"writepath", L"writepathbookmark");
             }};
 }
