@@ -1029,9 +1029,7 @@ TEST_F(ConverterWindow, LeavesOutOriginalsThatAnotherProcessMayHaveReplaced)
     ASSERT_TRUE(waitUntil([&] { return !host; }));
     finishBackgroundWork();
     replaceOneElsewhere();
-    delegate.applicationDidFinishLaunching({});
-    host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
-    ASSERT_TRUE(host);
+    ASSERT_NO_FATAL_FAILURE(startAgain());
     press("reconvert");
     waitForPanel<ZKTPreConvertDialog>();
     press("convert");
@@ -1075,9 +1073,7 @@ TEST_F(ConverterWindow, KeepsTheFailuresOfAConversionWhoseWindowIsClosed)
     host->close();
     answer("Stop and Close");
     ASSERT_TRUE(waitUntil([&] { return !host; }));
-    delegate.applicationDidFinishLaunching({});
-    host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
-    ASSERT_TRUE(host);
+    ASSERT_NO_FATAL_FAILURE(startAgain());
     EXPECT_THAT(textsOf(host).toStdString(), HasSubstr("Stopped: 0 of 21 files converted"));
     press("reconvert");
     waitForPanel<ZKTPreConvertDialog>();
@@ -1102,9 +1098,7 @@ TEST_F(ConverterWindow, CompletesAlbumsAndPlaylistsAfterARestart)
         answer("Stop and Close");
         ASSERT_TRUE(waitUntil([&] { return !host && haveEncodersEnded(); }))
             << "they would take the next turn";
-        delegate.applicationDidFinishLaunching({});
-        host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
-        ASSERT_TRUE(host);
+        ASSERT_NO_FATAL_FAILURE(startAgain());
         press("reconvert");
         waitForPanel<ZKTPreConvertDialog>();
         press("convert");
@@ -1133,9 +1127,7 @@ TEST_F(ConverterWindow, CompletesAConversionThatWasClosedAtItsEnd)
         ASSERT_TRUE(waitUntil([&] { return !host; }));
         finishBackgroundWork();
         EXPECT_EQ(filesIn("out"), "0.mp3\n1.mp3\n");
-        delegate.applicationDidFinishLaunching({});
-        host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
-        ASSERT_TRUE(host);
+        ASSERT_NO_FATAL_FAILURE(startAgain());
         EXPECT_TRUE(waitForText(summary));
         checkLooks(host, "converter-log-closed-at-end");
         press("reconvert");
@@ -1182,9 +1174,7 @@ TEST_F(ConverterWindow, OffersToContinueAfterItsWindowWasClosed)
         host->close();
         answer("Stop and Close");
         ASSERT_TRUE(waitUntil([&] { return !host; }));
-        delegate.applicationDidFinishLaunching({});
-        host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
-        ASSERT_TRUE(host);
+        ASSERT_NO_FATAL_FAILURE(startAgain());
         EXPECT_THAT(textsOf(host).toStdString(), HasSubstr(summary));
         checkLooks(host, "converter-log-closed-window");
         press("reconvert");
@@ -1214,9 +1204,7 @@ TEST_F(ConverterWindow, OffersNoSongThatACancelledConversionHasFinished)
     press("cancel");
     ASSERT_TRUE(waitUntil([&] { return !host || !host->isCurrentPanelWorking(); }));
     finishBackgroundWork();
-    delegate.applicationDidFinishLaunching({});
-    host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
-    ASSERT_TRUE(host);
+    ASSERT_NO_FATAL_FAILURE(startAgain());
     press("reconvert");
     waitForPanel<ZKTPreConvertDialog>();
     EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "1 file");
@@ -1264,9 +1252,7 @@ TEST_F(ConverterWindow, KeepsTheBatchProfilesOfStoredLogs)
     log.batchProfile = L"Phone";
     storeStatusLog(log);
     storeStatusLog({.errors = {{QXConvertSource::withURL(makeSong("in/ordinary.flac"))}}});
-    delegate.applicationDidFinishLaunching({});
-    host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
-    ASSERT_TRUE(host);
+    ASSERT_NO_FATAL_FAILURE(startAgain());
     for (const bool isRepaired : {false, true}) {
         if (isRepaired)
             home.Run("rm in/song.flac && sox -n -b 16 in/song.flac synth 1 sine");

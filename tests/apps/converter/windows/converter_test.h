@@ -4,6 +4,7 @@
 #include "apps/converter/windows/app_delegate.h"
 #include "conversion/config.h"
 #include "ui/models/text.h"
+#include "ui/panels/status_log.h"
 #include "ui/toolkit/panel_host.h"
 
 #include <QAbstractItemView>
@@ -54,6 +55,13 @@ protected:
         if (!effects.empty())
             config.activeProfile()->output.dspEffects = effects;
         ASSERT_TRUE(config.saveAll());
+    }
+
+    void startAgain()   // which shows the log of the last run
+    {
+        delegate.applicationDidFinishLaunching({});
+        host = ZKTPanelHostBase::findHostOf<ZKTStatusLogDialog>();
+        ASSERT_TRUE(host);
     }
 
     ZKTAppDelegate delegate;
