@@ -531,6 +531,21 @@ TEST_F(Editing, AsksBeforeTypedTitlesAreReplacedByOthers)
     EXPECT_FALSE(QApplication::activeModalWidget());
 }
 
+TEST_F(Editing, AsksBeforeTheTypedDetailsOfAnAlbumAreReplaced)
+{
+    openWithDisc();
+    for (const wchar_t *const field : {L"Year", L"Genre", L"Disc"}) {
+        SCOPED_TRACE(toQ(field).toStdString());
+        session().fields.metaEdit(field, L"1987");
+        click(view, "refresh");
+        click(waitForSheet(), "cancel");
+        EXPECT_EQ(session().disc.firstTrackTags().GetValue(field), L"1987");
+        view->onClearMetadata();
+        click(waitForSheet(), "accept");
+        EXPECT_EQ(session().disc.firstTrackTags().GetValue(field), L"");
+    }
+}
+
 TEST_F(Editing, AsksBeforeAChosenCoverIsReplaced)
 {
     openWithDisc();

@@ -2,7 +2,6 @@
 
 #include "core/text/text_tools.h"
 #include "metadata/merge.h"
-#include "tags/dates.h"
 
 #include <algorithm>
 
@@ -65,10 +64,9 @@ static void markChangedTexts(const NTag &before, NTag &tag, const TrackTags &edi
         if (name.StartsWith(L"_") || IsKeptByLookups(name) || text == before.GetValue(name))
             continue;
         const auto isSame = [&](const NTag &other) { return other.GetValue(name) == text; };
-        const bool counts = IsOneOfNoCase(name, {L"Title", L"Composer", L"Comment"}) ||
-                            (name.Equals(L"Year", true) && !ContainsYear(text)) ||
-                            !std::ranges::all_of(edited, isSame);
-        tag.SetValue(TypedTextMark(name), counts ? text : XStr());
+        const bool mayBeForSearch = IsOneOfNoCase(name, {L"Artist", L"Album", L"Album Artist"}) &&
+                                    std::ranges::all_of(edited, isSame);
+        tag.SetValue(TypedTextMark(name), mayBeForSearch ? XStr() : text);
     }
 }
 
