@@ -2147,6 +2147,30 @@ TEST_F(Ripping, ShutsDownAfterAllDrivesHaveFinished)
     closeAllWindows();
 }
 
+TEST_F(Ripping, AsksBeforeTwoDrivesMixTheDiscsOfAnAlbum)
+{
+    const SimulatedDisc other = {.Tracks = {{200}, {150}, {180}}, .Seed = 2};
+    addToLookupServer(disc, {});
+    addToLookupServer(other, {});
+    drives.Insert(0, disc);
+    drives.Insert(1, other);
+    for (const int number : {1, 2}) {
+        openWindow();
+        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+        session().settings.setNaming(L"[album]/[track] [title]");
+        session().fields.metaEdit(L"Disc", XStr::FromInt64(number));
+        session().fields.metaEdit(L"Title", L"From disc " + XStr::FromInt64(number));
+        drives.Attach(0, holdOption(1));
+        click(view, "rip");
+        ASSERT_TRUE(waitUntil(
+            [&] { return number == 2 || session().worker.progressText().startsWith("Ripping track"); }));
+    }
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("several discs would be mixed in one folder"));
+    click(waitForSheet(), "cancel");
+    drives.Attach(0);
+    closeAllWindows();
+}
+
 // The same window may be open the next day, when the user works on something else during a rip.
 TEST_F(Ripping, IsFollowedByTheChosenActionOnlyOnce)
 {

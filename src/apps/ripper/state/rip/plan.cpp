@@ -218,7 +218,7 @@ int64_t discNumberOf(const NTag &tags)
 // Many players sort the songs of an album by the numbers of disc and track, and others by their file names.
 // Finds out whether they would mix this disc with another one that was ripped to the album's folder.
 void findMixedDisc(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
-                   OtherRips &otherRips)
+                   OtherRips &otherRips, const std::vector<SongBeingRipped> &ofOtherDrives)
 {
     const ZKTMultiEncEntry &output = state.encoders[0];
     const XStr album = tracks[0].info.IDTags.GetValue(L"Album");
@@ -245,10 +245,14 @@ void findMixedDisc(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack
         if (entry.encoder == 0)
             names[nameOf(entry.destination)] = static_cast<int64_t>(entry.userData);
     std::map<int64_t, Names> others;   // by the numbers of their discs
-    for (const XStr &path : otherRips.findIn(folder)) {
-        const NTag tags = QXMediaFileInfo::readLiteInfoFromFile(path).IDTags;
+    const auto addSong = [&](const XStr &path, const NTag &tags) {
         others[discNumberOf(tags)][nameOf(path)] = tags.GetValue(L"Track").ToInt64();
-    }
+    };
+    for (const XStr &path : otherRips.findIn(folder))
+        addSong(path, QXMediaFileInfo::readLiteInfoFromFile(path).IDTags);
+    for (const SongBeingRipped &song : ofOtherDrives)
+        if (GetParentFolder(song.Path) == folder)
+            addSong(song.Path, song.Tags);
     const int64_t disc = discNumberOf(writtenTags(tracks[0], output));
     if (std::ranges::any_of(others[disc] | std::views::values,
                             [&](int64_t track) { return numbers.contains(track); })) {
@@ -399,7 +403,7 @@ void queueTrack(STCDTrack &track)
 }   // namespace
 
 XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
-                 const DiscRecord &disc)
+                 const DiscRecord &disc, const std::vector<SongBeingRipped> &ofOtherDrives)
 {
     for (ZKTMultiEncEntry &output : state.encoders)
         if (XStr problem = prepareFolder(output); !problem.IsEmpty())
@@ -460,8 +464,20 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
     };
     if (std::ranges::any_of(state.entries, allSongs(isNew)) &&
         std::ranges::all_of(state.entries, allSongs(isNewOrOfOtherDisc)))
-        findMixedDisc(state, tracks, otherRips);
+        findMixedDisc(state, tracks, otherRips, ofOtherDrives);
     return {};
+}
+
+std::vector<SongBeingRipped> listSongs(const ZKTCheckFilenamesState &state,
+                                       const std::vector<PlannedTrack> &tracks)
+{
+    std::vector<SongBeingRipped> songs;
+    for (const ZKTCheckFileNamesEntry &entry : state.entries)
+        if (entry.checked)
+            songs.push_back({entry.destination,
+                             writtenTags(*std::ranges::find(tracks, entry.userData, &PlannedTrack::index),
+                                         state.encoders[entry.encoder])});
+    return songs;
 }
 
 void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)

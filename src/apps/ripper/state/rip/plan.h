@@ -14,13 +14,23 @@ struct PlannedTrack {
     std::vector<RippedFile> rippedFiles = {};   // of earlier rips, the newest first
 };
 
+// A song that is being ripped from a disc in another drive. Until that rip ends, its file has another name.
+struct SongBeingRipped {
+    XFileName Path;
+    NTag Tags;
+};
+
 // Prepares the output folders and adds an entry for each checked track and encoder, all with different
 // destinations. Needs all audio tracks of the disc, so that a track gets the same name whichever others are
 // ripped with it. Existing outputs of the unchecked ones are listed as skipped. An entry is unchecked if a
 // song of another disc has its name, or an image with other tracks. Returns the reason if the rip can't
 // start, otherwise an empty text. This may mount a volume.
 XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
-                 const DiscRecord &disc);
+                 const DiscRecord &disc, const std::vector<SongBeingRipped> &ofOtherDrives = {});
+
+// Returns what a rip with these outputs writes.
+std::vector<SongBeingRipped> listSongs(const ZKTCheckFilenamesState &state,
+                                       const std::vector<PlannedTrack> &tracks);
 
 // Queues the tracks that have checked entries, with their outputs. All others become idle, except those that
 // have failed. Existing outputs that are not replaced are kept as earlier ones.

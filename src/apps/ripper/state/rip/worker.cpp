@@ -11,6 +11,8 @@
 #include "ui/models/power_choices.h"
 #include "ui/models/text.h"
 
+#include <ranges>
+
 namespace
 {
 
@@ -18,6 +20,7 @@ namespace
 int runningJobCount = 0;
 std::optional<PowerAction> pendingPowerAction;
 bool wasActionRequested = false;   // since the last rip began
+std::map<const CDRipperWorker *, std::vector<SongBeingRipped>> songsBeingRipped;
 
 QString passName(TrackStatus status)
 {
@@ -62,6 +65,7 @@ struct CDRipperWorker::Job {
 
     CDRipperProfile profile;
     CDDATrackList::Pointer disc;
+    std::vector<PlannedTrack> tracks;
     std::shared_ptr<ZKTCheckFilenamesState> names = std::make_shared<ZKTCheckFilenamesState>();
     bool isThreadStarted = false;
     bool isCancelled = false;   // by the user
@@ -100,11 +104,15 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
     job_->names->encoders = std::move(outputs);
     job_->names->mayMeetOtherFiles =
         !disc_.hasAlbumOrArtist() || job_->disc->isMetaBlank() || job_->disc->ripAsOne();
+    job_->tracks = tracks;
+    std::vector<SongBeingRipped> ofOtherDrives;
+    for (const std::vector<SongBeingRipped> &songs : songsBeingRipped | std::views::values)
+        ofOtherDrives.insert(ofOtherDrives.end(), songs.begin(), songs.end());
     ++runningJobCount;
     poll();
     Q_EMIT rippingChanged();
-    runCheck([names = job_->names, tracks,
-              disc = job_->disc->discRecord()] { return planOutputs(*names, tracks, disc); },
+    runCheck([names = job_->names, tracks, ofOtherDrives,
+              disc = job_->disc->discRecord()] { return planOutputs(*names, tracks, disc, ofOtherDrives); },
              &CDRipperWorker::askAboutExistingFiles);
 }
 
@@ -168,6 +176,7 @@ void CDRipperWorker::startThread()
     Job &job = *job_;
     wasActionRequested = false;
     queueTracks(*job.names, *job.disc);
+    songsBeingRipped[this] = listSongs(*job.names, job.tracks);
     job.status.m_currentDiscUnique = disc_.discUnique();
     job.status._activeProfile = job.profile.profileName();
     job.thread.OnFinished = [this, post = MainThreadPoster(this),
@@ -245,6 +254,7 @@ void CDRipperWorker::onClose()
 void CDRipperWorker::endJob()
 {
     timer_.stop();
+    songsBeingRipped.erase(this);
     job_.reset();
     preventSleep_.reset();
     --runningJobCount;
