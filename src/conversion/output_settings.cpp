@@ -92,6 +92,16 @@ XStr ZKTMultiEncEntry::namingPattern() const
                                                                                            : XStr();
 }
 
+XStr ZKTMultiEncEntry::explainMissingPlaylistFolder() const
+{
+    if (!encoderDesc() || encoderDesc()->ignoresEffects)
+        return {};
+    for (const ChainEffect &effect : dspEffects)
+        if (const std::optional<XStr> reason = GetEffectProperty(effect, Property::LacksPlaylistFolder))
+            return *reason;
+    return {};
+}
+
 // Pictures can be larger than the audio. Tag rules may remove them or make them smaller, so that they are
 // counted only without such rules.
 int64_t ZKTMultiEncEntry::estimateSize(QXEncoderInstance &instance, const QXMediaFileInfo &info) const

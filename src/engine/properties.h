@@ -143,6 +143,8 @@ constexpr Name WritesForWholeBatch = L"WritesForWholeBatch";
 // Of such effects: whether a planned file will be "List.m3u", "List (2).m3u" and so on, which depends on the
 // existing files. Data points to an STBatchFileName.
 constexpr Name BatchFileName = L"BatchFileName";
+// Flag, for the options in Text1: the disk for the effect's playlist is missing. Text2 explains it.
+constexpr Name LacksPlaylistFolder = L"LacksPlaylistFolder";
 // Flag: at the end of a batch, the effect also writes the PlannedOutputs of each skipped file whose output
 // exists. These don't depend on tags.
 constexpr Name WritesBesideSkipped = L"WritesBesideSkipped";

@@ -42,6 +42,11 @@ XStr FindPlaylistFolder(const XListElementValue &options, const XStr &output)
                : GetParentFolder(output);
 }
 
+static XStr ExplainMissingFolder(const XListElementValue &options)
+{
+    return FormatMissingFolderError(options.Value(L"writepath"), options, L"writepathbookmark");
+}
+
 // The playlist is named after the first file. On a compilation, its artist would be that of a single track,
 // and the playlist of the remaining tracks would get another name.
 XStr MakePlaylistPath(const XListElementValue &options, const XStr &folder, NTag tags)
@@ -336,6 +341,11 @@ bool clDSP_PlaylistWriter::Get(std::wstring_view name, STModuleValue &value)
         file.Path = FindReplaced(file.Path, replaceable, file.Taken);
         return true;
     }
+    if (name == Property::LacksPlaylistFolder) {
+        const XListElementValue options(value.Text1);
+        value.Text2 = ExplainMissingFolder(options);
+        return options.Contains(L"writeto") && FindPlaylistFolder(options, {}).IsEmpty();
+    }
     return name == Property::WritesForWholeBatch || FileAction::Get(name, value);
 }
 
@@ -398,9 +408,7 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
         if (entries.empty()) {
             const XStr folder = FindPlaylistFolder(batch.Options, file.out);
             if (folder.IsEmpty())
-                return Fail(FormatMissingFolderError(batch.Options.Value(L"writepath"), batch.Options,
-                                                     L"writepathbookmark") +
-                            L" No playlist was written.");
+                return Fail(ExplainMissingFolder(batch.Options) + L" No playlist was written.");
             path = MakePlaylistPath(batch.Options, folder, tags);
         }
         entries.push_back(MakeEntry(batch.Options, file.out, tags));

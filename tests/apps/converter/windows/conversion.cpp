@@ -766,6 +766,14 @@ TEST_F(ConverterWindow, AsksForTheFolderAgainIfTheMemoryCardWasFormatted)
     config.setActiveProfileName(L"Wave");
     config.activeProfile()->output.fileNaming =
         ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(at("card/Music")));
+    config.activeProfile()->hasOwnLocation = true;
+    XListElementValue playlist(L"-writeto");
+    playlist.Add(L"writepath", at("card/Lists"));
+    playlist.AddBinary(L"writepathbookmark", ZKTLocationDescriptor::withURL(at("card/Lists")).bookmark());
+    ZKTProfile &other = *config.profileNamed(L"AIFF");
+    other.output.dspEffects = {{L"Playlist Writer", playlist.ToCommandLine()}};
+    other.output.fileNaming = ZKTFileNaming::namingSameFolder();
+    other.hasOwnLocation = true;
     ASSERT_TRUE(config.saveAll());
     home.Run("umount card");
     ASSERT_TRUE(card.Mount(home / "card"));
@@ -777,6 +785,15 @@ TEST_F(ConverterWindow, AsksForTheFolderAgainIfTheMemoryCardWasFormatted)
     checkLooks(waitForSheet(), "converter-other-disk");
     waitForSheet()->accept();
     EXPECT_EQ(filesIn("card"), "");
+    chooseItem(host, "encoder", "AIFF");
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("The folder for the playlist is missing."))
+        << "before all songs are converted";
+    checkLooks(waitForSheet(), "converter-playlist-on-other-disk");
+    waitForSheet()->accept();
+    EXPECT_EQ(filesIn("in"), "1.flac\n");
+
+    chooseItem(host, "encoder", "Wave");
     chooseItem(host, "outputLocation", find<QComboBox>(host, "outputLocation")->currentText());
     press("convert");
     ASSERT_TRUE(waitForText("Converted 1 file to Wave"));

@@ -1,6 +1,7 @@
 #include "apps/ripper/state/rip/plan.h"
 #include "apps/ripper/state/tracks/rip_status.h"
 #include "fixture.h"
+#include "support/loop_disk.h"
 
 namespace
 {
@@ -62,6 +63,22 @@ TEST_F(Ripping, GivesEveryOutputAUniqueName)
 
     settings.setTargetPathString(L"Music/Old.flac/below");
     EXPECT_EQ(plan(), L"The chosen destination folder is inaccessible:\nMusic/Old.flac/below");
+}
+
+TEST_F(Ripping, NeedsTheDiskOfThePlaylist)
+{
+    const LoopDisk disk;
+    folder.Run("mkdir -p home/disk");
+    if (!disk.Mount(folder / "home/disk"))
+        GTEST_SKIP() << "no volume can be mounted here";
+    const XStr lists = PathFromOS(folder / "home/disk/Lists");
+    XListElementValue playlist(L"-writeto");
+    playlist.Add(L"writepath", lists);
+    playlist.AddBinary(L"writepathbookmark", ZKTLocationDescriptor::withURL(lists).bookmark());
+    settings.setDspArgs(WriteDSPChain({{L"Playlist Writer", playlist.ToCommandLine()}}));
+    EXPECT_EQ(plan(), L"");
+    folder.Run("umount home/disk");
+    EXPECT_TRUE(plan().StartsWith(L"Could not access destination folder"));
 }
 
 // Whichever tracks are ripped, none may take the file of another one with the same title.

@@ -346,11 +346,13 @@ void ZKTPreConvertDialog::confirmSourceChange(std::function<void()> confirmed)
 void ZKTPreConvertDialog::checkDestinations()
 {
     std::vector<ZKTLocationDescriptor> destinations;
+    std::vector<ZKTMultiEncEntry> outputs;
     std::set<XStr> sourceFolders;
     for (const ZKTMultiEncEntry &output : setup_->config.activeProfile()->multiEncoders()) {
         const ZKTFileNaming &naming = output.fileNaming;
         if (!output.encoderDesc() || !output.encoderDesc()->outputsFiles)
             continue;
+        outputs.push_back(output);
         if (naming.isSameFolder()) {
             for (const ZKTPreConvertEntry &entry : setup_->entries)
                 if (entry.checked)
@@ -363,7 +365,7 @@ void ZKTPreConvertDialog::checkDestinations()
         setup_->config.activeProfile()->hasOwnLocation = true;
         QXConvertContext::preConvertDone(*setup_, shared_from_this());
     };
-    if (destinations.empty() && sourceFolders.empty())
+    if (outputs.empty())
         return start();
 
     slowDisk_.start();
@@ -383,6 +385,9 @@ void ZKTPreConvertDialog::checkDestinations()
             advice = isMissing ? toQ(folder.missingDiskAdvice()) : "Its disk is write-protected.";
             break;
         }
+        for (const ZKTMultiEncEntry &output : outputs)
+            if (problem.isEmpty() && !(advice = toQ(output.explainMissingPlaylistFolder())).isEmpty())
+                problem = "The folder for the playlist is missing.";
         post([this, start, problem, advice] {
             resetConvertButton();
             if (problem.isEmpty())

@@ -27,7 +27,7 @@ XStr prepareFolder(ZKTMultiEncEntry &output)
     }
     errno = 0;
     if (output.encoderDesc()->disableConvertToFolder || output.fileNaming.prepareFolder())
-        return {};
+        return output.explainMissingPlaylistFolder();
     const bool isReadOnly = errno == EROFS || errno == EACCES || errno == EPERM;
     const bool isMissing = errno == ENODEV;
     auto &folder = output.fileNaming.destination;
