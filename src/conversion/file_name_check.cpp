@@ -6,6 +6,7 @@
 #include "conversion/path_table.h"
 #include "conversion/planned_outputs.h"
 #include "conversion/unique_names.h"
+#include "conversion/unsafe_outputs.h"
 #include "core/threads/abort.h"
 #include "core/threads/parallel.h"
 #include "engine/no_file.h"
@@ -468,6 +469,11 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     MakeNamesUnique(state.entries, sources, state.encoders, numbers, *progress);
     std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
     AddFurtherFiles(state, sources, planned);
+    const UnsafeOutputs unsafe;   // of earlier runs
+    for (const ZKTCheckFileNamesEntry &entry : state.entries)
+        for (const XStr &path : entry.songs())
+            if (unsafe.Contains(path, entry.source2.urlPerceived()))
+                sources[entry.userData].unsafeOutputs.Add(path);
     SkipKeptOutputs(state, sources);
     ApplyFileRules(state, rules, sources);
     std::ranges::stable_sort(state.skipped, {}, &ZKTSkippedSource::userData);

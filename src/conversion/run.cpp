@@ -1,6 +1,8 @@
 #include "conversion/run.h"
 
 #include "conversion/disconnected_disks.h"
+#include "conversion/unsafe_outputs.h"
+#include "core/clock.h"
 #include "core/files/companions.h"
 #include "core/files/creation_error.h"
 #include "core/files/disc_folders.h"
@@ -278,6 +280,7 @@ void ConversionRun::WriteDebugLine(const XStr &line)
 void ConversionRun::RunScheduler()
 {
     DeleteFilesOnReconnectedDisks();
+    const uint64_t start = GetTimeTicks();
     XStrList outputs;
     for (const QXConversionEntry &entry : spec_.entries)
         outputs.Add(entry.urlTo);
@@ -288,6 +291,7 @@ void ConversionRun::RunScheduler()
         UpdateState([&] { logs_[nextLog_++].Errors.Add(XStr::FromUTF8(error.what())); });
     }
     RemoveUnusedFolders(newFolders);
+    UnsafeOutputs::Update(spec_, volumes_, start);
     UpdateState([this] { progress_.CurrentStage = cancelled_ ? Stage::Cancelled : Stage::Done; });
     done_.set();
 }

@@ -827,7 +827,8 @@ TEST_F(Conversion, DeletesItsUnfinishedFileWhenTheDiskIsBack)
 // Their contents may not have reached the disk, so a repeated run must not take them for complete songs.
 TEST_F(Conversion, KnowsTheFinishedFilesOnARemovedDisk)
 {
-    files.Run("mkdir card out && rm in/*.flac in/*.aif in/*.wv && touch hold");
+    files.Run(
+        "mkdir card out && rm in/*.flac in/*.aif in/*.wv && touch hold && touch -d yesterday in/song.wav");
     if (!ConnectCard())
         GTEST_SKIP() << "Only the administrator can mount a disk.";
     QXConversionSpec spec = SpecForAllFiles(L"Wave");
@@ -836,15 +837,46 @@ TEST_F(Conversion, KnowsTheFinishedFilesOnARemovedDisk)
     spec.entries.push_back(spec.entries[0]);
     spec.entries[1].urlTo = PathOf("out/held.wav");
     spec.entries[1].encoder = 1;
+    spec.entries.push_back(spec.entries[0]);
+    spec.entries[2].urlTo = PathOf("out/copy.wav");
+    spec.entries[2].justCopy = true;
     spec.encoders.push_back(spec.encoders[0]);
     spec.encoders[1].dspEffects = {{L"Hold", L""}};
     ConversionRun run(spec, 2);
-    EXPECT_TRUE(Eventually([&] { return run.GetProgress().FilesDone == 1; }));
+    EXPECT_TRUE(Eventually([&] { return run.GetProgress().FilesDone == 2; }));
     umount2((files / "out").c_str(), MNT_DETACH);
     files.Run("rm in/hold");
     EXPECT_FALSE(run.Wait());
     ASSERT_EQ(run.GetSources().size(), 1u);
-    EXPECT_EQ(PathToOS(run.GetSources()[0].unsafeOutputs.Join(L" ")), files / "out/song.wav");
+    EXPECT_EQ(PathToOS(run.GetSources()[0].unsafeOutputs.Join(L" ")),
+              files / "out/song.wav " + (files / "out/copy.wav"));
+
+    // The user may convert the songs again days later.
+    ASSERT_TRUE(ConnectCard());
+    files.Run("cp -p out/song.wav whole; cp -p out/song.wav out/held.wav; "
+              "truncate -s 9000 out/song.wav; cp -pr in other");
+    ZKTMultiEncEntry output = spec.encoders[0];
+    output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf("out")));
+    output.dspEffects = {{L"Conditional Encoding", L"-action=1 -gen=4"}};   // skips existing outputs
+    const auto plan = [&](const char *source = "in/song.wav", const wchar_t *name = L"song") {
+        return CheckFileNames(
+            {{.source2 = QXConvertSource::withURL(PathOf(source)), .destinationUser = name}}, {output});
+    };
+    files.Run("touch -r in/song.wav out/song.wav");
+    EXPECT_TRUE(plan().entries.empty()) << "the user has put it there";
+    files.Run("touch -r whole out/song.wav");
+    EXPECT_TRUE(plan("other/song.wav").entries.empty());
+    // These had already got their names.
+    for (const wchar_t *name : {L"held", L"copy"})
+        EXPECT_EQ(plan("in/song.wav", name).entries.size(), 1u) << PathToOS(name);
+    ZKTCheckFilenamesState state = plan();
+    ASSERT_EQ(state.entries.size(), 1u);
+    EXPECT_EQ(state.entries[0].destination, PathOf("out/song.wav"));
+    EXPECT_TRUE(state.alreadyExists.empty());
+    EXPECT_TRUE(ConversionRun(state.takeSpec()).Wait());
+    EXPECT_EQ(files.Read("out/song.wav"), files.Read("whole"));
+    EXPECT_TRUE(plan().entries.empty());
+    umount2((files / "out").c_str(), MNT_DETACH);
 }
 
 TEST_F(Conversion, DeletesItsUnfinishedFileAfterTheApplicationWasKilled)

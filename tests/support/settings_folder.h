@@ -1,5 +1,6 @@
 #pragma once
 
+#include "core/application.h"
 #include "core/settings/global_options.h"
 #include "core/settings/settings.h"
 #include "support/scratch_folder.h"
@@ -13,6 +14,7 @@ public:
     SettingsFolder()
     {
         setenv("_APPDATA_OVERRIDE", (*this / "data").c_str(), true);
+        SetAppFolder(L"Vellumsong", true);
         XRegistry::SetFileLocation(PathFromOS(*this / "XRegistry"), true);
         XRegistry::SetDefaultRoot(SettingsHive, BuildSettingsKeyPath());
     }

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "conversion/conversion_spec.h"
+#include "platform/volumes.h"
+
+// Outputs that look finished, but may be incomplete: their disk was removed too early, or their verification
+// has failed. The application remembers them, since the user may convert the same songs again days later.
+// Rules such as "skip if the destination is newer" would then keep them for ever.
+class UnsafeOutputs
+{
+public:
+    UnsafeOutputs();   // reads the list
+    // Whether the file is still as a run has left it that converted the same source. Another disk may be
+    // mounted there now, or the user may have changed one of the files.
+    bool Contains(const XStr &path, const XStr &source) const;
+
+    // Call this at the end of a run, with the volumes that were mounted at its start.
+    static void Update(const QXConversionSpec &run, const MountedVolumes &volumes, uint64_t start);
+
+private:
+    struct Run {   // times as FILETIME
+        XStr Source;
+        uint64_t SourceTime, Start, End;
+        bool IsCopy;   // which has the time of its source
+    };
+    std::map<XStr, Run> runs_;   // by the output
+};
