@@ -182,6 +182,24 @@ TEST_F(BatchConverterWindow, NamesTheCheckedFoldersThatAreGone)
     EXPECT_TRUE(session.selection().isEmpty());
 }
 
+TEST_F(BatchConverterWindow, TellsOfMissingFoldersAndFilesOneAfterTheOther)
+{
+    const XStr song = makeSong("Music/A/a.flac").c_str();
+    makeSong("Music/A/other.flac");
+    makeSong("Music/B/b.flac");
+    makeSong("Music/C/c.flac");
+    ASSERT_TRUE(dropOn(host, {at("Music/B").c_str(), at("Music/C").c_str()}));
+    waitForPanel<ZKTBatchConvertDialog>()->session().changeSelection(
+        [&](BatchSelection &selection) { selection.setFileChecked(song, true); });
+    home.Run("rm -r Music/A/a.flac Music/B");
+    press("convert");
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("Some checked folders are missing"));
+    EXPECT_EQ(host->findChildren<QDialog *>().size(), 1);
+    answer("OK");
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("Some checked files no longer exist"));
+    answer("OK");
+}
+
 TEST_F(BatchConverterWindow, NamesMissingFilesOnceUnlessItDeletesItsSources)
 {
     for (const char *name : {"1", "2", "3"})

@@ -294,30 +294,39 @@ void ZKTBatchConvertDialog::onGathered(Purpose purpose, const GatheredFiles &fou
         host()->panelBacktraceTo(self);
         QXNoFilesSelectedMsg::runWithWindow(this, "More than one file required for joining.");
     }
-    if (!found.missing.IsEmpty())
-        tellOfMissing(found.missing);
     if (!found.missingFiles.IsEmpty())
         uncheckMissing(found.missingFiles);   // who deleted them on purpose is told only once
-    if (tellsOfMissingFiles)
-        tell(host(), "Some checked files no longer exist, and are left out.",
-             "If you renamed or moved them, check them again.\n\n" + firstLines(found.missingFiles));
-    if (!found.unreadable.IsEmpty()) {
+    if (!found.unreadable.IsEmpty())
         permissionsButton_->show();
-        tell(host(), "Some checked folders could not be read, and are left out.",
-             firstLines(found.unreadable));
-    }
+    // One after the other: of two messages at once, none gets the keys.
+    const auto tellOfUnreadable = [self, folders = found.unreadable] {
+        if (!folders.IsEmpty())
+            tell(self->host(), "Some checked folders could not be read, and are left out.",
+                 firstLines(folders));
+    };
+    const auto tellOfFiles = [self, tellsOfMissingFiles, tellOfUnreadable, files = found.missingFiles] {
+        if (!tellsOfMissingFiles)
+            return tellOfUnreadable();
+        tell(self->host(), "Some checked files no longer exist, and are left out.",
+             "If you renamed or moved them, check them again.\n\n" + firstLines(files), tellOfUnreadable);
+    };
+    if (found.missing.IsEmpty())
+        tellOfFiles();
+    else
+        tellOfMissing(found.missing, tellOfFiles);
 }
 
 // The tree may not show the missing folders, so their checks can be removed here.
-void ZKTBatchConvertDialog::tellOfMissing(const XStrList &folders)
+void ZKTBatchConvertDialog::tellOfMissing(const XStrList &folders, const std::function<void()> &next)
 {
     const auto self = std::static_pointer_cast<ZKTBatchConvertDialog>(shared_from_this());
     askChoice(host(), "Some checked folders are missing, and are left out.", firstLines(folders),
-              {"OK", "Uncheck Them", "Cancel"}, [self, folders](int choice) {
+              {"OK", "Uncheck Them", "Cancel"}, [self, folders, next](int choice) {
                   if (choice == 1)
                       self->uncheckMissing(folders);
                   else if (choice == 2)
                       self->host()->panelBacktraceTo(self);
+                  next();
               });
 }
 

@@ -71,7 +71,7 @@ private:
     void gather(Purpose purpose);
     void onGathered(Purpose purpose, const GatheredFiles &found, const FileEntries &entries);
     void check(const BatchLocations &locations);
-    void tellOfMissing(const XStrList &folders);
+    void tellOfMissing(const XStrList &folders, const std::function<void()> &next);
     void uncheckMissing(const XStrList &paths);
     void join(const XStrList &files);
 
