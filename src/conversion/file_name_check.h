@@ -86,10 +86,11 @@ struct ZKTCheckFilenamesState {
     std::map<XFileName, ReplaceableFiles>
         unsafeFiles;                        // existing files that are replaced without a question
     std::set<XFileName> convertedSources;   // those that may have been converted in place already
-    std::set<XFileName> sameTracks;     // in the ripper: existing files that hold the track with their name
-    std::set<XFileName> otherDiscs;     // in the ripper: existing files with songs of other discs
-    std::set<XFileName> ownFiles;       // in the ripper: those that this disc's last rip has written
-    std::set<XFileName> changedFiles;   // in the ripper: such files that were changed since
+    std::set<XFileName> sameTracks;      // in the ripper: existing files that hold the track with their name
+    std::set<XFileName> otherDiscs;      // in the ripper: existing files with songs of other discs
+    std::set<XFileName> ownFiles;        // in the ripper: those that this disc's last rip has written
+    std::set<XFileName> changedFiles;    // in the ripper: such files that were changed since
+    std::set<XFileName> losslessFiles;   // in the ripper: existing files that lossy ones would replace
     std::vector<ZKTSkippedSource> skipped;   // sorted like the entries
     // The folderFiles of skipped sources. One entry for each folder, without a destination.
     std::vector<ZKTCheckFileNamesEntry> skippedFolders;

@@ -60,6 +60,11 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
             "conversion did that, effects would now change it twice. \"Check All\" leaves it out.";
     if (model_->hasSourceFiles())
         note += " Source files of this conversion are only overwritten when you check them.";
+    else if (const auto count = std::ssize(state_->losslessFiles))
+        note +=
+            " " + formatCount(count, "existing file") +
+            " would lose quality, since the new format is not lossless. They are only overwritten when you "
+            "check them. To have both, cancel and choose another folder.";
     else if (!model_->isConversion() && model_->hasSkippedFiles())
         note += " Files that may be from another disc, or hold other tracks, are only overwritten when you "
                 "check them.";

@@ -1234,6 +1234,21 @@ TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithoutTitles)
     EXPECT_THAT(message(), HasSubstr("Story: 1 of 3 tracks were ripped, but not 1, 2.\nExisting files"));
 }
 
+TEST_F(Ripping, KeepsLosslessFilesIfTheNewOnesWouldBeLossy)
+{
+    openWithDisc();
+    session().settings.setEncoderName(L"WavPack");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    for (const auto &[options, button] : {std::pair(L"-b=256", "Rip"), {L"", "Overwrite (3)"}}) {
+        session().settings.setEncoderArgs({options, {}, {}});
+        click(view, "rip");
+        EXPECT_EQ(find<QPushButton>(waitForSheet(), "accept")->text().toStdString(), button);
+        checkLooks(waitForSheet(), QString("ripper-existing-lossless-%1").arg(*options != 0));
+        click(waitForSheet(), "cancel");
+    }
+}
+
 // The episodes of a series can have the same titles, and some of their tracks the same length.
 TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithTheSameTitles)
 {

@@ -5,6 +5,9 @@
 #include "core/files/files.h"
 #include "core/files/paths.h"
 #include "core/text/letter_case.h"
+#include "core/text/text_tools.h"
+#include "engine/module_lookup.h"
+#include "engine/queries/audio_properties.h"
 #include "metadata/cache.h"
 #include "naming/common_spelling.h"
 #include "naming/variables.h"
@@ -320,6 +323,17 @@ bool mayHoldOtherAudio(const XStr &path, const QXMediaFileInfo &file, const Plan
     return file.lengthMS() > 0 && hasOtherLength(file.lengthMS(), held) && !isOwnFile(path, held);
 }
 
+// Apple Lossless and AAC have the same extension, for example. The disc may not be there any more when the
+// user wants the better file back.
+bool losesQuality(const XStr &path, const QXMediaFileInfo &existing, const ZKTMultiEncEntry &output)
+{
+    const bool isOfEitherKind = IsOneOfNoCase(GetFileExtension(path), {L".m4a", L".wv", L".ogg"});
+    clQxEncoder encoder;
+    return isOfEitherKind && IsLosslessQuality(existing.MediaProps.GetValue(L"Audio Quality")) &&
+           LoadEncoder(output.encoder, encoder, {}) &&
+           !encoder.Has(Property::IsLossless, output.encoderArgsV2.strArgs);
+}
+
 // The discs of a set may have songs with the same number and title. By default, none replaces that of another
 // disc or of a track that is not ripped now, and no image replaces one with more tracks. All tracks of a CD
 // can be in one image, so each file is judged only once. hasOtherAudio: whether a file with the name of an
@@ -345,7 +359,10 @@ void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrac
                     entry.renamedSource = held.index;
                 const bool isOtherAudio = !isImage && !isOther && mayHoldOtherAudio(path, file, held);
                 hasOtherAudio = hasOtherAudio || isOtherAudio;
-                kept->second = isOther || !held.isChecked || hasOtherTracks(path, tracks) || isOtherAudio;
+                if (losesQuality(path, file, state.encoders[entry.encoder]))
+                    state.losslessFiles.insert(path);
+                kept->second = isOther || !held.isChecked || hasOtherTracks(path, tracks) || isOtherAudio ||
+                               state.losslessFiles.contains(path);
             }
             entry.checked = entry.checked && !kept->second;
         }
