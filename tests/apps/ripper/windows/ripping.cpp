@@ -2169,17 +2169,18 @@ TEST_F(Ripping, AsksBeforeTwoDrivesMixTheDiscsOfAnAlbum)
     addToLookupServer(other, {});
     drives.Insert(0, disc);
     drives.Insert(1, other);
+    std::vector<QWidget *> views;
     for (const int number : {1, 2}) {
         openWindow();
+        views.push_back(view);
         ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
         session().settings.setNaming(L"[album]/[track] [title]");
         session().fields.metaEdit(L"Disc", XStr::FromInt64(number));
         session().fields.metaEdit(L"Title", L"From disc " + XStr::FromInt64(number));
-        drives.Attach(0, holdOption(1));
-        click(view, "rip");
-        ASSERT_TRUE(waitUntil(
-            [&] { return number == 2 || session().worker.progressText().startsWith("Ripping track"); }));
     }
+    drives.Attach(0, holdOption(1));
+    for (QWidget *const each : views)
+        click(each, "rip");
     EXPECT_TRUE(textsOf(waitForSheet()).contains("several discs would be mixed in one folder"));
     click(waitForSheet(), "cancel");
     drives.Attach(0);

@@ -21,6 +21,7 @@ int runningJobCount = 0;
 std::optional<PowerAction> pendingPowerAction;
 bool wasActionRequested = false;   // since the last rip began
 std::map<const CDRipperWorker *, std::vector<SongBeingRipped>> songsBeingRipped;
+const CDRipperWorker *planningWorker = nullptr;   // only one at a time, since it must know the others' songs
 
 QString passName(TrackStatus status)
 {
@@ -104,14 +105,28 @@ void CDRipperWorker::beginRipping(const CDRipperProfile &profile)
     job_->names->encoders = std::move(outputs);
     job_->names->mayMeetOtherFiles =
         !disc_.hasAlbumOrArtist() || job_->disc->isMetaBlank() || job_->disc->ripAsOne();
-    job_->tracks = tracks;
-    std::vector<SongBeingRipped> ofOtherDrives;
-    for (const std::vector<SongBeingRipped> &songs : songsBeingRipped | std::views::values)
-        ofOtherDrives.insert(ofOtherDrives.end(), songs.begin(), songs.end());
+    job_->tracks = std::move(tracks);
     ++runningJobCount;
     poll();
     Q_EMIT rippingChanged();
-    runCheck([names = job_->names, tracks, ofOtherDrives,
+    planSongs();
+}
+
+void CDRipperWorker::planSongs()
+{
+    if (planningWorker) {
+        constexpr int retryMs = 50;
+        QTimer::singleShot(retryMs, this, [this, job = std::weak_ptr(job_)] {
+            if (job_ && job.lock() == job_)
+                planSongs();
+        });
+        return;
+    }
+    planningWorker = this;
+    std::vector<SongBeingRipped> ofOtherDrives;
+    for (const std::vector<SongBeingRipped> &songs : songsBeingRipped | std::views::values)
+        ofOtherDrives.insert(ofOtherDrives.end(), songs.begin(), songs.end());
+    runCheck([names = job_->names, tracks = job_->tracks, ofOtherDrives,
               disc = job_->disc->discRecord()] { return planOutputs(*names, tracks, disc, ofOtherDrives); },
              &CDRipperWorker::askAboutExistingFiles);
 }
@@ -137,6 +152,8 @@ void CDRipperWorker::runCheck(std::function<XStr()> findProblem, Step next)
 void CDRipperWorker::askAboutExistingFiles()
 {
     const ZKTCheckFilenamesState &names = *job_->names;
+    songsBeingRipped[this] = listSongs(names, job_->tracks);
+    planningWorker = nullptr;
     if (names.alreadyExists.empty() && names.repeatedDiscNumber == 0 && !names.mixesDiscNames)
         return checkDisc();
     // The worker destroys its job. If the job has expired, the worker may not exist any more.
@@ -255,6 +272,8 @@ void CDRipperWorker::endJob()
 {
     timer_.stop();
     songsBeingRipped.erase(this);
+    if (planningWorker == this)
+        planningWorker = nullptr;
     job_.reset();
     preventSleep_.reset();
     --runningJobCount;

@@ -53,6 +53,7 @@ private:
     using Step = void (CDRipperWorker::*)();
 
     void runCheck(std::function<XStr()> findProblem, Step next);
+    void planSongs();
     void askAboutExistingFiles();
     void checkDisc();
     void startThread();
