@@ -78,7 +78,7 @@ TEST_F(Ripping, NeedsTheDiskOfThePlaylist)
     settings.setDspArgs(WriteDSPChain({{L"Playlist Writer", playlist.ToCommandLine()}}));
     EXPECT_EQ(plan(), L"");
     folder.Run("umount home/disk");
-    EXPECT_TRUE(plan().StartsWith(L"Could not access destination folder"));
+    EXPECT_TRUE(plan().StartsWith(L"The folder for the playlist is missing."));
 }
 
 // Whichever tracks are ripped, none may take the file of another one with the same title.

@@ -1237,6 +1237,13 @@ TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithoutTitles)
 TEST_F(Ripping, KeepsLosslessFilesIfTheNewOnesWouldBeLossy)
 {
     openWithDisc();
+    session().settings.setEncoderName(L"[CUE Single File Image]");
+    session().settings.setEncoderArgs({L"-encoder=\"WavPack\"", {}, {}});
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    click(view, "rip");
+    EXPECT_FALSE(textsOf(waitForSheet()).contains("would lose quality"));
+    click(waitForSheet(), "cancel");
     session().settings.setEncoderName(L"WavPack");
     click(view, "rip");
     ASSERT_TRUE(waitForRip());

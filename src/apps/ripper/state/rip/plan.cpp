@@ -29,8 +29,10 @@ XStr prepareFolder(ZKTMultiEncEntry &output)
         return GetCueImageFolder(options).IsEmpty() ? FormatMissingImageFolder(options) : XStr();
     }
     errno = 0;
-    if (output.encoderDesc()->disableConvertToFolder || output.fileNaming.prepareFolder())
-        return output.explainMissingPlaylistFolder();
+    if (output.encoderDesc()->disableConvertToFolder || output.fileNaming.prepareFolder()) {
+        const XStr reason = output.explainMissingPlaylistFolder();
+        return reason.IsEmpty() ? XStr() : L"The folder for the playlist is missing.\n" + reason;
+    }
     const bool isReadOnly = errno == EROFS || errno == EACCES || errno == EPERM;
     const bool isMissing = errno == ENODEV;
     auto &folder = output.fileNaming.destination;
@@ -359,7 +361,7 @@ void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrac
                     entry.renamedSource = held.index;
                 const bool isOtherAudio = !isImage && !isOther && mayHoldOtherAudio(path, file, held);
                 hasOtherAudio = hasOtherAudio || isOtherAudio;
-                if (losesQuality(path, file, state.encoders[entry.encoder]))
+                if (!isImage && losesQuality(path, file, state.encoders[entry.encoder]))
                     state.losslessFiles.insert(path);
                 kept->second = isOther || !held.isChecked || hasOtherTracks(path, tracks) || isOtherAudio ||
                                state.losslessFiles.contains(path);
