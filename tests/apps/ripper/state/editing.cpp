@@ -895,9 +895,11 @@ TEST_F(Editing, DetectsArtistsInTitlesAndSwapsThem)
     EXPECT_EQ(values(L"Title"), L"Song - Live|Other - Live|data");
     EXPECT_EQ(values(L"Artist"), L"Anna|Bob|");
 
-    setValues(L"Title", L"Jay-Z - One|Ann - Two");
-    detectArtistsInTitles(disc);
-    EXPECT_EQ(values(L"Title"), L"Jay-Z|Ann|data");
+    for (const wchar_t *titles : {L"Jay-Z - One|Ann - Two", L"Jay-Z – One|Ann – Two"}) {
+        setValues(L"Title", titles);
+        detectArtistsInTitles(disc);
+        EXPECT_EQ(values(L"Title"), L"Jay-Z|Ann|data");
+    }
 }
 
 TEST(TextTools, CapitalizeOnlyHumanReadableFields)

@@ -91,7 +91,7 @@ bool detectArtistsInTitles(ShownDisc &disc)
             const XStr earlier = tags[a].GetFirstValue(L"Artist");
             return !earlier.IsEmpty() && earlier != tags[b].GetFirstValue(L"Artist");
         };
-        for (const wchar_t *separator : {L" / ", L"/", L" - ", L"-", L"\\"}) {
+        for (const wchar_t *separator : {L" / ", L"/", L" - ", L" – ", L" — ", L"-", L"\\"}) {
             if (!std::ranges::all_of(
                     audio, [&](size_t i) { return tags[i].GetValue(L"Title").Contains(separator); }))
                 continue;
