@@ -45,6 +45,7 @@ void CDRipperAppDelegate::recoverInterruptedRips()
             }
             if (auto &shown = log.errors.empty() ? log.infos : log.errors; rips.LackReplayGain)
                 shown.insert(shown.begin(), {{}, {}, {}, {MissingReplayGainMessage}});
+            storeStatusLog(log);   // the program may end before the user has seen it
             ZKTPanelHostBase::newWindow()->setCurrentPanel(
                 std::make_shared<ZKTStatusLogDialog>(std::move(log)));
         });
