@@ -79,10 +79,15 @@ std::vector<XStr> ListAlbumPictures(const XStr &folder)
 
 XStr GetAlbumFolderOfDisc(std::wstring_view folder)
 {
-    const XStr path = RemoveTrailingSlashes(folder), name = GetFileName(path);
-    const size_t number = name.Text().find_last_not_of(L"0123456789") + 1;
-    const bool isOfDisc = number < name.Text().size() &&
-                          IsOneOfNoCase(Trimmed(name.Text().substr(0, number)), {L"CD", L"Disc", L"Disk"});
+    constexpr const wchar_t *digits = L"0123456789";
+    const XStr path = RemoveTrailingSlashes(folder);
+    const std::wstring name = GetFileName(path).Text();
+    const size_t number = std::min(name.find_first_of(digits), name.size()),
+                 end = std::min(name.find_first_not_of(digits, number), name.size());
+    const XStr title = Trimmed(name.substr(end));   // as in "CD 2 - Live"
+    const bool isOfDisc = number < name.size() &&
+                          IsOneOfNoCase(Trimmed(name.substr(0, number)), {L"CD", L"Disc", L"Disk"}) &&
+                          (title.IsEmpty() || wcschr(L"-–—:_.,([", title[0]));
     return isOfDisc ? GetParentFolder(path) : XStr();
 }
 

@@ -14,7 +14,8 @@ bool IsAlbumPictureName(std::wstring_view name);
 // "back.jpg" or the like doesn't count, nor does one among downloads.
 std::vector<XStr> ListAlbumPictures(const XStr &folder);
 
-// Returns the folder above that of a disc: "Album/" for "Album/CD 2/". For other folders, it returns nothing.
+// Returns the folder above that of a disc: "Album/" for "Album/CD 2/" or "Album/Disc 2 - Live/". For other
+// folders, it returns nothing.
 XStr GetAlbumFolderOfDisc(std::wstring_view folder);
 
 // Returns the path of a picture for the songs in the folder, with its name in any case. The one in their own

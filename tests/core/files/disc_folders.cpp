@@ -5,6 +5,14 @@
 #include "support/print_text.h"
 #include "support/scratch_folder.h"
 
+TEST(DiscFolders, AreToldFromAlbums)
+{
+    for (const wchar_t *disc : {L"CD2", L"disc 2/", L"Disk 12", L"Disc 2 - Live", L"CD 1 (Bach)"})
+        EXPECT_EQ(GetAlbumFolderOfDisc(XStr(L"/Music/Box/") + disc), L"/Music/Box/") << PathToOS(disc);
+    for (const wchar_t *album : {L"CD", L"Live 2", L"CD 2000 Hits", L"Discovery 2", L"2"})
+        EXPECT_EQ(GetAlbumFolderOfDisc(XStr(L"/Music/Box/") + album), L"") << PathToOS(album);
+}
+
 TEST(DiscFolders, TellTheCoverOfAnAlbumFromAPhotoAmongDownloads)
 {
     const struct {
