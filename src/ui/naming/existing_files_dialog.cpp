@@ -84,6 +84,7 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
 
     QPushButton *skip = pushButton("noToAll", "&No To All");
     skip->setToolTip("Overwrite nothing, and go on with the other files");
+    skip->setVisible(hasExistingFiles);   // otherwise, it would write all files, like the other button
     connect(skip, &QPushButton::clicked, this, &ZKTFileAlreadyExistsDialog::skipAll);
     footer()->addLeading(skip);
     addCancelButton();

@@ -324,6 +324,7 @@ TEST_F(NamingDialogs, LetASongReplaceTheOneThatHasItsName)
     EXPECT_FALSE(textsOf(dialog).contains("overwritten")) << "it would get a name of its own";
     QAbstractItemModel *const model = find<ZKTTableView>(dialog, "existingFiles")->model();
     EXPECT_EQ(model->index(0, 3).data().toString(), "New");
+    EXPECT_FALSE(find(dialog, "noToAll")->isVisible()) << "it would write the listed song";
     model->setData(model->index(0, 0), "Rehearsal");
     EXPECT_TRUE(waitUntil([&] { return !entry.checked; }));
     model->setData(model->index(0, 0), Qt::Checked, Qt::CheckStateRole);
