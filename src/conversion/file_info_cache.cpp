@@ -18,7 +18,8 @@ QXFileInfoCache::Observer::~Observer()
     cache_.observers_.remove(this);
 }
 
-QXFileInfoCache::QXFileInfoCache(XStrList files) : files_(std::move(files))
+QXFileInfoCache::QXFileInfoCache(XStrList files, std::shared_ptr<const QXFileInfoCache> earlier)
+    : files_(std::move(files)), earlier_(std::move(earlier))
 {
     loader_.start([this] { load(); });
 }
@@ -45,6 +46,14 @@ const QXMediaFileInfo *QXFileInfoCache::infoForIndex(size_t index) const
     return index < infos_.size() ? infos_[index].get() : nullptr;
 }
 
+QXFileInfoCache::Info QXFileInfoCache::findCurrent(size_t index) const
+{
+    std::unique_lock lock(mutex_);
+    const Info info = index < infos_.size() ? infos_[index] : Info();
+    lock.unlock();
+    return info && info->isCurrent() ? info : Info();
+}
+
 void QXFileInfoCache::load()
 {
     using clock = std::chrono::steady_clock;
@@ -58,8 +67,12 @@ void QXFileInfoCache::load()
         if (quit_)
             return;
         lock.unlock();
-        auto info = std::make_unique<QXMediaFileInfo>(QXMediaFileInfo::infoForFile(files_[index]));
-        info->IDTags.RemoveDataElements();
+        Info info = earlier_ ? earlier_->findCurrent(index) : Info();
+        if (!info) {
+            auto read = std::make_shared<QXMediaFileInfo>(QXMediaFileInfo::infoForFile(files_[index]));
+            read->IDTags.RemoveDataElements();
+            info = std::move(read);
+        }
         lock.lock();
         infos_.push_back(std::move(info));
         if (clock::now() - lastReport >= reportInterval || index + 1 == files_.Count()) {
@@ -68,4 +81,5 @@ void QXFileInfoCache::load()
                 observer->onInfosLoaded_(index + 1);
         }
     }
+    earlier_.reset();
 }

@@ -27,7 +27,8 @@ public:
         const std::function<void(size_t)> onInfosLoaded_;
     };
 
-    explicit QXFileInfoCache(XStrList files);
+    // The information of an earlier cache of these files is used if they haven't changed since.
+    explicit QXFileInfoCache(XStrList files, std::shared_ptr<const QXFileInfoCache> earlier = {});
     ~QXFileInfoCache();
     QXFileInfoCache(const QXFileInfoCache &) = delete;
     QXFileInfoCache &operator=(const QXFileInfoCache &) = delete;
@@ -41,10 +42,14 @@ public:
 private:
     void load();
 
+    using Info = std::shared_ptr<const QXMediaFileInfo>;
+    Info findCurrent(size_t index) const;   // empty if the file has changed
+
     const XStrList files_;
-    mutable std::mutex mutex_;   // guards the members below
+    std::shared_ptr<const QXFileInfoCache> earlier_;   // until the loader has finished
+    mutable std::mutex mutex_;                         // guards the members below
     std::condition_variable changed_;
-    std::vector<std::unique_ptr<const QXMediaFileInfo>> infos_;
+    std::vector<Info> infos_;
     std::list<const Observer *> observers_;
     bool quit_ = false;
     KL::thread loader_{"file information", KL::thread::Abortable};

@@ -108,6 +108,20 @@ TEST_F(RenameList, EstimatesSizesAndRenamesFiles)
         at("a/x").ToUTF8());
 }
 
+TEST_F(RenameList, ShowsTheNamesFromTagsThatWereEditedMeanwhile)
+{
+    ConversionSetup setup(sourcesFromLocations(
+        {makeSong("1.flac", "TITLE=Kept").c_str(), makeSong("2.flac", "TITLE=Old").c_str()}));
+    setup.output().fileNaming = ZKTFileNaming::exampleNamingGen(L"[title]");
+    for (const char *title : {"Old", "New"}) {
+        home.Run(std::string("metaflac --remove-tag=TITLE --set-tag=TITLE=") + title + " 2.flac");
+        setup.refreshInfos();
+        const RenameListModel list(setup);
+        const auto name = [&](int row) { return list.index(row, RenameListModel::Destination).data(); };
+        EXPECT_TRUE(waitUntil([&] { return name(0) == "Kept" && name(1) == title; })) << title;
+    }
+}
+
 TEST_F(RenameList, EstimatesIncludePicturesAndCopies)
 {
     const XStr song = makeSong("x.flac");

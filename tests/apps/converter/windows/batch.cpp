@@ -3,6 +3,7 @@
 #include "apps/converter/windows/batch/file_table.h"
 #include "apps/converter/windows/batch/filters_dialog.h"
 #include "apps/converter/windows/batch/permissions_panel.h"
+#include "apps/converter/windows/conversion/file_list_dialog.h"
 #include "apps/converter/windows/conversion/join_order_dialog.h"
 #include "apps/converter/windows/conversion/pre_convert_dialog.h"
 #include "converter_test.h"
@@ -143,6 +144,26 @@ TEST_F(BatchConverterWindow, ListsAndJoinsADroppedFolder)
     ASSERT_TRUE(waitForText("Converted 1 file"));
     home.Run("sox out/3.flac joined.raw && sox Music/Album/3.wav Music/Album/1.wav expected.raw && cmp "
              "joined.raw expected.raw");
+}
+
+TEST_F(BatchConverterWindow, KeepsTypedNamesWhileItsSelectionIsChanged)
+{
+    for (const char *name : {"1", "2", "3"})
+        makeSong("Music/Album/" + std::string(name) + ".flac");
+    setDefaultFormat(L"Wave");
+    ASSERT_TRUE(dropOn(host, {at("Music/Album/").c_str()}));
+    waitForPanel<ZKTBatchConvertDialog>();
+    press("convert");
+    waitForPanel<ZKTPreConvertDialog>();
+    press("listFiles");
+    waitForPanel<ZKTFileListDialog>();
+    modelOf("files").setData(modelOf("files").index(1, RenameListModel::Destination), "Encore");
+    press("accept");
+    press("cancel");
+    waitForPanel<ZKTBatchConvertDialog>();
+    toggle("files", waitForItem(modelOf("files"), "1.flac", FileListModel::NameColumn));
+    convertAndReturn("Converted 2 files");
+    EXPECT_EQ(filesIn("out"), "3.wav\nEncore.wav\n");
 }
 
 TEST_F(BatchConverterWindow, SaysThatTheFiltersLeaveOutAllFiles)

@@ -26,15 +26,21 @@ ConversionSetup::ConversionSetup(std::vector<QXConvertSource> sources, const XSt
     : config(batchProfile), batchProfile_(batchProfile), repeatedRun_(std::move(repeatedRun))
 {
     sortAsInRun(sources, repeatedRun_);
-    XStrList files;
     entries.reserve(sources.size());
     for (QXConvertSource &source : sources) {
-        files.Add(source.urlPerceived());
         const XStr *const typed = std::any_cast<XStr>(&source.userData);   // for a run that is repeated
         entries.push_back(
             {.source2 = source, .destinationUser = typed ? std::optional(*typed) : std::nullopt});
     }
-    infoCache_ = makeDestroyedInBackground<QXFileInfoCache>(std::move(files));
+    refreshInfos();
+}
+
+void ConversionSetup::refreshInfos()
+{
+    XStrList files;
+    for (const ZKTPreConvertEntry &entry : entries)
+        files.Add(entry.source2.urlPerceived());
+    infoCache_ = makeDestroyedInBackground<QXFileInfoCache>(std::move(files), infoCache_);
 }
 
 XStrList ConversionSetup::inputExtensions() const
@@ -56,6 +62,24 @@ void ConversionSetup::clearTypedDestinations()
 {
     for (ZKTPreConvertEntry &entry : entries)
         entry.destinationUser.reset();
+}
+
+TypedNames ConversionSetup::typedNames() const
+{
+    TypedNames names{config.activeProfile()->output.fileNaming};
+    for (const ZKTPreConvertEntry &entry : entries)
+        if (entry.destinationUser)
+            names.bySource[entry.source2.urlPerceived()] = *entry.destinationUser;
+    return names;
+}
+
+void ConversionSetup::restoreTypedNames(const TypedNames &names)
+{
+    if (!(names.naming == output().fileNaming))
+        return;
+    for (ZKTPreConvertEntry &entry : entries)
+        if (const auto name = names.bySource.find(entry.source2.urlPerceived()); name != names.bySource.end())
+            entry.destinationUser = name->second;
 }
 
 std::vector<SourceToConvert> ConversionSetup::checkedSources() const

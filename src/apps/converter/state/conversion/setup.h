@@ -11,6 +11,12 @@ struct ZKTPreConvertEntry {
     std::optional<XStr> destinationUser = {};   // typed by the user; replaces the path from the naming
 };
 
+// Names that the user typed for the outputs of some sources.
+struct TypedNames {
+    ZKTFileNaming naming;   // for which they were typed
+    std::map<XStr, XStr> bySource = {};
+};
+
 // The settings of a conversion that has not started yet: its sources, the data that was read from them, and
 // the profiles that the user can choose from.
 class ConversionSetup
@@ -34,6 +40,9 @@ public:
     bool repeatsRun() const { return !repeatedRun_.empty(); }
     void reloadConfig() { config = ZKTConfig(batchProfile_); }
     void clearTypedDestinations();
+    TypedNames typedNames() const;
+    void restoreTypedNames(const TypedNames &names);   // does nothing if the naming is another one
+    void refreshInfos();                               // reads the files again whose tags have changed since
     // Includes the sources of the repeated run that are not converted again.
     std::vector<SourceToConvert> checkedSources() const;
 

@@ -3,6 +3,7 @@
 #include "apps/converter/state/batch/folder_files_model.h"
 #include "apps/converter/state/batch/folder_tree_model.h"
 #include "apps/converter/state/batch/gathering.h"
+#include "apps/converter/state/conversion/setup.h"
 #include "ui/toolkit/panel.h"
 
 class BatchProfileBox;
@@ -52,6 +53,8 @@ public:
     bool panelAcceptsDrop(const XStrList &locations) const override;
     void panelDrop(const XStrList &locations) override;
     void onConversionStarted() { session_.onConversionStarted(); }
+
+    TypedNames typedNames;   // for a conversion that the user has left to change the selection
 
 private:
     enum class Purpose { List, Convert, Join };

@@ -44,10 +44,12 @@ void QXConvertContext::preConvertFrom(std::vector<QXConvertSource> sources, ZKTP
                                       PanelPtr invoker, std::vector<QXFinishedSource> repeatedRun,
                                       const XStrList &notes, const XStr &batchProfile)
 {
-    const auto *const batch = ZKTBatchConvertDialog::rootOf(host);
+    auto *const batch = ZKTBatchConvertDialog::rootOf(host);
     auto setup = std::make_unique<ConversionSetup>(
         std::move(sources), batch ? batch->profileName() : batchProfile, std::move(repeatedRun));
     setup->notes = notes;
+    if (batch)
+        setup->restoreTypedNames(std::exchange(batch->typedNames, {}));
     host->setCurrentPanel(std::make_shared<ZKTPreConvertDialog>(std::move(setup), std::move(invoker)));
 }
 

@@ -1,5 +1,6 @@
 #include "apps/converter/windows/conversion/pre_convert_dialog.h"
 
+#include "apps/converter/windows/batch/batch_window.h"
 #include "apps/converter/windows/commands.h"
 #include "apps/converter/windows/conversion/context.h"
 #include "apps/converter/windows/conversion/file_list_dialog.h"
@@ -75,6 +76,7 @@ QLayout *ZKTPreConvertDialog::makeHeading()
     listFiles_ = pushButton("listFiles", {}, "music-note-list");
     listFiles_->setToolTip("List & Rename Files");
     connect(listFiles_, &QPushButton::clicked, this, [this] {
+        setup_->refreshInfos();
         host()->setCurrentPanel(std::make_shared<ZKTFileListDialog>(*setup_, shared_from_this()));
     });
 
@@ -423,6 +425,8 @@ void ZKTPreConvertDialog::panelWillClose()
 
 void ZKTPreConvertDialog::panelCancel()
 {
+    if (auto *const batch = ZKTBatchConvertDialog::rootOf(host()))
+        batch->typedNames = setup_->typedNames();
     if (invoker_)
         host()->panelBacktraceTo(invoker_);
     else
