@@ -187,8 +187,11 @@ std::optional<XStr> ZKTFileNaming::subPathForSource(const XStr &source, const QX
         if (!direct.IsEmpty() && path.IsEmpty() && !rest.starts_with(L'/') && HasOnlyEmptyFolders(text) &&
             variables.GetValue(L"artist").IsEmpty())
             text = FoldersForUntagged(pattern, variables) + GetFileName(text);
-        if (!EndsWithFolder(rest) && makeSafe(GetFileName(text)) == L"_")
-            text = text.Left(text.ReverseFindChar(L'/')) + L"_";   // or the last folder would become the name
+        // The file may have only tags for its folders. The last of them must not become its name.
+        if (!EndsWithFolder(rest) && makeSafe(GetFileName(text)) == L"_") {
+            const XStr name = variables.GetValue(L"origfilename");
+            text = text.Left(text.ReverseFindChar(L'/')) + (name.IsEmpty() ? XStr(L"_") : name);
+        }
         path += makeSafe(text).Mid(begun.Length() + 1);
     } else if (path.EndsWith(L"/") && pattern.EndsWith(L"[origfilename]", true)) {
         path += L"_";   // the source is named ".wav", for example

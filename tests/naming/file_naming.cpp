@@ -277,11 +277,15 @@ TEST_F(FileNaming, ReplacesAnEmptyName)
         naming.characterReplacement = L"?*";   // deletes question marks
         return naming.fullPathForSource(L"/m/x.flac", &untitled, L".mp3");
     };
-    EXPECT_EQ(path(L"[artist]/[album]/[isrc]"), L"/srv/Art/Alb/_.mp3");
-    EXPECT_EQ(path(L"[artist]/[genre]/[isrc]"), L"/srv/Art/_.mp3");
-    EXPECT_EQ(path(L"[artist]/???"), L"/srv/Art/_.mp3");
-    EXPECT_EQ(path(L"[origpath]/[origfilename]/[artist]/[isrc]"), L"/srv/m/x/Art/_.mp3");
+    EXPECT_EQ(path(L"[artist]/[album]/[isrc]"), L"/srv/Art/Alb/x.mp3");
+    EXPECT_EQ(path(L"[artist]/[genre]/[isrc]"), L"/srv/Art/x.mp3");
+    EXPECT_EQ(path(L"[artist]/???"), L"/srv/Art/x.mp3");
+    EXPECT_EQ(path(L"[origpath]/[origfilename]/[artist]/[isrc]"), L"/srv/m/x/Art/x.mp3");
     EXPECT_EQ(path(L"[artist]/[album]/"), L"/srv/Art/Alb.mp3");
+    const QXMediaFileInfo track = Song({{L"artist", L"Art"}, {L"track", L"5"}, {L"title", L"Sea"}});
+    EXPECT_EQ(Below(L"/srv", L"[artist]/[isrc]").fullPathForSource({}, &track, L".mp3"),
+              L"/srv/Art/5 Sea.mp3")
+        << "of a disc";
     for (ZKTFileNaming naming : {ZKTFileNaming(), ZKTFileNaming::namingSameFolder()})
         EXPECT_EQ(naming.fullPathForSource(L"/m/a/.wav", nullptr, L".mp3"), L"/m/a/_.mp3");
 }
