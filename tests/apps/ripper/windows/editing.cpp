@@ -495,20 +495,22 @@ TEST_F(Editing, AsksBeforeTypedTitlesAreReplacedByOthers)
         const char *name;
         std::function<void()> edit, replace;
         QString title;   // afterwards
+        bool repeatsLookup = false;
     } cases[] = {
-        {"refresh", paste, [this] { click(view, "refresh"); }, "Song 2"},
-        {"retrieve", type, [this] { retrieveFrom("MusicBrainz", view); }, "Song 2"},
+        {"refresh", paste, [this] { click(view, "refresh"); }, "Song 2", true},
+        {"retrieve", type, [this] { retrieveFrom("MusicBrainz", view); }, "Song 2", true},
         {"clear", paste, [this] { view->onClearMetadata(); }, "Track 2"},
         {"detected", detect, [this] { view->onClearMetadata(); }, "Track 2"},
         {"search", type, search, "Song 2"},
     };
-    for (const auto &[name, edit, replace, title] : cases) {
+    for (const auto &[name, edit, replace, title, repeatsLookup] : cases) {
         SCOPED_TRACE(name);
         const auto isReplaced = [&] { return isDiscReady() && cell(1, TrackColumn::Title) == title; };
-        // Without typed titles, these words can only be for a search.
         typeInto(find(view, "Artist"), "Ferries\r");
         typeInto(find(view, "Album"), "Salt\r");
         replace();
+        if (repeatsLookup)   // otherwise, these words may be for a search
+            click(waitForSheet(), "accept");
         EXPECT_FALSE(QApplication::activeModalWidget());
         EXPECT_TRUE(waitUntil(isReplaced));
         edit();

@@ -57,30 +57,27 @@ static bool hasTypedText(const NTag &tag)
     });
 }
 
-static void markChangedTexts(const NTag &before, NTag &tag, const TrackTags &edited)
+static void markChangedTexts(const NTag &before, NTag &tag)
 {
     for (size_t i = 0, count = tag.Tags.size(); i < count; ++i) {
         const XStr name = tag.Tags[i].Name, text = tag.Tags[i].Value;
         if (name.StartsWith(L"_") || IsKeptByLookups(name) || text == before.GetValue(name))
             continue;
-        const auto isSame = [&](const NTag &other) { return other.GetValue(name) == text; };
-        const bool mayBeForSearch = IsOneOfNoCase(name, {L"Artist", L"Album", L"Album Artist"}) &&
-                                    std::ranges::all_of(edited, isSame);
-        tag.SetValue(TypedTextMark(name), mayBeForSearch ? XStr() : text);
+        tag.SetValue(TypedTextMark(name), text);
     }
 }
 
 void markTypedTexts(const TrackTags &before, TrackTags &edited)
 {
     for (size_t track = 0; track < edited.size(); ++track)
-        markChangedTexts(before[track], edited[track], edited);
+        markChangedTexts(before[track], edited[track]);
 }
 
 void followTypedTexts(const TrackTags &before, TrackTags &edited)
 {
     for (size_t track = 0; track < edited.size(); ++track)
         if (hasTypedText(before[track]))
-            markChangedTexts(before[track], edited[track], edited);
+            markChangedTexts(before[track], edited[track]);
 }
 
 bool wouldLoseEdits(const DiscMetadata &disc, const TrackTags &next)
@@ -91,6 +88,13 @@ bool wouldLoseEdits(const DiscMetadata &disc, const TrackTags &next)
     const auto isOfChosenRelease = [](const NTag &tag) { return tag.Contains(EditedMark(L"Release")); };
     if (next.empty() && std::ranges::any_of(disc.Tracks, isOfChosenRelease))
         return true;
+    // The artist and the album may have been typed to find the disc, unless it is known and looked up again.
+    const auto mayBeForSearch = [&](const XStr &name, const XStr &text) {
+        return (disc.Source == L"User" || !next.empty()) &&
+               IsOneOfNoCase(name, {L"Artist", L"Album", L"Album Artist"}) &&
+               std::ranges::all_of(disc.Tracks,
+                                   [&](const NTag &other) { return other.GetValue(name) == text; });
+    };
     const auto isLost = [&](size_t track, const STInternalTag &element) {
         const XStr &name = element.Name, &text = element.Value;
         // No service has ratings, and a lookup keeps them.
@@ -101,8 +105,9 @@ bool wouldLoseEdits(const DiscMetadata &disc, const TrackTags &next)
             disc.Source == L"User" &&
             (name.Equals(L"Title", true) ||
              (disappears && IsOneOfNoCase(name, {L"Album", L"Artist", L"Album Artist", L"Year"})));
-        return (isTypedText(disc.Tracks[track], name, text) || isRating || isOfUnknownDisc) &&
-               !IsDefaultTitle(text) && (next.empty() || !next[track].GetValue(name).Equals(text, true));
+        const bool isTyped = isTypedText(disc.Tracks[track], name, text) && !mayBeForSearch(name, text);
+        return (isTyped || isRating || isOfUnknownDisc) && !IsDefaultTitle(text) &&
+               (next.empty() || !next[track].GetValue(name).Equals(text, true));
     };
     for (size_t track = 0; track < disc.Tracks.size(); ++track)
         for (const STInternalTag &element : disc.Tracks[track].Tags)

@@ -8,9 +8,7 @@ void applyTagChanges(const NTag &before, const NTag &after, NTag &target);
 // The same for the tags and the track numbers of a disc.
 void applyDiscChanges(const DiscMetadata &before, const DiscMetadata &after, DiscMetadata &target);
 
-// Call this after the user has typed or pasted texts. The tags then tell them from those of a lookup. An
-// artist or album that all tracks share doesn't count: it is quickly typed again, and may only have been
-// meant for a search.
+// Call this after the user has typed or pasted texts. The tags then tell them from those of a lookup.
 void markTypedTexts(const TrackTags &before, TrackTags &edited);
 bool isTypedText(const NTag &tag, const XStr &field, const XStr &text);
 // Call this after a command has changed texts, such as "Swap Artist and Title". Typed ones stay typed ones.
