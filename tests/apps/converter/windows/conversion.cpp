@@ -173,11 +173,15 @@ TEST_F(ConverterWindow, ConvertsTheSongsOfADroppedPlaylist)
     }
     host = ZKTAppDelegate::newLauncher();
     drop({song.c_str(), at("lists/a.m3u").c_str()});
+    EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "2 files");
+    home.Run("mv lists/a.m3u lists/c.pls in");
+    host = ZKTAppDelegate::newLauncher();
+    drop({at("in/2.flac").c_str(), at("in/c.pls").c_str()});
     EXPECT_EQ(find<QPushButton>(host, "listFiles")->text(), "1 file") << "the playlist of an album";
 
     home.Run("rm in/2.flac");
     host = ZKTAppDelegate::newLauncher();
-    drop({at("lists/a.m3u").c_str()});
+    drop({at("in/a.m3u").c_str()});
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("in/2.flac: No such file"));
     answer("OK");
 }

@@ -140,18 +140,26 @@ XStrList withoutAccompanyingFiles(const XStrList &locations)
 XStrList withSongsOfPlaylists(const XStrList &locations)
 {
     const QXMediaFormatFilter formats;
-    if (std::ranges::any_of(locations, [&](const XStr &location) { return formats.isMediaFile(location); }))
-        return locations;
+    std::set<XStr> chosen, albums;
+    for (const XStr &location : locations)
+        if (formats.isMediaFile(location)) {
+            chosen.insert(location);
+            albums.insert(GetParentFolder(location));
+        }
     XStrList songs;
     for (const XStr &location : locations) {
-        const bool isPlaylist = IsOneOfNoCase(GetFileExtension(location), {L".m3u", L".m3u8", L".pls"});
+        const bool isPlaylist = IsOneOfNoCase(GetFileExtension(location), {L".m3u", L".m3u8", L".pls"}) &&
+                                !albums.contains(GetParentFolder(location));
         const XStrList listed = isPlaylist ? ReadPlaylistFile(location) : XStrList();
         if (listed.IsEmpty())
             songs.Add(location);
-        for (const XStr &song : listed)
-            songs.Add(song.StartsWith(L"file://", true)
-                          ? locationFromUrl(QUrl::fromEncoded(PathToOS(song).c_str()))
-                          : song);
+        for (const XStr &entry : listed) {
+            const XStr song = entry.StartsWith(L"file://", true)
+                                  ? locationFromUrl(QUrl::fromEncoded(PathToOS(entry).c_str()))
+                                  : entry;
+            if (chosen.insert(song).second)
+                songs.Add(song);
+        }
     }
     return songs;
 }

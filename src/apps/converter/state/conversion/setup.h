@@ -55,6 +55,6 @@ private:
 // Leaves out files that usually accompany the audio files of an album, such as pictures and logs. If there
 // are no audio files, all locations are kept.
 XStrList withoutAccompanyingFiles(const XStrList &locations);
-// Replaces playlists by what they list, unless there are audio files, which they then accompany. Reads files.
+// Replaces playlists by what they list, except those beside songs: they accompany their album. Reads files.
 XStrList withSongsOfPlaylists(const XStrList &locations);
 std::vector<QXConvertSource> sourcesFromLocations(const XStrList &locations);
