@@ -127,7 +127,7 @@ XStr ExpandNamingPath(std::wstring_view pattern, const NTag &variables)
     constexpr std::wstring_view separators = L" -\u2013\u2014_.,;:+&~|\u00B7\u2022()[]{}";
     const XStrList typed(pattern, L"/"), untagged(ExpandNamingPattern(pattern, {}, {}, true), L"/");
     XStrList names(ExpandNamingPattern(pattern, variables, {}, true), L"/");
-    for (size_t i = 0; i + 1 < names.Count(); ++i)
+    for (size_t i = 0; i < names.Count(); ++i)
         if (names[i].Text().find_first_not_of(separators) == std::wstring::npos && untagged.Find(names[i]) &&
             !typed.Find(names[i]))
             names[i] = L"";

@@ -11,7 +11,7 @@
 // valid in file names.
 XStr ExpandNamingPattern(std::wstring_view pattern, const NTag &variables, const XStrList &extraNames = {},
                          bool isPath = false);
-// Returns the path of a file. Folders of which only separators remain are left out: "()" of "([year])".
+// Returns the path of a file. Names of which only separators remain are left out: "()" of "([year])".
 XStr ExpandNamingPath(std::wstring_view pattern, const NTag &variables);
 
 // The steps of ExpandNamingPattern, for other kinds of expansion. Their results are escaped

@@ -280,6 +280,7 @@ TEST_F(FileNaming, ReplacesAnEmptyName)
     EXPECT_EQ(path(L"[artist]/[album]/[isrc]"), L"/srv/Art/Alb/x.mp3");
     EXPECT_EQ(path(L"[artist]/[genre]/[isrc]"), L"/srv/Art/x.mp3");
     EXPECT_EQ(path(L"[artist]/???"), L"/srv/Art/x.mp3");
+    EXPECT_EQ(path(L"[artist]/[genre] - ([isrc])"), L"/srv/Art/x.mp3");
     EXPECT_EQ(path(L"[origpath]/[origfilename]/[artist]/[isrc]"), L"/srv/m/x/Art/x.mp3");
     EXPECT_EQ(path(L"[artist]/[album]/"), L"/srv/Art/Alb.mp3");
     const QXMediaFileInfo track = Song({{L"artist", L"Art"}, {L"track", L"5"}, {L"title", L"Sea"}});
