@@ -102,12 +102,15 @@ XStr FindAlbumPicture(const XStr &folder)
     const XStr usual = FindAlbumPicture(folder, L"Folder.jpg");
     if (FileExists(usual))
         return usual;
+    // Above "CD 1 - Artist" can also be a collection of albums, with a photo.
+    const std::wstring name = GetFileName(RemoveTrailingSlashes(folder)).Text();
+    const bool mayBeCollection = name.find_last_not_of(L"0123456789") + 1 == name.size();
     XStr onlyPicture;   // the back of a disc, if its album has a cover
     for (const XStr &place : {folder, GetAlbumFolderOfDisc(folder)}) {
         const std::vector<XStr> pictures = place.IsEmpty() ? std::vector<XStr>() : ListAlbumPictures(place);
         if (!pictures.empty() && IsAlbumPictureName(GetFileName(pictures[0])))
             return pictures[0];
-        if (!pictures.empty() && onlyPicture.IsEmpty())
+        if (!pictures.empty() && onlyPicture.IsEmpty() && (place == folder || !mayBeCollection))
             onlyPicture = pictures[0];
     }
     return onlyPicture.IsEmpty() ? usual : onlyPicture;

@@ -1,5 +1,6 @@
 #include "core/files/disc_folders.h"
 
+#include "core/files/files.h"
 #include "core/files/paths.h"
 #include "support/environment.h"
 #include "support/print_text.h"
@@ -11,6 +12,16 @@ TEST(DiscFolders, AreToldFromAlbums)
         EXPECT_EQ(GetAlbumFolderOfDisc(XStr(L"/Music/Box/") + disc), L"/Music/Box/") << PathToOS(disc);
     for (const wchar_t *album : {L"CD", L"Live 2", L"CD 2000 Hits", L"Discovery 2", L"2"})
         EXPECT_EQ(GetAlbumFolderOfDisc(XStr(L"/Music/Box/") + album), L"") << PathToOS(album);
+}
+
+TEST(DiscFolders, GetTheCoverOfTheirAlbumButNoPhotoOfACollection)
+{
+    const ScratchFolder music;
+    music.Run("mkdir -p Box/CD1 'Box/CD 2 - Live'; touch Box/IMG_2041.jpg");
+    EXPECT_TRUE(FileExists(FindAlbumPicture(PathFromOS(music / "Box/CD1/"))));
+    EXPECT_FALSE(FileExists(FindAlbumPicture(PathFromOS(music / "Box/CD 2 - Live/"))));
+    music.Run("mv Box/IMG_2041.jpg Box/cover.jpg");
+    EXPECT_TRUE(FileExists(FindAlbumPicture(PathFromOS(music / "Box/CD 2 - Live/"))));
 }
 
 TEST(DiscFolders, TellTheCoverOfAnAlbumFromAPhotoAmongDownloads)
