@@ -146,9 +146,9 @@ TEST_F(BatchConverterWindow, ListsAndJoinsADroppedFolder)
              "joined.raw expected.raw");
 }
 
-TEST_F(BatchConverterWindow, KeepsTypedNamesWhileItsSelectionIsChanged)
+TEST_F(BatchConverterWindow, KeepsTheChoicesForFilesWhileItsSelectionIsChanged)
 {
-    for (const char *name : {"1", "2", "3"})
+    for (const char *name : {"1", "2", "3", "4"})
         makeSong("Music/Album/" + std::string(name) + ".flac");
     setDefaultFormat(L"Wave");
     ASSERT_TRUE(dropOn(host, {at("Music/Album/").c_str()}));
@@ -158,6 +158,7 @@ TEST_F(BatchConverterWindow, KeepsTypedNamesWhileItsSelectionIsChanged)
     press("listFiles");
     waitForPanel<ZKTFileListDialog>();
     modelOf("files").setData(modelOf("files").index(1, RenameListModel::Destination), "Encore");
+    toggle("files", modelOf("files").index(3, 0));
     press("accept");
     press("cancel");
     waitForPanel<ZKTBatchConvertDialog>();

@@ -64,22 +64,28 @@ void ConversionSetup::clearTypedDestinations()
         entry.destinationUser.reset();
 }
 
-TypedNames ConversionSetup::typedNames() const
+FileChoices ConversionSetup::fileChoices() const
 {
-    TypedNames names{config.activeProfile()->output.fileNaming};
-    for (const ZKTPreConvertEntry &entry : entries)
+    FileChoices choices{config.activeProfile()->output.fileNaming};
+    for (const ZKTPreConvertEntry &entry : entries) {
+        if (!entry.checked)
+            choices.unchecked.insert(entry.source2.urlPerceived());
         if (entry.destinationUser)
-            names.bySource[entry.source2.urlPerceived()] = *entry.destinationUser;
-    return names;
+            choices.typedNames[entry.source2.urlPerceived()] = *entry.destinationUser;
+    }
+    return choices;
 }
 
-void ConversionSetup::restoreTypedNames(const TypedNames &names)
+void ConversionSetup::restoreChoices(const FileChoices &choices)
 {
-    if (!(names.naming == output().fileNaming))
-        return;
-    for (ZKTPreConvertEntry &entry : entries)
-        if (const auto name = names.bySource.find(entry.source2.urlPerceived()); name != names.bySource.end())
+    const bool hasSameNaming = choices.naming == output().fileNaming;
+    for (ZKTPreConvertEntry &entry : entries) {
+        const XStr &source = entry.source2.urlPerceived();
+        entry.checked = entry.checked && !choices.unchecked.contains(source);
+        if (const auto name = choices.typedNames.find(source);
+            hasSameNaming && name != choices.typedNames.end())
             entry.destinationUser = name->second;
+    }
 }
 
 std::vector<SourceToConvert> ConversionSetup::checkedSources() const
@@ -148,9 +154,12 @@ XStrList withSongsOfPlaylists(const XStrList &locations)
         }
     XStrList songs;
     for (const XStr &location : locations) {
-        const bool isPlaylist = IsOneOfNoCase(GetFileExtension(location), {L".m3u", L".m3u8", L".pls"}) &&
-                                !albums.contains(GetParentFolder(location));
-        const XStrList listed = isPlaylist ? ReadPlaylistFile(location) : XStrList();
+        const bool isPlaylist = IsOneOfNoCase(GetFileExtension(location), {L".m3u", L".m3u8", L".pls"});
+        const XStr folder = GetParentFolder(location);
+        XStrList listed = isPlaylist ? ReadPlaylistFile(location) : XStrList();
+        if (albums.contains(folder) &&
+            std::ranges::any_of(listed, [&](const XStr &song) { return GetParentFolder(song) == folder; }))
+            listed.Clear();
         if (listed.IsEmpty())
             songs.Add(location);
         for (const XStr &entry : listed) {

@@ -11,10 +11,11 @@ struct ZKTPreConvertEntry {
     std::optional<XStr> destinationUser = {};   // typed by the user; replaces the path from the naming
 };
 
-// Names that the user typed for the outputs of some sources.
-struct TypedNames {
-    ZKTFileNaming naming;   // for which they were typed
-    std::map<XStr, XStr> bySource = {};
+// What the user has chosen for single files.
+struct FileChoices {
+    ZKTFileNaming naming;                   // for which the names were typed
+    std::map<XStr, XStr> typedNames = {};   // by the source
+    std::set<XStr> unchecked = {};
 };
 
 // The settings of a conversion that has not started yet: its sources, the data that was read from them, and
@@ -40,8 +41,8 @@ public:
     bool repeatsRun() const { return !repeatedRun_.empty(); }
     void reloadConfig() { config = ZKTConfig(batchProfile_); }
     void clearTypedDestinations();
-    TypedNames typedNames() const;
-    void restoreTypedNames(const TypedNames &names);   // does nothing if the naming is another one
+    FileChoices fileChoices() const;
+    void restoreChoices(const FileChoices &choices);   // without the names if the naming is another one
     void refreshInfos();                               // reads the files again whose tags have changed since
     // Includes the sources of the repeated run that are not converted again.
     std::vector<SourceToConvert> checkedSources() const;
@@ -55,6 +56,7 @@ private:
 // Leaves out files that usually accompany the audio files of an album, such as pictures and logs. If there
 // are no audio files, all locations are kept.
 XStrList withoutAccompanyingFiles(const XStrList &locations);
-// Replaces playlists by what they list, except those beside songs: they accompany their album. Reads files.
+// Replaces playlists by what they list. That of an album stays if songs beside it are given, too: it only
+// accompanies them. Reads files.
 XStrList withSongsOfPlaylists(const XStrList &locations);
 std::vector<QXConvertSource> sourcesFromLocations(const XStrList &locations);

@@ -54,7 +54,7 @@ public:
     void panelDrop(const XStrList &locations) override;
     void onConversionStarted() { session_.onConversionStarted(); }
 
-    TypedNames typedNames;   // for a conversion that the user has left to change the selection
+    FileChoices fileChoices;   // for a conversion that the user has left to change the selection
 
 private:
     enum class Purpose { List, Convert, Join };

@@ -49,7 +49,7 @@ void QXConvertContext::preConvertFrom(std::vector<QXConvertSource> sources, ZKTP
         std::move(sources), batch ? batch->profileName() : batchProfile, std::move(repeatedRun));
     setup->notes = notes;
     if (batch)
-        setup->restoreTypedNames(std::exchange(batch->typedNames, {}));
+        setup->restoreChoices(std::exchange(batch->fileChoices, {}));
     host->setCurrentPanel(std::make_shared<ZKTPreConvertDialog>(std::move(setup), std::move(invoker)));
 }
 

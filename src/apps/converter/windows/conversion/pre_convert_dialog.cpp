@@ -426,7 +426,7 @@ void ZKTPreConvertDialog::panelWillClose()
 void ZKTPreConvertDialog::panelCancel()
 {
     if (auto *const batch = ZKTBatchConvertDialog::rootOf(host()))
-        batch->typedNames = setup_->typedNames();
+        batch->fileChoices = setup_->fileChoices();
     if (invoker_)
         host()->panelBacktraceTo(invoker_);
     else
