@@ -429,6 +429,52 @@ TEST_F(ConverterWindow, AsksBeforeAnEarlierChoiceChangesTheOriginals)
     cancel("[titel] becomes a tag of your own. Did you mean [title]?");
 }
 
+// The root folder is the user's music folder at first, and later that of the last run.
+TEST_F(ConverterWindow, AsksBeforeItArrangesSongsOnAnotherDisk)
+{
+    const LoopDisk disk;
+    home.Run("mkdir card");
+    if (!disk.Mount(home / "card"))
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    const XStr onCard = makeSong("card/in/1.flac", "ARTIST=Mia TITLE=One"),
+               onComputer = makeSong("in/2.flac", "ARTIST=Mia TITLE=Two");
+    const auto arrange = [&](const XStr &song, const char *root) {
+        ZKTConfig config;
+        XListElementValue options(L"-naming=\"[artist]/[title]\"");
+        options.Add(L"root", at(root));
+        config.profileNamed(L"[Arrange Audio]")->output.encoderArgsV2.strArgs = options.ToCommandLine();
+        ASSERT_TRUE(config.saveAll());
+        setDefaultFormat(L"Wave");
+        host = ZKTPanelHostBase::findLauncher();
+        drop({song.c_str()});
+        chooseItem(host, "encoder", "[Arrange Audio]");
+        press("convert");
+    };
+    for (const auto &[song, root] : {std::pair(onCard, "Music"), {onComputer, "card/Music"}}) {
+        arrange(song, root);
+        EXPECT_THAT(textsOf(waitForSheet()).toStdString(),
+                    HasSubstr("The root folder is on another disk:\n" + home / root));
+        checkLooks(waitForSheet(), "converter-arranges-on-other-disk");
+        answer("Cancel");
+        press("cancel");
+        waitForPanel<ZKTStartupDialog>();
+    }
+    EXPECT_EQ(filesIn("card/in") + filesIn("in"), "1.flac\n2.flac\n");
+
+    // On the same disk, there is no question.
+    for (const auto &[song, root] : {std::pair(onComputer, "Music"), {onCard, "card"}}) {
+        arrange(song, root);
+        ASSERT_TRUE(waitForText("Processed 1 file"));
+        press("finish");
+        ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    }
+    arrange(at("Music/Mia/Two.flac"), "card/Music");
+    answer("Move Files");
+    ASSERT_TRUE(waitForText("Processed 1 file"));
+    EXPECT_EQ(filesIn("card/Music"), "Mia/Two.flac\n");
+    home.Run("umount card");
+}
+
 TEST_F(ConverterWindow, AsksBeforeItAddsSongsToTheLastPlaylist)
 {
     const XStr options = L"-filename=Bus -type=m3u8";

@@ -2,9 +2,12 @@
 
 #include "core/files/paths.h"
 #include "core/text/options.h"
+#include "core/threads/abort.h"
 #include "engine/module_lookup.h"
 #include "engine/properties.h"
+#include "naming/chosen_folder.h"
 #include "naming/vocabulary.h"
+#include "platform/volumes.h"
 #include "tags/common_names.h"
 #include "tasks/filename_pattern.h"
 #include "ui/models/text.h"
@@ -40,8 +43,9 @@ static const struct {
     XStrList (*rules)(const XStr &options);
     bool readsNames = false;
     bool hidesRules = false;
+    bool movesFiles = false;
 } Tasks[] = {
-    {L"[Arrange Audio]", "[Arrange Audio] will move %1.", "Move Files", arrangementRules},
+    {L"[Arrange Audio]", "[Arrange Audio] will move %1.", "Move Files", arrangementRules, false, false, true},
     {L"[ID Tag Update]", "[ID Tag Update] will change the tags of %1.", "Change Tags", describeTagRules,
      false, true},
     {L"[Tag From Filename]", "[Tag From Filename] will change the tags of %1.", "Change Tags", filenameRules,
@@ -59,7 +63,7 @@ std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile, bool inAn
             if (encoder->name == task.encoder)
                 for (const XStr &rule : task.rules(output.encoderArgsV2.strArgs))
                     changes.push_back({task.statement, task.action, rule, output.encoderArgsV2.strArgs,
-                                       task.readsNames, task.hidesRules});
+                                       task.readsNames, task.hidesRules, task.movesFiles});
         if (encoder->ignoresEffects)
             continue;
         for (const ChainEffect &effect : output.dspEffects) {
@@ -76,6 +80,19 @@ std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile, bool inAn
         }
     }
     return changes;
+}
+
+XStr findRootOnOtherDisk(const std::set<XStr> &folders, const XStr &options)
+{
+    const XListElementValue chosen(options);
+    const XStr root = FindChosenFolder(chosen.Value(L"root"), chosen, L"rootbookmark");
+    const MountedVolumes volumes;
+    const std::string disk = volumes.FindPoint(PathToOS(root));
+    const bool isOther = !root.IsEmpty() && std::ranges::any_of(folders, [&](const XStr &folder) {
+        KL::checkAbort();
+        return volumes.FindPoint(PathToOS(folder)) != disk;
+    });
+    return isOther ? root : XStr();
 }
 
 DSPChain findNamedPlaylists(const ZKTProfile &profile)

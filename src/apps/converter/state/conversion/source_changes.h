@@ -4,6 +4,8 @@
 
 #include <QString>
 
+#include <set>
+
 // What changes, moves or deletes the original files: an effect, or one of the rules of a task.
 struct SourceChange {
     QString statement;         // "%1" stands for the files, such as "3 files"
@@ -12,6 +14,7 @@ struct SourceChange {
     XStr options = {};         // of the task
     bool readsNames = false;   // takes the tags from the names of the files
     bool isHidden = false;     // behind a tab of the task's page, where it is easily overlooked
+    bool movesFiles = false;   // below a root folder
 
     // Each rule counts by itself, whatever else was changed in the options.
     bool operator==(const SourceChange &other) const
@@ -22,6 +25,10 @@ struct SourceChange {
 
 // inAnyFolder: also those that the present output folder prevents.
 std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile, bool inAnyFolder = false);
+
+// Returns the root folder of the options if it is on another disk than one of these folders, or else an empty
+// path. Disks may take long to respond.
+XStr findRootOnOtherDisk(const std::set<XStr> &folders, const XStr &options);
 
 // Returns the effects that write a playlist with the same name in each conversion.
 DSPChain findNamedPlaylists(const ZKTProfile &profile);

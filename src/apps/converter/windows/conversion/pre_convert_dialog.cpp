@@ -256,7 +256,7 @@ void ZKTPreConvertDialog::convert()
     convert_->setFocus();   // completes pending text input
     const QXEncoderDesc *const encoder = setup_->output().encoderDesc();
     if (encoder && encoderPage_->validate() && areTagsSaved())
-        confirmSourceChange([this] { checkDestinations(); });
+        findOtherDisk();
 }
 
 // Otherwise, the songs would be converted without the tags that the user has just typed. If a tag editor is
@@ -294,21 +294,51 @@ bool ZKTPreConvertDialog::areTagsSaved()
     });
 }
 
+// Who has just chosen a task that moves files may not have looked at its root folder: the songs of a memory
+// card would leave it, or those of the computer would all go to the card that was arranged before.
+void ZKTPreConvertDialog::findOtherDisk()
+{
+    const auto confirm = [this](const XStr &root) {
+        confirmSourceChange(root == confirmedRoot_ ? XStr() : root, [this, root] {
+            confirmedRoot_ = root;
+            checkDestinations();
+        });
+    };
+    const std::vector<SourceChange> changes = findSourceChanges(*setup_->config.activeProfile());
+    const auto move = std::ranges::find_if(changes, &SourceChange::movesFiles);
+    if (move == changes.end())
+        return confirm({});
+    std::set<XStr> folders;
+    for (const ZKTPreConvertEntry &entry : setup_->entries)
+        if (entry.checked)
+            folders.insert(GetParentFolder(entry.source2.urlPerceived()));
+    slowDisk_.start();
+    destinationCheck_.start([=, this, options = move->options](const BackgroundTask::Post &post) {
+        const XStr root = findRootOnOtherDisk(folders, options);
+        post([=, this] {
+            resetConvertButton();
+            confirm(root);
+        });
+    });
+}
+
 // Otherwise, who once tagged or deleted a few files would do the same to a whole collection the next time.
 // This also holds for batch profiles, since the last one is preselected and keeps what was done with it. A
-// task that was just chosen needs no question, unless it has hidden rules from an earlier run, names fit its
-// pattern by chance and good tags are lost, or the pattern may have misspelt tags.
-void ZKTPreConvertDialog::confirmSourceChange(std::function<void()> confirmed)
+// task that was just chosen needs no question, unless it has hidden rules from an earlier run, songs leave
+// their disk, names fit its pattern by chance and good tags are lost, or the pattern may have misspelt tags.
+void ZKTPreConvertDialog::confirmSourceChange(const XStr &rootOnOtherDisk, std::function<void()> confirmed)
 {
     std::vector<SourceChange> changes = findSourceChanges(*setup_->config.activeProfile());
     QStringList details = {"These are your original files, not copies."};
+    if (!rootOnOtherDisk.IsEmpty())
+        details += "The root folder is on another disk:\n" + toQ(shortLine(rootOnOtherDisk, 80));
     XStrList keptRules;
     std::erase_if(changes, [&](const SourceChange &change) {
         const bool isKept = std::ranges::find(keptSourceChanges_, change) != keptSourceChanges_.end();
         if (!change.readsNames) {
             if (isKept && !change.rule.IsEmpty())
                 keptRules.Add(shortLine(change.rule, 80));
-            return !isKept;
+            return !isKept && (!change.movesFiles || rootOnOtherDisk.IsEmpty());
         }
         const TagsFromNames found = findTagsFromNames(*setup_, change.options);
         // If no name fits, nothing will change, and the log will say why.

@@ -49,7 +49,8 @@ private:
     void refreshFileCount();
     void convert();
     bool areTagsSaved();
-    void confirmSourceChange(std::function<void()> confirmed);
+    void findOtherDisk();
+    void confirmSourceChange(const XStr &rootOnOtherDisk, std::function<void()> confirmed);
     void checkDestinations();
     void resetConvertButton();
 
@@ -63,6 +64,7 @@ private:
     QPushButton *convert_ = nullptr;
     std::optional<ZKTFileNaming> naming_;           // the naming for which the user typed destinations
     std::vector<SourceChange> keptSourceChanges_;   // were not chosen here, but for an earlier conversion
+    XStr confirmedRoot_;                            // on another disk than the songs
     bool isWaitingForTags_ = false;                 // while a tag editor saves them
     BackgroundTask destinationCheck_;
     QTimer slowDisk_;   // runs out if the disk has to wake up during the check
