@@ -754,7 +754,9 @@ void ShownDisc::updateFileNames(ZKTMultiEncEntry output, const std::vector<QXMed
             const bool exists = path && FileExists(*path);
             if (path && !exists)
                 hasRemaining |= std::ranges::any_of(earlier[named.first], [&](const RippedFile &old) {
-                    return GetParentFolder(*path) == GetParentFolder(old.Path) && FileExists(old.Path);
+                    // A rip may just have given the file this name.
+                    return old.Path != *path && GetParentFolder(*path) == GetParentFolder(old.Path) &&
+                           FileExists(old.Path);
                 });
             return !exists;
         });
