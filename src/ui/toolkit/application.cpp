@@ -182,6 +182,19 @@ void processPendingEvents()
     }
 }
 
+// If the display server ends, Qt calls exit(). Background threads are still at work then, and the destructors
+// of static objects would wait for them.
+void endWithDisplayServer()
+{
+    static bool isRunning = false;
+    isRunning = true;
+    std::atexit([] {
+        if (isRunning)
+            _exit(EXIT_FAILURE);
+    });
+    QObject::connect(qApp, &QCoreApplication::aboutToQuit, qApp, [] { isRunning = false; });
+}
+
 int runEventLoop(const std::vector<std::string> &arguments,
                  const std::function<std::unique_ptr<ApplicationDelegate>()> &makeDelegate)
 {
@@ -204,6 +217,7 @@ int runEventLoop(const std::vector<std::string> &arguments,
     QObject::connect(
         qApp, &QGuiApplication::lastWindowClosed, qApp, [] { onWindowClosed(false); }, Qt::QueuedConnection);
     delegate->applicationDidFinishLaunching(arguments);
+    endWithDisplayServer();
     const int status = QApplication::exec();
     closeAllHosts();
     processPendingEvents();

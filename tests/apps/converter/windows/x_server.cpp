@@ -3,6 +3,28 @@
 
 using ConverterProgram = EmptyHomeTest;
 
+TEST_F(ConverterProgram, EndsWithTheXServer)
+{
+    makeSong("in/1.flac");
+    const std::string script = R"sh(
+        Xvfb -displayfd 3 3> display 2> /dev/null &
+        server=$!
+        until [ -s display ]; do sleep 0.1; done
+        export DISPLAY=:$(cat display)
+        "$1" in 2> /dev/null &
+        converter=$!
+        until xdotool search --onlyvisible --name Batch > /dev/null 2>&1; do sleep 0.1; done
+        until ls -l /proc/$converter/fd | grep -q inotify; do sleep 0.1; done   # it watches the folder
+        kill $server
+        timeout 60 tail --pid=$converter -f /dev/null || kill -9 $converter
+        wait $converter
+        echo "status $?")sh";
+    home.Write("script", XMem(script.begin(), script.end()));
+    EXPECT_THAT(home.Run("env -u QT_QPA_PLATFORM -u WAYLAND_DISPLAY timeout 300 sh script " PROGRAM_FOLDER
+                         "/vellumsong-converter"),
+                testing::HasSubstr("status 1"));
+}
+
 // Runs the program that users start in an X server, and controls it only with the keyboard.
 TEST_F(ConverterProgram, ConvertsFilesFromTheCommandLine)
 {
