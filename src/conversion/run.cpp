@@ -374,16 +374,63 @@ void ConversionRun::SyncOutputs()
                 continue;   // only after the output had been synced
             if (isMissing)
                 error = FormatUnmountedError(path);
-            Log log = {entry.convertFrom, path, spec_.encoders[entry.encoder].encoder,
-                       {error.c_str()},   {},   {}};
-            UpdateState([&] {
-                entry.isDone = false;
-                entry.hadErrors = true;
-                unconverted_.insert(static_cast<size_t>(&entry - spec_.entries.data()));
-                logs_[nextLog_++] = std::move(log);
-            });
+            ReportFailure(entry, path, {error.c_str()});
         }
     }
+}
+
+// For an entry whose worker has succeeded.
+void ConversionRun::ReportFailure(QXConversionEntry &entry, const XStr &path, XStrList errors)
+{
+    Log log = {entry.convertFrom, path, spec_.encoders[entry.encoder].encoder, std::move(errors), {}, {}};
+    UpdateState([&] {
+        entry.isDone = false;
+        entry.hadErrors = true;
+        unconverted_.insert(static_cast<size_t>(&entry - spec_.entries.data()));
+        logs_[nextLog_++] = std::move(log);
+    });
+}
+
+// Returns the entry whose file the message names in quotes, or null. Paths can contain quotes, too.
+static QXConversionEntry *FindNamedEntry(const std::map<XStr, QXConversionEntry *> &files,
+                                         const XStr &message)
+{
+    const std::wstring &text = message.Text();
+    for (size_t start = text.find(L'\''); start != text.npos; start = text.find(L'\'', start + 1))
+        for (size_t end = text.find(L'\'', start + 1); end != text.npos; end = text.find(L'\'', end + 1))
+            if (const auto file = files.find(text.substr(start + 1, end - start - 1)); file != files.end())
+                return file->second;
+    return nullptr;
+}
+
+// Takes out the errors about files that effects could not finish at the end of a batch. Their entries have
+// failed, so that the user can repeat them.
+void ConversionRun::ReportUnfinishedFiles(XStrList &errors)
+{
+    if (errors.IsEmpty())
+        return;
+    std::map<XStr, QXConversionEntry *> files;
+    for (QXConversionEntry &entry : spec_.entries) {
+        if (entry.isDone && HasLostSource(entry))
+            continue;
+        for (const XStr &path : entry.outputs)
+            files.emplace(path, &entry);
+        if (entry.outputs.IsEmpty() && !WritesFile(entry.urlTo) && entry.ownFiles.IsEmpty())
+            files.emplace(entry.convertFrom.urlForConversion(), &entry);   // a task has edited it
+    }
+    std::map<QXConversionEntry *, XStrList> failed;
+    XStrList others;
+    for (const XStr &error : errors) {
+        QXConversionEntry *const entry = FindNamedEntry(files, error);
+        if (entry && !entry->isDone)
+            continue;   // its failure was reported before
+        XStrList &messages = entry ? failed[entry] : others;
+        if (!entry || !messages.Find(error))
+            messages.Add(error);
+    }
+    for (const auto &[entry, messages] : failed)
+        ReportFailure(*entry, entry->outputs.IsEmpty() ? entry->urlTo : entry->outputs[0], messages);
+    errors = std::move(others);
 }
 
 // After a cancellation, this is left to a repeated run, unless that won't find all sources of the finished
@@ -398,6 +445,7 @@ bool ConversionRun::FinishBatches(ZKTBatch &batch)
     UpdateState([this] { progress_.CurrentStage = Stage::Finishing; });
     Log log;
     log.Errors = batch.finish(events_, isCancelled, log.Infos);
+    ReportUnfinishedFiles(log.Errors);
     if (!log.Errors.IsEmpty() || !log.Infos.IsEmpty())
         UpdateState([&] { logs_[nextLog_++] = std::move(log); });
     return true;

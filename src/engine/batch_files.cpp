@@ -4,6 +4,7 @@
 #include "core/files/files.h"
 #include "core/md5.h"
 #include "core/process/process_mutex.h"
+#include "platform/volumes.h"
 
 #include <algorithm>
 #include <functional>
@@ -55,6 +56,14 @@ FinishedBatch::FinishedBatch(const STModuleValue &value)
     }
     std::ranges::copy_if(AllFiles, std::back_inserter(Files), std::logical_not(),
                          &STPassDSPListFiles::isFromEarlierRun);
+}
+
+bool IsDiskConnected(const XStr &file, const STNStdReport &report)
+{
+    if (FileExists(file) || MountedVolumes().IsStillMounted(PathToOS(file)))
+        return true;
+    StdReportError(L"'" + file + L"' may be incomplete: its disk or share is no longer connected.", report);
+    return false;
 }
 
 XStr BatchFileFor(uint32_t batchId, std::wstring_view prefix, const XStr &key)

@@ -19,6 +19,10 @@ struct FinishedBatch {
     ReplaceableFiles Replaceable;
 };
 
+// Returns false after an error line that names the file, if it is missing because its disk was removed during
+// the batch. Other missing files were moved or deleted on purpose.
+bool IsDiskConnected(const XStr &file, const STNStdReport &report);
+
 // The path of a file in the batch's folder for a key, which may be any text.
 XStr BatchFileFor(uint32_t batchId, std::wstring_view prefix, const XStr &key);
 

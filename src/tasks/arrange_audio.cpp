@@ -324,7 +324,8 @@ private:
         if (!MoveToTarget(file.Place, file.Target, options_, replaceable, report_)) {
             if (errno == EEXIST && FileExists(file.Target))
                 return false;
-            StdReportError(FormatMoveError(file.Place, file.Target), report_);
+            const XStr error = FormatMoveError(file.Place, file.Target);
+            StdReportError(error.Contains(file.Place) ? error : L"'" + file.Place + L"': " + error, report_);
             hasFailed_ = true;
             return true;
         }

@@ -6,6 +6,7 @@
 #include "core/files/file_moves.h"
 #include "core/files/files.h"
 #include "core/process/executable.h"
+#include "core/process/process_mutex.h"
 #include "platform/volumes.h"
 #include "support/environment.h"
 #include "support/eventually.h"
@@ -877,6 +878,55 @@ TEST_F(Conversion, KnowsTheFinishedFilesOnARemovedDisk)
     EXPECT_EQ(files.Read("out/song.wav"), files.Read("whole"));
     EXPECT_TRUE(plan().entries.empty());
     umount2((files / "out").c_str(), MNT_DETACH);
+}
+
+TEST_F(Conversion, ReportsOnlyTheSongThatCanGetNoAlbumGain)
+{
+    files.Run(
+        "rm in/*; sox -n -r 44100 -b 16 a.wav synth 1 sine 440 && flac -s -T album=A a.wav -o in/a.flac && "
+        "ffmpeg -v error -i a.wav -metadata album=A in/b.wma");
+    QXConversionSpec spec;
+    spec.encoders.emplace_back().encoder = L"[ReplayGain]";
+    spec.encoders[0].encoderArgsV2.strArgs = L"-notrackgain -albummode=0";
+    for (const char *const song : {"in/a.flac", "in/b.wma"})
+        spec.entries.emplace_back().convertFrom = QXConvertSource::withURL(PathOf(song));
+    ConversionRun run(spec);
+    EXPECT_FALSE(run.Wait());
+    ASSERT_EQ(run.GetUnconverted().size(), 1u);
+    EXPECT_EQ(run.GetUnconverted()[0].Source.urlPerceived(), PathOf("in/b.wma"));
+}
+
+// The album gains are written after all songs were measured.
+TEST_F(Conversion, RepeatsAlbumsWhoseDiskWasRemovedBeforeTheirGainWasWritten)
+{
+    files.Run("mkdir card out && for i in 1 2 3; do sox in/song.wav $i.wav vol 0.$i && "
+              "flac -s -T album=A $i.wav -o card/$i.flac; done");
+    if (!ConnectCard())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    QXConversionSpec spec;
+    spec.encoders.emplace_back().encoder = L"[ReplayGain]";
+    spec.encoders[0].encoderArgsV2.strArgs = L"-albummode=0";
+    for (const char *const song : {"out/1.flac", "out/2.flac", "out/3.flac"})
+        spec.entries.emplace_back().convertFrom = QXConvertSource::withURL(PathOf(song));
+    XProcessMutex gains(L"QxAccessAlbGain");   // a song is added to its album when it has its own gain
+    ASSERT_TRUE(gains.Lock());
+    ConversionRun run(spec, 3);
+    EXPECT_TRUE(
+        Eventually([&] { return files.Run("grep -l replaygain_track_gain card/*.flac | wc -l") == "3\n"; }));
+    umount2((files / "out").c_str(), MNT_DETACH);
+    gains.Unlock();
+    EXPECT_FALSE(run.Wait());
+    for (const ConversionRun::Log &log : run.GetLogs()) {
+        EXPECT_TRUE(log.Errors.IsEmpty() || log.Errors[0].Contains(L"'" + log.Source.urlPerceived() + L"'"));
+    }
+    ASSERT_EQ(run.GetUnconverted().size(), 3u);
+
+    ASSERT_TRUE(ConnectCard());
+    EXPECT_TRUE(ConversionRun(spec).Wait());
+    umount2((files / "out").c_str(), MNT_DETACH);
+    EXPECT_EQ(files.Run("metaflac --show-tag=replaygain_album_gain card/*.flac | cut -d: -f2 | uniq -c | "
+                        "grep -o '^ *[0-9]* '"),
+              "      3 \n");
 }
 
 TEST_F(Conversion, DeletesItsUnfinishedFileAfterTheApplicationWasKilled)

@@ -122,6 +122,9 @@ bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
                 moved_->Needed.Add(image);
     for (const auto &[folders, file] : converted)
         Preserve(batch.Options, file->in, file->out, batch.Replaceable);
+    bool isComplete = true;
+    for (const STPassDSPListFiles &file : batch.Files)
+        isComplete = (file.conversionhaderrors || IsDiskConnected(file.out, report_)) && isComplete;
     // A run that was cancelled leaves the pictures of its finished albums to the one that repeats it.
     std::vector<STPassDSPListFiles> repeated;
     std::ranges::copy_if(batch.AllFiles, std::back_inserter(repeated), &STPassDSPListFiles::isOfRepeatedRun);
@@ -134,7 +137,7 @@ bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
         else if (finishedBefore.contains(folders))
             Preserve(batch.Options, file->in, file->out, batch.Replaceable);
     }
-    return true;
+    return isComplete;
 }
 
 // For albums whose songs were all skipped. If an earlier run was cancelled, they have no pictures yet. Others

@@ -399,7 +399,11 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
         const NTag *const record = records.FindOutput(file);
         // If its new version failed, for example on a full disk, an earlier file is still there.
         const bool isEarlier = file.isFromEarlierRun || (file.conversionhaderrors && !record);
-        if ((!isEarlier && (!record || file.conversionhaderrors)) || !FileExists(file.out))
+        if (!isEarlier && (!record || file.conversionhaderrors))
+            continue;
+        if (!isEarlier && !IsDiskConnected(file.out, report_))
+            return false;   // the playlist would lack songs
+        if (!FileExists(file.out))
             continue;
         const NTag tags = isEarlier ? ReadVariables(file) : *record;
         hasNewFile = hasNewFile || !isEarlier;

@@ -14,6 +14,7 @@
 #include "engine/trace.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 namespace
@@ -232,12 +233,18 @@ bool clDSP_ReplayGain::WriteAlbumGains(const FinishedBatch &batch)
     BatchRecords records(batch.Id, AlbumRecords);
     bool written = records.Load(report_);
     std::map<XStr, std::optional<AlbumLoudness::Result>> albums;
+    std::vector<std::pair<XStr, XStr>> songs;   // with their albums
+    std::set<XStr> incompleteAlbums;
     for (const STPassDSPListFiles &file : batch.Files) {
         const XStr &path = settings_.InputIsOutput ? file.in : file.out;
         const NTag *const record = settings_.InputIsOutput ? records.Find(path) : records.FindOutput(file);
-        if (!record || file.conversionhaderrors || !IsRealOutput(path) || !FileExists(path))
+        if (file.conversionhaderrors || !IsRealOutput(path))
             continue;
-        const XStr key = record->GetValue(L"album");
+        const XStr key = record ? record->GetValue(L"album") : XStr();
+        if (!record || !record->Contains(UnchangedElement))
+            songs.emplace_back(path, key);
+        if (!record || !FileExists(path))
+            continue;
         if (!albums.contains(key) && !AlbumLoudness(batch.Id, key).Read(albums[key]))
             written = Fail(L"Cannot read album gain: " + GetLastErrorText());
         if (!albums[key])
@@ -251,8 +258,19 @@ bool clDSP_ReplayGain::WriteAlbumGains(const FinishedBatch &batch)
         SetGainTags(tags, L"album", gain, albums[key]->Peak);
         if (settings_.Norm == Settings::ITunNorm::FromAlbum)
             tags.Add(L"iTunNORM", clEBUR128::ITunNormText(gain));
-        written = WriteTags(path, tags) && written;
+        if (WriteTags(path, tags))
+            continue;
+        written = false;
+        if (!FileExists(path))
+            incompleteAlbums.insert(key);   // their disk may be back before the end
     }
+    // Songs that already had their gain when the disk was removed may have lost it again. A song that is
+    // measured alone would not get the gain of its album.
+    for (const auto &[path, album] : songs)
+        if (!IsDiskConnected(path, report_))
+            written = false;
+        else if (settings_.InputIsOutput && incompleteAlbums.contains(album))
+            written = Fail(L"'" + path + L"' belongs to an album that is not completely tagged.");
     return written;
 }
 
