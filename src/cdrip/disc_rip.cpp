@@ -412,6 +412,8 @@ void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
         return;
     }
     const XStr text = MakeRipResultText(readResult.Result, readResult.MatchedChecksum);
+    for (const STTrackEncoder &output : track.lstTrackEncoders)
+        rip_.Journal.AddResult(output, text);
     const bool isHDCD = accepted && FindHDCD();
     track.MetaData.Edit([&](NTag &tags) {
         if (isVerified)

@@ -24,7 +24,7 @@ struct RipContext {
     const XDebugLogFile DebugLog = {};
     const MountedVolumes Volumes = {};
 
-    mutable RipJournal Journal{Volumes};         // used on the rip thread only
+    mutable RipJournal Journal{Volumes, TOCs};   // used on the rip thread only
     mutable std::set<XStr> CoversWritten = {};   // paths; used on the rip thread only
 
     // For messages about the whole rip, which are listed after those of the tracks.

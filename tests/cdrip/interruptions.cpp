@@ -4,6 +4,7 @@
 #include "cdrip/fixture.h"
 #include "core/application.h"
 #include "engine/effect_chain.h"
+#include "metadata/cache.h"
 #include "support/small_disk.h"
 
 namespace
@@ -418,6 +419,16 @@ TEST_F(Interruption, PowerFailureKeepsCompleteTracks)
     const RecoveredRips recovered = RecoverInterruptedRips();
     EXPECT_EQ(recovered.Files, expected);
     EXPECT_TRUE(recovered.LackReplayGain);
+    const std::optional<DiscMetadata> cached = LoadCachedMetadata(ripper.Disc->discRecord());
+    ASSERT_TRUE(cached && cached->RippedFiles.size() == 1);
+    const RippedFile &file = cached->RippedFiles[0];
+    EXPECT_EQ(file.TrackNumber, 1);
+    EXPECT_EQ(file.Path, PathFromOS(out + "1.flac"));
+    EXPECT_EQ(file.Time, GetFileModificationTime(file.Path));
+    EXPECT_EQ(file.Fields, ripper.Track(0).WrittenFields());
+    EXPECT_EQ(file.Result, L"Secure: No");
+    EXPECT_EQ(file.Audio.FaultyFrames, ripper.Track(0).lstTrackEncoders[0].Audio.FaultyFrames);
+    EXPECT_EQ(file.Audio.CRC, ripper.Track(0).lstTrackEncoders[0].Audio.CRC);
     EXPECT_EQ(List(), "1.flac");
     EXPECT_EQ(Decode("1.flac").size(), disc.TrackAudio(1).size());
     EXPECT_EQ(folder.Run("ls '" + journals + "'"), "");

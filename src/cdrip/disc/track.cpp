@@ -18,6 +18,24 @@ void STCDTrack::AdvanceStatus(TrackStatus status)
     }
 }
 
+XStr STCDTrack::WrittenFields() const
+{
+    const auto isCompared = [](const STInternalTag &element) {
+        const bool isInternal = element.Name.StartsWith(L"_") && !IsAlbumArtName(element.Name);
+        return !isInternal && !IsMeasuredField(element.Name) && !element.Name.Equals(L"Profile", true) &&
+               !(element.Value.IsEmpty() && element.Data.empty());
+    };
+    return MetaData.Read([&](const NTag &tags) {
+        XStrList fields;
+        for (const STInternalTag &element : tags.Tags)
+            if (isCompared(element))
+                fields.Add(element.Name.Upper() + L"=" +
+                           (element.Data.empty() ? element.Value : XStr::FromUInt64(element.Data.size())));
+        fields.Sort();
+        return fields.Join(L"\n");
+    });
+}
+
 void STCDTrack::RemoveRipResults()
 {
     RippingOrRipped = IsMarkHidden = false;

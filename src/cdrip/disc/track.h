@@ -197,6 +197,9 @@ struct STCDTrack {
     {
         return std::ranges::any_of(lstTrackEncoders, &STTrackEncoder::IsDeemphasized);
     }
+    // Returns the metadata that a rip writes, sorted by name. The size of a picture stands for its data,
+    // since another cover hardly ever has the same.
+    XStr WrittenFields() const;
     // Changes the status unless the track is being cancelled.
     void AdvanceStatus(TrackStatus status);
     // Sets a field of this record, and StatusChanged if its value is different.

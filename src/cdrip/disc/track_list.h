@@ -102,6 +102,9 @@ public:
     std::vector<RippedFile> rippedFiles;    // as DiscMetadata::RippedFiles
     std::vector<RippedFile> missingFiles;   // as DiscMetadata::MissingFiles
     std::vector<RippedFile> rippedFilesOf(const CDDATrack &track) const;
+    // Adds the finished files of an interrupted rip, and removes the marks of tracks that are not missing any
+    // more.
+    void addRecoveredFiles(const std::vector<RippedFile> &files);
 
     DiscRecord discRecord() const;
     DiscMetadata metadata() const;

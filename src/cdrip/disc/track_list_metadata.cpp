@@ -95,6 +95,30 @@ std::vector<RippedFile> CDDATrackList::rippedFilesOf(const CDDATrack &track) con
     return files;
 }
 
+void CDDATrackList::addRecoveredFiles(const std::vector<RippedFile> &files)
+{
+    for (const RippedFile &file : files) {
+        // Since the interruption, the track may have been ripped again under another name.
+        const auto isReplaced = [&](const RippedFile &old) {
+            const bool isOfSameRip = std::ranges::count(files, old.Path, &RippedFile::Path) > 0;
+            return old.Path == file.Path ||
+                   (!isOfSameRip && old.TrackNumber == file.TrackNumber && old.Time <= file.Time &&
+                    GetParentFolder(old.Path) == GetParentFolder(file.Path) &&
+                    GetFileExtension(old.Path) == GetFileExtension(file.Path));
+        };
+        std::erase_if(rippedFiles, isReplaced);
+        std::erase_if(missingFiles, isReplaced);
+        rippedFiles.insert(rippedFiles.begin(), file);
+        const auto track = std::ranges::find(tracks_, file.TrackNumber, &CDDATrack::number);
+        if (track == tracks_.end() ||
+            std::ranges::count(missingFiles, file.TrackNumber, &RippedFile::TrackNumber) > 0)
+            continue;
+        STCDTrack &record = (*track)->theTrack;
+        if (record.Status == TrackStatus::Error || record.WasLeftOut())
+            record.ShowFile(file);
+    }
+}
+
 // Uses the first regular audio track.
 bool CDDATrackList::isThisCDCompilation() const
 {

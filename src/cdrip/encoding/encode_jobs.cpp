@@ -89,7 +89,7 @@ EncodeJobs::TrackJobs &EncodeJobs::Start(size_t queueIndex)
         track.Slots.push_back(slot - slotIsTaken_.begin());
         const clsBatchConversion &batch = batches_.at(record.lstTrackEncoders[i].EncoderIndex);
         track.Jobs.emplace_back(rip_, queueIndex, i, batch.BatchID);
-        rip_.Journal.Add(record.lstTrackEncoders[i], rip_.NewFolders, batch.AddsReplayGainAtEnd());
+        rip_.Journal.Add(record, record.lstTrackEncoders[i], rip_.NewFolders, batch.AddsReplayGainAtEnd());
     }
     const auto count = static_cast<int32_t>(track.Jobs.size());
     const bool showsSlot = count == 1 && std::thread::hardware_concurrency() > 1;

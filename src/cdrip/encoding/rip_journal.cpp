@@ -1,5 +1,7 @@
 #include "cdrip/encoding/rip_journal.h"
 
+#include "cdrip/disc/track_list.h"
+#include "cdrip/drive/tables.h"
 #include "cdrip/encoding/output_files.h"
 #include "conversion/disconnected_disks.h"
 #include "core/app_log.h"
@@ -9,6 +11,7 @@
 #include "core/files/folders.h"
 #include "core/text/options.h"
 #include "engine/queries/media_file_info.h"
+#include "metadata/cache.h"
 #include "platform/folders.h"
 
 #include <algorithm>
@@ -61,9 +64,50 @@ bool WasRippedAgain(const XStr &path, const std::map<XStr, XStr> &recovered)
     return false;
 }
 
+// Whether the record is that of a track on the disc, and not of a range that is ripped as one.
+bool IsTrackOfDisc(const STCDTrack &track, const STMetaCDTOCs &disc)
+{
+    constexpr bool withHiddenTrack = true;
+    const CDDATrackList list(CDDADrive({}), disc, withHiddenTrack);
+    return std::ranges::any_of(list.tracks(), [&](const auto &own) {
+        return own->number() == track.TrackNumber && own->startLBA() == track.StartLBAAddress &&
+               own->endLBA() == track.EndLBAAddress;
+    });
+}
+
+// Returns what the disc's record needs. The result is missing in the journals of older versions.
+std::optional<RippedFile> DescribeFile(const XListElementValue &entry, const XListElementValue &result,
+                                       const XStr &path)
+{
+    if (!entry.Contains(L"disc") || !result.Contains(L"result"))
+        return std::nullopt;
+    return RippedFile{entry.IntValue(L"track"),
+                      path,
+                      GetFileModificationTime(path),
+                      entry.Value(L"fields"),
+                      result.Value(L"result"),
+                      {result.IntValue(L"faultyframes"),
+                       static_cast<uint32_t>(result.Value(L"crc").HexToUInt64()), result.Value(L"reader"),
+                       result.IntValue(L"reportedfaults") != 0}};
+}
+
+void StoreFiles(const RecoveredRips::Disc &disc)
+{
+    constexpr bool withHiddenTrack = true;   // the cache ignores it if the disc has none
+    CDDATrackList list(CDDADrive({}), disc.TOCs, withHiddenTrack);
+    if (std::optional<DiscMetadata> cached = LoadCachedMetadata(list.discRecord())) {
+        list.restoreRipResults(cached->Tracks);
+        list.setMetadata(std::move(*cached));
+    }
+    list.addRecoveredFiles(disc.Files);
+    if (!list.saveMeta())
+        AppLogWriteF(L"The recovered files could not be stored with their disc: %s\n", GetLastErrorText());
+}
+
 // Returns false if the entry has to be tried again at the next start, because the disk with the file is
 // missing or full.
-bool Recover(const XListElementValue &entry, const XStr &fault, RecoveredRips &recovered)
+bool Recover(const XListElementValue &entry, const XListElementValue &result, RecoveredRips &recovered,
+             std::vector<RippedFile> &files)
 {
     STTrackEncoder output{XFileName(entry.Value(L"output")), {}};
     output.TemporaryName = XFileName(entry.Value(L"file"));
@@ -96,8 +140,10 @@ bool Recover(const XListElementValue &entry, const XStr &fault, RecoveredRips &r
         output.TemporaryName = output.OutputName;
         DiscardOutput(output);
     } else {
-        recovered.Files.emplace(output.OutputName, fault);
+        recovered.Files.emplace(output.OutputName, result.Value(L"fault"));
         recovered.LackReplayGain |= !entry.Value(L"getsgain").IsEmpty();
+        if (std::optional<RippedFile> file = DescribeFile(entry, result, output.OutputName))
+            files.push_back(std::move(*file));
     }
     return true;
 }
@@ -105,7 +151,8 @@ bool Recover(const XListElementValue &entry, const XStr &fault, RecoveredRips &r
 }   // namespace
 
 // Errors are ignored, since the rip itself does not need the journal.
-RipJournal::RipJournal(const MountedVolumes &volumes) : volumes_(volumes)
+RipJournal::RipJournal(const MountedVolumes &volumes, const STMetaCDTOCs &disc)
+    : volumes_(volumes), disc_(disc)
 {
     const XStr folder = JournalFolder();
     (void)(CreateFolderPath(folder) &&
@@ -119,7 +166,8 @@ RipJournal::~RipJournal()
         DeleteFile(file_.Path());
 }
 
-void RipJournal::Add(const STTrackEncoder &output, const std::set<XStr> &newFolders, bool getsGainAtEnd)
+void RipJournal::Add(const STCDTrack &track, const STTrackEncoder &output, const std::set<XStr> &newFolders,
+                     bool getsGainAtEnd)
 {
     if (output.TemporaryName.IsEmpty() || !file_.IsOpen())
         return;
@@ -135,8 +183,27 @@ void RipJournal::Add(const STTrackEncoder &output, const std::set<XStr> &newFold
     entry.Add(L"volume", PathFromOS(volumes_.FindPoint(PathToOS(output.OutputName))));
     if (getsGainAtEnd)
         entry.Add(L"getsgain", L"1");
+    if (IsTrackOfDisc(track, disc_)) {
+        entry.AddBinary(L"disc", TOCToBytes(disc_.CDTocRawLBA));
+        entry.AddInt(L"track", track.TrackNumber);
+        entry.Add(L"fields", track.WrittenFields());
+    }
     Write(entry);
     files_.push_back(PathToOS(output.TemporaryName));
+}
+
+void RipJournal::AddResult(const STTrackEncoder &output, const XStr &result)
+{
+    if (output.TemporaryName.IsEmpty() || !file_.IsOpen())
+        return;
+    XListElementValue entry;
+    entry.Add(L"read", output.TemporaryName);
+    entry.Add(L"result", result);
+    entry.AddInt(L"faultyframes", output.Audio.FaultyFrames);
+    entry.Add(L"crc", XStr::Hex32(output.Audio.CRC));
+    entry.Add(L"reader", output.Audio.Reader);
+    entry.AddInt(L"reportedfaults", output.Audio.HasOnlyReportedFaults);
+    Write(entry);
 }
 
 void RipJournal::AddFault(const STTrackEncoder &output, const XStr &fault)
@@ -167,17 +234,25 @@ RecoveredRips RecoverInterruptedRips()
         if (!file.ReadExactly(text.data(), text.size()))
             continue;
         std::vector<XListElementValue> entries;
-        std::map<XStr, XStr> faults;   // by the temporary name
+        std::map<XStr, XListElementValue> results;   // by the temporary name
         for (size_t start = 0, end; (end = text.find(EntryEnd, start)) != text.npos; start = end + 1) {
             const XListElementValue entry(PathFromOS(text.substr(start, end - start)));
-            if (const XStr faulty = entry.Value(L"faulty"); !faulty.IsEmpty())
-                faults[faulty] = entry.Value(L"fault");
+            if (const XStr read = entry.Value(L"read", entry.Value(L"faulty")); !read.IsEmpty())
+                results[read].Append(entry);
             else
                 entries.push_back(entry);
         }
         bool isComplete = true;
-        for (const XListElementValue &entry : entries)
-            isComplete &= Recover(entry, faults[entry.Value(L"file")], recovered);
+        RecoveredRips::Disc disc;
+        for (const XListElementValue &entry : entries) {
+            isComplete &= Recover(entry, results[entry.Value(L"file")], recovered, disc.Files);
+            if (XMem toc; entry.BinaryValue(L"disc", toc))
+                disc.TOCs = MakeTablesOfContents(TOCFromBytes(toc));
+        }
+        if (!disc.Files.empty()) {
+            StoreFiles(disc);
+            recovered.Discs.push_back(std::move(disc));
+        }
         if (isComplete)
             DeleteFile(journal);
     }

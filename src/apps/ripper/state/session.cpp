@@ -2,6 +2,8 @@
 
 #include "apps/ripper/state/metadata/tag_changes.h"
 #include "artwork/tag_artwork.h"
+#include "cdrip/drive/cdda.h"
+#include "cdrip/encoding/rip_journal.h"
 #include "cdrip/verification/drive_offsets.h"
 #include "core/threads/threads.h"
 #include "metadata/cache.h"
@@ -541,7 +543,19 @@ void RipperSession::leaveRange()
         disc.setPictures(pictures);
 }
 
-void RipperSession::close()
+void RipperSession::addRecoveredFiles(const RecoveredRips &rips)
+{
+    for (const auto &[tocs, files] : rips.Discs) {
+        if (!wholeDisc_ || !IsSameTOC(tocs.CDTocRawLBA, wholeDisc_->metaCDTOCs().CDTocRawLBA))
+            continue;
+        wholeDisc_->addRecoveredFiles(files);
+        if (!isRipping())
+            disc.markFaultyFiles();
+        disc.refreshOutputs();
+    }
+}
+
+void RipperSession::close(const std::function<void(const CDDATrackList &)> &storeMessages)
 {
     isClosed_ = true;
     shownDrives.erase(this);
@@ -551,5 +565,5 @@ void RipperSession::close()
     if (!isRipping())
         leaveRange();
     disc.saveMeta();
-    worker.onClose();
+    worker.onClose(storeMessages);
 }

@@ -70,7 +70,8 @@ public:
     void showRange(uint32_t startLBA, uint32_t endLBA);
     void showTracks();
     const CDDATrackList::Pointer &wholeDisc() const { return wholeDisc_; }
-    void close();
+    void addRecoveredFiles(const struct RecoveredRips &rips);   // if they are of this disc
+    void close(const std::function<void(const CDDATrackList &)> &storeMessages = {});   // as the worker
 
 Q_SIGNALS:
     void changed();   // the drives, the disc or the available commands have changed

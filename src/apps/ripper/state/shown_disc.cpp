@@ -150,26 +150,6 @@ int ShownDisc::trackNumberOffset() const
     return trackList_ ? trackList_->trackNumberOffset : 0;
 }
 
-// Returns the metadata that a rip writes, sorted by name. The size of a picture stands for its data, since
-// another cover hardly ever has the same.
-static XStr writtenFields(const STCDTrack &track)
-{
-    const auto isCompared = [](const STInternalTag &element) {
-        const bool isInternal = element.Name.StartsWith(L"_") && !IsAlbumArtName(element.Name);
-        return !isInternal && !IsMeasuredField(element.Name) && !element.Name.Equals(L"Profile", true) &&
-               !(element.Value.IsEmpty() && element.Data.empty());
-    };
-    return track.MetaData.Read([&](const NTag &tags) {
-        XStrList fields;
-        for (const STInternalTag &element : tags.Tags)
-            if (isCompared(element))
-                fields.Add(element.Name.Upper() + L"=" +
-                           (element.Data.empty() ? element.Value : XStr::FromUInt64(element.Data.size())));
-        fields.Sort();
-        return fields.Join(L"\n");
-    });
-}
-
 // Returns the path of an output as RippedFile stores it. Without a folder, the encoder identifies the output.
 static XStr storedPath(const XStr &encoder, const XStr &path)
 {
@@ -213,7 +193,7 @@ void ShownDisc::findOldTags()
         for (const ZKTMultiEncEntry &output : settings_.profile().outputs())
             for (const size_t index : allTracks()) {
                 const CDDATrack &track = *trackList_->tracks()[index];
-                Candidates found = {writtenFields(track.theTrack), trackList_->rippedFilesOf(track)};
+                Candidates found = {track.theTrack.WrittenFields(), trackList_->rippedFilesOf(track)};
                 const XStr path = pathOf(output.fileNaming, infoForNaming(index));
                 std::ranges::stable_partition(
                     found.files, [&](const RippedFile &file) { return isOfOutput(file, output, path); });
@@ -276,7 +256,7 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
                 return isReplaced(old) || (old.TrackNumber == track->number() && old.Path.IsEmpty()) ||
                        (old.Path == path && path.StartsWith(L"/"));   // it was that of another track
             });
-            files.push_back({track->number(), path, GetTimeTicks(), writtenFields(track->theTrack),
+            files.push_back({track->number(), path, GetTimeTicks(), track->theTrack.WrittenFields(),
                              track->theTrack.MetaData.GetValue(L"CorrivexResult"), output.Audio});
         }
         disc.rippedFiles.insert(disc.rippedFiles.begin(), files.begin(), files.end());

@@ -33,6 +33,9 @@ void CDRipperAppDelegate::recoverInterruptedRips()
 {
     runInBackground([] {
         RunOnMainThreadAsync([rips = RecoverInterruptedRips()] {
+            for (const ZKTPanelHostBase *const window : ZKTPanelHostBase::allInstances())
+                if (CDRipperMainView *const view = asMainView(window->rootPanel()))
+                    view->session().addRecoveredFiles(rips);
             if (rips.Files.empty())
                 return;
             ZKTStatusLogContext log{.titleActionOverride = "Ripping"};

@@ -169,13 +169,17 @@ static std::vector<STErrorInfo> faultsOfEarlierRips(const std::vector<TrackInfo>
 
 CDRipperMainView::~CDRipperMainView()
 {
-    const bool wasRipping = session_.isRipping();
     albumArt_->finishReading();
-    session_.close();
-    // The next start shows the errors of a rip that ended with the window.
-    if (const CDDATrackList::Pointer ripped = session_.worker.lastRippedDisc();
-        wasRipping && ripped && !ripped->statusErrors.empty())
-        storeStatusLog(makeStatusLog(*ripped));
+    // The next start shows the errors of a rip that ends with the window.
+    session_.close([stored = std::make_shared<ZKTStatusLogContext>()](const CDDATrackList &ripped) {
+        if (ripped.statusErrors.empty())
+            return;
+        const ZKTStatusLogContext earlier = std::exchange(*stored, makeStatusLog(ripped));
+        if (earlier.errors.empty())
+            storeStatusLog(*stored);
+        else
+            replaceStoredStatusLog(earlier, *stored, {});
+    });
     // The child widgets refer to the session. It is destroyed before QWidget would delete them.
     while (QWidget *const child = findChild<QWidget *>({}, Qt::FindDirectChildrenOnly))
         delete child;

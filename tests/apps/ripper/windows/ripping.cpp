@@ -189,6 +189,7 @@ TEST_F(Ripping, TidiesTheCardOnceItIsBackAndTheErrorsAreRead)
     if (!connect())
         GTEST_SKIP() << "Only the administrator can mount a disk.";
     openWithDisc();
+    session().settings.setDspArgs(WriteDSPChain({{L"ReplayGain", L"-albummode=0"}}));
     drives.Attach(0, holdOption(2));
     click(view, "rip");
     EXPECT_TRUE(waitForStatus(1, "Ripping"));
@@ -203,6 +204,19 @@ TEST_F(Ripping, TidiesTheCardOnceItIsBackAndTheErrorsAreRead)
     click(window, "ok");
     EXPECT_TRUE(waitUntil([this] { return files() == album + "01 Lantern Ferries - Song 1.flac\n"; }))
         << files();
+    EXPECT_TRUE(waitUntil([this] { return status(0) != "Error"; }));
+    EXPECT_EQ(status(1), "Error");
+
+    reinsertDisc();
+    EXPECT_NE(status(0), "Error");
+    EXPECT_EQ(status(1), "Error");
+    session().disc.setChecks([](size_t index, const TrackInfo &) { return index > 0; });
+    view->onBeginRip();
+    EXPECT_TRUE(waitForRip());
+    EXPECT_EQ(folder.Run("metaflac --no-filename --show-tag=replaygain_album_gain home/Music/*/*/*.flac | "
+                         "uniq -c | sed 's/=.*//'"),
+              "      3 replaygain_album_gain\n");
+    EXPECT_FALSE(session().disc.isNewerThanFiles());
     EXPECT_EQ(umount2(music.c_str(), MNT_DETACH), 0);
 }
 
@@ -1596,19 +1610,27 @@ TEST_F(Ripping, StoresTheErrorsIfTheWindowIsClosed)
 {
     drives.Attach(0, "unreadable=200-210 " + holdOption(3));
     openWithDisc();
+    session().settings.setDspArgs(WriteDSPChain({{L"ReplayGain", L"-albummode=0"}}));
     session().disc.setTrackNumberOffset(10);
     click(view, "rip");
     ASSERT_TRUE(waitForStatus(2, "Ripping"));
     ASSERT_EQ(status(1), "Error");
+    // Only a finished file lacks its gain. Each worker that is still running has an entry in this folder.
+    const std::string workers = PathToOS(GetAppFolderPath(L"DisconnectedDisks"));
+    ASSERT_TRUE(waitUntil([&] { return folder.Run("ls '" + workers + "' | wc -l") == "1\n"; }));
     const QPointer<QWidget> panel = view;
     window->closeWithoutAsking();
     ASSERT_TRUE(waitUntil([&] { return !panel; }));
     drives.Attach(0);
     closeAllWindows();
-    ASSERT_TRUE(waitUntil([] {   // the rip ends in the background
-        showStoredStatusLog();
-        return ZKTPanelHostBase::allInstances().size() == 1;
-    }));
+    const auto storedLog = [this] {
+        return folder.Run("cat '" + PathToOS(GetAppFolderPath(L"UnreadLog.json")) + "'");
+    };
+    EXPECT_TRUE(waitUntil([&] {   // the rip ends in the background
+        return storedLog().find("may lack ReplayGain") != std::string::npos;
+    })) << storedLog();
+    showStoredStatusLog();
+    ASSERT_EQ(ZKTPanelHostBase::allInstances().size(), 1);
     ZKTPanelHostBase *const log = ZKTPanelHostBase::allInstances()[0];
     click(log, "copy");
     EXPECT_THAT(QApplication::clipboard()->text().toStdString(), HasSubstr("Salt Almanac/Track 12'"));

@@ -5,6 +5,7 @@
 #include "cdrip/rip_thread.h"
 #include "core/app_log.h"
 #include "core/application.h"
+#include "core/threads/abort.h"
 #include "core/threads/threads.h"
 #include "ui/models/desktop_services.h"
 #include "ui/models/main_thread.h"
@@ -63,6 +64,12 @@ bool hasFaultyFiles(const CDDATrackList &disc)
 
 struct CDRipperWorker::Job {
     explicit Job(CDRipperProfile rippingProfile) : profile(std::move(rippingProfile)) {}
+
+    void keepMessages() const   // for the status log
+    {
+        disc->statusErrors = status.GetErrors();
+        disc->statusInfos = status.GetInformation();
+    }
 
     CDRipperProfile profile;
     CDDATrackList::Pointer disc;
@@ -250,20 +257,24 @@ void CDRipperWorker::skipToNextTrack()
         job_->thread.SkipTrack();
 }
 
-void CDRipperWorker::onClose()
+void CDRipperWorker::onClose(const std::function<void(const CDDATrackList &)> &storeMessages)
 {
     if (!job_)
         return;
     pendingPowerAction.reset();
     if (job_->isThreadStarted) {
         job_->thread.Cancel();
-        keepMessages();
-        runInBackground([job = job_] {
+        job_->keepMessages();
+        if (storeMessages)
+            storeMessages(*job_->disc);
+        runInBackground([job = job_, storeMessages] {
             job->thread.Join();
+            const KL::noAbortScope alsoWhenClosing;
             ShownDisc::saveRipped(*job->disc, job->names->encoders);
+            job->keepMessages();
+            if (storeMessages)
+                storeMessages(*job->disc);
         });
-    } else {
-        lastRippedDisc_.reset();
     }
     endJob();
 }
@@ -282,17 +293,10 @@ void CDRipperWorker::endJob()
         runAfterRipAction();
 }
 
-void CDRipperWorker::keepMessages()
-{
-    lastRippedDisc_ = job_->disc;
-    lastRippedDisc_->statusErrors = job_->status.GetErrors();
-    lastRippedDisc_->statusInfos = job_->status.GetInformation();
-}
-
 void CDRipperWorker::complete(bool aborted)
 {
-    keepMessages();
-    const CDDATrackList::Pointer disc = lastRippedDisc_;
+    job_->keepMessages();
+    const CDDATrackList::Pointer disc = lastRippedDisc_ = job_->disc;
     const std::optional<PowerAction> action = std::exchange(optAfterRipping, std::nullopt);
     disc_.refreshRipState();
     disc_.updateFixedMetaValues();

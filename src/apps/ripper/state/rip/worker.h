@@ -34,7 +34,8 @@ public:
     void cancelRip();
     void skipToNextTrack();
     // Call this when the window closes. The rip is cancelled and ends in the background, without a report.
-    void onClose();
+    // The function gets its disc with the messages at once, and in the background again at the end.
+    void onClose(const std::function<void(const CDDATrackList &)> &storeMessages = {});
 
     bool isRipping() const { return job_ != nullptr; }   // also true during the checks before the rip
     // The disc of the last rip. Its messages can still be shown after it was ejected.
@@ -58,7 +59,6 @@ private:
     void checkDisc();
     void startThread();
     void poll();
-    void keepMessages();   // of the job, for the status log
     void complete(bool aborted);
     void endJob();
     void runAfterRipAction();
