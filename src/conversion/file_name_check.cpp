@@ -383,8 +383,9 @@ void ApplyFileRules(ZKTCheckFilenamesState &state, const std::vector<QXCondition
         const SourceToConvert &source = sources[entry.userData];
         const auto info = rule.needMetaFromFiles() ? source.readInfo() : source.info;
         const XStrList outputs = entry.songs();
-        const bool isUnsafe =
-            std::ranges::any_of(outputs, [&](const XStr &path) { return source.unsafeOutputs.Find(path); });
+        const bool isUnsafe = std::ranges::any_of(outputs, [&](const XStr &path) {
+            return source.unsafeOutputs.Find(path) || state.incompleteFiles.contains(path);
+        });
         if (isUnsafe || !rule.skips(entry.source2, info.get(), outputs))
             return false;
         for (const XStr &path : outputs)
@@ -469,11 +470,12 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     MakeNamesUnique(state.entries, sources, state.encoders, numbers, *progress);
     std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
     AddFurtherFiles(state, sources, planned);
-    const UnsafeOutputs unsafe;   // of earlier runs
+    // The user is asked about those of earlier runs: a program may have edited them and kept their times.
+    const UnsafeOutputs unsafe;
     for (const ZKTCheckFileNamesEntry &entry : state.entries)
         for (const XStr &path : entry.songs())
             if (unsafe.Contains(path, entry.source2.urlPerceived()))
-                sources[entry.userData].unsafeOutputs.Add(path);
+                state.incompleteFiles.insert(path);
     SkipKeptOutputs(state, sources);
     ApplyFileRules(state, rules, sources);
     std::ranges::stable_sort(state.skipped, {}, &ZKTSkippedSource::userData);

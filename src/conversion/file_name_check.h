@@ -86,6 +86,7 @@ struct ZKTCheckFilenamesState {
     std::map<XFileName, ReplaceableFiles>
         unsafeFiles;                        // existing files that are replaced without a question
     std::set<XFileName> convertedSources;   // those that may have been converted in place already
+    std::set<XFileName> incompleteFiles;    // those that an earlier run may have left incomplete
     std::set<XFileName> sameTracks;      // in the ripper: existing files that hold the track with their name
     std::set<XFileName> otherDiscs;      // in the ripper: existing files with songs of other discs
     std::set<XFileName> ownFiles;        // in the ripper: those that this disc's last rip has written

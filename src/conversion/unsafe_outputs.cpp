@@ -32,10 +32,10 @@ bool UnsafeOutputs::Contains(const XStr &path, const XStr &source) const
     const auto run = runs_.find(path);
     if (run == runs_.end() || run->second.Source != source)
         return false;
-    const auto &[_, sourceTime, start, end, isCopy] = run->second;
+    const auto &[_, sourceTime, start, end, keepsTime] = run->second;
     const uint64_t time = GetFileModificationTime(path);
     return isSame(GetFileModificationTime(source), sourceTime) &&
-           (isCopy ? isSame(time, sourceTime) : time + precision >= start && time <= end);
+           ((keepsTime && isSame(time, sourceTime)) || (time + precision >= start && time <= end));
 }
 
 static XStrList FindUnsafeOutputs(const QXConversionEntry &entry, const MountedVolumes &volumes)
@@ -68,9 +68,11 @@ void UnsafeOutputs::Update(const QXConversionSpec &run, const MountedVolumes &vo
         if (entry.isDone)
             for (const XStr &path : entry.outputs)
                 outputs.runs_.erase(path);
+        const bool keepsTime =
+            entry.justCopy || std::ranges::count(run.encoders[entry.encoder].dspEffects,
+                                                 L"Preserve Source Attributes", &ChainEffect::Path) > 0;
         for (const XStr &path : FindUnsafeOutputs(entry, volumes))
-            outputs.runs_[path] = {source, GetFileModificationTime(source), start, GetTimeTicks(),
-                                   entry.justCopy};
+            outputs.runs_[path] = {source, GetFileModificationTime(source), start, GetTimeTicks(), keepsTime};
     }
     XJSON::Array list;
     for (const auto &[path, times] : outputs.runs_) {
@@ -80,7 +82,7 @@ void UnsafeOutputs::Update(const QXConversionSpec &run, const MountedVolumes &vo
         fields.Add(times.SourceTime);
         fields.Add(times.Start);
         fields.Add(times.End);
-        fields.Add(times.IsCopy);
+        fields.Add(times.KeepsTime);
         list.Add(std::move(fields));
     }
     (void)(list.Count() == 0 ? DeleteFile(ListPath()) : XJSON::WriteFile(ListPath(), list));

@@ -21,7 +21,7 @@ private:
     struct Run {   // times as FILETIME
         XStr Source;
         uint64_t SourceTime, Start, End;
-        bool IsCopy;   // which has the time of its source
+        bool KeepsTime;   // the output has the time of its source
     };
     std::map<XStr, Run> runs_;   // by the output
 };

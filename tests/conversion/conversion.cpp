@@ -873,7 +873,7 @@ TEST_F(Conversion, KnowsTheFinishedFilesOnARemovedDisk)
     ZKTCheckFilenamesState state = plan();
     ASSERT_EQ(state.entries.size(), 1u);
     EXPECT_EQ(state.entries[0].destination, PathOf("out/song.wav"));
-    EXPECT_TRUE(state.alreadyExists.empty());
+    EXPECT_TRUE(state.alreadyExists.contains(PathOf("out/song.wav"))) << "the user is asked";
     EXPECT_TRUE(ConversionRun(state.takeSpec()).Wait());
     EXPECT_EQ(files.Read("out/song.wav"), files.Read("whole"));
     EXPECT_TRUE(plan().entries.empty());

@@ -53,6 +53,12 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
                                     : " A new image has a number if another one has its name.";
     if (replaceSongs_)
         note += " The menu above the list does so for all checked songs with the same tags.";
+    const auto mayBeIncomplete = [this](const XFileName &path) {
+        return state_->incompleteFiles.contains(path);
+    };
+    if (const auto count = std::ranges::count_if(state_->alreadyExists, mayBeIncomplete))
+        note += " " + formatCount(count, "file") +
+                " may be incomplete, since the disk was removed too early or gave errors.";
     const auto mayBeConverted = [](const auto &found) { return found.second.mayBeConverted; };
     if (std::ranges::any_of(state_->existingFiles, mayBeConverted))
         note +=
