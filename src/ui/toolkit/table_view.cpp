@@ -385,6 +385,17 @@ bool ZKTTableView::handleKey(const QKeyEvent *event)
             return false;
         Q_EMIT returnPressed();
         return true;
+    case Qt::Key_Home:
+    case Qt::Key_End:
+        // Where letters edit the clicked text, the user expects the caret at its start or end.
+        if (!(editTriggers() & AnyKeyPressed) || event->modifiers() || selectedRows().isEmpty() ||
+            !editCurrentRow())
+            return false;
+        if (QWidget *const editor = indexWidget(currentIndex())) {
+            QKeyEvent key(QEvent::KeyPress, event->key(), {});
+            QCoreApplication::sendEvent(editor, &key);
+        }
+        return true;
     case Qt::Key_Up:
     case Qt::Key_Down:
         if (!reorderable_ || !(event->modifiers() & Qt::ControlModifier))

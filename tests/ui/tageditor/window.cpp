@@ -111,6 +111,21 @@ TEST_F(TagEditorWindow, ClosesWithTheShortcutOfAllWindows)
     EXPECT_TRUE(waitUntil([&] { return !window; }));
 }
 
+TEST_F(TagEditorWindow, HomeAndEndEditTheClickedText)
+{
+    makeFlac("music/1.flac", "-T TITLE=Song");
+    open();
+    for (const auto &[key, title] : {std::pair(Qt::Key_End, L"Song!"), {Qt::Key_Home, L"!Song!"}}) {
+        const int row = rows().findEntry(L"Title");
+        QTest::mouseClick(table->viewport(), Qt::LeftButton, {},
+                          table->visualRect(rows().index(row, 1)).center());
+        press(key);
+        write("!");
+        table->commitEdit();
+        EXPECT_EQ(rows().index(row, 1).data().toString().section('\n', -1), toQ(XStr(title)));
+    }
+}
+
 // Otherwise, all that is typed would be lost at the end.
 TEST_F(TagEditorWindow, SaysAtOnceIfNoTagsCanBeWritten)
 {
