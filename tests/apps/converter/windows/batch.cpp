@@ -433,7 +433,7 @@ TEST_F(BatchConverterWindow, RemembersTheWidthOfTheFoldersAndTheSorting)
 
 TEST_F(BatchConverterWindow, ScrollsToTheFolderThatItStartsWith)
 {
-    home.Run("cd Music && mkdir $(seq 200)");
+    home.Run("cd Music && mkdir $(seq 200) && cd 200 && mkdir $(seq 200)");
     const ScratchFolder elsewhere("/tmp");
     ZKTBatchConvertDialog::startIn(host, {PathFromOS(elsewhere / "").c_str()});
     waitForPanel<ZKTBatchConvertDialog>();
@@ -442,6 +442,14 @@ TEST_F(BatchConverterWindow, ScrollsToTheFolderThatItStartsWith)
     const QModelIndex folder = tree->selectionModel()->selectedIndexes().value(0);
     EXPECT_EQ(folder.data(Qt::CheckStateRole), Qt::Checked);
     EXPECT_TRUE(tree->viewport()->rect().contains(tree->visualRect(folder)));
+
+    const QPersistentModelIndex opened = waitForItem(*tree->model(), "200", 0, tree->model()->index(0, 0));
+    const QRect area = tree->visualRect(opened);
+    QTest::mouseClick(tree->viewport(), Qt::LeftButton, {}, QPoint(area.left() - 8, area.center().y()));
+    waitForItem(*tree->model(), "200", 0, opened);
+    processEvents();
+    EXPECT_TRUE(tree->isExpanded(opened));
+    EXPECT_TRUE(tree->viewport()->rect().contains(tree->visualRect(opened))) << "the user looks at it";
 }
 
 TEST_F(BatchConverterWindow, WarnsOnlyIfFoldersCannotBeRead)

@@ -25,10 +25,11 @@ FolderTreeView::FolderTreeView(FolderTreeModel &model) : ZKTOutlineView("folders
     // Other folders may be listed later, and push the chosen one out of sight.
     connect(&model, &QAbstractItemModel::rowsAboutToBeInserted, this,
             [this] { showedChosenFolder_ = showsChosenFolder(); });
-    connect(&model, &QAbstractItemModel::rowsInserted, this, [this] {
-        if (showedChosenFolder_ && !showsChosenFolder())
+    connect(&model, &QAbstractItemModel::rowsInserted, this, [this](const QModelIndex &parent) {
+        if (showedChosenFolder_ && !showsChosenFolder() && parent != openedFolder_)
             scrollTo(chosenFolder(), PositionAtCenter);
     });
+    connect(this, &QTreeView::expanded, this, [this](const QModelIndex &folder) { openedFolder_ = folder; });
     connect(this, &ZKTOutlineView::toggleItemCheckboxes, this, [this](const QModelIndexList &folders) {
         for (const QModelIndex &folder : folders)
             model_.cycleState(folder);
@@ -57,6 +58,7 @@ void FolderTreeView::reveal(const QModelIndex &folder)
 {
     for (QModelIndex above = folder; above.isValid(); above = above.parent())
         expand(above);
+    openedFolder_ = QModelIndex();
     setCurrentIndex(folder);
     scrollTo(folder, PositionAtCenter);
 }

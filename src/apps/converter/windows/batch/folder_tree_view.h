@@ -33,5 +33,6 @@ private:
     bool showsChosenFolder() const;
 
     FolderTreeModel &model_;
-    bool showedChosenFolder_ = false;   // before rows were inserted
+    bool showedChosenFolder_ = false;      // before rows were inserted
+    QPersistentModelIndex openedFolder_;   // by the user, who wants to see what is in it
 };
