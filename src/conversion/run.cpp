@@ -179,10 +179,18 @@ public:
         const XStr cover = isNew(folder) ? FindAlbumPicture(folder) : XStr();
         if (!FileExists(cover) || !isNew(cover) || !ListAlbumPictures(GetParentFolder(entry_.urlTo)).empty())
             return;
+        // One folder can't have the covers of several albums.
+        const auto isOfOtherAlbum = [&](const QXConversionEntry &other) {
+            return GetParentFolder(other.urlTo) == GetParentFolder(entry_.urlTo) &&
+                   !other.convertFrom.urlPerceived().StartsWith(GetParentFolder(cover));
+        };
+        const XStr advice = std::ranges::any_of(run_.spec_.entries, isOfOtherAlbum)
+                                ? L"The effect \"ID Tag Processing\" writes it into the songs, if \"Import "
+                                  L"from\" is \"Folder.jpg\"."
+                                : L"The effect \"Folder.jpg Preserve\" copies it.";
         run_.UpdateState([&] {
             EntryLog().LeavesCover = true;
-            EntryLog().Infos.Add(L"The cover '" + cover +
-                                 L"' stays in its folder. The effect \"Folder.jpg Preserve\" copies it.");
+            EntryLog().Infos.Add(L"The cover '" + cover + L"' stays in its folder. " + advice);
         });
     }
     void onKeptSource() override

@@ -400,11 +400,13 @@ TEST_F(Conversion, TellsOnceOfTheCoverOfAnAlbumThatIsNotCopied)
     files.Run("mkdir in/A/CD1 in/A/CD2; cp in/A/song.flac in/A/CD1; cp in/A/song.flac in/A/CD2; convert "
               "-size 9x9 xc:red in/B/folder.jpg; metaflac "
               "--import-picture-from=in/B/folder.jpg in/B/song.flac");
-    const auto convert = [this](const DSPChain &effects) {
+    const auto convert = [this](const DSPChain &effects, bool toOneFolder = false) {
         files.Run("rm -f $(find out -name *.mp3 2>/dev/null)");
         QXConversionSpec spec = SpecForAlbums(L"mp3 (Lame)", effects);
         for (const char *disc : {"in/A/CD1/song.flac", "in/A/CD2/song.flac"})
             AddEntry(spec, 0, PathOf(disc));
+        for (size_t i = 0; toOneFolder && i < spec.entries.size(); ++i)
+            spec.entries[i].urlTo = PathOf("out/" + std::to_string(i) + ".mp3");
         ConversionRun run(std::move(spec));
         EXPECT_TRUE(run.Wait());
         XStrList covers;
@@ -412,9 +414,12 @@ TEST_F(Conversion, TellsOnceOfTheCoverOfAnAlbumThatIsNotCopied)
             covers.Append(log.LeavesCover ? log.Infos : XStrList());
         return covers;
     };
-    const XStrList covers = convert({});
-    ASSERT_EQ(covers.Count(), 1);
-    EXPECT_TRUE(covers[0].Contains(PathOf("in/A/folder.jpg")));
+    for (const bool toOneFolder : {true, false}) {
+        const XStrList covers = convert({}, toOneFolder);
+        ASSERT_EQ(covers.Count(), 1);
+        EXPECT_TRUE(covers[0].Contains(PathOf("in/A/folder.jpg")));
+        EXPECT_TRUE(covers[0].Contains(toOneFolder ? L"ID Tag Processing" : L"Folder.jpg Preserve"));
+    }
     EXPECT_TRUE(convert({{L"Folder.jpg Preserve", L""}}).IsEmpty());
     EXPECT_TRUE(convert({}).IsEmpty()) << "it is there now";
 }
