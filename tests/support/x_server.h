@@ -2,6 +2,8 @@
 
 #include "support/folders.h"
 
-// Runs the command that follows it in an X server of its own. Two servers that start at the same time could
-// choose the same number, so the tests take turns.
-#define IN_X_SERVER "flock -o '" PROGRAM_FOLDER "/x-server.lock' xvfb-run -a "
+// Runs the command that follows it while no other test has an X server. Two servers that start at the same
+// time could choose the same number.
+#define WITHOUT_OTHER_X_SERVERS "flock -o '" PROGRAM_FOLDER "/x-server.lock' "
+// Runs the command that follows it in an X server of its own.
+#define IN_X_SERVER WITHOUT_OTHER_X_SERVERS "xvfb-run -a "

@@ -20,8 +20,8 @@ TEST_F(ConverterProgram, EndsWithTheXServer)
         wait $converter
         echo "status $?")sh";
     home.Write("script", XMem(script.begin(), script.end()));
-    EXPECT_THAT(home.Run("env -u QT_QPA_PLATFORM -u WAYLAND_DISPLAY timeout 300 sh script " PROGRAM_FOLDER
-                         "/vellumsong-converter"),
+    EXPECT_THAT(home.Run("env -u QT_QPA_PLATFORM -u WAYLAND_DISPLAY " WITHOUT_OTHER_X_SERVERS
+                         "timeout 300 sh script " PROGRAM_FOLDER "/vellumsong-converter"),
                 testing::HasSubstr("status 1"));
 }
 
