@@ -450,7 +450,7 @@ TEST_F(Editing, PastesCopiedMetadataOntoAnotherDisc)
     disc.setTrackList(makeDisc({0, 15000, 50000, 60000}));
     setValues(L"Artist", L"A|A|A");
     disc.setTrackNumberOffset(9);
-    pasteMetadata(disc, text);
+    pasteMetadata(disc, text + L"\n");   // as from another program, so that only its numbers count
     EXPECT_EQ(values(L"Title"), L"Track 1|a|b");
     EXPECT_EQ(values(L"Rating"), L"|7|");
     EXPECT_EQ(values(L"Artist"), L"A|A|A");
@@ -492,6 +492,28 @@ TEST_F(Editing, RestoresWhatWasCopied)
         for (const wchar_t *field : fields)
             after.push_back(values(field));
         EXPECT_EQ(after, before);
+    }
+}
+
+TEST_F(Editing, PastesCopiedTracksInTheirOrderWhateverTheirNumbersAre)
+{
+    const struct {
+        int copied, pasted;
+    } offsets[] = {{10, 0}, {0, 10}, {1, 0}, {0, 1}, {3, 3}};
+    for (const auto &[copied, pasted] : offsets) {
+        disc.setTrackList(makeDisc({0, 15000, 30000, 45000, 60000}));
+        setValues(L"Title", L"a|b|c|d");
+        setValues(L"Artist", L"A|B|C|D");
+        disc.setTrackNumberOffset(copied);
+        disc.setChecks([](size_t index, const TrackInfo &) { return index > 0; });
+        const XStr text = copyMetadata(disc, CDRipperColumns::defaultColumns());
+        disc.setTrackList(makeDisc({0, 16000, 31000, 46000, 61000, 75000}));
+        disc.setTrackNumberOffset(pasted);
+        pasteMetadata(disc, text);
+        EXPECT_EQ(values(L"Title"), L"Track 1|b|c|d|Track 5") << copied << " " << pasted;
+        EXPECT_EQ(values(L"Artist"), L"|B|C|D|") << copied << " " << pasted;
+        pasteMetadata(disc, L"Album : X\n\nTitle : v\n\nTitle : w");
+        EXPECT_EQ(values(L"Title"), L"v|w|c|d|Track 5") << "a text without numbers";
     }
 }
 

@@ -20,6 +20,18 @@ const XStrList AlbumFields = {L"Album Artist", L"Album", L"Disc",        L"Year"
                               L"Composer",     L"Style", L"Compilation", L"Comment"};
 constexpr std::wstring_view TrackFields[] = {L"Title", L"Artist", L"Rating"};
 
+// The text that was copied last, and the offset of its track numbers, which the text doesn't tell.
+struct CopiedText {
+    XStr text;
+    int numberOffset = 0;
+};
+
+CopiedText &lastCopied()
+{
+    static CopiedText copied;
+    return copied;
+}
+
 // Adds a field such as "Work" or "Conductor", which only some discs have. What was read from the disc is not
 // for another one, and labels such as "Length" belong to columns that show no field.
 void addFurtherField(XStrList &fields, const XStr &name)
@@ -117,17 +129,18 @@ bool isLabelled(const XStr &line)
 }
 
 // Returns the paragraph of each checked track. Numbers that are missing follow the previous one.
-std::map<size_t, XStrList> findTrackParagraphs(const ShownDisc &disc, const std::vector<XStrList> &paragraphs)
+std::map<size_t, XStrList> findTrackParagraphs(const ShownDisc &disc, const std::vector<XStrList> &paragraphs,
+                                               int numberOffset)
 {
     std::map<size_t, XStrList> found;
-    int64_t number = 0;
+    int64_t number = numberOffset;
     for (const XStrList &paragraph : paragraphs) {
         if (pastedValue(paragraph, L"Title").value_or(XStr()).IsEmpty())
             continue;
         const std::optional<XStr> given = pastedValue(paragraph, L"Track");
         number = given ? given->ToInt64() : number + 1;
         for (const size_t index : disc.checkedTracks())
-            if (disc.tracks()[index].number + disc.trackNumberOffset() == number)
+            if (disc.tracks()[index].number + numberOffset == number)
                 found[index] = paragraph;
     }
     return found;
@@ -135,9 +148,10 @@ std::map<size_t, XStrList> findTrackParagraphs(const ShownDisc &disc, const std:
 
 // A text that starts with the fields of the album lists all that are not empty. Otherwise, only the fields
 // that some track has are known.
-void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraphs, TrackTags &tags)
+void pasteLabelled(const ShownDisc &disc, const std::vector<XStrList> &paragraphs, int numberOffset,
+                   TrackTags &tags)
 {
-    const std::map<size_t, XStrList> byTrack = findTrackParagraphs(disc, paragraphs);
+    const std::map<size_t, XStrList> byTrack = findTrackParagraphs(disc, paragraphs, numberOffset);
     const bool startsWithAlbum = !pastedValue(paragraphs[0], L"Title");
     const XStrList album = startsWithAlbum ? paragraphs[0] : XStrList();
     XStrList fields = AlbumFields;
@@ -292,6 +306,7 @@ XStr copyMetadata(const ShownDisc &disc, const std::vector<TrackColumn> &columns
             if (const XStr value = track.tags.GetValue(field); value != valueOf(regular[0], field))
                 text += labelledLine(field, toEditingForm(field, value), true);
     }
+    lastCopied() = {text, disc.trackNumberOffset()};
     return text;
 }
 
@@ -322,7 +337,9 @@ TrackTags tagsAfterPaste(const ShownDisc &disc, const XStr &pastedText)
     if (disc.checkedTracks().empty() || paragraphs.empty())
         return tags;
     if (isCopiedMetadata(text))
-        pasteLabelled(disc, paragraphs, tags);
+        pasteLabelled(disc, paragraphs,
+                      pastedText == lastCopied().text ? lastCopied().numberOffset : disc.trackNumberOffset(),
+                      tags);
     else
         pasteSimple(disc, text, tags);
     markTypedTexts(before, tags);
