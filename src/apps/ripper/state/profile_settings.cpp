@@ -54,10 +54,15 @@ ProfileSettings::ProfileSettings()
       shownLocation_(locationSettings()), shownTags_(tagSettings())
 {
     rememberNaming();
+    refreshVolumes();
+}
+
+void ProfileSettings::refreshVolumes()
+{
     runInBackground(this, [this] {
         return [this, volumes = writableVolumes()] {
-            volumes_ = volumes;
-            Q_EMIT changed();
+            if (std::exchange(volumes_, volumes) != volumes)
+                Q_EMIT changed();
         };
     });
 }

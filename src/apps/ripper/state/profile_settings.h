@@ -45,6 +45,7 @@ public:
     // Paths in the home folder are shown and entered relative to it.
     XStr targetPathString() const;
     XStrList targetPathOptions() const;
+    void refreshVolumes();   // updates the removable disks among these options, in the background
     void setTargetPathString(const XStr &typed);
     void setTargetPath(const XStr &folder);
     void rememberTargetPath();   // moves the folder to the start of the recent folders

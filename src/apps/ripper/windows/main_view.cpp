@@ -423,6 +423,7 @@ void CDRipperMainView::panelWillClose()
 
 void CDRipperMainView::panelWindowDidBecomeKey()
 {
+    session_.settings.refreshVolumes();
     if (!session_.isRipping()) {
         session_.settings.checkProfile();
         session_.disc.findOldTags();

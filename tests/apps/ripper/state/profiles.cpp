@@ -139,6 +139,20 @@ TEST_F(Profiles, KnowTheDisksOfRecentFolders)
     EXPECT_TRUE(settings.profile().makeFileNaming().prepareFolder());
 }
 
+TEST_F(Profiles, OfferADiskThatWasConnectedSinceTheWindowOpened)
+{
+    const EnvironmentChange runtime("XDG_RUNTIME_DIR", (folder / "run").c_str());
+    const LoopDisk disk;
+    folder.Run("mkdir -p run/gvfs/stick");
+    const XStr stick = PathFromOS(folder / "run/gvfs/stick");
+    EXPECT_FALSE(settings.targetPathOptions().Find(stick));
+    if (!disk.Mount(folder / "run/gvfs/stick"))
+        GTEST_SKIP() << "no volume can be mounted here";
+    settings.refreshVolumes();
+    EXPECT_TRUE(waitUntil([&] { return settings.targetPathOptions().Find(stick); }));
+    folder.Run("umount run/gvfs/stick");
+}
+
 TEST_F(Profiles, UseTheDefaultNamingIfTheirPatternWasRemoved)
 {
     settings.setNaming(L"[unique]-[year]");

@@ -4,6 +4,7 @@
 #include "artwork/tag_artwork.h"
 
 #include "fixture.h"
+#include "tags/name_lists.h"
 #include "ui/models/text.h"
 #include "ui/toolkit/table_view.h"
 #include "ui/toolkit/theme.h"
@@ -647,6 +648,19 @@ TEST_F(Editing, DownInTheGenreBoxOpensItsList)
     QTest::keyClick(genre, Qt::Key_Down);
     QTest::keyClick(QApplication::activePopupWidget()->focusWidget(), Qt::Key_Return);
     EXPECT_EQ(cell(1, TrackColumn::Genre), "Jazz");
+}
+
+TEST_F(Editing, OffersAGenreThatWasAddedSinceTheWindowOpened)
+{
+    openWithDisc();
+    auto *const genre = static_cast<QComboBox *>(find(view, "Genre")->parentWidget());
+    typeInto(find(view, "Genre"), "Typed");
+    SaveGenreList(L"Jazz\nZydeco");
+    genre->showPopup();
+    EXPECT_EQ(genre->currentText(), "Typed");
+    QTest::keyClick(QApplication::activePopupWidget()->focusWidget(), Qt::Key_End);
+    QTest::keyClick(QApplication::activePopupWidget()->focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(cell(1, TrackColumn::Genre), "Zydeco");
 }
 
 TEST_F(Editing, KeepsATypedGenreWithWhichAnotherOneBegins)

@@ -28,10 +28,12 @@ class GenreBox : public QComboBox
         else
             QComboBox::keyPressEvent(event);
     }
-    // The text may have come from another disc since the last choice.
+    // The text may have come from another disc since the last choice, and the options may have new genres.
     void showPopup() override
     {
         const QString text = currentText();
+        clear();
+        addItems(standardGenres());
         setCurrentIndex(findText(text, Qt::MatchFixedString));
         setEditText(text);
         QComboBox::showPopup();
@@ -47,7 +49,6 @@ static QComboBox *newGenreBox()
     box->setCompleter(nullptr);   // it would make "Christian Rap" of "Christian"
     box->setInsertPolicy(QComboBox::NoInsert);
     box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
-    box->addItems(standardGenres());
     return box;
 }
 
