@@ -6,7 +6,6 @@
 #include "cdrip/encoding/rip_journal.h"
 #include "cdrip/verification/drive_offsets.h"
 #include "core/threads/threads.h"
-#include "metadata/cache.h"
 #include "ui/models/formatters.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
@@ -356,29 +355,18 @@ void RipperSession::show(const CDDATrackList *found)
     // This disc was already in another drive, so the window was never empty, and could not say it there.
     if (const QString result = replacesRemoved ? lastRipMessage().trimmed() : QString(); !result.isEmpty())
         prompts_.showDiscNote(result);
-    askCorrivex();   // first, since the lookup may save the disc, which needs its marks by then
+    askCorrivex();
     lookup.getMeta();
 }
 
-// Reads the marks of faulty tracks, then asks for the read offset of a new drive, and whether the database
-// contains the disc. A rip waits for this, since it replaces the marks, needs the offset, and would only ask
-// the same server again.
+// Asks for the read offset of a new drive, and whether the database contains the disc. A rip waits for this,
+// since it needs the offset, and would only ask the same server again.
 void RipperSession::askCorrivex()
 {
     isAskingCorrivex_ = true;
-    runInBackground(this, [this, post = MainThreadPoster(this), shown = std::weak_ptr(wholeDisc_),
-                           copy = wholeDisc_->copyForMetaOps()] {
+    runInBackground(this, [this, shown = std::weak_ptr(wholeDisc_), copy = wholeDisc_->copyForMetaOps()] {
         std::optional<int32_t> offset;
         RunGuarded([&] {
-            post([this, shown, cached = LoadCachedMetadata(copy->discRecord())] {
-                const CDDATrackList::Pointer inserted = shown.lock();
-                if (!inserted || !cached)
-                    return;
-                inserted->restoreRipResults(cached->Tracks);
-                if (inserted == disc.trackList())   // the lookup may have been faster
-                    disc.markFaultyFiles();
-                disc.refreshRipState();
-            });
             offset = ConfigureNewDrive(copy->driveName());
             copy->checkIfInCV();
         });

@@ -68,6 +68,7 @@ TEST_F(Lookups, KeepStoredTitlesIfTheDiscIsEditedBeforeTheyAreRead)
     for (const bool leavesSoon : {false, true}) {
         setValues(L"Title", L"a|b|c|d|e|f");
         setValues(L"Comment", L"signed|||||");
+        disc.trackList()->trackRecords()[2]->MetaData.SetValue(L"_RipError", L"1");
         disc.setTrackList(blank->copyForMetaOps());
         closeAllWindows();
         std::binary_semaphore isLocked{0}, isEdited{0};
@@ -87,9 +88,9 @@ TEST_F(Lookups, KeepStoredTitlesIfTheDiscIsEditedBeforeTheyAreRead)
         isEdited.release();
         if (leavesSoon)
             closeAllWindows();   // waits for less time than the disk needs
-        if (leavesSoon)
-            insertAndLookUp(*blank);
         ASSERT_TRUE(finish());
+        insertAndLookUp(*blank);
+        EXPECT_EQ(values(L"_RipError"), L"||1|||") << leavesSoon;
         EXPECT_EQ(values(L"Title"), L"Mine|b|c|d|e|f") << leavesSoon;
         EXPECT_EQ(values(L"Comment"), L"signed|||||") << leavesSoon;
     }

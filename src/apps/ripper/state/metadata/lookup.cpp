@@ -5,6 +5,7 @@
 #include "core/settings/global_options.h"
 #include "core/threads/events.h"
 #include "core/threads/threads.h"
+#include "metadata/cache.h"
 #include "metadata/providers/on_disc.h"
 #include "ui/models/main_thread.h"
 #include "ui/models/text.h"
@@ -24,6 +25,7 @@ struct MetadataLookup::Run {
 
     // Only the lookup thread uses these until it has finished.
     Answer answer;
+    TrackTags marks;               // those of faulty tracks, if the disc is new
     bool needsProviders = false;   // set if the local sources were not sufficient
     bool isDiscUnknown = false;    // set if all active providers have answered, and none has found it
 };
@@ -131,6 +133,9 @@ void MetadataLookup::start(MetaLookupSpec spec)
             });
         };
         const bool isComplete = RunGuarded([&] {
+            if (run->spec.Instant)
+                if (std::optional<DiscMetadata> cached = LoadCachedMetadata(copy->discRecord()))
+                    run->marks = std::move(cached->Tracks);
             run->answer.result = copy->getMetaWith(
                 run->spec, {onStatus, [run] { run->haveAnyMeta = true; }, onTitles}, &run->abort);
             copy->stampCustomMetaWithProfile(profile);
@@ -174,12 +179,16 @@ void MetadataLookup::showTitles(Run &run, Answer &titles)
 void MetadataLookup::finish(Run &run)
 {
     disc_.endReadingCache();
+    if (!run.marks.empty())   // first, since the merge saves a disc that was edited meanwhile
+        disc_.trackList()->restoreRipResults(run.marks);
     const MetaLookupResult &result = run.answer.result;
     const bool hasShownTitles = run.picturesWithTitles.has_value();
     if (result.Found && !hasShownTitles)
         merge(run, run.answer);
     else if (result.Found && artWorkElems(disc_.firstTrackTags()) == run.picturesWithTitles)
         disc_.addFoundPictures(run.answer.found);
+    if (!run.marks.empty())
+        disc_.refreshRipState();
     if (run.isDiscUnknown && !run.abort.IsSet())
         disc_.onUnknown();
     const bool hasAsked = !run.spec.Instant && !run.abort.IsSet();
