@@ -1,6 +1,7 @@
 #include "core/files/files.h"
 
 #include "core/clock.h"
+#include "core/files/placement_steps.h"
 #include "platform/descriptor_owners.h"
 #include "platform/volumes.h"
 
@@ -12,6 +13,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -70,6 +72,13 @@ std::optional<FileIdentity> GetFileIdentity(std::wstring_view path)
 {
     struct stat status;
     return GetStatus(path, status) ? std::optional(FileIdentity(status.st_dev, status.st_ino)) : std::nullopt;
+}
+
+// Some file systems and network volumes generate inode numbers anew for the same file.
+bool HasLastingInode(std::wstring_view path)
+{
+    return !IsOnFileSystem(PathToOS(path), {FUSE_SUPER_MAGIC, MSDOS_SUPER_MAGIC, EXFAT_SUPER_MAGIC,
+                                            CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC});
 }
 
 bool GetFileTimes(std::wstring_view path, FileTimes &times)

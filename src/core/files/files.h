@@ -22,6 +22,7 @@ bool IsFolder(std::wstring_view path, bool *error = nullptr);
 bool FileExists(std::wstring_view path, bool *isFolder = nullptr);
 using FileIdentity = std::pair<uint64_t, uint64_t>;   // device and inode
 std::optional<FileIdentity> GetFileIdentity(std::wstring_view path);
+bool HasLastingInode(std::wstring_view path);   // false on FAT, exFAT, FUSE and network volumes
 bool GetFileTimes(std::wstring_view path, FileTimes &times);
 bool SetFileTimes(std::wstring_view path, const FileTimes &times);
 bool CopyFileTimesFrom(std::wstring_view reference, std::wstring_view target);

@@ -201,21 +201,13 @@ bool CopyAttributes(const XFile &from, const XFile &to)
            (fchmod(to.Descriptor(), mode) == 0 || IsAttributeRefused());
 }
 
-// Returns whether inode numbers are permanent. Some file systems and network volumes generate them anew for
-// the same file.
-static bool HasLastingInodes(const std::string &path)
-{
-    return !IsOnFileSystem(
-        path, {FUSE_SUPER_MAGIC, MSDOS_SUPER_MAGIC, EXFAT_SUPER_MAGIC, CIFS_SUPER_MAGIC, SMB2_SUPER_MAGIC});
-}
-
 bool FileStates::GetStamp(std::wstring_view path, Stamp &stamp)
 {
     const std::string name = PathToOS(path);
     struct stat status;
     if (stat(name.c_str(), &status) != 0)
         return false;
-    stamp = {status.st_dev, HasLastingInodes(name) ? status.st_ino : 0, status.st_size,
+    stamp = {status.st_dev, HasLastingInode(path) ? status.st_ino : 0, status.st_size,
              status.st_mtim.tv_sec * 1'000'000'000 + status.st_mtim.tv_nsec};
     return true;
 }

@@ -374,7 +374,12 @@ TEST_F(BatchFolderTree, ShowsChangesOnTheDisk)
     tree.refresh(music);
     EXPECT_TRUE(waitUntil([&] { return column(tree, 0, music) == "a b c e"; }));
     EXPECT_EQ(tree.pathOf(found), at("Music/b/2"));
-    home.Run("rm -r Music/b");
+    ASSERT_TRUE(waitUntil([&] { return !tree.hasChildren(tree.index(0, 0, music)); }));
+    home.Run("mv Music/b Music/d");
+    tree.refresh(music);
+    EXPECT_TRUE(waitUntil([&] { return tree.pathOf(found) == at("Music/d/2"); }));
+    EXPECT_EQ(column(tree, 0, music), "a c d e");
+    home.Run("rm -r Music/d");
     tree.refresh(found);
     EXPECT_TRUE(waitUntil([&] { return column(tree, 0, music) == "a c e"; }));
 }

@@ -116,6 +116,49 @@ TEST_F(BatchConverterWindow, ConvertsFilesAddedToTheFoldersOfAProfile)
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("No audio files selected for conversion!"));
 }
 
+TEST_F(BatchConverterWindow, KeepsTheChecksOfFoldersThatAreRenamed)
+{
+    for (const char *name : {"Audio books/Sub/story", "Rock/a", "Mixed/Talk/speech", "Mixed/b", "Old/gone"})
+        makeSong(std::string("Music/") + name + ".flac");
+    setDefaultFormat(L"Wave");
+    press("batchConverter");
+    BatchSession &session = waitForPanel<ZKTBatchConvertDialog>()->session();
+    chooseItem(host, "profile", "Create Profile");
+    QTest::keyClicks(find(waitForSheet(), "name"), "Card");
+    answer("Create");
+    toggle("folders", openFolder("Music"));
+    for (const char *excluded : {"Music/Old", "Music/Mixed/Talk", "Music/Audio books"})
+        for (int click = 0; click < 2; ++click)
+            if (const QModelIndex folder = openFolder(excluded);
+                folder.data(Qt::CheckStateRole) != Qt::Unchecked)
+                toggle("folders", folder);
+    auto *const tree = find<QTreeView>(host, "folders");
+    tree->expand(openFolder("Music/Audio books"));
+    session.applyRenamedFolders(session.renamedFoldersSearch()());   // as it does in the background
+    const QModelIndex music = tree->currentIndex().parent();
+    ASSERT_TRUE(waitUntil(
+        [&] { return !tree->model()->hasChildren(waitForItem(*tree->model(), "Rock", 0, music)); }));
+
+    home.Run("cd Music && mv 'Audio books' Stories && rm -r Old");
+    makeSong("Music/New/c.flac");
+    QEvent activation(QEvent::WindowActivate);
+    QApplication::sendEvent(host, &activation);
+    ASSERT_TRUE(waitUntil([&] { return tree->currentIndex().data() == "Stories"; }));
+    EXPECT_TRUE(tree->isExpanded(tree->currentIndex()));
+    EXPECT_TRUE(waitUntil([&] { return tree->currentIndex().data(Qt::CheckStateRole) == Qt::Unchecked; }));
+    EXPECT_EQ(openFolder("Music/New").data(Qt::CheckStateRole), Qt::Checked);
+    home.Run("cd Music && mv Mixed Various");
+    convertAndReturn("Converted 3 files");
+    EXPECT_EQ(filesIn("out"), "a.wav\nb.wav\nc.wav\n");
+
+    host->close();
+    home.Run("rm -r out && cd Music && mv Stories Tales && mv Various/Talk Various/Lectures");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    host = ZKTPanelHostBase::findLauncher();
+    press("batchConverter");
+    convertAndReturn("Converted 3 files");
+}
+
 TEST_F(BatchConverterWindow, ListsAndJoinsADroppedFolder)
 {
     home.Run("mkdir Music/Album && cd Music/Album && for i in 1 2 3; do sox -n -r 44100 -b 16 -c 2 $i.wav "
@@ -185,7 +228,7 @@ TEST_F(BatchConverterWindow, NamesTheCheckedFoldersThatAreGone)
     makeSong("Music/B/b.flac");
     ASSERT_TRUE(dropOn(host, {at("Music/A").c_str(), at("Music/B").c_str()}));
     const BatchSession &session = waitForPanel<ZKTBatchConvertDialog>()->session();
-    home.Run("mv Music/B Music/C");
+    home.Run("mv Music/B .");
     const auto convert = [&](const char *choice) {
         press("convert");
         EXPECT_THAT(textsOf(waitForSheet()).toStdString(),

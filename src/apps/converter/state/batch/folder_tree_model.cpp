@@ -15,6 +15,7 @@ struct FolderTreeModel::Node {
     Node *parent = nullptr;
     int row = 0;
     std::vector<NodePtr> children;
+    FolderIdentities identities;   // of the children
     std::optional<KillSwitchHolder> latestRead;
     bool isListed = false;
     bool isLeaf = false;   // has no subfolders, as far as is known before it is listed
@@ -154,28 +155,40 @@ void FolderTreeModel::read(Node &node)
                 take(node);
         });
     };
-    runInBackground(
-        [this, deliver, reader = session_.reader(), path = node.path, members = foldersOf(node), killSwitch] {
-            FolderListing listing = path.IsEmpty() ? FolderListing{0, members, {}} : reader->list(path);
-            listing.audioFiles.Clear();
-            deliver([this, listing](Node &folder) { applyListing(folder, listing); });
-            std::set<XStr> leaves;
-            for (const XStr &subfolder : listing.folders) {
-                if (killSwitch->die())
-                    return;
-                if (!reader->hasSubfolders(subfolder))
-                    leaves.insert(subfolder);
-            }
-            deliver([this, leaves](Node &folder) { applyLeaves(folder, leaves); });
+    XStrList shown;
+    for (const NodePtr &child : node.children)
+        shown.Add(child->path);
+    runInBackground([this, deliver, reader = session_.reader(), path = node.path, members = foldersOf(node),
+                     killSwitch, shown, known = node.identities] {
+        FolderListing listing = path.IsEmpty() ? FolderListing{0, members, {}} : reader->list(path);
+        listing.audioFiles.Clear();
+        RenamedFolders renamed;
+        if (shown != listing.folders)
+            renamed = findRenamedFolders(shown, known, *reader);
+        deliver([this, listing, renamed](Node &folder) { applyListing(folder, listing, renamed); });
+        std::set<XStr> leaves;
+        for (const XStr &subfolder : listing.folders) {
+            if (killSwitch->die())
+                return;
+            if (!reader->hasSubfolders(subfolder))
+                leaves.insert(subfolder);
+        }
+        const FolderIdentities identities = findRenamedFolders(listing.folders, {}, *reader).identities;
+        deliver([this, leaves, identities](Node &folder) {
+            folder.identities = identities;
+            applyLeaves(folder, leaves);
         });
+    });
 }
 
 // If the folder can't be read, its known subfolders stay in the tree. If it no longer exists, its parent is
-// read again.
-void FolderTreeModel::applyListing(Node &node, const FolderListing &listing)
+// read again, which removes or renames it; a root or volume only loses them.
+void FolderTreeModel::applyListing(Node &node, const FolderListing &listing, const RenamedFolders &renamed)
 {
     node.error = listing.error;
-    if (!listing.error || listing.error == ENOENT)
+    for (const auto &[from, to] : renamed.paths)
+        renameChild(node, from, to, listing.folders);
+    if (!listing.error || (listing.error == ENOENT && node.parent->path.IsEmpty()))
         setChildren(node, listing.folders);
     node.isListed = true;
     Q_EMIT dataChanged(indexOf(node), indexOf(node));
@@ -184,6 +197,41 @@ void FolderTreeModel::applyListing(Node &node, const FolderListing &listing)
     if (listing.error == ENOENT && !rootAt(node))
         read(*node.parent);
     continueLocating();
+}
+
+void FolderTreeModel::rename(Node &node, const XStr &path)
+{
+    node.path = path;
+    node.name = GetFileName(path);
+    node.identities.clear();
+    for (const NodePtr &child : node.children)
+        rename(*child, EnsureTrailingSlash(path) + child->name);
+    if (node.latestRead)
+        read(node);   // it may still be looking for the old path
+}
+
+// The folder stays open and selected. It moves to the place that it has in the new list.
+void FolderTreeModel::renameChild(Node &node, const XStr &from, const XStr &to, const XStrList &paths)
+{
+    std::vector<NodePtr> &children = node.children;
+    const auto child = std::ranges::find(children, from, [](const NodePtr &each) { return each->path; });
+    if (child == children.end() || !paths.Find(to))
+        return;
+    const NodePtr folder = *child;
+    const std::set<std::wstring_view> preceding(paths.begin(), std::ranges::find(paths, to));
+    const int row = folder->row;
+    int place = node.childCount();
+    while (place > 0 && !preceding.contains(children[place - 1]->path))
+        --place;
+    if (place != row && place != row + 1) {
+        beginMoveRows(indexOf(node), row, row, indexOf(node), place);
+        children.erase(child);
+        children.insert(children.begin() + (place > row ? place - 1 : place), folder);
+        node.renumberFrom(0);
+        endMoveRows();
+    }
+    rename(*folder, to);
+    Q_EMIT renamed(indexOf(*folder));
 }
 
 // The old and the new list are sorted in the same way, so that the remaining rows don't have to move.

@@ -45,6 +45,7 @@ Q_SIGNALS:
     void located(const QModelIndex &folder);
     void accessDenied();
     void partialStateClicked(const QPersistentModelIndex &folder);
+    void renamed(const QModelIndex &folder);   // on the disk
 
 private:
     struct Node;
@@ -56,7 +57,9 @@ private:
     XStrList foldersOf(const Node &node) const;
     void addNewRoots();
     void read(Node &node);
-    void applyListing(Node &node, const FolderListing &listing);
+    void applyListing(Node &node, const FolderListing &listing, const RenamedFolders &renamed);
+    void rename(Node &node, const XStr &path);
+    void renameChild(Node &node, const XStr &from, const XStr &to, const XStrList &paths);
     void setChildren(Node &node, const XStrList &paths);
     void applyLeaves(Node &node, const std::set<XStr> &leaves);
     void emitStatesChanged(const Node &parent);

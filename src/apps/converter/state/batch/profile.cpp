@@ -74,6 +74,8 @@ std::optional<ZKTBatchConverterProfile> ZKTBatchConverterProfile::profileByName(
     if (!profile.saveSelection)
         return profile;
     profile.selection = BatchSelection::fromJSON(members.Get(L"selection").AsObject());
+    for (const auto &[folder, identity] : members.Get(L"folderIdentities").AsObject())
+        profile.folderIdentities[folder] = identity.AsString();
     // The folder may have become a link to another disk. The tree shows its target.
     const XStr music = GetKnownFolder(KnownFolder::Music);
     profile.selection.moveFolder(music, normalizeFolderPath(music));
@@ -106,6 +108,11 @@ bool ZKTBatchConverterProfile::save(const XStrList &roots) const
     members.Add(L"saveSelection", saveSelection);
     if (std::optional<XJSON::Object> marks = saveSelection ? selection.toJSON(roots) : std::nullopt)
         members.Add(L"selection", std::move(*marks));
+    if (saveSelection && !folderIdentities.empty()) {
+        XJSON::Object &identities = members.AddObject(L"folderIdentities");
+        for (const auto &[folder, identity] : folderIdentities)
+            identities.Add(folder, identity);
+    }
     return XJSON::WriteFile(profilePath(name), std::move(members));
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "apps/converter/state/batch/file_filter.h"
+#include "apps/converter/state/batch/renamed_folders.h"
 #include "apps/converter/state/batch/selection.h"
 
 // A profile of the batch converter, stored as a JSON file in the support folder. Each profile also has its
@@ -13,6 +14,7 @@ struct ZKTBatchConverterProfile {
     bool saveSelection = true;
     BatchSelection selection;
     ZKTFileFilter filter;
+    FolderIdentities folderIdentities;   // of the selection
 
     static XStrList listProfileNames();   // sorted
     // The name that the profile will have in the list after saving; empty if no file can have this name.

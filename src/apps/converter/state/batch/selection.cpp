@@ -152,6 +152,22 @@ XStrList BatchSelection::topmostCheckedFolders() const
     return topmost;
 }
 
+XStrList BatchSelection::foldersBelow(const XStrList &roots) const
+{
+    std::set<std::wstring_view> folders;
+    for (const auto &[path, mark] : marks_) {
+        std::wstring_view folder = mark < Mark::CheckedFile ? std::wstring_view(path) : parentOf(path);
+        const auto isInRoot = [&](const XStr &root) { return isAtOrBelow(parentOf(folder), root); };
+        for (; std::ranges::any_of(roots, isInRoot) && folders.insert(folder).second;
+             folder = parentOf(folder))
+            ;
+    }
+    XStrList list;
+    for (const std::wstring_view folder : folders)
+        list.Add(folder);
+    return list;
+}
+
 XStrList BatchSelection::checkedFiles() const
 {
     XStrList files;

@@ -40,6 +40,9 @@ public:
     // selection changes.
     std::set<std::wstring_view> checkedFolders() const;
     XStrList topmostCheckedFolders() const;
+    // Returns the folders below these roots whose names matter for what is checked. Parent folders come
+    // first.
+    XStrList foldersBelow(const XStrList &roots) const;
     XStrList checkedFiles() const;          // that are checked one by one
     void removeMissing(const XStr &path);   // and everything below it
     void moveFolder(const XStr &from, const XStr &to);

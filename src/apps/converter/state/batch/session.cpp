@@ -31,6 +31,7 @@ BatchSession::BatchSession() : metaFieldCache_(std::make_shared<ZKTMetaFieldCach
     const BatchConverterOptions options = BatchConverterOptions::load();
     roots_ = standardRoots(options.favouriteFolders);
     reader_ = std::make_shared<FolderReader>(options);
+    connect(this, &BatchSession::selectionChanged, this, &BatchSession::followRenamedFolders);
 }
 
 XStrList BatchSession::rootFolders() const
@@ -59,8 +60,17 @@ void BatchSession::refreshOptionsAndMounts()
     reader_ = std::make_shared<FolderReader>(options);
     for (FolderRoot &root : roots_)
         root.findMounts();
-    // Adds roots that are new, such as a favourite or the first network share.
-    for (FolderRoot &root : standardRoots(options.favouriteFolders)) {
+    addRootsForCheckedFolders();
+    // The music folder may be on a slow disk.
+    rootSearch_.start([this, favourites = options.favouriteFolders](const BackgroundTask::Post &post) {
+        post([this, present = standardRoots(favourites)] { addNewRoots(present); });
+    });
+}
+
+// Such as a favourite or the first network share.
+void BatchSession::addNewRoots(std::vector<FolderRoot> present)
+{
+    for (FolderRoot &root : present) {
         const auto isSame = [&](const FolderRoot &other) {
             return root.isGroup() ? other.kind == root.kind
                                   : !other.isGroup() && other.folders == root.folders;
@@ -70,7 +80,6 @@ void BatchSession::refreshOptionsAndMounts()
             Q_EMIT rootAdded();
         }
     }
-    addRootsForCheckedFolders();
 }
 
 // Every checked folder must be visible in the tree, and only folders below a root are searched for files.
@@ -91,6 +100,30 @@ void BatchSession::addRootUnlessShown(const XStr &folder)
 void BatchSession::changeSelection(const std::function<void(BatchSelection &)> &change)
 {
     change(profile_.selection);
+    Q_EMIT selectionChanged();
+}
+
+void BatchSession::followRenamedFolders()
+{
+    renameSearch_.start([this, search = renamedFoldersSearch()](const BackgroundTask::Post &post) {
+        post([this, found = search()] { applyRenamedFolders(found); });
+    });
+}
+
+std::function<RenamedFolders()> BatchSession::renamedFoldersSearch() const
+{
+    return [folders = selection().foldersBelow(rootFolders()), known = profile_.folderIdentities,
+            reader = reader_] { return findRenamedFolders(folders, known, *reader); };
+}
+
+void BatchSession::applyRenamedFolders(const RenamedFolders &found)
+{
+    profile_.folderIdentities = found.identities;
+    if (found.paths.empty())
+        return;
+    for (BatchSelection *const selection : {&profile_.selection, &storedSelection_, &convertedSelection_})
+        found.replaceIn(*selection);
+    unsavedRenames_.push_back(found);
     Q_EMIT selectionChanged();
 }
 
@@ -195,17 +228,25 @@ try {
     keepsStoredSelection_ = keepsStoredSelection_ && keepsStored;
     const BatchSelection saved = keepsStored ? storedSelection_ : selection();
     const bool isSelectionSaved = !profile_.saveSelection || saved == storedSelection_;
-    if (profileName().IsEmpty() || (isStored_ && isSelectionSaved && filter() == storedFilter_))
+    const bool isSaved = isStored_ && isSelectionSaved && filter() == storedFilter_;
+    const bool knowsFolders = !profile_.saveSelection || profile_.folderIdentities == storedIdentities_;
+    if (profileName().IsEmpty() || (isSaved && knowsFolders))
         return true;
     ZKTBatchConverterProfile merged = profile_;
     merged.selection = saved;
     if (std::optional<ZKTBatchConverterProfile> stored =
             ZKTBatchConverterProfile::profileByName(profileName())) {
         merged.selection = std::move(stored->selection);
+        for (const RenamedFolders &renamed : unsavedRenames_)
+            renamed.replaceIn(merged.selection);
         merged.selection.repeatChanges(storedSelection_, saved);
         for (const XStr &field : ZKTFileFilter::filterNames())
             if (filter().filterForMeta(field) == storedFilter_.filterForMeta(field))
                 merged.filter.setFilterMeta(field, stored->filter.filterForMeta(field));
+        if (keepsStored)
+            merged.folderIdentities.merge(stored->folderIdentities);
+    } else if (isSaved) {
+        return true;   // another window has deleted it
     }
     if (!merged.save(rootFolders()))
         return false;
@@ -221,13 +262,16 @@ void BatchSession::rememberStored(BatchSelection selection)
     if (profile_.saveSelection)
         storedSelection_ = std::move(selection);
     storedFilter_ = filter();
+    storedIdentities_ = profile_.folderIdentities;
+    unsavedRenames_.clear();
     isStored_ = true;
 }
 
 bool BatchSession::createProfile(const XStr &name, bool copyCurrent, bool saveSelection)
 {
     const ZKTBatchConverterProfile profile{ZKTBatchConverterProfile::storedName(name), saveSelection,
-                                           selection(), copyCurrent ? filter() : ZKTFileFilter()};
+                                           selection(), copyCurrent ? filter() : ZKTFileFilter(),
+                                           profile_.folderIdentities};
     // A deleted profile of the same name has left its converter settings.
     if (!(copyCurrent ? ZKTConfig::cloneBatchConverterData(profileName(), profile.name)
                       : ZKTConfig::deleteBatchConverterData(profile.name)))
@@ -255,6 +299,7 @@ void BatchSession::applyProfile(ZKTBatchConverterProfile profile)
     profile_.saveSelection = profile.saveSelection;
     if (profile.saveSelection) {
         profile_.selection = std::move(profile.selection);
+        profile_.folderIdentities = std::move(profile.folderIdentities);
         addRootsForCheckedFolders();
         Q_EMIT selectionChanged();
     }

@@ -3,6 +3,7 @@
 #include "apps/converter/state/batch/meta_field_cache.h"
 #include "apps/converter/state/batch/profile.h"
 #include "apps/converter/state/batch/roots.h"
+#include "ui/models/background_task.h"
 
 #include <QObject>
 
@@ -25,12 +26,16 @@ public:
     XStrList rootFolders() const;                               // with the members of groups
     std::optional<Location> locate(const XStr &folder) const;   // below the nearest root that shows it
     void addRootUnlessShown(const XStr &folder);
-    void refreshOptionsAndMounts();
+    void refreshOptionsAndMounts();   // roots that are new are added later
     const std::shared_ptr<const FolderReader> &reader() const { return reader_; }
     const std::shared_ptr<ZKTMetaFieldCache> &metaFieldCache() const { return metaFieldCache_; }
 
     const BatchSelection &selection() const { return profile_.selection; }
     void changeSelection(const std::function<void(BatchSelection &)> &change);
+    // Check marks stay with a folder that is renamed. This looks for such folders in the background.
+    void followRenamedFolders();
+    std::function<RenamedFolders()> renamedFoldersSearch() const;   // for other threads
+    void applyRenamedFolders(const RenamedFolders &found);
     // Checks these folders and files, too. Folders that the tree does not show are added as roots. Returns
     // the folder to show: the common parent of all, or the first one if the tree does not show the parent.
     XStr selectFolders(const XStrList &folders, const XStrList &files = {});
@@ -66,6 +71,7 @@ Q_SIGNALS:
     void profileChanged();
 
 private:
+    void addNewRoots(std::vector<FolderRoot> present);
     void addRootsForCheckedFolders();
     void applyProfile(ZKTBatchConverterProfile profile);
     void rememberProfile() const;
@@ -78,7 +84,10 @@ private:
     // What the profile held when it was last read or saved. Without a profile, the selection of the last one.
     BatchSelection storedSelection_, convertedSelection_;
     ZKTFileFilter storedFilter_;
+    FolderIdentities storedIdentities_;
+    std::vector<RenamedFolders> unsavedRenames_;
     bool isStored_ = false;
     bool isNew_ = false;   // until its first conversion, for which the user may still choose the folders
     bool keepsStoredSelection_ = false;
+    BackgroundTask rootSearch_, renameSearch_;
 };

@@ -68,8 +68,10 @@ ZKTBatchConvertDialog::ZKTBatchConvertDialog(const BatchLocations &start)
     connect(&session_, &BatchSession::filterChanged, this, &ZKTBatchConvertDialog::refreshFilterButton);
     connect(&session_, &BatchSession::selectionChanged, this, &ZKTBatchConvertDialog::refreshStatus);
     connect(&files_, &FolderFilesModel::workingChanged, this, &ZKTBatchConvertDialog::refreshStatus);
-    connect(&files_, &FolderFilesModel::changedOnDisk, this,
-            [this] { folders_.refresh(tree_->chosenFolder()); });
+    connect(&files_, &FolderFilesModel::changedOnDisk, this, [this] {
+        session_.followRenamedFolders();
+        folders_.refresh(tree_->chosenFolder());
+    });
     connect(&folders_, &FolderTreeModel::accessDenied, permissionsButton_, &QWidget::show);
 
     for (int root = 0; root < folders_.rowCount(); ++root)
@@ -212,9 +214,15 @@ void ZKTBatchConvertDialog::refreshStatus()
 
 void ZKTBatchConvertDialog::refresh()
 {
-    session_.refreshOptionsAndMounts();
-    tree_->refreshOpenFolders();
+    refreshFolders();
     files_.refresh();
+}
+
+void ZKTBatchConvertDialog::refreshFolders()
+{
+    session_.refreshOptionsAndMounts();
+    session_.followRenamedFolders();
+    tree_->refreshOpenFolders();
 }
 
 void ZKTBatchConvertDialog::reset()
@@ -241,6 +249,7 @@ void ZKTBatchConvertDialog::gather(Purpose purpose)
     if (session_.selection().isEmpty())
         return QXNoFilesSelectedMsg::runWithWindow(this);
     const auto start = [this, purpose] {
+        refreshFolders();
         host()->setCurrentPanel(std::make_shared<ZKTBatchFileListGrabberDialog>(
             session_, purpose != Purpose::List, shared_from_this(),
             [this, purpose](const GatheredFiles &found, const FileEntries &entries) {

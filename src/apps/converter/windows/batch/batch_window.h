@@ -48,6 +48,7 @@ public:
     void panelBeforeBacktraceFrom(ZKTPanel *) override;
     bool panelShouldClose(const std::function<void()> &close) override;
     void panelWillClose() override;
+    void panelWindowDidBecomeKey() override { refreshFolders(); }   // the user may have renamed some
     bool panelCanConfigure() const override { return true; }
     void panelConfigure() override;
     bool panelAcceptsDrop(const XStrList &locations) const override;
@@ -69,6 +70,7 @@ private:
     void refreshStatus();
 
     void refresh();
+    void refreshFolders();
     void reset();
     void editFilters();
     void gather(Purpose purpose);

@@ -29,7 +29,16 @@ FolderTreeView::FolderTreeView(FolderTreeModel &model) : ZKTOutlineView("folders
         if (showedChosenFolder_ && !showsChosenFolder() && parent != openedFolder_)
             scrollTo(chosenFolder(), PositionAtCenter);
     });
-    connect(this, &QTreeView::expanded, this, [this](const QModelIndex &folder) { openedFolder_ = folder; });
+    connect(this, &QTreeView::expanded, this, [this](const QModelIndex &folder) {
+        openedFolder_ = folder;
+        if (model_.rowCount(folder) > 0)
+            model_.refresh(folder);   // it may have changed while it was closed
+    });
+    connect(&model, &FolderTreeModel::renamed, this, [this](const QModelIndex &folder) {
+        for (QModelIndex above = chosenFolder(); above.isValid(); above = above.parent())
+            if (above == folder)
+                showChosenFolder();
+    });
     connect(this, &ZKTOutlineView::toggleItemCheckboxes, this, [this](const QModelIndexList &folders) {
         for (const QModelIndex &folder : folders)
             model_.cycleState(folder);
@@ -84,10 +93,14 @@ void FolderTreeView::selectionChanged(const QItemSelection &selected, const QIte
     ZKTOutlineView::selectionChanged(selected, deselected);
     if (selected.isEmpty() && deselected.isEmpty())   // only the row number has changed
         return;
-    const QModelIndex folder = selected.indexes().value(0);
-    model_.refresh(folder);
+    model_.refresh(chosenFolder());
+    showChosenFolder();
+}
+
+void FolderTreeView::showChosenFolder()
+{
     rememberFolder();
-    Q_EMIT folderChosen(model_.pathOf(folder));
+    Q_EMIT folderChosen(model_.pathOf(chosenFolder()));
 }
 
 // A single click must not lose what was chosen one by one.

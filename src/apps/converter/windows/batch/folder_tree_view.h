@@ -28,6 +28,7 @@ protected:
 
 private:
     void rememberFolder() const;
+    void showChosenFolder();
     void reveal(const QModelIndex &folder);
     void askForState(const QPersistentModelIndex &folder);
     bool showsChosenFolder() const;

@@ -15,7 +15,7 @@ public:
     // With justPaths, the result has the paths of the files. Otherwise the entries take their place, and the
     // list of paths is empty.
     using Done = std::function<void(const GatheredFiles &, const FileEntries &)>;
-    ZKTBatchFileListGrabberDialog(const BatchSession &session, bool justPaths, PanelPtr owner, Done done);
+    ZKTBatchFileListGrabberDialog(BatchSession &session, bool justPaths, PanelPtr owner, Done done);
 
     void panelWillClose() override { gathering_.cancel(); }
 
