@@ -188,6 +188,37 @@ TEST_F(Ripping, KeepsTheSongsOfOtherDiscsByDefault)
     EXPECT_THAT(checks(), testing::ElementsAre(false, false, true, false, true, true));
 }
 
+// They may have been copied there, or ripped before the settings were lost.
+TEST_F(Ripping, AsksBeforeADiscJoinsUnknownFilesOfAnother)
+{
+    disc.setTrackList(makeDisc({0, 75, 225, 450}));   // 1, 2 and 3 s
+    settings.setNaming(L"[album]/[track] [title]");
+    setValues(L"Album", L"Box|Box|Box");
+    setValues(L"Track", L"1|2|3");
+    setValues(L"Title", L"One|Two|Three");
+    const auto isAsked = [&](const std::string &files, const wchar_t *number) {
+        folder.Run("rm -rf home/Music/Box; mkdir -p home/Music/Box; cd home/Music/Box\n"
+                   "make() {   # number, title, seconds, album, disc, extension\n"
+                   "    ffmpeg -v error -f lavfi -i sine=d=$3 -metadata track=$1 -metadata title=$2 \\\n"
+                   "        -metadata album=$4 -metadata disc=$5 \"0$1 - $2.$6\"\n"
+                   "}\n" +
+                   files);
+        setValues(L"Disc", (XStr(number) + L"|" + number + L"|" + number).c_str());
+        EXPECT_EQ(plan(), L"");
+        return std::pair(names.repeatedDiscNumber, names.mixesDiscNames);
+    };
+    const std::string other = "make 1 Uno 4 Box 1 flac; make 2 Due 5 Box 1 flac; make 3 Tre 6 Box 1 flac";
+    EXPECT_EQ(isAsked(other, L""), std::pair(int64_t{1}, false));
+    EXPECT_EQ(isAsked(other, L"2"), std::pair(int64_t{0}, true));
+    const auto nothing = std::pair(int64_t{0}, false);
+    EXPECT_EQ(isAsked("make 1 One 1 Box 1 mp3; make 2 Two 2 Box 1 mp3; make 3 Three 3 Box 1 mp3", L""),
+              nothing);
+    EXPECT_EQ(isAsked("make 1 Eins 1 Box 1 flac; make 2 Zwei 2 Box 1 flac; make 3 Drei 3 Box 1 flac", L""),
+              nothing)
+        << "the titles were corrected";
+    EXPECT_EQ(isAsked("make 1 Uno 4 Crate 1 flac; make 2 Due 5 Crate 1 flac", L""), nothing);
+}
+
 TEST_F(Ripping, DetectsAnExistingDiscImage)
 {
     setValues(L"Artist", L"A|A|A|A|A|A");

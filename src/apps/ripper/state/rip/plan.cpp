@@ -3,11 +3,14 @@
 #include "conversion/album_folders.h"
 #include "conversion/planned_outputs.h"
 #include "core/files/files.h"
+#include "core/files/folders.h"
 #include "core/files/paths.h"
 #include "core/text/letter_case.h"
 #include "core/text/text_tools.h"
+#include "core/threads/abort.h"
 #include "engine/module_lookup.h"
 #include "engine/queries/audio_properties.h"
+#include "engine/queries/media_format_filter.h"
 #include "metadata/cache.h"
 #include "naming/common_spelling.h"
 #include "naming/variables.h"
@@ -220,8 +223,57 @@ int64_t discNumberOf(const NTag &tags)
     return std::max<int64_t>(tags.GetValue(L"Disc").ToInt64(), 1);
 }
 
+// Whether a file with the number of this track holds its song, perhaps in another format or edition. Titles
+// may have been corrected. The parts of an audio book can all have the same length, which then tells nothing.
+bool isSameSong(const QXMediaFileInfo &file, const PlannedTrack &track,
+                const std::vector<PlannedTrack> &tracks)
+{
+    constexpr int64_t maxDifferenceMs = 5000;   // of editions
+    const int64_t lengthMs = file.lengthMS();
+    const auto hasItsLength = [&](const PlannedTrack &other) { return !hasOtherLength(lengthMs, other); };
+    const XStr title = file.IDTags.GetValue(L"Title");
+    return (hasItsLength(track) && std::ranges::count_if(tracks, hasItsLength) == 1) ||
+           (!IsDefaultTitle(title) && title.Equals(track.writtenInfo.IDTags.GetValue(L"Title"), true) &&
+            std::abs(lengthMs - track.writtenInfo.lengthMS()) <= maxDifferenceMs);
+}
+
+struct Song {
+    XStr Path;
+    NTag Tags;
+};
+
+// Returns the songs of the album's other discs that no known rip has written to its folder: they were copied
+// there, or the settings are new. Files of this disc, from an earlier rip or in another format, don't count.
+std::vector<Song> findSongsOfUnknownDiscs(const XStr &folder, const std::vector<PlannedTrack> &tracks,
+                                          const ZKTMultiEncEntry &output, OtherRips &otherRips)
+{
+    const XStr album = writtenTags(tracks[0], output).GetValue(L"Album");
+    const QXMediaFormatFilter formats;
+    std::vector<Song> songs;
+    std::map<int64_t, int> differences;   // by disc number: how many more songs are different than the same
+    XFindFile file(L"*.*", folder);
+    while (file.FindNext()) {
+        KL::checkAbort();
+        if (file.IsDirectory() || !formats.isMediaFile(file) || otherRips.include(file, true))
+            continue;
+        const QXMediaFileInfo info = QXMediaFileInfo::readLiteInfoFromFile(file);
+        if (!info.IDTags.GetValue(L"Album").Equals(album, true))
+            continue;
+        songs.push_back({file, info.IDTags});
+        const int64_t number = info.IDTags.GetValue(L"Track").ToInt64();
+        const auto track = std::ranges::find_if(tracks, [&](const PlannedTrack &each) {
+            return writtenTags(each, output).GetValue(L"Track").ToInt64() == number;
+        });
+        if (track != tracks.end())
+            differences[discNumberOf(info.IDTags)] += isSameSong(info, *track, tracks) ? -1 : 1;
+    }
+    // A single song can be another version that was bought.
+    std::erase_if(songs, [&](const Song &song) { return differences[discNumberOf(song.Tags)] <= 1; });
+    return songs;
+}
+
 // Many players sort the songs of an album by the numbers of disc and track, and others by their file names.
-// Finds out whether they would mix this disc with another one that was ripped to the album's folder.
+// Finds out whether they would mix this disc with another one in the album's folder.
 void findMixedDisc(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
                    OtherRips &otherRips, const std::vector<SongBeingRipped> &ofOtherDrives)
 {
@@ -255,6 +307,8 @@ void findMixedDisc(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack
     };
     for (const XStr &path : otherRips.findIn(folder))
         addSong(path, QXMediaFileInfo::readLiteInfoFromFile(path).IDTags);
+    for (const Song &song : findSongsOfUnknownDiscs(folder, tracks, output, otherRips))
+        addSong(song.Path, song.Tags);
     for (const SongBeingRipped &song : ofOtherDrives)
         if (GetParentFolder(song.Path) == folder)
             addSong(song.Path, song.Tags);
