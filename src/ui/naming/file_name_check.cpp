@@ -66,13 +66,17 @@ static bool existsOnlyForPlaylists(const ZKTCheckFilenamesState &state)
     return others.empty() && std::ranges::none_of(state.entries, &ZKTCheckFileNamesEntry::avoidsOtherSong);
 }
 
-void confirmFileNames(const CheckedFileNames &state, QWidget *parent, std::function<void(bool start)> done)
+QDialog *confirmFileNames(const CheckedFileNames &state, QWidget *parent,
+                          std::function<void(bool start)> done)
 {
     if (!state->unnamedSources.IsEmpty())
-        return tell(parent, toQ(state->noNamesMessage), firstLines(state->unnamedSources),
-                    [done] { done(false); });
-    if (existsOnlyForPlaylists(*state))
-        return done(true);
-    runSheet(new ZKTFileAlreadyExistsDialog(state), parent,
-             [done](int result) { done(result == QDialog::Accepted); });
+        return openMessage(parent, toQ(state->noNamesMessage), firstLines(state->unnamedSources),
+                           [done] { done(false); });
+    if (existsOnlyForPlaylists(*state)) {
+        done(true);
+        return nullptr;
+    }
+    auto *const dialog = new ZKTFileAlreadyExistsDialog(state);
+    runSheet(dialog, parent, [done](int result) { done(result == QDialog::Accepted); });
+    return dialog;
 }

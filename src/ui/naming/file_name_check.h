@@ -36,5 +36,7 @@ constexpr const char *missingDiscNumberAdvice =
     "Naming\", which has it.";
 
 // Reports sources without a name, or asks about destinations that exist, which the user can uncheck or
-// rename. Calls `done` with whether to start, immediately if there is nothing to ask.
-void confirmFileNames(const CheckedFileNames &state, QWidget *parent, std::function<void(bool start)> done);
+// rename. Calls `done` with whether to start, immediately if there is nothing to ask: then it returns null,
+// otherwise the dialog.
+QDialog *confirmFileNames(const CheckedFileNames &state, QWidget *parent,
+                          std::function<void(bool start)> done);

@@ -2,11 +2,14 @@
 
 #include "ui/toolkit/theme.h"
 
+#include <QApplication>
+#include <QDialog>
 #include <QEvent>
 #include <QScreen>
 #include <QWidget>
 #include <QWindow>
 
+#include <algorithm>
 #include <utility>
 
 namespace
@@ -25,6 +28,23 @@ QMargins windowFrameMargins(const QWidget *window)
     // The frame is unknown until the desktop has shown the window.
     const bool isShown = handle && handle->isExposed();
     return frame.isNull() && !isShown ? QMargins(0, scaled(TypicalTitleBarHeight), 0, 0) : frame;
+}
+
+void moveOffOtherDialogs(QWidget *dialog)
+{
+    const auto isHidden = [dialog](const QWidget *other) {
+        const QPoint distance = other->pos() - dialog->pos();
+        return other->isVisible() && qobject_cast<const QDialog *>(other) &&
+               other->parentWidget() != dialog->parentWidget() && other != dialog->parentWidget() &&
+               distance.manhattanLength() < scaled(TypicalTitleBarHeight) / 2;
+    };
+    const QWidgetList windows = QApplication::topLevelWidgets();
+    for (qsizetype attempt = 0; attempt < windows.size(); ++attempt) {
+        const auto hidden = std::ranges::find_if(windows, isHidden);
+        if (hidden == windows.end())
+            return;
+        dialog->move(positionBeside(*hidden, dialog->size()));
+    }
 }
 
 class NewWindowMover : public QObject
@@ -49,7 +69,14 @@ private:
             if (std::exchange(wasExposed_, true) || !window->frameMargins().isNull())
                 watched->removeEventFilter(this);
             QMetaObject::invokeMethod(
-                this, [this] { moveOntoScreen(static_cast<QWidget *>(parent())); }, Qt::QueuedConnection);
+                this,
+                [this] {
+                    auto *const window = static_cast<QWidget *>(parent());
+                    if (qobject_cast<QDialog *>(window))
+                        moveOffOtherDialogs(window);
+                    moveOntoScreen(window);
+                },
+                Qt::QueuedConnection);
         }
         return false;
     }
@@ -76,6 +103,15 @@ void moveOntoScreen(QWidget *window)
     area.moveTop(std::max(area.top(), available.top()));
     if (area != window->geometry())
         window->setGeometry(area);
+}
+
+QPoint positionBeside(const QWidget *other, const QSize &size)
+{
+    const QPoint edge = other->screen()->availableGeometry().topLeft();
+    const QPoint next = other->pos() + QPoint(scaled(40), scaled(40)) - edge;
+    const QSize room = largestWindowSize(other) - size;
+    const auto fit = [](int distance, int most) { return distance < 0 || distance > most ? 0 : distance; };
+    return edge + QPoint(fit(next.x(), room.width()), fit(next.y(), room.height()));
 }
 
 void keepNewWindowOnScreen(QWidget *window)

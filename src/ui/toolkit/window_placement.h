@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QPoint>
 #include <QSize>
 
 class QWidget;
@@ -10,5 +11,9 @@ class QWidget;
 QSize largestWindowSize(const QWidget *window);
 // Call this after a visible window has grown, since its right and lower edges may have moved off the screen.
 void moveOntoScreen(QWidget *window);
-// Calls moveOntoScreen when the window is first shown, since the desktop chooses its position and frame.
+// Returns a position at which a window of this size is on the screen, but does not hide the other one: below
+// and to the right of it. In a direction without room for that, it starts again at the edge of the screen.
+QPoint positionBeside(const QWidget *other, const QSize &size);
+// Calls moveOntoScreen when the window is first shown, since the desktop chooses its position and frame. A
+// dialog is also moved if it hides that of another window, which may ask the same.
 void keepNewWindowOnScreen(QWidget *window);

@@ -104,24 +104,37 @@ static QString nameTracks(const QStringList &numbers)
     return (numbers.size() == 1 ? "Track " : "Tracks ") + numbers.join(", ");
 }
 
+// Returns the album with the number of the disc in its set, or an empty text.
+static QString nameOf(const CDDATrackList &shown)
+{
+    XStr album, disc;
+    for (const STCDTrack *track : shown.trackRecords())
+        if (album.IsEmpty()) {
+            album = track->MetaData.GetValue(L"Album");
+            disc = track->MetaData.GetValue(L"Disc");
+        }
+    int64_t number = 0, total = 0;
+    ParseNumberAndTotal(disc, number, total);
+    const bool isOfSet = !album.IsEmpty() && number > 0 && std::max(number, total) > 1;
+    return toQ(album) + (isOfSet ? QString(", disc %1").arg(number) : QString());
+}
+
+QString RipperSession::shownDiscName() const
+{
+    const CDDATrackList::Pointer shown = disc.trackList();
+    const QString name = shown ? nameOf(*shown) : QString();
+    const QString node = shown ? QString::fromStdString(shown->drive().node()) : QString();
+    return name.isEmpty() ? node : name + " (" + node + ')';
+}
+
 // With a pile of discs, the user would otherwise not know whether the one that was ejected is done.
 QString RipperSession::lastRipMessage() const
 {
     const CDDATrackList::Pointer ripped = worker.lastRippedDisc();
     if (!ripped || !removedDisc_ || !ripped->isSameDisc(*removedDisc_))
         return {};
-    XStr album, disc;
-    for (const STCDTrack *track : ripped->trackRecords())
-        if (album.IsEmpty()) {
-            album = track->MetaData.GetValue(L"Album");
-            disc = track->MetaData.GetValue(L"Disc");
-        }
-    QString name = album.IsEmpty() ? "The last disc" : toQ(album);
-    int64_t number = 0, total = 0;
-    ParseNumberAndTotal(disc, number, total);
-    if (!album.IsEmpty() && number > 0 && std::max(number, total) > 1)
-        name += QString(", disc %1").arg(number);
-    return name + ": " + lastRip_;
+    const QString name = nameOf(*ripped);
+    return (name.isEmpty() ? "The last disc" : name) + ": " + lastRip_;
 }
 
 // Call it at the end of the rip, since the marks of the tracks change with the chosen format.

@@ -38,6 +38,7 @@ public:
     void refreshDiscs();   // call it when another window may have closed
     bool isLookingForDisc() const { return drives_.isCheckingNewDisc(); }
     QString noDiscMessage() const;
+    QString shownDiscName() const;   // "Album, disc 2 (sr0)"
     void eject(const XStr &driveName);
     // While a rip is running or a dialog uses the drive, changes of the disc are not processed.
     void setInSubDialog(bool open);

@@ -792,24 +792,27 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
         });
         return;
     }
-    const auto confirmNames = [this, state, done](bool start) {
+    // Another drive may ask the same at once.
+    const auto nameDisc = [name = " - " + session_.shownDiscName()](QDialog *question) {
+        if (question)
+            question->setWindowTitle(question->windowTitle() + name);
+    };
+    const auto confirmNames = [this, state, done, nameDisc](bool start) {
         if (!start)
             return done(false);
-        confirmFileNames(state, this, done);   // a playlist or a cover may exist
+        nameDisc(confirmFileNames(state, this, done));   // a playlist or a cover may exist
     };
-    if (state->mixesDiscNames) {
-        ask(this, "Songs from several discs would be mixed in one folder.", missingDiscNumberAdvice, "Rip",
-            confirmNames);
-        return;
-    }
+    if (state->mixesDiscNames)
+        return nameDisc(ask(this, "Songs from several discs would be mixed in one folder.",
+                            missingDiscNumberAdvice, "Rip", confirmNames));
     if (state->repeatedDiscNumber == 0)
         return confirmNames(true);
     const QString advice = "Both count as disc %1, so players would mix their tracks. If they belong to one "
                            "album, cancel and type the number of this disc in \"Disc\". If it really is %1, "
                            "correct the number in the tags of the other disc.\n\nIf they don't, such as a "
                            "single and its album, cancel and add to the name of this disc in \"Album\".";
-    ask(this, "The folder already holds another disc with this name.", advice.arg(state->repeatedDiscNumber),
-        "Rip", confirmNames);
+    nameDisc(ask(this, "The folder already holds another disc with this name.",
+                 advice.arg(state->repeatedDiscNumber), "Rip", confirmNames));
 }
 
 // The action after the last rip may have been chosen in another window.

@@ -11,7 +11,6 @@
 
 #include <QDialogButtonBox>
 #include <QHeaderView>
-#include <QScreen>
 
 #include <utility>
 
@@ -62,17 +61,6 @@ static ZKTPanelHostBase *findWindowOf(const XStr &drive)
             return window;
     }
     return nullptr;
-}
-
-// Returns a position at which a window of this size is on the screen, but does not hide the other one: below
-// and to the right of it. In a direction without room for that, it starts again at the edge of the screen.
-static QPoint positionBeside(const ZKTPanelHostBase *other, const QSize &size)
-{
-    const QPoint edge = other->screen()->availableGeometry().topLeft();
-    const QPoint next = other->pos() + QPoint(scaled(40), scaled(40)) - edge;
-    const QSize room = largestWindowSize(other) - size;
-    const auto fit = [](int distance, int most) { return distance < 0 || distance > most ? 0 : distance; };
-    return edge + QPoint(fit(next.x(), room.width()), fit(next.y(), room.height()));
 }
 
 // In a second window for the same disc, the user would not see the titles that were typed in the first.

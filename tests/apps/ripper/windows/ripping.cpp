@@ -2216,6 +2216,41 @@ TEST_F(Ripping, AsksBeforeTwoDrivesMixTheDiscsOfAnAlbum)
     closeAllWindows();
 }
 
+TEST_F(Ripping, ShowsWhichDriveAsksAboutExistingFiles)
+{
+    const SimulatedDisc other = {.Tracks = {{200}, {150}}, .Seed = 2};
+    addToLookupServer(disc, {});
+    addToLookupServer(other, {"Other", "Band", {}, "release-2"});
+    drives.Insert(0, disc);
+    drives.Insert(1, other);
+    folder.Run("mkdir -p 'home/" + album +
+               "' home/Music/Band/Other; cd home/Music; "
+               "touch 'Lantern Ferries/Salt Almanac/01 Lantern Ferries - Song 1.flac' "
+               "'Band/Other/01 Band - Song 1.flac'");
+    std::vector<QWidget *> views;
+    for (int i = 0; i < 2; ++i) {
+        openWindow();
+        window->move(100, 100);
+        views.push_back(view);
+        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    }
+    for (QWidget *const each : views)
+        click(each, "rip");
+    std::vector<QDialog *> questions;
+    ASSERT_TRUE(waitUntil([&] {
+        questions.clear();
+        for (QWidget *const each : views)
+            for (QDialog *const question : each->window()->findChildren<QDialog *>())
+                questions.push_back(question);
+        return questions.size() == 2;
+    }));
+    EXPECT_EQ(questions[0]->windowTitle(), "Files Already Exist - Salt Almanac (sr0)");
+    EXPECT_EQ(questions[1]->windowTitle(), "Files Already Exist - Other (sr1)");
+    EXPECT_TRUE(waitUntil([&] { return questions[0]->pos() != questions[1]->pos(); }));
+    for (QDialog *const question : questions)
+        click(question, "cancel");
+}
+
 // The same window may be open the next day, when the user works on something else during a rip.
 TEST_F(Ripping, IsFollowedByTheChosenActionOnlyOnce)
 {
