@@ -103,7 +103,7 @@ struct ZKTCheckFilenamesState {
     bool mixesDiscNames = false;   // in the ripper: the new names alternate with those of another disc
     std::map<XStr, XStr> repeatedSources;   // left out, each with the same file under another path
     XStrList unnamedSources;                // sources without a destination; if there are any, don't convert
-    // The folders of albums whose songs have no common album artist, by title.
+    // The folders of albums whose songs would be divided, by title.
     std::map<XStr, std::set<XStr>> dividedAlbums;
     MixedDiscs mixedDiscs;
     XStrList notes;   // for the log

@@ -797,6 +797,19 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
         if (question)
             question->setWindowTitle(question->windowTitle() + name);
     };
+    if (!state->dividedAlbums.empty()) {
+        const auto askFurther = [this, state, done](bool start) {
+            if (!start)
+                return done(false);
+            state->dividedAlbums.clear();
+            askAboutExistingFiles(state, done);
+        };
+        return nameDisc(
+            ask(this, "The songs of an album would go to several folders.",
+                "To keep them together, cancel, choose a naming that begins with [album artist], and fill in "
+                "\"Album Artist\", such as \"Various Artists\".",
+                "Rip", askFurther));
+    }
     const auto confirmNames = [this, state, done, nameDisc](bool start) {
         if (!start)
             return done(false);

@@ -219,6 +219,23 @@ TEST_F(Ripping, AsksBeforeADiscJoinsUnknownFilesOfAnother)
     EXPECT_EQ(isAsked("make 1 Uno 4 Crate 1 flac; make 2 Due 5 Crate 1 flac", L""), nothing);
 }
 
+TEST_F(Ripping, FindsAlbumsThatWouldGoToSeveralFolders)
+{
+    setValues(L"Album", L"Hits|Hits|Hits|Hits|Hits|Hits");
+    setValues(L"Album Artist", L"Various|Various|Various|Various|Various|Various");
+    setValues(L"Artist", L"Clueso|Mia|Mia|Mia|Mia|Mia");
+    const auto countFolders = [&](const XStr &pattern) {
+        settings.setNaming(pattern);
+        EXPECT_EQ(plan(), L"");
+        return names.dividedAlbums[L"Hits"].size();
+    };
+    EXPECT_EQ(countFolders(L"[artist]/[album]/[track]"), 2u);
+    EXPECT_EQ(countFolders(L"[album artist]/[album]/[track]"), 0u);
+    EXPECT_EQ(countFolders(L"[artist]/[track]"), 0u) << "albums are not wanted";
+    setValues(L"Album", L"First|Second|Second|Second|Second|Second");
+    EXPECT_EQ(countFolders(L"[artist]/[album]/[track]"), 0u);
+}
+
 TEST_F(Ripping, DetectsAnExistingDiscImage)
 {
     setValues(L"Artist", L"A|A|A|A|A|A");

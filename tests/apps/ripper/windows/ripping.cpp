@@ -2216,6 +2216,24 @@ TEST_F(Ripping, AsksBeforeTwoDrivesMixTheDiscsOfAnAlbum)
     closeAllWindows();
 }
 
+TEST_F(Ripping, AsksOnceBeforeASamplerGoesToSeveralFolders)
+{
+    openWithDisc();
+    session().settings.setNaming(L"[artist]/[album]/[track]");
+    session().disc.editTags([](TrackTags &tags) { tags[1].SetValue(L"Artist", L"Guest"); });
+    session().disc.setChecks([](size_t index, const TrackInfo &) { return index != 2; });
+    click(view, "rip");
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("would go to several folders"));
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_THAT(files(), HasSubstr("Music/Guest/Salt Almanac/02.flac\n"));
+
+    folder.Run("rm -r home/Music/*");
+    session().disc.setChecks([](size_t, const TrackInfo &) { return true; });
+    click(view, "rip");
+    EXPECT_TRUE(waitForRip());
+}
+
 TEST_F(Ripping, ShowsWhichDriveAsksAboutExistingFiles)
 {
     const SimulatedDisc other = {.Tracks = {{200}, {150}}, .Seed = 2};

@@ -223,6 +223,43 @@ int64_t discNumberOf(const NTag &tags)
     return std::max<int64_t>(tags.GetValue(L"Disc").ToInt64(), 1);
 }
 
+// Returns the folder that a track would get if its album had this name.
+XStr folderWithAlbum(const ZKTMultiEncEntry &output, const PlannedTrack &track, const XStr &album)
+{
+    return GetParentFolder(nameWith(output, track, L"Album", album));
+}
+
+// Whether the naming pattern gives each album folders of its own.
+bool separatesAlbums(const ZKTMultiEncEntry &output, const PlannedTrack &track)
+{
+    const XStr album = track.info.IDTags.GetValue(L"Album");
+    return folderWithAlbum(output, track, album) != folderWithAlbum(output, track, album + L" 2");
+}
+
+// Finds albums whose new songs go to several folders, such as "Clueso/Hits" and "Mia/Hits". If some were
+// ripped there before, the user has agreed.
+void findDividedAlbums(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks)
+{
+    std::map<std::pair<size_t, XStr>, std::set<XStr>> albums;   // the folders, by encoder and title
+    for (const ZKTCheckFileNamesEntry &entry : state.entries) {
+        const PlannedTrack &track = *std::ranges::find(tracks, entry.userData, &PlannedTrack::index);
+        if (!entry.destination.IsEmpty() && !state.alreadyExists.contains(entry.destination) &&
+            separatesAlbums(state.encoders[entry.encoder], track))
+            albums[{entry.encoder, track.info.IDTags.GetValue(L"Album")}].insert(
+                GetParentFolder(entry.destination));
+    }
+    for (auto &[key, folders] : albums) {
+        const auto isInThem = [&](const RippedFile &file) {
+            return folders.contains(GetParentFolder(file.Path));
+        };
+        const auto wasRippedThere = [&](const PlannedTrack &track) {
+            return std::ranges::any_of(track.rippedFiles, isInThem);
+        };
+        if (folders.size() > 1 && std::ranges::none_of(tracks, wasRippedThere))
+            state.dividedAlbums[key.second].merge(folders);
+    }
+}
+
 // Whether a file with the number of this track holds its song, perhaps in another format or edition. Titles
 // may have been corrected. The parts of an audio book can all have the same length, which then tells nothing.
 bool isSameSong(const QXMediaFileInfo &file, const PlannedTrack &track,
@@ -278,10 +315,6 @@ void findMixedDisc(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack
                    OtherRips &otherRips, const std::vector<SongBeingRipped> &ofOtherDrives)
 {
     const ZKTMultiEncEntry &output = state.encoders[0];
-    const XStr album = tracks[0].info.IDTags.GetValue(L"Album");
-    const auto folderWith = [&](const XStr &name) {
-        return GetParentFolder(nameWith(output, tracks[0], L"Album", name));
-    };
     const XStr folder = GetParentFolder(state.entries[0].destination);
     const auto isInFolder = [&](const RippedFile &file) {
         return GetParentFolder(file.Path) == folder && FileExists(file.Path);
@@ -289,7 +322,7 @@ void findMixedDisc(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack
     const auto sharesItAlready = [&](const PlannedTrack &track) {
         return std::ranges::any_of(track.rippedFiles, isInFolder);
     };
-    if (folder.IsEmpty() || folderWith(album) == folderWith(album + L" 2") ||
+    if (folder.IsEmpty() || !separatesAlbums(output, tracks[0]) ||
         std::ranges::any_of(tracks, sharesItAlready))
         return;
     using Names = std::map<XStr, int64_t>;   // of files, with the places of their tracks on the disc
@@ -528,6 +561,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
     AddPlaylists(state, planned);
     state.updateExistingFiles();
     keepOtherSongs(state, tracks, hasOtherAudio, otherRips);
+    findDividedAlbums(state, tracks);
     const auto isNew = [&](const XStr &path) { return !state.alreadyExists.contains(path); };
     const auto isNewOrOfOtherDisc = [&](const XStr &path) {
         return isNew(path) || state.otherDiscs.contains(path);
