@@ -226,14 +226,6 @@ QWidget *ZKTEditTags::makeTables()
                         cell.siblingAtColumn(TagTableModel::ValueColumn), QItemSelectionModel::NoUpdate);
             });
 
-    connect(&context_.tags(), &TagTableModel::dataChanged, this, [this](const QModelIndex &cell) {
-        const ZKTEditTagsEntry *const entry = context_.tags().entryAt(cell.row());
-        lastEditedField_ = entry ? entry->name : XStr();
-    });
-    for (const auto otherChange : {&TagTableModel::rowsInserted, &TagTableModel::rowsRemoved})
-        connect(&context_.tags(), otherChange, this, [this] { lastEditedField_.Clear(); });
-    connect(&context_.tags(), &TagTableModel::modelReset, this, [this] { lastEditedField_.Clear(); });
-
     // Queued, since the editor of the name must close first.
     connect(&context_.tags(), &TagTableModel::fieldExists, this, &ZKTEditTags::editExistingField,
             Qt::QueuedConnection);
@@ -400,9 +392,8 @@ void ZKTEditTags::removeRow(int row)
     context_.tags().tryRemoveRow(row);
 }
 
-// Undoes the command for pictures, or the change of a row, that came just before. Otherwise restores the
-// selected field. If it is unchanged, the user means the field that was edited just before, since Return
-// opens the next one.
+// Undoes the command for pictures, or the change of a row, that came just before. After other files were
+// shown, restores the selected field.
 void ZKTEditTags::undoEdit()
 {
     if (context_.canUndoWork()) {
@@ -415,15 +406,14 @@ void ZKTEditTags::undoEdit()
             mainTable_->setCurrentIndex(context_.tags().index(row, TagTableModel::ValueColumn));
         return;
     }
-    const TagTableModel &rows = context_.tags();
-    const ZKTEditTagsEntry *const selected = rows.entryAt(selectedRow());
-    const XStr field = selected && context_.isFieldEdited(selected->name) ? selected->name : lastEditedField_;
+    const ZKTEditTagsEntry *const selected = context_.tags().entryAt(selectedRow());
+    const XStr field = selected ? selected->name : XStr();
     if (!context_.isFieldEdited(field))
         return;
     mainTable_->commitEdit();
     context_.restoreField(field);
-    if (const int row = rows.findEntry(field); row >= 0)
-        mainTable_->setCurrentIndex(rows.index(row, TagTableModel::ValueColumn));
+    if (const int row = context_.tags().findEntry(field); row >= 0)
+        mainTable_->setCurrentIndex(context_.tags().index(row, TagTableModel::ValueColumn));
 }
 
 void ZKTEditTags::openRow(int row)

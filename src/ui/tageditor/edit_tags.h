@@ -73,6 +73,5 @@ private:
     ZKTEditArtworkHandler *artworkHandler_;
     QComboBox *multiItemPicker_;
     QAbstractButton *tagsTab_, *infoTab_, *add_, *remove_, *actions_, *apply_, *cancel_;
-    XStr lastEditedField_;                     // empty if something else was changed since
     std::function<void()> closeAfterAnswer_;   // set while the user is asked whether to save
 };

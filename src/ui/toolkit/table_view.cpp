@@ -350,7 +350,13 @@ bool ZKTTableView::toggleCheckboxes()
 ZKTTableView::KeySignal ZKTTableView::signalForKey(const QKeyEvent *event) const
 {
     KeySignal signal = nullptr;
-    if (event->key() == Qt::Key_Delete || (event->key() == Qt::Key_Backspace && !wasEdited_))
+    // Where letters edit the clicked text, Backspace clears it in the editor, so that Escape can restore it.
+    const QVariant text =
+        editTriggers() & AnyKeyPressed && isEditable(currentIndex().row(), currentIndex().column())
+            ? currentIndex().data(Qt::EditRole)
+            : QVariant();
+    const bool editsText = wasEdited_ || (text.typeId() == QMetaType::QString && !text.toString().isEmpty());
+    if (event->key() == Qt::Key_Delete || (event->key() == Qt::Key_Backspace && !editsText))
         signal = &ZKTTableView::deleteRequested;
     else if (event->keyCombination() == (Qt::CTRL | Qt::Key_N))
         signal = &ZKTTableView::newRequested;
@@ -387,7 +393,8 @@ bool ZKTTableView::handleKey(const QKeyEvent *event)
         return true;
     case Qt::Key_Home:
     case Qt::Key_End:
-        // Where letters edit the clicked text, the user expects the caret at its start or end.
+    case Qt::Key_Backspace:
+        // Where letters edit the clicked text, the user expects that these keys do so, too.
         if (!(editTriggers() & AnyKeyPressed) || event->modifiers() || selectedRows().isEmpty() ||
             !editCurrentRow())
             return false;

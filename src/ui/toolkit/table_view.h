@@ -25,8 +25,8 @@ private:
 // The table that both applications use, which selects whole rows, has no grid, and uses an ItemDelegate.
 // Return or F2 starts editing. Tab and Backtab move an open editor to the next or previous editable cell, and
 // otherwise move the focus out of the table. Space toggles the check boxes of the selected rows to the
-// opposite of the first. Home and End go to the first and last row, or
-// edit the current one if typed letters do so.
+// opposite of the first. Home and End go to the first and last row, or edit the current one if typed letters
+// do so. Then Backspace clears its text in the editor.
 class ZKTTableView : public QTableView
 {
     Q_OBJECT

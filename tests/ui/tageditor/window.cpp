@@ -208,8 +208,6 @@ TEST_F(TagEditorWindow, UndoesTheEditsOfSingleFields)
     EXPECT_EQ(rows().findValue(L"Genre"), L"<different>");
     EXPECT_EQ(rows().findValue(L"Title"), L"Same");
     EXPECT_EQ(table->selectedRows(), QList{rows().findEntry(L"Genre")});
-    press(Qt::Key_Z, Qt::ControlModifier);
-    EXPECT_EQ(rows().findValue(L"Title"), L"Same");
 
     click(editor, "next");
     click(editor, "previous");
@@ -220,6 +218,42 @@ TEST_F(TagEditorWindow, UndoesTheEditsOfSingleFields)
     press(Qt::Key_Z, Qt::ControlModifier);
     EXPECT_EQ(rows().findValue(L"Title"), L"<different>");
     EXPECT_FALSE(editor->context().edited());
+}
+
+TEST_F(TagEditorWindow, RestoresWhatKeysReplaceAfterAClick)
+{
+    makeFlac("music/1.flac", "-T GENRE=Folk");
+    makeFlac("music/2.flac", "-T GENRE=Rock");
+    open();
+    const auto clickOn = [&](const wchar_t *field) {
+        const QModelIndex cell = rows().index(rows().findEntry(field), 1);
+        QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, table->visualRect(cell).center());
+    };
+    edit(L"Album");
+    write("Corrected");
+    press(Qt::Key_Return);
+    for (const Qt::Key key : {Qt::Key_X, Qt::Key_Backspace}) {
+        clickOn(L"Title");
+        clickOn(L"Album");
+        press(key);
+        EXPECT_TRUE(table->isEditing()) << key;
+        press(Qt::Key_Escape);
+        EXPECT_EQ(rows().findValue(L"Album"), L"Corrected");
+    }
+    clickOn(L"Title");
+    clickOn(L"Album");
+    write("x");
+    press(Qt::Key_Return);
+    for (const Qt::Key key : {Qt::Key_Backspace, Qt::Key_Delete}) {
+        clickOn(L"Genre");   // whose values differ
+        press(key);
+        EXPECT_EQ(rows().findValue(L"Genre"), L"");
+        press(Qt::Key_Z, Qt::ControlModifier);
+        EXPECT_EQ(rows().findValue(L"Genre"), L"<different>");
+    }
+    EXPECT_EQ(rows().findValue(L"Album"), L"x");
+    press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(rows().findValue(L"Album"), L"Corrected");
 }
 
 TEST_F(TagEditorWindow, UndoesRemovals)

@@ -281,9 +281,7 @@ void TagTableModel::clearRow(int row)
     const ZKTEditTagsEntry before = *entry;
     if (!entries_[row].setDisplayValue({}))
         return;
-    rowChanges_.push_back({RowChange::Cleared, row, before});
-    Q_EMIT dataChanged(index(row, NameColumn), index(row, ValueColumn));
-    Q_EMIT edited();
+    emitValueChanged(row, before);
 }
 
 void TagTableModel::tryRemoveRow(int row)
@@ -321,7 +319,7 @@ int TagTableModel::undoRowChange()
         Q_EMIT edited();
         return -1;
     }
-    if (kind == RowChange::Cleared) {
+    if (kind == RowChange::Changed) {
         entries_[row] = *entry;
         Q_EMIT dataChanged(index(row, NameColumn), index(row, ValueColumn));
         Q_EMIT edited();
@@ -338,6 +336,13 @@ int TagTableModel::undoRowChange()
     endInsertRows();
     Q_EMIT edited();
     return row;
+}
+
+void TagTableModel::emitValueChanged(int row, const ZKTEditTagsEntry &before)
+{
+    rowChanges_.push_back({RowChange::Changed, row, before});
+    Q_EMIT dataChanged(index(row, NameColumn), index(row, ValueColumn));
+    Q_EMIT edited();
 }
 
 void TagTableModel::emitRowEdited(int row)
@@ -461,9 +466,12 @@ bool TagTableModel::setData(const QModelIndex &index, const QVariant &value, int
     const int row = index.row();
     if (role != Qt::EditRole || !entryAt(row))
         return false;
+    const ZKTEditTagsEntry before = entries_[row];
     const bool isChanged =
         index.column() == ValueColumn ? setValue(row, value) : setName(row, toX(value.toString().trimmed()));
-    if (isChanged)
+    if (isChanged && !before.name.IsEmpty())
+        emitValueChanged(row, before);
+    else if (isChanged)
         emitRowEdited(row);
     return isChanged;
 }

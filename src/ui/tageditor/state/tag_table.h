@@ -65,11 +65,12 @@ private:
     QVariant nameData(const ZKTEditTagsEntry &entry, int role) const;
     QVariant valueData(int row, int role) const;
     bool setValue(int row, const QVariant &value);
+    void emitValueChanged(int row, const ZKTEditTagsEntry &before);
     void emitRowEdited(int row);
     void emitEdited();   // after any edit that isn't in rowChanges_
 
     struct RowChange {
-        enum Kind { Removed, Cleared, Added } kind;
+        enum Kind { Removed, Changed, Added } kind;
         int row;
         std::optional<ZKTEditTagsEntry> entry = {};   // as it was
         QXArtworkElem picture = {};                   // if there is no entry
