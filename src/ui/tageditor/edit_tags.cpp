@@ -519,12 +519,18 @@ void ZKTEditTags::askAndUpdate(const std::function<void()> &close)
     std::vector<Question> questions;
     for (const auto &[field, name] :
          {std::pair(L"Title", "title"), {L"Track", "track number"}, {L"Artist", "artist"}})
-        if (const auto shared = context_.findSharedValue(field))
-            questions.push_back({QString("Give %1%2 songs the %3 \"%4\"?")
-                                     .arg(shared->files == context_.files().size() ? "all " : "")
-                                     .arg(shared->files)
-                                     .arg(name, shortened(shared->value)),
-                                 "It replaces:\n" + firstLines(shared->replaced), "Replace"});
+        if (const auto shared = context_.findSharedValue(field)) {
+            const QString songs = QString("%1%2 songs")
+                                      .arg(shared->files == context_.files().size() ? "all " : "")
+                                      .arg(shared->files);
+            const QString replaced = firstLines(shared->replaced);
+            if (shared->value.IsEmpty())
+                questions.push_back({QString("Remove the %1 of %2?").arg(name, songs), replaced, "Remove"});
+            else
+                questions.push_back(
+                    {QString("Give %1 the %2 \"%3\"?").arg(songs, name, shortened(shared->value)),
+                     "It replaces:\n" + replaced, "Replace"});
+        }
     if (const XStrList years = context_.mistypedYears(); !years.IsEmpty())
         questions.push_back({"The year may be mistyped. Write it anyway?", firstLines(years), "Write"});
     askAll(this, std::move(questions), [this, close] { beginUpdate(close); });

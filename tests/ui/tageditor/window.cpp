@@ -373,6 +373,18 @@ TEST_F(TagEditorWindow, AsksBeforeOneTitleReplacesThoseOfAllSongs)
     EXPECT_EQ(comments("music/*.flac --no-filename", "TITLE"), "1.flac\n2.flac\n3.flac\n");
 
     click(editor, "previous");
+    table->selectRows({rows().findEntry(L"Title")});
+    press(Qt::Key_Delete);
+    click(editor, "apply");
+    texts = textsOf(waitForSheet());
+    EXPECT_TRUE(texts.contains("Remove the title of all 3 songs?")) << texts.toStdString();
+    answer("Cancel");
+    editor->activateWindow();
+    ASSERT_TRUE(waitUntil([&] { return editor->isActiveWindow(); }));
+    table->setFocus();
+    press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(rows().findValue(L"Title"), L"1.flac");
+
     edit(L"Track");
     write("7");
     click(editor, "apply");

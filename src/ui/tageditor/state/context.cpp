@@ -117,14 +117,17 @@ std::optional<ZKTEditTagsCtx::SharedValue> ZKTEditTagsCtx::findSharedValue(const
 {
     if (field == L"Title" && !tags_.listedTitles(shownFiles()).empty())
         return std::nullopt;
+    // "Clear Metadata" has asked already, and leaves no edited row.
+    const ZKTEditTagsEntry *const row = tags_.entryAt(tags_.findEntry(field));
+    const bool isCleared = row && row->shouldWrite() && row->value.IsEmpty();
     std::map<XStr, SharedValue> edits;
     std::set<std::pair<XStr, XStr>> replaced;
     for (const ZKTEditTagsIntermediate &file : files_) {
         const XStr value = valueToWrite(file, field);
-        if (value.IsEmpty())
+        if (value.IsEmpty() && !isCleared)
             continue;
         XStr before = file.metadata.GetValue(field);   // may have been typed for this file alone
-        if (before == value)
+        if (before == value || value.IsEmpty())
             before = file.textInFile.GetValue(field);
         SharedValue &edit = edits[value];
         edit.value = value;

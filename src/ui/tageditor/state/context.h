@@ -42,7 +42,7 @@ public:
     size_t shownCount() { return shownFiles().size(); }
     ZKTEditTagsIntermediate firstShownFile();   // with the edits in the rows
 
-    // A value that most of the files get, although they had different ones.
+    // A value, or none, that most of the files get, although they had different ones.
     struct SharedValue {
         XStr value;
         size_t files = 0;
