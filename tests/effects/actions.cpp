@@ -526,6 +526,21 @@ TEST_F(Actions, KeepTheSongsOfAnotherDiscInAPlaylist)
               "1.wv\n2.wv\n3.wv\nB.m3u\n1.wv\r\n2.wv\r\n3.wv\n");
 }
 
+TEST_F(Actions, AddSongsAtTheEndOfAPlaylistWithATypedName)
+{
+    folder.Run("for i in 1 2 3 4; do flac -s -T title=T$i in.wav -o in/$i.flac; done");
+    for (const std::vector<std::string> &sources : std::vector<std::vector<std::string>>{
+             {"4.flac"}, {"2.flac"}, {"1.flac", "2.flac", "3.flac"}, {"2.flac", "4.flac"}}) {
+        QXConversionSpec spec = MakeSpec(sources, L"WavPack", {{L"Playlist Writer", L"-filename=Bus"}});
+        for (QXConversionEntry &entry : spec.entries) {
+            entry.replaceable.Add(entry.urlTo);
+            entry.replaceable.Add(PathOf("out/Bus.m3u"));
+        }
+        EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+    }
+    EXPECT_EQ(folder.Run("echo $(grep -ho '^[0-9]' out/*.m3u)"), "4 2 1 3\n");
+}
+
 // The names of sources may change, and with them the order in which they are converted.
 TEST_F(Actions, KeepTheOrderOfAPlaylistThatTheyComplete)
 {

@@ -139,8 +139,9 @@ bool IsBefore(const NTag &song, const XStr &old)
 
 // Adds the older entries whose files still exist. They may belong to another disc of the album, or to tracks
 // that were not ripped again. They keep their order. No song is listed twice if it was converted to another
-// format, or if its name now differs in case on a disk that ignores it.
-void AddOlderEntries(Playlist &entries, const Playlist &old, FileNumbers &numbers)
+// format, or if its name now differs in case on a disk that ignores it. Further songs are sorted into the
+// playlist of an album, and added at the end of others.
+void AddOlderEntries(Playlist &entries, const Playlist &old, FileNumbers &numbers, bool isOfAlbum = true)
 {
     std::map<size_t, size_t> places;   // of the new songs
     for (size_t i = 0; i < entries.size(); ++i)
@@ -158,7 +159,7 @@ void AddOlderEntries(Playlist &entries, const Playlist &old, FileNumbers &number
             while (next <= place->second)
                 takeNext();
         } else if (FileExists(path) || path.Contains(L"://")) {
-            while (next < entries.size() && !oldSongs.contains(SongOf(entries[next], numbers)) &&
+            while (isOfAlbum && next < entries.size() && !oldSongs.contains(SongOf(entries[next], numbers)) &&
                    IsBefore(entries[next], path))
                 takeNext();
             merged.push_back(entry);
@@ -184,6 +185,21 @@ void AdoptOrder(Playlist &entries, const Playlist &old, FileNumbers &numbers)
     const Playlist before = entries;
     for (size_t i = 0; i < newOrder.size(); ++i)
         entries[newOrder[i]] = before[oldOrder[i]];
+}
+
+// Puts new songs behind those that the playlist has already, which keep their order. If an earlier run was
+// interrupted, the playlist only lacks some songs of this one: these get their places.
+void AddToEnd(Playlist &entries, const Playlist &old, FileNumbers &numbers)
+{
+    AdoptOrder(entries, old, numbers);
+    std::set<size_t> listed, converted;
+    for (const NTag &entry : old)
+        listed.insert(SongOf(entry, numbers));
+    for (const NTag &entry : entries)
+        converted.insert(SongOf(entry, numbers));
+    if (!std::ranges::includes(converted, listed))
+        std::ranges::stable_partition(
+            entries, [&](const NTag &entry) { return listed.contains(SongOf(entry, numbers)); });
 }
 
 // The user has left those skipped songs out of the playlist that were there when it was last written. Newer
@@ -436,7 +452,10 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     if (!hasNewFile && IsKept(path, entries, batch.Replaceable, numbers))
         return hasAllFiles;
     const ReplaceableFiles replaceable = FindReplaceable(path, entries, skipped, batch.Replaceable, numbers);
-    AddOlderEntries(entries, ReadPlaylist(FindReplaced(path, replaceable)), numbers);
+    const Playlist old = ReadPlaylist(FindReplaced(path, replaceable));
+    if (hasTypedName)
+        AddToEnd(entries, old, numbers);
+    AddOlderEntries(entries, old, numbers, !hasTypedName);
     return (CreateFolderPath(GetParentFolder(path)) &&
             (IsPLS(path) ? PlsWriteFile(entries, path, true, replaceable)
                          : WriteM3UPlaylist(entries, path, true, false, false, replaceable)))
