@@ -151,6 +151,16 @@ XStr MoveArticleToEnd(const XStr &credit, const XStrList &knownNames)
     return artist.Mid(5) + L", The" + (isList ? others : XStr());
 }
 
+// Returns whether the album's name has the number of the disc, as in "Live, Disc 02" and "Live (CD2)".
+bool NamesDisc(const XStr &album, int64_t number)
+{
+    for (const std::wstring_view word : {L"disc", L"disk", L"cd"})
+        for (int64_t at = album.Find(word, 1, true); at > 0; at = album.Find(word, at + 1, true))
+            if ((at == 1 || !iswalnum(album[at - 2])) && album.Mid(at + std::ssize(word)).ToInt64() == number)
+                return true;
+    return false;
+}
+
 void AddDiscNumberToAlbum(TrackTags &tracks, const XStr &pattern)
 {
     int64_t number = 0, total = 0;
@@ -158,6 +168,8 @@ void AddDiscNumberToAlbum(TrackTags &tracks, const XStr &pattern)
     if (pattern.IsEmpty() || pattern == L"(never)" || std::max(number, total) < 2)
         return;
     for (NTag &tag : tracks) {
+        if (number > 0 && NamesDisc(tag.GetValue(L"Album"), number))
+            continue;
         NTag variables = tag;
         variables.Add(L"[discnum]", XStr::FromInt64(number));
         variables.Add(L"[disctotal]", XStr::FromInt64(total));

@@ -97,6 +97,21 @@ TEST_F(Rules, ReplaceTextsAndAddDiscNumbers)
     }
 }
 
+TEST_F(Rules, AddNoDiscNumberThatTheAlbumHas)
+{
+    XRegistry::SetString(L"[album], Disc [discnum]", L"GlossorbDiscNumToAlbum1", SettingsHive,
+                         profile.c_str());
+    for (const auto &[before, after] : {std::pair(L"Live, Disc 02", L"Live, Disc 02"),
+                                        {L"Live (CD2)", L"Live (CD2)"},
+                                        {L"Disc 1 & disk 2", L"Disc 1 & disk 2"},
+                                        {L"Live, Disc 20", L"Live, Disc 20, Disc 2"},
+                                        {L"ACDC 2", L"ACDC 2, Disc 2"}}) {
+        metadata.Tracks = {{0, {{L"Album", before, {}}, {L"Disc", L"2/3", {}}}}};
+        DoMetaDataRules(metadata.Tracks, profile);
+        EXPECT_EQ(Field(0, L"Album"), after);
+    }
+}
+
 TEST_F(Rules, RemoveTheArtistFromGD3Titles)
 {
     for (const auto &[before, after] : {std::pair(L"AC/DC / T.N.T.", L"T.N.T."),
