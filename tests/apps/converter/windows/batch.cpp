@@ -345,6 +345,15 @@ TEST_F(BatchConverterWindow, ConvertsSeveralChosenFolders)
     EXPECT_EQ(filesIn("out"), "a.wav\nc.wav\n");
 }
 
+TEST_F(BatchConverterWindow, SaysThatSongsCannotBeDropped)
+{
+    press("batchConverter");
+    const BatchSession &session = waitForPanel<ZKTBatchConvertDialog>()->session();
+    ASSERT_TRUE(dropOn(host, {makeSong("Music/a.flac").c_str()}));
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("Only folders can be dropped here."));
+    EXPECT_FALSE(session.hasUnsavedSelection());
+}
+
 TEST_F(BatchConverterWindow, AsksBeforeOtherFoldersOrAProfileReplaceTheCheckedOnes)
 {
     home.Run("mkdir Music/A Music/B Music/C");

@@ -396,13 +396,12 @@ void ZKTBatchConvertDialog::panelConfigure()
     runSheet(new ZKTConfigPanel, this, [this](int) { refresh(); });
 }
 
-// Decides by the names only, since a slow share would block the window.
+// Decides by the names only, since a slow share would block the window. Songs are accepted, so that panelDrop
+// can say what belongs here.
 bool ZKTBatchConvertDialog::panelAcceptsDrop(const XStrList &locations) const
 {
-    return std::ranges::any_of(locations, [this](const XStr &location) {
-        return !IsPackage(RemoveTrailingSlashes(location)) &&
-               !session_.reader()->formats().isMediaFile(location);
-    });
+    return std::ranges::any_of(
+        locations, [](const XStr &location) { return !IsPackage(RemoveTrailingSlashes(location)); });
 }
 
 void ZKTBatchConvertDialog::panelDrop(const XStrList &locations)
