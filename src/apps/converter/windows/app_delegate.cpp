@@ -67,11 +67,15 @@ private:
 // all settings, and perhaps agreed to replace files.
 void showFiles(const XStrList &locations, ZKTPanelHostBase *host, const PanelPtr &invoker)
 {
-    XStrList accepted, refused, refusedTypes;
+    XStrList accepted, refused, refusedTypes, emptyPlaylists;
     std::map<XStr, bool> hasDecoder;   // by file type
     clQxDecoder decoder;
     for (const XStr &location : withoutAccompanyingFiles(locations)) {
         bool isReadable = XMediaFile::IsURL(location);
+        if (!isReadable && isPlaylist(location)) {   // others were replaced by their songs
+            emptyPlaylists.Add(GetFileName(location));
+            continue;
+        }
         if (!isReadable) {
             const auto [type, isNew] = hasDecoder.try_emplace(GetFileExtension(location).Lower());
             if (isNew)
@@ -93,6 +97,8 @@ void showFiles(const XStrList &locations, ZKTPanelHostBase *host, const PanelPtr
     if (!refused.IsEmpty())
         tell(host, toQ(L"Missing decoder for file type " + refusedTypes.Join(L", ") + L"."),
              firstLines(refused));
+    if (!emptyPlaylists.IsEmpty())
+        tell(host, "No songs were found in the playlist.", firstLines(emptyPlaylists));
 }
 
 void showLocations(const XStrList &locations, bool hasFolders, ZKTPanelHostBase *host,

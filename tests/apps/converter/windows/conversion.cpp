@@ -184,6 +184,12 @@ TEST_F(ConverterWindow, ConvertsTheSongsOfADroppedPlaylist)
     drop({at("in/a.m3u").c_str()});
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("in/2.flac: No such file"));
     answer("OK");
+
+    home.Run("echo '#EXTM3U' > lists/empty.m3u");
+    host = ZKTAppDelegate::newLauncher();
+    ASSERT_TRUE(dropOn(host, {at("lists/empty.m3u").c_str()}));
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("No songs were found in the playlist."));
+    waitForSheet()->accept();
 }
 
 TEST_F(ConverterWindow, NamesFilesAndFoldersThatDoNotExist)

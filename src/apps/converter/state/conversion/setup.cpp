@@ -143,6 +143,11 @@ XStrList withoutAccompanyingFiles(const XStrList &locations)
     return kept;
 }
 
+bool isPlaylist(const XStr &location)
+{
+    return IsOneOfNoCase(GetFileExtension(location), {L".m3u", L".m3u8", L".pls"});
+}
+
 XStrList withSongsOfPlaylists(const XStrList &locations)
 {
     const QXMediaFormatFilter formats;
@@ -154,9 +159,8 @@ XStrList withSongsOfPlaylists(const XStrList &locations)
         }
     XStrList songs;
     for (const XStr &location : locations) {
-        const bool isPlaylist = IsOneOfNoCase(GetFileExtension(location), {L".m3u", L".m3u8", L".pls"});
         const XStr folder = GetParentFolder(location);
-        XStrList listed = isPlaylist ? ReadPlaylistFile(location) : XStrList();
+        XStrList listed = isPlaylist(location) ? ReadPlaylistFile(location) : XStrList();
         if (albums.contains(folder) &&
             std::ranges::any_of(listed, [&](const XStr &song) { return GetParentFolder(song) == folder; }))
             listed.Clear();

@@ -56,6 +56,7 @@ private:
 // Leaves out files that usually accompany the audio files of an album, such as pictures and logs. If there
 // are no audio files, all locations are kept.
 XStrList withoutAccompanyingFiles(const XStrList &locations);
+bool isPlaylist(const XStr &location);   // of a format that withSongsOfPlaylists reads
 // Replaces playlists by what they list. That of an album stays if songs beside it are given, too: it only
 // accompanies them. Reads files.
 XStrList withSongsOfPlaylists(const XStrList &locations);
