@@ -5,6 +5,7 @@
 #include "core/files/files.h"
 #include "core/json.h"
 #include "core/process/process_mutex.h"
+#include "engine/module_lookup.h"
 
 #include <algorithm>
 
@@ -50,6 +51,14 @@ static XStrList FindUnsafeOutputs(const QXConversionEntry &entry, const MountedV
     return paths;
 }
 
+static bool KeepsSourceTime(const QXConversionSpec &run, const QXConversionEntry &entry)
+{
+    return entry.justCopy ||
+           std::ranges::any_of(run.encoders[entry.encoder].dspEffects, [](const ChainEffect &effect) {
+               return GetEffectProperty(effect, Property::KeepsSourceTimes).has_value();
+           });
+}
+
 // Errors are ignored: the log of the run names the files, too.
 void UnsafeOutputs::Update(const QXConversionSpec &run, const MountedVolumes &volumes, uint64_t start)
 {
@@ -68,11 +77,9 @@ void UnsafeOutputs::Update(const QXConversionSpec &run, const MountedVolumes &vo
         if (entry.isDone)
             for (const XStr &path : entry.outputs)
                 outputs.runs_.erase(path);
-        const bool keepsTime =
-            entry.justCopy || std::ranges::count(run.encoders[entry.encoder].dspEffects,
-                                                 L"Preserve Source Attributes", &ChainEffect::Path) > 0;
         for (const XStr &path : FindUnsafeOutputs(entry, volumes))
-            outputs.runs_[path] = {source, GetFileModificationTime(source), start, GetTimeTicks(), keepsTime};
+            outputs.runs_[path] = {source, GetFileModificationTime(source), start, GetTimeTicks(),
+                                   KeepsSourceTime(run, entry)};
     }
     XJSON::Array list;
     for (const auto &[path, times] : outputs.runs_) {

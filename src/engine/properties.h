@@ -134,7 +134,8 @@ constexpr Name HasClipped = L"HasClipped";
 // Flag, after the last block: samples were rounded. Lossless encoders round those of 64 bits if the format
 // holds 32, and effects may round, too.
 constexpr Name HasRounded = L"HasRounded";
-constexpr Name DeletesSource = L"DeletesSource";   // flag: a batch may delay it until its end
+constexpr Name KeepsSourceTimes = L"KeepsSourceTimes";   // flag: outputs get the times of their sources
+constexpr Name DeletesSource = L"DeletesSource";         // flag: a batch may delay it until its end
 // Flag: the effect gives the path of the output to other programs, so the ripper must start the worker with
 // the final name instead of a temporary one.
 constexpr Name NeedsFinalName = L"NeedsFinalName";

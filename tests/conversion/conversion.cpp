@@ -846,16 +846,20 @@ TEST_F(Conversion, KnowsTheFinishedFilesOnARemovedDisk)
     spec.entries.push_back(spec.entries[0]);
     spec.entries[2].urlTo = PathOf("out/copy.wav");
     spec.entries[2].justCopy = true;
-    spec.encoders.push_back(spec.encoders[0]);
+    spec.entries.push_back(spec.entries[0]);
+    spec.entries[3].urlTo = PathOf("out/dated.wav");
+    spec.entries[3].encoder = 2;
+    spec.encoders.resize(3, spec.encoders[0]);
     spec.encoders[1].dspEffects = {{L"Hold", L""}};
+    spec.encoders[2].dspEffects = {{L"Preserve Source Attributes", L""}};
     ConversionRun run(spec, 2);
-    EXPECT_TRUE(Eventually([&] { return run.GetProgress().FilesDone == 2; }));
+    EXPECT_TRUE(Eventually([&] { return run.GetProgress().FilesDone == 3; }));
     umount2((files / "out").c_str(), MNT_DETACH);
     files.Run("rm in/hold");
     EXPECT_FALSE(run.Wait());
     ASSERT_EQ(run.GetSources().size(), 1u);
     EXPECT_EQ(PathToOS(run.GetSources()[0].unsafeOutputs.Join(L" ")),
-              files / "out/song.wav " + (files / "out/copy.wav"));
+              files / "out/song.wav " + (files / "out/copy.wav ") + (files / "out/dated.wav"));
 
     // The user may convert the songs again days later.
     ASSERT_TRUE(ConnectCard());
@@ -873,7 +877,7 @@ TEST_F(Conversion, KnowsTheFinishedFilesOnARemovedDisk)
     files.Run("touch -r whole out/song.wav");
     EXPECT_TRUE(plan("other/song.wav").entries.empty());
     // These had already got their names.
-    for (const wchar_t *name : {L"held", L"copy"})
+    for (const wchar_t *name : {L"held", L"copy", L"dated"})
         EXPECT_EQ(plan("in/song.wav", name).entries.size(), 1u) << PathToOS(name);
     ZKTCheckFilenamesState state = plan();
     ASSERT_EQ(state.entries.size(), 1u);

@@ -9,6 +9,10 @@
 class clDSP_PreserveSourceAttributes : public FileAction
 {
 public:
+    bool Get(std::wstring_view name, STModuleValue &value) override
+    {
+        return name == Property::KeepsSourceTimes || FileAction::Get(name, value);
+    }
     // The times are read at the start, because the output may replace its source.
     bool BeginConversion(STQxEncoderFluid &conversion, const XStr &) override
     {
