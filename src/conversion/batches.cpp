@@ -358,9 +358,12 @@ static void DeleteOriginals(const STMovedFiles &moved, const STNStdReport &repor
                           report);
 }
 
-XStrList ZKTBatch::finish(const ZKTProcessEvents &events, bool isCancelled, XStrList &infos)
+XStrList ZKTBatch::finish(const ZKTProcessEvents &events, bool isCancelled,
+                          std::vector<STFileError> &fileErrors, XStrList &infos)
 {
     StdReportRecorder recorder;
+    STNStdReport report = recorder.Report();
+    report.FileErrors = &fileErrors;
     STMovedFiles moved;
     for (size_t i = 0; i < batches_.size(); ++i) {
         // Only effects use the list, and creating it takes a while for a whole collection.
@@ -369,12 +372,12 @@ XStrList ZKTBatch::finish(const ZKTProcessEvents &events, bool isCancelled, XStr
             batches_[i]->FinishedSources = listFinishedSources(i);
         batches_[i]->MovedFiles = &moved;
         batches_[i]->IsCancelled = isCancelled;
-        batches_[i]->End(hasEffects ? makeFileListFor(i) : std::vector<STPassDSPListFiles>(),
-                         recorder.Report(), events.quitName(), events.pauseName());
+        batches_[i]->End(hasEffects ? makeFileListFor(i) : std::vector<STPassDSPListFiles>(), report,
+                         events.quitName(), events.pauseName());
     }
-    DeleteOriginals(moved, recorder.Report());
+    DeleteOriginals(moved, report);
     for (const auto &batch : batches_)
-        batch->DeleteSources(recorder.Report());
+        batch->DeleteSources(report);
     infos = recorder.GetInfos();
     reportOutdatedPlaylists(infos);
     return recorder.GetErrors();

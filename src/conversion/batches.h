@@ -27,9 +27,10 @@ public:
     std::optional<QXConversionSpec> getSecondPass(PassKind kind, std::vector<size_t> &origins) const;
 
     // Called after all passes: runs the effects that process whole batches, and deletes sources if requested.
-    // After a cancellation, only as much as Property::BatchCancelled says. Returns the errors; infos receives
-    // all other messages.
-    XStrList finish(const ZKTProcessEvents &events, bool isCancelled, XStrList &infos);
+    // After a cancellation, only as much as Property::BatchCancelled says. Returns the errors, except those
+    // about single files; infos receives all other messages.
+    XStrList finish(const ZKTProcessEvents &events, bool isCancelled, std::vector<STFileError> &fileErrors,
+                    XStrList &infos);
 
 private:
     std::vector<STPassDSPListFiles> makeFileListFor(size_t encoder) const;

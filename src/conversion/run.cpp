@@ -399,46 +399,32 @@ void ConversionRun::ReportFailure(QXConversionEntry &entry, const XStr &path, XS
     });
 }
 
-// Returns the entry whose file the message names in quotes, or null. Paths can contain quotes, too.
-static QXConversionEntry *FindNamedEntry(const std::map<XStr, QXConversionEntry *> &files,
-                                         const XStr &message)
+// Reports the errors about files that effects could not finish at the end of a batch. Their entries have
+// failed, so that the user can repeat them. Errors without such an entry are added to the others.
+void ConversionRun::ReportUnfinishedFiles(const std::vector<STFileError> &fileErrors, XStrList &otherErrors)
 {
-    const std::wstring &text = message.Text();
-    for (size_t start = text.find(L'\''); start != text.npos; start = text.find(L'\'', start + 1))
-        for (size_t end = text.find(L'\'', start + 1); end != text.npos; end = text.find(L'\'', end + 1))
-            if (const auto file = files.find(text.substr(start + 1, end - start - 1)); file != files.end())
-                return file->second;
-    return nullptr;
-}
-
-// Takes out the errors about files that effects could not finish at the end of a batch. Their entries have
-// failed, so that the user can repeat them.
-void ConversionRun::ReportUnfinishedFiles(XStrList &errors)
-{
-    if (errors.IsEmpty())
+    if (fileErrors.empty())
         return;
-    std::map<XStr, QXConversionEntry *> files;
+    FileNumbers numbers;   // workers resolve the links in the paths of their sources
+    std::map<size_t, QXConversionEntry *> files;
     for (QXConversionEntry &entry : spec_.entries) {
         if (entry.isDone && HasLostSource(entry))
             continue;
         for (const XStr &path : entry.outputs)
-            files.emplace(path, &entry);
+            files.emplace(numbers.Of(path), &entry);
         if (entry.outputs.IsEmpty() && !WritesFile(entry.urlTo) && entry.ownFiles.IsEmpty())
-            files.emplace(entry.convertFrom.urlForConversion(), &entry);   // a task has edited it
+            files.emplace(numbers.Of(entry.convertFrom.urlForConversion()), &entry);   // a task has edited it
     }
     std::map<QXConversionEntry *, XStrList> failed;
-    XStrList others;
-    for (const XStr &error : errors) {
-        QXConversionEntry *const entry = FindNamedEntry(files, error);
-        if (entry && !entry->isDone)
-            continue;   // its failure was reported before
-        XStrList &messages = entry ? failed[entry] : others;
-        if (!entry || !messages.Find(error))
-            messages.Add(error);
+    for (const STFileError &error : fileErrors) {
+        const auto file = files.find(numbers.Of(error.File));
+        if (file == files.end())
+            otherErrors.Add(error.Text);
+        else if (file->second->isDone)   // otherwise, its failure was reported before
+            failed[file->second].Append({error.Text.c_str()}, false);
     }
     for (const auto &[entry, messages] : failed)
         ReportFailure(*entry, entry->outputs.IsEmpty() ? entry->urlTo : entry->outputs[0], messages);
-    errors = std::move(others);
 }
 
 // After a cancellation, this is left to a repeated run, unless that won't find all sources of the finished
@@ -452,8 +438,9 @@ bool ConversionRun::FinishBatches(ZKTBatch &batch)
         return false;
     UpdateState([this] { progress_.CurrentStage = Stage::Finishing; });
     Log log;
-    log.Errors = batch.finish(events_, isCancelled, log.Infos);
-    ReportUnfinishedFiles(log.Errors);
+    std::vector<STFileError> fileErrors;
+    log.Errors = batch.finish(events_, isCancelled, fileErrors, log.Infos);
+    ReportUnfinishedFiles(fileErrors, log.Errors);
     if (!log.Errors.IsEmpty() || !log.Infos.IsEmpty())
         UpdateState([&] { logs_[nextLog_++] = std::move(log); });
     return true;

@@ -42,5 +42,7 @@ void StdReportDamage(std::wstring_view text, const STNStdReport &report, const c
 void StdReportError(std::wstring_view text, const STNStdReport &report, const char *function)
 {
     StdReportDebug(text, report, function, true, L"*** Error: ");
+    if (report.FileErrors && !report.FailedFile.IsEmpty())
+        return report.FileErrors->push_back({report.FailedFile, text});
     WriteText(report.hFileError, MakeLine(text, function));
 }

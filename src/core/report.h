@@ -2,6 +2,14 @@
 
 #include "core/text/text.h"
 
+#include <vector>
+
+// An error that concerns a single file of a batch.
+struct STFileError {
+    XStr File;
+    XStr Text;
+};
+
 // Where a module reports its progress and errors. Nothing is written to the descriptors 0 and -1.
 struct STNStdReport {
     int hFileError = 0;
@@ -9,6 +17,15 @@ struct STNStdReport {
     int hFileDebug = 0;
     int hFileDamage = 0;     // 0: damage is reported to hFileInfo
     XStr DamagedFile = {};   // damage is reported with this name; for a source that consists of several files
+    XStr FailedFile = {};    // the file that errors are about; see About
+    std::vector<STFileError> *FileErrors = nullptr;   // if set, it gets the errors about a file
+
+    STNStdReport About(const XStr &file) const
+    {
+        STNStdReport report = *this;
+        report.FailedFile = file;
+        return report;
+    }
 };
 
 // Each function writes one line at once. The name of the function follows the text in square brackets.

@@ -62,7 +62,8 @@ bool IsDiskConnected(const XStr &file, const STNStdReport &report)
 {
     if (FileExists(file) || MountedVolumes().IsStillMounted(PathToOS(file)))
         return true;
-    StdReportError(L"'" + file + L"' may be incomplete: its disk or share is no longer connected.", report);
+    StdReportError(L"'" + file + L"' may be incomplete: its disk or share is no longer connected.",
+                   report.About(file));
     return false;
 }
 

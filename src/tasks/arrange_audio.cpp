@@ -325,7 +325,8 @@ private:
             if (errno == EEXIST && FileExists(file.Target))
                 return false;
             const XStr error = FormatMoveError(file.Place, file.Target);
-            StdReportError(error.Contains(file.Place) ? error : L"'" + file.Place + L"': " + error, report_);
+            StdReportError(error.Contains(file.Place) ? error : L"'" + file.Place + L"': " + error,
+                           report_.About(file.Source()));
             hasFailed_ = true;
             return true;
         }

@@ -905,6 +905,23 @@ TEST_F(Conversion, ReportsOnlyTheSongThatCanGetNoAlbumGain)
     EXPECT_EQ(run.GetUnconverted()[0].Source.urlPerceived(), PathOf("in/b.wma"));
 }
 
+// Workers resolve links, so the error names the song by another path.
+TEST_F(Conversion, ReportsTheSongThatCouldNotBeArranged)
+{
+    files.Run("rm in/*; sox -n -r 44100 -b 16 a.wav synth 1 sine && for i in A B; do "
+              "flac -s -T album=$i -T title=T a.wav -o in/$i.flac; done; ln -s in link; "
+              "mkdir music; touch music/A");   // which can't become a folder
+    QXConversionSpec spec;
+    spec.encoders.emplace_back().encoder = L"[Arrange Audio]";
+    spec.encoders[0].encoderArgsV2.strArgs = L"-naming=[album]/[title] -root=" + PathOf("music");
+    for (const char *const song : {"link/A.flac", "link/B.flac"})
+        spec.entries.emplace_back().convertFrom = QXConvertSource::withURL(PathOf(song));
+    ConversionRun run(spec);
+    EXPECT_FALSE(run.Wait());
+    ASSERT_EQ(run.GetUnconverted().size(), 1u);
+    EXPECT_EQ(run.GetUnconverted()[0].Source.urlPerceived(), PathOf("link/A.flac"));
+}
+
 // The album gains are written after all songs were measured.
 TEST_F(Conversion, RepeatsAlbumsWhoseDiskWasRemovedBeforeTheirGainWasWritten)
 {

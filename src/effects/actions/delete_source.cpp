@@ -87,7 +87,8 @@ bool clDSP_DeleteSourceFile::AfterConversion(STQxEncoderFluid &conversion)
     if (!source_.Contains(source))
         return ReportKeptSource(conversion, L"it was changed during the conversion");
     if (!std::ranges::all_of(outputs, SyncWithFolder))
-        return Fail(L"Error writing '" + conversion.Destination + L"' to its disk: " + GetLastErrorText());
+        return FailFor(conversion.Destination,
+                       L"Error writing '" + conversion.Destination + L"' to its disk: " + GetLastErrorText());
     const XStrList files = ListSourceFiles(source, outputs);
     if (!(recycles_ ? MoveFilesToTrash(files) : std::ranges::all_of(files, DeleteFile)))
         return ReportKeptSource(conversion,

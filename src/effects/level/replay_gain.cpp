@@ -270,7 +270,7 @@ bool clDSP_ReplayGain::WriteAlbumGains(const FinishedBatch &batch)
         if (!IsDiskConnected(path, report_))
             written = false;
         else if (settings_.InputIsOutput && incompleteAlbums.contains(album))
-            written = Fail(L"'" + path + L"' belongs to an album that is not completely tagged.");
+            written = FailFor(path, L"'" + path + L"' belongs to an album that is not completely tagged.");
     return written;
 }
 
@@ -293,16 +293,16 @@ bool clDSP_ReplayGain::WriteTags(const XStr &path, const NTag &tags) const
     FileTimes times;
     const bool keepsTimes = settings_.KeepsFileTimes && GetFileTimes(path, times);
     clQxDecoder decoder;
-    const bool isLoaded = LoadDecoderForFile(path, decoder, report_);
+    const bool isLoaded = LoadDecoderForFile(path, decoder, report_.About(path));
     STModuleValue value;
     value.Text1 = path;
     const bool hasTags =
         settings_.InputIsOutput || !isLoaded || !decoder.Get(Property::CanWriteIDTags, value) || value.Number;
     if (hasTags && (!isLoaded || !decoder.WriteTags(path, tags)))
-        return Fail(L"Error writing ReplayGain tags to '" + path + L"'");
+        return FailFor(path, L"Error writing ReplayGain tags to '" + path + L"'");
     if (!hasTags || !HasGainsOf(tags, path)) {
         if (settings_.InputIsOutput)
-            return Fail(L"The format of '" + path + L"' has no fields for ReplayGain.");
+            return FailFor(path, L"The format of '" + path + L"' has no fields for ReplayGain.");
         // The file itself is complete.
         StdReportInfo(L"'" + path + L"' was left without ReplayGain, which its format can't hold.", report_);
     }

@@ -26,6 +26,12 @@ bool clDSP::Fail(std::wstring_view message, const char *function) const
     return false;
 }
 
+bool clDSP::FailFor(const XStr &file, std::wstring_view message) const
+{
+    StdReportError(message, report_.About(file));
+    return false;
+}
+
 void clDSP::SetOutputFormat(STQxEncoderFluid &conversion, const XWaveFormat &format)
 {
     info_ = *conversion.Info;

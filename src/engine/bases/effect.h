@@ -26,6 +26,8 @@ protected:
     virtual bool IsLive(const XListElementValue &) const { return true; }
 
     bool Fail(std::wstring_view message, const char *function = nullptr) const;
+    // For errors at the end of a batch that concern only this source or output.
+    bool FailFor(const XStr &file, std::wstring_view message) const;
     // Sets the format for the following modules. The length stays.
     void SetOutputFormat(STQxEncoderFluid &conversion, const XWaveFormat &format);
 
