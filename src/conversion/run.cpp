@@ -345,6 +345,15 @@ void ConversionRun::RunAllPasses()
         UpdateState([&] { progress_.CanBeCompletedLater = progress_.MovesFilesAtEnd = false; });
 }
 
+bool ConversionRun::LacksDisk(const QXConversionEntry &entry) const
+{
+    XStrList paths = entry.convertFrom.files();
+    paths.Add(entry.urlTo);
+    return std::ranges::any_of(paths, [this](const XStr &path) {
+        return path.StartsWith(L"/") && !volumes_.IsStillMounted(PathToOS(path));
+    });
+}
+
 bool ConversionRun::HasLostSource(const QXConversionEntry &entry) const
 {
     return std::ranges::any_of(entry.convertFrom.files(), [this](const XStr &source) {
@@ -391,6 +400,7 @@ void ConversionRun::SyncOutputs()
 void ConversionRun::ReportFailure(QXConversionEntry &entry, const XStr &path, XStrList errors)
 {
     Log log = {entry.convertFrom, path, spec_.encoders[entry.encoder].encoder, std::move(errors), {}, {}};
+    log.LacksDisk = LacksDisk(entry);
     UpdateState([&] {
         entry.isDone = false;
         entry.hadErrors = true;
@@ -675,13 +685,16 @@ void ConversionRun::ReportLeftOutFiles()
 
 void ConversionRun::FinishEntry(Pass &pass, size_t slot, size_t index, bool converted)
 {
+    QXConversionEntry &entry = pass.Spec.entries[index];
+    const bool lacksDisk = !converted && LacksDisk(entry);
     UpdateState([&] {
-        QXConversionEntry &entry = pass.Spec.entries[index];
         entry.isDone = converted;
         entry.hadErrors = !converted && !cancelled_;
         pass.BusyDestinations.erase(pass.Files[index].Output);
         if (cancelled_ && !converted)
             logs_.erase(pass.FirstLog + index);   // its messages only follow from the cancellation
+        if (const auto log = logs_.find(pass.FirstLog + index); log != logs_.end())
+            log->second.LacksDisk = lacksDisk;
         if (converted)
             pass.MarkSourcesConverted(index);
         if (progress_.Pass == 0)

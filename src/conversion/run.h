@@ -55,6 +55,7 @@ public:
         XStrList Errors;
         XStrList Infos;
         XStrList Damage;                // why some of the source may be missing in the output
+        bool LacksDisk = false;         // it failed while the disk of the source or the output was missing
         bool IsSourceKept = false;      // although the user wanted it deleted
         bool HasLostContents = false;   // the output lacks something that the source has, and Infos say what
         bool IsAboutPlan = false;       // the messages were known before the run
@@ -100,6 +101,7 @@ private:
     void WriteDebugLine(const XStr &line);
     void RunScheduler();
     void RunAllPasses();
+    bool LacksDisk(const QXConversionEntry &entry) const;
     bool HasLostSource(const QXConversionEntry &entry) const;      // it was deleted or moved
     bool HasDeletedSource(const QXConversionEntry &entry) const;   // by an effect
     void RunPass(Pass &pass);

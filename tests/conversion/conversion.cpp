@@ -760,8 +760,10 @@ TEST_F(Conversion, WritesNothingToAnUnmountedFolder)
         ConversionRun run(std::move(spec), 1, onChange);
         created.set_value(&run);
         EXPECT_FALSE(run.Wait());
-        EXPECT_EQ(run.GetLogs().size(), deletesSources ? 3u : 4u);
-        EXPECT_THAT(PathToOS(run.GetLogs().back().Errors.Join(L" ")), HasSubstr("no longer connected"));
+        const std::vector<ConversionRun::Log> logs = run.GetLogs();
+        EXPECT_EQ(logs.size(), deletesSources ? 3u : 4u);
+        EXPECT_TRUE(std::ranges::all_of(logs, &ConversionRun::Log::LacksDisk));
+        EXPECT_THAT(PathToOS(logs.back().Errors.Join(L" ")), HasSubstr("no longer connected"));
         EXPECT_EQ(files.Run("ls out; ls in | wc -l"), deletesSources ? "3\n" : "4\n");
     }
 }

@@ -94,10 +94,17 @@ QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles)
     return notes.join('\n');
 }
 
-QString completionText(size_t files, size_t filesWithErrors)
+QString completionText(size_t files, size_t filesWithErrors, size_t filesWithoutDisk)
 {
     if (files == 0)
         return "No songs had to be converted.";
+    if (filesWithoutDisk) {
+        const size_t others = filesWithErrors - std::min(filesWithoutDisk, filesWithErrors);
+        return QString("A disk or share was disconnected. Tracks to convert again: %1 of %2.")
+                   .arg(filesWithoutDisk)
+                   .arg(files) +
+               (others ? QString(" Other errors: %1.").arg(others) : "");
+    }
     const QString start = "Conversion of " + formatCount(static_cast<int64_t>(files), "track") + " completed";
     return filesWithErrors
                ? start + ", " + formatCount(static_cast<int64_t>(filesWithErrors), "error") + " recorded."

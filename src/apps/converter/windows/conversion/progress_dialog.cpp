@@ -238,8 +238,12 @@ static size_t countUnsafeFiles(const std::vector<QXFinishedSource> &sources)
 
 void ZKTProgressDialog::onAllDone()
 {
-    log_.addLogs(run_->GetLogs());
+    const std::vector<ConversionRun::Log> logs = run_->GetLogs();
+    log_.addLogs(logs);
     log_.addUnconverted(run_->GetUnconverted());
+    notification_ =
+        completionText(numFiles_, std::max(log_.errors.size(), log_.unconverted.size()),
+                       static_cast<size_t>(std::ranges::count_if(logs, &ConversionRun::Log::LacksDisk)));
     const XStrList destinations = run_->GetDestinations();
     endRun();
     log_.summary = conversionCountText(numFiles_, log_.countFailedFiles(), log_.countIncompleteFiles(),
@@ -296,8 +300,7 @@ void ZKTProgressDialog::runAfterConversion()
 
 void ZKTProgressDialog::showResult()
 {
-    postNotification(toQ(GetAppName()),
-                     completionText(numFiles_, std::max(log_.errors.size(), log_.unconverted.size())));
+    postNotification(toQ(GetAppName()), notification_);
     if (!isShown())
         return;
     // Only the log shows the path of a batch's report, and why a source was not deleted.

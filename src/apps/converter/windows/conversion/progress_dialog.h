@@ -70,6 +70,7 @@ private:
     bool isDone_ = false;
     std::optional<PowerAction> afterConversion_;
     ZKTStatusLogContext log_;
+    QString notification_;
     std::vector<QXFinishedSource> sources_;   // set when the conversion has ended
     size_t replacedBefore_ = 0;               // originals, by this conversion and those that ended before it
 
