@@ -383,6 +383,11 @@ XStrList ZKTBatch::finish(const ZKTProcessEvents &events, bool isCancelled,
     return recorder.GetErrors();
 }
 
+bool ZKTBatch::wrotePlaylist() const
+{
+    return std::ranges::any_of(batches_, [](const auto &batch) { return batch->WrotePlaylist; });
+}
+
 // The user may want to keep the titles of a CUE sheet, or to adapt a playlist.
 void ZKTBatch::reportOutdatedPlaylists(XStrList &infos) const
 {

@@ -31,6 +31,7 @@ public:
     // about single files; infos receives all other messages.
     XStrList finish(const ZKTProcessEvents &events, bool isCancelled, std::vector<STFileError> &fileErrors,
                     XStrList &infos);
+    bool wrotePlaylist() const;   // after finish
 
 private:
     std::vector<STPassDSPListFiles> makeFileListFor(size_t encoder) const;

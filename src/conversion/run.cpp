@@ -451,6 +451,7 @@ bool ConversionRun::FinishBatches(ZKTBatch &batch)
     std::vector<STFileError> fileErrors;
     log.Errors = batch.finish(events_, isCancelled, fileErrors, log.Infos);
     ReportUnfinishedFiles(fileErrors, log.Errors);
+    UpdateState([&] { progress_.WrotePlaylist |= batch.wrotePlaylist(); });
     if (!log.Errors.IsEmpty() || !log.Infos.IsEmpty())
         UpdateState([&] { logs_[nextLog_++] = std::move(log); });
     return true;

@@ -38,6 +38,7 @@ public:
         bool MovesFilesAtEnd = false;   // that are beside the sources, such as pictures
         // Gains, pictures or playlists are still missing, which a repeated run can add.
         bool CanBeCompletedLater = false;
+        bool WrotePlaylist = false;
         size_t Files = 0;          // of this pass
         size_t Copies = 0;         // those of the files that are copied unchanged
         bool WritesFiles = true;   // otherwise this pass only reads or tags the files

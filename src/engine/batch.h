@@ -78,6 +78,7 @@ public:
     std::vector<FinishedSource> FinishedSources;   // set before DeleteSources
     STMovedFiles *MovedFiles = nullptr;            // of all batches of the run, or null
     bool IsCancelled = false;                      // set before End: no further sources are deleted
+    bool WrotePlaylist = false;                    // set by End
 
     clsBatchConversion() = default;
     ~clsBatchConversion() { RemoveFolder(); }

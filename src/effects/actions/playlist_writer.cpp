@@ -368,7 +368,7 @@ bool clDSP_PlaylistWriter::Get(std::wstring_view name, STModuleValue &value)
 bool clDSP_PlaylistWriter::Set(std::wstring_view name, STModuleValue &value)
 {
     if (name == Property::BatchEndConversion || name == Property::BatchCancelled)
-        return WritePlaylist(FinishedBatch(value));
+        return WritePlaylist(FinishedBatch(value), value.OutValue);
     if (name == Property::BatchID)
         batchId_ = value.Number;
     return clDSP::Set(name, value);
@@ -401,7 +401,7 @@ bool clDSP_PlaylistWriter::AfterConversion(STQxEncoderFluid &conversion)
            Fail(L"Error noting the file for the playlist: " + GetLastErrorText());
 }
 
-bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
+bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch, int64_t &isWritten) const
 {
     BatchRecords records(batch.Id, TagRecords);
     const bool hasAllFiles = records.Load(report_);
@@ -456,9 +456,8 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch) const
     if (hasTypedName)
         AddToEnd(entries, old, numbers);
     AddOlderEntries(entries, old, numbers, !hasTypedName);
-    return (CreateFolderPath(GetParentFolder(path)) &&
-            (IsPLS(path) ? PlsWriteFile(entries, path, true, replaceable)
-                         : WriteM3UPlaylist(entries, path, true, false, false, replaceable)))
-               ? hasAllFiles
-               : Fail(L"Error writing playlist '" + path + L"' : " + GetLastErrorText());
+    isWritten = CreateFolderPath(GetParentFolder(path)) &&
+                (IsPLS(path) ? PlsWriteFile(entries, path, true, replaceable)
+                             : WriteM3UPlaylist(entries, path, true, false, false, replaceable));
+    return isWritten ? hasAllFiles : Fail(L"Error writing playlist '" + path + L"' : " + GetLastErrorText());
 }

@@ -650,9 +650,11 @@ TEST_F(NamingDialogs, AMissingPlaylistIsWrittenThoughAllSongsAreSkipped)
         starts.reset();
         confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
     };
-    const auto convert = [&] {
-        return waitUntil([&] { return starts.has_value(); }) && *starts &&
-               ConversionRun(state->takeSpec()).Wait();
+    const auto convert = [&](bool writesPlaylist = true) {
+        if (!waitUntil([&] { return starts.has_value(); }) || !*starts)
+            return false;
+        ConversionRun run(state->takeSpec());
+        return run.Wait() && run.GetProgress().WrotePlaylist == writesPlaylist;
     };
     const std::string complete = "1.flac\n2.flac\nlist.m3u\n1.flac\r\n2.flac\n2001-02-03\n";
     const char *const list = "cd out; ls; grep -v '^#' list.m3u; date -I -r 1.flac";
@@ -673,7 +675,7 @@ TEST_F(NamingDialogs, AMissingPlaylistIsWrittenThoughAllSongsAreSkipped)
             files.Run("printf '" + own + "' > out/list.m3u");
             check();
             if (hasRule) {
-                EXPECT_TRUE(convert());
+                EXPECT_TRUE(convert(false));
             } else {
                 click(waitForSheet(), "noToAll");
                 EXPECT_TRUE(textsOf(waitForSheet()).contains("There is nothing left to convert."));

@@ -3,6 +3,11 @@
 #include "ui/models/formatters.h"
 #include "ui/models/text.h"
 
+static QString nothingConvertedText(bool wrotePlaylist)
+{
+    return QString("No songs had to be converted") + (wrotePlaylist ? ", but the playlist was written" : "");
+}
+
 static QString mainText(const ConversionRun::Progress &progress, bool isPaused)
 {
     if (progress.CurrentStage == ConversionRun::Stage::Finishing)
@@ -15,7 +20,7 @@ static QString mainText(const ConversionRun::Progress &progress, bool isPaused)
             : (progress.WritesFiles ? " to " : " with ") + toQ(progress.EncoderNames.Join(L", "));
     if (progress.CurrentStage == ConversionRun::Stage::Done) {
         if (files == 0)
-            return "No songs had to be converted";
+            return nothingConvertedText(progress.WrotePlaylist);
         const QString copied = formatCount(copies, "file");
         return onlyCopies ? "Copied " + copied
                           : (progress.WritesFiles ? "Converted " : "Processed ") +
@@ -94,10 +99,10 @@ QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles)
     return notes.join('\n');
 }
 
-QString completionText(size_t files, size_t filesWithErrors, size_t filesWithoutDisk)
+QString completionText(size_t files, size_t filesWithErrors, size_t filesWithoutDisk, bool wrotePlaylist)
 {
     if (files == 0)
-        return "No songs had to be converted.";
+        return nothingConvertedText(wrotePlaylist) + ".";
     if (filesWithoutDisk) {
         const size_t others = filesWithErrors - std::min(filesWithoutDisk, filesWithErrors);
         return QString("A disk or share was disconnected. Tracks to convert again: %1 of %2.")

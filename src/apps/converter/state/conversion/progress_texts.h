@@ -24,4 +24,5 @@ QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteF
 // For a link to the log. Empty if there is nothing to mention.
 QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles);
 // Files without a disk are those whose disk was removed during the conversion. They also have errors.
-QString completionText(size_t files, size_t filesWithErrors, size_t filesWithoutDisk = 0);
+QString completionText(size_t files, size_t filesWithErrors, size_t filesWithoutDisk = 0,
+                       bool wrotePlaylist = false);
