@@ -94,7 +94,7 @@ XStr ZKTMultiEncEntry::namingPattern() const
 
 XStr ZKTMultiEncEntry::explainMissingPlaylistFolder() const
 {
-    if (!encoderDesc() || encoderDesc()->ignoresEffects)
+    if (!encoderDesc() || !writesIntoFolder())   // without new songs, there is no playlist
         return {};
     for (const ChainEffect &effect : dspEffects)
         if (const std::optional<XStr> reason = GetEffectProperty(effect, Property::LacksPlaylistFolder))

@@ -434,7 +434,7 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch, int64_t &is
         entries.push_back(MakeEntry(batch.Options, file.out, tags));
     }
     if (entries.empty()) {
-        // For the tracks of a CD, the list of effects tells it.
+        // Only for command lines: in the windows, the list of effects tells it.
         const auto isOfTask = [](const STPassDSPListFiles &file) {
             return !file.in.IsEmpty() && IsNoFileExtension(file.out);
         };

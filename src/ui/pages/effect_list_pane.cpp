@@ -125,15 +125,20 @@ void ZKTDSPListPane::setDspEffects(DSPChain chain)
 
 void ZKTDSPListPane::showChain()
 {
+    const QXEncoderDesc *const encoder = QXEncoderDesc::findEncoder(context_.encoder);
+    const bool isTask = encoder && encoder->disableConvertToFolder && !encoder->ignoresEffects;
     std::vector<EntryList::Entry> entries;
     QStringList unused;
     for (const ChainEffect &effect : chain_) {
         entries.push_back(describe(effect));
-        if (context_.encoder == L"[CUE Single File Image]" && QXDSPDesc::needsTrackFiles(effect.Path))
+        if (isTask && QXDSPDesc::needsTrackFiles(effect.Path))
             unused << toQ(effect.Path);
     }
     list_->setEntries(entries);
-    unused_->setText("Without effect on a CUE image: " + unused.join(", "));
+    unused_->setText((context_.encoder == L"[CUE Single File Image]"
+                          ? "Without effect on a CUE image: "
+                          : "Without effect, since no new songs are made: ") +
+                     unused.join(", "));
     unused_->setVisible(!unused.isEmpty());
 }
 

@@ -369,6 +369,13 @@ TEST_F(EffectList, AsksBeforeLoadingEffectsThatRunPrograms)
     EXPECT_TRUE(unused->isVisible());
     EXPECT_EQ(unused->text(), "Without effect on a CUE image: Verify Output Integrity");
     checkLooks(window.get(), "chain-image");
+    pane->setDspEffects({{L"Resample", {}}, {L"Playlist Writer", {}}});
+    for (const wchar_t *const task : {L"[ReplayGain]", L"Test Conversion"}) {
+        pane->onHostEncoder(QXEncoderDesc::findEncoder(task));
+        EXPECT_EQ(unused->text(), "Without effect, since no new songs are made: Playlist Writer");
+        EXPECT_TRUE(unused->isVisible());
+    }
+    checkLooks(window.get(), "chain-task");
     pane->onHostEncoder(QXEncoderDesc::findEncoder(L"FLAC"));
     EXPECT_FALSE(unused->isVisible());
 }
