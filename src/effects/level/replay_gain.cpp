@@ -209,7 +209,9 @@ bool clDSP_ReplayGain::AfterConversion(STQxEncoderFluid &conversion)
         return true;
     const XStr key = AlbumKey(conversion);
     if (key.IsEmpty()) {
-        if (settings_.InputIsOutput)
+        if (!settings_.WritesTrackGain && settings_.Norm != Settings::ITunNorm::FromTrack)
+            StdReportInfo(NoGainMessage, report_);
+        else if (settings_.InputIsOutput)
             StdReportInfo(L"The song got no album gain, since its tags name no album.", report_);
         return true;
     }

@@ -9,6 +9,10 @@
 
 struct FinishedBatch;
 
+// An information line that the user should see.
+constexpr const wchar_t *NoGainMessage =
+    L"The song got no ReplayGain, since its tags name no album. \"Track & Album Gain\" includes such songs.";
+
 // "ReplayGain": measures each track and tags it with its gain and peak. Album gains are written to the
 // finished files at the end of the batch. Lossy outputs are measured in a separate pass, in which the source
 // is the file to tag ("inputisoutput").

@@ -2,6 +2,7 @@
 
 #include "conversion/disconnected_disks.h"
 #include "core/files/paths.h"
+#include "effects/level/replay_gain.h"
 #include "effects/level/volume_normalize.h"
 #include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
@@ -304,9 +305,12 @@ void ZKTStatusLogContext::addLogs(const std::vector<ConversionRun::Log> &logs)
         hasKeptSources = hasKeptSources || log.IsSourceKept;
         lossyOutputs += log.HasLostContents && log.Errors.IsEmpty();
         leftCovers += log.LeavesCover;
-        quietOutputs += log.Errors.IsEmpty() && std::ranges::any_of(log.Infos, [](const XStr &line) {
-                            return line.StartsWith(StaysQuieterMessage);
-                        });
+        const auto says = [&](std::wstring_view message) {
+            return log.Errors.IsEmpty() &&
+                   std::ranges::any_of(log.Infos, [&](const XStr &line) { return line.StartsWith(message); });
+        };
+        quietOutputs += says(StaysQuieterMessage);
+        songsWithoutGain += says(NoGainMessage);
         if (!log.Errors.IsEmpty())
             errors.push_back({log.Source, log.Destination, log.EncoderName, log.Errors});
         else if (!log.Damage.IsEmpty())

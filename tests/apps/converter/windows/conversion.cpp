@@ -257,6 +257,27 @@ TEST_F(ConverterWindow, TellsWhichSongsStayQuieterThanTheTarget)
     EXPECT_THAT(log.index(0, 0).data().toString().toStdString(), HasSubstr("clicks"));
 }
 
+TEST_F(ConverterWindow, TellsWhichSongsGetNoReplayGain)
+{
+    const XStr song = makeSong("in/song.flac", "ALBUM=A"), single = makeSong("in/single.flac");
+    const wchar_t *const onlyAlbums = L"-notrackgain -albummode=0";
+    for (const wchar_t *const format : {L"FLAC", L"[ReplayGain]"}) {
+        setDefaultFormat(format, {{L"ReplayGain", onlyAlbums}});
+        ZKTConfig config;
+        config.activeProfile()->output.encoderArgsV2.strArgs = onlyAlbums;
+        ASSERT_TRUE(config.saveAll());
+        host = ZKTPanelHostBase::findLauncher();
+        drop({song.c_str(), single.c_str()});
+        press("convert");
+        ASSERT_TRUE(waitForText("1 song got no ReplayGain, since the tags name no album."));
+        press("notes");
+        waitForPanel<ZKTStatusLogDialog>();
+        EXPECT_EQ(modelOf("information").index(0, 0).data(), "single.flac");
+        press("ok");
+        ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    }
+}
+
 // Old pieces among the new ones repeat parts of a book.
 TEST_F(ConverterWindow, ShowsWhichPiecesOfAnEarlierSplitRemain)
 {

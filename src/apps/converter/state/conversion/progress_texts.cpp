@@ -87,7 +87,7 @@ static QString lostContentsText(size_t files, size_t covers)
            " The conversion log lists it.";
 }
 
-QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles)
+QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles, size_t songsWithoutGain)
 {
     QStringList notes;
     if (lossyFiles + leftCovers > 0)
@@ -96,6 +96,9 @@ QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles)
         notes
             << formatCount(static_cast<int64_t>(quietFiles), "file") +
                    " stayed quieter than the target, to avoid clipping. The conversion log says by how much.";
+    if (songsWithoutGain > 0)
+        notes << formatCount(static_cast<int64_t>(songsWithoutGain), "song") +
+                     " got no ReplayGain, since the tags name no album. The conversion log lists them.";
     return notes.join('\n');
 }
 

@@ -22,7 +22,7 @@ QString formatTimeSeconds(int64_t seconds);   // "1 minute 59 seconds"; never in
 QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteFiles, bool writesFiles = true,
                             size_t unsafeFiles = 0);
 // For a link to the log. Empty if there is nothing to mention.
-QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles);
+QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles, size_t songsWithoutGain);
 // Files without a disk are those whose disk was removed during the conversion. They also have errors.
 QString completionText(size_t files, size_t filesWithErrors, size_t filesWithoutDisk = 0,
                        bool wrotePlaylist = false);

@@ -263,7 +263,8 @@ void ZKTProgressDialog::onAllDone()
     finish_->setFocus();
     cancel_->hide();
     pause_->setEnabled(false);
-    if (const QString notes = notesText(log_.lossyOutputs, log_.leftCovers, log_.quietOutputs);
+    if (const QString notes =
+            notesText(log_.lossyOutputs, log_.leftCovers, log_.quietOutputs, log_.songsWithoutGain);
         !notes.isEmpty()) {
         notes_->setText(notes);
         notes_->show();
