@@ -64,10 +64,8 @@ static XStr AlbumFolderOf(const QXConvertSource &source)
     return GetParentFolder(source.urlForConversion());
 }
 
-// Returns the albums with which an encoder of a measuring pass measures the files. The folders are those of
-// their sources.
-static std::vector<XStr> FindAlbums(const ZKTMultiEncEntry &measuring, const XStrList &files,
-                                    const XStrList &folders)
+std::vector<XStr> FindAlbums(const ZKTMultiEncEntry &measuring, const XStrList &files,
+                             const XStrList &folders)
 {
     std::vector<XStr> albums(files.Count());
     ForEachInParallel(albums.size(), [&](size_t i) {

@@ -6,6 +6,11 @@
 
 #include <memory>
 
+// Returns the albums with which an encoder measures the files; empty for those without one. The folders are
+// those of their sources.
+std::vector<XStr> FindAlbums(const ZKTMultiEncEntry &measuring, const XStrList &files,
+                             const XStrList &folders);
+
 // The batches of a request, one for each encoder. The request must outlive this object.
 class ZKTBatch
 {

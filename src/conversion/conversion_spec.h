@@ -47,8 +47,8 @@ struct QXSkippedOutput {
 // A source of a run that has ended, with the files that belong to it.
 struct QXFinishedSource {
     struct Output {
-        XStr path;
-        size_t encoder;                                     // index in the encoders of that run
+        XStr path;        // empty: a task has tagged the source itself with the gain of its album
+        size_t encoder;   // index in the encoders of that run
         std::shared_ptr<const ZKTMultiEncEntry> settings;   // of that encoder
         bool isNew;   // was written by the run; false for the existing output of a skipped source
     };

@@ -1,6 +1,7 @@
 #include "conversion/file_name_check.h"
 
 #include "conversion/album_folders.h"
+#include "conversion/batches.h"
 #include "conversion/conditional_encoding.h"
 #include "conversion/disconnected_disks.h"
 #include "conversion/path_table.h"
@@ -247,6 +248,37 @@ void ReadMissingInfos(std::vector<SourceToConvert> &sources, FileNameCheckProgre
     });
 }
 
+// Albums are measured as a whole. So the songs that a task has tagged are measured again with others of their
+// album, or if it has no gain yet, since the run was stopped.
+void RepeatWholeAlbums(std::vector<SourceToConvert> &sources, const ZKTMultiEncEntry &output)
+{
+    const auto wasTagged = [&](const SourceToConvert &source) {
+        return std::ranges::any_of(source.finished, [&](const QXFinishedSource::Output &finished) {
+            return finished.path.IsEmpty() && finished.settings->encoder == output.encoder;
+        });
+    };
+    if (std::ranges::none_of(sources, wasTagged))
+        return;
+    XStrList files, folders;
+    for (const SourceToConvert &source : sources) {
+        files.Add(source.source2.urlForConversion());
+        folders.Add(GetParentFolder(source.source2.urlForConversion()));
+    }
+    const std::vector<XStr> albums = FindAlbums(output, files, folders);
+    std::set<XStr> repeated;
+    for (size_t i = 0; i < sources.size(); ++i)
+        if (sources[i].finished.empty())
+            repeated.insert(albums[i]);
+    std::set<XStr> seen = repeated;
+    for (size_t i = 0; i < sources.size(); ++i)
+        if (wasTagged(sources[i]) && seen.insert(albums[i]).second &&
+            !QXMediaFileInfo::readLiteInfoFromFile(files[i]).IDTags.Contains(L"replaygain_album_gain"))
+            repeated.insert(albums[i]);
+    for (size_t i = 0; i < sources.size(); ++i)
+        if (!albums[i].IsEmpty() && repeated.contains(albums[i]) && wasTagged(sources[i]))
+            sources[i].finished.clear();
+}
+
 // If the user has chosen another format or folder, the files of the repeated run don't belong to the new
 // ones.
 void AddFinished(ZKTCheckFilenamesState &state, const SourceToConvert &source, size_t index)
@@ -457,6 +489,8 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     state.entries.reserve(sources.size() * state.encoders.size());
     FileNumbers numbers;
     CommonSpelling spelling;
+    for (const ZKTMultiEncEntry &output : state.encoders)
+        RepeatWholeAlbums(sources, output);
     if (needsInfo)
         ReadMissingInfos(sources, *progress);
     for (size_t i = 0; i < sources.size(); ++i) {

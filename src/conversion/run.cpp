@@ -774,7 +774,13 @@ std::vector<QXFinishedSource> ConversionRun::GetSources() const
         if (i == spec_.entries.size())
             break;
         const QXConversionEntry &entry = spec_.entries[i];
-        add(entry.convertFrom, entry.isDone ? entry.outputs : XStrList(), entry.encoder, true);
+        const bool isTagged =
+            progress_.AddsReplayGainAtEnd && entry.urlTo.IsEmpty() && entry.ownFiles.IsEmpty();
+        add(entry.convertFrom,
+            !entry.isDone ? XStrList()
+            : isTagged    ? XStrList{L""}
+                          : entry.outputs,
+            entry.encoder, true);
         if (!entry.isDone)
             sources.back().unsafeOutputs.Append(entry.outputs);
         if (!entry.isDone && entry.outputs.IsEmpty() && entry.urlTo == entry.convertFrom.urlPerceived())

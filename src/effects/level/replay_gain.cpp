@@ -188,6 +188,8 @@ bool clDSP_ReplayGain::EndConversion(STQxEncoderFluid &conversion)
 
 XStr clDSP_ReplayGain::AlbumKey(const STQxEncoderFluid &conversion) const
 {
+    if (settings_.Album == Settings::Albums::None)
+        return {};
     if (settings_.Album == Settings::Albums::WholeBatch)
         return L"allsame";
     const XStr folder = albumFolder_.IsEmpty() ? GetParentFolder(conversion.Source) : albumFolder_;

@@ -344,7 +344,8 @@ void removeOutdated(Logs &logs, const std::vector<QXFinishedSource> &run,
                               GetParentFolder(output.path));
         }
     }
-    tried.erase(XStr());   // messages about a whole batch have no output
+    for (std::set<XStr> *const paths : {&written, &tried})
+        paths->erase(XStr());   // messages about a whole batch have no output
     const auto isOutdated = [&](const ZKTStatusLogEntry &entry) {
         return written.contains(entry.fnTo) || (!entry.isIncomplete && tried.contains(entry.fnTo)) ||
                songs.contains({entry.source2.urlPerceived(), entry.encoderName, GetParentFolder(entry.fnTo)});

@@ -878,6 +878,31 @@ TEST_F(ConverterWindow, AsksForTheFolderAgainIfTheMemoryCardWasFormatted)
     home.Run("umount card");
 }
 
+TEST_F(ConverterWindow, MeasuresTheWholeAlbumOfASongThatFailed)
+{
+    XStrList songs;
+    for (const char *const name : {"in/1.flac", "in/2.flac", "in/3.flac"})
+        songs.Add(makeSong(name, "ALBUM=A"));
+    songs.Add(makeSong("in/other.flac", "ALBUM=B"));
+    home.Run("sox tmp/song.wav quiet.wav vol -20dB; flac -s -T ALBUM=A quiet.wav; echo noise > in/2.flac");
+    setDefaultFormat(L"[ReplayGain]");
+    ZKTConfig config;
+    config.activeProfile()->output.encoderArgsV2.strArgs = L"-albummode=0";
+    ASSERT_TRUE(config.saveAll());
+    drop(songs);
+    press("convert");
+    waitForPanel<ZKTStatusLogDialog>();
+    EXPECT_TRUE(waitForText("3 of 4 files processed"));
+    home.Run("mv quiet.flac in/2.flac");
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    press("convert");
+    ASSERT_TRUE(waitForText("Processed 3 files with [ReplayGain]"));
+    EXPECT_EQ(
+        home.Run("metaflac --show-tag=replaygain_album_gain in/[123].flac | cut -d: -f2 | sort -u | wc -l"),
+        "1\n");
+}
+
 // Nobody could answer a question about files that the run has just written.
 TEST_F(ConverterWindow, KeepsTheFinishedOutputsOfSongsThatAreConvertedAgain)
 {
