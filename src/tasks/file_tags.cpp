@@ -88,6 +88,14 @@ TagChanges CompareTags(const NTag &before, const NTag &after)
     return {std::move(changed), std::move(removed)};
 }
 
+bool HasFields(const NTag &tags, const NTag &fields)
+{
+    return std::ranges::all_of(fields.Tags, [&](const STInternalTag &field) {
+        const STInternalTag *const present = tags.Find(field.Name);
+        return present && present->Value == field.Value && present->Data == field.Data;
+    });
+}
+
 bool ChangeFileTags(const XStr &path, const TagChanges &changes, const STNStdReport &report)
 {
     if (changes.IsEmpty())

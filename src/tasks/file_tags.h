@@ -4,6 +4,7 @@
 #include "engine/tag_changes.h"
 
 TagChanges CompareTags(const NTag &before, const NTag &after);
+bool HasFields(const NTag &tags, const NTag &fields);   // with the same values, however the names are spelt
 
 // If one of these functions fails, the file keeps its old tags.
 

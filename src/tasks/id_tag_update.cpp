@@ -21,8 +21,6 @@ bool clEncoder_IDTagUpdate::Begin(STQxEncoderFluid &conversion)
     request.Flags = STDecoderOpenRequest::IDTags;
     if (!LoadDecoderForFile(conversion.Source, format, report_))
         return Fail(L"ID Tag Update: Error cannot find tag reader for file, codec installed?");
-    if (!CheckTagsAreWritable(conversion.Source, report_))
-        return false;
     // For a file without tags, TagData contains an empty list. If TagData has no bytes at all, the tags can't
     // be read.
     if (!format.Open(request) || request.TagData.empty())
@@ -40,6 +38,10 @@ bool clEncoder_IDTagUpdate::Begin(STQxEncoderFluid &conversion)
     // If the user keeps only some fields, all other data is removed, even if it is never displayed.
     const bool replacesAll = options_.Contains(L"delall0") || options_.Contains(L"delexcept0");
     const TagChanges changes = CompareTags(before, tags);
+    // In a collection, some songs may have formats without tag writing.
+    const bool keepsAll = !replacesAll && changes.Removed.IsEmpty() && HasFields(before, changes.Written);
+    if (!CheckTagsAreWritable(conversion.Source, keepsAll ? STNStdReport() : report_))
+        return keepsAll;
     const bool written = replacesAll ? ReplaceFileTags(conversion.Source, tags, report_)
                                      : ChangeFileTags(conversion.Source, changes, report_);
     if (!written)

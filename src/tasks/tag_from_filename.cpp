@@ -1,5 +1,6 @@
 #include "tasks/tag_from_filename.h"
 
+#include "engine/lost_fields.h"
 #include "engine/module_lookup.h"
 #include "tasks/file_tags.h"
 #include "tasks/filename_pattern.h"
@@ -11,13 +12,14 @@ bool clEncoder_TagFromFilename::Begin(STQxEncoderFluid &conversion)
     if (!tags)
         return Fail(L"The name of the file does not fit the pattern '" + pattern +
                     L"'. Its tags were left as they are.");
+    const bool replacesAll = options_.Contains(L"dropidtags");
+    // The tags of the conversion may have lost spaces that the file still has.
+    const NTag before = replacesAll ? NTag() : ReadFileTags(conversion.Source).value_or(NTag());
+    KeepFullerValues(*tags, before);
+    if (!replacesAll && HasFields(before, *tags))
+        return true;
     if (!CheckTagsAreWritable(conversion.Source, report_))
         return false;
-    const bool replacesAll = options_.Contains(L"dropidtags");
-    NTag before;
-    if (!replacesAll)
-        before.FromRaw(conversion.TagData);
-    KeepFullerValues(*tags, before);
     clQxDecoder format;
     const bool written = replacesAll ? ReplaceFileTags(conversion.Source, *tags, report_)
                                      : LoadDecoderForFile(conversion.Source, format, report_) &&

@@ -118,6 +118,21 @@ TEST_F(TagTasks, WarnAboutUnsupportedFields)
               "Tag writing is not supported for this file format\r\nfailed");
 }
 
+// In a collection, some songs may have a format without tag writing, or lie on a write-protected disk.
+TEST_F(TagTasks, NeedNoWritableFileIfNothingChanges)
+{
+    folder_.Run("ffmpeg -v error -i in.wav -metadata title=Song -metadata artist=A 'A - Song.wma';"
+                "cp 'A - Song.wma' 'B - Song.wma'");
+    const std::string error = "Tag writing is not supported for this file format\r\nfailed";
+    EXPECT_EQ(folder_.Convert("A - Song.wma", "[ID Tag Update]", "-add0=title=Song"), "");
+    EXPECT_EQ(folder_.Convert("A - Song.wma", "[ID Tag Update]", "-add0=title=Tune"), error);
+    EXPECT_EQ(folder_.Convert("A - Song.wma", "[ID Tag Update]", "-delexcept0=title -delexcept1=artist"),
+              error)
+        << "there may be tags that are never displayed";
+    EXPECT_EQ(folder_.Convert("A - Song.wma", "[Tag From Filename]", "'-naming=[artist] - [title]'"), "");
+    EXPECT_EQ(folder_.Convert("B - Song.wma", "[Tag From Filename]", "'-naming=[artist] - [title]'"), error);
+}
+
 // Some programs write ID3 tags around files of any format. Others read only the format's own tags.
 TEST_F(TagTasks, IncludeID3TagsAroundOtherFormats)
 {
