@@ -704,7 +704,7 @@ TEST_F(ConverterWindow, SaysThatATestFoundNoFaults)
     EXPECT_TRUE(waitForText("Processed 1 file")) << "the rest was not tested";
 }
 
-TEST_F(ConverterWindow, RefusesToWriteBesideSongsOnAWriteProtectedDisk)
+TEST_F(ConverterWindow, RefusesToWriteBesideOrIntoSongsOnAWriteProtectedDisk)
 {
     const LoopDisk disk;
     home.Run("mkdir card");
@@ -719,6 +719,16 @@ TEST_F(ConverterWindow, RefusesToWriteBesideSongsOnAWriteProtectedDisk)
     press("convert");
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Its disk is write-protected."));
     answer("OK");
+    for (const char *const task : {"[ID Tag Update]", "[ReplayGain]"}) {
+        chooseItem(host, "encoder", task);
+        if (auto *const size = host->findChild<QComboBox *>("maxart"))
+            size->setEditText("600");
+        press("convert");
+        EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Their disk is write-protected."));
+        checkLooks(waitForSheet(), "converter-originals-protected");
+        answer("OK");
+    }
+    chooseItem(host, "encoder", "Wave");
 
     press("cancel");
     waitForPanel<ZKTStartupDialog>();

@@ -82,6 +82,15 @@ std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile, bool inAn
     return changes;
 }
 
+bool editsSources(const ZKTProfile &profile)
+{
+    const auto isMeasured = [](const ZKTMultiEncEntry &output) { return output.encoder == L"[ReplayGain]"; };
+    // Effects have no rules. If they can't delete or move something, the files are converted nevertheless.
+    const auto isTask = [](const SourceChange &change) { return !change.rule.IsEmpty(); };
+    return std::ranges::any_of(profile.multiEncoders(), isMeasured) ||
+           std::ranges::any_of(findSourceChanges(profile), isTask);
+}
+
 XStr findRootOnOtherDisk(const std::set<XStr> &folders, const XStr &options)
 {
     const XListElementValue chosen(options);

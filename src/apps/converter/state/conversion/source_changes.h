@@ -26,6 +26,9 @@ struct SourceChange {
 // inAnyFolder: also those that the present output folder prevents.
 std::vector<SourceChange> findSourceChanges(const ZKTProfile &profile, bool inAnyFolder = false);
 
+// Returns whether a task writes to the original files, so that it needs a disk without write protection.
+bool editsSources(const ZKTProfile &profile);
+
 // Returns the root folder of the options if it is on another disk than one of these folders, or else an empty
 // path. Disks may take long to respond.
 XStr findRootOnOtherDisk(const std::set<XStr> &folders, const XStr &options);

@@ -379,36 +379,44 @@ void ZKTPreConvertDialog::checkDestinations()
 {
     std::vector<ZKTLocationDescriptor> destinations;
     std::vector<ZKTMultiEncEntry> outputs;
-    std::set<XStr> sourceFolders;
+    const bool changesSources = editsSources(*setup_->config.activeProfile());
+    bool writesBeside = false;
     for (const ZKTMultiEncEntry &output : setup_->config.activeProfile()->multiEncoders()) {
         const ZKTFileNaming &naming = output.fileNaming;
         if (!output.encoderDesc() || !output.encoderDesc()->outputsFiles)
             continue;
         outputs.push_back(output);
-        if (naming.isSameFolder()) {
-            for (const ZKTPreConvertEntry &entry : setup_->entries)
-                if (entry.checked)
-                    sourceFolders.insert(GetParentFolder(entry.source2.urlPerceived()));
-        } else if (naming.destination) {
+        if (naming.isSameFolder())
+            writesBeside = true;
+        else if (naming.destination)
             destinations.push_back(*naming.destination);
-        }
     }
+    std::set<XStr> sourceFolders;
+    for (const ZKTPreConvertEntry &entry : setup_->entries)
+        if (entry.checked && (writesBeside || changesSources))
+            sourceFolders.insert(GetParentFolder(entry.source2.urlPerceived()));
     const auto start = [this] {
         setup_->config.activeProfile()->hasOwnLocation = true;
         QXConvertContext::preConvertDone(*setup_, shared_from_this());
     };
-    if (outputs.empty())
+    if (outputs.empty() && !changesSources)
         return start();
 
     slowDisk_.start();
     destinationCheck_.start([=, this](const BackgroundTask::Post &post) mutable {
-        // If only some songs can't have their copies beside them, the others are still converted.
-        const bool canWriteBeside = std::ranges::any_of(sourceFolders, [](const XStr &folder) {
+        // If only some songs are on such a disk, the others are still converted.
+        const bool canWriteThere = std::ranges::any_of(sourceFolders, [](const XStr &folder) {
             return !ZKTLocationDescriptor::withURL(folder).isWriteProtected();
         });
-        if (!sourceFolders.empty() && !canWriteBeside)
-            destinations.push_back(ZKTLocationDescriptor::withURL(*sourceFolders.begin()));
         QString problem, advice;
+        if (!sourceFolders.empty() && !canWriteThere) {
+            if (changesSources) {
+                problem = "The original files can't be changed.";
+                advice = "Their disk is write-protected.";
+            } else {
+                destinations.push_back(ZKTLocationDescriptor::withURL(*sourceFolders.begin()));
+            }
+        }
         for (ZKTLocationDescriptor &folder : destinations) {
             const bool isMissing = !folder.isReachable();
             if (!isMissing && !folder.isWriteProtected())
