@@ -121,11 +121,15 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
     const auto isReencoded = [](const ZKTCheckFileNamesEntry &entry) {
         return entry.checked && entry.replacesCopy;
     };
+    const auto leavesCopy = [](const ZKTCheckFileNamesEntry &entry) {
+        return entry.checked && entry.leavesCopy;
+    };
     if (const auto count = std::ranges::count_if(entries, isReencoded))
         spec.notes.Add(
             XStr::Printf(L"%lld %s encoded instead of copied, since the encoder or other effects change "
                          L"the files.",
-                         count, count == 1 ? L"file is" : L"files are"));
+                         count, count == 1 ? L"file is" : L"files are") +
+            (std::ranges::any_of(entries, leavesCopy) ? L" Earlier copies stay beside the new files." : L""));
     spec.entries.reserve(numItemsChecked());
     // Several sources can have the same output, of which at most one is converted.
     std::set<XFileName> listed;
@@ -316,6 +320,9 @@ void AddOutputs(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEn
         ZKTCheckFileNamesEntry &entry = state.entries.emplace_back();
         entry.justCopy = action == Action::Copy;
         entry.replacesCopy = action == Action::ConvertInsteadOfCopy;
+        const XStr copy = RemoveFileExtension(*destination) + GetFileExtension(path);
+        entry.leavesCopy = entry.replacesCopy && WritesFile(*destination) && FileExists(copy) &&
+                           !IsSameFile(copy, *destination) && !IsSameFile(copy, path);
         entry.source2 = source.source2;
         entry.destination = *destination;
         entry.sourceSizeBytes = size;

@@ -24,6 +24,7 @@ struct ZKTCheckFileNamesEntry {
     bool checked = true;   // selected for conversion
     bool justCopy = false;
     bool replacesCopy = false;      // the user wanted a copy, but the encoder or the effects change the file
+    bool leavesCopy = false;        // then: the copy of an earlier run stays beside the output
     bool avoidsOtherSong = false;   // the destination has a number, since another song has the name
     bool isNumbered = false;        // the same, for the sake of another output of this conversion
     std::optional<OtherSong> replaceableSong = {};   // which this output may replace if the user wants it

@@ -1076,6 +1076,30 @@ TEST(FileNameCheck, KnowsSourcesWithoutAnOutput)
     EXPECT_TRUE(existing == state.existingFiles.end() || existing->second.isSource);
 }
 
+TEST(FileNameCheck, KnowsWhichEarlierCopiesStayBesideNewFiles)
+{
+    const SettingsFolder files;
+    files.Run("mkdir in out; sox -n -b 16 -r 44100 in/a.flac synth 0.1 sine; cp in/a.flac in/b.flac;"
+              "cp in/a.flac out");
+    const auto path = [&](const char *name) { return PathFromOS(files / name); };
+    const auto findLeft = [&](const wchar_t *encoder, const char *folder) {
+        ZKTMultiEncEntry output = Output(encoder, path(folder), L"[origfilename]");
+        output.dspEffects = {{L"Conditional Encoding", L"-ext=flac"}, {L"ID Tag Processing", L""}};
+        ZKTCheckFilenamesState state = CheckFileNames(
+            {{QXConvertSource::withURL(path("in/a.flac"))}, {QXConvertSource::withURL(path("in/b.flac"))}},
+            {output});
+        std::string left;
+        for (const ZKTCheckFileNamesEntry &entry : state.entries)
+            left += entry.leavesCopy ? '1' : '0';
+        const bool isNoted = state.takeSpec().notes.Join(L"").Contains(L"Earlier copies stay");
+        EXPECT_EQ(isNoted, left != "00");
+        return left;
+    };
+    EXPECT_EQ(findLeft(L"Wave", "out"), "10");
+    EXPECT_EQ(findLeft(L"FLAC", "out"), "00") << "it is replaced";
+    EXPECT_EQ(findLeft(L"Wave", "in"), "00") << "it is the source";
+}
+
 // Otherwise, the copy would lack what the user asked for.
 TEST(FileNameCheck, CopiesOnlyFilesThatNothingChanges)
 {

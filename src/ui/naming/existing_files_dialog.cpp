@@ -47,6 +47,11 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     if (const auto count = std::ranges::count_if(state_->entries, isReencoded))
         note += " " + formatCount(count, "file") +
                 " will be encoded instead of copied, because of the other effects.";
+    const auto leavesCopy = [](const ZKTCheckFileNamesEntry &entry) {
+        return entry.checked && entry.leavesCopy;
+    };
+    if (const auto count = std::ranges::count_if(state_->entries, leavesCopy))
+        note += " Earlier copies stay, so " + formatCount(count, "song") + " will be there twice.";
     if (model_->hasNumberedSongs())
         note += model_->canRename() ? " A new file has a number if another song has its name; to replace "
                                       "that song, remove the number and check the file again."

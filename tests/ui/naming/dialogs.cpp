@@ -45,7 +45,7 @@ protected:
             entry.source2 = QXConvertSource::withURL(RemoveFileExtension(entry.destination) + L".flac");
             entry.furtherFiles = entry.batchFiles = {PathFromOS(files / "The Band - Tides.m3u").c_str()};
         }
-        state->entries[1].replacesCopy = true;
+        state->entries[1].replacesCopy = state->entries[1].leavesCopy = true;
         state->updateExistingFiles();
         confirmFileNames(state, nullptr, [this](bool start) { starts = start; });
         return waitForSheet();
