@@ -92,7 +92,7 @@ bool IsBetter(const STTrackEncoder &output, const TrackReadResult &read, const X
     // are better, even if some places remained unclear.
     const bool hasFewerFaults =
         earlier.IsConfirmed() || (earlier.Secure == SecureStatus::Insecure && audio.FaultyFrames > 0 &&
-                                  !(audio.HasOnlyReportedFaults && read.FaultyFrames <= audio.FaultyFrames));
+                                  !(audio.HasUnmendedGaps && read.FaultyFrames <= audio.FaultyFrames));
     if (read.Result.Secure == SecureStatus::None && !read.Result.IsVerified() && audio.CRC != 0 &&
         audio.CRC != read.CRC && ReadAlike(audio.Reader, reader) && hasFewerFaults)
         return true;
@@ -402,7 +402,7 @@ void DiscRip::StoreResult(const TrackReadResult &readResult, bool accepted)
         checksums_[readResult.VerifiedTrack - 1] = readResult.Checksums;
     for (STTrackEncoder &output : track.lstTrackEncoders)
         output.Audio = {readResult.FaultyFrames, readResult.CRC, DescribeReader(rip_),
-                        readResult.HasOnlyReportedFaults};
+                        readResult.HasUnmendedGaps};
     if (std::ranges::all_of(track.lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile)) {
         // The window marks the track according to the file that it has.
         const STTrackEncoder &kept = track.lstTrackEncoders[0];

@@ -54,7 +54,7 @@ public:
             Number(static_cast<size_t>(file.TrackNumber));
             AppendBlock(body_, PathToOS(file.Path));
             const XStr audio = XStr::Printf(L"/%d/%u/%s/%d", file.Audio.FaultyFrames, file.Audio.CRC,
-                                            file.Audio.Reader, file.Audio.HasOnlyReportedFaults);
+                                            file.Audio.Reader, file.Audio.HasUnmendedGaps);
             Text(XStr::FromUInt64(file.Time) + (file.Result ? audio + L" " + *file.Result : XStr()));
             Text(file.Fields);
         }

@@ -26,7 +26,9 @@ struct RippedAudio {
     int32_t FaultyFrames = 0;   // that may have audible faults; only methods that look for them count them
     uint32_t CRC = 0;           // 0: unknown
     XStr Reader = {};           // the model of the drive and its read offset, without blanks and slashes
-    bool HasOnlyReportedFaults = false;   // by the drive, so that a single reading finds them, too
+    // Frames are missing, and repeated readings have mended no faulty one. So a single reading that bridges
+    // the gaps is better.
+    bool HasUnmendedGaps = false;
 };
 
 // A file that was ripped from a track. Its tags are old once the metadata of the track differs.

@@ -268,14 +268,15 @@ TEST_F(DamagedDisc, ReplacesNoFileOfABetterRip)
     EXPECT_EQ(burst.Result(2), "");
 }
 
-// Secure leaves silence where the drive reads nothing, and DbD bridges it. But DbD doesn't notice wrong
-// audio.
-TEST_F(DamagedDisc, IsOnlyReadAgainWithDbDIfTheDriveReportsAllFaults)
+// Secure leaves silence where the drive reads nothing, and DbD bridges it. But DbD reads only once, so it
+// keeps wrong audio that Secure could mend.
+TEST_F(DamagedDisc, IsOnlyReadAgainWithDbDIfSecureCouldMendNothing)
 {
     SetProfile(L"DbDInterpolate", 1);
     SetDrive(L"UseC2", 1);
-    for (const auto &[faults, isReplaced] :
-         {std::pair("unreadable=200-203", true), {"unreadable=200-203 hopeless=220-221", false}}) {
+    for (const auto &[faults, isReplaced] : {std::pair("unreadable=200-203", true),
+                                             {"unreadable=200-203 hopeless=220-221", true},
+                                             {"unreadable=200-203 unstable=220-221", false}}) {
         Insert(faults);
         SetMethod(Secure);
         Ripper secure(0, out);

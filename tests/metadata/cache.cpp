@@ -84,7 +84,7 @@ TEST_F(Cache, KeepsTheRippedFilesOfADiscWithoutTitles)
     EXPECT_EQ(cached.RippedFiles[0].Audio.FaultyFrames, 12);
     EXPECT_EQ(cached.RippedFiles[0].Audio.CRC, 0xFEDCBA98);
     EXPECT_EQ(cached.RippedFiles[0].Audio.Reader, L"A_-_B+6");
-    EXPECT_TRUE(cached.RippedFiles[0].Audio.HasOnlyReportedFaults);
+    EXPECT_TRUE(cached.RippedFiles[0].Audio.HasUnmendedGaps);
     EXPECT_EQ(cached.RippedFiles[1].Path, L"/Stick/Track 2.mp3");
 }
 

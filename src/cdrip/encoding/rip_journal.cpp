@@ -88,7 +88,7 @@ std::optional<RippedFile> DescribeFile(const XListElementValue &entry, const XLi
                       result.Value(L"result"),
                       {result.IntValue(L"faultyframes"),
                        static_cast<uint32_t>(result.Value(L"crc").HexToUInt64()), result.Value(L"reader"),
-                       result.IntValue(L"reportedfaults") != 0}};
+                       result.IntValue(L"unmendedgaps") != 0}};
 }
 
 void StoreFiles(const RecoveredRips::Disc &disc)
@@ -202,7 +202,7 @@ void RipJournal::AddResult(const STTrackEncoder &output, const XStr &result)
     entry.AddInt(L"faultyframes", output.Audio.FaultyFrames);
     entry.Add(L"crc", XStr::Hex32(output.Audio.CRC));
     entry.Add(L"reader", output.Audio.Reader);
-    entry.AddInt(L"reportedfaults", output.Audio.HasOnlyReportedFaults);
+    entry.AddInt(L"unmendedgaps", output.Audio.HasUnmendedGaps);
     Write(entry);
 }
 

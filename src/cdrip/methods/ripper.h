@@ -44,7 +44,7 @@ struct TrackReadResult {
     bool IsOnlyCacheDoubted = false;
     bool HasUnreadFrames = false;   // all attempts to read them failed
     int32_t FaultyFrames = 0;       // as in RippedAudio
-    bool HasOnlyReportedFaults = false;
+    bool HasUnmendedGaps = false;
 };
 
 // The base of the ripping methods. An object reads one range of the disc, or throws RipError.

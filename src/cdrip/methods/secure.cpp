@@ -82,7 +82,7 @@ TrackReadResult clRipperSecure::ReadAllPasses()
     const auto neverRead = std::ranges::count_if(
         unrecoverable_, [this](int32_t frame) { return VotesFor(frame).WasNeverRead(); });
     readResult.HasUnreadFrames = neverRead > 0;
-    readResult.HasOnlyReportedFaults = neverRead == badFrames_;
+    readResult.HasUnmendedGaps = neverRead > 0 && readResult.FaultyFrames == badFrames_;
     return readResult;
 }
 
