@@ -11,6 +11,7 @@
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QMetaMethod>
+#include <QScrollBar>
 #include <QTimer>
 
 #include <numeric>
@@ -28,6 +29,9 @@ void setUpView(QAbstractItemView *view, const char *name, const QString &accessi
     view->setSelectionBehavior(QAbstractItemView::SelectRows);
     view->setVerticalScrollMode(QAbstractItemView::ScrollPerPixel);
     view->setHorizontalScrollMode(QAbstractItemView::ScrollPerPixel);
+    // Qt moves the painted pixels, but the focus ring spans the view, and stays where it is.
+    for (const QScrollBar *bar : {view->horizontalScrollBar(), view->verticalScrollBar()})
+        QObject::connect(bar, &QScrollBar::valueChanged, view->viewport(), qOverload<>(&QWidget::update));
 }
 
 // Qt shows the focus only after Tab was pressed, but users of the arrow keys, Home, End, Page Up and Page

@@ -13,6 +13,8 @@
 #include <QBoxLayout>
 #include <QClipboard>
 #include <QMimeData>
+#include <QScreen>
+#include <QScrollBar>
 #include <QStandardItemModel>
 
 namespace
@@ -315,6 +317,29 @@ TEST_F(TableView, AClickOnTheArrowOfAListOpensIt)
             QTest::keyClick(QApplication::activePopupWidget()->focusWidget(), key);
         EXPECT_EQ(cell(row, Comment).data(Qt::EditRole), 1);
     }
+}
+
+TEST_F(TableView, TheFocusRingStaysInPlaceWhenTheTableIsScrolled)
+{
+    table->setColumnWidth(Title, 2000);
+    table->setRowHeight(1, 2000);
+    press(Qt::Key_Down);
+    QWidget *const view = table->viewport();
+    const auto isShownAsPainted = [&] {
+        const QRect area(view->mapTo(&sheet, QPoint()), view->size());
+        const QImage shown = sheet.screen()->grabWindow(sheet.winId()).toImage().copy(area);
+        return shown.convertToFormat(QImage::Format_RGB32) ==
+               view->grab().toImage().convertToFormat(QImage::Format_RGB32);
+    };
+    ASSERT_TRUE(waitUntil(isShownAsPainted));
+    table->horizontalScrollBar()->setValue(40);
+    processEvents();
+    EXPECT_TRUE(isShownAsPainted());
+    table->setCurrentIndex({});   // the ring is around all rows
+    processEvents();
+    table->verticalScrollBar()->setValue(table->verticalScrollBar()->value() + 40);
+    processEvents();
+    EXPECT_TRUE(isShownAsPainted());
 }
 
 TEST_F(TableView, HomeAndEndMoveBetweenRows)
