@@ -13,6 +13,7 @@
 #include <QClipboard>
 #include <QComboBox>
 #include <QHeaderView>
+#include <QScrollBar>
 #include <QSignalSpy>
 
 using Editing = RipperTest;
@@ -1193,6 +1194,24 @@ TEST_F(Editing, StoresTheOrderAndWidthOfColumns)
     EXPECT_EQ(CDRipperColumns::cfgColumns(), (std::vector{Check, Title, FileName}));
     EXPECT_EQ(CDRipperColumns::width(FileName), 280);
     EXPECT_EQ(cell(0, FileName), "Lantern Ferries/Salt Almanac/01 Lantern Ferries - Song 1");
+}
+
+TEST_F(Editing, ScrollsToAColumnThatIsAdded)
+{
+    openWithDisc();
+    const auto *const tracks = find<QTableView>(view, "tracks");
+    for (const auto &[title, column] :
+         {std::pair("File Name", TrackColumn::FileName), {"Composer", TrackColumn::Composer}}) {
+        Q_EMIT tracks->horizontalHeader()->customContextMenuRequested({});
+        auto *const menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+        for (QAction *const action : menu->actions())
+            if (action->text() == title)
+                action->trigger();
+        menu->close();
+        const QRect cell = tracks->visualRect(tracks->model()->index(0, static_cast<int>(column)));
+        EXPECT_TRUE(tracks->viewport()->rect().contains(cell)) << title;
+    }
+    EXPECT_GT(tracks->horizontalScrollBar()->value(), 0);
 }
 
 TEST_F(Editing, ShowsTheArtistsOnlyForACompilation)

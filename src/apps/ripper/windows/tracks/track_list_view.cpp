@@ -21,6 +21,7 @@
 #include <QPainter>
 #include <QRegularExpression>
 #include <QScopedValueRollback>
+#include <QScrollBar>
 
 static int sectionOf(TrackColumn column)
 {
@@ -271,10 +272,15 @@ void TrackListView::toggleColumn(TrackColumn column)
     if (column == TrackColumn::Artist)
         showsArtistForDisc_ = false;
     std::vector<TrackColumn> columns = shownColumns();
-    if (std::erase(columns, column) == 0)
+    const bool isAdded = std::erase(columns, column) == 0;
+    if (isAdded)
         columns.push_back(column);
     showColumns(columns);
     storeColumns();
+    if (isAdded) {   // it may be outside the view
+        updateGeometries();
+        horizontalScrollBar()->setValue(horizontalScrollBar()->maximum());
+    }
 }
 
 // The title column uses the remaining width, but at least the one that the user gave it, or half of the usual
