@@ -984,6 +984,35 @@ TEST_F(Editing, KeepsTheNamesThatWereTypedForASearch)
     EXPECT_EQ(find<QLineEdit>(view, "Album")->text(), "Tides");
 }
 
+TEST_F(Editing, KeepsTheFullNamesOfASearchThatWasTriedWithFewerWords)
+{
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    view->onManualSearch();
+    typeInto(find(window, "artist"), "The Bnad\r");
+    typeInto(find(window, "artist"), "The Band");
+    typeInto(find(window, "album"), "The Miller's Tides, Live\r");
+    typeInto(find(window, "album"), "miller tides\r");
+    typeInto(find(window, "album"), "Tides");
+    click(window, "cancel");
+    EXPECT_EQ(find<QLineEdit>(view, "Artist")->text(), "The Band");
+    EXPECT_EQ(find<QLineEdit>(view, "Album")->text(), "The Miller's Tides, Live");
+}
+
+TEST_F(Editing, KeepsTheCorrectionsOfASearch)
+{
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    view->onManualSearch();
+    typeInto(find(window, "album"), "Ann Lee Live at Home\r");   // the artist belongs to the other field
+    typeInto(find(window, "artist"), "Ann Lee");
+    typeInto(find(window, "album"), "Live at Home\r");
+    click(window, "cancel");
+    EXPECT_EQ(find<QLineEdit>(view, "Album")->text(), "Live at Home");
+}
+
 TEST_F(Editing, StartsNoRipWhenTheUserTypesAfterTheManualSearch)
 {
     XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);

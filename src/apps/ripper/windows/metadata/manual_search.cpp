@@ -134,14 +134,31 @@ void CDRipperMetaManualSearch::showLookupResult(const QString &failures)
                                  result + "\n\n" + SearchHint + "." + nextSteps_);
 }
 
+// Returns the name that was searched before, if what is typed now only has some of its words. But words that
+// are now in the other field were moved there.
+static XStr fullName(const XStr &searched, const XStr &typed, const XStr &otherField)
+{
+    const QStringList before = toQ(searched).split(' ', Qt::SkipEmptyParts),
+                      words = toQ(typed).split(' ', Qt::SkipEmptyParts);
+    const bool isShortened = !words.isEmpty() && words.size() < before.size() &&
+                             std::ranges::all_of(words, [&](const QString &word) {
+                                 return toQ(searched).contains(word, Qt::CaseInsensitive);
+                             });
+    const bool isMoved = std::ranges::all_of(before, [&](const QString &word) {
+        return words.contains(word, Qt::CaseInsensitive) ||
+               toQ(otherField).contains(word, Qt::CaseInsensitive);
+    });
+    return isShortened && !isMoved ? searched : typed;
+}
+
 XStr CDRipperMetaManualSearch::artist() const
 {
-    return bar_->artist();
+    return fullName(searchedArtist_, bar_->artist(), bar_->album());
 }
 
 XStr CDRipperMetaManualSearch::album() const
 {
-    return bar_->album();
+    return fullName(searchedAlbum_, bar_->album(), bar_->artist());
 }
 
 void CDRipperMetaManualSearch::beginIn(ZKTPanelHostBase *host, std::function<void(int result)> handler)
@@ -224,6 +241,8 @@ static std::vector<ReleaseMatch> searchWithEditions(const DiscRecord &disc, cons
 
 void CDRipperMetaManualSearch::search()
 {
+    searchedArtist_ = artist();
+    searchedAlbum_ = album();
     summary_.clear();
     resultList_->clearSelection();
     resultModel_->setRowCount(0);

@@ -29,7 +29,8 @@ public:
     // Says why the search was opened after a lookup; shown until the first search.
     void showLookupResult(const QString &failures);
     const DiscMetadata &metadata() const { return metadata_; }
-    XStr artist() const;   // as typed for the search
+    // As typed for the search, before the user tried fewer words.
+    XStr artist() const;
     XStr album() const;
 
     QString panelName() const override { return "Search for Metadata"; }
@@ -74,6 +75,7 @@ private:
     QString summary_;
     QString nextSteps_;   // for a user who did not open this panel
 
+    XStr searchedArtist_, searchedAlbum_;
     AlbumSearchBar *bar_;
     QStandardItemModel *resultModel_;
     ZKTTableView *resultList_;
