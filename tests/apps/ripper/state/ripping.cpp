@@ -364,4 +364,7 @@ TEST_F(Ripping, CountsTheRippedTracksAndThenTheirResults)
     EXPECT_EQ(totals(), "1|1|1 Error");
     EXPECT_EQ(describeDiscStatus(disc.tracks(), CVStatus::Unknown).description,
               "1 Insecure, 1 Inaccurate, 1 Error");
+    finishTrack(0, TrackStatus::Complete, {0, SecureStatus::Secure});
+    EXPECT_EQ(describeDiscStatus(disc.tracks(), CVStatus::Unknown).description,
+              "1 Secure, 1 Insecure, 1 Inaccurate");
 }

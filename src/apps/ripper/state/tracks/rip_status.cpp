@@ -111,18 +111,27 @@ struct ResultGroup {
     const char *remark = "";
 };
 
+// Even a secure track may differ from the rips of others.
+constexpr bool HasErrors(const RipResult &result)
+{
+    return result.InterpolatedFrames > 0 || result.Confidence < 0;
+}
+
 // A track belongs to the first group that contains it.
 constexpr ResultGroup ResultGroups[] = {
     {Icon::Accurate, "Accurate", [](const RipResult &result) { return result.IsAccurate(); }},
     {Icon::OtherPressing, "Other Pressing", [](const RipResult &result) { return result.IsVerified(); }},
+    {Icon::Secure, "Secure",
+     [](const RipResult &result) { return result.Secure == SecureStatus::Secure && !HasErrors(result); }},
+    {Icon::Warning, "Secure",
+     [](const RipResult &result) {
+         return result.Secure == SecureStatus::SecureAfterReReading && !HasErrors(result);
+     },
+     " (Warning)"},
     {Icon::Warning, "Bridged", [](const RipResult &result) { return result.InterpolatedFrames > 0; }},
     {Icon::Insecure, "Insecure",
      [](const RipResult &result) { return result.Secure == SecureStatus::Insecure; }},
     {Icon::Error, "Inaccurate", [](const RipResult &result) { return result.Confidence < 0; }},
-    {Icon::Secure, "Secure", [](const RipResult &result) { return result.Secure == SecureStatus::Secure; }},
-    {Icon::Warning, "Secure",
-     [](const RipResult &result) { return result.Secure == SecureStatus::SecureAfterReReading; },
-     " (Warning)"},
 };
 
 RipStatus describeTotals(const std::vector<RipResult> &completed, ptrdiff_t failed, ptrdiff_t skipped,
