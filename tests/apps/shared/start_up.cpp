@@ -29,8 +29,8 @@ TEST_P(ProgramStart, ExplainsTerminalUseWithoutADisplay)
 TEST_P(ProgramStart, AnswersInTheTerminal)
 {
     const auto answer = [&](const std::string &arguments) {
-        return folder.Run("env -u DISPLAY -u WAYLAND_DISPLAY " + program + " " + arguments +
-                          " 2>errors; echo $?");
+        return folder.Run("env -u DISPLAY -u WAYLAND_DISPLAY -u QT_QPA_PLATFORM " + program + " " +
+                          arguments + " 2>errors; echo $?");
     };
     EXPECT_THAT(answer("--help"),
                 testing::AllOf(HasSubstr("Usage: vellumsong-" + GetParam()), testing::EndsWith("\n0\n")));
