@@ -72,8 +72,6 @@ QWidget *TagDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem &
     if (index.column() == TagTableModel::ValueColumn)
         editor->setAccessibleName(index.siblingAtColumn(TagTableModel::NameColumn).data().toString());
     if (auto *const field = qobject_cast<fooAutoCompleteField *>(editor)) {
-        if (index.data(PlaceholderRole).toBool())
-            field->setPlaceholderText(index.data().toString());
         setUpCompletion(field, index);
     } else if (auto *const lines = qobject_cast<QPlainTextEdit *>(editor)) {
         lines->setPlaceholderText(index.data(PlaceholderRole).toBool() ? index.data().toString()

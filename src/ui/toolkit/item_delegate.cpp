@@ -227,6 +227,8 @@ QWidget *ItemDelegate::createEditor(QWidget *parent, const QStyleOptionViewItem 
         field->liveUpdateMatches = [all = index.data(SuggestionsRole).toStringList()](const QString &text) {
             return text.isEmpty() ? QStringList() : all.filter(text, Qt::CaseInsensitive);
         };
+        if (index.data(PlaceholderRole).toBool())
+            field->setPlaceholderText(index.data().toString());
         if (auto *const table = qobject_cast<ZKTTableView *>(parent->parentWidget()))
             connect(field, &QLineEdit::textEdited, table, &ZKTTableView::editorChanged);
         editor = field;
@@ -270,10 +272,8 @@ bool ItemDelegate::isModified(QWidget *editor)
 void ItemDelegate::setModelData(QWidget *editor, QAbstractItemModel *model, const QModelIndex &index) const
 {
     const QVariant value = editorValue(editor);
-    // The user can clear a cell that shows a placeholder by typing and deleting text, although the editor is
-    // then as empty as before.
-    const bool isCleared = isModified(editor) && index.data(PlaceholderRole).toBool();
-    if (value == editor->property(InitialValueProperty) && !isCleared)
+    // If a placeholder such as "<different>" is visible again, the user has taken back what was typed.
+    if (value == editor->property(InitialValueProperty))
         return;
     editor->setProperty(InitialValueProperty, value);
     model->setData(index, value, Qt::EditRole);

@@ -225,6 +225,8 @@ TEST_F(Editing, UndoesReplacedArtistsOutsideTheirBox)
         EXPECT_EQ(artists(), before);
     }
     fields->commitEdit();
+    editArtist("x\b\r");   // typed into the wrong field, and taken back
+    EXPECT_EQ(artists(), before);
     editArtist("\r");
     QTest::keyClick(fields, Qt::Key_Delete);
     EXPECT_FALSE(artists().contains("Guest"));

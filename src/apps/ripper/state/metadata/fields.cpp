@@ -380,8 +380,11 @@ QVariant MetadataFields::data(const QModelIndex &index, int role) const
     const XStr &name = names_[static_cast<size_t>(index.row())];
     const bool isName = index.column() == NameColumn;
     switch (role) {
-    case Qt::DisplayRole:
     case Qt::EditRole:
+        if (!isName && shownValue(name) == placeholder(name))
+            return QString();
+        [[fallthrough]];
+    case Qt::DisplayRole:
         return toQ(isName ? name : shownValue(name));
     case ToneRole:
         return static_cast<int>(isName ? Tone::Secondary : Tone::Normal);
