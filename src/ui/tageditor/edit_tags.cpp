@@ -516,9 +516,13 @@ void ZKTEditTags::askAndUpdate(const std::function<void()> &close)
     const auto shortened = [this](const XStr &value) {   // it may be a pasted list
         return fontMetrics().elidedText(toQ(value).simplified(), Qt::ElideRight, scaled(300));
     };
+    std::vector<std::pair<XStr, const char *>> fields = {
+        {L"Title", "title"}, {L"Track", "track number"}, {L"Artist", "artist"}};
+    if (context_.hasSeveralFolders())   // the songs are probably of different albums
+        fields.insert(fields.end(),
+                      {{L"Album", "album"}, {L"Album Artist", "album artist"}, {L"Year", "year"}});
     std::vector<Question> questions;
-    for (const auto &[field, name] :
-         {std::pair(L"Title", "title"), {L"Track", "track number"}, {L"Artist", "artist"}})
+    for (const auto &[field, name] : fields)
         if (const auto shared = context_.findSharedValue(field)) {
             const QString songs = QString("%1%2 songs")
                                       .arg(shared->files == context_.files().size() ? "all " : "")

@@ -409,6 +409,41 @@ TEST_F(TagEditorWindow, AsksBeforeOneTitleReplacesThoseOfAllSongs)
     answer("Cancel");
 }
 
+TEST_F(TagEditorWindow, AsksBeforeTheAlbumsOfSeveralFoldersGetOneTitle)
+{
+    makeFlac("music/1.flac", "-T ALBUM=Tides");
+    makeFlac("music/2.flac", "-T ALBUM='The Tides'");
+    open();
+    edit(L"Album");
+    write("Tides");   // corrects the spelling
+    apply();
+
+    files.Run("mkdir music/Hits && mv music/2.flac music/Hits && metaflac --remove-tag=ALBUM "
+              "--set-tag=ALBUM=Hits music/Hits/2.flac");
+    editor->window()->close();
+    open();
+    edit(L"Album");
+    write("Live");
+    click(editor, "apply");
+    const QString texts = textsOf(waitForSheet());
+    EXPECT_TRUE(texts.contains("Give all 2 songs the album \"Live\"?")) << texts.toStdString();
+    answer("Cancel");
+}
+
+// What is typed into the wrong row and taken back must not clear it.
+TEST_F(TagEditorWindow, KeepsDifferentValuesIfTypedLettersAreTakenBack)
+{
+    makeFlac("music/1.flac");
+    makeFlac("music/2.flac");
+    open();
+    edit(L"Title");
+    write("x");
+    press(Qt::Key_Backspace);
+    press(Qt::Key_Return);
+    EXPECT_EQ(rows().findValue(L"Title"), L"<different>");
+    EXPECT_FALSE(editor->context().edited());
+}
+
 TEST_F(TagEditorWindow, ReplacesAFieldThatWasClearedBefore)
 {
     makeFlac("music/1.flac", "-T CONDUCTOR=Me -T COPYRIGHT=Old");

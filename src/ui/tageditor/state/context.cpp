@@ -1,5 +1,6 @@
 #include "ui/tageditor/state/context.h"
 
+#include "core/files/paths.h"
 #include "core/threads/abort.h"
 #include "core/threads/threads.h"
 #include "tags/dates.h"
@@ -110,6 +111,13 @@ size_t ZKTEditTagsCtx::editedCount() const
         if (isShown(file))
             tags_.mergeState({&merged, 1});
         return merged.isEdited() || (isShown(file) && hasUnnamedValue);
+    });
+}
+
+bool ZKTEditTagsCtx::hasSeveralFolders() const
+{
+    return std::ranges::any_of(files_, [this](const ZKTEditTagsIntermediate &file) {
+        return GetParentFolder(file.url) != GetParentFolder(files_[0].url);
     });
 }
 

@@ -48,6 +48,7 @@ public:
         size_t files = 0;
         XStrList replaced;
     };
+    bool hasSeveralFolders() const;
     std::optional<SharedValue> findSharedValue(const XStr &field);
     XStrList mistypedYears() const;         // edits of "Year" that hold none, such as "20001"
     bool isFieldEdited(const XStr &name);   // in any of the shown files
