@@ -1,5 +1,7 @@
 #include "tags/dates.h"
 
+#include "core/clock.h"
+
 #include <algorithm>
 
 static constexpr std::wstring_view FullTimestamp = L"####-##-##T##:##:##";
@@ -49,5 +51,8 @@ XStr YearWithoutDate(const XStr &year)
 
 bool ContainsYear(const XStr &date)
 {
-    return MatchesPattern(YearWithoutDate(date), L"####");
+    constexpr int firstYear = 1900, ahead = 1;   // a release may be announced
+    const XStr year = YearWithoutDate(date);
+    return MatchesPattern(year, L"####") &&
+           year.Text() <= std::to_wstring(firstYear + LocalTimeNow().tm_year + ahead);
 }

@@ -11,5 +11,6 @@ XStr ToTimestamp(const XStr &text);
 // Returns "2004" for "2004 03 23" and "23.03.2004". A text that doesn't start with a number, or contains no
 // year of four digits, stays as it is.
 XStr YearWithoutDate(const XStr &year);
-bool ContainsYear(const XStr &date);   // false for mistyped ones such as "20001"
+// Returns false for mistyped years such as "20001", and for those after the next one.
+bool ContainsYear(const XStr &date);
 bool MatchesPattern(std::wstring_view text, std::wstring_view pattern);   // "#" matches a digit

@@ -1,5 +1,6 @@
 #include "tags/tag.h"
 
+#include "core/clock.h"
 #include "support/print_text.h"
 #include "tags/common_names.h"
 #include "tags/dates.h"
@@ -141,6 +142,16 @@ TEST(NTag, FindsTheYearOfADate)
     }
     for (const wchar_t *other : {L"23.03.04", L"23032004", L"0000-01-01", L"circa 1990", L"99", L""})
         EXPECT_EQ(YearWithoutDate(other), other);
+}
+
+TEST(NTag, TakesYearsAfterTheNextForMistyped)
+{
+    const int thisYear = LocalTimeNow().tm_year + 1900;
+    const auto isYear = [&](int ahead, const wchar_t *rest = L"") {
+        return ContainsYear(std::to_wstring(thisYear + ahead) + rest);
+    };
+    EXPECT_TRUE(isYear(0) && isYear(1) && isYear(1, L"-05-12"));
+    EXPECT_FALSE(isYear(2) || isYear(2, L"-05-12") || isYear(54));
 }
 
 TEST(NTag, IgnoresATempoOf0)
