@@ -917,11 +917,15 @@ TEST_F(Editing, DetectsArtistsInTitlesAndSwapsThem)
     EXPECT_EQ(values(L"Title"), L"Song - Live|Other - Live|data");
     EXPECT_EQ(values(L"Artist"), L"Anna|Bob|");
 
-    for (const wchar_t *titles : {L"Jay-Z - One|Ann - Two", L"Jay-Z – One|Ann – Two"}) {
+    for (const wchar_t *titles :
+         {L"Jay-Z - One|Ann - Two", L"Jay-Z – One|Ann – Two", L"Jay-Z - One|Ann – Two"}) {
         setValues(L"Title", titles);
         detectArtistsInTitles(disc);
         EXPECT_EQ(values(L"Title"), L"Jay-Z|Ann|data");
     }
+    setValues(L"Title", L"Jay-Z – One|Ann – Two - Live");
+    detectArtistsInTitles(disc);
+    EXPECT_EQ(values(L"Artist"), L"One|Two - Live|");
 }
 
 TEST(TextTools, CapitalizeOnlyHumanReadableFields)

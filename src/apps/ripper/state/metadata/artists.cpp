@@ -91,12 +91,18 @@ bool detectArtistsInTitles(ShownDisc &disc)
             const XStr earlier = tags[a].GetFirstValue(L"Artist");
             return !earlier.IsEmpty() && earlier != tags[b].GetFirstValue(L"Artist");
         };
-        for (const wchar_t *separator : {L" / ", L"/", L" - ", L" – ", L" — ", L"-", L"\\"}) {
-            if (!std::ranges::all_of(
-                    audio, [&](size_t i) { return tags[i].GetValue(L"Title").Contains(separator); }))
+        // A typed title has a hyphen where those from a web page have a long dash.
+        for (const XStrList &separators : std::initializer_list<XStrList>{
+                 {L" / "}, {L"/"}, {L" - "}, {L" – "}, {L" — "}, {L" - ", L" – ", L" — "}, {L"-"}, {L"\\"}}) {
+            const auto separatorOf = [&](size_t index) {
+                const XStr title = tags[index].GetValue(L"Title");
+                return std::ranges::find_if(separators,
+                                            [&](const XStr &each) { return title.Contains(each); });
+            };
+            if (std::ranges::any_of(audio, [&](size_t i) { return separatorOf(i) == separators.end(); }))
                 continue;
             for (const size_t index : audio)
-                splitTitle(tags[index], separator);
+                splitTitle(tags[index], *separatorOf(index));
             keepVariousArtists(before, tags);
             if (std::ranges::adjacent_find(audio, differ) != audio.end())
                 for (const size_t index : audio)
