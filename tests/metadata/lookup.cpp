@@ -144,11 +144,12 @@ TEST_F(Lookups, SetCompilationArtistsAndHiddenTrackTitle)
 TEST_F(Lookups, MoveTheArticleWithinTheAlbumArtists)
 {
     server.SetReply("/ws/2/discid/",
-                    Releases(R"({"title":"Mass","artist-credit":[{"name":"The Singers","joinphrase":"; "},
-        {"name":"Jan N"}],"media":[{"tracks":[{"length":200000,"artist-credit":[{"name":"X"}]},{"length":200000},
+                    Releases(R"({"title":"Mass","artist-credit":[{"name":"The Singers","joinphrase":"; ",
+        "artist":{"sort-name":"Singers, The"}},{"name":"Jan N","artist":{"sort-name":"N, Jan"}}],"media":[{"tracks":[{"length":200000,"artist-credit":[{"name":"X"}]},{"length":200000},
         {"length":240000}]}]})"));
     ASSERT_TRUE(Lookup().Found);
     EXPECT_EQ(Field(0, L"Album Artist"), L"Singers, The; Jan N");
+    EXPECT_EQ(Field(0, L"Album Artist Sort"), L"Singers, The; N, Jan");
 }
 
 TEST_F(Lookups, UseTheCDDBEntryWithMatchingOffsets)

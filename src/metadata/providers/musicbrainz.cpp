@@ -120,6 +120,7 @@ NTag AlbumFields(const Object &release, int medium)
     NTag tag;
     AddField(tag, L"Album", TextOf(release, L"title"));
     AddField(tag, L"Album Artist", JoinCredit(CreditOf(release)));
+    AddField(tag, L"Album Artist Sort", JoinCredit(CreditOf(release), L"sort-name"));
     AddField(tag, L"Year", YearOf(TextOf(release, L"date")));
     AddField(tag, L"Genre", MostVotedGenre(release));
     AddField(
