@@ -198,7 +198,7 @@ QString RipperSession::describeLastRip() const
     }
     if (done && !ripped->ripAsOne() && !missing.isEmpty() &&
         missing.size() <= maxNamedTracks)   // the user has left out many others
-        text += ", but not " + missing.join(", ");
+        text += ", but not " + nameTracks(missing).toLower();
     if (incomplete)
         text += QString(", %1 with missing files").arg(incomplete);
     if (tested && !isTest)

@@ -236,7 +236,7 @@ TEST_F(Ripping, MissesNoTracksIfTheDiscIsTakenOutWhileItIsRippedAgain)
     ASSERT_TRUE(waitForRip());
     click(window, "ok");
     ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
-    EXPECT_THAT(message(), HasSubstr("Salt Almanac: 2 of 3 tracks were ripped, but not 3.\n"
+    EXPECT_THAT(message(), HasSubstr("Salt Almanac: 2 of 3 tracks were ripped, but not track 3.\n"
                                      "Tracks 1, 2 failed this time. Their earlier files were kept."));
 }
 
@@ -723,7 +723,7 @@ TEST_F(Ripping, CancelsAllTracksOrSkipsOneAndReportsIt)
     EXPECT_TRUE(waitUntil([this] {
         return find(view, "tracks")
             ->accessibleDescription()
-            .contains("2 of 3 tracks were ripped, but not 1.");
+            .contains("2 of 3 tracks were ripped, but not track 1.");
     }));
 }
 
@@ -1218,7 +1218,7 @@ TEST_F(RippingAgain, ReplacesNoTrackThatIsNotRippedUnlessTheUserWantsIt)
     EXPECT_NE(status(2), "");
     drives.Remove(0);
     ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
-    EXPECT_THAT(message(), HasSubstr("2 of 3 tracks were ripped, but not 2."));
+    EXPECT_THAT(message(), HasSubstr("2 of 3 tracks were ripped, but not track 2."));
 }
 
 // The discs of an audio book often have the same album, and no titles.
@@ -1245,7 +1245,8 @@ TEST_F(Ripping, KeepsTheFilesOfAnotherDiscWithoutTitles)
     EXPECT_TRUE(drives.HasDisc(0)) << "two of its tracks were not ripped";
     drives.Remove(0);
     ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
-    EXPECT_THAT(message(), HasSubstr("Story: 1 of 3 tracks were ripped, but not 1, 2.\nExisting files"));
+    EXPECT_THAT(message(),
+                HasSubstr("Story: 1 of 3 tracks were ripped, but not tracks 1, 2.\nExisting files"));
 }
 
 TEST_F(Ripping, KeepsLosslessFilesIfTheNewOnesWouldBeLossy)
@@ -1562,7 +1563,7 @@ TEST_F(Ripping, CountsNoTracksOfAnotherDiscWithoutTitles)
     eject();
     EXPECT_THAT(
         message(),
-        HasSubstr("Legends: 1 of 4 tracks were ripped, but not 1, 2, 3.\nExisting files that may hold "
+        HasSubstr("Legends: 1 of 4 tracks were ripped, but not tracks 1, 2, 3.\nExisting files that may hold "
                   "other songs were kept: 3."));
 }
 
