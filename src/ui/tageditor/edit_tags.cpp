@@ -392,7 +392,7 @@ void ZKTEditTags::removeRow(int row)
     context_.tags().tryRemoveRow(row);
 }
 
-// Undoes the command for pictures, or the change of a row, that came just before. After other files were
+// Undoes the command or the change of a row that came just before. After other files were
 // shown, restores the selected field.
 void ZKTEditTags::undoEdit()
 {

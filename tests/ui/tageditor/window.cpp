@@ -469,18 +469,30 @@ TEST_F(TagEditorWindow, ReplacesAFieldThatWasClearedBefore)
     EXPECT_EQ(rows().findValue(L"Conductor") + rows().findValue(L"Album"), L"YouOld");
 }
 
-TEST_F(TagEditorWindow, RestoresSingleFieldsAfterAllTagsWereRemoved)
+TEST_F(TagEditorWindow, RestoresAllTagsAfterTheyWereCleared)
 {
-    makeFlac("music/1.flac");
+    makeFlac("music/1.flac", "-T GENRE=Folk --picture=old.png");
+    makeFlac("music/2.flac");
     open();
-    runCommand("deleteAll");
-    answer("Remove");
-    ASSERT_TRUE(waitUntil([&] { return rows().findValue(L"Title").IsEmpty(); }));
-    editor->activateWindow();
-    ASSERT_TRUE(waitUntil([&] { return editor->isActiveWindow(); }));
-    table->selectRows({rows().findEntry(L"Title")});
-    press(Qt::Key_Z, Qt::ControlModifier);
-    EXPECT_EQ(rows().findValue(L"Title"), L"1.flac");
+    edit(L"Album");
+    write("Typed");
+    table->commitEdit();
+    click(editor, "next");
+    const int count = rows().rowCount();
+    for (const auto &[command, confirmation] : {std::pair("clearMeta", "Clear"), {"deleteAll", "Remove"}}) {
+        runCommand(command);
+        answer(confirmation);
+        ASSERT_TRUE(waitUntil([&] { return rows().findValue(L"Title").IsEmpty(); }));
+        editor->activateWindow();
+        ASSERT_TRUE(waitUntil([&] { return editor->isActiveWindow(); }));
+        table->setFocus();
+        press(Qt::Key_Z, Qt::ControlModifier);
+        EXPECT_EQ(rows().findValue(L"Title") + rows().findValue(L"Genre"), L"1.flacFolk") << command;
+        EXPECT_EQ(rows().rowCount(), count) << "with the picture";
+    }
+    apply();
+    EXPECT_EQ(comments("music/*.flac --no-filename", "TITLE"), "1.flac\n2.flac\n");
+    EXPECT_EQ(comments("music/*.flac --no-filename", "ALBUM"), "Typed\nTyped\n");
 }
 
 TEST_F(TagEditorWindow, AsksForTheNameOfAFieldBeforeItsValueIsLost)

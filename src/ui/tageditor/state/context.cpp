@@ -18,7 +18,7 @@ ZKTEditTagsCtx::ZKTEditTagsCtx(XStrList filesOrFolders, std::shared_ptr<ZKTEditT
       tags_(delegate_->albumArtOnly())
 {
     connect(&tags_, &TagTableModel::edited, this, [this] {
-        beforeWork_.reset();
+        undoWork_ = nullptr;
         Q_EMIT changed();
     });
     reader_.start(
@@ -74,7 +74,7 @@ void ZKTEditTagsCtx::setPhase(Phase phase)
 
 void ZKTEditTagsCtx::refreshTables()
 {
-    beforeWork_.reset();
+    undoWork_ = nullptr;
     tags_.importState(shownFiles());
     info_.importState(shownFiles());
     setPhase(Phase::Editing);
@@ -196,9 +196,23 @@ void ZKTEditTagsCtx::deleteAllTags()
 {
     if (phase_ != Phase::Editing)
         return;
+    tags_.mergeState(shownFiles());
+    const auto before = std::make_shared<States>();   // only what the user can edit
+    for (ZKTEditTagsIntermediate &file : shownFiles()) {
+        before->emplace_back().metadata = std::move(file.metadata);
+        before->back().artwork = std::move(file.artwork);
+        before->back().didDeleteAll = file.didDeleteAll;
+    }
     tags_.deleteAllEntries();
     tags_.mergeState(shownFiles());
     refreshTables();
+    undoWork_ = [this, before] {
+        for (size_t i = 0; ZKTEditTagsIntermediate & file : shownFiles()) {
+            file.metadata = std::move((*before)[i].metadata);
+            file.artwork = std::move((*before)[i].artwork);
+            file.didDeleteAll = (*before)[i++].didDeleteAll;
+        }
+    };
 }
 
 void ZKTEditTagsCtx::clearMeta()
@@ -206,9 +220,14 @@ void ZKTEditTagsCtx::clearMeta()
     if (phase_ != Phase::Editing)
         return;
     tags_.mergeState(shownFiles());
+    const auto before = std::make_shared<std::vector<QXTag>>();
     for (ZKTEditTagsIntermediate &file : files_)
-        file.clearMeta();
+        before->push_back(std::exchange(file.metadata, {}));
     refreshTables();
+    undoWork_ = [this, before] {
+        for (size_t i = 0; ZKTEditTagsIntermediate & file : files_)
+            file.metadata = std::move((*before)[i++]);
+    };
 }
 
 void ZKTEditTagsCtx::workOnShownFiles(std::function<bool(EditStates)> work, std::function<void(bool)> done)
@@ -226,7 +245,7 @@ void ZKTEditTagsCtx::workOnShownFiles(std::function<bool(EditStates)> work, std:
                 tags_.mergeState(shownFiles());
                 std::ranges::swap_ranges(*copy, shownFiles());
                 refreshTables();
-                beforeWork_ = copy;
+                undoWork_ = [this, copy] { std::ranges::move(*copy, shownFiles().begin()); };
             } else {
                 setPhase(Phase::Editing);
             }
@@ -238,9 +257,9 @@ void ZKTEditTagsCtx::workOnShownFiles(std::function<bool(EditStates)> work, std:
 
 void ZKTEditTagsCtx::undoWork()
 {
-    if (phase_ != Phase::Editing || !beforeWork_)
+    if (phase_ != Phase::Editing || !undoWork_)
         return;
-    std::ranges::move(*beforeWork_, shownFiles().begin());
+    undoWork_();
     refreshTables();
 }
 

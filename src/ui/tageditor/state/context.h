@@ -58,7 +58,8 @@ public:
     // Runs `work` on a copy of the shown files, in the background. If it returns true, the copy replaces
     // their states. Then `done` is called.
     void workOnShownFiles(std::function<bool(EditStates)> work, std::function<void(bool changed)> done = {});
-    bool canUndoWork() const { return beforeWork_ != nullptr; }   // only if nothing else was edited since
+    // Undoes the last of these commands.
+    bool canUndoWork() const { return undoWork_ != nullptr; }   // only if nothing else was edited since
     void undoWork();
     void beginUpdate(std::function<void(const TagWriteResult &)> done);
     void cancelUpdate() { killSwitch_->setDie(true); }   // stops before the next file
@@ -84,7 +85,7 @@ private:
     InfoTableModel info_;
     Phase phase_ = Phase::Reading;
     int singleEdit_ = allFiles;
-    std::shared_ptr<std::vector<ZKTEditTagsIntermediate>> beforeWork_;          // the shown files
+    std::function<void()> undoWork_;
     std::shared_ptr<KillSwitch> killSwitch_ = std::make_shared<KillSwitch>();   // of the update
     std::shared_ptr<TagWriteProgress> progress_ = std::make_shared<TagWriteProgress>();
     BackgroundTask reader_;
