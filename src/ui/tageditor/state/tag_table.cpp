@@ -65,10 +65,12 @@ bool nameNewEntry(ZKTEditTagsEntry &entry, const XStr &name)
 }
 
 // Returns a title for each file if the text is a list of as many lines, which was pasted for an album. The
-// files need different track numbers, since their names may sort otherwise.
+// files need different track numbers, since their names may sort otherwise. The numbers and lengths of a
+// table are left out.
 std::vector<XStr> splitTitles(const XStr &text, EditStates files)
 {
-    static const QRegularExpression lineBreaks("[\r\n]+"), number("^\\d{1,3}[.)]\\s+");
+    static const QRegularExpression lineBreaks("[\r\n]+"), number("^\\s*\\d{1,3}([.)]\\s+|[.)]?\\t)"),
+        length("\\s+\\(?\\d{1,2}:\\d\\d\\)?\\s*$");
     QStringList titles = toQ(text).split(lineBreaks, Qt::SkipEmptyParts);
     if (titles.size() < 2 || titles.size() != std::ssize(files))
         return {};
@@ -77,11 +79,12 @@ std::vector<XStr> splitTitles(const XStr &text, EditStates files)
         places[{file.metadata.GetValue(L"Disc").ToInt64(), file.metadata.GetValue(L"Track").ToInt64()}] = i++;
     if (places.size() < files.size())
         return {};
-    if (titles.filter(number).size() == titles.size())
-        titles.replaceInStrings(number, "");
+    for (const QRegularExpression &column : {number, length})
+        if (titles.filter(column).size() == titles.size())
+            titles.replaceInStrings(column, "");
     std::vector<XStr> found(files.size());
     for (qsizetype line = 0; const size_t place : places | std::views::values)
-        found[place] = toX(titles[line++].trimmed());
+        found[place] = toX(titles[line++].simplified());
     return found;
 }
 
