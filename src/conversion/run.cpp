@@ -299,6 +299,7 @@ void ConversionRun::RunScheduler()
         UpdateState([&] { logs_[nextLog_++].Errors.Add(XStr::FromUTF8(error.what())); });
     }
     RemoveUnusedFolders(newFolders);
+    PredateOutdatedOutputs();
     UnsafeOutputs::Update(spec_, volumes_, start);
     UpdateState([this] { progress_.CurrentStage = cancelled_ ? Stage::Cancelled : Stage::Done; });
     done_.set();
@@ -343,6 +344,23 @@ void ConversionRun::RunAllPasses()
     SyncOutputs();
     if (FinishBatches(first.Batch))
         UpdateState([&] { progress_.CanBeCompletedLater = progress_.MovesFilesAtEnd = false; });
+}
+
+// If a source was edited while it was converted, the output has its old tags, but would be newer. Rules such
+// as "Destination is Newer than Source" would then skip the song in all later runs.
+void ConversionRun::PredateOutdatedOutputs() const
+{
+    constexpr time_t precision = 2;   // on FAT
+    for (const QXConversionEntry &entry : spec_.entries) {
+        const XStr &source = entry.convertFrom.urlForConversion();
+        FileTimes times;
+        if (!entry.isDone || entry.outputs.IsEmpty() || entry.outputs.Find(source) ||
+            entry.sources.ContainsOnAnyDisk(source) || !GetFileTimes(source, times))
+            continue;
+        times.Modified.tv_sec -= precision;
+        for (const XStr &path : entry.outputs)
+            SetFileTimes(path, times);   // on failure, the user can still choose to overwrite it
+    }
 }
 
 bool ConversionRun::LacksDisk(const QXConversionEntry &entry) const

@@ -117,6 +117,7 @@ private:
     void ReportLeftOutFiles();
     void FinishEntry(Pass &pass, size_t slot, size_t index, bool converted);
     void SyncOutputs();
+    void PredateOutdatedOutputs() const;
     void ReportFailure(QXConversionEntry &entry, const XStr &path, XStrList errors);
     void ReportUnfinishedFiles(const std::vector<STFileError> &fileErrors, XStrList &otherErrors);
     bool FinishBatches(ZKTBatch &batch);   // returns false if that is left to a repeated run

@@ -983,6 +983,24 @@ TEST_F(Conversion, DeletesItsUnfinishedFileAfterTheApplicationWasKilled)
     EXPECT_EQ(files.Run("ls card"), ofUser + std::string("\n"));
 }
 
+// The output has the old tags, but rules such as "Destination is Newer than Source" would skip it next time.
+TEST_F(Conversion, MakesTheOutputOfASourceThatWasEditedMeanwhileLookOlder)
+{
+    files.Run("mkdir out && rm in/*.flac in/*.aif in/*.wv && touch -d yesterday in/song.wav");
+    QXConversionSpec spec = SpecForAllFiles(L"Wave", {{L"Hold", L""}});
+    for (const bool isEdited : {false, true}) {
+        spec.entries[0].urlTo = PathOf(isEdited ? "out/edited.wav" : "out/same.wav");
+        files.Run("touch in/hold");
+        ConversionRun run(spec);
+        EXPECT_TRUE(Eventually([&] { return files.Run("find out -size +0 -name '*.tmp-*'") != ""; }));
+        files.Run(isEdited ? "touch in/song.wav; rm in/hold" : "rm in/hold");
+        EXPECT_TRUE(run.Wait());
+    }
+    EXPECT_EQ(files.Run("find out -type f -newer in/song.wav; touch -d yesterday in/song.wav; "
+                        "find out -newer in/song.wav -name '*.wav' | sort"),
+              "out/edited.wav\nout/same.wav\n");
+}
+
 // The disk is still in the list of mounts then.
 TEST_F(Conversion, DeletesItsUnfinishedFileAfterTheProgramOfTheDiskWasKilled)
 {
