@@ -130,6 +130,7 @@ void TrackPreview::playTrack(size_t index)
 {
     stop();
     track_ = index;
+    selection_ = disc_.selectedTracks();
     const CDDATrack &track = *disc_.tracks()[index].record;
     play(*disc_.trackList(), track.startLBA(), track.endLBA());
 }

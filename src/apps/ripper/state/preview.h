@@ -22,6 +22,7 @@ public:
 
     bool isPlaying() const { return range_ != nullptr; }   // also true while paused
     bool isPaused() const { return paused_; }
+    virtual bool hasNewSelection() const { return false; }   // since it started to play
     bool isSeeking() const;     // the reported position may still be the one before seeking
     int32_t progress() const;   // in the format of PCRipDone
     int64_t elapsedMS() const { return static_cast<uint32_t>(progress()) / 256; }
@@ -53,11 +54,13 @@ public:
 
     void playSelected();       // the first selected audio track, or the first one of the disc
     void playNext(int step);   // 1 or -1; after the last track comes the first
+    bool hasNewSelection() const override { return disc_.selectedTracks() != selection_; }
 
 private:
     void playTrack(size_t index);
     void showProgress();
 
     ShownDisc &disc_;
-    std::optional<size_t> track_;   // the track that was played last
+    std::optional<size_t> track_;     // the track that was played last
+    std::vector<size_t> selection_;   // when it started
 };

@@ -56,7 +56,7 @@ PlayerBar::PlayerBar(RangePreview &preview, bool hasTracks)
     row->addWidget(volume_);
 
     connect(play_, &QToolButton::clicked, this, [this] {
-        if (!preview_.isPlaying())
+        if (!preview_.isPlaying() || preview_.hasNewSelection())
             Q_EMIT playRequested();
         else if (preview_.isPaused())
             preview_.setPaused(false);

@@ -2376,9 +2376,16 @@ TEST_F(Ripping, PlaysThePreviewOfTheSelectedTrackOrReportsWhyNot)
     find<QTableView>(view, "tracks")->selectRow(1);
     click(view, "play");
     EXPECT_TRUE(waitForStatus(1, "Playing"));
+    find<QTableView>(view, "tracks")->selectRow(2);
+    click(view, "play");
+    EXPECT_TRUE(waitForStatus(2, "Playing"));
+    EXPECT_EQ(status(1), "");
+    click(view, "play");
+    EXPECT_FALSE(session().preview.isPlaying());
+    click(view, "play");
     drives.Attach(0);
     ASSERT_TRUE(waitUntil([this] { return !session().preview.isPlaying(); }));
-    EXPECT_EQ(status(1), "");
+    EXPECT_EQ(status(2), "");
 
     const SimulatedSoundCard none(false);
     click(view, "next");
