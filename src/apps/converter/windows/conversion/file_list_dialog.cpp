@@ -37,8 +37,8 @@ ZKTFileListDialog::ZKTFileListDialog(ConversionSetup &setup, PanelPtr owner)
 
     QVBoxLayout *const all = columnLayout(this, 0, 0);
     if (model_.outputsFiles()) {
-        Label *const hint = noteLabel("Uncheck a file to leave it out this time. Double-click a destination, "
-                                      "or press F2, to change it.");
+        Label *const hint = noteLabel("For this conversion only: uncheck a file to leave it out. "
+                                      "Double-click a destination, or press F2, to change it.");
         hint->setContentsMargins(scaled(Metrics::tableMargin), scaled(4), scaled(Metrics::tableMargin),
                                  scaled(Metrics::gap));
         all->addWidget(hint);
