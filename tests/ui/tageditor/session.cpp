@@ -165,7 +165,11 @@ TEST_F(TagEditorSession, GivesEachSongItsTitleOfAPastedList)
     EXPECT_EQ(comments("music/b.flac", "TITLE"), "Two\n");
     EXPECT_EQ(comments("music/b.flac", "COMMENT"), "a\nb\nc\n");
 
-    type(L"Title", "1\tUno\t3:11\n2\t99 Tage\t0:59\n3\tDue\tvolte\t12:00");   // a table of a web page
+    type(L"Title", "1. Satz\n2. Satz\n3. Satz");
+    EXPECT_TRUE(apply().isComplete());
+    EXPECT_EQ(comments("music/*.flac --no-filename", "TITLE"), "3. Satz\n2. Satz\n1. Satz\n");
+
+    type(L"Title", "1\tUno\t3:11\n2\t99 Tage\t0:59\n3\tDue\tvolte\t1:12:00");   // a table of a web page
     EXPECT_TRUE(apply().isComplete());
     EXPECT_EQ(comments("music/*.flac --no-filename", "TITLE"), "Due volte\n99 Tage\nUno\n");
 }

@@ -407,6 +407,16 @@ TEST_F(TagEditorWindow, AsksBeforeOneTitleReplacesThoseOfAllSongs)
     texts = textsOf(waitForSheet());
     EXPECT_TRUE(texts.contains("Give all 3 songs the artist \"Various Artists\"?")) << texts.toStdString();
     answer("Cancel");
+    editor->activateWindow();
+    ASSERT_TRUE(waitUntil([&] { return editor->isActiveWindow(); }));
+    table->setFocus();
+    table->selectRows({rows().findEntry(L"Artist")});
+    press(Qt::Key_Delete);
+    click(editor, "next");
+    click(editor, "apply");
+    texts = textsOf(waitForSheet());
+    EXPECT_TRUE(texts.contains("Remove the artist of all 3 songs?")) << texts.toStdString();
+    answer("Cancel");
 }
 
 TEST_F(TagEditorWindow, AsksBeforeTheAlbumsOfSeveralFoldersGetOneTitle)

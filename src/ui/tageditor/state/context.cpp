@@ -125,14 +125,11 @@ std::optional<ZKTEditTagsCtx::SharedValue> ZKTEditTagsCtx::findSharedValue(const
 {
     if (field == L"Title" && !tags_.listedTitles(shownFiles()).empty())
         return std::nullopt;
-    // "Clear Metadata" has asked already, and leaves no edited row.
-    const ZKTEditTagsEntry *const row = tags_.entryAt(tags_.findEntry(field));
-    const bool isCleared = row && row->shouldWrite() && row->value.IsEmpty();
     std::map<XStr, SharedValue> edits;
     std::set<std::pair<XStr, XStr>> replaced;
     for (const ZKTEditTagsIntermediate &file : files_) {
         const XStr value = valueToWrite(file, field);
-        if (value.IsEmpty() && !isCleared)
+        if (value.IsEmpty() && wasAskedToClear_)
             continue;
         XStr before = file.metadata.GetValue(field);   // may have been typed for this file alone
         if (before == value || value.IsEmpty())
@@ -206,7 +203,9 @@ void ZKTEditTagsCtx::deleteAllTags()
     tags_.deleteAllEntries();
     tags_.mergeState(shownFiles());
     refreshTables();
+    wasAskedToClear_ = true;
     undoWork_ = [this, before] {
+        wasAskedToClear_ = false;
         for (size_t i = 0; ZKTEditTagsIntermediate & file : shownFiles()) {
             file.metadata = std::move((*before)[i].metadata);
             file.artwork = std::move((*before)[i].artwork);
@@ -224,7 +223,9 @@ void ZKTEditTagsCtx::clearMeta()
     for (ZKTEditTagsIntermediate &file : files_)
         before->push_back(std::exchange(file.metadata, {}));
     refreshTables();
+    wasAskedToClear_ = true;
     undoWork_ = [this, before] {
+        wasAskedToClear_ = false;
         for (size_t i = 0; ZKTEditTagsIntermediate & file : files_)
             file.metadata = std::move((*before)[i++]);
     };
@@ -268,6 +269,7 @@ void ZKTEditTagsCtx::beginUpdate(std::function<void(const TagWriteResult &)> don
     if (phase_ != Phase::Editing)
         return;
     tags_.mergeState(shownFiles());
+    wasAskedToClear_ = false;
     killSwitch_ = std::make_shared<KillSwitch>();
     progress_ = std::make_shared<TagWriteProgress>();
     setPhase(Phase::Writing);

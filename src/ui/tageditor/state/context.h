@@ -86,6 +86,7 @@ private:
     Phase phase_ = Phase::Reading;
     int singleEdit_ = allFiles;
     std::function<void()> undoWork_;
+    bool wasAskedToClear_ = false;   // before all fields were cleared
     std::shared_ptr<KillSwitch> killSwitch_ = std::make_shared<KillSwitch>();   // of the update
     std::shared_ptr<TagWriteProgress> progress_ = std::make_shared<TagWriteProgress>();
     BackgroundTask reader_;

@@ -11,6 +11,7 @@
 #include "ui/models/text.h"
 
 #include <QRegularExpression>
+#include <QSet>
 
 #include <algorithm>
 #include <functional>
@@ -70,7 +71,7 @@ bool nameNewEntry(ZKTEditTagsEntry &entry, const XStr &name)
 std::vector<XStr> splitTitles(const XStr &text, EditStates files)
 {
     static const QRegularExpression lineBreaks("[\r\n]+"), number("^\\s*\\d{1,3}([.)]\\s+|[.)]?\\t)"),
-        length("\\s+\\(?\\d{1,2}:\\d\\d\\)?\\s*$");
+        length("\\s+\\(?(\\d{1,2}:)?\\d{1,2}:\\d\\d\\)?\\s*$");
     QStringList titles = toQ(text).split(lineBreaks, Qt::SkipEmptyParts);
     if (titles.size() < 2 || titles.size() != std::ssize(files))
         return {};
@@ -79,9 +80,14 @@ std::vector<XStr> splitTitles(const XStr &text, EditStates files)
         places[{file.metadata.GetValue(L"Disc").ToInt64(), file.metadata.GetValue(L"Track").ToInt64()}] = i++;
     if (places.size() < files.size())
         return {};
-    for (const QRegularExpression &column : {number, length})
-        if (titles.filter(column).size() == titles.size())
-            titles.replaceInStrings(column, "");
+    for (const QRegularExpression &column : {number, length}) {
+        QStringList others = titles;
+        others.replaceInStrings(column, "");
+        // In "1. Satz" and "2. Satz", the numbers belong to the titles.
+        const bool isColumn = titles.filter(column).size() == titles.size();
+        if (isColumn && QSet(others.begin(), others.end()).size() > 1)
+            titles = std::move(others);
+    }
     std::vector<XStr> found(files.size());
     for (qsizetype line = 0; const size_t place : places | std::views::values)
         found[place] = toX(titles[line++].simplified());
