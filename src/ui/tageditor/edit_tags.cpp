@@ -272,8 +272,7 @@ QWidget *ZKTEditTags::makeFooter()
 void ZKTEditTags::addShortcuts()
 {
     new QShortcut(QKeySequence::Save, this, this, [this] { askAndUpdate(); });
-    new QShortcut(QKeySequence::Undo, mainTable_, this, &ZKTEditTags::undoEdit,
-                  Qt::WidgetWithChildrenShortcut);
+    new QShortcut(QKeySequence::Undo, this, this, &ZKTEditTags::undoEdit, Qt::WidgetWithChildrenShortcut);
     new QShortcut(
         QKeySequence::Copy, mainTable_, this, [this] { copyField(selectedRow()); }, Qt::WidgetShortcut);
     new QShortcut(

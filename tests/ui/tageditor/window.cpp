@@ -381,7 +381,7 @@ TEST_F(TagEditorWindow, AsksBeforeOneTitleReplacesThoseOfAllSongs)
     answer("Cancel");
     editor->activateWindow();
     ASSERT_TRUE(waitUntil([&] { return editor->isActiveWindow(); }));
-    table->setFocus();
+    find(editor, "apply")->setFocus();   // as after a click
     press(Qt::Key_Z, Qt::ControlModifier);
     EXPECT_EQ(rows().findValue(L"Title"), L"1.flac");
 
