@@ -156,7 +156,7 @@ TEST_F(DamagedDisc, FailsWithBurstAndIsInterpolatedByOtherMethods)
     EXPECT_TRUE(burst.Run());
     EXPECT_THAT(burst.Statuses(), ElementsAre(Error, Complete, Complete));
     EXPECT_EQ(burst.Errors(),
-              "Track 1: The disc can't be read at 0:01 of the track (LBA 100). The methods Secure and DbD "
+              "Track 1: The disc can't be read at 0:01 of the track (LBA 100). A rip with Secure or DbD "
               "(Options > Ripping Method) may help.\n");
     EXPECT_EQ(List(), "2.flac 3.flac");
 
