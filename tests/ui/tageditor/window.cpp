@@ -440,6 +440,21 @@ TEST_F(TagEditorWindow, AsksBeforeTheAlbumsOfSeveralFoldersGetOneTitle)
     answer("Cancel");
 }
 
+TEST_F(TagEditorWindow, CountsOnlySongsThatLoseATag)
+{
+    for (const char *name : {"1", "2", "3"})
+        makeFlac(std::string("music/") + name + ".flac", std::string("-T TRACKNUMBER=") + name);
+    makeFlac("music/4.flac");
+    makeFlac("music/5.flac");
+    open();
+    table->selectRows({rows().findEntry(L"Track")});
+    press(Qt::Key_Delete);
+    click(editor, "apply");
+    const QString texts = textsOf(waitForSheet());
+    EXPECT_TRUE(texts.contains("Remove the track number of 3 songs?")) << texts.toStdString();
+    answer("Cancel");
+}
+
 // What is typed into the wrong row and taken back must not clear it.
 TEST_F(TagEditorWindow, KeepsDifferentValuesIfTypedLettersAreTakenBack)
 {

@@ -129,11 +129,11 @@ std::optional<ZKTEditTagsCtx::SharedValue> ZKTEditTagsCtx::findSharedValue(const
     std::set<std::pair<XStr, XStr>> replaced;
     for (const ZKTEditTagsIntermediate &file : files_) {
         const XStr value = valueToWrite(file, field);
-        if (value.IsEmpty() && wasAskedToClear_)
-            continue;
         XStr before = file.metadata.GetValue(field);   // may have been typed for this file alone
         if (before == value || value.IsEmpty())
             before = file.textInFile.GetValue(field);
+        if (value.IsEmpty() && (before.IsEmpty() || wasAskedToClear_))
+            continue;
         SharedValue &edit = edits[value];
         edit.value = value;
         ++edit.files;
