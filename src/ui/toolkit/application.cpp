@@ -304,7 +304,11 @@ void noticeMountedDisks()
 {
     static const clFD table(open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC));
     auto *const notifier = new QSocketNotifier(table.fd(), QSocketNotifier::Exception, qApp);   // on a change
-    QObject::connect(notifier, &QSocketNotifier::activated, qApp, [] { runInBackground(StoreMountPoints); });
+    QObject::connect(notifier, &QSocketNotifier::activated, qApp, [] {
+        runInBackground(StoreMountPoints);
+        if (ApplicationDelegate *const delegate = ApplicationDelegate::instance())
+            delegate->mountedDisksChanged();
+    });
 }
 
 bool canCloseHosts(const QList<ZKTPanelHostBase *> &hosts, const std::function<void()> &tryAgain)

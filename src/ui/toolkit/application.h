@@ -22,6 +22,7 @@ public:
     // name.
     virtual void applicationDidFinishLaunching(const std::vector<std::string> &) {}
     virtual void applicationWillTerminate() {}   // after all windows have closed
+    virtual void mountedDisksChanged() {}        // one was connected or removed
 
     // Returns the application's name, " - " and the panel's name, unless that contains the product's name
     // itself.

@@ -151,6 +151,11 @@ void ZKTAppDelegate::applicationDidFinishLaunching(const std::vector<std::string
     showStoredStatusLog(QXConvertContext::convertAgain);
 }
 
+void ZKTAppDelegate::mountedDisksChanged()
+{
+    runInBackground(DeleteFilesOnReconnectedDisks);
+}
+
 void ZKTAppDelegate::fillFileMenu(QMenu *menu, ZKTPanelHostBase *host)
 {
     const auto add = [&](const char *text, const QKeySequence &keys, std::function<void()> command) {

@@ -10,6 +10,7 @@ public:
     // Paths and URLs among the arguments are opened for conversion or, with --edit-tags, in the tag editor.
     // Without any, the launcher opens.
     void applicationDidFinishLaunching(const std::vector<std::string> &arguments) override;
+    void mountedDisksChanged() override;   // deletes what a conversion could not finish on a disk
     void fillFileMenu(QMenu *menu, ZKTPanelHostBase *host) override;
     void openPreferences(QWidget *parent) override;
     void returnToLauncher() override { showLauncher(); }

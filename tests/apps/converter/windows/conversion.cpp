@@ -1371,6 +1371,20 @@ TEST_F(ConverterWindow, DeletesUnfinishedSongsFromAPhoneThatIsBack)
     }
 }
 
+TEST_F(ConverterWindow, DeletesUnfinishedSongsFromACardThatIsInsertedAgain)
+{
+    home.Run("mkdir card slot && touch card/song.mp3.tmp-X.mp3 card/other.mp3.tmp-Y.mp3");
+    const auto insert = [&] { return home.Run("mount --bind card slot 2>/dev/null && echo yes || true"); };
+    if (insert().empty())
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    noticeMountedDisks();
+    home.Run("umount slot");
+    UnfinishedFiles(at("slot/song.mp3"), at("slot"), L"X", std::stoi(home.Run("echo $$"))).Close(false);
+    insert();
+    EXPECT_TRUE(waitUntil([&] { return filesIn("card") == "other.mp3.tmp-Y.mp3\n"; }));
+    home.Run("umount slot");
+}
+
 TEST_F(ConverterWindow, KeepsTheBatchProfilesOfStoredLogs)
 {
     setDefaultFormat(L"mp3 (Lame)");
