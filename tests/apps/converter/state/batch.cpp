@@ -211,6 +211,41 @@ TEST_F(BatchConverter, ReportsMissingFilesUnlessTheirDiskMayBeMissing)
     EXPECT_EQ(found.missing, XStrList{at("Music/Gone").c_str()});
 }
 
+TEST_F(BatchConverter, KeepsTheChecksOfFoldersThatGetTheNamesOfOthers)
+{
+    const struct {
+        const char *command, *checked;
+    } cases[] = {
+        {"mv A x && mv B A && mv x B", "A/Sub/3.wav B/1.wav "},
+        {"mv B/Sub B/New && mv B C && mv A B", "B/1.wav C/New/3.wav "},
+        {"rm -r A && mv B A", "A/Sub/3.wav "},
+        {"rm -r A && mkdir A && touch A/4.wav", "A/4.wav B/Sub/3.wav "},
+    };
+    const auto follow = [](BatchSession &session) {   // as it does in the background
+        session.applyRenamedFolders(session.renamedFoldersSearch()());
+    };
+    for (const auto &[command, checked] : cases) {
+        SCOPED_TRACE(command);
+        home.Run("rm -r Music && mkdir -p Music/A Music/B/Sub && cd Music && "
+                 "touch A/1.wav B/2.wav B/Sub/3.wav");
+        BatchSession first, second, next;
+        first.selectFolders({at("Music/A").c_str(), at("Music/B/Sub").c_str()});
+        follow(first);
+        ASSERT_TRUE(first.createProfile(L"Car", false, true));
+        second.chooseProfile(L"Car");
+
+        home.Run("cd Music && " + std::string(command));
+        const RenamedFolders found = first.renamedFoldersSearch()();
+        follow(first);
+        first.applyRenamedFolders(found);   // when Convert has looked for them at the same time
+        EXPECT_EQ(checkedFileNames(first), checked);
+        follow(second);
+        EXPECT_TRUE(first.saveProfile(true) && second.saveProfile(true));
+        next.chooseProfile(L"Car");
+        EXPECT_EQ(checkedFileNames(next), checked);
+    }
+}
+
 TEST_F(BatchConverter, FiltersByTypeDateAndTags)
 {
     makeSong("Music/both.flac", "GENRE=Folk GENRE=Jazz");
@@ -379,9 +414,15 @@ TEST_F(BatchFolderTree, ShowsChangesOnTheDisk)
     tree.refresh(music);
     EXPECT_TRUE(waitUntil([&] { return tree.pathOf(found) == at("Music/d/2"); }));
     EXPECT_EQ(column(tree, 0, music), "a c d e");
-    home.Run("rm -r Music/d");
+    const QPersistentModelIndex second = tree.index(1, 0, music);
+    home.Run("cd Music && mv c x && mv d c && mv x d");
+    tree.refresh(music);
+    EXPECT_TRUE(waitUntil([&] { return tree.pathOf(second) == at("Music/d"); }));
+    EXPECT_EQ(tree.pathOf(found), at("Music/c/2"));
+    EXPECT_EQ(column(tree, 0, music), "a c d e");
+    home.Run("rm -r Music/c");
     tree.refresh(found);
-    EXPECT_TRUE(waitUntil([&] { return column(tree, 0, music) == "a c e"; }));
+    EXPECT_TRUE(waitUntil([&] { return column(tree, 0, music) == "a d e"; }));
 }
 
 TEST_F(BatchFileList, ReadsTagsSortsAndShowsChangesOnTheDisk)

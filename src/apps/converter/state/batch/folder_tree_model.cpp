@@ -163,7 +163,7 @@ void FolderTreeModel::read(Node &node)
         FolderListing listing = path.IsEmpty() ? FolderListing{0, members, {}} : reader->list(path);
         listing.audioFiles.Clear();
         RenamedFolders renamed;
-        if (shown != listing.folders)
+        if (!known.empty())
             renamed = findRenamedFolders(shown, known, *reader);
         deliver([this, listing, renamed](Node &folder) { applyListing(folder, listing, renamed); });
         std::set<XStr> leaves;
@@ -186,8 +186,10 @@ void FolderTreeModel::read(Node &node)
 void FolderTreeModel::applyListing(Node &node, const FolderListing &listing, const RenamedFolders &renamed)
 {
     node.error = listing.error;
-    for (const auto &[from, to] : renamed.paths)
-        renameChild(node, from, to, listing.folders);
+    if (!renamed.paths.empty()) {
+        node.identities = renamed.identities;
+        renameChildren(node, renamed.paths, listing.folders);
+    }
     if (!listing.error || (listing.error == ENOENT && node.parent->path.IsEmpty()))
         setChildren(node, listing.folders);
     node.isListed = true;
@@ -210,28 +212,40 @@ void FolderTreeModel::rename(Node &node, const XStr &path)
         read(node);   // it may still be looking for the old path
 }
 
-// The folder stays open and selected. It moves to the place that it has in the new list.
-void FolderTreeModel::renameChild(Node &node, const XStr &from, const XStr &to, const XStrList &paths)
+// The folders stay open and selected, and move to their places in the new list.
+void FolderTreeModel::renameChildren(Node &node, const FolderMoves &moves, const XStrList &paths)
 {
-    std::vector<NodePtr> &children = node.children;
-    const auto child = std::ranges::find(children, from, [](const NodePtr &each) { return each->path; });
-    if (child == children.end() || !paths.Find(to))
+    std::map<std::wstring_view, size_t> places;
+    for (const XStr &path : paths)
+        places.emplace(path, places.size());
+    std::vector<std::pair<NodePtr, XStr>> renamedChildren;
+    for (const NodePtr &child : node.children)
+        if (const auto move = moves.find(child->path); move != moves.end() && places.contains(move->second))
+            renamedChildren.emplace_back(child, move->second);
+    if (renamedChildren.empty())
         return;
-    const NodePtr folder = *child;
-    const std::set<std::wstring_view> preceding(paths.begin(), std::ranges::find(paths, to));
-    const int row = folder->row;
-    int place = node.childCount();
-    while (place > 0 && !preceding.contains(children[place - 1]->path))
-        --place;
-    if (place != row && place != row + 1) {
-        beginMoveRows(indexOf(node), row, row, indexOf(node), place);
-        children.erase(child);
-        children.insert(children.begin() + (place > row ? place - 1 : place), folder);
-        node.renumberFrom(0);
-        endMoveRows();
-    }
-    rename(*folder, to);
-    Q_EMIT renamed(indexOf(*folder));
+    // Other folders may have had these names, and are gone.
+    XStrList remaining;
+    for (const NodePtr &child : node.children)
+        if (const auto move = moves.find(child->path); move == moves.end() || !move->second.empty())
+            remaining.Add(child->path);
+    setChildren(node, remaining);
+
+    const QList<QPersistentModelIndex> parents = {indexOf(node)};
+    Q_EMIT layoutAboutToBeChanged(parents, VerticalSortHint);
+    const QModelIndexList before = persistentIndexList();
+    for (const auto &[child, path] : renamedChildren)
+        rename(*child, path);
+    std::ranges::stable_sort(node.children, {}, [&](const NodePtr &child) {
+        const auto place = places.find(child->path);
+        return place == places.end() ? places.size() : place->second;
+    });
+    node.renumberFrom(0);
+    for (const QModelIndex &index : before)
+        changePersistentIndex(index, indexOf(nodeOf(index)));
+    Q_EMIT layoutChanged(parents, VerticalSortHint);
+    for (const auto &[child, path] : renamedChildren)
+        Q_EMIT renamed(indexOf(*child));
 }
 
 // The old and the new list are sorted in the same way, so that the remaining rows don't have to move.

@@ -59,7 +59,7 @@ private:
     void read(Node &node);
     void applyListing(Node &node, const FolderListing &listing, const RenamedFolders &renamed);
     void rename(Node &node, const XStr &path);
-    void renameChild(Node &node, const XStr &from, const XStr &to, const XStrList &paths);
+    void renameChildren(Node &node, const FolderMoves &moves, const XStrList &paths);
     void setChildren(Node &node, const XStrList &paths);
     void applyLeaves(Node &node, const std::set<XStr> &leaves);
     void emitStatesChanged(const Node &parent);

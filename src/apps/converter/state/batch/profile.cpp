@@ -78,7 +78,7 @@ std::optional<ZKTBatchConverterProfile> ZKTBatchConverterProfile::profileByName(
         profile.folderIdentities[folder] = identity.AsString();
     // The folder may have become a link to another disk. The tree shows its target.
     const XStr music = GetKnownFolder(KnownFolder::Music);
-    profile.selection.moveFolder(music, normalizeFolderPath(music));
+    profile.selection.moveFolders({{music.Text(), normalizeFolderPath(music).Text()}});
     return profile;
 }
 

@@ -1,9 +1,10 @@
 #include "apps/converter/state/batch/renamed_folders.h"
 
-#include "apps/converter/state/batch/selection.h"
 #include "core/files/files.h"
 #include "core/files/paths.h"
 #include "core/threads/abort.h"
+
+#include <algorithm>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -24,42 +25,83 @@ static std::optional<XStr> identityOf(const XStr &folder)
                 std::to_wstring(time.tv_nsec));
 }
 
-void RenamedFolders::replaceIn(BatchSelection &selection) const
+namespace
 {
-    for (const auto &[from, to] : paths)
-        selection.moveFolder(from, to);
+
+// The folders in the same place.
+class Siblings
+{
+public:
+    explicit Siblings(const XStrList &folders) : folders_(folders.begin(), folders.end()) {}
+
+    bool contains(const XStr &folder) const { return folders_.contains(folder); }
+    // Reads the identities of all when it is first needed. Returns an empty path if there is no such folder.
+    XStr find(const XStr &identity)
+    {
+        if (byIdentity_.empty())
+            for (const XStr &folder : folders_)
+                if (const std::optional<XStr> current = identityOf(folder))
+                    byIdentity_.emplace(*current, folder);
+        const auto found = byIdentity_.find(identity);
+        return found == byIdentity_.end() ? XStr() : found->second;
+    }
+
+private:
+    std::set<XStr> folders_;
+    std::map<XStr, XStr> byIdentity_;
+};
+
+}   // namespace
+
+bool RenamedFolders::areKnownTo(const FolderIdentities &others) const
+{
+    return std::ranges::all_of(paths, [&](const auto &move) {
+        const auto other = others.find(move.second);
+        return move.second.empty() || (other != others.end() && other->second == identities.at(move.second));
+    });
 }
 
 RenamedFolders findRenamedFolders(const XStrList &folders, const FolderIdentities &known,
                                   const FolderReader &reader)
 {
-    RenamedFolders found;
+    RenamedFolders found = {.paths = {}, .before = known, .identities = {}};
     const std::set<std::wstring_view> followed(folders.begin(), folders.end());
-    std::map<std::wstring, XStrList> listed;   // by parent folder
-    const auto siblingsOf = [&](const XStr &folder) -> const XStrList & {
-        const auto [entry, isNew] = listed.try_emplace(std::wstring(parentOf(folder)));
-        if (isNew)
-            entry->second = reader.list(entry->first).folders;
-        return entry->second;
+    std::map<std::wstring, Siblings> listed;   // by parent folder
+    const auto siblingsOf = [&](const XStr &folder) -> Siblings & {
+        const std::wstring parent(parentOf(folder));
+        const auto entry = listed.find(parent);
+        return entry != listed.end() ? entry->second
+                                     : listed.emplace(parent, reader.list(parent).folders).first->second;
     };
+    // A folder that was followed under this name already has checks of its own.
+    const auto isNewName = [&](const XStr &path, const XStr &identity) {
+        const auto before = known.find(path);
+        return !followed.contains(path) || (before != known.end() && before->second != identity);
+    };
+    std::map<XStr, XStr> unmoved;   // the old paths of folders, by the path where they should be
     for (const XStr &folder : folders) {
         KL::checkAbort();
-        XStr path = folder;
-        for (const auto &[from, to] : found.paths)
-            if (isAtOrBelow(path, from))
-                path = to + path.Text().substr(from.Text().size());
+        XStr path = movedPath(folder, found.paths);
         const auto identity = known.find(folder);
-        // Compares the names, since the old path also leads to a folder that differs from it only in case.
-        if (identity != known.end() && !siblingsOf(path).Find(path))
-            for (const XStr &other : siblingsOf(path))
-                if (!followed.contains(other) && identityOf(other) == identity->second) {
-                    found.paths.emplace_back(std::exchange(path, other), other);
-                    break;
-                }
-        if (const std::optional<XStr> current = identityOf(path))
+        std::optional<XStr> current = identityOf(path);
+        // Compares the names, too, since the old path also leads to a folder that differs from it only in
+        // case.
+        if (identity != known.end() && (current != identity->second || !siblingsOf(path).contains(path)))
+            if (const XStr other = siblingsOf(path).find(identity->second);
+                !other.IsEmpty() && other != path && isNewName(other, identity->second)) {
+                path = other;
+                found.paths[folder.Text()] = path.Text();
+                current = identity->second;
+            }
+        if (!found.paths.contains(folder))
+            unmoved[path] = folder;
+        if (current)
             found.identities[path] = *current;
         else if (identity != known.end())   // its disk may be missing
-            found.identities[path] = identity->second;
+            found.identities.emplace(path, identity->second);
     }
+    for (const auto &[from, to] : FolderMoves(found.paths))
+        if (const auto replaced = unmoved.find(to); replaced != unmoved.end())
+            found.paths[replaced->second.Text()].clear();
     return found;
 }

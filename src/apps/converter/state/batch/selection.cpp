@@ -29,6 +29,17 @@ std::wstring_view parentOf(std::wstring_view path)
                                               : path.substr(0, std::max<size_t>(slash, 1));
 }
 
+std::wstring movedPath(std::wstring_view path, const FolderMoves &moves)
+{
+    std::wstring_view above = path;
+    auto move = moves.find(above);
+    while (move == moves.end() && !(above = parentOf(above)).empty())
+        move = moves.find(above);
+    if (move == moves.end())
+        return std::wstring(path);
+    return move->second.empty() ? std::wstring() : move->second + std::wstring(path.substr(above.size()));
+}
+
 BatchSelection::Mark BatchSelection::inheritedMark(std::wstring_view folder) const
 {
     for (std::wstring_view above = parentOf(folder); !above.empty(); above = parentOf(above))
@@ -184,13 +195,11 @@ void BatchSelection::removeMissing(const XStr &path)
     marks_.erase(path.Text());
 }
 
-void BatchSelection::moveFolder(const XStr &from, const XStr &to)
+void BatchSelection::moveFolders(const FolderMoves &moves)
 {
-    if (from == to)
-        return;
     Marks moved;
     for (const auto &[path, mark] : marks_)
-        moved.emplace(isAtOrBelow(path, from) ? to.Text() + path.substr(from.Text().size()) : path, mark);
+        moved.emplace(movedPath(path, moves), mark);
     *this = fromMarks(moved);
 }
 

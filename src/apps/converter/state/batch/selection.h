@@ -15,6 +15,13 @@ enum class FolderState {
     Unchecked,
 };
 
+// Folders that were renamed: the new path by the old one. The path is empty if another folder has taken the
+// place of this one, which is gone.
+using FolderMoves = std::map<std::wstring, std::wstring, std::less<>>;
+
+// Returns the path that the folder or file has after its parent folders, or itself, were renamed.
+std::wstring movedPath(std::wstring_view path, const FolderMoves &moves);
+
 // The files that the batch converter will convert, stored as marks on paths. This class does not access the
 // disk or the folder tree. A path has a mark only if its state differs from the one that it inherits from its
 // parent folders. Paths are absolute and have no trailing "/".
@@ -45,7 +52,7 @@ public:
     XStrList foldersBelow(const XStrList &roots) const;
     XStrList checkedFiles() const;          // that are checked one by one
     void removeMissing(const XStr &path);   // and everything below it
-    void moveFolder(const XStr &from, const XStr &to);
+    void moveFolders(const FolderMoves &moves);
 
     // Whether a folder of an earlier selection was lost, or more single files than were kept. What was added
     // makes no difference.

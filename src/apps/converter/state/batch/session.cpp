@@ -118,11 +118,13 @@ std::function<RenamedFolders()> BatchSession::renamedFoldersSearch() const
 
 void BatchSession::applyRenamedFolders(const RenamedFolders &found)
 {
+    if (found.before != profile_.folderIdentities)
+        return;   // another search was faster, or the profile has changed
     profile_.folderIdentities = found.identities;
     if (found.paths.empty())
         return;
     for (BatchSelection *const selection : {&profile_.selection, &storedSelection_, &convertedSelection_})
-        found.replaceIn(*selection);
+        selection->moveFolders(found.paths);
     unsavedRenames_.push_back(found);
     Q_EMIT selectionChanged();
 }
@@ -238,7 +240,8 @@ try {
             ZKTBatchConverterProfile::profileByName(profileName())) {
         merged.selection = std::move(stored->selection);
         for (const RenamedFolders &renamed : unsavedRenames_)
-            renamed.replaceIn(merged.selection);
+            if (!renamed.areKnownTo(stored->folderIdentities))   // another window has saved them
+                merged.selection.moveFolders(renamed.paths);
         merged.selection.repeatChanges(storedSelection_, saved);
         for (const XStr &field : ZKTFileFilter::filterNames())
             if (filter().filterForMeta(field) == storedFilter_.filterForMeta(field))

@@ -12,7 +12,7 @@ ZKTBatchFileListGrabberDialog::ZKTBatchFileListGrabberDialog(BatchSession &sessi
                       filter = session.filter(),
                       reader = session.reader()](const BackgroundTask::Post &post) mutable {
         const RenamedFolders renamed = findRenamedFolders();
-        renamed.replaceIn(selection);
+        selection.moveFolders(renamed.paths);
         GatheredFiles found = gatherCheckedFiles(roots, selection, filter, *reader);
         FileEntries entries;
         if (!justPaths)
