@@ -391,27 +391,12 @@ void ZKTEditTags::removeRow(int row)
     context_.tags().tryRemoveRow(row);
 }
 
-// Undoes the command or the change of a row that came just before. After other files were
-// shown, restores the selected field.
 void ZKTEditTags::undoEdit()
 {
-    if (context_.canUndoWork()) {
-        mainTable_->commitEdit();
-        return context_.undoWork();
-    }
-    if (context_.tags().canUndoRowChange()) {
-        mainTable_->commitEdit();
-        if (const int row = context_.tags().undoRowChange(); row >= 0)
-            mainTable_->setCurrentIndex(context_.tags().index(row, TagTableModel::ValueColumn));
+    if (!context_.canUndo())
         return;
-    }
-    const ZKTEditTagsEntry *const selected = context_.tags().entryAt(selectedRow());
-    const XStr field = selected ? selected->name : XStr();
-    if (!context_.isFieldEdited(field))
-        return;
-    mainTable_->commitEdit();
-    context_.restoreField(field);
-    if (const int row = context_.tags().findEntry(field); row >= 0)
+    selectTab(false);
+    if (const int row = context_.undo(); row >= 0)
         mainTable_->setCurrentIndex(context_.tags().index(row, TagTableModel::ValueColumn));
 }
 

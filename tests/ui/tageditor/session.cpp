@@ -341,7 +341,7 @@ TEST_F(TagEditorSession, RemovesAllTagsExceptThoseAddedAfterwards)
 {
     makeFlac("music/1.flac");
     open();
-    rows().deleteAllEntries();
+    context->deleteAllTags();
     type(L"Title", "Only");
     EXPECT_TRUE(apply().isComplete());
     EXPECT_EQ(files.Run("metaflac --export-tags-to=- music/1.flac | tr a-z A-Z"), "TITLE=ONLY\n");

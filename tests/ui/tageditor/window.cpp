@@ -520,6 +520,109 @@ TEST_F(TagEditorWindow, RestoresAllTagsAfterTheyWereCleared)
     EXPECT_EQ(comments("music/*.flac --no-filename", "ALBUM"), "Typed\nTyped\n");
 }
 
+// Each step returns to the songs that it changes.
+TEST_F(TagEditorWindow, UndoesAllEditsAfterOtherSongsWereShown)
+{
+    makeFlac("music/1.flac", "-T GENRE=Folk --picture=old.png");
+    makeFlac("music/2.flac", "-T MOOD=calm --picture=new.png");
+    open();
+    const auto state = [&] {
+        QStringList shown{find<QComboBox>(editor, "picker")->currentText()};
+        for (int row = 0; row < rows().rowCount(); ++row)
+            for (const int column : {0, 1})
+                shown << rows().index(row, column).data().toString();
+        for (const QXArtworkElem &picture : rows().pictures())
+            shown << toQ(picture.artDescription + picture.artworkInfoLines()[0]);
+        return shown.join('|').toStdString();
+    };
+    const auto activate = [&] {   // the platform doesn't do so after a sheet
+        editor->activateWindow();
+        ASSERT_TRUE(waitUntil([&] { return editor->isActiveWindow(); }));
+    };
+    const auto confirm = [&](const char *command, const char *button) {
+        runCommand(command);
+        answer(button);
+        activate();
+    };
+    const auto remove = [&](int row) {
+        table->selectRows({row});
+        click(editor, "remove");
+    };
+    const std::function<void()> next;   // shows other songs, which is no edit
+    const std::vector<std::function<void()>> edits = {
+        [&] { remove(rows().rowArtworkBase()); },   // all covers
+        [&] { remove(rows().findEntry(L"Mood")); },
+        next,
+        [&] { rows().setData(rows().index(rows().findEntry(L"Album"), 1), "New"); },
+        [&] { confirm("clearMeta", "Clear"); },
+        [&] { rows().setData(rows().index(rows().findEntry(L"Title"), 1), "Typed"); },
+        next,
+        [&] {
+            rows().addPicture({FrontCoverType, {}, files.Read("old.png")});
+        },
+        [&] { rows().setPictureType(rows().rowArtworkBase(), L"Media"); },
+        [&] { runCommand("300 x 300"); },
+        [&] { (void)rows().addNewEntry(); },
+        [&] { rows().setData(rows().index(rows().rowArtworkBase() - 1, 0), "Occasion"); },
+        [&] { rows().setData(rows().index(rows().findEntry(L"Occasion"), 1), "Wedding"); },
+        next,
+        [&] { confirm("deleteAll", "Remove"); },
+        [&] { rows().setData(rows().index(rows().findEntry(L"Artist"), 1), "Me"); },
+    };
+    std::vector<std::string> before;
+    for (const auto &edit : edits) {
+        if (!edit) {
+            click(editor, "next");
+            continue;
+        }
+        before.push_back(state());
+        edit();
+        EXPECT_NE(state(), before.back()) << before.size();
+    }
+    click(editor, "next");
+    for (; !before.empty(); before.pop_back()) {
+        EXPECT_TRUE(editor->context().edited());
+        press(Qt::Key_Z, Qt::ControlModifier);
+        EXPECT_EQ(state(), before.back()) << before.size();
+    }
+    EXPECT_FALSE(editor->context().edited());
+    EXPECT_TRUE(editor->window()->close()) << "there is nothing to save";
+}
+
+// The song that was saved gets its earlier tags again, too.
+TEST_F(TagEditorWindow, UndoesEditsThatCouldOnlyPartlyBeSaved)
+{
+    struct RejectsTheSecondFileOnce : ZKTEditTagsDelegateStd {
+        std::unique_ptr<ZKTEditTagsSession> beginUpdate(const XStr &path) override
+        {
+            const bool isRejected = GetFileName(path) == L"2.flac" && !std::exchange(hasRejected, true);
+            return isRejected ? nullptr : ZKTEditTagsDelegateStd::beginUpdate(path);
+        }
+        bool hasRejected = false;
+    };
+    makeFlac("music/1.flac");
+    makeFlac("music/2.flac");
+    open(std::make_shared<RejectsTheSecondFileOnce>());
+    files.Run("metaflac --remove --block-type=PICTURE music/1.flac; metaflac --import-picture-from=new.png "
+              "music/1.flac");
+    edit(L"Album");
+    write("New");
+    apply();
+    answer("OK");
+    EXPECT_EQ(comments("music/*.flac --no-filename", "ALBUM"), "New\nOld\n");
+    editor->activateWindow();
+    ASSERT_TRUE(waitUntil([&] { return editor->isActiveWindow(); }));
+    press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_EQ(rows().findValue(L"Album"), L"Old");
+    edit(L"Genre");
+    write("Folk");
+    apply();
+    EXPECT_EQ(comments("music/*.flac --no-filename", "ALBUM"), "Old\nOld\n");
+    EXPECT_EQ(pictures("music/1.flac"), "3:64") << "another program's cover stays";
+    press(Qt::Key_Z, Qt::ControlModifier);
+    EXPECT_FALSE(editor->context().edited()) << "all is saved";
+}
+
 TEST_F(TagEditorWindow, AsksForTheNameOfAFieldBeforeItsValueIsLost)
 {
     makeFlac("music/1.flac");

@@ -17,10 +17,7 @@ ZKTEditTagsCtx::ZKTEditTagsCtx(XStrList filesOrFolders, std::shared_ptr<ZKTEditT
     : delegate_(delegate ? std::move(delegate) : std::make_shared<ZKTEditTagsDelegateStd>()),
       tags_(delegate_->albumArtOnly())
 {
-    connect(&tags_, &TagTableModel::edited, this, [this] {
-        undoWork_ = nullptr;
-        Q_EMIT changed();
-    });
+    connect(&tags_, &TagTableModel::edited, this, &ZKTEditTagsCtx::changed);
     reader_.start(
         [this, session = delegate_, paths = std::move(filesOrFolders)](const BackgroundTask::Post &post) {
             const auto gathered = std::make_shared<States>();
@@ -72,19 +69,48 @@ void ZKTEditTagsCtx::setPhase(Phase phase)
     Q_EMIT changed();
 }
 
-void ZKTEditTagsCtx::refreshTables()
+void ZKTEditTagsCtx::refreshTables(const std::shared_ptr<const TagTableModel::Edits> &continued)
 {
-    undoWork_ = nullptr;
-    tags_.importState(shownFiles());
+    tags_.importState(shownFiles(), continued);
     info_.importState(shownFiles());
     setPhase(Phase::Editing);
+}
+
+void ZKTEditTagsCtx::addEdit(std::function<void()> restoreFiles)
+{
+    edits_.push_back({singleEdit_, wasAskedToClear_, std::move(restoreFiles), {}});
+}
+
+// Moves the edits in the rows into the files. Keeps only the tags that they replace, since copying all tags
+// of thousands of files takes long.
+void ZKTEditTagsCtx::mergeRows()
+{
+    if (!tags_.canUndoRowChange())
+        return;
+    const XStrList fields = tags_.editedFields();
+    const auto texts = std::make_shared<std::vector<std::vector<STInternalTag>>>();
+    const auto pictures = std::make_shared<std::vector<ArtworkList>>();
+    for (const ZKTEditTagsIntermediate &file : shownFiles()) {
+        if (!fields.IsEmpty())
+            texts->push_back(file.findTexts(fields));
+        if (tags_.arePicturesEdited())
+            pictures->push_back(file.artwork);
+    }
+    addEdit([this, fields, texts, pictures] {
+        for (size_t i = 0; i < texts->size(); ++i)
+            shownFiles()[i].replaceTexts(fields, std::move((*texts)[i]));
+        for (size_t i = 0; i < pictures->size(); ++i)
+            shownFiles()[i].artwork = std::move((*pictures)[i]);
+    });
+    edits_.back().rows = tags_.edits();
+    tags_.mergeState(shownFiles());
 }
 
 void ZKTEditTagsCtx::setSingleEdit(int file)
 {
     if (phase_ != Phase::Editing || file == singleEdit_ || file < allFiles || file >= std::ssize(files_))
         return;
-    tags_.mergeState(shownFiles());
+    mergeRows();
     singleEdit_ = file;
     refreshTables();
 }
@@ -168,67 +194,43 @@ XStrList ZKTEditTagsCtx::mistypedYears() const
     return years;
 }
 
-bool ZKTEditTagsCtx::isFieldEdited(const XStr &name)
-{
-    if (phase_ != Phase::Editing)
-        return false;
-    const ZKTEditTagsEntry *const entry = tags_.entryAt(tags_.findEntry(name));
-    return (entry && entry->isEdited) ||
-           std::ranges::any_of(shownFiles(), [&](const ZKTEditTagsIntermediate &file) {
-               return file.metadata.GetValue(name) != file.textInFile.GetValue(name);
-           });
-}
-
-void ZKTEditTagsCtx::restoreField(const XStr &name)
-{
-    if (phase_ != Phase::Editing)
-        return;
-    tags_.mergeState(shownFiles());
-    for (ZKTEditTagsIntermediate &file : shownFiles())
-        file.restoreValue(name);
-    refreshTables();
-}
-
 void ZKTEditTagsCtx::deleteAllTags()
 {
     if (phase_ != Phase::Editing)
         return;
-    tags_.mergeState(shownFiles());
+    mergeRows();
     const auto before = std::make_shared<States>();   // only what the user can edit
     for (ZKTEditTagsIntermediate &file : shownFiles()) {
         before->emplace_back().metadata = std::move(file.metadata);
         before->back().artwork = std::move(file.artwork);
         before->back().didDeleteAll = file.didDeleteAll;
+        file.deleteAll();
     }
-    tags_.deleteAllEntries();
-    tags_.mergeState(shownFiles());
-    refreshTables();
-    wasAskedToClear_ = true;
-    undoWork_ = [this, before] {
-        wasAskedToClear_ = false;
+    addEdit([this, before] {
         for (size_t i = 0; ZKTEditTagsIntermediate & file : shownFiles()) {
             file.metadata = std::move((*before)[i].metadata);
             file.artwork = std::move((*before)[i].artwork);
             file.didDeleteAll = (*before)[i++].didDeleteAll;
         }
-    };
+    });
+    wasAskedToClear_ = true;
+    refreshTables();
 }
 
 void ZKTEditTagsCtx::clearMeta()
 {
     if (phase_ != Phase::Editing)
         return;
-    tags_.mergeState(shownFiles());
+    mergeRows();
     const auto before = std::make_shared<std::vector<QXTag>>();
     for (ZKTEditTagsIntermediate &file : files_)
         before->push_back(std::exchange(file.metadata, {}));
-    refreshTables();
-    wasAskedToClear_ = true;
-    undoWork_ = [this, before] {
-        wasAskedToClear_ = false;
+    addEdit([this, before] {
         for (size_t i = 0; ZKTEditTagsIntermediate & file : files_)
             file.metadata = std::move((*before)[i++]);
-    };
+    });
+    wasAskedToClear_ = true;
+    refreshTables();
 }
 
 void ZKTEditTagsCtx::workOnShownFiles(std::function<bool(EditStates)> work, std::function<void(bool)> done)
@@ -243,10 +245,15 @@ void ZKTEditTagsCtx::workOnShownFiles(std::function<bool(EditStates)> work, std:
         RunGuarded([&] { isChanged = work(*copy); });
         return [this, copy, done, isChanged] {
             if (isChanged) {
-                tags_.mergeState(shownFiles());
-                std::ranges::swap_ranges(*copy, shownFiles());
+                mergeRows();
+                const auto before = std::make_shared<std::vector<ArtworkList>>();
+                for (size_t i = 0; ZKTEditTagsIntermediate & file : shownFiles())
+                    before->push_back(std::exchange(file.artwork, std::move((*copy)[i++].artwork)));
+                addEdit([this, before] {
+                    for (size_t i = 0; ZKTEditTagsIntermediate & file : shownFiles())
+                        file.artwork = std::move((*before)[i++]);
+                });
                 refreshTables();
-                undoWork_ = [this, copy] { std::ranges::move(*copy, shownFiles().begin()); };
             } else {
                 setPhase(Phase::Editing);
             }
@@ -256,19 +263,26 @@ void ZKTEditTagsCtx::workOnShownFiles(std::function<bool(EditStates)> work, std:
     });
 }
 
-void ZKTEditTagsCtx::undoWork()
+int ZKTEditTagsCtx::undo()
 {
-    if (phase_ != Phase::Editing || !undoWork_)
-        return;
-    undoWork_();
-    refreshTables();
+    if (phase_ != Phase::Editing || !canUndo())
+        return -1;
+    if (!tags_.canUndoRowChange()) {
+        const Edit last = std::move(edits_.back());
+        edits_.pop_back();
+        singleEdit_ = last.singleEdit;
+        wasAskedToClear_ = last.wasAskedToClear;
+        last.restoreFiles();
+        refreshTables(last.rows);
+    }
+    return tags_.undoRowChange();   // none after a command
 }
 
 void ZKTEditTagsCtx::beginUpdate(std::function<void(const TagWriteResult &)> done)
 {
     if (phase_ != Phase::Editing)
         return;
-    tags_.mergeState(shownFiles());
+    mergeRows();
     wasAskedToClear_ = false;
     killSwitch_ = std::make_shared<KillSwitch>();
     progress_ = std::make_shared<TagWriteProgress>();
@@ -282,6 +296,8 @@ void ZKTEditTagsCtx::beginUpdate(std::function<void(const TagWriteResult &)> don
         RunGuarded([&] { result = writeEditedFiles(*states, *session, *killSwitch, *progress); });
         return [this, states, done, result] {
             files_ = std::move(*states);
+            if (result.changed == result.files && !result.wasCancelled)
+                edits_.clear();
             refreshTables();
             done(result);
         };

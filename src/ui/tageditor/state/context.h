@@ -50,17 +50,16 @@ public:
     };
     bool hasSeveralFolders() const;
     std::optional<SharedValue> findSharedValue(const XStr &field);
-    XStrList mistypedYears() const;         // edits of "Year" that hold none, such as "20001"
-    bool isFieldEdited(const XStr &name);   // in any of the shown files
-    void restoreField(const XStr &name);    // discards these edits
-    void deleteAllTags();                   // of the shown files
-    void clearMeta();                       // of all files, whichever is shown; pictures are kept
-    // Runs `work` on a copy of the shown files, in the background. If it returns true, the copy replaces
-    // their states. Then `done` is called.
+    XStrList mistypedYears() const;   // edits of "Year" that hold none, such as "20001"
+    void deleteAllTags();             // of the shown files
+    void clearMeta();                 // of all files, whichever is shown; pictures are kept
+    // Runs `work` on a copy of the shown files, in the background. If it returns true, they get the pictures
+    // of the copy. Then `done` is called.
     void workOnShownFiles(std::function<bool(EditStates)> work, std::function<void(bool changed)> done = {});
-    // Undoes the last of these commands.
-    bool canUndoWork() const { return undoWork_ != nullptr; }   // only if nothing else was edited since
-    void undoWork();
+    // Undoes the last of these commands or of the changes of rows, until all edits since the last complete
+    // update are undone. Shows the same files as before the edit. Returns the row that was restored, or -1.
+    bool canUndo() const { return tags_.canUndoRowChange() || !edits_.empty(); }
+    int undo();
     void beginUpdate(std::function<void(const TagWriteResult &)> done);
     void cancelUpdate() { killSwitch_->setDie(true); }   // stops before the next file
     const TagWriteProgress &updateProgress() const { return *progress_; }
@@ -74,7 +73,9 @@ private:
     XStr valueToWrite(const ZKTEditTagsIntermediate &file, const XStr &field) const;   // with the row's edit
     bool isShown(const ZKTEditTagsIntermediate &file) const;
     void setPhase(Phase phase);
-    void refreshTables();
+    void refreshTables(const std::shared_ptr<const TagTableModel::Edits> &continued = {});
+    void addEdit(std::function<void()> restoreFiles);
+    void mergeRows();
 
     const std::shared_ptr<ZKTEditTagsDelegate> delegate_;
     std::vector<ZKTEditTagsIntermediate> files_;
@@ -85,7 +86,14 @@ private:
     InfoTableModel info_;
     Phase phase_ = Phase::Reading;
     int singleEdit_ = allFiles;
-    std::function<void()> undoWork_;
+    // A command, or all changes of the rows while the same files were shown.
+    struct Edit {
+        int singleEdit;
+        bool wasAskedToClear;
+        std::function<void()> restoreFiles;
+        std::shared_ptr<const TagTableModel::Edits> rows;   // null for a command
+    };
+    std::vector<Edit> edits_;        // without those that are only in the rows
     bool wasAskedToClear_ = false;   // before all fields were cleared
     std::shared_ptr<KillSwitch> killSwitch_ = std::make_shared<KillSwitch>();   // of the update
     std::shared_ptr<TagWriteProgress> progress_ = std::make_shared<TagWriteProgress>();

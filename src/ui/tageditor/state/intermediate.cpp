@@ -36,11 +36,19 @@ void ZKTEditTagsIntermediate::setValue(const XStr &name, const XStr &value, bool
     metadata.Tags.back().HasSeveralValues = hasSeveralValues || !IsSingleValueTagField(name);
 }
 
-void ZKTEditTagsIntermediate::restoreValue(const XStr &name)
+std::vector<STInternalTag> ZKTEditTagsIntermediate::findTexts(const XStrList &names) const
 {
-    metadata.RemoveByName(name);
-    std::ranges::copy_if(textInFile.Tags, std::back_inserter(metadata.Tags),
-                         [&](const STInternalTag &element) { return element.Name.Equals(name, true); });
+    std::vector<STInternalTag> texts;
+    std::ranges::copy_if(metadata.Tags, std::back_inserter(texts),
+                         [&](const STInternalTag &element) { return names.Find(element.Name, true); });
+    return texts;
+}
+
+void ZKTEditTagsIntermediate::replaceTexts(const XStrList &names, std::vector<STInternalTag> texts)
+{
+    std::erase_if(metadata.Tags,
+                  [&](const STInternalTag &element) { return names.Find(element.Name, true); });
+    std::ranges::move(texts, std::back_inserter(metadata.Tags));
 }
 
 void ZKTEditTagsIntermediate::mergeArtwork(const ArtworkList &nowInFile)

@@ -23,7 +23,8 @@ struct ZKTEditTagsIntermediate {
     void setTagInFile(const NTag &tag);   // discards the edits
     // An empty value removes the field.
     void setValue(const XStr &name, const XStr &value, bool hasSeveralValues);
-    void restoreValue(const XStr &name);   // as it is in the file
+    std::vector<STInternalTag> findTexts(const XStrList &names) const;
+    void replaceTexts(const XStrList &names, std::vector<STInternalTag> texts);
     // Another program may have changed the pictures since the file was read. Applies the edits to those.
     void mergeArtwork(const ArtworkList &nowInFile);
     void clearMeta() { metadata.Tags.clear(); }

@@ -96,7 +96,12 @@ std::vector<XStr> splitTitles(const XStr &text, EditStates files)
 
 }   // namespace
 
-void TagTableModel::importState(EditStates files)
+std::shared_ptr<const TagTableModel::Edits> TagTableModel::edits() const
+{
+    return std::make_shared<Edits>(Edits{entries_, removedNames_, rowChanges_, pictures_, importedPictures_});
+}
+
+void TagTableModel::importState(EditStates files, const std::shared_ptr<const Edits> &continued)
 {
     beginResetModel();
     if (!albumArtOnly_) {
@@ -106,7 +111,6 @@ void TagTableModel::importState(EditStates files)
     }
     removedNames_.Clear();
     rowChanges_.clear();
-    deletedAll_ = false;
     replaceableTypes_.Clear();
     std::vector<ArtworkList> lists;
     size_t covers = 0;
@@ -119,6 +123,13 @@ void TagTableModel::importState(EditStates files)
     if (areCoversMissing_)
         replaceableTypes_.RemoveAll(FrontCoverType);
     pictures_ = importedPictures_ = QXArtworkElem::mergeMultiFileArtList(lists);
+    if (continued) {
+        entries_ = continued->entries;
+        removedNames_ = continued->removedNames;
+        rowChanges_ = continued->rowChanges;
+        pictures_ = continued->pictures;
+        importedPictures_ = continued->importedPictures;   // an update may have read others since then
+    }
     endResetModel();
 }
 
@@ -137,8 +148,6 @@ void TagTableModel::mergeState(EditStates files) const
     const ZKTEditTagsEntry *const title = entryAt(findEntry(L"Title"));
     const std::vector<XStr> titles = listedTitles(files);
     for (ZKTEditTagsIntermediate &file : files) {
-        if (deletedAll_)
-            file.deleteAll();
         for (const XStr &name : removedNames_)
             file.metadata.RemoveByName(name);
         for (const ZKTEditTagsEntry &entry : entries_)
@@ -146,13 +155,22 @@ void TagTableModel::mergeState(EditStates files) const
                 file.setValue(entry.name, entry.value, entry.hasSeveralValues);
         if (!titles.empty())
             file.setValue(title->name, titles[&file - files.data()], title->hasSeveralValues);
-        if (pictures_ == importedPictures_)
+        if (!arePicturesEdited())
             continue;   // a file without picture types must not get those of others, and count as edited
         if (!keepsOwnPictures())
             file.artwork = shared;
         else
             addPictures(file.artwork, areCoversMissing_ && hasFrontCover(file) ? withoutCover : shared);
     }
+}
+
+XStrList TagTableModel::editedFields() const
+{
+    XStrList fields = removedNames_;
+    for (const ZKTEditTagsEntry &entry : entries_)
+        if (entry.shouldWrite())
+            fields.Add(entry.name);
+    return fields;
 }
 
 const ZKTEditTagsEntry *TagTableModel::entryAt(int row) const
@@ -208,9 +226,10 @@ int TagTableModel::addNewEntry()
 {
     const int row = rowArtworkBase();
     beginInsertRows({}, row, row);
+    rowChanges_.push_back({RowChange::Added, row});
     entries_.emplace_back();
     endInsertRows();
-    emitEdited();
+    Q_EMIT edited();
     return row;
 }
 
@@ -219,23 +238,10 @@ void TagTableModel::removeNewEntry(int row)
     const ZKTEditTagsEntry *const entry = entryAt(row);
     if (!entry || !entry->name.IsEmpty() || !entry->value.IsEmpty())
         return;
-    beginRemoveRows({}, row, row);
-    entries_.erase(entries_.begin() + row);
-    endRemoveRows();
-    emitEdited();
-}
-
-void TagTableModel::deleteAllEntries()
-{
-    beginResetModel();
-    deletedAll_ = true;
-    entries_.clear();
-    pictures_.clear();
-    importedPictures_.clear();
-    for (const XStr &name : fixedFields_)
-        entries_.push_back({.name = name, .value = {}, .isFixedField = true});
-    endResetModel();
-    emitEdited();
+    if (canUndoRowChange() && rowChanges_.back().kind == RowChange::Added && rowChanges_.back().row == row)
+        undoRowChange();
+    else
+        tryRemoveRow(row);
 }
 
 const QXArtworkElem *TagTableModel::pictureAt(int row) const
@@ -272,8 +278,10 @@ void TagTableModel::setPictureType(int row, const XStr &type)
 {
     if (!pictureAt(row) || pictureAt(row)->artDescription == type)
         return;
+    rowChanges_.push_back({RowChange::Changed, row, {}, *pictureAt(row)});
     pictures_[row - rowArtworkBase()].artDescription = type;
-    emitRowEdited(row);
+    Q_EMIT dataChanged(index(row, NameColumn), index(row, ValueColumn));
+    Q_EMIT edited();
 }
 
 void TagTableModel::clearPictures()
@@ -288,9 +296,8 @@ void TagTableModel::clearRow(int row)
     if (!entry || entry->name.IsEmpty())
         return tryRemoveRow(row);
     const ZKTEditTagsEntry before = *entry;
-    if (!entries_[row].setDisplayValue({}))
-        return;
-    emitValueChanged(row, before);
+    if (entries_[row].setDisplayValue({}))
+        emitEntryChanged(row, before);
 }
 
 void TagTableModel::tryRemoveRow(int row)
@@ -321,48 +328,39 @@ int TagTableModel::undoRowChange()
         return -1;
     const auto [kind, row, entry, picture] = std::move(rowChanges_.back());
     rowChanges_.pop_back();
-    if (kind == RowChange::Added) {
-        beginRemoveRows({}, row, row);
-        pictures_.erase(pictures_.begin() + (row - rowArtworkBase()));
-        endRemoveRows();
-        Q_EMIT edited();
-        return -1;
-    }
-    if (kind == RowChange::Changed) {
+    if (kind == RowChange::Changed && entry) {
         entries_[row] = *entry;
         Q_EMIT dataChanged(index(row, NameColumn), index(row, ValueColumn));
         Q_EMIT edited();
         return row;
     }
-    beginInsertRows({}, row, row);
-    if (entry) {
-        if (findEntry(entry->name) < 0)
-            removedNames_.RemoveAt(removedNames_.Count() - 1);
-        entries_.insert(entries_.begin() + row, *entry);
-    } else {
-        pictures_.insert(pictures_.begin() + (row - rowArtworkBase()), picture);
+    if (kind != RowChange::Removed) {   // a changed picture, too, since its row needs new controls
+        beginRemoveRows({}, row, row);
+        if (entryAt(row))
+            entries_.erase(entries_.begin() + row);
+        else
+            pictures_.erase(pictures_.begin() + (row - rowArtworkBase()));
+        endRemoveRows();
     }
-    endInsertRows();
+    if (kind != RowChange::Added) {
+        beginInsertRows({}, row, row);
+        if (entry) {
+            if (findEntry(entry->name) < 0)
+                removedNames_.RemoveAt(removedNames_.Count() - 1);
+            entries_.insert(entries_.begin() + row, *entry);
+        } else {
+            pictures_.insert(pictures_.begin() + (row - rowArtworkBase()), picture);
+        }
+        endInsertRows();
+    }
     Q_EMIT edited();
-    return row;
+    return kind == RowChange::Added ? -1 : row;
 }
 
-void TagTableModel::emitValueChanged(int row, const ZKTEditTagsEntry &before)
+void TagTableModel::emitEntryChanged(int row, const ZKTEditTagsEntry &before)
 {
     rowChanges_.push_back({RowChange::Changed, row, before});
     Q_EMIT dataChanged(index(row, NameColumn), index(row, ValueColumn));
-    Q_EMIT edited();
-}
-
-void TagTableModel::emitRowEdited(int row)
-{
-    Q_EMIT dataChanged(index(row, NameColumn), index(row, ValueColumn));
-    emitEdited();
-}
-
-void TagTableModel::emitEdited()
-{
-    rowChanges_.clear();
     Q_EMIT edited();
 }
 
@@ -478,9 +476,7 @@ bool TagTableModel::setData(const QModelIndex &index, const QVariant &value, int
     const ZKTEditTagsEntry before = entries_[row];
     const bool isChanged =
         index.column() == ValueColumn ? setValue(row, value) : setName(row, toX(value.toString().trimmed()));
-    if (isChanged && !before.name.IsEmpty())
-        emitValueChanged(row, before);
-    else if (isChanged)
-        emitRowEdited(row);
+    if (isChanged)
+        emitEntryChanged(row, before);
     return isChanged;
 }

@@ -4,6 +4,7 @@
 
 #include <QAbstractTableModel>
 
+#include <memory>
 #include <optional>
 
 // The main table of the tag editor, with a row for each text field of the shown files, then a row for each
@@ -17,8 +18,14 @@ public:
 
     explicit TagTableModel(bool albumArtOnly) : albumArtOnly_(albumArtOnly) {}
 
-    void importState(EditStates files);        // shows the files; edits in the table are lost
+    struct Edits;
+    std::shared_ptr<const Edits> edits() const;   // in the rows, since importState
+    // Shows the files; edits in the table are lost. Those of an earlier time can be continued if the files
+    // have the tags again that they had before these edits.
+    void importState(EditStates files, const std::shared_ptr<const Edits> &continued = {});
     void mergeState(EditStates files) const;   // adds the edits to the states, but writes no file
+    XStrList editedFields() const;             // that mergeState replaces
+    bool arePicturesEdited() const { return pictures_ != importedPictures_; }
     std::vector<XStr> listedTitles(EditStates files) const;   // one for each, if a list of them was pasted
 
     const ZKTEditTagsEntry *entryAt(int row) const;   // null for any other row
@@ -28,7 +35,6 @@ public:
     bool isRating(int row) const;   // shown as stars; its EditRole is a number
     int addNewEntry();
     void removeNewEntry(int row);   // one that got neither a name nor a value
-    void deleteAllEntries();   // removes every tag from the files; empty rows remain for the fixed fields
 
     const ArtworkList &pictures() const { return pictures_; }
     const QXArtworkElem *pictureAt(int row) const;   // null for any other row
@@ -43,7 +49,7 @@ public:
 
     void clearRow(int row);       // keeps a field without its value; removes a picture
     void tryRemoveRow(int row);   // a fixed field is cleared instead
-    bool canUndoRowChange() const { return !rowChanges_.empty(); }
+    bool canUndoRowChange() const { return !rowChanges_.empty(); }   // only then are there edits
     int undoRowChange();   // the last one; returns the number of the restored row, or -1
 
     int rowCount(const QModelIndex &parent = {}) const override;
@@ -65,9 +71,7 @@ private:
     QVariant nameData(const ZKTEditTagsEntry &entry, int role) const;
     QVariant valueData(int row, int role) const;
     bool setValue(int row, const QVariant &value);
-    void emitValueChanged(int row, const ZKTEditTagsEntry &before);
-    void emitRowEdited(int row);
-    void emitEdited();   // after any edit that isn't in rowChanges_
+    void emitEntryChanged(int row, const ZKTEditTagsEntry &before);
 
     struct RowChange {
         enum Kind { Removed, Changed, Added } kind;
@@ -80,9 +84,15 @@ private:
     XStrList fixedFields_;
     std::vector<ZKTEditTagsEntry> entries_;
     XStrList removedNames_;
-    std::vector<RowChange> rowChanges_;   // since the last other edit
-    bool deletedAll_ = false;
+    std::vector<RowChange> rowChanges_;   // since importState
     ArtworkList pictures_, importedPictures_;
     XStrList replaceableTypes_;       // of the files' own pictures
     bool areCoversMissing_ = false;   // from some of the files
+};
+
+struct TagTableModel::Edits {
+    std::vector<ZKTEditTagsEntry> entries;
+    XStrList removedNames;
+    std::vector<RowChange> rowChanges;
+    ArtworkList pictures, importedPictures;
 };
