@@ -65,6 +65,11 @@ protected:
     std::shared_ptr<CDRipperMetaManualSearch> panel;
 };
 
+TEST_F(ManualSearch, OffersTheTitlesOnTheDiscOnlyIfItHasSome)
+{
+    EXPECT_TRUE(find(panel.get(), "useDiscTitles")->isHidden());
+}
+
 TEST_F(ManualSearch, ListsReleasesWithTheSameTrackCountAndAppliesOne)
 {
     const DiscRecord otherPressing = MakeDisc({0, 15000, 32000, 50000});

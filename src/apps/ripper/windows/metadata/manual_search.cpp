@@ -102,7 +102,6 @@ QWidget *CDRipperMetaManualSearch::makeFooter()
     status_->setElideMode(Qt::ElideRight);
     QPushButton *cancel = pushButton("cancel", "Cancel");
     useDiscTitles_ = pushButton("useDiscTitles", "Use Titles on the &Disc");
-    useDiscTitles_->hide();
     apply_ = primaryButton("apply", "&Use This Release");
     apply_->setEnabled(false);
     connect(cancel, &QPushButton::clicked, this, &CDRipperMetaManualSearch::panelCancel);
@@ -116,8 +115,14 @@ QWidget *CDRipperMetaManualSearch::makeFooter()
     footer->buttons()->addButton(cancel, QDialogButtonBox::RejectRole);
     footer->buttons()->addButton(apply_, QDialogButtonBox::AcceptRole);
     footer->buttons()->addButton(useDiscTitles_, QDialogButtonBox::AcceptRole);
+    useDiscTitles_->setVisible(hasDiscTitles());   // the box shows each button that is added
     progress_->hide();
     return footer;
+}
+
+bool CDRipperMetaManualSearch::hasDiscTitles() const
+{
+    return !IsMetadataBlank(ReadCDTextTags(disc_));
 }
 
 void CDRipperMetaManualSearch::showLookupResult(const QString &failures)
@@ -125,9 +130,7 @@ void CDRipperMetaManualSearch::showLookupResult(const QString &failures)
     const QString result = failures.isEmpty()
                                ? "No service knows the titles of this disc."
                                : "The titles of this disc could not be looked up:\n" + failures;
-    const bool hasTitles = !IsMetadataBlank(ReadCDTextTags(disc_));
-    useDiscTitles_->setVisible(hasTitles);
-    nextSteps_ = hasTitles ? "\n\nThe disc itself has titles: press Use Titles on the Disc." : "";
+    nextSteps_ = hasDiscTitles() ? "\n\nThe disc itself has titles: press Use Titles on the Disc." : "";
     nextSteps_ += "\n\nPress Cancel to type the titles yourself, or to go on without them."
                   "\nAfterwards, press Rip to rip the disc.";
     resultList_->setEmptyMessage(failures.isEmpty() ? "search" : "exclamation-triangle-fill",

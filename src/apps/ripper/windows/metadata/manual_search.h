@@ -44,6 +44,7 @@ public:
 private:
     QWidget *makeResultList();
     QWidget *makeFooter();
+    bool hasDiscTitles() const;
     void search();
     void showMatches(const std::vector<ReleaseMatch> &matches);
     void loadSelectedRelease();
