@@ -2235,6 +2235,23 @@ TEST_F(Ripping, AsksOnceBeforeASamplerGoesToSeveralFolders)
     EXPECT_TRUE(waitForRip());
 }
 
+TEST_F(Ripping, AsksBeforeTheRestOfASamplerGoesToOtherFoldersThanItsFirstTrack)
+{
+    openWithDisc();
+    session().settings.setNaming(L"[artist]/[album]/[track]");
+    session().disc.editTags([](TrackTags &tags) { tags[0].SetValue(L"Artist", L"Guest"); });
+    triggerForTrack(0, "Rip This Track");
+    ASSERT_TRUE(waitForRip());
+    for (const char *const button : {"cancel", "accept"}) {
+        triggerForTrack(1, "Rip This Track");
+        EXPECT_TRUE(textsOf(waitForSheet()).contains("would go to several folders"));
+        click(waitForSheet(), button);
+    }
+    ASSERT_TRUE(waitForRip());
+    triggerForTrack(2, "Rip This Track");
+    EXPECT_TRUE(waitForRip()) << "the user has agreed";
+}
+
 TEST_F(Ripping, ShowsWhichDriveAsksAboutExistingFiles)
 {
     const SimulatedDisc other = {.Tracks = {{200}, {150}}, .Seed = 2};

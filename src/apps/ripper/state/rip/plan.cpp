@@ -236,27 +236,39 @@ bool separatesAlbums(const ZKTMultiEncEntry &output, const PlannedTrack &track)
     return folderWithAlbum(output, track, album) != folderWithAlbum(output, track, album + L" 2");
 }
 
-// Finds albums whose new songs go to several folders, such as "Clueso/Hits" and "Mia/Hits". If some were
-// ripped there before, the user has agreed.
+// Finds albums that new songs would divide into several folders, such as "Clueso/Hits" and "Mia/Hits". If the
+// album already has songs in two of them, the user has agreed.
 void findDividedAlbums(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks)
 {
-    std::map<std::pair<size_t, XStr>, std::set<XStr>> albums;   // the folders, by encoder and title
-    for (const ZKTCheckFileNamesEntry &entry : state.entries) {
-        const PlannedTrack &track = *std::ranges::find(tracks, entry.userData, &PlannedTrack::index);
-        if (!entry.destination.IsEmpty() && !state.alreadyExists.contains(entry.destination) &&
-            separatesAlbums(state.encoders[entry.encoder], track))
-            albums[{entry.encoder, track.info.IDTags.GetValue(L"Album")}].insert(
-                GetParentFolder(entry.destination));
-    }
-    for (auto &[key, folders] : albums) {
-        const auto isInThem = [&](const RippedFile &file) {
-            return folders.contains(GetParentFolder(file.Path));
-        };
-        const auto wasRippedThere = [&](const PlannedTrack &track) {
-            return std::ranges::any_of(track.rippedFiles, isInThem);
-        };
-        if (folders.size() > 1 && std::ranges::none_of(tracks, wasRippedThere))
-            state.dividedAlbums[key.second].merge(folders);
+    struct Album {
+        std::set<XStr> folders, usedFolders;
+        bool hasNewSong = false;
+    };
+    std::map<std::pair<size_t, XStr>, Album> albums;   // by encoder and title
+    const auto addSong = [&](const XStr &path, size_t encoder, size_t index, bool exists) {
+        const PlannedTrack &track = *std::ranges::find(tracks, index, &PlannedTrack::index);
+        if (path.IsEmpty() || state.otherDiscs.contains(path) ||
+            !separatesAlbums(state.encoders[encoder], track))
+            return;
+        Album &album = albums[{encoder, track.info.IDTags.GetValue(L"Album")}];
+        album.folders.insert(GetParentFolder(path));
+        if (exists)
+            album.usedFolders.insert(GetParentFolder(path));
+        else
+            album.hasNewSong = true;
+    };
+    for (const ZKTCheckFileNamesEntry &entry : state.entries)
+        addSong(entry.destination, entry.encoder, entry.userData,
+                state.alreadyExists.contains(entry.destination));
+    for (const ZKTSkippedSource &skipped : state.skipped)
+        addSong(skipped.existingOutput, skipped.encoder, skipped.userData, true);
+    for (auto &[key, album] : albums) {
+        for (const PlannedTrack &track : tracks)
+            for (const RippedFile &file : track.rippedFiles)   // it may have been deleted since
+                if (const XStr folder = GetParentFolder(file.Path); album.folders.contains(folder))
+                    album.usedFolders.insert(folder);
+        if (album.hasNewSong && album.folders.size() > 1 && album.usedFolders.size() < 2)
+            state.dividedAlbums[key.second].merge(album.folders);
     }
 }
 
