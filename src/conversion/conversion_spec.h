@@ -47,7 +47,7 @@ struct QXSkippedOutput {
 // A source of a run that has ended, with the files that belong to it.
 struct QXFinishedSource {
     struct Output {
-        XStr path;        // empty: a task has tagged the source itself with the gain of its album
+        XStr path;        // empty: [ReplayGain] has tagged the source itself
         size_t encoder;   // index in the encoders of that run
         std::shared_ptr<const ZKTMultiEncEntry> settings;   // of that encoder
         bool isNew;   // was written by the run; false for the existing output of a skipped source

@@ -253,7 +253,7 @@ void ReadMissingInfos(std::vector<SourceToConvert> &sources, FileNameCheckProgre
 }
 
 // Albums are measured as a whole. So the songs that a task has tagged are measured again with others of their
-// album, or if it has no gain yet, since the run was stopped.
+// album, or if it has no gain yet, since the run was stopped or wrote only those of songs.
 void RepeatWholeAlbums(std::vector<SourceToConvert> &sources, const ZKTMultiEncEntry &output)
 {
     const auto wasTagged = [&](const SourceToConvert &source) {

@@ -777,8 +777,13 @@ std::vector<QXFinishedSource> ConversionRun::GetSources() const
     const std::lock_guard lock(mutex_);
     std::vector<QXFinishedSource> sources;
     std::vector<std::shared_ptr<const ZKTMultiEncEntry>> encoders;
-    for (const ZKTMultiEncEntry &encoder : spec_.encoders)
+    std::vector<bool> tagsSources;   // with gains, even if those of albums were not wanted yet
+    for (const ZKTMultiEncEntry &encoder : spec_.encoders) {
         encoders.push_back(std::make_shared<ZKTMultiEncEntry>(encoder));
+        clQxEncoder module;
+        tagsSources.push_back(LoadEncoder(encoder.encoder, module, {}) &&
+                              module.Has(Property::ScanningReplayGain));
+    }
     const auto add = [&](const QXConvertSource &source, const XStrList &paths, size_t encoder, bool isNew) {
         if (sources.empty() || sources.back().source.urlPerceived() != source.urlPerceived())
             sources.push_back({source, {}});
@@ -792,12 +797,10 @@ std::vector<QXFinishedSource> ConversionRun::GetSources() const
         if (i == spec_.entries.size())
             break;
         const QXConversionEntry &entry = spec_.entries[i];
-        const bool isTagged =
-            progress_.AddsReplayGainAtEnd && entry.urlTo.IsEmpty() && entry.ownFiles.IsEmpty();
         add(entry.convertFrom,
-            !entry.isDone ? XStrList()
-            : isTagged    ? XStrList{L""}
-                          : entry.outputs,
+            !entry.isDone                ? XStrList()
+            : tagsSources[entry.encoder] ? XStrList{L""}
+                                         : entry.outputs,
             entry.encoder, true);
         if (!entry.isDone)
             sources.back().unsafeOutputs.Append(entry.outputs);

@@ -913,6 +913,26 @@ TEST_F(ConverterWindow, MeasuresTheWholeAlbumOfASongThatFailed)
         "1\n");
 }
 
+TEST_F(ConverterWindow, MeasuresWholeAlbumsIfTheirGainIsOnlyWantedLater)
+{
+    const XStrList songs = {makeSong("in/1.flac", "ALBUM=A").c_str(),
+                            makeSong("in/2.flac", "ALBUM=A").c_str()};
+    home.Run("mv in/2.flac 2.flac; echo noise > in/2.flac");
+    setDefaultFormat(L"[ReplayGain]");
+    drop(songs);
+    chooseItem(host, "tags", "Track Gain");
+    press("convert");
+    waitForPanel<ZKTStatusLogDialog>();
+    EXPECT_TRUE(waitForText("1 of 2 files processed"));
+    home.Run("mv 2.flac in");
+    press("reconvert");
+    waitForPanel<ZKTPreConvertDialog>();
+    chooseItem(host, "tags", "Track & Album Gain");
+    press("convert");
+    ASSERT_TRUE(waitForText("Processed 2 files with [ReplayGain]"));
+    EXPECT_EQ(home.Run("metaflac --show-tag=replaygain_album_gain in/*.flac | wc -l"), "2\n");
+}
+
 // Nobody could answer a question about files that the run has just written.
 TEST_F(ConverterWindow, KeepsTheFinishedOutputsOfSongsThatAreConvertedAgain)
 {
