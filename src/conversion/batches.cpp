@@ -381,9 +381,12 @@ XStrList ZKTBatch::finish(const ZKTProcessEvents &events, bool isCancelled,
     return recorder.GetErrors();
 }
 
-bool ZKTBatch::wrotePlaylist() const
+int64_t ZKTBatch::written() const
 {
-    return std::ranges::any_of(batches_, [](const auto &batch) { return batch->WrotePlaylist; });
+    int64_t written = 0;
+    for (const auto &batch : batches_)
+        written |= batch->Written;
+    return written;
 }
 
 // The user may want to keep the titles of a CUE sheet, or to adapt a playlist.

@@ -36,7 +36,7 @@ public:
     // about single files; infos receives all other messages.
     XStrList finish(const ZKTProcessEvents &events, bool isCancelled, std::vector<STFileError> &fileErrors,
                     XStrList &infos);
-    bool wrotePlaylist() const;   // after finish
+    int64_t written() const;   // after finish: flags of BatchOutput
 
 private:
     std::vector<STPassDSPListFiles> makeFileListFor(size_t encoder) const;

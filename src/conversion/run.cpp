@@ -469,7 +469,7 @@ bool ConversionRun::FinishBatches(ZKTBatch &batch)
     std::vector<STFileError> fileErrors;
     log.Errors = batch.finish(events_, isCancelled, fileErrors, log.Infos);
     ReportUnfinishedFiles(fileErrors, log.Errors);
-    UpdateState([&] { progress_.WrotePlaylist |= batch.wrotePlaylist(); });
+    UpdateState([&] { progress_.WrittenAtEnd |= batch.written(); });
     if (!log.Errors.IsEmpty() || !log.Infos.IsEmpty())
         UpdateState([&] { logs_[nextLog_++] = std::move(log); });
     return true;

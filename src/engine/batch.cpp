@@ -201,7 +201,7 @@ void clsBatchConversion::End(const std::vector<STPassDSPListFiles> &files, const
         value.Text3 = ConvertTo;
         value.Data = list.data();
         module.Set(IsCancelled ? Property::BatchCancelled : Property::BatchEndConversion, value);
-        WrotePlaylist = WrotePlaylist || value.OutValue != 0;
+        Written |= value.OutValue;
     }
     RemoveFolder();
 }

@@ -78,7 +78,7 @@ public:
     std::vector<FinishedSource> FinishedSources;   // set before DeleteSources
     STMovedFiles *MovedFiles = nullptr;            // of all batches of the run, or null
     bool IsCancelled = false;                      // set before End: no further sources are deleted
-    bool WrotePlaylist = false;                    // set by End
+    int64_t Written = 0;                           // set by End: flags of BatchOutput
 
     clsBatchConversion() = default;
     ~clsBatchConversion() { RemoveFolder(); }

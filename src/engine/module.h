@@ -91,6 +91,14 @@ struct STPlannedOutputs {
     bool KnowsAllSources = false;
 };
 
+// What an effect has written at the end of a batch, as flags.
+namespace BatchOutput
+{
+constexpr int64_t Playlist = 1;
+constexpr int64_t Covers = 2;
+constexpr int64_t OtherFiles = 4;
+}   // namespace BatchOutput
+
 // The argument of Property::BatchFileName.
 struct STBatchFileName {
     XStr Path;              // as in PlannedOutputs; the effect adds the number

@@ -156,7 +156,7 @@ constexpr Name MovesFilesAtEnd = L"MovesFilesAtEnd";
 // null, they move them.
 constexpr Name MovedFiles = L"MovedFiles";
 // Set after the last conversion, with the files of the batch: FinishedBatch (batch_files.h) reads the value.
-// OutValue returns 1 if the effect has written a playlist.
+// OutValue returns what the effect has written (BatchOutput).
 constexpr Name BatchEndConversion = L"BatchEndConversion";
 // Set instead, with the same value, if the run was cancelled after workers had deleted or moved sources.
 // Effects then finish what a repeated run could not, unless it takes long.

@@ -395,7 +395,9 @@ TEST_F(Actions, AddMissingPicturesToAlbumsOfAnEarlierRun)
         QXConversionSpec spec = MakeSpec({"c/c.wav"}, L"FLAC", {{L"Folder.jpg Preserve", L""}});
         spec.entries[0].replaceable.Add(PathOf("out/c/c.flac"));
         spec.skipped.push_back({QXConvertSource::withURL(PathOf("in/a/a.wav")), PathOf("out/a/a.flac")});
-        EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+        ConversionRun run(std::move(spec));
+        EXPECT_TRUE(run.Wait());
+        EXPECT_EQ(run.GetProgress().WrittenAtEnd, picture == "a\n" ? BatchOutput::Covers : 0);
         EXPECT_EQ(folder.Run("cat out/a/*.jpg; echo own > out/a/folder.jpg"), picture);
     }
 }

@@ -8,6 +8,7 @@
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/files/free_names.h"
+#include "core/text/text_tools.h"
 #include "engine/batch_files.h"
 #include "naming/replacement.h"
 
@@ -137,19 +138,30 @@ bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
         else if (finishedBefore.contains(folders))
             Preserve(batch.Options, file->in, file->out, batch.Replaceable);
     }
+    value.OutValue = written_;
     return isComplete;
+}
+
+void clDSP_FolderJpgPreserve::NoteCopy(const XStr &image)
+{
+    const bool isPicture = IsOneOfNoCase(GetFileExtension(image), {L".jpg", L".jpeg", L".png"});
+    written_ |= isPicture ? BatchOutput::Covers : BatchOutput::OtherFiles;
 }
 
 // For albums whose songs were all skipped. If an earlier run was cancelled, they have no pictures yet. Others
 // are replaced only if the user agreed, and get no second version beside them.
 void clDSP_FolderJpgPreserve::UpdateImages(const XListElementValue &options, const XStr &source,
-                                           const XStr &output, const ReplaceableFiles &replaceable) const
+                                           const XStr &output, const ReplaceableFiles &replaceable)
 {
-    for (const XStr &image : FindFolderImages(options, source, output))
-        if (const XStr path = GetPreservedPath(image, output);
-            (!FileExists(path) || replaceable.Contains(path)) &&
-            CopyUnderFreeName(image, path, kept_.Contains(path) ? ReplaceableFiles() : replaceable).IsEmpty())
+    for (const XStr &image : FindFolderImages(options, source, output)) {
+        const XStr path = GetPreservedPath(image, output);
+        if (FileExists(path) && !replaceable.Contains(path))
+            continue;
+        if (CopyUnderFreeName(image, path, kept_.Contains(path) ? ReplaceableFiles() : replaceable).IsEmpty())
             ReportFailure(image, path);
+        else
+            NoteCopy(image);
+    }
 }
 
 bool clDSP_FolderJpgPreserve::BeginConversion(STQxEncoderFluid &, const XStr &options)
@@ -166,7 +178,7 @@ bool clDSP_FolderJpgPreserve::AfterConversion(STQxEncoderFluid &conversion)
 }
 
 void clDSP_FolderJpgPreserve::Preserve(const XListElementValue &options, const XStr &source,
-                                       const XStr &output, const ReplaceableFiles &replaceable) const
+                                       const XStr &output, const ReplaceableFiles &replaceable)
 {
     const ReplaceableFiles none;
     for (const XStr &image : FindFolderImages(options, source, output)) {
@@ -180,7 +192,9 @@ void clDSP_FolderJpgPreserve::Preserve(const XListElementValue &options, const X
                   : !CopyUnderFreeName(image, path, kept_.Contains(path) ? none : replaceable).IsEmpty();
         if (!isDone)
             ReportFailure(image, path);
-        else if (moves && isOfDisc && moved_)
+        else if (moves)   // a copy may have been there already
+            NoteCopy(image);
+        if (isDone && moves && isOfDisc && moved_)
             moved_->Copies[image] = path;
     }
 }

@@ -23,15 +23,17 @@ protected:
 
 private:
     void Preserve(const XListElementValue &options, const XStr &source, const XStr &output,
-                  const ReplaceableFiles &replaceable) const;
+                  const ReplaceableFiles &replaceable);
     void UpdateImages(const XListElementValue &options, const XStr &source, const XStr &output,
-                      const ReplaceableFiles &replaceable) const;
+                      const ReplaceableFiles &replaceable);
+    void NoteCopy(const XStr &image);
     void ReportFailure(const XStr &image, const XStr &path) const;
 
     // While outputs are planned, by the folders of source and output: the copies to write, with their
     // originals. All songs of an album have the same.
     mutable std::map<std::pair<XStr, XStr>, std::map<XStr, XStr>> planned_;
     uint32_t batchId_ = 0;
+    int64_t written_ = 0;   // flags of BatchOutput
     XListElementValue options_;
     STMovedFiles *moved_ = nullptr;   // null: files are moved at once
     FileStates kept_;                 // the pictures of other albums in the folder of the output

@@ -401,7 +401,7 @@ bool clDSP_PlaylistWriter::AfterConversion(STQxEncoderFluid &conversion)
            Fail(L"Error noting the file for the playlist: " + GetLastErrorText());
 }
 
-bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch, int64_t &isWritten) const
+bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch, int64_t &written) const
 {
     BatchRecords records(batch.Id, TagRecords);
     const bool hasAllFiles = records.Load(report_);
@@ -456,8 +456,11 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch, int64_t &is
     if (hasTypedName)
         AddToEnd(entries, old, numbers);
     AddOlderEntries(entries, old, numbers, !hasTypedName);
-    isWritten = CreateFolderPath(GetParentFolder(path)) &&
-                (IsPLS(path) ? PlsWriteFile(entries, path, true, replaceable)
-                             : WriteM3UPlaylist(entries, path, true, false, false, replaceable));
-    return isWritten ? hasAllFiles : Fail(L"Error writing playlist '" + path + L"' : " + GetLastErrorText());
+    const bool isWritten = CreateFolderPath(GetParentFolder(path)) &&
+                           (IsPLS(path) ? PlsWriteFile(entries, path, true, replaceable)
+                                        : WriteM3UPlaylist(entries, path, true, false, false, replaceable));
+    if (!isWritten)
+        return Fail(L"Error writing playlist '" + path + L"' : " + GetLastErrorText());
+    written = BatchOutput::Playlist;
+    return hasAllFiles;
 }

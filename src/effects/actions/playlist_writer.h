@@ -17,7 +17,7 @@ protected:
     void PlanOutputs(const XListElementValue &options, STPlannedOutputs &planned) const override;
 
 private:
-    bool WritePlaylist(const FinishedBatch &batch, int64_t &isWritten) const;
+    bool WritePlaylist(const FinishedBatch &batch, int64_t &written) const;
 
     uint32_t batchId_ = 0;
 };

@@ -654,7 +654,7 @@ TEST_F(NamingDialogs, AMissingPlaylistIsWrittenThoughAllSongsAreSkipped)
         if (!waitUntil([&] { return starts.has_value(); }) || !*starts)
             return false;
         ConversionRun run(state->takeSpec());
-        return run.Wait() && run.GetProgress().WrotePlaylist == writesPlaylist;
+        return run.Wait() && run.GetProgress().WrittenAtEnd == (writesPlaylist ? BatchOutput::Playlist : 0);
     };
     const std::string complete = "1.flac\n2.flac\nlist.m3u\n1.flac\r\n2.flac\n2001-02-03\n";
     const char *const list = "cd out; ls; grep -v '^#' list.m3u; date -I -r 1.flac";

@@ -55,7 +55,8 @@ TEST(ProgressTexts, ShowTimeAndSpeed)
     EXPECT_EQ(conversionCountText(9, 9, 0, true, 4),
               "0 of 9 files converted; 4 other files may be incomplete");
     EXPECT_EQ(completionText(0, 0), "No songs had to be converted.");
-    EXPECT_EQ(completionText(0, 0, 0, true), "No songs had to be converted, but the playlist was written.");
+    EXPECT_EQ(completionText(0, 0, 0, BatchOutput::Playlist | BatchOutput::Covers),
+              "No songs had to be converted, but the playlist was written and covers were copied.");
     EXPECT_EQ(completionText(10, 2), "Conversion of 10 tracks completed, 2 errors recorded.");
     EXPECT_EQ(completionText(300, 213, 212),
               "A disk or share was disconnected. Tracks to convert again: 212 of 300. Other errors: 1.");

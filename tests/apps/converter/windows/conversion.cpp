@@ -1285,7 +1285,8 @@ TEST_F(ConverterWindow, CompletesAConversionThatWasClosedAtItsEnd)
         waitForPanel<ZKTProgressDialog>();
     }
     gains.Unlock();
-    ASSERT_TRUE(waitForText("No songs had to be converted"));
+    ASSERT_TRUE(
+        waitForText("No songs had to be converted, but the playlist was written and covers were copied"));
     checkLooks(host, "converter-completed");
     EXPECT_EQ(filesIn("out"), "0.mp3\n1.mp3\ncover.jpg\nlist.m3u8\n");
     EXPECT_EQ(home.Run("grep -l replaygain_album_gain out/*.mp3 | wc -l; wc -l < encoders"), "2\n2\n");

@@ -3,9 +3,16 @@
 #include "ui/models/formatters.h"
 #include "ui/models/text.h"
 
-static QString nothingConvertedText(bool wrotePlaylist)
+static QString nothingConvertedText(int64_t writtenAtEnd)
 {
-    return QString("No songs had to be converted") + (wrotePlaylist ? ", but the playlist was written" : "");
+    QStringList written;
+    if (writtenAtEnd & BatchOutput::Playlist)
+        written << "the playlist was written";
+    if (writtenAtEnd & BatchOutput::Covers)
+        written << "covers were copied";
+    else if (writtenAtEnd & BatchOutput::OtherFiles)
+        written << "other files were copied";
+    return "No songs had to be converted" + (written.isEmpty() ? "" : ", but " + written.join(" and "));
 }
 
 static QString mainText(const ConversionRun::Progress &progress, bool isPaused)
@@ -20,7 +27,7 @@ static QString mainText(const ConversionRun::Progress &progress, bool isPaused)
             : (progress.WritesFiles ? " to " : " with ") + toQ(progress.EncoderNames.Join(L", "));
     if (progress.CurrentStage == ConversionRun::Stage::Done) {
         if (files == 0)
-            return nothingConvertedText(progress.WrotePlaylist);
+            return nothingConvertedText(progress.WrittenAtEnd);
         const QString copied = formatCount(copies, "file");
         return onlyCopies ? "Copied " + copied
                           : (progress.WritesFiles ? "Converted " : "Processed ") +
@@ -102,10 +109,10 @@ QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles, size_
     return notes.join('\n');
 }
 
-QString completionText(size_t files, size_t filesWithErrors, size_t filesWithoutDisk, bool wrotePlaylist)
+QString completionText(size_t files, size_t filesWithErrors, size_t filesWithoutDisk, int64_t writtenAtEnd)
 {
     if (files == 0)
-        return nothingConvertedText(wrotePlaylist) + ".";
+        return nothingConvertedText(writtenAtEnd) + ".";
     if (filesWithoutDisk) {
         const size_t others = filesWithErrors - std::min(filesWithoutDisk, filesWithErrors);
         return QString("A disk or share was disconnected. Tracks to convert again: %1 of %2.")

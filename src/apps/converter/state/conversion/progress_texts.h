@@ -25,4 +25,4 @@ QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteF
 QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles, size_t songsWithoutGain);
 // Files without a disk are those whose disk was removed during the conversion. They also have errors.
 QString completionText(size_t files, size_t filesWithErrors, size_t filesWithoutDisk = 0,
-                       bool wrotePlaylist = false);
+                       int64_t writtenAtEnd = 0);

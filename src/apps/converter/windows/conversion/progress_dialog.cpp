@@ -244,7 +244,7 @@ void ZKTProgressDialog::onAllDone()
     notification_ =
         completionText(numFiles_, std::max(log_.errors.size(), log_.unconverted.size()),
                        static_cast<size_t>(std::ranges::count_if(logs, &ConversionRun::Log::LacksDisk)),
-                       run_->GetProgress().WrotePlaylist);
+                       run_->GetProgress().WrittenAtEnd);
     const XStrList destinations = run_->GetDestinations();
     endRun();
     log_.summary = conversionCountText(numFiles_, log_.countFailedFiles(), log_.countIncompleteFiles(),
