@@ -543,6 +543,15 @@ TEST_F(Actions, AddSongsAtTheEndOfAPlaylistWithATypedName)
     EXPECT_EQ(folder.Run("echo $(grep -ho '^[0-9]' out/*.m3u)"), "4 2 1 3\n");
 }
 
+TEST_F(Actions, KeepSongsOnAMissingDiskInAPlaylistWithATypedName)
+{
+    folder.Run("for i in 1 2; do cp in.wav in/$i.wav; done; mkdir out; cp in.wav out/1.wav; "
+               "printf '1.wav\n/media/nobody/Card/5.mp3\nrenamed.wav\nC:\\\\Music\\\\6.mp3' > out/Bus.m3u");
+    EXPECT_TRUE(RunBatch({"2.wav"}, L"Wave", {{L"Playlist Writer", L"-filename=Bus"}}));
+    EXPECT_EQ(folder.Run("grep -hv '^#' out/*.m3u | tr -d '\r'"),
+              "1.wav\n/media/nobody/Card/5.mp3\nC:\\Music\\6.mp3\n2.wav\n");
+}
+
 // The names of sources may change, and with them the order in which they are converted.
 TEST_F(Actions, KeepTheOrderOfAPlaylistThatTheyComplete)
 {

@@ -137,10 +137,19 @@ bool IsBefore(const NTag &song, const XStr &old)
     return FoldCase(path).Text() < FoldCase(old).Text();
 }
 
-// Adds the older entries whose files still exist. They may belong to another disc of the album, or to tracks
-// that were not ripped again. They keep their order. No song is listed twice if it was converted to another
-// format, or if its name now differs in case on a disk that ignores it. Further songs are sorted into the
-// playlist of an album, and added at the end of others.
+// Returns whether the file of an older entry was deleted or renamed. In a playlist that the user puts
+// together, it may also be on a disk that isn't connected, and then its folder is missing, too.
+bool IsGone(const XStr &path, bool isOfAlbum)
+{
+    return path.StartsWith(L"/") && !FileExists(path) &&
+           (isOfAlbum ||
+            (IsFolder(GetParentFolder(path)) && MountedVolumes().IsStillMounted(PathToOS(path))));
+}
+
+// Adds the older entries, unless their files are gone. They may belong to another disc of the album, or to
+// tracks that were not ripped again. They keep their order. No song is listed twice if it was converted to
+// another format, or if its name now differs in case on a disk that ignores it. Further songs are sorted into
+// the playlist of an album, and added at the end of others.
 void AddOlderEntries(Playlist &entries, const Playlist &old, FileNumbers &numbers, bool isOfAlbum = true)
 {
     std::map<size_t, size_t> places;   // of the new songs
@@ -158,7 +167,7 @@ void AddOlderEntries(Playlist &entries, const Playlist &old, FileNumbers &number
         if (const auto place = places.find(SongOf(entry, numbers)); place != places.end()) {
             while (next <= place->second)
                 takeNext();
-        } else if (FileExists(path) || path.Contains(L"://")) {
+        } else if (!IsGone(path, isOfAlbum)) {
             while (isOfAlbum && next < entries.size() && !oldSongs.contains(SongOf(entries[next], numbers)) &&
                    IsBefore(entries[next], path))
                 takeNext();
