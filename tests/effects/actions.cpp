@@ -552,6 +552,20 @@ TEST_F(Actions, KeepSongsOnAMissingDiskInAPlaylistWithATypedName)
               "1.wav\n/media/nobody/Card/5.mp3\nC:\\Music\\6.mp3\n2.wav\n");
 }
 
+TEST_F(Actions, KeepTheCommentsInAPlaylist)
+{
+    folder.Run(
+        "for i in 1 2 3 4; do flac -s -T title=T$i in.wav -o in/$i.flac; done; mkdir out; "
+        "for i in 1 3; do cp in.wav out/$i.wav; done; "
+        "printf '#EXTM3U\n#PLAYLIST:Way home\n# loud\n1.wav\n2.wav\n#EXTINF:7,Three\n#EXTVLCOPT:volume=9\n"
+        "3.wav\n# end' > out/Bus.m3u");
+    EXPECT_TRUE(RunBatch({"1.flac", "4.flac"}, L"Wave", {{L"Playlist Writer", L"-filename=Bus"}}));
+    EXPECT_EQ(
+        folder.Run("cat out/*.m3u | tr -d '\r'"),
+        "#EXTM3U\n#PLAYLIST:Way home\n# loud\n#EXTINF:2,T1\n1.wav\n#EXTINF:7,Three\n#EXTVLCOPT:volume=9\n"
+        "3.wav\n# end\n#EXTINF:2,T4\n4.wav");
+}
+
 // The names of sources may change, and with them the order in which they are converted.
 TEST_F(Actions, KeepTheOrderOfAPlaylistThatTheyComplete)
 {

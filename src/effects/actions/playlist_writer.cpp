@@ -137,6 +137,12 @@ bool IsBefore(const NTag &song, const XStr &old)
     return FoldCase(path).Text() < FoldCase(old).Text();
 }
 
+// Such entries stay even without their files, since a comment may belong to several songs.
+bool HasComments(const NTag &entry)
+{
+    return entry.Contains(CommentsField) || entry.Contains(EndCommentsField);
+}
+
 // Returns whether the file of an older entry was deleted or renamed. In a playlist that the user puts
 // together, it may also be on a disk that isn't connected, and then its folder is missing, too.
 bool IsGone(const XStr &path, bool isOfAlbum)
@@ -167,7 +173,7 @@ void AddOlderEntries(Playlist &entries, const Playlist &old, FileNumbers &number
         if (const auto place = places.find(SongOf(entry, numbers)); place != places.end()) {
             while (next <= place->second)
                 takeNext();
-        } else if (!IsGone(path, isOfAlbum)) {
+        } else if (HasComments(entry) || !IsGone(path, isOfAlbum)) {
             while (isOfAlbum && next < entries.size() && !oldSongs.contains(SongOf(entries[next], numbers)) &&
                    IsBefore(entries[next], path))
                 takeNext();
@@ -177,6 +183,22 @@ void AddOlderEntries(Playlist &entries, const Playlist &old, FileNumbers &number
     while (next < entries.size())
         takeNext();
     entries = std::move(merged);
+}
+
+// Gives the songs the comments that the user or another program has added to their older entries.
+void AdoptComments(Playlist &entries, const Playlist &old, FileNumbers &numbers)
+{
+    std::map<size_t, const NTag *> commented;
+    for (const NTag &entry : old)
+        if (HasComments(entry))
+            commented.emplace(SongOf(entry, numbers), &entry);
+    if (commented.empty())
+        return;
+    for (NTag &entry : entries)
+        if (const auto found = commented.find(SongOf(entry, numbers)); found != commented.end())
+            for (const wchar_t *field : {CommentsField, EndCommentsField})
+                if (found->second->Contains(field))
+                    entry.Add(field, found->second->GetValue(field));
 }
 
 // Gives the songs that the playlist has already the order that they have there. New songs keep their places.
@@ -462,6 +484,7 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch, int64_t &wr
         return hasAllFiles;
     const ReplaceableFiles replaceable = FindReplaceable(path, entries, skipped, batch.Replaceable, numbers);
     const Playlist old = ReadPlaylist(FindReplaced(path, replaceable));
+    AdoptComments(entries, old, numbers);
     if (hasTypedName)
         AddToEnd(entries, old, numbers);
     AddOlderEntries(entries, old, numbers, !hasTypedName);

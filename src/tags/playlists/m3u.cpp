@@ -36,14 +36,19 @@ XStr DisplayText(const NTag &entry)
     return text;
 }
 
+constexpr const wchar_t *InfoMark = L"\r\n#EXTINF:";   // stands for that line in CommentsField
+
 // Information from the comment lines before a path.
 struct Description {
     XStr Length;
     XStr Title;
     XStr Artist;
+    XStr Comments;
 
     void ReadInfo(XStr text)
     {
+        if (!Comments.Contains(InfoMark))
+            Comments += InfoMark;
         text.Trim();
         Length = SecondsToLength(text);
         const int64_t comma = text.FindChar(L',');
@@ -64,6 +69,8 @@ struct Description {
              {std::pair(L"length", Length), {L"title", Title}, {L"artist", Artist}})
             if (!value.IsEmpty())
                 entry.Add(name, value);
+        if (!Comments.IsEmpty() && Comments != InfoMark)
+            entry.Add(CommentsField, Comments);
         return entry;
     }
 };
@@ -75,15 +82,22 @@ bool WriteM3UPlaylist(const Playlist &entries, const XStr &path, bool extended, 
 {
     XStr text = extended ? L"#EXTM3U" : L"";
     for (const NTag &entry : WritableEntries(entries)) {
-        text += L"\r\n";
+        if (extended) {
+            XStr lines = entry.GetValue(CommentsField);
+            if (!lines.Contains(InfoMark))
+                lines += InfoMark;
+            lines.Replace(InfoMark,
+                          InfoMark + XStr::Printf(L"%lld,%s", EntrySeconds(entry), DisplayText(entry)));
+            text += lines;
+        }
+        text += L"\r\n" + EntryPath(entry, path, absolute);
         if (extended)
-            text += XStr::Printf(L"#EXTINF:%lld,%s\r\n", EntrySeconds(entry), DisplayText(entry));
-        text += EntryPath(entry, path, absolute);
+            text += entry.GetValue(EndCommentsField);
     }
-    return WritePlaylistText(path, text,
-                             forceUTF8 || GetFileExtension(path).Equals(L".m3u8", true) ||
-                                 HasPathsBeyondAscii(entries, path, absolute),
-                             replaceable);
+    const bool utf8 = forceUTF8 || GetFileExtension(path).Equals(L".m3u8", true) ||
+                      HasPathsBeyondAscii(entries, path, absolute) ||
+                      text.Contains(L"\r\n#EXTENC:UTF-8", true) || text.Contains(L"\r\n#EXTENC: UTF-8", true);
+    return WritePlaylistText(path, text, utf8, replaceable);
 }
 
 bool ReadM3UPlaylist(Playlist &entries, const XMem &bytes, bool utf8, const XStr &base)
@@ -95,11 +109,16 @@ bool ReadM3UPlaylist(Playlist &entries, const XMem &bytes, bool utf8, const XStr
             continue;
         if (line.StartsWith(L"#EXTINF:", true)) {
             pending.ReadInfo(line.Mid(9));
-        } else if (!line.IsEmpty() && !line.StartsWith(L"#")) {
+        } else if (line.StartsWith(L"#")) {
+            pending.Comments += L"\r\n" + line;
+        } else if (!line.IsEmpty()) {
             if (const XStr path = ResolveEntry(line, base); !path.IsEmpty())
                 entries.push_back(pending.MakeEntry(path));
             pending = {};
         }
     }
+    pending.Comments.Replace(InfoMark, L"");
+    if (!entries.empty() && !pending.Comments.IsEmpty())
+        entries.back().Add(EndCommentsField, pending.Comments);
     return true;
 }

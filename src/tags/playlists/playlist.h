@@ -7,6 +7,11 @@
 // and "length" (in milliseconds, or -1).
 using Playlist = std::vector<NTag>;
 
+// Fields for the comments of an M3U file, each line after its line break: those before the path of an entry,
+// and those that follow the last entry.
+constexpr const wchar_t *CommentsField = L"_comments";
+constexpr const wchar_t *EndCommentsField = L"_endcomments";
+
 // Functions for all playlist formats.
 
 // Returns the entries that can be written to one line.
