@@ -566,6 +566,17 @@ TEST_F(Actions, KeepTheCommentsInAPlaylist)
         "3.wav\n# end\n#EXTINF:2,T4\n4.wav");
 }
 
+TEST_F(Actions, AddSongsOfFurtherAlbumsToAPlaylistWithATypedName)
+{
+    folder.Run("mkdir in/c; for i in a c; do flac -s in.wav -o in/$i/Intro.flac; "
+               "flac -s in.wav -o in/$i/$i.flac; done");
+    for (const std::string album : {"a", "c"})
+        EXPECT_TRUE(RunBatch(
+            {album + "/Intro.flac", album + "/" + album + ".flac"}, L"Wave",
+            {{L"Playlist Writer", L"-filename=Bus -writeto -writepath=\"" + PathOf("lists") + L"\""}}));
+    EXPECT_EQ(folder.Run("cd lists; grep -c wav *"), "4\n");
+}
+
 // The names of sources may change, and with them the order in which they are converted.
 TEST_F(Actions, KeepTheOrderOfAPlaylistThatTheyComplete)
 {

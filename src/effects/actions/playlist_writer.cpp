@@ -253,7 +253,7 @@ void RemoveLeftOut(Playlist &entries, const std::set<XStr> &skipped, const XStr 
 
 // Returns whether the playlist has nothing to do with these entries: it lists the same songs in another
 // folder, songs in another format, or only songs that can't be found, for example because their disk is
-// missing.
+// missing. Different albums may have a few names in common, such as "Intro".
 bool ListsOtherFiles(const Playlist &entries, const XStr &path, const Playlist &playlist,
                      FileNumbers &numbers)
 {
@@ -266,7 +266,8 @@ bool ListsOtherFiles(const Playlist &entries, const XStr &path, const Playlist &
         titles.insert(GetFileTitle(name));
         extensions.insert(FoldCase(GetFileExtension(name)));
     }
-    bool sharesTitle = false, sharesFormat = false, hasFile = false;
+    std::set<XStr> sharedTitles;
+    bool hasOtherTitle = false, sharesFormat = false, hasFile = false;
     bool isLost = GetFileSize(path) != 0;   // an empty file can be filled
     for (const NTag &entry : playlist) {
         const XStr name = PathOf(entry);
@@ -277,10 +278,15 @@ bool ListsOtherFiles(const Playlist &entries, const XStr &path, const Playlist &
         if (!FileExists(name))
             continue;
         hasFile = true;
-        sharesTitle = sharesTitle || titles.contains(GetFileTitle(name));
+        if (const XStr title = GetFileTitle(name); titles.contains(title))
+            sharedTitles.insert(title);
+        else
+            hasOtherTitle = true;
         sharesFormat = sharesFormat || extensions.contains(FoldCase(GetFileExtension(name)));
     }
-    return hasFile ? sharesTitle || !sharesFormat : isLost;
+    const bool hasSameSongs =
+        !sharedTitles.empty() && (sharedTitles.size() == titles.size() || !hasOtherTitle);
+    return hasFile ? hasSameSongs || !sharesFormat : isLost;
 }
 
 // Returns whether the playlist loses no song if these entries are added to it, and keeps its order. If the
