@@ -137,19 +137,20 @@ bool IsBefore(const NTag &song, const XStr &old)
     return FoldCase(path).Text() < FoldCase(old).Text();
 }
 
-// Such entries stay even without their files, since a comment may belong to several songs.
 bool HasComments(const NTag &entry)
 {
     return entry.Contains(CommentsField) || entry.Contains(EndCommentsField);
 }
 
-// Returns whether the file of an older entry was deleted or renamed. In a playlist that the user puts
-// together, it may also be on a disk that isn't connected, and then its folder is missing, too.
-bool IsGone(const XStr &path, bool isOfAlbum)
+// Returns whether an older entry can go, since its file was deleted or renamed. In a playlist that the user
+// puts together, the file may also be on a disk that isn't connected, and then its folder is missing, too. A
+// comment there may belong to several songs, so it keeps its entry.
+bool IsGone(const NTag &entry, bool isOfAlbum)
 {
+    const XStr path = PathOf(entry);
     return path.StartsWith(L"/") && !FileExists(path) &&
-           (isOfAlbum ||
-            (IsFolder(GetParentFolder(path)) && MountedVolumes().IsStillMounted(PathToOS(path))));
+           (isOfAlbum || (!HasComments(entry) && IsFolder(GetParentFolder(path)) &&
+                          MountedVolumes().IsStillMounted(PathToOS(path))));
 }
 
 // Adds the older entries, unless their files are gone. They may belong to another disc of the album, or to
@@ -173,7 +174,7 @@ void AddOlderEntries(Playlist &entries, const Playlist &old, FileNumbers &number
         if (const auto place = places.find(SongOf(entry, numbers)); place != places.end()) {
             while (next <= place->second)
                 takeNext();
-        } else if (HasComments(entry) || !IsGone(path, isOfAlbum)) {
+        } else if (!IsGone(entry, isOfAlbum)) {
             while (isOfAlbum && next < entries.size() && !oldSongs.contains(SongOf(entries[next], numbers)) &&
                    IsBefore(entries[next], path))
                 takeNext();
