@@ -217,6 +217,33 @@ TEST_F(Ripping, AsksBeforeADiscJoinsUnknownFilesOfAnother)
               nothing)
         << "the titles were corrected";
     EXPECT_EQ(isAsked("make 1 Uno 4 Crate 1 flac; make 2 Due 5 Crate 1 flac", L""), nothing);
+
+    // The rest of the disc follows later.
+    disc.setChecks([](size_t index, const TrackInfo &) { return index == 1; });
+    EXPECT_EQ(isAsked(other, L""), std::pair(int64_t{1}, false));
+    EXPECT_EQ(isAsked(other, L"2"), std::pair(int64_t{0}, true));
+    EXPECT_EQ(isAsked("make 1 One 1 Box 1 mp3; make 4 Bonus 2 Box 1 mp3; make 5 More 3 Box 1 mp3", L""),
+              nothing);
+}
+
+TEST_F(Ripping, AsksBeforeASingleJoinsItsAlbum)
+{
+    settings.setNaming(L"[album]/[track] [title]");
+    folder.Run("mkdir -p home/Music/Box; cd home/Music/Box\n"
+               "for n in 1 2 3 4; do ffmpeg -v error -f lavfi -i sine=d=$n -metadata track=$n \\\n"
+               "    -metadata title=Song$n -metadata album=Box \"0$n Song$n.flac\"; done");
+    const auto isAsked = [this] {
+        setValues(L"Album", L"Box");
+        setValues(L"Track", L"1");
+        setValues(L"Title", L"Other");
+        EXPECT_EQ(plan(), L"");
+        return names.repeatedDiscNumber == 1;
+    };
+    disc.setTrackList(makeDisc({0, 225}));
+    EXPECT_TRUE(isAsked());
+    const CDDATrackList::Pointer album = makeDisc({0, 75, 225, 450, 750});
+    disc.setTrackList(album->initRipAsOne(0, 225));
+    EXPECT_FALSE(isAsked()) << "the files are those of its own disc";
 }
 
 TEST_F(Ripping, FindsAlbumsThatWouldGoToSeveralFolders)

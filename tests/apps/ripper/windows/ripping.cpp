@@ -1392,6 +1392,33 @@ TEST_F(Ripping, AsksAboutAnotherDiscOnlyIfPlayersWouldMixBoth)
     click(waitForSheet(), "cancel");
 }
 
+TEST_F(Ripping, AsksOnceBeforeADiscJoinsASingleTrackOfAnother)
+{
+    const SimulatedDisc second = disc, first = {.Tracks = {{150}, {225}, {150}}, .Seed = 2};
+    addToLookupServer(first, {});
+    const auto insert = [this](const SimulatedDisc &inserted, const wchar_t *number) {
+        disc = inserted;
+        reinsertDisc();
+        session().fields.metaEdit(L"Disc", number);
+        session().fields.metaEdit(L"Title", XStr(L"From disc ") + number);
+    };
+    openWithDisc();
+    session().settings.setNaming(L"[album]/[track] [title]");
+    insert(second, L"2");
+    triggerForTrack(1, "Rip This Track");
+    ASSERT_TRUE(waitForRip());
+    insert(first, L"1");
+    triggerForTrack(0, "Rip This Track");
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("several discs would be mixed in one folder"));
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    triggerForTrack(1, "Rip This Track");
+    EXPECT_TRUE(waitForRip());
+    insert(second, L"2");
+    triggerForTrack(2, "Rip This Track");
+    EXPECT_TRUE(waitForRip());
+}
+
 TEST_F(Ripping, TellsOfFilesThatKeepOldNames)
 {
     openWithDisc();

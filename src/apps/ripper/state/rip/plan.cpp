@@ -189,6 +189,7 @@ class OtherRips
 {
 public:
     explicit OtherRips(const DiscRecord &disc) : disc_(disc) {}
+    const DiscRecord &disc() const { return disc_; }   // the one that is ripped now
     // Whether a file is from the rip of another disc. If it was changed since, it may have been replaced.
     bool include(const XStr &path, bool mayBeChanged)
     {
@@ -296,6 +297,10 @@ struct Song {
 std::vector<Song> findSongsOfUnknownDiscs(const XStr &folder, const std::vector<PlannedTrack> &tracks,
                                           const ZKTMultiEncEntry &output, OtherRips &otherRips)
 {
+    // A range that is ripped as one is a single track of a disc that has more.
+    int64_t lastNumber = otherRips.disc().TOCs.CDTocRawLBA.LastTrack;
+    for (const PlannedTrack &track : tracks)
+        lastNumber = std::max(lastNumber, writtenTags(track, output).GetValue(L"Track").ToInt64());
     const XStr album = writtenTags(tracks[0], output).GetValue(L"Album");
     const QXMediaFormatFilter formats;
     std::vector<Song> songs;
@@ -315,6 +320,8 @@ std::vector<Song> findSongsOfUnknownDiscs(const XStr &folder, const std::vector<
         });
         if (track != tracks.end())
             differences[discNumberOf(info.IDTags)] += isSameSong(info, *track, tracks) ? -1 : 1;
+        else if (number > lastNumber)   // a single has fewer tracks than its album
+            ++differences[discNumberOf(info.IDTags)];
     }
     // A single song can be another version that was bought.
     std::erase_if(songs, [&](const Song &song) { return differences[discNumberOf(song.Tags)] <= 1; });
@@ -322,9 +329,11 @@ std::vector<Song> findSongsOfUnknownDiscs(const XStr &folder, const std::vector<
 }
 
 // Many players sort the songs of an album by the numbers of disc and track, and others by their file names.
-// Finds out whether they would mix this disc with another one in the album's folder.
+// Finds out whether they would mix this disc with another one in the album's folder. Its unchecked tracks
+// count, too: once one of its files is there, the user isn't asked again. The paths are those of planOutputs.
 void findMixedDisc(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
-                   OtherRips &otherRips, const std::vector<SongBeingRipped> &ofOtherDrives)
+                   const std::vector<std::optional<XStr>> &paths, OtherRips &otherRips,
+                   const std::vector<SongBeingRipped> &ofOtherDrives)
 {
     const ZKTMultiEncEntry &output = state.encoders[0];
     const XStr folder = GetParentFolder(state.entries[0].destination);
@@ -343,9 +352,9 @@ void findMixedDisc(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack
     for (const PlannedTrack &track : tracks)
         numbers.insert(writtenTags(track, output).GetValue(L"Track").ToInt64());
     Names names;
-    for (const ZKTCheckFileNamesEntry &entry : state.entries)
-        if (entry.encoder == 0)
-            names[nameOf(entry.destination)] = static_cast<int64_t>(entry.userData);
+    for (size_t i = 0; i < tracks.size(); ++i)
+        if (const auto &path = paths[i * state.encoders.size()]; path && GetParentFolder(*path) == folder)
+            names[nameOf(*path)] = static_cast<int64_t>(i);
     std::map<int64_t, Names> others;   // by the numbers of their discs
     const auto addSong = [&](const XStr &path, const NTag &tags) {
         others[discNumberOf(tags)][nameOf(path)] = tags.GetValue(L"Track").ToInt64();
@@ -364,7 +373,7 @@ void findMixedDisc(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack
         return;
     }
     const auto isInOrder = [](const Names &songs) {
-        return songs.size() > 1 && std::ranges::is_sorted(songs | std::views::values);
+        return !songs.empty() && std::ranges::is_sorted(songs | std::views::values);
     };
     const bool lacksDisc =
         nameWith(output, tracks[0], L"Disc", L"8") == nameWith(output, tracks[0], L"Disc", L"9");
@@ -583,7 +592,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
     };
     if (std::ranges::any_of(state.entries, allSongs(isNew)) &&
         std::ranges::all_of(state.entries, allSongs(isNewOrOfOtherDisc)))
-        findMixedDisc(state, tracks, otherRips, ofOtherDrives);
+        findMixedDisc(state, tracks, paths, otherRips, ofOtherDrives);
     return {};
 }
 
