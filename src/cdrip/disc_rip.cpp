@@ -213,6 +213,7 @@ void DiscRip::Prepare()
 void DiscRip::RipTrack(size_t queueIndex)
 {
     queueIndex_ = queueIndex;
+    rip_.Folders.Update(*rip_.Queue[queueIndex]);
     // An encoder may change the name of its output, so these are listed before it starts.
     outputs_ = DescribeOutputs(*rip_.Queue[queueIndex]);
     rippedFiles_ = FindRippedFiles(*rip_.Queue[queueIndex]);

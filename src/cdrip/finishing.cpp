@@ -47,7 +47,7 @@ void MoveOutput(const RipContext &rip, size_t queueIndex, size_t outputIndex)
     const bool isTemporary = !output.TemporaryName.IsEmpty();
     if (isTemporary && !(output.IsComplete && output.HasFile)) {
         if (FileExists(output.TemporaryName))
-            DiscardOutput(output);
+            DeleteUnfinished(output.TemporaryName);
         return;
     }
     rip.Status.SetStatusMessage(L"Moving ripped files...");
@@ -196,6 +196,8 @@ void ResetImageTracks(const RipContext &rip, size_t encoderIndex)
 void MoveRippedFiles(const RipContext &rip)
 {
     const KL::noAbortScope moveAllFiles;
+    for (STCDTrack *const track : rip.Tracks)
+        rip.Folders.Update(*track);
     for (STCDTrack *const track : rip.Queue)
         for (STTrackEncoder &output : track->lstTrackEncoders)
             if (ReplacesOnlyFile(rip, output))

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "cdrip/disc/track.h"
+#include "cdrip/encoding/rip_folders.h"
 #include "cdrip/encoding/rip_journal.h"
 #include "cdrip/rip_settings.h"
 #include "cdrip/rip_status.h"
@@ -25,6 +26,7 @@ struct RipContext {
     const MountedVolumes Volumes = {};
 
     mutable RipJournal Journal{Volumes, TOCs};   // used on the rip thread only
+    mutable RipFolders Folders = {};             // used on the rip thread only
     mutable std::set<XStr> CoversWritten = {};   // paths; used on the rip thread only
 
     // For messages about the whole rip, which are listed after those of the tracks.

@@ -1,5 +1,6 @@
 // After every kind of interruption, the status of each track is correct, and no file is lost or left over.
 
+#include "cdrip/encoding/rip_folders.h"
 #include "cdrip/encoding/rip_journal.h"
 #include "cdrip/fixture.h"
 #include "core/application.h"
@@ -244,6 +245,49 @@ TEST_F(Interruption, TrackInATemporaryFolderOutlastsAnUnmountedShareAndTheApplic
         folder.Run("mv '" + kept + "' out/kept.flac");
         EXPECT_TRUE(HoldsTrack("kept.flac", track));
     }
+}
+
+// The worker that is writing track 2 doesn't know the new name.
+TEST_F(Interruption, RenamedFolderGetsTheOtherTracks)
+{
+    Insert();
+    Ripper ripper(0, out);
+    StartAndHold(ripper, 2);
+    ASSERT_TRUE(IsFirstTrackEncoded(ripper));
+    ASSERT_TRUE(Eventually([&] { return folder.Run("ls out | grep -c '^2-' || true") == "2\n"; }));
+    folder.Run("mv out Renamed");
+    Release();
+    ripper.Finish();
+    EXPECT_THAT(ripper.Statuses(), ElementsAre(Complete, Error, Complete));
+    EXPECT_EQ(folder.Run("ls -A Renamed"), "1.flac\n3.flac\n");
+    EXPECT_EQ(List(), "");
+    EXPECT_EQ(ripper.Track(2).lstTrackEncoders[0].OutputName, Path("Renamed/3.flac"));
+}
+
+TEST_F(Interruption, FoldersAreFollowedOnlyIfTheyWereRenamed)
+{
+    const auto filesAfter = [this](const std::string &commands) {
+        folder.Run("rm -rf Music; mkdir -p Music/Album; touch Music/Album/1.tmp");
+        RipFolders folders;
+        folders.Watch(Path("Music/Album/"));
+        folder.Run(commands);
+        STCDTrack track;
+        track.lstTrackEncoders = {{Path("Music/Album/1.flac"), L"FLAC"}};
+        STTrackEncoder &output = track.lstTrackEncoders[0];
+        output.TemporaryName = Path("Music/Album/1.tmp");
+        folders.Update(track);
+        const XStr start = Path("Music/");
+        output.TemporaryName.ReplacePrefix(start, {});
+        output.OutputName.ReplacePrefix(start, {});
+        return (output.TemporaryName + L" " + output.OutputName).ToUTF8();
+    };
+    EXPECT_EQ(filesAfter("mv Music/Album Music/New"), "New/1.tmp New/1.flac");
+    EXPECT_EQ(filesAfter("mkdir Music/Trash; mv Music/Album Music/Trash"), "Album/1.tmp Album/1.flac");
+    EXPECT_EQ(filesAfter("rm -r Music/Album"), "Album/1.tmp Album/1.flac");
+    EXPECT_EQ(filesAfter("mv Music/Album Music/New; mkdir Music/Album; echo audio > Music/Album/1.tmp"),
+              "Album/1.tmp New/1.flac")
+        << "a worker has created the folder again";
+    EXPECT_EQ(folder.Run("ls Music/New"), "");
 }
 
 TEST_F(Interruption, CancelAtOnceWritesNoCover)

@@ -90,6 +90,8 @@ EncodeJobs::TrackJobs &EncodeJobs::Start(size_t queueIndex)
         const clsBatchConversion &batch = batches_.at(record.lstTrackEncoders[i].EncoderIndex);
         track.Jobs.emplace_back(rip_, queueIndex, i, batch.BatchID);
         rip_.Journal.Add(record, record.lstTrackEncoders[i], rip_.NewFolders, batch.AddsReplayGainAtEnd());
+        if (const XStr &path = record.lstTrackEncoders[i].TemporaryName; !path.IsEmpty())
+            rip_.Folders.Watch(GetParentFolder(path));
     }
     const auto count = static_cast<int32_t>(track.Jobs.size());
     const bool showsSlot = count == 1 && std::thread::hardware_concurrency() > 1;

@@ -81,6 +81,17 @@ void DiscardOutput(const STTrackEncoder &output)
     DeleteFile(output.TemporaryName);
 }
 
+void DeleteUnfinished(const XStr &temporaryName)
+{
+    XStrList files;
+    for (XFindFile entry(L"*", GetParentFolder(temporaryName)); entry.FindNext();)
+        if (entry.StartsWith(RemoveFileExtension(temporaryName) + L"."))
+            files.Add(entry);
+    for (const XStr &file : files)
+        DeleteFile(file);
+    DeleteFile(temporaryName);   // the list lacks it if it has no extension
+}
+
 XStr KeepAfterExit(const XStr &path)
 {
     const XStr folder = EnsureTrailingSlash(PathFromOS(TemporaryFolder()));

@@ -13,6 +13,9 @@
 // replaced. Sets errno on failure.
 [[nodiscard]] bool PlaceOutput(STTrackEncoder &output);
 void DiscardOutput(const STTrackEncoder &output);
+// Deletes a temporary file that the worker has not replaced by the complete one, and what it has left. The
+// worker writes to a file with a longer name, which starts with that of the temporary file.
+void DeleteUnfinished(const XStr &temporaryName);
 // Deletes the old correction files of a replaced output. New ones with the same paths stay, since Replaceable
 // contains only the old files.
 void DeleteOldCompanions(const STTrackEncoder &output);

@@ -32,18 +32,6 @@ bool OpenLocked(XFile &file, const XStr &path, XFile::Disposition disposition)
     return file.Open(path, XFile::Access::ReadWrite, disposition, XFile::Locking::Try, isLockShared);
 }
 
-// The worker writes to a file with a longer name, which starts with that of the temporary file.
-void DeleteUnfinished(const XStr &temporaryName)
-{
-    XStrList files;
-    for (XFindFile entry(L"*", GetParentFolder(temporaryName)); entry.FindNext();)
-        if (entry.StartsWith(RemoveFileExtension(temporaryName) + L"."))
-            files.Add(entry);
-    for (const XStr &file : files)
-        DeleteFile(file);
-    DeleteFile(temporaryName);   // the list lacks it if it has no extension
-}
-
 // The user may have ripped the disc again since then, and corrected the title before. Files of earlier rips,
 // and other formats of this one, don't count.
 bool WasRippedAgain(const XStr &path, const std::map<XStr, XStr> &recovered)
