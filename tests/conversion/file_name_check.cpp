@@ -540,6 +540,20 @@ TEST(FileNameCheck, RecognisesTestTones)
                 testing::ElementsAre("1.mp3", "2.mp3", "4.mp3", "10.mp3"));
 }
 
+// Each speaker has music of its own, and the output has only two.
+TEST(FileNameCheck, RecognisesSurroundRecordings)
+{
+    const SettingsFolder files;
+    files.Run("mkdir out; sox -r 44100 -c 6 -n -b 16 1.wav synth 6 pinknoise; sox 1.wav 2.wav reverse;"
+              "flac -s *.wav --tag=TITLE=Song");
+    const ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[origfilename]");
+    const std::vector<SourceToConvert> sources = {{QXConvertSource::withURL(PathFromOS(files / "1.flac"))}};
+    EXPECT_TRUE(ConversionRun(CheckFileNames(sources, {output}).takeSpec()).Wait());
+    EXPECT_THAT(PlanNames(files, output, {"1.flac"}), testing::ElementsAre("1.mp3"));
+    files.Run("mv 2.flac 1.flac");
+    EXPECT_THAT(PlanNames(files, output, {"1.flac"}), testing::ElementsAre("1 (2).mp3"));
+}
+
 // An existing file keeps its name, and another song gets one of its own, however alike they are.
 TEST(FileNameCheck, NumbersNewSongsBesideExistingOnes)
 {

@@ -1,6 +1,6 @@
 #include "engine/queries/audio_excerpt.h"
 
-#include "audio/audio_block.h"
+#include "audio/channel_mixer.h"
 #include "audio/fft.h"
 #include "core/threads/abort.h"
 #include "engine/module_lookup.h"
@@ -143,6 +143,7 @@ AudioExcerpt::AudioExcerpt(const XStr &path, int64_t startMs, int64_t lengthMs)
         return;
     Averager averager(samples_);
     XAudioBlock samples;
+    XAudioChannelMixer mixer;
     for (STQxAudioBlock block; !block.Last && samples_.size() < maxSamples;) {
         KL::checkAbort();
         block = {};
@@ -151,7 +152,9 @@ AudioExcerpt::AudioExcerpt(const XStr &path, int64_t startMs, int64_t lengthMs)
             samples_.clear();
             return;
         }
-        averager.Add(samples);
+        // Many formats hold only stereo, and that mix of a surround recording is no plain average.
+        const bool isMixed = samples.Format->nChannels > 2 && mixer.Mix(samples, 2);
+        averager.Add(isMixed ? mixer.OutputBlock() : samples);
     }
     RemoveOffset(samples_);
     if (averager.IsOnlyNoiseLeft())
