@@ -1,5 +1,7 @@
 #include "conversion/output_settings.h"
 
+#include "tagging/rules.h"
+
 #include <algorithm>
 
 namespace
@@ -102,14 +104,15 @@ XStr ZKTMultiEncEntry::explainMissingPlaylistFolder() const
     return {};
 }
 
-// Pictures can be larger than the audio. Tag rules may remove them or make them smaller, so that they are
-// counted only without such rules.
+// Pictures can be larger than the audio.
 int64_t ZKTMultiEncEntry::estimateSize(QXEncoderInstance &instance, const QXMediaFileInfo &info) const
 {
     const int64_t size = instance.estimateOutputSizeFor(info, encoderArgsV2.strArgs);
-    const bool hasTagRules =
-        std::ranges::find(dspEffects, L"ID Tag Processing", &ChainEffect::Path) != dspEffects.end();
-    return size && !hasTagRules ? size + info.pictureSize : size;
+    int64_t pictureSize = info.pictureSize;
+    for (const ChainEffect &effect : dspEffects)
+        if (effect.Path == L"ID Tag Processing")
+            pictureSize = EstimateArtworkSize(pictureSize, XListElementValue(effect.Options));
+    return size ? size + pictureSize : size;
 }
 
 std::vector<ZKTMultiEncConfig::StoredEntry> ZKTMultiEncConfig::storedEntries(const XListElementValue &options)

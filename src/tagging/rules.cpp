@@ -5,6 +5,7 @@
 #include "tagging/field_rules.h"
 #include "tagging/tag_script.h"
 #include "tagging/text_rules.h"
+#include "tags/artwork.h"
 
 #include <algorithm>
 
@@ -99,6 +100,21 @@ bool ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &sou
     const bool succeeded = RunTagScript(tags, ReadLines(options, L"scripttags"), report);
     tags.MergeMoveFrom(unexported, false);
     return succeeded;
+}
+
+int64_t EstimateArtworkSize(int64_t size, const XListElementValue &options)
+{
+    NTag cover;
+    ReplaceCover(cover, XMem(1));
+    DeleteFields(cover, ReadFamily(options, L"delsingle"));
+    const XStrList kept = ReadFamily(options, L"delexcept");
+    if (!kept.IsEmpty() || options.Contains(L"delall0"))
+        KeepOnlyFields(cover, kept);
+    if (cover.Tags.empty())
+        return 0;
+    constexpr int64_t pixelsPerByte = 4;   // in photos, roughly
+    const int64_t width = ReadLimit(options, L"maxart"), kilobytes = ReadLimit(options, L"maxartkb");
+    return std::min({size, width * width / pixelsPerByte, kilobytes * 1024});
 }
 
 XStr GetImportedArtPath(NTag tags, const XListElementValue &options, const XStr &source)

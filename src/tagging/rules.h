@@ -11,6 +11,8 @@
 [[nodiscard]] bool ApplyTagRules(NTag &tags, const XListElementValue &options, const XStr &source,
                                  const XStr &destination, const STNStdReport &report,
                                  const ReplaceableFiles &replaceable = {});
+// Returns about how many bytes the rules leave of a song's pictures, of which most songs have one.
+int64_t EstimateArtworkSize(int64_t size, const XListElementValue &options);
 // Returns the path from which the rules import a picture, whether or not it exists. Empty without such a
 // rule.
 XStr GetImportedArtPath(NTag tags, const XListElementValue &options, const XStr &source);

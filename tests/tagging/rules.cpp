@@ -246,6 +246,17 @@ TEST_F(TagPictures, AreConvertedAndShrunk)
     EXPECT_EQ(info.Height, 5u);
 }
 
+TEST(TagRules, EstimateThePicturesThatTheyLeave)
+{
+    const auto left = [](const wchar_t *rules) {
+        return EstimateArtworkSize(1'000'000, XListElementValue(rules));
+    };
+    EXPECT_EQ(left(L"-case=1"), 1'000'000);
+    EXPECT_EQ(left(L"-maxart=1000 -maxartkb=2000"), 250'000);
+    EXPECT_EQ(left(L"-maxart=1000 -maxartkb=100"), 102'400);
+    EXPECT_EQ(left(L"-delall0 -delexcept0=Title"), 0);
+}
+
 TEST_F(TagPictures, AreExportedToTheDestinationFolder)
 {
     tags_ = Tags(L"album=a/b?|artist=|origpath=/tmp/");

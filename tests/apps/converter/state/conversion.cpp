@@ -135,7 +135,7 @@ TEST_F(RenameList, EstimatesIncludePicturesAndCopies)
     const ChainEffect copiesFlac{L"Conditional Encoding", L"-ext=.flac"};
     const std::pair<DSPChain, int64_t> cases[] = {
         {{}, audio + picture},
-        {{{L"ID Tag Processing", L"-maxart=100"}}, audio},
+        {{{L"ID Tag Processing", L"-maxart=100"}}, audio + 100 * 100 / 4},
         {{copiesFlac}, original},
         {{copiesFlac, {L"Fade", L""}}, audio + picture},   // which a copy would lack
         {{{L"Conditional Encoding", L"-ext=.mp3"}}, audio + picture},
