@@ -568,13 +568,16 @@ TEST_F(Actions, KeepTheCommentsInAPlaylist)
 
 TEST_F(Actions, AddSongsOfFurtherAlbumsToAPlaylistWithATypedName)
 {
-    folder.Run("mkdir in/c; for i in a c; do flac -s in.wav -o in/$i/Intro.flac; "
+    folder.Run("mkdir -p in/b in/c; for i in a b c; do flac -s in.wav -o in/$i/Intro.flac; "
                "flac -s in.wav -o in/$i/$i.flac; done");
     for (const std::string album : {"a", "c"})
         EXPECT_TRUE(RunBatch(
             {album + "/Intro.flac", album + "/" + album + ".flac"}, L"Wave",
             {{L"Playlist Writer", L"-filename=Bus -writeto -writepath=\"" + PathOf("lists") + L"\""}}));
-    EXPECT_EQ(folder.Run("cd lists; grep -c wav *"), "4\n");
+    EXPECT_TRUE(
+        RunBatch({"b/Intro.flac"}, L"Wave",
+                 {{L"Playlist Writer", L"-filename=Bus -writeto -writepath=\"" + PathOf("lists") + L"\""}}));
+    EXPECT_EQ(folder.Run("cd lists; grep -c wav *"), "5\n");
 }
 
 // The names of sources may change, and with them the order in which they are converted.

@@ -114,6 +114,17 @@ TEST(Playlists, ReadM3U)
     EXPECT_EQ(Describe(entries), L"/a/c/1.mp3|A|Café - x|5000\n/2.mp3|B|T|-1\n");
 }
 
+TEST(Playlists, ReadPathsThatAreWrittenLikeURLs)
+{
+    const ScratchFolder folder;
+    folder.Run("mkdir in; touch 'in/Café 1.mp3' 'in/100%25.mp3' in/2.mp3");
+    const XStr in = PathFromOS(folder / "in/");
+    EXPECT_EQ(ResolveEntry(L"Caf%C3%A9%201.mp3", in), in + L"Café 1.mp3");
+    EXPECT_EQ(ResolveEntry(L"100%25.mp3", in), in + L"100%25.mp3") << "the name itself";
+    EXPECT_EQ(ResolveEntry(L"file://" + in + L"2.mp3", in), in + L"2.mp3");
+    EXPECT_EQ(ResolveEntry(L"file:///C:/2.mp3", in), L"file:///C:/2.mp3");
+}
+
 TEST(Playlists, FromTheNetworkListNoLocalFiles)
 {
     const XMem list =

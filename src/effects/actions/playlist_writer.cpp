@@ -285,8 +285,8 @@ bool ListsOtherFiles(const Playlist &entries, const XStr &path, const Playlist &
             hasOtherTitle = true;
         sharesFormat = sharesFormat || extensions.contains(FoldCase(GetFileExtension(name)));
     }
-    const bool hasSameSongs =
-        !sharedTitles.empty() && (sharedTitles.size() == titles.size() || !hasOtherTitle);
+    const bool sharesAllTitles = titles.size() > 1 && sharedTitles.size() == titles.size();
+    const bool hasSameSongs = !sharedTitles.empty() && (sharesAllTitles || !hasOtherTitle);
     return hasFile ? hasSameSongs || !sharesFormat : isLost;
 }
 

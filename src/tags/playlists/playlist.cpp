@@ -6,6 +6,7 @@
 #include "core/files/paths.h"
 #include "core/text/text_lines.h"
 #include "core/text/text_tools.h"
+#include "core/text/web_text.h"
 #include "tags/playlists/m3u.h"
 #include "tags/playlists/pls.h"
 
@@ -130,10 +131,25 @@ XStr SecondsToLength(const XStr &seconds)
     return XStr::FromInt64(count == -1 ? -1 : count * 1000);
 }
 
+// Returns the path of an entry that another program has written like a URL, if that file exists; otherwise an
+// empty text.
+static XStr FindEncodedFile(const XStr &name, const XStr &folder)
+{
+    const bool isURL = name.StartsWith(L"file:///", true);
+    if (!isURL && !name.Contains(L"%"))
+        return {};
+    const XStr decoded = PathFromOS(KL::percentDecode(PathToOS(isURL ? name.Mid(8) : name)));
+    const XStr path = decoded.StartsWith(L"/") ? decoded : ResolveRelative(decoded, folder);
+    return FileExists(path) ? path : XStr();
+}
+
 XStr ResolveEntry(XStr name, XStr base)
 {
     if (base.Contains(L"://"))
         return ResolveOnWeb(name, base);
+    if (!FileExists(name.StartsWith(L"/") ? name : base + name))
+        if (const XStr path = FindEncodedFile(name, base); !path.IsEmpty())
+            return path;
     if (name.StartsWith(L"~"))
         ExpandTildePath(name);
     const bool isAbsolute =
