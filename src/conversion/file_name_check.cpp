@@ -8,6 +8,7 @@
 #include "conversion/planned_outputs.h"
 #include "conversion/unique_names.h"
 #include "conversion/unsafe_outputs.h"
+#include "core/text/letter_case.h"
 #include "core/threads/abort.h"
 #include "core/threads/parallel.h"
 #include "engine/no_file.h"
@@ -456,22 +457,50 @@ void AddSkippedFolders(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs
     }
 }
 
-// The sources whose tags were not needed for the names may not have been read.
+// The sources whose tags were not needed for the names may not have been read. Their outputs are estimated by
+// those of other files in the same format, or else of all.
+void EstimateUnreadSources(ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources)
+{
+    struct Sizes {
+        double sources = 0, outputs = 0;
+    };
+    std::map<std::pair<size_t, XStr>, Sizes> read;   // by encoder and extension; without one: of all
+    const auto formatOf = [](const ZKTCheckFileNamesEntry &entry) {
+        return FoldCase(GetFileExtension(entry.source2.urlPerceived()));
+    };
+    for (const ZKTCheckFileNamesEntry &entry : state.entries)
+        if (sources[entry.userData].info && !entry.justCopy && entry.estimatedSize > 0)
+            for (const XStr &format : {formatOf(entry), XStr()}) {
+                Sizes &sizes = read[{entry.encoder, format}];
+                sizes.sources += static_cast<double>(entry.sourceSizeBytes);
+                sizes.outputs += static_cast<double>(entry.estimatedSize);
+            }
+    for (ZKTCheckFileNamesEntry &entry : state.entries)
+        if (!sources[entry.userData].info && !entry.justCopy) {
+            const auto found = read.find({entry.encoder, formatOf(entry)});
+            const Sizes sizes = found != read.end() ? found->second : read[{entry.encoder, XStr()}];
+            if (sizes.sources > 0)
+                entry.estimatedSize = static_cast<int64_t>(static_cast<double>(entry.sourceSizeBytes) *
+                                                           sizes.outputs / sizes.sources);
+        }
+}
+
 void EstimateSizes(ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources)
 {
     std::vector<QXEncoderInstance> encoders;
     for (const ZKTMultiEncEntry &output : state.encoders)
         encoders.emplace_back(output.encoder);
-    std::set<XStr> copies;   // each song of an album lists the same pictures
-    for (ZKTCheckFileNamesEntry &entry : state.entries) {
+    for (ZKTCheckFileNamesEntry &entry : state.entries)
         if (const auto &info = sources[entry.userData].info; entry.justCopy)
             entry.estimatedSize = static_cast<int64_t>(entry.sourceSizeBytes);
         else if (info && entry.source2.concatURLs().IsEmpty())
             entry.estimatedSize = state.encoders[entry.encoder].estimateSize(encoders[entry.encoder], *info);
+    EstimateUnreadSources(state, sources);
+    std::set<XStr> copies;   // each song of an album lists the same pictures
+    for (ZKTCheckFileNamesEntry &entry : state.entries)
         for (const auto &[path, original] : entry.originals)
             if (entry.estimatedSize > 0 && copies.insert(path).second && !FileExists(path))
                 entry.estimatedSize += std::max<int64_t>(GetFileSize(original), 0);
-    }
 }
 
 }   // namespace

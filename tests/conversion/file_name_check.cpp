@@ -163,6 +163,26 @@ TEST(FileNameCheck, CountsThePicturesOfAnAlbumOnce)
     EXPECT_EQ(estimate(), songs + 100'000);
 }
 
+TEST(FileNameCheck, EstimatesSourcesThatWereNotRead)
+{
+    const SettingsFolder files;
+    files.Run("sox -n -b 16 a.wav synth 4 sine; sox -n -b 16 b.wav synth 8 sine; flac -s a.wav b.wav");
+    const auto estimate = [&](bool readsAll) {
+        std::vector<SourceToConvert> sources;
+        for (const char *name : {"a.wav", "a.flac", "b.flac"}) {
+            SourceToConvert &source = sources.emplace_back();
+            source.source2 = QXConvertSource::withURL(PathFromOS(files / name));
+            if (readsAll || name != std::string("b.flac"))
+                source.info = source.readInfo();
+        }
+        const ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[origfilename]");
+        return CheckFileNames(sources, {output}).entries.back().estimatedSize;
+    };
+    const int64_t exact = estimate(true);
+    EXPECT_GT(exact, 0);
+    EXPECT_NEAR(estimate(false), exact, exact / 10);
+}
+
 // The window reads the tags when it opens, and the user can edit them until the conversion starts.
 TEST(FileNameCheck, ReadsTagsAgainThatWereEditedMeanwhile)
 {
