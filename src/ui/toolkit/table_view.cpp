@@ -268,6 +268,15 @@ bool ZKTTableView::editCurrentRow()
     return true;
 }
 
+// Skips rows whose cell in the column can't be edited.
+QModelIndex ZKTTableView::nextEditableRow(const QModelIndex &from, int step) const
+{
+    int row = from.row() + step;
+    while (row >= 0 && row < model()->rowCount() && !isEditable(row, from.column()))
+        row += step;
+    return model()->index(row, from.column());
+}
+
 // Searches in the order in which the columns are shown, and stops at the first or last cell of the table.
 QModelIndex ZKTTableView::nextEditable(int row, int visualColumn, int step) const
 {
@@ -296,10 +305,10 @@ void ZKTTableView::closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHi
     if (hint == QAbstractItemDelegate::EditNextItem || hint == QAbstractItemDelegate::EditPreviousItem)
         next = nextEditable(from.row(), horizontalHeader()->visualIndex(from.column()),
                             hint == QAbstractItemDelegate::EditNextItem ? 1 : -1);
-    else if (hint == QAbstractItemDelegate::SubmitModelCache && editEnterToNextRow &&
-             isEditable(from.row() + 1, from.column()))
-        next = model()->index(from.row() + 1, from.column());
-    else if (hint == QAbstractItemDelegate::SubmitModelCache && !isEditable(from.row(), from.column()))
+    else if (hint == QAbstractItemDelegate::SubmitModelCache && editEnterToNextRow)
+        next = nextEditableRow(from, 1);
+    if (hint == QAbstractItemDelegate::SubmitModelCache && !next.isValid() &&
+        !isEditable(from.row(), from.column()))
         next = nextEditable(from.row(), horizontalHeader()->visualIndex(from.column()),
                             1);   // a new field's value
     if (next.isValid())
@@ -320,7 +329,7 @@ bool ZKTTableView::moveEditor(int key, bool isAllSelected)
         return false;
     const int step = key == Qt::Key_Up || key == Qt::Key_Left ? -1 : 1;
     const QModelIndex from = currentIndex();
-    const QPersistentModelIndex to = isVertical ? from.siblingAtRow(from.row() + step)
+    const QPersistentModelIndex to = isVertical ? nextEditableRow(from, step)
                                                 : from.siblingAtColumn(horizontalHeader()->logicalIndex(
                                                       horizontalHeader()->visualIndex(from.column()) + step));
     if (!isEditable(to.row(), to.column()) || !(to.flags() & Qt::ItemIsSelectable))

@@ -100,6 +100,7 @@ private:
     void moveEditorTo(const QModelIndex &cell);
     bool isEditable(int row, int column) const;
     bool editCurrentRow();
+    QModelIndex nextEditableRow(const QModelIndex &from, int step) const;
     QModelIndex nextEditable(int row, int visualColumn, int step) const;
     void moveSelectedRows(int destination);
 

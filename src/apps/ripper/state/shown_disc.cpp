@@ -116,6 +116,9 @@ std::vector<size_t> ShownDisc::withoutExtraTracks(std::vector<size_t> tracks) co
 void ShownDisc::setSelectedTracks(std::vector<size_t> tracks)
 {
     std::ranges::sort(tracks);
+    // Who clicks a data track and then types an artist means the disc.
+    if (std::ranges::none_of(tracks, [this](size_t index) { return tracks_[index].isAudio; }))
+        tracks.clear();
     if (tracks == selected_)
         return;
     Q_EMIT selectionAboutToChange();

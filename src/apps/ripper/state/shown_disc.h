@@ -31,7 +31,8 @@ public:
     std::vector<size_t> allTracks() const;
     std::vector<size_t> audioTracks() const;
     std::vector<size_t> checkedTracks() const;
-    const std::vector<size_t> &selectedTracks() const { return selected_; }   // in ascending order
+    // In ascending order. Data tracks only count together with others.
+    const std::vector<size_t> &selectedTracks() const { return selected_; }
     std::vector<size_t> selectedOrAll() const { return selected_.empty() ? allTracks() : selected_; }
     // Removes data tracks and the hidden track, whose titles lookups rarely know. If there are no others, all
     // are kept.

@@ -162,6 +162,53 @@ TEST_F(Editing, PastesIntoTheClickedColumn)
     EXPECT_EQ(cell(1, TrackColumn::Title), "Second") << "the titles are missing";
 }
 
+// A disc with a game begins with one. The cover lists the songs only.
+TEST_F(Editing, LeavesDataTracksOut)
+{
+    drives.Insert(0, {.Tracks = {{.IsData = true}, {}, {}, {}}});
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    auto *const tracks = find<ZKTTableView>(view, "tracks");
+    const auto column = [this](TrackColumn which) {
+        return cell(0, which) + "|" + cell(1, which) + "|" + cell(2, which) + "|" + cell(3, which);
+    };
+    const auto clickData = [&](TrackColumn which) {
+        tracks->selectRow(0);
+        tracks->selectionModel()->setCurrentIndex(tracks->model()->index(0, static_cast<int>(which)),
+                                                  QItemSelectionModel::NoUpdate);
+    };
+    const auto paste = [&](const char *text) {
+        QApplication::clipboard()->setText(text);
+        QTest::keySequence(tracks, QKeySequence::Paste);
+        replaceTyped();
+    };
+    const int title = static_cast<int>(TrackColumn::Title);
+    tracks->beginEdit(0, title);
+    EXPECT_FALSE(tracks->isEditing());
+    tracks->beginEdit(1, title);
+    for (const char *keys : {"One\r", "Two\r", "Zoo\r"})
+        QTest::keyClicks(QApplication::focusWidget(), keys);
+    EXPECT_EQ(column(TrackColumn::Title), "Track 1|One|Two|Zoo");
+
+    clickData(TrackColumn::Title);
+    paste("Lost");
+    EXPECT_EQ(column(TrackColumn::Title), "Track 1|One|Two|Zoo");
+    typeInto(find(view, "Artist"), "Ann\r");
+    EXPECT_EQ(session().disc.tracks()[3].tags.GetValue(L"Artist"), L"Ann") << "it is meant for the disc";
+    for (const TrackColumn pasted : {TrackColumn::Composer, TrackColumn::Artist}) {
+        clickData(pasted);
+        paste("Bob\nCy\nDi");
+        EXPECT_EQ(column(pasted).section('|', 1), "Bob|Cy|Di");
+    }
+
+    tracks->sortByColumn(title, Qt::AscendingOrder);
+    EXPECT_EQ(column(TrackColumn::Title), "One|Track 1|Two|Zoo");
+    tracks->beginEdit(0, title);
+    for (const char *keys : {"1\r", "2\r"})
+        QTest::keyClicks(QApplication::focusWidget(), keys);
+    EXPECT_EQ(column(TrackColumn::Title), "1|Track 1|2|Zoo");
+}
+
 TEST_F(Editing, UndoBringsBackTheArtistsOfASampler)
 {
     openWithDisc();

@@ -210,6 +210,7 @@ void pasteSimple(const ShownDisc &disc, const XStr &text, TrackTags &tags)
     const bool isForSelected = toQ(text).trimmed().count('\n') == 0 && !disc.selectedTracks().empty();
     std::vector<size_t> tracks =
         isForSelected ? disc.selectedTracks() : disc.withoutExtraTracks(disc.checkedTracks());
+    std::erase_if(tracks, [&](size_t index) { return !disc.tracks()[index].isAudio; });
     XStrList artists;
     for (const size_t track : tracks)
         artists.Add(tags[track].GetValue(L"Artist"));

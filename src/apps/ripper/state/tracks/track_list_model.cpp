@@ -206,8 +206,9 @@ Qt::ItemFlags TrackListModel::flags(const QModelIndex &index) const
     Qt::ItemFlags flags = Qt::ItemIsEnabled;
     flags.setFlag(Qt::ItemIsSelectable, isTrack);
     flags.setFlag(Qt::ItemIsUserCheckable, editable_ && isAudio && column == Check);
+    // If a disc begins with a data track, the first title on the cover is that of the second track.
     flags.setFlag(Qt::ItemIsEditable, editable_ && hasTrait(column, CDRipperColumn::Editable) &&
-                                          (column == Rating ? !isTrack || isAudio : isTrack));
+                                          (isAudio || (column == Rating && !isTrack)));
     return flags;
 }
 

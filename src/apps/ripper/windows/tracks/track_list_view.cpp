@@ -453,7 +453,10 @@ void TrackListView::pasteDisc()
         const bool isUnselected = selectedRows().isEmpty() && currentIndex().isValid();
         if (isUnselected)
             selectRows({currentIndex().row()});
-        pasteMetadata(session_.disc, toX(text));
+        const bool isOnData =
+            model_->isTrackRow(currentIndex().row()) && session_.disc.selectedTracks().empty();
+        if (isList || !isOnData)   // a data track takes no title
+            pasteMetadata(session_.disc, toX(text));
         // After a list, the artist that is typed next is meant for the disc, not for the row that was
         // clicked.
         if (isUnselected || isList)
@@ -523,6 +526,10 @@ bool TrackListView::pasteIntoColumn(bool isOpen)
     if (rows.isEmpty())
         rows << currentIndex().row();
     const QModelIndex first = currentIndex().siblingAtRow(rows[0]);
+    QModelIndexList cells;   // for the lines of a list; data tracks have none
+    for (int row = first.row(); model_->isTrackRow(row); ++row)
+        if (first.siblingAtRow(row).flags() & Qt::ItemIsEditable)
+            cells << first.siblingAtRow(row);
     const auto isColumn = [&](TrackColumn column) { return first.column() == sectionOf(column); };
     const bool isAdded = isColumn(TrackColumn::Composer) || isColumn(TrackColumn::Label) ||
                          isColumn(TrackColumn::Comment) || isColumn(TrackColumn::Year);
@@ -530,32 +537,31 @@ bool TrackListView::pasteIntoColumn(bool isOpen)
     QString text = QGuiApplication::clipboard()->text();
     if (text.endsWith('\n'))
         text.chop(1);   // an empty first line is an empty cell
-    if (!(first.flags() & Qt::ItemIsEditable) || !(isAdded || isShownAnyway) || text.trimmed().isEmpty() ||
-        text.contains('\t') || isCopiedMetadata(toX(text)))
+    if (cells.isEmpty() || !(isAdded || isShownAnyway) || text.trimmed().isEmpty() || text.contains('\t') ||
+        isCopiedMetadata(toX(text)))
         return false;
-    const auto lacksTitle = [](const TrackInfo &track) {
-        return IsDefaultTitle(track.tags.GetValue(L"Title"));
+    const auto lacksTitle = [this](size_t track) {
+        return IsDefaultTitle(session_.disc.tracks()[track].tags.GetValue(L"Title"));
     };
     QStringList lines = text.split('\n');
     if (lines.size() == 1) {
-        if (!isAdded && lacksTitle(session_.disc.tracks()[model_->trackAt(first.row())]))
+        if (!isAdded && lacksTitle(model_->trackAt(first.row())))
             return false;
         for (const int row : rows)
             model_->setData(first.siblingAtRow(row), text, Qt::EditRole);
         return true;
     }
-    const std::vector<TrackInfo> &tracks = session_.disc.tracks();
-    const bool areNames = !looksLikeTrackList(text) && lines.size() <= model_->separatorRow() - first.row();
+    const std::vector<size_t> tracks = session_.disc.audioTracks();
+    const bool areNames = !looksLikeTrackList(text) && lines.size() <= cells.size();
     const bool isMeant =
         isAdded ? !std::ranges::all_of(tracks, lacksTitle)
                 : isColumn(TrackColumn::Artist) && std::ranges::none_of(tracks, lacksTitle) && areNames;
     if (!isOpen && !isMeant)
         return false;
-    if (lines.size() > model_->separatorRow() - first.row())
+    if (lines.size() > cells.size())
         lines.removeAll("");   // between paragraphs, as opposed to an empty cell of a table
-    for (int row = first.row(); const QString &line : lines)
-        if (!model_->setData(first.siblingAtRow(row++), line, Qt::EditRole))
-            break;      // there are more lines than tracks
+    for (qsizetype i = 0; i < std::min(lines.size(), cells.size()); ++i)
+        model_->setData(cells[i], lines[i], Qt::EditRole);
     clearSelection();   // a click into the next column would open its cell
     return true;
 }
