@@ -16,6 +16,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <mutex>
+#include <ranges>
 #include <zlib.h>
 
 // The file holds a header (magic, version, number of entries, CRC-32 of the index), the index, and the
@@ -88,15 +89,27 @@ public:
         return file_.ReadAt(entry.Offset, record.data(), record.size());
     }
 
-    // Returns nothing if there is no record, or if it is damaged. A damaged record is replaced
-    // when the disc is saved again.
-    std::optional<XMem> FindRecord(uint64_t keyHash)
+    // Returns false if the record is damaged. Such a record is replaced when the disc is saved again.
+    [[nodiscard]] bool ReadSound(const Entry &entry, XMem &record)
     {
-        const auto entry = std::ranges::find(Entries, keyHash, &Entry::KeyHash);
-        XMem record;
-        if (entry == Entries.end() || !Read(*entry, record) || Checksum(record) != entry->CRC)
-            return std::nullopt;
-        return record;
+        return Read(entry, record) && Checksum(record) == entry.CRC;
+    }
+
+    // Returns an empty record if there is none for this edition.
+    XMem FindRecord(const DiscRecord &disc)
+    {
+        const uint64_t keyHash = HashOfKey(disc);
+        XMem record, withoutBarCode;
+        for (const Entry &entry : std::views::reverse(Entries)) {
+            if (entry.KeyHash != keyHash || !ReadSound(entry, record))
+                continue;
+            const XStr barCode = DecodeBarCode(record);
+            if (disc.UPC.IsEmpty() || barCode == disc.UPC)
+                return record;
+            if (barCode.IsEmpty() && withoutBarCode.empty())
+                withoutBarCode = std::move(record);
+        }
+        return withoutBarCode;
     }
 
 private:
@@ -163,6 +176,19 @@ bool WriteCache(XFile &out, CacheFile &old, const std::vector<Entry> &entries, c
     return out.Write(newRecord.data(), newRecord.size());
 }
 
+// Whether the record must stay when the disc is saved. If it lacks the bar code of its disc, the tags tell to
+// which edition it belongs.
+bool IsOfOtherEdition(const XMem &record, const DiscRecord &disc)
+{
+    const XStr barCode = DecodeBarCode(record);
+    if (!barCode.IsEmpty())
+        return barCode != disc.UPC;
+    const std::optional<DiscMetadata> metadata = DecodeCacheRecord(disc, record);
+    return metadata && std::ranges::any_of(metadata->Tracks, [&](const NTag &tag) {
+               return AreOtherEditions(tag.GetValue(L"UPC"), disc.UPC);
+           });
+}
+
 std::mutex pendingMutex;
 std::vector<std::pair<uint64_t, std::shared_ptr<clSignal>>> pendingSaves;   // with the hashes of their keys
 
@@ -215,22 +241,27 @@ std::optional<DiscMetadata> LoadCachedMetadata(const DiscRecord &disc, const Pen
         if (lock.IsHeld())
             OpenOrRenameDamaged(again);
     }
-    const std::optional<XMem> record = cache.FindRecord(HashOfKey(disc));
-    return record ? DecodeCacheRecord(disc, *record) : std::nullopt;
+    return DecodeCacheRecord(disc, cache.FindRecord(disc));
 }
 
 std::map<XStr, uint64_t> ListFilesOfOtherDiscs(const DiscRecord &disc)
 {
-    const uint64_t ownKey = HashOfKey(disc);
     std::map<XStr, uint64_t> files;
     CacheFile cache;
     cache.Open();
+    const std::vector<RippedFile> ownFiles = DecodeRippedFiles(cache.FindRecord(disc));
+    // An entry without a bar code can list them, too, or earlier ones in their places.
+    const auto isOwn = [&](const RippedFile &file) {
+        return std::ranges::any_of(
+            ownFiles, [&](const RippedFile &own) { return own.Path == file.Path && own.Time >= file.Time; });
+    };
     XMem record;
     for (const Entry &entry : cache.Entries) {
         KL::checkAbort();
-        if (entry.KeyHash != ownKey && cache.Read(entry, record))
+        if (cache.Read(entry, record))
             for (const RippedFile &file : DecodeRippedFiles(record))
-                files[file.Path] = std::max(files[file.Path], file.Time);
+                if (!isOwn(file))
+                    files[file.Path] = std::max(files[file.Path], file.Time);
     }
     return files;
 }
@@ -239,24 +270,29 @@ bool SaveCachedMetadata(const DiscRecord &disc, const DiscMetadata &metadata)
 {
     if (!disc.TOCs.Valid)
         return true;
-    const XMem record = EncodeCacheRecord(disc, metadata);
-    const Entry entry{HashOfKey(disc), GetTimeTicks(), static_cast<uint32_t>(record.size()),
-                      Checksum(record)};
-
     const KL::noAbortScope noAbort;
     XProcessMutex mutex(MutexName);
     const XProcessMutex::Guard lock(mutex);
     CacheFile cache;
     if (!lock.IsHeld() || !OpenOrRenameDamaged(cache))
         return false;
-    const std::optional<XMem> stored = cache.FindRecord(entry.KeyHash);
+    const XMem stored = cache.FindRecord(disc);
+    DiscRecord edition = disc;
+    if (edition.UPC.IsEmpty())
+        edition.UPC = DecodeBarCode(stored);
+    const XMem record = EncodeCacheRecord(edition, metadata);
     const bool wasRipped = !std::ranges::all_of(metadata.RippedFiles, &XStr::IsEmpty, &RippedFile::Fields);
-    if (stored ? *stored == record : HasOnlyAutomaticFields(metadata.Tracks) && !wasRipped)
+    if (stored.empty() ? HasOnlyAutomaticFields(metadata.Tracks) && !wasRipped : stored == record)
         return true;
 
+    const uint64_t keyHash = HashOfKey(disc);
     std::vector<Entry> entries = cache.Entries;
-    std::erase_if(entries, [&](const Entry &old) { return old.KeyHash == entry.KeyHash; });
-    entries.push_back(entry);
+    std::erase_if(entries, [&](const Entry &old) {
+        XMem oldRecord;
+        return old.KeyHash == keyHash &&
+               !(cache.ReadSound(old, oldRecord) && IsOfOtherEdition(oldRecord, edition));
+    });
+    entries.push_back({keyHash, GetTimeTicks(), static_cast<uint32_t>(record.size()), Checksum(record)});
     TrimMetaCache(entries);
     if (entries.empty()) {   // this record alone exceeds the limit
         errno = EFBIG;

@@ -10,6 +10,10 @@
 // The metadata cache "CDRipperCache.bin" contains the metadata of known discs, including the user's edits.
 // Several threads and processes may use it at the same time. A damaged file is renamed to
 // "CDRipperCache.bin.damaged".
+//
+// Editions of an album that only differ in their bar codes have an entry each. Without a bar code, a disc
+// counts as the edition that was stored last. An entry without one, as older versions store them, is used for
+// each edition that has none of its own.
 
 XStr GetMetaCachePath();
 

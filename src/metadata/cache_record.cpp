@@ -10,7 +10,7 @@
 // A record consists of little-endian 32-bit numbers and of blocks that start with their size. It contains the
 // key, the pictures, the source, the track number offset, the found cover and its album, the tags of the
 // disc, and the tags from each provider. Tags refer to pictures by their index. Newer records also tell
-// what the disc lacks, and which files were ripped or are missing.
+// what the disc lacks, its bar code, and which files were ripped or are missing.
 
 namespace
 {
@@ -21,6 +21,7 @@ constexpr TrackTags STIntelMetas::*CandidateLists[] = {
 };
 
 constexpr uint32_t CoverBit = 1, BestTitlesBit = 2, LookupBit = 4;   // what the disc lacks
+constexpr int32_t BarCodeEntry = -1;   // stands among the files in place of a track number
 
 class RecordWriter
 {
@@ -110,6 +111,7 @@ public:
     XMem Picture() { return PictureAt(Number()); }
 
     XStr Text() { return XStr::FromUTF8(String()); }
+    const XStr &BarCode() const { return barCode_; }   // known after Files
 
     TrackTags Tracks()
     {
@@ -145,7 +147,9 @@ public:
                 file.Audio = {static_cast<int32_t>(numbers[1].ToInt64()),
                               static_cast<uint32_t>(numbers[2].ToUInt64()), numbers[3], numbers[4] == L"1"};
             file.Fields = Text();
-            if (file.Time != 0)
+            if (file.TrackNumber == BarCodeEntry)
+                barCode_ = std::move(file.Fields);
+            else if (file.Time != 0)
                 metadata.RippedFiles.push_back(std::move(file));
             else if (file.Result)   // older records have entries without a time and a result
                 metadata.MissingFiles.push_back(std::move(file));
@@ -188,6 +192,7 @@ private:
     const DiscRecord &disc_;
     Bytes rest_;
     Bytes key_;
+    XStr barCode_;
     std::vector<Bytes> pictures_;
 };
 
@@ -235,7 +240,10 @@ XMem EncodeCacheRecord(const DiscRecord &disc, const DiscMetadata &metadata)
         writer.Tracks(metadata.Candidates.*list);
     writer.Number((metadata.LacksCover ? CoverBit : 0) | (metadata.LacksBestTitles ? BestTitlesBit : 0) |
                   (metadata.LacksLookup ? LookupBit : 0));
-    writer.Files(metadata.MissingFiles);   // older versions ignore them
+    // Older versions ignore these two.
+    if (!disc.UPC.IsEmpty())
+        writer.Files({{BarCodeEntry, {}, 0, disc.UPC}});
+    writer.Files(metadata.MissingFiles);
     writer.Files(metadata.RippedFiles);
     return writer.Finish();
 }
@@ -256,6 +264,18 @@ std::vector<RippedFile> DecodeRippedFiles(const XMem &record)
         const DiscRecord anyDisc;
         RecordReader reader(anyDisc, record);
         return ReadMetadata(reader).RippedFiles;
+    } catch (const KL::invalid_input &) {
+        return {};
+    }
+}
+
+XStr DecodeBarCode(const XMem &record)
+{
+    try {
+        const DiscRecord anyDisc;
+        RecordReader reader(anyDisc, record);
+        ReadMetadata(reader);
+        return reader.BarCode();
     } catch (const KL::invalid_input &) {
         return {};
     }

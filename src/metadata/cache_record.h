@@ -12,6 +12,8 @@ XMem EncodeCacheRecord(const DiscRecord &disc, const DiscMetadata &metadata);
 // the hidden track may be missing in one of the two.
 std::optional<DiscMetadata> DecodeCacheRecord(const DiscRecord &disc, const XMem &record);
 
-std::vector<RippedFile> DecodeRippedFiles(const XMem &record);   // of any disc; none if it is damaged
+// Of any disc; none if the record is damaged.
+std::vector<RippedFile> DecodeRippedFiles(const XMem &record);
+XStr DecodeBarCode(const XMem &record);   // DiscRecord::UPC; older records have none
 
 XMem CacheKey(const DiscRecord &disc);   // the types and addresses of all tracks, and the lead-out

@@ -22,3 +22,8 @@ int64_t DiscRecord::MillisecondsOf(size_t index) const
     const uint32_t start = number == 0 ? 0 : AddressOf(TOCs.CDTocCDExtraLBA, number);
     return static_cast<int64_t>(FramesToMS(AddressOf(TOCs.CDTocCDExtraLBA, number + 1) - start));
 }
+
+bool AreOtherEditions(const XStr &barCode, const XStr &otherBarCode)
+{
+    return !barCode.IsEmpty() && !otherBarCode.IsEmpty() && barCode != otherBarCode;
+}

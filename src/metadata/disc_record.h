@@ -29,3 +29,7 @@ struct DiscRecord {
     std::vector<size_t> AudioTracks() const;      // indexes in Tracks, without the hidden track
     int64_t MillisecondsOf(size_t index) const;   // the length of an audio track
 };
+
+// Returns whether discs with the same tracks are different ones, such as an album and its reissue. Without
+// the bar code of both, they count as the same.
+bool AreOtherEditions(const XStr &barCode, const XStr &otherBarCode);

@@ -30,6 +30,34 @@ bool IsCached(uint32_t number)
     return cached && cached->Tracks.at(1).GetValue(L"Title") == XStr::FromUInt64(number);
 }
 
+// An edition of the same album. Its bar code can also be in the tags, as that of an older version.
+bool SaveEdition(const wchar_t *barCode, const wchar_t *title, const wchar_t *taggedCode = L"")
+{
+    DiscRecord disc = NumberedDisc(0);
+    disc.UPC = barCode;
+    const NTag tag{0, {{L"Title", title, {}}, {L"UPC", taggedCode, {}}}};
+    return SaveCachedMetadata(disc,
+                              {{tag, tag}, L"User", 0, {}, false, false, false, {{1, title, 1, title}}});
+}
+
+XStr TitleOfEdition(const wchar_t *barCode)
+{
+    DiscRecord disc = NumberedDisc(0);
+    disc.UPC = barCode;
+    const std::optional<DiscMetadata> cached = LoadCachedMetadata(disc);
+    return cached ? cached->Tracks.at(0).GetValue(L"Title") : XStr();
+}
+
+XStrList FilesOfOtherEditions(const wchar_t *barCode)
+{
+    DiscRecord disc = NumberedDisc(0);
+    disc.UPC = barCode;
+    XStrList paths;
+    for (const auto &[path, time] : ListFilesOfOtherDiscs(disc))
+        paths.Add(path);
+    return paths;
+}
+
 using Cache = LookupTest;
 
 }   // namespace
@@ -86,6 +114,40 @@ TEST_F(Cache, KeepsTheRippedFilesOfADiscWithoutTitles)
     EXPECT_EQ(cached.RippedFiles[0].Audio.Reader, L"A_-_B+6");
     EXPECT_TRUE(cached.RippedFiles[0].Audio.HasUnmendedGaps);
     EXPECT_EQ(cached.RippedFiles[1].Path, L"/Stick/Track 2.mp3");
+}
+
+TEST_F(Cache, KeepsEditionsWithOtherBarCodesApart)
+{
+    ASSERT_TRUE(SaveEdition(L"1", L"Old"));
+    EXPECT_EQ(TitleOfEdition(L"2"), L"");
+    ASSERT_TRUE(SaveEdition(L"2", L"New"));
+    EXPECT_EQ(TitleOfEdition(L"1"), L"Old");
+    EXPECT_EQ(TitleOfEdition(L"2"), L"New");
+    EXPECT_EQ(FilesOfOtherEditions(L"2").Join(L"|"), L"Old");
+
+    // Some drives don't always find the bar code.
+    EXPECT_EQ(TitleOfEdition(L""), L"New");
+    ASSERT_TRUE(SaveEdition(L"", L"Newer"));
+    EXPECT_EQ(TitleOfEdition(L"1"), L"Old");
+    EXPECT_EQ(TitleOfEdition(L"2"), L"Newer");
+}
+
+TEST_F(Cache, FindsAndKeepsEntriesWithoutABarCode)
+{
+    for (const wchar_t *const taggedCode : {L"", L"1", L"3"}) {
+        SCOPED_TRACE(XStr(taggedCode).ToUTF8());
+        (void)DeleteFile(GetMetaCachePath());
+        ASSERT_TRUE(SaveEdition(L"", L"Typed", taggedCode));   // as older versions store it
+        EXPECT_EQ(TitleOfEdition(L"1"), L"Typed");
+        ASSERT_TRUE(SaveEdition(L"1", L"Corrected", L"1"));
+        EXPECT_EQ(TitleOfEdition(L"1"), L"Corrected");
+        EXPECT_EQ(TitleOfEdition(L""), L"Corrected");
+    }
+    // It was that of the other edition.
+    EXPECT_EQ(TitleOfEdition(L"3"), L"Typed");
+    ASSERT_TRUE(SaveEdition(L"3", L"Typed", L"3"));
+    EXPECT_EQ(TitleOfEdition(L"1"), L"Corrected");
+    EXPECT_EQ(FilesOfOtherEditions(L"3").Join(L"|"), L"Corrected");
 }
 
 TEST_F(Cache, IsReadAfterPendingSavesOfTheDisc)

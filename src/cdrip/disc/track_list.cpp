@@ -271,7 +271,7 @@ CDDATrackList::Pointer CDDATrackList::initRipAsOne(uint32_t startLBA, uint32_t e
 
 bool CDDATrackList::isSameDisc(const CDDATrackList &other) const
 {
-    return IsSameTOC(tocs_.CDTocRawLBA, other.tocs_.CDTocRawLBA);
+    return IsSameTOC(tocs_.CDTocRawLBA, other.tocs_.CDTocRawLBA) && !AreOtherEditions(upc_, other.upc_);
 }
 
 uint32_t CDDATrackList::lbaMin() const

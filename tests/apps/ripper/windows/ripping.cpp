@@ -461,6 +461,43 @@ TEST_F(Ripping, KnowsTheMissingTracksOfEachFormat)
     expectMissing(L"FLAC", false);
 }
 
+// Only the bar code tells them apart.
+TEST_F(Ripping, KnowsNothingOfAnotherEditionWithTheSameTracks)
+{
+    const auto shown = [this](const wchar_t *field) {
+        return session().disc.tracks()[0].tags.GetValue(field);
+    };
+    const auto insertEdition = [this](const char *barCode) {
+        disc.UPC = barCode;
+        reinsertDisc();
+    };
+    const char *const original = "4006381333931", *const reissue = "4006381333948";
+    disc.UPC = original;
+    openWithDisc();
+    session().fields.metaEdit(L"Genre", L"Typed");
+    drives.Attach(0, "unreadable=200-201");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    click(window, "ok");
+    drives.Attach(0);
+
+    addToLookupServer(disc, {.Title = "Salt Almanac (Reissue)"});
+    insertEdition(reissue);
+    EXPECT_EQ(shown(L"Album"), L"Salt Almanac (Reissue)");
+    EXPECT_EQ(shown(L"Genre"), L"Folk");
+    EXPECT_EQ(status(1), "");
+    EXPECT_TRUE(session().disc.trackList()->rippedFiles.empty());
+    session().fields.metaEdit(L"Genre", L"Also typed");
+
+    insertEdition(original);
+    EXPECT_EQ(shown(L"Album"), L"Salt Almanac");
+    EXPECT_EQ(shown(L"Genre"), L"Typed");
+    EXPECT_EQ(status(1), "Error");
+    EXPECT_FALSE(session().disc.trackList()->rippedFiles.empty());
+    insertEdition(reissue);
+    EXPECT_EQ(shown(L"Genre"), L"Also typed");
+}
+
 TEST_F(Ripping, MarksOnlyTheFilesOfTheChosenFormat)
 {
     openWithDisc();
