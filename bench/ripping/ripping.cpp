@@ -44,7 +44,7 @@ double TimeRip(uint32_t method, const XStr &folder)
     }
     const KL::stopwatch watch;
     clTrdRip rip;
-    rip.Rip(disc->driveName(), disc->trackRecords(), disc->metaCDTOCs(), status);
+    rip.Rip(disc->driveName(), disc->trackRecords(), disc->discRecord(), status);
     rip.Join();
     for (const auto &track : disc->tracks())
         if (track->ripInaccurate())

@@ -16,6 +16,7 @@
 struct RipContext {
     const CDDADrive Drive;
     const STMetaCDTOCs TOCs;
+    const XStr BarCode;                      // as DiscRecord::UPC
     const std::vector<STCDTrack *> Tracks;   // all of the disc
     const std::vector<STCDTrack *> Queue;    // those that are ripped
     frmMain &Status;
@@ -25,9 +26,9 @@ struct RipContext {
     const XDebugLogFile DebugLog = {};
     const MountedVolumes Volumes = {};
 
-    mutable RipJournal Journal{Volumes, TOCs};   // used on the rip thread only
-    mutable RipFolders Folders = {};             // used on the rip thread only
-    mutable std::set<XStr> CoversWritten = {};   // paths; used on the rip thread only
+    mutable RipJournal Journal{Volumes, TOCs, BarCode};   // used on the rip thread only
+    mutable RipFolders Folders = {};                      // used on the rip thread only
+    mutable std::set<XStr> CoversWritten = {};            // paths; used on the rip thread only
 
     // For messages about the whole rip, which are listed after those of the tracks.
     void AddError(STErrorInfo error, STErrorInfo information = {}) const

@@ -61,7 +61,7 @@ static XStrList ListOutputs(const std::vector<STCDTrack *> &tracks)
     return paths;
 }
 
-void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks, const STMetaCDTOCs &tocs,
+void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks, const DiscRecord &disc,
                    frmMain &status, const XStr &logText)
 {
     Abort();
@@ -79,7 +79,8 @@ void clTrdRip::Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks
             const KL::abortScope untilCancelled(aborter_);   // throws if that was before the rip began
             if (!queue.empty()) {
                 const RipContext rip{CDDADrive(driveName),
-                                     tocs,
+                                     disc.TOCs,
+                                     disc.UPC,
                                      tracks,
                                      queue,
                                      status,

@@ -24,7 +24,7 @@ public:
 
     // Cancels a rip that is still running, then rips the tracks whose status is Queued. The text is written
     // to the log after the table of contents.
-    void Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks, const STMetaCDTOCs &tocs,
+    void Rip(const XStr &driveName, const std::vector<STCDTrack *> &tracks, const DiscRecord &disc,
              frmMain &status, const XStr &logText = {});
 
     // These two return at once. Tracks that are already complete keep their files.

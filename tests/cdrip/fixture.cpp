@@ -37,7 +37,7 @@ void Ripper::Start()
         for (STTrackEncoder &output : track->theTrack.lstTrackEncoders)
             output.Replaceable.Add(output.OutputName);
     }
-    Thread.Rip(Disc->driveName(), Disc->trackRecords(), Disc->metaCDTOCs(), Status);
+    Thread.Rip(Disc->driveName(), Disc->trackRecords(), Disc->discRecord(), Status);
 }
 
 bool Ripper::Finish()

@@ -437,6 +437,7 @@ TEST_F(Interruption, TwoDrivesWriteLogsOfTheirOwn)
 // The files and the journals are copied during the rip, and put back after it.
 TEST_F(Interruption, PowerFailureKeepsCompleteTracks)
 {
+    disc.UPC = "4006381333931";
     Insert();
     SetMethod(Secure);
     SetDrive(L"DriveCacheKB", 0);
@@ -458,11 +459,15 @@ TEST_F(Interruption, PowerFailureKeepsCompleteTracks)
 
     folder.Run("rm -r out '" + journals + "' && mv files out && mv journals '" + journals +
                "' && cp -a lists/. '" + lists + "'");
+    DiscRecord reissue = ripper.Disc->discRecord();
+    reissue.UPC = L"4006381333948";
+    ASSERT_TRUE(SaveCachedMetadata(reissue, {{{0, {{L"Title", L"Reissue", {}}}}}, L"User", 0, {}}));
     const std::map<XStr, XStr> expected{
         {PathFromOS(out + "1.flac"), L"Ripped insecurely. The track may have audible faults."}};
     const RecoveredRips recovered = RecoverInterruptedRips();
     EXPECT_EQ(recovered.Files, expected);
     EXPECT_TRUE(recovered.LackReplayGain);
+    EXPECT_TRUE(LoadCachedMetadata(reissue).value().RippedFiles.empty());
     const std::optional<DiscMetadata> cached = LoadCachedMetadata(ripper.Disc->discRecord());
     ASSERT_TRUE(cached && cached->RippedFiles.size() == 1);
     const RippedFile &file = cached->RippedFiles[0];

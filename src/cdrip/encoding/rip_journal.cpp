@@ -83,12 +83,14 @@ void StoreFiles(const RecoveredRips::Disc &disc)
 {
     constexpr bool withHiddenTrack = true;   // the cache ignores it if the disc has none
     CDDATrackList list(CDDADrive({}), disc.TOCs, withHiddenTrack);
-    if (std::optional<DiscMetadata> cached = LoadCachedMetadata(list.discRecord())) {
+    DiscRecord record = list.discRecord();
+    record.UPC = disc.BarCode;
+    if (std::optional<DiscMetadata> cached = LoadCachedMetadata(record)) {
         list.restoreRipResults(cached->Tracks);
         list.setMetadata(std::move(*cached));
     }
     list.addRecoveredFiles(disc.Files);
-    if (!list.saveMeta())
+    if (!SaveCachedMetadata(record, list.metadata()))
         AppLogWriteF(L"The recovered files could not be stored with their disc: %s\n", GetLastErrorText());
 }
 
@@ -139,8 +141,8 @@ bool Recover(const XListElementValue &entry, const XListElementValue &result, Re
 }   // namespace
 
 // Errors are ignored, since the rip itself does not need the journal.
-RipJournal::RipJournal(const MountedVolumes &volumes, const STMetaCDTOCs &disc)
-    : volumes_(volumes), disc_(disc)
+RipJournal::RipJournal(const MountedVolumes &volumes, const STMetaCDTOCs &disc, const XStr &barCode)
+    : volumes_(volumes), disc_(disc), barCode_(barCode)
 {
     const XStr folder = JournalFolder();
     (void)(CreateFolderPath(folder) &&
@@ -173,6 +175,7 @@ void RipJournal::Add(const STCDTrack &track, const STTrackEncoder &output, const
         entry.Add(L"getsgain", L"1");
     if (IsTrackOfDisc(track, disc_)) {
         entry.AddBinary(L"disc", TOCToBytes(disc_.CDTocRawLBA));
+        entry.Add(L"barcode", barCode_);
         entry.AddInt(L"track", track.TrackNumber);
         entry.Add(L"fields", track.WrittenFields());
     }
@@ -234,8 +237,10 @@ RecoveredRips RecoverInterruptedRips()
         RecoveredRips::Disc disc;
         for (const XListElementValue &entry : entries) {
             isComplete &= Recover(entry, results[entry.Value(L"file")], recovered, disc.Files);
-            if (XMem toc; entry.BinaryValue(L"disc", toc))
+            if (XMem toc; entry.BinaryValue(L"disc", toc)) {
                 disc.TOCs = MakeTablesOfContents(TOCFromBytes(toc));
+                disc.BarCode = entry.Value(L"barcode");
+            }
         }
         if (!disc.Files.empty()) {
             StoreFiles(disc);

@@ -15,7 +15,7 @@
 class RipJournal
 {
 public:
-    RipJournal(const MountedVolumes &volumes, const STMetaCDTOCs &disc);
+    RipJournal(const MountedVolumes &volumes, const STMetaCDTOCs &disc, const XStr &barCode);
     ~RipJournal();   // by then, all files on connected disks must have been moved or deleted
     RipJournal(const RipJournal &) = delete;
     RipJournal &operator=(const RipJournal &) = delete;
@@ -34,6 +34,7 @@ private:
 
     const MountedVolumes &volumes_;   // since the rip began
     const STMetaCDTOCs &disc_;
+    const XStr &barCode_;
     XFile file_;   // locked while the rip is running
     std::vector<std::string> files_;
 };
@@ -41,6 +42,7 @@ private:
 struct RecoveredRips {
     struct Disc {
         STMetaCDTOCs TOCs;
+        XStr BarCode;   // as DiscRecord::UPC
         std::vector<RippedFile> Files;
     };
 

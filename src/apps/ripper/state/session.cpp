@@ -546,8 +546,9 @@ void RipperSession::leaveRange()
 
 void RipperSession::addRecoveredFiles(const RecoveredRips &rips)
 {
-    for (const auto &[tocs, files] : rips.Discs) {
-        if (!wholeDisc_ || !IsSameTOC(tocs.CDTocRawLBA, wholeDisc_->metaCDTOCs().CDTocRawLBA))
+    for (const auto &[tocs, barCode, files] : rips.Discs) {
+        if (!wholeDisc_ || !IsSameTOC(tocs.CDTocRawLBA, wholeDisc_->metaCDTOCs().CDTocRawLBA) ||
+            AreOtherEditions(barCode, wholeDisc_->discRecord().UPC))
             continue;
         wholeDisc_->addRecoveredFiles(files);
         if (!isRipping())

@@ -212,7 +212,7 @@ void CDRipperWorker::startThread()
         });
     };
     job.isThreadStarted = true;
-    job.thread.Rip(job.disc->driveName(), job.disc->trackRecords(), job.disc->metaCDTOCs(), job.status);
+    job.thread.Rip(job.disc->driveName(), job.disc->trackRecords(), job.disc->discRecord(), job.status);
     preventSleep_ = std::make_unique<ZKTPreventSleep>();
     job.disc->CVDiscStatus = CVStatus::Unknown;   // the row of totals then shows the results instead
     timer_.start();
