@@ -22,6 +22,7 @@
 #include <QRegularExpression>
 #include <QScopedValueRollback>
 #include <QScrollBar>
+#include <QToolTip>
 
 static int sectionOf(TrackColumn column)
 {
@@ -135,8 +136,10 @@ TrackListView::TrackListView(RipperSession &session)
     connect(&session.disc, &ShownDisc::metaChanged, this, onChanged);
     connect(&session.disc, &ShownDisc::trackListChanged, this, onChanged);
     connect(model_, &TrackListModel::modelReset, this, &TrackListView::refresh);
-    connect(model_, &TrackListModel::modelReset, this,
-            [this] { horizontalHeader()->setSortIndicator(-1, Qt::AscendingOrder); });
+    connect(model_, &TrackListModel::modelReset, this, [this] {
+        horizontalHeader()->setSortIndicator(-1, Qt::AscendingOrder);
+        QToolTip::hideText();   // it would describe a track of the disc that was there before
+    });
     connect(&session, &RipperSession::changed, this, &TrackListView::refresh);
     connect(&session, &RipperSession::changed, this, &TrackListView::restoreChecks);
     refresh();
