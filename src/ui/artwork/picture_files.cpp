@@ -53,10 +53,14 @@ static XStr findPictureFile(const QMimeData *data)
     XStr reason;
     if (locations.IsEmpty() || !locations[0].StartsWith(L"/") || !openPicture(file, locations[0], reason))
         return {};
-    XMem start(1 << 20);   // in a JPEG, the size follows after thumbnails and colour profiles
+    XMem start(1 << 20);
     start.resize(file.Read(start.data(), start.size()));
-    const bool isJPEG = start.size() > 2 && start[0] == 0xFF && start[1] == 0xD8;
-    return isJPEG || XImageInfo(start).Type != XImageInfo::Unknown ? locations[0] : XStr();
+    // Their sizes can follow later: in a JPEG after thumbnails and colour profiles, in a TIFF after the
+    // image.
+    const std::string_view text(reinterpret_cast<const char *>(start.data()), start.size());
+    const bool isKnown = text.starts_with("\xFF\xD8") || text.starts_with(std::string_view("II*\0", 4)) ||
+                         text.starts_with(std::string_view("MM\0*", 4));
+    return isKnown || XImageInfo(start).Type != XImageInfo::Unknown ? locations[0] : XStr();
 }
 
 bool kl_albumArtAvailable(const QMimeData *data)

@@ -49,6 +49,17 @@ TEST(PictureLinks, AreOnlyWebAddresses)
     }
 }
 
+TEST(DroppedPictures, MayBeLargeScans)
+{
+    const ScratchFolder folder;
+    folder.Run("convert -size 800x800 xc:gray +noise Random scan.tif; tail -c 9 scan.tif > text.tif");
+    for (const char *const name : {"scan.tif", "text.tif"}) {
+        QMimeData data;
+        data.setUrls({urlFromLocation(PathFromOS(folder / name))});
+        EXPECT_EQ(kl_albumArtAvailable(&data), name == std::string("scan.tif"));
+    }
+}
+
 TEST(TypeChooser, OffersOnlyUnusedTypes)
 {
     ArtworkList pictures{{FrontCoverType, {}, {1}}};
