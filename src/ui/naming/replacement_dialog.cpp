@@ -76,6 +76,8 @@ QXOptionsFileName::QXOptionsFileName(bool forRipper)
     table->addWidget(noteLabel("A character that is replaced with * is left out."));
     body()->addLayout(table, 1);
     body()->addWidget(asciiOnly_);
+    if (!forRipper)   // which has no sources with names
+        body()->addWidget(noteLabel("\"Preserve Source Path\" keeps the names of the sources."));
     footer()->addLeading(helpButton("naming"));
     addCancelButton();
     addAcceptButton();
