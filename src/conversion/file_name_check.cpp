@@ -4,6 +4,7 @@
 #include "conversion/batches.h"
 #include "conversion/conditional_encoding.h"
 #include "conversion/disconnected_disks.h"
+#include "conversion/free_space.h"
 #include "conversion/path_table.h"
 #include "conversion/planned_outputs.h"
 #include "conversion/unique_names.h"
@@ -17,6 +18,7 @@
 #include "naming/vocabulary.h"
 
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 XStrList ZKTCheckFileNamesEntry::destinations() const
@@ -457,9 +459,9 @@ void AddSkippedFolders(ZKTCheckFilenamesState &state, std::vector<PlannedOutputs
     }
 }
 
-// The sources whose tags were not needed for the names may not have been read. Their outputs are estimated by
-// those of other files in the same format, or else of all.
-void EstimateUnreadSources(ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources)
+// The sources whose tags were not needed for the names may not have been read. The sizes of their outputs are
+// guessed from those of other files in the same format, or else of all.
+void GuessUnreadSizes(ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources)
 {
     struct Sizes {
         double sources = 0, outputs = 0;
@@ -495,12 +497,28 @@ void EstimateSizes(ZKTCheckFilenamesState &state, const std::vector<SourceToConv
             entry.estimatedSize = static_cast<int64_t>(entry.sourceSizeBytes);
         else if (info && entry.source2.concatURLs().IsEmpty())
             entry.estimatedSize = state.encoders[entry.encoder].estimateSize(encoders[entry.encoder], *info);
-    EstimateUnreadSources(state, sources);
+    GuessUnreadSizes(state, sources);
     std::set<XStr> copies;   // each song of an album lists the same pictures
     for (ZKTCheckFileNamesEntry &entry : state.entries)
         for (const auto &[path, original] : entry.originals)
             if (entry.estimatedSize > 0 && copies.insert(path).second && !FileExists(path))
                 entry.estimatedSize += std::max<int64_t>(GetFileSize(original), 0);
+}
+
+// Whether the outputs may fill more than half of the space of a disk.
+bool MayLackSpace(const ZKTCheckFilenamesState &state)
+{
+    std::map<size_t, std::pair<XFileName, int64_t>> outputs;   // a path and the size of all, by encoder
+    for (const ZKTCheckFileNamesEntry &entry : state.entries)
+        if (WritesFile(entry.destination)) {
+            auto &[path, size] = outputs[entry.encoder];
+            path = entry.destination;
+            size += entry.estimatedSize;
+        }
+    return std::ranges::any_of(outputs | std::views::values, [](const auto &output) {
+        const std::optional<uint64_t> space = FreeSpaceFor(output.first);
+        return space && static_cast<uint64_t>(output.second) > *space / 2;
+    });
 }
 
 }   // namespace
@@ -552,6 +570,10 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     AddPlaylists(state, planned);
     AddSkippedFolders(state, planned);
     EstimateSizes(state, sources);
+    if (!needsInfo && MayLackSpace(state)) {   // reading all sources for exact sizes takes long
+        ReadMissingInfos(sources, *progress);
+        EstimateSizes(state, sources);
+    }
     for (const SourceToConvert &source : sources) {
         for (const XStr &path : source.unsafeOutputs)
             state.unsafeFiles[path];

@@ -10,12 +10,10 @@
 #include <map>
 #include <set>
 
-namespace
-{
-
 // Asks for the innermost folder that exists, since the desktop mounts all shares and phones in one place.
-std::optional<uint64_t> FreeSpaceFor(std::filesystem::path path)
+std::optional<uint64_t> FreeSpaceFor(const XFileName &file)
 {
+    std::filesystem::path path = PathToOS(file);
     std::error_code error;
     std::filesystem::space_info space;
     do {
@@ -24,6 +22,9 @@ std::optional<uint64_t> FreeSpaceFor(std::filesystem::path path)
     } while (error == std::errc::no_such_file_or_directory && path.has_relative_path());
     return error || space.capacity == 0 ? std::nullopt : std::optional(space.available);
 }
+
+namespace
+{
 
 bool DeletesSources(const ZKTMultiEncEntry &encoder)
 {
@@ -102,7 +103,7 @@ std::optional<SpaceShortage> FindSpaceShortage(const QXConversionSpec &spec)
     const MountedVolumes volumes;
     for (const auto &[disk, outputs] : GroupByDisk(spec, volumes)) {
         const std::optional<uint64_t> available =
-            volumes.IsStillMounted(outputs.First) ? FreeSpaceFor(outputs.First) : std::nullopt;
+            volumes.IsStillMounted(outputs.First) ? FreeSpaceFor(PathFromOS(outputs.First)) : std::nullopt;
         if (!available || outputs.Size <= *available || DeletesSourcesOn(disk, spec, volumes))
             continue;
         if (const uint64_t needed = FindNeededSpace(disk, spec, volumes); needed > *available)

@@ -2,6 +2,9 @@
 
 #include "conversion/conversion_spec.h"
 
+// Returns how much the disk can still hold on which the file is, or will be; nothing if that is unknown.
+std::optional<uint64_t> FreeSpaceFor(const XFileName &file);
+
 struct SpaceShortage {
     uint64_t needed;   // estimated
     uint64_t available;

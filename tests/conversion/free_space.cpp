@@ -1,5 +1,6 @@
 #include "conversion/free_space.h"
 
+#include "conversion/file_name_check.h"
 #include "support/small_disk.h"
 
 namespace
@@ -56,4 +57,29 @@ TEST_F(FreeSpace, IsUnknownOnlyIfSourcesAreDeletedOnTheSameDisk)
     EXPECT_EQ(NeededSpace(), 300'000u);
     Add(small / "3.flac", PathFromOS(music / "3.mp3"));
     EXPECT_EQ(NeededSpace(), 0u);
+}
+
+// Songs that were not read, since the names don't need it, can have large pictures.
+TEST_F(FreeSpace, IsComparedWithExactSizesIfItMayBeShort)
+{
+    music.Run("sox -n -b 16 1.wav synth 4 sine; cp 1.wav 2.wav; flac -s 1.wav 2.wav; "
+              "convert -size 300x300 xc:gray +noise Random cover.png; "
+              "metaflac --import-picture-from=cover.png 2.flac");
+    ZKTMultiEncEntry output;
+    output.encoder = L"mp3 (Lame)";
+    const auto estimate = [&](const XStr &folder, bool isRead) {
+        std::vector<SourceToConvert> sources(2);
+        for (const char *name : {"1.flac", "2.flac"}) {
+            SourceToConvert &source = sources[name[0] - '1'];
+            source.source2 = QXConvertSource::withURL(PathFromOS(music / name));
+            if (isRead || name[0] == '1')
+                source.info = source.readInfo();
+        }
+        output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(folder));
+        return CheckFileNames(sources, {output}).entries.back().estimatedSize;
+    };
+    const XStr large = PathFromOS(music / "out");
+    const int64_t exact = estimate(large, true);
+    EXPECT_LT(estimate(large, false), exact);
+    EXPECT_EQ(estimate(small / "", false), exact);
 }
