@@ -9,6 +9,9 @@
 
 #include <algorithm>
 
+constexpr std::wstring_view FolderOfFormat = L"RippedTo_";              // followed by the encoder
+constexpr std::wstring_view FormatWithNewFolder = L"FolderChosenFor";   // until the next rip
+
 static XStr profilesKey()
 {
     return BuildSettingsKeyPath(L"\\CDRipper\\Profiles");
@@ -164,7 +167,29 @@ bool CDRipperProfile::setTargetLocation(ZKTLocationDescriptor location) const
         transaction.DeleteValue(L"OutToPathData", SettingsHive, key.c_str());
     else
         transaction.SetBinary(L"OutToPathData", bookmark.data(), bookmark.size(), SettingsHive, key.c_str());
+    setString(FormatWithNewFolder, encoderName());
     return transaction.Commit();
+}
+
+XStr CDRipperProfile::earlierFolderOfFormat() const
+{
+    const QXEncoderDesc *const format = encoder();
+    const XStr folder = queryString(FolderOfFormat + encoderName());
+    const bool isMeant =
+        folder == targetPathURLPreview() || queryString(FormatWithNewFolder) == encoderName();
+    return isMeant || !format || format->disableConvertToFolder ? XStr() : folder;
+}
+
+// Without this note, nobody is asked about the folder.
+void CDRipperProfile::noteFolderOfFormat() const
+{
+    const XStr name = FolderOfFormat + encoderName(), folder = targetPathURLPreview();
+    if (queryString(name) == folder && queryString(FormatWithNewFolder).IsEmpty())
+        return;
+    XRegistryTransactionWeak transaction;
+    setString(name, folder);
+    setString(FormatWithNewFolder, {});
+    (void)transaction.Commit();
 }
 
 XStr CDRipperProfile::targetPathURLPreview() const

@@ -46,6 +46,10 @@ public:
     bool setFileNaming(const XStr &pattern) const { return setString(L"FileNaming", pattern); }
     ZKTLocationDescriptor targetLocation() const;
     bool setTargetLocation(ZKTLocationDescriptor location) const;
+    // All formats have one folder. Returns the one to which this format was ripped before, if the present one
+    // was chosen for another format; otherwise an empty text.
+    XStr earlierFolderOfFormat() const;
+    void noteFolderOfFormat() const;     // call this when a rip starts
     XStr targetPathURLPreview() const;   // the current path of the folder; does not mount its volume
 
     bool tagOptYearNoDate() const;

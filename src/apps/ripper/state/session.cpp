@@ -430,6 +430,7 @@ void RipperSession::startRip()
         chosenDrive_ = wholeDisc_->driveName();
     isWorkedOn_ = true;
     settings.rememberTargetPath();
+    settings.profile().noteFolderOfFormat();
     fields.completeArtists();
     disc.updateFixedMetaValues();
     disc.saveMeta();

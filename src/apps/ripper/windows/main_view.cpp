@@ -524,7 +524,7 @@ void CDRipperMainView::onTrackListChanged()
 void CDRipperMainView::onBeginRip()
 {
     commitEdits();
-    confirmYears([this] { confirmPartialValues([this] { beginRip(); }); });
+    confirmYears([this] { confirmPartialValues([this] { confirmFolder([this] { beginRip(); }); }); });
 }
 
 void CDRipperMainView::beginRip()
@@ -535,6 +535,30 @@ void CDRipperMainView::beginRip()
     if (session_.isRipping() || !settings_->validate())
         return;
     session_.beginRip();
+}
+
+// Who has ripped some discs to MP3 for the car would otherwise also rip the next ones for the archive to that
+// folder.
+void CDRipperMainView::confirmFolder(std::function<void()> confirmed)
+{
+    const XStr earlier = session_.settings.profile().earlierFolderOfFormat();
+    if (earlier.IsEmpty() || session_.isLocked())
+        return confirmed();
+    const auto inQuotes = [](const XStr &folder) { return '"' + toQ(folder) + '"'; };
+    askChoice(
+        this,
+        QString("%1 files went to %2 before.")
+            .arg(toQ(session_.settings.profile().encoderName()), inQuotes(earlier)),
+        QString("You have chosen %1 for another format.")
+            .arg(inQuotes(session_.settings.profile().targetPathURLPreview())),
+        {"Rip to the Earlier Folder", "Rip to the New One", "Cancel"},
+        [this, earlier, confirmed = std::move(confirmed), disc = session_.disc.trackList()](int choice) {
+            if (choice == 2 || disc != session_.disc.trackList())
+                return;
+            if (choice == 0)
+                session_.settings.setTargetPathString(earlier);
+            confirmed();
+        });
 }
 
 void CDRipperMainView::confirmYears(std::function<void()> confirmed)

@@ -83,6 +83,7 @@ private:
     void beginRip();
     void confirmYears(std::function<void()> confirmed);
     void confirmPartialValues(std::function<void()> confirmed);
+    void confirmFolder(std::function<void()> confirmed);
     bool isInFront() const;             // whether the window shows this panel, without a sheet on top
     bool isOtherWindowActive() const;   // a sheet of this window would take the keys there
     bool wouldSheetTakeKeys() const;    // there, or from a user who is typing here

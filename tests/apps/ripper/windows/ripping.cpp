@@ -385,6 +385,37 @@ TEST_F(Ripping, ListsTheFaultyTracksOfADiscThatReturnsAfterAnother)
     EXPECT_THAT(shownLog(), HasSubstr("Track 2\n   An earlier rip of this track failed."));
 }
 
+TEST_F(Ripping, AsksBeforeAFormatGoesToTheFolderOfAnother)
+{
+    folder.Run("mkdir car");
+    openWithDisc();
+    const auto rip = [this](size_t track) {
+        session().disc.setChecks([track](size_t index, const TrackInfo &) { return index == track; });
+        click(view, "rip");
+    };
+    rip(0);
+    ASSERT_TRUE(waitForRip());
+    session().settings.setEncoderName(L"Wave");
+    session().settings.setTargetPath(PathFromOS(folder / "car"));
+    rip(0);
+    ASSERT_TRUE(waitForRip()) << "the folder was chosen for this format";
+
+    session().settings.setEncoderName(L"FLAC");
+    rip(1);
+    EXPECT_TRUE(textsOf(waitForSheet()).contains("FLAC files went to"));
+    checkLooks(waitForSheet(), "ripper-folder-question");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_TRUE(audioOf(album + "02 Lantern Ferries - Song 2.flac") == disc.TrackAudio(2));
+    rip(2);
+    ASSERT_TRUE(waitForRip()) << "it was answered";
+    EXPECT_EQ(folder.Run("find car -name '*.flac'"), "");
+
+    session().settings.setTargetPath(PathFromOS(folder / "car"));
+    rip(0);
+    ASSERT_TRUE(waitForRip()) << "now this folder was chosen for it";
+}
+
 TEST_F(Ripping, KnowsTheInsecureTracksOfEachFormat)
 {
     ripWithInsecureTrack();
