@@ -282,6 +282,10 @@ TEST_F(Interruption, FoldersAreFollowedOnlyIfTheyWereRenamed)
         return (output.TemporaryName + L" " + output.OutputName).ToUTF8();
     };
     EXPECT_EQ(filesAfter("mv Music/Album Music/New"), "New/1.tmp New/1.flac");
+    EXPECT_EQ(filesAfter("mkdir Music/Artist; mv Music/Album Music/Artist"),
+              "Artist/Album/1.tmp Artist/Album/1.flac");
+    EXPECT_EQ(filesAfter("echo old > Music/Album/1.flac; mv Music/Album Music/Old"), "Old/1.tmp Album/1.flac")
+        << "old files are not replaced";
     EXPECT_EQ(filesAfter("mkdir Music/Trash; mv Music/Album Music/Trash"), "Album/1.tmp Album/1.flac");
     EXPECT_EQ(filesAfter("rm -r Music/Album"), "Album/1.tmp Album/1.flac");
     EXPECT_EQ(filesAfter("mv Music/Album Music/New; mkdir Music/Album; echo audio > Music/Album/1.tmp"),

@@ -18,12 +18,10 @@ static fs::path FindPath(const clFD &folder)
     return fs::equivalent(path, link, error) ? path : fs::path();   // not if it was deleted or unmounted
 }
 
-// A folder that was moved elsewhere, such as to the trash, differs in more than one name.
-static bool WasRenamed(const fs::path &from, const fs::path &to)
+static bool IsInTrash(const fs::path &path)
 {
-    const auto [oldName, newName] = std::ranges::mismatch(from, to);
-    return oldName != from.end() && newName != to.end() &&
-           std::equal(std::next(oldName), from.end(), std::next(newName), to.end());
+    return std::ranges::any_of(
+        path, [](const fs::path &name) { return name == "Trash" || name.native().starts_with(".Trash"); });
 }
 
 void RipFolders::Watch(const XStr &folder)
@@ -40,15 +38,24 @@ void RipFolders::Update(XStr &path) const
     const auto folder = folders_.find(GetParentFolder(path));
     if (folder == folders_.end())
         return;
-    if (const fs::path now = FindPath(folder->second.Descriptor); WasRenamed(folder->second.Path, now))
+    const fs::path now = FindPath(folder->second.Descriptor);
+    if (!now.empty() && now != folder->second.Path && !IsInTrash(now))
         path = EnsureTrailingSlash(PathFromOS(now.native())) + GetFileName(path);
 }
 
 void RipFolders::Update(STCDTrack &track) const
 {
     for (STTrackEncoder &output : track.lstTrackEncoders) {
-        for (XStr *const path : {&output.OutputName, &output.OlderFile})
-            Update(*path);
+        // Who renames an album while it is ripped again wants to keep its old files.
+        const bool isPlaced = output.IsComplete && output.TemporaryName.IsEmpty();
+        XStr outputName = output.OutputName;
+        Update(outputName);
+        if (isPlaced || outputName == output.OutputName || !FileExists(outputName)) {
+            output.OutputName = outputName;
+            Update(output.OlderFile);
+            for (XStr &companion : output.Companions)
+                Update(companion);
+        }
         // A worker that started after the renaming has created the old folder again. Only the empty file that
         // it should replace is in the renamed one.
         XStr temporaryName = output.TemporaryName;
@@ -57,8 +64,6 @@ void RipFolders::Update(STCDTrack &track) const
             DeleteFile(temporaryName);
         else
             output.TemporaryName = temporaryName;
-        for (XStr &companion : output.Companions)
-            Update(companion);
     }
     for (STEarlierOutput &output : track.lstEarlierOutputs)
         Update(output.Path);
