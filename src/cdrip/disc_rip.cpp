@@ -34,16 +34,16 @@ XStr DescribeFaults(const TrackReadResult &read)
     if (read.IsOnlyCacheDoubted && read.Result.Secure == SecureStatus::Insecure)
         return L"No read errors were found, but the drive's cache could not be emptied, so reading again "
                L"confirmed nothing.";
-    constexpr const wchar_t *faults = L" The track may have audible faults.";
-    if (read.Result.InterpolatedFrames > 0)
-        return XStr::Printf(L"Frames that could not be read, and were bridged: %d.",
-                            read.Result.InterpolatedFrames) +
-               faults;
-    if (read.Result.Secure == SecureStatus::Insecure)
-        return XStr(L"Ripped insecurely.") + faults;
-    return XStr(L"Differs from the rips in Corrivex.") + faults +
-           L" To repair them, clean the disc and rip the track again with the method Secure (Options > "
-           L"Ripping Method).";
+    const bool wasReadAgain = read.Result.Secure == SecureStatus::Insecure;
+    const XStr reason = read.Result.InterpolatedFrames > 0
+                            ? XStr::Printf(L"Frames that could not be read, and were bridged: %d.",
+                                           read.Result.InterpolatedFrames)
+                        : wasReadAgain ? XStr(L"Ripped insecurely.")
+                                       : XStr(L"Differs from the rips in Corrivex.");
+    return reason +
+           L" The track may have audible faults. To repair them, clean the disc and rip the track again" +
+           (wasReadAgain ? L", or try another drive."
+                         : L" with the method Secure (Options > Ripping Method).");
 }
 
 // Reading a track concerns all its outputs, except those that keep their earlier files.

@@ -72,7 +72,8 @@ TEST_F(DamagedDisc, IsRepairedWhenCacheIsLargerThanConfigured)
                 HasSubstr("Frame 500 (at 0:01 of the track): Unrecoverable after 36 reads"),
                 testing::EndsWith("2 Tracks Ripped: 1 Secure (Warning), 1 Inaccurate\n")));
         EXPECT_EQ(ripper.Status.GetInformation().at(0).Kind, STErrorInfo::SecureWithWarning);
-        EXPECT_EQ(ripper.Errors(), "Track 2: Ripped insecurely. The track may have audible faults.\n");
+        EXPECT_EQ(ripper.Errors(), "Track 2: Ripped insecurely. The track may have audible faults. To repair "
+                                   "them, clean the disc and rip the track again, or try another drive.\n");
     }
 }
 

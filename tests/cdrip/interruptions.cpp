@@ -467,7 +467,8 @@ TEST_F(Interruption, PowerFailureKeepsCompleteTracks)
     reissue.UPC = L"4006381333948";
     ASSERT_TRUE(SaveCachedMetadata(reissue, {{{0, {{L"Title", L"Reissue", {}}}}}, L"User", 0, {}}));
     const std::map<XStr, XStr> expected{
-        {PathFromOS(out + "1.flac"), L"Ripped insecurely. The track may have audible faults."}};
+        {PathFromOS(out + "1.flac"), L"Ripped insecurely. The track may have audible faults. To repair them, "
+                                     L"clean the disc and rip the track again, or try another drive."}};
     const RecoveredRips recovered = RecoverInterruptedRips();
     EXPECT_EQ(recovered.Files, expected);
     EXPECT_TRUE(recovered.LackReplayGain);
