@@ -692,6 +692,7 @@ void ConversionRun::ReportLeftOutFiles()
             const size_t count = std::exchange(disk.LeftOut, 0);
             if (count == 0 || !logs_.contains(*disk.Log))
                 continue;
+            logs_[*disk.Log].StoppedOthers = true;
             XStrList &errors = logs_[*disk.Log].Errors;
             errors.InsertAt(
                 1, XStr::Printf(L"Other files that were not converted for this reason: %llu", count));
@@ -758,6 +759,7 @@ std::vector<ConversionRun::Log> ConversionRun::GetLogs() const
     std::vector<Log> logs;
     for (const auto &[number, log] : logs_)
         logs.push_back(log);
+    std::ranges::stable_partition(logs, &Log::StoppedOthers);
     return logs;
 }
 

@@ -60,6 +60,7 @@ public:
         bool IsSourceKept = false;      // although the user wanted it deleted
         bool HasLostContents = false;   // the output lacks something that the source has, and Infos say what
         bool IsAboutPlan = false;       // the messages were known before the run
+        bool StoppedOthers = false;     // for the same reason, other files were not converted
         bool LeavesCover = false;       // which is a picture in the source's folder; Infos say how to copy it
     };
 
@@ -71,7 +72,8 @@ public:
     ConversionRun &operator=(const ConversionRun &) = delete;
 
     Progress GetProgress() const;
-    std::vector<Log> GetLogs() const;   // in the order of the entries, pass by pass
+    // In the order of the entries, pass by pass, but first those whose errors stopped others.
+    std::vector<Log> GetLogs() const;
     std::vector<QXFinishedSource> GetSources() const;
     XStrList GetDestinations() const;   // of all entries, as planned
     // The files that were not converted, in the order of the entries. Those that had not been started when

@@ -710,10 +710,10 @@ exit 1
     EXPECT_FALSE(run.Wait());
     const std::vector<ConversionRun::Log> logs = run.GetLogs();
     ASSERT_EQ(logs.size(), 2u);
-    EXPECT_EQ(logs[0].Destination, disk / "bad.m4a");
-    EXPECT_THAT(PathToOS(logs[0].Errors.Join(L"\n")), testing::Not(HasSubstr("full")));
-    EXPECT_THAT(PathToOS(logs[1].Errors.Join(L"\n")),
+    EXPECT_THAT(PathToOS(logs[0].Errors.Join(L"\n")),   // what concerns most files comes first
                 testing::AllOf(testing::StartsWith("The disk is full: "), HasSubstr("reason: 1\n")));
+    EXPECT_EQ(logs[1].Destination, disk / "bad.m4a");
+    EXPECT_THAT(PathToOS(logs[1].Errors.Join(L"\n")), testing::Not(HasSubstr("full")));
 }
 
 // There is space for one output, but not for two at the same time. One of the first two deletes its source.
