@@ -82,14 +82,22 @@ TEST_F(DiscInCorrivex, IsVerifiedWithOtherPressings)
     EXPECT_EQ(ReadDisc()->CVDiscStatus, CVStatus::InDatabase);
 }
 
-TEST_F(DiscInCorrivex, IsNotReportedAsMissingWhenAudioIsNotCompared)
+// Otherwise, tracks that Burst calls inaccurate would seem to be repaired.
+TEST_F(DiscInCorrivex, IsComparedWithTheAudioOfDbD)
 {
     Insert();
     SetMethod(PlayerEmulation);
-    Ripper emulation(0, out);
-    emulation.Run();
-    EXPECT_EQ(emulation.Result(0), "");
+    Ripper ripper(0, out);
+    ripper.Run();
+    EXPECT_THAT(ripper.Result(0), HasSubstr("Corrivex: Accurate (confidence 7)"));
+    EXPECT_THAT(ripper.Result(2), HasSubstr("Corrivex: Inaccurate (confidence 12)"));
+    EXPECT_THAT(ripper.Errors(), HasSubstr("Track 3: Differs from the rips in Corrivex."));
+    EXPECT_FALSE(FileExists(GetAppFolderPath(L"CorrivexUpload.bin"))) << "the audio may be interpolated";
+}
 
+TEST_F(DiscInCorrivex, IsNotReportedAsMissingWhenAudioIsNotCompared)
+{
+    Insert();
     SetMethod(Secure);
     Ripper range(0, out);
     range.Disc = range.Disc->initRipAsOne(100, 700);

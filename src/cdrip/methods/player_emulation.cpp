@@ -2,6 +2,7 @@
 
 TrackReadResult clRipperCopyProtected::Rip()
 {
+    PrepareVerification();
     reader_.UseC2 = settings_.DbDInterpolate;
     TrackChecksums checksums = BeginChecksums();
     int32_t lastGoodEnd = shifted_.Frames.Start;   // later frames are interpolated when a good one follows
@@ -33,7 +34,8 @@ TrackReadResult clRipperCopyProtected::Rip()
     Deliver(shifted_.Frames.End, &checksums);
     if (interpolated > 0)
         listener_.OnInformation(XStr::Printf(L"Unreadable frames that were interpolated: %d", interpolated));
-    TrackReadResult readResult = Verify(checksums);
+    TrackReadResult readResult = VerifyOnePass(checksums);
+    readResult.VerifiedTrack = 0;   // interpolated audio must not get into the database
     readResult.Result.InterpolatedFrames = readResult.FaultyFrames = interpolated;
     readResult.HasUnreadFrames = hasUnreadFrames;
     return readResult;
