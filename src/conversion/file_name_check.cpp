@@ -505,19 +505,22 @@ void EstimateSizes(ZKTCheckFilenamesState &state, const std::vector<SourceToConv
                 entry.estimatedSize += std::max<int64_t>(GetFileSize(original), 0);
 }
 
-// Whether the outputs may fill more than half of the space of a disk.
-bool MayLackSpace(const ZKTCheckFilenamesState &state)
+// Whether the outputs may need more space than a disk has. Guessed sizes can be far too low, for example if
+// the first songs are large Wave files, and all others MP3 files.
+bool MayLackSpace(const ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources)
 {
-    std::map<size_t, std::pair<XFileName, int64_t>> outputs;   // a path and the size of all, by encoder
+    std::map<size_t, std::pair<XFileName, uint64_t>> outputs;   // a path and the size of all, by encoder
     for (const ZKTCheckFileNamesEntry &entry : state.entries)
         if (WritesFile(entry.destination)) {
+            const bool isGuessed = !sources[entry.userData].info && !entry.justCopy;
             auto &[path, size] = outputs[entry.encoder];
             path = entry.destination;
-            size += entry.estimatedSize;
+            size +=
+                std::max(static_cast<uint64_t>(entry.estimatedSize), isGuessed ? entry.sourceSizeBytes : 0);
         }
     return std::ranges::any_of(outputs | std::views::values, [](const auto &output) {
         const std::optional<uint64_t> space = FreeSpaceFor(output.first);
-        return space && static_cast<uint64_t>(output.second) > *space / 2;
+        return space && output.second > *space;
     });
 }
 
@@ -570,7 +573,7 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     AddPlaylists(state, planned);
     AddSkippedFolders(state, planned);
     EstimateSizes(state, sources);
-    if (!needsInfo && MayLackSpace(state)) {   // reading all sources for exact sizes takes long
+    if (!needsInfo && MayLackSpace(state, sources)) {   // reading all sources for exact sizes takes long
         ReadMissingInfos(sources, *progress);
         EstimateSizes(state, sources);
     }
