@@ -52,7 +52,7 @@ TEST(PictureLinks, AreOnlyWebAddresses)
 TEST(DroppedPictures, MayBeLargeScans)
 {
     const ScratchFolder folder;
-    folder.Run("convert -size 800x800 xc:gray +noise Random scan.tif; tail -c 9 scan.tif > text.tif");
+    folder.Run("convert -size 800x800 xc:gray +noise Random scan.tif; echo text > text.tif");
     for (const char *const name : {"scan.tif", "text.tif"}) {
         QMimeData data;
         data.setUrls({urlFromLocation(PathFromOS(folder / name))});

@@ -1399,11 +1399,11 @@ TEST_F(ConverterWindow, DeletesUnfinishedSongsFromACardThatIsInsertedAgain)
     if (insert().empty())
         GTEST_SKIP() << "Only the administrator can mount a disk.";
     noticeMountedDisks();
-    home.Run("umount slot");
+    home.Run("umount -l slot");
     UnfinishedFiles(at("slot/song.mp3"), at("slot"), L"X", std::stoi(home.Run("echo $$"))).Close(false);
     insert();
     EXPECT_TRUE(waitUntil([&] { return filesIn("card") == "other.mp3.tmp-Y.mp3\n"; }));
-    home.Run("umount slot");
+    home.Run("umount -l slot");   // the search may still be reading it
 }
 
 TEST_F(ConverterWindow, KeepsTheBatchProfilesOfStoredLogs)
