@@ -102,6 +102,10 @@ struct ZKTCheckFilenamesState {
     // number. Otherwise 0.
     int64_t repeatedDiscNumber = 0;
     bool mixesDiscNames = false;   // in the ripper: the new names alternate with those of another disc
+    // In the ripper, if the new songs would be alone in a folder: that to which the disc's others were
+    // ripped.
+    XStr formerFolder;
+    bool isFormerFolderInUse = false;       // the others are still there
     std::map<XStr, XStr> repeatedSources;   // left out, each with the same file under another path
     XStrList unnamedSources;                // sources without a destination; if there are any, don't convert
     // The folders of albums whose songs would be divided, by title.

@@ -54,8 +54,9 @@ public:
         for (const RippedFile &file : files) {
             Number(static_cast<size_t>(file.TrackNumber));
             AppendBlock(body_, PathToOS(file.Path));
-            const XStr audio = XStr::Printf(L"/%d/%u/%s/%d", file.Audio.FaultyFrames, file.Audio.CRC,
-                                            file.Audio.Reader, file.Audio.HasUnmendedGaps);
+            const XStr audio =
+                XStr::Printf(L"/%d/%u/%s/%d/%s", file.Audio.FaultyFrames, file.Audio.CRC, file.Audio.Reader,
+                             file.Audio.HasUnmendedGaps, XStr::FromUInt64(file.Start));
             Text(XStr::FromUInt64(file.Time) + (file.Result ? audio + L" " + *file.Result : XStr()));
             Text(file.Fields);
         }
@@ -143,9 +144,11 @@ public:
                 file.Result = timeAndResult.Mid(blank + 1);
             const XStrList numbers(blank ? timeAndResult.Left(blank - 1) : timeAndResult, L"/");
             file.Time = numbers[0].ToUInt64();
-            if (numbers.Count() == 5)
+            if (numbers.Count() >= 5)
                 file.Audio = {static_cast<int32_t>(numbers[1].ToInt64()),
                               static_cast<uint32_t>(numbers[2].ToUInt64()), numbers[3], numbers[4] == L"1"};
+            if (numbers.Count() >= 6)   // older records don't have it
+                file.Start = numbers[5].ToUInt64();
             file.Fields = Text();
             if (file.TrackNumber == BarCodeEntry)
                 barCode_ = std::move(file.Fields);

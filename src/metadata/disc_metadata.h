@@ -40,6 +40,7 @@ struct RippedFile {
     // Of the rip, as in the field "CorrivexResult"; empty if nothing was compared, nothing if unknown.
     std::optional<XStr> Result = {};
     RippedAudio Audio = {};
+    uint64_t Start = 0;   // of the rip; 0: unknown
 };
 
 // The metadata of a disc. Lookups change it and the cache stores it.

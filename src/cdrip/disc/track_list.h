@@ -83,6 +83,7 @@ public:
     std::atomic<CVStatus> CVDiscStatus = CVStatus::Unknown;
     std::vector<STErrorInfo> statusErrors;   // of the last rip
     std::vector<STErrorInfo> statusInfos;
+    uint64_t ripStart = 0;
     std::set<XFileName> earlierRips;   // existing files that held the track with their name before it
     // Whether the file may have only the name in common with its track, since it is from another disc.
     bool isOtherTrack(const STEarlierOutput &file) const { return !earlierRips.contains(file.Path); }

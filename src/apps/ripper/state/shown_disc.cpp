@@ -2,6 +2,7 @@
 
 #include "apps/ripper/state/metadata/tag_changes.h"
 #include "apps/ripper/state/options/tables.h"
+#include "apps/ripper/state/rip/ripped_files.h"
 #include "artwork/tag_artwork.h"
 #include "cdrip/encoding/tag_elements.h"
 #include "cdrip/rip_settings.h"
@@ -153,26 +154,6 @@ int ShownDisc::trackNumberOffset() const
     return trackList_ ? trackList_->trackNumberOffset : 0;
 }
 
-// Returns the path of an output as RippedFile stores it. Without a folder, the encoder identifies the output.
-static XStr storedPath(const XStr &encoder, const XStr &path)
-{
-    if (IsCueImageEncoder(encoder))
-        return {};
-    return path.StartsWith(L"/") ? path : encoder;
-}
-
-// Whether the file has the folder and the format of this output, which now has the given path. The output
-// folder may contain another one, such as "Music/Car". The files there are at another depth.
-static bool isOfOutput(const RippedFile &file, const ZKTMultiEncEntry &output, const XStr &path)
-{
-    if (!file.Path.StartsWith(L"/"))
-        return file.Path == storedPath(output.encoder, {});
-    const auto &folder = output.fileNaming.destination;
-    return folder && file.Path.StartsWith(EnsureTrailingSlash(folder->url())) &&
-           std::ranges::count(file.Path, L'/') == std::ranges::count(path, L'/') &&
-           GetFileExtension(file.Path) == output.outputExtension();
-}
-
 // Returns the path without an extension. Does not access the disk, which may be in standby.
 static XStr pathOf(const ZKTFileNaming &naming, const QXMediaFileInfo &info)
 {
@@ -215,13 +196,10 @@ void ShownDisc::findOldTags()
         const auto isThere = [](const RippedFile &file) {
             return file.Path.IsEmpty() || FileExists(file.Path);
         };
-        const auto isUnchanged = [](const RippedFile &file) {
-            constexpr uint64_t precision = 20'000'000;   // of file times on some disks: 2 s
-            return file.Path.IsEmpty() || GetFileModificationTime(file.Path) <= file.Time + precision;
-        };
         const bool found = std::ranges::any_of(tracks, [&](const Candidates &track) {
             const auto file = std::ranges::find_if(track.files, isThere);
-            return file != track.files.end() && file->Fields != track.fields && isUnchanged(*file);
+            return file != track.files.end() && file->Fields != track.fields &&
+                   (file->Path.IsEmpty() || isAsRipped(*file));
         });
         return [show, found] { show(found); };
     });
@@ -260,7 +238,8 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
                        (old.Path == path && path.StartsWith(L"/"));   // it was that of another track
             });
             files.push_back({track->number(), path, GetTimeTicks(), track->theTrack.WrittenFields(),
-                             track->theTrack.MetaData.GetValue(L"CorrivexResult"), output.Audio});
+                             track->theTrack.MetaData.GetValue(L"CorrivexResult"), output.Audio,
+                             disc.ripStart});
         }
         disc.rippedFiles.insert(disc.rippedFiles.begin(), files.begin(), files.end());
     }

@@ -18,6 +18,7 @@
 #include "apps/ripper/windows/tracks/track_list_view.h"
 #include "core/app_log.h"
 #include "core/application.h"
+#include "core/files/paths.h"
 #include "core/settings/global_options.h"
 #include "engine/worker_status.h"
 #include "ui/artwork/album_art_handler.h"
@@ -833,6 +834,22 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
                 "To keep them together, cancel, choose a naming that begins with [album artist], and fill in "
                 "\"Album Artist\", such as \"Various Artists\".",
                 "Rip", askFurther));
+    }
+    if (!state->formerFolder.IsEmpty()) {
+        const QString folder = toQ(RemoveTrailingSlashes(std::exchange(state->formerFolder, {})));
+        const auto askFurther = [this, state, done](bool start) {
+            start ? askAboutExistingFiles(state, done) : done(false);
+        };
+        const bool isInUse = state->isFormerFolderInUse;
+        const char *const question = isInUse ? "The disc's other songs are in another folder."
+                                             : "The disc's other songs are no longer in their folder.";
+        const char *const advice =
+            isInUse
+                ? "They are in \"%1\". To keep all songs together, cancel, and check all tracks, or type "
+                  "the texts as they were."
+                : "They were in \"%1\". If you renamed it, cancel, and give it this name again before you "
+                  "rip. Otherwise a new folder gets only the checked tracks.";
+        return nameDisc(ask(this, question, QString(advice).arg(folder), "Rip", askFurther));
     }
     const auto confirmNames = [this, state, done, nameDisc](bool start) {
         if (!start)

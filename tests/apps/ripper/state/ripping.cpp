@@ -1,5 +1,6 @@
 #include "apps/ripper/state/rip/plan.h"
 #include "apps/ripper/state/tracks/rip_status.h"
+#include "core/clock.h"
 #include "fixture.h"
 #include "support/loop_disk.h"
 
@@ -14,7 +15,8 @@ protected:
         std::vector<PlannedTrack> tracks;
         for (const size_t index : disc.audioTracks())
             tracks.push_back({index, disc.tracks()[index].number, disc.tracks()[index].checked,
-                              disc.infoForNaming(index), disc.infoForNaming(index, false)});
+                              disc.infoForNaming(index), disc.infoForNaming(index, false),
+                              disc.trackList()->rippedFilesOf(*disc.trackList()->tracks()[index])});
         names = {};
         names.encoders.assign(encoders, settings.profile().outputs().at(0));
         return planOutputs(names, tracks, disc.trackList()->discRecord());
@@ -261,6 +263,51 @@ TEST_F(Ripping, FindsAlbumsThatWouldGoToSeveralFolders)
     EXPECT_EQ(countFolders(L"[artist]/[track]"), 0u) << "albums are not wanted";
     setValues(L"Album", L"First|Second|Second|Second|Second|Second");
     EXPECT_EQ(countFolders(L"[artist]/[album]/[track]"), 0u);
+}
+
+// Otherwise the repaired songs would get a new folder, and the album would keep the faulty ones.
+TEST_F(Ripping, TellsIfTheOtherSongsOfTheDiscWereMoved)
+{
+    settings.setNaming(L"[album]/[title]");
+    setValues(L"Album", L"Old|Old|Old|Old|Old|Old");
+    setValues(L"Title", L"1|2|3|4|5|6");
+    const XStr music = PathFromOS(folder / "home/Music/");
+    for (const int32_t number : {1, 2, 3, 4, 5, 6})
+        disc.trackList()->rippedFiles.push_back(
+            {number, music + XStr::Printf(L"Old/%d.flac", number), GetTimeTicks(), {}});
+    const auto formerFolder = [&](const std::string &command) {
+        folder.Run("mkdir -p home/Music; cd home/Music; " + command);
+        EXPECT_EQ(plan(), L"");
+        return std::pair(names.formerFolder, names.isFormerFolderInUse);
+    };
+    const std::pair<XStr, bool> none;
+    disc.setChecks([](size_t index, const TrackInfo &) { return index == 2; });
+    EXPECT_EQ(formerFolder("mkdir -p Old; cd Old; touch 1.flac 2.flac 3.flac 4.flac 5.flac 6.flac"), none);
+    EXPECT_EQ(formerFolder("mv Old New"), std::pair(music + L"Old/", false));
+    setValues(L"Album", L"New|New|New|New|New|New");
+    EXPECT_EQ(formerFolder(""), none);
+    setValues(L"Album", L"Newer|Newer|Newer|Newer|Newer|Newer");
+    EXPECT_EQ(formerFolder("mv New Old"), std::pair(music + L"Old/", true));
+    disc.setChecks([](size_t, const TrackInfo &) { return true; });
+    EXPECT_EQ(formerFolder(""), none) << "the album is ripped as a whole";
+}
+
+// A copy from before the rip keeps its date when it is restored, but holds what that rip has mended.
+TEST_F(Ripping, DoesNotTakeAnOlderFileForTheOneThatItRipped)
+{
+    settings.setNaming(L"[title]");
+    setValues(L"Title", L"1|2|3|4|5|6");
+    folder.Run("mkdir -p home/Music; touch home/Music/1.flac home/Music/2.flac; "
+               "touch -d '1 hour ago' home/Music/2.flac");
+    const XStr music = PathFromOS(folder / "home/Music/");
+    constexpr uint64_t minute = 600'000'000;
+    const uint64_t now = GetTimeTicks();
+    for (const int32_t number : {1, 2})
+        disc.trackList()->rippedFiles.push_back(
+            {number, music + XStr::Printf(L"%d.flac", number), now, {}, {}, {}, now - minute});
+    ASSERT_EQ(plan(), L"");
+    EXPECT_EQ(names.ownFiles, std::set<XFileName>{music + L"1.flac"});
+    EXPECT_EQ(names.changedFiles, std::set<XFileName>{music + L"2.flac"});
 }
 
 TEST_F(Ripping, DetectsAnExistingDiscImage)

@@ -1,7 +1,9 @@
 #include "apps/ripper/state/rip/plan.h"
 
+#include "apps/ripper/state/rip/ripped_files.h"
 #include "conversion/album_folders.h"
 #include "conversion/planned_outputs.h"
+#include "core/clock.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/files/paths.h"
@@ -145,23 +147,18 @@ NTag writtenTags(const PlannedTrack &track, const ZKTMultiEncEntry &output)
     return tags;
 }
 
-// Returns the end of the last rip of this track to this file, or 0.
-uint64_t findRipTime(const XStr &path, const PlannedTrack &track)
+// Returns the last rip of this track to this file, or null.
+const RippedFile *findRip(const XStr &path, const PlannedTrack &track)
 {
     const auto rip = std::ranges::find(track.rippedFiles, path, &RippedFile::Path);
-    return rip == track.rippedFiles.end() ? 0 : rip->Time;
-}
-
-bool isUnchangedSince(const XStr &path, uint64_t ripTime)
-{
-    constexpr uint64_t precision = 20'000'000;   // of file times on some disks: 2 s
-    return ripTime != 0 && GetFileModificationTime(path) <= ripTime + precision;
+    return rip == track.rippedFiles.end() ? nullptr : &*rip;
 }
 
 // Whether a file is as a rip of this track has left it.
 bool isOwnFile(const XStr &path, const PlannedTrack &track)
 {
-    return isUnchangedSince(path, findRipTime(path, track));
+    const RippedFile *const rip = findRip(path, track);
+    return rip && isAsRipped(*rip);
 }
 
 // Returns the file of a track that no rip has replaced yet, or an empty path. If the title was corrected
@@ -174,7 +171,7 @@ XStr findExistingFile(const XStr &path, const PlannedTrack &track, const std::ve
                GetFileExtension(file.Path) == GetFileExtension(path) && !newPaths.contains(file.Path) &&
                FileExists(file.Path);
     };
-    const auto wasRippedTo = [&](const PlannedTrack &other) { return findRipTime(path, other) != 0; };
+    const auto wasRippedTo = [&](const PlannedTrack &other) { return findRip(path, other) != nullptr; };
     const bool exists = !path.IsEmpty() && FileExists(path);
     if (path.IsEmpty() || (exists && wasRippedTo(track)))
         return path;
@@ -194,7 +191,7 @@ public:
     bool include(const XStr &path, bool mayBeChanged)
     {
         const auto file = files().find(path);
-        return file != files().end() && (mayBeChanged || isUnchangedSince(path, file->second));
+        return file != files().end() && (mayBeChanged || !wasChangedAfter(path, file->second));
     }
 
     XStrList findIn(const XStr &folder)
@@ -271,6 +268,39 @@ void findDividedAlbums(ZKTCheckFilenamesState &state, const std::vector<PlannedT
         if (album.hasNewSong && album.folders.size() > 1 && album.usedFolders.size() < 2)
             state.dividedAlbums[key.second].merge(album.folders);
     }
+}
+
+// Finds out whether the new songs would be alone in a folder, because the user has renamed the album since
+// the disc's other songs were ripped. The paths are those of planOutputs.
+void findSongsLeftBehind(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
+                         const std::vector<std::optional<XStr>> &paths)
+{
+    std::set<XStr> newFolders;
+    for (const ZKTCheckFileNamesEntry &entry : state.entries)
+        if (!entry.destination.IsEmpty())
+            newFolders.insert(GetParentFolder(entry.destination));
+    for (const XFileName &path : state.alreadyExists)
+        newFolders.erase(GetParentFolder(path));
+    for (const ZKTSkippedSource &skipped : state.skipped)
+        newFolders.erase(GetParentFolder(skipped.existingOutput));
+    for (const PlannedTrack &track : tracks)
+        for (const RippedFile &file : track.rippedFiles)
+            if (const XStr folder = GetParentFolder(file.Path);
+                newFolders.contains(folder) && FileExists(file.Path))
+                newFolders.erase(folder);
+    for (auto next = paths.begin(); const PlannedTrack &track : tracks)
+        for (const ZKTMultiEncEntry &output : state.encoders) {
+            const std::optional<XStr> &path = *next++;
+            if (track.isChecked || !path || !newFolders.contains(GetParentFolder(*path)))
+                continue;
+            const auto file = std::ranges::find_if(
+                track.rippedFiles, [&](const RippedFile &each) { return isOfOutput(each, output, *path); });
+            if (file == track.rippedFiles.end())
+                continue;
+            state.formerFolder = GetParentFolder(file->Path);
+            state.isFormerFolderInUse = FileExists(file->Path);
+            return;
+        }
 }
 
 // Whether a file with the number of this track holds its song, perhaps in another format or edition. Titles
@@ -398,7 +428,7 @@ QXMediaFileInfo examineFile(ZKTCheckFilenamesState &state, const XStr &path, con
 {
     QXMediaFileInfo file = QXMediaFileInfo::readLiteInfoFromFile(path);
     const bool isOwn = isOwnFile(path, track);
-    const bool wasRipped = findRipTime(path, track) != 0;
+    const bool wasRipped = findRip(path, track) != nullptr;
     const bool isOfOtherDisc =
         !isOwn && (hasTagsOfOtherDisc(file.IDTags, writtenTags(track, state.encoders[encoder])) ||
                    otherRips.include(path, !wasRipped));
@@ -482,7 +512,7 @@ void keepOtherSongs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrac
     if (state.mayMeetOtherFiles)
         std::erase_if(state.sameTracks, [&](const XStr &path) {
             return std::ranges::none_of(
-                tracks, [&](const PlannedTrack &track) { return findRipTime(path, track) != 0; });
+                tracks, [&](const PlannedTrack &track) { return findRip(path, track) != nullptr; });
         });
 }
 
@@ -583,6 +613,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
     state.updateExistingFiles();
     keepOtherSongs(state, tracks, hasOtherAudio, otherRips);
     findDividedAlbums(state, tracks);
+    findSongsLeftBehind(state, tracks, paths);
     const auto isNew = [&](const XStr &path) { return !state.alreadyExists.contains(path); };
     const auto isNewOrOfOtherDisc = [&](const XStr &path) {
         return isNew(path) || state.otherDiscs.contains(path);
@@ -611,6 +642,7 @@ std::vector<SongBeingRipped> listSongs(const ZKTCheckFilenamesState &state,
 void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
 {
     disc.earlierRips = state.sameTracks;
+    disc.ripStart = GetTimeTicks();
     const std::vector<STCDTrack *> tracks = disc.trackRecords();
     const bool deemphasize = XRegistry::GetDWORD(L"NoDeemphasis") == 0;
     for (STCDTrack *track : tracks) {

@@ -162,7 +162,7 @@ void CDRipperWorker::askAboutExistingFiles()
     songsBeingRipped[this] = listSongs(names, job_->tracks);
     planningWorker = nullptr;
     if (names.alreadyExists.empty() && names.repeatedDiscNumber == 0 && !names.mixesDiscNames &&
-        names.dividedAlbums.empty())
+        names.dividedAlbums.empty() && names.formerFolder.IsEmpty())
         return checkDisc();
     // The worker destroys its job. If the job has expired, the worker may not exist any more.
     prompts_.askAboutExistingFiles(job_->names, [this, job = std::weak_ptr(job_)](bool start) {
