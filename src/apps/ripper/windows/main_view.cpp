@@ -349,8 +349,7 @@ void CDRipperMainView::connectCommands()
         fillMenu(*menu);
         popUpMenu(menu, below);
     });
-    // Without a question: the track list changes the check marks only for the moment.
-    connect(tracks_, &TrackListView::ripRequested, this, &CDRipperMainView::beginRip);
+    connect(tracks_, &TrackListView::ripRequested, this, &CDRipperMainView::confirmRip);
     connect(albumArt_, &CDRipperAlbumArtHandler::artworkEdited, &session_.disc, &ShownDisc::setPictures);
     connect(albumArt_, &CDRipperAlbumArtHandler::readingChanged, &session_, &RipperSession::setReadingCover);
     connect(&session_.disc, &ShownDisc::commitRequested, albumArt_, &CDRipperAlbumArtHandler::finishReading);
@@ -524,18 +523,25 @@ void CDRipperMainView::onTrackListChanged()
 
 void CDRipperMainView::onBeginRip()
 {
-    commitEdits();
-    confirmYears([this] { confirmPartialValues([this] { confirmFolder([this] { beginRip(); }); }); });
+    confirmRip(session_.disc.checkedTracks());
 }
 
-void CDRipperMainView::beginRip()
+void CDRipperMainView::confirmRip(const std::vector<size_t> &tracks)
+{
+    commitEdits();
+    confirmYears(tracks, [this, tracks] {
+        confirmPartialValues(tracks, [this, tracks] { confirmFolder([this, tracks] { beginRip(tracks); }); });
+    });
+}
+
+void CDRipperMainView::beginRip(const std::vector<size_t> &tracks)
 {
     commitEdits();
     hasTyped_ = false;
     discToSearch_.reset();
     if (session_.isRipping() || !settings_->validate())
         return;
-    session_.beginRip();
+    tracks_->rip(tracks);
 }
 
 // Who has ripped some discs to MP3 for the car would otherwise also rip the next ones for the archive to that
@@ -562,9 +568,9 @@ void CDRipperMainView::confirmFolder(std::function<void()> confirmed)
         });
 }
 
-void CDRipperMainView::confirmYears(std::function<void()> confirmed)
+void CDRipperMainView::confirmYears(const std::vector<size_t> &tracks, std::function<void()> confirmed)
 {
-    const XStrList years = session_.fields.mistypedYears();
+    const XStrList years = session_.fields.mistypedYears(tracks);
     if (years.IsEmpty() || session_.isLocked())
         return confirmed();
     ask(this, "The year may be mistyped. Rip anyway?", firstLines(years), "Rip",
@@ -583,9 +589,10 @@ static QString firstLetters(const XStr &text)
 }
 
 // A composer that is typed after the titles, for example, can reach only the last track.
-void CDRipperMainView::confirmPartialValues(std::function<void()> confirmed)
+void CDRipperMainView::confirmPartialValues(const std::vector<size_t> &tracks,
+                                            std::function<void()> confirmed)
 {
-    const std::optional<MetadataFields::PartialValue> found = session_.fields.findPartialValue();
+    const std::optional<MetadataFields::PartialValue> found = session_.fields.findPartialValue(tracks);
     if (!found || session_.isLocked())
         return confirmed();
     const bool isSingle = !found->tracks.contains(' ');
@@ -595,14 +602,15 @@ void CDRipperMainView::confirmPartialValues(std::function<void()> confirmed)
               found->others.IsEmpty() ? QString("All others have none.")
                                       : "All others have \"" + firstLetters(found->others) + "\".",
               {"Rip", "Change All Tracks and Rip", "Cancel"},
-              [this, found, confirmed = std::move(confirmed), disc = session_.disc.trackList()](int choice) {
+              [this, tracks, found, confirmed = std::move(confirmed),
+               disc = session_.disc.trackList()](int choice) {
                   if (choice == 2 || disc != session_.disc.trackList())
                       return;
                   if (choice == 1)
                       session_.fields.giveToAllTracks(*found);
                   else
                       session_.fields.keepPartialValue(*found);
-                  confirmPartialValues(confirmed);
+                  confirmPartialValues(tracks, confirmed);
               });
 }
 

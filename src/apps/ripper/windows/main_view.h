@@ -26,7 +26,7 @@ public:
     ~CDRipperMainView() override;
 
     RipperSession &session() { return session_; }
-    void onBeginRip();
+    void onBeginRip();   // rips the checked tracks
     void onRipAsOne();
     void onReviewMetadata();
     // The failures are those of the lookup that has found nothing, if the search follows one.
@@ -80,9 +80,10 @@ private:
     void fillMenu(QMenu &menu);
     void addAfterRippingMenu(QMenu &menu);
     void commitEdits();
-    void beginRip();
-    void confirmYears(std::function<void()> confirmed);
-    void confirmPartialValues(std::function<void()> confirmed);
+    void confirmRip(const std::vector<size_t> &tracks);   // all commands that rip call this
+    void beginRip(const std::vector<size_t> &tracks);
+    void confirmYears(const std::vector<size_t> &tracks, std::function<void()> confirmed);
+    void confirmPartialValues(const std::vector<size_t> &tracks, std::function<void()> confirmed);
     void confirmFolder(std::function<void()> confirmed);
     bool isInFront() const;             // whether the window shows this panel, without a sheet on top
     bool isOtherWindowActive() const;   // a sheet of this window would take the keys there

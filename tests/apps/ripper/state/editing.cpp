@@ -24,6 +24,10 @@ protected:
     {
         list.setData(list.index(row, static_cast<int>(TrackColumn::Artist)), artist, Qt::EditRole);
     }
+    std::optional<MetadataFields::PartialValue> findPartialValue() const
+    {
+        return fields.findPartialValue(disc.checkedTracks());
+    }
 
     MetadataFields fields{disc, settings};
     TrackListModel list{disc};
@@ -66,7 +70,7 @@ TEST_F(Editing, WritesTheFirstArtistOnlyToTheSelectedTrack)
     fields.metaEdit(L"Artist", L"Beatles");
     EXPECT_EQ(values(L"Artist"), L"|||||Beatles");
     EXPECT_FALSE(disc.isCompilation());
-    const auto partial = fields.findPartialValue();
+    const auto partial = findPartialValue();
     ASSERT_TRUE(partial);
     EXPECT_EQ(partial->tracks + toQ(partial->others), "6");
     fields.giveToAllTracks(*partial);
@@ -175,26 +179,26 @@ TEST_F(Editing, FindsValuesThatReachedOnlySomeTracks)
     disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60000}));
     disc.setSelectedTracks({1, 2});   // whose composer was typed
     fields.metaEdit(L"Artist", L"Choir");
-    ASSERT_TRUE(fields.findPartialValue());
-    EXPECT_EQ(fields.findPartialValue()->tracks, "2 to 3");
-    fields.giveToAllTracks(*fields.findPartialValue());
+    ASSERT_TRUE(findPartialValue());
+    EXPECT_EQ(findPartialValue()->tracks, "2 to 3");
+    fields.giveToAllTracks(*findPartialValue());
     EXPECT_EQ(values(L"Artist"), L"Choir|Choir|Choir|Choir");
     disc.setSelectedTracks({3});
     fields.metaEdit(L"Artist", L"Soloist");
     EXPECT_TRUE(disc.isCompilation());
-    EXPECT_EQ(fields.findPartialValue()->others, L"Choir");
-    fields.keepPartialValue(*fields.findPartialValue());
+    EXPECT_EQ(findPartialValue()->others, L"Choir");
+    fields.keepPartialValue(*findPartialValue());
     fields.completeArtists();
     EXPECT_EQ(values(L"Album Artist"), L"Choir|Choir|Choir|Choir");
-    EXPECT_FALSE(disc.isCompilation() || fields.findPartialValue());
+    EXPECT_FALSE(disc.isCompilation() || findPartialValue());
 
     fields.metaEdit(L"Composer", L"Bach; Busoni");
-    ASSERT_TRUE(fields.findPartialValue());
-    EXPECT_EQ(fields.findPartialValue()->value, L"Bach; Busoni");
-    fields.giveToAllTracks(*fields.findPartialValue());
+    ASSERT_TRUE(findPartialValue());
+    EXPECT_EQ(findPartialValue()->value, L"Bach; Busoni");
+    fields.giveToAllTracks(*findPartialValue());
     EXPECT_EQ(disc.tracks()[0].tags.GetValue(L"Composer"), disc.tracks()[3].tags.GetValue(L"Composer"));
     fields.metaEdit(L"Composer", L"Holst");
-    EXPECT_FALSE(fields.findPartialValue()) << "composers differ";
+    EXPECT_FALSE(findPartialValue()) << "composers differ";
 
     disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60002}));
     disc.editTags([](TrackTags &tags) {   // as from a lookup
@@ -204,7 +208,7 @@ TEST_F(Editing, FindsValuesThatReachedOnlySomeTracks)
     });
     disc.setSelectedTracks({1});
     fields.metaEdit(L"Artist", L"Vauquelin");
-    fields.giveToAllTracks(fields.findPartialValue().value());
+    fields.giveToAllTracks(findPartialValue().value());
     EXPECT_EQ(values(L"Album Artist"), L"Vauquelin|Vauquelin|Vauquelin|Vauquelin");
 
     disc.setTrackList(makeDisc({0, 15000, 30000, 48000, 60001}));
@@ -212,13 +216,13 @@ TEST_F(Editing, FindsValuesThatReachedOnlySomeTracks)
     fields.metaEdit(L"Artist", L"Ann");
     disc.setSelectedTracks({2, 3});
     fields.metaEdit(L"Artist", L"Bob");
-    EXPECT_FALSE(fields.findPartialValue());
+    EXPECT_FALSE(findPartialValue());
 }
 
 TEST_F(Editing, FindsYearsAndCommentsThatReachedOnlySomeTracks)
 {
     const auto found = [this] {
-        const auto partial = fields.findPartialValue();
+        const auto partial = findPartialValue();
         return partial ? partial->tracks + ": " + toQ(partial->value) + ", not " + toQ(partial->others) : "";
     };
     setValues(L"Compilation", L"1|1|1|1|1|1");
@@ -230,7 +234,7 @@ TEST_F(Editing, FindsYearsAndCommentsThatReachedOnlySomeTracks)
     EXPECT_EQ(found(), "") << "comments differ";
     fields.metaEdit(L"Year", L"1999");
     EXPECT_EQ(found(), "6: 1999, not 2001-05-03");
-    fields.giveToAllTracks(fields.findPartialValue().value());
+    fields.giveToAllTracks(findPartialValue().value());
     EXPECT_EQ(values(L"Year"), L"1999|1999|1999|1999|1999|1999");
 
     setValues(L"Year", L"1965|1970|1970|1970|1970|1970");
@@ -240,14 +244,14 @@ TEST_F(Editing, FindsYearsAndCommentsThatReachedOnlySomeTracks)
     setValues(L"Comment", L"|||||");
     fields.metaEdit(L"Comment", L"For Ann");
     EXPECT_EQ(found(), "6: For Ann, not ");
-    fields.giveToAllTracks(fields.findPartialValue().value());
+    fields.giveToAllTracks(findPartialValue().value());
     EXPECT_EQ(values(L"Comment"), L"For Ann|For Ann|For Ann|For Ann|For Ann|For Ann");
     EXPECT_EQ(found(), "");
 }
 
 TEST_F(Editing, FindsTypedYearsThatMayBeMistyped)
 {
-    const auto found = [this] { return fields.mistypedYears().Join(L"|"); };
+    const auto found = [this] { return fields.mistypedYears(disc.checkedTracks()).Join(L"|"); };
     setValues(L"Year", L"20199|20199|20199|20199|20199|20199");   // as from a lookup
     EXPECT_EQ(found(), L"");
     for (const wchar_t *year : {L"2003", L"2003-05-12", L"12.05.2003", L""}) {
@@ -259,7 +263,7 @@ TEST_F(Editing, FindsTypedYearsThatMayBeMistyped)
     EXPECT_EQ(found(), L"20003|203");
     disc.setChecks([](size_t index, const TrackInfo &) { return index != 1; });
     EXPECT_EQ(found(), L"20003");
-    fields.keepYears(fields.mistypedYears());
+    fields.keepYears(fields.mistypedYears(disc.checkedTracks()));
     EXPECT_EQ(found(), L"");
     fields.metaEdit(L"Year", L"20004");
     EXPECT_EQ(found(), L"20004");

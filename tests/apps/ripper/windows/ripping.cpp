@@ -401,11 +401,12 @@ TEST_F(Ripping, AsksBeforeAFormatGoesToTheFolderOfAnother)
     ASSERT_TRUE(waitForRip()) << "the folder was chosen for this format";
 
     session().settings.setEncoderName(L"FLAC");
-    rip(1);
+    triggerForTrack(1, "Rip This Track");
     EXPECT_TRUE(textsOf(waitForSheet()).contains("FLAC files went to"));
     checkLooks(waitForSheet(), "ripper-folder-question");
     click(waitForSheet(), "accept");
     ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(session().disc.checkedTracks(), std::vector<size_t>{0});
     EXPECT_TRUE(audioOf(album + "02 Lantern Ferries - Song 2.flac") == disc.TrackAudio(2));
     rip(2);
     ASSERT_TRUE(waitForRip()) << "it was answered";

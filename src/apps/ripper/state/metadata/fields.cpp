@@ -111,14 +111,15 @@ bool MetadataFields::metaEdit(const XStr &field, const XStr &text)
     return isWritten;
 }
 
-std::optional<MetadataFields::PartialValue> MetadataFields::findPartialValue() const
+std::optional<MetadataFields::PartialValue>
+MetadataFields::findPartialValue(const std::vector<size_t> &tracks) const
 {
     for (const XStr field : {L"Artist", L"Composer", L"Genre", L"Year", L"Comment"}) {
         const auto edited = partlyEdited_.find(field);
         if (edited == partlyEdited_.end())
             continue;
         std::set<XStr> values, others;
-        for (const size_t track : disc_.withoutExtraTracks(disc_.checkedTracks()))
+        for (const size_t track : disc_.withoutExtraTracks(tracks))
             (std::ranges::count(edited->second, track) > 0 ? values : others)
                 .insert(valueOfTrack(track, field));
         if (values.size() != 1 || others.size() != 1 || values == others || values.begin()->IsEmpty())
@@ -147,11 +148,11 @@ void MetadataFields::giveToAllTracks(const PartialValue &partial)
     partlyEdited_.erase(partial.field);
 }
 
-XStrList MetadataFields::mistypedYears() const
+XStrList MetadataFields::mistypedYears(const std::vector<size_t> &tracks) const
 {
     constexpr const wchar_t *field = L"Year";
     XStrList years;
-    for (const size_t track : disc_.checkedTracks()) {
+    for (const size_t track : tracks) {
         const NTag &tags = disc_.tracks()[track].tags;
         const XStr year = tags.GetValue(field);
         if (isTypedText(tags, field, year) && !ContainsYear(year) && !keptYears_.Find(year) &&

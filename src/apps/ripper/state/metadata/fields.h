@@ -37,13 +37,13 @@ public:
         XStr value, others;   // of these tracks, and of all others, which may have none
     };
     // Returns an artist, composer, genre, year or comment that was typed into its box and reached only some
-    // tracks, while all others share another one or have none. The user may have meant all tracks, since the
-    // rows that were edited last stay selected. Call one of the functions below then.
-    std::optional<PartialValue> findPartialValue() const;
+    // of these tracks, while the others share another one or have none. The user may have meant all tracks,
+    // since the rows that were edited last stay selected. Call one of the functions below then.
+    std::optional<PartialValue> findPartialValue(const std::vector<size_t> &tracks) const;
     void keepPartialValue(const PartialValue &partial);
     void giveToAllTracks(const PartialValue &partial);
-    // Typed years of the checked tracks that contain none, such as "20001", unless they were confirmed.
-    XStrList mistypedYears() const;
+    // Typed years of these tracks that contain none, such as "20001", unless they were confirmed.
+    XStrList mistypedYears(const std::vector<size_t> &tracks) const;
     void keepYears(const XStrList &years) { keptYears_.Append(years); }
     // Songs without an artist get that of the album. An album with some guests belongs to the artist of most
     // tracks, instead of "Various Artists".

@@ -324,17 +324,28 @@ void TrackListView::fillHeaderMenu(QMenu &menu)
 void TrackListView::addRipCommand(QMenu &menu, const QString &title, const TrackTest &isRipped)
 {
     QAction *const action = menu.addAction(title, this, [this, isRipped] {
-        checksBefore_ = {session_.disc.trackList(), session_.disc.checkedTracks()};
         // An image can only be replaced as a whole, so its other tracks are ripped again, too.
         const bool ripsAll = session_.settings.profile().writesImage();
-        session_.disc.setChecks([&](size_t index, const TrackInfo &track) {
-            return isRipped(index, track) || (ripsAll && track.checked);
+        std::vector<size_t> tracks = session_.disc.audioTracks();
+        std::erase_if(tracks, [&](size_t index) {
+            const TrackInfo &track = session_.disc.tracks()[index];
+            return !isRipped(index, track) && !(ripsAll && track.checked);
         });
-        Q_EMIT ripRequested();
-        restoreChecks();
+        Q_EMIT ripRequested(tracks);
     });
     const auto matches = [&](size_t index) { return isRipped(index, session_.disc.tracks()[index]); };
     action->setEnabled(session_.canRip() && std::ranges::any_of(session_.disc.audioTracks(), matches));
+}
+
+void TrackListView::rip(const std::vector<size_t> &tracks)
+{
+    if (const std::vector<size_t> checked = session_.disc.checkedTracks(); checked != tracks) {
+        checksBefore_ = {session_.disc.trackList(), checked};
+        session_.disc.setChecks(
+            [&](size_t index, const TrackInfo &) { return std::ranges::count(tracks, index) > 0; });
+    }
+    session_.beginRip();
+    restoreChecks();
 }
 
 // The next rip, perhaps with another profile, is for all tracks again.

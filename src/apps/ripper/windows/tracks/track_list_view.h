@@ -14,6 +14,7 @@ class TrackListView : public ZKTTableView
 public:
     explicit TrackListView(RipperSession &session);
     QSize minimumSizeHint() const override;
+    void rip(const std::vector<size_t> &tracks);   // only these are checked until the rip ends
 
 public Q_SLOTS:
     // The Edit menu calls these slots by name.
@@ -25,7 +26,7 @@ public Q_SLOTS:
     bool pasteAllTitles();   // returns false if the clipboard may hold a single title
 
 Q_SIGNALS:
-    void ripRequested();
+    void ripRequested(const std::vector<size_t> &tracks);
 
 protected:
     void closeEditor(QWidget *editor, QAbstractItemDelegate::EndEditHint hint) override;
@@ -59,7 +60,7 @@ private:
     RipperSession &session_;
     TrackListModel *model_;
     std::optional<size_t> rippedTrack_;   // the one that is being read
-    // The checked tracks of a disc before a command chose others to rip.
+    // The checked tracks of a disc before others were chosen to be ripped.
     std::pair<std::weak_ptr<CDDATrackList>, std::vector<size_t>> checksBefore_;
     bool hadSeveralArtists_ = false;
     // The column "Artist" is only shown for this disc, and is not stored.
