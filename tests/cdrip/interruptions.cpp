@@ -488,6 +488,27 @@ TEST_F(Interruption, PowerFailureKeepsCompleteTracks)
     EXPECT_EQ(folder.Run("ls '" + journals + "'"), "");
 }
 
+TEST_F(Interruption, PowerFailureKeepsCompleteTracksInARenamedFolder)
+{
+    Insert();
+    Ripper ripper(0, out);
+    StartAndHold(ripper, 2);
+    ASSERT_TRUE(IsFirstTrackEncoded(ripper));
+    const std::string name = TemporaryFile(ripper).substr(out.size()),
+                      journals = PathToOS(GetAppFolderPath(L"UnfinishedRips"));
+    folder.Run("cp -a '" + journals + "' journals; mv out Renamed");
+    ripper.Thread.Cancel();
+    Release();
+    EXPECT_FALSE(ripper.Finish());
+
+    folder.Run("mv Renamed/1.flac 'Renamed/" + name + "'; cp -a Renamed Copy; rm -r '" + journals +
+               "'; mv journals '" + journals + "'");
+    const std::map<XStr, XStr> expected{{Path("Renamed/1.flac"), L""}};
+    EXPECT_EQ(RecoverInterruptedRips().Files, expected);
+    EXPECT_EQ(folder.Run("find Copy Renamed '" + journals + "' -type f"),
+              "Copy/" + name + "\nRenamed/1.flac\n");
+}
+
 TEST_F(Interruption, LostTemporaryFilesAreErrors)
 {
     for (const uint32_t whenRipping : {0, 1}) {

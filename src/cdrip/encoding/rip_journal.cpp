@@ -3,6 +3,7 @@
 #include "cdrip/disc/track_list.h"
 #include "cdrip/drive/tables.h"
 #include "cdrip/encoding/output_files.h"
+#include "cdrip/encoding/rip_folders.h"
 #include "conversion/disconnected_disks.h"
 #include "core/app_log.h"
 #include "core/application.h"
@@ -96,8 +97,8 @@ void StoreFiles(const RecoveredRips::Disc &disc)
 
 // Returns false if the entry has to be tried again at the next start, because the disk with the file is
 // missing or full.
-bool Recover(const XListElementValue &entry, const XListElementValue &result, RecoveredRips &recovered,
-             std::vector<RippedFile> &files)
+bool Recover(const XListElementValue &entry, const XListElementValue &result, const RipFolders &folders,
+             RecoveredRips &recovered, std::vector<RippedFile> &files)
 {
     STTrackEncoder output{XFileName(entry.Value(L"output")), {}};
     output.TemporaryName = XFileName(entry.Value(L"file"));
@@ -108,6 +109,7 @@ bool Recover(const XListElementValue &entry, const XListElementValue &result, Re
             output.Companions.Add(element.Value);
         else if (element.Name == L"newfolder")
             newFolders.insert(element.Value);
+    folders.Update(output);
     MountedVolumes volumes;
     if (const XStr volume = entry.Value(L"volume"); !volume.IsEmpty())
         volumes.Add(PathToOS(volume));
@@ -163,6 +165,7 @@ void RipJournal::Add(const STCDTrack &track, const STTrackEncoder &output, const
         return;
     XListElementValue entry;
     entry.Add(L"file", output.TemporaryName);
+    entry.Add(L"foldernumber", GetFolderNumber(GetParentFolder(output.TemporaryName)));
     entry.Add(L"output", output.OutputName);
     entry.Add(L"replaceable", output.Replaceable.ToText());
     for (const XStr &companion : output.Companions)
@@ -233,10 +236,13 @@ RecoveredRips RecoverInterruptedRips()
             else
                 entries.push_back(entry);
         }
+        RipFolders folders;
+        for (const XListElementValue &entry : entries)
+            folders.WatchRenamed(entry.Value(L"file"), entry.Value(L"foldernumber"));
         bool isComplete = true;
         RecoveredRips::Disc disc;
         for (const XListElementValue &entry : entries) {
-            isComplete &= Recover(entry, results[entry.Value(L"file")], recovered, disc.Files);
+            isComplete &= Recover(entry, results[entry.Value(L"file")], folders, recovered, disc.Files);
             if (XMem toc; entry.BinaryValue(L"disc", toc)) {
                 disc.TOCs = MakeTablesOfContents(TOCFromBytes(toc));
                 disc.BarCode = entry.Value(L"barcode");
