@@ -248,6 +248,29 @@ TEST_F(Ripping, AsksBeforeASingleJoinsItsAlbum)
     EXPECT_FALSE(isAsked()) << "the files are those of its own disc";
 }
 
+TEST_F(Ripping, KnowsALongerEditionOfTheDisc)
+{
+    settings.setNaming(L"[album]/[track] [title]");
+    folder.Run(
+        "mkdir -p home/Music/Box; cd home/Music/Box\n"
+        "for n in 1 2 3 4 5 6 7 8 9 10; do ffmpeg -v error -f lavfi -i sine=d=$n -metadata track=$n \\\n"
+        "    -metadata title=Song$n -metadata album=Box \"$n Song$n.mp3\"; done");
+    const auto isAsked = [this](const std::vector<uint32_t> &addresses) {
+        disc.setTrackList(makeDisc(addresses));
+        disc.editTags([](TrackTags &tracks) {
+            for (int number = 1; NTag & tags : tracks) {
+                tags.SetValue(L"Album", L"Box");
+                tags.SetValue(L"Track", XStr::FromInt64(number++));
+            }
+        });
+        EXPECT_EQ(plan(), L"");
+        return names.repeatedDiscNumber == 1;
+    };
+    EXPECT_FALSE(isAsked({0, 75, 225, 450, 750}));
+    EXPECT_TRUE(isAsked({0, 75, 225, 450, 900})) << "a song is not there";
+    EXPECT_TRUE(isAsked({0, 75})) << "a single whose song begins the album";
+}
+
 TEST_F(Ripping, FindsAlbumsThatWouldGoToSeveralFolders)
 {
     setValues(L"Album", L"Hits|Hits|Hits|Hits|Hits|Hits");

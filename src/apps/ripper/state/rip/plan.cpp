@@ -303,18 +303,26 @@ void findSongsLeftBehind(ZKTCheckFilenamesState &state, const std::vector<Planne
         }
 }
 
+// The parts of an audio book can all have the same length, which then tells nothing.
+bool hasLengthOfOnly(const PlannedTrack &track, const QXMediaFileInfo &file,
+                     const std::vector<PlannedTrack> &tracks)
+{
+    const auto hasItsLength = [&](const PlannedTrack &other) {
+        return !hasOtherLength(file.lengthMS(), other);
+    };
+    return hasItsLength(track) && std::ranges::count_if(tracks, hasItsLength) == 1;
+}
+
 // Whether a file with the number of this track holds its song, perhaps in another format or edition. Titles
-// may have been corrected. The parts of an audio book can all have the same length, which then tells nothing.
+// may have been corrected.
 bool isSameSong(const QXMediaFileInfo &file, const PlannedTrack &track,
                 const std::vector<PlannedTrack> &tracks)
 {
     constexpr int64_t maxDifferenceMs = 5000;   // of editions
-    const int64_t lengthMs = file.lengthMS();
-    const auto hasItsLength = [&](const PlannedTrack &other) { return !hasOtherLength(lengthMs, other); };
     const XStr title = file.IDTags.GetValue(L"Title");
-    return (hasItsLength(track) && std::ranges::count_if(tracks, hasItsLength) == 1) ||
+    return hasLengthOfOnly(track, file, tracks) ||
            (!IsDefaultTitle(title) && title.Equals(track.writtenInfo.IDTags.GetValue(L"Title"), true) &&
-            std::abs(lengthMs - track.writtenInfo.lengthMS()) <= maxDifferenceMs);
+            std::abs(file.lengthMS() - track.writtenInfo.lengthMS()) <= maxDifferenceMs);
 }
 
 struct Song {
@@ -335,6 +343,7 @@ std::vector<Song> findSongsOfUnknownDiscs(const XStr &folder, const std::vector<
     const QXMediaFormatFilter formats;
     std::vector<Song> songs;
     std::map<int64_t, int> differences;   // by disc number: how many more songs are different than the same
+    std::map<int64_t, std::set<size_t>> found;   // by disc number: the tracks whose lengths are there, too
     XFindFile file(L"*.*", folder);
     while (file.FindNext()) {
         KL::checkAbort();
@@ -348,13 +357,21 @@ std::vector<Song> findSongsOfUnknownDiscs(const XStr &folder, const std::vector<
         const auto track = std::ranges::find_if(tracks, [&](const PlannedTrack &each) {
             return writtenTags(each, output).GetValue(L"Track").ToInt64() == number;
         });
+        if (track != tracks.end() && hasLengthOfOnly(*track, info, tracks))
+            found[discNumberOf(info.IDTags)].insert(track->index);
         if (track != tracks.end())
             differences[discNumberOf(info.IDTags)] += isSameSong(info, *track, tracks) ? -1 : 1;
         else if (number > lastNumber)   // a single has fewer tracks than its album
             ++differences[discNumberOf(info.IDTags)];
     }
-    // A single song can be another version that was bought.
-    std::erase_if(songs, [&](const Song &song) { return differences[discNumberOf(song.Tags)] <= 1; });
+    // A single song can be another version that was bought. An edition that begins with this whole disc may
+    // have any number of further songs, but so does the album of a single.
+    constexpr size_t minTracks = 4;
+    const bool isSingle = tracks.size() < minTracks;
+    std::erase_if(songs, [&](const Song &song) {
+        const int64_t disc = discNumberOf(song.Tags);
+        return differences[disc] <= 1 || (!isSingle && found[disc].size() == tracks.size());
+    });
     return songs;
 }
 
