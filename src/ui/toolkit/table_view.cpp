@@ -241,6 +241,13 @@ bool ZKTTableView::typeIntoClickedCell(QKeyEvent &event)
     return editor && QApplication::sendEvent(editor, &event);
 }
 
+// Where typed letters edit the selected row, they must not select another, which would get the next ones.
+void ZKTTableView::keyboardSearch(const QString &text)
+{
+    if (!(editTriggers() & AnyKeyPressed))
+        QTableView::keyboardSearch(text);
+}
+
 void ZKTTableView::commitEdit()
 {
     if (QWidget *const editor = state() == EditingState ? indexWidget(currentIndex()) : nullptr) {

@@ -64,6 +64,7 @@ public:
     using QTableView::edit;
     void commitEdit();   // of an open editor; call it before a command reads the model
     bool isEditing() const { return state() == EditingState; }
+    void keyboardSearch(const QString &text) override;
 
 Q_SIGNALS:
     void deleteRequested();   // Delete, or Backspace
@@ -77,6 +78,7 @@ protected:
     // Whether the selected row was selected because the editor moved there from another one.
     bool hasEditorMoved() const { return hasEditorMoved_; }
 
+    bool isEditable(int row, int column) const;
     bool edit(const QModelIndex &index, EditTrigger trigger, QEvent *event) override;
     bool event(QEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
@@ -98,7 +100,6 @@ private:
     bool handleKey(const QKeyEvent *event);
     bool moveEditor(int key, bool isAllSelected);
     void moveEditorTo(const QModelIndex &cell);
-    bool isEditable(int row, int column) const;
     bool editCurrentRow();
     QModelIndex nextEditableRow(const QModelIndex &from, int step) const;
     QModelIndex nextEditable(int row, int visualColumn, int step) const;

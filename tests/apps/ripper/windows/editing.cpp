@@ -82,6 +82,31 @@ TEST_F(Editing, KeepsTheCheckMarksWhileNamesAreTyped)
     EXPECT_EQ(session().disc.checkedTracks().size(), session().disc.tracks().size());
 }
 
+TEST_F(Editing, TypedLettersEditTheSelectedTrack)
+{
+    openWithDisc();
+    auto *const tracks = find<ZKTTableView>(view, "tracks");
+    const auto clickAndType = [&](TrackColumn column, const char *keys) {
+        const QRect place = tracks->visualRect(tracks->model()->index(1, static_cast<int>(column)));
+        tracks->clearSelection();
+        QTest::mouseClick(tracks->viewport(), Qt::LeftButton, {}, place.center());
+        for (const char *key = keys; *key; ++key)
+            QTest::keyClick(QApplication::focusWidget(), *key);
+        QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);   // the next title
+    };
+    clickAndType(TrackColumn::Title, "Song 3 Live\r");
+    EXPECT_EQ(cell(1, TrackColumn::Title), "Song 3 Live");
+    clickAndType(TrackColumn::Genre, "Rock\r");
+    EXPECT_EQ(cell(1, TrackColumn::Genre), "Rock");
+    clickAndType(TrackColumn::Length, "New\r");
+    EXPECT_EQ(cell(1, TrackColumn::Title), "New");
+    for (const char key : {'S', 'o'})   // no track is selected any more
+        QTest::keyClick(QApplication::focusWidget(), key);
+    EXPECT_EQ(cell(0, TrackColumn::Title) + cell(2, TrackColumn::Title), "Song 1Song 3");
+    EXPECT_EQ(tracks->selectedRows(), QList<int>());
+    EXPECT_FALSE(tracks->isEditing());
+}
+
 // Answers the question that comes if the clipboard would replace typed texts.
 void replaceTyped()
 {
@@ -191,6 +216,9 @@ TEST_F(Editing, LeavesDataTracksOut)
     EXPECT_EQ(column(TrackColumn::Title), "Track 1|One|Two|Zoo");
 
     clickData(TrackColumn::Title);
+    QTest::keyClicks(tracks, "Zoo Lost\r");
+    EXPECT_EQ(tracks->selectedRows(), QList{0});
+    EXPECT_FALSE(tracks->isEditing() || session().isRipPending() || session().isRipping());
     paste("Lost");
     EXPECT_EQ(column(TrackColumn::Title), "Track 1|One|Two|Zoo");
     typeInto(find(view, "Artist"), "Ann\r");

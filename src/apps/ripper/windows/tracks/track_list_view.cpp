@@ -111,7 +111,9 @@ TrackListView::TrackListView(RipperSession &session)
     model_->setParent(this);
     setModel(model_);
     setSelectionMode(ExtendedSelection);
+    setEditTriggers(editTriggers() | AnyKeyPressed);
     editEnterToNextRow = true;   // what is typed after Enter would otherwise be taken as rating keys
+    returnOnlyEdits = true;      // after a title was typed on a data track, it must not start a rip
     setItemDelegateForColumn(sectionOf(TrackColumn::Check), new CheckDelegate(this));
     setItemDelegateForColumn(sectionOf(TrackColumn::Title),
                              new TextDelegate(this, [this] { return pasteAllTitles(); }));
@@ -499,6 +501,20 @@ bool TrackListView::pasteAllTitles()
     commitEdit();
     pasteDisc();
     return true;
+}
+
+// Typed letters are for the clicked text of the selected track, or else for its title.
+bool TrackListView::edit(const QModelIndex &index, EditTrigger trigger, QEvent *event)
+{
+    if (trigger != AnyKeyPressed)
+        return ZKTTableView::edit(index, trigger, event);
+    const int column =
+        isEditable(index.row(), index.column()) ? index.column() : sectionOf(TrackColumn::Title);
+    if (!selectedRows().contains(index.row()) || !isEditable(index.row(), column))
+        return false;
+    const QModelIndex cell = index.siblingAtColumn(column);
+    selectionModel()->setCurrentIndex(cell, QItemSelectionModel::NoUpdate);
+    return ZKTTableView::edit(cell, trigger, event);
 }
 
 // Return opens the next title. If the user then leaves it unchanged, or has typed the last one, its row would
