@@ -42,6 +42,8 @@ struct RipResult {
         return !IsVerified() && (Secure == SecureStatus::Insecure || InterpolatedFrames > 0 ||
                                  (Secure == SecureStatus::None && Confidence < 0));
     }
+    // The same, or all other rips differ although every reading agreed. The disc may be another pressing.
+    bool IsDoubtful() const { return IsUnreliable() || Confidence < 0; }
     bool operator==(const RipResult &) const = default;
 };
 

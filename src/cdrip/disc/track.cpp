@@ -101,7 +101,7 @@ void STCDTrack::AddStatusToTags()
 void STCDTrack::RestoreRipResults(const NTag &cached)
 {
     const bool hadError = cached.Contains(L"_RipError");
-    if (!hadError && !ParseRipResultText(cached.GetValue(L"CorrivexResult")).IsUnreliable())
+    if (!hadError && !ParseRipResultText(cached.GetValue(L"CorrivexResult")).IsDoubtful())
         return;
     MetaData.Edit([&](NTag &tags) {
         for (const STInternalTag &element : cached.Tags)

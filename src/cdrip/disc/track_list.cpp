@@ -60,9 +60,9 @@ XStr CDDATrack::field(std::wstring_view name) const
 
 bool CDDATrack::ripInaccurate() const
 {
-    const RipResult result = theTrack.GetRipResult();   // stays until the track is ripped again
-    return theTrack.Status == TrackStatus::Error || theTrack.WasLeftOut() || result.Confidence < 0 ||
-           result.Secure == SecureStatus::Insecure || result.InterpolatedFrames > 0;
+    // The result stays until the track is ripped again.
+    return theTrack.Status == TrackStatus::Error || theTrack.WasLeftOut() ||
+           theTrack.GetRipResult().IsDoubtful();
 }
 
 bool CDDATrack::ripInsecure() const

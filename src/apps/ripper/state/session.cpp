@@ -142,7 +142,7 @@ QString RipperSession::describeLastRip() const
 {
     const CDDATrackList::Pointer ripped = worker.lastRippedDisc();
     int64_t done = 0, tested = 0, incomplete = 0, count = 0, keptFiles = 0, otherFiles = 0;
-    QStringList missing, unreliable, failedAgain;
+    QStringList missing, unreliable, different, failedAgain;
     for (const STCDTrack *track : ripped->trackRecords()) {
         const QString number = QString::number(track->TrackNumber + ripped->trackNumberOffset);
         const auto &earlier = track->lstEarlierOutputs;
@@ -178,6 +178,8 @@ QString RipperSession::describeLastRip() const
             failedAgain += number;
         if (isUnreliable)
             unreliable += number;
+        else if (isDone && track->GetRipResult().IsDoubtful())
+            different += number;
         count += track->TrackType == STCDTrack::Audio;
         keptFiles += std::ranges::count_if(track->lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile);
         otherFiles += others;
@@ -210,6 +212,9 @@ QString RipperSession::describeLastRip() const
             (failedAgain.size() == 1 ? "Its earlier file was kept.\n" : "Their earlier files were kept.\n");
     if (!unreliable.isEmpty())
         text += (ripped->ripAsOne() ? "It" : nameTracks(unreliable)) + " may have audible faults.\n";
+    if (!different.isEmpty())
+        text += (ripped->ripAsOne() ? "It" : nameTracks(different)) +
+                " may be from another pressing: the rips in Corrivex differ.\n";
     if (keptFiles)
         text += QString("Better files of earlier rips were kept: %1.\n").arg(keptFiles);
     if (otherFiles)

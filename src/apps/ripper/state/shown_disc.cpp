@@ -331,9 +331,12 @@ void ShownDisc::markFaultyFiles()
             for (const RippedFile &file : missing)
                 if (isOfOutput(file, output, path) || (isTest && files.empty() && !track.WasOnlyTested()))
                     error = file.Result;
-            for (const RippedFile &file : findFiles(track, files, output, path))
-                if (file.Result && !(worst && ParseRipResultText(*worst->Result).IsUnreliable()))
+            for (const RippedFile &file : findFiles(track, files, output, path)) {
+                const RipResult result = ParseRipResultText(file.Result.value_or(XStr()));
+                const RipResult before = worst ? ParseRipResultText(*worst->Result) : RipResult();
+                if (file.Result && !(result.IsUnreliable() ? before.IsUnreliable() : before.IsDoubtful()))
                     worst = file;
+            }
             const auto hasFormat = [&](const RippedFile &file) {
                 return GetFileExtension(file.Path) == output.outputExtension();
             };
@@ -350,7 +353,7 @@ void ShownDisc::markFaultyFiles()
             if (isOfOtherFormat && track.RippingOrRipped)
                 track.HideMark();
         } else if (track.RippingOrRipped || track.IsMarkHidden ||
-                   ParseRipResultText(*worst->Result).IsUnreliable()) {
+                   ParseRipResultText(*worst->Result).IsDoubtful()) {
             track.ShowFile(*worst);   // good marks only last until the disc leaves
         }
     }

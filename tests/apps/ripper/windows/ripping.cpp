@@ -1,6 +1,7 @@
 #include "apps/ripper/windows/app_delegate.h"
 #include "apps/ripper/windows/multi_rip.h"
 #include "artwork/tag_artwork.h"
+#include "cdrip/verification/corrivex.h"
 #include "core/files/files.h"
 #include "metadata/cache.h"
 
@@ -443,6 +444,38 @@ TEST_F(Ripping, KnowsTheInsecureTracksOfEachFormat)
     EXPECT_THAT(status(1).toStdString(), HasSubstr(" Insecure:"));
     session().settings.setEncoderName(L"Wave");
     EXPECT_THAT(status(1).toStdString(), testing::Not(HasSubstr("Insecure")));
+}
+
+TEST_F(Ripping, KnowsTheTracksThatDifferFromCorrivex)
+{
+    const MockDesktop desktop;
+    unsigned count, ids[3];
+    const std::string name = GetVerificationRecordName(recordOf(disc).TOCs.CDTocCDExtraLBA).ToUTF8();
+    ASSERT_EQ(std::sscanf(name.c_str(), "%u-%x-%x-%x", &count, &ids[0], &ids[1], &ids[2]), 4);
+    std::string record(1, static_cast<char>(count));
+    record.append(reinterpret_cast<const char *>(ids), sizeof ids);
+    for (const char confidence : {0, 7, 0})
+        record += confidence + std::string("checksum");
+    server.SetReply("/corrivex/records/" + name, record);
+    XRegistry::SetString(XStr::FromUTF8(server.URL("")), L"CorrivexServer");
+    openWithDisc();
+    setInProfile(L"RippingMethod", 1);
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    const QString differs =
+        "Inaccurate: differs from the rips in Corrivex (confidence 7). Secure: every reading agreed.";
+    EXPECT_EQ(status(1), differs);
+    EXPECT_TRUE(waitUntil([&] {
+        return desktop.Calls().find("Ripping completed, but 1 track differs from the rips in Corrivex.") !=
+               std::string::npos;
+    }));
+    drives.Remove(0);
+    ASSERT_TRUE(waitUntil([this] { return !session().disc.trackList(); }));
+    EXPECT_THAT(message(), HasSubstr("3 of 3 tracks were ripped.\nTrack 2 may be from another pressing"));
+    drives.Insert(0, disc);
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    EXPECT_EQ(status(0), "");
+    EXPECT_EQ(status(1), differs);
 }
 
 TEST_F(Ripping, KnowsTheMissingTracksOfEachFormat)

@@ -60,6 +60,17 @@ bool hasFaultyFiles(const CDDATrackList &disc)
                                [](const STCDTrack *track) { return track->GetRipResult().IsUnreliable(); });
 }
 
+// Returns an empty text if there are none.
+QString describeDifferentTracks(const CDDATrackList &disc)
+{
+    const auto count = std::ranges::count_if(
+        disc.trackRecords(), [](const STCDTrack *track) { return track->GetRipResult().IsDoubtful(); });
+    return count == 0 ? QString()
+                      : QString(count == 1 ? "%1 track differs from the rips in Corrivex"
+                                           : "%1 tracks differ from the rips in Corrivex")
+                            .arg(count);
+}
+
 }   // namespace
 
 struct CDRipperWorker::Job {
@@ -314,16 +325,18 @@ void CDRipperWorker::complete(bool aborted)
     if (!aborted || !job_->isCancelled) {
         const char *const lacking =
             disc->isMetaBlank() ? "completed without titles" : "completed without the cover";
-        const char *const result = aborted                       ? "was stopped by an error"
-                                   : !disc->statusErrors.empty() ? "completed with errors"
-                                   : hasSkippedTracks(*disc) || lacksTrack(*disc)
-                                       ? "completed with skipped tracks"
-                                   : !savesFiles(job_->names->encoders) ? "completed, but nothing was saved"
-                                   : !disc->lookupFailure().IsEmpty()   ? lacking
-                                   : hasOtherNames(*disc)               ? "completed with other file names"
-                                   : hasKeptFiles(*disc)                ? "completed, but kept earlier files"
-                                   : hasFaultyFiles(*disc) ? "completed, but an earlier file may have faults"
-                                                           : "completed successfully";
+        const QString different = describeDifferentTracks(*disc);
+        const QString result = aborted                       ? "was stopped by an error"
+                               : !disc->statusErrors.empty() ? "completed with errors"
+                               : hasSkippedTracks(*disc) || lacksTrack(*disc)
+                                   ? "completed with skipped tracks"
+                               : !savesFiles(job_->names->encoders) ? "completed, but nothing was saved"
+                               : !disc->lookupFailure().IsEmpty()   ? lacking
+                               : hasOtherNames(*disc)               ? "completed with other file names"
+                               : hasKeptFiles(*disc)                ? "completed, but kept earlier files"
+                               : hasFaultyFiles(*disc) ? "completed, but an earlier file may have faults"
+                               : !different.isEmpty()  ? "completed, but " + different
+                                                       : "completed successfully";
         postNotification(toQ(GetAppName()), QString("Ripping %1.").arg(result));
     }
     endJob();
