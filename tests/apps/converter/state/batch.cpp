@@ -246,6 +246,34 @@ TEST_F(BatchConverter, KeepsTheChecksOfFoldersThatGetTheNamesOfOthers)
     }
 }
 
+TEST_F(BatchConverter, ChecksAFolderThatGetsTheNameOfAnUncheckedOne)
+{
+    const struct {
+        const char *command, *checked;
+    } cases[] = {
+        {"rm -r New && mv 'New 2' New", "New/2.wav "},
+        {"rm -r New && mkdir New && touch New/3.wav", "New 2/2.wav "},   // as from a backup
+    };
+    for (const auto &[command, checked] : cases) {
+        SCOPED_TRACE(command);
+        home.Run("rm -r Music && mkdir -p Music/New 'Music/New 2' && cd Music && "
+                 "touch New/1.wav 'New 2/2.wav'");
+        BatchSession before, session, next;
+        before.selectFolders({at("Music").c_str()});
+        before.changeSelection(
+            [&](BatchSelection &selection) { selection.setFolderState(at("Music/New"), Unchecked); });
+        before.applyRenamedFolders(before.renamedFoldersSearch()());
+        ASSERT_TRUE(before.createProfile(L"Car", false, true));
+        home.Run("cd Music && " + std::string(command));
+        session.chooseProfile(L"Car");
+        session.applyRenamedFolders(session.renamedFoldersSearch()());   // as it does in the background
+        EXPECT_EQ(checkedFileNames(session), checked);
+        EXPECT_TRUE(session.saveProfile(true));
+        next.chooseProfile(L"Car");
+        EXPECT_EQ(checkedFileNames(next), checked);
+    }
+}
+
 TEST_F(BatchConverter, FiltersByTypeDateAndTags)
 {
     makeSong("Music/both.flac", "GENRE=Folk GENRE=Jazz");

@@ -62,10 +62,13 @@ bool RenamedFolders::areKnownTo(const FolderIdentities &others) const
 }
 
 RenamedFolders findRenamedFolders(const XStrList &folders, const FolderIdentities &known,
-                                  const FolderReader &reader)
+                                  const FolderReader &reader, const std::set<XStr> &parents)
 {
     RenamedFolders found = {.paths = {}, .before = known, .identities = {}};
     const std::set<std::wstring_view> followed(folders.begin(), folders.end());
+    std::map<std::wstring_view, std::wstring_view> knownPaths;   // by identity
+    for (const auto &[path, identity] : known)
+        knownPaths.emplace(identity, path);
     std::map<std::wstring, Siblings> listed;   // by parent folder
     const auto siblingsOf = [&](const XStr &folder) -> Siblings & {
         const std::wstring parent(parentOf(folder));
@@ -78,7 +81,7 @@ RenamedFolders findRenamedFolders(const XStrList &folders, const FolderIdentitie
         const auto before = known.find(path);
         return !followed.contains(path) || (before != known.end() && before->second != identity);
     };
-    std::map<XStr, XStr> unmoved;   // the old paths of folders, by the path where they should be
+    XStrList replaced;
     for (const XStr &folder : folders) {
         KL::checkAbort();
         XStr path = movedPath(folder, found.paths);
@@ -93,15 +96,30 @@ RenamedFolders findRenamedFolders(const XStrList &folders, const FolderIdentitie
                 found.paths[folder.Text()] = path.Text();
                 current = identity->second;
             }
-        if (!found.paths.contains(folder))
-            unmoved[path] = folder;
+        if (!found.paths.contains(folder) && identity != known.end() && current &&
+            current != identity->second)
+            if (const auto other = knownPaths.find(*current); other != knownPaths.end()) {
+                found.paths.emplace(other->second, path.Text());
+                replaced.Add(folder);
+            }
         if (current)
             found.identities[path] = *current;
         else if (identity != known.end())   // its disk may be missing
             found.identities.emplace(path, identity->second);
     }
-    for (const auto &[from, to] : FolderMoves(found.paths))
-        if (const auto replaced = unmoved.find(to); replaced != unmoved.end())
-            found.paths[replaced->second.Text()].clear();
+    for (const XStr &folder : replaced)
+        found.paths[folder.Text()].clear();
+    for (const XStr &parent : parents) {
+        const XStr path = movedPath(parent, found.paths);
+        if (!HasLastingInode(path))
+            continue;
+        for (const XStr &folder : reader.list(path).folders) {
+            KL::checkAbort();
+            if (found.identities.contains(folder))
+                continue;
+            if (const std::optional<XStr> identity = identityOf(folder))
+                found.identities.emplace(folder, *identity);
+        }
+    }
     return found;
 }

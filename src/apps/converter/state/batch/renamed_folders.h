@@ -18,7 +18,8 @@ struct RenamedFolders {
 };
 
 // Looks for folders that have got another name in the same place since they were identified, which may be the
-// old name of another one. Parent folders must precede what is in them. Don't call this on the main thread.
-// Throws user_abort if the thread is aborted.
+// old name of another one. Parent folders must precede what is in them. All subfolders of the parents are
+// identified, so that the next search notices if one of them has taken the place of another folder. Don't
+// call this on the main thread. Throws user_abort if the thread is aborted.
 RenamedFolders findRenamedFolders(const XStrList &folders, const FolderIdentities &known,
-                                  const FolderReader &reader);
+                                  const FolderReader &reader, const std::set<XStr> &parents = {});

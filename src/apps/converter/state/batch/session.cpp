@@ -112,8 +112,16 @@ void BatchSession::followRenamedFolders()
 
 std::function<RenamedFolders()> BatchSession::renamedFoldersSearch() const
 {
-    return [folders = selection().foldersBelow(rootFolders()), known = profile_.folderIdentities,
-            reader = reader_] { return findRenamedFolders(folders, known, *reader); };
+    const XStrList folders = selection().foldersBelow(rootFolders());
+    // Their other subfolders are checked without a mark. One that gets the name of an unchecked folder, which
+    // is gone, stays checked.
+    std::set<XStr> checkedParents;
+    for (const XStr &folder : folders)
+        if (const XStr parent = parentOf(folder); selection().checksNewFolders(parent))
+            checkedParents.insert(parent);
+    return [folders, checkedParents, known = profile_.folderIdentities, reader = reader_] {
+        return findRenamedFolders(folders, known, *reader, checkedParents);
+    };
 }
 
 void BatchSession::applyRenamedFolders(const RenamedFolders &found)
