@@ -536,6 +536,14 @@ TEST_F(Conversion, MovesPicturesOfArrangedFilesAfterACancellation)
     EXPECT_EQ(files.Run("cd in && find * | sort"), "B\nB/folder.jpg\nB/song.flac\n");
 }
 
+// The disk may be full, or the run be stopped, before all albums are finished.
+TEST_F(Conversion, CopiesTheCoverOfAnAlbumWithItsFirstSong)
+{
+    CreateAlbums();
+    CancelAfterFirstFile(SpecForAlbums(L"Wave", {{L"Folder.jpg Preserve", L""}}));
+    EXPECT_EQ(Outputs(), "folder.jpg\nsong.wav\n");
+}
+
 TEST_F(Conversion, FinishesAlbumsAfterACancellationIfTheirSourcesAreGone)
 {
     CreateAlbums();

@@ -275,7 +275,8 @@ TEST_F(Actions, KeepThePicturesOfTwoAlbumsInOneFolder)
             spec.replaceable[0] = spec.entries[0].replaceable;
             spec.entries.clear();
         }
-        EXPECT_TRUE(ConversionRun(std::move(spec), 2).Wait());
+        // The album that is finished first gets the name without a number.
+        EXPECT_TRUE(ConversionRun(std::move(spec), 1).Wait());
         return folder.Run("cd out; cat *.jpg | sort; ls");
     };
     const std::string both = "a\nc\na.flac\nc.flac\nfolder (2).jpg\nfolder.jpg\n";

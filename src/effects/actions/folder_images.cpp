@@ -172,9 +172,28 @@ bool clDSP_FolderJpgPreserve::BeginConversion(STQxEncoderFluid &, const XStr &op
 
 bool clDSP_FolderJpgPreserve::AfterConversion(STQxEncoderFluid &conversion)
 {
-    if (!batchId_ && !conversion.Error && FileExists(conversion.Destination))
+    if (conversion.Error || !FileExists(conversion.Destination))
+        return true;
+    if (!batchId_)
         Preserve(options_, conversion.Source, conversion.Destination, conversion.Replaceable);
+    else if (!options_.Contains(L"move"))
+        CopyNewImages(conversion.Source, conversion.Destination);
     return true;
+}
+
+// The first finished song of a folder brings its pictures, since the disk may be full at the end of the
+// batch, or the run be cancelled. What is not copied here, because a file has its name or for lack of space,
+// is left to the end.
+void clDSP_FolderJpgPreserve::CopyNewImages(const XStr &source, const XStr &output) const
+{
+    XFile mark;
+    const XStr folders = GetParentFolder(source) + L"\n" + GetParentFolder(output);
+    if (!mark.Open(BatchFileFor(batchId_, L"FolderJpg", folders), XFile::Access::ReadWrite,
+                   XFile::Disposition::CreateNew))
+        return;
+    for (const XStr &image : FindFolderImages(options_, source, output))
+        if (const XStr path = GetPreservedPath(image, output); !FileExists(path))
+            (void)CopyUnderFreeName(image, path);   // the end of the batch tries again, and reports a failure
 }
 
 void clDSP_FolderJpgPreserve::Preserve(const XListElementValue &options, const XStr &source,

@@ -9,7 +9,8 @@ struct FinishedBatch;
 struct STMovedFiles;
 
 // "Folder.jpg Preserve": copies or moves the pictures of the source's folder, and the files that "ext" lists,
-// to the folder of the output. A batch does this at its end, because other files may need them until then.
+// to the folder of the output. A batch copies new ones with the first song of their folder. It replaces and
+// moves files only at its end, because others may need them until then.
 class clDSP_FolderJpgPreserve : public FileAction
 {
 public:
@@ -24,6 +25,7 @@ protected:
 private:
     void Preserve(const XListElementValue &options, const XStr &source, const XStr &output,
                   const ReplaceableFiles &replaceable);
+    void CopyNewImages(const XStr &source, const XStr &output) const;
     void UpdateImages(const XListElementValue &options, const XStr &source, const XStr &output,
                       const ReplaceableFiles &replaceable);
     void NoteCopy(const XStr &image);

@@ -1275,7 +1275,7 @@ TEST_F(ConverterWindow, CompletesAConversionThatWasClosedAtItsEnd)
         answer("Stop and Close");
         ASSERT_TRUE(waitUntil([&] { return !host; }));
         finishBackgroundWork();
-        EXPECT_EQ(filesIn("out"), "0.mp3\n1.mp3\n");
+        EXPECT_EQ(filesIn("out"), "0.mp3\n1.mp3\ncover.jpg\n");
         ASSERT_NO_FATAL_FAILURE(startAgain());
         EXPECT_TRUE(waitForText(summary));
         checkLooks(host, "converter-log-closed-at-end");
@@ -1285,8 +1285,7 @@ TEST_F(ConverterWindow, CompletesAConversionThatWasClosedAtItsEnd)
         waitForPanel<ZKTProgressDialog>();
     }
     gains.Unlock();
-    ASSERT_TRUE(
-        waitForText("No songs had to be converted, but the playlist was written and covers were copied"));
+    ASSERT_TRUE(waitForText("No songs had to be converted, but the playlist was written"));
     checkLooks(host, "converter-completed");
     EXPECT_EQ(filesIn("out"), "0.mp3\n1.mp3\ncover.jpg\nlist.m3u8\n");
     EXPECT_EQ(home.Run("grep -l replaygain_album_gain out/*.mp3 | wc -l; wc -l < encoders"), "2\n2\n");
