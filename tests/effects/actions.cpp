@@ -565,6 +565,14 @@ TEST_F(Actions, KeepTheCommentsInAPlaylist)
         folder.Run("cat out/*.m3u | tr -d '\r'"),
         "#EXTM3U\n#PLAYLIST:Way home\n# loud\n#EXTINF:2,T1\n1.wav\n#EXTINF:7,Three\n#EXTVLCOPT:volume=9\n"
         "3.wav\n# end\n#EXTINF:2,T4\n4.wav");
+
+    folder.Run("printf '[playlist]\nX-GNOME-Title=Way home\nFile1=1.wav\n; loud\nFile2=3.wav\nLength2=7\n"
+               "NumberOfEntries=2\n; end' > out/Bus.pls");
+    EXPECT_TRUE(RunBatch({"1.flac", "4.flac"}, L"Wave", {{L"Playlist Writer", L"-filename=Bus -type=pls"}}));
+    EXPECT_EQ(
+        folder.Run("cat out/*.pls | tr -d '\r' | sed 's,=/.*/,=,'"),
+        "[playlist]\nX-GNOME-Title=Way home\nFile1=1.wav\nTitle1=T1\nLength1=2\n; loud\nFile2=3.wav\n"
+        "Title2=3\nLength2=7\n; end\nFile3=4.wav\nTitle3=T4\nLength3=2\nNumberOfEntries=3\nVersion=2\n");
 }
 
 TEST_F(Actions, AddSongsOfFurtherAlbumsToAPlaylistWithATypedName)

@@ -7,8 +7,8 @@
 // and "length" (in milliseconds, or -1).
 using Playlist = std::vector<NTag>;
 
-// Fields for the comments of an M3U file, each line after its line break: those before the path of an entry,
-// and those that follow the last entry.
+// Fields for the comments of the user or another program, each line after its line break: those before an
+// entry, and those that follow the last one.
 constexpr const wchar_t *CommentsField = L"_comments";
 constexpr const wchar_t *EndCommentsField = L"_endcomments";
 
