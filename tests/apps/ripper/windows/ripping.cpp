@@ -1812,6 +1812,9 @@ TEST_F(Ripping, SaysThatCorrectionsDoNotReachTheRippedFiles)
 
     session().disc.setChecks([](size_t index, const TrackInfo &) { return index == 0; });
     view->onBeginRip();
+    QDialog *const question = waitForSheet();
+    EXPECT_THAT(textsOf(question).toStdString(), HasSubstr("The disc's other songs are in another folder."));
+    click(question, "accept");
     ASSERT_TRUE(waitForRip());
     // The other files still have the old album.
     EXPECT_TRUE(waitUntil([&] { return note->isVisible(); }));
