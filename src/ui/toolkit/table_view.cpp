@@ -223,13 +223,17 @@ bool ZKTTableView::edit(const QModelIndex &index, EditTrigger trigger, QEvent *e
     return isHandled;
 }
 
+bool ZKTTableView::isTypedText(const QKeyEvent &event)
+{
+    return !event.text().isEmpty() && event.text()[0].isPrint() &&
+           !(event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
+}
+
 // After a click on a selected cell, Qt opens the editor only when there can be no double-click any more. What
 // is typed meanwhile would be lost, or select another row.
 bool ZKTTableView::typeIntoClickedCell(QKeyEvent &event)
 {
-    const bool isText = !event.text().isEmpty() && event.text()[0].isPrint() &&
-                        !(event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier));
-    if (!waitsForDoubleClick_ || !isText || state() == EditingState)
+    if (!waitsForDoubleClick_ || !isTypedText(event) || state() == EditingState)
         return false;
     waitsForDoubleClick_ = false;
     for (const auto &timer : QAbstractEventDispatcher::instance()->registeredTimers(this))

@@ -78,6 +78,7 @@ protected:
     // Whether the selected row was selected because the editor moved there from another one.
     bool hasEditorMoved() const { return hasEditorMoved_; }
 
+    static bool isTypedText(const QKeyEvent &event);   // as opposed to Backspace, End and shortcuts
     bool isEditable(int row, int column) const;
     bool edit(const QModelIndex &index, EditTrigger trigger, QEvent *event) override;
     bool event(QEvent *event) override;

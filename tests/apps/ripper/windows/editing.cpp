@@ -96,6 +96,10 @@ TEST_F(Editing, TypedLettersEditTheSelectedTrack)
     };
     clickAndType(TrackColumn::Title, "Song 3 Live\r");
     EXPECT_EQ(cell(1, TrackColumn::Title), "Song 3 Live");
+    clickAndType(TrackColumn::Title, "2112\r");
+    EXPECT_EQ(cell(1, TrackColumn::Title), "2112");
+    clickAndType(TrackColumn::Length, "4");
+    EXPECT_EQ(session().disc.tracks()[1].tags.GetValue(L"Rating"), L"8");
     clickAndType(TrackColumn::Genre, "Rock\r");
     EXPECT_EQ(cell(1, TrackColumn::Genre), "Rock");
     clickAndType(TrackColumn::Length, "New\r");

@@ -596,11 +596,15 @@ bool TrackListView::pasteIntoColumn(bool isOpen)
     return true;
 }
 
-// The keyboard selects whole rows, so the rating keys work in every column.
+// The keyboard selects whole rows, so the rating keys work in every column, except where a text was clicked:
+// titles such as "4 Seasons" begin with one.
 bool TrackListView::rateSelectedTracks(QKeyEvent *event)
 {
     const int section = sectionOf(TrackColumn::Rating);
-    if (state() == EditingState || isColumnHidden(section) || event->modifiers() & Qt::ControlModifier)
+    const QModelIndex clicked = currentIndex();
+    const bool isTextClicked = clicked.column() != section && isEditable(clicked.row(), clicked.column());
+    if (state() == EditingState || isColumnHidden(section) || event->modifiers() & Qt::ControlModifier ||
+        (isTextClicked && isTypedText(*event)))
         return false;
     bool rated = false;
     for (const int row : selectedRows())
