@@ -52,7 +52,7 @@ struct DiscMetadata {
     bool LacksCover = false;                    // the release has one, but it could not be fetched yet
     bool LacksBestTitles = false;               // a better provider than those of the source did not answer
     bool LacksLookup = false;                   // no provider has answered yet, for example without a network
-    std::vector<RippedFile> RippedFiles = {};   // the last one for each folder and format, the newest first
+    std::vector<RippedFile> RippedFiles = {};   // the last rip to each path, the newest first
     // Those that the last rip to their folder and format has not written, since the track failed or was
     // skipped. They have no time, and their result is that of the field "_RipError".
     std::vector<RippedFile> MissingFiles = {};

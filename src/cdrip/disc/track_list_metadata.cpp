@@ -98,17 +98,15 @@ std::vector<RippedFile> CDDATrackList::rippedFilesOf(const CDDATrack &track) con
 void CDDATrackList::addRecoveredFiles(const std::vector<RippedFile> &files)
 {
     for (const RippedFile &file : files) {
+        std::erase_if(rippedFiles, [&](const RippedFile &old) { return old.Path == file.Path; });
+        std::erase_if(missingFiles, [&](const RippedFile &old) {
+            return old.TrackNumber == file.TrackNumber &&
+                   GetParentFolder(old.Path) == GetParentFolder(file.Path) &&
+                   GetFileExtension(old.Path) == GetFileExtension(file.Path);
+        });
         // Since the interruption, the track may have been ripped again under another name.
-        const auto isReplaced = [&](const RippedFile &old) {
-            const bool isOfSameRip = std::ranges::count(files, old.Path, &RippedFile::Path) > 0;
-            return old.Path == file.Path ||
-                   (!isOfSameRip && old.TrackNumber == file.TrackNumber && old.Time <= file.Time &&
-                    GetParentFolder(old.Path) == GetParentFolder(file.Path) &&
-                    GetFileExtension(old.Path) == GetFileExtension(file.Path));
-        };
-        std::erase_if(rippedFiles, isReplaced);
-        std::erase_if(missingFiles, isReplaced);
-        rippedFiles.insert(rippedFiles.begin(), file);
+        const auto isOlder = [&](const RippedFile &other) { return other.Time <= file.Time; };
+        rippedFiles.insert(std::ranges::find_if(rippedFiles, isOlder), file);
         const auto track = std::ranges::find(tracks_, file.TrackNumber, &CDDATrack::number);
         if (track == tracks_.end() ||
             std::ranges::count(missingFiles, file.TrackNumber, &RippedFile::TrackNumber) > 0)

@@ -18,8 +18,11 @@
 
 #include <set>
 
+static std::vector<ShownDisc *> shownDiscs;   // of all windows
+
 ShownDisc::ShownDisc(const ProfileSettings &settings) : settings_(settings)
 {
+    shownDiscs.push_back(this);
     connect(&settings, &ProfileSettings::profileChanged, this, [this] {
         if (trackList_ && !hasCurrentCustomTags())
             stampCustomTags();
@@ -33,6 +36,11 @@ ShownDisc::ShownDisc(const ProfileSettings &settings) : settings_(settings)
     saveTimer_.setSingleShot(true);
     saveTimer_.setInterval(10'000);   // each time, the whole cache is written
     connect(&saveTimer_, &QTimer::timeout, this, [this] { saveMeta(true); });
+}
+
+ShownDisc::~ShownDisc()
+{
+    std::erase(shownDiscs, this);
 }
 
 // Removes custom tags that the user has not changed. Common fields stay, since the disc may have had the same
@@ -205,8 +213,8 @@ void ShownDisc::findOldTags()
     });
 }
 
-// The new files take the place of the last ones in their folders and formats. They also take that of an
-// image, since nothing tells whether the image still exists.
+// Files with other names stay known, since they may be better than the new ones. An image does not: nothing
+// tells whether it still exists.
 static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntry> &outputs)
 {
     for (const auto &track : disc.tracks()) {
@@ -221,11 +229,11 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
             if (!isMissing && !output.IsComplete && !output.KeepsEarlierFile)
                 continue;
             const XStr path = storedPath(output.Encoder, output.OutputName);
-            const auto isReplaced = [&](const RippedFile &old) {
+            const auto isOfThisOutput = [&](const RippedFile &old) {
                 return old.TrackNumber == track->number() &&
                        isOfOutput(old, outputs[output.EncoderIndex], output.OutputName);
             };
-            std::erase_if(disc.missingFiles, isReplaced);
+            std::erase_if(disc.missingFiles, isOfThisOutput);
             if (isMissing) {   // an earlier file can still be there
                 const XStr error = track->theTrack.MetaData.GetValue(L"_RipError");
                 disc.missingFiles.push_back({track->number(), path, 0, {}, error});
@@ -234,8 +242,10 @@ static void addRipResults(CDDATrackList &disc, const std::vector<ZKTMultiEncEntr
             if (!output.WasWritten())   // it is the earlier file, or there is none
                 continue;
             std::erase_if(disc.rippedFiles, [&](const RippedFile &old) {
-                return isReplaced(old) || (old.TrackNumber == track->number() && old.Path.IsEmpty()) ||
-                       (old.Path == path && path.StartsWith(L"/"));   // it was that of another track
+                return old.Path.StartsWith(L"/")
+                           ? old.Path == path   // also if it was that of another track
+                           : isOfThisOutput(old) ||
+                                 (old.TrackNumber == track->number() && old.Path.IsEmpty());
             });
             files.push_back({track->number(), path, GetTimeTicks(), track->theTrack.WrittenFields(),
                              track->theTrack.MetaData.GetValue(L"CorrivexResult"), output.Audio,
@@ -288,24 +298,34 @@ void ShownDisc::onRipped(const std::vector<ZKTMultiEncEntry> &outputs)
     findOldNames(outputs);
     addRipResults(*trackList_, outputs);
     findOldTags();
+    // Another drive may hold a copy of the disc, whose rip must know which files are better.
+    for (ShownDisc *const other : shownDiscs)
+        if (other != this && other->trackList_ && !other->trackList_->ripAsOne() && !trackList_->ripAsOne() &&
+            other->trackList_->isSameDisc(*trackList_)) {
+            other->trackList_->rippedFiles = trackList_->rippedFiles;
+            other->trackList_->missingFiles = trackList_->missingFiles;
+            other->findOldTags();
+        }
 }
 
-// Returns the files that the track has in the folder and the format of this output, which now has the given
-// path. If that is where the last rip went, its file counts, even if the user has typed another folder.
-static std::vector<RippedFile> findFiles(const STCDTrack &track, std::vector<RippedFile> files,
-                                         const ZKTMultiEncEntry &output, const XStr &path)
+// Returns the file that the track has in the folder and the format of this output: that with the given path,
+// which has no extension, or else the newest. If the last rip went there, its file counts, even if the user
+// has typed another folder.
+static const RippedFile *findFile(const STCDTrack &track, const std::vector<RippedFile> &files,
+                                  const ZKTMultiEncEntry &output, const XStr &path)
 {
     const auto &folder = output.fileNaming.destination;
     const auto last = std::ranges::find_if(track.lstTrackEncoders, [&](const STTrackEncoder &ripped) {
         return ripped.WasWritten() && ripped.Encoder == output.encoder && folder &&
                ripped.Folder == folder->url();
     });
-    std::erase_if(files, [&](const RippedFile &file) {
-        return last == track.lstTrackEncoders.end()
-                   ? !isOfOutput(file, output, path)
-                   : file.Path != storedPath(last->Encoder, last->OutputName);
-    });
-    return files;
+    const XStr wanted = last == track.lstTrackEncoders.end() ? path + output.outputExtension()
+                                                             : storedPath(last->Encoder, last->OutputName);
+    auto found = std::ranges::find(files, wanted, &RippedFile::Path);
+    if (found == files.end() && last == track.lstTrackEncoders.end())
+        found = std::ranges::find_if(files,
+                                     [&](const RippedFile &file) { return isOfOutput(file, output, path); });
+    return found == files.end() ? nullptr : &*found;
 }
 
 // Shows the marks of the files in the chosen folders and formats, but none of other formats. Those of another
@@ -331,11 +351,11 @@ void ShownDisc::markFaultyFiles()
             for (const RippedFile &file : missing)
                 if (isOfOutput(file, output, path) || (isTest && files.empty() && !track.WasOnlyTested()))
                     error = file.Result;
-            for (const RippedFile &file : findFiles(track, files, output, path)) {
-                const RipResult result = ParseRipResultText(file.Result.value_or(XStr()));
+            if (const RippedFile *const file = findFile(track, files, output, path); file && file->Result) {
+                const RipResult result = ParseRipResultText(*file->Result);
                 const RipResult before = worst ? ParseRipResultText(*worst->Result) : RipResult();
-                if (file.Result && !(result.IsUnreliable() ? before.IsUnreliable() : before.IsDoubtful()))
-                    worst = file;
+                if (!(result.IsUnreliable() ? before.IsUnreliable() : before.IsDoubtful()))
+                    worst = *file;
             }
             const auto hasFormat = [&](const RippedFile &file) {
                 return GetFileExtension(file.Path) == output.outputExtension();

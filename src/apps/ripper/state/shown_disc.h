@@ -19,6 +19,7 @@ class ShownDisc : public QObject
 
 public:
     explicit ShownDisc(const ProfileSettings &settings);
+    ~ShownDisc() override;
 
     const CDDATrackList::Pointer &trackList() const { return trackList_; }   // null if there is no disc
     void setTrackList(CDDATrackList::Pointer trackList);   // saves the metadata of the previous disc

@@ -1159,6 +1159,44 @@ TEST_F(Ripping, ReplacesNoFileOfABetterRipAndSaysSo)
     }));
 }
 
+TEST_F(Ripping, KnowsTheBetterFileAfterAFaultyRipToAnotherName)
+{
+    openWithDisc();
+    setInProfile(L"RippingMethod", 1);
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    reinsertDisc();
+    drives.Attach(0, "hopeless=200-201");
+    const XStr naming = session().settings.namingSelectedOption();
+    session().settings.setNaming(L"[album artist]/[album]/Again [track]");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    click(window, "ok");
+    EXPECT_THAT(status(1).toStdString(), HasSubstr("Insecure"));
+
+    reinsertDisc();
+    session().settings.setNaming(naming);
+    folder.Run("cd 'home/" + album + "'; sha1sum 0* > ../sum");
+    click(view, "rip");
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+    drives.Attach(0);
+    EXPECT_EQ(folder.Run("cd 'home/" + album + "'; sha1sum --quiet -c ../sum 2> /dev/null"), "");
+    EXPECT_THAT(status(1).toStdString(), HasSubstr("Secure: every reading agreed"));
+}
+
+// With two drives, they can hold copies of the disc.
+TEST_F(Ripping, KnowsTheFilesThatAnotherWindowHasRipped)
+{
+    openWindow();
+    RipperSession &other = session();
+    openWithDisc();
+    ASSERT_TRUE(waitUntil([&] { return other.canRip() && !other.isPreparing(); }));
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(other.disc.trackList()->rippedFiles.size(), 3u);
+}
+
 TEST_F(Ripping, SaysThatOverwritingReplacesChangedFiles)
 {
     openWithDisc();
@@ -1804,7 +1842,7 @@ TEST_F(Ripping, SaysThatCorrectionsDoNotReachTheRippedFiles)
     for (const char *text : {"After", "Later"}) {
         view->onBeginRip();
         ASSERT_TRUE(waitForRip());
-        EXPECT_FALSE(note->isVisible());
+        EXPECT_TRUE(waitUntil([&] { return !note->isVisible(); }));
         correctAlbum(text);
         EXPECT_TRUE(waitUntil([&] { return note->isVisible(); }));
     }
