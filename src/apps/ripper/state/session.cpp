@@ -419,6 +419,9 @@ void RipperSession::beginRip()
         return;
     if (!settings.wereShown())
         return prompts_.showMessage("Another window has changed the settings. Check them, then rip.", 0);
+    // Without a network, the offset could not be looked up when the disc was inserted.
+    if (wholeDisc_ && !isAskingCorrivex_ && DriveOffsetNeedsConfiguring(wholeDisc_->driveName()))
+        askCorrivex();
     hasWaited_ = isPreparing();
     if (!hasWaited_)
         return startRip();

@@ -352,12 +352,17 @@ TEST_F(Options, ShowTheOffsetOfAnEmptyDrive)
     EXPECT_TRUE(showsOffset("+30"));
 }
 
+static std::string offsetList()
+{
+    std::string list = "\x9B\x02SIMULATE - CD-ROM";
+    list.resize(69);
+    return list;
+}
+
 TEST_F(Options, LookUpTheOffsetOfAKnownDriveAutomatically)
 {
     XRegistry::SetString(XStr::FromUTF8(server.URL("")), L"CorrivexServer");
-    std::string list = "\x9B\x02SIMULATE - CD-ROM";
-    list.resize(69);
-    server.SetReply("/corrivex/DriveOffsets.bin", list);
+    server.SetReply("/corrivex/DriveOffsets.bin", offsetList());
     drives.Attach(0, "offset=667");
     openWithDisc();
     ASSERT_TRUE(waitUntil([] { return textsOf(waitForSheet()).contains("+667"); }));
@@ -371,4 +376,14 @@ TEST_F(Options, LookUpTheOffsetOfAKnownDriveAutomatically)
     choose({{L"NoCorrivex", false}});
     ripAgain();
     EXPECT_EQ(status(0), "Complete: the drive reported no error, but nothing was compared.");
+}
+
+TEST_F(Options, LookUpTheOffsetBeforeTheRipIfTheNetworkWasMissing)
+{
+    XRegistry::SetString(XStr::FromUTF8(server.URL("")), L"CorrivexServer");   // it has no list yet
+    drives.Attach(0, "offset=667");
+    openWithDisc();
+    server.SetReply("/corrivex/DriveOffsets.bin", offsetList());
+    ripAgain();
+    EXPECT_TRUE(audioOf(firstTrack()) == disc.TrackAudio(1));
 }
