@@ -29,6 +29,14 @@ std::unique_ptr<clRipperBASE> MakeMethod(const RipRequest &request)
     return std::make_unique<clRipperBurst>(request);
 }
 
+XStr ExplainRepair(const TrackReadResult &read)
+{
+    const bool wasReadAgain = read.Result.Secure == SecureStatus::Insecure;
+    return XStr(L" To repair them, clean the disc and rip the track again") +
+           (wasReadAgain ? L", or try another drive."
+                         : L" with the method Secure (Options > Ripping Method).");
+}
+
 XStr DescribeFaults(const TrackReadResult &read)
 {
     if (read.IsOnlyCacheDoubted && read.Result.Secure == SecureStatus::Insecure)
@@ -40,10 +48,7 @@ XStr DescribeFaults(const TrackReadResult &read)
                                            read.Result.InterpolatedFrames)
                         : wasReadAgain ? XStr(L"Ripped insecurely.")
                                        : XStr(L"Differs from the rips in Corrivex.");
-    return reason +
-           L" The track may have audible faults. To repair them, clean the disc and rip the track again" +
-           (wasReadAgain ? L", or try another drive."
-                         : L" with the method Secure (Options > Ripping Method).");
+    return reason + L" The track may have audible faults." + ExplainRepair(read);
 }
 
 // Reading a track concerns all its outputs, except those that keep their earlier files.
@@ -354,7 +359,7 @@ bool DiscRip::Accept(TrackReadResult &read)
     if (!KeepBetterFiles(read) && result.IsUnreliable()) {   // the file is saved, but the user has to know
         const XStr faults =
             std::ranges::all_of(current_->Record.lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile)
-                ? XStr(L"The earlier file was kept. It may have audible faults, too.")
+                ? L"The earlier file was kept. It may have audible faults, too." + ExplainRepair(read)
                 : DescribeFaults(read);
         AddError(faults);
         for (const STTrackEncoder &output : current_->Record.lstTrackEncoders)

@@ -33,18 +33,30 @@ bool PassesBitRate(const QXMediaFileInfo &info, int64_t test)
     return test > 0 ? info.AudioInfo.bps > test * 1000 : info.AudioInfo.bps < -test * 1000;
 }
 
-// Some encoders write several files. The output exists if all of them do, and the oldest one counts.
-bool PassesFileTest(uint64_t sourceTime, const XStrList &outputs, int64_t test)
+// Whether this can be a copy of the source, which keeps its time.
+bool IsCopy(const XStr &source, const XStr &output)
 {
+    constexpr uint64_t precision = 20'000'000;   // of file times on some disks: 2 s
+    const uint64_t time = GetFileModificationTime(source), copied = GetFileModificationTime(output);
+    return FileExists(output) && GetFileSize(source) == GetFileSize(output) && copied <= time &&
+           time - copied <= precision && GetFileExtension(source) == GetFileExtension(output);
+}
+
+// Some encoders write several files. The output exists if all of them do, and the oldest one counts. The
+// source can't be newer than its copy.
+bool PassesFileTest(const XStr &source, uint64_t pictureTime, const XStrList &outputs, int64_t test)
+{
+    const uint64_t sourceTime = std::max(GetFileModificationTime(source), pictureTime);
     const bool exists = std::ranges::all_of(outputs, [](const XStr &path) { return FileExists(path); });
     uint64_t written = exists ? UINT64_MAX : 0;
     for (const XStr &path : outputs)
         written = std::min(written, GetFileModificationTime(path));
+    const bool isCopy = outputs.Count() == 1 && IsCopy(source, outputs[0]);
     switch (test) {
     case SourceIsNewer:
-        return sourceTime > written;
+        return sourceTime > written && !isCopy;
     case DestinationIsNewer:
-        return written > sourceTime;
+        return written > sourceTime || isCopy;
     case DestinationExists:
         return exists;
     case DestinationIsMissing:
@@ -137,8 +149,7 @@ bool QXConditionalEncoding::Rule::Applies(const XStr &source, const QXMediaFileI
     if (BitsPerSample)
         addResult(isKnown && PassesLimit(info->AudioInfo.WFXEx.wBitsPerSample, BitsPerSample));
     if (FileTest)   // without outputs, they are not known yet
-        addResult(!outputs.IsEmpty() &&
-                  PassesFileTest(std::max(GetFileModificationTime(source), pictureTime), outputs, FileTest));
+        addResult(!outputs.IsEmpty() && PassesFileTest(source, pictureTime, outputs, FileTest));
     return (Combine == 1 && all) || (Combine == 0 && any);
 }
 

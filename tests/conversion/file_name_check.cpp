@@ -1095,6 +1095,24 @@ TEST(FileNameCheck, ConvertsSongsAgainWhoseImportedPictureIsNewer)
     }
 }
 
+// Copies keep the times of their sources. On a memory card, these lose their fractions.
+TEST(FileNameCheck, SkipsCopiesThatAreUpToDate)
+{
+    const SettingsFolder files;
+    files.Run("mkdir out; sox -n -C 128 x.mp3 synth 0.1 sine; touch -d '2020-01-01 10:00:01.5' x.mp3; "
+              "cp x.mp3 out; touch -d '2020-01-01 10:00:00' out/x.mp3");
+    ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[origfilename]");
+    output.dspEffects = {{L"Conditional Encoding", L"-cond=1 -action=0 -ext=.mp3"},
+                         {L"Conditional Encoding", L"-cond=1 -action=1 -gen=6"}};
+    const auto isConverted = [&] {
+        return !CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "x.mp3"))}}, {output})
+                    .entries.empty();
+    };
+    EXPECT_FALSE(isConverted());
+    files.Run("printf x >> x.mp3; touch -d '2020-01-01 10:00:01.5' x.mp3");
+    EXPECT_TRUE(isConverted());
+}
+
 TEST(FileNameCheck, KnowsSourcesWithoutAnOutput)
 {
     const SettingsFolder files;

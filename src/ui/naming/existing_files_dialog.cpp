@@ -39,8 +39,8 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
     note += "Uncheck a file to skip it";
     note += hasExistingFiles && model_->canRename() ? ", or edit a song's name to keep both." : ".";
     if (const size_t count = model_->unlistedCount())
-        note += count == 1 ? " 1 other file is new and will be written."
-                           : QString(" %1 other files are new and will be written.").arg(count);
+        note += count == 1 ? " 1 other file will be written."
+                           : QString(" %1 other files will be written.").arg(count);
     const auto isReencoded = [](const ZKTCheckFileNamesEntry &entry) {
         return entry.checked && entry.replacesCopy;
     };

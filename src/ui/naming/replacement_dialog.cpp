@@ -77,7 +77,10 @@ QXOptionsFileName::QXOptionsFileName(bool forRipper)
     body()->addLayout(table, 1);
     body()->addWidget(asciiOnly_);
     if (!forRipper)   // which has no sources with names
-        body()->addWidget(noteLabel("\"Preserve Source Path\" keeps the names of the sources."));
+        body()->addWidget(
+            noteLabel("All profiles use these names, so songs that were converted under other names "
+                      "are converted again. \"Preserve Source Path\" keeps the names of the "
+                      "sources."));
     footer()->addLeading(helpButton("naming"));
     addCancelButton();
     addAcceptButton();

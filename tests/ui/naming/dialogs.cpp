@@ -477,7 +477,7 @@ TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
     EXPECT_TRUE(waitForButton(dialog, "Overwrite (2)"));
     EXPECT_EQ(status(Harbour), "Source file");
     EXPECT_FALSE(state->entries[2].checked) << "a source is overwritten only if the user checks it";
-    EXPECT_TRUE(textsOf(dialog).contains("1 other file is new and will be written. 1 file will be encoded"));
+    EXPECT_TRUE(textsOf(dialog).contains("1 other file will be written. 1 file will be encoded"));
     checkLooks(dialog, "existing-files");
 
     const auto check = [&](int row, Qt::CheckState mark) {
