@@ -18,6 +18,7 @@ struct QXConversionEntry {
     ReplaceableFiles replaceable;   // existing files that the user agreed to replace
     FileStates sources;             // in their state when the conversion started
     XStrList outputs;               // the written files; some encoders write several
+    int mountNumber = -1;           // of the disk that they were written to (MountNumbers)
     bool justCopy = false;
     bool replacesCopy = false;      // the user wanted a copy, but the encoder or the effects change the file
     bool isOnlyMeasured = false;    // in a further pass: an existing file, which is not changed

@@ -341,6 +341,7 @@ void ConversionRun::RunAllPasses()
         });
         FinishBatches(pass.Batch);
     }
+    ReportRemovedDisks();
     SyncOutputs();
     if (FinishBatches(first.Batch))
         UpdateState([&] { progress_.CanBeCompletedLater = progress_.MovesFilesAtEnd = false; });
@@ -386,6 +387,23 @@ bool ConversionRun::HasDeletedSource(const QXConversionEntry &entry) const
                                    return GetEffectProperty(effect, Property::DeletesSource).has_value();
                                }) &&
            HasLostSource(entry);
+}
+
+// A disk that is back, for example after a pause, may lack the ends of the files that were written before.
+void ConversionRun::ReportRemovedDisks()
+{
+    std::set<int> mounted;
+    for (const auto &[mountPoint, disk] : disks_)
+        if (!mountPoint.empty())
+            mounted.insert(mountNumbers_.Of(mountPoint));
+    for (QXConversionEntry &entry : spec_.entries)
+        if (entry.isDone && entry.mountNumber >= 0 && !mounted.contains(entry.mountNumber) &&
+            volumes_.IsStillMounted(PathToOS(entry.urlTo)) &&   // otherwise SyncOutputs reports it
+            !HasDeletedSource(entry))                           // only after the output had been synced
+            ReportFailure(
+                entry, entry.urlTo,
+                {(L"'" + entry.urlTo + L"' may be incomplete: its disk was removed during the conversion.")
+                     .c_str()});
 }
 
 // Workers don't sync outputs that replace no file. Without this, those files could be empty after a power
@@ -590,6 +608,8 @@ bool ConversionRun::Convert(Pass &pass, size_t slot, size_t index)
     if (!entry.urlTo.IsEmpty() && !WaitForSpace(entry, mountPoint, pass.FirstLog + index))
         return false;
     reporter.MountPoint = mountPoint;
+    if (!mountPoint.empty())
+        entry.mountNumber = mountNumbers_.Of(mountPoint);
     trace(L"in convertMain of entry %llu, past event checks");
     trace(entry.justCopy ? L"entry %llu >> copying" : L"entry %llu >> converting");
     for (const XStr &path : entry.convertFrom.files())

@@ -4,6 +4,7 @@
 #include "conversion/process.h"
 #include "core/debug_log.h"
 #include "core/threads/abort.h"
+#include "platform/mount_numbers.h"
 #include "platform/volumes.h"
 
 #include <condition_variable>
@@ -118,6 +119,7 @@ private:
                     bool hasWriteError);
     void ReportLeftOutFiles();
     void FinishEntry(Pass &pass, size_t slot, size_t index, bool converted);
+    void ReportRemovedDisks();
     void SyncOutputs();
     void PredateOutdatedOutputs() const;
     void ReportFailure(QXConversionEntry &entry, const XStr &path, XStrList errors);
@@ -135,6 +137,7 @@ private:
     KL::aborter abort_;   // interrupts the scheduler while it reads files
     XDebugLogFile debugLog_;
     const MountedVolumes volumes_;
+    const MountNumbers mountNumbers_;
 
     // Guards the members below and those of the running Pass. The results in an entry are written by the
     // thread that converts it.

@@ -1,6 +1,7 @@
 #include "conversion/disconnected_disks.h"
 #include "conversion/file_name_check.h"
 #include "conversion/run.h"
+#include "conversion/unsafe_outputs.h"
 
 #include "core/application.h"
 #include "core/files/file_moves.h"
@@ -10,6 +11,7 @@
 #include "platform/volumes.h"
 #include "support/environment.h"
 #include "support/eventually.h"
+#include "support/loop_disk.h"
 #include "support/print_text.h"
 #include "support/settings_folder.h"
 #include "support/small_disk.h"
@@ -897,6 +899,38 @@ TEST_F(Conversion, KnowsTheFinishedFilesOnARemovedDisk)
     EXPECT_EQ(files.Read("out/song.wav"), files.Read("whole"));
     EXPECT_TRUE(plan().entries.empty());
     umount2((files / "out").c_str(), MNT_DETACH);
+}
+
+// As it may be during a pause. The end of the first song may not have reached the disk before.
+TEST_F(Conversion, RepeatsTheSongsOnADiskThatWasRemovedAndIsBack)
+{
+    files.Run("mkdir out && rm in/*.flac in/*.aif");
+    const LoopDisk disk;
+    if (!disk.Mount(files / "out"))
+        GTEST_SKIP() << "Only the administrator can mount a disk.";
+    std::promise<ConversionRun *> created;
+    const std::shared_future<ConversionRun *> running = created.get_future().share();
+    bool wasRemoved = false;
+    // The next file is not begun before this returns.
+    const auto onChange = [&] {
+        if (running.get()->GetProgress().FilesDone == 1 && !std::exchange(wasRemoved, true)) {
+            files.Run("umount out");
+            EXPECT_TRUE(disk.Mount(files / "out"));
+        }
+    };
+    const QXConversionSpec spec = SpecForAllFiles(L"FLAC");
+    ConversionRun run(spec, 1, onChange);
+    created.set_value(&run);
+    EXPECT_FALSE(run.Wait());
+    const std::vector<ConversionRun::Log> failed = run.GetUnconverted();
+    ASSERT_EQ(failed.size(), 1u);
+    EXPECT_EQ(failed[0].Destination, spec.entries[0].urlTo);
+    const auto isUnsafe = [](const QXConversionEntry &entry) {
+        return UnsafeOutputs().Contains(entry.urlTo, entry.convertFrom.urlPerceived());
+    };
+    EXPECT_TRUE(isUnsafe(spec.entries[0]));
+    EXPECT_FALSE(isUnsafe(spec.entries[1]));
+    files.Run("umount out");
 }
 
 TEST_F(Conversion, ReportsOnlyTheSongThatCanGetNoAlbumGain)
