@@ -161,7 +161,10 @@ public:
     {
         if (entry_.isEarlierFile())
             return;   // this conversion has not written the file
-        run_.UpdateState([&] { EntryLog().Damage.Add(WithoutFunctionName(why)); });
+        entry_.isSourceDamaged = true;
+        const bool isDamagedOutput = HasDamagedOutput();
+        run_.UpdateState(
+            [&] { (isDamagedOutput ? EntryLog().Errors : EntryLog().Damage).Add(WithoutFunctionName(why)); });
     }
     void onIncompleteOutput() override { entry_.outputIsIncomplete = true; }
     void onLostContents() override
@@ -201,6 +204,16 @@ public:
     void onOutput(const XStr &path) override
     {
         run_.UpdateState([&] { entry_.outputs.Add(path); });   // GetSources may read them
+    }
+
+    // Whether a further pass has found damage in an output that doesn't come from its source. Copies have
+    // that of their source, which may be noticed only now.
+    bool HasDamagedOutput() const
+    {
+        if (!entry_.isSourceDamaged || index_ >= pass_.Origins.size())
+            return false;
+        const QXConversionEntry &origin = run_.spec_.entries[pass_.Origins[index_]];
+        return !origin.isSourceDamaged && !origin.justCopy;
     }
 
     std::string MountPoint;   // of the output's disk
@@ -631,7 +644,10 @@ bool ConversionRun::Convert(Pass &pass, size_t slot, size_t index)
     }
     if (!entry.urlTo.IsEmpty())
         EndWriting(entry, mountPoint, pass.FirstLog + index, converted, reporter.HasWriteError);
-    return converted;
+    if (!reporter.HasDamagedOutput())
+        return converted;
+    reporter.onErrorLine(L"This is about the output. Its source is not damaged.");
+    return false;
 }
 
 static double FreeSpaceOn(const std::string &mountPoint)
@@ -926,8 +942,9 @@ std::vector<STPassDSPListFiles> RunSecondPass(const clsBatchConversion &batch,
         ConversionRun run(std::move(spec), slots);
         (void)run.Wait();   // the logs have the errors
         for (const ConversionRun::Log &log : run.GetLogs()) {
-            for (const XStr &error : log.Errors)
-                AddError(outputs, log.Source.urlPerceived(), error);
+            for (const XStrList &errors : {log.Errors, log.Damage})
+                for (const XStr &error : errors)
+                    AddError(outputs, log.Source.urlPerceived(), error);
             if (log.Source.urlPerceived().IsEmpty())   // those of single files describe the work of the pass
                 infos.Append(log.Infos);
         }

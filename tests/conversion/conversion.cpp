@@ -933,6 +933,31 @@ TEST_F(Conversion, RepeatsTheSongsOnADiskThatWasRemovedAndIsBack)
     files.Run("umount out");
 }
 
+// The source is whole, so it is not to blame, and the song is converted again.
+TEST_F(Conversion, FailsIfAFurtherPassFindsADamagedOutput)
+{
+    files.Run("rm in/* && sox -n -r 48000 -b 16 -c 2 in/song.wav synth 5 pinknoise");
+    for (const DSPChain &effects :
+         {DSPChain{{L"ReplayGain", L""}},
+          DSPChain{{L"Verify Output Integrity", L""}, {L"Delete Source File", L""}}}) {
+        std::promise<ConversionRun *> created;
+        const std::shared_future<ConversionRun *> running = created.get_future().share();
+        const auto onChange = [&] {
+            const ConversionRun::Progress progress = running.get()->GetProgress();
+            if (progress.Pass == 0 && progress.FilesDone == 1)
+                files.Run("find out -type f -exec truncate -s 40000 {} +");
+        };
+        ConversionRun run(SpecForAllFiles(L"Opus", effects), 1, onChange);
+        created.set_value(&run);
+        EXPECT_FALSE(run.Wait());
+        ASSERT_EQ(run.GetLogs().size(), 1u);
+        EXPECT_FALSE(run.GetLogs()[0].Errors.IsEmpty());
+        EXPECT_TRUE(run.GetLogs()[0].Damage.IsEmpty());
+        EXPECT_EQ(run.GetSources()[0].unsafeOutputs.Count(), 1u);
+        EXPECT_EQ(files.Run("rm -r out; ls in"), "song.wav\n");
+    }
+}
+
 TEST_F(Conversion, ReportsOnlyTheSongThatCanGetNoAlbumGain)
 {
     files.Run(
@@ -1096,16 +1121,19 @@ TEST_F(Conversion, RunsFurtherPassesOverFinishedOutputs)
     batch.BatchLevel = true;
     EXPECT_TRUE(batch.Begin(L" -dspeffect1=\"Verify Output Integrity=\"", L"FLAC", L""));
     EXPECT_EQ(batch.DSPEffects, L"");
-    files.Run("cd in && head -c 9000 song.flac > cut.flac");
-    std::vector<STPassDSPListFiles> outputs(3);
+    files.Run("cd in && head -c 9000 song.flac > cut.flac && "
+              "ffmpeg -v error -f lavfi -i sine=d=5 song.opus && truncate -s -9000 song.opus");
+    std::vector<STPassDSPListFiles> outputs(4);
     outputs[0].out = PathOf("in/song.flac");
     outputs[1].out = PathOf("in/cut.flac");
     outputs[2].out = PathOf("in/gone.flac");
     outputs[2].conversionhaderrors = true;
+    outputs[3].out = PathOf("in/song.opus");
     XStrList infos;
     const std::vector<STPassDSPListFiles> results = RunSecondPass(batch, outputs, 2, infos);
-    ASSERT_EQ(results.size(), 2u);
+    ASSERT_EQ(results.size(), 3u);
     EXPECT_FALSE(results[0].conversionhaderrors);
+    EXPECT_TRUE(results[2].conversionhaderrors);
     EXPECT_TRUE(results[1].conversionhaderrors);
     EXPECT_EQ(results[1].in, outputs[1].out);
     EXPECT_FALSE(results[1].errors.IsEmpty());
