@@ -76,6 +76,19 @@ void ZKTProfile::fetchOwnLocation()
     hasOwnLocation = true;
 }
 
+void ZKTProfile::borrowLocation(const ZKTFileNaming &other)
+{
+    if (!ownLocation_)
+        ownLocation_ = output.fileNaming;
+    output.fileNaming.setLocation(other);
+}
+
+void ZKTProfile::keepLocation()
+{
+    ownLocation_.reset();
+    hasOwnLocation = true;
+}
+
 ZKTProfile ZKTProfile::withDefaults(const XStr &profileName, const XStr &batchProfileName)
 {
     ZKTProfile profile = fetchFromRegistry(profileName, batchProfileName);
@@ -113,7 +126,7 @@ void ZKTProfile::saveToRegistry(XRegistryTransaction &transaction) const
     for (const auto &[name, value] : args.frontendData)
         transaction.SetString(value, name, SettingsHive, frontendKey.c_str());
     transaction.SetString(WriteDSPChain(output.dspEffects), L"ZKTDSPEffects", SettingsHive, key.c_str());
-    output.fileNaming.serializeToRegKey(key, transaction);
+    ownLocation_.value_or(output.fileNaming).serializeToRegKey(key, transaction);
     if (hasOwnLocation)
         transaction.DeleteValue(LocationTakenOver, SettingsHive, key.c_str());
     else

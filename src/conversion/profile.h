@@ -23,6 +23,9 @@ public:
     static ZKTProfile withDefaults(const XStr &profileName, const XStr &batchProfileName);
     void saveToRegistry(XRegistryTransaction &transaction) const;
     void fetchOwnLocation();   // if the stored profile has one
+    // Changes the location for one conversion. The stored profile keeps its own until keepLocation is called.
+    void borrowLocation(const ZKTFileNaming &other);
+    void keepLocation();   // since the user has chosen it for this profile, or used it
     // Saves only what was changed since the profile was read or saved, because another window may have
     // changed the rest.
     bool saveProfile();
@@ -43,6 +46,7 @@ private:
     bool isStored() const;
     void rememberStored();
 
+    std::optional<ZKTFileNaming> ownLocation_;   // while another one is borrowed
     XStr storedKey_;
     std::shared_ptr<const XJSON::AnyType> stored_;   // the values at this key when they were read or saved
     bool wasStored_ = false;                         // false if only defaults were read

@@ -397,6 +397,13 @@ XStr ZKTFileNaming::descriptionRaw() const
     return EnsureTrailingSlash(present.url()) + dynamicFormat;
 }
 
+void ZKTFileNaming::setLocation(const ZKTFileNaming &other)
+{
+    fileNamingType = other.fileNamingType;
+    destination = other.destination;
+    dynamicFormat = other.dynamicFormat;
+}
+
 bool ZKTFileNaming::operator==(const ZKTFileNaming &other) const
 {
     return fileNamingType == other.fileNamingType && destination == other.destination &&

@@ -49,6 +49,7 @@ public:
     static ZKTFileNaming fromRegKey(const XStr &key);
     void serializeToRegKey(const XStr &key, XRegistryTransaction &transaction) const;
     void convertToR16Dynamic();
+    void setLocation(const ZKTFileNaming &other);   // takes over the folder with the pattern that names files
     static std::vector<ZKTFileNaming> loadRecentList();   // at most ten, starting with the most recent one
     static bool saveRecentList(const std::vector<ZKTFileNaming> &namings);
 

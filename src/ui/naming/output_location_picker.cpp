@@ -195,9 +195,7 @@ void ZKTOutputLocationPickerV2::editDynamicNaming()
 
 void ZKTOutputLocationPickerV2::applyNaming(const ZKTFileNaming &naming)
 {
-    naming_.fileNamingType = naming.fileNamingType;
-    naming_.destination = naming.destination;
-    naming_.dynamicFormat = naming.dynamicFormat;
+    naming_.setLocation(naming);
     updateItems();
     Q_EMIT changed();
 }

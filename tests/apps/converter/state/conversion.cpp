@@ -10,6 +10,7 @@
 #include <QAbstractItemModelTester>
 
 using RenameList = EmptyHomeTest;
+using NewLocation = EmptyHomeTest;
 using RipperProgram = EmptyHomeTest;
 using FileNameTags = EmptyHomeTest;
 using testing::StartsWith;
@@ -188,6 +189,35 @@ TEST_F(FileNameTags, AreDescribedByASongThatLosesOthers)
 }
 
 // The log of a run lists the files that failed after those that were not started.
+TEST_F(NewLocation, CountsUntilTheConversionStarts)
+{
+    const auto inFolder = [](const wchar_t *path) {
+        return ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(path));
+    };
+    const ZKTFileNaming phone = inFolder(L"/srv/phone"), card = inFolder(L"/srv/card");
+    for (const wchar_t *const batchProfile : {L"", L"Car"}) {
+        ZKTConfig config(batchProfile);
+        config.activeProfile()->output.fileNaming = phone;
+        config.activeProfile()->keepLocation();
+        ASSERT_TRUE(config.saveAll());
+    }
+    ConversionSetup left({});
+    left.hasNewLocation = true;
+    left.takeOverLocation(card);
+    ASSERT_TRUE(left.config.activeProfile()->saveProfile());
+    ConversionSetup next({}), other({}, L"Car");
+    EXPECT_TRUE(next.output().fileNaming == phone) << "was stored, although no conversion has used it";
+    next.restoreChoices(left.fileChoices());
+    next.reloadConfig();
+    EXPECT_TRUE(next.output().fileNaming == card);
+    other.restoreChoices(left.fileChoices());
+    EXPECT_TRUE(other.output().fileNaming == phone);
+
+    next.config.activeProfile()->keepLocation();
+    ASSERT_TRUE(next.config.activeProfile()->saveProfile());
+    EXPECT_TRUE(ConversionSetup({}).output().fileNaming == card);
+}
+
 TEST(RepeatedRun, KeepsItsOrderAndKnowsItsFiles)
 {
     const auto source = [](const wchar_t *path) { return QXConvertSource::withURL(path); };

@@ -989,12 +989,21 @@ TEST_F(ConverterWindow, KeepsTheOutputFolderIfAnotherFormatIsChosen)
     drop({song.c_str()});
     EXPECT_THAT(chooseFormat("Opus"), HasSubstr("out"));
     chooseFolder("phone");
+    EXPECT_THAT(chooseFormat("Wave"), HasSubstr("phone")) << "has just been chosen";
+    home.Run("mkdir phone && touch phone/1.wav");
+    press("convert");
+    answer("Cancel");
+    waitForPanel<ZKTPreConvertDialog>();
     EXPECT_THAT(chooseFormat("FLAC"), HasSubstr("phone"));
-    EXPECT_THAT(chooseFormat("Wave"), HasSubstr("out"));   // was chosen for it
-    chooseFormat("FLAC");
     press("convert");
     ASSERT_TRUE(waitForText("Converted 1 file to FLAC"));
-    EXPECT_EQ(filesIn("out"), "1.flac\n");
+    EXPECT_EQ(filesIn("phone"), "1.flac\n1.wav\n");
+    press("finish");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+    host = ZKTPanelHostBase::findLauncher();
+    drop({song.c_str()});
+    EXPECT_THAT(chooseFormat("Wave"), HasSubstr("out")) << "was chosen for it, and not used with another";
+    EXPECT_THAT(chooseFormat("FLAC"), HasSubstr("phone"));
 }
 
 TEST_F(ConverterWindow, CreatesAndDeletesProfiles)

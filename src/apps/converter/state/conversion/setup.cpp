@@ -58,6 +58,26 @@ size_t ConversionSetup::checkedCount() const
     return std::ranges::count_if(entries, &ZKTPreConvertEntry::checked);
 }
 
+// Each format keeps its own folder, for example that of a phone. But who has just chosen a folder wants the
+// files of this conversion there, whatever their format. Tasks without a folder hand it on.
+void ConversionSetup::takeOverLocation(const ZKTFileNaming &shown)
+{
+    ZKTProfile &profile = *config.activeProfile();
+    if (!profile.hasOwnLocation)
+        profile.fetchOwnLocation();   // another window may have stored one
+    if (!profile.hasOwnLocation || !profile.output.writesIntoFolder())
+        profile.output.fileNaming.setLocation(shown);
+    else if (hasNewLocation)
+        profile.borrowLocation(shown);
+}
+
+void ConversionSetup::reloadConfig()
+{
+    const ZKTFileNaming shown = output().fileNaming;
+    config = ZKTConfig(batchProfile_);
+    takeOverLocation(shown);
+}
+
 void ConversionSetup::clearTypedDestinations()
 {
     for (ZKTPreConvertEntry &entry : entries)
@@ -66,7 +86,8 @@ void ConversionSetup::clearTypedDestinations()
 
 FileChoices ConversionSetup::fileChoices() const
 {
-    FileChoices choices{config.activeProfile()->output.fileNaming};
+    FileChoices choices{
+        .naming = output().fileNaming, .hasNewLocation = hasNewLocation, .batchProfile = batchProfile_};
     for (const ZKTPreConvertEntry &entry : entries) {
         if (!entry.checked)
             choices.unchecked.insert(entry.source2.urlPerceived());
@@ -78,6 +99,10 @@ FileChoices ConversionSetup::fileChoices() const
 
 void ConversionSetup::restoreChoices(const FileChoices &choices)
 {
+    if (choices.hasNewLocation && choices.batchProfile == batchProfile_) {
+        hasNewLocation = true;
+        takeOverLocation(choices.naming);
+    }
     const bool hasSameNaming = choices.naming == output().fileNaming;
     for (ZKTPreConvertEntry &entry : entries) {
         const XStr &source = entry.source2.urlPerceived();

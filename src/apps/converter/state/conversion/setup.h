@@ -11,11 +11,13 @@ struct ZKTPreConvertEntry {
     std::optional<XStr> destinationUser = {};   // typed by the user; replaces the path from the naming
 };
 
-// What the user has chosen for single files.
+// What the user has chosen for a conversion, but not for later ones.
 struct FileChoices {
     ZKTFileNaming naming;                   // for which the names were typed
     std::map<XStr, XStr> typedNames = {};   // by the source
     std::set<XStr> unchecked = {};
+    bool hasNewLocation = false;   // the user has chosen the naming's location for this conversion
+    XStr batchProfile = {};        // to which the naming belongs
 };
 
 // The settings of a conversion that has not started yet: its sources, the data that was read from them, and
@@ -30,7 +32,8 @@ public:
 
     std::vector<ZKTPreConvertEntry> entries;
     ZKTConfig config;
-    XStrList notes;           // for the log, about files that are no sources
+    XStrList notes;                // for the log, about files that are no sources
+    bool hasNewLocation = false;   // the user has chosen the output location for this conversion
     DSPChain keptPlaylists;   // the effects of findNamedPlaylists that were chosen for an earlier conversion
 
     const XStr &batchProfile() const { return batchProfile_; }
@@ -39,7 +42,9 @@ public:
     XStrList inputExtensions() const;   // without duplicates and without the dot
     size_t checkedCount() const;
     bool repeatsRun() const { return !repeatedRun_.empty(); }
-    void reloadConfig() { config = ZKTConfig(batchProfile_); }
+    // Call it when another profile was activated, with the location that was shown before.
+    void takeOverLocation(const ZKTFileNaming &shown);
+    void reloadConfig();
     void clearTypedDestinations();
     FileChoices fileChoices() const;
     void restoreChoices(const FileChoices &choices);   // without the names if the naming is another one

@@ -243,8 +243,9 @@ void QXConvertContext::preConvertDone(ConversionSetup &setup, const PanelPtr &di
                     return host->panelBacktraceTo(dialog);
                 if (auto *const batch = ZKTBatchConvertDialog::rootOf(host))
                     batch->onConversionStarted();
-                if (auto *const log = dynamic_cast<ZKTStatusLogDialog *>(
-                        static_cast<ZKTPreConvertDialog *>(dialog.get())->invoker().get()))
+                auto *const settings = static_cast<ZKTPreConvertDialog *>(dialog.get());
+                settings->onConversionStarted();
+                if (auto *const log = dynamic_cast<ZKTStatusLogDialog *>(settings->invoker().get()))
                     log->forgetStored();
                 host->setCurrentPanel(std::make_shared<ZKTProgressDialog>(std::move(*spec), batchProfile));
             });

@@ -55,7 +55,8 @@ ZKTPreConvertDialog::ZKTPreConvertDialog(std::unique_ptr<ConversionSetup> setup,
     all->addLayout(destination);
     connect(location_, &ZKTOutputLocationPickerV2::changed, this, [this] {
         setup_->output().fileNaming = location_->fileNaming();
-        setup_->config.activeProfile()->hasOwnLocation = true;
+        setup_->config.activeProfile()->keepLocation();
+        setup_->hasNewLocation = true;
         onOutputChanged(true);
     });
 
@@ -190,12 +191,7 @@ void ZKTPreConvertDialog::chooseProfile(const XStr &name)
     saveProfile();
     const ZKTFileNaming shown = setup_->output().fileNaming;
     (void)setup_->config.setActiveProfileName(name);   // only the next preselection is lost
-    // Who has chosen a folder before the format wants the files there. Tasks without a folder hand it on.
-    ZKTProfile &chosen = *setup_->config.activeProfile();
-    if (!chosen.hasOwnLocation)
-        chosen.fetchOwnLocation();   // another window may have stored one
-    if (!chosen.hasOwnLocation || !chosen.output.writesIntoFolder())
-        chosen.output.fileNaming = shown;
+    setup_->takeOverLocation(shown);
     showProfile();
     // The user has just chosen the task by its name, but not the hidden rules that it kept from an earlier
     // run. The effects of a profile may also be from an earlier run.
@@ -241,9 +237,11 @@ void ZKTPreConvertDialog::deleteProfile()
                   if (choice != 0)
                       return;
                   ZKTConfig &config = setup_->config;
+                  const ZKTFileNaming shown = setup_->output().fileNaming;
                   if (!config.deleteProfile(*config.activeProfile()))
                       return tell(this, "The profile could not be deleted.", toQ(GetLastErrorText()));
                   (void)config.setActiveProfileName(ZKTProfile::defaultProfileName);   // as above
+                  setup_->takeOverLocation(shown);
                   picker_->refresh();
                   showProfile();
               });
@@ -395,10 +393,7 @@ void ZKTPreConvertDialog::checkDestinations()
     for (const ZKTPreConvertEntry &entry : setup_->entries)
         if (entry.checked && (writesBeside || changesSources))
             sourceFolders.insert(GetParentFolder(entry.source2.urlPerceived()));
-    const auto start = [this] {
-        setup_->config.activeProfile()->hasOwnLocation = true;
-        QXConvertContext::preConvertDone(*setup_, shared_from_this());
-    };
+    const auto start = [this] { QXConvertContext::preConvertDone(*setup_, shared_from_this()); };
     if (outputs.empty() && !changesSources)
         return start();
 
@@ -435,6 +430,13 @@ void ZKTPreConvertDialog::checkDestinations()
             tell(this, problem, advice);
         });
     });
+}
+
+// Until then, the user can still cancel it, and use another location for this format.
+void ZKTPreConvertDialog::onConversionStarted()
+{
+    setup_->config.activeProfile()->keepLocation();
+    saveProfile();
 }
 
 void ZKTPreConvertDialog::resetConvertButton()

@@ -22,6 +22,7 @@ class ZKTPreConvertDialog : public ZKTPanel
 public:
     ZKTPreConvertDialog(std::unique_ptr<ConversionSetup> setup, PanelPtr invoker);
     const PanelPtr &invoker() const { return invoker_; }
+    void onConversionStarted();
 
     QString panelHelpURL() const override { return "converting"; }
     QString panelSizeClass() const override { return "Converter Setup"; }
