@@ -74,7 +74,8 @@ struct QXConversionSpec {
     // By encoder: existing files that its effects may replace although the sources are skipped.
     std::map<size_t, ReplaceableFiles> replaceable;
     std::vector<ZKTMultiEncEntry> encoders;
-    XStrList notes;   // for the user, about sources without an entry and files that are not copied
+    size_t keptByRules = 0;   // existing outputs that a rule such as "Destination is Newer than Source" keeps
+    XStrList notes;           // for the user, about sources without an entry and files that are not copied
 
     size_t copyCount() const
     {

@@ -184,6 +184,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
         entry.estimatedSize = planned.estimatedSize;
     }
     skipBefore(SIZE_MAX);
+    spec.keptByRules = keptByRules;
     return spec;
 }
 
@@ -430,6 +431,8 @@ void ApplyFileRules(ZKTCheckFilenamesState &state, const std::vector<QXCondition
         });
         if (isUnsafe || !rule.skips(entry.source2, info.get(), outputs))
             return false;
+        if (std::ranges::all_of(outputs, [](const XStr &path) { return FileExists(path); }))
+            ++state.keptByRules;
         for (const XStr &path : outputs)
             state.skipped.push_back(
                 {entry.source2, FileExists(path) ? path : XFileName(), entry.encoder, entry.userData});

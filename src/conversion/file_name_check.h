@@ -94,6 +94,7 @@ struct ZKTCheckFilenamesState {
     std::set<XFileName> changedFiles;    // in the ripper: such files that were changed since
     std::set<XFileName> losslessFiles;   // in the ripper: existing files that lossy ones would replace
     std::vector<ZKTSkippedSource> skipped;   // sorted like the entries
+    size_t keptByRules = 0;                  // as in QXConversionSpec
     // The folderFiles of skipped sources. One entry for each folder, without a destination.
     std::vector<ZKTCheckFileNamesEntry> skippedFolders;
     bool mayMeetOtherFiles = false;   // the names say little, so existing files are not replaced by default

@@ -1006,6 +1006,23 @@ TEST_F(ConverterWindow, KeepsTheOutputFolderIfAnotherFormatIsChosen)
     EXPECT_THAT(chooseFormat("FLAC"), HasSubstr("phone"));
 }
 
+TEST_F(ConverterWindow, TellsHowManySongsAnUpdateHasKept)
+{
+    setDefaultFormat(L"Wave", {{L"Conditional Encoding", L"-action=1 -gen=6"}});
+    XStrList songs = {makeSong("in/1.flac").c_str(), makeSong("in/2.flac").c_str()};
+    home.Run("touch -d yesterday in/*");
+    for (const char *result : {"Converted 2 files", "No songs had to be converted"}) {
+        drop(songs);
+        press("convert");
+        ASSERT_TRUE(waitForText(result));
+        EXPECT_EQ(textsOf(host).contains("Existing songs left as they are: 2."), result[0] == 'N');
+        checkLooks(host, "converter-kept-songs");
+        press("finish");
+        ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+        host = ZKTPanelHostBase::findLauncher();
+    }
+}
+
 TEST_F(ConverterWindow, CreatesAndDeletesProfiles)
 {
     XRegistry::SetDWORD(1, L"zKTAllowProfiles");

@@ -109,6 +109,14 @@ QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles, size_
     return notes.join('\n');
 }
 
+QString keptSongsText(size_t songs)
+{
+    return songs == 0 ? QString()
+                      : QString("Existing songs left as they are: %1. To make them again, for example with "
+                                "other settings, remove the effect \"Conditional Encoding\" for one run.")
+                            .arg(songs);
+}
+
 QString completionText(size_t files, size_t filesWithErrors, size_t filesWithoutDisk, int64_t writtenAtEnd)
 {
     if (files == 0)

@@ -60,6 +60,7 @@ private:
     const XStr batchProfile_;
     const size_t numFiles_;
     const size_t numCopies_;
+    const size_t keptByRules_;
     const XStrList encoderNames_;
     const bool writesFiles_;
     const bool onlyTestsFiles_;
@@ -85,6 +86,7 @@ private:
     XStrList shownLogos_;
     QProgressBar *bar_ = nullptr;
     EncoderList *encoders_ = nullptr;
+    Label *keptSongs_ = nullptr;
     QPushButton *notes_ = nullptr;   // opens the log
     QPushButton *pause_ = nullptr, *cancel_ = nullptr, *finish_ = nullptr;
 };
