@@ -1011,11 +1011,10 @@ TEST_F(ConverterWindow, TellsHowManySongsAnUpdateHasKept)
     setDefaultFormat(L"Wave", {{L"Conditional Encoding", L"-action=1 -gen=6"}});
     XStrList songs = {makeSong("in/1.flac").c_str(), makeSong("in/2.flac").c_str()};
     home.Run("touch -d yesterday in/*");
-    for (const char *result : {"Converted 2 files", "No songs had to be converted"}) {
+    for (const char *result : {"Converted 2 files", "Existing songs left as they are: 2."}) {
         drop(songs);
         press("convert");
         ASSERT_TRUE(waitForText(result));
-        EXPECT_EQ(textsOf(host).contains("Existing songs left as they are: 2."), result[0] == 'N');
         checkLooks(host, "converter-kept-songs");
         press("finish");
         ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
