@@ -288,6 +288,15 @@ TEST_F(Actions, KeepThePicturesOfTwoAlbumsInOneFolder)
     EXPECT_EQ(run(true).substr(0, 8), "a\nb\nc\nd\n");
 }
 
+TEST_F(Actions, UpdateTheCoverIfItChangesDuringTheConversion)
+{
+    folder.Run("cp in.wav in/a/1.wav; cp in.wav in/a/2.wav; echo old > in/a/folder.jpg");
+    const XStr change = L"-cli=\"echo new > " + PathOf("in/a/folder.jpg") + L"\"";
+    EXPECT_TRUE(RunBatch({"a/1.wav", "a/2.wav"}, L"FLAC",
+                         {{L"Folder.jpg Preserve", L""}, {L"Run External", change}}));
+    EXPECT_EQ(folder.Run("cd out && find . -name '*.jpg' -exec cat {} +"), "new\n");
+}
+
 TEST_F(Actions, PreserveCoversWithOtherNames)
 {
     folder.Run("cd in; mkdir c; cp ../in.wav a; cp ../in.wav c;"

@@ -12,6 +12,8 @@
 #include "engine/batch_files.h"
 #include "naming/replacement.h"
 
+#include <ranges>
+
 // If the folder of a disc has no picture, that of its album is copied, but never moved, since it belongs to
 // all discs. Outputs beside their sources need no copy, nor does a disc whose own picture was moved before.
 static std::vector<XStr> FindFolderImages(const XListElementValue &options, const XStr &source,
@@ -44,6 +46,8 @@ static std::vector<XStr> FindFolderImages(const XListElementValue &options, cons
         std::ranges::copy(list(album, {}), std::back_inserter(images));
     return images;
 }
+
+static constexpr std::wstring_view CopiesName = L"FolderJpgCopies";   // of the records for early copies
 
 static XStr GetPreservedPath(const XStr &image, const XStr &output)
 {
@@ -102,11 +106,16 @@ bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
         return clDSP::Set(name, value);
     const FinishedBatch batch(value);
     const FilesByFolders converted = FindFolders(batch.Files), all = FindFolders(batch.AllFiles);
+    ReplaceableFiles replaceable = batch.Replaceable;
+    BatchRecords copies(batch.Id, CopiesName);
+    const bool areCopiesKnown = copies.Load(report_);
+    for (const XStr &path : copies.All() | std::views::keys)
+        replaceable.Add(path);
     // Albums that are written to one folder must not replace each other's pictures.
     for (const auto &[folders, file] : all)
         for (const XStr &image : FindFolderImages(batch.Options, file->in, file->out)) {
             const XStr path = GetPreservedPath(image, file->out);
-            if (batch.Replaceable.Contains(path))
+            if (replaceable.Contains(path))
                 kept_.Add(FindSameContents(image, path));
             if (moved_ && IsSameFile(image, path))   // outputs beside their sources keep the pictures there
                 moved_->Needed.Add(image);
@@ -122,8 +131,8 @@ bool clDSP_FolderJpgPreserve::Set(std::wstring_view name, STModuleValue &value)
             for (const XStr &image : FindFolderImages(batch.Options, file->in, file->out))
                 moved_->Needed.Add(image);
     for (const auto &[folders, file] : converted)
-        Preserve(batch.Options, file->in, file->out, batch.Replaceable);
-    bool isComplete = true;
+        Preserve(batch.Options, file->in, file->out, replaceable);
+    bool isComplete = areCopiesKnown;
     for (const STPassDSPListFiles &file : batch.Files)
         isComplete = (file.conversionhaderrors || IsDiskConnected(file.out, report_)) && isComplete;
     // A run that was cancelled leaves the pictures of its finished albums to the one that repeats it.
@@ -183,7 +192,7 @@ bool clDSP_FolderJpgPreserve::AfterConversion(STQxEncoderFluid &conversion)
 
 // The first finished song of a folder brings its pictures, since the disk may be full at the end of the
 // batch, or the run be cancelled. What is not copied here, because a file has its name or for lack of space,
-// is left to the end.
+// is left to the end, which also updates these copies if the pictures have changed since.
 void clDSP_FolderJpgPreserve::CopyNewImages(const XStr &source, const XStr &output) const
 {
     XFile mark;
@@ -192,8 +201,9 @@ void clDSP_FolderJpgPreserve::CopyNewImages(const XStr &source, const XStr &outp
                    XFile::Disposition::CreateNew))
         return;
     for (const XStr &image : FindFolderImages(options_, source, output))
-        if (const XStr path = GetPreservedPath(image, output); !FileExists(path))
-            (void)CopyUnderFreeName(image, path);   // the end of the batch tries again, and reports a failure
+        if (const XStr path = GetPreservedPath(image, output);
+            !FileExists(path) && CopyUnderFreeName(image, path) == path)
+            (void)BatchRecords(batchId_, CopiesName).Append(path, {});   // the end reports failures
 }
 
 void clDSP_FolderJpgPreserve::Preserve(const XListElementValue &options, const XStr &source,
