@@ -104,8 +104,9 @@ bool IsBetter(const STTrackEncoder &output, const TrackReadResult &read, const X
     if (read.Result.Secure == SecureStatus::None && !read.Result.IsVerified() && audio.CRC != 0 &&
         audio.CRC != read.CRC && ReadAlike(audio.Reader, reader) && hasFewerFaults)
         return true;
+    // A drive can read a scratch wrongly in the same way each time.
     if (!read.Result.IsUnreliable())
-        return false;
+        return read.Result.IsDoubtful() && earlier.IsVerified();
     // A rip that read only once can't rule out wrong samples. It is better than one of a disc that has become
     // partly unreadable.
     if (!earlier.IsUnreliable())

@@ -103,6 +103,8 @@ struct ZKTCheckFilenamesState {
     // number. Otherwise 0.
     int64_t repeatedDiscNumber = 0;
     bool mixesDiscNames = false;   // in the ripper: the new names alternate with those of another disc
+    // In the ripper: the files of the disc that the user has moved, and where they are now.
+    std::map<XFileName, XFileName> movedFiles;
     // In the ripper, if the new songs would be alone in a folder: that to which the disc's others were
     // ripped.
     XStr formerFolder;

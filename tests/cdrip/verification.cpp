@@ -95,6 +95,21 @@ TEST_F(DiscInCorrivex, IsComparedWithTheAudioOfDbD)
     EXPECT_FALSE(FileExists(GetAppFolderPath(L"CorrivexUpload.bin"))) << "the audio may be interpolated";
 }
 
+// A drive can read a scratch wrongly in the same way each time, so that all readings agree.
+TEST_F(DiscInCorrivex, KeepsAConfirmedFileIfTheNewAudioDiffersFromAllOthers)
+{
+    Insert();
+    SetMethod(Secure);
+    (void)Ripper(0, out).Run();
+    for (const bool wasConfirmed : {true, false}) {
+        Ripper again(0, out);
+        again.Track(2).lstTrackEncoders[0].EarlierResult =
+            wasConfirmed ? L"Corrivex: Accurate (confidence 12)   [01234567]" : L"Secure: Yes";
+        again.Run();
+        EXPECT_EQ(again.Track(2).lstTrackEncoders[0].KeepsEarlierFile, wasConfirmed);
+    }
+}
+
 TEST_F(DiscInCorrivex, IsNotReportedAsMissingWhenAudioIsNotCompared)
 {
     Insert();

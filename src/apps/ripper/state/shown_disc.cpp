@@ -189,6 +189,9 @@ void ShownDisc::findOldTags()
                 const XStr path = pathOf(output.fileNaming, infoForNaming(index));
                 std::ranges::stable_partition(
                     found.files, [&](const RippedFile &file) { return isOfOutput(file, output, path); });
+                std::ranges::stable_partition(found.files, [&](const RippedFile &file) {
+                    return file.Path == path + output.outputExtension();
+                });
                 if (!std::ranges::all_of(
                         found.files, [&](const XStr &fields) { return fields == found.fields; },
                         &RippedFile::Fields))

@@ -853,8 +853,8 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
                                              : "The disc's other songs are no longer in their folder.";
         const char *const advice =
             isInUse
-                ? "They are in \"%1\". To keep all songs together, cancel, and check all tracks, or type "
-                  "the texts as they were."
+                ? "They are in \"%1\", since the folder's name, a text or the naming was changed. To keep "
+                  "all songs together, cancel and undo that, or check all tracks."
                 : "They were in \"%1\". If you renamed it, cancel, and give it this name again before you "
                   "rip. Otherwise a new folder gets only the checked tracks.";
         return nameDisc(ask(this, question, QString(advice).arg(folder), "Rip", askFurther));

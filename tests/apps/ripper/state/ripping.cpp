@@ -315,6 +315,29 @@ TEST_F(Ripping, TellsIfTheOtherSongsOfTheDiscWereMoved)
     EXPECT_EQ(formerFolder(""), none) << "the album is ripped as a whole";
 }
 
+TEST_F(Ripping, KnowsTheFilesOfARenamedAlbum)
+{
+    settings.setNaming(L"[album]/[title]");
+    setValues(L"Album", L"New|New|New|New|New|New");
+    setValues(L"Title", L"1|2|3|4|5|6");
+    const XStr music = PathFromOS(folder / "home/Music/");
+    const uint64_t start = GetTimeTicks();
+    folder.Run("mkdir -p home/Music/New; touch home/Music/New/1.flac home/Music/New/2.flac; "
+               "touch -d '1 hour' home/Music/New/2.flac");
+    for (const int32_t number : {1, 2})
+        disc.trackList()->rippedFiles.push_back({number,
+                                                 music + XStr::Printf(L"Old/%d.flac", number),
+                                                 GetTimeTicks(),
+                                                 {},
+                                                 L"Secure: Yes",
+                                                 {},
+                                                 start});
+    ASSERT_EQ(plan(), L"");
+    EXPECT_EQ(names.ownFiles, std::set<XFileName>{music + L"New/1.flac"});
+    queueTracks(names, *disc.trackList());
+    EXPECT_EQ(track(0).lstTrackEncoders.at(0).EarlierResult, L"Secure: Yes");
+}
+
 // A copy from before the rip keeps its date when it is restored, but holds what that rip has mended.
 TEST_F(Ripping, DoesNotTakeAnOlderFileForTheOneThatItRipped)
 {

@@ -100,6 +100,15 @@ TEST_F(Editing, TypedLettersEditTheSelectedTrack)
     EXPECT_EQ(cell(1, TrackColumn::Title), "2112");
     clickAndType(TrackColumn::Length, "4");
     EXPECT_EQ(session().disc.tracks()[1].tags.GetValue(L"Rating"), L"8");
+    const QRect first = tracks->visualRect(tracks->model()->index(0, static_cast<int>(TrackColumn::Title)));
+    tracks->clearSelection();
+    QTest::mouseClick(tracks->viewport(), Qt::LeftButton, {}, first.center());
+    QTest::keyClick(tracks, Qt::Key_Down);
+    QTest::keyClick(tracks, Qt::Key_3);
+    QTest::keyClick(tracks, Qt::Key_A, Qt::ControlModifier);
+    QTest::keyClick(tracks, Qt::Key_2);
+    EXPECT_EQ(cell(0, TrackColumn::Title) + cell(1, TrackColumn::Title), "Song 12112") << "they are rated";
+    EXPECT_EQ(session().disc.tracks()[2].tags.GetValue(L"Rating"), L"4");
     clickAndType(TrackColumn::Genre, "Rock\r");
     EXPECT_EQ(cell(1, TrackColumn::Genre), "Rock");
     clickAndType(TrackColumn::Length, "New\r");

@@ -161,6 +161,28 @@ bool isOwnFile(const XStr &path, const PlannedTrack &track)
     return rip && isAsRipped(*rip);
 }
 
+// If the user has moved the files of a track to its present path, as when its album was renamed and got the
+// same name here, they are still known. The paths are those of planOutputs.
+void findMovedFiles(ZKTCheckFilenamesState &state, std::vector<PlannedTrack> &tracks,
+                    const std::vector<std::optional<XStr>> &paths)
+{
+    for (auto next = paths.begin(); PlannedTrack & track : tracks)
+        for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
+            const std::optional<XStr> &path = *next++;
+            if (!path || path->IsEmpty() || findRip(*path, track) || !FileExists(*path))
+                continue;
+            const auto isMoved = [&](const RippedFile &file) {
+                RippedFile moved = file;
+                moved.Path = *path;
+                return file.Start != 0 && GetFileName(file.Path) == GetFileName(*path) && isAsRipped(moved) &&
+                       !FileExists(file.Path);
+            };
+            const auto file = std::ranges::find_if(track.rippedFiles, isMoved);
+            if (file != track.rippedFiles.end())
+                state.movedFiles[std::exchange(file->Path, *path)] = *path;
+        }
+}
+
 // Returns the file of a track that no rip has replaced yet, or an empty path. If the title was corrected
 // since, it still has its old name, and the new one can be that of another track's file.
 XStr findExistingFile(const XStr &path, const PlannedTrack &track, const std::vector<PlannedTrack> &tracks,
@@ -576,8 +598,8 @@ void queueTrack(STCDTrack &track)
 
 }   // namespace
 
-XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
-                 const DiscRecord &disc, const std::vector<SongBeingRipped> &ofOtherDrives)
+XStr planOutputs(ZKTCheckFilenamesState &state, std::vector<PlannedTrack> tracks, const DiscRecord &disc,
+                 const std::vector<SongBeingRipped> &ofOtherDrives)
 {
     for (ZKTMultiEncEntry &output : state.encoders)
         if (XStr problem = prepareFolder(output); !problem.IsEmpty())
@@ -594,6 +616,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> 
             if (track.isChecked && paths.back())
                 newPaths.insert(*paths.back());
         }
+    findMovedFiles(state, tracks, paths);
     bool hasOtherAudio = false;
     for (auto next = paths.begin(); const PlannedTrack &track : tracks) {
         for (size_t encoder = 0; encoder < state.encoders.size(); ++encoder) {
@@ -660,6 +683,9 @@ void queueTracks(const ZKTCheckFilenamesState &state, CDDATrackList &disc)
 {
     disc.earlierRips = state.sameTracks;
     disc.ripStart = GetTimeTicks();
+    for (RippedFile &file : disc.rippedFiles)
+        if (const auto moved = state.movedFiles.find(file.Path); moved != state.movedFiles.end())
+            file.Path = moved->second;
     const std::vector<STCDTrack *> tracks = disc.trackRecords();
     const bool deemphasize = XRegistry::GetDWORD(L"NoDeemphasis") == 0;
     for (STCDTrack *track : tracks) {

@@ -25,8 +25,8 @@ struct SongBeingRipped {
 // ripped with it. Existing outputs of the unchecked ones are listed as skipped. An entry is unchecked if a
 // song of another disc has its name, or an image with other tracks. Returns the reason if the rip can't
 // start, otherwise an empty text. This may mount a volume.
-XStr planOutputs(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
-                 const DiscRecord &disc, const std::vector<SongBeingRipped> &ofOtherDrives = {});
+XStr planOutputs(ZKTCheckFilenamesState &state, std::vector<PlannedTrack> tracks, const DiscRecord &disc,
+                 const std::vector<SongBeingRipped> &ofOtherDrives = {});
 
 // Returns what a rip with these outputs writes.
 std::vector<SongBeingRipped> listSongs(const ZKTCheckFilenamesState &state,

@@ -124,6 +124,7 @@ TrackListView::TrackListView(RipperSession &session)
     setItemDelegateForColumn(sectionOf(TrackColumn::Rating), new RatingDelegate(this));
     setUpHeader();
 
+    connect(this, &QAbstractItemView::pressed, this, [this](const QModelIndex &cell) { clicked_ = cell; });
     connect(selectionModel(), &QItemSelectionModel::selectionChanged, this, [this] {
         std::vector<size_t> tracks;
         for (const int row : selectedRows())
@@ -601,8 +602,9 @@ bool TrackListView::pasteIntoColumn(bool isOpen)
 bool TrackListView::rateSelectedTracks(QKeyEvent *event)
 {
     const int section = sectionOf(TrackColumn::Rating);
-    const QModelIndex clicked = currentIndex();
-    const bool isTextClicked = clicked.column() != section && isEditable(clicked.row(), clicked.column());
+    const bool isTextClicked = clicked_.isValid() && clicked_ == currentIndex() &&
+                               clicked_.column() != section &&
+                               isEditable(clicked_.row(), clicked_.column()) && selectedRows().size() == 1;
     if (state() == EditingState || isColumnHidden(section) || event->modifiers() & Qt::ControlModifier ||
         (isTextClicked && isTypedText(*event)))
         return false;

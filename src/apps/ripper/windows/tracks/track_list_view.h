@@ -60,6 +60,7 @@ private:
 
     RipperSession &session_;
     TrackListModel *model_;
+    QPersistentModelIndex clicked_;
     std::optional<size_t> rippedTrack_;   // the one that is being read
     // The checked tracks of a disc before others were chosen to be ripped.
     std::pair<std::weak_ptr<CDDATrackList>, std::vector<size_t>> checksBefore_;
