@@ -203,6 +203,16 @@ TEST_F(Profiles, StoreOptionsAsTheRipReadsThem)
     EXPECT_EQ(XRegistry::GetDWORD(L"NoDeemphasis"), 1);
     EXPECT_EQ(loadOptions(secureOptions(), target)[L"DriveCacheKB"].text(), L"(none)");
     EXPECT_EQ(loadOptions(albumArtOptions(), target)[L"AlbumArtResize"].text(), L"1000 x 1000");
+
+    // The page has one speed for all readings. Only Secure's own settings can set others.
+    const auto setSpeed = [&](int speed) {
+        change(methodOptions(), {{L"RipSpeed", speed}});
+        const RipSettings changed = RipSettings::Load(target.profile.registryKey(), *target.drive);
+        return std::vector{changed.RipSpeed, changed.RipSpeedSecurePass2, changed.RipSpeedSecureBad};
+    };
+    EXPECT_THAT(setSpeed(8), testing::ElementsAre(8, 8, 8));
+    XRegistry::SetDWORD(4, L"RipSpeedSecureBad", SettingsHive, target.drive->registryPath().c_str());
+    EXPECT_THAT(setSpeed(0), testing::ElementsAre(0, 0, 4));
 }
 
 TEST_F(Profiles, AddCustomTagsToTheShownDisc)

@@ -46,8 +46,11 @@ bool storeArtFileName(const XStr &name, const XStr &key)
 
 bool isDriveOption(const XStr &id)
 {
-    static const XStrList driveOptions = {L"RipSpeed",     L"SpinUpTime", L"SpinDownAfter", L"OverRead",
-                                          L"DriveCacheKB", L"UseC2",      L"UseC2Safe",     HasDriveId};
+    static const XStrList driveOptions = {L"RipSpeed",          L"RipSpeedSecurePass2",
+                                          L"RipSpeedSecureBad", L"SpinUpTime",
+                                          L"SpinDownAfter",     L"OverRead",
+                                          L"DriveCacheKB",      L"UseC2",
+                                          L"UseC2Safe",         HasDriveId};
     return driveOptions.Find(id);
 }
 
@@ -69,6 +72,11 @@ bool commitOptions(const PageTable &table, const OptionsTarget &target, Values v
     if (table.find(L"UltraMaxPasses") && values != loaded)
         for (const wchar_t *id : {L"UltraMinPasses", L"UltraFinishAfterCleanPasses"})
             values.set(id, std::min(values[id].integer(), values[L"UltraMaxPasses"].integer()));
+    // The page shows one speed for all readings. Those of Secure that were given another one keep it.
+    if (table.find(L"RipSpeed"))
+        for (const wchar_t *id : {L"RipSpeedSecurePass2", L"RipSpeedSecureBad"})
+            if (loaded[id].integer() == 0 || loaded[id] == loaded[L"RipSpeed"])
+                values.set(id, values[L"RipSpeed"]);
     XRegistryTransactionWeak transaction;
     for (const Field &field : table.fields) {
         const XStr key = keyOf(field, target);

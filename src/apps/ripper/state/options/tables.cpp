@@ -64,6 +64,11 @@ Field hiddenText(const wchar_t *id, const XStr &initial = {})
     return {id, FieldKind::Hidden, StoredAs::Text, {}, initial};
 }
 
+Field hiddenNumber(const wchar_t *id)
+{
+    return {id, FieldKind::Hidden, StoredAs::Number, {}, 0};
+}
+
 XStr speedTitle(int64_t speed)
 {
     return speed == 0 ? XStr(L"(Maximum)") : XStr::Printf(L"x%d", speed);
@@ -152,6 +157,8 @@ PageTable methodOptions()
             Field{L"RipSpeed", FieldKind::Popup, StoredAs::Number, L"Ripping speed", 0, speeds}
                 .keepingUnlisted(speedTitle)
                 .enabledWhen(HasDriveId),
+            hiddenNumber(L"RipSpeedSecurePass2"),
+            hiddenNumber(L"RipSpeedSecureBad"),
             popup(L"SpinUpTime", L"Spin-up time",
                   {L"None", L"125 ms", L"250 ms", L"500 ms", L"1 second", L"2 seconds", L"4 seconds",
                    L"8 seconds"})
