@@ -28,7 +28,7 @@ static bool Interrupt(STCDTrack &track, TrackStatus next)
 // failed.
 static bool KeepsEarlierResults(const STCDTrack &track)
 {
-    return track.Status == TrackStatus::Idle && !track.EarlierResults.Tags.empty() &&
+    return track.Status == TrackStatus::Idle && !track.WasLeftOut() && !track.EarlierResults.Tags.empty() &&
            std::ranges::none_of(track.lstTrackEncoders, &STTrackEncoder::WasWritten) &&
            (track.EarlierResults.Contains(L"_RipError") || track.EarlierFile.IsEmpty() ||
             FileExists(track.EarlierFile));

@@ -710,6 +710,26 @@ TEST_F(Ripping, CountsASkippedTrackAsMissingUntilItIsRipped)
     EXPECT_EQ(status(0), "Skipped") << "it has a file only in another format";
 }
 
+TEST_F(Ripping, ShowsThatATrackWasSkippedAfterItHadFailed)
+{
+    openWithDisc();
+    drives.Attach(0, "unreadable=0-1");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    click(window, "ok");
+    EXPECT_EQ(status(0), "Error");
+    session().disc.setChecks([](size_t index, const TrackInfo &) { return index == 0; });
+    drives.Attach(0, holdOption(1));
+    click(view, "rip");
+    ASSERT_TRUE(waitForStatus(0, "Ripping"));
+    click(view, "skip");
+    drives.Attach(0);
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(status(0), "Skipped");
+    reinsertDisc();
+    EXPECT_EQ(status(0), "Skipped");
+}
+
 TEST_F(Ripping, ShowsADiscWhileItsCachedResultsAreStillBeingRead)
 {
     openWindow();
