@@ -44,6 +44,11 @@ void MoveOutput(const RipContext &rip, size_t queueIndex, size_t outputIndex)
 {
     STCDTrack &track = *rip.Queue[queueIndex];
     STTrackEncoder &output = track.lstTrackEncoders[outputIndex];
+    if (track.Status == TrackStatus::Error && !output.IsComplete && !output.KeepsEarlierFile &&
+        output.HasRemainingFile())
+        rip.Status.AddErrorInfo(
+            {output.Encoder, track.Name(), output.OutputName, {L"The earlier file was kept."}}, {},
+            queueIndex, outputIndex);
     const bool isTemporary = !output.TemporaryName.IsEmpty();
     if (isTemporary && !(output.IsComplete && output.HasFile)) {
         if (FileExists(output.TemporaryName))

@@ -295,6 +295,24 @@ TEST_F(DamagedDisc, IsOnlyReadAgainWithDbDIfSecureCouldMendNothing)
     }
 }
 
+TEST_F(DamagedDisc, LeavesTheEarlierFilesAndSaysSo)
+{
+    Insert("unreadable=200-210");
+    SetMethod(Burst);
+    folder.Run("mkdir -p out; echo old > out/2.flac; echo old > out/3.xyz");
+    Ripper ripper(0, out);
+    ripper.Track(2).lstTrackEncoders = {{Path("out/3.xyz"), L"No such encoder"}};
+    ripper.Run();
+    EXPECT_EQ(folder.Run("cat out/2.flac out/3.xyz"), "old\nold\n");
+    std::vector<std::string> errors;
+    for (const STErrorInfo &error : ripper.Status.GetErrors())
+        errors.push_back((error.Source + L": " + error.Lines.Join(L"|")).ToUTF8());
+    EXPECT_THAT(errors,
+                ElementsAre(testing::MatchesRegex("Track 2: The disc can't be read at .*\\|The earlier "
+                                                  "file was kept."),
+                            testing::MatchesRegex("Track 3: .*\\|The earlier file was kept.")));
+}
+
 TEST_F(DamagedDisc, IsReportedForAllOutputsOfATrackAndAnEncoderForItsOwn)
 {
     Insert("unreadable=200-210");
