@@ -37,17 +37,21 @@ XStr ExplainRepair(const TrackReadResult &read)
                          : L" with the method Secure (Options > Ripping Method).");
 }
 
-XStr DescribeFaults(const TrackReadResult &read)
+XStr DescribeFaults(const TrackReadResult &read, const RipSettings &settings)
 {
     if (read.IsOnlyCacheDoubted && read.Result.Secure == SecureStatus::Insecure)
         return L"No read errors were found, but the drive's cache could not be emptied, so reading again "
                L"confirmed nothing.";
     const bool wasReadAgain = read.Result.Secure == SecureStatus::Insecure;
-    const XStr reason = read.Result.InterpolatedFrames > 0
-                            ? XStr::Printf(L"Frames that could not be read, and were bridged: %d.",
-                                           read.Result.InterpolatedFrames)
-                        : wasReadAgain ? XStr(L"Ripped insecurely.")
-                                       : XStr(L"Differs from the rips in Corrivex.");
+    XStr reason = read.Result.InterpolatedFrames > 0
+                      ? XStr::Printf(L"Frames that could not be read, and were bridged: %d.",
+                                     read.Result.InterpolatedFrames)
+                  : wasReadAgain ? XStr(L"Ripped insecurely.")
+                                 : XStr(L"Differs from the rips in Corrivex.");
+    if (wasReadAgain && settings.SecureInterpolate && read.FaultyFrames > 0)
+        reason += XStr::Printf(L" Frames that stayed unclear, and were bridged: %d.", read.FaultyFrames);
+    else if (wasReadAgain && read.HasUnreadFrames)
+        reason += L" What could not be read is silent.";
     return reason + L" The track may have audible faults." + ExplainRepair(read);
 }
 
@@ -361,7 +365,7 @@ bool DiscRip::Accept(TrackReadResult &read)
         const XStr faults =
             std::ranges::all_of(current_->Record.lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile)
                 ? L"The earlier file was kept. It may have audible faults, too." + ExplainRepair(read)
-                : DescribeFaults(read);
+                : DescribeFaults(read, settings);
         AddError(faults);
         for (const STTrackEncoder &output : current_->Record.lstTrackEncoders)
             rip_.Journal.AddFault(output, faults);

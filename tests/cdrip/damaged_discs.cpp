@@ -166,6 +166,8 @@ TEST_F(DamagedDisc, FailsWithBurstAndIsInterpolatedByOtherMethods)
     SetProfile(L"MaxReReads", 2);
     Ripper(0, out).Run();
     ExpectInterpolated(100, 110);
+    EXPECT_THAT(ReadLog(), HasSubstr("Track 1: Ripped insecurely. Frames that stayed unclear, and were "
+                                     "bridged: 10."));
 
     drives.Attach(0, "unreadable=100-104 hopeless=104-106 c2=reports");
     SetMethod(PlayerEmulation);
