@@ -1217,6 +1217,37 @@ TEST_F(Ripping, KnowsTheFilesThatAnotherWindowHasRipped)
     EXPECT_EQ(other.disc.trackList()->rippedFiles.size(), 3u);
 }
 
+TEST_F(Ripping, DoesNotRipASongFromTwoCopiesOfTheDiscAtOnce)
+{
+    addToLookupServer(disc, {});
+    drives.Insert(0, disc);
+    drives.Insert(1, disc);
+    std::vector<CDRipperMainView *> views;
+    for (const int drive : {0, 1}) {
+        openWindow();
+        views.push_back(view);
+        ASSERT_TRUE(waitUntil([&] { return session().driveNames().Count() == 2; }));
+        session().selectDrive(XStr(SimulatedDrives::Name(drive)));
+        ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    }
+    views[0]->session().disc.setChecks([](size_t index, const TrackInfo &) { return index == 0; });
+    drives.Attach(0, holdOption(1));
+    click(views[0], "rip");
+    click(views[1], "rip");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("a copy of it:\nTrack 1\nWait"));
+    click(waitForSheet(), "accept");
+    ASSERT_TRUE(waitForRip());
+
+    session().disc.setChecks([](size_t index, const TrackInfo &) { return index > 0; });
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip()) << "the songs are of the same disc";
+    drives.Attach(0);
+    ASSERT_TRUE(waitUntil([&] { return !views[0]->session().isRipping(); }));
+    EXPECT_EQ(files(), album + "01 Lantern Ferries - Song 1.flac\n" + album +
+                           "02 Lantern Ferries - Song 2.flac\n" + album +
+                           "03 Lantern Ferries - Song 3.flac\n");
+}
+
 TEST_F(Ripping, SaysThatOverwritingReplacesChangedFiles)
 {
     openWithDisc();

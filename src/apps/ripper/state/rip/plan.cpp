@@ -402,7 +402,7 @@ std::vector<Song> findSongsOfUnknownDiscs(const XStr &folder, const std::vector<
 // count, too: once one of its files is there, the user isn't asked again. The paths are those of planOutputs.
 void findMixedDisc(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack> &tracks,
                    const std::vector<std::optional<XStr>> &paths, OtherRips &otherRips,
-                   const std::vector<SongBeingRipped> &ofOtherDrives)
+                   const std::vector<SongBeingRipped> &ofOtherWindows)
 {
     const ZKTMultiEncEntry &output = state.encoders[0];
     const XStr folder = GetParentFolder(state.entries[0].destination);
@@ -432,8 +432,8 @@ void findMixedDisc(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack
         addSong(path, QXMediaFileInfo::readLiteInfoFromFile(path).IDTags);
     for (const Song &song : findSongsOfUnknownDiscs(folder, tracks, output, otherRips))
         addSong(song.Path, song.Tags);
-    for (const SongBeingRipped &song : ofOtherDrives)
-        if (GetParentFolder(song.Path) == folder)
+    for (const SongBeingRipped &song : ofOtherWindows)
+        if (!song.IsOfSameDisc && GetParentFolder(song.Path) == folder)
             addSong(song.Path, song.Tags);
     const int64_t disc = discNumberOf(writtenTags(tracks[0], output));
     if (std::ranges::any_of(others[disc] | std::views::values,
@@ -450,6 +450,22 @@ void findMixedDisc(ZKTCheckFilenamesState &state, const std::vector<PlannedTrack
                            std::ranges::any_of(others | std::views::values, [&](const Names &other) {
                                return isInOrder(other) && DoNamesAlternate(names, other);
                            });
+}
+
+// Returns the reason if another window is writing the same files. This rip's would only get numbers.
+XStr findSongsBeingRipped(const ZKTCheckFilenamesState &state,
+                          const std::vector<SongBeingRipped> &ofOtherWindows)
+{
+    XStrList tracks;
+    for (const ZKTCheckFileNamesEntry &entry : state.entries)
+        for (const SongBeingRipped &song : ofOtherWindows)
+            if (song.IsOfSameDisc && entry.songs().Find(song.Path))
+                tracks.Append({entry.trackName.c_str()}, false);
+    if (tracks.IsEmpty())
+        return {};
+    return L"Another window is already ripping these songs, or has a question about them. They are from this "
+           L"disc or a copy of it:\n" +
+           tracks.Join(L", ") + L"\nWait until it has finished, or uncheck them.";
 }
 
 bool hasTagsOfOtherDisc(const NTag &file, const NTag &track)
@@ -599,7 +615,7 @@ void queueTrack(STCDTrack &track)
 }   // namespace
 
 XStr planOutputs(ZKTCheckFilenamesState &state, std::vector<PlannedTrack> tracks, const DiscRecord &disc,
-                 const std::vector<SongBeingRipped> &ofOtherDrives)
+                 const std::vector<SongBeingRipped> &ofOtherWindows)
 {
     for (ZKTMultiEncEntry &output : state.encoders)
         if (XStr problem = prepareFolder(output); !problem.IsEmpty())
@@ -647,6 +663,8 @@ XStr planOutputs(ZKTCheckFilenamesState &state, std::vector<PlannedTrack> tracks
             planned[encoder].AddFilesTo(entry, [&] { return &track.writtenInfo; });
         }
     }
+    if (XStr problem = findSongsBeingRipped(state, ofOtherWindows); !problem.IsEmpty())
+        return problem;
     if (!tracks.empty())
         state.separatingField = findSeparatingField(state.encoders[0], tracks[0]);
     AddPlaylists(state, planned);
@@ -663,7 +681,7 @@ XStr planOutputs(ZKTCheckFilenamesState &state, std::vector<PlannedTrack> tracks
     };
     if (std::ranges::any_of(state.entries, allSongs(isNew)) &&
         std::ranges::all_of(state.entries, allSongs(isNewOrOfOtherDisc)))
-        findMixedDisc(state, tracks, paths, otherRips, ofOtherDrives);
+        findMixedDisc(state, tracks, paths, otherRips, ofOtherWindows);
     return {};
 }
 
@@ -672,10 +690,10 @@ std::vector<SongBeingRipped> listSongs(const ZKTCheckFilenamesState &state,
 {
     std::vector<SongBeingRipped> songs;
     for (const ZKTCheckFileNamesEntry &entry : state.entries)
-        if (entry.checked)
-            songs.push_back({entry.destination,
-                             writtenTags(*std::ranges::find(tracks, entry.userData, &PlannedTrack::index),
-                                         state.encoders[entry.encoder])});
+        for (const XStr &path : entry.checked ? entry.songs() : XStrList())
+            songs.push_back(
+                {path, writtenTags(*std::ranges::find(tracks, entry.userData, &PlannedTrack::index),
+                                   state.encoders[entry.encoder])});
     return songs;
 }
 

@@ -14,10 +14,11 @@ struct PlannedTrack {
     std::vector<RippedFile> rippedFiles = {};   // of earlier rips, the newest first
 };
 
-// A song that is being ripped from a disc in another drive. Until that rip ends, its file has another name.
+// A song that another window is ripping. Until that rip ends, its file has another name.
 struct SongBeingRipped {
     XFileName Path;
     NTag Tags;
+    bool IsOfSameDisc = false;   // or of a copy in another drive
 };
 
 // Prepares the output folders and adds an entry for each checked track and encoder, all with different
@@ -26,7 +27,7 @@ struct SongBeingRipped {
 // song of another disc has its name, or an image with other tracks. Returns the reason if the rip can't
 // start, otherwise an empty text. This may mount a volume.
 XStr planOutputs(ZKTCheckFilenamesState &state, std::vector<PlannedTrack> tracks, const DiscRecord &disc,
-                 const std::vector<SongBeingRipped> &ofOtherDrives = {});
+                 const std::vector<SongBeingRipped> &ofOtherWindows = {});
 
 // Returns what a rip with these outputs writes.
 std::vector<SongBeingRipped> listSongs(const ZKTCheckFilenamesState &state,

@@ -12,7 +12,7 @@
 #include "ui/models/power_choices.h"
 #include "ui/models/text.h"
 
-#include <ranges>
+#include <algorithm>
 
 namespace
 {
@@ -141,11 +141,14 @@ void CDRipperWorker::planSongs()
         return;
     }
     planningWorker = this;
-    std::vector<SongBeingRipped> ofOtherDrives;
-    for (const std::vector<SongBeingRipped> &songs : songsBeingRipped | std::views::values)
-        ofOtherDrives.insert(ofOtherDrives.end(), songs.begin(), songs.end());
-    runCheck([names = job_->names, tracks = job_->tracks, ofOtherDrives,
-              disc = job_->disc->discRecord()] { return planOutputs(*names, tracks, disc, ofOtherDrives); },
+    std::vector<SongBeingRipped> ofOtherWindows;
+    for (const auto &[worker, songs] : songsBeingRipped)
+        for (SongBeingRipped song : songs) {
+            song.IsOfSameDisc = worker->job_->disc->isSameDisc(*job_->disc);
+            ofOtherWindows.push_back(std::move(song));
+        }
+    runCheck([names = job_->names, tracks = job_->tracks, ofOtherWindows,
+              disc = job_->disc->discRecord()] { return planOutputs(*names, tracks, disc, ofOtherWindows); },
              &CDRipperWorker::askAboutExistingFiles);
 }
 
