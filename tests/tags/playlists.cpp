@@ -1,3 +1,4 @@
+#include "support/environment.h"
 #include "support/mutation.h"
 #include "support/print_text.h"
 #include "support/scratch_folder.h"
@@ -102,6 +103,21 @@ TEST(Playlists, NameMovedFilesByTheirNewPaths)
     ASSERT_EQ(kept.size(), 1u);
     EXPECT_EQ(kept[0].Path, at("old/d.m3u"));
     EXPECT_EQ(kept[0].MissingFiles, 2u);
+}
+
+// Desktops use the home folder if the user has no folder for music. It would take long to search it all.
+TEST(Playlists, AreFoundInTheFoldersOfTheUser)
+{
+    const ScratchFolder home;
+    const EnvironmentChange variable("HOME", (home / "").c_str());
+    const XStr song = PathFromOS(home / "Music/A/1.mp3");
+    home.Run("mkdir -p Music/A Playlists/Car/Long .cache; for f in Playlists/Car/Long .cache; do "
+             "echo $PWD/Music/A/1.mp3 > $f/1.m3u; done");
+    for (const char *musicFolder : {"", "Music", "Music/"}) {
+        const auto found = FindOutdatedPlaylists({song.c_str()}, {PathFromOS(home / musicFolder).c_str()});
+        ASSERT_EQ(found.size(), 1u) << musicFolder;
+        EXPECT_EQ(found[0].Path, PathFromOS(home / "Playlists/Car/Long/1.m3u"));
+    }
 }
 
 TEST(Playlists, ReadM3U)

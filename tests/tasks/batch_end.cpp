@@ -356,6 +356,7 @@ TEST_F(BatchEnd, UpdatesPlaylistsOfArrangedFiles)
         mv music/new/3.flac inbox; flac -s in.wav -o music/A/stays.flac
         printf '#EXTM3U\n../new/1.flac\n../new/./2.flac\n../A/stays.flac\n' > music/lists/both.m3u8
         printf '1.flac\r\n2.flac' > music/new/album.m3u
+        mkdir -p lists/car; echo ../../music/new/1.flac > lists/car/beside.m3u
         printf 'FILE "1.wav" WAVE\r\n  TRACK 01 AUDIO\r\n' > music/new/image.cue
         printf "[playlist]\nNumberOfEntries=1\nFile1=$PWD/inbox/3.flac\n" > all.pls
         echo ../A/stays.flac > music/lists/other.m3u; md5sum music/new/image.cue > sums
@@ -373,6 +374,7 @@ TEST_F(BatchEnd, UpdatesPlaylistsOfArrangedFiles)
     EXPECT_EQ(folder_.Run("cat music/lists/both.m3u8"),
               "#EXTM3U\n../A/T1.flac\n../A/T2.flac\n../A/stays.flac\n");
     EXPECT_EQ(folder_.Run("cat music/new/album.m3u"), "../A/T1.flac\r\n../A/T2.flac");
+    EXPECT_EQ(folder_.Run("cat lists/car/beside.m3u"), "../../music/A/T1.flac\n");
     EXPECT_EQ(folder_.Run("cat all.pls"),
               "[playlist]\nNumberOfEntries=1\nFile1=" + folder_ / "music/A/T3.flac" + "\n");
     EXPECT_THAT(PathToOS(recorder.GetInfos().Join(L"\n")),

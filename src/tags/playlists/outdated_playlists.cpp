@@ -1,10 +1,12 @@
 #include "tags/playlists/outdated_playlists.h"
 
+#include "core/application.h"
 #include "core/files/file.h"
 #include "core/files/files.h"
 #include "core/files/folders.h"
 #include "core/files/placement.h"
 #include "core/text/text_tools.h"
+#include "platform/volumes.h"
 #include "tags/playlists/cue_sheet.h"
 #include "tags/playlists/playlist.h"
 
@@ -47,27 +49,57 @@ public:
         }
     }
 
-    void SearchFolder(const XStr &folder) { Search<fs::directory_iterator>(folder); }
-    void SearchTree(const XStr &folder) { Search<fs::recursive_directory_iterator>(folder); }
+    // Returns the subfolders, without links.
+    std::vector<XStr> SearchFolder(const XStr &folder)
+    {
+        std::vector<XStr> subfolders;
+        std::error_code error;
+        for (fs::directory_iterator entry(PathToOS(folder), error), end; !error && entry != end;
+             entry.increment(error)) {
+            const XStr path = PathFromOS(entry->path().native());
+            std::error_code ignored;   // an entry of unknown type is no folder
+            if (!entry->is_symlink(ignored) && entry->is_directory(ignored))
+                subfolders.push_back(path);
+            else if (IsOneOfNoCase(GetFileExtension(path), {L".m3u", L".m3u8", L".pls", L".cue"}))
+                SearchPlaylist(path);
+        }
+        return subfolders;
+    }
+
+    // Upper folders come first.
+    void SearchTree(const XStr &folder, size_t maxFolders = SIZE_MAX)
+    {
+        std::vector<XStr> folders = {folder};
+        for (size_t i = 0; i < std::min(folders.size(), maxFolders); ++i)
+            std::ranges::copy(SearchFolder(folders[i]), std::back_inserter(folders));
+    }
+
+    // For folders such as "Playlists" beside "Music". They have few subfolders, but others in the user's home
+    // so many that searching them all would take minutes. Disks that are mounted there are left out.
+    void SearchSubfolders(const XStr &folder)
+    {
+        constexpr size_t maxFolders = 2000;
+        const std::vector<std::string> volumes = ListMountedVolumes();
+        std::vector<XStr> subfolders = SearchFolder(folder);
+        std::erase_if(subfolders, [&](const XStr &subfolder) {
+            return IsHiddenFile(subfolder) || std::ranges::binary_search(volumes, PathToOS(subfolder));
+        });
+        for (const XStr &subfolder : subfolders)
+            SearchTree(subfolder, std::max<size_t>(maxFolders / subfolders.size(), 1));
+    }
+
     std::vector<OutdatedPlaylist> TakeFound() { return std::move(found_); }
 
 private:
-    template <class Iterator>
-    void Search(const XStr &folder)
+    void SearchPlaylist(const XStr &path)
     {
-        std::error_code error;
-        for (Iterator entry(PathToOS(folder), fs::directory_options::skip_permission_denied, error), end;
-             !error && entry != end; entry.increment(error)) {
-            const XStr path = PathFromOS(entry->path().native());
-            if (!IsOneOfNoCase(GetFileExtension(path), {L".m3u", L".m3u8", L".pls", L".cue"}) ||
-                !searched_.insert(PlainPath(path)).second)
-                continue;
-            const XStrList files = ReadEntries(path);
-            const auto count = std::ranges::count_if(
-                files, [&](const XStr &file) { return IsMissing(file, IsCueSheet(path)); });
-            if (count)
-                found_.push_back({path, static_cast<size_t>(count)});
-        }
+        if (!searched_.insert(PlainPath(path)).second)
+            return;
+        const XStrList files = ReadEntries(path);
+        const auto count =
+            std::ranges::count_if(files, [&](const XStr &file) { return IsMissing(file, IsCueSheet(path)); });
+        if (count)
+            found_.push_back({path, static_cast<size_t>(count)});
     }
 
     // CUE sheets often name the Wave file that an image was encoded from.
@@ -200,10 +232,24 @@ std::vector<OutdatedPlaylist> FindOutdatedPlaylists(const XStrList &oldPaths, co
         for (XStr folder = GetParentFolder(path); folders.insert(folder).second && folder != L"/";)
             folder = GetParentFolder(RemoveTrailingSlashes(folder));
     PlaylistSearch search(oldPaths);
-    // The old paths have no links.
-    for (const XStr &musicFolder : musicFolders)
-        if (folders.contains(EnsureTrailingSlash(PlainPath(musicFolder))))
+    const XStr home = PlainPath(GetKnownFolder(KnownFolder::Home));
+    std::set<XStr> sharedFolders;   // that also hold other things than music
+    for (const XStr &path : musicFolders) {
+        const XStr musicFolder = RemoveTrailingSlashes(path);
+        const XStr plain = PlainPath(musicFolder);   // the old paths have no links
+        if (plain == home) {                         // desktops use it if the user has no folder for music
+            sharedFolders.insert(home);
+            continue;
+        }
+        if (folders.contains(EnsureTrailingSlash(plain)))
             search.SearchTree(musicFolder);
+        if (folders.contains(GetParentFolder(plain)))
+            for (const XStr &folder : {GetParentFolder(musicFolder), GetParentFolder(plain)})
+                sharedFolders.insert(PlainPath(folder));
+    }
+    for (const XStr &folder : sharedFolders)
+        if (folder != L"/")
+            search.SearchSubfolders(folder);
     for (const XStr &folder : folders)
         search.SearchFolder(folder);
     return search.TakeFound();

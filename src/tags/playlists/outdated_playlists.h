@@ -11,8 +11,8 @@ struct OutdatedPlaylist {
 };
 
 // Finds the playlists and CUE sheets that name files which were moved or deleted. They are searched in the
-// old folders and those above them, and below the music folder, if one is given, when it contained such
-// files.
+// old folders and those above them, in the music folders that contained such files, and in the folders beside
+// these, where only the upper part of a large tree is searched.
 std::vector<OutdatedPlaylist> FindOutdatedPlaylists(const XStrList &oldPaths,
                                                     const XStrList &musicFolders = {});
 
