@@ -562,25 +562,24 @@ TEST_F(Actions, KeepSongsOnAMissingDiskInAPlaylistWithATypedName)
               "1.wav\n/media/nobody/Card/5.mp3\nC:\\Music\\6.mp3\n2.wav\n");
 }
 
+// With their letters, although the paths need no UTF-8.
 TEST_F(Actions, KeepTheCommentsInAPlaylist)
 {
-    folder.Run(
-        "for i in 1 2 3 4; do flac -s -T title=T$i in.wav -o in/$i.flac; done; mkdir out; "
-        "for i in 1 3; do cp in.wav out/$i.wav; done; "
-        "printf '#EXTM3U\n#PLAYLIST:Way home\n# loud\n1.wav\n2.wav\n#EXTINF:7,Three\n#EXTVLCOPT:volume=9\n"
-        "3.wav\n# end' > out/Bus.m3u");
+    folder.Run("for i in 1 2 3 4; do flac -s -T title=T$i in.wav -o in/$i.flac; done; mkdir out; "
+               "for i in 1 3; do cp in.wav out/$i.wav; done; "
+               "printf '#EXTM3U\n#PLAYLIST:Café\n# loud\n1.wav\n2.wav\n#EXTINF:7,Three\n#EXTVLCOPT:volume=9\n"
+               "3.wav\n# end' > out/Bus.m3u");
     EXPECT_TRUE(RunBatch({"1.flac", "4.flac"}, L"Wave", {{L"Playlist Writer", L"-filename=Bus"}}));
-    EXPECT_EQ(
-        folder.Run("cat out/*.m3u | tr -d '\r'"),
-        "#EXTM3U\n#PLAYLIST:Way home\n# loud\n#EXTINF:2,T1\n1.wav\n#EXTINF:7,Three\n#EXTVLCOPT:volume=9\n"
-        "3.wav\n# end\n#EXTINF:2,T4\n4.wav");
+    EXPECT_EQ(folder.Run("cat out/*.m3u | tr -d '\r'"),
+              "#EXTM3U\n#PLAYLIST:Café\n# loud\n#EXTINF:2,T1\n1.wav\n#EXTINF:7,Three\n#EXTVLCOPT:volume=9\n"
+              "3.wav\n# end\n#EXTINF:2,T4\n4.wav");
 
-    folder.Run("printf '[playlist]\nX-GNOME-Title=Way home\nFile1=1.wav\n; loud\nFile2=3.wav\nLength2=7\n"
+    folder.Run("printf '[playlist]\nX-GNOME-Title=Café\nFile1=1.wav\n; loud\nFile2=3.wav\nLength2=7\n"
                "NumberOfEntries=2\n; end' > out/Bus.pls");
     EXPECT_TRUE(RunBatch({"1.flac", "4.flac"}, L"Wave", {{L"Playlist Writer", L"-filename=Bus -type=pls"}}));
     EXPECT_EQ(
         folder.Run("cat out/*.pls | tr -d '\r' | sed 's,=/.*/,=,'"),
-        "[playlist]\nX-GNOME-Title=Way home\nFile1=1.wav\nTitle1=T1\nLength1=2\n; loud\nFile2=3.wav\n"
+        "[playlist]\nX-GNOME-Title=Café\nFile1=1.wav\nTitle1=T1\nLength1=2\n; loud\nFile2=3.wav\n"
         "Title2=3\nLength2=7\n; end\nFile3=4.wav\nTitle3=T4\nLength3=2\nNumberOfEntries=3\nVersion=2\n");
 }
 

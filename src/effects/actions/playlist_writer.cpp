@@ -490,14 +490,16 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch, int64_t &wr
     if (!hasNewFile && IsKept(path, entries, batch.Replaceable, numbers))
         return hasAllFiles;
     const ReplaceableFiles replaceable = FindReplaceable(path, entries, skipped, batch.Replaceable, numbers);
-    const Playlist old = ReadPlaylist(FindReplaced(path, replaceable));
+    const XStr replaced = FindReplaced(path, replaceable);
+    const Playlist old = ReadPlaylist(replaced);
     AdoptComments(entries, old, numbers);
     if (hasTypedName)
         AddToEnd(entries, old, numbers);
     AddOlderEntries(entries, old, numbers, !hasTypedName);
+    const bool utf8 = HasUTF8Letters(replaced);
     const bool isWritten = CreateFolderPath(GetParentFolder(path)) &&
-                           (IsPLS(path) ? PlsWriteFile(entries, path, true, replaceable)
-                                        : WriteM3UPlaylist(entries, path, true, false, false, replaceable));
+                           (IsPLS(path) ? PlsWriteFile(entries, path, true, utf8, replaceable)
+                                        : WriteM3UPlaylist(entries, path, true, false, utf8, replaceable));
     if (!isWritten)
         return Fail(L"Error writing playlist '" + path + L"' : " + GetLastErrorText());
     written = BatchOutput::Playlist;

@@ -106,6 +106,16 @@ bool HasPathsBeyondAscii(const Playlist &entries, const XStr &playlistPath, bool
     });
 }
 
+bool HasUTF8Letters(const XStr &path)
+{
+    XMem bytes;
+    if (!XFile::LoadFile(path, bytes))
+        return false;
+    const std::string_view text = AsText(bytes);
+    return std::ranges::any_of(text, [](char c) { return (c & 0x80) != 0; }) &&
+           XStr::FromUTF8(text).ToUTF8() == text;
+}
+
 bool WritePlaylistText(const XStr &path, const XStr &text, bool utf8, const ReplaceableFiles &replaceable)
 {
     const std::string ansi = text.ToAnsi();

@@ -21,6 +21,8 @@ XStr EntryTitle(const NTag &entry);   // the name of the file if there is no tit
 XStr EntryPath(const NTag &entry, const XStr &playlistPath, bool absolute);
 // Returns whether a path has characters beyond ASCII.
 bool HasPathsBeyondAscii(const Playlist &entries, const XStr &playlistPath, bool absolute);
+// Returns whether a playlist has letters in UTF-8. Programs that read its comments then expect them so.
+bool HasUTF8Letters(const XStr &path);
 // If another file has this name, the next free name is used.
 [[nodiscard]] bool WritePlaylistText(const XStr &path, const XStr &text, bool utf8,
                                      const ReplaceableFiles &replaceable);

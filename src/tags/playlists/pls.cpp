@@ -12,7 +12,7 @@ static bool IsComment(const XStr &line, const XStr &key)
            (!key.IsEmpty() && !iswdigit(key.Text().back()) && key != L"numberofentries" && key != L"version");
 }
 
-bool PlsWriteFile(const Playlist &entries, const XStr &path, bool keepPaths,
+bool PlsWriteFile(const Playlist &entries, const XStr &path, bool keepPaths, bool forceUTF8,
                   const ReplaceableFiles &replaceable)
 {
     XStr text = L"[playlist]";
@@ -28,7 +28,8 @@ bool PlsWriteFile(const Playlist &entries, const XStr &path, bool keepPaths,
                 entry.GetValue(EndCommentsField);
     }
     text += XStr::Printf(L"\r\nNumberOfEntries=%d\r\nVersion=2\r\n", number);
-    return WritePlaylistText(path, text, HasPathsBeyondAscii(entries, path, keepPaths), replaceable);
+    return WritePlaylistText(path, text, forceUTF8 || HasPathsBeyondAscii(entries, path, keepPaths),
+                             replaceable);
 }
 
 bool PlsReadFromMemory(Playlist &entries, const XMem &bytes, const XStr &base)
