@@ -1,5 +1,6 @@
 #include "conversion/batches.h"
 
+#include "core/application.h"
 #include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/files/free_names.h"
@@ -397,7 +398,8 @@ void ZKTBatch::reportOutdatedPlaylists(XStrList &infos) const
         for (const FinishedSource &source : batch->FinishedSources)
             if (!FileExists(source.Path))
                 deleted.Add(source.Path);
-    for (const OutdatedPlaylist &playlist : FindOutdatedPlaylists(deleted))
+    for (const OutdatedPlaylist &playlist :
+         FindOutdatedPlaylists(deleted, {GetKnownFolder(KnownFolder::Music).c_str()}))
         infos.Add(
             XStr::Printf(L"'%s' still names %u of the deleted files.", playlist.Path, playlist.MissingFiles));
 }

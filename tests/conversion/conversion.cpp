@@ -243,8 +243,10 @@ TEST_F(Conversion, EstimatesTheTimeFromTheLengthOfTheAudio)
 // The encoder that finishes first must not delete the source, because the other one still needs it.
 TEST_F(Conversion, DeletesSourcesOnlyAfterAllTheirOutputs)
 {
-    files.Run("rm in/*.aif in/*.wv in/*.flac; cp in/song.wav in/half.wav; mkdir -p out/blocked.flac;"
-              "printf 'FILE \"in/song.wav\" WAVE\\nFILE \"in/half.wav\" WAVE\\n' > sides.cue");
+    const EnvironmentChange home("HOME", (files / "").c_str());
+    files.Run("rm in/*.aif in/*.wv in/*.flac; cp in/song.wav in/half.wav; mkdir -p out/blocked.flac lists;"
+              "printf 'FILE \"in/song.wav\" WAVE\\nFILE \"in/half.wav\" WAVE\\n' > sides.cue;"
+              "echo ../in/song.wav > lists/car.m3u");
     QXConversionSpec spec = SpecForAllFiles(L"Wave", {{L"Delete Source File", L""}});
     spec.encoders.push_back(spec.encoders[0]);
     spec.encoders[1].encoder = L"FLAC";
@@ -256,6 +258,7 @@ TEST_F(Conversion, DeletesSourcesOnlyAfterAllTheirOutputs)
     const XStr infos = run.GetLogs().back().Infos.Join(L"");
     EXPECT_TRUE(infos.Contains(L"half.wav' was not deleted: "));
     EXPECT_TRUE(infos.Contains(L"sides.cue' still names 1 of the deleted files."));
+    EXPECT_TRUE(infos.Contains(L"car.m3u' still names 1 of the deleted files."));
     EXPECT_EQ(files.Run("ls in"), "half.wav\n");
     EXPECT_EQ(Outputs(), "half.wav\nsong.flac\nsong.wav\n");
 }
