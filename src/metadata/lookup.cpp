@@ -301,13 +301,16 @@ MetaLookupResult ApplyResponses(const DiscRecord &disc, const MetaLookupSpec &sp
             return result;
         RemoveUneditedText(metadata, spec.ProfileKey);
     }
-    // Without a network, only CD-Text is found. Every disc would lack better titles then.
-    const bool hasOnlyCDText = found.Source == MetaProvider::CDText;
-    metadata.LacksBestTitles =
-        hasBestFailed && (metadata.LacksBestTitles ||
-                          ((metadata.LacksLookup || IsMetadataBlank(metadata.Tracks)) && !hasOnlyCDText));
-    if (hasNames && !spec.Instant && !(hasBestFailed && hasOnlyCDText))
-        metadata.LacksLookup = false;
+    // What is on the disc itself doesn't tell whether the services know more.
+    if (!spec.Instant && (spec.Provider.IsEmpty() || clMetaData::IsOnlineProvider(spec.Provider))) {
+        // Without a network, only CD-Text is found. Every disc would lack better titles then.
+        const bool hasOnlyCDText = found.Source == MetaProvider::CDText;
+        metadata.LacksBestTitles =
+            hasBestFailed && (metadata.LacksBestTitles ||
+                              ((metadata.LacksLookup || IsMetadataBlank(metadata.Tracks)) && !hasOnlyCDText));
+        if (hasNames && !(hasBestFailed && hasOnlyCDText))
+            metadata.LacksLookup = false;
+    }
     const ExistingText existing = hasBestFailed ? ExistingText::Kept : ExistingTextFor(spec);
     result.OnlyFilledGaps = existing != ExistingTextFor(spec);
     if (existing == ExistingText::Replaced && IsOtherRelease(found.Tracks, metadata.Tracks))

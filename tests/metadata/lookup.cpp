@@ -401,6 +401,29 @@ TEST_F(Lookups, RememberCDTextThatWasRequestedByName)
     EXPECT_EQ(Field(1, L"Title"), L"TWO");
 }
 
+TEST_F(Lookups, ReplaceCDTextThatWasRequestedWhileAServiceDidNotAnswer)
+{
+    AddCDText();
+    clMetaData::SetProviderActive(MetaProvider::CDText, false);
+    server.AddAlbum(disc, {});
+    for (const auto lacking : {&DiscMetadata::LacksLookup, &DiscMetadata::LacksBestTitles}) {
+        metadata = {};
+        metadata.*lacking = true;
+        EXPECT_TRUE(Lookup({.Provider = MetaProvider::CDText, .MergeMeta = true, .Forced = true}).Found);
+        metadata.Tracks[1].SetValue(L"Title", L"Typed");
+        ASSERT_TRUE(SaveCachedMetadata(disc, metadata));
+
+        metadata = {};
+        EXPECT_TRUE(Lookup({.Instant = true}).WasFromCache);
+        EXPECT_TRUE(metadata.*lacking);
+        EXPECT_EQ(Field(0, L"Title"), L"ONE");
+        EXPECT_FALSE(Lookup().WasFromCache);
+        EXPECT_FALSE(metadata.*lacking);
+        EXPECT_EQ(Field(0, L"Title"), L"Song 1");
+        EXPECT_EQ(Field(1, L"Title"), L"Typed");
+    }
+}
+
 TEST_F(Lookups, LeaveOnlyTypedFieldsToAnotherRelease)
 {
     server.AddAlbum(disc, {});

@@ -254,7 +254,7 @@ QWidget *CDRipperMainView::makeBetterTitlesNote()
     });
     const auto refresh = [this, note, text] {
         const CDDATrackList::Pointer &disc = session_.disc.trackList();
-        note->setVisible(session_.canLookUp() && (disc->lacksBestTitles || !disc->titlesFailure.IsEmpty()) &&
+        note->setVisible(session_.canLookUp() && (disc->lacksBestTitles || disc->lacksLookup) &&
                          QXGlobalOptions::allowInternetAccess());
         text->setText(disc && disc->isMetaBlank()
                           ? "A service did not answer, so the titles are missing."

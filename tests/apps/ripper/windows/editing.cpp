@@ -1245,6 +1245,38 @@ TEST_F(Editing, OffersToAskAServiceAgainThatDidNotAnswer)
     EXPECT_FALSE(note->isVisible());
 }
 
+TEST_F(Editing, OffersToAskAgainForADiscThatOnlyHasItsOwnTitles)
+{
+    XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
+    server.SetReply("/ws/2/", HttpReply(503));
+    disc.Title = "Garden Tapes";
+    for (SimulatedDisc::Track &track : disc.Tracks)
+        track.Title = "Gate";
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return window->currentPanel().get() != view; }));
+    click(window, "useDiscTitles");
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    EXPECT_EQ(cell(0, TrackColumn::Title), "Gate");
+    const QWidget *const note = find(view, "betterTitles");
+    EXPECT_TRUE(note->isVisible());
+
+    reinsertDisc();   // still without a network
+    EXPECT_TRUE(note->isVisible());
+    session().fields.metaEdit(L"Genre", L"Mine");
+    click(view, "rip");
+    ASSERT_TRUE(waitForRip());
+    addToLookupServer(disc, {});
+    reinsertDisc();
+    EXPECT_EQ(cell(0, TrackColumn::Title), "Gate") << "the other tracks belong into its folder";
+    EXPECT_TRUE(note->isVisible());
+    click(view, "askAgain");
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    EXPECT_EQ(cell(0, TrackColumn::Title), "Song 1");
+    EXPECT_EQ(session().fields.shownValue(L"Genre"), L"Mine");
+    EXPECT_FALSE(note->isVisible());
+}
+
 TEST_F(Editing, OffersToAskAgainIfATitleWasTypedBeforeTheLookupFailed)
 {
     XRegistry::SetDWORD(0, MetadataLookup::noManualSearchSetting);
