@@ -83,14 +83,16 @@ ZKTFileAlreadyExistsDialog::ZKTFileAlreadyExistsDialog(std::shared_ptr<ZKTCheckF
         model_->hasSkippedFiles())
         note += " If this is another disc, its songs would join those in the folder: cancel and type its "
                 "number in \"Disc\", or add to its name in \"Album\" if it is a single, for example.";
-    const auto isChanged = [this](const ZKTCheckFileNamesEntry &entry) {
-        return state_->changedFiles.contains(entry.destination);
+    // If the ripper's cache was lost, it knows nothing about the rip of its files.
+    const auto mayBeChanged = [this](const ZKTCheckFileNamesEntry &entry) {
+        const XFileName &path = entry.destination;
+        return state_->changedFiles.contains(path) ||
+               (state_->sameTracks.contains(path) && !state_->ownFiles.contains(path));
     };
-    if (const auto count = std::ranges::count_if(state_->entries, isChanged))
-        note +=
-            " " + formatCount(count, "file") +
-            " changed after the last rip, perhaps by \"Edit tags\". Overwriting replaces all tags and covers "
-            "by those shown in the ripper.";
+    if (const auto count = std::ranges::count_if(state_->entries, mayBeChanged))
+        note += " " + formatCount(count, "file") +
+                " may have changed after the last rip, perhaps by \"Edit tags\". Overwriting replaces all "
+                "tags and covers by those shown in the ripper.";
     body()->addWidget(noteLabel(note));
 
     QPushButton *skip = pushButton("noToAll", "&No To All");

@@ -1267,9 +1267,11 @@ TEST_F(Ripping, SaysThatOverwritingReplacesChangedFiles)
     EXPECT_THAT(question(), testing::Not(HasSubstr("changed after")));
     folder.Run("cd 'home/" + album + "'; truncate -s 9999 02*; touch -d '1 hour' 02* 03*");
     EXPECT_THAT(question(),
-                testing::AllOf(HasSubstr("2 files changed after the last rip"), HasSubstr("Overwrite (3)")));
+                testing::AllOf(HasSubstr("2 files may have changed"), HasSubstr("Overwrite (3)")));
     session().disc.setChecks([](size_t index, const TrackInfo &) { return index < 2; });
-    EXPECT_THAT(question(), HasSubstr("1 file changed after the last rip"));
+    EXPECT_THAT(question(), HasSubstr("1 file may have changed"));
+    session().disc.trackList()->rippedFiles.clear();   // as if the cache was lost
+    EXPECT_THAT(question(), HasSubstr("2 files may have changed"));
 }
 
 // After a long lookup, nobody may be looking.
