@@ -36,10 +36,9 @@ bool PassesBitRate(const QXMediaFileInfo &info, int64_t test)
 // Whether this can be a copy of the source, which keeps its time.
 bool IsCopy(const XStr &source, const XStr &output)
 {
-    constexpr uint64_t precision = 20'000'000;   // of file times on some disks: 2 s
     const uint64_t time = GetFileModificationTime(source), copied = GetFileModificationTime(output);
     return FileExists(output) && GetFileSize(source) == GetFileSize(output) && copied <= time &&
-           time - copied < precision && GetFileExtension(source) == GetFileExtension(output);
+           time - copied < FileTimePrecision && GetFileExtension(source) == GetFileExtension(output);
 }
 
 // Some encoders write several files. The output exists if all of them do, and the oldest one counts. The

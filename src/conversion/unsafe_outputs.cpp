@@ -28,15 +28,16 @@ UnsafeOutputs::UnsafeOutputs()
 
 bool UnsafeOutputs::Contains(const XStr &path, const XStr &source) const
 {
-    constexpr uint64_t precision = 20'000'000;   // of file times on some disks: 2 s
-    const auto isSame = [](uint64_t a, uint64_t b) { return std::max(a, b) - std::min(a, b) <= precision; };
+    const auto isSame = [](uint64_t a, uint64_t b) {
+        return std::max(a, b) - std::min(a, b) <= FileTimePrecision;
+    };
     const auto run = runs_.find(path);
     if (run == runs_.end() || run->second.Source != source)
         return false;
     const auto &[_, sourceTime, start, end, keepsTime] = run->second;
     const uint64_t time = GetFileModificationTime(path);
     return isSame(GetFileModificationTime(source), sourceTime) &&
-           ((keepsTime && isSame(time, sourceTime)) || (time + precision >= start && time <= end));
+           ((keepsTime && isSame(time, sourceTime)) || (time + FileTimePrecision >= start && time <= end));
 }
 
 static XStrList FindUnsafeOutputs(const QXConversionEntry &entry, const MountedVolumes &volumes)

@@ -18,6 +18,7 @@ struct FileTimes {
 int64_t GetFileSize(std::wstring_view path, bool *error = nullptr);            // 0 on failure
 uint64_t GetFileCreationTime(std::wstring_view path, bool *error = nullptr);   // in FILETIME ticks
 uint64_t GetFileModificationTime(std::wstring_view path, bool *error = nullptr);
+constexpr uint64_t FileTimePrecision = 20'000'000;   // the coarsest, which is that of FAT: 2 s
 bool IsFolder(std::wstring_view path, bool *error = nullptr);
 bool FileExists(std::wstring_view path, bool *isFolder = nullptr);
 using FileIdentity = std::pair<uint64_t, uint64_t>;   // device and inode

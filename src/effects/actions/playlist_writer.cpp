@@ -239,8 +239,7 @@ void AddToEnd(Playlist &entries, const Playlist &old, FileNumbers &numbers)
 void RemoveLeftOut(Playlist &entries, const std::set<XStr> &skipped, const XStr &playlist,
                    const Playlist &old, FileNumbers &numbers)
 {
-    constexpr uint64_t precision = 20'000'000;   // two seconds, on FAT
-    const uint64_t lastTime = GetFileModificationTime(playlist) + precision;
+    const uint64_t lastTime = GetFileModificationTime(playlist) + FileTimePrecision;
     const auto isNewer = [&](const NTag &entry) { return GetFileModificationTime(PathOf(entry)) > lastTime; };
     const bool canTellNewer = std::ranges::none_of(old, isNewer);
     std::set<size_t> listed;

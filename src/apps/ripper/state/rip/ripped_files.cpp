@@ -6,8 +6,6 @@
 
 #include <algorithm>
 
-static constexpr uint64_t TimePrecision = 20'000'000;   // of files on some disks: 2 s
-
 XStr storedPath(const XStr &encoder, const XStr &path)
 {
     if (IsCueImageEncoder(encoder))
@@ -27,11 +25,11 @@ bool isOfOutput(const RippedFile &file, const ZKTMultiEncEntry &output, const XS
 
 bool wasChangedAfter(const XStr &path, uint64_t time)
 {
-    return GetFileModificationTime(path) > time + TimePrecision;
+    return GetFileModificationTime(path) > time + FileTimePrecision;
 }
 
 bool isAsRipped(const RippedFile &file)
 {
     return !wasChangedAfter(file.Path, file.Time) &&
-           GetFileModificationTime(file.Path) + TimePrecision >= file.Start;
+           GetFileModificationTime(file.Path) + FileTimePrecision >= file.Start;
 }
