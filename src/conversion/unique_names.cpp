@@ -97,9 +97,11 @@ struct Song {
         return HasSimilarTags(other) && !HasOtherAudio(other) && !IsJoinedUnlike(other);
     }
     // The tags may have been corrected since.
-    bool HasSameLengthAndAudio(const Song &other) const
+    bool HasSameWholeAudio(const Song &other) const
     {
-        return HasSameLength(other) && HasSameAudio(other) == true;
+        const bool hasSameLength = HasSameLength(other);
+        return (hasSameLength || LengthMs > other.LengthMs) && HasSameAudio(other) == true &&
+               (hasSameLength || (!isJoined_ && EndsAt(other.LengthMs)));
     }
     // These are for outputs whose length or sound was changed by an effect.
     bool IsSameSongOfAnyLength(const Song &other) const
@@ -179,6 +181,13 @@ private:
     {
         return HasSameTags(other) &&
                (HaveAlbumAndTrack(other) || (HasTitle() && other.HasTitle() && HasSameLength(other)));
+    }
+    // An incomplete file states the length that it once had.
+    bool EndsAt(int64_t positionMs) const
+    {
+        constexpr int64_t toleranceMs = 500;
+        const AudioExcerpt &rest = Excerpt(positionMs + toleranceMs, ShortMs);
+        return !rest.IsSameAudio(rest);   // there is none
     }
     bool HasSameEnd(const Song &other) const
     {
@@ -310,7 +319,7 @@ public:
         FindEarlierOutputs(&Song::IsSameSong);
         if (keepsSound) {
             FindEarlierOutputs(&Song::IsProbablySameSong);
-            FindEarlierOutputs(&Song::HasSameLengthAndAudio);
+            FindEarlierOutputs(&Song::HasSameWholeAudio);
         } else {
             FindEarlierOutputs(&Song::IsSameSongOfAnyLength);
             FindEarlierOutputs(&Song::IsSameTrackOrSong);

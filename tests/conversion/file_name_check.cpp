@@ -1410,3 +1410,23 @@ TEST(FileNameCheck, FindsDiscsThatArrangeAudioWouldMix)
     EXPECT_EQ(check("[artist]/[album]/[track] [title]"), 0u) << "no file would move";
     EXPECT_EQ(XRegistry::GetDWORD(L"Unique"), 0u) << "storing a number for each file would take long";
 }
+
+// An incomplete source states the length that it once had.
+TEST(FileNameCheck, RecognisesTheOutputOfACutSongWithoutTags)
+{
+    const SettingsFolder files;
+    files.Run(
+        "mkdir a b; for i in a b; do sox -n -r 44100 -b 16 $i.wav synth 20 pinknoise; "
+        "ffmpeg -v error -i $i.wav -b:a 128k -map_metadata -1 $i/1.mp3; done; truncate -s 200K b/1.mp3");
+    const ZKTMultiEncEntry output = Output(L"Opus", PathFromOS(files / "out"), L"[origfilename]");
+    for (int run = 0; run < 3; ++run) {
+        std::vector<SourceToConvert> sources;
+        for (const char *name : {"a/1.mp3", "b/1.mp3"})
+            sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+        ZKTCheckFilenamesState state = CheckFileNames(sources, {output});
+        EXPECT_EQ(state.alreadyExists.size(), run ? 2u : 0u);
+        EXPECT_THAT(PlanNames(files, output, {"a/1.mp3", "b/1.mp3"}),
+                    testing::ElementsAre("1.opus", "1 (2).opus"));
+        (void)ConversionRun(state.takeSpec()).Wait();   // it reports the damage
+    }
+}
