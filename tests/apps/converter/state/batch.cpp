@@ -67,6 +67,26 @@ TEST_F(BatchConverter, ListsEachFileOnceInNaturalOrder)
         ".secret.flac 9.MP3 10.flac link.flac .hidden/c.wav cd 9/deep/b.wav CD 10/a.wav Plug.lv2/d.wav ");
 }
 
+TEST_F(BatchConverter, LeavesOutExcludedFoldersToWhichLinksLead)
+{
+    home.Run(
+        "cd Music && mkdir -p ../disk/A/Live ../disk/B Best && ln -s ../disk Albums && "
+        "touch Albums/A/1.flac Albums/A/Live/2.flac Albums/B/3.flac && ln -s ../Albums/A ../Albums Best");
+    BatchSession session;
+    session.selectFolders({at("Music").c_str()});
+    session.changeSelection([&](BatchSelection &selection) {
+        selection.setFolderState(at("Music/Albums/A"), Unchecked);
+        selection.setFolderState(at("Music/Albums/A/Live"), Recursive);
+    });
+    EXPECT_EQ(checkedFileNames(session), "Albums/A/Live/2.flac Albums/B/3.flac Best/Albums/B/3.flac ");
+    session.changeSelection([&](BatchSelection &selection) {
+        selection.setFolderState(at("Music/Best"), Unchecked);
+        selection.setFolderState(at("Music/Best/A"), NonRecursive);
+    });
+    EXPECT_EQ(checkedFileNames(session), "Albums/A/Live/2.flac Albums/B/3.flac Best/A/1.flac ")
+        << "the link itself is checked";
+}
+
 TEST_F(BatchConverter, ChecksFilesThatWereDroppedWithFolders)
 {
     home.Run("mkdir -p Music/Album && cd Music && touch Album/1.flac 2.flac 3.flac cover.jpg");

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <map>
 
 namespace
 {
@@ -13,13 +14,41 @@ struct Walk {
     const BatchSelection &selection;
     const ZKTFileFilter &filter;
     const FolderReader &reader;
+    // Folders with a choice of their own, by their paths without symbolic links: whether they stay out.
+    std::map<XStr, bool> exclusions = {};
     std::set<XStr> visited = {};
     GatheredFiles result = {};
 
-    void collect(const XStr &folder)
+    void findExclusions()
+    {
+        for (const XStr &folder : selection.excludedFolders())
+            exclusions[MakeAbsolutePath(folder)] = true;
+        if (!exclusions.empty())
+            for (const XStr folder : selection.checkedFolders())
+                exclusions[MakeAbsolutePath(folder)] = false;
+    }
+    bool isExcluded(std::wstring_view target) const
+    {
+        auto found = exclusions.end();
+        for (; found == exclusions.end() && !target.empty(); target = parentOf(target))
+            found = exclusions.find(target);
+        return found != exclusions.end() && found->second;
+    }
+    // Returns where a subfolder really is if a symbolic link has led to it, or an empty path.
+    XStr findTarget(const XStr &subfolder, const XStr &targetOfParent) const
+    {
+        std::error_code error;
+        if (!exclusions.empty() && std::filesystem::is_symlink(PathToOS(subfolder), error))
+            return MakeAbsolutePath(subfolder);
+        return targetOfParent.IsEmpty() ? XStr()
+                                        : EnsureTrailingSlash(targetOfParent) + GetFileName(subfolder);
+    }
+    // What the user has excluded doesn't come back through a link in a checked folder.
+    void collect(const XStr &folder, const XStr &target = {})
     {
         const FolderState state = selection.folderState(folder);
-        if (state == FolderState::Unchecked || !visited.insert(folder).second)
+        if (state == FolderState::Unchecked || (selection.checksNewFolders(folder) && isExcluded(target)) ||
+            !visited.insert(folder).second)
             return;
         KL::checkAbort();
         FolderListing listing = reader.list(folder);
@@ -41,7 +70,7 @@ struct Walk {
             if (checksAll && (!filters || filter.passes(file)))
                 result.hidden.Add(std::move(file));
         for (const XStr &subfolder : listing.folders)
-            collect(subfolder);
+            collect(subfolder, findTarget(subfolder, target));
     }
 };
 
@@ -58,6 +87,7 @@ GatheredFiles gatherCheckedFiles(const XStrList &roots, const BatchSelection &se
                                  const ZKTFileFilter &filter, const FolderReader &reader)
 {
     Walk walk{selection, filter, reader};
+    walk.findExclusions();
     for (const XStr &root : roots)
         walk.collect(root);
     // The walk finds paths in the folders above them, and so can't notice that one is gone. If access is

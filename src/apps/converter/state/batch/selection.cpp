@@ -163,6 +163,15 @@ XStrList BatchSelection::topmostCheckedFolders() const
     return topmost;
 }
 
+XStrList BatchSelection::excludedFolders() const
+{
+    XStrList folders;
+    for (const auto &[path, mark] : marks_)
+        if (mark == Mark::UncheckedFolder)
+            folders.Add(path);
+    return folders;
+}
+
 XStrList BatchSelection::foldersBelow(const XStrList &roots) const
 {
     std::set<std::wstring_view> folders;

@@ -47,6 +47,7 @@ public:
     // selection changes.
     std::set<std::wstring_view> checkedFolders() const;
     XStrList topmostCheckedFolders() const;
+    XStrList excludedFolders() const;   // that were unchecked within checked ones
     // Returns the folders below these roots whose names matter for what is checked. Parent folders come
     // first.
     XStrList foldersBelow(const XStrList &roots) const;
