@@ -81,8 +81,8 @@ std::vector<XStr> FindAlbums(const ZKTMultiEncEntry &measuring, const XStrList &
     return albums;
 }
 
-// Returns those of the files that belong to the albums of the pass, or to albums without a gain that the
-// repeated run has written.
+// Returns those of the files that belong to the albums of the pass, or to albums of which a song has no gain
+// that the repeated run has written.
 static std::vector<QXSkippedOutput> SelectMeasuredAlbums(const QXConversionSpec &pass, size_t encoder,
                                                          const std::vector<QXSkippedOutput> &files)
 {
@@ -100,9 +100,8 @@ static std::vector<QXSkippedOutput> SelectMeasuredAlbums(const QXConversionSpec 
     const std::vector<XStr> measured = FindAlbums(pass.encoders[encoder], outputs, folders);
     const std::vector<XStr> albums = FindAlbums(pass.encoders[encoder], earlier, earlierFolders);
     std::set<XStr> wanted(measured.begin(), measured.end());
-    std::set<XStr> seen = wanted;
     for (size_t i = 0; i < albums.size(); ++i)
-        if (files[i].mayBeTagged && seen.insert(albums[i]).second &&
+        if (files[i].mayBeTagged && !wanted.contains(albums[i]) &&
             !HasTag(files[i].path, L"replaygain_album_gain"))
             wanted.insert(albums[i]);
     std::vector<QXSkippedOutput> selected;
@@ -132,7 +131,12 @@ ZKTBatch::ZKTBatch(const QXConversionSpec &spec) : spec_(spec)
         const size_t index = batches_.size() - 1;
         if (const auto files = spec.replaceable.find(index); files != spec.replaceable.end())
             batch.Replaceable.Add(files->second);
-        batch.HasEarlierFiles = !FindEarlierFiles(spec, index).empty();
+        const std::vector<QXSkippedOutput> earlier = FindEarlierFiles(spec, index);
+        batch.HasEarlierFiles = !earlier.empty();
+        batch.HasCopies = batch.HasCopies || std::ranges::any_of(earlier, [](const QXSkippedOutput &file) {
+                              return file.mayBeTagged && GetFileExtension(file.path) ==
+                                                             GetFileExtension(file.source.urlForConversion());
+                          });
         // End reports a missing folder.
         (void)batch.Begin(WriteDSPChain(encoder.dspEffects), encoder.encoder, encoder.encoderArgsV2.strArgs);
     }

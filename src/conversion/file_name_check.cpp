@@ -416,7 +416,7 @@ void SkipKeptOutputs(ZKTCheckFilenamesState &state, const std::vector<SourceToCo
 
 // Rules such as "skip if the destination exists" need the final names of all files.
 void ApplyFileRules(ZKTCheckFilenamesState &state, const std::vector<QXConditionalEncoding> &rules,
-                    const std::vector<SourceToConvert> &sources)
+                    const std::vector<SourceToConvert> &sources, const UnsafeOutputs &unsafe)
 {
     std::erase_if(state.entries, [&](const ZKTCheckFileNamesEntry &entry) {
         const QXConditionalEncoding &rule = rules[entry.encoder];
@@ -431,11 +431,15 @@ void ApplyFileRules(ZKTCheckFilenamesState &state, const std::vector<QXCondition
         });
         if (isUnsafe || !rule.skips(entry.source2, info.get(), outputs))
             return false;
-        if (std::ranges::all_of(outputs, [](const XStr &path) { return FileExists(path); }))
+        // This run then completes the one that was stopped.
+        const bool mayLackGain = std::ranges::any_of(outputs, [&](const XStr &path) {
+            return unsafe.MayLackGain(path, entry.source2.urlPerceived());
+        });
+        if (!mayLackGain && std::ranges::all_of(outputs, [](const XStr &path) { return FileExists(path); }))
             ++state.keptByRules;
         for (const XStr &path : outputs)
-            state.skipped.push_back(
-                {entry.source2, FileExists(path) ? path : XFileName(), entry.encoder, entry.userData});
+            state.skipped.push_back({entry.source2, FileExists(path) ? path : XFileName(), entry.encoder,
+                                     entry.userData, mayLackGain});
         return true;
     });
 }
@@ -571,7 +575,7 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
             if (unsafe.Contains(path, entry.source2.urlPerceived()))
                 state.incompleteFiles.insert(path);
     SkipKeptOutputs(state, sources);
-    ApplyFileRules(state, rules, sources);
+    ApplyFileRules(state, rules, sources, unsafe);
     std::ranges::stable_sort(state.skipped, {}, &ZKTSkippedSource::userData);
     AddPlaylists(state, planned);
     AddSkippedFolders(state, planned);

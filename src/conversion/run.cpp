@@ -306,14 +306,18 @@ void ConversionRun::RunScheduler()
     for (const QXConversionEntry &entry : spec_.entries)
         outputs.Add(entry.urlTo);
     const std::set<XStr> newFolders = FindMissingFolders(outputs);
+    UnsafeOutputs::AddUnmeasured(spec_, start);
+    bool wasStopped = false;
     try {
         RunAllPasses();
+        wasStopped = IsCancelled();
     } catch (const std::exception &error) {
+        wasStopped = true;
         UpdateState([&] { logs_[nextLog_++].Errors.Add(XStr::FromUTF8(error.what())); });
     }
     RemoveUnusedFolders(newFolders);
     PredateOutdatedOutputs();
-    UnsafeOutputs::Update(spec_, volumes_, start);
+    UnsafeOutputs::Update(spec_, volumes_, start, wasStopped);
     UpdateState([this] { progress_.CurrentStage = cancelled_ ? Stage::Cancelled : Stage::Done; });
     done_.set();
 }
@@ -345,7 +349,12 @@ void ConversionRun::RunAllPasses()
             continue;
         Pass pass(*outputs, origins);
         RunPass(pass);
+        const bool completesRun = std::ranges::any_of(outputs->entries, [](const QXConversionEntry &entry) {
+            return entry.isOfRepeatedRun && entry.isDone;
+        });
         UpdateState([&] {
+            if (completesRun)
+                progress_.WrittenAtEnd |= BatchOutput::ReplayGain;
             for (size_t i = 0; i < origins.size(); ++i) {
                 QXConversionEntry &entry = spec_.entries[origins[i]];
                 entry.isDone = entry.isDone && !outputs->entries[i].hadErrors;

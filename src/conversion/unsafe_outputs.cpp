@@ -21,23 +21,66 @@ UnsafeOutputs::UnsafeOutputs()
     for (const XJSON::AnyType &output : list.AsArray()) {
         const XJSON::Array &fields = output.AsArray();
         const auto timeAt = [&](size_t index) { return static_cast<uint64_t>(fields.At(index).AsNumber()); };
-        runs_[fields.At(0).AsString()] = {fields.At(1).AsString(), timeAt(2), timeAt(3), timeAt(4),
-                                          fields.At(5).AsBoolean()};
+        Runs &runs = fields.At(6).AsBoolean() ? unmeasured_ : incomplete_;
+        runs[fields.At(0).AsString()] = {fields.At(1).AsString(), timeAt(2), timeAt(3), timeAt(4),
+                                         fields.At(5).AsBoolean()};
     }
+}
+
+void UnsafeOutputs::Write() const
+{
+    XJSON::Array list;
+    for (const Runs *const runs : {&incomplete_, &unmeasured_})
+        for (const auto &[path, run] : *runs) {
+            XJSON::Array fields;
+            fields.Add(path);
+            fields.Add(run.Source);
+            fields.Add(run.SourceTime);
+            fields.Add(run.Start);
+            fields.Add(run.End);
+            fields.Add(run.KeepsTime);
+            fields.Add(runs == &unmeasured_);
+            list.Add(std::move(fields));
+        }
+    // Errors are ignored: the log of the run names the files, too.
+    (void)(list.Count() == 0 ? DeleteFile(ListPath()) : XJSON::WriteFile(ListPath(), list));
+}
+
+template <class Function>
+void UnsafeOutputs::Change(Function change)
+{
+    XProcessMutex mutex(L"UnsafeOutputs");
+    const bool isLocked = mutex.LockWithin(2);
+    UnsafeOutputs outputs;
+    change(outputs);
+    outputs.Write();
+    if (isLocked)
+        mutex.Unlock();
+}
+
+static bool IsSameTime(uint64_t a, uint64_t b)
+{
+    return std::max(a, b) - std::min(a, b) <= FileTimePrecision;
 }
 
 bool UnsafeOutputs::Contains(const XStr &path, const XStr &source) const
 {
-    const auto isSame = [](uint64_t a, uint64_t b) {
-        return std::max(a, b) - std::min(a, b) <= FileTimePrecision;
-    };
-    const auto run = runs_.find(path);
-    if (run == runs_.end() || run->second.Source != source)
+    const auto run = incomplete_.find(path);
+    if (run == incomplete_.end() || run->second.Source != source)
         return false;
     const auto &[_, sourceTime, start, end, keepsTime] = run->second;
     const uint64_t time = GetFileModificationTime(path);
-    return isSame(GetFileModificationTime(source), sourceTime) &&
-           ((keepsTime && isSame(time, sourceTime)) || (time + FileTimePrecision >= start && time <= end));
+    return IsSameTime(GetFileModificationTime(source), sourceTime) &&
+           ((keepsTime && IsSameTime(time, sourceTime)) ||
+            (time + FileTimePrecision >= start && time <= end));
+}
+
+// If the user has edited the file since, it still lacks its gain.
+bool UnsafeOutputs::MayLackGain(const XStr &path, const XStr &source) const
+{
+    const auto run = unmeasured_.find(path);
+    return run != unmeasured_.end() && run->second.Source == source &&
+           (run->second.KeepsTime || GetFileModificationTime(path) + FileTimePrecision >= run->second.Start);
 }
 
 static XStrList FindUnsafeOutputs(const QXConversionEntry &entry, const MountedVolumes &volumes)
@@ -52,16 +95,43 @@ static XStrList FindUnsafeOutputs(const QXConversionEntry &entry, const MountedV
     return paths;
 }
 
-static bool KeepsSourceTime(const QXConversionSpec &run, const QXConversionEntry &entry)
+// Returns for each encoder of the run whether one of its effects has the property.
+static std::vector<bool> FindEffects(const QXConversionSpec &run, Property::Name property)
 {
-    return entry.justCopy ||
-           std::ranges::any_of(run.encoders[entry.encoder].dspEffects, [](const ChainEffect &effect) {
-               return GetEffectProperty(effect, Property::KeepsSourceTimes).has_value();
-           });
+    std::vector<bool> found;
+    for (const ZKTMultiEncEntry &encoder : run.encoders)
+        found.push_back(std::ranges::any_of(encoder.dspEffects, [&](const ChainEffect &effect) {
+            return GetEffectProperty(effect, property).has_value();
+        }));
+    return found;
 }
 
-// Errors are ignored: the log of the run names the files, too.
-void UnsafeOutputs::Update(const QXConversionSpec &run, const MountedVolumes &volumes, uint64_t start)
+static XStrList PlannedSongs(const QXConversionEntry &entry)
+{
+    return WritesFile(entry.urlTo) ? XStrList{entry.urlTo.c_str()} : entry.ownFiles;
+}
+
+void UnsafeOutputs::AddUnmeasured(const QXConversionSpec &run, uint64_t start)
+{
+    const std::vector<bool> measures = FindEffects(run, Property::MeasuringPass),
+                            keepsTimes = FindEffects(run, Property::KeepsSourceTimes);
+    const auto isMeasured = [&](const QXConversionEntry &entry) {
+        return measures[entry.encoder] && !PlannedSongs(entry).IsEmpty();
+    };
+    if (std::ranges::none_of(run.entries, isMeasured))
+        return;
+    Change([&](UnsafeOutputs &outputs) {
+        for (const QXConversionEntry &entry : run.entries)
+            for (const XStr &path : isMeasured(entry) ? PlannedSongs(entry) : XStrList()) {
+                const XStr &source = entry.convertFrom.urlPerceived();
+                outputs.unmeasured_[path] = {source, GetFileModificationTime(source), start, start,
+                                             entry.justCopy || keepsTimes[entry.encoder]};
+            }
+    });
+}
+
+void UnsafeOutputs::Update(const QXConversionSpec &run, const MountedVolumes &volumes, uint64_t start,
+                           bool wasStopped)
 {
     constexpr uint64_t year = 365 * 24 * 3600 * 10'000'000ULL;
     const auto isUnsafe = [&](const QXConversionEntry &entry) {
@@ -69,31 +139,25 @@ void UnsafeOutputs::Update(const QXConversionSpec &run, const MountedVolumes &vo
     };
     if (!FileExists(ListPath()) && std::ranges::none_of(run.entries, isUnsafe))
         return;
-    XProcessMutex mutex(L"UnsafeOutputs");
-    const bool isLocked = mutex.LockWithin(2);
-    UnsafeOutputs outputs;
-    std::erase_if(outputs.runs_, [&](const auto &output) { return output.second.End + year < start; });
-    for (const QXConversionEntry &entry : run.entries) {
-        const XStr &source = entry.convertFrom.urlPerceived();
-        if (entry.isDone)
-            for (const XStr &path : entry.outputs)
-                outputs.runs_.erase(path);
-        for (const XStr &path : FindUnsafeOutputs(entry, volumes))
-            outputs.runs_[path] = {source, GetFileModificationTime(source), start, GetTimeTicks(),
-                                   KeepsSourceTime(run, entry)};
-    }
-    XJSON::Array list;
-    for (const auto &[path, times] : outputs.runs_) {
-        XJSON::Array fields;
-        fields.Add(path);
-        fields.Add(times.Source);
-        fields.Add(times.SourceTime);
-        fields.Add(times.Start);
-        fields.Add(times.End);
-        fields.Add(times.KeepsTime);
-        list.Add(std::move(fields));
-    }
-    (void)(list.Count() == 0 ? DeleteFile(ListPath()) : XJSON::WriteFile(ListPath(), list));
-    if (isLocked)
-        mutex.Unlock();
+    const std::vector<bool> measures = FindEffects(run, Property::MeasuringPass),
+                            keepsTimes = FindEffects(run, Property::KeepsSourceTimes);
+    Change([&](UnsafeOutputs &outputs) {
+        for (Runs *const runs : {&outputs.incomplete_, &outputs.unmeasured_})
+            std::erase_if(*runs, [&](const auto &output) { return output.second.End + year < start; });
+        for (const QXConversionEntry &entry : run.entries) {
+            const XStr &source = entry.convertFrom.urlPerceived();
+            if (entry.isDone)
+                for (const XStr &path : entry.outputs)
+                    outputs.incomplete_.erase(path);
+            for (const XStr &path : FindUnsafeOutputs(entry, volumes))
+                outputs.incomplete_[path] = {source, GetFileModificationTime(source), start, GetTimeTicks(),
+                                             entry.justCopy || keepsTimes[entry.encoder]};
+            if (!wasStopped || !entry.isDone)
+                for (const XStr &path : PlannedSongs(entry))
+                    outputs.unmeasured_.erase(path);
+        }
+        for (const QXSkippedOutput &skipped : run.skipped)
+            if (!wasStopped && skipped.mayBeTagged && measures[skipped.encoder])
+                outputs.unmeasured_.erase(skipped.path);
+    });
 }

@@ -97,6 +97,7 @@ namespace BatchOutput
 constexpr int64_t Playlist = 1;
 constexpr int64_t Covers = 2;
 constexpr int64_t OtherFiles = 4;
+constexpr int64_t ReplayGain = 8;   // for files of an earlier run
 }   // namespace BatchOutput
 
 // The argument of Property::BatchFileName.

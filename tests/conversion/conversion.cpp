@@ -6,9 +6,11 @@
 #include "core/application.h"
 #include "core/files/file_moves.h"
 #include "core/files/files.h"
+#include "core/process/child_process.h"
 #include "core/process/executable.h"
 #include "core/process/process_mutex.h"
 #include "platform/volumes.h"
+#include "support/child_command.h"
 #include "support/environment.h"
 #include "support/eventually.h"
 #include "support/loop_disk.h"
@@ -19,6 +21,8 @@
 
 #include <gmock/gmock.h>
 
+#include <csignal>
+#include <functional>
 #include <future>
 
 #include <sys/mount.h>
@@ -934,6 +938,68 @@ TEST_F(Conversion, RepeatsTheSongsOnADiskThatWasRemovedAndIsBack)
     EXPECT_TRUE(isUnsafe(spec.entries[0]));
     EXPECT_FALSE(isUnsafe(spec.entries[1]));
     files.Run("umount out");
+}
+
+static ZKTCheckFilenamesState PlanUpdate(const XStr &folder, const XStr &encoder)
+{
+    ZKTMultiEncEntry output;
+    output.encoder = encoder;
+    output.dspEffects = {{L"ReplayGain", L"-albummode=0"},
+                         {L"Conditional Encoding", L"-action=1 -gen=6"}};   // skips newer outputs
+    output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(folder + L"out"));
+    output.fileNaming.dynamicFormat = L"[origfilename]";
+    std::vector<SourceToConvert> sources;
+    for (const wchar_t *const name : {L"in/1.flac", L"in/2.flac", L"in/3.flac"})
+        sources.push_back({QXConvertSource::withURL(folder + name)});
+    return CheckFileNames(sources, {output});
+}
+
+static void StopUpdateAfterTwoSongs(const XStr &folder, const XStr &encoder,
+                                    const std::function<void(ConversionRun &)> &stop)
+{
+    std::promise<ConversionRun *> created;
+    const std::shared_future<ConversionRun *> running = created.get_future().share();
+    ConversionRun run(PlanUpdate(folder, encoder).takeSpec(), 1, [&] {
+        if (running.get()->GetProgress().FilesDone == 2)
+            stop(*running.get());
+    });
+    created.set_value(&run);
+    EXPECT_FALSE(run.Wait());
+}
+
+CHILD_PROCESS(KilledUpdate)
+{
+    SetAppFolder(L"Vellumsong", true);
+    const XTempFolderScope temporary(L"update", true);
+    StopUpdateAfterTwoSongs(PathFromOS(getenv("FOLDER")), PathFromOS(getenv("ENCODER")),
+                            [](ConversionRun &) { (void)raise(SIGKILL); });
+}
+
+// The next update may come days later, and would leave these songs as they are.
+TEST_F(Conversion, AddsTheGainThatSongsOfAStoppedRunLack)
+{
+    files.Run("for i in 1 2 3; do sox in/song.wav $i.wav vol 0.$i; done; rm in/*; for i in 1 2 3; do "
+              "flac -s -T album=A $i.wav -o in/$i.flac; done; touch -d yesterday in/*");
+    const std::string count = "grep -l replaygain_album_gain out/* | wc -l";
+    for (const XStr encoder : {L"FLAC", L"mp3 (Lame)"})
+        for (const bool isKilled : {false, true}) {
+            XWorkerProcess update;
+            update.m_env["FOLDER"] = update.m_env["TMPDIR"] = files / "";
+            update.m_env["ENCODER"] = PathToOS(encoder);
+            if (isKilled)
+                EXPECT_TRUE(update.Start(ChildProcessCommand(L"KilledUpdate"), 0) && update.Wait(600000));
+            else
+                StopUpdateAfterTwoSongs(PathOf(""), encoder, [](ConversionRun &run) { run.Cancel(); });
+            EXPECT_EQ(files.Run("ls out | wc -l; " + count), "2\n0\n");
+            for (const size_t converted : {1, 0}) {
+                ZKTCheckFilenamesState state = PlanUpdate(PathOf(""), encoder);
+                EXPECT_EQ(state.entries.size(), converted);
+                EXPECT_EQ(state.keptByRules, converted ? 0u : 3u);
+                EXPECT_TRUE(ConversionRun(state.takeSpec()).Wait());
+                EXPECT_EQ(files.Run(count), "3\n");
+            }
+            files.Run("rm -r out");
+        }
 }
 
 // The source is whole, so it is not to blame, and the song is converted again.
