@@ -58,6 +58,8 @@ TEST(ProgressTexts, ShowTimeAndSpeed)
     EXPECT_EQ(completionText(0, 0), "No songs had to be converted.");
     EXPECT_EQ(completionText(0, 0, 0, BatchOutput::Playlist | BatchOutput::Covers),
               "No songs had to be converted, but the playlist was written and covers were copied.");
+    EXPECT_EQ(nothingConvertedText(BatchOutput::ReplayGain),
+              "No songs had to be converted, but ReplayGain was added");
     EXPECT_EQ(completionText(10, 2), "Conversion of 10 tracks completed, 2 errors recorded.");
     EXPECT_EQ(completionText(300, 213, 212),
               "A disk or share was disconnected. Tracks to convert again: 212 of 300. Other errors: 1.");

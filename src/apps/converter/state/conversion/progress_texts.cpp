@@ -3,7 +3,7 @@
 #include "ui/models/formatters.h"
 #include "ui/models/text.h"
 
-static QString nothingConvertedText(int64_t writtenAtEnd)
+QString nothingConvertedText(int64_t writtenAtEnd)
 {
     QStringList written;
     if (writtenAtEnd & BatchOutput::Playlist)
@@ -12,6 +12,8 @@ static QString nothingConvertedText(int64_t writtenAtEnd)
         written << "covers were copied";
     else if (writtenAtEnd & BatchOutput::OtherFiles)
         written << "other files were copied";
+    if (writtenAtEnd & BatchOutput::ReplayGain)
+        written << "ReplayGain was added";
     return "No songs had to be converted" + (written.isEmpty() ? "" : ", but " + written.join(" and "));
 }
 

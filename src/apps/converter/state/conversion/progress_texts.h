@@ -21,6 +21,8 @@ QString formatTimeSeconds(int64_t seconds);   // "1 minute 59 seconds"; never in
 // theirs are "processed". Unsafe files count as failed, but the user may find them on a removed disk.
 QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteFiles, bool writesFiles = true,
                             size_t unsafeFiles = 0);
+// For a run that was only to complete or update what belongs to existing songs.
+QString nothingConvertedText(int64_t writtenAtEnd);
 // For a link to the log. Empty if there is nothing to mention.
 QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles, size_t songsWithoutGain);
 // For songs that a rule has kept, although the settings may have changed since. Empty if there are none.

@@ -241,16 +241,18 @@ static size_t countUnsafeFiles(const std::vector<QXFinishedSource> &sources)
 void ZKTProgressDialog::onAllDone()
 {
     const std::vector<ConversionRun::Log> logs = run_->GetLogs();
+    const int64_t writtenAtEnd = run_->GetProgress().WrittenAtEnd;
     log_.addLogs(logs);
     log_.addUnconverted(run_->GetUnconverted());
-    notification_ =
-        completionText(numFiles_, std::max(log_.errors.size(), log_.unconverted.size()),
-                       static_cast<size_t>(std::ranges::count_if(logs, &ConversionRun::Log::LacksDisk)),
-                       run_->GetProgress().WrittenAtEnd);
+    notification_ = completionText(
+        numFiles_, std::max(log_.errors.size(), log_.unconverted.size()),
+        static_cast<size_t>(std::ranges::count_if(logs, &ConversionRun::Log::LacksDisk)), writtenAtEnd);
     const XStrList destinations = run_->GetDestinations();
     endRun();
-    log_.summary = conversionCountText(numFiles_, log_.countFailedFiles(), log_.countIncompleteFiles(),
-                                       writesFiles_, countUnsafeFiles(sources_));
+    log_.summary = numFiles_ == 0
+                       ? nothingConvertedText(writtenAtEnd)
+                       : conversionCountText(numFiles_, log_.countFailedFiles(), log_.countIncompleteFiles(),
+                                             writesFiles_, countUnsafeFiles(sources_));
     // A task that processes all files at the end reports its errors together, so they can't be counted.
     if (std::ranges::any_of(log_.errors, [](const ZKTStatusLogEntry &entry) {
             return entry.source2.urlPerceived().IsEmpty();
