@@ -191,9 +191,11 @@ const NamingVariable *FindNamingVariable(std::wstring_view pattern, size_t place
 
 XStr FindSimilar(const XStr &text)
 {
-    const XStr field = L"[" + FieldOfCommonName(text.SubStr(2, text.Length() - 1)) + L"]";
-    if (const NamingVariable *const variable = FindNamingVariable(field, 0))
-        return variable->Text;
+    const XStr name = text.SubStr(2, text.Length() - 1);
+    // In tags, "movement" is the common name of its number, but in a file name, its title is meant.
+    for (const XStr &field : {name, name + L" name", FieldOfCommonName(name)})
+        if (const NamingVariable *const variable = FindNamingVariable(L"[" + field + L"]", 0))
+            return variable->Text;
     XStr similar;
     size_t fewest = static_cast<size_t>(text.Length()) / 4 + 1;
     const auto compare = [&](const auto &form) {

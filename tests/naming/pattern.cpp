@@ -157,6 +157,7 @@ TEST(Pattern, MayHoldBracketsThatMeanNothing)
     } cases[] = {
         {L"[artist]/[albumartist]", L"[albumartist]", L"[album artist]"},
         {L"[UPPER][tracknumber][]", L"[tracknumber]", L"[track]"},
+        {L"[work] - [movement]", L"[movement]", L"[movement name]"},
         {L"[composr]", L"[composr]", L"[composer]"},
         {L"[MAXLENGHT]80,[title][]", L"[MAXLENGHT]", L"[MAXLENGTH]"},
         {L"[title] [Live]", L"[Live]", L""},
