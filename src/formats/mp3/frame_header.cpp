@@ -52,10 +52,15 @@ bool MPEGFrameHeader::IsOfStream(const MPEGFrameHeader &other) const
            IsFreeFormat == other.IsFreeFormat && (!IsFreeFormat || BitRate == other.BitRate);
 }
 
-void MPEGFrameHeader::SetFreeFormatRate(const MPEGFrameHeader &other)
+bool MPEGFrameHeader::ReadNext(std::span<const uint8_t> bytes, const MPEGFrameHeader &first)
 {
-    BitRate = other.BitRate;
-    Length = LengthAt(BitRate);
+    if (!Read(bytes, first.BitRate))
+        return false;
+    if (Length == 0) {   // the last frame of free format, whose length does not follow from the next one
+        BitRate = first.BitRate;
+        Length = LengthAt(BitRate);
+    }
+    return IsOfStream(first);
 }
 
 uint32_t MPEGFrameHeader::LengthAt(uint32_t bitRate) const
@@ -101,7 +106,7 @@ static bool IsFollowed(std::span<const uint8_t> bytes, const MPEGFrameHeader &fi
         bytes = bytes.subspan(next.Length);
         if (bytes.size() < 4)
             return true;
-        if (!next.Read(bytes, first.BitRate) || !next.IsOfStream(first))
+        if (!next.ReadNext(bytes, first))
             return false;
     }
     return true;

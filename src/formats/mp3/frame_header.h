@@ -34,8 +34,9 @@ struct MPEGFrameHeader {
     // free format: the audio itself may contain bytes that look like the next header.
     bool Read(std::span<const uint8_t> bytes, uint32_t likelyRate = 0);
 
-    // For the last frame of free format, whose length does not follow from the next one.
-    void SetFreeFormatRate(const MPEGFrameHeader &other);
+    // Reads the header of a further frame. Returns false if the bytes don't begin with one of the same
+    // stream.
+    bool ReadNext(std::span<const uint8_t> bytes, const MPEGFrameHeader &first);
 
 private:
     void FindFreeFormatRate(std::span<const uint8_t> bytes, uint32_t likelyRate);

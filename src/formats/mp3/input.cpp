@@ -195,16 +195,6 @@ int64_t MPEGInput::FindMoreAudio()
     return next;
 }
 
-// Reads the header at the position. Returns false if there is no frame of the same stream.
-bool MPEGInput::ReadFrame(MPEGFrameHeader &frame, const MPEGFrameHeader &first)
-{
-    if (!frame.Read(Peek(TwoFrames), first.BitRate))
-        return false;
-    if (frame.Length == 0)
-        frame.SetFreeFormatRate(first);
-    return frame.IsOfStream(first);
-}
-
 void MPEGInput::LeaveOutEndWithoutAudio()
 {
     constexpr int64_t searched = 2 * PieceSize;
@@ -214,7 +204,7 @@ void MPEGInput::LeaveOutEndWithoutAudio()
         const MPEGFrameHeader first = frame;
         do
             position_ += frame.Length;
-        while (ReadFrame(frame, first));
+        while (frame.ReadNext(Peek(TwoFrames), first));
         audioEnd = std::min(position_, end_);
     }
     position_ = position;
@@ -264,7 +254,7 @@ MPEGInput::Frames MPEGInput::CountFrames(const MPEGFrameHeader &first)
     bool endsInZeros = false, isZeroed = false;
     for (MPEGFrameHeader frame; position_ < end_ && !failed_; position_ += frame.Length) {
         const std::span<const uint8_t> bytes = Peek(TwoFrames);
-        if (ReadFrame(frame, first)) {
+        if (frame.ReadNext(Peek(TwoFrames), first)) {
             frames.IsLastTruncated = frame.Length > bytes.size();
             if (frames.IsLastTruncated)
                 break;

@@ -56,7 +56,6 @@ private:
     std::span<const uint8_t> PeekRange(int64_t start, int64_t end);   // offsets in the file
     void SkipID3v2Tags();
     bool MoveToFrame(MPEGFrameHeader &frame, int64_t maxSkipped);   // skips at most this number of bytes
-    bool ReadFrame(MPEGFrameHeader &frame, const MPEGFrameHeader &first);
     bool IsHarmlessEnd(bool isAudioMissing);
     std::vector<uint16_t> ComputeCRCs(int64_t start, int64_t end, int maxSteps);
     int64_t BufferEnd() const { return bufferStart_ + std::ssize(buffer_); }

@@ -115,6 +115,18 @@ TEST(MP3Encoder, UsesTheChosenBitRate)
     }
 }
 
+// The length of a frame in free format follows from the next one, which the last one lacks.
+TEST(MP3Encoder, WritesShortSoundsInFreeFormat)
+{
+    ModuleFolder folder;
+    for (const char *seconds : {"0.001", "0.01", "0.05", "0.1"}) {
+        folder.Run(std::string("sox -n -r 44100 -c 2 -b 16 in.wav synth ") + seconds + " pinknoise");
+        EXPECT_TRUE(folder.Convert("in.wav", "out.mp3", L"mp3 (Lame)", L"-freeformat -b=384"))
+            << folder.TakeErrors();
+        EXPECT_EQ(folder.Decode("out.mp3").size(), folder.Decode("in.wav").size()) << seconds;
+    }
+}
+
 TEST(MP3Encoder, KeepsThePositionOfSamples)
 {
     ModuleFolder folder;
