@@ -47,6 +47,11 @@ int64_t TrackNumberOf(const SourceToConvert *song)
     return song->info->IDTags.GetValue(L"Track").ToInt64();
 }
 
+XStr FoldedTitleOf(const SourceToConvert *song)
+{
+    return FoldCase(song->info->IDTags.GetValue(L"Title"));
+}
+
 // The numbered songs of an album that have the same source folder, disc number and output folder, by their
 // new names.
 struct Disc {
@@ -77,23 +82,25 @@ struct Disc {
         return titles.size() > 1;
     }
 
-    // Returns whether most songs with the same number are different ones, and not the same in another format
-    // or edition.
+    // Returns whether the other disc lacks most of the songs whose numbers it also has. It may hold them in
+    // another format or edition, or with other numbers.
     bool HasOtherSongs(const Disc &other) const
     {
         const int64_t maxDifferenceMs = HasRealTitles() ? 5000 : 200;   // of editions or only of formats
-        std::map<int64_t, const QXMediaFileInfo *> numbers;
-        for (const SourceToConvert *const song : other.Songs | std::views::values)
-            numbers[TrackNumberOf(song)] = song->info.get();
+        std::set<int64_t> numbers;
+        std::multimap<XStr, int64_t> lengths;   // by title
+        for (const SourceToConvert *const song : other.Songs | std::views::values) {
+            numbers.insert(TrackNumberOf(song));
+            lengths.emplace(FoldedTitleOf(song), song->info->lengthMS());
+        }
         int different = 0;
         for (const SourceToConvert *const song : Songs | std::views::values) {
-            const auto found = numbers.find(TrackNumberOf(song));
-            if (found == numbers.end())
+            if (!numbers.contains(TrackNumberOf(song)))
                 continue;
-            const QXMediaFileInfo &a = *song->info, &b = *found->second;
-            const bool isSame =
-                std::abs(a.lengthMS() - b.lengthMS()) <= maxDifferenceMs &&
-                FoldCase(a.IDTags.GetValue(L"Title")) == FoldCase(b.IDTags.GetValue(L"Title"));
+            const auto [first, last] = lengths.equal_range(FoldedTitleOf(song));
+            const bool isSame = std::any_of(first, last, [&](const auto &found) {
+                return std::abs(song->info->lengthMS() - found.second) <= maxDifferenceMs;
+            });
             different += isSame ? -1 : 1;
         }
         return different > 0;

@@ -1349,6 +1349,12 @@ TEST(FileNameCheck, FindsDiscsThatWouldBeMixed)
         {"an album in two places",
          "for i in 1 3 5; do song 1 0$i a$i Abba Hits 1; song 2 0$((i + 1)) a Abba Hits 1; done", ""},
         {"singles", "song 1 01 a Abba Singles 1; song 2 01 b Abba Singles 1", ""},
+        {"a copy of singles",
+         "for title in a b c; do song 1 01 $title Abba Singles 1; mv 1/01.flac 1/$title.flac; done; cp -r 1 "
+         "2",
+         ""},
+        {"a copy with other numbers",
+         "for i in 1 2 3; do song 1 0$i a$i Abba Hits 1; song 2 0$i a$((i % 3 + 1)) Abba Hits 1; done", ""},
         {"artists", "for i in Abba Queen; do song $i 01 a$i $i Hits 1; song $i 02 b$i $i Hits 1; done", ""},
         {"unknown",
          "for i in 1 2; do song $i 01 a$i Abba 'Unknown Album' 1; "
