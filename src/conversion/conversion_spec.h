@@ -75,7 +75,8 @@ struct QXConversionSpec {
     std::map<size_t, ReplaceableFiles> replaceable;
     std::vector<ZKTMultiEncEntry> encoders;
     size_t keptByRules = 0;   // existing outputs that a rule such as "Destination is Newer than Source" keeps
-    XStrList notes;           // for the user, about sources without an entry and files that are not copied
+    size_t songsInOtherFormats = 0;   // as in ZKTCheckFilenamesState
+    XStrList notes;   // for the user, about sources without an entry and files that are not copied
 
     size_t copyCount() const
     {

@@ -9,10 +9,12 @@
 #include "conversion/planned_outputs.h"
 #include "conversion/unique_names.h"
 #include "conversion/unsafe_outputs.h"
+#include "core/files/folders.h"
 #include "core/text/letter_case.h"
 #include "core/threads/abort.h"
 #include "core/threads/parallel.h"
 #include "engine/no_file.h"
+#include "engine/queries/media_format_filter.h"
 #include "naming/common_spelling.h"
 #include "naming/friendly_names.h"
 #include "naming/vocabulary.h"
@@ -185,6 +187,7 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
     }
     skipBefore(SIZE_MAX);
     spec.keptByRules = keptByRules;
+    spec.songsInOtherFormats = songsInOtherFormats;
     return spec;
 }
 
@@ -531,6 +534,30 @@ bool MayLackSpace(const ZKTCheckFilenamesState &state, const std::vector<SourceT
     });
 }
 
+size_t CountSongsInOtherFormats(const ZKTCheckFilenamesState &state)
+{
+    std::set<XFileName> outputs;
+    std::map<XStr, std::set<XStr>> newSongs;   // without extensions, by folder
+    for (const ZKTCheckFileNamesEntry &entry : state.entries)
+        for (const XStr &path : entry.songs()) {
+            outputs.insert(path);
+            if (!state.alreadyExists.contains(path))
+                newSongs[GetParentFolder(path)].insert(RemoveFileExtension(path));
+        }
+    const QXMediaFormatFilter formats;
+    size_t count = 0;
+    for (auto &[folder, songs] : newSongs)
+        for (XFindFile file(L"*.*", folder); file.FindNext();) {
+            KL::checkAbort();
+            const XStr name = RemoveFileExtension(file);
+            if (!songs.contains(name) || !formats.isMediaFile(file) || outputs.contains(file))
+                continue;
+            if (const auto existing = state.findExistingFile(file); existing && !existing->isSource)
+                count += songs.erase(name);
+        }
+    return 2 * count > state.entries.size() ? count : 0;
+}
+
 }   // namespace
 
 ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
@@ -592,6 +619,7 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
             state.convertedSources.insert(path);
     }
     state.updateExistingFiles();
+    state.songsInOtherFormats = CountSongsInOtherFormats(state);
     state.dividedAlbums = FindDividedAlbums(state, sources);
     state.mixedDiscs = FindMixedDiscs(state, sources);
     return state;

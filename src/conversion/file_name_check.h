@@ -95,6 +95,9 @@ struct ZKTCheckFilenamesState {
     std::set<XFileName> losslessFiles;   // in the ripper: existing files that lossy ones would replace
     std::vector<ZKTSkippedSource> skipped;   // sorted like the entries
     size_t keptByRules = 0;                  // as in QXConversionSpec
+    // New songs whose folder holds them in another format, too, if most are. After a change of the format,
+    // players show them twice.
+    size_t songsInOtherFormats = 0;
     // The folderFiles of skipped sources. One entry for each folder, without a destination.
     std::vector<ZKTCheckFileNamesEntry> skippedFolders;
     bool mayMeetOtherFiles = false;   // the names say little, so existing files are not replaced by default

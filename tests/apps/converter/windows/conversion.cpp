@@ -1022,6 +1022,24 @@ TEST_F(ConverterWindow, TellsHowManySongsAnUpdateHasKept)
     }
 }
 
+TEST_F(ConverterWindow, TellsOfSongsThatStayInTheFormatOfAnEarlierRun)
+{
+    const XStrList songs = {makeSong("in/1.flac").c_str(), makeSong("in/2.flac").c_str()};
+    home.Run("mkdir out && touch out/1.mp3 out/2.txt");
+    for (const wchar_t *format : {L"Wave", L"AIFF"}) {
+        setDefaultFormat(format);
+        drop(songs);
+        press("convert");
+        ASSERT_TRUE(waitForText("Converted 2 files"));
+        EXPECT_EQ(textsOf(host).contains("Songs that are also there in another format: 2."),
+                  format == XStr(L"AIFF"));
+        checkLooks(host, "converter-other-format");
+        press("finish");
+        ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+        host = ZKTPanelHostBase::findLauncher();
+    }
+}
+
 TEST_F(ConverterWindow, CreatesAndDeletesProfiles)
 {
     XRegistry::SetDWORD(1, L"zKTAllowProfiles");

@@ -111,12 +111,17 @@ QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles, size_
     return notes.join('\n');
 }
 
-QString keptSongsText(size_t songs)
+QString existingSongsText(size_t keptByRules, size_t inOtherFormats)
 {
-    return songs == 0 ? QString()
-                      : QString("Existing songs left as they are: %1. To make them again, for example with "
-                                "other settings, remove the effect \"Conditional Encoding\" for one run.")
-                            .arg(songs);
+    QStringList notes;
+    if (keptByRules > 0)
+        notes << QString("Existing songs left as they are: %1. To make them again, for example with other "
+                         "settings, remove the effect \"Conditional Encoding\" for one run.")
+                     .arg(keptByRules);
+    if (inOtherFormats > 0)
+        notes << QString("Songs that are also there in another format: %1. Players may show them twice.")
+                     .arg(inOtherFormats);
+    return notes.join('\n');
 }
 
 QString completionText(size_t files, size_t filesWithErrors, size_t filesWithoutDisk, int64_t writtenAtEnd)

@@ -25,8 +25,9 @@ QString conversionCountText(size_t files, size_t failedFiles, size_t incompleteF
 QString nothingConvertedText(int64_t writtenAtEnd);
 // For a link to the log. Empty if there is nothing to mention.
 QString notesText(size_t lossyFiles, size_t leftCovers, size_t quietFiles, size_t songsWithoutGain);
-// For songs that a rule has kept, although the settings may have changed since. Empty if there are none.
-QString keptSongsText(size_t songs);
+// For songs that a rule has kept, although the settings may have changed since, and for those that an earlier
+// run has left in another format. Empty if there are none.
+QString existingSongsText(size_t keptByRules, size_t inOtherFormats);
 // Files without a disk are those whose disk was removed during the conversion. They also have errors.
 QString completionText(size_t files, size_t filesWithErrors, size_t filesWithoutDisk = 0,
                        int64_t writtenAtEnd = 0);

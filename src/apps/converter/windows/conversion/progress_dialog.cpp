@@ -55,7 +55,8 @@ int heightForEncoders(size_t count)
 
 ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec, XStr batchProfile)
     : batchProfile_(std::move(batchProfile)), numFiles_(spec.entries.size()), numCopies_(spec.copyCount()),
-      keptByRules_(spec.keptByRules), encoderNames_(spec.encoderNames()), writesFiles_(spec.writesFiles()),
+      existingSongsText_(existingSongsText(spec.keptByRules, spec.songsInOtherFormats)),
+      encoderNames_(spec.encoderNames()), writesFiles_(spec.writesFiles()),
       onlyTestsFiles_(spec.onlyTestsFiles()), run_(std::make_unique<ConversionRun>(std::move(spec))),
       maxEncoders_(run_->GetProgress().Slots.size()), encoderCount_(maxEncoders_)
 {
@@ -64,8 +65,8 @@ ZKTProgressDialog::ZKTProgressDialog(QXConversionSpec spec, XStr batchProfile)
     page->setContentsMargins(page->contentsMargins() - QMargins(0, scaled(Metrics::gap), 0, 0));
     page->addLayout(makeSummary());
     page->addWidget(encoders_ = new EncoderList(maxEncoders_), 1);
-    page->addWidget(keptSongs_ = noteLabel(keptSongsText(keptByRules_)));
-    keptSongs_->hide();
+    page->addWidget(existingSongs_ = noteLabel(existingSongsText_));
+    existingSongs_->hide();
     page->addWidget(notes_ = linkButton("notes", {}));
     notes_->hide();
     connect(notes_, &QPushButton::clicked, this, [this] { showLog(true); });
@@ -268,9 +269,9 @@ void ZKTProgressDialog::onAllDone()
     cancel_->hide();
     pause_->setEnabled(false);
     int notesHeight = 0;
-    if (keptByRules_ > 0) {
-        keptSongs_->show();
-        notesHeight += scaled(Metrics::groupGap) + keptSongs_->heightForWidth(bar_->width());
+    if (!existingSongsText_.isEmpty()) {
+        existingSongs_->show();
+        notesHeight += scaled(Metrics::groupGap) + existingSongs_->heightForWidth(bar_->width());
     }
     if (const QString notes =
             notesText(log_.lossyOutputs, log_.leftCovers, log_.quietOutputs, log_.songsWithoutGain);
