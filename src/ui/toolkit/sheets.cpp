@@ -11,18 +11,39 @@
 
 #include <QDialogButtonBox>
 #include <QKeyEvent>
+#include <QTextBoundaryFinder>
+#include <QTextDocument>
 #include <QTimer>
 
 namespace
 {
 
+// A long name without a place for a line break would widen the sheet.
+QString elideLongNames(const QString &text, const QFontMetrics &metrics, int width)
+{
+    QString elided;
+    QTextBoundaryFinder finder(QTextBoundaryFinder::Line, text);
+    for (qsizetype start = 0, end; (end = finder.toNextBoundary()) >= 0; start = end) {
+        const QString part = text.sliced(start, end - start);
+        elided += metrics.horizontalAdvance(part.trimmed()) > width
+                      ? metrics.elidedText(part, Qt::ElideMiddle, width)
+                      : part;
+    }
+    return elided;
+}
+
 Sheet *messageSheet(const QString &message, const QString &detail)
 {
     auto *const sheet = new Sheet(toQ(GetAppName()));
     sheet->setObjectName("message");
-    sheet->setPreferredSize(440);
+    constexpr int width = 440;
+    sheet->setPreferredSize(width);
     const auto add = [&](Label *label, const char *name) {
         label->setObjectName(name);
+        const QString text = label->text();
+        label->setText(elideLongNames(text, label->fontMetrics(), scaled(width - 2 * Metrics::pageMargin)));
+        if (label->text() != text)
+            label->setToolTip(Qt::convertFromPlainText(text));
         label->setWordWrap(true);
         label->setTextInteractionFlags(Qt::TextSelectableByMouse);
         sheet->body()->addWidget(label);

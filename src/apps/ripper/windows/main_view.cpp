@@ -297,7 +297,7 @@ QWidget *CDRipperMainView::makeOldTagsNote()
 QWidget *CDRipperMainView::makeRemainingFilesNote()
 {
     QWidget *const note =
-        makeNote("remainingFiles", noteLabel("The folder also holds files of this disc with another name or "
+        makeNote("remainingFiles", noteLabel("There are also files of this disc with another name, folder or "
                                              "format. A new rip doesn't replace them."));
     const auto refresh = [this, note] {
         note->setVisible(session_.disc.hasRemainingFiles() &&
@@ -844,7 +844,7 @@ void CDRipperMainView::askAboutExistingFiles(const std::shared_ptr<ZKTCheckFilen
                 "Rip", askFurther));
     }
     if (!state->formerFolder.IsEmpty()) {
-        const QString folder = toQ(RemoveTrailingSlashes(std::exchange(state->formerFolder, {})));
+        const QString folder = toQ(HomeRelativeDisplayPath(std::exchange(state->formerFolder, {})));
         const auto askFurther = [this, state, done](bool start) {
             start ? askAboutExistingFiles(state, done) : done(false);
         };

@@ -11,6 +11,7 @@
 #include "support/sound_card.h"
 #include "ui/panels/stored_log.h"
 #include "ui/toolkit/table_view.h"
+#include "ui/toolkit/theme.h"
 
 #include <QClipboard>
 #include <QComboBox>
@@ -1943,6 +1944,46 @@ TEST_F(Ripping, AsksForNoNewRipIfTheMetadataIsTheSameAgain)
     EXPECT_TRUE(waitUntil([&] { return note->isVisible(); }));
     session().fields.metaEdit(L"Album", L"Salt Almanac");
     EXPECT_FALSE(note->isVisible());
+}
+
+TEST_F(Ripping, KnowsTheTagsOfSongsWhoseArtistAndTitleWereSwappedTwice)
+{
+    openWithDisc();
+    session().disc.editTags([](TrackTags &tags) {
+        for (NTag &tag : tags)
+            tag.SetValue(L"Compilation", L"1");
+        tags[0].SetValue(L"Artist Sort", L"Last, First");
+        tags[1].SetValue(L"Title Sort", L"Song, The");
+    });
+    view->onBeginRip();
+    ASSERT_TRUE(waitForRip());
+    triggerForTrack(0, "Swap Artist and Title");
+    EXPECT_TRUE(waitUntil([this] { return session().disc.isNewerThanFiles(); }));
+    triggerForTrack(0, "Swap Artist and Title");
+    EXPECT_TRUE(waitUntil([this] { return !session().disc.isNewerThanFiles(); }));
+}
+
+TEST_F(Ripping, AsksBeforeSongsOfARenamedAlbumAreAlone)
+{
+    openWithDisc();
+    const auto ask = [this](const char *question, const char *name) {
+        session().fields.metaEdit(L"Album", L"Corrected");
+        triggerForTrack(1, "Rip This Track");
+        QDialog *const sheet = waitForSheet();
+        EXPECT_TRUE(textsOf(sheet).contains(question)) << textsOf(sheet).toStdString();
+        EXPECT_EQ(sheet->width(), scaled(440)) << "a long name must not widen it";
+        checkLooks(sheet, name);
+        click(sheet, "cancel");
+    };
+    view->onBeginRip();
+    ASSERT_TRUE(waitForRip());
+    ask("The disc's other songs are in another folder.", "ripper-other-folder");
+    session().fields.metaEdit(L"Album", std::wstring(80, L'W'));
+    view->onBeginRip();
+    ASSERT_TRUE(waitForRip());
+    ask("The disc's other songs are in another folder.", "ripper-long-folder");
+    folder.Run("mv home/Music home/Moved");
+    ask("The disc's other songs are no longer in their folder.", "ripper-missing-folder");
 }
 
 TEST_F(Ripping, MentionsFilesThatANewRipDoesNotReplace)

@@ -12,6 +12,12 @@ void swapArtistAndTitle(ShownDisc &disc)
             if (title != disc.tracks()[index].record->theTrack.Name())   // "Track 1" stands for none
                 tags[index].Add(L"Artist", title);
             tags[index].Add(L"Title", artist);
+            const XStr artistSort = tags[index].TakeValue(L"Artist Sort"),
+                       titleSort = tags[index].TakeValue(L"Title Sort");
+            if (!titleSort.IsEmpty())
+                tags[index].Add(L"Artist Sort", titleSort);
+            if (!artistSort.IsEmpty())
+                tags[index].Add(L"Title Sort", artistSort);
         }
     });
 }
