@@ -5,6 +5,7 @@
 #include "cdrip/methods/burst.h"
 #include "cdrip/methods/player_emulation.h"
 #include "cdrip/methods/secure.h"
+#include "cdrip/verification/drive_offsets.h"
 #include "core/files/files.h"
 #include "engine/no_file.h"
 #include "engine/queries/report_recorder.h"
@@ -122,9 +123,20 @@ bool IsBetter(const STTrackEncoder &output, const TrackReadResult &read, const X
     return isComparable && audio.FaultyFrames > 0 && read.FaultyFrames >= 2 * audio.FaultyFrames;
 }
 
-// Says why the earlier file was kept, and how to replace it.
-XStr ExplainKeptFile(const STTrackEncoder &output, const TrackReadResult &read)
+// Whether the audio differs from that of an earlier file, which other rips have confirmed.
+bool DiffersFromVerified(const STTrackEncoder &output, const TrackReadResult &read)
 {
+    return !read.Result.IsAccurate() && output.EarlierAudio.CRC != read.CRC &&
+           ParseRipResultText(*output.EarlierResult).IsVerified();
+}
+
+// Says why the earlier file was kept, and how to replace it.
+XStr ExplainKeptFile(const STTrackEncoder &output, const TrackReadResult &read, bool isShifted)
+{
+    if (isShifted)
+        return L"The drive's read offset is not set, so this rip may be shifted. The earlier file, which "
+               L"Corrivex has confirmed, was kept, with its old tags and settings. To replace it anyway, set "
+               L"the offset (Options > Ripping Method) and rip the track again, or delete the file first.";
     const int32_t faultyFrames = output.EarlierAudio.FaultyFrames;
     const bool onlyEarlierCompared = read.Result.Secure == SecureStatus::None &&
                                      ParseRipResultText(*output.EarlierResult).Secure != SecureStatus::None;
@@ -176,8 +188,9 @@ STErrorInfo::Kinds KindOf(const RipResult &result)
 }   // namespace
 
 DiscRip::DiscRip(const RipContext &rip, const XStr &logText, std::atomic<double> &speed)
-    : rip_(rip), speed_(speed), logText_(logText), pool_(MaxPendingBlocks),
-      checksums_(CountAudioTracks(rip.TOCs.CDTocCDExtraLBA))
+    : rip_(rip), speed_(speed), logText_(logText),
+      lacksOffset_(rip.Settings.SampleOffset == 0 && !IsDriveOffsetConfigured(rip.Drive.name())),
+      pool_(MaxPendingBlocks), checksums_(CountAudioTracks(rip.TOCs.CDTocCDExtraLBA))
 {
 }
 
@@ -361,7 +374,10 @@ bool DiscRip::Accept(TrackReadResult &read)
     }
     if (result.Secure == SecureStatus::None && !result.IsUnreliable())
         TakeEarlierStatus(current_->Record, read);
-    if (!KeepBetterFiles(read) && result.IsUnreliable()) {   // the file is saved, but the user has to know
+    if (KeepBetterFiles(read))
+        return true;
+    isShifted_ |= lacksOffset_ && result.IsVerified() && !result.IsAccurate();
+    if (result.IsUnreliable()) {   // the file is saved, but the user has to know
         const XStr faults =
             std::ranges::all_of(current_->Record.lstTrackEncoders, &STTrackEncoder::KeepsEarlierFile)
                 ? L"The earlier file was kept. It may have audible faults, too." + ExplainRepair(read)
@@ -382,9 +398,10 @@ bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
     for (size_t i = 0; clCPUEncoder & job : current_->Jobs) {
         const XFileName &file = rippedFiles_[i];
         const STTrackEncoder &output = track.lstTrackEncoders[i++];
-        if (file.IsEmpty() || !IsBetter(output, read, DescribeReader(rip_)))
+        const bool isShifted = lacksOffset_ && !file.IsEmpty() && DiffersFromVerified(output, read);
+        if (file.IsEmpty() || !(isShifted || IsBetter(output, read, DescribeReader(rip_))))
             continue;
-        const XStr line = ExplainKeptFile(output, read);
+        const XStr line = ExplainKeptFile(output, read, isShifted);
         ++kept;
         faultless += output.EarlierAudio.FaultyFrames == 0;
         job.KeepEarlierFile();
@@ -455,6 +472,12 @@ void DiscRip::Finish()
     KL::checkAbort();
     if (corrivexRecord_)
         RecordVerificationResults(rip_.TOCs.CDTocCDExtraLBA, checksums_, rip_.Drive.name());
+    if (isShifted_) {
+        constexpr const wchar_t *line =
+            L"The drive's read offset is not set, so the audio may be shifted by some samples. To get exact "
+            L"files, set it (Options > Ripping Method), and rip the disc again.";
+        rip_.AddError({L"CD Ripper", {}, {}, {line}});
+    }
     log_.Write({L"", L"--------------", L""});
     LogMissingFiles();
     LogErrors();

@@ -49,6 +49,7 @@ private:
     const RipContext &rip_;
     std::atomic<double> &speed_;
     const XStr logText_;
+    const bool lacksOffset_;   // the drive's read offset is not set, so it delivers shifted audio
     RipLog log_{rip_};
     clRipBlockPool pool_;
     std::optional<EncodeJobs> jobs_;
@@ -61,6 +62,7 @@ private:
     std::optional<HDCDSearch> hdcdSearch_;       // of that track; empty if the profile does not write the tag
     int64_t missingGapBytes_ = 0;                // greater than 0 while the gap before that track is read
     bool wereFilesMoved_ = false;
+    bool isShifted_ = false;   // the other rips of a saved track contain its audio at another place
     std::vector<std::optional<RipResult>> results_;    // of each track so far
     std::vector<VerificationRecordEntry> checksums_;   // one for each audio track of the disc
 };

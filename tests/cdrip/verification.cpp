@@ -110,6 +110,38 @@ TEST_F(DiscInCorrivex, KeepsAConfirmedFileIfTheNewAudioDiffersFromAllOthers)
     }
 }
 
+TEST_F(DiscInCorrivex, KeepsConfirmedFilesIfTheOffsetOfTheDriveIsNotSet)
+{
+    Insert("offset=102");
+    StoreDriveOffset(SimulatedDrives::Name(0), 102);
+    Ripper exact(0, out);
+    exact.Run();
+    const auto ripAgain = [&](Ripper &again) {
+        for (const size_t track : {0, 1}) {   // the second one is of another pressing
+            again.Track(track).lstTrackEncoders[0].EarlierResult =
+                exact.Track(track).MetaData.GetValue(L"CorrivexResult");
+            again.Track(track).lstTrackEncoders[0].EarlierAudio =
+                exact.Track(track).lstTrackEncoders[0].Audio;
+        }
+        again.Run();
+        EXPECT_TRUE(HoldsTrack("1.flac", 1) && HoldsTrack("2.flac", 2));
+        return again.Track(0).lstTrackEncoders[0].KeepsEarlierFile +
+               again.Track(1).lstTrackEncoders[0].KeepsEarlierFile;
+    };
+    Ripper known(0, out), unknown(0, out), unknownAndNew(0, out);
+    EXPECT_EQ(ripAgain(known), 0);
+    EXPECT_THAT(known.Errors(), Not(HasSubstr("offset")));
+
+    ForgetDriveOffset(SimulatedDrives::Name(0));
+    EXPECT_EQ(ripAgain(unknown), 2);
+    EXPECT_THAT(unknown.Result(0), HasSubstr("Accurate"));
+    EXPECT_THAT(unknown.Information(), HasSubstr("The drive's read offset is not set"));
+
+    unknownAndNew.Run();
+    EXPECT_THAT(unknownAndNew.Result(0), HasSubstr("shifted by 102 samples"));
+    EXPECT_THAT(unknownAndNew.Errors(), HasSubstr("The drive's read offset is not set"));
+}
+
 TEST_F(DiscInCorrivex, IsNotReportedAsMissingWhenAudioIsNotCompared)
 {
     Insert();
