@@ -30,10 +30,11 @@ private:
     BackgroundTask check_;
 };
 
-// For questions about songs that would be mixed with those of another disc.
+// For questions about songs that would be mixed with those of another disc. With [disc]- alone, the names of
+// discs without a number would start with a hyphen.
 constexpr const char *missingDiscNumberAdvice =
-    "The naming pattern lacks the number of the disc. Cancel, and add [disc], or choose \"Default CD Ripper "
-    "Naming\", which has it.";
+    "The naming pattern lacks the number of the disc. Cancel, and add [IFVALUE]disc,[disc]-,[] before "
+    "[track], or choose \"Default CD Ripper Naming\", which has it.";
 
 // Reports sources without a name, or asks about destinations that exist, which the user can uncheck or
 // rename. Calls `done` with whether to start, immediately if there is nothing to ask: then it returns null,

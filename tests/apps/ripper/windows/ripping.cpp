@@ -1575,7 +1575,7 @@ TEST_F(Ripping, AsksAboutAnotherDiscOnlyIfPlayersWouldMixBoth)
         << "some players sort by name";
     checkLooks(waitForSheet(), "ripper-mixed-discs");
     click(waitForSheet(), "cancel");
-    session().settings.setNaming(L"[album]/[disc]-[track] [title]");
+    session().settings.setNaming(L"[album]/[IFVALUE]disc,[disc]-,[][track] [title]");   // as advised
     rip(L"1/2", L"Snow");
     ASSERT_TRUE(waitForRip());
 
