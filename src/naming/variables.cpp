@@ -2,12 +2,14 @@
 
 #include "core/clock.h"
 #include "core/files/files.h"
+#include "core/files/paths.h"
 #include "core/settings/settings.h"
 #include "core/text/number_format.h"
 #include "core/text/options.h"
 #include "core/text/text_tools.h"
 #include "engine/effect_chain.h"
 #include "engine/module_lookup.h"
+#include "naming/replacement.h"
 #include "tags/cd_toc.h"
 
 #include <algorithm>
@@ -169,7 +171,7 @@ NTag NamingVariablesToMoveFile(const XStr &path, const XStr &sourcePath, const N
     NamingAddDateVariables(set, sourcePath);
     NamingAddAudioInfoVariables(set, info);
     NamingAddEncoderVariables(set, properties);
-    if (set.GetValue(L"title").IsEmpty())
+    if (MakeSafeName(set.GetValue(L"title"), FileNameReplacement()) == L"_")   // it would make no name
         set.SetValue(L"title", GetFileTitle(path));
     return set;
 }

@@ -8,6 +8,7 @@
 #include "core/files/file_numbers.h"
 #include "core/files/files.h"
 #include "core/process/process_mutex.h"
+#include "core/text/text_tools.h"
 #include "engine/batch_files.h"
 #include "engine/join_list.h"
 #include "naming/chosen_folder.h"
@@ -105,7 +106,7 @@ XStr MakeTargetPath(const XListElementValue &options, const XStr &root, const ST
     NTag variables = NamingVariablesToMoveFile(conversion.Source, conversion.Source, tags, properties,
                                                conversion.Info ? *conversion.Info : STQxAudioInfo(), !isPlan);
     NTag known = variables;
-    const bool hasTitle = !tags.GetValue(L"title").IsEmpty();
+    const bool hasTitle = variables.GetValue(L"title") == Trimmed(tags.GetValue(L"title"));
     if (!hasTitle)
         known.RemoveByName(L"title");
     const XStr pattern = FindPattern(options);

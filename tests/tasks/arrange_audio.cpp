@@ -70,6 +70,20 @@ TEST_F(ArrangeAudio, LeavesNoHyphensForMissingTags)
     EXPECT_EQ(folder_.Run("ls sorted"), "Live - 03 - song.flac\n");
 }
 
+// As when files are converted. Otherwise, the next update of a collection would write such a song again.
+TEST_F(ArrangeAudio, KeepsTheNamesOfFilesWhoseTitleMakesNone)
+{
+    for (const char *const title : {"...", " "}) {
+        folder_.Run("rm -f sorted/*; cp song 'in/Dots... - ....flac'; metaflac --remove-tag=title "
+                    "'--set-tag=title=" +
+                    std::string(title) + "' in/Dots*");
+        for (const char *const file : {"in/Dots... - ....flac", "sorted/03 Dots... - ....flac"}) {
+            EXPECT_EQ(Arrange(file, "'-naming=[track] [title]'"), "");
+            EXPECT_EQ(folder_.Run("ls sorted"), "03 Dots... - ....flac\n") << title;
+        }
+    }
+}
+
 TEST_F(ArrangeAudio, LeavesOutFoldersWithoutAnyTag)
 {
     folder_.Run("metaflac --remove-tag=album --remove-tag=date in/album/song.flac");
