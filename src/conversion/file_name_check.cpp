@@ -9,6 +9,7 @@
 #include "conversion/planned_outputs.h"
 #include "conversion/unique_names.h"
 #include "conversion/unsafe_outputs.h"
+#include "core/files/companions.h"
 #include "core/files/folders.h"
 #include "core/text/letter_case.h"
 #include "core/threads/abort.h"
@@ -394,6 +395,32 @@ void AddFurtherFiles(ZKTCheckFilenamesState &state, const std::vector<SourceToCo
     }
 }
 
+// A task that moves the sources replaces only files that stay, and only if no other source gets the same
+// name. So the user is not asked about others.
+void LeaveOutKeptFiles(std::vector<ZKTCheckFileNamesEntry> &entries, FileNumbers &numbers)
+{
+    std::set<size_t> moved;
+    std::map<size_t, size_t> sourceCounts;   // by their new path
+    for (const ZKTCheckFileNamesEntry &entry : entries) {
+        if (entry.newPath.IsEmpty())
+            continue;
+        const size_t source = numbers.Of(entry.source2.urlForConversion()),
+                     target = numbers.Of(entry.newPath);
+        if (source != target) {
+            moved.insert(source);
+            ++sourceCounts[target];
+        }
+    }
+    for (ZKTCheckFileNamesEntry &entry : entries) {
+        if (entry.newPath.IsEmpty())
+            continue;
+        const size_t target = numbers.Of(entry.newPath);
+        if (moved.contains(target) || sourceCounts[target] > 1)
+            for (const XStr &path : {XStr(entry.newPath), GetCorrectionPath(entry.newPath)})
+                entry.furtherFiles.RemoveAll(path);
+    }
+}
+
 // If other conversions of a source have failed, the files of those that succeeded are left as they are,
 // unless the user has changed the settings.
 void SkipKeptOutputs(ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources)
@@ -595,6 +622,7 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
     MakeNamesUnique(state.entries, sources, state.encoders, numbers, *progress);
     std::vector<PlannedOutputs> planned(state.encoders.begin(), state.encoders.end());
     AddFurtherFiles(state, sources, planned);
+    LeaveOutKeptFiles(state.entries, numbers);
     // The user is asked about those of earlier runs: a program may have edited them and kept their times.
     const UnsafeOutputs unsafe;
     for (const ZKTCheckFileNamesEntry &entry : state.entries)

@@ -240,7 +240,8 @@ public:
         CommonSpelling spelling;
         for (const auto &[file, tags] : records.All()) {
             const XStr target = tags.GetValue(TargetElement);
-            if (target.IsEmpty()) {
+            if (target.IsEmpty() &&
+                !batch.Replaceable.Contains(file)) {   // otherwise, another one replaces it
                 ReportMissingTags(file, report);
                 ++keptCount_;
             }
@@ -257,17 +258,11 @@ public:
         KeepBlockedFiles(replaceable);
         for (const ArrangedFile &file : files_)
             AddBatchFile(file.Place);
-        while (MoveToFreeNames() || BreakCycle()) {
+        while (MoveToAvailableNames(replaceable) || BreakCycle()) {
         }
-        // The new names of the remaining files belong to files that stay. If those are files of this batch,
-        // they are not replaced.
-        for (const ArrangedFile &file : files_) {
-            const auto old = GetFileIdentity(file.Target);
-            if (!TryMove(file, old && batchFiles_.contains(*old) ? ReplaceableFiles() : replaceable)) {
-                ReportExistingTarget(file.Place, file.Target, options_, report_);
-                ++keptCount_;
-            }
-        }
+        for (const ArrangedFile &file : files_)
+            ReportExistingTarget(file.Place, file.Target, options_, report_);
+        keptCount_ += files_.size();
         MoveAlbumPictures();
         if (keptCount_ > 0)
             StdReportInfo(XStr::Printf(L"%u of %u files stay where they are.", keptCount_, count_), report_);
@@ -385,9 +380,14 @@ private:
         return titles.size();
     }
 
-    bool MoveToFreeNames()
+    // Other files of the batch are not replaced: they will be moved, or have just got their names.
+    bool MoveToAvailableNames(const ReplaceableFiles &replaceable)
     {
-        return std::erase_if(files_, [this](const ArrangedFile &file) { return TryMove(file, {}); }) > 0;
+        return std::erase_if(files_, [&](const ArrangedFile &file) {
+                   const auto old = GetFileIdentity(file.Target);
+                   const bool isOfBatch = old && batchFiles_.contains(*old);
+                   return TryMove(file, isOfBatch ? ReplaceableFiles() : replaceable);
+               }) > 0;
     }
 
     // If files wait for each other's names in a circle, renames one of them to a free name.
@@ -423,7 +423,7 @@ private:
     const XListElementValue &options_;
     const STNStdReport &report_;
     std::vector<ArrangedFile> files_;             // that have not been moved yet
-    std::set<FileIdentity> batchFiles_;           // all files of the batch
+    std::set<FileIdentity> batchFiles_;           // all files of the batch, except those to be replaced
     std::map<XStr, XStr> newPaths_;               // of the moved files, by their old path
     std::map<XStr, std::set<XStr>> albums_;       // of all files, by their old folder
     std::map<XStr, std::set<XStr>> newFolders_;   // of the moved files, by their old folder

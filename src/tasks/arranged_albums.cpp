@@ -12,7 +12,7 @@ class BlockedFileSearch
 {
 public:
     BlockedFileSearch(const std::vector<ArrangedFile> &files, const ReplaceableFiles &replaceable)
-        : files_(files), replaceable_(replaceable), isBlocked_(files.size())
+        : files_(files), replaceable_(replaceable), isBlocked_(files.size()), isReplaced_(files.size())
     {
         for (size_t i = 0; i < files.size(); ++i) {
             byPlace_[numbers_.Of(files[i].Place)] = i;
@@ -25,9 +25,11 @@ public:
     std::vector<BlockedFiles> Run()
     {
         const auto isMoved = [this](size_t index) { return files_[index].Source() != files_[index].Target; };
-        for (const auto &[target, files] : byTarget_)
+        for (auto &[target, files] : byTarget_) {
+            TakeOutReplacedFile(target, files);
             if (files.size() > 1 && std::ranges::any_of(files, isMoved))
                 Block(BlockedFiles::Reason::SameTarget, files);
+        }
         // Each file that stays may block others.
         for (size_t blocked = SIZE_MAX; blocked != found_.size();) {
             blocked = found_.size();
@@ -39,7 +41,7 @@ public:
         return std::move(found_);
     }
 
-    bool IsBlocked(size_t index) const { return isBlocked_[index]; }
+    bool IsMovable(size_t index) const { return !isBlocked_[index] && !isReplaced_[index]; }
 
 private:
     struct Album {
@@ -48,6 +50,21 @@ private:
 
         auto operator<=>(const Album &) const = default;
     };
+
+    // A file that has its name already gives way to a single other one if the user agreed to lose it.
+    void TakeOutReplacedFile(size_t target, std::vector<size_t> &files)
+    {
+        const auto givesWay = [&](size_t index) {
+            return numbers_.Of(files_[index].Source()) == target &&
+                   replaceable_.Contains(files_[index].Place);
+        };
+        if (files.size() != 2 || std::ranges::count_if(files, givesWay) != 1)
+            return;
+        const auto replaced = std::ranges::find_if(files, givesWay);
+        isReplaced_[*replaced] = true;
+        byPlace_.erase(target);
+        files.erase(replaced);
+    }
 
     void Block(BlockedFiles::Reason why, const std::vector<size_t> &files)
     {
@@ -66,6 +83,13 @@ private:
         return FileExists(files_[index].Target) && !replaceable_.Contains(files_[index].Target);
     }
 
+    bool ReplacesFile(size_t index)
+    {
+        const XStr &target = files_[index].Target;
+        return !byPlace_.contains(numbers_.Of(target)) && replaceable_.Contains(target);
+    }
+
+    // The user has decided about those that replace a file.
     void BlockRestOfAlbums()
     {
         std::map<Album, std::vector<size_t>> rest;
@@ -73,7 +97,8 @@ private:
             if (isBlocked_[i] && albums_[i].OldFolder != albums_[i].NewFolder)
                 rest.try_emplace(albums_[i]);
         for (size_t i = 0; i < files_.size(); ++i)
-            if (const auto album = rest.find(albums_[i]); album != rest.end() && !isBlocked_[i])
+            if (const auto album = rest.find(albums_[i]);
+                album != rest.end() && !isBlocked_[i] && !ReplacesFile(i))
                 album->second.push_back(i);
         for (const auto &[album, files] : rest)
             if (!files.empty())
@@ -86,7 +111,7 @@ private:
     std::map<size_t, size_t> byPlace_;
     std::map<size_t, std::vector<size_t>> byTarget_;
     std::vector<Album> albums_;   // by the index of the file
-    std::vector<bool> isBlocked_;
+    std::vector<bool> isBlocked_, isReplaced_;
     std::vector<BlockedFiles> found_;
 };
 
@@ -99,7 +124,7 @@ std::vector<BlockedFiles> TakeOutBlockedFiles(std::vector<ArrangedFile> &files,
     std::vector<BlockedFiles> blocked = search.Run();
     std::vector<ArrangedFile> movable;
     for (size_t i = 0; i < files.size(); ++i)
-        if (!search.IsBlocked(i))
+        if (search.IsMovable(i))
             movable.push_back(std::move(files[i]));
     files = std::move(movable);
     return blocked;

@@ -18,8 +18,10 @@ struct BlockedFiles {
     std::vector<ArrangedFile> Files;
 };
 
-// Removes the files from the list that can't be moved, and returns them by reason. If several files would get
-// the same name, none of them is moved. Files of one album that would move from one folder to another stay
-// together: otherwise the album would be torn apart, or the tracks of two discs mixed.
+// Removes the files from the list that can't be moved, and returns them by reason. Also removes those that
+// another file of the list replaces. If several files would get the same name, none of them is moved. Files
+// of one album that would move from one folder to another stay together: otherwise the album would be torn
+// apart, or the tracks of two discs mixed. Only those that replace a file are moved in any case, since the
+// user agreed to that.
 std::vector<BlockedFiles> TakeOutBlockedFiles(std::vector<ArrangedFile> &files,
                                               const ReplaceableFiles &replaceable);

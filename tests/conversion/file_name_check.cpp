@@ -1386,6 +1386,24 @@ TEST(FileNameCheck, FindsDiscsThatWouldBeMixed)
     }
 }
 
+// The others would stay whatever the user answers: "b" is moved itself, and two songs want the name of "c".
+TEST(FileNameCheck, AsksOnlyAboutFilesThatArrangeAudioReplaces)
+{
+    const SettingsFolder files;
+    files.Run("sox -n -b 16 x.wav synth 0.1 sine; mkdir -p old/1 old/2 old/3 old/4 Music; "
+              "for song in old/1/a-a Music/a-a old/2/b-b Music/b-free old/3/c-c old/4/c-c Music/c-c; do "
+              "flac -s x.wav -o ${song%-*}.flac --tag=TITLE=${song#*-}; done");
+    std::vector<SourceToConvert> sources;
+    for (const XStr &path : XStrList(PathFromOS(files.Run("find $PWD -name '*.flac' | sort")), L"\n"))
+        if (!path.IsEmpty())
+            sources.push_back({QXConvertSource::withURL(path)});
+    ZKTMultiEncEntry output = Output(L"[Arrange Audio]", L"", L"");
+    output.encoderArgsV2.strArgs =
+        PathFromOS("-overwrite -naming=\"[title]\" -root=\"" + files / "Music" + "\"");
+    EXPECT_EQ(CheckFileNames(sources, {output}).alreadyExists,
+              std::set<XFileName>{PathFromOS(files / "Music/a.flac")});
+}
+
 // It moves the originals, so that nobody could tell the discs apart afterwards.
 TEST(FileNameCheck, FindsDiscsThatArrangeAudioWouldMix)
 {

@@ -209,6 +209,35 @@ TEST_F(BatchEnd, ArrangesFilesThatSwapTheirNames)
                 testing::AllOf(HasSubstr("/x/4.flac', '"), HasSubstr("/x/5.flac'")));
 }
 
+// These files are in the batch, too, and have their place already. "1" gets the name of a file that replaces
+// another. The user wants to keep "kept", so "free" stays with the song that would get this name. Two songs
+// want the name of "twice".
+TEST_F(BatchEnd, ReplacesArrangedFilesThatTheUserAgreedToLose)
+{
+    folder_.Run(R"(sox -n -r 44100 -b 16 -c 2 in.wav synth 0.1 pinknoise; mkdir -p x old/1 old/2 old/3
+        for song in x/1-2 x/2-new x/new-new x/kept-kept x/same-same x/twice-twice old/1/a-kept old/1/b-same \
+                    old/1/c-free old/2/a-twice old/3/a-twice; do
+        file=${song%-*}; flac -s -T title=${song#*-} -T comment=$file in.wav -o $file.flac; done
+        metaflac --remove-tag=title x/same.flac)");
+    clsBatchConversion batch;
+    const std::string options = "-overwrite -naming=[title] -root=\"" + folder_ / "x" + "\"";
+    ASSERT_TRUE(batch.Begin({}, L"[Arrange Audio]", PathFromOS(options)));
+    for (const std::string file : {"new", "same", "twice"})
+        batch.Replaceable.Add(PathFromOS(folder_ / "x/" + file + ".flac"));
+    for (const char *file : {"x/1", "x/2", "x/new", "x/kept", "x/same", "x/twice", "old/1/a", "old/1/b",
+                             "old/1/c", "old/2/a", "old/3/a"})
+        Convert(batch, std::string("-infile=") + file + ".flac");
+    StdReportRecorder recorder;
+    batch.End({}, recorder.Report());
+    EXPECT_EQ(folder_.Run("for f in old/*/* x/*; do echo $f $(metaflac --show-tag=comment $f); done"),
+              "old/1/a.flac comment=old/1/a\nold/1/c.flac comment=old/1/c\nold/2/a.flac comment=old/2/a\n"
+              "old/3/a.flac comment=old/3/a\nx/2.flac comment=x/1\nx/kept.flac comment=x/kept\n"
+              "x/new.flac comment=x/2\nx/same.flac comment=old/1/b\nx/twice.flac comment=x/twice\n");
+    EXPECT_THAT(PathToOS(recorder.GetInfos().Join(L"\n")),
+                testing::AllOf(HasSubstr("4 of 11 files stay where they are."),
+                               testing::Not(HasSubstr("/x/same.flac' stays"))));
+}
+
 // A second run finds everything in its place.
 TEST_F(BatchEnd, ArrangesACollectionOnce)
 {
