@@ -888,6 +888,35 @@ TEST_F(ConverterWindow, AsksForTheFolderAgainIfTheMemoryCardWasFormatted)
     home.Run("umount card");
 }
 
+// Otherwise, an empty card that replaces a full one would get only the rest of the songs.
+TEST_F(ConverterWindow, OffersToConvertTheFinishedSongsForAnotherDiskToo)
+{
+    const XStrList songs = {makeSong("in/1.flac").c_str(), makeSong("in/2.flac").c_str(),
+                            makeSong("in/3.flac").c_str()};
+    setDefaultFormat(L"Wave");
+    for (const auto &[choice, summary, files] :
+         {std::tuple("Leave Them Out", "Converted 1 file to Wave", "2.wav\n"),
+          std::tuple("Convert Them, Too", "Converted 3 files to Wave", "1.wav\n2.wav\n3.wav\n")}) {
+        home.Run("mv in/2.flac 2.flac; echo noise > in/2.flac");
+        drop(songs);
+        press("convert");
+        waitForPanel<ZKTStatusLogDialog>();
+        home.Run("mv 2.flac in; mv out full; mkdir out");
+        press("reconvert");
+        waitForPanel<ZKTPreConvertDialog>();
+        press("convert");
+        EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("lacks 2 songs"));
+        checkLooks(waitForSheet(), "converter-songs-elsewhere");
+        answer(choice);
+        ASSERT_TRUE(waitForText(summary));
+        EXPECT_EQ(filesIn("out"), files);
+        press("finish");
+        ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+        host = ZKTPanelHostBase::findLauncher();
+        home.Run("rm -r out full");
+    }
+}
+
 TEST_F(ConverterWindow, MeasuresTheWholeAlbumOfASongThatFailed)
 {
     XStrList songs;

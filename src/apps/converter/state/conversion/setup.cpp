@@ -1,5 +1,7 @@
 #include "apps/converter/state/conversion/setup.h"
 
+#include "apps/converter/state/batch/selection.h"
+#include "core/files/files.h"
 #include "core/files/paths.h"
 #include "core/text/text_tools.h"
 #include "engine/queries/media_format_filter.h"
@@ -10,28 +12,36 @@
 #include <algorithm>
 #include <map>
 
-static void sortAsInRun(std::vector<QXConvertSource> &sources, const std::vector<QXFinishedSource> &run)
-{
-    std::map<XStr, size_t> positions;
-    for (const QXFinishedSource &source : run)
-        positions.emplace(source.source.urlPerceived(), positions.size());
-    std::ranges::stable_sort(sources, {}, [&](const QXConvertSource &source) {
-        const auto found = positions.find(source.urlPerceived());
-        return found == positions.end() ? positions.size() : found->second;
-    });
-}
-
 ConversionSetup::ConversionSetup(std::vector<QXConvertSource> sources, const XStr &batchProfile,
                                  std::vector<QXFinishedSource> repeatedRun)
     : config(batchProfile), batchProfile_(batchProfile), repeatedRun_(std::move(repeatedRun))
 {
-    sortAsInRun(sources, repeatedRun_);
     entries.reserve(sources.size());
     for (QXConvertSource &source : sources) {
         const XStr *const typed = std::any_cast<XStr>(&source.userData);   // for a run that is repeated
         entries.push_back(
             {.source2 = source, .destinationUser = typed ? std::optional(*typed) : std::nullopt});
     }
+    sortAsInRepeatedRun();
+    refreshInfos();
+}
+
+void ConversionSetup::sortAsInRepeatedRun()
+{
+    std::map<XStr, size_t> positions;
+    for (const QXFinishedSource &source : repeatedRun_)
+        positions.emplace(source.source.urlPerceived(), positions.size());
+    std::ranges::stable_sort(entries, {}, [&](const ZKTPreConvertEntry &entry) {
+        const auto found = positions.find(entry.source2.urlPerceived());
+        return found == positions.end() ? positions.size() : found->second;
+    });
+}
+
+void ConversionSetup::addFinishedSources(const std::vector<QXConvertSource> &sources)
+{
+    for (const QXConvertSource &source : sources)
+        entries.push_back({.source2 = source});
+    sortAsInRepeatedRun();
     refreshInfos();
 }
 
@@ -146,6 +156,32 @@ std::vector<SourceToConvert> ConversionSetup::checkedSources() const
     }
     addFinishedBefore(repeatedRun_.end());
     return sources;
+}
+
+std::vector<QXConvertSource> findSourcesFinishedElsewhere(const std::vector<SourceToConvert> &sources,
+                                                          const std::vector<ZKTMultiEncEntry> &encoders)
+{
+    std::vector<QXConvertSource> found;
+    for (const SourceToConvert &source : sources) {
+        const XStr &path = source.source2.urlPerceived();
+        const auto hasFileOf = [&](const ZKTMultiEncEntry &encoder) {
+            const ZKTFileNaming &naming = encoder.fileNaming;
+            const XStr folder = naming.isSameFolder() || !naming.destination ? GetParentFolder(path)
+                                                                             : naming.destination->url();
+            return !encoder.writesIntoFolder() ||
+                   std::ranges::any_of(source.finished, [&](const QXFinishedSource::Output &output) {
+                       return isAtOrBelow(output.path, folder) && FileExists(output.path);
+                   });
+        };
+        // A source that was changed in place must not be changed again for another folder.
+        const bool wasChanged = std::ranges::any_of(source.finished, [&](const auto &output) {
+            return output.path.IsEmpty() || output.path == path;
+        });
+        if (!source.finished.empty() && !wasChanged && !std::ranges::all_of(encoders, hasFileOf) &&
+            FileExists(path))
+            found.push_back(source.source2);
+    }
+    return found;
 }
 
 XStrList withoutAccompanyingFiles(const XStrList &locations)

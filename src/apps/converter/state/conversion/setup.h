@@ -46,6 +46,8 @@ public:
     void takeOverLocation(const ZKTFileNaming &shown);
     void reloadConfig();
     void clearTypedDestinations();
+    // Converts these sources of the repeated run again, too. Names that were typed for them are not used.
+    void addFinishedSources(const std::vector<QXConvertSource> &sources);
     FileChoices fileChoices() const;
     void restoreChoices(const FileChoices &choices);   // without the names if the naming is another one
     void refreshInfos();                               // reads the files again whose tags have changed since
@@ -53,11 +55,17 @@ public:
     std::vector<SourceToConvert> checkedSources() const;
 
 private:
+    void sortAsInRepeatedRun();
+
     const XStr batchProfile_;
     std::shared_ptr<QXFileInfoCache> infoCache_;
     const std::vector<QXFinishedSource> repeatedRun_;
 };
 
+// Returns the sources that the repeated run has finished, but whose files are not in an output folder: the
+// user may have chosen another one, or inserted an empty disk. Accesses the disks.
+std::vector<QXConvertSource> findSourcesFinishedElsewhere(const std::vector<SourceToConvert> &sources,
+                                                          const std::vector<ZKTMultiEncEntry> &encoders);
 // Leaves out files that usually accompany the audio files of an album, such as pictures and logs. If there
 // are no audio files, all locations are kept.
 XStrList withoutAccompanyingFiles(const XStrList &locations);

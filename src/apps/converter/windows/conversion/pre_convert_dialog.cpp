@@ -397,6 +397,8 @@ void ZKTPreConvertDialog::checkDestinations()
     if (outputs.empty() && !changesSources)
         return start();
 
+    const std::vector<SourceToConvert> repeatedRun =
+        setup_->repeatsRun() ? setup_->checkedSources() : std::vector<SourceToConvert>();
     slowDisk_.start();
     destinationCheck_.start([=, this](const BackgroundTask::Post &post) mutable {
         // If only some songs are on such a disk, the others are still converted.
@@ -423,13 +425,33 @@ void ZKTPreConvertDialog::checkDestinations()
         for (const ZKTMultiEncEntry &output : outputs)
             if (problem.isEmpty() && !(advice = toQ(output.explainMissingPlaylistFolder())).isEmpty())
                 problem = "The folder for the playlist is missing.";
-        post([this, start, problem, advice] {
+        post([=, this, elsewhere = findSourcesFinishedElsewhere(repeatedRun, outputs)] {
             resetConvertButton();
             if (problem.isEmpty())
-                return start();
+                return confirmFinishedSources(elsewhere, start);
             tell(this, problem, advice);
         });
     });
+}
+
+// Otherwise, who continues with an empty disk because the first one was full would get only the rest there.
+void ZKTPreConvertDialog::confirmFinishedSources(const std::vector<QXConvertSource> &elsewhere,
+                                                 std::function<void()> confirmed)
+{
+    if (elsewhere.empty())
+        return confirmed();
+    askChoice(this,
+              "The output folder lacks " + formatCount(std::ssize(elsewhere), "song") +
+                  " of this conversion.",
+              "What was converted earlier may be on another disk or in another folder.",
+              {"Convert Them, Too", "Leave Them Out", "Cancel"}, [=, this](int choice) {
+                  if (choice == 2)
+                      return;
+                  if (choice == 0)
+                      setup_->addFinishedSources(elsewhere);
+                  refreshFileCount();
+                  confirmed();
+              });
 }
 
 // Until then, the user can still cancel it, and use another location for this format.

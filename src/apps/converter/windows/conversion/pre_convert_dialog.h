@@ -53,6 +53,8 @@ private:
     void findOtherDisk();
     void confirmSourceChange(const XStr &rootOnOtherDisk, std::function<void()> confirmed);
     void checkDestinations();
+    void confirmFinishedSources(const std::vector<QXConvertSource> &elsewhere,
+                                std::function<void()> confirmed);
     void resetConvertButton();
 
     const std::unique_ptr<ConversionSetup> setup_;
