@@ -40,7 +40,7 @@ struct ZKTCheckFileNamesEntry {
     size_t userData = 0;          // index of the source; in the ripper, of the track
     // Index of the source whose song the existing file holds. That song gets another name in this conversion.
     std::optional<size_t> renamedSource = {};
-    XFileName olderFile = {};   // in the ripper: the track's file with its old name, which is not replaced
+    XFileName olderFile = {};   // the same song with its old name, which is not replaced
     XStrList companions = {};   // files that belong to the destination, such as a correction file
     XStrList ownFiles = {};     // what an encoder makes that has no destination: pieces, or the image of a CD
     XStrList furtherFiles = {};   // written by a task or an effect, which can use other names

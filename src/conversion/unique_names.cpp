@@ -446,6 +446,39 @@ void FindOutdatedFiles(const std::vector<ZKTCheckFileNamesEntry *> &outputs, std
     });
 }
 
+// If the user has changed the naming pattern since an earlier run, its songs are still in the folder under
+// their old names. The tags must agree, since other songs can have such a name, too.
+void FindOlderFiles(std::vector<ZKTCheckFileNamesEntry> &entries, const std::vector<SourceToConvert> &sources,
+                    const std::vector<ZKTMultiEncEntry> &encoders, const std::set<size_t> &sourceFiles,
+                    FileNumbers &numbers, PathTable &names)
+{
+    const std::vector<ZKTFileNaming> recent = ZKTFileNaming::loadRecentList();
+    std::vector<std::vector<ZKTFileNaming>> formerNamings(encoders.size());
+    for (size_t i = 0; i < encoders.size(); ++i)
+        for (const ZKTFileNaming &former : recent)
+            if (const ZKTFileNaming &naming = encoders[i].fileNaming;
+                former.destination == naming.destination && former.dynamicFormat != naming.dynamicFormat)
+                formerNamings[i].emplace_back(naming).setLocation(former);
+    for (ZKTCheckFileNamesEntry &entry : entries) {
+        KL::checkAbort();
+        const SourceToConvert &source = sources[entry.userData];
+        if (!WritesFile(entry.destination) || source.destinationUser || FileExists(entry.destination))
+            continue;
+        for (ZKTFileNaming &former : formerNamings[entry.encoder]) {
+            const XStr path = former
+                                  .fullPathForSource(source.namingPath(), source.info.get(),
+                                                     GetFileExtension(entry.destination))
+                                  .value_or(L"");
+            if (!FileExists(path) || names.Find(path) || sourceFiles.contains(numbers.Of(path)))
+                continue;
+            const Song song = ReadSong(source, encoders[entry.encoder]),
+                       existing(QXMediaFileInfo::readLiteInfoFromFile(path));
+            if (song.IsSameSongByTags(existing) && song.HasSameLength(existing))
+                entry.olderFile = path;
+        }
+    }
+}
+
 }   // namespace
 
 void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
@@ -540,4 +573,5 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
             entry->destination = MakeNumberedPath(name, ++number);
         while (!isUsable());
     }
+    FindOlderFiles(entries, sources, encoders, sourceFiles, numbers, names);
 }

@@ -1152,6 +1152,28 @@ TEST(FileNameCheck, KnowsWhichEarlierCopiesStayBesideNewFiles)
     EXPECT_EQ(findLeft(L"Wave", "in"), "00") << "it is the source";
 }
 
+TEST(FileNameCheck, FindsSongsThatWereNamedByAnEarlierPattern)
+{
+    const SettingsFolder files;
+    files.Run("mkdir out; sox -n -b 16 x.wav synth 0.1 sine; for song in 1 2 3; do "
+              "flac -s x.wav -o $song.flac --tag=ARTIST=Abba --tag=TITLE=$song; done; "
+              "ffmpeg -i 1.flac out/1.mp3; ffmpeg -i 2.flac -metadata title=Other out/2.mp3");
+    const auto findOlder = [&](const char *folder, const wchar_t *pattern) {
+        std::vector<SourceToConvert> sources;
+        for (const char *const name : {"1.flac", "2.flac", "3.flac"})
+            sources.push_back({QXConvertSource::withURL(PathFromOS(files / name))});
+        const ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / folder), pattern);
+        std::string older;
+        for (const ZKTCheckFileNamesEntry &entry : CheckFileNames(sources, {output}).entries)
+            older += PathToOS(GetFileName(entry.olderFile)) + ";";
+        EXPECT_TRUE(ZKTFileNaming::saveRecentList({output.fileNaming}));
+        return older;
+    };
+    EXPECT_EQ(findOlder("out", L"[title]"), ";;;") << "they are replaced";
+    EXPECT_EQ(findOlder("out", L"[artist] - [title]"), "1.mp3;;;");
+    EXPECT_EQ(findOlder("new", L"[title]"), ";;;");
+}
+
 // Otherwise, the copy would lack what the user asked for.
 TEST(FileNameCheck, CopiesOnlyFilesThatNothingChanges)
 {

@@ -635,6 +635,33 @@ TEST_F(ConverterWindow, AsksBeforeSongsGetNumbers)
     EXPECT_EQ(filesIn("out"), "song (2).wav\nsong.wav\n");
 }
 
+TEST_F(ConverterWindow, AsksBeforeSongsGetASecondFileWithAnotherName)
+{
+    const XStrList songs = {makeSong("in/1.flac", "TITLE=One ARTIST=Abba").c_str(),
+                            makeSong("in/2.flac", "TITLE=Two ARTIST=Abba").c_str()};
+    setDefaultFormat(L"Wave");
+    drop(songs);
+    press("convert");
+    ASSERT_TRUE(waitForText("Converted 2 files to Wave"));
+    press("finish");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+
+    host = ZKTPanelHostBase::findLauncher();
+    ZKTConfig config;
+    ZKTFileNaming &naming = config.activeProfile()->output.fileNaming;
+    naming.fileNamingType = ZKTFileNaming::Dynamic;
+    naming.dynamicFormat = L"[artist] - [title]";
+    ASSERT_TRUE(config.saveAll());
+    drop(songs);
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(),
+                HasSubstr("2 songs would be in the output folder twice."));
+    checkLooks(waitForSheet(), "converter-second-names");
+    answer("Cancel");
+    waitForPanel<ZKTPreConvertDialog>();
+    EXPECT_EQ(filesIn("out"), "1.wav\n2.wav\n");
+}
+
 TEST_F(ConverterWindow, AsksBeforeDiscsAreMixedOrAlbumsDivided)
 {
     setDefaultFormat(L"Wave");

@@ -153,6 +153,24 @@ static void confirmNumbers(const CheckedFileNames &names, ZKTPanelHostBase *host
         "Convert Anyway", done);
 }
 
+// Otherwise, a memory card would be filled twice after a change of the naming pattern.
+static void confirmSecondCopies(const CheckedFileNames &names, ZKTPanelHostBase *host,
+                                std::function<void(bool start)> done)
+{
+    std::map<size_t, XStr> olderFiles;   // by source
+    for (const ZKTCheckFileNamesEntry &entry : names->entries)
+        if (!entry.olderFile.IsEmpty())
+            olderFiles.emplace(entry.userData, entry.olderFile);
+    if (olderFiles.empty() || !names->unnamedSources.IsEmpty())
+        return done(true);
+    ask(host, formatCount(std::ssize(olderFiles), "song") + " would be in the output folder twice.",
+        "An earlier naming pattern gave other names, such as \"" +
+            toQ(GetFileName(olderFiles.begin()->second)) +
+            "\", and these files stay. To avoid that, cancel and choose the earlier pattern, or delete them "
+            "first.",
+        "Convert Anyway", done);
+}
+
 // The files of mixed discs would have to be sorted out by hand.
 static void confirmMixedDiscs(const CheckedFileNames &names, ZKTPanelHostBase *host,
                               std::function<void(bool start)> done)
@@ -255,7 +273,10 @@ void QXConvertContext::preConvertDone(ConversionSetup &setup, const PanelPtr &di
         const auto ifWanted = [=](std::function<void()> next) {
             return [=](bool start) { start ? next() : host->panelBacktraceTo(dialog); };
         };
-        const auto askAboutNumbers = [=] { confirmNumbers(names, host, ifWanted([=] { onNamed(names); })); };
+        const auto askAboutCopies = [=] {
+            confirmSecondCopies(names, host, ifWanted([=] { onNamed(names); }));
+        };
+        const auto askAboutNumbers = [=] { confirmNumbers(names, host, ifWanted(askAboutCopies)); };
         const auto askAboutAlbums = [=] { confirmDividedAlbums(names, host, ifWanted(askAboutNumbers)); };
         const auto askAboutDiscs = [=] { confirmMixedDiscs(names, host, ifWanted(askAboutAlbums)); };
         confirmKeptPlaylists(setup, names, host, ifWanted(askAboutDiscs));
