@@ -61,13 +61,17 @@ void QXFileInfoCache::load()
     constexpr auto reportInterval = std::chrono::milliseconds(250);
     clock::time_point lastReport = clock::now();
     KeepFreedMemory();   // the memory of pictures is used again
+    size_t earlierIndex = 0;
     for (size_t index = 0; index < files_.Count(); ++index) {
         std::unique_lock lock(mutex_);
         changed_.wait(lock, [&] { return quit_ || !observers_.empty() || index < alwaysLoaded; });
         if (quit_)
             return;
         lock.unlock();
-        Info info = earlier_ ? earlier_->findCurrent(index) : Info();
+        Info info;
+        if (earlier_ && earlierIndex < earlier_->count() &&
+            earlier_->urlForIndex(earlierIndex) == files_[index])
+            info = earlier_->findCurrent(earlierIndex++);
         if (!info) {
             auto read = std::make_shared<QXMediaFileInfo>(QXMediaFileInfo::infoForFile(files_[index]));
             read->IDTags.RemoveDataElements();

@@ -27,7 +27,8 @@ public:
         const std::function<void(size_t)> onInfosLoaded_;
     };
 
-    // The information of an earlier cache of these files is used if they haven't changed since.
+    // The information of an earlier cache is used for files that haven't changed since. Its files must have
+    // the same order, but some may be missing there.
     explicit QXFileInfoCache(XStrList files, std::shared_ptr<const QXFileInfoCache> earlier = {});
     ~QXFileInfoCache();
     QXFileInfoCache(const QXFileInfoCache &) = delete;

@@ -113,3 +113,22 @@ TEST(FileInfoCache, LoadsAllFilesOnlyForObservers)
     lock.unlock();
     EXPECT_EQ(cache.infoForIndex(599)->AudioInfo.WFXEx.nChannels, 1);
 }
+
+TEST(FileInfoCache, TakesOverWhatAnEarlierOneKnows)
+{
+    const SettingsFolder files;
+    files.Run("sox -n -r 8000 -b 16 -c 1 x.wav synth 0.01 pinknoise; "
+              "for i in 1 2 3; do flac -s x.wav -o $i.flac --tag=TITLE=$i; done");
+    const auto load = [&](const XStrList &paths, const std::shared_ptr<QXFileInfoCache> &earlier) {
+        const auto cache = std::make_shared<QXFileInfoCache>(paths, earlier);
+        EXPECT_TRUE(Eventually([&] { return cache->countLoaded() == paths.Count(); }));
+        return cache;
+    };
+    const XStrList all = {PathFromOS(files / "1.flac").c_str(), PathFromOS(files / "2.flac").c_str(),
+                          PathFromOS(files / "3.flac").c_str()};
+    const auto earlier = load({all[0].c_str(), all[2].c_str()}, {});
+    const auto cache = load(all, earlier);
+    for (size_t i = 0; i < 3; ++i)
+        EXPECT_EQ(cache->infoForIndex(i)->IDTags.GetValue(L"Title"), XStr::Printf(L"%d", i + 1));
+    EXPECT_EQ(cache->infoForIndex(2), earlier->infoForIndex(1));
+}
