@@ -230,27 +230,34 @@ TEST_F(Corrivex, GivesNoResultWithoutAnAnswer)
     EXPECT_TRUE(DriveOffsetNeedsConfiguring(SimulatedDrives::Name(0)));
 }
 
-TEST_F(Corrivex, IsNotAskedForRecordsAfterATimeout)
+TEST_F(Corrivex, IsAskedAgainAfterATimeoutButWithAShorterOne)
 {
-    std::atomic<int> laterRequests = 0;   // the server may still be accepting the first one
-    const HttpServer server([&](const HttpServerRequest &request) {
-        laterRequests += !request.Target.ends_with("any");
-        return HttpNoReply();
+    const HttpServer server([](const HttpServerRequest &request) {
+        if (request.Target.ends_with("hang"))
+            return HttpNoReply();
+        return request.Target.ends_with("DriveOffsets.bin")
+                   ? HttpReply(200, ListRecord(-1164, "SIMULATE - CD-ROM"))
+                   : HttpReply(404);
     });
     XRegistry::SetString(XStr::FromUTF8(server.URL()), L"CorrivexServer");
     disc.Tracks = {{}};
     Insert();
-    constexpr int32_t timeoutMs = 1;
-    XMem body;
-    EXPECT_EQ(FetchFromCorrivex(L"any", 1, timeoutMs, body), 0u);
-    EXPECT_TRUE(IsCorrivexUnresponsive());
-    EXPECT_EQ(ReadDisc()->CVDiscStatus, CVStatus::Unknown);
-    EXPECT_EQ(ConfigureNewDrive(SimulatedDrives::Name(0)), std::nullopt);
-    EXPECT_EQ(laterRequests, 0);
-
-    const HttpServer other(HttpServer::Files{});
-    XRegistry::SetString(XStr::FromUTF8(other.URL()), L"CorrivexServer");
+    const int32_t usual = CorrivexTimeoutMs();
+    const auto hang = [] {
+        constexpr int32_t timeoutMs = 1;
+        XMem body;
+        EXPECT_EQ(FetchFromCorrivex(L"hang", 1, timeoutMs, body), 0u);
+    };
+    hang();
+    EXPECT_LT(CorrivexTimeoutMs(), usual);
     EXPECT_EQ(ReadDisc()->CVDiscStatus, CVStatus::NotInDatabase);
+    EXPECT_EQ(CorrivexTimeoutMs(), usual);
+    hang();
+    EXPECT_EQ(ConfigureNewDrive(SimulatedDrives::Name(0)), -1164);
+
+    hang();
+    XRegistry::SetString(L"http://127.0.0.1:1", L"CorrivexServer");
+    EXPECT_EQ(CorrivexTimeoutMs(), usual);
 }
 
 TEST_F(Corrivex, ReturnsTheOffsetsOfDrives)

@@ -27,17 +27,24 @@ using Status = VerificationRecord::Status;
 constexpr size_t HeaderSize = 13;
 constexpr size_t EntrySize = 9;
 constexpr int64_t MaxRecordSize = 1000000;
-constexpr int32_t RecordTimeoutMs = 15000;
+constexpr int32_t TimeoutMs = 15000, TimeoutInOutageMs = 3000;
+constexpr double MaxOutageSeconds = 5 * 60;
 constexpr int MaxRecordAgeDays = 5;
-constexpr double PauseAfterTimeoutSeconds = 5 * 60;
 
 std::atomic<uint32_t> lastDiscId = 0;
 
-struct LastTimeout {
+// Begins when a request times out. It ends with the next response, or after some minutes, since the server
+// may only be too slow for the shorter timeout.
+struct Outage {
     std::mutex Mutex;   // guards the members below
     XStr Server;        // empty unless the last request timed out
     KL::stopwatch Since;
-} lastTimeout;
+
+    bool Includes(const XStr &server) const
+    {
+        return !Server.IsEmpty() && Server == server && Since.elapsed() < MaxOutageSeconds;
+    }
+} outage;
 
 // Parses the pressings up to the first truncated one.
 std::vector<VerificationRecord::Pressing> ParseRecord(std::span<const uint8_t> bytes)
@@ -68,11 +75,9 @@ bool StorePressings(const XMem &bytes, VerificationRecord &record)
 // would otherwise mean that the disc is unknown.
 bool FetchRecord(const TOC &toc, VerificationRecord &record)
 {
-    if (IsCorrivexUnresponsive())
-        return false;
     XMem bytes;
     const unsigned status = FetchFromCorrivex(L"records/" + GetVerificationRecordName(toc) + L".bin",
-                                              MaxRecordSize, RecordTimeoutMs, bytes);
+                                              MaxRecordSize, CorrivexTimeoutMs(), bytes);
     if (status != 200 && status != 404)
         return false;
     VerificationRecord fetched;
@@ -95,11 +100,10 @@ XStr GetCorrivexServer()
     return XRegistry::GetString(L"CorrivexServer");
 }
 
-bool IsCorrivexUnresponsive()
+int32_t CorrivexTimeoutMs()
 {
-    const std::lock_guard lock(lastTimeout.Mutex);
-    return !lastTimeout.Server.IsEmpty() && lastTimeout.Server == GetCorrivexServer() &&
-           lastTimeout.Since.elapsed() < PauseAfterTimeoutSeconds;
+    const std::lock_guard lock(outage.Mutex);
+    return outage.Includes(GetCorrivexServer()) ? TimeoutInOutageMs : TimeoutMs;
 }
 
 unsigned FetchFromCorrivex(const XStr &path, int64_t byteLimit, int32_t timeoutMs, XMem &body)
@@ -121,9 +125,13 @@ unsigned FetchFromCorrivex(const XStr &path, int64_t byteLimit, int32_t timeoutM
     if (status != 200)
         body.clear();
     const bool hasTimedOut = status == 0 && watch.elapsed() * 1000 >= timeoutMs;
-    const std::lock_guard lock(lastTimeout.Mutex);
-    lastTimeout.Server = hasTimedOut ? setting : XStr();
-    lastTimeout.Since.start();
+    const std::lock_guard lock(outage.Mutex);
+    if (!hasTimedOut) {
+        outage.Server.Clear();
+    } else if (!outage.Includes(setting)) {
+        outage.Server = setting;
+        outage.Since.start();
+    }
     return status;
 }
 

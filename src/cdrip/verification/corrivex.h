@@ -11,9 +11,9 @@
 XStr GetCorrivexServer();   // the base URL; empty, which is the default, when there is no server
 // Downloads a file below "/corrivex/". Returns the HTTP status: 200 if it is complete, 0 without a response.
 unsigned FetchFromCorrivex(const XStr &path, int64_t byteLimit, int32_t timeoutMs, XMem &body);
-// Returns whether a request timed out in the last minutes. Until then, only the user's own requests are worth
-// another wait.
-bool IsCorrivexUnresponsive();
+// The timeout for the next request. It is shorter after one that timed out, because rips wait for the answer.
+// They still ask: the server may respond again, and without it, the faults of a rip can stay unnoticed.
+int32_t CorrivexTimeoutMs();
 bool IsFileYoungerThan(const XStr &path, int days);   // for cached copies of such files
 
 struct VerificationDiscIds {

@@ -146,7 +146,7 @@ XStr DownloadDriveOffsets()
     if (!QXGlobalOptions::allowInternetAccess())
         return L"Vellumsong internet access disabled";
     XMem list;
-    const int status = FetchFromCorrivex(L"DriveOffsets.bin", 16 << 20, 15000, list);
+    const int status = FetchFromCorrivex(L"DriveOffsets.bin", 16 << 20, CorrivexTimeoutMs(), list);
     if (status == 404)
         return L"The server has no list of drive offsets.";
     // The size check rejects the login page of a public network, which must not replace the list.
@@ -170,7 +170,7 @@ std::optional<int32_t> ConfigureNewDrive(std::wstring_view driveName)
 {
     if (!DriveOffsetNeedsConfiguring(driveName))
         return std::nullopt;
-    if (DriveOffsetsCacheIsStale() && !IsCorrivexUnresponsive())
+    if (DriveOffsetsCacheIsStale())
         if (const XStr error = DownloadDriveOffsets(); !error.IsEmpty())
             AppLogWriteF(L"The list of drive offsets could not be downloaded: %s\n", error);
     const std::optional<int32_t> offset = LookupDriveOffset(driveName);
