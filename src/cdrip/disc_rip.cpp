@@ -11,6 +11,7 @@
 #include "engine/queries/report_recorder.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 namespace
@@ -183,6 +184,16 @@ STErrorInfo::Kinds KindOf(const RipResult &result)
         return STErrorInfo::SecureWithWarning;
     return result.IsVerified() || result.Secure == SecureStatus::Secure ? STErrorInfo::Secure
                                                                         : STErrorInfo::Plain;
+}
+
+// Returns the shift that all verified tracks have in common.
+std::optional<int32_t> FindCommonShift(const std::vector<std::optional<RipResult>> &results)
+{
+    std::set<int32_t> shifts;
+    for (const std::optional<RipResult> &result : results)
+        if (result && result->IsVerified())
+            shifts.insert(result->PressingOffset);
+    return shifts.size() == 1 ? std::optional(*shifts.begin()) : std::nullopt;
 }
 
 }   // namespace
@@ -473,10 +484,14 @@ void DiscRip::Finish()
     if (corrivexRecord_)
         RecordVerificationResults(rip_.TOCs.CDTocCDExtraLBA, checksums_, rip_.Drive.name());
     if (isShifted_) {
-        constexpr const wchar_t *line =
+        XStr line =
             L"The drive's read offset is not set, so the audio may be shifted by some samples. To get exact "
             L"files, set it (Options > Ripping Method), and rip the disc again.";
-        rip_.AddError({L"CD Ripper", {}, {}, {line}});
+        // A single disc is no proof, since it may be another pressing.
+        if (const std::optional<int32_t> offset = FindCommonShift(results_))
+            line += XStr::Printf(
+                L" This disc suggests %+d. If another disc does, too, that is probably the offset.", *offset);
+        rip_.AddError({L"CD Ripper", {}, {}, {line.c_str()}});
     }
     log_.Write({L"", L"--------------", L""});
     LogMissingFiles();

@@ -140,6 +140,12 @@ TEST_F(DiscInCorrivex, KeepsConfirmedFilesIfTheOffsetOfTheDriveIsNotSet)
     unknownAndNew.Run();
     EXPECT_THAT(unknownAndNew.Result(0), HasSubstr("shifted by 102 samples"));
     EXPECT_THAT(unknownAndNew.Errors(), HasSubstr("The drive's read offset is not set"));
+    EXPECT_THAT(unknownAndNew.Errors(), Not(HasSubstr("suggests"))) << "the tracks are of two pressings";
+
+    Ripper samePressing(0, out);
+    samePressing.Disc->tracks()[1]->checked = false;
+    samePressing.Run();
+    EXPECT_THAT(samePressing.Errors(), HasSubstr("This disc suggests +102."));
 }
 
 TEST_F(DiscInCorrivex, IsNotReportedAsMissingWhenAudioIsNotCompared)
