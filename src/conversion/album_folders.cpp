@@ -59,8 +59,13 @@ struct Disc {
     std::set<XStr> Artists;
     bool HasNewSong = false;
 
-    // Returns whether players that sort by name play the songs in their order.
-    bool IsInOrder() const { return std::ranges::is_sorted(Songs | std::views::values, {}, TrackNumberOf); }
+    // Returns whether players that sort by name play the songs in their order. Singles, which often all have
+    // the number 1, have none.
+    bool IsInOrder() const
+    {
+        return TrackNumberOf(Songs.begin()->second) < TrackNumberOf(Songs.rbegin()->second) &&
+               std::ranges::is_sorted(Songs | std::views::values, {}, TrackNumberOf);
+    }
 
     // Samplers have several artists, which are others on each disc.
     bool MayBeOfSameAlbum(const Disc &other) const
@@ -108,7 +113,7 @@ struct Disc {
 
     bool IsMixedWith(const Disc &other) const
     {
-        return DoNamesAlternate(Songs, other.Songs) && MayBeOfSameAlbum(other) && HasOtherSongs(other);
+        return DoNamesAlternate(Songs, other.Songs) && HasOtherSongs(other);
     }
 };
 
@@ -211,9 +216,7 @@ MixedDiscs FindMixedDiscs(const ZKTCheckFilenamesState &state, const std::vector
     }
     MixedDiscs mixed;
     for (auto &[key, discs] : albums) {
-        std::erase_if(discs, [](const auto &disc) {
-            return disc.second.Songs.size() == 1 || !disc.second.IsInOrder();   // such as singles
-        });
+        std::erase_if(discs, [](const auto &disc) { return !disc.second.IsInOrder(); });
         for (auto disc = discs.begin(); disc != discs.end(); ++disc)
             for (auto next = std::next(disc); next != discs.end(); ++next) {
                 if (!disc->second.IsMixedWith(next->second) ||
@@ -221,9 +224,15 @@ MixedDiscs FindMixedDiscs(const ZKTCheckFilenamesState &state, const std::vector
                     continue;
                 const auto &[folder, number] = disc->first;
                 const auto &[nextFolder, nextNumber] = next->first;
-                mixed.SourceFolders.insert({folder, nextFolder});
-                if (number == nextNumber || number <= 0 || nextNumber <= 0)
-                    mixed.HaveNumbers = false;
+                const bool haveNumbers = number != nextNumber && number > 0 && nextNumber > 0;
+                if (disc->second.MayBeOfSameAlbum(next->second)) {
+                    mixed.SourceFolders.insert({folder, nextFolder});
+                    mixed.HaveNumbers = mixed.HaveNumbers && haveNumbers;
+                } else if (!haveNumbers) {   // otherwise, it may be a sampler that was sorted by artist
+                    std::set<XStr> &artists = mixed.AlbumArtists[std::get<1>(key)];
+                    for (const Disc *const each : {&disc->second, &next->second})
+                        artists.insert(each->Artists.begin(), each->Artists.end());
+                }
             }
     }
     return mixed;

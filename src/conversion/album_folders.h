@@ -9,8 +9,9 @@
 std::map<XStr, std::set<XStr>> FindDividedAlbums(const ZKTCheckFilenamesState &state,
                                                  const std::vector<SourceToConvert> &sources);
 
-// Finds discs that would be mixed in one folder, as "01 One", "01 Two". Discs whose songs all exist already
-// don't count: the user has agreed before.
+// Finds discs that would be mixed in one folder, as "01 One", "01 Two": those of an album, and albums of
+// different artists that have the same title. Discs whose songs all exist already don't count: the user has
+// agreed before.
 MixedDiscs FindMixedDiscs(const ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources);
 
 // Returns whether the names, by which both maps are sorted, alternate between them.

@@ -70,10 +70,12 @@ struct ZKTSkippedSource {
     bool mayBeTagged = false;   // as in QXSkippedOutput
 };
 
-// Discs of an album that would share a folder.
+// Discs that would share a folder.
 struct MixedDiscs {
-    std::set<XStr> SourceFolders;
-    bool HaveNumbers = true;   // in their tags, so that only the naming pattern lacks them
+    std::set<XStr> SourceFolders;   // of discs of one album
+    bool HaveNumbers = true;        // in their tags, so that only the naming pattern lacks them
+    // The artists of different albums with the same title, by the folder that these would share.
+    std::map<XStr, std::set<XStr>> AlbumArtists;
 };
 
 struct ZKTCheckFilenamesState {

@@ -1377,7 +1377,19 @@ TEST(FileNameCheck, FindsDiscsThatWouldBeMixed)
          ""},
         {"a copy with other numbers",
          "for i in 1 2 3; do song 1 0$i a$i Abba Hits 1; song 2 0$i a$((i % 3 + 1)) Abba Hits 1; done", ""},
-        {"artists", "for i in Abba Queen; do song $i 01 a$i $i Hits 1; song $i 02 b$i $i Hits 1; done", ""},
+        {"artists", "for i in Abba Queen; do song $i 01 a$i $i Hits 1; song $i 02 b$i $i Hits 1; done",
+         "Hits: Abba Queen "},
+        {"artists", "", "", L"[IFVALUE]album artist,[album artist],[artist][]/[album]/[track] [title]"},
+        {"artists", "", "", L"[track] [title]"},
+        {"artists", "", "", L"[album]/[artist] [track] [title]"},
+        {"a sampler of two discs that is sorted by artist",
+         "for i in 1 2; do song $i 01 a$i Singer$i Hits 1; song $i 02 b$i Singer$i Hits 1; "
+         "metaflac --set-tag=DISCNUMBER=$i $i/*; done",
+         ""},
+        {"singles of two artists",
+         "for i in Abba Queen; do for title in a b; do song $i 01 $title$i $i Singles 1; "
+         "mv $i/01.flac $i/$title.flac; done; done",
+         ""},
         {"unknown",
          "for i in 1 2; do song $i 01 a$i Abba 'Unknown Album' 1; "
          "song $i 02 b$i Abba 'Unknown Album' 1; done",
@@ -1396,7 +1408,12 @@ TEST(FileNameCheck, FindsDiscsThatWouldBeMixed)
             std::string found;
             for (const XStr &path : discs.SourceFolders)
                 found += PathToOS(GetFileName(RemoveTrailingSlashes(path))) + " ";
-            return found.empty() || !discs.HaveNumbers ? found : found + "numbered";
+            for (const auto &[path, artists] : discs.AlbumArtists) {
+                found += PathToOS(GetFileName(RemoveTrailingSlashes(path))) + ": ";
+                for (const XStr &artist : artists)
+                    found += PathToOS(artist) + " ";
+            }
+            return discs.SourceFolders.empty() || !discs.HaveNumbers ? found : found + "numbered";
         };
         EXPECT_EQ(check(), mixed) << name << PathToOS(pattern);
         files.Run("mkdir -p out/Hits; for song in '01 a' '01 c' '02 b' '02 d'; do touch "

@@ -697,6 +697,22 @@ TEST_F(ConverterWindow, AsksBeforeDiscsAreMixedOrAlbumsDivided)
     EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Top: 2 folders"));
     checkLooks(waitForSheet(), "converter-divided-album");
     answer("Cancel");
+
+    press("cancel");
+    waitForPanel<ZKTStartupDialog>();
+    config.activeProfile()->output.fileNaming.dynamicFormat = L"[album]/[track] [title]";
+    ASSERT_TRUE(config.saveAll());
+    XStrList albums;
+    for (const std::string artist : {"Abba", "Mia"})
+        for (const std::string track : {"1", "2"})
+            albums.Add(makeSong("in/" + artist + "/" + track + ".flac",
+                                "ARTIST=" + artist + " ALBUM=Live TRACKNUMBER=" + track + " TITLE=" + artist)
+                           .c_str());
+    drop(albums);
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("/out/Live: Abba, Mia"));
+    checkLooks(waitForSheet(), "converter-mixed-albums");
+    answer("Cancel");
 }
 
 // FFmpeg reaches the middle of such a file only some milliseconds too early.

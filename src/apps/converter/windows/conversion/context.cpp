@@ -191,6 +191,27 @@ static void confirmMixedDiscs(const CheckedFileNames &names, ZKTPanelHostBase *h
         advice + "\n\n" + describeFolders(folders, host), "Convert Anyway", done);
 }
 
+// Players would alternate between the albums, such as two that are called "Greatest Hits".
+static void confirmMixedAlbums(const CheckedFileNames &names, ZKTPanelHostBase *host,
+                               std::function<void(bool start)> done)
+{
+    if (names->mixedDiscs.AlbumArtists.empty() || !names->unnamedSources.IsEmpty())
+        return done(true);
+    QStringList folders;
+    for (const auto &[folder, artists] : names->mixedDiscs.AlbumArtists) {
+        QStringList shown;
+        for (const XStr &artist : artists)
+            shown += toQ(artist);
+        folders += toQ(HomeRelativeDisplayPath(RemoveTrailingSlashes(folder))) + ": " + shown.join(", ");
+    }
+    ask(host, "Albums of different artists would be mixed in one folder.",
+        "They have the same title. To keep them apart, cancel, and add "
+        "[IFVALUE]album artist,[album artist],[artist][]/ before [album] in the naming pattern, or choose "
+        "\"Default CD Ripper Naming\".\n\n" +
+            describeFolders(folders, host),
+        "Convert Anyway", done);
+}
+
 // Without an album artist, most patterns give each singer of a sampler a folder. So does the one with which
 // [Arrange Audio] starts.
 static void confirmDividedAlbums(const CheckedFileNames &names, ZKTPanelHostBase *host,
@@ -278,7 +299,8 @@ void QXConvertContext::preConvertDone(ConversionSetup &setup, const PanelPtr &di
         };
         const auto askAboutNumbers = [=] { confirmNumbers(names, host, ifWanted(askAboutCopies)); };
         const auto askAboutAlbums = [=] { confirmDividedAlbums(names, host, ifWanted(askAboutNumbers)); };
-        const auto askAboutDiscs = [=] { confirmMixedDiscs(names, host, ifWanted(askAboutAlbums)); };
+        const auto askAboutTitles = [=] { confirmMixedAlbums(names, host, ifWanted(askAboutAlbums)); };
+        const auto askAboutDiscs = [=] { confirmMixedDiscs(names, host, ifWanted(askAboutTitles)); };
         confirmKeptPlaylists(setup, names, host, ifWanted(askAboutDiscs));
     };
     confirmEarlierOutputs(setup.checkedSources(), encoders, host, [=](std::vector<SourceToConvert> sources) {
