@@ -42,6 +42,7 @@ ExistingFilesModel::ExistingFilesModel(std::shared_ptr<ZKTCheckFilenamesState> s
             list(path, true);
     }
     // They would not be noticed among many files that exist.
+    std::ranges::stable_partition(rows_, [this](const Row &row) { return mayBeIncomplete(row); });
     std::ranges::stable_partition(rows_, [](const Row &row) { return row.entry->avoidsOtherSong; });
     findRenamedSongs();
     const auto mayBeOther = [this](const Row &row) {
@@ -119,6 +120,11 @@ const ZKTExistingFile *ExistingFilesModel::found(const Row &row) const
     return file == existingFiles_.end() ? nullptr : &file->second;
 }
 
+bool ExistingFilesModel::mayBeIncomplete(const Row &row) const
+{
+    return found(row) && state_->incompleteFiles.contains(row.path);
+}
+
 QVariant ExistingFilesModel::data(const QModelIndex &index, int role) const
 {
     if (!index.isValid())
@@ -168,6 +174,9 @@ QVariant ExistingFilesModel::statusData(const Row &row, int role) const
         isSource ? Appearance{file->mayBeConverted ? "Maybe done" : "Source file",
                               isWritten ? "x-octagon-fill" : "dash-circle",
                               isWritten ? Tone::Bad : Tone::Secondary}
+        : mayBeIncomplete(row)
+            ? Appearance{"Incomplete?", isWritten ? "exclamation-triangle-fill" : "dash-circle",
+                         isWritten ? Tone::Warning : Tone::Secondary}
         : !isWritten ? Appearance{row.isOfBatch ? "Kept" : "Skipped", "dash-circle", Tone::Secondary}
         : !file      ? Appearance{"New", "check-circle-fill", Tone::Good}
         : row.isOfBatch   // the older songs of a playlist stay in it

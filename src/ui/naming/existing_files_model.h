@@ -67,6 +67,7 @@ private:
     XStr sourceOf(const Row &row) const;
     XStr findCommonFolder() const;
     const ZKTExistingFile *found(const Row &row) const;
+    bool mayBeIncomplete(const Row &row) const;
     bool isChecked(const Row &row) const { return row.isFurtherFile ? row.isReplaced : isEntryChecked(row); }
     bool isEntryChecked(const Row &row) const;
     void setChecked(Row &row, bool checked);

@@ -465,6 +465,19 @@ TEST_F(NamingDialogs, CheckAllLeavesOutSourcesThatWereConvertedBefore)
     EXPECT_EQ(rows->index(0, ExistingFilesModel::Status).data(), "Maybe done");
 }
 
+TEST_F(NamingDialogs, FilesThatMayBeIncompleteAreMarkedAndListedFirst)
+{
+    state->incompleteFiles = {PathFromOS(files / "Nine Bells.mp3")};
+    QDialog *const dialog = showExistingFiles();
+    checkLooks(dialog, "existing-files-incomplete");
+    const QAbstractItemModel *const rows = find<ZKTTableView>(dialog, "existingFiles")->model();
+    EXPECT_TRUE(rows->index(0, ExistingFilesModel::Destination).data().toString().endsWith("Nine Bells"));
+    EXPECT_EQ(rows->index(1, ExistingFilesModel::Status).data(), "Exists");
+    trigger(dialog, "Uncheck All");
+    EXPECT_EQ(rows->index(0, ExistingFilesModel::Status).data(), "Incomplete?")
+        << "the user can now check only these";
+}
+
 TEST_F(NamingDialogs, RenamingUpdatesTheNumberOfOverwrittenFiles)
 {
     enum { LowWater, Playlist, NineBells, Harbour };
