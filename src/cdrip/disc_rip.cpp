@@ -124,20 +124,23 @@ bool IsBetter(const STTrackEncoder &output, const TrackReadResult &read, const X
     return isComparable && audio.FaultyFrames > 0 && read.FaultyFrames >= 2 * audio.FaultyFrames;
 }
 
-// Whether the audio differs from that of an earlier file, which other rips have confirmed.
-bool DiffersFromVerified(const STTrackEncoder &output, const TrackReadResult &read)
+// Whether the read offset may have shifted the audio, unlike that of the earlier file. If it is set, the disc
+// can also be of another pressing. But one that was exact in another drive should be so in this one, too.
+bool MayBeShifted(const STTrackEncoder &output, const TrackReadResult &read, const XStr &reader,
+                  bool lacksOffset)
 {
-    return !read.Result.IsAccurate() && output.EarlierAudio.CRC != read.CRC &&
-           ParseRipResultText(*output.EarlierResult).IsVerified();
+    const RipResult earlier = ParseRipResultText(*output.EarlierResult);
+    const XStr &earlierReader = output.EarlierAudio.Reader;
+    const bool isOfOtherDrive = !earlierReader.IsEmpty() && earlierReader != reader;
+    if (read.Result.IsAccurate() || output.EarlierAudio.CRC == read.CRC)
+        return false;
+    return lacksOffset ? earlier.IsVerified() || (isOfOtherDrive && !earlier.IsUnreliable())
+                       : earlier.IsAccurate() && read.Result.IsVerified() && isOfOtherDrive;
 }
 
 // Says why the earlier file was kept, and how to replace it.
-XStr ExplainKeptFile(const STTrackEncoder &output, const TrackReadResult &read, bool isShifted)
+XStr ExplainKeptFile(const STTrackEncoder &output, const TrackReadResult &read)
 {
-    if (isShifted)
-        return L"The drive's read offset is not set, so this rip may be shifted. The earlier file, which "
-               L"Corrivex has confirmed, was kept, with its old tags and settings. To replace it anyway, set "
-               L"the offset (Options > Ripping Method) and rip the track again, or delete the file first.";
     const int32_t faultyFrames = output.EarlierAudio.FaultyFrames;
     const bool onlyEarlierCompared = read.Result.Secure == SecureStatus::None &&
                                      ParseRipResultText(*output.EarlierResult).Secure != SecureStatus::None;
@@ -157,6 +160,15 @@ XStr ExplainKeptFile(const STTrackEncoder &output, const TrackReadResult &read, 
     text += faultyFrames > 0 ? L"clean the disc and " : L"";
     return text +
            L"rip the track with the method Secure (Options > Ripping Method), or delete the file first.";
+}
+
+XStr ExplainKeptFileOfShiftedRip(bool lacksOffset)
+{
+    return (lacksOffset ? XStr(L"The drive's read offset is not set, so this rip may be shifted.")
+                        : XStr(L"This rip is shifted, so the drive's read offset may be wrong.")) +
+           L" The earlier file was kept, with its old tags and settings. To replace it anyway, set the "
+           L"offset "
+           L"(Options > Ripping Method) and rip the track again, or delete the file first.";
 }
 
 // If an earlier rip with repeated readings got the same audio, a single reading needs no further ones.
@@ -200,7 +212,7 @@ std::optional<int32_t> FindCommonShift(const std::vector<std::optional<RipResult
 
 DiscRip::DiscRip(const RipContext &rip, const XStr &logText, std::atomic<double> &speed)
     : rip_(rip), speed_(speed), logText_(logText),
-      lacksOffset_(rip.Settings.SampleOffset == 0 && !IsDriveOffsetConfigured(rip.Drive.name())),
+      lacksOffset_(rip.Settings.SampleOffset == 0 && LacksDriveOffset(rip.Drive.name())),
       pool_(MaxPendingBlocks), checksums_(CountAudioTracks(rip.TOCs.CDTocCDExtraLBA))
 {
 }
@@ -405,14 +417,16 @@ bool DiscRip::Accept(TrackReadResult &read)
 bool DiscRip::KeepBetterFiles(const TrackReadResult &read)
 {
     const STCDTrack &track = current_->Record;
+    const XStr reader = DescribeReader(rip_);
     size_t kept = 0, faultless = 0;
     for (size_t i = 0; clCPUEncoder & job : current_->Jobs) {
         const XFileName &file = rippedFiles_[i];
         const STTrackEncoder &output = track.lstTrackEncoders[i++];
-        const bool isShifted = lacksOffset_ && !file.IsEmpty() && DiffersFromVerified(output, read);
-        if (file.IsEmpty() || !(isShifted || IsBetter(output, read, DescribeReader(rip_))))
+        const bool isShifted = !file.IsEmpty() && MayBeShifted(output, read, reader, lacksOffset_);
+        if (file.IsEmpty() || !(isShifted || IsBetter(output, read, reader)))
             continue;
-        const XStr line = ExplainKeptFile(output, read, isShifted);
+        const XStr line =
+            isShifted ? ExplainKeptFileOfShiftedRip(lacksOffset_) : ExplainKeptFile(output, read);
         ++kept;
         faultless += output.EarlierAudio.FaultyFrames == 0;
         job.KeepEarlierFile();

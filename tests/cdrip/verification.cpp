@@ -110,7 +110,7 @@ TEST_F(DiscInCorrivex, KeepsAConfirmedFileIfTheNewAudioDiffersFromAllOthers)
     }
 }
 
-TEST_F(DiscInCorrivex, KeepsConfirmedFilesIfTheOffsetOfTheDriveIsNotSet)
+TEST_F(DiscInCorrivex, KeepsConfirmedFilesIfTheOffsetOfTheDriveMayBeWrong)
 {
     Insert("offset=102");
     StoreDriveOffset(SimulatedDrives::Name(0), 102);
@@ -132,10 +132,24 @@ TEST_F(DiscInCorrivex, KeepsConfirmedFilesIfTheOffsetOfTheDriveIsNotSet)
     EXPECT_EQ(ripAgain(known), 0);
     EXPECT_THAT(known.Errors(), Not(HasSubstr("offset")));
 
+    Ripper wrong(0, out);
+    wrong.Disc->tracks()[1]->checked = false;   // it was not exact before, either
+    StoreDriveOffset(SimulatedDrives::Name(0), 0);
+    EXPECT_EQ(ripAgain(wrong), 1);
+    EXPECT_THAT(wrong.Information(), HasSubstr("the drive's read offset may be wrong"));
+
     ForgetDriveOffset(SimulatedDrives::Name(0));
     EXPECT_EQ(ripAgain(unknown), 2);
     EXPECT_THAT(unknown.Result(0), HasSubstr("Accurate"));
     EXPECT_THAT(unknown.Information(), HasSubstr("The drive's read offset is not set"));
+
+    Ripper unverified(0, out);
+    STTrackEncoder &output = unverified.Track(0).lstTrackEncoders[0];
+    output.EarlierResult = L"Secure: Yes";
+    output.EarlierAudio = exact.Track(0).lstTrackEncoders[0].Audio;
+    output.EarlierAudio.Reader = L"ANOTHER_DRIVE+6";
+    unverified.Run();
+    EXPECT_TRUE(unverified.Track(0).lstTrackEncoders[0].KeepsEarlierFile);
 
     unknownAndNew.Run();
     EXPECT_THAT(unknownAndNew.Result(0), HasSubstr("shifted by 102 samples"));

@@ -122,13 +122,18 @@ void ForgetDriveOffset(std::wstring_view driveName)
     XRegistry::DeleteValue(SettingName(driveName));
 }
 
-bool DriveOffsetNeedsConfiguring(std::wstring_view driveName)
+bool LacksDriveOffset(std::wstring_view driveName)
 {
     const XStr name = DeviceName(driveName).Lower();
     const bool isExempt =
         name.Contains(L"vmware") || name == L"apple - superdrive" || name == L"discsoft - virtual";
-    return QXGlobalOptions::allowInternetAccess() && !GetCorrivexServer().IsEmpty() && !isExempt &&
-           !IsDriveOffsetConfigured(driveName);
+    return !isExempt && !IsDriveOffsetConfigured(driveName);
+}
+
+bool DriveOffsetNeedsConfiguring(std::wstring_view driveName)
+{
+    return QXGlobalOptions::allowInternetAccess() && !GetCorrivexServer().IsEmpty() &&
+           LacksDriveOffset(driveName);
 }
 
 XStr DriveOffsetsCachePath()

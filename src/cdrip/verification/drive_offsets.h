@@ -15,8 +15,8 @@ int32_t GetDriveOffset(std::wstring_view driveName);   // 0 when none is stored
 bool StoreDriveOffset(std::wstring_view driveName, int32_t offset);
 void ForgetDriveOffset(std::wstring_view driveName);   // part of the thread's settings transaction, if any
 
-// Returns whether to look up the offset automatically: a Corrivex server is set, the drive is not a virtual
-// one, and its offset is not configured.
+bool LacksDriveOffset(std::wstring_view driveName);   // not configured, and no virtual drive
+// Returns whether to look up the offset automatically, which needs a Corrivex server.
 bool DriveOffsetNeedsConfiguring(std::wstring_view driveName);
 
 // The offsets of known drives, from a list that Corrivex publishes.

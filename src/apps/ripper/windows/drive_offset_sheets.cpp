@@ -30,10 +30,10 @@ class OffsetSheet : public Sheet
 public:
     using Sheet::Sheet;
 
-    void addOffset(int32_t offset)
+    void addOffset(std::optional<int32_t> offset)
     {
         offset_->setObjectName("sampleOffset");
-        offset_->setText(QString::number(offset));
+        offset_->setText(offset ? QString::number(*offset) : QString());
         QFormLayout *const form = formLayout();
         addRow(form, "Read &offset", offset_);
         body()->addLayout(form);
@@ -52,7 +52,9 @@ public:
     {
         if (typedOffset())
             return Sheet::accept();
-        tell(this, "'" + offset_->text() + "' is not a read offset.",
+        tell(this,
+             offset_->text().isEmpty() ? "The read offset is missing."
+                                       : "'" + offset_->text() + "' is not a read offset.",
              "Type a whole number of samples, such as 667 or -12.", [this] { selectOffset(); });
     }
 
@@ -112,7 +114,9 @@ void askForDriveOffset(const CDDADrive &drive, QWidget *parent, bool lite, std::
     sheet->body()->addWidget(
         noteLabel("Every model of drive reads audio early or late by a fixed number of "
                   "samples. Rips match those of other drives only when it is corrected."));
-    sheet->addOffset(GetDriveOffset(drive.name()));
+    // Who accepts a 0 that nobody has found out gets shifted rips without a warning.
+    sheet->addOffset(IsDriveOffsetConfigured(drive.name()) ? std::optional(GetDriveOffset(drive.name()))
+                                                           : std::nullopt);
     sheet->addAcceptButton();
     runSheet(sheet, parent, [=](int result) {
         if (result != QDialog::Accepted)
