@@ -95,6 +95,18 @@ XStr TypedTextMark(const XStr &field)
     return TypedTextPrefix + field;
 }
 
+XStr SearchTextMark(const XStr &field)
+{
+    return TypedTextMark(L"search for " + field);
+}
+
+bool IsSearchText(const NTag &tag, const XStr &field)
+{
+    const XStr text = tag.GetValue(field);
+    const bool wasTypedAgain = tag.GetValue(TypedTextMark(field)) == text;   // into the field itself
+    return !text.IsEmpty() && tag.GetValue(SearchTextMark(field)) == text && !wasTypedAgain;
+}
+
 bool IsMeasuredField(std::wstring_view name)
 {
     if (name.starts_with(L'_'))   // "_CRC", "_cdgap", "_cdindex", "_TrackTechnical"

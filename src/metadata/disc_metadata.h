@@ -81,6 +81,10 @@ XStr EditedMark(const XStr &field);
 // The name of a field that holds what the user typed into the given one. Once that has another text, the
 // typed one is lost.
 XStr TypedTextMark(const XStr &field);
+// The same for what was typed into a search for the disc.
+XStr SearchTextMark(const XStr &field);
+// Returns whether the field only has its text from a search. It then gives way to what a lookup finds.
+bool IsSearchText(const NTag &tag, const XStr &field);
 
 // Reduces pictures that are too large to be kept for each track, unless the ripper profile with this settings
 // key allows them. The smaller limits of a profile only apply to what a rip writes, so that the next one can

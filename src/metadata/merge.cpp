@@ -133,7 +133,7 @@ void ApplyFoundTags(TrackTags &tracks, TrackTags found, const DiscRecord &disc, 
             const STInternalTag *old = tag.Find(element.Name);
             const bool isProtected =
                 existing == ExistingText::Kept || IsNeverReplaced(element.Name, disc, index);
-            if (!old || IsGap(*old) || !isProtected)
+            if (!old || IsGap(*old) || !isProtected || IsSearchText(tag, element.Name))
                 tag.Put(element);
         }
         RemoveOtherSortNames(found[index], tag);

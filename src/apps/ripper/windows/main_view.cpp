@@ -672,9 +672,9 @@ void CDRipperMainView::onManualSearch(const std::optional<QString> &failures)
     const auto keepTypedNames = [this, disc, search = search.get()] {
         if (disc != session_.disc.trackList())
             return;
-        session_.fields.fillIfEmpty(L"Album", search->album());
+        session_.fields.fillFromSearch(L"Album", search->album());
         if (session_.fields.shownValue(L"Album Artist").IsEmpty())   // the search starts with that
-            session_.fields.fillIfEmpty(L"Artist", search->artist());
+            session_.fields.fillFromSearch(L"Artist", search->artist());
     };
     connect(&session_.disc, &ShownDisc::commitRequested, search.get(), keepTypedNames);
     search->beginIn(host(), [this, disc, keepTypedNames, search = search.get()](int result) {

@@ -1,5 +1,6 @@
 #include "apps/ripper/state/metadata/lookup.h"
 
+#include "apps/ripper/state/metadata/fields.h"
 #include "apps/ripper/state/options/tables.h"
 #include "artwork/tag_artwork.h"
 #include "core/process/process_mutex.h"
@@ -59,6 +60,18 @@ TEST_F(Lookups, KeepEditsMadeMeanwhileAndCacheTheResult)
     EXPECT_EQ(server.Requests().size(), requests);
     EXPECT_EQ(disc.trackNumberOffset(), 10);
     EXPECT_EQ(values(L"Title"), L"Mine|Song 2|Song 3|Song 4|Song 5|Song 6");
+}
+
+TEST_F(Lookups, ReplaceTheNamesOfASearchThatEndedMeanwhile)
+{
+    server.AddAlbum(disc.trackList()->discRecord(), {});
+    lookup.getBetterTitles();
+    MetadataFields fields(disc, settings);
+    fields.fillFromSearch(L"Album", L"Slat");
+    fields.metaEdit(L"Artist", L"Mine");
+    ASSERT_TRUE(finish());
+    EXPECT_EQ(fields.shownValue(L"Album"), L"Salt Almanac");
+    EXPECT_EQ(fields.shownValue(L"Artist"), L"Mine");
 }
 
 TEST_F(Lookups, KeepStoredTitlesIfTheDiscIsEditedBeforeTheyAreRead)

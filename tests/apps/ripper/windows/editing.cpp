@@ -1074,6 +1074,28 @@ TEST_F(Editing, KeepsTheNamesThatWereTypedForASearch)
     EXPECT_EQ(find<QLineEdit>(view, "Album")->text(), "Tides");
 }
 
+TEST_F(Editing, LeavesTheNamesOfASearchToTheTitlesThatAreFoundLater)
+{
+    server.SetReply("/ws/2/", HttpReply(503));
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    view->onManualSearch();
+    typeInto(find(window, "artist"), "Lantren Fery");
+    typeInto(find(window, "album"), "Slat");
+    click(window, "cancel");
+    reinsertDisc();
+    EXPECT_EQ(find<QLineEdit>(view, "Artist")->text(), "Lantren Fery");
+    for (const wchar_t *const album : {L"Salt", L"Slat"})   // the second time, it is meant
+        session().fields.metaEdit(L"Album", album);
+
+    addToLookupServer(disc, {});
+    reinsertDisc();
+    EXPECT_EQ(cell(0, TrackColumn::Title), "Song 1");
+    EXPECT_EQ(find<QLineEdit>(view, "Artist")->text(), "Lantern Ferries");
+    EXPECT_EQ(find<QLineEdit>(view, "Album")->text(), "Slat");
+}
+
 TEST_F(Editing, KeepsTheFullNamesOfASearchThatWasTriedWithFewerWords)
 {
     drives.Insert(0, disc);

@@ -215,6 +215,16 @@ void MetadataFields::fillIfEmpty(const XStr &field, const XStr &text)
         write(field, text, true);
 }
 
+void MetadataFields::fillFromSearch(const XStr &field, const XStr &text)
+{
+    if (!isEmpty(field) || !write(field, text, true))
+        return;
+    disc_.editTags([&](TrackTags &tags) {
+        for (NTag &tag : tags)
+            tag.SetValue(SearchTextMark(field), tag.TakeValue(TypedTextMark(field)));
+    });
+}
+
 bool MetadataFields::write(const XStr &field, const XStr &text, bool toAll)
 {
     if (field == newFieldName || text.Contains(placeholder(field)))

@@ -39,6 +39,9 @@ void applyDiscChanges(const DiscMetadata &before, const DiscMetadata &after, Dis
     for (size_t track = 0; track < target.Tracks.size(); ++track) {
         const NTag original = target.Tracks[track];
         applyTagChanges(before.Tracks[track], after.Tracks[track], target.Tracks[track]);
+        for (const STInternalTag &element : original.Tags)
+            if (!element.Value.IsEmpty() && IsSearchText(target.Tracks[track], element.Name))
+                target.Tracks[track].Put(element);
         RemoveOtherSortNames(original, target.Tracks[track]);
     }
     if (after.TrackNumberOffset != before.TrackNumberOffset)

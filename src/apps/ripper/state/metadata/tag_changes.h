@@ -5,7 +5,7 @@
 // Applies the differences between two versions of a tag to the target. All other fields of the target stay
 // unchanged.
 void applyTagChanges(const NTag &before, const NTag &after, NTag &target);
-// The same for the tags and the track numbers of a disc.
+// The same for the tags and the track numbers of a disc. Texts from a search only fill gaps of the target.
 void applyDiscChanges(const DiscMetadata &before, const DiscMetadata &after, DiscMetadata &target);
 
 // Call this after the user has typed or pasted texts. The tags then tell them from those of a lookup.
