@@ -28,18 +28,11 @@ std::map<XStr, XStr> FindAlbumFolders(const std::vector<SourceToConvert> &source
     return albums;
 }
 
-size_t CountFoldersWithCommonArtist(const ZKTFileNaming &naming,
-                                    const std::vector<const SourceToConvert *> &songs)
+// With other patterns, such as "[artist]/[title]", the user doesn't want to keep albums together.
+bool HasAlbumFolders(const ZKTFileNaming &naming)
 {
-    ZKTFileNaming example = ZKTFileNaming::exampleNamingGen(naming.dynamicFormat);
-    example.dspEffectsString = naming.dspEffectsString;
-    std::set<XStr> folders;
-    for (const SourceToConvert *const song : songs) {
-        QXMediaFileInfo info = *song->info;
-        info.IDTags.SetValue(L"Album Artist", L"x");
-        folders.insert(GetParentFolder(example.subPathForSource(song->namingPath(), &info).value_or(L"")));
-    }
-    return folders.size();
+    return naming.fileNamingType == ZKTFileNaming::Dynamic &&
+           GetParentFolder(naming.dynamicFormat).Contains(L"[album]", true);
 }
 
 int64_t TrackNumberOf(const SourceToConvert *song)
@@ -119,71 +112,41 @@ struct Disc {
 
 }   // namespace
 
-// Patterns for moving files often begin with the artist, so that a common album artist doesn't help. Songs of
-// different albums can be together in a folder, and have the same album title by chance.
-static std::map<XStr, std::set<XStr>> FindDiscsDividedByMoving(const ZKTCheckFilenamesState &state,
-                                                               const std::vector<SourceToConvert> &sources,
-                                                               const std::map<XStr, XStr> &albumFolders)
+// Songs of different albums can be together in a folder, and have the same album title by chance.
+std::map<XStr, std::set<XStr>> FindDividedAlbums(const ZKTCheckFilenamesState &state,
+                                                 const std::vector<SourceToConvert> &sources)
 {
     struct Disc {
         XStr Album;
         std::set<XStr> AlbumArtists;
         std::set<XStr> Folders;
     };
-    std::map<std::tuple<XStr, XStr, int64_t>, Disc> discs;   // by source folder, album and number
-    for (const ZKTCheckFileNamesEntry &entry : state.entries) {
-        const SourceToConvert &source = sources[entry.userData];
-        if (entry.newPath.IsEmpty() || !source.info)
-            continue;
-        const NTag &tags = source.info->IDTags;
-        const XStr album = tags.GetValue(L"Album");
-        Disc &disc =
-            discs[{GetParentFolder(source.namingPath()), FoldCase(album), tags.GetValue(L"Disc").ToInt64()}];
-        disc.Album = album;
-        disc.AlbumArtists.insert(FoldCase(tags.GetValue(L"Album Artist")));
-        disc.Folders.insert(RemoveTrailingSlashes(GetParentFolder(entry.newPath)));
-    }
-    std::map<XStr, std::set<XStr>> divided;
-    for (auto &[key, disc] : discs) {
-        const bool isAlbum = albumFolders.contains(std::get<0>(key)) ||
-                             (disc.AlbumArtists.size() == 1 && !disc.AlbumArtists.begin()->IsEmpty());
-        if (disc.Folders.size() > 1 && isAlbum && !disc.Album.IsEmpty())
-            divided[disc.Album].merge(disc.Folders);
-    }
-    return divided;
-}
-
-std::map<XStr, std::set<XStr>> FindDividedAlbums(const ZKTCheckFilenamesState &state,
-                                                 const std::vector<SourceToConvert> &sources)
-{
-    struct Album {
-        std::vector<const SourceToConvert *> Songs;
-        std::set<XStr> Folders;
-        std::set<XStr> FolderNames;
-    };
-    const std::map<XStr, XStr> titles = FindAlbumFolders(sources);
-    std::map<std::pair<size_t, XStr>, Album> albums;   // by encoder and source folder
+    const std::map<XStr, XStr> albumFolders = FindAlbumFolders(sources);
+    // By encoder, source folder, album and number
+    std::map<std::tuple<size_t, XStr, XStr, int64_t>, Disc> discs;
     for (const ZKTCheckFileNamesEntry &entry : state.entries) {
         KL::checkAbort();
         const SourceToConvert &source = sources[entry.userData];
-        const XStr sourceFolder = GetParentFolder(source.namingPath());
-        if (state.encoders[entry.encoder].fileNaming.fileNamingType != ZKTFileNaming::Dynamic ||
-            source.destinationUser || entry.destination.IsEmpty() ||
-            state.alreadyExists.contains(entry.destination) || !titles.contains(sourceFolder))
+        const bool isMoved = !entry.newPath.IsEmpty();
+        const XStr &path = isMoved ? entry.newPath : entry.destination;
+        const bool isNewCopy = !source.destinationUser && !state.alreadyExists.contains(path) &&
+                               HasAlbumFolders(state.encoders[entry.encoder].fileNaming);
+        if (path.IsEmpty() || !source.info || !(isMoved || isNewCopy))
             continue;
-        Album &album = albums[{entry.encoder, sourceFolder}];
-        const XStr folder = RemoveTrailingSlashes(GetParentFolder(entry.destination));
-        album.Songs.push_back(&source);
-        album.Folders.insert(folder);
-        album.FolderNames.insert(GetFileName(folder));
+        const NTag &tags = source.info->IDTags;
+        const XStr album = tags.GetValue(L"Album");
+        Disc &disc = discs[{entry.encoder, GetParentFolder(source.namingPath()), FoldCase(album),
+                            tags.GetValue(L"Disc").ToInt64()}];
+        disc.Album = album;
+        disc.AlbumArtists.insert(FoldCase(tags.GetValue(L"Album Artist")));
+        disc.Folders.insert(RemoveTrailingSlashes(GetParentFolder(path)));
     }
-    std::map<XStr, std::set<XStr>> divided = FindDiscsDividedByMoving(state, sources, titles);
-    for (auto &[key, album] : albums) {
-        const auto &[encoder, sourceFolder] = key;
-        if (album.FolderNames.size() < album.Folders.size() &&
-            CountFoldersWithCommonArtist(state.encoders[encoder].fileNaming, album.Songs) <
-                album.Folders.size())
-            divided[titles.at(sourceFolder)].merge(album.Folders);
+    std::map<XStr, std::set<XStr>> divided;
+    for (auto &[key, disc] : discs) {
+        const bool isAlbum = albumFolders.contains(std::get<1>(key)) ||
+                             (disc.AlbumArtists.size() == 1 && !disc.AlbumArtists.begin()->IsEmpty());
+        if (disc.Folders.size() > 1 && isAlbum && !disc.Album.IsEmpty())
+            divided[disc.Album].merge(disc.Folders);
     }
     return divided;
 }

@@ -2,10 +2,9 @@
 
 #include "conversion/file_name_check.h"
 
-// Finds albums whose new songs go to several folders of the same name, such as "Clueso/Hits" and "Mia/Hits",
-// but would share one if they had the same album artist. If the files themselves are moved, it finds all
-// discs that are torn apart. Returns the titles with the folders. Call this when the existing files are
-// known: they don't count, so that each album is reported once.
+// Finds discs whose songs would go to several folders, such as "Clueso/Hits" and "Mia/Hits". Returns the
+// albums' titles with the folders. Call this when the existing files are known: they don't count, so that
+// each album is reported once.
 std::map<XStr, std::set<XStr>> FindDividedAlbums(const ZKTCheckFilenamesState &state,
                                                  const std::vector<SourceToConvert> &sources);
 

@@ -1269,7 +1269,7 @@ TEST(FormatFilter, AcceptsOnlyEnabledFormats)
     EXPECT_NE(filter.fileTypeOf(L"b.wav").value_or(L""), L"");
 }
 
-TEST(FileNameCheck, FindsAlbumsThatAreDividedForLackOfAnAlbumArtist)
+TEST(FileNameCheck, FindsAlbumsThatWouldBeDivided)
 {
     const SettingsFolder files;
     files.Run("mkdir hits loose unknown; sox -n -b 16 x.wav synth 0.1 sine; "
@@ -1287,20 +1287,24 @@ TEST(FileNameCheck, FindsAlbumsThatAreDividedForLackOfAnAlbumArtist)
     };
     constexpr const wchar_t *byAlbumArtist =
         L"[IFVALUE]album artist,[album artist],[artist][]/[album]/[origfilename]";
-    const std::map<XStr, std::set<XStr>> divided = dividedWith(byAlbumArtist);
-    ASSERT_EQ(divided.size(), 1u);
-    EXPECT_EQ(divided.at(L"Hits").size(), 2u);
-
+    constexpr const wchar_t *byArtist = L"[artist]/[album]/[title]";
+    for (const wchar_t *pattern : {byAlbumArtist, byArtist, L"[artist] - [album]/[title]"}) {
+        const std::map<XStr, std::set<XStr>> divided = dividedWith(pattern);
+        ASSERT_EQ(divided.size(), 1u) << PathToOS(pattern);
+        EXPECT_EQ(divided.at(L"Hits").size(), 2u);
+    }
     for (const wchar_t *pattern : {L"[IFVALUE]album artist,[album artist],[artist][]/[title]",
-                                   L"[genre]/[album]/[title]", L"[album]/[title]", L"[origfilename]"})
+                                   L"[artist]/[album] - [title]", L"[album]/[title]", L"[origfilename]"})
         EXPECT_TRUE(dividedWith(pattern).empty()) << PathToOS(pattern);
 
     files.Run("mkdir -p out/Clueso/Hits out/Mia/Hits; "
               "for song in Clueso/Hits/1 Mia/Hits/2; do sox x.wav out/$song.wav; done");
     EXPECT_TRUE(dividedWith(byAlbumArtist).empty()) << "only one song is new";
+    EXPECT_TRUE(dividedWith(L"[artist]/[album]/[origfilename]").empty());
 
     files.Run("rm -r out; metaflac --set-tag='ALBUMARTIST=Various Artists' hits/*.flac");
     EXPECT_TRUE(dividedWith(byAlbumArtist).empty());
+    EXPECT_EQ(dividedWith(byArtist).size(), 1u);
 
     const auto dividedByMoving = [&](const std::wstring &pattern) {
         ZKTMultiEncEntry output = Output(L"[Arrange Audio]", L"", L"");

@@ -212,7 +212,7 @@ static void confirmMixedAlbums(const CheckedFileNames &names, ZKTPanelHostBase *
         "Convert Anyway", done);
 }
 
-// Without an album artist, most patterns give each singer of a sampler a folder. So does the one with which
+// Patterns that begin with the artist give each singer of a sampler a folder. So does the one with which
 // [Arrange Audio] starts.
 static void confirmDividedAlbums(const CheckedFileNames &names, ZKTPanelHostBase *host,
                                  std::function<void(bool start)> done)
@@ -222,15 +222,10 @@ static void confirmDividedAlbums(const CheckedFileNames &names, ZKTPanelHostBase
     QStringList albums;
     for (const auto &[title, folders] : names->dividedAlbums)
         albums += QString("%1: %2 folders").arg(toQ(title)).arg(folders.size());
-    const bool areMoved = std::ranges::any_of(
-        names->entries, [](const ZKTCheckFileNamesEntry &entry) { return !entry.newPath.IsEmpty(); });
     const QString advice =
-        areMoved
-            ? "To keep them together, cancel and choose the arrangement \"Default CD Ripper Naming\". All "
-              "songs of the album must have the same \"Album Artist\"."
-            : "They have no common album artist. To keep them together, cancel, open the album with "
-              "\"Edit tags\" in your file manager, and give all its songs the same \"Album Artist\", "
-              "such as \"Various Artists\".";
+        "To keep them together, cancel, open the album with \"Edit tags\" in your file manager, and give all "
+        "its songs the same \"Album Artist\", such as \"Various Artists\". The naming pattern must begin "
+        "with it, as \"Default CD Ripper Naming\" does.";
     ask(host, "The songs of an album would go to several folders.",
         advice + "\n\n" + describeFolders(albums, host, "more album"), "Convert Anyway", done);
 }
