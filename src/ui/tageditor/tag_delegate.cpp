@@ -12,7 +12,8 @@
 #include "ui/toolkit/theme.h"
 
 #include <QAction>
-#include <QMouseEvent>
+#include <QComboBox>
+#include <QKeyEvent>
 #include <QPlainTextEdit>
 #include <QScopedValueRollback>
 
@@ -121,4 +122,17 @@ bool TagDelegate::editorEvent(QEvent *event, QAbstractItemModel *model, const QS
     if (isOnStars || (event->type() == QEvent::KeyPress && table_.isRating(index.row())))
         return stars_->editorEvent(event, model, stars, index.siblingAtColumn(TagTableModel::ValueColumn));
     return ItemDelegate::editorEvent(event, model, option, index);
+}
+
+// Tags store a flag as 1 or 0, so many users type it like this.
+bool TagDelegate::eventFilter(QObject *editor, QEvent *event)
+{
+    auto *const flag = qobject_cast<QComboBox *>(editor);
+    const QString typed =
+        flag && event->type() == QEvent::KeyPress ? static_cast<QKeyEvent *>(event)->text() : QString();
+    if (typed != "0" && typed != "1")
+        return ItemDelegate::eventFilter(editor, event);
+    flag->setCurrentIndex(typed.toInt());
+    Q_EMIT commitData(flag);
+    return true;
 }

@@ -25,6 +25,9 @@ public:
     bool editorEvent(QEvent *event, QAbstractItemModel *model, const QStyleOptionViewItem &option,
                      const QModelIndex &index) override;
 
+protected:
+    bool eventFilter(QObject *editor, QEvent *event) override;
+
 private:
     bool showsStars(const QModelIndex &index) const;
     void setUpCompletion(fooAutoCompleteField *field, const QModelIndex &index) const;

@@ -695,6 +695,22 @@ TEST_F(TagEditorWindow, TakesTypedRatingsForStars)
     EXPECT_EQ(comments("music/*.flac --no-filename", "RATING"), "3.5\n3.5\n");
 }
 
+TEST_F(TagEditorWindow, TakesTypedNumbersForFlags)
+{
+    makeFlac("music/1.flac");
+    open();
+    click(editor, "add");
+    write("Compilation");
+    press(Qt::Key_Tab);
+    write("1");
+    apply();
+    EXPECT_EQ(comments("music/1.flac", "COMPILATION"), "1\n");
+    edit(L"Compilation");
+    write("0");
+    apply();
+    EXPECT_EQ(comments("music/1.flac", "COMPILATION"), "");
+}
+
 TEST_F(TagEditorWindow, KeysActOnTheRatingThatWasClicked)
 {
     makeFlac("music/1.flac", "-T RATING=5");
