@@ -47,6 +47,8 @@ void ReplaceCover(NTag &tag, XMem bytes)
     XStr name(AlbumArtCompareKey(cover->Name));   // the description was that of the old picture
     XStr type, description;
     SplitAlbumArtName(name, type, description);
+    if (type.IsEmpty() && cover->Data == bytes)
+        return;   // M4A stores no types, so the file would be written without a change
     if (IsUndefined(type))
         name = NumberedAlbumArtName(name) + AlbumArtTypeSuffix(FrontCoverType);
     STInternalTag &replaced = tag.Tags[cover - tag.Tags.data()];

@@ -264,6 +264,19 @@ END)");
     EXPECT_EQ(folder_.Run(pictures), "[3]\n");
 }
 
+// Otherwise the next run would convert the song again. M4A files don't store that the picture is the cover.
+TEST_F(TagTasks, LeaveAFileThatHasTheImportedCover)
+{
+    folder_.Run(
+        "convert -size 9x9 xc:red cover.png; ffmpeg -v error -i in.flac -i cover.png -map 0 -map 1 -c:v "
+        "copy -disposition:v attached_pic a.m4a; touch -d 2001-02-03 a.m4a");
+    EXPECT_EQ(folder_.Convert("a.m4a", "[ID Tag Update]", "-importart=cover.png"), "");
+    EXPECT_EQ(folder_.Run("date -r a.m4a +%F"), "2001-02-03\n");
+    folder_.Run("convert -size 9x9 xc:blue cover.png");
+    EXPECT_EQ(folder_.Convert("a.m4a", "[ID Tag Update]", "-importart=cover.png"), "");
+    EXPECT_NE(folder_.Run("date -r a.m4a +%F"), "2001-02-03\n");
+}
+
 // If audio were moved within its own file, a crash would damage the file. The second link shows the old file.
 TEST_F(TagTasks, WriteANewFileIfTheAudioMoves)
 {
