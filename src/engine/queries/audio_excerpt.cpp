@@ -203,3 +203,16 @@ bool AudioExcerpt::HasSimilarLevels(const AudioExcerpt &other) const
             return true;
     return false;
 }
+
+int64_t AudioExcerpt::SoundMs() const
+{
+    constexpr size_t stepMs = 50, step = Rate * stepMs / 1000;
+    constexpr double silence = 1e-8 * step;
+    int64_t soundMs = 0;
+    for (std::span<const float> rest = samples_; rest.size() >= step; rest = rest.subspan(step)) {
+        std::vector<float> samples(rest.begin(), rest.begin() + step);
+        RemoveOffset(samples);   // that of the whole excerpt has changed the silence, too
+        soundMs += Energy(samples) > silence ? stepMs : 0;
+    }
+    return soundMs;
+}

@@ -22,6 +22,7 @@ public:
     // Compares only how loud the audio is from moment to moment. This is similar even if the speed differs a
     // little, as between a record and a CD. But it can be so in other music with the same beat, too.
     bool HasSimilarLevels(const AudioExcerpt &other) const;
+    int64_t SoundMs() const;   // how much of it is not silent
 
 private:
     std::vector<float> samples_;

@@ -13,6 +13,7 @@
 #include "engine/effect_context.h"
 #include "engine/join_list.h"
 #include "engine/no_file.h"
+#include "engine/queries/audio_excerpt.h"
 #include "engine/queries/audio_properties.h"
 #include "engine/queries/media_file_info.h"
 #include "engine/unchanged_copy.h"
@@ -612,13 +613,18 @@ void clCoreConverterJob::FindReducedAudio()
         missingContents_.Add(XStr::Printf(L"%lld of %lld channels", channels - encoded.OutValue, channels));
 }
 
-// It may be the only complete copy of the song.
-bool clCoreConverterJob::ReplacesLongerFile() const
+// It may be the only complete copy of the song. Some decoders give silence where a source is damaged.
+bool clCoreConverterJob::ReplacesMoreAudio() const
 {
-    constexpr int64_t toleranceMs = 1000;
-    return FileExists(options_.Destination) &&
-           QXMediaFileInfo::readLiteInfoFromFile(options_.Destination).lengthMS() >
-               source_.DecodedMs() + toleranceMs;
+    constexpr int64_t lengthToleranceMs = 1000, silenceToleranceMs = 500;
+    if (!FileExists(options_.Destination))
+        return false;
+    const int64_t lengthMs = QXMediaFileInfo::readLiteInfoFromFile(options_.Destination).lengthMS();
+    if (lengthMs > source_.DecodedMs() + lengthToleranceMs)
+        return true;
+    const int64_t soundMs = AudioExcerpt(conversion_.Destination, 0, lengthMs).SoundMs();
+    return soundMs > 0 &&
+           AudioExcerpt(options_.Destination, 0, lengthMs).SoundMs() > soundMs + silenceToleranceMs;
 }
 
 NTag clCoreConverterJob::OutputTags() const
@@ -655,9 +661,9 @@ void clCoreConverterJob::FinishOutput()
     else if (channel_.IsSourceDamaged() && source_.Reads(options_.Destination))
         Fail(L"Error: '" + options_.Destination +
              L"' is not replaced, since its audio could not be read completely.");
-    else if (channel_.IsSourceDamaged() && ReplacesLongerFile())
+    else if (channel_.IsSourceDamaged() && ReplacesMoreAudio())
         Fail(L"Error: '" + options_.Destination +
-             L"' is not replaced, since it is longer than what could be read of the source.");
+             L"' is not replaced, since it has more audio than could be read of the source.");
     else if (!CheckFurtherContents(carried) || !output_.Finish(writeTags_))
         Fail();
     else

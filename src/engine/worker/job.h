@@ -51,7 +51,7 @@ private:
     bool HasExactSource() const;
     bool HasClippedByEffects();
     void FindReducedAudio();
-    bool ReplacesLongerFile() const;
+    bool ReplacesMoreAudio() const;
     bool CheckFurtherContents(const XStrList &carried);
     void WarnAboutMissingContents();
     void CheckFields();

@@ -1,5 +1,7 @@
 // Conversions and edits must not lose data of the user's files.
 
+#include "core/settings/global_options.h"
+#include "core/settings/settings.h"
 #include "support/worker_folder.h"
 
 #include <gmock/gmock.h>
@@ -449,6 +451,24 @@ TEST_F(ConversionSafety, ReplacesOnlyCompleteSources)
         EXPECT_THAT(folder.Convert(source, encoder, "", replaced), testing::HasSubstr("is not replaced"));
         EXPECT_EQ(folder.Run("cmp before " + replaced), "") << source;
     }
+}
+
+// The decoder of such a file only gives silence for what it can't read.
+TEST_F(ConversionSafety, KeepsSongsWhoseSourceHasAHoleSince)
+{
+    folder.Run("sox -n -r 44100 -c 2 -b 16 song.wav synth 6 pinknoise; flac -s song.wav -o song.flac");
+    EXPECT_EQ(folder.Convert("song.flac", "Opus", "", "song.opus"), "");
+    folder.Run("cp song.opus whole; dd if=/dev/zero of=song.flac bs=1000 seek=300 count=200 conv=notrunc "
+               "status=none");
+    XRegistry::SetFileLocation(PathFromOS(folder / "XRegistry"), true);   // for the worker, too
+    ASSERT_TRUE(XRegistry::SetDWORD(1, L"FLACIgnoreErrors", SettingsHive,
+                                    BuildSettingsKeyPath(L"\\CodecOptions").c_str()));
+    EXPECT_THAT(folder.Convert("song.flac", "Opus", "", "song.opus"), testing::HasSubstr("more audio"));
+    EXPECT_EQ(folder.Run("cmp whole song.opus"), "");
+
+    for (const char *const options : {"", "-bitrate=96"})   // its own earlier output is replaced
+        EXPECT_THAT(folder.Convert("song.flac", "Opus", options, "rest.opus"),
+                    testing::Not(testing::HasSubstr("failed")));
 }
 
 TEST_F(ConversionSafety, LeavesFilesAloneIfNoTagChanges)
