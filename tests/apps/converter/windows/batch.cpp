@@ -410,7 +410,10 @@ TEST_F(BatchConverterWindow, AsksBeforeAProfileLosesFolders)
     chooseItem(host, "profile", "Create Profile");
     QTest::keyClicks(find(waitForSheet(), "name"), "Car");
     answer("Create");
-    toggle("folders", openFolder("Music/D"));
+    const QModelIndex unwanted = openFolder("Music/D");
+    // Until it is known to have no subfolders, a click leaves only these out.
+    ASSERT_TRUE(waitUntil([&] { return !unwanted.model()->hasChildren(unwanted); }));
+    toggle("folders", unwanted);
     for (const char *folder : {"Music/A", "Music/B", "Music/C"})
         toggle("folders", openFolder(folder));
     press("convert");   // a new profile takes the selection of its first conversion
