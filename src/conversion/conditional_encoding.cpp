@@ -33,12 +33,21 @@ bool PassesBitRate(const QXMediaFileInfo &info, int64_t test)
     return test > 0 ? info.AudioInfo.bps > test * 1000 : info.AudioInfo.bps < -test * 1000;
 }
 
-// Whether this can be a copy of the source, which keeps its time.
+// The file grows if its tags have no room for the gain. Some formats only know the size with the tags.
+bool HasSameAudio(const XStr &source, const XStr &output)
+{
+    const STQxAudioInfo audio = QXMediaFileInfo::readLiteInfoFromFile(source).AudioInfo,
+                        copied = QXMediaFileInfo::readLiteInfoFromFile(output).AudioInfo;
+    return audio.Lengthmsec > 0 && copied.Lengthmsec == audio.Lengthmsec && copied.FileSize >= audio.FileSize;
+}
+
+// Whether this can be a copy of the source, which keeps its time, also when it gets its ReplayGain.
 bool IsCopy(const XStr &source, const XStr &output)
 {
     const uint64_t time = GetFileModificationTime(source), copied = GetFileModificationTime(output);
-    return FileExists(output) && GetFileSize(source) == GetFileSize(output) && copied <= time &&
-           time - copied < FileTimePrecision && GetFileExtension(source) == GetFileExtension(output);
+    return FileExists(output) && copied <= time && time - copied < FileTimePrecision &&
+           GetFileExtension(source) == GetFileExtension(output) &&
+           (GetFileSize(source) == GetFileSize(output) || HasSameAudio(source, output));
 }
 
 // Some encoders write several files. The output exists if all of them do, and the oldest one counts. The
@@ -50,12 +59,12 @@ bool PassesFileTest(const XStr &source, uint64_t pictureTime, const XStrList &ou
     uint64_t written = exists ? UINT64_MAX : 0;
     for (const XStr &path : outputs)
         written = std::min(written, GetFileModificationTime(path));
-    const bool isCopy = outputs.Count() == 1 && IsCopy(source, outputs[0]);
+    const auto isCopy = [&] { return outputs.Count() == 1 && IsCopy(source, outputs[0]); };
     switch (test) {
     case SourceIsNewer:
-        return sourceTime > written && !isCopy;
+        return sourceTime > written && !isCopy();
     case DestinationIsNewer:
-        return written > sourceTime || isCopy;
+        return written > sourceTime || isCopy();
     case DestinationExists:
         return exists;
     case DestinationIsMissing:

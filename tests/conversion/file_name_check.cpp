@@ -1095,12 +1095,14 @@ TEST(FileNameCheck, ConvertsSongsAgainWhoseImportedPictureIsNewer)
     }
 }
 
-// Copies keep the times of their sources. On a memory card, these lose their fractions.
+// Copies keep the times of their sources. On a memory card, these lose their fractions. ReplayGain can make
+// them larger.
 TEST(FileNameCheck, SkipsCopiesThatAreUpToDate)
 {
     const SettingsFolder files;
-    files.Run("mkdir out; sox -n -C 128 x.mp3 synth 0.1 sine; touch -d '2020-01-01 10:00:01.5' x.mp3; "
-              "cp x.mp3 out; touch -d '2020-01-01 10:00:00' out/x.mp3");
+    files.Run(
+        "mkdir out; sox -n x.wav synth 0.1 sine; lame --quiet x.wav x.mp3; "
+        "touch -d '2020-01-01 10:00:01.5' x.mp3; cp x.mp3 out; touch -d '2020-01-01 10:00:00' out/x.mp3");
     ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[origfilename]");
     output.dspEffects = {{L"Conditional Encoding", L"-cond=1 -action=0 -ext=.mp3"},
                          {L"Conditional Encoding", L"-cond=1 -action=1 -gen=6"}};
@@ -1108,6 +1110,8 @@ TEST(FileNameCheck, SkipsCopiesThatAreUpToDate)
         return !CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "x.mp3"))}}, {output})
                     .entries.empty();
     };
+    EXPECT_FALSE(isConverted());
+    files.Run("printf 'TAG%0125d' 1 >> out/x.mp3; touch -d '2020-01-01 10:00:00' out/x.mp3");
     EXPECT_FALSE(isConverted());
     files.Run("printf x >> x.mp3; touch -d '2020-01-01 10:00:01.5' x.mp3");
     EXPECT_TRUE(isConverted());
