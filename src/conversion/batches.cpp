@@ -49,15 +49,16 @@ static std::vector<QXSkippedOutput> FindEarlierFiles(const QXConversionSpec &spe
     return files;
 }
 
-static bool HasTag(const XStr &path, const wchar_t *name)
+// Returns false for files that must not be changed.
+static bool LacksGain(const QXSkippedOutput &file, const wchar_t *tag)
 {
-    return QXMediaFileInfo::readLiteInfoFromFile(path).IDTags.Contains(name);
+    return file.mayBeTagged &&
+           (file.mayLackGain || !QXMediaFileInfo::readLiteInfoFromFile(file.path).IDTags.Contains(tag));
 }
 
-// Returns false for files that must not be changed.
 static bool LacksTrackGain(const QXSkippedOutput &file)
 {
-    return file.mayBeTagged && !HasTag(file.path, L"replaygain_track_gain");
+    return LacksGain(file, L"replaygain_track_gain");
 }
 
 static XStr AlbumFolderOf(const QXConvertSource &source)
@@ -101,8 +102,7 @@ static std::vector<QXSkippedOutput> SelectMeasuredAlbums(const QXConversionSpec 
     const std::vector<XStr> albums = FindAlbums(pass.encoders[encoder], earlier, earlierFolders);
     std::set<XStr> wanted(measured.begin(), measured.end());
     for (size_t i = 0; i < albums.size(); ++i)
-        if (files[i].mayBeTagged && !wanted.contains(albums[i]) &&
-            !HasTag(files[i].path, L"replaygain_album_gain"))
+        if (!wanted.contains(albums[i]) && LacksGain(files[i], L"replaygain_album_gain"))
             wanted.insert(albums[i]);
     std::vector<QXSkippedOutput> selected;
     for (size_t i = 0; i < albums.size(); ++i)

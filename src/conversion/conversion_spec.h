@@ -44,6 +44,7 @@ struct QXSkippedOutput {
     size_t encoder = 0;
     size_t nextEntry = 0;       // the entry that follows it in the order of the sources
     bool mayBeTagged = false;   // was written by the run that this one repeats for other sources
+    bool mayLackGain = false;   // that run was stopped; a copy then has the old gain of its source
 };
 
 // A source of a run that has ended, with the files that belong to it.

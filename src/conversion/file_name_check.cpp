@@ -144,21 +144,21 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
         if (skipsSome && entry.checked)
             listed.insert(entry.destination);
     const auto skip = [&](const QXConvertSource &source, const XStr &output, size_t encoder,
-                          bool mayBeTagged = false) {
+                          bool mayBeTagged = false, bool mayLackGain = false) {
         // The existing output may hold another song.
         for (const XStr &path : source.files())
             spec.keptSources.emplace(path, output.IsEmpty()
                                                ? XStr(L"one of its conversions was skipped")
                                                : L"'" + output + L"' existed already and was not replaced");
         if (!output.IsEmpty() && listed.insert(output).second)
-            spec.skipped.push_back({source, output, encoder, spec.entries.size(), mayBeTagged});
+            spec.skipped.push_back({source, output, encoder, spec.entries.size(), mayBeTagged, mayLackGain});
     };
     for (const ZKTCheckFileNamesEntry &folder : skippedFolders)
         spec.replaceable[folder.encoder].Add(folder.existing);
     auto next = skipped.begin();
     const auto skipBefore = [&](size_t source) {
         for (; next != skipped.end() && next->userData < source; ++next)
-            skip(next->source2, next->existingOutput, next->encoder, next->mayBeTagged);
+            skip(next->source2, next->existingOutput, next->encoder, next->mayBeTagged, next->mayLackGain);
     };
     for (ZKTCheckFileNamesEntry &planned : std::exchange(entries, {})) {
         skipBefore(planned.userData);
@@ -631,6 +631,8 @@ ZKTCheckFilenamesState CheckFileNames(std::vector<SourceToConvert> sources,
                 state.incompleteFiles.insert(path);
     SkipKeptOutputs(state, sources);
     ApplyFileRules(state, rules, sources, unsafe);
+    for (ZKTSkippedSource &skipped : state.skipped)
+        skipped.mayLackGain = unsafe.MayLackGain(skipped.existingOutput, skipped.source2.urlPerceived());
     std::ranges::stable_sort(state.skipped, {}, &ZKTSkippedSource::userData);
     AddPlaylists(state, planned);
     AddSkippedFolders(state, planned);

@@ -68,6 +68,7 @@ struct ZKTSkippedSource {
     size_t encoder;
     size_t userData;            // as in ZKTCheckFileNamesEntry
     bool mayBeTagged = false;   // as in QXSkippedOutput
+    bool mayLackGain = false;   // the same
 };
 
 // Discs that would share a folder.

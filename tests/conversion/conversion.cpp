@@ -940,12 +940,14 @@ TEST_F(Conversion, RepeatsTheSongsOnADiskThatWasRemovedAndIsBack)
     files.Run("umount out");
 }
 
-static ZKTCheckFilenamesState PlanUpdate(const XStr &folder, const XStr &encoder)
+static ZKTCheckFilenamesState PlanUpdate(const XStr &folder, const XStr &encoder, bool copies = false)
 {
     ZKTMultiEncEntry output;
     output.encoder = encoder;
     output.dspEffects = {{L"ReplayGain", L"-albummode=0"},
                          {L"Conditional Encoding", L"-action=1 -gen=6"}};   // skips newer outputs
+    if (copies)
+        output.dspEffects.push_back({L"Conditional Encoding", L"-action=0 -ext=.flac"});
     output.fileNaming = ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(folder + L"out"));
     output.fileNaming.dynamicFormat = L"[origfilename]";
     std::vector<SourceToConvert> sources;
@@ -954,12 +956,11 @@ static ZKTCheckFilenamesState PlanUpdate(const XStr &folder, const XStr &encoder
     return CheckFileNames(sources, {output});
 }
 
-static void StopUpdateAfterTwoSongs(const XStr &folder, const XStr &encoder,
-                                    const std::function<void(ConversionRun &)> &stop)
+static void StopAfterTwoSongs(ZKTCheckFilenamesState plan, const std::function<void(ConversionRun &)> &stop)
 {
     std::promise<ConversionRun *> created;
     const std::shared_future<ConversionRun *> running = created.get_future().share();
-    ConversionRun run(PlanUpdate(folder, encoder).takeSpec(), 1, [&] {
+    ConversionRun run(plan.takeSpec(), 1, [&] {
         if (running.get()->GetProgress().FilesDone == 2)
             stop(*running.get());
     });
@@ -971,8 +972,8 @@ CHILD_PROCESS(KilledUpdate)
 {
     SetAppFolder(L"Vellumsong", true);
     const XTempFolderScope temporary(L"update", true);
-    StopUpdateAfterTwoSongs(PathFromOS(getenv("FOLDER")), PathFromOS(getenv("ENCODER")),
-                            [](ConversionRun &) { (void)raise(SIGKILL); });
+    StopAfterTwoSongs(PlanUpdate(PathFromOS(getenv("FOLDER")), PathFromOS(getenv("ENCODER"))),
+                      [](ConversionRun &) { (void)raise(SIGKILL); });
 }
 
 // The next update may come days later, and would leave these songs as they are.
@@ -989,7 +990,7 @@ TEST_F(Conversion, AddsTheGainThatSongsOfAStoppedRunLack)
             if (isKilled)
                 EXPECT_TRUE(update.Start(ChildProcessCommand(L"KilledUpdate"), 0) && update.Wait(600000));
             else
-                StopUpdateAfterTwoSongs(PathOf(""), encoder, [](ConversionRun &run) { run.Cancel(); });
+                StopAfterTwoSongs(PlanUpdate(PathOf(""), encoder), [](ConversionRun &run) { run.Cancel(); });
             EXPECT_EQ(files.Run("ls out | wc -l; " + count), "2\n0\n");
             for (const size_t converted : {1, 0}) {
                 ZKTCheckFilenamesState state = PlanUpdate(PathOf(""), encoder);
@@ -1000,6 +1001,22 @@ TEST_F(Conversion, AddsTheGainThatSongsOfAStoppedRunLack)
             }
             files.Run("rm -r out");
         }
+}
+
+// They have the gain of their source, and no room for another one. The third song is of another album.
+TEST_F(Conversion, ReplacesTheGainInCopiesOfAStoppedRun)
+{
+    files.Run(
+        "for i in 1 2 3; do sox in/song.wav $i.wav vol 0.$i; done; rm in/*; for i in 1 2 3; do "
+        "flac -s --no-padding -T album=$((i / 3)) -T 'replaygain_album_gain=-60.00 dB' $i.wav -o in/$i.flac; "
+        "done; touch -d yesterday in/*");
+    const auto plan = [&] { return PlanUpdate(PathOf(""), L"mp3 (Lame)", true); };
+    StopAfterTwoSongs(plan(), [](ConversionRun &run) { run.Cancel(); });
+    const std::string count = "grep -l 'album_gain=-60.00 dB' out/* | wc -l";
+    EXPECT_EQ(files.Run(count), "2\n");
+    EXPECT_TRUE(ConversionRun(plan().takeSpec()).Wait());
+    EXPECT_EQ(files.Run("ls out | wc -l; " + count), "3\n0\n");
+    EXPECT_TRUE(plan().entries.empty());
 }
 
 // The source is whole, so it is not to blame, and the song is converted again.
