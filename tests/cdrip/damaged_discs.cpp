@@ -125,11 +125,14 @@ TEST_F(DamagedDisc, IsNotSecureWhenReadsComeFromTheCache)
 TEST_F(DamagedDisc, IsRepairedWhenItHasOnlyOneTrack)
 {
     disc.Tracks = {{1500}};
-    Insert("cache_kb=1024 unstable=1480-1490");
-    Ripper ripper(0, out);
-    ripper.Run();
-    EXPECT_EQ(ripper.Result(0), "Secure: Yes (warn)");
-    EXPECT_TRUE(HoldsTrack("1.flac", 1));
+    for (const int offset : {0, 667}) {   // with one, the disc has a frame before those of the track
+        Insert("cache_kb=1024 unstable=1480-1490 offset=" + std::to_string(offset));
+        StoreDriveOffset(SimulatedDrives::Name(0), offset);
+        Ripper ripper(0, out);
+        ripper.Run();
+        EXPECT_EQ(ripper.Result(0), "Secure: Yes (warn)") << offset;
+        EXPECT_TRUE(HoldsTrack("1.flac", 1));
+    }
 }
 
 TEST_F(DamagedDisc, IsReadWithC2PointersIfSupported)

@@ -36,9 +36,11 @@ bool DriveCache::Evict(const std::vector<FrameRange> &toReRead, int32_t lastRead
             break;
         frames_ = std::min(2 * frames_, FramesIn(MaxSearchedKB));
     }
-    // If the first frame is no longer cached, the range is longer than the cache, and reading it from the
-    // start replaces the rest before it is reached.
-    return toReRead.size() == 1 && !reader_.Drive().IsCached(std::max(toReRead[0].Start, 0));
+    // If an early frame is no longer cached, the range is longer than the cache, and reading it from the
+    // start replaces the rest before it is reached. The first frames may follow the audio that was just read,
+    // and so come without a seek as if they were cached.
+    return toReRead.size() == 1 &&
+           !reader_.Drive().IsCached(std::max(toReRead[0].Start, 0) + toReRead[0].Count() / 4);
 }
 
 // Returns the audio that may be read to fill the cache: first the longer part of the disc outside the track,
