@@ -63,10 +63,16 @@ static bool IsSameTime(uint64_t a, uint64_t b)
     return std::max(a, b) - std::min(a, b) <= FileTimePrecision;
 }
 
+// Whether the source had this path in an earlier run, or another one that no longer exists.
+static bool IsSameOrRenamed(const XStr &source, const XStr &earlierPath)
+{
+    return source == earlierPath || !FileExists(earlierPath);
+}
+
 bool UnsafeOutputs::Contains(const XStr &path, const XStr &source) const
 {
     const auto run = incomplete_.find(path);
-    if (run == incomplete_.end() || run->second.Source != source)
+    if (run == incomplete_.end() || !IsSameOrRenamed(source, run->second.Source))
         return false;
     const auto &[_, sourceTime, start, end, keepsTime] = run->second;
     const uint64_t time = GetFileModificationTime(path);
@@ -79,7 +85,7 @@ bool UnsafeOutputs::Contains(const XStr &path, const XStr &source) const
 bool UnsafeOutputs::MayLackGain(const XStr &path, const XStr &source) const
 {
     const auto run = unmeasured_.find(path);
-    return run != unmeasured_.end() && run->second.Source == source &&
+    return run != unmeasured_.end() && IsSameOrRenamed(source, run->second.Source) &&
            (run->second.KeepsTime || GetFileModificationTime(path) + FileTimePrecision >= run->second.Start);
 }
 

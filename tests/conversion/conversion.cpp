@@ -937,6 +937,9 @@ TEST_F(Conversion, RepeatsTheSongsOnADiskThatWasRemovedAndIsBack)
     };
     EXPECT_TRUE(isUnsafe(spec.entries[0]));
     EXPECT_FALSE(isUnsafe(spec.entries[1]));
+    files.Run("mv in renamed");
+    const XStr source = GetFileName(spec.entries[0].convertFrom.urlPerceived());
+    EXPECT_TRUE(UnsafeOutputs().Contains(spec.entries[0].urlTo, PathFromOS(files / "renamed/") + source));
     files.Run("umount out");
 }
 
