@@ -279,13 +279,21 @@ void ShownDisc::findOldNames(const std::vector<ZKTMultiEncEntry> &outputs)
                     earlier.Add(old.Path);
         }
     }
-    runInBackground(this, [this, disc = trackList_, written, earlier] {
+    runInBackground(this, [this, disc = trackList_, written, earlier, ripped = trackList_->rippedFiles] {
         FileNumbers numbers;   // on disks that ignore case, a corrected name can be that of the same file
         std::set<size_t> files;
-        for (const XStr &path : written)
+        std::set<XStr> folders;
+        for (const XStr &path : written) {
             files.insert(numbers.Of(path));
-        const bool found = std::ranges::any_of(
-            earlier, [&](const XStr &path) { return FileExists(path) && !files.contains(numbers.Of(path)); });
+            folders.insert(GetParentFolder(path));
+        }
+        const auto isLeft = [&](const XStr &path) {
+            return FileExists(path) && !files.contains(numbers.Of(path));
+        };
+        const auto hasRenamed = [&](const XStr &folder) {
+            return hasRenamedFile(folder, ripped, {written.begin(), written.end()});
+        };
+        const bool found = std::ranges::any_of(earlier, isLeft) || std::ranges::any_of(folders, hasRenamed);
         return [this, disc, found] {
             if (disc != trackList_ || !found)
                 return;
@@ -731,23 +739,33 @@ void ShownDisc::updateFileNames(ZKTMultiEncEntry output, const std::vector<QXMed
         return;
     }
     // This runs in the background, because the folder may be on a disk in standby.
-    runInBackground(this, [this, output, names, earlier, generation = outputsGeneration_]() mutable {
+    runInBackground(this, [this, output, names, earlier,
+                           files = isOnlyFormat ? trackList_->rippedFiles : std::vector<RippedFile>(),
+                           generation = outputsGeneration_]() mutable {
         bool hasRemaining = false;
+        std::set<XStr> newPaths, folders;   // folders: of new files
         auto &destination = output.fileNaming.destination;
         std::erase_if(names, [&](const auto &named) {
             if (named.second.IsEmpty() || !destination || !destination->resolve())
                 return true;
             const auto path =
                 output.fileNaming.fullPathForSubPath(named.second, {}, output.outputExtension());
-            const bool exists = path && FileExists(*path);
-            if (path && !exists)
-                hasRemaining |= std::ranges::any_of(earlier[named.first], [&](const RippedFile &old) {
-                    // A rip may just have given the file this name.
-                    return old.Path != *path && GetParentFolder(*path) == GetParentFolder(old.Path) &&
-                           FileExists(old.Path);
-                });
-            return !exists;
+            if (!path)
+                return true;
+            newPaths.insert(*path);
+            if (FileExists(*path))
+                return false;
+            folders.insert(GetParentFolder(*path));
+            hasRemaining |= std::ranges::any_of(earlier[named.first], [&](const RippedFile &old) {
+                // A rip may just have given the file this name.
+                return old.Path != *path && GetParentFolder(*path) == GetParentFolder(old.Path) &&
+                       FileExists(old.Path);
+            });
+            return true;
         });
+        hasRemaining = hasRemaining || std::ranges::any_of(folders, [&](const XStr &folder) {
+                           return hasRenamedFile(folder, files, newPaths);
+                       });
         return [this, names, hasRemaining, generation] {
             if (generation != outputsGeneration_ ||
                 (std::exchange(hasRemainingFiles_, hasRemaining) == hasRemaining && names.empty()))

@@ -2002,6 +2002,31 @@ TEST_F(Ripping, MentionsFilesThatANewRipDoesNotReplace)
     EXPECT_TRUE(waitUntil(hasNote));
 }
 
+TEST_F(Ripping, MentionsFilesThatTheUserHasRenamed)
+{
+    openWithDisc();
+    const auto hasNote = [this] { return find(view, "remainingFiles")->isVisible(); };
+    session().settings.setNaming(L"[album artist]/[album]/[track] [artist] - [title]");
+    view->onBeginRip();
+    ASSERT_TRUE(waitForRip());
+    folder.Run("mv 'home/Music/Lantern Ferries' home/Music/Ferries");
+    session().fields.metaEdit(L"Artist", L"Ferries");
+    EXPECT_TRUE(waitUntil(hasNote)) << "the folder has the new name, but its files don't";
+    view->onBeginRip();
+    ASSERT_TRUE(waitForRip());
+    EXPECT_EQ(folder.Run("ls home/Music/Ferries/* | grep -c flac"), "6\n");
+    EXPECT_TRUE(waitUntil(hasNote)) << "the songs are there twice";
+
+    folder.Run(
+        "cd home/Music/Ferries/*; rm *Lantern*; for song in *.flac; do mv \"$song\" \"My $song\"; done");
+    reinsertDisc();
+    EXPECT_TRUE(waitUntil(hasNote));
+    folder.Run(
+        "cd home/Music/Ferries/*; rm *1.flac; for song in *.flac; do mv \"$song\" \"${song#My }\"; done");
+    reinsertDisc();
+    EXPECT_TRUE(waitUntil([&] { return !hasNote(); })) << "the first song was deleted";
+}
+
 TEST_F(Ripping, RemembersTheFilesInEachFolder)
 {
     openWithDisc();
