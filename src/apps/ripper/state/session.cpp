@@ -220,7 +220,7 @@ QString RipperSession::describeLastRip() const
     if (otherFiles)
         text += QString("Existing files that may hold other songs were kept: %1.\n").arg(otherFiles);
     if (ripped->lacksBestTitles)
-        text += "A service did not answer, so the titles may be incomplete.\n";
+        text += "Not all services have answered, so the titles may be incomplete.\n";
     return text;
 }
 

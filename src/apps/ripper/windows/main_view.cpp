@@ -257,8 +257,8 @@ QWidget *CDRipperMainView::makeBetterTitlesNote()
         note->setVisible(session_.canLookUp() && (disc->lacksBestTitles || disc->lacksLookup) &&
                          QXGlobalOptions::allowInternetAccess());
         text->setText(disc && disc->isMetaBlank()
-                          ? "A service did not answer, so the titles are missing."
-                          : "A service did not answer, so the titles may be incomplete.");
+                          ? "Not all services have answered, so the titles are missing."
+                          : "Not all services have answered, so the titles may be incomplete.");
     };
     connect(&session_.disc, &ShownDisc::metaChanged, note, refresh);
     connect(&session_, &RipperSession::changed, note, refresh);
