@@ -16,6 +16,7 @@ struct QXConversionEntry {
     XStrList ownFiles;              // what it makes then, as planned: pieces, or the image of a CD
     size_t encoder = 0;             // index in QXConversionSpec::encoders
     ReplaceableFiles replaceable;   // existing files that the user agreed to replace
+    XStr formerFile;                // one of them: the same song with its former name; may be empty
     FileStates sources;             // in their state when the conversion started
     XStrList outputs;               // the written files; some encoders write several
     int mountNumber = -1;           // of the disk that they were written to (MountNumbers)

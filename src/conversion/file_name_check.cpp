@@ -179,6 +179,10 @@ QXConversionSpec ZKTCheckFilenamesState::takeSpec()
         entry.urlTo = std::move(planned.destination);
         entry.ownFiles = std::move(planned.ownFiles);
         entry.replaceable = std::move(planned.existing);
+        if (replacesFormerFiles && !planned.formerFile.IsEmpty()) {
+            entry.replaceable.Add(planned.formerFile);
+            entry.formerFile = std::move(planned.formerFile);
+        }
         entry.encoder = planned.encoder;
         entry.justCopy = planned.justCopy;
         entry.replacesCopy = planned.replacesCopy;

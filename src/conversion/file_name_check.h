@@ -40,9 +40,10 @@ struct ZKTCheckFileNamesEntry {
     size_t userData = 0;          // index of the source; in the ripper, of the track
     // Index of the source whose song the existing file holds. That song gets another name in this conversion.
     std::optional<size_t> renamedSource = {};
-    XFileName olderFile = {};   // the same song with its old name, which is not replaced
-    XStrList companions = {};   // files that belong to the destination, such as a correction file
-    XStrList ownFiles = {};     // what an encoder makes that has no destination: pieces, or the image of a CD
+    XFileName olderFile = {};    // the same song with the name of an earlier pattern, which is not replaced
+    XFileName formerFile = {};   // the same song with its name from before its tags or path were changed
+    XStrList companions = {};    // files that belong to the destination, such as a correction file
+    XStrList ownFiles = {};   // what an encoder makes that has no destination: pieces, or the image of a CD
     XStrList furtherFiles = {};   // written by a task or an effect, which can use other names
     XStrList batchFiles = {};     // those of them that are written even if this entry is skipped: playlists
     XStrList folderFiles = {};    // those that are also written beside skipped songs that exist: pictures
@@ -103,7 +104,8 @@ struct ZKTCheckFilenamesState {
     size_t songsInOtherFormats = 0;
     // The folderFiles of skipped sources. One entry for each folder, without a destination.
     std::vector<ZKTCheckFileNamesEntry> skippedFolders;
-    bool mayMeetOtherFiles = false;   // the names say little, so existing files are not replaced by default
+    bool replacesFormerFiles = false;   // the user wants each formerFile deleted when its song is converted
+    bool mayMeetOtherFiles = false;     // the names say little, so existing files are not replaced by default
     XStr separatingField;   // in the ripper: another value would give the disc other names; may be empty
     // In the ripper, if new songs would join only those of another disc with the same album and number: that
     // number. Otherwise 0.

@@ -1,6 +1,7 @@
 #include "conversion/run.h"
 
 #include "conversion/disconnected_disks.h"
+#include "conversion/earlier_outputs.h"
 #include "conversion/unsafe_outputs.h"
 #include "core/clock.h"
 #include "core/files/companions.h"
@@ -8,6 +9,8 @@
 #include "core/files/disc_folders.h"
 #include "core/files/emptied_folders.h"
 #include "core/files/file_numbers.h"
+#include "core/files/folders.h"
+#include "core/files/free_names.h"
 #include "core/files/sync.h"
 #include "core/settings/global_options.h"
 #include "core/threads/waits.h"
@@ -16,6 +19,7 @@
 #include "engine/queries/report_recorder.h"
 #include "engine/worker_status.h"
 #include "net/media_file.h"
+#include "tags/playlists/outdated_playlists.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -318,6 +322,7 @@ void ConversionRun::RunScheduler()
     RemoveUnusedFolders(newFolders);
     PredateOutdatedOutputs();
     UnsafeOutputs::Update(spec_, volumes_, start, wasStopped);
+    EarlierOutputs::Add(spec_);
     UpdateState([this] { progress_.CurrentStage = cancelled_ ? Stage::Cancelled : Stage::Done; });
     done_.set();
 }
@@ -365,6 +370,7 @@ void ConversionRun::RunAllPasses()
     }
     ReportRemovedDisks();
     SyncOutputs();
+    DeleteFormerFiles();
     if (FinishBatches(first.Batch))
         UpdateState([&] { progress_.CanBeCompletedLater = progress_.MovesFilesAtEnd = false; });
 }
@@ -452,6 +458,45 @@ void ConversionRun::SyncOutputs()
             ReportFailure(entry, path, {error.c_str()});
         }
     }
+}
+
+// Deletes what is left in the folder of an album that has another one now, unless it is only there.
+static void RemoveFormerFolder(const XStr &folder, const XStr &newFolder)
+{
+    if (IsSameFile(folder, newFolder))
+        return;
+    std::vector<XStr> copies;
+    for (XFindFile file(L"*.*", folder); file.FindNext(); copies.push_back(file))
+        if (!HaveSameContents(file, newFolder + GetFileName(file)))
+            return;
+    if (std::ranges::all_of(copies, DeleteFile))
+        RemoveEmptiedFolders(folder);
+}
+
+// Playlists are written afterwards, so that they don't list these files any more.
+void ConversionRun::DeleteFormerFiles()
+{
+    std::map<XStr, XStr> newPaths;
+    for (const QXConversionEntry &entry : spec_.entries) {
+        const XStr &path = entry.formerFile;
+        if (path.IsEmpty() || !entry.isDone)
+            continue;
+        Log log = {entry.convertFrom, entry.urlTo, spec_.encoders[entry.encoder].encoder, {}, {}, {}};
+        const XStr correction = FindCorrectionFile(path);
+        if (entry.isSourceDamaged || !entry.replaceable.Contains(path))
+            log.Infos.Add(L"The old file '" + path + L"' was kept, since it may be " +
+                          (entry.isSourceDamaged ? L"better." : L"another one now."));
+        else if (DeleteFile(path) && (correction.IsEmpty() || DeleteFile(correction))) {
+            newPaths[path] = entry.urlTo;
+            log.Infos.Add(L"The old file '" + path + L"' was deleted.");
+        } else
+            log.Infos.Add(L"The old file '" + path + L"' could not be deleted: " + GetLastErrorText());
+        UpdateState([&] { logs_[nextLog_++] = std::move(log); });
+    }
+    if (!newPaths.empty())
+        (void)UpdatePlaylists(newPaths, {}, true);   // the user may know best what to do with the others
+    for (const auto &[path, newPath] : newPaths)
+        RemoveFormerFolder(GetParentFolder(path), GetParentFolder(newPath));
 }
 
 // For an entry whose worker has succeeded.

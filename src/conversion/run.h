@@ -121,6 +121,7 @@ private:
     void FinishEntry(Pass &pass, size_t slot, size_t index, bool converted);
     void ReportRemovedDisks();
     void SyncOutputs();
+    void DeleteFormerFiles();
     void PredateOutdatedOutputs() const;
     void ReportFailure(QXConversionEntry &entry, const XStr &path, XStrList errors);
     void ReportUnfinishedFiles(const std::vector<STFileError> &fileErrors, XStrList &otherErrors);

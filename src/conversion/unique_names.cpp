@@ -1,6 +1,7 @@
 #include "conversion/unique_names.h"
 
 #include "conversion/conditional_encoding.h"
+#include "conversion/earlier_outputs.h"
 #include "conversion/path_table.h"
 #include "conversion/planned_outputs.h"
 #include "core/files/files.h"
@@ -78,6 +79,15 @@ struct Song {
         const std::optional<bool> isSame = Excerpt(0).IsSameAudio(other.Excerpt(0), maxShiftMs);
         return isSame == true && middle > 0 ? Excerpt(middle).IsSameAudio(other.Excerpt(middle), maxShiftMs)
                                             : isSame;
+    }
+    // Several editions of a broadcast can differ only in some part.
+    bool HasSameAudioThroughout(const Song &other) const
+    {
+        const int64_t length = std::min(LengthMs, other.LengthMs);
+        for (int64_t start = 0; start == 0 || start + ShortMs < length; start += AudioExcerpt::LengthMs)
+            if (Excerpt(start).IsSameAudio(other.Excerpt(start)) != true)
+                return false;
+        return true;
     }
     // Another copy of the same song is not other audio.
     bool HasOtherAudio(const Song &other) const
@@ -479,6 +489,51 @@ void FindOlderFiles(std::vector<ZKTCheckFileNamesEntry> &entries, const std::vec
     }
 }
 
+// Returns the folder in which all outputs of the encoder are.
+XStr OutputFolderOf(const ZKTCheckFileNamesEntry &output, const ZKTFileNaming &naming)
+{
+    return naming.isSameFolder() || !naming.destination ? GetParentFolder(output.destination)
+                                                        : EnsureTrailingSlash(naming.destination->url());
+}
+
+// If the tags or the path of a source have changed since an earlier run, its output is still there under the
+// name that the same pattern gave it then.
+void FindFormerFiles(std::vector<ZKTCheckFileNamesEntry> &entries,
+                     const std::vector<SourceToConvert> &sources,
+                     const std::vector<ZKTMultiEncEntry> &encoders, const std::set<size_t> &sourceFiles,
+                     FileNumbers &numbers, PathTable &names)
+{
+    const EarlierOutputs earlier;
+    std::vector<std::pair<ZKTCheckFileNamesEntry *, XStr>> found;
+    for (ZKTCheckFileNamesEntry &entry : entries) {
+        KL::checkAbort();
+        const SourceToConvert &source = sources[entry.userData];
+        const bool isNew = !FileExists(entry.destination) || source.unsafeOutputs.Find(entry.destination);
+        if (!WritesFile(entry.destination) || !isNew || source.destinationUser ||
+            !source.source2.concatURLs().IsEmpty())
+            continue;
+        const ZKTMultiEncEntry &encoder = encoders[entry.encoder];
+        const XStr folder = OutputFolderOf(entry, encoder.fileNaming),
+                   extension = GetFileExtension(entry.destination);
+        for (const XStr &path : earlier.MadeFrom(source.source2.urlForConversion(), encoder.namingPattern()))
+            if (path.StartsWith(folder) && GetFileExtension(path) == extension && FileExists(path) &&
+                !names.Find(path) && !sourceFiles.contains(numbers.Of(path)))
+                found.emplace_back(&entry, path);
+    }
+    // The source may hold another recording since, and the tags tell nothing.
+    ForEachInParallel(found.size(), [&](size_t i) {
+        const auto &[entry, path] = found[i];
+        const Song song = ReadSong(sources[entry->userData], encoders[entry->encoder]),
+                   existing(QXMediaFileInfo::readLiteInfoFromFile(path));
+        if (!song.HasSameLength(existing) || !song.HasSameAudioThroughout(existing))
+            found[i].second.Clear();
+    });
+    std::set<XStr> taken = {L""};   // a copy of a renamed song has the same audio
+    for (const auto &[entry, path] : found)
+        if (entry->formerFile.IsEmpty() && taken.insert(path).second)
+            entry->formerFile = path;
+}
+
 }   // namespace
 
 void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
@@ -574,4 +629,5 @@ void MakeNamesUnique(std::vector<ZKTCheckFileNamesEntry> &entries,
         while (!isUsable());
     }
     FindOlderFiles(entries, sources, encoders, sourceFiles, numbers, names);
+    FindFormerFiles(entries, sources, encoders, sourceFiles, numbers, names);
 }

@@ -1022,6 +1022,68 @@ TEST_F(Conversion, ReplacesTheGainInCopiesOfAStoppedRun)
     EXPECT_TRUE(plan().entries.empty());
 }
 
+// Otherwise, the songs would be on a phone twice after their tags or names were corrected.
+TEST_F(Conversion, ReplacesTheFilesOfSongsThatHaveOtherNamesNow)
+{
+    files.Run(
+        "rm in/*; for i in 1 2 3 4; do sox -n in/$i.flac synth 40 sine 50-${i}000; "
+        "metaflac --set-tag=ALBUM=Albm in/$i.flac; done; echo cover > in/folder.jpg; mkdir -p out/Albm; "
+        "for i in 1 3 4; do echo $i.mp3 >> out/Albm/all.m3u; echo Albm/$i.mp3 >> out/all.m3u; done");
+    ZKTMultiEncEntry output;
+    output.encoder = L"mp3 (Lame)";
+    // The second one distorts peaks, so that a source would be kept.
+    output.dspEffects = {{L"Folder.jpg Preserve", L""}, {L"Volume Normalize", L"-mode=fixed -fixed=3"}};
+    const auto plan = [&](std::initializer_list<const char *> names,
+                          const wchar_t *pattern = L"[album]/[origfilename]", const char *folder = "out") {
+        output.fileNaming =
+            ZKTFileNaming::namingSingleFolderLoc(ZKTLocationDescriptor::withURL(PathOf(folder)));
+        output.fileNaming.dynamicFormat = pattern;
+        std::vector<SourceToConvert> sources;
+        for (const std::string name : names)
+            sources.push_back({QXConvertSource::withURL(PathOf("in/" + name + ".flac"))});
+        ZKTCheckFilenamesState state = CheckFileNames(sources, {output});
+        state.replacesFormerFiles = true;
+        return state;
+    };
+    const auto formerFiles = [](const ZKTCheckFilenamesState &state) {
+        std::string former;
+        for (const ZKTCheckFileNamesEntry &entry : state.entries)
+            former += PathToOS(GetFileName(entry.formerFile)) + ";";
+        return former;
+    };
+    const auto convert = [&](std::initializer_list<const char *> names) {
+        EXPECT_TRUE(ConversionRun(plan(names).takeSpec()).Wait());
+        return files.Run("cd out; find * -type f | sort | tr '\\n' ' '");
+    };
+    convert({"1", "2", "3", "4"});
+
+    // The first is retagged, the second renamed, the third gets another end, and the fourth is only there as
+    // a copy, as if its disk were missing.
+    files.Run("metaflac --remove-tag=ALBUM --set-tag=ALBUM=Album in/1.flac; mv in/2.flac in/B.flac; "
+              "sox in/3.flac start.wav trim 0 30; sox -n end.wav synth 10 sine 9000; "
+              "sox start.wav end.wav in/3.flac; metaflac --set-tag=ALBUM=Album in/3.flac; "
+              "cp -p in/4.flac in/D.flac; mv in/4.flac .");
+    const std::initializer_list<const char *> names = {"1", "B", "3", "D"};
+    EXPECT_EQ(formerFiles(plan(names)), "1.mp3;2.mp3;;;");
+    EXPECT_EQ(formerFiles(plan(names, L"All/[album]/[origfilename]")), ";;;;");
+    EXPECT_EQ(formerFiles(plan(names, L"[album]/[origfilename]", "other")), ";;;;");
+    EXPECT_EQ(convert(names), "Albm/3.mp3 Albm/4.mp3 Albm/B.mp3 Albm/D.mp3 Albm/all.m3u Albm/folder.jpg "
+                              "Album/1.mp3 Album/3.mp3 Album/folder.jpg all.m3u ");
+    EXPECT_EQ(files.Run("cat out/all.m3u"), "Album/1.mp3\nAlbm/3.mp3\nAlbm/4.mp3\n");
+
+    files.Run("rm out/Albm/3.mp3 out/*/all.m3u; mv 4.flac in; "
+              "metaflac --remove-tag=ALBUM --set-tag=ALBUM=Album in/?.flac");
+    EXPECT_EQ(convert({"4", "B", "D"}),
+              "Album/1.mp3 Album/3.mp3 Album/4.mp3 Album/B.mp3 Album/D.mp3 Album/folder.jpg all.m3u ");
+
+    // After "Delete Source File", the same recording can come from another album.
+    output.dspEffects = {{L"Delete Source File", L""}};
+    files.Run("mkdir keep; cp in/1.flac keep; metaflac --remove-tag=ALBUM --set-tag=ALBUM=Best in/1.flac");
+    convert({"1"});
+    files.Run("mv keep/1.flac in; metaflac --remove-tag=ALBUM --set-tag=ALBUM=Hits in/1.flac");
+    EXPECT_EQ(formerFiles(plan({"1"})), ";");
+}
+
 // The source is whole, so it is not to blame, and the song is converted again.
 TEST_F(Conversion, FailsIfAFurtherPassFindsADamagedOutput)
 {

@@ -660,6 +660,22 @@ TEST_F(ConverterWindow, AsksBeforeSongsGetASecondFileWithAnotherName)
     answer("Cancel");
     waitForPanel<ZKTPreConvertDialog>();
     EXPECT_EQ(filesIn("out"), "1.wav\n2.wav\n");
+    press("convert");
+    answer("Convert Anyway");
+    ASSERT_TRUE(waitForText("Converted 2 files to Wave"));
+    EXPECT_EQ(filesIn("out"), "1.wav\n2.wav\nAbba - One.wav\nAbba - Two.wav\n");
+    press("finish");
+    ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
+
+    host = ZKTPanelHostBase::findLauncher();
+    home.Run("metaflac --remove-tag=TITLE --set-tag=TITLE=Uno in/1.flac");
+    drop(songs);
+    press("convert");
+    EXPECT_THAT(textsOf(waitForSheet()).toStdString(), HasSubstr("Abba - One.wav"));
+    answer("Replace Old Files");
+    answer("No To All");
+    ASSERT_TRUE(waitForText("Converted 1 file to Wave"));
+    EXPECT_EQ(filesIn("out"), "1.wav\n2.wav\nAbba - Two.wav\nAbba - Uno.wav\n");
 }
 
 TEST_F(ConverterWindow, AsksBeforeDiscsAreMixedOrAlbumsDivided)

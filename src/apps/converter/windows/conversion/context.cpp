@@ -171,6 +171,29 @@ static void confirmSecondCopies(const CheckedFileNames &names, ZKTPanelHostBase 
         "Convert Anyway", done);
 }
 
+// The same could happen after titles were corrected.
+static void confirmFormerFiles(const CheckedFileNames &names, ZKTPanelHostBase *host,
+                               std::function<void(bool start)> done)
+{
+    QStringList files;
+    std::set<size_t> songs;   // each can have files of several encoders
+    for (const ZKTCheckFileNamesEntry &entry : names->entries)
+        if (!entry.formerFile.IsEmpty()) {
+            files += toQ(HomeRelativeDisplayPath(entry.formerFile));
+            songs.insert(entry.userData);
+        }
+    if (files.isEmpty() || !names->unnamedSources.IsEmpty())
+        return done(true);
+    askChoice(host, formatCount(std::ssize(songs), "song") + " would be in the output folder twice.",
+              "Their tags or folders have changed since the last conversion, and so their names. The old "
+              "files are:\n\n" +
+                  describeFolders(files, host, "more file"),
+              {"Replace Old Files", "Keep Both", "Cancel"}, [names, done](int choice) {
+                  names->replacesFormerFiles = choice == 0;
+                  done(choice != 2);
+              });
+}
+
 // The files of mixed discs would have to be sorted out by hand.
 static void confirmMixedDiscs(const CheckedFileNames &names, ZKTPanelHostBase *host,
                               std::function<void(bool start)> done)
@@ -289,9 +312,10 @@ void QXConvertContext::preConvertDone(ConversionSetup &setup, const PanelPtr &di
         const auto ifWanted = [=](std::function<void()> next) {
             return [=](bool start) { start ? next() : host->panelBacktraceTo(dialog); };
         };
-        const auto askAboutCopies = [=] {
-            confirmSecondCopies(names, host, ifWanted([=] { onNamed(names); }));
+        const auto askAboutFormerFiles = [=] {
+            confirmFormerFiles(names, host, ifWanted([=] { onNamed(names); }));
         };
+        const auto askAboutCopies = [=] { confirmSecondCopies(names, host, ifWanted(askAboutFormerFiles)); };
         const auto askAboutNumbers = [=] { confirmNumbers(names, host, ifWanted(askAboutCopies)); };
         const auto askAboutAlbums = [=] { confirmDividedAlbums(names, host, ifWanted(askAboutNumbers)); };
         const auto askAboutTitles = [=] { confirmMixedAlbums(names, host, ifWanted(askAboutAlbums)); };

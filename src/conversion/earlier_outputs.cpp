@@ -1,0 +1,103 @@
+#include "conversion/earlier_outputs.h"
+
+#include "core/application.h"
+#include "core/files/files.h"
+#include "core/json.h"
+#include "core/process/process_mutex.h"
+#include "engine/no_file.h"
+
+#include <algorithm>
+#include <ctime>
+
+static XStr ListPath()
+{
+    return GetAppFolderPath(L"EarlierOutputs.json");
+}
+
+static XStr FindInode(const XStr &path)
+{
+    const std::optional<FileIdentity> identity = HasLastingInode(path) ? GetFileIdentity(path) : std::nullopt;
+    return identity ? XStr::Printf(L"%llu", identity->second) : XStr();
+}
+
+EarlierOutputs::EarlierOutputs()
+{
+    constexpr int64_t maxSize = 256 << 20;
+    const XJSON::AnyType list = XJSON::ReadFile(ListPath(), maxSize).value_or(XJSON::AnyType());
+    for (const XJSON::AnyType &output : list.AsArray()) {
+        const XJSON::Array &fields = output.AsArray();
+        const auto textAt = [&](size_t index) { return fields.At(index).AsString(); };
+        const XStr path = textAt(0);
+        const Origin origin = {textAt(1), textAt(2), textAt(3),
+                               static_cast<int64_t>(fields.At(4).AsNumber())};
+        byPath_.emplace(origin.Source, path);
+        if (!origin.Inode.IsEmpty())
+            byInode_.emplace(origin.Inode, path);
+        origins_[path] = origin;
+    }
+}
+
+std::vector<XStr> EarlierOutputs::MadeFrom(const XStr &source, const XStr &pattern) const
+{
+    std::vector<XStr> outputs;
+    for (auto [output, end] = byPath_.equal_range(source); output != end; ++output)
+        outputs.push_back(output->second);
+    const XStr inode = byInode_.empty() ? XStr() : FindInode(source);
+    for (auto [output, end] = byInode_.equal_range(inode); output != end; ++output)
+        if (const XStr &former = origins_.at(output->second).Source; former != source && !FileExists(former))
+            outputs.push_back(output->second);
+    std::erase_if(outputs, [&](const XStr &path) { return origins_.at(path).Pattern != pattern; });
+    std::ranges::sort(outputs, std::greater(), [&](const XStr &path) { return origins_.at(path).Run; });
+    return outputs;
+}
+
+void EarlierOutputs::Write() const
+{
+    XJSON::Array list;
+    for (const auto &[path, origin] : origins_) {
+        XJSON::Array fields;
+        fields.Add(path);
+        fields.Add(origin.Source);
+        fields.Add(origin.Inode);
+        fields.Add(origin.Pattern);
+        fields.Add(origin.Run);
+        list.Add(std::move(fields));
+    }
+    (void)XJSON::WriteFile(ListPath(), list);   // without it, the user is not asked about these files
+}
+
+void EarlierOutputs::Add(const QXConversionSpec &run)
+{
+    const auto isRemembered = [](const QXConversionEntry &entry) {
+        return WritesFile(entry.urlTo) && entry.convertFrom.concatURLs().IsEmpty() &&
+               entry.convertFrom.urlForConversion() != entry.urlTo;
+    };
+    if (std::ranges::none_of(run.entries, isRemembered) && run.skipped.empty())
+        return;
+    XStrList patterns;
+    for (const ZKTMultiEncEntry &encoder : run.encoders)
+        patterns.Add(encoder.namingPattern());
+    XProcessMutex mutex(L"EarlierOutputs");
+    const bool isLocked = mutex.LockWithin(2);
+    EarlierOutputs outputs;
+    const int64_t now = time(nullptr);
+    std::set<XStr> deleted;
+    for (const QXConversionEntry &entry : run.entries)
+        if (const XStr &source = entry.convertFrom.urlForConversion(); !FileExists(source))
+            deleted.insert(source);
+        else if (isRemembered(entry))
+            outputs.origins_[entry.urlTo] = {source, FindInode(source), patterns[entry.encoder], now};
+    // These may come from another computer, or have been moved to another folder.
+    for (const auto &[source, path, encoder, nextEntry, mayBeTagged, mayLackGain] : run.skipped)
+        if (!path.IsEmpty() && !outputs.origins_.contains(path) && source.concatURLs().IsEmpty() &&
+            source.urlForConversion() != path && FileExists(source.urlForConversion()))
+            outputs.origins_[path] = {source.urlForConversion(), FindInode(source.urlForConversion()),
+                                      patterns[encoder], now};
+    std::erase_if(outputs.origins_, [&](const auto &output) {
+        constexpr int64_t maxAge = int64_t(5) * 365 * 24 * 3600;
+        return deleted.contains(output.second.Source) || output.second.Run + maxAge < now;
+    });
+    outputs.Write();
+    if (isLocked)
+        mutex.Unlock();
+}

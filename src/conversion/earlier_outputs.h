@@ -1,0 +1,31 @@
+#pragma once
+
+#include "conversion/conversion_spec.h"
+
+// Remembers which files were made from which songs. If the tags or the folder of a song change, its next
+// output has another name, and the earlier one would stay beside it.
+class EarlierOutputs
+{
+public:
+    EarlierOutputs();   // reads the list
+    // Returns the paths that the pattern gave to outputs of this song, the latest first, also while the song
+    // had another path on its disk. They may not exist any more, and the source may hold another song now.
+    std::vector<XStr> MadeFrom(const XStr &source, const XStr &pattern) const;
+    // Call this at the end of a run. Sources that it has deleted are left out, since others can get their
+    // paths.
+    static void Add(const QXConversionSpec &run);
+
+private:
+    struct Origin {
+        XStr Source;
+        XStr Inode;   // of the source; empty if a renamed file can't be recognised by it
+        XStr Pattern;
+        int64_t Run;   // its time, in seconds
+    };
+
+    void Write() const;
+
+    std::map<XStr, Origin> origins_;   // by the output
+    // Outputs by the path and the inode of their source.
+    std::multimap<XStr, XStr> byPath_, byInode_;
+};
