@@ -203,8 +203,19 @@ TEST_F(Disc, DetectsCacheAndC2OfTheDrive)
     Insert("hopeless=1999-2000");
     EXPECT_EQ(DetectCache(name, ignore).CacheBytes, 0);
     EXPECT_FALSE(DetectC2(name, ignore).ReportsC2);
+    Insert("cache_kb=32 unreadable=20-21");
+    EXPECT_THAT(DetectCache(name, ignore).ErrorMessage.ToUTF8(), HasSubstr("without scratches"));
     drives.Remove(0);
     EXPECT_EQ(DetectC2(name, ignore).ErrorMessage, L"Unable to read CD drive, audio cd in drive?");
+}
+
+TEST_F(Disc, DetectsTheCacheWithAnUndamagedPartOfTheDisc)
+{
+    disc.Tracks = {{8000}};
+    Insert("cache_kb=2048 unreadable=20-21");
+    const DriveDetection found = DetectCache(SimulatedDrives::Name(0), [](int) {});
+    EXPECT_EQ(found.ErrorMessage, L"");
+    EXPECT_EQ(found.CacheBytes, 2048 * 1024);
 }
 
 TEST_F(Disc, IsReportedWhenInsertedAndRemoved)
