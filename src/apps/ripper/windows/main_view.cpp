@@ -669,11 +669,14 @@ void CDRipperMainView::onManualSearch(const std::optional<QString> &failures)
     if (failures)
         search->showLookupResult(*failures);
     discPanel_ = search.get();
-    const auto keepTypedNames = [this, disc, search = search.get()] {
+    // The search starts with the album artist of the disc, or with the first of its artists.
+    const auto keepTypedNames = [this, disc, search = search.get(), album = search->album(),
+                                 artist = search->artist()] {
         if (disc != session_.disc.trackList())
             return;
-        session_.fields.fillFromSearch(L"Album", search->album());
-        if (session_.fields.shownValue(L"Album Artist").IsEmpty())   // the search starts with that
+        if (search->album() != album)
+            session_.fields.fillFromSearch(L"Album", search->album());
+        if (search->artist() != artist && session_.fields.shownValue(L"Album Artist").IsEmpty())
             session_.fields.fillFromSearch(L"Artist", search->artist());
     };
     connect(&session_.disc, &ShownDisc::commitRequested, search.get(), keepTypedNames);

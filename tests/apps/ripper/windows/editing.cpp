@@ -1070,8 +1070,31 @@ TEST_F(Editing, KeepsTheNamesThatWereTypedForASearch)
     typeInto(find(window, "artist"), "Other");
     typeInto(find(window, "album"), "Tides");
     reinsertDisc();
-    EXPECT_EQ(find<QLineEdit>(view, "Artist")->text(), "Band");
+    EXPECT_EQ(find<QLineEdit>(view, "Artist")->text(), "Other");
     EXPECT_EQ(find<QLineEdit>(view, "Album")->text(), "Tides");
+}
+
+TEST_F(Editing, ReplacesTheNamesOfASearchOnlyByCorrectedOnes)
+{
+    drives.Insert(0, disc);
+    openWindow();
+    ASSERT_TRUE(waitUntil([this] { return isDiscReady(); }));
+    const auto search = [this](const char *field, const char *text) {
+        view->onManualSearch();
+        typeInto(find(window, field), text);
+        click(window, "cancel");
+    };
+    search("artist", "Ann; Choir");
+    search("album", "Tydes");
+    search("album", "Tides");
+    EXPECT_EQ(find<QLineEdit>(view, "Album")->text(), "Tides");
+    EXPECT_EQ(find<QLineEdit>(view, "Artist")->text(), "Ann; Choir") << "the search starts with the first";
+
+    addToLookupServer(disc, {.Title = "Tides"});
+    click(view, "refresh");
+    ASSERT_TRUE(waitUntil([this] { return cell(0, TrackColumn::Title) == "Song 1"; }));
+    search("album", "Other");
+    EXPECT_EQ(find<QLineEdit>(view, "Album")->text(), "Tides") << "this name was found";
 }
 
 TEST_F(Editing, LeavesTheNamesOfASearchToTheTitlesThatAreFoundLater)

@@ -217,7 +217,12 @@ void MetadataFields::fillIfEmpty(const XStr &field, const XStr &text)
 
 void MetadataFields::fillFromSearch(const XStr &field, const XStr &text)
 {
-    if (!isEmpty(field) || !write(field, text, true))
+    // A lookup may have found the same name. It is no longer that of the search then.
+    const bool hasFoundNames = disc_.trackList()->metaSource != L"User";
+    const bool isKept = std::ranges::any_of(disc_.tracks(), [&](const TrackInfo &track) {
+        return !track.tags.GetValue(field).IsEmpty() && (hasFoundNames || !IsSearchText(track.tags, field));
+    });
+    if (isKept || text.IsEmpty() || !write(field, text, true))
         return;
     disc_.editTags([&](TrackTags &tags) {
         for (NTag &tag : tags)

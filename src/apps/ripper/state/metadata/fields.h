@@ -23,7 +23,8 @@ public:
     // Fields that apply to the whole album are written to all tracks. Returns whether any track has changed.
     bool metaEdit(const XStr &field, const XStr &text);
     void fillIfEmpty(const XStr &field, const XStr &text);   // on all tracks, if none has a value
-    // The same for what was typed into a search. It gives way to what a lookup finds.
+    // The same for what was typed into a search. It gives way to that of a later search, and to what a lookup
+    // finds.
     void fillFromSearch(const XStr &field, const XStr &text);
     struct Edit {
         XStr field;
