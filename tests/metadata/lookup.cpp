@@ -346,6 +346,18 @@ TEST_F(Lookups, CompleteNamesThatWereTypedForADiscWithoutTitles)
     }
 }
 
+TEST_F(Lookups, DivideTheArtistsOfCDTextAsTypedOnes)
+{
+    AddCDText();
+    disc.CDText = MakeCDText({{0x80, "Mass\0One\0Two\0Three\0"s},
+                              {0x81, "Ann; Choir\0Ann\0Choir\0Ann; Choir\0"s},
+                              {0x83, "Bach; Busoni\0"s}});
+    EXPECT_TRUE(Lookup({.Instant = true}).Found);
+    EXPECT_EQ(Field(0, L"Album Artist"), L"Ann\rChoir");
+    EXPECT_EQ(Field(0, L"Composer"), L"Bach\rBusoni");
+    EXPECT_EQ(Field(2, L"Artist"), L"Ann\rChoir");
+}
+
 TEST_F(Lookups, ReplaceCDTextButNotEditedFields)
 {
     AddCDText();

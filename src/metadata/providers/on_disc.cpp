@@ -2,6 +2,7 @@
 
 #include "metadata/cd_text.h"
 #include "metadata/providers/candidate.h"
+#include "tags/tag_text.h"
 
 #include <algorithm>
 
@@ -22,6 +23,11 @@ TrackTags ReadCDTextTags(const DiscRecord &disc)
     AddField(album, L"Album Artist", entries[0].Artist);
     AddField(album, L"Composer", entries[0].Composer);
     AddAlbumFields(tracks, album);
+    // As in typed texts. The artists of the tracks are divided by a rule, which the user can switch off.
+    for (NTag &tag : tracks)
+        for (const wchar_t *const field : {L"Album Artist", L"Composer"})
+            if (STInternalTag *const element = tag.Find(field))
+                element->Value = SplitFieldValues(field, element->Value);
     return tracks;
 }
 
