@@ -148,7 +148,8 @@ static void confirmNumbers(const CheckedFileNames &names, ZKTPanelHostBase *host
         folders += toQ(HomeRelativeDisplayPath(folder)) + QString(": %1").arg(count);
     ask(host, QString("Some songs would get a name that another one has: %1.").arg(total),
         "They get a number, such as \"" + toQ(GetFileName(example->songs()[0])) +
-            "\". If you have an album in two formats, convert only one of them.\n\n" +
+            "\". If you have an album in two formats, convert only one of them.\n\n"
+            "The originals of these songs are in:\n" +
             describeFolders(folders, host),
         "Convert Anyway", done);
 }
