@@ -9,6 +9,7 @@
 #include "engine/no_file.h"
 #include "engine/queries/audio_properties.h"
 #include "tagging/rules.h"
+#include "tags/common_names.h"
 
 #include <algorithm>
 
@@ -33,12 +34,25 @@ bool PassesBitRate(const QXMediaFileInfo &info, int64_t test)
     return test > 0 ? info.AudioInfo.bps > test * 1000 : info.AudioInfo.bps < -test * 1000;
 }
 
+// Returns how much smaller a copy can be because it has another ReplayGain than its source, or none.
+int64_t SizeOfReplacedGain(const QXTag &source, const QXTag &copy)
+{
+    constexpr int64_t maxOverhead = 16;   // of a field, in the formats whose tags shrink
+    int64_t size = 0;
+    for (const XStr name : ReplayGainFields)
+        if (const XStr value = source.GetValue(name); !value.IsEmpty() && value != copy.GetValue(name))
+            size += name.Length() + value.Length() + maxOverhead;
+    return size;
+}
+
 // The file grows if its tags have no room for the gain. Some formats only know the size with the tags.
 bool HasSameAudio(const XStr &source, const XStr &output)
 {
-    const STQxAudioInfo audio = QXMediaFileInfo::readLiteInfoFromFile(source).AudioInfo,
-                        copied = QXMediaFileInfo::readLiteInfoFromFile(output).AudioInfo;
-    return audio.Lengthmsec > 0 && copied.Lengthmsec == audio.Lengthmsec && copied.FileSize >= audio.FileSize;
+    const QXMediaFileInfo original = QXMediaFileInfo::readLiteInfoFromFile(source),
+                          copy = QXMediaFileInfo::readLiteInfoFromFile(output);
+    const STQxAudioInfo &audio = original.AudioInfo, &copied = copy.AudioInfo;
+    return audio.Lengthmsec > 0 && copied.Lengthmsec == audio.Lengthmsec &&
+           copied.FileSize + SizeOfReplacedGain(original.IDTags, copy.IDTags) >= audio.FileSize;
 }
 
 // Whether this can be a copy of the source, which keeps its time, also when it gets its ReplayGain.

@@ -1096,18 +1096,18 @@ TEST(FileNameCheck, ConvertsSongsAgainWhoseImportedPictureIsNewer)
 }
 
 // Copies keep the times of their sources. On a memory card, these lose their fractions. ReplayGain can make
-// them larger.
+// them larger, or smaller if the source has one.
 TEST(FileNameCheck, SkipsCopiesThatAreUpToDate)
 {
     const SettingsFolder files;
     files.Run(
-        "mkdir out; sox -n x.wav synth 0.1 sine; lame --quiet x.wav x.mp3; "
+        "mkdir out; sox -n -b 16 x.wav synth 0.1 sine; lame --quiet x.wav x.mp3; "
         "touch -d '2020-01-01 10:00:01.5' x.mp3; cp x.mp3 out; touch -d '2020-01-01 10:00:00' out/x.mp3");
     ZKTMultiEncEntry output = Output(L"mp3 (Lame)", PathFromOS(files / "out"), L"[origfilename]");
     output.dspEffects = {{L"Conditional Encoding", L"-cond=1 -action=0 -ext=.mp3"},
                          {L"Conditional Encoding", L"-cond=1 -action=1 -gen=6"}};
-    const auto isConverted = [&] {
-        return !CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / "x.mp3"))}}, {output})
+    const auto isConverted = [&](const char *name = "x.mp3") {
+        return !CheckFileNames({{QXConvertSource::withURL(PathFromOS(files / name))}}, {output})
                     .entries.empty();
     };
     EXPECT_FALSE(isConverted());
@@ -1115,6 +1115,10 @@ TEST(FileNameCheck, SkipsCopiesThatAreUpToDate)
     EXPECT_FALSE(isConverted());
     files.Run("printf x >> x.mp3; touch -d '2020-01-01 10:00:01.5' x.mp3");
     EXPECT_TRUE(isConverted());
+    output.dspEffects[0].Options = L"-cond=1 -action=0 -ext=.ogg";
+    files.Run("oggenc -Q x.wav -c 'REPLAYGAIN_TRACK_GAIN=-7.25 dB' -c REPLAYGAIN_TRACK_PEAK=0.98852539; "
+              "oggenc -Q x.wav -o out/x.ogg; touch -d '2020-01-01 10:00:00' x.ogg out/x.ogg");
+    EXPECT_FALSE(isConverted("x.ogg"));
 }
 
 TEST(FileNameCheck, KnowsSourcesWithoutAnOutput)

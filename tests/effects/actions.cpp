@@ -515,6 +515,28 @@ TEST_F(Actions, MeasureTheFinishedAlbumsOfARepeatedRun)
     }
 }
 
+// Otherwise, players would treat the songs of an album differently.
+TEST_F(Actions, GiveCopiesTheSameGainsAsEncodedSongs)
+{
+    const std::string names[] = {"1.mp3", "2.ogg", "3.flac", "4.flac"};
+    for (const std::string &name : names)
+        folder.Run("ffmpeg -v error -i in.flac -metadata album=A -metadata "
+                   "replaygain_track_gain='-60 dB' -metadata replaygain_album_gain='-60 dB' in/" +
+                   name);
+    for (const auto &[options, gain] : {std::pair(L"-notrackgain -albummode=0", "album"), {L"", "track"}}) {
+        QXConversionSpec spec = MakeSpec({names, names + 4}, L"mp3 (Lame)", {{L"ReplayGain", options}});
+        for (size_t i = 0; i < 3; ++i) {
+            spec.entries[i].justCopy = true;
+            spec.entries[i].urlTo = PathOf("out/" + names[i]);
+        }
+        EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+        EXPECT_EQ(folder.Run("for i in out/*; do ffprobe -v error -show_entries format_tags:stream_tags $i | "
+                             "grep -io 'replaygain_[a-z]*_gain=-60\\|replaygain_[a-z]*_gain'; done | sort | "
+                             "uniq -c | xargs; rm -r out"),
+                  std::string("4 replaygain_") + gain + "_gain\n");
+    }
+}
+
 TEST_F(Actions, MeasureFinishedSongsWithoutAnAlbum)
 {
     folder.Run("for i in 1 2; do flac -s -T title=T$i in.wav -o in/$i.flac; done");

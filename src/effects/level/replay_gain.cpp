@@ -12,6 +12,7 @@
 #include "engine/module_lookup.h"
 #include "engine/queries/media_file_info.h"
 #include "engine/trace.h"
+#include "tags/common_names.h"
 
 #include <algorithm>
 #include <set>
@@ -169,6 +170,26 @@ void clDSP_ReplayGain::AddTrackTags(NTag &tags) const
         tags.SetValue(L"iTunNORM", clEBUR128::ITunNormText(gain));
 }
 
+// Copied songs bring along the gains of their sources. Those that an encoder would have dropped are removed,
+// so that players treat all songs of an album alike.
+XStrList clDSP_ReplayGain::ListOldGains(const STQxEncoderFluid &conversion, const NTag &written) const
+{
+    XStrList names;
+    if (albumFolder_.IsEmpty())   // the user's own file
+        return names;
+    NTag kept;
+    kept.FromRaw(conversion.TagData);
+    const NTag stored = ReadFileTags(conversion.Source).value_or(NTag());
+    const auto addIfOld = [&](const wchar_t *name) {
+        if (stored.Contains(name) && !kept.Contains(name) && !written.Contains(name))
+            names.Add(name);
+    };
+    std::ranges::for_each(ReplayGainFields, addIfOld);
+    addIfOld(L"iTunNORM");
+    addIfOld(L"Comment iTunNORM");
+    return names;
+}
+
 bool clDSP_ReplayGain::EndConversion(STQxEncoderFluid &conversion)
 {
     const EntryTrace trace(report_, "EndConversion");
@@ -180,8 +201,11 @@ bool clDSP_ReplayGain::EndConversion(STQxEncoderFluid &conversion)
     AddTrackTags(tags);
     if (!settings_.InputIsOutput)
         conversion.TagData = tags.ToRaw();
-    else if (!isOnlyMeasured_ && !tags.Tags.empty() && !WriteTags(conversion.Source, tags))
-        return false;
+    else if (!isOnlyMeasured_) {
+        const XStrList oldGains = ListOldGains(conversion, tags);
+        if (!(tags.Tags.empty() && oldGains.IsEmpty()) && !WriteTags(conversion.Source, tags, oldGains))
+            return false;
+    }
     awaitsAlbum_ = settings_.Album != Settings::Albums::None;
     return !awaitsAlbum_ || batchId_ || Fail(L"Cannot write album gain, Batch ID not set");
 }
@@ -292,7 +316,7 @@ void clDSP_ReplayGain::ReportKeptGain(const XStr &path, double gain) const
 }
 
 // If the file is in use, the decoder waits for it.
-bool clDSP_ReplayGain::WriteTags(const XStr &path, const NTag &tags) const
+bool clDSP_ReplayGain::WriteTags(const XStr &path, const NTag &tags, const XStrList &removed) const
 {
     FileTimes times;
     const bool keepsTimes = settings_.KeepsFileTimes && GetFileTimes(path, times);
@@ -302,7 +326,11 @@ bool clDSP_ReplayGain::WriteTags(const XStr &path, const NTag &tags) const
     value.Text1 = path;
     const bool hasTags =
         settings_.InputIsOutput || !isLoaded || !decoder.Get(Property::CanWriteIDTags, value) || value.Number;
-    if (hasTags && (!isLoaded || !decoder.WriteTags(path, tags)))
+    const auto change = [&] {
+        return (removed.IsEmpty() || decoder.DeleteATag(path, removed)) &&
+               (tags.Tags.empty() || decoder.WriteTags(path, tags));
+    };
+    if (hasTags && (!isLoaded || !change()))
         return FailFor(path, L"Error writing ReplayGain tags to '" + path + L"'");
     if (!hasTags || !HasGainsOf(tags, path)) {
         if (settings_.InputIsOutput)

@@ -47,7 +47,8 @@ private:
     XStr AlbumKey(const STQxEncoderFluid &conversion) const;   // empty if the track belongs to no album
     bool WriteAlbumGains(const FinishedBatch &batch);
     void ReportKeptGain(const XStr &path, double gain) const;
-    bool WriteTags(const XStr &path, const NTag &tags) const;
+    XStrList ListOldGains(const STQxEncoderFluid &conversion, const NTag &written) const;
+    bool WriteTags(const XStr &path, const NTag &tags, const XStrList &removed = {}) const;
 
     Settings settings_;
     uint32_t batchId_ = 0;
