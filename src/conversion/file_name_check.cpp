@@ -550,18 +550,23 @@ void EstimateSizes(ZKTCheckFilenamesState &state, const std::vector<SourceToConv
 // the first songs are large Wave files, and all others MP3 files.
 bool MayLackSpace(const ZKTCheckFilenamesState &state, const std::vector<SourceToConvert> &sources)
 {
-    std::map<size_t, std::pair<XFileName, uint64_t>> outputs;   // a path and the size of all, by encoder
+    struct Outputs {
+        XFileName path;   // of one of them
+        uint64_t size = 0, count = 0;
+    };
+    std::map<size_t, Outputs> byEncoder;
     for (const ZKTCheckFileNamesEntry &entry : state.entries)
         if (WritesFile(entry.destination)) {
             const bool isGuessed = !sources[entry.userData].info && !entry.justCopy;
-            auto &[path, size] = outputs[entry.encoder];
-            path = entry.destination;
-            size +=
+            Outputs &outputs = byEncoder[entry.encoder];
+            outputs.path = entry.destination;
+            outputs.size +=
                 std::max(static_cast<uint64_t>(entry.estimatedSize), isGuessed ? entry.sourceSizeBytes : 0);
+            ++outputs.count;
         }
-    return std::ranges::any_of(outputs | std::views::values, [](const auto &output) {
-        const std::optional<uint64_t> space = FreeSpaceFor(output.first);
-        return space && output.second > *space;
+    return std::ranges::any_of(byEncoder | std::views::values, [](const Outputs &outputs) {
+        const std::optional<DiskSpace> space = FreeSpaceFor(outputs.path);
+        return space && !space->surelyHolds(outputs.size, outputs.count);
     });
 }
 

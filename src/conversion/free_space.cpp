@@ -6,21 +6,28 @@
 #include "engine/module_lookup.h"
 #include "platform/volumes.h"
 
+#include <sys/statvfs.h>
+
 #include <filesystem>
 #include <map>
 #include <set>
 
 // Asks for the innermost folder that exists, since the desktop mounts all shares and phones in one place.
-std::optional<uint64_t> FreeSpaceFor(const XFileName &file)
+std::optional<DiskSpace> FreeSpaceFor(const XFileName &file)
 {
     std::filesystem::path path = PathToOS(file);
-    std::error_code error;
-    std::filesystem::space_info space;
+    struct statvfs volume = {};
+    bool isKnown;
     do {
         path = path.parent_path();
-        space = std::filesystem::space(path, error);
-    } while (error == std::errc::no_such_file_or_directory && path.has_relative_path());
-    return error || space.capacity == 0 ? std::nullopt : std::optional(space.available);
+        isKnown = statvfs(path.c_str(), &volume) == 0;
+    } while (!isKnown && errno == ENOENT && path.has_relative_path());
+    if (!isKnown || volume.f_blocks * volume.f_frsize == 0)
+        return {};
+    std::error_code error;   // a folder that can't be resolved counts as one on a disk
+    const bool isOnShare = IsOnShare(std::filesystem::canonical(path, error));
+    // For shares, the block size can be how much is transferred at once.
+    return DiskSpace{volume.f_bavail * volume.f_frsize, isOnShare ? 1 : volume.f_frsize};
 }
 
 namespace
@@ -48,6 +55,7 @@ struct Disk {
 struct Outputs {
     std::string First;
     uint64_t Size = 0;
+    uint64_t Count = 0;
 };
 
 // Finds the disks without resolving each path, which takes long on a phone or share: those outputs of an
@@ -64,6 +72,7 @@ std::map<Disk, Outputs> GroupByDisk(const QXConversionSpec &spec, const MountedV
         if (!group)
             group = &disks.try_emplace({volumes.FindPoint(path), volume}, path).first->second;
         group->Size += static_cast<uint64_t>(entry.estimatedSize);
+        ++group->Count;
     }
     return disks;
 }
@@ -80,8 +89,23 @@ bool DeletesSourcesOn(const Disk &disk, const QXConversionSpec &spec, const Moun
     });
 }
 
-uint64_t FindNeededSpace(const Disk &disk, const QXConversionSpec &spec, const MountedVolumes &volumes)
+// Returns how many folders have to be created for the file, and adds its folders to those that are counted.
+int64_t CountNewFolders(const std::filesystem::path &file, std::set<std::filesystem::path> &counted)
 {
+    int64_t count = 0;
+    std::error_code error;
+    for (std::filesystem::path folder = file.parent_path();
+         counted.insert(folder).second && !std::filesystem::exists(folder, error);
+         folder = folder.parent_path())
+        ++count;
+    return count;
+}
+
+uint64_t FindNeededSpace(const Disk &disk, const QXConversionSpec &spec, const MountedVolumes &volumes,
+                         int64_t blockSize)
+{
+    const auto sizeOnDisk = [&](int64_t size) { return (size + blockSize - 1) / blockSize * blockSize; };
+    std::set<std::filesystem::path> folders;
     int64_t used = 0, needed = 0;   // an existing file takes its space until its new version is complete
     for (const QXConversionEntry &entry : spec.entries) {
         KL::checkAbort();
@@ -89,9 +113,10 @@ uint64_t FindNeededSpace(const Disk &disk, const QXConversionSpec &spec, const M
         if (!HasKnownSize(entry) || FindRemovableVolume(path) != disk.RemovableVolume ||
             volumes.FindPoint(path) != disk.MountPoint)
             continue;
-        needed = std::max(needed, used += entry.estimatedSize);
+        used += sizeOnDisk(entry.estimatedSize) + CountNewFolders(path, folders) * blockSize;
+        needed = std::max(needed, used);
         if (!entry.replaceable.IsEmpty())
-            used -= std::max<int64_t>(GetFileSize(entry.urlTo), 0);
+            used -= sizeOnDisk(std::max<int64_t>(GetFileSize(entry.urlTo), 0));
     }
     return static_cast<uint64_t>(needed);
 }
@@ -102,12 +127,14 @@ std::optional<SpaceShortage> FindSpaceShortage(const QXConversionSpec &spec)
 {
     const MountedVolumes volumes;
     for (const auto &[disk, outputs] : GroupByDisk(spec, volumes)) {
-        const std::optional<uint64_t> available =
+        const std::optional<DiskSpace> space =
             volumes.IsStillMounted(outputs.First) ? FreeSpaceFor(PathFromOS(outputs.First)) : std::nullopt;
-        if (!available || outputs.Size <= *available || DeletesSourcesOn(disk, spec, volumes))
+        if (!space || space->surelyHolds(outputs.Size, outputs.Count) ||
+            DeletesSourcesOn(disk, spec, volumes))
             continue;
-        if (const uint64_t needed = FindNeededSpace(disk, spec, volumes); needed > *available)
-            return SpaceShortage{needed, *available};
+        const uint64_t needed = FindNeededSpace(disk, spec, volumes, static_cast<int64_t>(space->blockSize));
+        if (needed > space->available)
+            return SpaceShortage{needed, space->available};
     }
     return std::nullopt;
 }

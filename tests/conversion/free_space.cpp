@@ -6,7 +6,8 @@
 namespace
 {
 
-// Two songs of 150,000 bytes each don't fit on a small disk.
+constexpr int64_t BlockSize = 4096, SongSize = 36 * BlockSize;   // only one song fits on a small disk
+
 class FreeSpace : public testing::Test
 {
 protected:
@@ -16,18 +17,18 @@ protected:
         if (!small.IsMounted() || !other.IsMounted())
             GTEST_SKIP() << "Only the administrator can mount a disk.";
     }
-    void Add(const XStr &source, const XStr &output, size_t encoder = 0)
+    void Add(const XStr &source, const XStr &output, size_t encoder = 0, int64_t size = SongSize)
     {
         QXConversionEntry &entry = spec.entries.emplace_back();
         entry.convertFrom = QXConvertSource::withURL(source);
         entry.urlTo = output;
         entry.encoder = encoder;
-        entry.estimatedSize = 150'000;
+        entry.estimatedSize = size;
     }
-    uint64_t NeededSpace() const
+    int64_t NeededSpace() const
     {
         const std::optional<SpaceShortage> shortage = FindSpaceShortage(spec);
-        return shortage ? shortage->needed : 0;
+        return shortage ? static_cast<int64_t>(shortage->needed) : 0;
     }
 
     const SmallDisk small, other;
@@ -42,11 +43,24 @@ TEST_F(FreeSpace, IsComparedForEachDisk)
     const XStr song = PathFromOS(music / "song.flac");
     Add(song, other / "new/1.ogg");
     Add(song, small / "new/1.mp3", 1);
-    EXPECT_EQ(NeededSpace(), 0u);
+    EXPECT_EQ(NeededSpace(), 0);
     Add(song, small / "new/2.mp3", 1);
-    EXPECT_EQ(NeededSpace(), 300'000u);
+    EXPECT_EQ(NeededSpace(), 2 * SongSize + BlockSize);        // with the folder
     spec.entries.back().urlTo = PathFromOS(music / "2.mp3");   // another disk than expected
-    EXPECT_EQ(NeededSpace(), 0u);
+    EXPECT_EQ(NeededSpace(), 0);
+}
+
+// A memory card can have blocks of 128 KB, and each file wastes half of one.
+TEST_F(FreeSpace, IsComparedWithWholeBlocks)
+{
+    const XMem song(BlockSize + 1);
+    for (int count = 1; count <= 33; ++count) {
+        const XStr path = small / (std::to_string(count) + ".mp3").c_str();
+        Add(PathFromOS(music / "1.flac"), path, 1, std::ssize(song));
+        EXPECT_EQ(NeededSpace() > 0, count == 33);
+    }
+    for (const QXConversionEntry &entry : spec.entries)
+        EXPECT_EQ(WriteBytes(entry.urlTo, song), &entry != &spec.entries.back());
 }
 
 TEST_F(FreeSpace, IsUnknownOnlyIfSourcesAreDeletedOnTheSameDisk)
@@ -54,9 +68,9 @@ TEST_F(FreeSpace, IsUnknownOnlyIfSourcesAreDeletedOnTheSameDisk)
     spec.encoders[1].dspEffects = {{L"Delete Source File", L""}};
     Add(PathFromOS(music / "1.flac"), small / "1.mp3");
     Add(other / "2.flac", small / "2.mp3");
-    EXPECT_EQ(NeededSpace(), 300'000u);
+    EXPECT_EQ(NeededSpace(), 2 * SongSize);
     Add(small / "3.flac", PathFromOS(music / "3.mp3"));
-    EXPECT_EQ(NeededSpace(), 0u);
+    EXPECT_EQ(NeededSpace(), 0);
 }
 
 // Songs that were not read, since the names don't need it, can have large pictures.
