@@ -425,6 +425,8 @@ ZKTStatusLogDialog::ZKTStatusLogDialog(ZKTStatusLogContext context)
         summary->setWordWrap(true);   // it can contain a path
         content->addWidget(summary);
     }
+    if (!context_->remarks.isEmpty())
+        content->addWidget(noteLabel(context_->remarks));
     content->addLayout(head);
     content->addWidget(card, 1);
 

@@ -32,6 +32,7 @@ struct ZKTStatusLogContext {
     QString titleActionOverride = {};   // replaces "Conversion"
     bool sizeToHost = false;
     QString summary = {};   // the number of successes and failures, shown above the lists
+    QString remarks = {};   // shown below it; not stored, since the next run says them again
     // Each button is shown if its function is set.
     ReconvertCommand reconvert = {};
     std::function<void()> ejectDisc = {};

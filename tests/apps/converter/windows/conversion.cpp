@@ -1108,6 +1108,13 @@ TEST_F(ConverterWindow, TellsHowManySongsAnUpdateHasKept)
         ASSERT_TRUE(waitUntil([] { return ZKTPanelHostBase::findLauncher(); }));
         host = ZKTPanelHostBase::findLauncher();
     }
+    home.Run("echo no music > in/3.flac");
+    songs.Add(PathFromOS(home / "in/3.flac"));
+    drop(songs);
+    press("convert");
+    EXPECT_TRUE(waitForText("0 of 1 file converted")) << "the log";
+    EXPECT_TRUE(waitForText("Existing songs left as they are: 2."));
+    checkLooks(host, "converter-kept-songs-and-failure");
 }
 
 TEST_F(ConverterWindow, TellsOfSongsThatStayInTheFormatOfAnEarlierRun)

@@ -329,6 +329,7 @@ void ZKTProgressDialog::showResult()
 void ZKTProgressDialog::showLog(bool withInfos)
 {
     ZKTStatusLogContext context = log_;
+    context.remarks = existingSongsText_;
     context.hidesInfos = !withInfos;
     context.batchProfile = batchProfile_;
     std::set<XStr> inPlace;
