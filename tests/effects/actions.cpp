@@ -672,9 +672,28 @@ TEST_F(Actions, AddNoSongThatTheUserHasLeftOutOfAPlaylist)
                                     PathOf("out/" + song + ".wv"), 0, 0, isRepeated});
         if (agrees)
             spec.entries[0].replaceable.Add(PathOf("out/Bus.m3u"));
-        EXPECT_TRUE(ConversionRun(std::move(spec)).Wait());
+        ConversionRun run(std::move(spec));
+        EXPECT_TRUE(run.Wait());
         EXPECT_EQ(folder.Run("echo $(grep -ho '^[0-9]' out/*.m3u)"), songs + std::string("\n")) << change;
+        EXPECT_EQ(run.GetLogs().empty(), songs == std::string("1 2 3 4 5")) << "it says what is missing";
     }
+}
+
+// It may be a playlist from home, to which songs were added that the phone has already.
+TEST_F(Actions, TellOfAPlaylistThatLacksSkippedSongs)
+{
+    folder.Run("for i in 1 2 3; do flac -s -T title=T$i in.wav -o in/$i.flac; done");
+    EXPECT_TRUE(RunBatch({"1.flac", "2.flac", "3.flac"}, L"WavPack", {}));
+    folder.Run("echo 1.wv > out/Bus.m3u");
+    QXConversionSpec spec = MakeSpec({}, L"WavPack", {{L"Playlist Writer", L"-filename=Bus"}});
+    for (const std::string song : {"1", "2", "3"})
+        spec.skipped.push_back(
+            {QXConvertSource::withURL(PathOf("in/" + song + ".flac")), PathOf("out/" + song + ".wv"), 0, 0});
+    ConversionRun run(std::move(spec));
+    EXPECT_TRUE(run.Wait());
+    ASSERT_EQ(run.GetLogs().size(), 1u);
+    EXPECT_THAT(run.GetLogs()[0].Infos.Join(L"").ToUTF8(), HasSubstr("lacks songs that existed already: 2."));
+    EXPECT_EQ(folder.Run("cat out/Bus.m3u"), "1.wv\n");
 }
 
 TEST_F(Actions, SortAPlaylistByDiscs)

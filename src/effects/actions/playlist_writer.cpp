@@ -308,21 +308,23 @@ bool IsCompletedBy(Playlist entries, Playlist old, bool isRefused, FileNumbers &
 
 // For runs without a new song. The user may have shortened or sorted the existing playlist, which can't be
 // told from one that an interrupted run left incomplete. So it is only completed if the user agreed.
-bool IsKept(const XStr &path, const Playlist &entries, const ReplaceableFiles &agreed, FileNumbers &numbers)
+// Otherwise, this returns how many songs it lacks.
+std::optional<size_t> CountLeftOut(const XStr &path, const Playlist &entries, const ReplaceableFiles &agreed,
+                                   FileNumbers &numbers)
 {
     for (int number = 1;; ++number) {
         const XStr playlist = MakeNumberedPath(path, number);
         if (!FileExists(playlist))
-            return false;
+            return std::nullopt;
         const Playlist old = ReadPlaylist(playlist);
         if (ListsOtherFiles(entries, playlist, old, numbers))
             continue;
         std::set<size_t> listed;
         for (const NTag &entry : old)
             listed.insert(numbers.Of(PathOf(entry)));
-        return !agreed.Contains(playlist) || std::ranges::all_of(entries, [&](const NTag &entry) {
-            return listed.contains(numbers.Of(PathOf(entry)));
-        });
+        const auto count = static_cast<size_t>(std::ranges::count_if(
+            entries, [&](const NTag &entry) { return !listed.contains(numbers.Of(PathOf(entry))); }));
+        return count > 0 && agreed.Contains(playlist) ? std::nullopt : std::optional(count);
     }
 }
 
@@ -486,9 +488,23 @@ bool clDSP_PlaylistWriter::WritePlaylist(const FinishedBatch &batch, int64_t &wr
     XProcessMutex mutex(L"QxAccessPlaylist");
     const XProcessMutex::Guard guard(mutex);
     FileNumbers numbers;   // shared, since a large playlist on a slow disk needs many queries
-    if (!hasNewFile && IsKept(path, entries, batch.Replaceable, numbers))
+    const std::optional<size_t> leftOut =
+        hasNewFile ? std::nullopt : CountLeftOut(path, entries, batch.Replaceable, numbers);
+    const auto reportLeftOut = [&](size_t count) {
+        if (count > 0 && hasTypedName)
+            StdReportInfo(
+                XStr::Printf(L"The playlist '%s' lacks songs that existed already: %u. You may have "
+                             L"left them out. To add them, delete it, and convert again.",
+                             GetFileName(path), count),
+                report_);
+    };
+    if (leftOut) {
+        reportLeftOut(*leftOut);
         return hasAllFiles;
+    }
+    const size_t songs = entries.size();
     const ReplaceableFiles replaceable = FindReplaceable(path, entries, skipped, batch.Replaceable, numbers);
+    reportLeftOut(songs - entries.size());
     const XStr replaced = FindReplaced(path, replaceable);
     const Playlist old = ReadPlaylist(replaced);
     AdoptComments(entries, old, numbers);
